@@ -1,0 +1,61 @@
+# The application folder: programs, the shared library and the resources, as they get installed.
+set(KAVEL_APP ${CMAKE_BINARY_DIR}/Kavel)
+set(KAVEL_PROGRAMS ${KAVEL_APP}/Contents/Linux)
+set(KAVEL_RESOURCES ${KAVEL_APP}/Contents/Resources)
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(Qt6 REQUIRED COMPONENTS Core Gui)
+pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
+  libavformat libavcodec libavfilter libswscale libswresample libavutil)
+pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
+  icu-i18n icu-uc expat uchardet zlib libplist-2.0 libcurl libsecret-1 libudev)
+
+# Everything but the encoder component is one library.
+file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS
+  src/platform/*.cpp src/core/*.cpp src/Lib/*.cpp src/media/*.cpp src/movies/*.cpp
+  src/import/*.cpp src/conversion/*.cpp)
+add_library(kavel SHARED ${KAVEL_SOURCES})
+target_include_directories(kavel PUBLIC src)
+target_link_libraries(kavel PUBLIC Threads::Threads
+  PRIVATE Qt6::Core Qt6::Gui PkgConfig::FFMPEG PkgConfig::SYSTEM ${CMAKE_DL_LIBS})
+set_target_properties(kavel PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS})
+
+# The decoders' sums are specified to the bit: no fused operations there.
+file(GLOB_RECURSE KAVEL_EXACT_SOURCES CONFIGURE_DEPENDS src/Lib/AV/mpegvideo/*.cpp src/Lib/AV/mpegaudio/*.cpp)
+set_source_files_properties(${KAVEL_EXACT_SOURCES} PROPERTIES COMPILE_OPTIONS "-O3;-ffp-contract=off")
+
+# The encoder is a bundle of its own, loaded at run time.
+file(GLOB_RECURSE KAVEL_ENCODER_SOURCES CONFIGURE_DEPENDS src/encoder/*.cpp)
+if(KAVEL_ENCODER_SOURCES)
+  add_library(kavel-encoder MODULE ${KAVEL_ENCODER_SOURCES})
+  target_link_libraries(kavel-encoder PRIVATE kavel PkgConfig::FFMPEG)
+  set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kavel"
+    LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
+    BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
+endif()
+
+# Programs are thin: one source file each in src/app.
+file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/*.cpp)
+foreach(source ${KAVEL_PROGRAM_SOURCES})
+  get_filename_component(name ${source} NAME_WE)
+  add_executable(${name} ${source})
+  target_link_libraries(${name} PRIVATE kavel)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS}
+    BUILD_RPATH "\$ORIGIN" INSTALL_RPATH "\$ORIGIN")
+endforeach()
+
+# Small programs for developers.
+file(GLOB KAVEL_TOOL_SOURCES CONFIGURE_DEPENDS tools/*.cpp)
+foreach(source ${KAVEL_TOOL_SOURCES})
+  get_filename_component(name ${source} NAME_WE)
+  add_executable(${name} ${source})
+  target_link_libraries(${name} PRIVATE kavel)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tools)
+endforeach()
+
+# resources/ lies in the application folder as it lies in the tree: Info.plist above, the rest below Resources.
+add_custom_target(kavel-resources ALL
+  COMMAND ${CMAKE_COMMAND} -E make_directory ${KAVEL_RESOURCES}
+  COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/resources ${KAVEL_APP}/Contents)
+add_dependencies(kavel kavel-resources)

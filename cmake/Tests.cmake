@@ -1,0 +1,52 @@
+# One test program for each folder of tests/, with the same name as the folder in src/.
+enable_testing()
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+# kavel_tests(FOLDER LABEL…): "bytes" marks code that reads foreign bytes (address sanitizer),
+# "threads" code that several threads share (thread sanitizer).
+function(kavel_tests folder)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS tests/${folder}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  string(REPLACE "/" "-" name "test-${folder}")
+  add_executable(${name} ${sources})
+  target_include_directories(${name} PRIVATE tests)
+  target_link_libraries(${name} PRIVATE kavel GTest::gmock GTest::gtest_main)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  set(environment "QT_QPA_PLATFORM=offscreen")
+  if(KAVEL_SANITIZE STREQUAL "thread")
+    list(APPEND environment "TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp halt_on_error=1")
+  elseif(KAVEL_SANITIZE STREQUAL "address")
+    list(APPEND environment "ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=0")
+  endif()
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+    PROPERTIES LABELS "${ARGN}" TIMEOUT 300 ENVIRONMENT "${environment}")
+  if(TARGET kavel-encoder)
+    add_dependencies(${name} kavel-encoder)
+  endif()
+endfunction()
+
+kavel_tests(platform bytes)
+kavel_tests(core bytes threads)
+kavel_tests(Lib/AV/runtime threads)
+kavel_tests(Lib/AV/ts bytes)
+kavel_tests(Lib/AV/mpegvideo bytes)
+kavel_tests(Lib/AV/mpegaudio bytes)
+kavel_tests(Lib/YouTube)
+kavel_tests(media bytes)
+kavel_tests(movies bytes)
+kavel_tests(import bytes)
+kavel_tests(conversion)
+kavel_tests(encoder)
+
+add_test(NAME layers COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/layers ${CMAKE_SOURCE_DIR}/src)
+
+# Benchmarks measure a ratio to a known tool in the same run.
+file(GLOB_RECURSE bench_sources CONFIGURE_DEPENDS bench/*.cpp)
+if(bench_sources AND NOT KAVEL_SANITIZE)
+  add_executable(kavel-bench EXCLUDE_FROM_ALL ${bench_sources})
+  target_include_directories(kavel-bench PRIVATE bench tests)
+  target_link_libraries(kavel-bench PRIVATE kavel PkgConfig::FFMPEG)
+endif()

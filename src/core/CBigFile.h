@@ -1,0 +1,97 @@
+// Files read at 64-bit positions, and several places presented as one stream.
+#pragma once
+
+#include "core/TFSSpec.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+class CBigFile {
+public:
+    CBigFile();
+    explicit CBigFile(const TFSSpec& location);
+    virtual ~CBigFile();
+    CBigFile(const CBigFile&) = delete;
+
+    const TFSSpec& GetLocation() const { return location_; }
+
+    /// Throws the file's error; a folder throws -43.
+    virtual void OpenDataFork(int permission = 1);
+    virtual bool IsOpen() const { return descriptor_ >= 0; }
+    virtual void Close();
+    virtual int64_t GetLength();  // now: recordings may grow
+
+    // Reads by position may run on several threads at once.
+    /// Throws on a read error; -39 when the range passes the end (what exists has been read), -50 for a negative position.
+    void ReadAt(void* buffer, size_t count, int64_t position);
+    /// The count read: 0 at or beyond the end. Throws on a read error.
+    virtual size_t ReadAtMost(void* buffer, size_t count, int64_t position);
+    /// At the mark, which ReadAt and Read leave behind the bytes they read; for one thread.
+    void Read(void* buffer, size_t count);
+
+private:
+    struct ReadAhead;
+
+    TFSSpec location_;
+    int descriptor_ = -1;
+    std::atomic<int64_t> mark_ = 0;
+    std::unique_ptr<ReadAhead> readAhead_;
+};
+
+/// A transport stream as a stream of 188-byte packets; the 4-byte prefixes of 192-byte packets are left out.
+class CTransportStreamFile : public CBigFile {
+public:
+    using CBigFile::CBigFile;
+    void OpenDataFork(int permission = 1) override;
+    int64_t GetLength() override;
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
+    bool HasPrefixes() const { return hasPrefixes_; }
+
+private:
+    bool hasPrefixes_ = false;
+};
+
+/// The numbered parts of a DVD-Video, DVD-Audio or HD DVD title set as one stream.
+class CVOBFile : public CBigFile {
+public:
+    CVOBFile(const TFSSpec& part, int64_t partSize);
+    ~CVOBFile() override;
+    static bool IsSetPartFile(const TFSSpec& location, int* partNumber = nullptr);  // by name
+
+    void OpenDataFork(int permission = 1) override;
+    bool IsOpen() const override;
+    void Close() override;
+    int64_t GetLength() override;
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
+
+private:
+    struct Part {
+        std::unique_ptr<CBigFile> file;
+        int64_t start, length;
+    };
+    std::vector<Part> parts_;
+};
+
+/// A list of pieces of another file as one stream.
+class CVectoredFile : public CBigFile {
+public:
+    struct Extent {
+        int64_t offset, length;
+    };
+    /// Opens the source when it isn't open. Extents are cut to its length; a negative one throws -50.
+    CVectoredFile(std::shared_ptr<CBigFile> source, std::vector<Extent> extents);
+
+    void OpenDataFork(int permission = 1) override;
+    bool IsOpen() const override;
+    void Close() override;
+    int64_t GetLength() override;
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
+
+private:
+    std::shared_ptr<CBigFile> source_;
+    std::vector<Extent> extents_;
+    std::vector<int64_t> starts_;  // of each extent in the presented stream, and the whole length
+};

@@ -1,0 +1,125 @@
+// Threads and locks.
+#pragma once
+
+#include "core/Errors.h"
+#include "core/LXTime.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+/// A recursive mutex with deadlines.
+class LXMutex {
+public:
+    LXMutex() = default;
+    LXMutex(const LXMutex&) = delete;
+    bool Lock(LXTime deadline = kLXTimeForever);  // true when taken
+    void Unlock();                                // by a thread that doesn't own it: changes nothing
+
+private:
+    std::recursive_timed_mutex mutex_;
+    std::atomic<uint64_t> owner_ = 0;
+    int depth_ = 0;
+};
+
+/// Holds a mutex for a scope.
+class StLXLock {
+public:
+    explicit StLXLock(LXMutex& mutex) : mutex_(mutex) { mutex_.Lock(); }
+    ~StLXLock() { mutex_.Unlock(); }
+    StLXLock(const StLXLock&) = delete;
+
+private:
+    LXMutex& mutex_;
+};
+
+class LXSemaphore {
+public:
+    explicit LXSemaphore(int count = 0) : count_(count) {}
+    void Signal();
+    bool Wait(LXTime deadline = kLXTimeForever);
+
+private:
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    int count_;
+};
+
+class LXThread;
+
+/// Base of every worker thread of the program.
+class LXThreadRunner {
+public:
+    explicit LXThreadRunner(std::string name) : name_(std::move(name)) {}  // 15 bytes are shown by debuggers
+    virtual ~LXThreadRunner() = default;
+    LXThreadRunner(const LXThreadRunner&) = delete;
+
+    /// Called once, on the runner's own thread; whatever it throws is swallowed.
+    virtual void Run() = 0;
+    /// Called on the killing thread, so that a runner can wake its own waits.
+    virtual void OnKillWait() {}
+
+    /// Starts the thread. When Run has returned the runner is destroyed, on that same thread. A thread that cannot
+    /// be made throws its status, a null runner -619.
+    static std::shared_ptr<LXThread> Start(std::unique_ptr<LXThreadRunner> runner);
+
+    const std::string& GetName() const { return name_; }
+
+private:
+    std::string name_;
+};
+
+/// The record of one thread; the main thread has one too.
+class LXThread {
+public:
+    enum State { kMade, kRunning, kEnded };
+
+    static std::shared_ptr<LXThread> GetCurrent();
+    static std::shared_ptr<LXThread> GetMain();
+    static bool IsMain();
+
+    uint64_t GetID() const { return id_; }
+    const std::string& GetName() const { return name_; }
+    State GetState() const { return state_.load(std::memory_order_acquire); }
+
+    /// Blocks the calling thread. The main thread goes on serving main-thread switches meanwhile.
+    static void SleepMilliseconds(int milliseconds);
+    /// True when the thread has ended; serves switches on the main thread as well.
+    bool Wait(LXTime deadline = kLXTimeForever);
+    /// A request, never a forced end: Run looks at the kill code and returns. The first code stays.
+    void Kill(int32_t code);
+    int32_t GetKillCode() const { return killCode_.load(std::memory_order_acquire); }  // 0: not killed
+    /// True when no runner is left; for the end of the process and for tests.
+    static bool WaitForAll(LXTime deadline = kLXTimeForever);
+
+private:
+    friend class LXThreadRunner;
+    friend struct LXThreadRegistry;
+    LXThread() = default;
+
+    uint64_t id_ = 0;
+    std::string name_;
+    std::atomic<State> state_ = kMade;
+    std::atomic<int32_t> killCode_ = 0;
+    std::mutex mutex_;  // guards runner_ against its end while it is killed
+    LXThreadRunner* runner_ = nullptr;
+    std::condition_variable ended_;
+};
+
+/// A set of threads that are killed together.
+class LXThreadController {
+public:
+    void Add(const std::shared_ptr<LXThread>& thread);
+    void KillAll(int32_t code);
+    void KillAllLater(int32_t code);  // from the main thread, by a one-shot
+
+private:
+    std::mutex mutex_;
+    std::vector<std::weak_ptr<LXThread>> threads_;
+};
+
+/// Makes the calling thread the main one; further calls do nothing, and first use does the same.
+void LXThreadsInitialize();

@@ -1,0 +1,46 @@
+# Sourced by ./run and ./test: installs what is missing and builds. Sets nothing but the function below.
+
+kavel_packages="
+  g++ cmake ninja-build ccache mold pkg-config python3
+  qt6-base-dev libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
+  libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libplist-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev
+  fonts-dejavu-core"
+kavel_test_packages="
+  libgtest-dev libgmock-dev ffmpeg mkvtoolnix dvdauthor mjpegtools
+  python3-mutagen python3-pyftpdlib dbus gnome-keyring libsecret-tools libdvbpsi-dev"
+
+kavel_install() { # packages: installs those that are missing
+  local missing
+  missing=$(for package in "$@"; do
+    dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || echo "$package"
+  done)
+  [ -z "$missing" ] && return 0
+  local root=
+  if [ "$(id -u)" != 0 ]; then
+    if ! command -v sudo >/dev/null || { [ ! -t 0 ] && ! sudo -n true 2>/dev/null; }; then
+      echo "These packages are missing, and installing them needs root:" $missing >&2
+      echo "Please run as root: apt-get install" $missing >&2
+      return 1
+    fi
+    root=sudo
+  fi
+  echo "Installing" $missing >&2
+  { $root apt-get update && $root env DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends $missing; } \
+    >/tmp/kavel-install.$$ 2>&1 || { tail -20 /tmp/kavel-install.$$ >&2; rm -f /tmp/kavel-install.$$; return 1; }
+  rm -f /tmp/kavel-install.$$
+}
+
+kavel_build() { # build folder, target, further CMake options: configures once and builds, quiet when all is well
+  local folder=$1 target=$2 log
+  shift 2
+  log=$folder/build.log
+  mkdir -p "$folder"
+  if [ ! -f "$folder/build.ninja" ]; then
+    cmake -S . -B "$folder" -G Ninja "$@" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
+  fi
+  if [ -t 2 ]; then
+    ninja -C "$folder" "$target" >&2
+  else
+    ninja -C "$folder" "$target" >"$log" 2>&1 || { grep -E -A12 'error|FAILED' "$log" | head -100 >&2; return 1; }
+  fi
+}
