@@ -1,5 +1,5 @@
-// The person's choices, a getter and a setter each, the default inside the getter. Any thread. Every setter is on disk
-// when it returns; a getter never fails.
+// The person's choices, a getter and a setter each, the default inside the getter. Any thread. Every setter
+// is on disk when it returns; a getter never fails.
 #pragma once
 
 #include "core/TFSSpec.h"
@@ -9,8 +9,8 @@
 
 constexpr const char* kAppPreferencesDomain = "com.ostrev.Kavel";
 
-/// Where results go: 'iTun' and any unknown value the Movies folder, 'mdoc', 'docs', 'desk', -1 the custom folder, -2
-/// beside the source.
+/// Where results go: 'iTun' and any unknown value the Movies folder, 'mdoc', 'docs', 'desk', -1 the custom
+/// folder, -2 beside the source.
 OSType GetEncoderDestination();
 void SetEncoderDestination(OSType destination);
 TFSSpec GetEncoderCustomDestination();
@@ -51,7 +51,8 @@ void GetLastYouTubeAccounts(TCFString& account, TCFString& linkedName);
 void SetLastYouTubeAccounts(const TCFString& account, const TCFString& linkedName);
 
 // By key, for what reads and writes keys of its own.
-platform::PropertyValue GetAppPreference(const std::string& key, const std::string& domain = kAppPreferencesDomain);
+platform::PropertyValue GetAppPreference(const std::string& key,
+                                         const std::string& domain = kAppPreferencesDomain);
 void SetAppPreference(const std::string& key, const platform::PropertyValue& value,
                       const std::string& domain = kAppPreferencesDomain);  // an empty value removes the key
 bool GetAppPreferenceBoolean(const std::string& key, bool* wasThere = nullptr);

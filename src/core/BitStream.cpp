@@ -29,7 +29,8 @@ uint32_t CBitStream::PeekBits(unsigned count) const {
         window = GetBE64(data_ + position_);
     } else {
         window = 0;
-        for (size_t i = 0; i < limit_ - position_; ++i) window |= uint64_t(data_[position_ + i]) << (56 - 8 * i);
+        for (size_t i = 0; i < limit_ - position_; ++i)
+            window |= uint64_t(data_[position_ + i]) << (56 - 8 * i);
     }
     return uint32_t(window << offset_ >> (64 - count));
 }

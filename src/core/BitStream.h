@@ -1,5 +1,5 @@
-// Reads and writes bits over a caller's bytes, most significant bit first, and checks them. Owns nothing, copies
-// nothing; nothing behind the read limit is ever touched.
+// Reads and writes bits over a caller's bytes, most significant bit first, and checks them. Owns nothing,
+// copies nothing; nothing behind the read limit is ever touched.
 #pragma once
 
 #include <cstddef>
@@ -39,8 +39,8 @@ public:
     void SkipBytes(int64_t count);  // also backwards; the bit offset stays
     void ByteAlign();
 
-    // Searches from the byte position on; the match begins before `end`. A hit leaves the reader on its first byte, a
-    // miss leaves it where it was.
+    // Searches from the byte position on; the match begins before `end`. A hit leaves the reader on its first
+    // byte, a miss leaves it where it was.
     bool FindStartCode(size_t end);  // 00 00 01
     bool FindPattern16(uint16_t pattern, size_t end, uint16_t mask = 0xFFFF);
     bool FindPattern32(uint32_t pattern, size_t end, uint32_t mask = 0xFFFFFFFF);
@@ -66,11 +66,27 @@ size_t FindStartCode(std::span<const uint8_t> bytes, size_t start = 0);
 uint32_t CalcMPEGCRC32(std::span<const uint8_t> bytes, uint32_t initial = 0xFFFFFFFF);
 
 /// Big-endian and little-endian numbers at any address.
-constexpr uint16_t GetBE16(const uint8_t* p) { return uint16_t(p[0] << 8 | p[1]); }
-constexpr uint32_t GetBE24(const uint8_t* p) { return uint32_t(p[0]) << 16 | uint32_t(p[1]) << 8 | p[2]; }
-constexpr uint32_t GetBE32(const uint8_t* p) { return uint32_t(p[0]) << 24 | GetBE24(p + 1); }
-constexpr uint64_t GetBE64(const uint8_t* p) { return uint64_t(GetBE32(p)) << 32 | GetBE32(p + 4); }
-constexpr uint16_t GetLE16(const uint8_t* p) { return uint16_t(p[1] << 8 | p[0]); }
-constexpr uint32_t GetLE24(const uint8_t* p) { return uint32_t(p[2]) << 16 | uint32_t(p[1]) << 8 | p[0]; }
-constexpr uint32_t GetLE32(const uint8_t* p) { return uint32_t(p[3]) << 24 | GetLE24(p); }
-constexpr uint64_t GetLE64(const uint8_t* p) { return uint64_t(GetLE32(p + 4)) << 32 | GetLE32(p); }
+constexpr uint16_t GetBE16(const uint8_t* p) {
+    return uint16_t(p[0] << 8 | p[1]);
+}
+constexpr uint32_t GetBE24(const uint8_t* p) {
+    return uint32_t(p[0]) << 16 | uint32_t(p[1]) << 8 | p[2];
+}
+constexpr uint32_t GetBE32(const uint8_t* p) {
+    return uint32_t(p[0]) << 24 | GetBE24(p + 1);
+}
+constexpr uint64_t GetBE64(const uint8_t* p) {
+    return uint64_t(GetBE32(p)) << 32 | GetBE32(p + 4);
+}
+constexpr uint16_t GetLE16(const uint8_t* p) {
+    return uint16_t(p[1] << 8 | p[0]);
+}
+constexpr uint32_t GetLE24(const uint8_t* p) {
+    return uint32_t(p[2]) << 16 | uint32_t(p[1]) << 8 | p[0];
+}
+constexpr uint32_t GetLE32(const uint8_t* p) {
+    return uint32_t(p[3]) << 24 | GetLE24(p);
+}
+constexpr uint64_t GetLE64(const uint8_t* p) {
+    return uint64_t(GetLE32(p + 4)) << 32 | GetLE32(p);
+}

@@ -25,7 +25,8 @@ public:
     virtual int64_t GetLength();  // now: recordings may grow
 
     // Reads by position may run on several threads at once.
-    /// Throws on a read error; -39 when the range passes the end (what exists has been read), -50 for a negative position.
+    /// Throws on a read error; -39 when the range passes the end (what exists has been read), -50 for a
+    /// negative position.
     void ReadAt(void* buffer, size_t count, int64_t position);
     /// The count read: 0 at or beyond the end. Throws on a read error.
     virtual size_t ReadAtMost(void* buffer, size_t count, int64_t position);

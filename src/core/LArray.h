@@ -34,7 +34,10 @@ public:
         Cursor(const Cursor&) = delete;
         bool Next(void* out);
         bool Previous(void* out);
-        void Reset() { position_ = 0; removed_ = false; }
+        void Reset() {
+            position_ = 0;
+            removed_ = false;
+        }
 
     private:
         friend class LArray;

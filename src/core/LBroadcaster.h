@@ -6,7 +6,8 @@
 
 struct BroadcastLinks;
 
-/// Often a further base of a class. A listener used across threads removes itself in the destructor of its own class.
+/// Often a further base of a class. A listener used across threads removes itself in the destructor of its
+/// own class.
 class LListener {
 public:
     LListener();
@@ -27,8 +28,8 @@ public:
     virtual ~LBroadcaster();  // broadcasts kBroadcasterDied with itself as parameter
     LBroadcaster(const LBroadcaster&) = delete;
 
-    /// Calls every listener in the order they were added, without a lock held. Listeners and broadcasters may come,
-    /// go and be destroyed meanwhile.
+    /// Calls every listener in the order they were added, without a lock held. Listeners and broadcasters may
+    /// come, go and be destroyed meanwhile.
     void Broadcast(int32_t message, void* parameter = nullptr);
     void AddListener(LListener* listener);  // never waits for a broadcast
     /// Returns only when no other thread is inside this listener's HandleMessage.

@@ -62,8 +62,8 @@ public:
     /// Called on the killing thread, so that a runner can wake its own waits.
     virtual void OnKillWait() {}
 
-    /// Starts the thread. When Run has returned the runner is destroyed, on that same thread. A thread that cannot
-    /// be made throws its status, a null runner -619.
+    /// Starts the thread. When Run has returned the runner is destroyed, on that same thread. A thread that
+    /// cannot be made throws its status, a null runner -619.
     static std::shared_ptr<LXThread> Start(std::unique_ptr<LXThreadRunner> runner);
 
     const std::string& GetName() const { return name_; }

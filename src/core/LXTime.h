@@ -17,7 +17,8 @@ LXTime GetCurrentLXTime();
 int64_t NanosecondsUntil(LXTime deadline);
 
 /// Seconds since 2001-01-01 00:00:00 GMT, as files, property lists and metadata have them; 0 means missing.
-/// "Now" is the wall clock at the program's start plus the steady clock, so that spans can be measured with it.
+/// "Now" is the wall clock at the program's start plus the steady clock, so that spans can be measured with
+/// it.
 double GetCurrentAbsoluteTime();
 constexpr double kAbsoluteTimeFrom1970 = 978307200.0;
 

@@ -1,5 +1,5 @@
-// Work on the main thread: timers, periodicals, one-shots and switches. All of it is served by the main loop, in nested
-// and modal loops too.
+// Work on the main thread: timers, periodicals, one-shots and switches. All of it is served by the main loop,
+// in nested and modal loops too.
 #pragma once
 
 #include "core/LXThread.h"
@@ -41,8 +41,8 @@ public:
 
     virtual void Tick() = 0;
 
-    // The lists are ticked by the application's idle timer, by mouse tracking and by certain windows. Joining and
-    // leaving are allowed on any thread; ticks and own timers belong to the main thread.
+    // The lists are ticked by the application's idle timer, by mouse tracking and by certain windows. Joining
+    // and leaving are allowed on any thread; ticks and own timers belong to the main thread.
     void AddToFirstList();
     void RemoveFromFirstList();
     void AddToSecondList();
@@ -87,7 +87,8 @@ private:
     double delay_;
 };
 
-/// Starts posted one-shots in posting order, one per tick of 1/60 s. Without it posted ones are deleted, not run.
+/// Starts posted one-shots in posting order, one per tick of 1/60 s. Without it posted ones are deleted, not
+/// run.
 class COneShotMgr {
 public:
     static void CreateInstance();
@@ -101,8 +102,9 @@ public:
     virtual ~CMainThreadSwitcher() = default;
     virtual int Perform() = 0;
 
-    /// Synchronous: runs Perform on the main loop (directly when already there) and answers its result, -1 when it
-    /// threw or the main loop has ended. Asynchronous: answers 0 at once and deletes itself when done.
+    /// Synchronous: runs Perform on the main loop (directly when already there) and answers its result, -1
+    /// when it threw or the main loop has ended. Asynchronous: answers 0 at once and deletes itself when
+    /// done.
     int Run(bool asynchronous = false);
 
 private:

@@ -7,11 +7,13 @@
 #include <span>
 #include <vector>
 
-/// A folder with Contents/Resources and, when it holds code, a library that is loaded at run time and never unloaded.
+/// A folder with Contents/Resources and, when it holds code, a library that is loaded at run time and never
+/// unloaded.
 class CBundle {
 public:
     explicit CBundle(const TFSSpec& folder) : folder_(folder) {}
-    /// The bundle three path levels above the loaded image that contains the address; null when there is none.
+    /// The bundle three path levels above the loaded image that contains the address; null when there is
+    /// none.
     static std::shared_ptr<CBundle> ForImageContainingAddress(const void* address);
     static std::shared_ptr<CBundle> GetMain();  // found from the library's own code
 
@@ -21,7 +23,8 @@ public:
     OSStatus GetResource(const TCFString& name, const TCFString& subfolder, TFSSpec& out) const;
     /// The text of a key in a table; empty when missing. The language is the user's, chosen once.
     TCFString GetText(const TCFString& key, const TCFString& table) const;
-    /// An entry point of the bundle's code by its exact name; null when it is missing, and then tried again next time.
+    /// An entry point of the bundle's code by its exact name; null when it is missing, and then tried again
+    /// next time.
     void* GetFunctionPointerForName(const char* name);
 
 private:
@@ -44,10 +47,17 @@ bool IsSystem10_7OrLater();
 
 struct CPUInfo {
     enum Feature : uint32_t {
-        kSSE2 = 4, kSSE3 = 8, kSSSE3 = 0x10, kSSE41 = 0x20, kSSE42 = 0x40, kSSE4A = 0x80,
-        k64Bit = 0x200, kTwoProcessors = 0x400, kFourProcessors = 0x800,
+        kSSE2 = 4,
+        kSSE3 = 8,
+        kSSSE3 = 0x10,
+        kSSE41 = 0x20,
+        kSSE42 = 0x40,
+        kSSE4A = 0x80,
+        k64Bit = 0x200,
+        kTwoProcessors = 0x400,
+        kFourProcessors = 0x800,
     };
-    int processors;     // that this process may use, at least 1
+    int processors;  // that this process may use, at least 1
     uint32_t features;
 };
 const CPUInfo& GetCPUInfo();  // filled on first use, never changed afterwards
@@ -66,8 +76,8 @@ struct EncoderUSBModel {
 };
 /// The maker's models. Nobody has handed over the ids, so the table is empty; tests pass their own.
 std::span<const EncoderUSBModel> GetEncoderUSBModels();
-std::vector<EncoderUSBDevice> FindEncoderUSBDevices(int32_t generation = 0,
-                                                    std::span<const EncoderUSBModel> models = GetEncoderUSBModels());
+std::vector<EncoderUSBDevice> FindEncoderUSBDevices(
+    int32_t generation = 0, std::span<const EncoderUSBModel> models = GetEncoderUSBModels());
 int32_t GetFirstEncoderDeviceKind();
 bool IsEncoderDeviceModel(int32_t generation, uint16_t vendorID, uint16_t productID, bool* flagged = nullptr,
                           std::span<const EncoderUSBModel> models = GetEncoderUSBModels());

@@ -1,5 +1,5 @@
-// Typed access to a property-list dictionary. A getter answers false, and an empty out value, when the key is missing or
-// holds another type.
+// Typed access to a property-list dictionary. A getter answers false, and an empty out value, when the key is
+// missing or holds another type.
 #pragma once
 
 #include "core/TFSSpec.h"

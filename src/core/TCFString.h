@@ -42,8 +42,8 @@ public:
     class Argument {
     public:
         template <class T>
-            requires std::is_integral_v<T> || std::is_enum_v<T>
-        Argument(T value) : value_(static_cast<int64_t>(value)), size_(sizeof(T)) {}
+        requires std::is_integral_v<T> || std::is_enum_v<T> Argument(T value)
+            : value_(static_cast<int64_t>(value)), size_(sizeof(T)) {}
         Argument(double value) : value_(value) {}
         Argument(const char* value) : value_(std::string(value ? value : "")) {}
         Argument(const std::string& value) : value_(value) {}
@@ -85,24 +85,29 @@ public:
     bool EndsWithNoCase(const TCFString& suffix) const;
     Range Find(const TCFString& text, int flags = kExact) const;
     TCFString FindAndReplace(const TCFString& text, const TCFString& replacement, bool all = true) const;
-    /// The first "^0" to "^3" of the template each replaced by its text, in one pass; an empty text leaves its marker.
-    static TCFString ReplaceParams(const TCFString& text, const TCFString& p0, const TCFString& p1 = TCFString(),
-                                   const TCFString& p2 = TCFString(), const TCFString& p3 = TCFString());
+    /// The first "^0" to "^3" of the template each replaced by its text, in one pass; an empty text leaves
+    /// its marker.
+    static TCFString ReplaceParams(const TCFString& text, const TCFString& p0,
+                                   const TCFString& p1 = TCFString(), const TCFString& p2 = TCFString(),
+                                   const TCFString& p3 = TCFString());
     TCFString ToUpper() const;
     int32_t ToLong(int base = 10, bool* ok = nullptr) const;
     int64_t ToLongLong(int base = 10, bool* ok = nullptr) const;
 
     /// Cut at the last dot when what follows looks like an extension ("Mr. Bean" stays whole).
     TCFString WithoutExtension() const;
-    /// A valid file name of at most maxLength UTF-8 bytes. For a folder (its path) on a volume with FAT's or NTFS's
-    /// rules the characters that those refuse are replaced too.
+    /// A valid file name of at most maxLength UTF-8 bytes. For a folder (its path) on a volume with FAT's or
+    /// NTFS's rules the characters that those refuse are replaced too.
     TCFString ToFileName(size_t maxLength = 255, const char* folderPath = nullptr) const;
 
 private:
     std::shared_ptr<const std::u16string> units_;  // null stands for the empty text
 };
 
-inline TCFString operator+(const char* a, const TCFString& b) { return TCFString(a) + b; }
+inline TCFString operator+(const char* a, const TCFString& b) {
+    return TCFString(a) + b;
+}
 
-/// The text "_LIST_INDEX" (with the list alone "_LIST") of the main bundle's table "Localizable"; empty when missing.
+/// The text "_LIST_INDEX" (with the list alone "_LIST") of the main bundle's table "Localizable"; empty when
+/// missing.
 TCFString GetLocalizedString(int list, int index = -1);

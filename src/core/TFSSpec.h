@@ -35,7 +35,7 @@ public:
     bool IsWritable() const;  // the folder accepts new files
 
     TCFString GetName() const;
-    TCFString GetDisplayName() const;  // a mount point's label, else the name
+    TCFString GetDisplayName() const;              // a mount point's label, else the name
     TFSSpec SetName(const TCFString& name) const;  // a neighbour in the same folder
     /// The path as the bytes that the file system uses; whatever opens a file takes these.
     std::string GetPOSIXPath() const;
@@ -54,7 +54,7 @@ public:
     OSType GetFileType() const;
     int64_t GetForkSize(bool resourceFork = false) const;
 
-    void CreateFolder() const;  // an existing one is fine
+    void CreateFolder() const;    // an existing one is fine
     OSStatus DeleteTree() const;  // never follows a link, never leaves the volume
     OSStatus MakeAlias(std::vector<uint8_t>& alias) const;
     /// Itself when nothing is there, else the first free name with a counter: "Film[1].m4v".
@@ -85,7 +85,8 @@ int64_t GetVolumeFreeBytes(const TFSSpec& location);
 bool VolumeHasFileSizeLimit(const TFSSpec& location);
 TCFString GetVolumeDisplayName(const TFSSpec& location);
 
-/// Moves a file, also across volumes. An existing file is never replaced: the moved one takes the next free name.
+/// Moves a file, also across volumes. An existing file is never replaced: the moved one takes the next free
+/// name.
 bool MoveFileWithFallback(const TFSSpec& source, const TFSSpec& destination);
 
 /// 'mdoc' videos, 'desk' desktop, 'docs' documents, 'pdoc' pictures, 0xB5646F63 music, 'trsh' trash.

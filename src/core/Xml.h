@@ -1,5 +1,5 @@
-// A parsed XML document as a tree. Look-ups that find nothing answer a shared empty element or attribute, so that they
-// can be chained.
+// A parsed XML document as a tree. Look-ups that find nothing answer a shared empty element or attribute, so
+// that they can be chained.
 #pragma once
 
 #include "core/TFSSpec.h"
@@ -41,7 +41,8 @@ private:
     std::vector<std::unique_ptr<XmlElement>> elements_;
 };
 
-/// The document, which is its root element. With namespaces a name is the namespace address, ":" and the local name.
+/// The document, which is its root element. With namespaces a name is the namespace address, ":" and the
+/// local name.
 class XmlNode : public XmlElement {
 public:
     /// A document that doesn't parse throws -50 with the reason and its line.

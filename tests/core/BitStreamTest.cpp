@@ -1,6 +1,7 @@
 #include "core/BitStream.h"
 
 #include <gtest/gtest.h>
+
 #include <random>
 #include <vector>
 

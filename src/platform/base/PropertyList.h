@@ -22,8 +22,8 @@ struct PropertyDate {
 
 class PropertyValue {
 public:
-    using Variant = std::variant<std::monostate, bool, int64_t, double, std::string, PropertyDate, PropertyData,
-                                 PropertyArray, PropertyDictionary>;
+    using Variant = std::variant<std::monostate, bool, int64_t, double, std::string, PropertyDate,
+                                 PropertyData, PropertyArray, PropertyDictionary>;
 
     PropertyValue() = default;
     PropertyValue(bool value) : value_(value) {}
@@ -39,9 +39,13 @@ public:
 
     bool IsEmpty() const { return value_.index() == 0; }
     template <class T>
-    const T* As() const { return std::get_if<T>(&value_); }
+    const T* As() const {
+        return std::get_if<T>(&value_);
+    }
     template <class T>
-    T* As() { return std::get_if<T>(&value_); }
+    T* As() {
+        return std::get_if<T>(&value_);
+    }
     /// The value under a key; null when this is no dictionary or has no such key.
     const PropertyValue* Find(const std::string& key) const;
     bool operator==(const PropertyValue&) const = default;
