@@ -1,0 +1,27 @@
+// Turns what a person adds (discs, cards, folders, split files) into the list of files to convert. Each step
+// leaves alone what it doesn't know, and keeps the order.
+#pragma once
+
+#include "core/TFSSpec.h"
+
+#include <functional>
+#include <vector>
+
+using SourceList = std::vector<TFSSpec>;
+
+void ScanDiscStructures(SourceList& sources);  // a disc's folder becomes its title files
+void ScanDVDProjects(SourceList& sources);     // a DVD-authoring project becomes its films
+/// Folders become the media files found in them, at most 9,999, until cancelled. A folder without any is set
+/// aside; it also stays in the list.
+void ExpandSourceFolders(SourceList& sources, SourceList& setAside,
+                         const std::function<bool()>& cancelled = {});
+void MergeSplitFileParts(SourceList& sources);  // parts of one split file become one entry
+
+/// True for names that are never media, such as ".txt".
+bool IsNonMediaFileName(const TFSSpec& location);
+// By name alone.
+bool IsStillImageFileName(const TFSSpec& location);
+bool IsAudioOnlyFileName(const TFSSpec& location);
+/// Would the program take this file or folder? Asked for every file on show, so it opens only what the name
+/// doesn't tell.
+bool AcceptsSourceFile(const TFSSpec& location);
