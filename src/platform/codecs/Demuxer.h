@@ -1,0 +1,90 @@
+// Reads the streams of any file that FFmpeg knows.
+#pragma once
+
+#include "platform/base/Status.h"
+#include "platform/codecs/CodecParameters.h"
+#include "platform/codecs/Packet.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+/// Bytes at 64-bit positions; ReadAt answers the count, 0 at the end, a negative status for an error.
+struct ByteSource {
+    std::function<int64_t(void* buffer, size_t count, int64_t position)> readAt;
+    int64_t length = 0;  // -1 unknown: no seeking then
+};
+
+struct DemuxerOptions {
+    std::string format;            // short name of the demuxer; empty: found by the first bytes and the name
+    int64_t probeSize = 0;         // bytes read at most to find the streams' facts; 0 the usual
+    bool findStreamInfo = true;    // false: only what the headers say, without reading packets
+    std::function<bool()> cancel;  // asked while opening and reading; true ends the call
+};
+
+struct DemuxerStream {
+    int index = 0;
+    int64_t id = 0;  // the container's own number: track id, PID
+    CodecParameters codec;
+    Rational timeBase;   // seconds in one tick of its packets' times
+    Rational frameRate;  // average; 0 unknown
+    int64_t start = kNoTime, duration = kNoTime;
+    int64_t frameCount = 0;  // 0 unknown
+    std::string language;    // as the container writes it
+    std::string title;
+    bool isDefault = false, isForced = false;
+    bool isAttachedPicture = false;  // cover art: `picture` holds it
+    Packet picture;
+    int rotation = 0;  // degrees clockwise by which a player turns the picture: 0, 90, 180, 270
+};
+
+struct DemuxerChapter {
+    int64_t startMilliseconds, endMilliseconds;
+    std::string title;
+};
+
+struct IndexEntry {
+    int64_t position;
+    int64_t time;  // in the stream's time base
+    int32_t size;  // 0 when the index doesn't say
+    bool key;
+};
+
+class Demuxer {
+public:
+    static std::unique_ptr<Demuxer> Open(const std::string& path, const DemuxerOptions& options = {},
+                                         int32_t* status = nullptr);
+    /// The name only helps to find the format.
+    static std::unique_ptr<Demuxer> Open(ByteSource source, const std::string& name,
+                                         const DemuxerOptions& options = {}, int32_t* status = nullptr);
+    ~Demuxer();
+
+    const std::string& GetFormatName() const;  // "matroska,webm"
+    const std::vector<DemuxerStream>& GetStreams() const;
+    const std::vector<DemuxerChapter>& GetChapters() const;
+    const std::map<std::string, std::string>& GetMetadata() const;
+    int64_t GetDurationMicroseconds() const;  // kNoTime unknown
+    int64_t GetStartMicroseconds() const;
+
+    /// Packets of the other streams are skipped. All are read at first.
+    void SelectStreams(const std::vector<int>& streams);
+    /// The next packet in the file's order; -39 at the end.
+    int32_t Read(Packet& packet);
+    /// To the last key frame at or before the time (in the stream's time base); to the first one when none
+    /// is.
+    int32_t Seek(int stream, int64_t time);
+    int32_t SeekToPosition(int64_t position);
+    /// The key frames, or all frames, that the file's index or the reading so far has told.
+    std::vector<IndexEntry> GetIndex(int stream) const;
+
+private:
+    Demuxer();
+    struct Implementation;
+    std::unique_ptr<Implementation> implementation_;
+};
+
+}  // namespace platform

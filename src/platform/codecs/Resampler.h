@@ -1,0 +1,35 @@
+// Sound into another sample rate, layout and form.
+#pragma once
+
+#include "platform/codecs/Frames.h"
+
+#include <memory>
+
+namespace platform {
+
+struct SoundFormat {
+    SampleFormat format = SampleFormat::F32;
+    bool planar = false;
+    int sampleRate = 48000, channels = 2;
+    uint64_t channelLayout = 0;  // 0: the usual one for that many channels
+};
+
+/// Follows a source that changes its form in the middle. Frames come out without times: the samples are
+/// gapless, so the caller counts them.
+class Resampler {
+public:
+    explicit Resampler(const SoundFormat& output);
+    ~Resampler();
+    Resampler(Resampler&&) noexcept;
+
+    /// Empty while all samples are still inside, or when a conversion isn't possible.
+    AudioFrame Convert(const AudioFrame& frame);
+    AudioFrame Finish();  // the rest
+    void Flush();         // forgets what is inside
+
+private:
+    struct Implementation;
+    std::unique_ptr<Implementation> implementation_;
+};
+
+}  // namespace platform
