@@ -1,0 +1,40 @@
+// Headers of PES packets and program streams (ISO/IEC 11172-1 and 13818-1).
+#pragma once
+
+#include "core/BitStream.h"
+#include "core/Errors.h"
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+/// Time stamps in ticks of 90 kHz, 0 when absent. The payload's place counts from the packet's 00 00 01.
+struct PESHeader {
+    int32_t payloadOffset = -1;
+    int64_t pts = 0;
+    int64_t dts = 0;
+};
+
+/// The reader stands behind stream_id and PES_packet_length and is left at the payload; offset -1 for too few
+/// bytes.
+PESHeader ParsePESHeaderBits(CBitStream& in);
+/// A packet from its start code on, of stream id 0xBD, 0xC0 to 0xEF, 0xFA or 0xFD; an offset below 6 when the
+/// header doesn't parse.
+PESHeader ParsePESHeaderBytes(std::span<const uint8_t> packet);
+
+/// The stream_id_extension of a packet with stream id 0xFD; -1 without one, -2 for too few bytes.
+int32_t GetPESExtendedStreamId(std::span<const uint8_t> packet);
+
+struct ProgramStreamMap {
+    struct Stream {
+        uint8_t streamType;
+        uint8_t streamId;
+    };
+    int32_t videoKey = -1;  // the stream-format key of the video: 0, 10, 13 or 17
+    std::vector<Stream> streams;
+};
+/// From the start code 00 00 01 BC on.
+OSStatus ParseProgramStreamMap(std::span<const uint8_t> bytes, ProgramStreamMap& map);
+
+/// The distance of the packs when the bytes begin with a pack header: 2,048, 2,324, 2,352, 4,096, or 0.
+int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes);
