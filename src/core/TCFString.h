@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
-#include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <variant>
 
 class TCFString {
@@ -24,8 +24,8 @@ public:
         kUTF8 = 0x08000100,
     };
 
-    TCFString() noexcept = default;  // the empty text; usable in static initialisers
-    TCFString(const char* utf8);     // null or undecodable bytes give the empty text
+    constexpr TCFString() noexcept = default;  // the empty text; usable in static initialisers
+    TCFString(const char* utf8);               // null or undecodable bytes give the empty text
     TCFString(std::string_view utf8);
     TCFString(const std::string& utf8) : TCFString(std::string_view(utf8)) {}
     explicit TCFString(std::u16string units);
@@ -38,35 +38,18 @@ public:
                                bool externalRepresentation = false);
     static uint32_t GetAppTextEncoding() { return kUTF8; }
 
-    /// One argument of Format.
-    class Argument {
-    public:
-        template <class T>
-        requires std::is_integral_v<T> || std::is_enum_v<T> Argument(T value)
-            : value_(static_cast<int64_t>(value)), size_(sizeof(T)) {}
-        Argument(double value) : value_(value) {}
-        Argument(const char* value) : value_(std::string(value ? value : "")) {}
-        Argument(const std::string& value) : value_(value) {}
-        Argument(const TCFString& value);
-        const auto& value() const { return value_; }
-        size_t size() const { return size_; }
-
-    private:
-        std::variant<int64_t, double, std::string, std::shared_ptr<const std::u16string>> value_;
-        size_t size_ = 8;  // of an integer: %x and %u of a negative number show its own width
-    };
+    class Argument;
     /// printf-style, with %@ for a text, %C for a UTF-16 unit and numbered arguments (%1$@). A directive that
     /// doesn't fit its argument gives the empty text, for formats come from translated tables.
     template <class... Arguments>
-    static TCFString Format(const TCFString& format, const Arguments&... arguments) {
-        return FormatArguments(format, {Argument(arguments)...});
-    }
+    static TCFString Format(const TCFString& format, const Arguments&... arguments);
     static TCFString FormatArguments(const TCFString& format, std::initializer_list<Argument> arguments);
 
     /// The text as UTF-8, cut after the last whole character that fits; unpaired surrogates become U+FFFD.
     std::string GetUTF8CString(size_t maxBytes = SIZE_MAX) const;
     void GetCharacters(size_t count, char16_t* buffer) const;  // zeros where the text is shorter
-    void GetPascalString(uint8_t* buffer, size_t maxLength) const;
+    void GetPascalString(uint8_t* buffer,
+                         size_t maxLength) const;  // length byte, then at most maxLength bytes
     const std::u16string& GetUTF16() const;
 
     TCFString operator+(const TCFString& other) const;
@@ -103,6 +86,29 @@ public:
 private:
     std::shared_ptr<const std::u16string> units_;  // null stands for the empty text
 };
+
+/// One argument of Format, which remembers its type.
+class TCFString::Argument {
+public:
+    template <class T>
+    requires std::is_integral_v<T> || std::is_enum_v<T> Argument(T value)
+        : value_(static_cast<int64_t>(value)), size_(sizeof(T)) {}
+    Argument(double value) : value_(value) {}
+    Argument(const char* value) : value_(std::string(value ? value : "")) {}
+    Argument(const std::string& value) : value_(value) {}
+    Argument(const TCFString& value) : value_(value) {}
+    const auto& value() const { return value_; }
+    size_t size() const { return size_; }
+
+private:
+    std::variant<int64_t, double, std::string, TCFString> value_;
+    size_t size_ = 8;  // of an integer: %x and %u of a negative number show its own width
+};
+
+template <class... Arguments>
+TCFString TCFString::Format(const TCFString& format, const Arguments&... arguments) {
+    return FormatArguments(format, {Argument(arguments)...});
+}
 
 inline TCFString operator+(const char* a, const TCFString& b) {
     return TCFString(a) + b;
