@@ -2,16 +2,17 @@
 // turns sample bytes into the packets that it wants.
 #pragma once
 
-#include "movies/SampleDescription.h"
+#include "core/Errors.h"
 #include "platform/codecs/Decoders.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 class SampleAdapter {
 public:
     /// The media type is 'vide' or 'soun'. Null and -8961 when no decoder serves the description.
-    static std::unique_ptr<SampleAdapter> Create(OSType mediaType, ByteSpan description,
+    static std::unique_ptr<SampleAdapter> Create(OSType mediaType, std::span<const uint8_t> description,
                                                  OSStatus* status = nullptr);
     virtual ~SampleAdapter() = default;
 

@@ -1,11 +1,12 @@
 // Subtitle samples become timed pictures, which whoever shows the film draws over it after scaling.
 #pragma once
 
-#include "movies/SampleDescription.h"
+#include "core/Errors.h"
 #include "platform/codecs/Packet.h"
 #include "platform/graphics/Image.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 /// A picture with premultiplied alpha at its place on the film's picture.
@@ -38,12 +39,12 @@ public:
         double x = 0, y = 0;                  // where the track's picture stands in it
         int width = 0, height = 0;            // the track's size
     };
-    static std::unique_ptr<SubtitleDecoder> Create(OSType mediaType, ByteSpan description,
+    static std::unique_ptr<SubtitleDecoder> Create(OSType mediaType, std::span<const uint8_t> description,
                                                    const Placement& placement, int timeScale,
                                                    OSStatus* status = nullptr);
     /// For a stream of an MPEG source, by its code ('SPU ', 'bdpg', 'dvbs', 'telx', 'c608').
-    static std::unique_ptr<SubtitleDecoder> CreateForStream(OSType codec, ByteSpan extradata, int width,
-                                                            int height, int timeScale,
+    static std::unique_ptr<SubtitleDecoder> CreateForStream(OSType codec, std::span<const uint8_t> extradata,
+                                                            int width, int height, int timeScale,
                                                             OSStatus* status = nullptr);
     virtual ~SubtitleDecoder() = default;
 
