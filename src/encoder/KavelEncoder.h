@@ -1,0 +1,222 @@
+// What the program and its encoder component share: records, entry points and the export component.
+//
+// The component is a bundle that is loaded at run time, so nothing here is linked: the program looks the
+// entry points up by name and calls the component through its virtual operations.
+#pragma once
+
+#include "core/TFSSpec.h"
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <type_traits>
+#include <variant>
+#include <vector>
+
+class CHIView;
+class Movie;
+struct BasicMovieInfo;
+
+constexpr const char* kEncoderComponentName = "Ostrev Kavel.component";
+
+// ---- Presets ----
+
+/// What is cut off the source before anything else, in the source's pixels.
+struct KavelOverscanInfo {
+    int32_t on;
+    int32_t left, top, right, bottom;
+};
+
+/// A preset's settings. The program copies them as they are and reads only what is marked (program).
+struct KavelParams {
+    int32_t presetKind;   // (program) 'Cust', or the built-in preset's code
+    int32_t baseCode;     // (program) the built-in preset that a custom one was made from
+    int32_t width;        // the largest picture, in square pixels; a wider or taller source is scaled down
+    int32_t height;       //
+    double aspectRatio;   // (program) height / width that the picture is cut to; 0 keeps the source's shape
+    double sourceAspect;  // (program) height / width that the source is taken to have; 0 as it says itself
+    KavelOverscanInfo overscan;
+    double frameRate;             // the highest; 0 keeps the source's
+    int32_t videoBitRate;         // kbit/s at the full size and rate
+    int32_t peakBitRate;          // kbit/s that a player's buffer is filled with
+    int32_t profile;              // of H.264, as the standard numbers it: 66, 77, 100
+    int32_t level;                // ten times the level's number: 30, 31, 40
+    int32_t keyFrameInterval;     // seconds
+    int32_t deinterlacing;        // KavelDeinterlacing
+    int32_t audioBitRate;         // kbit/s for two channels
+    int32_t sampleRate;           // the highest, in Hz
+    int32_t surroundTrack;        // (program) -1: no second track with the source's AC-3
+    int32_t subtitleTrack;        // (program) 1 shown, -1 off, 0 as the item says
+    int32_t uploadDestinationID;  // (program) 0: no upload
+};
+static_assert(std::is_trivially_copyable_v<KavelParams>);
+
+enum KavelDeinterlacing : int32_t {
+    kDeinterlaceWhenNeeded = 0,
+    kDeinterlaceNever = 1,
+    kDeinterlaceAlways = 2,
+};
+
+struct KavelSettings {
+    TCFString name;    // for people
+    int32_t code = 0;  // built-in: four characters; custom: a number below 0x01000000 or negative
+    KavelParams params{};
+};
+
+struct KavelUploadDestination {
+    TCFString name;
+    TCFString host;  // kind 1: the domain part of the account
+    TCFString user;
+    int32_t port = 0;  // 0 and 21: the default
+    int32_t kind = 0;  // 1: the fixed media-sharing service; else the person's own server
+    TCFString folder;
+};
+
+// ---- Sources ----
+
+/// A range to leave out: start up to, not including, end; 90 kHz ticks or bytes.
+struct GorimMarker {
+    int64_t start = 0;
+    int64_t end = 0;
+    auto operator<=>(const GorimMarker&) const = default;
+};
+
+/// One source of a job. The metadata bytes stay the item's.
+struct KavelEncoderSource {
+    TFSSpec source;
+    std::shared_ptr<Movie> movie;  // null when the item has none
+    TCFString displayName;
+    int32_t programNumber = 0;
+    int32_t audioID = 0;                     // 0: none chosen
+    int32_t subtitleID = 0;                  // -1: off
+    std::vector<GorimMarker> cutRanges;      // ticks from the item's start
+    std::vector<GorimMarker> cutByteRanges;  // the same places in the file
+    std::span<const uint8_t> metadata;       // an MP4 'meta' atom
+};
+
+/// Several sources that become one output.
+struct KavelJoinedSourceList {
+    std::span<const KavelEncoderSource> sources;
+    TCFString name;
+};
+
+// ---- The export component ----
+
+/// Tells how far an export is and asks whether to go on: 0 yes, -128 stop and throw the output away, -39 stop
+/// and keep a complete file of what there is. Called on the exporting thread at least ten times a second.
+using MovieProgressProc = OSErr (*)(Movie* movie, int16_t message, int16_t operation, int32_t percentDone,
+                                    void* refCon);
+enum MovieProgressMessage : int16_t {
+    movieProgressOpen = 0,
+    movieProgressUpdatePercent = 1,
+    movieProgressClose = 2
+};
+constexpr int32_t kMovieProgressDone = 0x10000;  // percentDone counts up to this
+
+/// Called on the exporting thread for every encoded frame, mostly without a picture (null): a new one comes a
+/// few times a second. Format 32: the bytes of a pixel are ignored, red, green, blue. The picture is gone
+/// after the call.
+using KavelPreviewCallback = void (*)(const void* picture, OSType format, int32_t width, int32_t height,
+                                      int32_t rowBytes, double pixelRatio, void* refCon,
+                                      int32_t framesDecoded, int32_t framesEncoded);
+struct KavelPreviewProc {
+    KavelPreviewCallback callback = nullptr;
+    void* refCon = nullptr;
+};
+
+struct KavelMarkerInfo {
+    std::span<const GorimMarker> cutRanges;  // ticks from the item's start
+    std::span<const GorimMarker> cutByteRanges;
+};
+
+struct KavelMetadataInfo {
+    TCFString displayName;
+    std::span<const uint8_t> metadata;  // an MP4 'meta' atom, or nothing
+};
+
+using KavelPropertyValue = std::variant<int32_t, KavelPreviewProc, KavelMarkerInfo, KavelMetadataInfo>;
+
+/// The properties, all of class 'KaVb'. Those without a remark are an int32_t that is set.
+enum KavelProperty : OSType {
+    kKavelEncoderChoice = FourCC("TFal"),  // 'TcHW', 'TcQT', 'TcMC'
+    kKavelPreviewProc = FourCC("TDrg"),    // KavelPreviewProc
+    kKavelProgram = FourCC("TPrg"),        // of a transport stream; or the title of a disc
+    kKavelAudioID = FourCC("TAid"),
+    kKavelSubtitleID = FourCC("TSud"),  // -1: none
+    kKavelMarkers = FourCC("TMrk"),     // KavelMarkerInfo
+    kKavelMetadata = FourCC("TMet"),    // KavelMetadataInfo
+    kKavelOverlay = FourCC("TOvl"),     // these three act on all instances
+    kKavelVerbose = FourCC("TVrb"),
+    kKavelPower = FourCC("TPwr"),
+    kKavelTakesMPEG = FourCC("TMpg"),  // from here on: read
+    kKavelMPEG2Decoder = FourCC("TdM2"),
+    kKavelMPEG4Decoder = FourCC("TdM4"),
+    kKavelH264Decoder = FourCC("TdH2"),
+    kKavelVC1Decoder = FourCC("TdV1"),
+    kKavelDecoderHelpers = FourCC("TExD"),
+    kKavelImplicitSBR = FourCC("TSrX"),
+};
+
+/// What the export settings of a job are handed over as.
+using QTAtomContainer = std::shared_ptr<const KavelSettings>;
+
+/// One instance of the component. Several may be open and export at once; each belongs to one thread at a
+/// time. Destroying it closes it. No operation throws.
+class KavelExportComponent {
+public:
+    virtual ~KavelExportComponent() = default;
+
+    virtual OSStatus MovieExportSetSettingsFromAtomContainer(const QTAtomContainer& settings) = 0;
+    /// -50 for a property that can't be set or a value of the wrong kind.
+    virtual OSStatus QTSetComponentProperty(OSType property, const KavelPropertyValue& value) = 0;
+    virtual std::optional<int32_t> QTGetComponentProperty(OSType property) = 0;
+    virtual void MovieExportSetProgressProc(MovieProgressProc proc, void* refCon) = 0;
+
+    /// Each exports on the calling thread and returns when it's done. The output appears in its place when it
+    /// is complete, and replaces what was there; after any result but 0 and -39 what was there is untouched.
+    virtual OSStatus MovieExportToDataRef(const TFSSpec& output, std::shared_ptr<Movie> movie) = 0;
+    /// The component reads the source itself: MPEG streams, discs, DV.
+    virtual OSStatus ExportFromDataRef(const TFSSpec& source, const TFSSpec& output) = 0;
+    virtual OSStatus ExportFromDataRef(const KavelJoinedSourceList& sources, const TFSSpec& output) = 0;
+};
+
+/// How the component is registered.
+constexpr OSType kKavelComponentType = FourCC("spit");
+constexpr OSType kKavelComponentSubType = FourCC("KaVb");
+constexpr OSType kKavelComponentManufacturer = FourCC("OsVt");
+constexpr uint32_t kKavelComponentFlags = 0x00080000;
+
+// ---- Entry points ----
+
+/// The name under which a function of the component is found, and its type.
+template <class Function>
+struct KavelEntryPoint {
+    using Type = Function;
+    const char* name;
+};
+
+inline constexpr KavelEntryPoint<void()> kInitEncoderComponentLibrary{"__kv001"};
+inline constexpr KavelEntryPoint<std::vector<KavelSettings>()> kGetEncoderPresets{"__kv003"};
+inline constexpr KavelEntryPoint<int32_t()> kGetEncoderPresetCount{"__kv005"};
+inline constexpr KavelEntryPoint<KavelSettings(int32_t index)> kGetEncoderPreset{"__kv006"};
+inline constexpr KavelEntryPoint<bool(int32_t code)> kIsEncoderPresetCode{"__kv018"};
+inline constexpr KavelEntryPoint<int32_t(const TCFString& name)> kFindCustomPresetByName{"__kv020"};
+inline constexpr KavelEntryPoint<int32_t()> kGetPreferredPresetCode{"__kv024"};
+inline constexpr KavelEntryPoint<void(int32_t presetKind)> kSetPreferredPresetCode{"__kv025"};
+inline constexpr KavelEntryPoint<int32_t()> kGetPreferredCustomPresetCode{"__kv026"};
+inline constexpr KavelEntryPoint<void(int32_t code)> kSetPreferredCustomPresetCode{"__kv027"};
+inline constexpr KavelEntryPoint<void(CHIView& popup, bool)> kSetUpPresetPopup{"__kv030"};
+inline constexpr KavelEntryPoint<void(CHIView& popup, int32_t code)> kSelectPresetInPopup{"__kv031"};
+inline constexpr KavelEntryPoint<int32_t(CHIView& popup)> kGetPresetFromPopup{"__kv032"};
+inline constexpr KavelEntryPoint<QTAtomContainer(const KavelSettings&)> kGetExportSettingsAtomContainer{
+    "__kv048"};
+inline constexpr KavelEntryPoint<int32_t(const KavelParams&, int32_t deviceKind, const BasicMovieInfo&)>
+    kGetPresetBitRate{"__kv060"};
+inline constexpr KavelEntryPoint<KavelSettings()> kGetDefaultPreset{"__kv066"};
+inline constexpr KavelEntryPoint<KavelUploadDestination(int32_t id)> kGetUploadDestination{"__kv079"};
+inline constexpr KavelEntryPoint<bool(void* ownerWindow, KavelSettings&,
+                                      const std::vector<int32_t>& rowCodes)>
+    kRunCustomPresetDialog{"__kv100"};
+/// Opens an instance of the export component; null when that isn't possible.
+inline constexpr KavelEntryPoint<std::unique_ptr<KavelExportComponent>()> kOpenExportComponent{"__kv200"};
