@@ -1,0 +1,326 @@
+#include "core/TFSSpec.h"
+
+#include "core/BitStream.h"
+#include "core/LXTime.h"
+#include "platform/base/Files.h"
+#include "platform/base/Volumes.h"
+
+#include <strings.h>
+#include <unicode/ustring.h>
+
+#include <filesystem>
+
+using platform::FileFacts;
+
+namespace {
+
+constexpr size_t kMaxNameBytes = 255;
+constexpr int kMaxCounter = 9999;
+
+/// Bytes of the file system as a text for people: what is no UTF-8 shows as U+FFFD.
+TCFString TextFromBytes(const std::string& bytes) {
+    std::u16string units(bytes.size(), u'\0');
+    int32_t length = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    u_strFromUTF8WithSub(units.data(), int32_t(units.size()), &length, bytes.data(), int32_t(bytes.size()),
+                         0xFFFD, nullptr, &status);
+    units.resize(U_SUCCESS(status) ? size_t(length) : 0);
+    return TCFString(std::move(units));
+}
+
+bool IsItemName(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos &&
+           name.find('\0') == name.npos;
+}
+
+/// The path of a file URL; empty for other schemes and hosts and for broken escapes.
+std::string PathFromURL(std::string_view url) {
+    url.remove_prefix(std::string_view("file://").size());
+    if (url.starts_with("localhost/")) url.remove_prefix(9);
+    std::string path;
+    for (size_t i = 0; i < url.size(); ++i) {
+        if (url[i] != '%') {
+            path += url[i];
+            continue;
+        }
+        if (i + 2 >= url.size() || !std::isxdigit(uint8_t(url[i + 1])) || !std::isxdigit(uint8_t(url[i + 2])))
+            return {};
+        path += char(std::stoi(std::string(url.substr(i + 1, 2)), nullptr, 16));
+        i += 2;
+    }
+    return path.find('\0') == path.npos ? path : std::string();
+}
+
+/// The path without ".", ".." and double "/". Where ".." follows a link, it leaves the link's target.
+std::string CleanPath(const std::string& path) {
+    std::string clean;
+    for (size_t start = 0; start < path.size();) {
+        const size_t end = std::min(path.find('/', start), path.size());
+        const std::string part = path.substr(start, end - start);
+        start = end + 1;
+        if (part.empty() || part == ".") continue;
+        if (part != "..") {
+            clean += "/" + part;
+            continue;
+        }
+        std::error_code error;
+        if (std::filesystem::is_symlink(clean, error))
+            clean = std::filesystem::canonical(clean, error).native();
+        clean.resize(clean.empty() ? 0 : clean.rfind('/'));
+    }
+    return clean.empty() ? "/" : clean;
+}
+
+bool IsFolderAt(const std::string& path) {
+    FileFacts facts;
+    return !path.empty() && platform::GetFileFacts(path, facts) == 0 && facts.kind == FileFacts::kFolder;
+}
+
+bool IsSomethingAt(const std::string& path) {
+    FileFacts facts;
+    return !path.empty() && platform::GetFileFacts(path, facts, false) == 0;
+}
+
+void ThrowErrno(int error) {
+    if (error) ThrowLException(StatusFromErrno(error));
+}
+
+}  // namespace
+
+TFSSpec::TFSSpec(const char* pathOrURL) {
+    std::string path = pathOrURL ? pathOrURL : "";
+    if (strncasecmp(path.c_str(), "file://", 7) == 0) path = PathFromURL(path);
+    if (!path.starts_with('/')) return;
+    path = CleanPath(path);
+    const size_t slash = path.rfind('/');
+    const std::string folder = slash ? path.substr(0, slash) : "/";
+    if (!IsFolderAt(folder)) return;
+    folder_ = folder;
+    name_ = path.substr(slash + 1);
+}
+
+TFSSpec::TFSSpec(const TFSSpec& folder, const TCFString& name) {
+    if (!folder.IsFolder()) ThrowLException(kErrBadParameter);
+    *this = folder.Child(name);
+}
+
+TFSSpec::TFSSpec(const TCFURL& url) : TFSSpec(url.GetText()) {
+    if (!url.IsValid()) ThrowLException(kErrNotFound);
+}
+
+TFSSpec TFSSpec::Child(std::string_view name) const {
+    TFSSpec child;
+    if (!IsValid() || !IsItemName(name)) return child;
+    child.folder_ = GetPOSIXPath();
+    child.name_ = name;
+    return child;
+}
+
+bool TFSSpec::Exists() const {
+    FileFacts facts;
+    return IsValid() && platform::GetFileFacts(GetPOSIXPath(), facts) == 0;
+}
+
+bool TFSSpec::IsFolder() const {
+    return IsFolderAt(GetPOSIXPath());
+}
+
+bool TFSSpec::IsVolumeRoot() const {
+    std::error_code error;
+    const std::string path = std::filesystem::canonical(GetPOSIXPath(), error);
+    if (error || !IsFolder()) return false;
+    const auto volume = platform::FindVolume(path);
+    return volume && volume->mountPoint == path;
+}
+
+bool TFSSpec::IsWritable() const {
+    return IsValid() && platform::AcceptsNewFiles(IsFolder() ? GetPOSIXPath() : folder_);
+}
+
+TCFString TFSSpec::GetName() const {
+    return TextFromBytes(name_);
+}
+
+TCFString TFSSpec::GetDisplayName() const {
+    return IsVolumeRoot() ? GetVolumeDisplayName(*this) : GetName();
+}
+
+TFSSpec TFSSpec::SetName(const TCFString& name) const {
+    const std::string bytes = name.GetUTF8CString();
+    TFSSpec neighbour;
+    if (!IsValid() || !IsItemName(bytes)) return neighbour;
+    neighbour.folder_ = folder_;
+    neighbour.name_ = bytes;
+    return neighbour;
+}
+
+std::string TFSSpec::GetPOSIXPath() const {
+    return folder_ == "/" ? "/" + name_ : IsValid() ? folder_ + "/" + name_ : std::string();
+}
+
+TCFString TFSSpec::GetPath() const {
+    return TextFromBytes(GetPOSIXPath());
+}
+
+TFSSpec TFSSpec::GetFSRef() const {
+    if (!Exists()) ThrowLException(kErrNotFound);
+    return *this;
+}
+
+bool TFSSpec::MakeFSRef(TFSSpec& out) const {
+    if (!Exists()) return false;
+    out = *this;
+    return true;
+}
+
+TFSSpec TFSSpec::GetParentFSRef() const {
+    TFSSpec parent;
+    if (!TryGetParentFSRef(parent)) ThrowLException(kErrNotFound);
+    return parent;
+}
+
+bool TFSSpec::TryGetParentFSRef(TFSSpec& out) const {
+    if (name_.empty() || !IsFolderAt(folder_)) return false;
+    const std::string path = folder_;  // out may be this location
+    const size_t slash = path.rfind('/');
+    out.folder_ = slash ? path.substr(0, slash) : "/";
+    out.name_ = path.substr(slash + 1);
+    return true;
+}
+
+uint64_t TFSSpec::GetVolumeRefNum() const {
+    FileFacts facts;
+    const bool found = platform::GetFileFacts(GetPOSIXPath(), facts) == 0 ||
+                       platform::GetFileFacts(folder_, facts) == 0;
+    return found ? facts.device : 0;
+}
+
+uint64_t TFSSpec::GetNodeID() const {
+    FileFacts facts;
+    return platform::GetFileFacts(IsFolder() ? GetPOSIXPath() : folder_, facts) == 0 ? facts.number : 0;
+}
+
+double TFSSpec::GetModificationDate() const {
+    FileFacts facts;
+    if (platform::GetFileFacts(GetPOSIXPath(), facts) != 0) return 0;
+    return double(facts.modified) / 1e9 - kAbsoluteTimeFrom1970;
+}
+
+void TFSSpec::GetCreatorAndType(OSType& creator, OSType& type) const {
+    const bool isFolder = IsFolder();
+    creator = isFolder ? FourCC("MACS") : 0;
+    type = isFolder ? FourCC("fold") : 0;
+}
+
+OSType TFSSpec::GetFileType() const {
+    return IsFolder() ? FourCC("fold") : 0;
+}
+
+int64_t TFSSpec::GetForkSize(bool resourceFork) const {
+    FileFacts facts;
+    if (resourceFork || platform::GetFileFacts(GetPOSIXPath(), facts) != 0) return 0;
+    return facts.kind == FileFacts::kFile ? facts.size : 0;
+}
+
+void TFSSpec::CreateFolder() const {
+    ThrowErrno(platform::MakeFolder(GetPOSIXPath()));
+}
+
+OSStatus TFSSpec::DeleteTree() const {
+    const int error = platform::DeleteTree(GetPOSIXPath());
+    return error ? StatusFromErrno(error) : noErr;
+}
+
+TFSSpec TFSSpec::MakeUniqueName() const {
+    if (!IsSomethingAt(GetPOSIXPath())) return *this;
+    const TCFString name = GetName();
+    const size_t dot = name.WithoutExtension() == name ? name_.npos : name_.rfind('.');
+    const std::string extension = dot == name_.npos ? "" : name_.substr(dot);
+    for (int counter = 1; counter <= kMaxCounter; ++counter) {
+        const std::string tail = "[" + std::to_string(counter) + "]" + extension;
+        size_t length = std::min(name_.size() - extension.size(), kMaxNameBytes - tail.size());
+        while (length && (name_[length] & 0xC0) == 0x80) --length;  // never within a character
+        TFSSpec candidate = *this;
+        candidate.name_ = name_.substr(0, length) + tail;
+        if (!IsSomethingAt(candidate.GetPOSIXPath())) return candidate;
+    }
+    ThrowLException(kErrExists);
+}
+
+TCFURL::TCFURL(const TFSSpec& location) {
+    if (!location.IsValid()) return;
+    text_ = "file://";
+    for (const char c : location.GetPOSIXPath()) {
+        static constexpr char digits[] = "0123456789ABCDEF";
+        if (std::isalnum(uint8_t(c)) || std::strchr("/-._~!$&'()*+,:=@", c))
+            text_ += c;
+        else
+            text_ += {'%', digits[uint8_t(c) >> 4], digits[c & 15]};
+    }
+    if (location.IsFolder() && !text_.ends_with('/')) text_ += '/';
+}
+
+int64_t GetVolumeFreeBytes(const TFSSpec& location) {
+    return platform::GetFreeBytes(location.GetPOSIXPath());
+}
+
+bool VolumeHasFileSizeLimit(const TFSSpec& location) {
+    const auto volume = platform::FindVolume(location.GetPOSIXPath());
+    return volume && volume->HasFileSizeLimit();
+}
+
+TCFString GetVolumeDisplayName(const TFSSpec& location) {
+    const auto volume = platform::FindVolume(location.GetPOSIXPath());
+    if (!volume) return {};
+    const std::string label = volume->GetLabel();
+    if (!label.empty()) return TextFromBytes(label);
+    const size_t slash = volume->mountPoint.rfind('/');
+    return volume->mountPoint == "/" ? "/" : TextFromBytes(volume->mountPoint.substr(slash + 1));
+}
+
+bool MoveFileWithFallback(const TFSSpec& source, const TFSSpec& destination) {
+    if (source == destination) return source.Exists();
+    if (!source.IsValid() || !destination.IsValid()) return false;
+    // Another program may take the free name before the file arrives there.
+    for (int tries = 0; tries < 10; ++tries) {
+        const TFSSpec place = destination.MakeUniqueName();
+        const int error = platform::MoveFile(source.GetPOSIXPath(), place.GetPOSIXPath());
+        if (error != EEXIST) return error == 0;
+    }
+    return false;
+}
+
+TFSSpec FindFolder(OSType type, bool create) {
+    struct Row {
+        OSType type;
+        platform::UserFolder folder;
+    };
+    static constexpr Row rows[] = {
+        {FourCC("mdoc"), platform::UserFolder::kVideos},    {FourCC("desk"), platform::UserFolder::kDesktop},
+        {FourCC("docs"), platform::UserFolder::kDocuments}, {FourCC("pdoc"), platform::UserFolder::kPictures},
+        {FourCC("\xB5" "doc"), platform::UserFolder::kMusic}, {FourCC("trsh"), platform::UserFolder::kTrash},
+    };
+    for (const Row& row : rows) {
+        if (row.type != type) continue;
+        const std::string path = platform::GetUserFolder(row.folder);
+        if (create) platform::MakeFolder(path);
+        return IsFolderAt(path) ? TFSSpec(path) : TFSSpec();
+    }
+    return {};
+}
+
+TFSSpec GetMoviesFolder(bool create) {
+    return FindFolder(FourCC("mdoc"), create);
+}
+
+TFSSpec GetDesktopFolder() {
+    return FindFolder(FourCC("desk"), true);
+}
+
+TFSSpec GetDocumentsFolder() {
+    return FindFolder(FourCC("docs"), true);
+}
+
+TFSSpec GetPicturesFolder() {
+    return FindFolder(FourCC("pdoc"), false);
+}

@@ -1,0 +1,100 @@
+// Aliases: a location as bytes that find the item again later, also after it was renamed. Little-endian:
+// "KvAl", uint16 version, uint16 0, uint64 device, uint64 file number, int64 time of creation (nanoseconds
+// since 1970, 0 unknown), uint32 path length, path. Device and file number are 0 for an item that didn't
+// exist yet.
+#include "core/BitStream.h"
+#include "core/TFSSpec.h"
+#include "platform/base/Files.h"
+
+#include <cstring>
+
+using platform::FileFacts;
+
+namespace {
+
+constexpr uint8_t kSignature[] = {'K', 'v', 'A', 'l', 1, 0, 0, 0};
+constexpr size_t kHeaderSize = 36;
+constexpr size_t kMostEntries = 5000;
+
+void AppendLE(std::vector<uint8_t>& bytes, uint64_t value, int size) {
+    for (int i = 0; i < size; ++i) bytes.push_back(uint8_t(value >> 8 * i));
+}
+
+/// Looks for an item by its identity, in one folder after the other, until enough entries were seen.
+class ItemSearch {
+public:
+    explicit ItemSearch(const FileFacts& wanted) : wanted_(wanted) {}
+
+    /// The item's path when it stands in this folder; else notes the folders inside.
+    std::string LookIn(const std::string& folder) {
+        std::vector<std::string> names;
+        if (!left_ || platform::ListFolder(folder, names, left_) != 0) return {};
+        left_ -= names.size();
+        const std::string prefix = folder == "/" ? folder : folder + "/";
+        for (const std::string& name : names) {
+            FileFacts facts;
+            if (platform::GetFileFacts(prefix + name, facts, false) != 0) continue;
+            if (facts.IsSameItem(wanted_)) return prefix + name;
+            if (facts.kind == FileFacts::kFolder) inside_.push_back(prefix + name);
+        }
+        return {};
+    }
+
+    std::vector<std::string> TakeInside() { return std::exchange(inside_, {}); }
+
+private:
+    const FileFacts& wanted_;
+    size_t left_ = kMostEntries;
+    std::vector<std::string> inside_;
+};
+
+std::string FindItem(const FileFacts& wanted, const TFSSpec& folder) {
+    ItemSearch search(wanted);
+    std::string found = search.LookIn(folder.GetPOSIXPath());
+    TFSSpec above;
+    if (found.empty() && folder.TryGetParentFSRef(above)) found = search.LookIn(above.GetPOSIXPath());
+    // The folders inside the old one, then its neighbours.
+    for (const std::string& inside : search.TakeInside())
+        if (found.empty() && inside != folder.GetPOSIXPath()) found = search.LookIn(inside);
+    return found;
+}
+
+}  // namespace
+
+OSStatus TFSSpec::MakeAlias(std::vector<uint8_t>& alias) const {
+    const std::string path = GetPOSIXPath();
+    FileFacts facts{};
+    const bool exists = platform::GetFileFacts(path, facts, false) == 0;
+    if (!exists && !TFSSpec(path).IsValid()) return kErrNotFound;
+    if (!exists) facts = {};
+    alias.assign(std::begin(kSignature), std::end(kSignature));
+    AppendLE(alias, facts.device, 8);
+    AppendLE(alias, facts.number, 8);
+    AppendLE(alias, uint64_t(facts.created), 8);
+    AppendLE(alias, path.size(), 4);
+    alias.insert(alias.end(), path.begin(), path.end());
+    return noErr;
+}
+
+TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
+    if (alias.size() < kHeaderSize || std::memcmp(alias.data(), kSignature, sizeof kSignature) != 0) return {};
+    if (alias.size() - kHeaderSize != GetLE32(&alias[32])) return {};
+    const std::string path(alias.begin() + kHeaderSize, alias.end());
+    if (!path.starts_with('/') || path.find('\0') != path.npos) return {};
+
+    const TFSSpec old(path);
+    FileFacts wanted{};
+    wanted.device = GetLE64(&alias[8]);
+    wanted.number = GetLE64(&alias[16]);
+    wanted.created = int64_t(GetLE64(&alias[24]));
+    FileFacts there;
+    if (!wanted.number || platform::GetFileFacts(path, there, false) == 0) return old;
+    // The old folder may be gone as well; then the search begins in the one above.
+    TFSSpec folder;
+    for (std::string above = path.substr(0, path.rfind('/')); !folder.IsFolder() && !above.empty();
+         above.resize(above.rfind('/')))
+        folder = TFSSpec(above);
+    if (!folder.IsValid()) folder = TFSSpec("/");
+    const std::string found = FindItem(wanted, folder);
+    return found.empty() ? TFSSpec() : TFSSpec(found);
+}

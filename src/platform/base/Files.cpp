@@ -1,0 +1,332 @@
+#include "platform/base/Files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+namespace platform {
+namespace {
+
+int64_t Nanoseconds(const struct statx_timestamp& time) {
+    return time.tv_sec * 1'000'000'000 + time.tv_nsec;
+}
+
+FileFacts::Kind KindOf(uint32_t mode) {
+    if (S_ISREG(mode)) return FileFacts::kFile;
+    if (S_ISDIR(mode)) return FileFacts::kFolder;
+    if (S_ISLNK(mode)) return FileFacts::kLink;
+    if (S_ISBLK(mode)) return FileFacts::kDevice;
+    return FileFacts::kOther;
+}
+
+int FactsAt(int folder, const char* name, int flags, FileFacts& facts) {
+    struct statx status;
+    if (statx(folder, name, flags | AT_NO_AUTOMOUNT, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
+        return errno;
+    facts.kind = KindOf(status.stx_mode);
+    facts.size = int64_t(status.stx_size);
+    facts.device = makedev(status.stx_dev_major, status.stx_dev_minor);
+    facts.number = status.stx_ino;
+    facts.created = status.stx_mask & STATX_BTIME ? Nanoseconds(status.stx_btime) : 0;
+    facts.modified = Nanoseconds(status.stx_mtime);
+    return 0;
+}
+
+std::string FolderOf(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    if (slash == std::string::npos) return ".";
+    return slash ? path.substr(0, slash) : "/";
+}
+
+struct CloseFolder {
+    void operator()(DIR* folder) const { closedir(folder); }
+};
+using Folder = std::unique_ptr<DIR, CloseFolder>;
+
+bool IsDotOrDotDot(const char* name) {
+    return !std::strcmp(name, ".") || !std::strcmp(name, "..");
+}
+
+/// Deletes trees by descriptors, so that nobody can put a link in the way meanwhile.
+class TreeDeleter {
+public:
+    explicit TreeDeleter(uint64_t device) : device_(device) {}
+
+    void Delete(int parent, const char* name, int depth = 0) {
+        FileFacts facts;
+        if (int error = FactsAt(parent, name, AT_SYMLINK_NOFOLLOW, facts)) return Note(error);
+        if (facts.kind != FileFacts::kFolder) return Remove(parent, name, 0);
+        if (facts.device != device_) return Note(EXDEV);
+        if (depth > kMaxDepth) return Note(ELOOP);
+        Empty(parent, name, depth);
+        Remove(parent, name, AT_REMOVEDIR);
+    }
+
+    int GetError() const { return error_; }
+
+private:
+    static constexpr int kMaxDepth = 500;  // each level holds a descriptor
+
+    void Note(int error) {
+        if (!error_) error_ = error;
+    }
+
+    void Remove(int parent, const char* name, int flags) {
+        if (unlinkat(parent, name, flags) != 0) Note(errno);
+    }
+
+    void Empty(int parent, const char* name, int depth) {
+        constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+        int descriptor = openat(parent, name, flags);
+        if (descriptor < 0 && errno == EACCES && fchmodat(parent, name, S_IRWXU, 0) == 0)
+            descriptor = openat(parent, name, flags);
+        if (descriptor < 0) return Note(errno);
+        Folder folder(fdopendir(descriptor));
+        if (!folder) {
+            Note(errno);
+            close(descriptor);
+            return;
+        }
+        fchmod(descriptor, S_IRWXU);  // what stands in a locked folder can't be deleted
+        std::vector<std::string> names;
+        while (const dirent* entry = readdir(folder.get()))
+            if (!IsDotOrDotDot(entry->d_name)) names.push_back(entry->d_name);
+        for (const std::string& child : names) Delete(descriptor, child.c_str(), depth + 1);
+    }
+
+    uint64_t device_;
+    int error_ = 0;
+};
+
+int CopyContents(const InputFile& in, OutputFile& out) {
+    std::vector<uint8_t> block(1 << 20);
+    for (int64_t position = 0;;) {
+        size_t count = 0;
+        if (int error = in.ReadAt(block.data(), block.size(), position, count)) return error;
+        if (!count) return 0;
+        if (int error = out.Write({block.data(), count})) return error;
+        position += int64_t(count);
+    }
+}
+
+}  // namespace
+
+int GetFileFacts(const std::string& path, FileFacts& facts, bool followLinks) {
+    return FactsAt(AT_FDCWD, path.c_str(), followLinks ? 0 : AT_SYMLINK_NOFOLLOW, facts);
+}
+
+int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit) {
+    const Folder folder(opendir(path.c_str()));
+    if (!folder) return errno;
+    names.clear();
+    int error = 0;
+    while (names.size() < limit) {
+        errno = 0;
+        const dirent* entry = readdir(folder.get());
+        error = errno;
+        if (!entry) break;
+        if (!IsDotOrDotDot(entry->d_name)) names.push_back(entry->d_name);
+    }
+    std::sort(names.begin(), names.end());
+    return error;
+}
+
+bool AcceptsNewFiles(const std::string& folder) {
+    return faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
+}
+
+int MakeFolder(const std::string& path) {
+    if (mkdir(path.c_str(), 0777) == 0) return 0;
+    int error = errno;
+    if (error == ENOENT && path.find('/', 1) != std::string::npos) {
+        if (int above = MakeFolder(FolderOf(path))) return above;
+        error = mkdir(path.c_str(), 0777) == 0 ? 0 : errno;
+    }
+    FileFacts facts;
+    if (error && GetFileFacts(path, facts) == 0 && facts.kind == FileFacts::kFolder) return 0;
+    return error;
+}
+
+int DeleteTree(const std::string& path) {
+    FileFacts facts;
+    if (int error = GetFileFacts(path, facts, false)) return error;
+    TreeDeleter deleter(facts.device);
+    deleter.Delete(AT_FDCWD, path.c_str());
+    return deleter.GetError();
+}
+
+int RenameWithoutReplacing(const std::string& from, const std::string& to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+    if (errno != EINVAL && errno != ENOSYS) return errno;
+    // File systems without that call: a second name for the file fails when the place is taken, and those
+    // without second names leave only the look beforehand.
+    if (link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0 ? 0 : errno;
+    if (errno == EEXIST) return errno;
+    FileFacts facts;
+    if (GetFileFacts(to, facts, false) == 0) return EEXIST;
+    return rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+}
+
+int MoveFile(const std::string& from, const std::string& to) {
+    const int error = RenameWithoutReplacing(from, to);
+    if (error != EXDEV) return error;
+    InputFile in;
+    OutputFile out;
+    if (int failure = in.Open(from)) return failure;
+    if (int failure = out.Create(to)) return failure;
+    if (int failure = CopyContents(in, out)) return failure;
+    if (int failure = out.Commit(false)) return failure;
+    struct stat status;
+    if (stat(from.c_str(), &status) == 0) {
+        const timespec times[] = {status.st_atim, status.st_mtim};
+        utimensat(AT_FDCWD, to.c_str(), times, 0);
+        chmod(to.c_str(), status.st_mode & 0777);
+    }
+    return unlink(from.c_str()) == 0 ? 0 : errno;
+}
+
+int InputFile::Open(const std::string& path) {
+    Close();
+    // Without O_NONBLOCK a pipe that nobody writes to would never open.
+    const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (descriptor < 0) return errno;
+    struct stat status;
+    int error = fstat(descriptor, &status) == 0 ? 0 : errno;
+    if (!error && S_ISDIR(status.st_mode)) error = EISDIR;
+    if (!error && !S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode)) error = EINVAL;
+    if (error) {
+        close(descriptor);
+        return error;
+    }
+    descriptor_ = descriptor;
+    return 0;
+}
+
+void InputFile::Close() {
+    if (descriptor_ >= 0) close(descriptor_);
+    descriptor_ = -1;
+}
+
+int64_t InputFile::GetLength() const {
+    // The end of a block device (a disc) is found by going there; its status says 0.
+    return descriptor_ < 0 ? 0 : std::max<int64_t>(lseek(descriptor_, 0, SEEK_END), 0);
+}
+
+int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const {
+    read = 0;
+    if (position < 0) return EINVAL;
+    while (read < count) {
+        const ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + read,
+                                  std::min<size_t>(count - read, 1 << 30), position + int64_t(read));
+        if (got == 0) return 0;
+        if (got > 0)
+            read += size_t(got);
+        else if (errno != EINTR)
+            return errno;
+    }
+    return 0;
+}
+
+int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit) {
+    InputFile file;
+    if (int error = file.Open(path)) return error;
+    const uint64_t length = uint64_t(file.GetLength());
+    if (length > limit) return EFBIG;
+    bytes.resize(length);
+    size_t read = 0;
+    const int error = file.ReadAt(bytes.data(), bytes.size(), 0, read);
+    bytes.resize(read);
+    return error;
+}
+
+int OutputFile::Create(const std::string& path) {
+    Discard();
+    path_ = path;
+    if (char* target = realpath(path.c_str(), nullptr)) {
+        path_ = target;
+        std::free(target);
+    }
+    // A short name of its own: the full name may already have the greatest length.
+    std::string name = FolderOf(path_) + "/.kavel-XXXXXX";
+    const int descriptor = mkostemp(name.data(), O_CLOEXEC);
+    if (descriptor < 0) return errno;
+    descriptor_ = descriptor;
+    temporaryPath_ = name;
+    position_ = 0;
+    return 0;
+}
+
+int OutputFile::Write(std::span<const uint8_t> bytes) {
+    const int error = WriteAt(bytes, position_);
+    if (!error) position_ += int64_t(bytes.size());
+    return error;
+}
+
+int OutputFile::WriteAt(std::span<const uint8_t> bytes, int64_t position) {
+    for (size_t written = 0; written < bytes.size();) {
+        const ssize_t count =
+            pwrite(descriptor_, &bytes[written], std::min<size_t>(bytes.size() - written, 1 << 30),
+                   position + int64_t(written));
+        if (count > 0)
+            written += size_t(count);
+        else if (count == 0 || errno != EINTR)
+            return count == 0 ? EIO : errno;
+    }
+    return 0;
+}
+
+int OutputFile::Commit(bool replace) {
+    if (descriptor_ < 0) return EBADF;
+    struct stat old;
+    mode_t mode = 0;
+    if (replace && stat(path_.c_str(), &old) == 0) {
+        mode = old.st_mode & 0777;
+    } else {
+        const mode_t mask = umask(0);
+        umask(mask);
+        mode = 0666 & ~mask;
+    }
+    fchmod(descriptor_, mode);  // FAT refuses; its files all have the same permissions
+    int error = fsync(descriptor_) == 0 ? 0 : errno;
+    if (close(descriptor_) != 0 && !error) error = errno;
+    descriptor_ = -1;
+    if (!error && replace) error = rename(temporaryPath_.c_str(), path_.c_str()) == 0 ? 0 : errno;
+    if (!error && !replace) error = RenameWithoutReplacing(temporaryPath_, path_);
+    if (error) {
+        Discard();
+        return error;
+    }
+    temporaryPath_.clear();
+    const int folder = open(FolderOf(path_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder >= 0) {
+        fsync(folder);
+        close(folder);
+    }
+    return 0;
+}
+
+void OutputFile::Discard() {
+    if (descriptor_ >= 0) close(descriptor_);
+    descriptor_ = -1;
+    if (!temporaryPath_.empty()) unlink(temporaryPath_.c_str());
+    temporaryPath_.clear();
+}
+
+int ReplaceFile(const std::string& path, std::span<const uint8_t> bytes) {
+    OutputFile file;
+    if (int error = file.Create(path)) return error;
+    if (int error = file.Write(bytes)) return error;
+    return file.Commit();
+}
+
+}  // namespace platform

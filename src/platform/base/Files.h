@@ -1,0 +1,88 @@
+// Files and folders as the operating system keeps them. Paths are the bytes that the file system uses. What
+// can fail answers 0 or an errno.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+struct FileFacts {
+    enum Kind { kFile, kFolder, kLink, kDevice, kOther };
+    Kind kind;
+    int64_t size;
+    uint64_t device, number;  // together they tell one item from every other one
+    int64_t created;          // nanoseconds since 1970; 0 when the file system doesn't keep it
+    int64_t modified;
+
+    bool IsSameItem(const FileFacts& other) const {
+        return device == other.device && number == other.number && created == other.created;
+    }
+};
+int GetFileFacts(const std::string& path, FileFacts& facts, bool followLinks = true);
+
+/// The names of everything in a folder but "." and "..", sorted; at most that many are looked at.
+int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit = SIZE_MAX);
+/// True when this user may put files there and the volume isn't read-only.
+bool AcceptsNewFiles(const std::string& folder);
+
+/// Makes the folder and those above it that are missing.
+int MakeFolder(const std::string& path);
+/// Deletes the item and all that it holds, locked folders too; never follows a link and never leaves the
+/// volume. Goes on after a failure and answers the first one.
+int DeleteTree(const std::string& path);
+/// Fails with EEXIST instead of replacing anything.
+int RenameWithoutReplacing(const std::string& from, const std::string& to);
+/// Moves a file, also to another volume; there the copy gets its name when it is complete. Fails with EEXIST
+/// instead of replacing anything.
+int MoveFile(const std::string& from, const std::string& to);
+
+/// A file open for reading at positions, on several threads at once.
+class InputFile {
+public:
+    InputFile() = default;
+    ~InputFile() { Close(); }
+    InputFile(const InputFile&) = delete;
+
+    int Open(const std::string& path);  // EISDIR for a folder, EINVAL for what has no positions
+    void Close();
+    bool IsOpen() const { return descriptor_ >= 0; }
+    int64_t GetLength() const;  // now; 0 when not open
+    /// Reads until the buffer is full or the file ends; what was read before an error counts.
+    int ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const;
+
+private:
+    int descriptor_ = -1;
+};
+
+int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit);  // EFBIG above it
+
+/// A file that is written beside its place and renamed into it when it is complete. Without Commit nothing
+/// remains of it.
+class OutputFile {
+public:
+    OutputFile() = default;
+    ~OutputFile() { Discard(); }
+    OutputFile(const OutputFile&) = delete;
+
+    int Create(const std::string& path);  // where a link stands, its target is replaced
+    int Write(std::span<const uint8_t> bytes);
+    int WriteAt(std::span<const uint8_t> bytes, int64_t position);
+    /// Makes sure that all is on the disk, then renames; an existing file keeps its permissions. When that
+    /// file must stay, fails with EEXIST.
+    int Commit(bool replace = true);
+    void Discard();
+
+private:
+    std::string path_, temporaryPath_;
+    int descriptor_ = -1;
+    int64_t position_ = 0;
+};
+
+/// Writes a small file as a whole: afterwards it is there with the old or the new bytes, never in between.
+int ReplaceFile(const std::string& path, std::span<const uint8_t> bytes);
+
+}  // namespace platform

@@ -1,0 +1,132 @@
+#include "platform/base/Volumes.h"
+
+#include <sys/statvfs.h>
+
+#include <QDir>
+#include <QFile>
+#include <QStandardPaths>
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string_view>
+
+namespace platform {
+namespace {
+
+/// Names in the mount table have blanks and the like as "\040", those of disk labels as "\x20".
+std::string Unescape(std::string_view text, std::string_view prefix, int digits, int base) {
+    std::string result;
+    while (!text.empty()) {
+        if (text.starts_with(prefix) && text.size() >= prefix.size() + size_t(digits)) {
+            const std::string number(text.substr(prefix.size(), size_t(digits)));
+            result += char(std::strtol(number.c_str(), nullptr, base));
+            text.remove_prefix(prefix.size() + size_t(digits));
+        } else {
+            result += text.front();
+            text.remove_prefix(1);
+        }
+    }
+    return result;
+}
+
+/// The nearest item above or at the path that exists, without links.
+std::string ExistingPart(const std::string& path) {
+    std::error_code error;
+    for (std::filesystem::path part = path; !part.empty(); part = part.parent_path()) {
+        const std::filesystem::path real = std::filesystem::canonical(part, error);
+        if (!error) return real;
+        if (part == part.parent_path()) break;
+    }
+    return "/";
+}
+
+bool Contains(const std::string& folder, const std::string& path) {
+    return folder == "/" || path == folder || path.starts_with(folder + "/");
+}
+
+}  // namespace
+
+bool Volume::HasRestrictedNames() const {
+    // "fuseblk" is how NTFS and exFAT look when a program in user space serves them.
+    static constexpr std::string_view kinds[] = {"vfat", "msdos", "exfat", "ntfs", "ntfs3", "fuseblk"};
+    return std::find(std::begin(kinds), std::end(kinds), fileSystem) != std::end(kinds);
+}
+
+bool Volume::HasFileSizeLimit() const {
+    return fileSystem == "vfat" || fileSystem == "msdos";
+}
+
+std::string Volume::GetLabel() const {
+    std::error_code error;
+    const std::filesystem::path own = std::filesystem::canonical(device, error);
+    if (error) return {};
+    for (std::filesystem::directory_iterator entry("/dev/disk/by-label", error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code broken;
+        if (std::filesystem::canonical(entry->path(), broken) == own && !broken)
+            return Unescape(entry->path().filename().native(), "\\x", 2, 16);
+    }
+    return {};
+}
+
+std::vector<Volume> ListVolumes() {
+    // "36 35 98:0 /root /mount/point rw,noatime optional… - ext3 /dev/root rw,errors=continue"
+    std::vector<Volume> volumes;
+    std::ifstream table("/proc/self/mountinfo");
+    for (std::string line; std::getline(table, line);) {
+        std::istringstream fields(line);
+        std::string skipped, mountPoint, options, fileSystem, device, superOptions;
+        fields >> skipped >> skipped >> skipped >> skipped >> mountPoint >> options;
+        while (fields >> skipped && skipped != "-") continue;
+        fields >> fileSystem >> device >> superOptions;
+        if (!fields) continue;
+        const bool isReadOnly = (options + ",").starts_with("ro,") || (superOptions + ",").starts_with("ro,");
+        volumes.push_back(
+            {Unescape(mountPoint, "\\", 3, 8), Unescape(device, "\\", 3, 8), fileSystem, isReadOnly});
+    }
+    return volumes;
+}
+
+std::optional<Volume> FindVolume(const std::string& path) {
+    const std::string existing = ExistingPart(path);
+    std::optional<Volume> found;
+    // Of two volumes at one place the later one hides the other.
+    for (Volume& volume : ListVolumes())
+        if (Contains(volume.mountPoint, existing) &&
+            (!found || volume.mountPoint.size() >= found->mountPoint.size()))
+            found = std::move(volume);
+    return found;
+}
+
+int64_t GetFreeBytes(const std::string& path) {
+    struct statvfs facts;
+    if (statvfs(ExistingPart(path).c_str(), &facts) != 0 || facts.f_blocks == 0) return INT64_MAX;
+    const uint64_t unit = facts.f_frsize ? facts.f_frsize : facts.f_bsize;
+    return int64_t(std::min<uint64_t>(facts.f_bavail, uint64_t(INT64_MAX) / std::max<uint64_t>(unit, 1)) *
+                   unit);
+}
+
+std::string GetUserFolder(UserFolder folder) {
+    const auto path = [](QStandardPaths::StandardLocation location) {
+        return QFile::encodeName(QDir::cleanPath(QStandardPaths::writableLocation(location))).toStdString();
+    };
+    switch (folder) {
+        case UserFolder::kVideos:
+            return path(QStandardPaths::MoviesLocation);
+        case UserFolder::kDesktop:
+            return path(QStandardPaths::DesktopLocation);
+        case UserFolder::kDocuments:
+            return path(QStandardPaths::DocumentsLocation);
+        case UserFolder::kPictures:
+            return path(QStandardPaths::PicturesLocation);
+        case UserFolder::kMusic:
+            return path(QStandardPaths::MusicLocation);
+        case UserFolder::kTrash:
+            return path(QStandardPaths::GenericDataLocation) + "/Trash/files";
+    }
+    return {};
+}
+
+}  // namespace platform

@@ -1,0 +1,34 @@
+// Mounted volumes, and the user's own folders.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+struct Volume {
+    std::string mountPoint;
+    std::string device;      // "/dev/sdb1"; what stands there for file systems without one
+    std::string fileSystem;  // "ext4", "vfat"
+    bool isReadOnly = false;
+
+    /// FAT, exFAT and NTFS refuse some characters in names.
+    bool HasRestrictedNames() const;
+    /// FAT cannot hold files of 4 GB or more.
+    bool HasFileSizeLimit() const;
+    std::string GetLabel() const;  // empty when it has none
+};
+
+std::vector<Volume> ListVolumes();
+/// The volume of an item, which need not exist.
+std::optional<Volume> FindVolume(const std::string& path);
+/// Free bytes for this user; INT64_MAX when the file system doesn't tell. The item need not exist.
+int64_t GetFreeBytes(const std::string& path);
+
+enum class UserFolder { kVideos, kDesktop, kDocuments, kPictures, kMusic, kTrash };
+/// The folder's path after the XDG user directories; it need not exist.
+std::string GetUserFolder(UserFolder folder);
+
+}  // namespace platform
