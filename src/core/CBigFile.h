@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/TFSSpec.h"
+#include "platform/base/Files.h"
 
 #include <atomic>
 #include <cstdint>
@@ -11,8 +12,8 @@
 
 class CBigFile {
 public:
-    CBigFile();
-    explicit CBigFile(const TFSSpec& location);
+    CBigFile() = default;
+    explicit CBigFile(const TFSSpec& location) : location_(location) {}
     virtual ~CBigFile();
     CBigFile(const CBigFile&) = delete;
 
@@ -20,7 +21,7 @@ public:
 
     /// Throws the file's error; a folder throws -43.
     virtual void OpenDataFork(int permission = 1);
-    virtual bool IsOpen() const { return descriptor_ >= 0; }
+    virtual bool IsOpen() const { return file_.IsOpen(); }
     virtual void Close();
     virtual int64_t GetLength();  // now: recordings may grow
 
@@ -34,12 +35,17 @@ public:
     void Read(void* buffer, size_t count);
 
 private:
-    struct ReadAhead;
+    size_t ReadThroughBlock(uint8_t* buffer, size_t count, int64_t position);
+    size_t ReadFromFile(void* buffer, size_t count, int64_t position);
 
     TFSSpec location_;
-    int descriptor_ = -1;
+    platform::InputFile file_;
     std::atomic<int64_t> mark_ = 0;
-    std::unique_ptr<ReadAhead> readAhead_;
+
+    // The piece of the file that small reads are served from.
+    std::mutex blockMutex_;
+    std::vector<uint8_t> block_;  // only bytes that the file has: what it gains later is read then
+    int64_t blockStart_ = 0;
 };
 
 /// A transport stream as a stream of 188-byte packets; the 4-byte prefixes of 192-byte packets are left out.
