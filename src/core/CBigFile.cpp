@@ -86,6 +86,7 @@ size_t CBigFile::ReadThroughBlock(uint8_t* buffer, size_t count, int64_t positio
 
 size_t CBigFile::ReadFromFile(void* buffer, size_t count, int64_t position) {
     size_t read = 0;
-    if (const int error = file_.ReadAt(buffer, count, position, read)) ThrowLException(StatusFromErrno(error));
+    if (const int error = file_.ReadAt(buffer, count, position, read))
+        ThrowLException(StatusFromErrno(error));
     return read;
 }

@@ -164,8 +164,7 @@ CVectoredFile::CVectoredFile(std::shared_ptr<CBigFile> source, std::vector<Exten
     int64_t length = 0;
     for (Extent& extent : extents_) {
         if (extent.offset < 0 || extent.length < 0) ThrowLException(kErrBadParameter);
-        extent.length =
-            std::clamp<int64_t>(sourceLength - extent.offset, 0, extent.length);
+        extent.length = std::clamp<int64_t>(sourceLength - extent.offset, 0, extent.length);
         starts_.push_back(length);
         if (length > INT64_MAX - extent.length) ThrowLException(kErrBadParameter);
         length += extent.length;
@@ -196,7 +195,8 @@ size_t CVectoredFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
     size_t index = size_t(std::upper_bound(starts_.begin(), starts_.end(), position) - starts_.begin()) - 1;
     for (; index < extents_.size() && done < count; ++index) {
         const int64_t skipped = position + int64_t(done) - starts_[index];
-        const size_t wanted = size_t(std::min<int64_t>(extents_[index].length - skipped, int64_t(count - done)));
+        const size_t wanted =
+            size_t(std::min<int64_t>(extents_[index].length - skipped, int64_t(count - done)));
         const size_t read = source_->ReadAtMost(static_cast<uint8_t*>(buffer) + done, wanted,
                                                 extents_[index].offset + skipped);
         done += read;

@@ -8,6 +8,7 @@
 #include <strings.h>
 #include <unicode/ustring.h>
 
+#include <cstring>
 #include <filesystem>
 
 using platform::FileFacts;
@@ -190,8 +191,8 @@ bool TFSSpec::TryGetParentFSRef(TFSSpec& out) const {
 
 uint64_t TFSSpec::GetVolumeRefNum() const {
     FileFacts facts;
-    const bool found = platform::GetFileFacts(GetPOSIXPath(), facts) == 0 ||
-                       platform::GetFileFacts(folder_, facts) == 0;
+    const bool found =
+        platform::GetFileFacts(GetPOSIXPath(), facts) == 0 || platform::GetFileFacts(folder_, facts) == 0;
     return found ? facts.device : 0;
 }
 
@@ -296,9 +297,14 @@ TFSSpec FindFolder(OSType type, bool create) {
         platform::UserFolder folder;
     };
     static constexpr Row rows[] = {
-        {FourCC("mdoc"), platform::UserFolder::kVideos},    {FourCC("desk"), platform::UserFolder::kDesktop},
-        {FourCC("docs"), platform::UserFolder::kDocuments}, {FourCC("pdoc"), platform::UserFolder::kPictures},
-        {FourCC("\xB5" "doc"), platform::UserFolder::kMusic}, {FourCC("trsh"), platform::UserFolder::kTrash},
+        {FourCC("mdoc"), platform::UserFolder::kVideos},
+        {FourCC("desk"), platform::UserFolder::kDesktop},
+        {FourCC("docs"), platform::UserFolder::kDocuments},
+        {FourCC("pdoc"), platform::UserFolder::kPictures},
+        {FourCC("\xB5"
+                "doc"),
+         platform::UserFolder::kMusic},
+        {FourCC("trsh"), platform::UserFolder::kTrash},
     };
     for (const Row& row : rows) {
         if (row.type != type) continue;

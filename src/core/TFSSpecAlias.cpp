@@ -3,10 +3,12 @@
 // since 1970, 0 unknown), uint32 path length, path. Device and file number are 0 for an item that didn't
 // exist yet.
 #include "core/BitStream.h"
+#include "core/ByteWriter.h"
 #include "core/TFSSpec.h"
 #include "platform/base/Files.h"
 
 #include <cstring>
+#include <utility>
 
 using platform::FileFacts;
 
@@ -15,10 +17,6 @@ namespace {
 constexpr uint8_t kSignature[] = {'K', 'v', 'A', 'l', 1, 0, 0, 0};
 constexpr size_t kHeaderSize = 36;
 constexpr size_t kMostEntries = 5000;
-
-void AppendLE(std::vector<uint8_t>& bytes, uint64_t value, int size) {
-    for (int i = 0; i < size; ++i) bytes.push_back(uint8_t(value >> 8 * i));
-}
 
 /// Looks for an item by its identity, in one folder after the other, until enough entries were seen.
 class ItemSearch {
@@ -67,17 +65,20 @@ OSStatus TFSSpec::MakeAlias(std::vector<uint8_t>& alias) const {
     const bool exists = platform::GetFileFacts(path, facts, false) == 0;
     if (!exists && !TFSSpec(path).IsValid()) return kErrNotFound;
     if (!exists) facts = {};
-    alias.assign(std::begin(kSignature), std::end(kSignature));
-    AppendLE(alias, facts.device, 8);
-    AppendLE(alias, facts.number, 8);
-    AppendLE(alias, uint64_t(facts.created), 8);
-    AppendLE(alias, path.size(), 4);
-    alias.insert(alias.end(), path.begin(), path.end());
+    alias = ByteWriter()
+                .Bytes(kSignature)
+                .LE64(facts.device)
+                .LE64(facts.number)
+                .LE64(uint64_t(facts.created))
+                .LE32(uint32_t(path.size()))
+                .Text(path)
+                .Take();
     return noErr;
 }
 
 TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
-    if (alias.size() < kHeaderSize || std::memcmp(alias.data(), kSignature, sizeof kSignature) != 0) return {};
+    if (alias.size() < kHeaderSize || std::memcmp(alias.data(), kSignature, sizeof kSignature) != 0)
+        return {};
     if (alias.size() - kHeaderSize != GetLE32(&alias[32])) return {};
     const std::string path(alias.begin() + kHeaderSize, alias.end());
     if (!path.starts_with('/') || path.find('\0') != path.npos) return {};
