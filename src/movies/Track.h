@@ -13,7 +13,6 @@ struct Edit {
     int64_t mediaDuration = 0;
 
     bool IsEmpty() const { return mediaStart < 0; }
-    double GetRate() const;  // 0 for an empty one
 };
 
 class Track {
@@ -64,6 +63,7 @@ public:
     void InsertMedia(int64_t trackTime, int64_t mediaTime, int64_t mediaDuration, double rate = 1.0);
     void InsertEmptySegment(int64_t trackTime, int64_t duration);
     void DeleteSegment(int64_t trackTime, int64_t duration);
+    /// At the end, as a header lists them.
     void AppendEdit(int64_t duration, int64_t mediaStart, int64_t mediaDuration);
 
     /// -1 in an empty stretch and outside the track.
@@ -72,9 +72,9 @@ public:
     int64_t GetNextSampleTime(int64_t trackTime) const;
 
 private:
-    void Insert(Edit edit);
+    void Insert(int64_t trackTime, const Edit& edit);
     size_t SplitAt(int64_t trackTime);
-    void Renumber();
+    void CloseGaps();
 
     Movie& movie_;
     uint32_t id_;
