@@ -33,9 +33,11 @@ struct CodecParameters {
     std::vector<uint8_t> extradata;  // headers that stand outside the packets, in the coding's own form
     int64_t bitRate = 0;
     int profile = -99, level = -99;  // -99 unknown
+    Rational timeBase = {0, 1};      // seconds in one tick of the packets' times; 0 unknown
 
     int width = 0, height = 0;
-    Rational pixelAspect;  // width over height of a pixel; 0 unknown
+    std::string pixelFormat;  // short name ("yuv420p") for codings that need it told; empty elsewhere
+    Rational pixelAspect;     // width over height of a pixel; 0 unknown
     ColorFacts color;
     std::vector<uint32_t> palette;  // 0xAARRGGBB, for codings whose palette the container keeps
 

@@ -20,10 +20,10 @@ enum class DecodeResult {
 enum class SkipPictures { None, NonReference, NonKey };
 
 struct VideoDecoderOptions {
-    int threads = 0;          // 0: as many as the process may use
-    bool lowDelay = false;    // no frame threads: a frame comes out as soon as it can (single pictures)
-    bool showDamaged = true;  // deliver frames from before the first whole one, too
-    int lowres = 0;           // 1 half, 2 a quarter of the size, where the coding can; for small previews
+    int threads = 0;           // 0: as many as the process may use
+    bool lowDelay = false;     // no frame threads: a frame comes out as soon as it can (single pictures)
+    bool showDamaged = false;  // deliver frames from before the first whole one, too
+    int lowres = 0;            // 1 half, 2 a quarter of the size, where the coding can; for small previews
 };
 
 class VideoDecoder {

@@ -1,4 +1,4 @@
-// The way from our frames and packets to FFmpeg's. Only platform/ and encoder/ include this.
+// The way from our packets and frames to FFmpeg's. Only platform/ and encoder/ include this.
 #pragma once
 
 #include "platform/codecs/Frames.h"
@@ -18,20 +18,43 @@ struct NativeFrame {
     NativeFrame(const NativeFrame&) = delete;
 };
 
-/// The frame itself, never null for a frame that holds something. It is shared: take an av_frame_ref before
-/// changing a field.
+struct NativePacket {
+    AVPacket* packet;
+    NativePacket() : packet(av_packet_alloc()) {}
+    ~NativePacket() { av_packet_free(&packet); }
+    NativePacket(const NativePacket&) = delete;
+
+    static Packet Share(std::shared_ptr<NativePacket> packet);
+    /// Fills an empty AVPacket with a reference to the same bytes; false without memory.
+    static bool Reference(const Packet& packet, AVPacket* out);
+};
+
+/// The frame itself; null for an empty one. It is shared: take an av_frame_ref before changing a field.
 inline AVFrame* GetAVFrame(const VideoFrame& frame) {
     return frame.native ? frame.native->frame : nullptr;
 }
 inline AVFrame* GetAVFrame(const AudioFrame& frame) {
     return frame.native ? frame.native->frame : nullptr;
 }
-/// Our record over a frame, which it takes over by reference.
-VideoFrame MakeVideoFrame(const AVFrame* frame);
-AudioFrame MakeAudioFrame(const AVFrame* frame);
+/// Our records over a frame that is no longer changed.
+VideoFrame MakeVideoFrame(std::shared_ptr<NativeFrame> frame);
+AudioFrame MakeAudioFrame(std::shared_ptr<NativeFrame> frame);
 
 AVPixelFormat ToAVPixelFormat(PixelFormat format);
 PixelFormat FromAVPixelFormat(int format);
 AVSampleFormat ToAVSampleFormat(SampleFormat format, bool planar);
+AVChannelLayout ToAVChannelLayout(uint64_t mask, int channels);
+
+/// Our parameters in FFmpeg's record, which the caller frees; null for an unknown coding.
+AVCodecParameters* ToAVCodecParameters(const CodecParameters& parameters);
+CodecParameters FromAVCodecParameters(const AVCodecParameters& parameters);
+
+inline AVRational ToAVRational(Rational value) {
+    return {value.numerator, value.denominator};
+}
+inline Rational FromAVRational(AVRational value) {
+    return {value.num, value.den};
+}
+static_assert(AV_NOPTS_VALUE == kNoTime);  // so times pass through as they are
 
 }  // namespace platform

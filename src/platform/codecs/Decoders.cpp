@@ -1,0 +1,155 @@
+#include "platform/codecs/Decoders.h"
+
+#include "platform/codecs/FFmpegFrame.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace platform {
+namespace {
+
+/// What all decoders share: FFmpeg's context and the hand-over of packets.
+class CodecContext {
+public:
+    ~CodecContext() { avcodec_free_context(&context_); }
+
+    int32_t Open(const CodecParameters& parameters, const VideoDecoderOptions& options) {
+        AVCodecParameters* native = ToAVCodecParameters(parameters);
+        const AVCodec* codec = native ? avcodec_find_decoder(native->codec_id) : nullptr;
+        if (codec) context_ = avcodec_alloc_context3(codec);
+        bool usable = context_ && avcodec_parameters_to_context(context_, native) >= 0;
+        avcodec_parameters_free(&native);
+        if (!codec) return kStatusNoDecoder;
+        if (!usable) return kStatusNoMemory;
+
+        context_->pkt_timebase = ToAVRational(parameters.timeBase);
+        context_->thread_count = options.threads;
+        context_->thread_type = options.lowDelay ? FF_THREAD_SLICE : FF_THREAD_FRAME | FF_THREAD_SLICE;
+        context_->lowres = std::min(options.lowres, int(codec->max_lowres));
+        if (options.lowDelay) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
+        if (options.showDamaged) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+        context_->err_recognition = 0;
+        if (avcodec_open2(context_, codec, nullptr) < 0) return kStatusNoDecoder;
+        SetPalette(parameters.palette);
+        return kStatusOK;
+    }
+
+    DecodeResult Send(const Packet& packet) {
+        if (packet.Size() == 0) return DecodeResult::Done;  // FFmpeg would take it for the end
+        AVPacket* native = av_packet_alloc();
+        DecodeResult result = DecodeResult::Damaged;
+        if (native && NativePacket::Reference(packet, native)) {
+            AddPalette(native);
+            result = ToResult(avcodec_send_packet(context_, native), DecodeResult::NeedsOutput);
+            if (result != DecodeResult::NeedsOutput) paletteSent_ = true;
+        }
+        av_packet_free(&native);
+        return result;
+    }
+
+    DecodeResult Finish() {
+        return ToResult(avcodec_send_packet(context_, nullptr), DecodeResult::NeedsOutput);
+    }
+
+    std::shared_ptr<NativeFrame> Receive(DecodeResult& result) {
+        auto frame = std::make_shared<NativeFrame>();
+        result = frame->frame
+                     ? ToResult(avcodec_receive_frame(context_, frame->frame), DecodeResult::NeedsInput)
+                     : DecodeResult::Damaged;
+        return result == DecodeResult::Done ? frame : nullptr;
+    }
+
+    void Flush() {
+        avcodec_flush_buffers(context_);
+        paletteSent_ = false;
+    }
+
+    AVCodecContext* get() const { return context_; }
+
+private:
+    static DecodeResult ToResult(int error, DecodeResult again) {
+        if (error >= 0) return DecodeResult::Done;
+        if (error == AVERROR(EAGAIN)) return again;
+        if (error == AVERROR_EOF) return DecodeResult::End;
+        return DecodeResult::Damaged;
+    }
+
+    void SetPalette(const std::vector<uint32_t>& colors) {
+        if (colors.empty()) return;
+        palette_.assign(AVPALETTE_COUNT, 0xFF000000);
+        std::copy_n(colors.begin(), std::min<size_t>(colors.size(), AVPALETTE_COUNT), palette_.begin());
+    }
+
+    // Decoders take a container's palette from beside the first packet.
+    void AddPalette(AVPacket* packet) {
+        if (palette_.empty() || paletteSent_) return;
+        if (av_packet_get_side_data(packet, AV_PKT_DATA_PALETTE, nullptr)) return;
+        uint8_t* bytes = av_packet_new_side_data(packet, AV_PKT_DATA_PALETTE, AVPALETTE_SIZE);
+        if (bytes) std::memcpy(bytes, palette_.data(), AVPALETTE_SIZE);
+    }
+
+    AVCodecContext* context_ = nullptr;
+    std::vector<uint32_t> palette_;
+    bool paletteSent_ = false;
+};
+
+class FFmpegVideoDecoder : public VideoDecoder {
+public:
+    CodecContext codec;
+
+    DecodeResult Send(const Packet& packet) override { return codec.Send(packet); }
+    DecodeResult Finish() override { return codec.Finish(); }
+    DecodeResult Receive(VideoFrame& frame) override {
+        DecodeResult result;
+        if (auto native = codec.Receive(result)) frame = MakeVideoFrame(std::move(native));
+        return result;
+    }
+    void Flush() override { codec.Flush(); }
+    void SetSkip(SkipPictures skip) override {
+        codec.get()->skip_frame = skip == SkipPictures::None           ? AVDISCARD_DEFAULT
+                                  : skip == SkipPictures::NonReference ? AVDISCARD_NONREF
+                                                                       : AVDISCARD_NONKEY;
+    }
+};
+
+class FFmpegAudioDecoder : public AudioDecoder {
+public:
+    CodecContext codec;
+
+    DecodeResult Send(const Packet& packet) override { return codec.Send(packet); }
+    DecodeResult Finish() override { return codec.Finish(); }
+    DecodeResult Receive(AudioFrame& frame) override {
+        DecodeResult result;
+        if (auto native = codec.Receive(result)) frame = MakeAudioFrame(std::move(native));
+        return result;
+    }
+    void Flush() override { codec.Flush(); }
+};
+
+template <class Decoder, class Interface>
+std::unique_ptr<Interface> Open(const CodecParameters& parameters, const VideoDecoderOptions& options,
+                                AVMediaType type, int32_t* status) {
+    auto decoder = std::make_unique<Decoder>();
+    const AVCodecDescriptor* descriptor = avcodec_descriptor_get_by_name(parameters.codec.c_str());
+    int32_t result =
+        descriptor && descriptor->type == type ? decoder->codec.Open(parameters, options) : kStatusNoDecoder;
+    if (status) *status = result;
+    if (result != kStatusOK) return nullptr;
+    return decoder;
+}
+
+}  // namespace
+
+std::unique_ptr<VideoDecoder> OpenVideoDecoder(const CodecParameters& parameters,
+                                               const VideoDecoderOptions& options, int32_t* status) {
+    return Open<FFmpegVideoDecoder, VideoDecoder>(parameters, options, AVMEDIA_TYPE_VIDEO, status);
+}
+
+std::unique_ptr<AudioDecoder> OpenAudioDecoder(const CodecParameters& parameters, int32_t* status) {
+    VideoDecoderOptions options;
+    options.threads = 1;
+    options.lowDelay = true;
+    return Open<FFmpegAudioDecoder, AudioDecoder>(parameters, options, AVMEDIA_TYPE_AUDIO, status);
+}
+
+}  // namespace platform

@@ -1,0 +1,264 @@
+#include "platform/codecs/Demuxer.h"
+
+#include "platform/codecs/FFmpegFrame.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+#include <libavutil/display.h>
+}
+
+#include <algorithm>
+#include <cmath>
+
+namespace platform {
+namespace {
+
+constexpr int kReadBlock = 256 * 1024;
+
+int32_t StatusFromAVError(int error) {
+    switch (error) {
+        case AVERROR_EOF:
+            return kStatusEndOfFile;
+        case AVERROR_EXIT:
+            return kStatusCancelled;
+        case AVERROR(ENOENT):
+            return kStatusNotFound;
+        case AVERROR(ENOMEM):
+            return kStatusNoMemory;
+        case AVERROR(EIO):
+            return kStatusReadError;
+        default:
+            return kStatusNoUsableStream;
+    }
+}
+
+std::string GetText(const AVDictionary* dictionary, const char* key) {
+    const AVDictionaryEntry* entry = av_dict_get(dictionary, key, nullptr, 0);
+    return entry ? entry->value : std::string();
+}
+
+int GetRotation(const AVStream& stream) {
+    size_t size = 0;
+    const uint8_t* matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
+    if (!matrix || size < 9 * sizeof(int32_t)) return 0;
+    double degrees = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix));
+    if (std::isnan(degrees)) return 0;
+    return (int(std::lround(-degrees / 90)) * 90 % 360 + 360) % 360;
+}
+
+DemuxerStream DescribeStream(AVFormatContext* format, AVStream& source) {
+    DemuxerStream stream;
+    stream.index = source.index;
+    stream.id = source.id;
+    stream.codec = FromAVCodecParameters(*source.codecpar);
+    stream.codec.timeBase = stream.timeBase = FromAVRational(source.time_base);
+    AVRational aspect = av_guess_sample_aspect_ratio(format, &source, nullptr);
+    if (aspect.num > 0) stream.codec.pixelAspect = FromAVRational(aspect);
+    stream.frameRate = FromAVRational(source.avg_frame_rate);
+    stream.start = source.start_time;
+    stream.duration = source.duration;
+    stream.frameCount = source.nb_frames;
+    stream.language = GetText(source.metadata, "language");
+    stream.title = GetText(source.metadata, "title");
+    stream.isDefault = source.disposition & AV_DISPOSITION_DEFAULT;
+    stream.isForced = source.disposition & AV_DISPOSITION_FORCED;
+    stream.isAttachedPicture = source.disposition & AV_DISPOSITION_ATTACHED_PIC;
+    if (stream.isAttachedPicture && source.attached_pic.size > 0) {
+        stream.picture = Packet({source.attached_pic.data, size_t(source.attached_pic.size)});
+    }
+    stream.rotation = GetRotation(source);
+    return stream;
+}
+
+}  // namespace
+
+struct Demuxer::Implementation {
+    AVFormatContext* format = nullptr;
+    AVIOContext* io = nullptr;
+    ByteSource source;
+    int64_t position = 0;
+    std::function<bool()> cancel;
+
+    std::string formatName;
+    std::vector<DemuxerStream> streams;
+    std::vector<DemuxerChapter> chapters;
+    std::map<std::string, std::string> metadata;
+
+    ~Implementation() {
+        avformat_close_input(&format);
+        if (io) av_freep(&io->buffer);
+        avio_context_free(&io);
+    }
+
+    static int Read(void* opaque, uint8_t* buffer, int count) {
+        auto& own = *static_cast<Implementation*>(opaque);
+        int64_t done = own.source.readAt(buffer, size_t(count), own.position);
+        if (done < 0) return AVERROR(EIO);
+        if (done == 0) return AVERROR_EOF;
+        own.position += done;
+        return int(done);
+    }
+
+    static int64_t Seek(void* opaque, int64_t offset, int whence) {
+        auto& own = *static_cast<Implementation*>(opaque);
+        if (whence & AVSEEK_SIZE) return own.source.length;
+        switch (whence & ~AVSEEK_FORCE) {
+            case SEEK_SET:
+                break;
+            case SEEK_CUR:
+                offset += own.position;
+                break;
+            case SEEK_END:
+                offset += own.source.length;
+                break;
+            default:
+                return AVERROR(EINVAL);
+        }
+        if (offset < 0) return AVERROR(EINVAL);
+        return own.position = offset;
+    }
+
+    static int IsCancelled(void* opaque) {
+        auto& own = *static_cast<Implementation*>(opaque);
+        return own.cancel && own.cancel();
+    }
+
+    int32_t Open(const std::string& name, const DemuxerOptions& options) {
+        cancel = options.cancel;
+        format = avformat_alloc_context();
+        if (!format) return kStatusNoMemory;
+        format->interrupt_callback = {IsCancelled, this};
+        if (source.readAt && !MakeIO()) return kStatusNoMemory;
+        if (options.probeSize > 0) format->probesize = std::max<int64_t>(options.probeSize, 32);
+
+        // Play lists and the like may name other places: files only, never the net.
+        AVDictionary* settings = nullptr;
+        av_dict_set(&settings, "protocol_whitelist", "file", 0);
+        const AVInputFormat* wanted =
+            options.format.empty() ? nullptr : av_find_input_format(options.format.c_str());
+        int error = avformat_open_input(&format, name.c_str(), wanted, &settings);
+        av_dict_free(&settings);
+        if (error >= 0 && options.findStreamInfo) error = avformat_find_stream_info(format, nullptr);
+        if (error < 0) return StatusFromAVError(error);
+        Describe();
+        return kStatusOK;
+    }
+
+    bool MakeIO() {
+        auto* buffer = static_cast<uint8_t*>(av_malloc(kReadBlock));
+        if (!buffer) return false;
+        io = avio_alloc_context(buffer, kReadBlock, 0, this, Read, nullptr,
+                                source.length >= 0 ? Seek : nullptr);
+        if (!io) av_free(buffer);
+        format->pb = io;
+        return io;
+    }
+
+    void Describe() {
+        formatName = format->iformat->name;
+        DescribeNewStreams();
+        for (unsigned i = 0; i < format->nb_chapters; i++) {
+            const AVChapter& chapter = *format->chapters[i];
+            constexpr AVRational kMilliseconds = {1, 1000};
+            chapters.push_back({av_rescale_q(chapter.start, chapter.time_base, kMilliseconds),
+                                av_rescale_q(chapter.end, chapter.time_base, kMilliseconds),
+                                GetText(chapter.metadata, "title")});
+        }
+        const AVDictionaryEntry* entry = nullptr;
+        while ((entry = av_dict_get(format->metadata, "", entry, AV_DICT_IGNORE_SUFFIX))) {
+            metadata[entry->key] = entry->value;
+        }
+    }
+
+    // Some formats announce their streams only when packets of them come.
+    void DescribeNewStreams() {
+        for (size_t i = streams.size(); i < format->nb_streams; i++) {
+            streams.push_back(DescribeStream(format, *format->streams[i]));
+        }
+    }
+};
+
+Demuxer::Demuxer() : implementation_(std::make_unique<Implementation>()) {}
+Demuxer::~Demuxer() = default;
+
+std::unique_ptr<Demuxer> Demuxer::Open(const std::string& path, const DemuxerOptions& options,
+                                       int32_t* status) {
+    std::unique_ptr<Demuxer> demuxer(new Demuxer);
+    int32_t result = demuxer->implementation_->Open("file:" + path, options);
+    if (status) *status = result;
+    return result == kStatusOK ? std::move(demuxer) : nullptr;
+}
+
+std::unique_ptr<Demuxer> Demuxer::Open(ByteSource source, const std::string& name,
+                                       const DemuxerOptions& options, int32_t* status) {
+    std::unique_ptr<Demuxer> demuxer(new Demuxer);
+    demuxer->implementation_->source = std::move(source);
+    int32_t result = demuxer->implementation_->Open(name, options);
+    if (status) *status = result;
+    return result == kStatusOK ? std::move(demuxer) : nullptr;
+}
+
+const std::string& Demuxer::GetFormatName() const {
+    return implementation_->formatName;
+}
+const std::vector<DemuxerStream>& Demuxer::GetStreams() const {
+    return implementation_->streams;
+}
+const std::vector<DemuxerChapter>& Demuxer::GetChapters() const {
+    return implementation_->chapters;
+}
+const std::map<std::string, std::string>& Demuxer::GetMetadata() const {
+    return implementation_->metadata;
+}
+int64_t Demuxer::GetDurationMicroseconds() const {
+    return implementation_->format->duration;
+}
+int64_t Demuxer::GetStartMicroseconds() const {
+    return implementation_->format->start_time;
+}
+
+void Demuxer::SelectStreams(const std::vector<int>& streams) {
+    AVFormatContext& format = *implementation_->format;
+    for (unsigned i = 0; i < format.nb_streams; i++) {
+        bool wanted = std::ranges::find(streams, int(i)) != streams.end();
+        format.streams[i]->discard = wanted ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+    }
+}
+
+int32_t Demuxer::Read(Packet& packet) {
+    auto native = std::make_shared<NativePacket>();
+    if (!native->packet) return kStatusNoMemory;
+    int error = av_read_frame(implementation_->format, native->packet);
+    if (error < 0) return StatusFromAVError(error);
+    implementation_->DescribeNewStreams();
+    packet = NativePacket::Share(std::move(native));
+    return kStatusOK;
+}
+
+int32_t Demuxer::Seek(int stream, int64_t time) {
+    AVFormatContext* format = implementation_->format;
+    if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
+    int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
+    return error < 0 ? StatusFromAVError(error) : kStatusOK;
+}
+
+int32_t Demuxer::SeekToPosition(int64_t position) {
+    int error = av_seek_frame(implementation_->format, -1, position, AVSEEK_FLAG_BYTE);
+    return error < 0 ? StatusFromAVError(error) : kStatusOK;
+}
+
+std::vector<IndexEntry> Demuxer::GetIndex(int stream) const {
+    std::vector<IndexEntry> index;
+    if (stream < 0 || unsigned(stream) >= implementation_->format->nb_streams) return index;
+    AVStream* source = implementation_->format->streams[stream];
+    int count = avformat_index_get_entries_count(source);
+    index.reserve(size_t(std::max(count, 0)));
+    for (int i = 0; i < count; i++) {
+        const AVIndexEntry* entry = avformat_index_get_entry(source, i);
+        if (entry->flags & AVINDEX_DISCARD_FRAME) continue;
+        index.push_back({entry->pos, entry->timestamp, entry->size, (entry->flags & AVINDEX_KEYFRAME) != 0});
+    }
+    return index;
+}
+
+}  // namespace platform
