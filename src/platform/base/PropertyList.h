@@ -54,8 +54,10 @@ private:
     Variant value_;
 };
 
-/// Reads XML or binary; nothing when the bytes are no property list.
+/// Reads XML or binary, up to 256 MB; nothing when the bytes are no property list. An integer beyond 64 bits
+/// becomes a real number.
 std::optional<PropertyValue> ParsePropertyList(std::span<const uint8_t> bytes);
+// Empty values are left out. XML keeps whole seconds of dates, and shows control characters as U+FFFD.
 std::vector<uint8_t> WritePropertyListXML(const PropertyValue& value);
 std::vector<uint8_t> WritePropertyListBinary(const PropertyValue& value);
 
