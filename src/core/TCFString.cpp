@@ -2,6 +2,7 @@
 
 #include "core/LXTime.h"
 #include "platform/base/Locale.h"
+#include "platform/base/Volumes.h"
 
 #include <sys/vfs.h>
 #include <unicode/udat.h>
@@ -102,14 +103,6 @@ int64_t LeadingNumber(const TCFString& text, int base, bool* ok) {
     const int64_t number = std::strtoll(digits.c_str(), &end, base);
     if (ok) *ok = end == digits.c_str() + digits.size() && text.GetLength() <= 255;
     return number;
-}
-
-// FAT, exFAT and NTFS refuse more characters than "/".
-bool HasWindowsNameRules(const char* folderPath) {
-    struct statfs volume;
-    if (!folderPath || statfs(folderPath, &volume) != 0) return false;
-    constexpr uint32_t kKinds[] = {0x4D44, 0x2011BAB0, 0x5346544E, 0x7366746E, 0x65735546};
-    return std::find(std::begin(kKinds), std::end(kKinds), uint32_t(volume.f_type)) != std::end(kKinds);
 }
 
 }  // namespace
@@ -284,17 +277,17 @@ TCFString TCFString::WithoutExtension() const {
 }
 
 TCFString TCFString::ToFileName(size_t maxLength, const char* folderPath) const {
-    const bool windowsRules = HasWindowsNameRules(folderPath);
-    constexpr std::u16string_view kRefusedByWindows = u"\\:*?\"<>|";
+    const auto volume = folderPath ? platform::FindVolume(folderPath) : std::nullopt;
+    const bool restricted = volume && volume->HasRestrictedNames();
+    constexpr std::u16string_view kRestricted = u"\\:*?\"<>|";
     std::u16string units = GetUTF16();
     for (char16_t& unit : units) {
         const bool control = unit < 0x20 || (unit >= 0x7F && unit < 0xA0);
-        if (unit == u'/' || control ||
-            (windowsRules && kRefusedByWindows.find(unit) != kRefusedByWindows.npos)) {
+        if (unit == u'/' || control || (restricted && kRestricted.find(unit) != kRestricted.npos)) {
             unit = u'-';
         }
     }
     std::string name = TCFString(std::move(units)).GetUTF8CString(maxLength);
-    while (windowsRules && (name.ends_with('.') || name.ends_with(' '))) name.pop_back();
+    while (restricted && (name.ends_with('.') || name.ends_with(' '))) name.pop_back();
     return name.empty() || name == "." || name == ".." ? TCFString("_") : TCFString(name);
 }

@@ -6,6 +6,13 @@
 
 namespace platform {
 
+PropertyValue::PropertyValue() = default;
+PropertyValue::PropertyValue(const PropertyValue&) = default;
+PropertyValue::PropertyValue(PropertyValue&&) noexcept = default;
+PropertyValue& PropertyValue::operator=(const PropertyValue&) = default;
+PropertyValue& PropertyValue::operator=(PropertyValue&&) noexcept = default;
+PropertyValue::~PropertyValue() = default;
+
 const PropertyValue* PropertyValue::Find(const std::string& key) const {
     const auto* dictionary = As<PropertyDictionary>();
     if (!dictionary) return nullptr;

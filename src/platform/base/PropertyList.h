@@ -25,7 +25,12 @@ public:
     using Variant = std::variant<std::monostate, bool, int64_t, double, std::string, PropertyDate,
                                  PropertyData, PropertyArray, PropertyDictionary>;
 
-    PropertyValue() = default;
+    PropertyValue();
+    PropertyValue(const PropertyValue& other);
+    PropertyValue(PropertyValue&& other) noexcept;
+    PropertyValue& operator=(const PropertyValue& other);
+    PropertyValue& operator=(PropertyValue&& other) noexcept;
+    ~PropertyValue();
     PropertyValue(bool value) : value_(value) {}
     PropertyValue(int value) : value_(int64_t(value)) {}
     PropertyValue(int64_t value) : value_(value) {}
