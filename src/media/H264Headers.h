@@ -169,16 +169,15 @@ struct H264StreamInfo {
     bool isSecondField = false;  // … which is the second field of a frame
     int32_t pictureOrderCount = 0;
 
-    // What the picture order count is computed from.
-    int32_t topFieldOrderCount = 0;
-    int32_t bottomFieldOrderCount = 0;
-    int32_t prevPicOrderCntMsb = 0;
-    int32_t prevPicOrderCntLsb = 0;
-    uint32_t prevFrameNum = 0;
-    uint32_t prevFrameNumOffset = 0;
-    uint32_t frameNumOffset = 0;
-    bool prevClearsReferences = false;
     bool firstFieldPending = false;  // a field waits for its other half
+
+    /// What the next picture order count depends on.
+    struct OrderState {
+        int64_t prevPicOrderCntMsb = 0;
+        int64_t prevPicOrderCntLsb = 0;
+        int64_t prevFrameNum = 0;
+        int64_t prevFrameNumOffset = 0;
+    } order;
 };
 
 // They take one NAL unit behind its header byte, up to the next start code, with its emulation-prevention
@@ -187,6 +186,9 @@ bool ParseH264SPS(std::span<const uint8_t> bytes, H264StreamInfo& info);
 bool ParseH264PPS(std::span<const uint8_t> bytes, H264StreamInfo& info);
 bool ParseH264SEI(std::span<const uint8_t> bytes, H264StreamInfo& info);
 bool ParseH264SliceHeader(std::span<const uint8_t> bytes, uint8_t nalHeader, H264StreamInfo& info);
+
+/// Puts a set in force, with the picture size, pixel shape and durations that follow from it.
+void SetH264SequenceParameterSet(H264StreamInfo& info, H264SequenceParameterSet sps);
 
 /// Behind the first slice header of each picture: pictureOrderCount, by clause 8.2.1.
 void ComputeH264PictureOrderCount(H264StreamInfo& info);

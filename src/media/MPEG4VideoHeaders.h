@@ -48,7 +48,7 @@ struct MPEG4StreamInfo {
 
     // VOP
     int32_t vop_coding_type = 0;   // 0 I, 1 P, 2 B, 3 S
-    int32_t modulo_time_base = 0;  // seconds since the start of the time base, summed up
+    int64_t modulo_time_base = 0;  // seconds since the start of the time base, summed up
     int32_t vop_time_increment = 0;
     bool vop_coded = false;
     bool top_field_first = false;
@@ -62,13 +62,24 @@ struct MPEG4StreamInfo {
     std::vector<uint8_t> visualObjectHeader;
     std::vector<uint8_t> layerHeader;
 
-    // What VOP times are counted from, and the frame rate is told from when no header gives it.
-    int32_t timeBase = 0;
-    int32_t lastTimeBase = 0;
-    int64_t referenceTime = -1;  // in units of the resolution
-    int32_t picturesSinceReference = 0;
-    int64_t measuredTime = 0;
-    int32_t measuredPictures = 0;
+    // What later headers depend on.
+    bool estimatesComplexity = false;
+    bool newpred_enable = false;
+    bool reduced_resolution_vop_enable = false;
+
+    // VOP times count from here.
+    int64_t timeBase = 0;
+    int64_t lastTimeBase = 0;
+
+    /// Where no header gives the frame rate, the times of the VOPs tell it: what lies between two reference
+    /// pictures, divided by the pictures shown there. In units of the resolution.
+    struct RateMeasure {
+        int64_t referenceTime = -1;
+        int64_t openInterval = 0;  // up to the last reference picture; its B-VOPs are still to come
+        int64_t openPictures = 0;
+        int64_t time = 0;
+        int64_t pictures = 0;
+    } measure;
 };
 
 // Each reads on behind its start code and leaves the record as it was when it answers false.
