@@ -1,6 +1,7 @@
 #include "media/SampleDescription.h"
 
 #include "core/BitStream.h"
+#include "media/CodecCodes.h"
 
 #include <algorithm>
 
@@ -179,15 +180,6 @@ void PutDescriptorHeader(ByteWriter& out, uint8_t tag, size_t length, Descriptor
 }
 
 }  // namespace
-
-DescriptorLength ReadMPEG4DescriptorLength(std::span<const uint8_t> bytes) {
-    int32_t length = 0;
-    for (size_t i = 0; i < 4 && i < bytes.size(); ++i) {
-        length = length << 7 | (bytes[i] & 0x7F);
-        if (!(bytes[i] & 0x80)) return {length, i + 1};
-    }
-    return {-1, 0};
-}
 
 std::optional<ElementaryStreamDescriptor> ParseElementaryStreamDescriptor(std::span<const uint8_t> body) {
     constexpr size_t kStreamHeader = 3, kConfigHeader = 13;

@@ -107,13 +107,6 @@ void AddSoundDescriptionAtom(std::vector<uint8_t>& description, OSType type, std
 void SetDescriptionFormat(std::vector<uint8_t>& description, OSType format);
 void SetDescription16(std::vector<uint8_t>& description, size_t offset, uint16_t value);
 
-/// The expandable size of ISO/IEC 14496-1: 7 bits in each of up to 4 bytes; length -1 when it doesn't end.
-struct DescriptorLength {
-    int32_t length;
-    size_t bytesUsed;
-};
-DescriptorLength ReadMPEG4DescriptorLength(std::span<const uint8_t> bytes);
-
 /// What an 'esds' atom says (ISO/IEC 14496-1).
 struct ElementaryStreamDescriptor {
     static constexpr uint8_t kVisual = 0x20, kAudio = 0x40, kSubpicture = 0xE0;
