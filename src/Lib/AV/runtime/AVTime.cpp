@@ -1,0 +1,21 @@
+#include "Lib/AV/runtime/AVTime.h"
+
+#include <algorithm>
+#include <chrono>
+
+int64_t AVMicroseconds() {
+    using namespace std::chrono;
+    return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+void AVTimeStampTracker::NoteTime(int64_t time) {
+    if (lastTime_ != 0) largestStep_ = std::max(largestStep_, time - lastTime_);
+    lastTime_ = time;
+}
+
+bool AVTimeStampTracker::IsPlausibleStep(int64_t delta) const {
+    if (largestStep_ < 0) return true;
+    constexpr int64_t kSecond = 90000;
+    const int64_t limit = std::clamp(2 * largestStep_, 6 * kSecond, 60 * kSecond);
+    return -limit <= delta && delta <= limit;
+}

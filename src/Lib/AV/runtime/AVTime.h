@@ -1,0 +1,35 @@
+// Time values of the AV library. Deadlines are those of core/LXTime.h: nanoseconds since 1970 by the wall
+// clock.
+#pragma once
+
+#include "core/LXTime.h"
+
+constexpr LXTime kAVTimeNow = kLXTimeNow;          // do not wait at all
+constexpr LXTime kAVTimeForever = kLXTimeForever;  // wait without a limit
+constexpr int64_t kAVTimeNone = -1;                // no media time stamp
+
+inline LXTime AVNowNanoseconds() {
+    return GetCurrentLXTime();
+}
+/// Microseconds of the host's steady clock, for clocks and sound.
+int64_t AVMicroseconds();
+
+/// Notes the 90 kHz time stamps of a stream and tells steps that are plausible from jumps.
+class AVTimeStampTracker {
+public:
+    void Reset() { *this = AVTimeStampTracker(); }
+    void SetBaseTime(int64_t time) { baseTime_ = time, baseSet_ = true; }
+    void SetBaseSet(bool set) { baseSet_ = set; }
+    void NoteTime(int64_t time);
+    bool HasBaseTime() const { return baseTime_ != kAVTimeNone; }
+    bool IsBaseSet() const { return baseSet_; }
+    int64_t GetBaseTime() const { return baseTime_; }
+    int64_t GetLastTime() const { return lastTime_; }  // 0: none noted
+    bool IsPlausibleStep(int64_t delta) const;
+
+private:
+    int64_t baseTime_ = kAVTimeNone;
+    bool baseSet_ = false;
+    int64_t lastTime_ = 0;
+    int64_t largestStep_ = -1;
+};
