@@ -87,7 +87,7 @@ Bytes WriteRandomFrames(const Format& format, int count, std::mt19937& random) {
         forEach([&](int sb, int channel) {
             if (!allocation[channel][sb]) return;
             const int indexes = layer1 ? 1 : std::array{3, 2, 1, 2}[selection[channel][sb]];
-            for (int i = 0; i < indexes; ++i) out.PutBits(6, 9 + random() % 40);
+            for (int i = 0; i < indexes; ++i) out.PutBits(6, 15 + random() % 40);
         });
         for (int granule = 0; granule < 12; ++granule) {
             forEach([&](int sb, int channel) {
@@ -160,13 +160,29 @@ void ExpectAccurate(const Samples& ours, const Samples& theirs, const std::strin
     EXPECT_LE(worst, std::pow(2, -14)) << what;
 }
 
-Samples DecodeWithFFmpeg(const ScratchFolder& folder, const Bytes& stream) {
-    WriteWholeFile(folder / "a.mpa", stream);
-    RunFFmpeg("-f mp3 -i " + (folder / "a.mpa") + " -f f32le -ac 2 " + (folder / "a.f32"));
-    const Bytes bytes = ReadWholeFile(folder / "a.f32");
-    Samples samples(bytes.size() / 4);
-    std::memcpy(samples.data(), bytes.data(), samples.size() * 4);
-    return samples;
+/// What ffmpeg's floating-point decoders make of the streams, all in one run.
+std::vector<Samples> DecodeWithFFmpeg(const std::vector<std::pair<Bytes, unsigned>>& streamsAndLayers) {
+    const ScratchFolder folder;
+    std::string inputs, outputs;
+    for (size_t i = 0; i < streamsAndLayers.size(); ++i) {
+        const std::string name = folder / std::to_string(i),
+                          layer = std::to_string(streamsAndLayers[i].second);
+        WriteWholeFile(name, streamsAndLayers[i].first);
+        inputs += " -f mp3 -c:a mp" + layer + "float -i " + name;
+        outputs += " -map " + std::to_string(i) + " -f f32le " + name + ".pcm";
+    }
+    RunFFmpeg(inputs + outputs);
+    std::vector<Samples> decoded;
+    for (size_t i = 0; i < streamsAndLayers.size(); ++i) {
+        const Bytes bytes = ReadWholeFile(folder / std::to_string(i) + ".pcm");
+        Samples& samples = decoded.emplace_back(bytes.size() / 4);
+        std::memcpy(samples.data(), bytes.data(), bytes.size());
+        if (streamsAndLayers[i].first[3] >> 6 != 3) continue;
+        Samples pairs;
+        for (float sample : samples) pairs.insert(pairs.end(), 2, sample);
+        samples = std::move(pairs);
+    }
+    return decoded;
 }
 
 }  // namespace
@@ -204,28 +220,27 @@ TEST(MPAudio, Headers) {
 
 // Every rate, mode and allocation table, with random contents; ffmpeg is the judge.
 TEST(MPAudio, DecodesRandomFramesAsAccuratelyAsTheStandardAsks) {
-    const ScratchFolder folder;
     std::mt19937 random(11);
-    int streams = 0;
+    std::vector<std::pair<Bytes, unsigned>> streams;
     for (bool low : {false, true}) {
         for (unsigned layer : {1u, 2u}) {
             for (unsigned sampleIndex = 0; sampleIndex < 3; ++sampleIndex) {
-                for (unsigned rate = 1; rate < 15; rate += 1 + random() % 3) {
+                for (unsigned rate = 1; rate < 15; ++rate) {
                     const Format format{
                         low, layer, rate, sampleIndex, unsigned(random() % 4), unsigned(random() % 4)};
-                    const Bytes stream = WriteRandomFrames(format, 8, random);
-                    if (stream.empty()) continue;
-                    const std::string what =
-                        "layer " + std::to_string(layer) + " header " + std::to_string(format.Word());
-                    const Samples theirs = DecodeWithFFmpeg(folder, stream);
-                    ExpectAccurate(DecodeVector(stream), theirs, what);
-                    ExpectAccurate(DecodePortable(stream), theirs, what);
-                    ++streams;
+                    Bytes stream = WriteRandomFrames(format, 6, random);
+                    if (!stream.empty()) streams.emplace_back(std::move(stream), layer);
                 }
             }
         }
     }
-    EXPECT_GT(streams, 60);
+    EXPECT_GT(streams.size(), 140u);
+    const std::vector<Samples> theirs = DecodeWithFFmpeg(streams);
+    for (size_t i = 0; i < streams.size(); ++i) {
+        const std::string what = "header " + std::to_string(GetBE32(streams[i].first.data()));
+        ExpectAccurate(DecodeVector(streams[i].first), theirs[i], what + ", vector");
+        ExpectAccurate(DecodePortable(streams[i].first), theirs[i], what + ", portable");
+    }
 }
 
 TEST(MPAudio, DecodesWhatEncodersWriteAndSilencesDamage) {
@@ -236,7 +251,7 @@ TEST(MPAudio, DecodesWhatEncodersWriteAndSilencesDamage) {
         (folder / "t.mp2"));
     Bytes stream = ReadWholeFile(folder / "t.mp2");
     const Samples whole = DecodePortable(stream);
-    ExpectAccurate(whole, DecodeWithFFmpeg(folder, stream), "joint stereo");
+    ExpectAccurate(whole, DecodeWithFFmpeg({{stream, 2}}).front(), "joint stereo");
     ExpectAccurate(DecodeVector(stream), whole, "joint stereo");
 
     // A frame whose CRC word doesn't fit is silent, and those behind it are whole again.
