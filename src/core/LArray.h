@@ -36,17 +36,23 @@ public:
         bool Previous(void* out);
         void Reset() {
             position_ = 0;
-            removed_ = false;
+            isRemoved_ = false;
         }
 
     private:
         friend class LArray;
         LArray* array_;
-        int32_t position_ = 0;  // of the current item; 0 before the first
-        bool removed_ = false;  // the current item is gone: Next gives the one now in its place
+        int32_t position_ = 0;    // of the current item; 0 before the first
+        bool isRemoved_ = false;  // the current item is gone: Next gives the one now in its place
     };
 
 private:
+    int32_t ToPosition(int32_t index) const;  // 0 for an index outside
+    ptrdiff_t Offset(int32_t position) const { return ptrdiff_t(position - 1) * ptrdiff_t(itemSize_); }
+    const uint8_t* At(int32_t position) const { return bytes_.data() + Offset(position); }
+    int32_t FindPlace(const void* item, bool behindEqual) const;
+    int32_t InsertAt(int32_t position, const uint8_t* items, int32_t count);
+
     size_t itemSize_;
     Comparator comparator_;
     bool keepSorted_;

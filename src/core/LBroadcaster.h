@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <memory>
 
-struct BroadcastLinks;
+struct BroadcasterLinks;
+struct ListenerLinks;
 
 /// Often a further base of a class. A listener used across threads removes itself in the destructor of its
 /// own class.
@@ -17,7 +18,7 @@ public:
 
 private:
     friend class LBroadcaster;
-    std::shared_ptr<BroadcastLinks> links_;
+    std::shared_ptr<ListenerLinks> links_;
 };
 
 class LBroadcaster {
@@ -37,5 +38,5 @@ public:
     void SetBroadcasting(bool broadcasting);
 
 private:
-    std::shared_ptr<BroadcastLinks> links_;
+    std::shared_ptr<BroadcasterLinks> links_;
 };

@@ -5,11 +5,23 @@
 #include "core/LXTime.h"
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
+
+/// Waits for a condition until the deadline and answers whether it holds.
+template <class Condition>
+bool WaitUntil(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, LXTime deadline,
+               Condition holds) {
+    constexpr int64_t kYear = 365LL * 24 * 3600 * 1'000'000'000;
+    const int64_t span = NanosecondsUntil(deadline);
+    if (span < kYear) return changed.wait_for(lock, std::chrono::nanoseconds(span), holds);
+    changed.wait(lock, holds);
+    return true;
+}
 
 /// A recursive mutex with deadlines.
 class LXMutex {
@@ -20,8 +32,9 @@ public:
     void Unlock();                                // by a thread that doesn't own it: changes nothing
 
 private:
-    std::recursive_timed_mutex mutex_;
-    std::atomic<uint64_t> owner_ = 0;
+    std::mutex mutex_;
+    std::condition_variable freed_;
+    uint64_t owner_ = 0;  // a thread's number
     int depth_ = 0;
 };
 
@@ -97,16 +110,16 @@ public:
 
 private:
     friend class LXThreadRunner;
-    friend struct LXThreadRegistry;
-    LXThread() = default;
+    LXThread(std::string name, State state);
+    void RunAndEnd(std::unique_ptr<LXThreadRunner> runner);
 
-    uint64_t id_ = 0;
-    std::string name_;
-    std::atomic<State> state_ = kMade;
+    const uint64_t id_;
+    const std::string name_;
+    std::atomic<State> state_;
     std::atomic<int32_t> killCode_ = 0;
-    std::mutex mutex_;  // guards runner_ against its end while it is killed
-    LXThreadRunner* runner_ = nullptr;
+    std::mutex mutex_;
     std::condition_variable ended_;
+    LXThreadRunner* runner_ = nullptr;  // null once it is being destroyed
 };
 
 /// A set of threads that are killed together.
@@ -121,5 +134,5 @@ private:
     std::vector<std::weak_ptr<LXThread>> threads_;
 };
 
-/// Makes the calling thread the main one; further calls do nothing, and first use does the same.
+/// Part of the start of a program; first use does the same.
 void LXThreadsInitialize();

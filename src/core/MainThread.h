@@ -3,34 +3,24 @@
 #pragma once
 
 #include "core/LXThread.h"
+#include "platform/base/MainLoop.h"
 
 #include <functional>
 #include <memory>
 
-namespace platform {
-class Timer;
-}
-
-/// A main-loop timer that calls a member function. May be stopped or destroyed inside its own call.
-class TimerTask {
-public:
-    explicit TimerTask(std::function<void()> call);
-    ~TimerTask();
-    TimerTask(const TimerTask&) = delete;
-    void Start(double seconds, bool repeating);
-    void Stop();
-    bool IsScheduled() const;
-
-private:
-    std::function<void()> call_;
-    std::unique_ptr<platform::Timer> timer_;
-};
+/// A main-loop timer; may be stopped or destroyed inside its own call.
+using TimerTask = platform::Timer;
 
 template <class T>
 class TTimerTask : public TimerTask {
 public:
     TTimerTask(T* object, void (T::*member)()) : TimerTask([object, member] { (object->*member)(); }) {}
 };
+
+/// Serves switches to the main thread (below) until the condition holds; false when the deadline comes first.
+/// For waits of the main thread. Whoever makes the condition true calls WakeMainThread.
+bool ServeSwitchesUntil(LXTime deadline, const std::function<bool()>& holds);
+void WakeMainThread();
 
 /// Base of repeated main-thread work. A new one is in no list and has no timer.
 class LPeriodical {
@@ -53,13 +43,24 @@ public:
     static void TickFirstList();
     static void TickSecondList();
 
+protected:
+    /// For a tick that serves others: in a loop inside it, it may be called again.
+    void AllowTicksInside() { isTicking_ = false; }
+
 private:
-    friend struct PeriodicalLists;
     void TickNow();
+    static void TickList(int list);
 
     std::unique_ptr<TimerTask> timer_;
-    bool ticking_ = false;
-    std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);
+    bool isTicking_ = false;
+    std::shared_ptr<bool> isAlive_ = std::make_shared<bool>(true);  // read and changed on the main thread
+};
+
+/// Ticks both lists; the application makes one with a period of 0.1 seconds, with or without windows.
+class CPeriodicalIdleTimer : public LPeriodical {
+public:
+    explicit CPeriodicalIdleTimer(double period);  // 0: no timer yet
+    void Tick() override;
 };
 
 /// While one lives, every periodical skips its ticks. Doesn't wait for a tick that is running.
@@ -83,7 +84,7 @@ public:
     static void Post(std::function<void()> call, double delaySeconds = 0);
 
 private:
-    friend class COneShotMgr;
+    friend struct OneShotQueue;
     double delay_;
 };
 
