@@ -330,11 +330,10 @@ void ComputeH264PictureOrderCount(H264StreamInfo& info) {
 }
 
 OSStatus ParseH264AccessUnit(std::span<const uint8_t> bytes, H264StreamInfo& info) {
-    bytes = TrimFill(bytes);
-    for (size_t start = FindStartCode(bytes); start + 4 < bytes.size();) {
-        const uint8_t header = bytes[start + 3];
-        const size_t next = FindStartCode(bytes, start + 3);
-        const auto unit = bytes.subspan(start + 4, std::max(next, start + 4) - (start + 4));
+    NALUnitWalker units(TrimFill(bytes));
+    while (const auto nal = units.Next()) {
+        const uint8_t header = (*nal)[0];
+        const auto unit = nal->subspan(1);
         switch (header & 0x1F) {
             case kSPS:
                 ParseH264SPS(unit, info);
@@ -357,7 +356,6 @@ OSStatus ParseH264AccessUnit(std::span<const uint8_t> bytes, H264StreamInfo& inf
             default:
                 break;
         }
-        start = next;
     }
     constexpr uint32_t kBoth = H264StreamInfo::kSequenceParameterSet | H264StreamInfo::kPictureParameterSet;
     return (info.flags & kBoth) == kBoth ? noErr : kErrNoUsableStream;

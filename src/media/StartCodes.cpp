@@ -23,6 +23,17 @@ std::span<const uint8_t> TrimFill(std::span<const uint8_t> bytes) {
     return bytes.size() - length < kShortestFill ? bytes : bytes.first(length);
 }
 
+std::optional<std::span<const uint8_t>> NALUnitWalker::Next() {
+    while (start_ < bytes_.size()) {
+        const size_t begin = start_ + 3;
+        start_ = FindStartCode(bytes_, begin);
+        size_t end = start_;
+        while (end > begin && bytes_[end - 1] == 0) --end;
+        if (end > begin) return bytes_.subspan(begin, end - begin);
+    }
+    return std::nullopt;
+}
+
 size_t RemoveEmulationPrevention(std::span<const uint8_t> bytes, std::span<uint8_t> destination) {
     size_t length = 0;
     int zeros = 0;
