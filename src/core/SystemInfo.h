@@ -25,11 +25,10 @@ public:
     TCFString GetText(const TCFString& key, const TCFString& table) const;
     /// An entry point of the bundle's code by its exact name; null when it is missing, and then tried again
     /// next time.
-    void* GetFunctionPointerForName(const char* name);
+    void* GetFunctionPointerForName(const char* name) const;
 
 private:
     TFSSpec folder_;
-    void* image_ = nullptr;
 };
 
 std::shared_ptr<CBundle> CreateBundleForImageContainingAddress(const void* address);
