@@ -36,7 +36,9 @@ CPUInfo ExamineProcessor() {
         {__builtin_cpu_supports("sse4.2"), CPUInfo::kSSE42},
         {__builtin_cpu_supports("sse4a"), CPUInfo::kSSE4A},
     };
-    for (const auto& [isThere, feature] : features) info.features |= isThere ? feature : 0;
+    for (const auto& [isThere, feature] : features) {
+        if (isThere) info.features |= feature;
+    }
 #endif
     if (sizeof(void*) == 8) info.features |= CPUInfo::k64Bit;
     if (info.processors >= 2) info.features |= CPUInfo::kTwoProcessors;

@@ -23,6 +23,8 @@ public:
 
     /// An item inside this folder, by the name's bytes.
     TFSSpec Child(std::string_view name) const;
+    TFSSpec Child(const std::string& name) const { return Child(std::string_view(name)); }
+    TFSSpec Child(const char* name) const { return Child(std::string_view(name)); }
     TFSSpec Child(const TCFString& name) const { return Child(std::string_view(name.GetUTF8CString())); }
     static TFSSpec FromAlias(std::span<const uint8_t> alias);  // invalid when the item isn't found again
 
