@@ -1,0 +1,34 @@
+#include "movies/MovieOpening.h"
+
+#include "core/BitStream.h"
+#include "core/Errors.h"
+#include "movies/DemuxedMovie.h"
+#include "movies/MovieHeader.h"
+
+namespace {
+
+/// Null when our own reader doesn't take the file: it is no such file, or one that only the demuxer can index.
+std::unique_ptr<Movie> OpenByHeader(const TFSSpec& location, const DataReference& source) try {
+    CBigFile file(location);
+    file.OpenDataFork();
+    const Handle header = ReadMovieHeaderOfFile(file);
+    return header ? ParseMovieHeader(header.GetBytes(), source) : nullptr;
+} catch (const LException& error) {
+    if (error.GetCode() == kErrNoUsableStream) return nullptr;
+    throw;
+}
+
+}  // namespace
+
+std::unique_ptr<Movie> NewMovieFromDataRef(const DataReference& source) {
+    const TFSSpec location = source.GetFile();
+    if (!location.IsValid() || !location.Exists()) ThrowLException(kErrNotFound);
+    std::unique_ptr<Movie> movie = OpenByHeader(location, source);
+    return movie ? std::move(movie) : OpenDemuxedMovie(location, source);
+}
+
+std::unique_ptr<Movie> NewMovieForDataRefFromHandle(const Handle& header, const DataReference& source) {
+    const std::span<const uint8_t> bytes = header.GetBytes();
+    if (bytes.size() < 8 || GetBE32(bytes.data() + 4) != FourCC("moov")) ThrowLException(kErrNoUsableStream);
+    return ParseMovieHeader(bytes.subspan(8), source);
+}
