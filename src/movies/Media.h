@@ -9,7 +9,8 @@
 /// For media whose packets only the platform's demuxer can find (Windows Media, Ogg, MXF, fragmented MP4 …).
 /// Its sample table holds the description and no entries.
 struct DemuxedStream {
-    int32_t index = -1;  // among the file's streams
+    int32_t index = -1;      // among the file's streams
+    int32_t timeFactor = 1;  // media units in one of the demuxer's
     int64_t sampleCount = 0;
     int64_t startTime = 0, duration = 0;  // in the media's time scale
 };

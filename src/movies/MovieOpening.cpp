@@ -7,7 +7,8 @@
 
 namespace {
 
-/// Null when our own reader doesn't take the file: it is no such file, or one that only the demuxer can index.
+/// Null when our own reader doesn't take the file: it is no such file, or one that only the demuxer can
+/// index.
 std::unique_ptr<Movie> OpenByHeader(const TFSSpec& location, const DataReference& source) try {
     CBigFile file(location);
     file.OpenDataFork();

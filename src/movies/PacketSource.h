@@ -5,26 +5,29 @@
 #include "movies/SampleAdapter.h"
 #include "movies/Subtitles.h"
 
-/// A chosen stream with all that is needed to decode it.
-struct SourceStream {
-    enum class Kind { kVideo, kAudio, kSubtitle };
+using platform::StreamKind;
 
-    Kind kind;
-    ReaderStream facts;
-    std::unique_ptr<SampleAdapter> adapter;      // of pictures and sound
-    std::unique_ptr<SubtitleDecoder> subtitles;  // of subtitles
+/// For streams whose packets are what the decoder wants.
+class PlainAdapter : public SampleAdapter {
+public:
+    explicit PlainAdapter(platform::CodecParameters parameters) : SampleAdapter(std::move(parameters)) {
+        SetTimeBase({1, int32_t(kReaderTimeScale)});
+    }
 };
 
-/// A run of packets that one decoder can take without a break, and what is shown of them.
+/// A run of packets that one decoder takes without a break, and what is shown of them.
 struct SourceSegment {
-    int number = 0;
-    ReaderTimeRange shown;  // frames outside only help decoding
+    ReaderTimeRange shown;                       // frames outside only help decoding
+    std::shared_ptr<SampleAdapter> adapter;      // of pictures and sound: says what decodes them
+    std::shared_ptr<SubtitleDecoder> subtitles;  // of subtitles
 };
 
+/// Times are the reader's, from the start of the source. A packet without a pts only knows when it is
+/// decoded.
 struct SourcePacket {
     size_t stream = 0;
-    platform::Packet packet;  // in the reader's times, from the start of the source
-    SourceSegment segment;
+    platform::Packet packet;
+    std::shared_ptr<const SourceSegment> segment;
     bool isEnd = false;  // no packet: the stream has no more for this range
 };
 
@@ -32,17 +35,21 @@ class PacketSource {
 public:
     virtual ~PacketSource() = default;
 
-    /// The decoders belong to the reader once it has taken them out.
-    std::vector<SourceStream>& GetStreams() { return streams_; }
+    struct Stream {
+        StreamKind kind;
+        ReaderStream facts;
+        std::shared_ptr<SampleAdapter> adapter;  // of the first segment; null when there is none
+    };
+    const std::vector<Stream>& GetStreams() const { return streams_; }
     virtual int64_t GetDuration() const = 0;
 
-    /// Goes where everything that is shown in this range can be decoded from. Must come before the first Read.
+    /// Goes where everything that is shown in this range can be decoded from. Comes before the first Read.
     virtual void Start(const ReaderTimeRange& range) = 0;
     /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
     virtual bool Read(SourcePacket& packet) = 0;
 
 protected:
-    std::vector<SourceStream> streams_;
+    std::vector<Stream> streams_;
 };
 
 /// Throw as MovieReader::Open does.

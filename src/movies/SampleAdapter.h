@@ -17,6 +17,8 @@ public:
     virtual ~SampleAdapter() = default;
 
     const platform::CodecParameters& GetParameters() const { return parameters_; }
+    /// The unit of the samples' times, for decoders that must know it. Before a decoder is opened.
+    void SetTimeBase(platform::Rational timeBase) { parameters_.timeBase = timeBase; }
 
     /// The packets that a sample completes: itself as a rule, none while a frame goes on in the next sample,
     /// or several. They carry the sample's times; packets after the first in a sample have none. Samples of

@@ -53,6 +53,7 @@ public:
     int64_t GetDisplayStartTime() const;               // the smallest time at which a sample is shown
     int64_t GetDisplayDuration() const;                // from there to the end of the sample shown last
     bool HasDisplayOffsets() const { return !displayOffsets_.empty(); }
+    int64_t GetSmallestDisplayOffset() const { return smallestDisplayOffset_; }
 
     /// The entry being decoded at this time; the last one for any time after it, none in an empty table.
     std::optional<size_t> FindEntryAt(int64_t decodingTime) const;

@@ -1,0 +1,216 @@
+#include "movies/DemuxedMovie.h"
+
+#include "core/Errors.h"
+#include "media/SampleDescription.h"
+#include "movies/Components.h"
+#include "movies/TimeScale.h"
+#include "platform/codecs/Demuxer.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using platform::CodecParameters;
+using platform::DemuxerStream;
+using platform::StreamKind;
+
+/// Fine enough for the starts of all streams.
+constexpr int32_t kMovieTimeScale = 90'000;
+
+struct CodecFormat {
+    const char* codec;
+    OSType format;
+};
+/// Codings that have a code of their own in movies, whatever their container called them.
+constexpr CodecFormat kFormats[] = {
+    {"h264", FourCC("avc1")},
+    {"mpeg4", FourCC("mp4v")},
+    {"mpeg1video", FourCC("mp1v")},
+    {"mpeg2video", FourCC("mp2v")},
+    {"mjpeg", FourCC("jpeg")},
+    {"png", FourCC("png ")},
+    {"dvvideo", FourCC("dvc ")},
+    {"aac", FourCC("mp4a")},
+    {"mp3", FourCC(".mp3")},
+    {"mp2", FourCC(".mp2")},
+    {"ac3", FourCC("ac-3")},
+    {"eac3", FourCC("ec-3")},
+    {"vorbis", FourCC("XiVs")},
+    {"flac", FourCC("XiFL")},
+    {"theora", FourCC("XiTh")},
+    {"mov_text", FourCC("tx3g")},
+    {"dvd_subtitle", FourCC("SPU ")},
+    {"dvb_subtitle", FourCC("dvbs")},
+    {"hdmv_pgs_subtitle", FourCC("bdpg")},
+    {"xsub", FourCC("XSUB")},
+};
+
+constexpr uint32_t ReverseBytes(uint32_t code) {
+    return code >> 24 | (code >> 8 & 0xFF00) | (code << 8 & 0xFF0000) | code << 24;
+}
+
+OSType FormatOf(const CodecParameters& codec) {
+    for (const CodecFormat& row : kFormats)
+        if (codec.codec == row.codec) return row.format;
+    const bool video = codec.kind == StreamKind::Video;
+    const OSType tag = ReverseBytes(codec.tag);
+    if (codec.tag && video &&
+        (platform::FindRIFFVideoCodec(tag) == codec.codec ||
+         platform::FindQuickTimeVideoCodec(tag) == codec.codec))
+        return tag;
+    if (codec.tag && !video && platform::FindQuickTimeAudioCodec(tag) == codec.codec) return tag;
+    if (codec.tag && !video && codec.tag <= 0xFFFF &&
+        platform::FindRIFFAudioCodec(codec.tag, codec.bitsPerSample) == codec.codec)
+        return FourCC("ms\0\0") | codec.tag;
+    for (Component component = nullptr;
+         (component = FindNextComponent(component, {video ? FourCC("imdc") : FourCC("sdec")}));)
+        if (component->codec == codec.codec) return component->description.subtype;
+    return 0;
+}
+
+/// Private data in the atom that the format has for it; what has none is kept as a Windows header is.
+void AddPrivateData(std::vector<uint8_t>& description, const CodecParameters& codec, OSType format) {
+    const std::span<const uint8_t> data(codec.extradata);
+    if (data.empty()) return;
+    if (format == FourCC("avc1") && data[0] == 1)
+        return AddImageDescriptionAtom(description, FourCC("avcC"), data);
+    const auto esds = [&](uint8_t objectType) {
+        return MakeElementaryStreamDescriptor({objectType, data}, 0);
+    };
+    if (format == FourCC("mp4v"))
+        return AddImageDescriptionAtom(description, FourCC("esds"),
+                                       esds(ElementaryStreamDescriptor::kVisual));
+    if (format == FourCC("mp4a"))
+        return AddSoundDescriptionAtom(description, FourCC("esds"), esds(ElementaryStreamDescriptor::kAudio));
+
+    ByteWriter header;
+    if (codec.kind == StreamKind::Video) {  // BITMAPINFOHEADER
+        header.LE32(uint32_t(40 + data.size()))
+            .LE32(uint32_t(codec.width))
+            .LE32(uint32_t(codec.height))
+            .LE16(1)
+            .LE16(24);
+        header.LE32(codec.tag).Zeros(20).Bytes(data);
+        return AddImageDescriptionAtom(description, FourCC("strf"), header.Get());
+    }
+    header.LE16(codec.tag & 0xFFFF)
+        .LE16(uint32_t(codec.channels))
+        .LE32(uint32_t(codec.sampleRate));  // WAVEFORMATEX
+    header.LE32(uint32_t(codec.bitRate / 8))
+        .LE16(uint32_t(codec.blockAlign))
+        .LE16(uint32_t(codec.bitsPerSample));
+    header.LE16(uint32_t(data.size())).Bytes(data);
+    AddSoundDescriptionAtom(description, FourCC("strf"), header.Get());
+}
+
+std::vector<uint8_t> DescribeStream(const DemuxerStream& stream, OSType format) {
+    const CodecParameters& codec = stream.codec;
+    std::vector<uint8_t> description;
+    if (codec.kind == StreamKind::Audio) {
+        description = MakeSoundDescription({.format = format,
+                                            .channels = codec.channels,
+                                            .sampleSize = codec.bitsPerSample ? codec.bitsPerSample : 16,
+                                            .sampleRate = codec.sampleRate,
+                                            .samplesPerPacket = codec.samplesPerFrame});
+    } else if (format == FourCC("tx3g")) {
+        return MakeTimedTextDescription(codec.width, codec.height, std::max(codec.height / 18, 12));
+    } else {
+        description = MakeImageDescription({.codec = format, .width = codec.width, .height = codec.height});
+        if (const platform::Rational aspect = codec.pixelAspect;
+            aspect.numerator > 0 && aspect.denominator > 0)
+            AddImageDescriptionAtom(
+                description, FourCC("pasp"),
+                ByteWriter().BE32(uint32_t(aspect.numerator)).BE32(uint32_t(aspect.denominator)).Get());
+    }
+    AddPrivateData(description, codec, format);
+    return description;
+}
+
+/// Clockwise around the picture's middle, then back to the corner.
+MatrixRecord TurnMatrix(int rotation, double width, double height) {
+    MatrixRecord matrix;
+    switch (rotation) {
+        case 90:
+            matrix.a = matrix.d = 0, matrix.b = 1, matrix.c = -1, matrix.tx = height;
+            break;
+        case 180:
+            matrix.a = matrix.d = -1, matrix.tx = width, matrix.ty = height;
+            break;
+        case 270:
+            matrix.a = matrix.d = 0, matrix.b = -1, matrix.c = 1, matrix.ty = width;
+            break;
+        default:
+            break;
+    }
+    return matrix;
+}
+
+uint16_t PackLanguage(const std::string& language) {
+    if (language.size() != 3 || !std::ranges::all_of(language, [](char c) { return c >= 'a' && c <= 'z'; }))
+        return 0x7FFF;
+    return uint16_t((language[0] - 0x60) << 10 | (language[1] - 0x60) << 5 | (language[2] - 0x60));
+}
+
+void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& source, double fileStart,
+              double fileLength) {
+    const CodecParameters& codec = stream.codec;
+    const OSType format = FormatOf(codec);
+    const int32_t timeScale = stream.timeBase.denominator;
+    if (!format || timeScale < 1 || stream.timeBase.numerator < 1 || stream.isAttachedPicture) return;
+
+    const double pixelAspect = codec.pixelAspect.numerator > 0 ? codec.pixelAspect.AsDouble() : 1;
+    const double width = std::round(codec.width * pixelAspect), height = codec.height;
+    const bool sound = codec.kind == StreamKind::Audio;
+    Track& track = movie.NewTrack(width, height, sound ? 1 : 0);
+    track.SetMatrix(TurnMatrix(stream.rotation, width, height));
+    const bool text = format == FourCC("tx3g");
+    Media& media = track.NewMedia(sound  ? FourCC("soun")
+                                  : text ? FourCC("sbtl")
+                                         : FourCC("vide"),
+                                  timeScale, source);
+    media.SetLanguage(PackLanguage(stream.language));
+    auto samples = std::make_shared<SampleTable>();
+    samples->AddSampleDescription(Handle(DescribeStream(stream, format)));
+    media.SetSamples(std::move(samples));
+
+    // What lies before 0 only helps the decoders to begin.
+    DemuxedStream demuxed{.index = stream.index, .timeFactor = stream.timeBase.numerator};
+    const int64_t start = stream.start == platform::kNoTime
+                              ? std::llround(fileStart * timeScale)
+                              : MultiplyDivide(stream.start, demuxed.timeFactor, 1);
+    demuxed.startTime = std::max<int64_t>(start, 0);
+    const double trackStart = std::max(double(demuxed.startTime) / timeScale - fileStart, 0.0);
+    demuxed.duration = stream.duration > 0 ? MultiplyDivide(stream.duration, demuxed.timeFactor, 1)
+                                           : std::llround(std::max(fileLength - trackStart, 0.0) * timeScale);
+    const double rate = stream.frameRate.AsDouble();
+    demuxed.sampleCount = stream.frameCount > 0 ? stream.frameCount
+                          : sound               ? demuxed.duration * codec.sampleRate / timeScale
+                                                : std::llround(double(demuxed.duration) / timeScale * rate);
+    media.SetDemuxedStream(demuxed);
+    if (rate > 0) media.SetStatedFrameRate(rate);
+    track.InsertMedia(std::llround(trackStart * kMovieTimeScale), demuxed.startTime, demuxed.duration);
+}
+
+}  // namespace
+
+std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source) {
+    OSStatus status = noErr;
+    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), {}, &status);
+    if (!demuxer) ThrowLException(status ? status : kErrNoUsableStream);
+
+    auto movie = std::make_unique<Movie>(kMovieTimeScale);
+    movie->SetDefaultDataReference(source);
+    const auto seconds = [](int64_t microseconds) {
+        return microseconds == platform::kNoTime ? 0 : double(microseconds) / 1e6;
+    };
+    const double start = std::max(seconds(demuxer->GetStartMicroseconds()), 0.0),
+                 length = seconds(demuxer->GetDurationMicroseconds());
+    for (const DemuxerStream& stream : demuxer->GetStreams()) {
+        const StreamKind kind = stream.codec.kind;
+        if (kind == StreamKind::Video || kind == StreamKind::Audio || kind == StreamKind::Subtitle)
+            AddTrack(*movie, stream, source, start, length);
+    }
+    if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
+    return movie;
+}

@@ -1,0 +1,9 @@
+// Movies of files that only the platform's demuxers read: each track names a stream, and the demuxer finds
+// the packets.
+#pragma once
+
+#include "movies/Movie.h"
+
+/// Reads headers, and as many packets as it takes to know the streams. Throws -208 when there is nothing to
+/// play.
+std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source);
