@@ -23,7 +23,7 @@ public:
     /// The packets that a sample completes: itself as a rule, none while a frame goes on in the next sample,
     /// or several. They carry the sample's times; packets after the first in a sample have none. Samples of
     /// constant size (PCM) may come many at a time.
-    virtual std::vector<platform::Packet> Convert(const platform::Packet& sample);
+    virtual std::vector<platform::Packet> Convert(const platform::Packet& sample) { return {sample}; }
     virtual std::vector<platform::Packet> Finish() { return {}; }  // at the end of the track
     virtual void Flush() {}                                        // before samples of another place
 
