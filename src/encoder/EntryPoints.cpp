@@ -1,7 +1,10 @@
 // The functions that the program finds by name. The header tells their types; the compiler compares.
+#include "encoder/BitRates.h"
 #include "encoder/ExportComponent.h"
+#include "encoder/PresetStore.h"
 #include "encoder/Presets.h"
 
+#include <algorithm>
 #include <string_view>
 
 // Declares a function with the type that the header gives its entry point, under the name that it gives.
@@ -14,14 +17,21 @@ ENTRY_POINT(GetEncoderPresets, kGetEncoderPresets, "__kv003");
 ENTRY_POINT(GetEncoderPresetCount, kGetEncoderPresetCount, "__kv005");
 ENTRY_POINT(GetEncoderPreset, kGetEncoderPreset, "__kv006");
 ENTRY_POINT(IsEncoderPresetCode, kIsEncoderPresetCode, "__kv018");
+ENTRY_POINT(FindCustomPresetByName, kFindCustomPresetByName, "__kv020");
+ENTRY_POINT(GetPreferredPresetCode, kGetPreferredPresetCode, "__kv024");
+ENTRY_POINT(SetPreferredPresetCode, kSetPreferredPresetCode, "__kv025");
+ENTRY_POINT(GetPreferredCustomPresetCode, kGetPreferredCustomPresetCode, "__kv026");
+ENTRY_POINT(SetPreferredCustomPresetCode, kSetPreferredCustomPresetCode, "__kv027");
 ENTRY_POINT(GetExportSettingsAtomContainer, kGetExportSettingsAtomContainer, "__kv048");
+ENTRY_POINT(GetPresetBitRate, kGetPresetBitRate, "__kv060");
 ENTRY_POINT(GetDefaultPreset, kGetDefaultPreset, "__kv066");
+ENTRY_POINT(GetUploadDestination, kGetUploadDestination, "__kv079");
 ENTRY_POINT(OpenExportComponent, kOpenExportComponent, "__kv200");
 
 void InitEncoderComponentLibrary() {}
 
 std::vector<KavelSettings> GetEncoderPresets() {
-    return GetBuiltInPresets();
+    return GetAllPresets();
 }
 
 int32_t GetEncoderPresetCount() {
@@ -34,15 +44,44 @@ KavelSettings GetEncoderPreset(int32_t index) {
 }
 
 bool IsEncoderPresetCode(int32_t code) {
-    return FindBuiltInPreset(code) != nullptr;
+    const std::vector<KavelSettings> presets = GetAllPresets();
+    return std::ranges::find(presets, code, &KavelSettings::code) != presets.end();
+}
+
+int32_t FindCustomPresetByName(const TCFString& name) {
+    return FindCustomPreset(name);
+}
+
+int32_t GetPreferredPresetCode() {
+    return GetPreferredKind();
+}
+
+void SetPreferredPresetCode(int32_t presetKind) {
+    SetPreferredKind(presetKind);
+}
+
+int32_t GetPreferredCustomPresetCode() {
+    return GetPreferredNumber();
+}
+
+void SetPreferredCustomPresetCode(int32_t code) {
+    SetPreferredNumber(code);
 }
 
 QTAtomContainer GetExportSettingsAtomContainer(const KavelSettings& settings) {
     return std::make_shared<const KavelSettings>(settings);
 }
 
+int32_t GetPresetBitRate(const KavelParams& params, int32_t, const BasicMovieInfo& source) {
+    return EstimateBitRate(params, source);
+}
+
 KavelSettings GetDefaultPreset() {
     return GetStandardPreset();
+}
+
+KavelUploadDestination GetUploadDestination(int32_t id) {
+    return GetDestination(id);
 }
 
 std::unique_ptr<KavelExportComponent> OpenExportComponent() {

@@ -1,40 +1,134 @@
 #include "encoder/ExportComponent.h"
 
+#include "encoder/SourceOpening.h"
+
+extern "C" {
+#include <libavutil/log.h>
+}
+
 namespace {
 
 class ExportComponent : public KavelExportComponent {
 public:
     OSStatus MovieExportSetSettingsFromAtomContainer(const QTAtomContainer& settings) override {
         if (!settings) return kErrBadParameter;
-        settings_ = *settings;
+        order_.params = settings->params;
         return noErr;
     }
 
-    OSStatus QTSetComponentProperty(OSType, const KavelPropertyValue&) override { return kErrBadParameter; }
-
-    std::optional<int32_t> QTGetComponentProperty(OSType property) override {
-        if (property == kKavelTakesMPEG) return 1;
-        return std::nullopt;
-    }
+    OSStatus QTSetComponentProperty(OSType property, const KavelPropertyValue& value) override;
+    std::optional<int32_t> QTGetComponentProperty(OSType property) override;
 
     void MovieExportSetProgressProc(MovieProgressProc proc, void* refCon) override {
-        progressProc_ = proc;
-        progressRefCon_ = refCon;
+        order_.progressProc = proc;
+        order_.progressRefCon = refCon;
     }
 
-    OSStatus MovieExportToDataRef(const TFSSpec&, std::shared_ptr<Movie>) override {
-        return kErrNoVideoDecoder;
-    }
-    OSStatus ExportFromDataRef(const TFSSpec&, const TFSSpec&) override { return kErrNoVideoDecoder; }
-    OSStatus ExportFromDataRef(const KavelJoinedSourceList&, const TFSSpec&) override {
-        return kErrNoVideoDecoder;
-    }
+    OSStatus MovieExportToDataRef(const TFSSpec& output, std::shared_ptr<Movie> movie) override;
+    OSStatus ExportFromDataRef(const TFSSpec& source, const TFSSpec& output) override;
+    OSStatus ExportFromDataRef(const KavelJoinedSourceList& sources, const TFSSpec& output) override;
 
 private:
-    KavelSettings settings_;
-    MovieProgressProc progressProc_ = nullptr;
-    void* progressRefCon_ = nullptr;
+    OSStatus Set(OSType property, int32_t value);
+    OSStatus Set(OSType property, const KavelPreviewProc& value);
+    OSStatus Set(OSType property, const KavelMarkerInfo& value);
+    OSStatus Set(OSType property, const KavelMetadataInfo& value);
+    OSStatus ExportSources(std::span<const KavelEncoderSource> sources, const TFSSpec& output);
+
+    ExportOrder order_;
+    KavelEncoderSource source_;  // as the properties describe a single one
 };
+
+OSStatus ExportComponent::QTSetComponentProperty(OSType property, const KavelPropertyValue& value) {
+    return std::visit([this, property](const auto& content) { return Set(property, content); }, value);
+}
+
+OSStatus ExportComponent::Set(OSType property, int32_t value) {
+    switch (property) {
+        case kKavelEncoderChoice:
+            order_.encoderChoice = OSType(value);
+            return noErr;
+        case kKavelProgram:
+            source_.programNumber = value;
+            return noErr;
+        case kKavelAudioID:
+            source_.audioID = value;
+            return noErr;
+        case kKavelSubtitleID:
+            source_.subtitleID = value;
+            return noErr;
+        case kKavelVerbose:
+            av_log_set_level(value ? AV_LOG_INFO : AV_LOG_QUIET);
+            return noErr;
+        case kKavelOverlay:  // no device here draws anything or takes power
+        case kKavelPower:
+            return noErr;
+        default:
+            return kErrBadParameter;
+    }
+}
+
+OSStatus ExportComponent::Set(OSType property, const KavelPreviewProc& value) {
+    if (property != kKavelPreviewProc) return kErrBadParameter;
+    order_.previewProc = value;
+    return noErr;
+}
+
+OSStatus ExportComponent::Set(OSType property, const KavelMarkerInfo& value) {
+    if (property != kKavelMarkers) return kErrBadParameter;
+    source_.cutRanges.assign(value.cutRanges.begin(), value.cutRanges.end());
+    return noErr;
+}
+
+OSStatus ExportComponent::Set(OSType property, const KavelMetadataInfo& value) {
+    if (property != kKavelMetadata) return kErrBadParameter;
+    order_.metadata.assign(value.metadata.begin(), value.metadata.end());
+    return noErr;
+}
+
+std::optional<int32_t> ExportComponent::QTGetComponentProperty(OSType property) {
+    switch (property) {
+        case kKavelTakesMPEG:
+            return 1;
+        case kKavelMPEG2Decoder:  // the program's own choices are as good as ours
+        case kKavelMPEG4Decoder:
+        case kKavelH264Decoder:
+        case kKavelVC1Decoder:
+        case kKavelDecoderHelpers:
+        case kKavelImplicitSBR:
+            return 0;
+        default:
+            return std::nullopt;
+    }
+}
+
+OSStatus ExportComponent::MovieExportToDataRef(const TFSSpec& output, std::shared_ptr<Movie> movie) {
+    if (!movie) return kErrBadParameter;
+    source_.movie = std::move(movie);
+    return ExportSources({&source_, 1}, output);
+}
+
+OSStatus ExportComponent::ExportFromDataRef(const TFSSpec& source, const TFSSpec& output) {
+    source_.source = source;
+    source_.movie = nullptr;
+    return ExportSources({&source_, 1}, output);
+}
+
+OSStatus ExportComponent::ExportFromDataRef(const KavelJoinedSourceList& sources, const TFSSpec& output) {
+    return ExportSources(sources.sources, output);
+}
+
+OSStatus ExportComponent::ExportSources(std::span<const KavelEncoderSource> sources, const TFSSpec& output) {
+    if (sources.empty() || !output.IsValid()) return kErrBadParameter;
+    ExportOrder order = order_;
+    order.output = output;
+    order.movie = sources.front().movie;
+    for (const KavelEncoderSource& source : sources) {
+        order.sources.push_back(MakeExportSource(source));
+        if (order.params.subtitleTrack < 0) order.sources.back().options.subtitle = -1;
+    }
+    return RunExport(order);
+}
 
 }  // namespace
 

@@ -22,41 +22,23 @@ constexpr const char* kEncoderComponentName = "Ostrev Kavel.component";
 
 // ---- Presets ----
 
-/// What is cut off the source before anything else, in the source's pixels.
-struct KavelOverscanInfo {
-    int32_t on;
-    int32_t left, top, right, bottom;
-};
-
 /// A preset's settings. The program copies them as they are and reads only what is marked (program).
 struct KavelParams {
-    int32_t presetKind;   // (program) 'Cust', or the built-in preset's code
-    int32_t baseCode;     // (program) the built-in preset that a custom one was made from
-    int32_t width;        // the largest picture, in square pixels; a wider or taller source is scaled down
-    int32_t height;       //
-    double aspectRatio;   // (program) height / width that the picture is cut to; 0 keeps the source's shape
-    double sourceAspect;  // (program) height / width that the source is taken to have; 0 as it says itself
-    KavelOverscanInfo overscan;
-    double frameRate;             // the highest; 0 keeps the source's
-    int32_t videoBitRate;         // kbit/s at the full size and rate
-    int32_t peakBitRate;          // kbit/s that a player's buffer is filled with
-    int32_t profile;              // of H.264, as the standard numbers it: 66, 77, 100
-    int32_t level;                // ten times the level's number: 30, 31, 40
-    int32_t keyFrameInterval;     // seconds
-    int32_t deinterlacing;        // KavelDeinterlacing
-    int32_t audioBitRate;         // kbit/s for two channels
-    int32_t sampleRate;           // the highest, in Hz
-    int32_t surroundTrack;        // (program) -1: no second track with the source's AC-3
-    int32_t subtitleTrack;        // (program) 1 shown, -1 off, 0 as the item says
+    int32_t presetKind;     // (program) 'Cust', or the built-in preset's code
+    int32_t baseCode;       // (program) the built-in preset that a custom one was made from
+    int32_t width, height;  // the largest picture in square pixels, lying; an upright one has them swapped
+    double aspectRatio;     // (program) height / width that the picture is cut to; 0 keeps its shape
+    double sourceAspect;    // (program) height / width that the source is taken to have; 0 as it says
+    double frameRate;       // the highest; 0 keeps the source's
+    int32_t videoBitRate;   // kbit/s of the largest picture at 30 frames a second, never exceeded for long
+    int32_t videoBuffer;    // kbit by which a busy scene may exceed it
+    int32_t profile;        // of H.264, by the standard's number: 66, 77 or 100
+    int32_t audioBitRate;   // kbit/s for two channels
+    int32_t surroundTrack;  // (program) -1: no second track with the source's AC-3
+    int32_t subtitleTrack;  // (program) 1 on, -1 off, 0 as the item says
     int32_t uploadDestinationID;  // (program) 0: no upload
 };
 static_assert(std::is_trivially_copyable_v<KavelParams>);
-
-enum KavelDeinterlacing : int32_t {
-    kDeinterlaceWhenNeeded = 0,
-    kDeinterlaceNever = 1,
-    kDeinterlaceAlways = 2,
-};
 
 struct KavelSettings {
     TCFString name;    // for people

@@ -7,7 +7,5 @@ constexpr int32_t kCustomPresetKind = int32_t(FourCC("Cust"));
 
 /// In the order of the menus.
 const std::vector<KavelSettings>& GetBuiltInPresets();
-/// Null when the code is none of theirs.
-const KavelSettings* FindBuiltInPreset(int32_t code);
 /// What a new item gets before the person has chosen anything: the source's size up to 1080 lines.
 const KavelSettings& GetStandardPreset();

@@ -1,0 +1,332 @@
+#include "encoder/Export.h"
+
+#include "encoder/BitRates.h"
+#include "encoder/Preview.h"
+#include "encoder/Queue.h"
+#include "encoder/SoundEncoder.h"
+#include "encoder/VideoEncoder.h"
+
+extern "C" {
+#include <libavutil/mathematics.h>
+}
+
+#include <algorithm>
+#include <atomic>
+#include <thread>
+
+namespace {
+
+enum Track : size_t { kPictures, kSound, kTrackCount };
+
+/// What the calling thread gets to write.
+struct Plan {
+    int64_t duration;  // of the whole output, in reader's time
+    double frameRate;
+};
+struct TrackStart {
+    Track track;
+    MP4TrackFacts facts;
+};
+struct Sample {
+    Track track;
+    MP4Sample sample;
+};
+struct TrackEnd {
+    Track track;
+};
+using Message = std::variant<Plan, TrackStart, Sample, TrackEnd>;
+
+/// A source's stream begins at this time of the output, or an item of it follows.
+struct SourceStart {
+    ReaderStream stream;
+    int64_t time;
+};
+using Task = std::variant<SourceStart, ReaderItem>;
+
+class Export {
+public:
+    explicit Export(const ExportOrder& order) : order_(order), preview_(order.previewProc) {}
+
+    OSStatus Run();
+
+private:
+    void Start(void (Export::*work)());
+    void Fail(OSStatus status);
+
+    // Each on a thread of its own.
+    void ReadSources();
+    void PreparePictures();
+    void EncodePictures();
+    void EncodeSound();
+
+    std::unique_ptr<MovieReader> MakePlan();
+    int64_t ReadSource(MovieReader& reader, int64_t start);
+    void EndTrack(Track track);
+
+    // On the calling thread.
+    void WriteOutput();
+    void Write(Plan& plan);
+    void Write(TrackStart& start);
+    void Write(Sample& sample);
+    void Write(TrackEnd& end) { writer_->EndTrack(end.track); }
+    OSStatus Report(MovieProgressMessage message);
+
+    const ExportOrder& order_;
+    Preview preview_;
+
+    // A few pictures are enough to keep everybody busy; many would take more memory than the encoder itself.
+    Queue<Task> decodedPictures_{6};
+    Queue<Task> decodedSound_{64};
+    struct Prepared {
+        FramePtr picture;
+        PictureFormat format;
+    };
+    Queue<Prepared> preparedPictures_{4};
+    Queue<Message> messages_{256};
+    std::atomic<int> openTracks_ = kTrackCount;
+
+    std::vector<std::thread> threads_;
+    std::atomic<OSStatus> status_ = noErr;
+    std::atomic<bool> finishEarly_ = false;
+    std::mutex mutex_;
+    MovieReader* reader_ = nullptr;  // the one being read, so that it can be cancelled
+
+    std::unique_ptr<MP4Writer> writer_;
+    double duration_ = 0;  // of the whole output, in seconds
+    double written_ = 0;
+    int32_t timeScales_[kTrackCount] = {};
+    int32_t framesEncoded_ = 0;
+};
+
+OSStatus Export::Run() {
+    if (const OSStatus answer = Report(movieProgressOpen)) return answer;
+    try {
+        Start(&Export::ReadSources);
+        Start(&Export::PreparePictures);
+        Start(&Export::EncodePictures);
+        Start(&Export::EncodeSound);
+        WriteOutput();
+    } catch (const LException& exception) {
+        Fail(exception.GetCode());
+    } catch (const std::exception&) {
+        Fail(kErrNoMemory);
+    }
+    for (std::thread& thread : threads_) thread.join();
+    if (status_ != noErr) return status_;
+    Report(movieProgressClose);
+    return finishEarly_ ? kErrEndOfFile : noErr;
+}
+
+void Export::Start(void (Export::*work)()) {
+    threads_.emplace_back([this, work] {
+        try {
+            (this->*work)();
+        } catch (const LException& exception) {
+            Fail(exception.GetCode());
+        } catch (const std::exception&) {
+            Fail(kErrNoMemory);
+        }
+    });
+}
+
+/// The first failure counts; all threads end as soon as they can.
+void Export::Fail(OSStatus status) {
+    OSStatus none = noErr;
+    status_.compare_exchange_strong(none, status);
+    {
+        std::lock_guard lock(mutex_);
+        if (reader_) reader_->Cancel();
+    }
+    decodedPictures_.Stop();
+    decodedSound_.Stop();
+    preparedPictures_.Stop();
+    messages_.Stop();
+}
+
+// ---- Reading ----
+
+void Export::ReadSources() {
+    std::unique_ptr<MovieReader> reader = MakePlan();
+    int64_t time = 0;
+    for (const ExportSource& source : order_.sources) {
+        if (finishEarly_ || status_ != noErr) break;
+        if (!reader) reader = source.open(source.options);
+        time = ReadSource(*reader, time);
+        reader.reset();
+    }
+    decodedPictures_.Close();
+    decodedSound_.Close();
+}
+
+/// Opens every source once, so that one that can't be read is found out before hours of work. The first one's
+/// reader is kept.
+std::unique_ptr<MovieReader> Export::MakePlan() {
+    std::unique_ptr<MovieReader> first;
+    Plan plan{};
+    for (const ExportSource& source : order_.sources) {
+        std::unique_ptr<MovieReader> reader = source.open(source.options);
+        plan.duration += reader->GetDuration();
+        if (first) continue;
+        first = std::move(reader);
+        if (const ReaderStream* video = first->GetVideo()) plan.frameRate = video->frameRate;
+    }
+    messages_.Push(plan);
+    return first;
+}
+
+/// Answers when the source ends in the output.
+int64_t Export::ReadSource(MovieReader& reader, int64_t start) {
+    {
+        std::lock_guard lock(mutex_);
+        reader_ = &reader;
+    }
+    if (const ReaderStream* video = reader.GetVideo()) decodedPictures_.Push(SourceStart{*video, start});
+    if (const ReaderStream* audio = reader.GetAudio()) decodedSound_.Push(SourceStart{*audio, start});
+    int64_t end = start;
+    while (!finishEarly_) {
+        std::optional<ReaderItem> item = reader.Read();
+        if (!item) break;
+        item->time += start;
+        if (item->kind != ReaderItem::Kind::kSubtitle) end = std::max(end, item->time + item->duration);
+        auto& queue = item->kind == ReaderItem::Kind::kSound ? decodedSound_ : decodedPictures_;
+        if (!queue.Push(std::move(*item))) break;
+    }
+    {
+        std::lock_guard lock(mutex_);
+        reader_ = nullptr;
+    }
+    if (!finishEarly_ && reader.GetStatus() != noErr) ThrowLException(reader.GetStatus());
+    return end;
+}
+
+// ---- Pictures and sound ----
+
+void Export::PreparePictures() {
+    PictureRoad road(order_.params, [this](FramePtr picture, const PictureFormat& format) {
+        preparedPictures_.Push({std::move(picture), format});
+    });
+    while (std::optional<Task> task = decodedPictures_.Pop()) {
+        if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
+            road.BeginSource(source->stream);
+        } else {
+            road.Add(std::get<ReaderItem>(*task));
+        }
+    }
+    road.Finish();
+    preparedPictures_.Close();
+}
+
+void Export::EncodePictures() {
+    std::unique_ptr<VideoEncoder> encoder;
+    while (std::optional<Prepared> next = preparedPictures_.Pop()) {
+        if (!encoder) {
+            const PictureFormat& format = next->format;
+            const PictureShape shape{.width = format.width, .height = format.height};
+            const VideoQuality quality{.choice = order_.encoderChoice,
+                                       .profile = order_.params.profile,
+                                       .bitRate = GetVideoBitRate(order_.params, shape, format.frameRate),
+                                       .buffer = order_.params.videoBuffer * 1000LL};
+            encoder = std::make_unique<VideoEncoder>(format, quality, [this](MP4Sample sample) {
+                messages_.Push(Sample{kPictures, std::move(sample)});
+            });
+            messages_.Push(TrackStart{kPictures, encoder->GetTrack()});
+        }
+        preview_.Offer(*next->picture);
+        encoder->Encode(std::move(next->picture));
+    }
+    if (status_ != noErr) return;
+    if (encoder) encoder->Finish();
+    EndTrack(kPictures);
+}
+
+void Export::EncodeSound() {
+    std::unique_ptr<SoundEncoder> encoder;
+    const bool joins = order_.sources.size() > 1;  // whatever comes later fits into two channels
+    int64_t start = 0;
+    const auto fill = [&] {
+        encoder->FillUpTo(av_rescale(start, encoder->GetSampleRate(), kReaderTimeScale));
+    };
+    while (std::optional<Task> task = decodedSound_.Pop()) {
+        if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
+            start = source->time;
+            if (encoder) fill();
+            continue;
+        }
+        const platform::AudioFrame& sound = std::get<ReaderItem>(*task).sound;
+        if (!encoder) {
+            const int channels = joins ? 2 : sound.channels;
+            encoder = std::make_unique<SoundEncoder>(joins ? 48000 : sound.sampleRate, channels,
+                                                     GetAudioBitRate(order_.params, channels),
+                                                     [this](MP4Sample sample) {
+                                                         messages_.Push(Sample{kSound, std::move(sample)});
+                                                     });
+            messages_.Push(TrackStart{kSound, encoder->GetTrack(0)});
+            fill();
+        }
+        encoder->Encode(sound);
+    }
+    if (status_ != noErr) return;
+    if (encoder) encoder->Finish();
+    EndTrack(kSound);
+}
+
+void Export::EndTrack(Track track) {
+    messages_.Push(TrackEnd{track});
+    if (--openTracks_ == 0) messages_.Close();
+}
+
+// ---- The calling thread ----
+
+void Export::WriteOutput() {
+    constexpr auto kLongestSilence = std::chrono::milliseconds(50);
+    for (;;) {
+        std::optional<Message> message = messages_.PopWithin(kLongestSilence);
+        if (message) {
+            std::visit([this](auto& content) { Write(content); }, *message);
+        } else if (messages_.IsAtEnd()) {
+            break;
+        }
+        const OSStatus answer = Report(movieProgressUpdatePercent);
+        if (answer == noErr) continue;
+        if (answer != kErrEndOfFile) return Fail(answer);
+        if (finishEarly_.exchange(true)) continue;
+        std::lock_guard lock(mutex_);
+        if (reader_) reader_->Cancel();
+    }
+    if (status_ != noErr) return;
+    if (written_ <= 0) return Fail(finishEarly_ ? kErrCancelled : kErrNoUsableStream);
+    writer_->Finish();
+}
+
+void Export::Write(Plan& plan) {
+    duration_ = double(plan.duration) / kReaderTimeScale;
+    writer_ = std::make_unique<MP4Writer>(order_.output.GetPOSIXPath(), kTrackCount, order_.metadata,
+                                          duration_, GetOutputFrameRate(order_.params, plan.frameRate));
+}
+
+void Export::Write(TrackStart& start) {
+    timeScales_[start.track] = start.facts.timeScale;
+    writer_->SetTrack(start.track, std::move(start.facts));
+}
+
+void Export::Write(Sample& sample) {
+    const double time =
+        double(sample.sample.displayTime + sample.sample.duration) / timeScales_[sample.track];
+    writer_->Write(sample.track, std::move(sample.sample));
+    if (sample.track == kPictures) preview_.Report(++framesEncoded_);
+    if (sample.track == kPictures || !timeScales_[kPictures]) written_ = std::max(written_, time);
+}
+
+OSStatus Export::Report(MovieProgressMessage message) {
+    if (!order_.progressProc) return noErr;
+    double done = duration_ > 0 ? std::clamp(written_ / duration_, 0.0, 1.0) : 0;
+    if (message == movieProgressClose) done = 1;
+    return order_.progressProc(order_.movie.get(), message, 0, int32_t(done * kMovieProgressDone),
+                               order_.progressRefCon);
+}
+
+}  // namespace
+
+OSStatus RunExport(const ExportOrder& order) {
+    return Export(order).Run();
+}

@@ -1,0 +1,32 @@
+// One export from its sources to the finished file.
+//
+// Five threads work side by side, each a step ahead of the next: one reads and decodes, one prepares the
+// pictures, one encodes them, one does the sound, and the calling thread writes the file, reports and hears
+// whether to stop.
+#pragma once
+
+#include "encoder/KavelEncoder.h"
+#include "movies/MovieReader.h"
+
+#include <functional>
+
+struct ExportSource {
+    std::function<std::unique_ptr<MovieReader>(const ReaderOptions&)> open;
+    ReaderOptions options;
+};
+
+struct ExportOrder {
+    KavelParams params{};
+    OSType encoderChoice = 0;
+    std::vector<ExportSource> sources;
+    TFSSpec output;
+    std::vector<uint8_t> metadata;  // a 'meta' atom, or nothing
+    std::shared_ptr<Movie> movie;   // for the progress procedure
+    MovieProgressProc progressProc = nullptr;
+    void* progressRefCon = nullptr;
+    KavelPreviewProc previewProc;
+};
+
+/// 0 and -39 (stopped, but complete) leave the output in its place; anything else leaves what was there
+/// before.
+OSStatus RunExport(const ExportOrder& order);

@@ -1,0 +1,30 @@
+// Decides which pictures go into the output, and when they are shown there.
+#pragma once
+
+#include "movies/MovieReader.h"
+
+#include <optional>
+
+/// Pictures of an even rate get exactly even times, also where the source rounds them or shows films in the
+/// rhythm of television. What doesn't follow a rate keeps its own times. No picture is ever shown twice.
+class FrameTimer {
+public:
+    /// How fine the output's times are. Rates as in the source and the output; 0 unknown.
+    static int32_t ChooseTimeScale(double frameRate);
+
+    explicit FrameTimer(int32_t timeScale) : timeScale_(timeScale) {}
+
+    /// For a new source, whose pictures follow. The highest rate is 0 when there's no limit.
+    void SetRates(double sourceRate, double outputRate, double highestRate);
+    /// The output's time of a picture that comes at this reader's time; none when it's left out.
+    std::optional<int64_t> Place(int64_t time);
+
+private:
+    int32_t timeScale_;
+    int64_t frame_ = 0;               // of the output, in reader's time; 0 when the source has no even rate
+    int64_t shortest_ = 0;            // the least time between two pictures then
+    bool thins_ = false;              // the source has more pictures than the output
+    int64_t anchor_ = 0, steps_ = 0;  // the next even time is anchor + steps * frame
+    int64_t lastTime_ = INT64_MIN / 2;
+    int64_t lastPlace_ = -1;
+};

@@ -1,0 +1,150 @@
+#include "encoder/MP4Writer.h"
+
+#include "core/ByteWriter.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kChunkSeconds = 0.5;
+// A track that falls far behind (sound that begins late) doesn't keep the others in memory.
+constexpr size_t kLargestWait = 32 << 20;
+
+void Check(int error) {
+    if (error) ThrowLException(StatusFromErrno(error));
+}
+
+int64_t EstimateHeaderSize(double seconds, double frameRate) {
+    // Each picture takes 4 bytes for its size and up to 8 for its display offset, each frame of sound 4; the
+    // chunks take some 50 bytes a second.
+    constexpr double kSoundFrames = 48000 / 1024.0, kFixed = 8192;
+    return std::llround(seconds * (12 * frameRate + 4 * kSoundFrames + 50) + kFixed);
+}
+
+}  // namespace
+
+MP4Writer::MP4Writer(const std::string& path, size_t trackCount, std::vector<uint8_t> metadata,
+                     double expectedSeconds, double expectedFrameRate)
+    : metadata_(std::move(metadata)), tracks_(trackCount), states_(trackCount) {
+    Check(file_.Create(path));
+    ByteWriter type;
+    type.Text("mp42").BE32(0).Text("mp42isomavc1M4V ");
+    Append(MakeAtom(FourCC("ftyp"), {type.Get()}));
+
+    reservedStart_ = position_;
+    reservedSize_ = EstimateHeaderSize(std::clamp(expectedSeconds, 0.0, 1e5), expectedFrameRate) +
+                    int64_t(metadata_.size());
+    ByteWriter room;
+    room.BE32(uint32_t(reservedSize_)).Text("free").Zeros(size_t(reservedSize_) - 8);
+    Append(room.Get());
+
+    dataStart_ = position_;
+    ByteWriter data;
+    data.BE32(1).Text("mdat").BE64(16);  // the size, in 64 bits, follows at the end
+    Append(data.Get());
+}
+
+void MP4Writer::SetTrack(size_t track, MP4TrackFacts facts) {
+    static_cast<MP4TrackFacts&>(tracks_[track]) = std::move(facts);
+}
+
+void MP4Writer::Write(size_t track, MP4Sample sample) {
+    State& state = states_[track];
+    state.waitingBytes += sample.bytes.size();
+    state.waiting.push_back(std::move(sample));
+    WriteChunks();
+}
+
+void MP4Writer::EndTrack(size_t track) {
+    states_[track].ended = true;
+    WriteChunks();
+}
+
+double MP4Writer::NextTime(size_t track) const {
+    return double(states_[track].waiting.front().decodeTime) / tracks_[track].timeScale;
+}
+
+bool MP4Writer::HasChunk(size_t track) const {
+    const State& state = states_[track];
+    if (state.ended) return true;
+    if (state.waiting.empty()) return false;
+    const int64_t length = state.waiting.back().decodeTime - state.waiting.front().decodeTime;
+    return double(length) >= kChunkSeconds * tracks_[track].timeScale;
+}
+
+void MP4Writer::WriteChunks() {
+    for (;;) {
+        bool ready = true, full = false;
+        size_t next = SIZE_MAX;
+        for (size_t i = 0; i < tracks_.size(); ++i) {
+            const State& state = states_[i];
+            ready &= HasChunk(i);
+            full |= state.waitingBytes > kLargestWait;
+            // The last sample stays until the next one tells how long it is.
+            if (state.waiting.empty() || (state.waiting.size() == 1 && !state.ended)) continue;
+            if (next == SIZE_MAX || NextTime(i) < NextTime(next)) next = i;
+        }
+        if (next == SIZE_MAX || !(ready || full)) return;
+        WriteChunk(next);
+    }
+}
+
+void MP4Writer::WriteChunk(size_t index) {
+    MP4Track& track = tracks_[index];
+    State& state = states_[index];
+    if (track.sizes.empty()) {
+        // A track that begins late has its first sample from the start.
+        MP4Sample& first = state.waiting.front();
+        first.decodeTime = std::min<int64_t>(first.decodeTime, 0);
+        track.lead = -first.decodeTime;
+    }
+    const double end = double(state.waiting.front().decodeTime) + kChunkSeconds * track.timeScale;
+
+    MP4Track::Chunk chunk{position_, 0};
+    std::vector<uint8_t> bytes;
+    while (!state.waiting.empty() && double(state.waiting.front().decodeTime) < end) {
+        if (state.waiting.size() == 1 && !state.ended) break;
+        const MP4Sample sample = std::move(state.waiting.front());
+        state.waiting.pop_front();
+        state.waitingBytes -= sample.bytes.size();
+
+        const int64_t duration =
+            state.waiting.empty() ? sample.duration : state.waiting.front().decodeTime - sample.decodeTime;
+        track.sizes.push_back(uint32_t(sample.bytes.size()));
+        track.durations.Add(uint32_t(duration));
+        track.displayOffsets.Add(uint32_t(sample.displayTime - sample.decodeTime));
+        if (sample.isKey && !track.isSound) track.keySamples.push_back(uint32_t(track.sizes.size()));
+        track.mediaDuration += duration;
+        track.shownDuration = std::max(track.shownDuration, sample.displayTime + sample.duration);
+        bytes.insert(bytes.end(), sample.bytes.begin(), sample.bytes.end());
+        ++chunk.samples;
+    }
+    track.chunks.push_back(chunk);
+    Append(bytes);
+}
+
+void MP4Writer::Append(std::span<const uint8_t> bytes) {
+    Check(file_.Write(bytes));
+    position_ += int64_t(bytes.size());
+}
+
+void MP4Writer::Finish() {
+    for (size_t i = 0; i < tracks_.size(); ++i) EndTrack(i);
+    std::erase_if(tracks_, [](const MP4Track& track) { return track.sizes.empty(); });
+
+    ByteWriter dataSize;
+    dataSize.BE64(uint64_t(position_ - dataStart_));
+    Check(file_.WriteAt(dataSize.Get(), dataStart_ + 8));
+    WriteHeader();
+    Check(file_.Commit());
+}
+
+void MP4Writer::WriteHeader() {
+    const std::vector<uint8_t> header = BuildMP4Header(tracks_, metadata_);
+    const int64_t rest = reservedSize_ - int64_t(header.size());
+    if (rest < 8) return Append(header);
+    ByteWriter out;
+    out.Bytes(header).BE32(uint32_t(rest)).Text("free");
+    Check(file_.WriteAt(out.Get(), reservedStart_));
+}

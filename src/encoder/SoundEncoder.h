@@ -1,0 +1,37 @@
+// Sound becomes AAC: mixed down to two channels, at a rate that every player takes.
+#pragma once
+
+#include "encoder/FFmpegObjects.h"
+#include "encoder/MP4Writer.h"
+#include "platform/codecs/Resampler.h"
+
+#include <functional>
+
+class SoundEncoder {
+public:
+    using Output = std::function<void(MP4Sample)>;
+
+    SoundEncoder(int sourceRate, int sourceChannels, int64_t bitRateOfTwoChannels, Output output);
+
+    MP4TrackFacts GetTrack(uint32_t language) const;
+    int GetSampleRate() const { return codec_->sample_rate; }
+
+    /// Sound follows without gaps.
+    void Encode(const platform::AudioFrame& sound);
+    /// Silence up to this sample, so that the next source begins in step; nothing when there's more sound
+    /// already.
+    void FillUpTo(int64_t sample);
+    void Finish();
+
+private:
+    void Append(const platform::AudioFrame& sound);
+    void SendFrame();
+    void Receive();
+
+    const Output output_;
+    CodecPtr codec_;
+    std::optional<platform::Resampler> resampler_;
+    FramePtr frame_;    // being filled
+    int filled_ = 0;    // samples in it
+    int64_t sent_ = 0;  // samples before it
+};

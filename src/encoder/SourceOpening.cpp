@@ -1,0 +1,48 @@
+#include "encoder/SourceOpening.h"
+
+#include "media/Probes.h"
+#include "movies/MovieOpening.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsMPEGSource(const TFSSpec& source) {
+    return ProbeVideoCD(source) || ProbeProgramStream(source) || ProbeTransportStream(source) ||
+           ProbeElementaryStream(source);
+}
+
+std::vector<ReaderTimeRange> MakeCuts(std::vector<GorimMarker> ranges) {
+    std::ranges::sort(ranges);
+    std::vector<ReaderTimeRange> cuts;
+    for (const GorimMarker& range : ranges) {
+        const int64_t start = std::max<int64_t>(range.start, 0) * kReaderTimePerTick;
+        const int64_t end = range.end * kReaderTimePerTick;
+        if (end <= start) continue;
+        if (!cuts.empty() && start <= cuts.back().end) {
+            cuts.back().end = std::max(cuts.back().end, end);
+        } else {
+            cuts.push_back({start, end});
+        }
+    }
+    return cuts;
+}
+
+std::unique_ptr<MovieReader> OpenSource(const KavelEncoderSource& source, const ReaderOptions& options) {
+    if (source.movie) return MovieReader::Open(*source.movie, options);
+    if (!source.source.Exists()) ThrowLException(kErrNotFound);
+    if (IsMPEGSource(source.source)) {
+        return MovieReader::Open(MPEGSource{source.source, source.programNumber, {}, {}}, options);
+    }
+    return MovieReader::Open(*NewMovieFromDataRef(DataReference::ForFile(source.source)), options);
+}
+
+}  // namespace
+
+ExportSource MakeExportSource(const KavelEncoderSource& source) {
+    ReaderOptions options;
+    options.audio = source.audioID;
+    options.subtitle = source.subtitleID > 0 ? source.subtitleID : -1;
+    options.cuts = MakeCuts(source.cutRanges);
+    return {[source](const ReaderOptions& chosen) { return OpenSource(source, chosen); }, options};
+}
