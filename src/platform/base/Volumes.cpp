@@ -72,9 +72,13 @@ std::string Volume::GetLabel() const {
 }
 
 std::vector<Volume> ListVolumes() {
+    std::ifstream table("/proc/self/mountinfo");
+    return ParseMountTable(table);
+}
+
+std::vector<Volume> ParseMountTable(std::istream& table) {
     // "36 35 98:0 /root /mount/point rw,noatime optional… - ext3 /dev/root rw,errors=continue"
     std::vector<Volume> volumes;
-    std::ifstream table("/proc/self/mountinfo");
     for (std::string line; std::getline(table, line);) {
         std::istringstream fields(line);
         std::string skipped, mountPoint, options, fileSystem, device, superOptions;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,6 +23,8 @@ struct Volume {
 };
 
 std::vector<Volume> ListVolumes();
+/// Reads the kernel's mount table (/proc/self/mountinfo).
+std::vector<Volume> ParseMountTable(std::istream& table);
 /// The volume of an item, which need not exist.
 std::optional<Volume> FindVolume(const std::string& path);
 /// Free bytes for this user; INT64_MAX when the file system doesn't tell. The item need not exist.

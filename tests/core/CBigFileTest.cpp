@@ -1,0 +1,151 @@
+#include "core/CBigFile.h"
+#include "support/Tools.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+
+namespace {
+
+std::vector<uint8_t> RandomBytes(size_t count, unsigned seed = 1) {
+    std::mt19937 random(seed);
+    std::vector<uint8_t> bytes(count);
+    for (uint8_t& byte : bytes) byte = uint8_t(random());
+    return bytes;
+}
+
+/// Reads of every kind at random places give what stands in the bytes, and nothing behind their end.
+void ExpectContents(CBigFile& file, const std::vector<uint8_t>& bytes, unsigned seed) {
+    EXPECT_EQ(file.GetLength(), int64_t(bytes.size()));
+    std::mt19937 random(seed);
+    std::vector<uint8_t> buffer;
+    for (int round = 0; round < 400; ++round) {
+        const size_t position = random() % (bytes.size() + 300);
+        buffer.assign(random() % (round % 20 ? 9000 : 400000), 0);
+        const size_t expected = std::min(buffer.size(), bytes.size() - std::min(position, bytes.size()));
+        ASSERT_EQ(file.ReadAtMost(buffer.data(), buffer.size(), int64_t(position)), expected);
+        ASSERT_TRUE(std::equal(buffer.begin(), buffer.begin() + ptrdiff_t(expected),
+                               bytes.begin() + ptrdiff_t(std::min(position, bytes.size()))))
+            << position;
+    }
+}
+
+OSStatus CodeOf(const std::function<void()>& call) {
+    try {
+        call();
+    } catch (const LException& error) {
+        return error.GetCode();
+    }
+    return noErr;
+}
+
+}  // namespace
+
+TEST(CBigFile, ReadsOnManyThreadsAtOnce) {
+    const ScratchFolder scratch;
+    const auto bytes = RandomBytes(1'500'000);
+    WriteWholeFile(scratch / "file", bytes);
+    CBigFile file(TFSSpec(scratch / "file"));
+    file.OpenDataFork();
+    std::vector<std::thread> threads;
+    for (unsigned i = 0; i < 4; ++i) threads.emplace_back([&, i] { ExpectContents(file, bytes, i); });
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST(CBigFile, SaysWhatGoesWrongAndSeesAFileGrow) {
+    const ScratchFolder scratch;
+    const TFSSpec location(scratch / "file");
+    CBigFile file(location);
+    EXPECT_EQ(CodeOf([&] { file.OpenDataFork(); }), kErrNotFound);
+    EXPECT_EQ(CodeOf([&] { CBigFile(TFSSpec(scratch.GetPath().string())).OpenDataFork(); }), kErrNotFound);
+    WriteWholeFile(location.GetPOSIXPath(), {1, 2, 3, 4, 5});
+    file.OpenDataFork();
+    uint8_t buffer[8] = {};
+    EXPECT_EQ(CodeOf([&] { file.ReadAt(buffer, 4, 3); }), kErrEndOfFile);
+    EXPECT_EQ(buffer[1], 5) << "what exists has been read";
+    EXPECT_EQ(CodeOf([&] { file.ReadAt(buffer, 1, -1); }), kErrBadParameter);
+    std::ofstream(location.GetPOSIXPath(), std::ios::app) << "678";
+    file.ReadAt(buffer, 2, 4);
+    EXPECT_EQ(buffer[1], '6');
+    file.Read(buffer, 2);
+    EXPECT_EQ(buffer[1], '8');
+    EXPECT_EQ(file.GetLength(), 8);
+}
+
+TEST(CTransportStreamFile, LeavesPrefixesOut) {
+    const ScratchFolder scratch;
+    auto packets = RandomBytes(188 * 5000);
+    for (size_t i = 0; i < packets.size(); i += 188) packets[i] = 0x47;
+    std::vector<uint8_t> prefixed;
+    for (size_t i = 0; i < packets.size(); i += 188) {
+        prefixed.insert(prefixed.end(), {0, 1, 2, 3});
+        prefixed.insert(prefixed.end(), packets.begin() + ptrdiff_t(i), packets.begin() + ptrdiff_t(i) + 188);
+    }
+    prefixed.resize(prefixed.size() + 100);  // a packet that broke off
+    const auto plain = RandomBytes(100'000);
+    struct Case {
+        std::vector<uint8_t> file, shown;
+    };
+    for (const Case& each : {Case{packets, packets}, Case{prefixed, packets}, Case{plain, plain}}) {
+        WriteWholeFile(scratch / "a.m2ts", each.file);
+        CTransportStreamFile file(TFSSpec(scratch / "a.m2ts"));
+        file.OpenDataFork();
+        ExpectContents(file, each.shown, 5);
+    }
+}
+
+TEST(CVOBFile, JoinsThePartsOfASet) {
+    const ScratchFolder scratch;
+    std::vector<uint8_t> whole;
+    for (int part = 0; part <= 5; ++part) {
+        if (part == 4) continue;
+        const auto bytes = RandomBytes(part == 2 ? 0 : 60'000 + size_t(part), unsigned(part));
+        WriteWholeFile(scratch / ("VTS_01_" + std::to_string(part) + ".VOB"), bytes);
+        if (part >= 1 && part <= 3) whole.insert(whole.end(), bytes.begin(), bytes.end());
+    }
+    CVOBFile file(TFSSpec(scratch / "VTS_01_3.VOB"), 1'073'709'056);
+    file.OpenDataFork();
+    ExpectContents(file, whole, 9);
+    CVOBFile rest(TFSSpec(scratch / "VTS_01_5.VOB"), 0);
+    rest.OpenDataFork();
+    EXPECT_EQ(rest.GetLength(), 60'005);
+
+    struct Case {
+        const char* name;
+        int number;  // 0: no part of a set
+    };
+    for (const Case& each : {Case{"VTS_01_1.VOB", 1},
+                             {"vts_12_9.vob", 9},
+                             {"ATS_01_2.aob", 2},
+                             {"FEATURE_1T02.EVO", 2},
+                             {"VTS_01_0.VOB", 0},
+                             {"VIDEO_TS.VOB", 0},
+                             {"film.vob", 0},
+                             {"1.VOB", 0},
+                             {"A12.EVO", 0}}) {
+        int number = 0;
+        EXPECT_EQ(CVOBFile::IsSetPartFile(TFSSpec(scratch / each.name), &number), each.number != 0)
+            << each.name;
+        EXPECT_EQ(number, each.number);
+    }
+}
+
+TEST(CVectoredFile, ShowsPiecesAsOneStream) {
+    const ScratchFolder scratch;
+    const auto bytes = RandomBytes(700'000);
+    WriteWholeFile(scratch / "file", bytes);
+    const auto source = std::make_shared<CBigFile>(TFSSpec(scratch / "file"));
+    const std::vector<CVectoredFile::Extent> extents = {{500'000, 100'000},   {3, 0},         {0, 77},
+                                                        {650'000, INT64_MAX}, {INT64_MAX, 5}, {10, 200'000}};
+    std::vector<uint8_t> shown;
+    for (const auto& [offset, length] : extents) {
+        const int64_t size = int64_t(bytes.size());
+        const int64_t end = length > size - offset ? size : offset + length;
+        if (offset < end) shown.insert(shown.end(), bytes.begin() + offset, bytes.begin() + end);
+    }
+    CVectoredFile file(source, extents);
+    EXPECT_TRUE(file.IsOpen());
+    ExpectContents(file, shown, 11);
+    EXPECT_EQ(CodeOf([&] { CVectoredFile(source, {{-1, 5}}); }), kErrBadParameter);
+}
