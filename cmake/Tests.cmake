@@ -42,6 +42,7 @@ kavel_tests(conversion)
 kavel_tests(encoder)
 
 add_test(NAME layers COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/layers ${CMAKE_SOURCE_DIR}/src)
+add_test(NAME texts COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/texts ${CMAKE_SOURCE_DIR})
 
 # Benchmarks measure a ratio to a known tool in the same run.
 file(GLOB_RECURSE bench_sources CONFIGURE_DEPENDS bench/*.cpp)

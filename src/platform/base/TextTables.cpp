@@ -22,12 +22,14 @@ public:
     TextTable Read() {
         TextTable table;
         while (SkipBlanksAndComments(), !rest_.empty()) {
+            const std::string_view line = rest_;
             std::string key, text;
             if (ReadQuoted(key) && ReadSign('=') && ReadQuoted(text) && ReadSign(';')) {
                 table[key] = text;
             } else {
                 ++faults_;
-                rest_.remove_prefix(std::min(rest_.find('\n'), rest_.size()));
+                rest_ = line;
+                SkipTo("\n");
             }
         }
         return table;
@@ -80,9 +82,8 @@ private:
 
 TextTable LoadTable(const std::string& bundle, const std::string& table) {
     constexpr size_t kLargestFile = 16 << 20;
-    static const std::vector<std::string>& languages = *new std::vector<std::string>(GetUserLanguages());
     TextTable texts;
-    for (const std::string& language : languages) {
+    for (const std::string& language : GetUserLanguages()) {
         const std::string path = bundle + "/Contents/Resources/" + language + ".lproj/" + table + ".strings";
         std::vector<uint8_t> bytes;
         if (ReadWholeFile(path, bytes, kLargestFile) != 0) continue;
