@@ -1,0 +1,223 @@
+// ffprobe judges what the video headers say: about the stream, and about each picture in coding order.
+#include "media/H264Headers.h"
+#include "media/MPEG2VideoHeaders.h"
+#include "media/MPEG4VideoHeaders.h"
+#include "support/FieldVideo.h"
+#include "support/Tools.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+struct Facts {
+    std::string stream;  // "320x240 pixel 1.00 rate 25.000 colour 1 1 1"
+    std::string
+        pictures;  // "Ipt0 Ppt0 …": type, interlaced or progressive, top or bottom field first, extra fields
+
+    void AddPicture(char type, bool interlaced, bool topFirst, int extraFields = 0) {
+        pictures +=
+            {type, interlaced ? 'i' : 'p', interlaced && !topFirst ? 'b' : 't', char('0' + extraFields), ' '};
+    }
+};
+
+std::string StreamText(int width, int height, double pixelAspect, double frameRate, int primaries,
+                       int transfer, int matrix) {
+    char text[200];
+    snprintf(text, sizeof text, "%dx%d pixel %.2f rate %.3f colour %d %d %d", width, height, pixelAspect,
+             frameRate, primaries, transfer, matrix);
+    return text;
+}
+
+int ColourNumber(const std::string& name) {
+    static const std::map<std::string, int> numbers = {{"bt709", 1}, {"bt470bg", 5}, {"smpte170m", 6}};
+    const auto found = numbers.find(name);
+    return found == numbers.end() ? 2 : found->second;  // 2 is "unspecified"
+}
+
+double Quotient(const std::string& text, double ifNone) {
+    double above = 0, below = 0;
+    return sscanf(text.c_str(), "%lf%*c%lf", &above, &below) == 2 && above > 0 && below > 0 ? above / below
+                                                                                            : ifNone;
+}
+
+Facts ProbeFacts(const std::string& path) {
+    Facts facts;
+    const ProbeRow stream = Probe(path, "-show_streams").at(0);
+    facts.stream =
+        StreamText(std::stoi(stream.at("width")), std::stoi(stream.at("height")),
+                   1 / Quotient(stream.at("sample_aspect_ratio"), 1), Quotient(stream.at("r_frame_rate"), 0),
+                   ColourNumber(stream.at("color_primaries")), ColourNumber(stream.at("color_transfer")),
+                   ColourNumber(stream.at("color_space")));
+    std::vector<ProbeRow> frames = Probe(path, "-show_frames");
+    std::erase_if(frames, [](const ProbeRow& row) { return !row.contains("pict_type"); });
+    std::ranges::stable_sort(frames, {},
+                             [](const ProbeRow& row) { return std::stoi(row.at("coded_picture_number")); });
+    for (const ProbeRow& frame : frames) {
+        facts.AddPicture(frame.at("pict_type")[0], frame.at("interlaced_frame") == "1",
+                         frame.at("top_field_first") == "1", std::stoi(frame.at("repeat_pict")));
+    }
+    return facts;
+}
+
+/// Calls the visitor with the code of every unit and a reader behind it; it answers whether the unit parsed.
+template <class Visitor>
+void ForEachStartCode(const std::vector<uint8_t>& bytes, Visitor visit) {
+    for (size_t start = FindStartCode(bytes); start + 4 < bytes.size();
+         start = FindStartCode(bytes, start + 3)) {
+        CBitStream in(bytes);
+        in.SetBytePosition(int64_t(start) + 4);
+        EXPECT_TRUE(visit(bytes[start + 3], in)) << "at " << start;
+    }
+}
+
+Facts ReadMPEG2(const std::vector<uint8_t>& bytes) {
+    Facts facts;
+    MPEG2SequenceInfo info;
+    bool secondField = false;
+    const auto add = [&](bool isField, int extraFields) {
+        if (isField) secondField = !secondField;
+        if (isField && !secondField) return;
+        facts.AddPicture("?IPB"[info.picture_coding_type], !info.progressive_frame,
+                         isField ? info.picture_structure == 1 : info.top_field_first, extraFields);
+    };
+    ForEachStartCode(bytes, [&](uint8_t code, CBitStream& in) {
+        if (code == 0xB3) return ParseMPEG2SequenceHeader(in, info);
+        if (code == 0x00) {
+            const bool parsed = ParseMPEG2PictureHeader(in, info);
+            if (!info.isMPEG2) facts.AddPicture("?IPB"[info.picture_coding_type], false, true);
+            return parsed;
+        }
+        if (code == 0xB5 && ParseMPEG2Extension(in, info) == 8) {
+            const int extra = !info.repeat_first_field     ? 0
+                              : !info.progressive_sequence ? 1
+                              : info.top_field_first       ? 4
+                                                           : 2;
+            add(info.picture_structure != 3, extra);
+        }
+        return true;
+    });
+    facts.stream = StreamText(info.width, info.height, GetMPEG2PixelAspect(info), GetMPEG2FrameRate(info),
+                              info.colour_description ? info.colour_primaries : 2,
+                              info.colour_description ? info.transfer_characteristics : 2,
+                              info.colour_description ? info.matrix_coefficients : 2);
+    return facts;
+}
+
+Facts ReadMPEG4(const std::vector<uint8_t>& bytes) {
+    Facts facts;
+    MPEG4StreamInfo info;
+    ForEachStartCode(bytes, [&](uint8_t code, CBitStream& in) {
+        if (code == 0xB5) return ParseMPEG4VisualObject(in, info);
+        if (code == 0x20) return ParseMPEG4VOL(in, info);
+        if (code == 0xB3) return ParseMPEG4GOVHeader(in, info);
+        if (code != 0xB6) return true;
+        if (!ParseMPEG4VOPHeader(in, info)) return false;
+        ComputeMPEG4VOPTiming(info);
+        EXPECT_GT(info.frameDuration, 0);
+        facts.AddPicture("IPBS"[info.vop_coding_type], info.interlaced, info.top_field_first);
+        return true;
+    });
+    facts.stream = StreamText(info.width, info.height, info.pixelAspect, 90000 / info.sequenceFrameDuration,
+                              info.colour_description ? info.colour_primaries : 2,
+                              info.colour_description ? info.transfer_characteristics : 2,
+                              info.colour_description ? info.matrix_coefficients : 2);
+    return facts;
+}
+
+Facts ReadH264(const std::vector<uint8_t>& bytes) {
+    Facts facts;
+    H264StreamInfo info;
+    ForEachStartCode(bytes, [&](uint8_t header, CBitStream& in) {
+        const size_t begin = in.GetBytePosition();
+        const std::span<const uint8_t> unit(bytes.data() + begin, FindStartCode(bytes, begin) - begin);
+        const int type = header & 0x1F;
+        if (type == 7) return ParseH264SPS(unit, info);
+        if (type == 8) return ParseH264PPS(unit, info);
+        if (type == 6) return ParseH264SEI(unit, info);
+        if (type != 1 && type != 5) return true;
+        if (!ParseH264SliceHeader(unit, header, info)) return false;
+        if (!info.isFirstSlice || info.isSecondField) return true;
+        if (info.flags & H264StreamInfo::kPictureTiming) {
+            facts.AddPicture("PBIPI"[info.slice.slice_type], info.pic_struct >= 1 && info.pic_struct <= 4,
+                             info.pic_struct != 4 && info.pic_struct != 2);
+        } else {
+            facts.AddPicture("PBIPI"[info.slice.slice_type], info.slice.field_pic_flag,
+                             !info.slice.bottom_field_flag);
+        }
+        return true;
+    });
+    const H264SequenceParameterSet& sps = info.sps;
+    facts.stream = StreamText(info.width, info.height, info.pixelAspect, 90000 / info.sequenceFrameDuration,
+                              sps.colour_primaries, sps.transfer_characteristics, sps.matrix_coefficients);
+    return facts;
+}
+
+struct Case {
+    std::string extension, size, rate, coding;
+    Facts (*read)(const std::vector<uint8_t>& bytes);
+};
+
+const std::string kColour709 = " -color_primaries bt709 -color_trc bt709 -colorspace bt709";
+const std::string kColour601 = " -color_primaries smpte170m -color_trc smpte170m -colorspace smpte170m";
+
+const Case kCases[] = {
+    {"m1v", "352x288", "25", "-c:v mpeg1video -bf 2 -aspect 4:3", ReadMPEG2},
+    {"m1v", "352x240", "30000/1001", "-c:v mpeg1video", ReadMPEG2},
+    {"m2v", "720x576", "25", "-c:v mpeg2video -bf 2 -flags +ilme+ildct -top 1 -aspect 4:3" + kColour601,
+     ReadMPEG2},
+    {"m2v", "720x480", "30000/1001", "-c:v mpeg2video -flags +ilme+ildct -top 0 -aspect 16:9", ReadMPEG2},
+    {"m2v", "1440x1080", "24000/1001", "-c:v mpeg2video -aspect 16:9" + kColour709, ReadMPEG2},
+    {"m2v", "4224x64", "50", "-c:v mpeg2video -b:v 5M", ReadMPEG2},
+    {"m2v", "1280x720", "60", "-c:v mpeg2video", ReadMPEG2},
+    {"m4v", "322x242", "25", "-c:v mpeg4 -f m4v -bf 2", ReadMPEG4},
+    {"m4v", "720x576", "25", "-c:v mpeg4 -f m4v -flags +ilme+ildct -top 1 -vf setsar=16/11", ReadMPEG4},
+    {"m4v", "640x480", "30000/1001", "-c:v mpeg4 -f m4v -bf 1 -vf setsar=11/13 -g 7", ReadMPEG4},
+    {"264", "1920x1080", "24000/1001", "-c:v libx264 -preset ultrafast -bf 3" + kColour709, ReadH264},
+    {"264", "318x242", "50", "-c:v libx264 -preset fast -slices 4 -vf setsar=64/45", ReadH264},
+    {"264", "720x576", "25",
+     "-c:v libx264 -preset fast -flags +ilme+ildct -x264-params bff=1 -aspect 16:9" + kColour601, ReadH264},
+    {"264", "323x243", "60000/1001",
+     "-c:v libx264 -preset fast -pix_fmt yuv444p -x264-params nal-hrd=vbr:vbv-maxrate=900:vbv-bufsize=900",
+     ReadH264},
+    {"264", "322x240", "30", "-c:v libx264 -preset fast -pix_fmt yuv422p10 -x264-params cqm=jvt", ReadH264},
+    {"264", "320x240", "25", "-c:v libx264 -profile:v baseline -g 1", ReadH264},
+};
+
+}  // namespace
+
+TEST(VideoHeaders, AgreeWithFFprobe) {
+    ScratchFolder scratch;
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.coding + " " + test.size);
+        const std::string path = scratch / ("clip." + test.extension);
+        RunFFmpeg("-f lavfi -i testsrc2=size=" + test.size + ":rate=" + test.rate + " -frames:v 20 " +
+                  test.coding + " " + path);
+        const Facts expected = ProbeFacts(path), seen = test.read(ReadWholeFile(path));
+        EXPECT_EQ(seen.stream, expected.stream);
+        EXPECT_EQ(seen.pictures, expected.pictures);
+    }
+}
+
+TEST(VideoHeaders, PulldownFlags) {
+    ScratchFolder scratch;
+    const std::string path = scratch / "clip.m2v";
+    RunCommand(
+        "ffmpeg -v error -f lavfi -i testsrc2=size=720x480:rate=24000/1001 -frames:v 20 -pix_fmt yuv420p "
+        "-f yuv4mpegpipe - | mpeg2enc -v 0 -f 3 -b 4000 -p -F 1 -o " +
+        path);
+    const std::string pictures = ReadMPEG2(ReadWholeFile(path)).pictures;
+    EXPECT_NE(pictures.find('1'), std::string::npos);
+    EXPECT_EQ(pictures, ProbeFacts(path).pictures);
+}
+
+TEST(VideoHeaders, TwoFieldPicturesAreOneFrame) {
+    ScratchFolder scratch;
+    for (const bool topFirst : {true, false}) {
+        const std::string mpeg2 = scratch / "fields.m2v", h264 = scratch / "fields.264";
+        WriteWholeFile(mpeg2, field_video::MakeMPEG2(5, topFirst));
+        WriteWholeFile(h264, field_video::MakeH264(5, topFirst));
+        EXPECT_EQ(ReadMPEG2(ReadWholeFile(mpeg2)).pictures, ProbeFacts(mpeg2).pictures);
+        EXPECT_EQ(ReadH264(ReadWholeFile(h264)).pictures, ProbeFacts(h264).pictures);
+    }
+}

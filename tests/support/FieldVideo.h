@@ -1,0 +1,118 @@
+// Streams coded in field pairs, which no free encoder writes: grey pictures of one macroblock per field.
+#pragma once
+
+#include "core/BitStream.h"
+#include "media/H264Headers.h"
+#include "media/StartCodes.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace field_video {
+
+/// Collects the bits of one unit.
+class BitWriter {
+public:
+    BitWriter& Bits(unsigned count, uint32_t value) {
+        for (unsigned i = count; i-- > 0;) {
+            if (filled_ % 8 == 0) bytes_.push_back(0);
+            bytes_.back() |= uint8_t((value >> i & 1) << (7 - filled_ % 8));
+            ++filled_;
+        }
+        return *this;
+    }
+    BitWriter& UE(uint32_t value) {
+        unsigned length = 0;
+        while ((value + 1) >> (length + 1)) ++length;
+        return Bits(length, 0).Bits(length + 1, value + 1);
+    }
+    BitWriter& Align() {
+        filled_ = bytes_.size() * 8;
+        return *this;
+    }
+    const std::vector<uint8_t>& GetBytes() const { return bytes_; }
+
+private:
+    std::vector<uint8_t> bytes_;
+    size_t filled_ = 0;
+};
+
+inline void AppendUnit(std::vector<uint8_t>& stream, uint8_t code, const BitWriter& unit) {
+    stream.insert(stream.end(), {0, 0, 0, 1, code});
+    AppendWithEmulationPrevention(unit.GetBytes(), stream);
+}
+
+/// MPEG-2, 16 x 32, key frames of an I field and another I field.
+inline std::vector<uint8_t> MakeMPEG2(int frames, bool topFirst) {
+    std::vector<uint8_t> stream;
+    AppendUnit(stream, 0xB3,
+               BitWriter()
+                   .Bits(12, 16)
+                   .Bits(12, 32)
+                   .Bits(4, 1)
+                   .Bits(4, 3)
+                   .Bits(18, 1000)
+                   .Bits(1, 1)
+                   .Bits(10, 20)
+                   .Bits(3, 0));
+    AppendUnit(stream, 0xB5,
+               BitWriter()
+                   .Bits(4, 1)
+                   .Bits(8, 0x48)
+                   .Bits(1, 0)
+                   .Bits(2, 1)
+                   .Bits(4, 0)
+                   .Bits(12, 0)
+                   .Bits(1, 1)
+                   .Bits(8, 0)
+                   .Bits(8, 0));
+    for (int field = 0; field < frames * 2; ++field) {
+        const bool isTop = (field % 2 == 0) == topFirst;
+        AppendUnit(stream, 0x00,
+                   BitWriter().Bits(10, uint32_t(field / 2)).Bits(3, 1).Bits(16, 0xFFFF).Bits(1, 0));
+        AppendUnit(stream, 0xB5,
+                   BitWriter().Bits(4, 8).Bits(16, 0xFFFF).Bits(2, 0).Bits(2, isTop ? 1 : 2).Bits(10, 0));
+        BitWriter slice;
+        slice.Bits(5, 2).Bits(1, 0).Bits(2, 3);  // quantiser_scale_code; macroblock address and type
+        for (int block = 0; block < 4; ++block) slice.Bits(5, 0b10010);
+        for (int block = 0; block < 2; ++block) slice.Bits(4, 0b0010);
+        AppendUnit(stream, 0x01, slice);
+    }
+    return stream;
+}
+
+/// H.264, 16 x 32, pairs of an IDR field and a non-IDR field, uncompressed.
+inline std::vector<uint8_t> MakeH264(int frames, bool topFirst) {
+    std::vector<uint8_t> stream;
+    H264SequenceParameterSet sps;
+    sps.profile_idc = 77;
+    sps.level_idc = 30;
+    sps.max_num_ref_frames = 1;
+    sps.frame_mbs_only_flag = false;
+    sps.direct_8x8_inference_flag = true;
+    sps.vui_parameters_present_flag = sps.timing_info_present_flag = sps.fixed_frame_rate_flag = true;
+    sps.num_units_in_tick = 1;
+    sps.time_scale = 50;
+    const std::vector<uint8_t> set = WriteH264SequenceParameterSet(sps);
+    stream.insert(stream.end(), {0, 0, 0, 1});
+    stream.insert(stream.end(), set.begin(), set.end());
+    AppendUnit(
+        stream, 0x68,
+        BitWriter().UE(0).UE(0).Bits(2, 0).UE(0).UE(0).UE(0).Bits(3, 0).UE(0).UE(0).UE(0).Bits(3, 0).Bits(1,
+                                                                                                          1));
+    for (int field = 0; field < frames * 2; ++field) {
+        const bool isFirst = field % 2 == 0, isBottom = isFirst != topFirst;
+        BitWriter slice;
+        slice.UE(0).UE(7).UE(0).Bits(4, 0).Bits(1, 1).Bits(1, isBottom);
+        if (isFirst) slice.UE(uint32_t(field / 2) % 2);  // idr_pic_id
+        slice.Bits(4, isFirst ? 0 : 1);                  // pic_order_cnt_lsb
+        slice.Bits(isFirst ? 2 : 1, 0).UE(0);            // dec_ref_pic_marking, slice_qp_delta
+        slice.UE(25).Align();                            // I_PCM
+        for (int sample = 0; sample < 384; ++sample) slice.Bits(8, 128);
+        slice.Bits(1, 1);
+        AppendUnit(stream, isFirst ? 0x65 : 0x61, slice);
+    }
+    return stream;
+}
+
+}  // namespace field_video
