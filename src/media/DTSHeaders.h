@@ -25,7 +25,7 @@ struct DTSSubstreamLBRInfo {
     uint8_t sampleRateCode = 0;
     uint16_t speakerMask = 0;
     uint16_t version = 0;
-    uint16_t options = 0;
+    uint8_t options = 0;
     uint32_t bitRate = 0;
     uint32_t secondRate = 0;
 };

@@ -30,5 +30,5 @@ struct MLPSyncState {
 /// CRC-16 with polynomial 0x002D, over bytes 4 to 29 of a unit with a major sync.
 uint16_t CRC16Poly2D(std::span<const uint8_t> bytes, uint16_t initial = 0);
 
-/// 0; -50 for fewer than 8 bytes; -2149 when the unit is longer than the bytes; -208 when invalid.
+/// 0; -50 for fewer than 8 bytes; -2149 when its header is longer than the bytes; -208 when invalid.
 OSStatus ParseMLPFrameInfo(std::span<const uint8_t> bytes, MLPFrameInfo& info, MLPSyncState& state);

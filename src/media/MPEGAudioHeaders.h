@@ -29,6 +29,7 @@ using AC3HeaderInfo = MPEGAudioHeaderInfo;
 
 // At the reader's place, which stays where it is; with search from the first valid header behind it.
 MPEGAudioHeaderInfo ParseMPEGAudioHeader(const CBitStream& in, bool search);
+/// The frame length counts the dependent frames that follow (further channels), as far as they are in sight.
 AC3HeaderInfo ParseAC3Header(const CBitStream& in, bool search);
 
 /// The first AC-3 or E-AC-3 frame in the bytes; an offset of -1 without one.
