@@ -8,25 +8,32 @@
 
 /// One picture (both fields of it), one sound frame or one subtitle packet.
 struct MPSAccessUnit {
+    static constexpr int64_t kNoTime = INT64_MIN;
+
     int32_t streamID = 0;
     std::span<const uint8_t> bytes;  // valid until the next call
     int64_t pts = 0, dts = 0;        // as stamped in the stream, 33 bits; 0 absent
-    /// Presentation and decoding time from the start of the source, in ticks: continuous where the stamps
-    /// wrap or jump, interpolated where a unit has none, and alike for all streams. kNoTime when unknown.
-    int64_t time = 0, decodeTime = 0;
+    /// Presentation and decoding time in ticks. 0 is the first picture of the source; leading sound and
+    /// pictures may lie before it. They are the same line for all streams, continuous where the stamps wrap
+    /// or jump, and told for units without stamps, too; kNoTime when unknown.
+    int64_t time = kNoTime, decodeTime = kNoTime;
+    double duration = 0;   // ticks, repeated fields included; 0 unknown
     int64_t position = 0;  // of the packet in which the unit begins
     int frameType = 0;     // 1 key, 2 predicted, 3 bidirectional; 0 no video
     int32_t width = 0, height = 0;
     double pixelRatio = 0;  // height of one pixel divided by its width
-    double frameRate = 0;
-
-    static constexpr int64_t kNoTime = INT64_MIN;
+    double frameRate = 0;   // as the sequence says it
 };
 
+/// One thread at a time uses it.
+///
+///     CMPSProvider provider;
+///     if (provider.OpenStreams(source, {{info.video.codec, info.video.streamID}, …}, ranges) != noErr) …
+///     while (const MPSAccessUnit* unit = provider.ReadNextFrame()) …
 class CMPSProvider : public CMPSDemuxer {
 public:
     struct Stream {
-        OSType codec = 0;  // as the analysis names it; of 'lpcm' the kind may stand here too
+        OSType codec = 0;  // as the analysis names it; of 'lpcm' its sub-code
         int32_t streamID = 0;
     };
 
@@ -48,6 +55,9 @@ public:
     int64_t GetReadPosition() const;
     /// The first video unit after a jump is a key frame.
     void Seek(int64_t position) override;
+    /// Goes to a place from which the picture shown at the time can be decoded: the next video unit is a key
+    /// frame at or before it. Without video the next units begin shortly before it.
+    void SeekToTime(int64_t time);
 
 private:
     struct Reader;

@@ -45,7 +45,7 @@ public:
     /// The time of the last entry whose byte offset isn't above the given one; -1 when there is none.
     int64_t GetTimeAtOffset(int64_t byteOffset) const;
 
-    /// The next access point from the index on in the direction (1 or -1); with the flag only a first one.
+    /// The next access point behind the index in the direction (1 or -1); with the flag only a first one.
     std::optional<AccessPoint> FindAccessPoint(bool firstOnly, int32_t index, int direction) const;
     /// The last access point at or before the time.
     std::optional<AccessPoint> FindAccessPointAtTime(bool firstOnly, int64_t time) const;

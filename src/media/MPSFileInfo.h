@@ -65,9 +65,9 @@ struct MPSProgramInfo {
 
 struct MPSAnalysis {
     OSStatus status = noErr;  // -43 missing, -36 unreadable, -208 no stream at all
-    MPSFileInfo info;
-    TCFString name;  // of the selected program's service; often empty
-    std::vector<MPSProgramInfo> programs;
+    MPSFileInfo info{};
+    TCFString name{};  // of the selected program's service; often empty
+    std::vector<MPSProgramInfo> programs{};
 
     explicit operator bool() const { return status == noErr; }
 };

@@ -9,6 +9,18 @@ int32_t AVStreamKindFromCodec(OSType codec);
 /// 0 for a key that has no code.
 OSType CodecFromAVStreamKind(int32_t key);
 
+/// What a sub-stream of a program stream's private stream 1 is; 0 for none of ours. Whether those from 0xC0
+/// on are AC-3 or E-AC-3 only their frames tell. High rate: see CMPSDemuxer::IsHighRate.
+OSType GetSubstreamCodec(uint8_t substreamID, bool isHighRate);
+
+constexpr bool IsVideoCodec(OSType codec) {
+    return codec == FourCC("mpv ") || codec == FourCC("mp4v") || codec == FourCC("h264") ||
+           codec == FourCC("WVC1");
+}
+constexpr bool IsSubtitleCodec(OSType codec) {
+    return codec == FourCC("SPU ") || codec == FourCC("dvbs") || codec == FourCC("bdpg") ||
+           codec == FourCC("bdtx") || codec == FourCC("arib");
+}
 constexpr bool IsLPCMKind(OSType code) {
     return code == FourCC("pcms") || code == FourCC("pcmv") || code == FourCC("pcmd") ||
            code == FourCC("pcmh") || code == FourCC("pcma");

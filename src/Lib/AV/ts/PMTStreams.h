@@ -1,12 +1,39 @@
-// What the streams of a program are, by the stream types and descriptors of its program map table.
+// The program map table as plain views into its bytes, and what its streams are by their types and
+// descriptors.
 #pragma once
 
 #include "Lib/AV/ts/StreamEntry.h"
 
 #include <vector>
 
-/// One entry for each stream of the PMT section, in its order. The section is given from the table id on,
-/// with or without its CRC; what is cut off is left out. With the fallback a program without video takes its
-/// last unknown stream of type 0x80 for MPEG video.
+/// One descriptor of a loop.
+struct DescriptorView {
+    uint8_t tag;
+    std::span<const uint8_t> data;
+};
+/// The descriptors of a loop; one that is cut off ends it.
+std::vector<DescriptorView> ReadDescriptorLoop(std::span<const uint8_t> loop);
+/// The format_identifier of the first registration descriptor of at least 4 bytes; 0 when there is none.
+uint32_t GetFormatIdentifier(std::span<const DescriptorView> descriptors);
+
+struct PMTView {
+    struct Stream {
+        uint8_t streamType;
+        uint16_t elementaryPID;
+        std::vector<DescriptorView> descriptors;
+    };
+    uint16_t programNumber = 0;
+    uint16_t pcrPID = 0;
+    std::vector<DescriptorView> programDescriptors;
+    std::vector<Stream> streams;
+
+    /// Reads a section from its table id through its CRC; what is cut off is left out. The views live as long
+    /// as the bytes.
+    explicit PMTView(std::span<const uint8_t> section);
+    bool IsHDMV() const;
+};
+
+/// One entry for each stream of the section, in its order. With the fallback a program without video takes
+/// its last unknown stream of type 0x80 for MPEG video.
 std::vector<AVStreamPIDEntry> BuildPMTStreamList(std::span<const uint8_t> section,
                                                  bool privateVideoFallback = true);

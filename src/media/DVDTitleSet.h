@@ -1,0 +1,32 @@
+// The tables of a DVD-Video title set (VTS_nn_0.IFO): which sectors its titles play, and what their streams
+// are.
+#pragma once
+
+#include "core/CBigFile.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+struct DVDTitleSet {
+    struct Piece {
+        uint32_t firstSector, lastSector;  // counted from VTS_nn_1.VOB
+        int64_t duration;                  // ticks
+    };
+    struct Stream {
+        int32_t streamID;
+        int32_t language;  // three lower-case letters; 0 none
+        int32_t kind;      // code extension
+    };
+    struct Title {
+        std::vector<Piece> pieces;
+        std::vector<Stream> audio, subpictures;
+    };
+    std::vector<Title> titles;
+    bool hasClosedCaptions = false;
+
+    static constexpr int64_t kSectorSize = 2048;
+
+    /// The set that a VOB file belongs to; none when its tables are missing or broken.
+    static std::optional<DVDTitleSet> Read(const TFSSpec& vobFile);
+};

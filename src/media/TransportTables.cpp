@@ -1,0 +1,206 @@
+#include "media/TransportTables.h"
+
+#include "Lib/AV/ts/PMTStreams.h"
+#include "Lib/AV/ts/SIText.h"
+#include "Lib/AV/ts/TSPacket.h"
+#include "core/BitStream.h"
+#include "core/Languages.h"
+
+#include <algorithm>
+#include <span>
+
+namespace {
+
+constexpr int kPATPID = 0, kSDTPID = 0x11, kPSIPPID = 0x1FFB, kRecordingPID = 0x1FFE;
+constexpr uint8_t kPATTable = 0x00, kPMTTable = 0x02, kSDTTable = 0x42, kTVCTTable = 0xC8, kCVCTTable = 0xC9,
+                  kRecordingTable = 0xFE;
+constexpr int64_t kNamesEnd = 4 << 20;    // names come at least every two seconds
+constexpr int64_t kTablesEnd = 32 << 20;  // where to give up
+constexpr size_t kMostPrograms = 256;
+
+using Bytes = std::span<const uint8_t>;
+
+/// Puts the sections of one PID together.
+class SectionCollector {
+public:
+    template <class Take>
+    void Add(const TSPacketRef& packet, const Take& take) {
+        Bytes payload = TSPacketGetPayload(packet);
+        if (payload.empty()) return;
+        if (packet.StartsUnit()) {
+            const size_t pointer = std::min<size_t>(payload[0], payload.size() - 1);
+            if (!section_.empty()) Append(payload.subspan(1, pointer), take);
+            section_.clear();
+            payload = payload.subspan(1 + pointer);
+            isInSection_ = true;
+        }
+        if (isInSection_) Append(payload, take);
+    }
+
+private:
+    template <class Take>
+    void Append(Bytes bytes, const Take& take) {
+        section_.insert(section_.end(), bytes.begin(), bytes.end());
+        while (section_.size() >= 3 && section_[0] != 0xFF) {
+            const size_t length = 3u + (GetBE16(&section_[1]) & 0xFFF);
+            if (section_.size() < length) return;
+            const Bytes section(section_.data(), length);
+            if (length >= 12 && CalcMPEGCRC32(section) == 0) take(section);
+            section_.erase(section_.begin(), section_.begin() + ptrdiff_t(length));
+        }
+        if (!section_.empty() && section_[0] == 0xFF) {  // stuffing up to the next unit
+            section_.clear();
+            isInSection_ = false;
+        }
+    }
+
+    std::vector<uint8_t> section_;
+    bool isInSection_ = false;
+};
+
+class TableReader {
+public:
+    TransportTables tables;
+
+    void Add(const TSPacketRef& packet) {
+        const int pid = packet.GetPID();
+        const auto collector = collectors_.find(pid);
+        if (collector == collectors_.end() || packet.HasTransportError() || packet.IsScrambled()) return;
+        collector->second.Add(packet, [&](Bytes section) { TakeSection(pid, section); });
+    }
+
+    bool HasPrograms() const {
+        return !tables.programs.empty() &&
+               std::all_of(tables.programs.begin(), tables.programs.end(),
+                           [](const auto& program) { return !program.pmt.empty(); });
+    }
+    bool HasNames() const { return !tables.names.empty(); }
+
+private:
+    void TakeSection(int pid, Bytes section) {
+        const uint8_t table = section[0];
+        const bool isCurrent = section[5] & 1;
+        const Bytes body = section.subspan(8, section.size() - 12);
+        if (pid == kPATPID && table == kPATTable && isCurrent)
+            ReadPAT(body);
+        else if (pid == kSDTPID && table == kSDTTable && isCurrent)
+            ReadSDT(body);
+        else if (pid == kPSIPPID && (table == kTVCTTable || table == kCVCTTable))
+            ReadVCT(body);
+        else if (pid == kRecordingPID && table == kRecordingTable)
+            ReadRecording(body);
+        else if (table == kPMTTable && isCurrent)
+            TakePMT(pid, section);
+    }
+
+    TransportTables::Program* FindProgram(int32_t number) {
+        const auto program = std::find_if(tables.programs.begin(), tables.programs.end(),
+                                          [number](const auto& program) { return program.number == number; });
+        return program == tables.programs.end() ? nullptr : &*program;
+    }
+
+    void ReadPAT(Bytes body) {
+        for (; body.size() >= 4; body = body.subspan(4)) {
+            const int32_t number = GetBE16(&body[0]), pid = GetBE16(&body[2]) & 0x1FFF;
+            // Number 0 is the network's own table.
+            if (number == 0 || FindProgram(number) || tables.programs.size() == kMostPrograms) continue;
+            tables.programs.push_back({number, pid, {}, {}});
+            newPIDs_.push_back(pid);
+        }
+    }
+
+    void TakePMT(int pid, Bytes section) {
+        TransportTables::Program* program = FindProgram(GetBE16(&section[3]));
+        if (!program || program->pmtPID != pid || !program->pmt.empty()) return;
+        program->pmt.assign(section.begin(), section.end());
+        program->streams = BuildPMTStreamList(section);
+    }
+
+    void AddName(int32_t program, const TCFString& name) {
+        if (!name.IsEmpty()) tables.names.try_emplace(program, name);
+    }
+
+    /// EN 300 468, 5.2.3 and the service descriptor.
+    void ReadSDT(Bytes body) {
+        if (body.size() < 3) return;
+        body = body.subspan(3);
+        while (body.size() >= 5) {
+            const int32_t service = GetBE16(&body[0]);
+            const size_t length = std::min<size_t>(GetBE16(&body[3]) & 0xFFF, body.size() - 5);
+            for (const DescriptorView& descriptor : ReadDescriptorLoop(body.subspan(5, length))) {
+                if (descriptor.tag != 0x48 || descriptor.data.size() < 3) continue;
+                const size_t name = 2u + descriptor.data[1];  // behind the provider's
+                if (name >= descriptor.data.size()) continue;
+                const size_t nameLength =
+                    std::min<size_t>(descriptor.data[name], descriptor.data.size() - name - 1);
+                std::string text;
+                DVBTextDecoder(descriptor.data.subspan(name + 1, nameLength), 0, 0, text);
+                AddName(service, TCFString(text));
+            }
+            body = body.subspan(5 + length);
+        }
+    }
+
+    /// A/65, 6.3: the short names are seven UTF-16 units.
+    void ReadVCT(Bytes body) {
+        if (body.size() < 2) return;
+        const int channels = body[1];
+        body = body.subspan(2);
+        for (int i = 0; i < channels && body.size() >= 32; ++i) {
+            std::u16string name;
+            for (size_t unit = 0; unit < 7; ++unit)
+                if (const char16_t c = char16_t(GetBE16(&body[unit * 2]))) name += c;
+            AddName(GetBE16(&body[24]), TCFString(name));
+            const size_t descriptors = GetBE16(&body[30]) & 0x3FF;
+            body = body.subspan(std::min(32 + descriptors, body.size()));
+        }
+    }
+
+    /// The recorder's private section: streams with their formats and languages.
+    void ReadRecording(Bytes body) {
+        constexpr uint8_t kPrivateDescriptor = 0xFE, kStreams = 1, kStreamsWithLanguages = 4;
+        if (body.size() < 8 || GetBE32(&body[0]) != FourCC("Gorm") || !tables.recordedStreams.empty()) return;
+        const size_t loop = std::min<size_t>(GetBE16(&body[6]) & 0xFFF, body.size() - 8);
+        for (const DescriptorView& descriptor : ReadDescriptorLoop(body.subspan(8, loop))) {
+            const Bytes data = descriptor.data;
+            if (descriptor.tag != kPrivateDescriptor || data.size() < 2) continue;
+            if (data[0] != kStreams && data[0] != kStreamsWithLanguages) continue;
+            const size_t size = data[0] == kStreams ? 8 : 12;
+            for (size_t at = 2; at + size <= data.size(); at += size)
+                tables.recordedStreams.push_back(
+                    {int32_t(GetBE32(&data[at + 4])), int32_t(GetBE32(&data[at])),
+                     size == 12 ? int32_t(NormalizeLanguageCode(GetBE32(&data[at + 8]))) : 0});
+        }
+    }
+
+public:
+    /// The program maps can be collected once their PIDs are known.
+    void FollowPrograms() {
+        for (const int pid : newPIDs_) collectors_.try_emplace(pid);
+        newPIDs_.clear();
+    }
+
+private:
+    std::map<int, SectionCollector> collectors_ = {
+        {kPATPID, {}}, {kSDTPID, {}}, {kPSIPPID, {}}, {kRecordingPID, {}}};
+    std::vector<int> newPIDs_;
+};
+
+}  // namespace
+
+TransportTables ReadTransportTables(CBigFile& stream) {
+    TableReader reader;
+    std::vector<uint8_t> block(size_t(kTSPacketSize) * 2048);
+    int64_t position = 0;
+    while (position < kTablesEnd && !(reader.HasPrograms() && (reader.HasNames() || position >= kNamesEnd))) {
+        const size_t count = stream.ReadAtMost(block.data(), block.size(), position);
+        for (size_t at = 0; at + kTSPacketSize <= count; at += kTSPacketSize) {
+            if (block[at] != kTSSyncByte) continue;
+            reader.Add({&block[at]});
+            reader.FollowPrograms();
+        }
+        if (count < block.size()) break;
+        position += int64_t(count);
+    }
+    return std::move(reader.tables);
+}
