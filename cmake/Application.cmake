@@ -11,10 +11,14 @@ pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
   icu-i18n icu-uc expat uchardet zlib libplist-2.0 libcurl libsecret-1 libudev)
 
-# Everything but the encoder component is one library.
-file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS
-  src/platform/*.cpp src/core/*.cpp src/Lib/*.cpp src/media/*.cpp src/movies/*.cpp
-  src/import/*.cpp src/conversion/*.cpp)
+# Everything but the encoder component is one library. Of that the thread sanitizer needs only the folders whose
+# tests are marked for it.
+set(KAVEL_FOLDERS platform core Lib media movies import conversion)
+if(KAVEL_SANITIZE STREQUAL "thread")
+  set(KAVEL_FOLDERS platform core Lib/AV/runtime)
+endif()
+list(TRANSFORM KAVEL_FOLDERS REPLACE "(.+)" "src/\\1/*.cpp" OUTPUT_VARIABLE KAVEL_PATTERNS)
+file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS ${KAVEL_PATTERNS})
 add_library(kavel SHARED ${KAVEL_SOURCES})
 target_include_directories(kavel PUBLIC src)
 target_link_libraries(kavel PUBLIC Threads::Threads
@@ -24,6 +28,17 @@ set_target_properties(kavel PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS
 # The decoders' sums are specified to the bit: no fused operations there.
 file(GLOB_RECURSE KAVEL_EXACT_SOURCES CONFIGURE_DEPENDS src/Lib/AV/mpegvideo/*.cpp src/Lib/AV/mpegaudio/*.cpp)
 set_source_files_properties(${KAVEL_EXACT_SOURCES} PROPERTIES COMPILE_OPTIONS "-O3;-ffp-contract=off")
+
+# resources/ lies in the application folder as it lies in the tree: Info.plist above, the rest below Resources.
+add_custom_target(kavel-resources ALL
+  COMMAND ${CMAKE_COMMAND} -E make_directory ${KAVEL_RESOURCES}
+  COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/resources ${KAVEL_APP}/Contents)
+add_dependencies(kavel kavel-resources)
+
+# Sanitizer builds hold the library and its tests, no more.
+if(KAVEL_SANITIZE)
+  return()
+endif()
 
 # The encoder is a bundle of its own, loaded at run time.
 file(GLOB_RECURSE KAVEL_ENCODER_SOURCES CONFIGURE_DEPENDS src/encoder/*.cpp)
@@ -53,9 +68,3 @@ foreach(source ${KAVEL_TOOL_SOURCES})
   target_link_libraries(${name} PRIVATE kavel)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tools)
 endforeach()
-
-# resources/ lies in the application folder as it lies in the tree: Info.plist above, the rest below Resources.
-add_custom_target(kavel-resources ALL
-  COMMAND ${CMAKE_COMMAND} -E make_directory ${KAVEL_RESOURCES}
-  COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/resources ${KAVEL_APP}/Contents)
-add_dependencies(kavel kavel-resources)
