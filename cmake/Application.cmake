@@ -28,6 +28,8 @@ set_target_properties(kavel PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS
 # The decoders' sums are specified to the bit: no fused operations there.
 file(GLOB_RECURSE KAVEL_EXACT_SOURCES CONFIGURE_DEPENDS src/Lib/AV/mpegvideo/*.cpp src/Lib/AV/mpegaudio/*.cpp)
 set_source_files_properties(${KAVEL_EXACT_SOURCES} PROPERTIES COMPILE_OPTIONS "-O3;-ffp-contract=off")
+# Plain loops over pictures become vector code.
+set_source_files_properties(src/media/PictureConversion.cpp PROPERTIES COMPILE_OPTIONS -O3)
 
 # resources/ lies in the application folder as it lies in the tree: Info.plist above, the rest below Resources.
 add_custom_target(kavel-resources ALL
