@@ -42,15 +42,15 @@ if(KAVEL_SANITIZE)
   return()
 endif()
 
-# The encoder is a bundle of its own, loaded at run time.
+# The encoder is a bundle of its own, loaded at run time. Its tests reach its parts through the object library.
 file(GLOB_RECURSE KAVEL_ENCODER_SOURCES CONFIGURE_DEPENDS src/encoder/*.cpp)
-if(KAVEL_ENCODER_SOURCES)
-  add_library(kavel-encoder MODULE ${KAVEL_ENCODER_SOURCES})
-  target_link_libraries(kavel-encoder PRIVATE kavel PkgConfig::FFMPEG)
-  set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kavel"
-    LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
-    BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
-endif()
+add_library(kavel-encoder-parts OBJECT ${KAVEL_ENCODER_SOURCES})
+target_link_libraries(kavel-encoder-parts PUBLIC kavel PkgConfig::FFMPEG)
+add_library(kavel-encoder MODULE $<TARGET_OBJECTS:kavel-encoder-parts>)
+target_link_libraries(kavel-encoder PRIVATE kavel PkgConfig::FFMPEG)
+set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kavel"
+  LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
+  BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
 
 # Programs are thin: one source file each in src/app.
 file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/*.cpp)
