@@ -4,6 +4,7 @@
 #include "import/readers/COwnReader.h"
 #include "import/readers/ReadWindow.h"
 #include "import/readers/flv/FLVFormats.h"
+#include "movies/TimeScale.h"
 
 #include <optional>
 
@@ -40,7 +41,9 @@ private:
     /// Brings the clock of the tags in line with the length of the sound.
     struct TimestampScale {
         int64_t numerator = 1, denominator = 1;
-        int64_t Apply(int64_t timestamp) const { return timestamp * numerator / denominator; }
+        int64_t Apply(int64_t timestamp) const {
+            return MultiplyDivide(timestamp, numerator, denominator, Rounding::kDown);
+        }
     };
 
     // Indexing

@@ -1,6 +1,7 @@
 #include "import/readers/MovieTracks.h"
 #include "import/readers/flv/CFLVImporter.h"
 #include "import/readers/flv/DisplayOrder.h"
+#include "movies/TimeScale.h"
 
 #include <algorithm>
 #include <cmath>
@@ -33,11 +34,14 @@ FLVAudioFormat CFLVImporter::DetectAudioFormat() {
 
 // When the sound is longer or shorter than its timestamps say, the timestamps are wrong: all of them.
 CFLVImporter::TimestampScale CFLVImporter::GetTimestampScale(const FLVAudioFormat& audio) const {
-    constexpr int64_t kTolerance = 1000;  // milliseconds
+    constexpr int64_t kTolerance = 1000;   // milliseconds
+    constexpr int64_t kMostFactor = 1000;  // beyond that the times mean nothing
     if (audio_.size() < 4 || audio.codec == 0 || audio.samplesPerPacket < 1) return {};
-    const int64_t expected = int64_t(audio_.size() - 1) * audio.samplesPerPacket * 1000 / audio.sampleRate;
+    const int64_t expected = MultiplyDivide(int64_t(audio_.size() - 1) * audio.samplesPerPacket, 1000,
+                                            audio.sampleRate, Rounding::kDown);
     const int64_t measured = int64_t(audio_.back().timestamp) - audio_.front().timestamp;
     if (expected <= 0 || measured <= 0 || std::abs(expected - measured) < kTolerance) return {};
+    if (expected / measured > kMostFactor) return {};
     return {expected, measured};
 }
 
