@@ -19,6 +19,7 @@ TEST(FLVReader, SamplesAreThePacketsThatFFprobeFinds) {
         {"-c:v flv1 -c:a libspeex -ar 16000 -ac 1", FourCC("FLV1"), FourCC("XiSp")},
     };
     for (const auto& [coding, video, audio] : cases) {
+        SCOPED_TRACE(coding);
         const std::string path = MakeClip(folder / "clip.flv", coding);
         const auto movie = BuildMovie(path);
         ASSERT_TRUE(movie);

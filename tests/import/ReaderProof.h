@@ -33,7 +33,7 @@ inline std::string Adler32(std::span<const uint8_t> bytes) {
 }
 
 struct PacketRules {
-    double tolerance = 0.0011;  // seconds; containers round to milliseconds
+    double tolerance = 0.0027;  // seconds: a millisecond of the file and a tick of the movie
     bool keyFlags = true;
 };
 
@@ -49,9 +49,11 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
     SampleData data(media.GetDataReference());
     const bool isVideo = media.GetType() == FourCC("vide");
     const std::string clock = isVideo && packets[0].at("pts_time") != "N/A" ? "pts_time" : "dts_time";
-    const auto timeOf = [&](const ProbeRow& packet) { return std::stod(packet.at(clock)); };
-    double firstTime = 1e9;
-    for (const ProbeRow& packet : packets) firstTime = std::min(firstTime, timeOf(packet));
+    const Edit& edit = track.GetEdits().back();
+    const auto movieTime = [&](int64_t mediaTime) {
+        return double(edit.start) / track.GetMovie().GetTimeScale() +
+               double(mediaTime - edit.mediaStart) / media.GetTimeScale();
+    };
     for (size_t i = 0; i < packets.size(); ++i) {
         SCOPED_TRACE("packet " + std::to_string(i));
         const auto entry = samples.GetEntry(i);
@@ -62,8 +64,10 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
         if (isVideo && rules.keyFlags) {
             ASSERT_EQ(entry.IsSync(), packets[i].at("flags").starts_with("K"));
         }
-        const double time =
-            double(entry.GetDisplayTime() - samples.GetDisplayStartTime()) / media.GetTimeScale();
-        ASSERT_NEAR(time, timeOf(packets[i]) - firstTime, rules.tolerance);
+        // The first picture is shown from the movie's beginning on, even if the file begins later.
+        const double time = movieTime(entry.GetDisplayTime());
+        if (i > 0 || time > 0) {
+            ASSERT_NEAR(time, std::stod(packets[i].at(clock)), rules.tolerance);
+        }
     }
 }

@@ -53,11 +53,9 @@ protected:
     // What the readers supply. These may throw.
     virtual OSStatus OpenStreams(int32_t scanAmount) = 0;
     virtual void ScanStep() {}
-    virtual ImporterMovieInfo DescribeStreams() = 0;  // without the subtitle files
+    virtual ImporterMovieInfo DescribeStreams() = 0;  // without the subtitle files and the selection
     virtual ReaderKeyFrame FindKeyFrame(int64_t time) = 0;
     virtual void BuildTracks(Movie& movie) = 0;
-
-    static constexpr uint32_t kPreferredLanguage = 'e' << 16 | 'n' << 8 | 'g';
 
     const TFSSpec source_;
     std::shared_ptr<CBigFile> file_;

@@ -20,12 +20,20 @@ FLVVideoFormat CFLVImporter::DetectVideoFormat() {
 
 FLVAudioFormat CFLVImporter::DetectAudioFormat() {
     constexpr int64_t kHeaderBytes = 16;
+    constexpr int32_t kSpeexFrame = 320;
     if (audio_.empty()) return {};
     const FLVFrame& first = audio_[0];
     const bool isAAC = first.GetSoundFormat() == FLVSoundFormat::kAAC;
     if (isAAC && !aacHeader_) return {};
     FLVAudioFormat format =
         ParseFLVAudio(first.flags, isAAC ? Read(*aacHeader_) : Read(first, kHeaderBytes), first.size);
+    if (format.codec == FourCC("XiSp") && audio_.size() > 1) {
+        // A packet holds any number of frames, and only the times tell how many.
+        const int64_t span = int64_t(audio_.back().timestamp) - audio_.front().timestamp;
+        const double frames =
+            double(span) * format.sampleRate / 1000 / double(audio_.size() - 1) / kSpeexFrame;
+        format.samplesPerPacket = int32_t(std::clamp(std::round(frames), 1.0, 10.0)) * kSpeexFrame;
+    }
     int64_t bytes = 0;
     for (const FLVFrame& frame : audio_) bytes += frame.size;
     format.bytesPerPacket = int32_t((bytes + int64_t(audio_.size()) - 1) / int64_t(audio_.size()));
@@ -82,7 +90,7 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
     TrackSamples samples;
     std::vector<size_t> frames;  // of the samples
     bool hasOffsets = false;
-    int64_t time = 0;
+    int64_t time = 0, start = 0;
     for (size_t i = 0; i < video_.size(); ++i) {
         const FLVFrame& frame = video_[i];
         int64_t duration = samples.IsEmpty() ? usualDuration : samples.references.back().duration;
@@ -103,12 +111,12 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
         samples.displayOffsets.clear();
     } else if (!hasOffsets) {
         samples.displayOffsets = DeriveDisplayTimes(format, frames, usualDuration);
-    } else if (const int64_t least = std::ranges::min(samples.displayOffsets); least < 0) {
-        for (int64_t& offset : samples.displayOffsets) offset -= least;
+    } else {
+        start = ShiftDisplayOffsets(samples);
     }
     Track& track = movie.NewTrack(format.width, format.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), kTimeScale, DataReference::ForFile(source_));
-    InsertVideo(track, samples, MakeFLVImageDescription(format));
+    InsertVideo(track, samples, MakeFLVImageDescription(format), start);
 }
 
 // Display offsets for a stream whose tags have none: empty when its pictures come in the order of time.

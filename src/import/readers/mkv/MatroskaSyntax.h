@@ -3,6 +3,7 @@
 
 #include "import/readers/mkv/EBMLReader.h"
 
+#include <algorithm>
 #include <memory>
 
 template <class Record>
@@ -122,13 +123,16 @@ struct MatroskaBlock {
 void MatroskaReadBlock(EBMLReader& in, int64_t size, MatroskaBlock& block);
 
 struct MatroskaCluster {
+    static constexpr uint64_t kLatestTime = uint64_t(1) << 48;  // later ones come from damaged files
+
     int64_t position = 0, size = 0;  // of its data
     uint64_t Timecode = 0;
     bool isParsed = false;  // the blocks have been read
-    std::vector<MatroskaBlock> blocks;
+    std::vector<MatroskaBlock> blocks = {};
 
     static EBMLTable<MatroskaCluster> GetSyntax();
-    int64_t GetTime(const MatroskaBlock& block) const { return int64_t(Timecode) + block.relativeTime; }
+    int64_t GetTime() const { return int64_t(std::min(Timecode, kLatestTime)); }
+    int64_t GetTime(const MatroskaBlock& block) const { return GetTime() + block.relativeTime; }
 };
 
 /// Ids that decide how a file is walked.
