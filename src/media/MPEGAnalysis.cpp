@@ -69,7 +69,7 @@ private:
     void ReadTitleSet();
     void AnalyzeElementaryStream();
 
-    StreamDescriber* FindDescriber(int32_t streamID);
+    StreamDescriber* FindDescriber(int32_t streamID) const;
     void AddDescriber(int32_t streamID, Kind kind, OSType codec) {
         describers_.push_back(std::make_unique<StreamDescriber>(streamID, kind, codec));
     }
@@ -96,7 +96,7 @@ int64_t Analyzer::GetByteSize() {
     return dynamic_cast<CVOBFile*>(&file) || size == 0 ? file.GetLength() : size;
 }
 
-StreamDescriber* Analyzer::FindDescriber(int32_t streamID) {
+StreamDescriber* Analyzer::FindDescriber(int32_t streamID) const {
     for (const auto& describer : describers_)
         if (describer->GetStreamID() == streamID) return describer.get();
     return nullptr;
@@ -125,7 +125,10 @@ StreamDescriber* Analyzer::Discover(const MPSPacket& packet) {
 /// Reads on from the start until every stream is described and, where no table tells them, all had time to
 /// come.
 void Analyzer::Describe(int64_t least) {
-    const auto isDone = [](const auto& describer) { return describer->IsDone(); };
+    // What a table calls unknown may be no sound at all, and isn't waited for.
+    const auto isDone = [this](const auto& describer) {
+        return describer->IsDone() || (describer->IsUnknown() && !discovers_);
+    };
     MPSPacket packet;
     bool isComplete = false;
     while (demuxer_.GetPosition() < kFarthest && !(isComplete && demuxer_.GetPosition() >= least) &&
@@ -133,7 +136,7 @@ void Analyzer::Describe(int64_t least) {
         StreamDescriber* describer = FindDescriber(packet.streamID);
         if (!describer) describer = Discover(packet);
         if (!describer) continue;
-        const bool wasDone = describer->IsDone();
+        const bool wasDone = isDone(describer);
         describer->Add(packet);
         if (!wasDone || !isComplete) isComplete = std::all_of(describers_.begin(), describers_.end(), isDone);
     }
@@ -234,7 +237,7 @@ void Analyzer::AnalyzeTransportStream() {
     info_.titleOrProgram = program.number;
     info_.pmtPID = program.pmtPID;
     AddTransportStreams(program);
-    Describe(discovers_ ? kWithoutTable : 0);
+    Describe(discovers_ ? kWithoutTable : kMegabyte);
     TakeDescriptions();
     ReadTransportLanguages(program);
     MeasureTime();
@@ -260,7 +263,8 @@ void Analyzer::AddTransportStreams(const TransportTables::Program& program) {
     std::vector<int32_t> ids;
     for (const AVStreamPIDEntry& stream : program.streams) {
         const OSType codec = CodecFromAVStreamKind(stream.key);
-        if (codec == 0 || codec == FourCC("c608") || FindDescriber(stream.pid)) continue;  // no teletext
+        const bool isUnknown = stream.key == kStreamUnspecified;  // its data may show that it is sound
+        if ((codec == 0 && !isUnknown) || codec == FourCC("c608") || FindDescriber(stream.pid)) continue;
         const Kind kind = IsVideoCodec(codec)      ? Kind::kVideo
                           : IsSubtitleCodec(codec) ? Kind::kSubtitle
                                                    : Kind::kAudio;

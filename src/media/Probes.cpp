@@ -138,7 +138,7 @@ std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& locati
         // Containers hold such streams, too, but only a bare one begins with a start code.
         const auto start = std::find_if(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte != 0; });
         if (start == bytes.end() || *start != 1 || start - bytes.begin() < 2) return {};
-        const OSType codec = DetectVideoCodec(bytes);
+        const OSType codec = FindPack(bytes) == bytes.size() ? DetectVideoCodec(bytes) : 0;
         if (codec == 0) return {};
         return ElementaryStreamProbe{codec};
     });

@@ -73,6 +73,7 @@ void StreamDescriber::Add(const MPSPacket& packet) {
 }
 
 void StreamDescriber::Finish() {
+    if (!candidates_.empty()) ChooseAudioCodec();
     if (!cutter_ || isDone_) return;
     cutter_->Finish();
     TakeUnits(*cutter_);
@@ -97,15 +98,29 @@ void StreamDescriber::FindVideoCodec(const MPSPacket& packet) {
 }
 
 void StreamDescriber::FindAudioCodec(const MPSPacket& packet) {
+    constexpr size_t kEnough = 16384;
+    candidateBytes_ += packet.payload.size();
     for (Candidate& candidate : candidates_) {
         candidate.cutter->Add(packet);
-        if (!candidate.cutter->HasUnit()) continue;
-        codec_ = candidate.codec;
-        cutter_ = std::move(candidate.cutter);
-        candidates_.clear();
-        TakeUnits(*cutter_);
-        return;
+        while (candidate.cutter->HasUnit()) {
+            candidate.last = candidate.cutter->TakeUnit();
+            candidate.bytes += candidate.last.bytes.size();
+        }
     }
+    if (candidateBytes_ >= kEnough) ChooseAudioCodec();
+}
+
+/// Any data holds headers of other codecs by chance, but only the frames of the right one fill it.
+void StreamDescriber::ChooseAudioCodec() {
+    const auto best =
+        std::max_element(candidates_.begin(), candidates_.end(),
+                         [](const Candidate& a, const Candidate& b) { return a.bytes < b.bytes; });
+    if (best != candidates_.end() && best->bytes > candidateBytes_ / 2) {
+        codec_ = best->codec;
+        TakeSound(best->last);
+    }
+    candidates_.clear();
+    isDone_ = true;
 }
 
 void StreamDescriber::TakeUnits(UnitCutter& cutter) {

@@ -21,6 +21,7 @@ public:
     Kind GetKind() const { return kind_; }
     /// More data would tell nothing new. Subtitles come too seldom to be waited for.
     bool IsDone() const { return isDone_ || kind_ == Kind::kSubtitle; }
+    bool IsUnknown() const { return codec_ == 0; }
     /// The codec is known, and of video and sound what their headers say.
     bool IsDescribed() const;
 
@@ -36,10 +37,13 @@ private:
     struct Candidate {
         OSType codec;
         std::unique_ptr<UnitCutter> cutter;
+        CutUnit last{};
+        size_t bytes = 0;  // of all its units
     };
 
     void FindVideoCodec(const MPSPacket& packet);
     void FindAudioCodec(const MPSPacket& packet);
+    void ChooseAudioCodec();
     void TakeUnits(UnitCutter& cutter);
     void TakePicture(const CutUnit& unit);
     void MeasureFrameRate(const CutUnit& unit);
@@ -51,6 +55,7 @@ private:
     OSType codec_;  // of LPCM its kind; 0 not known yet
     std::unique_ptr<UnitCutter> cutter_;
     std::vector<Candidate> candidates_;  // for sound of an unknown codec
+    size_t candidateBytes_ = 0;          // what they were given
     std::vector<uint8_t> beginning_;     // of video of an unknown codec
     size_t nextTry_ = 4096;
 

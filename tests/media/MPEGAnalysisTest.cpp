@@ -1,0 +1,188 @@
+// What the analysis says of a source is what ffprobe says of it.
+#include "media/MPSFileInfo.h"
+#include "media/Probes.h"
+#include "support/Tools.h"
+
+#include <cmath>
+#include <set>
+
+namespace {
+
+struct CodecName {
+    const char* ffprobe;
+    OSType codec, subCode;
+};
+constexpr CodecName kCodecNames[] = {
+    {"mpeg1video", FourCC("mpv "), 0},
+    {"mpeg2video", FourCC("mpv "), 0},
+    {"mpeg4", FourCC("mp4v"), 0},
+    {"h264", FourCC("h264"), 0},
+    {"mp1", FourCC("mpa "), 0},
+    {"mp2", FourCC("mpa "), 0},
+    {"mp3", FourCC("mpa "), 0},
+    {"ac3", FourCC("ac-3"), 0},
+    {"eac3", FourCC("ec-3"), 0},
+    {"dts", FourCC("dts "), 0},
+    {"aac", FourCC("aac "), 0},
+    {"aac_latm", FourCC("loas"), 0},
+    {"truehd", FourCC("mlp "), 0},
+    {"pcm_dvd", FourCC("lpcm"), FourCC("pcmd")},
+    {"pcm_bluray", FourCC("lpcm"), FourCC("pcmv")},
+    {"s302m", FourCC("lpcm"), FourCC("pcms")},
+    {"dvb_subtitle", FourCC("dvbs"), 0},
+    {"dvd_subtitle", FourCC("SPU "), 0},
+};
+const CodecName& NameOf(const ProbeRow& stream) {
+    for (const CodecName& name : kCodecNames)
+        if (stream.at("codec_name") == name.ffprobe) return name;
+    ADD_FAILURE() << "ffprobe knows a codec that the test doesn't: " << stream.at("codec_name");
+    return kCodecNames[0];
+}
+
+double Ratio(const std::string& text) {
+    const double numerator = std::atof(text.c_str());
+    const size_t bar = text.find_first_of("/:");
+    return bar == std::string::npos ? numerator : numerator / std::atof(text.c_str() + bar + 1);
+}
+
+std::string Field(const ProbeRow& row, const std::string& name) {
+    const auto field = row.find(name);
+    return field == row.end() ? std::string() : field->second;
+}
+
+int32_t Language(const ProbeRow& stream) {
+    int32_t code = 0;
+    for (const char c : Field(stream, "TAG:language").substr(0, 3)) code = code << 8 | uint8_t(c);
+    return code;
+}
+
+/// ffprobe numbers a program stream's by their start codes and sub-streams.
+int32_t StreamID(const ProbeRow& stream, const MPSFileInfo& info) {
+    const int32_t id = int32_t(std::strtol(stream.at("id").c_str(), nullptr, 16));
+    if (info.IsTransportStream()) return id;
+    return id < 0x100 ? 0x100 + id : id & 0xFF;
+}
+
+void ExpectVideo(const ProbeRow& stream, const MPSVideoInfo& video) {
+    EXPECT_EQ(video.codec, NameOf(stream).codec);
+    EXPECT_EQ(video.width, std::stoi(stream.at("width")));
+    EXPECT_EQ(video.height, std::stoi(stream.at("height")));
+    const double sampleAspect = Ratio(Field(stream, "sample_aspect_ratio"));
+    if (sampleAspect > 0) {
+        EXPECT_NEAR(video.pixelRatio, 1 / sampleAspect, 0.001);
+    }
+    EXPECT_NEAR(video.frameRate, Ratio(stream.at("r_frame_rate")), 0.001);
+    const std::string order = Field(stream, "field_order");
+    if (order != "unknown") {
+        EXPECT_EQ(video.interlaced, order != "progressive") << order;
+    }
+    if (video.interlaced) {
+        EXPECT_EQ(video.topFieldFirst, order[0] == 't') << order;
+    }
+    EXPECT_EQ(video.hasColourDescription, Field(stream, "color_primaries") != "unknown");
+}
+
+void ExpectAgreesWithFFprobe(const std::string& path, int32_t program = 0) {
+    SCOPED_TRACE(path);
+    const MPSAnalysis analysis = AnalyzeMPEGStreams(TFSSpec(path), program);
+    ASSERT_EQ(analysis.status, noErr);
+    const MPSFileInfo& info = analysis.info;
+    const std::string selection =
+        program == 0 ? "-show_streams" : "-select_streams p:" + std::to_string(program) + " -show_streams";
+
+    size_t audio = 0, subtitles = 0;
+    std::set<int32_t> seen;
+    for (const ProbeRow& stream : Probe(path, selection)) {
+        const std::string type = Field(stream, "codec_type");
+        if (type != "video" && type != "audio" && type != "subtitle") continue;
+        const CodecName& name = NameOf(stream);
+        const int32_t id = Field(stream, "id") == "N/A" ? 0xE0 : StreamID(stream, info);
+        if (!seen.insert(id).second) continue;  // streams of programs come twice
+        SCOPED_TRACE(name.ffprobe);
+        if (type == "video") {
+            EXPECT_EQ(info.video.streamID, id);
+            ExpectVideo(stream, info.video);
+        } else if (type == "audio") {
+            ++audio;
+            const auto entry = std::find_if(info.audio.begin(), info.audio.end(),
+                                            [id](const MPSAudioInfo& entry) { return entry.streamID == id; });
+            ASSERT_NE(entry, info.audio.end()) << id;
+            EXPECT_EQ(entry->codec, name.codec);
+            EXPECT_EQ(entry->subCode, name.subCode);
+            EXPECT_EQ(entry->sampleRate, std::stoi(stream.at("sample_rate")));
+            EXPECT_EQ(entry->channels, std::stoi(stream.at("channels")));
+            EXPECT_EQ(entry->language, Language(stream));
+        } else if (type == "subtitle") {
+            ++subtitles;
+            const auto entry =
+                std::find_if(info.subtitles.begin(), info.subtitles.end(),
+                             [id](const MPSSubtitleInfo& entry) { return entry.streamID == id; });
+            ASSERT_NE(entry, info.subtitles.end()) << id;
+            EXPECT_EQ(entry->codec, name.codec);
+            EXPECT_EQ(entry->language, Language(stream));
+        }
+    }
+    EXPECT_EQ(info.audio.size(), audio);
+    EXPECT_EQ(info.subtitles.size(), subtitles);
+
+    const std::vector<ProbeRow> format = Probe(path, "-show_format");
+    EXPECT_EQ(info.byteSize, std::stoll(format[0].at("size")));
+    const std::string duration = format[0].at("duration");
+    if (duration != "N/A" && info.startTime != 0) {
+        EXPECT_NEAR(double(info.duration) / 90000, std::stod(duration), 0.5);
+    }
+}
+
+}  // namespace
+
+TEST(MPEGAnalysis, ProgramStreams) {
+    const ScratchFolder folder;
+    const char* const kCodings[][2] = {
+        {"dvd.vob", "-c:v mpeg2video -bf 2 -aspect 16:9 -c:a ac3 -ac 2 -f dvd"},
+        {"plain.mpg", "-c:v mpeg1video -c:a mp2 -f mpeg"},
+        {"sound.vob",
+         "-map 0 -map 1 -map 1 -map 1 -c:v mpeg2video -c:a:0 mp2 -c:a:1 ac3 -c:a:2 pcm_dvd -f vob"},
+        {"vcd.mpg", "-target pal-vcd"},
+        {"svcd.mpg", "-target ntsc-svcd"},
+        {"interlaced.mpg", "-c:v mpeg2video -flags +ilme+ildct -top 1 -c:a mp2 -f vob"},
+        {"h264.mpg", "-c:v libx264 -c:a mp2 -f vob"},
+        {"dts.vob", "-c:v mpeg2video -c:a dca -strict -2 -f vob"},
+    };
+    for (const auto& [name, coding] : kCodings)
+        ExpectAgreesWithFFprobe(MakeClip(folder / name, coding, 2, "352x288"));
+}
+
+TEST(MPEGAnalysis, TransportStreams) {
+    const ScratchFolder folder;
+    const char* const kCodings[][2] = {
+        {"h264.ts", "-c:v libx264 -aspect 16:9 -c:a aac"},
+        {"field.ts", "-c:v libx264 -flags +ilme+ildct -x264opts tff=1 -c:a mp2"},
+        {"mpeg4.ts", "-c:v mpeg4 -bf 2 -c:a libmp3lame"},
+        {"mpeg2.m2ts", "-c:v mpeg2video -bf 2 -c:a ac3 -mpegts_m2ts_mode 1"},
+        {"bluray.m2ts",
+         "-map 0 -map 1 -map 1 -c:v libx264 -colorspace bt709 -color_primaries bt709 -color_trc bt709 "
+         "-c:a:0 pcm_bluray -c:a:1 truehd -strict -2 -ac 2 -mpegts_m2ts_mode 1"},
+        {"latm.ts", "-c:v libx264 -c:a aac -mpegts_flags latm"},
+        {"enhanced.ts",
+         "-c:v libx264 -map 0 -map 1 -map 1 -c:a:0 eac3 -c:a:1 dca -strict -2 -metadata:s:a:0 language=deu "
+         "-metadata:s:a:1 language=fre"},
+        {"smpte.ts", "-c:v libx264 -c:a s302m -ac 2 -strict -2"},
+    };
+    for (const auto& [name, coding] : kCodings)
+        ExpectAgreesWithFFprobe(MakeClip(folder / name, coding, 2, "352x288"));
+}
+
+TEST(MPEGAnalysis, ElementaryStreams) {
+    const ScratchFolder folder;
+    const char* const kCodings[][2] = {
+        {"a.m1v", "-map 0 -c:v mpeg1video"},
+        {"a.m2v", "-map 0 -c:v mpeg2video -bf 2 -aspect 4:3"},
+        {"a.mpeg4", "-map 0 -c:v mpeg4 -f m4v"},
+        {"a.264", "-map 0 -c:v libx264"},
+    };
+    for (const auto& [name, coding] : kCodings) {
+        const std::string path = MakeClip(folder / name, coding, 5, "352x288", "30000/1001");
+        ExpectAgreesWithFFprobe(path);
+        EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration) / 90000, 5, 0.05) << name;
+    }
+}
