@@ -28,6 +28,8 @@ set_target_properties(kavel PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS
 # The decoders' sums are specified to the bit: no fused operations there.
 file(GLOB_RECURSE KAVEL_EXACT_SOURCES CONFIGURE_DEPENDS src/Lib/AV/mpegvideo/*.cpp src/Lib/AV/mpegaudio/*.cpp)
 set_source_files_properties(${KAVEL_EXACT_SOURCES} PROPERTIES COMPILE_OPTIONS "-O3;-ffp-contract=off")
+# Plain loops over pictures become vector code.
+set_source_files_properties(src/media/PictureConversion.cpp PROPERTIES COMPILE_OPTIONS -O3)
 
 # resources/ lies in the application folder as it lies in the tree: Info.plist above, the rest below Resources.
 add_custom_target(kavel-resources ALL
@@ -40,15 +42,15 @@ if(KAVEL_SANITIZE)
   return()
 endif()
 
-# The encoder is a bundle of its own, loaded at run time.
+# The encoder is a bundle of its own, loaded at run time. Its tests reach its parts through the object library.
 file(GLOB_RECURSE KAVEL_ENCODER_SOURCES CONFIGURE_DEPENDS src/encoder/*.cpp)
-if(KAVEL_ENCODER_SOURCES)
-  add_library(kavel-encoder MODULE ${KAVEL_ENCODER_SOURCES})
-  target_link_libraries(kavel-encoder PRIVATE kavel PkgConfig::FFMPEG)
-  set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kavel"
-    LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
-    BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
-endif()
+add_library(kavel-encoder-parts OBJECT ${KAVEL_ENCODER_SOURCES})
+target_link_libraries(kavel-encoder-parts PUBLIC kavel PkgConfig::FFMPEG)
+add_library(kavel-encoder MODULE $<TARGET_OBJECTS:kavel-encoder-parts>)
+target_link_libraries(kavel-encoder PRIVATE kavel PkgConfig::FFMPEG)
+set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kavel"
+  LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
+  BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
 
 # Programs are thin: one source file each in src/app.
 file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/*.cpp)

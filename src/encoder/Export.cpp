@@ -4,6 +4,7 @@
 #include "encoder/Preview.h"
 #include "encoder/Queue.h"
 #include "encoder/SoundEncoder.h"
+#include "encoder/SurroundTrack.h"
 #include "encoder/VideoEncoder.h"
 
 extern "C" {
@@ -16,7 +17,7 @@ extern "C" {
 
 namespace {
 
-enum Track : size_t { kPictures, kSound, kTrackCount };
+enum Track : size_t { kPictures, kSound, kSurround, kTrackCount };
 
 /// What the calling thread gets to write.
 struct Plan {
@@ -61,6 +62,7 @@ private:
 
     std::unique_ptr<MovieReader> MakePlan();
     int64_t ReadSource(MovieReader& reader, int64_t start);
+    bool Deliver(ReaderItem item);
     void EndTrack(Track track);
 
     // On the calling thread.
@@ -90,6 +92,8 @@ private:
     std::atomic<bool> finishEarly_ = false;
     std::mutex mutex_;
     MovieReader* reader_ = nullptr;  // the one being read, so that it can be cancelled
+    bool found_[kTrackCount] = {};   // what the sources have
+    SurroundTrack surround_;
 
     std::unique_ptr<MP4Writer> writer_;
     double duration_ = 0;  // of the whole output, in seconds
@@ -147,6 +151,10 @@ void Export::Fail(OSStatus status) {
 
 void Export::ReadSources() {
     std::unique_ptr<MovieReader> reader = MakePlan();
+    // Nobody waits for what no source has.
+    if (!found_[kPictures]) decodedPictures_.Close();
+    if (!found_[kSound]) decodedSound_.Close();
+    if (!found_[kSurround]) EndTrack(kSurround);
     int64_t time = 0;
     for (const ExportSource& source : order_.sources) {
         if (finishEarly_ || status_ != noErr) break;
@@ -156,6 +164,7 @@ void Export::ReadSources() {
     }
     decodedPictures_.Close();
     decodedSound_.Close();
+    if (found_[kSurround]) EndTrack(kSurround);
 }
 
 /// Opens every source once, so that one that can't be read is found out before hours of work. The first one's
@@ -166,6 +175,10 @@ std::unique_ptr<MovieReader> Export::MakePlan() {
     for (const ExportSource& source : order_.sources) {
         std::unique_ptr<MovieReader> reader = source.open(source.options);
         plan.duration += reader->GetDuration();
+        const ReaderStream* audio = reader->GetAudio();
+        found_[kPictures] |= reader->GetVideo() != nullptr;
+        found_[kSound] |= audio != nullptr;
+        found_[kSurround] |= audio && source.options.soundPackets && SurroundTrack::Takes(*audio);
         if (first) continue;
         first = std::move(reader);
         if (const ReaderStream* video = first->GetVideo()) plan.frameRate = video->frameRate;
@@ -188,8 +201,7 @@ int64_t Export::ReadSource(MovieReader& reader, int64_t start) {
         if (!item) break;
         item->time += start;
         if (item->kind != ReaderItem::Kind::kSubtitle) end = std::max(end, item->time + item->duration);
-        auto& queue = item->kind == ReaderItem::Kind::kSound ? decodedSound_ : decodedPictures_;
-        if (!queue.Push(std::move(*item))) break;
+        if (!Deliver(std::move(*item))) break;
     }
     {
         std::lock_guard lock(mutex_);
@@ -197,6 +209,20 @@ int64_t Export::ReadSource(MovieReader& reader, int64_t start) {
     }
     if (!finishEarly_ && reader.GetStatus() != noErr) ThrowLException(reader.GetStatus());
     return end;
+}
+
+/// False when nobody wants more.
+bool Export::Deliver(ReaderItem item) {
+    if (item.kind == ReaderItem::Kind::kSound) return decodedSound_.Push(std::move(item));
+    if (item.kind != ReaderItem::Kind::kSoundPacket) return decodedPictures_.Push(std::move(item));
+    if (!found_[kSurround]) return true;
+    if (!surround_.IsStarted()) {
+        std::optional<MP4TrackFacts> facts = surround_.Start(item.packet);
+        if (!facts) return true;
+        messages_.Push(TrackStart{kSurround, std::move(*facts)});
+    }
+    std::optional<MP4Sample> sample = surround_.Place(item);
+    return !sample || messages_.Push(Sample{kSurround, std::move(*sample)});
 }
 
 // ---- Pictures and sound ----

@@ -125,7 +125,9 @@ OSStatus ExportComponent::ExportSources(std::span<const KavelEncoderSource> sour
     order.movie = sources.front().movie;
     for (const KavelEncoderSource& source : sources) {
         order.sources.push_back(MakeExportSource(source));
-        if (order.params.subtitleTrack < 0) order.sources.back().options.subtitle = -1;
+        ReaderOptions& options = order.sources.back().options;
+        options.soundPackets = order.params.surroundTrack >= 0;
+        if (order.params.subtitleTrack < 0) options.subtitle = -1;
     }
     return RunExport(order);
 }

@@ -41,18 +41,18 @@ struct KavelParams {
 static_assert(std::is_trivially_copyable_v<KavelParams>);
 
 struct KavelSettings {
-    TCFString name;    // for people
-    int32_t code = 0;  // built-in: four characters; custom: a number below 0x01000000 or negative
+    TCFString name = {};  // for people
+    int32_t code = 0;     // built-in: four characters; custom: a number below 0x01000000 or negative
     KavelParams params{};
 };
 
 struct KavelUploadDestination {
-    TCFString name;
-    TCFString host;  // kind 1: the domain part of the account
-    TCFString user;
+    TCFString name = {};
+    TCFString host = {};  // kind 1: the domain part of the account
+    TCFString user = {};
     int32_t port = 0;  // 0 and 21: the default
     int32_t kind = 0;  // 1: the fixed media-sharing service; else the person's own server
-    TCFString folder;
+    TCFString folder = {};
 };
 
 // ---- Sources ----
@@ -66,21 +66,21 @@ struct GorimMarker {
 
 /// One source of a job. The metadata bytes stay the item's.
 struct KavelEncoderSource {
-    TFSSpec source;
-    std::shared_ptr<Movie> movie;  // null when the item has none
-    TCFString displayName;
+    TFSSpec source = {};
+    std::shared_ptr<Movie> movie = {};  // null when the item has none
+    TCFString displayName = {};
     int32_t programNumber = 0;
-    int32_t audioID = 0;                     // 0: none chosen
-    int32_t subtitleID = 0;                  // -1: off
-    std::vector<GorimMarker> cutRanges;      // ticks from the item's start
-    std::vector<GorimMarker> cutByteRanges;  // the same places in the file
-    std::span<const uint8_t> metadata;       // an MP4 'meta' atom
+    int32_t audioID = 0;                          // 0: none chosen
+    int32_t subtitleID = 0;                       // -1: off
+    std::vector<GorimMarker> cutRanges = {};      // ticks from the item's start
+    std::vector<GorimMarker> cutByteRanges = {};  // the same places in the file
+    std::span<const uint8_t> metadata = {};       // an MP4 'meta' atom
 };
 
 /// Several sources that become one output.
 struct KavelJoinedSourceList {
     std::span<const KavelEncoderSource> sources;
-    TCFString name;
+    TCFString name = {};
 };
 
 // ---- The export component ----
@@ -108,13 +108,13 @@ struct KavelPreviewProc {
 };
 
 struct KavelMarkerInfo {
-    std::span<const GorimMarker> cutRanges;  // ticks from the item's start
-    std::span<const GorimMarker> cutByteRanges;
+    std::span<const GorimMarker> cutRanges = {};  // ticks from the item's start
+    std::span<const GorimMarker> cutByteRanges = {};
 };
 
 struct KavelMetadataInfo {
-    TCFString displayName;
-    std::span<const uint8_t> metadata;  // an MP4 'meta' atom, or nothing
+    TCFString displayName = {};
+    std::span<const uint8_t> metadata = {};  // an MP4 'meta' atom, or nothing
 };
 
 using KavelPropertyValue = std::variant<int32_t, KavelPreviewProc, KavelMarkerInfo, KavelMetadataInfo>;

@@ -12,6 +12,7 @@ struct Row {
     int32_t videoBitRate, videoBuffer;
     Profile profile;
     int32_t audioBitRate;
+    bool surround = false;  // a second sound track with the source's AC-3
 };
 
 // Sizes, rates and buffers stay inside the H.264 level that players of each kind take: 4.0 for the newer
@@ -19,9 +20,9 @@ struct Row {
 constexpr Row kRows[] = {
     {"H180", "HD 1080p", 1920, 1080, 0, 10000, 30000, kHigh, 192},
     {"H720", "HD 720p", 1280, 720, 0, 5000, 17000, kHigh, 160},
-    {"ApTJ", "Apple TV HD 1080p", 1920, 1080, 30, 8000, 24000, kHigh, 160},
-    {"ApTH", "Apple TV HD 720p", 1280, 720, 30, 5000, 15000, kHigh, 160},
-    {"ApTV", "Apple TV", 960, 540, 30, 3000, 10000, kMain, 160},
+    {"ApTJ", "Apple TV HD 1080p", 1920, 1080, 30, 8000, 24000, kHigh, 160, true},
+    {"ApTH", "Apple TV HD 720p", 1280, 720, 30, 5000, 15000, kHigh, 160, true},
+    {"ApTV", "Apple TV", 960, 540, 30, 3000, 10000, kMain, 160, true},
     {"iPaE", "iPad HD", 1280, 720, 30, 4000, 14000, kMain, 160},
     {"iPad", "iPad", 1024, 768, 30, 2500, 10000, kMain, 160},
     {"iPhn", "iPhone", 480, 320, 30, 1000, 4000, kBaseline, 128},
@@ -43,7 +44,7 @@ KavelSettings MakeSettings(const Row& row) {
     params.videoBuffer = row.videoBuffer;
     params.profile = row.profile;
     params.audioBitRate = row.audioBitRate;
-    params.surroundTrack = -1;
+    params.surroundTrack = row.surround ? 1 : -1;
     return settings;
 }
 

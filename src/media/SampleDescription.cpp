@@ -51,6 +51,56 @@ void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body) {
     out.BE32(uint32_t(body.size() + 8)).BE32(type).Bytes(body);
 }
 
+namespace {
+
+// The widths of the number fields behind the 16 bytes that all descriptions begin with; negative ones are
+// bytes to pass over, 0 ends the list.
+constexpr int kImageFields[] = {2, 2, 4, 4, 4, 2, 2, 4, 4, 4, 2, -32, 2, 2, 0};
+constexpr int kSoundFields[] = {2, 2, 4, 2, 2, 2, 2, 4, 0};
+constexpr int kSound1Fields[] = {2, 2, 4, 2, 2, 2, 2, 4, 4, 4, 4, 4, 0};
+constexpr int kSound2Fields[] = {2, 2, 4, 2, 2, 2, 2, 4, 4, 8, 4, 4, 4, 4, 4, 4, 0};
+constexpr int kTimedTextFields[] = {4, -6, 2, 2, 2, 2, 2, 2, 2, 0};
+constexpr int kTextFields[] = {4, 4, 2, 2, 2, 2, 2, 2, 2, 4, 2, 2, 2, -2, 2, 2, 2, 2, 0};
+constexpr int kTimeCodeFields[] = {4, 4, 4, 4, 0};
+constexpr int kNoFields[] = {0};
+
+const int* FieldsOf(OSType mediaType, OSType format, int version) {
+    switch (mediaType) {
+        case FourCC("vide"):
+        case FourCC("subp"):
+            return kImageFields;
+        case FourCC("soun"):
+            return version == 1 ? kSound1Fields : version == 2 ? kSound2Fields : kSoundFields;
+        case FourCC("tmcd"):
+        case FourCC("tc64"):
+            return kTimeCodeFields;
+        default:
+            return format == FourCC("tx3g")   ? kTimedTextFields
+                   : format == FourCC("text") ? kTextFields
+                                              : kNoFields;
+    }
+}
+
+}  // namespace
+
+std::vector<uint8_t> MakeHostOrderDescription(std::span<const uint8_t> stored, OSType mediaType) {
+    std::vector<uint8_t> bytes(stored.begin(), stored.end());
+    if (bytes.size() < 16) return bytes;
+    const int version = bytes.size() >= 18 ? GetBE16(&bytes[16]) : 0;
+    const int* field = FieldsOf(mediaType, GetBE32(&bytes[4]), version);
+    const auto swapAt = [&](size_t position, int width) {
+        const auto place = bytes.begin() + ptrdiff_t(position);
+        if (position + size_t(width) <= bytes.size()) std::reverse(place, place + width);
+    };
+    swapAt(0, 4);
+    swapAt(4, 4);
+    swapAt(14, 2);
+    for (size_t position = 16; *field != 0; position += size_t(std::abs(*field++))) {
+        if (*field > 0) swapAt(position, *field);
+    }
+    return bytes;
+}
+
 SampleDescriptionReader::SampleDescriptionReader(std::span<const uint8_t> description) : bytes_(description) {
     uint32_t size = Get32(0);
     bigEndian_ = size > 0xFFFF;  // no description is that long, so the bytes stand the other way round
@@ -148,6 +198,11 @@ void AddImageDescriptionAtom(std::vector<uint8_t>& description, OSType type, std
 
 void AddSoundDescriptionAtom(std::vector<uint8_t>& description, OSType type, std::span<const uint8_t> body) {
     AddAtom(description, SampleDescriptionReader(description).GetSoundAtoms(), type, body, 0);
+}
+
+void AppendDescriptionBytes(std::vector<uint8_t>& description, std::span<const uint8_t> bytes) {
+    description.insert(description.end(), bytes.begin(), bytes.end());
+    SetHost32(description, 0, uint32_t(description.size()));
 }
 
 void SetDescriptionFormat(std::vector<uint8_t>& description, OSType format) {

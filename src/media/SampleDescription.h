@@ -30,6 +30,10 @@ private:
 
 void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body);
 
+/// A description as files store it, in the machine's byte order. Kinds of media without known fields keep
+/// theirs behind the first 16 bytes.
+std::vector<uint8_t> MakeHostOrderDescription(std::span<const uint8_t> stored, OSType mediaType);
+
 /// Where the fields stand, from the start of a description.
 namespace ImageField {
 constexpr size_t kVendor = 20, kWidth = 32, kHeight = 34, kFrameCount = 48, kName = 50, kDepth = 82,
@@ -103,6 +107,9 @@ std::vector<uint8_t> MakeTimedTextDescription(int boxWidth, int boxHeight, int f
 /// counts to the description and that the next atom overwrites.
 void AddImageDescriptionAtom(std::vector<uint8_t>& description, OSType type, std::span<const uint8_t> body);
 void AddSoundDescriptionAtom(std::vector<uint8_t>& description, OSType type, std::span<const uint8_t> body);
+
+/// Adds bytes that are no atoms, as some sound decoders want theirs.
+void AppendDescriptionBytes(std::vector<uint8_t>& description, std::span<const uint8_t> bytes);
 
 void SetDescriptionFormat(std::vector<uint8_t>& description, OSType format);
 void SetDescription16(std::vector<uint8_t>& description, size_t offset, uint16_t value);

@@ -6,15 +6,6 @@
 #include <algorithm>
 #include <utility>
 
-namespace {
-
-/// Packets of one moment lie at most this far apart in a file.
-constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
-/// How much earlier to look when the demuxer jumped behind the wanted picture; the last one means the start.
-constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, INT64_MAX};
-
-}  // namespace
-
 DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     const TFSSpec file = tracks.at(0).track->GetMedia().GetDataReference().GetFile();
     if (!file.IsValid()) ThrowLException(kErrNotFound);
@@ -60,49 +51,18 @@ int64_t DemuxedSource::GetDuration() const {
     return duration;
 }
 
-/// Pictures decide where a jump may go, for they need a key frame.
-size_t DemuxedSource::GetLeadingStream() const {
-    for (const StreamKind kind : {StreamKind::Video, StreamKind::Audio})
-        for (size_t i = 0; i < streams_.size(); ++i)
-            if (streams_[i].kind == kind) return i;
-    return 0;
-}
-
-void DemuxedSource::Start(const ReaderTimeRange& range) {
-    range_ = range;
-    fetched_.clear();
-    isOver_ = false;
-    const size_t leading = GetLeadingStream();
-    for (const int64_t earlier : kEarlier) {
-        for (ChosenStream& stream : chosen_) stream.isOver = false;
-        JumpTo(leading, earlier == INT64_MAX ? 0 : std::max<int64_t>(range.start - earlier, 0));
-        // What comes first tells where the demuxer really went.
-        fetched_.clear();
-        SourcePacket packet;
-        while (Fetch(packet)) {
-            fetched_.push_back(packet);
-            if (packet.stream == leading) break;
-        }
-        const bool found = !fetched_.empty() && fetched_.back().stream == leading;
-        const platform::Packet& first = packet.packet;
-        if (isFresh_ || (found && (first.pts == platform::kNoTime ? first.dts : first.pts) <= range.start))
-            break;
-    }
-    isFresh_ = false;
-}
-
-void DemuxedSource::JumpTo(size_t leading, int64_t time) {
+void DemuxedSource::JumpTo(int64_t time) {
     if (time <= 0) {
         if (!isFresh_) Open();
         return;
     }
     isFresh_ = false;
-    const ChosenStream& stream = chosen_[leading];
-    if (demuxer_->Seek(stream.index, stream.place.ToMediaTime(time) / stream.timeFactor)) Open();
+    const ChosenStream& leading = chosen_[GetLeadingStream()];
+    if (demuxer_->Seek(leading.index, leading.place.ToMediaTime(time) / leading.timeFactor)) Open();
 }
 
-/// The next packet of a chosen stream as the file has it.
 bool DemuxedSource::Fetch(SourcePacket& packet) {
+    isFresh_ = false;
     for (;;) {
         platform::Packet read;
         const OSStatus status = demuxer_->Read(read);
@@ -123,30 +83,4 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
             MultiplyDivide(read.duration * chosen->timeFactor, chosen->place.factor, chosen->place.divisor);
         return true;
     }
-}
-
-bool DemuxedSource::Read(SourcePacket& packet) {
-    while (!isOver_) {
-        if (!fetched_.empty()) {
-            packet = std::move(fetched_.front());
-            fetched_.pop_front();
-        } else if (!Fetch(packet)) {
-            isOver_ = true;
-            break;
-        }
-        ChosenStream& stream = chosen_[packet.stream];
-        const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
-        if (time == platform::kNoTime || time < range_.end) {
-            if (!stream.isOver) return true;
-        } else {
-            // Another stream may have ended long ago: don't read on for it.
-            isOver_ = time > range_.end + kInterleaving;
-            if (!std::exchange(stream.isOver, true)) {
-                packet = {.stream = packet.stream, .packet = {}, .segment = nullptr, .isEnd = true};
-                return true;
-            }
-        }
-        if (std::ranges::all_of(chosen_, &ChosenStream::isOver)) isOver_ = true;
-    }
-    return false;
 }

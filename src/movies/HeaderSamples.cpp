@@ -214,8 +214,8 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
     const Table chunks(atoms[wideOffsets ? FourCC("co64") : FourCC("stco")], wideOffsets ? 8 : 4);
     const Table chunkRuns(atoms[FourCC("stsc")], 12);
     const Table durations(atoms[FourCC("stts")], 8), offsets(atoms[FourCC("ctts")], 8);
-    const Table syncSamples(atoms[FourCC("stss")], 4);
     const bool allSync = !atoms.contains(FourCC("stss"));
+    const Table syncSamples(atoms[FourCC("stss")], 4);
     // Sound whose samples are single moments (PCM and its simple relatives) comes in whole chunks.
     const bool wholeChunks = handlerType == FourCC("soun") && sizes.GetConstant() &&
                              durations.GetCount() == 1 && durations.Get32(0, 4) == 1;

@@ -37,6 +37,7 @@ struct ReaderStream {
     int32_t id = 0;
     platform::CodecParameters codec;  // as its container tells; pictures and sound say what they really are
     OSType format = 0;                // the codec's code
+    uint32_t language = 0;            // three lower-case letters in the low 24 bits; 0 none
     double frameRate = 0;             // 0 unknown
     /// How a player turns the coded picture: mirrored left to right first, then clockwise by 0, 90, 180 or
     /// 270.

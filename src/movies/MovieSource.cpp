@@ -1,5 +1,6 @@
 // Chooses a movie's tracks and joins their packets, wherever they come from.
 #include "core/Errors.h"
+#include "core/Languages.h"
 #include "movies/DemuxedSource.h"
 #include "movies/TableSource.h"
 #include "movies/TrackKinds.h"
@@ -89,6 +90,7 @@ ReaderStream DescribeTrack(const Track& track) {
     ReaderStream facts;
     facts.id = int32_t(track.GetID());
     facts.format = media.GetFormat();
+    facts.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
     if (media.GetType() != FourCC("vide")) return facts;
     const int64_t duration = media.GetDuration();
     facts.frameRate = media.GetStatedFrameRate().value_or(

@@ -1,4 +1,5 @@
 #include "core/LBroadcaster.h"
+#include "core/NotificationCenter.h"
 
 #include <gtest/gtest.h>
 
@@ -92,4 +93,24 @@ TEST(LBroadcaster, RemovedListenersAreLeftAloneByOtherThreads) {
     sender.RemoveListener(&once);
     stop = true;
     for (std::thread& thread : senders) thread.join();
+}
+
+TEST(NotificationCenter, ReachesObserversOfTheName) {
+    std::string heard;
+    const int object = 0;
+    std::unique_ptr<NotificationObserver> once;
+    once = std::make_unique<NotificationObserver>("saved", [&](const Notification&) {
+        once.reset();
+        heard += "once ";
+    });
+    const NotificationObserver observer("saved", [&](const Notification& notification) {
+        TCFString text;
+        EXPECT_TRUE(notification.userInfo.GetString("text", text));
+        EXPECT_EQ(notification.object, &object);
+        heard += text.GetUTF8CString();
+    });
+    PostNotification({"other", nullptr, {}});
+    for (int i = 0; i < 2; ++i)
+        PostNotification({"saved", &object, TCFDictionary({{"text", platform::PropertyValue("x")}})});
+    EXPECT_EQ(heard, "once xx");
 }

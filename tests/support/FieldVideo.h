@@ -1,46 +1,13 @@
 // Streams coded in field pairs, which no free encoder writes: grey pictures of one macroblock per field.
 #pragma once
 
-#include "core/BitStream.h"
 #include "media/H264Headers.h"
-#include "media/StartCodes.h"
+#include "support/BitWriter.h"
 
 #include <cstdint>
 #include <vector>
 
 namespace field_video {
-
-/// Collects the bits of one unit.
-class BitWriter {
-public:
-    BitWriter& Bits(unsigned count, uint32_t value) {
-        for (unsigned i = count; i-- > 0;) {
-            if (filled_ % 8 == 0) bytes_.push_back(0);
-            bytes_.back() |= uint8_t((value >> i & 1) << (7 - filled_ % 8));
-            ++filled_;
-        }
-        return *this;
-    }
-    BitWriter& UE(uint32_t value) {
-        unsigned length = 0;
-        while ((value + 1) >> (length + 1)) ++length;
-        return Bits(length, 0).Bits(length + 1, value + 1);
-    }
-    BitWriter& Align() {
-        filled_ = bytes_.size() * 8;
-        return *this;
-    }
-    const std::vector<uint8_t>& GetBytes() const { return bytes_; }
-
-private:
-    std::vector<uint8_t> bytes_;
-    size_t filled_ = 0;
-};
-
-inline void AppendUnit(std::vector<uint8_t>& stream, uint8_t code, const BitWriter& unit) {
-    stream.insert(stream.end(), {0, 0, 0, 1, code});
-    AppendWithEmulationPrevention(unit.GetBytes(), stream);
-}
 
 /// MPEG-2, 16 x 32, key frames of an I field and another I field.
 inline std::vector<uint8_t> MakeMPEG2(int frames, bool topFirst) {

@@ -85,12 +85,14 @@ using ProbeRow = std::map<std::string, std::string>;
 inline std::vector<ProbeRow> Probe(const std::string& path, const std::string& arguments) {
     std::istringstream lines(RunCommand("ffprobe -v error -of default " + arguments + " " + Quoted(path)));
     std::vector<ProbeRow> rows;
+    int depth = 0;  // sections inside a row (side data) add to it
     for (std::string line; std::getline(lines, line);) {
-        if (line.starts_with("[/")) continue;
-        if (line.starts_with("[")) {
-            rows.emplace_back();
+        if (line.starts_with("[/")) {
+            --depth;
+        } else if (line.starts_with("[")) {
+            if (depth++ == 0) rows.emplace_back();
         } else if (const size_t equals = line.find('='); equals != std::string::npos && !rows.empty()) {
-            rows.back()[line.substr(0, equals)] = line.substr(equals + 1);
+            rows.back().emplace(line.substr(0, equals), line.substr(equals + 1));
         }
     }
     return rows;

@@ -1,0 +1,113 @@
+#include "import/readers/COwnReader.h"
+
+#include "import/readers/MovieTracks.h"
+#include "import/readers/flv/CFLVImporter.h"
+#include "import/readers/mkv/CMKVImporter.h"
+
+#include <algorithm>
+#include <chrono>
+#include <new>
+
+namespace {
+
+// Where exceptions end: a reader's operations answer a status.
+template <class Operation>
+OSStatus StatusOf(Operation operation) {
+    try {
+        return operation();
+    } catch (const LException& error) {
+        return error.GetCode();
+    } catch (const std::bad_alloc&) {
+        return kErrNoMemory;
+    } catch (const std::exception&) {
+        return kErrNoUsableStream;
+    }
+}
+
+// The first stream in that language, else the first of all.
+template <class Stream>
+size_t FindPreferredLanguage(const std::vector<Stream>& streams) {
+    constexpr uint32_t kEnglish = 'e' << 16 | 'n' << 8 | 'g';
+    const auto found = std::ranges::find(streams, kEnglish, &Stream::language);
+    return found == streams.end() ? 0 : size_t(found - streams.begin());
+}
+
+// One sound and one subtitle are switched on. Subtitles are alternatives to each other and end with the
+// video.
+void SelectTracks(Movie& movie, const ImporterMovieInfo& info) {
+    const uint32_t firstSubtitle = kFirstAudioTrackID + uint32_t(info.audio.size());
+    Track* head = nullptr;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        Track& track = movie.GetTrack(i);
+        if (track.GetID() < kFirstAudioTrackID) continue;
+        if (track.GetID() < firstSubtitle) {
+            track.SetEnabled(track.GetID() - kFirstAudioTrackID == info.selectedAudio);
+            continue;
+        }
+        track.SetEnabled(track.GetID() - firstSubtitle == info.selectedSubtitle);
+        CutAtVideoEnd(track);
+        if (head)
+            track.MakeAlternateOf(*head);
+        else
+            head = &track;
+    }
+}
+
+}  // namespace
+
+std::unique_ptr<COwnReader> COwnReader::ForSource(const TFSSpec& source) {
+    if (CFLVImporter::IsFLVFile(source)) return std::make_unique<CFLVImporter>(source);
+    if (CMKVImporter::IsMatroskaFile(source)) return std::make_unique<CMKVImporter>(source);
+    return nullptr;
+}
+
+COwnReader::~COwnReader() = default;
+
+OSStatus COwnReader::Open(int32_t scanAmount) {
+    file_ = std::make_shared<CBigFile>(source_);
+    if (StatusOf([&] { return file_->OpenDataFork(), noErr; }) != noErr) return kErrNoUsableStream;
+    return StatusOf([&] { return OpenStreams(scanAmount); });
+}
+
+OSStatus COwnReader::ContinueScanning(int32_t milliseconds) {
+    using Clock = std::chrono::steady_clock;
+    const auto end = Clock::now() + std::chrono::milliseconds(milliseconds);
+    return StatusOf([&] {
+        while (IsScanning()) {
+            ScanStep();
+            if (Clock::now() >= end) break;
+        }
+        return noErr;
+    });
+}
+
+OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
+    info = {};
+    return StatusOf([&]() -> OSStatus {
+        info = DescribeStreams();
+        info.selectedAudio = FindPreferredLanguage(info.audio);
+        info.selectedSubtitle = FindPreferredLanguage(info.subtitles);
+        const bool usable = info.video.codec != 0 || (!info.audio.empty() && info.audio[0].codec != 0);
+        return usable ? noErr : kErrBadParameter;
+    });
+}
+
+ReaderKeyFrame COwnReader::GetKeyFrameAtTime(int64_t time) {
+    ReaderKeyFrame frame;
+    const OSStatus status = StatusOf([&] { return frame = FindKeyFrame(time), noErr; });
+    return status == noErr ? frame : ReaderKeyFrame();
+}
+
+OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
+    movie.reset();
+    return StatusOf([&]() -> OSStatus {
+        while (IsScanning()) ScanStep();
+        ImporterMovieInfo info;
+        if (const OSStatus status = GetStreamInfo(info); status != noErr) return status;
+        auto built = std::make_unique<Movie>();
+        BuildTracks(*built);
+        SelectTracks(*built, info);
+        movie = std::move(built);
+        return noErr;
+    });
+}

@@ -1,0 +1,62 @@
+// The program's own readers: for sources whose samples it finds itself, so that a movie can refer to them
+// where they lie.
+#pragma once
+
+#include "core/CBigFile.h"
+#include "core/Handle.h"
+#include "import/readers/ImporterMovieInfo.h"
+
+#include <memory>
+#include <span>
+
+class Movie;
+
+struct ReaderKeyFrame {
+    std::span<const uint8_t> bytes = {};  // as the codec knows them; empty: none found
+    Handle description;
+    int64_t time = 0;  // ticks of 90 kHz
+};
+
+/// One source. Used by one thread at a time; no operation throws.
+///
+///     std::unique_ptr<COwnReader> reader = COwnReader::ForSource(location);
+///     if (reader && reader->Open(1) == noErr) reader->GetStreamInfo(info);
+class COwnReader {
+public:
+    /// The reader that knows the file by its first bytes; null when none does.
+    static std::unique_ptr<COwnReader> ForSource(const TFSSpec& source);
+    virtual ~COwnReader();
+    COwnReader(const COwnReader&) = delete;
+
+    virtual OSType GetContainer() const = 0;  // 'flv ', 'mkv ' or 'avi '
+
+    /// Called once. Indexes the file's beginning: `scanAmount` steps of some seconds, all for a negative
+    /// amount. -36 for a file that can't be read, -208 for one that can't be used.
+    OSStatus Open(int32_t scanAmount);
+
+    virtual bool IsScanning() const { return false; }  // a part of the file remains to be indexed
+    virtual double GetScanProgress() const { return 1.0; }
+    /// Indexes further for about that long, but at least one step.
+    OSStatus ContinueScanning(int32_t milliseconds);
+
+    /// -50 when there is neither a video nor a first audio stream of a known codec.
+    OSStatus GetStreamInfo(ImporterMovieInfo& info);
+    /// The first key frame at or after the time, in ticks of 90 kHz. Its bytes are valid until the next call.
+    ReaderKeyFrame GetKeyFrameAtTime(int64_t time);
+    /// A new movie whose tracks refer to the file. Their ids: 1 for video, 2 and up for audio in the order of
+    /// the stream information, then the subtitles. Completes the index first.
+    OSStatus BuildMovie(std::unique_ptr<Movie>& movie);
+
+protected:
+    explicit COwnReader(const TFSSpec& source) : source_(source) {}
+
+    // What the readers supply. These may throw.
+    virtual OSStatus OpenStreams(int32_t scanAmount) = 0;
+    virtual void ScanStep() {}
+    virtual ImporterMovieInfo DescribeStreams() = 0;  // without the subtitle files and the selection
+    virtual ReaderKeyFrame FindKeyFrame(int64_t time) = 0;
+    virtual void BuildTracks(Movie& movie) = 0;
+
+    const TFSSpec source_;
+    std::shared_ptr<CBigFile> file_;
+};

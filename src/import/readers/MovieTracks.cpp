@@ -1,0 +1,118 @@
+#include "import/readers/MovieTracks.h"
+
+#include "core/Languages.h"
+
+#include <algorithm>
+
+namespace {
+
+int64_t ToMovieTime(const Track& track, int64_t mediaTime) {
+    return mediaTime * track.GetMovie().GetTimeScale() / track.GetMedia().GetTimeScale();
+}
+
+// Where the movie's video ends, in the media's time scale; none without video.
+std::optional<int64_t> GetVideoEnd(const Track& track) {
+    const Track* video = track.GetMovie().FindTrack(kVideoTrackID);
+    if (!video || !video->HasMedia() || video->GetMedia().GetDuration() <= 0) return std::nullopt;
+    const Media& media = video->GetMedia();
+    const auto& edits = video->GetEdits();
+    const int64_t gap = !edits.empty() && edits[0].IsEmpty() ? edits[0].duration : 0;
+    const int64_t scale = track.GetMedia().GetTimeScale();
+    return media.GetDuration() * scale / media.GetTimeScale() + gap * scale / track.GetMovie().GetTimeScale();
+}
+
+}  // namespace
+
+int64_t ShiftDisplayOffsets(TrackSamples& samples) {
+    if (samples.displayOffsets.empty()) return 0;
+    int64_t time = 0, firstShown = INT64_MAX, least = 0;
+    for (size_t i = 0; i < samples.references.size(); ++i) {
+        firstShown = std::min(firstShown, time + samples.displayOffsets[i]);
+        least = std::min(least, samples.displayOffsets[i]);
+        time += samples.references[i].duration;
+    }
+    for (int64_t& offset : samples.displayOffsets) offset -= least;
+    return std::max<int64_t>(firstShown, 0);
+}
+
+void InsertVideo(Track& track, const TrackSamples& samples, const Handle& description, int64_t start) {
+    Media& media = track.GetMedia();
+    media.AddSampleReferences(samples.references, description, samples.displayOffsets);
+    if (samples.IsEmpty()) return;
+    const int64_t movieStart = ToMovieTime(track, start);
+    if (movieStart > 0) track.InsertEmptySegment(0, movieStart);
+    track.InsertMedia(movieStart, media.GetDisplayStartTime(), media.GetDisplayDuration());
+}
+
+void InsertSound(Track& track, const TrackSamples& samples, const Handle& description, int64_t start) {
+    Media& media = track.GetMedia();
+    media.AddSampleReferences(samples.references, description);
+    int64_t length = media.GetDuration();
+    if (const auto videoEnd = GetVideoEnd(track)) {
+        for (auto last = samples.references.rbegin(); last != samples.references.rend(); ++last) {
+            if (start + length <= *videoEnd) break;
+            length -= int64_t(last->duration) * last->count;
+        }
+    }
+    if (length <= 0) return;
+    const int64_t movieStart = ToMovieTime(track, start);
+    if (movieStart > 0) track.InsertEmptySegment(0, movieStart);
+    track.InsertMedia(std::max<int64_t>(movieStart, 0), 0, length);
+}
+
+void CutAtVideoEnd(Track& track) {
+    const Track* video = track.GetMovie().FindTrack(kVideoTrackID);
+    const int64_t end = video ? video->GetDuration() : 0;
+    if (end > 0 && track.GetDuration() > end) track.DeleteSegment(end, track.GetDuration() - end);
+}
+
+PictureSize GetPictureSize(const Movie& movie) {
+    const Rect box = movie.GetBox();
+    return box.IsEmpty() ? PictureSize() : PictureSize{box.GetWidth(), box.GetHeight()};
+}
+
+Track& NewSubtitlePictureTrack(Movie& movie, uint32_t id, uint32_t language, int32_t timeScale,
+                               DataReference data) {
+    constexpr int16_t kStraightAlpha = 0x100;
+    const PictureSize size = GetPictureSize(movie);
+    Track& track = movie.NewTrack(size.width, size.height, 0, id);
+    track.SetLayer(-1);
+    Media& media = track.NewMedia(FourCC("vide"), timeScale, std::move(data));
+    media.SetLanguage(ISO639ToQuickTimeLanguage(language));
+    media.SetGraphicsMode(kStraightAlpha);
+    return track;
+}
+
+void InsertSubtitlePictures(Track& track, const SubtitlePictureList& pictures, const Handle& description) {
+    Media& media = track.GetMedia();
+    media.AddSampleReferences(pictures.GetReferences(), description);
+    if (media.GetDuration() > 0)
+        track.InsertMedia(ToMovieTime(track, pictures.GetStart()), 0, media.GetDuration());
+}
+
+void SubtitlePictureList::ShortenTo(int64_t end) {
+    while (!references_.empty() && end_ > end) {
+        SampleReference& last = references_.back();
+        const int64_t kept = std::max<int64_t>(last.duration - (end_ - end), 0);
+        end_ -= last.duration - kept;
+        last.duration = int32_t(kept);
+        if (kept == 0) references_.pop_back();
+    }
+}
+
+void SubtitlePictureList::Add(int64_t offset, int64_t size, int64_t start, int64_t duration) {
+    if (offset < 0 || size < 1 || size > INT32_MAX || start < 0 || duration < 1) return;
+    ShortenTo(start);
+    if (references_.empty()) start_ = end_ = start;
+    if (const int64_t gap = start - end_; gap > 0) {
+        SampleReference& last = references_.back();
+        const int64_t wanted = std::max<int64_t>(second_ - last.duration, 0);
+        const int64_t longer = gap < second_ + wanted ? gap : wanted;
+        last.duration += int32_t(longer);
+        const int64_t filler = std::min<int64_t>(gap - longer, INT32_MAX);
+        if (filler > 0) references_.push_back({.offset = 0, .size = 1, .duration = int32_t(filler)});
+    }
+    duration = std::min<int64_t>(duration, INT32_MAX);
+    references_.push_back({.offset = offset, .size = int32_t(size), .duration = int32_t(duration)});
+    end_ = start + duration;
+}

@@ -1,0 +1,30 @@
+#include "import/readers/ReadWindow.h"
+
+#include <algorithm>
+
+namespace {
+// More than any index or frame has; a larger size comes from a damaged file.
+constexpr int64_t kLargestRead = 256 << 20;
+}  // namespace
+
+ReadWindow::ReadWindow(std::shared_ptr<CBigFile> file, size_t leastRead)
+    : file_(std::move(file)), leastRead_(leastRead), fileSize_(file_->GetLength()) {}
+
+std::span<const uint8_t> ReadWindow::Read(int64_t position, int64_t size) {
+    if (position < 0 || size <= 0 || position >= fileSize_) return {};
+    size = std::min(size, fileSize_ - position);
+    if (position < position_ || position + size > position_ + int64_t(valid_)) {
+        if (size > kLargestRead) return {};
+        const size_t wanted = std::max(size_t(size), leastRead_);
+        if (buffer_.size() < wanted) buffer_.resize(wanted);
+        position_ = position;
+        valid_ = 0;
+        try {
+            valid_ = file_->ReadAtMost(buffer_.data(), wanted, position);
+        } catch (const LException&) {
+            return {};
+        }
+    }
+    const size_t offset = size_t(position - position_);
+    return std::span(buffer_).subspan(offset, std::min(size_t(size), valid_ - offset));
+}

@@ -1,0 +1,28 @@
+// Reads a file piece by piece through one buffer.
+#pragma once
+
+#include "core/CBigFile.h"
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+class ReadWindow {
+public:
+    /// Reads at least `leastRead` bytes at a time: for headers that lie close together.
+    explicit ReadWindow(std::shared_ptr<CBigFile> file, size_t leastRead = 0);
+
+    int64_t GetFileSize() const { return fileSize_; }
+    /// The bytes at the position, valid until the next read: fewer where the file ends, none where it can't
+    /// be read or the request makes no sense.
+    std::span<const uint8_t> Read(int64_t position, int64_t size);
+
+private:
+    std::shared_ptr<CBigFile> file_;
+    size_t leastRead_;
+    int64_t fileSize_;
+    std::vector<uint8_t> buffer_;
+    int64_t position_ = 0;
+    size_t valid_ = 0;
+};

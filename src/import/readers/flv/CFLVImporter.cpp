@@ -1,0 +1,153 @@
+#include "import/readers/flv/CFLVImporter.h"
+
+#include "core/BitStream.h"
+#include "import/readers/flv/CAMFObject.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr int64_t kFileHeader = 13;  // with the size of the tag before the first one
+constexpr int64_t kTagHeader = 11;
+constexpr int64_t kScanStep = 2000;  // milliseconds
+
+bool IsFileHeader(std::span<const uint8_t> bytes) {
+    return bytes.size() == kFileHeader && GetBE32(bytes.data()) == 0x464C5601 && GetBE32(&bytes[5]) == 9;
+}
+
+}  // namespace
+
+bool CFLVImporter::IsFLVFile(const TFSSpec& source) {
+    try {
+        auto file = std::make_shared<CBigFile>(source);
+        file->OpenDataFork();
+        ReadWindow window(file);
+        return window.GetFileSize() > kFileHeader && IsFileHeader(window.Read(0, kFileHeader));
+    } catch (const LException&) {
+        return false;
+    }
+}
+
+double CFLVImporter::GetScanProgress() const {
+    return IsScanning() ? double(nextTag_) / double(window_->GetFileSize()) : 1.0;
+}
+
+OSStatus CFLVImporter::OpenStreams(int32_t scanAmount) {
+    window_.emplace(file_, 4096);
+    if (window_->GetFileSize() <= kFileHeader) return kErrNoUsableStream;
+    const auto header = window_->Read(0, kFileHeader);
+    if (header.size() < kFileHeader) return kErrRead;
+    if (!IsFileHeader(header)) return kErrNoUsableStream;
+
+    nextTag_ = kFileHeader;
+    ScanTags(scanAmount < 0 ? INT64_MAX : scanAmount * kScanStep);
+    ReadMetadata();
+    return noErr;
+}
+
+// Goes on until a frame lies that many milliseconds behind the file's first one.
+void CFLVImporter::ScanTags(int64_t milliseconds) {
+    int64_t offset = nextTag_;
+    while (true) {
+        nextTag_ = 0;
+        const auto tag = window_->Read(offset, kTagHeader + 5);
+        if (tag.size() < kTagHeader + 5) return;
+        const uint32_t bodySize = GetBE24(&tag[1]);
+        const int64_t end = offset + kTagHeader + bodySize;
+        if (end > window_->GetFileSize()) return;  // cut off
+
+        // The high byte of the timestamp comes last.
+        FLVFrame frame = {.offset = offset + kTagHeader,
+                          .size = int32_t(bodySize),
+                          .timestamp = int32_t(uint32_t(tag[7]) << 24 | GetBE24(&tag[4]))};
+        const bool isFrame = AddTag(tag[0], frame, tag.subspan(kTagHeader));
+        offset = end + 4;  // behind the tag stands its size
+        if (isFrame) {
+            if (!firstTimestamp_) firstTimestamp_ = frame.timestamp;
+            if (int64_t(frame.timestamp) - *firstTimestamp_ >= milliseconds) {
+                nextTag_ = offset;
+                return;
+            }
+        }
+    }
+}
+
+// Puts the tag into its list; true for a frame.
+bool CFLVImporter::AddTag(int type, FLVFrame frame, std::span<const uint8_t> body) {
+    enum { kAudio = 8, kVideo = 9, kScript = 18 };
+    const auto skip = [&](int count) { frame.offset += count, frame.size -= count; };
+    const auto keepFirst = [&](std::optional<FLVFrame>& place) {
+        if (!place) place = frame;
+        return false;
+    };
+    if (frame.size < 1) return false;
+    if (type == kScript) return keepFirst(script_);
+    if (type != kAudio && type != kVideo) return false;
+
+    frame.flags = body[0];
+    skip(1);
+    constexpr int kHeader = 0, kFrames = 1;
+    int packetType = kFrames;
+    if (type == kAudio) {
+        if (frame.GetSoundFormat() == FLVSoundFormat::kAAC) {
+            packetType = body[1];
+            skip(1);
+            if (packetType == kHeader) return keepFirst(aacHeader_);
+        }
+    } else if (frame.GetVideoCodec() == FLVVideoCodec::kAVC) {
+        packetType = body[1];
+        frame.compositionOffset = int32_t(GetBE24(&body[2]) << 8) >> 8;
+        skip(4);
+        if (packetType == kHeader) return keepFirst(avcHeader_);
+    } else if (frame.GetVideoCodec() == FLVVideoCodec::kVP6 ||
+               frame.GetVideoCodec() == FLVVideoCodec::kVP6Alpha) {
+        skip(1);  // how much of the picture's edge is shown
+    }
+    if (packetType != kFrames || frame.size < 1) return false;
+    (type == kAudio ? audio_ : video_).push_back(frame);
+    return true;
+}
+
+std::span<const uint8_t> CFLVImporter::Read(const FLVFrame& frame, int64_t most) {
+    return window_->Read(frame.offset, std::min<int64_t>(frame.size, most));
+}
+
+void CFLVImporter::ReadMetadata() {
+    if (!script_) return;
+    const auto script = Read(*script_);
+    const auto name = CAMFObject::Parse(script);
+    if (!name || name->GetString() != "onMetaData") return;
+    const auto values = CAMFObject::Parse(script.subspan(name->GetEncodedSize()));
+    if (!values) return;
+    const auto pixels = [&](const char* key) {
+        const CAMFObject* value = values->Find(key);
+        const double number = value && value->GetType() == CAMFObject::kNumber ? value->GetNumber() : 0;
+        return number >= kLeastFLVSize && number <= UINT16_MAX ? int32_t(std::lround(number)) : 0;
+    };
+    statedWidth_ = pixels("width");
+    statedHeight_ = pixels("height");
+}
+
+ImporterMovieInfo CFLVImporter::DescribeStreams() {
+    const FLVAudioFormat audio = DetectAudioFormat();
+    const TimestampScale scale = GetTimestampScale(audio);
+    ImporterMovieInfo info;
+    info.duration = GetDuration(scale);
+    info.video = DetectVideoFormat();
+    info.video.frameRate = GetFrameRate(scale);
+    if (audio.codec != 0) info.audio.push_back(audio);
+    return info;
+}
+
+ReaderKeyFrame CFLVImporter::FindKeyFrame(int64_t time) {
+    for (size_t i = 0;; ++i) {
+        while (i >= video_.size() && IsScanning()) ScanStep();
+        if (i >= video_.size()) return {};
+        const FLVFrame& frame = video_[i];
+        const int64_t frameTime = int64_t(frame.timestamp) * 90;
+        if ((i > 0 && !frame.IsKeyFrame()) || frameTime < time) continue;
+        if (!keyFrameDescription_) keyFrameDescription_ = MakeFLVImageDescription(DetectVideoFormat());
+        if (!keyFrameDescription_) return {};
+        return {Read(frame), keyFrameDescription_, frameTime};
+    }
+}

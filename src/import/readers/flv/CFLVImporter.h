@@ -1,0 +1,75 @@
+// Reads Flash Video files.
+#pragma once
+
+#include "import/readers/COwnReader.h"
+#include "import/readers/ReadWindow.h"
+#include "import/readers/flv/FLVFormats.h"
+#include "movies/TimeScale.h"
+
+#include <optional>
+
+/// The payload of a tag, behind the bytes that say what it is.
+struct FLVFrame {
+    int64_t offset = 0;
+    int32_t size = 0;
+    int32_t timestamp = 0;          // milliseconds
+    int32_t compositionOffset = 0;  // milliseconds, AVC only
+    uint8_t flags = 0;              // the body's first byte: codec and frame type
+
+    FLVVideoCodec GetVideoCodec() const { return FLVVideoCodec(flags & 0x0F); }
+    FLVSoundFormat GetSoundFormat() const { return FLVSoundFormat(flags >> 4); }
+    bool IsKeyFrame() const { return flags >> 4 == 1; }
+};
+
+class CFLVImporter final : public COwnReader {
+public:
+    explicit CFLVImporter(const TFSSpec& source) : COwnReader(source) {}
+    static bool IsFLVFile(const TFSSpec& source);
+
+    OSType GetContainer() const override { return FourCC("flv "); }
+    bool IsScanning() const override { return nextTag_ > 0; }
+    double GetScanProgress() const override;
+
+protected:
+    OSStatus OpenStreams(int32_t scanAmount) override;
+    void ScanStep() override { ScanTags(0); }
+    ImporterMovieInfo DescribeStreams() override;
+    ReaderKeyFrame FindKeyFrame(int64_t time) override;
+    void BuildTracks(Movie& movie) override;
+
+private:
+    /// Brings the clock of the tags in line with the length of the sound.
+    struct TimestampScale {
+        int64_t numerator = 1, denominator = 1;
+        int64_t Apply(int64_t timestamp) const {
+            return MultiplyDivide(timestamp, numerator, denominator, Rounding::kDown);
+        }
+    };
+
+    // Indexing
+    void ScanTags(int64_t milliseconds);
+    bool AddTag(int type, FLVFrame frame, std::span<const uint8_t> body);
+    std::span<const uint8_t> Read(const FLVFrame& frame, int64_t most = INT32_MAX);
+
+    // What the first frames say
+    void ReadMetadata();
+    FLVVideoFormat DetectVideoFormat();
+    FLVAudioFormat DetectAudioFormat();
+    TimestampScale GetTimestampScale(const FLVAudioFormat& audio) const;
+    double GetFrameRate(const TimestampScale& scale) const;
+    double GetDuration(const TimestampScale& scale) const;
+
+    // The movie
+    void BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale);
+    void BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, const TimestampScale& scale);
+    std::vector<int64_t> DeriveDisplayTimes(const FLVVideoFormat& format, const std::vector<size_t>& frames,
+                                            int64_t frameDuration);
+
+    std::optional<ReadWindow> window_;
+    int64_t nextTag_ = 0;  // where indexing goes on; 0 when the whole file is indexed
+    std::optional<int32_t> firstTimestamp_;
+    std::vector<FLVFrame> video_, audio_;
+    std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
+    int32_t statedWidth_ = 0, statedHeight_ = 0;              // by the file's metadata
+    Handle keyFrameDescription_;
+};

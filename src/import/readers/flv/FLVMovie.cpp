@@ -1,0 +1,164 @@
+#include "import/readers/MovieTracks.h"
+#include "import/readers/flv/CFLVImporter.h"
+#include "import/readers/flv/DisplayOrder.h"
+#include "movies/TimeScale.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+FLVVideoFormat CFLVImporter::DetectVideoFormat() {
+    constexpr int64_t kHeaderBytes = 16;
+    if (video_.empty()) return {};
+    const FLVVideoCodec codec = video_[0].GetVideoCodec();
+    if (codec != FLVVideoCodec::kAVC) {
+        return ParseFLVVideo(codec, Read(video_[0], kHeaderBytes), statedWidth_, statedHeight_);
+    }
+    return avcHeader_ ? ParseFLVVideo(codec, Read(*avcHeader_), statedWidth_, statedHeight_)
+                      : FLVVideoFormat();
+}
+
+FLVAudioFormat CFLVImporter::DetectAudioFormat() {
+    constexpr int64_t kHeaderBytes = 16;
+    constexpr int32_t kSpeexFrame = 320;
+    if (audio_.empty()) return {};
+    const FLVFrame& first = audio_[0];
+    const bool isAAC = first.GetSoundFormat() == FLVSoundFormat::kAAC;
+    if (isAAC && !aacHeader_) return {};
+    FLVAudioFormat format =
+        ParseFLVAudio(first.flags, isAAC ? Read(*aacHeader_) : Read(first, kHeaderBytes), first.size);
+    if (format.codec == FourCC("XiSp") && audio_.size() > 1) {
+        // A packet holds any number of frames, and only the times tell how many.
+        const int64_t span = int64_t(audio_.back().timestamp) - audio_.front().timestamp;
+        const double frames =
+            double(span) * format.sampleRate / 1000 / double(audio_.size() - 1) / kSpeexFrame;
+        format.samplesPerPacket = int32_t(std::clamp(std::round(frames), 1.0, 10.0)) * kSpeexFrame;
+    }
+    int64_t bytes = 0;
+    for (const FLVFrame& frame : audio_) bytes += frame.size;
+    format.bytesPerPacket = int32_t((bytes + int64_t(audio_.size()) - 1) / int64_t(audio_.size()));
+    return format;
+}
+
+// When the sound is longer or shorter than its timestamps say, the timestamps are wrong: all of them.
+CFLVImporter::TimestampScale CFLVImporter::GetTimestampScale(const FLVAudioFormat& audio) const {
+    constexpr int64_t kTolerance = 1000;   // milliseconds
+    constexpr int64_t kMostFactor = 1000;  // beyond that the times mean nothing
+    if (audio_.size() < 4 || audio.codec == 0 || audio.samplesPerPacket < 1) return {};
+    const int64_t expected = MultiplyDivide(int64_t(audio_.size() - 1) * audio.samplesPerPacket, 1000,
+                                            audio.sampleRate, Rounding::kDown);
+    const int64_t measured = int64_t(audio_.back().timestamp) - audio_.front().timestamp;
+    if (expected <= 0 || measured <= 0 || std::abs(expected - measured) < kTolerance) return {};
+    if (expected / measured > kMostFactor) return {};
+    return {expected, measured};
+}
+
+double CFLVImporter::GetFrameRate(const TimestampScale& scale) const {
+    constexpr double kUsual = 30;
+    if (video_.size() < 2) return kUsual;
+    const int64_t span = scale.Apply(int64_t(video_.back().timestamp) - video_.front().timestamp);
+    const double rate = span != 0 ? double(video_.size() - 1) * 1000 / double(span) : 0;
+    return rate < 1 ? kUsual : rate;
+}
+
+double CFLVImporter::GetDuration(const TimestampScale& scale) const {
+    const auto seconds = [](const std::vector<FLVFrame>& frames, const TimestampScale& clock) {
+        const int64_t span = clock.Apply(int64_t(frames.back().timestamp) - frames.front().timestamp);
+        return span > 0 ? double(span) / 1000 : double(frames.size() - 1) / 30;
+    };
+    double duration = 0;
+    if (video_.size() >= 2) {
+        duration = seconds(video_, scale);
+    } else if (audio_.size() >= 2) {
+        duration = seconds(audio_, {});
+    }
+    if (IsScanning()) duration /= GetScanProgress();
+    return std::max(duration, 1.0);
+}
+
+void CFLVImporter::BuildTracks(Movie& movie) {
+    const FLVVideoFormat video = DetectVideoFormat();
+    const FLVAudioFormat audio = DetectAudioFormat();
+    const TimestampScale scale = GetTimestampScale(audio);
+    if (video.codec != 0) BuildVideoTrack(movie, video, scale);
+    if (audio.codec != 0) BuildAudioTrack(movie, audio, scale);
+}
+
+void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale) {
+    constexpr int32_t kTimeScale = 1000;
+    const int32_t usualDuration = std::max(1, int32_t(std::lround(1000 / GetFrameRate(scale))));
+    TrackSamples samples;
+    std::vector<size_t> frames;  // of the samples
+    bool hasOffsets = false;
+    int64_t time = 0, start = 0;
+    for (size_t i = 0; i < video_.size(); ++i) {
+        const FLVFrame& frame = video_[i];
+        int64_t duration = samples.IsEmpty() ? usualDuration : samples.references.back().duration;
+        if (i + 1 < video_.size()) duration = scale.Apply(video_[i + 1].timestamp) - time;
+        if (duration < 1) continue;  // the next frame takes its place
+
+        samples.references.push_back(
+            {.offset = frame.offset,
+             .size = frame.size,
+             .duration = int32_t(std::min<int64_t>(duration, INT32_MAX)),
+             .flags = frame.IsKeyFrame() ? int16_t(0) : int16_t(SampleReference::kNotSync)});
+        samples.displayOffsets.push_back(RoundDisplayOffset(frame.compositionOffset, duration));
+        hasOffsets |= frame.compositionOffset != 0;
+        frames.push_back(i);
+        time += duration;
+    }
+    if (format.codec != FourCC("avc1")) {
+        samples.displayOffsets.clear();
+    } else if (!hasOffsets) {
+        samples.displayOffsets = DeriveDisplayTimes(format, frames, usualDuration);
+    } else {
+        start = ShiftDisplayOffsets(samples);
+    }
+    Track& track = movie.NewTrack(format.width, format.height, 0, kVideoTrackID);
+    track.NewMedia(FourCC("vide"), kTimeScale, DataReference::ForFile(source_));
+    InsertVideo(track, samples, MakeFLVImageDescription(format), start);
+}
+
+// Display offsets for a stream whose tags have none: empty when its pictures come in the order of time.
+std::vector<int64_t> CFLVImporter::DeriveDisplayTimes(const FLVVideoFormat& format,
+                                                      const std::vector<size_t>& frames,
+                                                      int64_t frameDuration) {
+    constexpr size_t kProbedFrames = 100;
+    constexpr int64_t kBytes = 32;
+    constexpr uint8_t kBaseline = 66;  // has no B pictures
+    if (format.avcC[1] == kBaseline) return {};
+    const int lengthSize = (format.avcC[4] & 3) + 1;
+    std::vector<FrameType> types;
+    bool hasB = false;
+    for (const size_t frame : frames) {
+        if (types.size() >= kProbedFrames && !hasB) return {};
+        types.push_back(ClassifyAVCFrame(Read(video_[frame], kBytes), lengthSize));
+        hasB |= types.back() == FrameType::kB || types.back() == FrameType::kReferenceB;
+    }
+    std::vector<int64_t> offsets = DeriveDisplayOffsets(types);
+    for (int64_t& offset : offsets) offset *= frameDuration;
+    return offsets;
+}
+
+void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, const TimestampScale& scale) {
+    const auto timeOf = [&](const FLVFrame& frame) {
+        return scale.Apply(frame.timestamp) * format.sampleRate / 1000;
+    };
+    TrackSamples samples;
+    int64_t start = 0, time = 0;
+    for (size_t i = 0; i < audio_.size(); ++i) {
+        const FLVFrame& frame = audio_[i];
+        if (time == 0) start = time = timeOf(frame);
+        int64_t duration = format.samplesPerPacket > 0 ? format.samplesPerPacket : 1024;
+        if (!samples.IsEmpty()) duration = samples.references.back().duration;
+        if (i + 1 < audio_.size()) duration = timeOf(audio_[i + 1]) - time;
+        if (duration < 1) continue;
+        samples.references.push_back({.offset = frame.offset,
+                                      .size = frame.size,
+                                      .duration = int32_t(std::min<int64_t>(duration, INT32_MAX))});
+        time += duration;
+    }
+    Track& track = movie.NewTrack(0, 0, 1, kFirstAudioTrackID);
+    track.NewMedia(FourCC("soun"), format.sampleRate, DataReference::ForFile(source_));
+    InsertSound(track, samples, MakeFLVSoundDescription(format), start);
+}

@@ -1,0 +1,214 @@
+#include "import/readers/mkv/CMKVImporter.h"
+
+#include "import/readers/mkv/MatroskaCodecs.h"
+#include "import/readers/mkv/MatroskaDescriptions.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+namespace {
+
+// The line "size: 720x576" in the text that VobSub tracks keep of their index.
+void ReadVobSubSize(const std::vector<uint8_t>& index, ImporterSubtitleInfo& info) {
+    const std::string text(index.begin(), index.end());
+    const size_t line = text.find("size:");
+    int width = 0, height = 0;
+    if (line == std::string::npos || std::sscanf(text.c_str() + line, "size: %dx%d", &width, &height) != 2)
+        return;
+    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return;
+    info.width = width;
+    info.height = height;
+}
+
+}  // namespace
+
+bool CMKVImporter::IsMatroskaFile(const TFSSpec& source) {
+    try {
+        auto file = std::make_shared<CBigFile>(source);
+        file->OpenDataFork();
+        return MatroskaFile(file).ReadHeader() == noErr;
+    } catch (const LException&) {
+        return false;
+    }
+}
+
+bool CMKVImporter::IsScanning() const {
+    return matroska_ && !matroska_->IsIndexed();
+}
+
+double CMKVImporter::GetScanProgress() const {
+    if (!IsScanning()) return 1.0;
+    return double(matroska_->GetParsedClusterCount()) / double(matroska_->GetClusters().size());
+}
+
+OSStatus CMKVImporter::OpenStreams(int32_t scanAmount) {
+    matroska_.emplace(file_);
+    OSStatus status = matroska_->ReadHeader();
+    if (status == noErr) status = matroska_->ReadSegment();
+    if (status != noErr) return status;
+
+    const MatroskaStream* video = matroska_->GetVideo();
+    const auto& audio = matroska_->GetAudio();
+    if ((video && video->codec == 0) || (!audio.empty() && audio[0].codec == 0)) return kErrNoUsableStream;
+    if (video) probe_ = MatroskaFrameProbe::ForStream(*video);
+    for (int32_t i = 0; IsScanning() && (scanAmount < 0 || i < std::max(scanAmount, 1)); ++i) ScanStep();
+    return noErr;
+}
+
+CMKVImporter::Span CMKVImporter::MeasureStream(const MatroskaStream& stream) {
+    constexpr int64_t kEnoughFrames = 100;
+    int64_t frames = 0, start = 0, end = 0;
+    int lastBlock = 1;
+    for (size_t i = 0; i < matroska_->GetClusters().size() && !matroska_->IsIndexed(); ++i) {
+        if (frames < kEnoughFrames) matroska_->ParseCluster(i);
+        const MatroskaCluster& cluster = matroska_->GetClusters()[i];
+        for (const MatroskaBlock& block : cluster.blocks) {
+            if (block.trackNumber != stream.entry.TrackNumber) continue;
+            const int64_t time = cluster.GetTime(block);
+            if (frames == 0) start = end = time;
+            end = std::max(end, time);
+            lastBlock = block.GetFrameCount();
+            frames += lastBlock;
+        }
+    }
+    if (!matroska_->IsIndexed()) return {std::max<int64_t>(frames - (lastBlock - 1), 0), end - start};
+    const auto& samples = stream.samples;
+    return samples.empty() ? Span()
+                           : Span{int64_t(samples.size()), samples.back().time - samples.front().time};
+}
+
+double CMKVImporter::GetDuration() const {
+    const MatroskaClock& clock = matroska_->GetClock();
+    const auto duration = [&](const std::vector<MatroskaSample>& samples) {
+        const int64_t span = samples.back().time - samples.front().time;
+        return span > 0 ? clock.GetSeconds(double(span)) : double(samples.size() - 1) / 30;
+    };
+    const MatroskaStream* video = matroska_->GetVideo();
+    const auto& audio = matroska_->GetAudio();
+    const auto& clusters = matroska_->GetClusters();
+    double seconds = 0;
+    if (video && video->samples.size() >= 2) {
+        seconds = duration(video->samples);
+    } else if (!audio.empty() && audio[0].samples.size() >= 2) {
+        seconds = duration(audio[0].samples);
+    } else if (clusters.size() < 2) {
+        seconds = clock.GetSeconds(std::trunc(matroska_->GetStatedDuration()));
+    } else {
+        const int64_t span = clusters.back().GetTime() - clusters.front().GetTime();
+        seconds = span > 0 ? clock.GetSeconds(double(span)) : double(clusters.size() - 1) * 2;
+    }
+    return std::max(seconds, 1.0);
+}
+
+ImporterVideoInfo CMKVImporter::GetVideoInfo() {
+    constexpr double kUsualRate = 30;
+    const MatroskaStream* stream = matroska_->GetVideo();
+    if (!stream || stream->codec == 0) return {};
+    const MatroskaVideo& video = stream->entry.Video;
+    const auto isSize = [](uint64_t pixels) { return pixels > 0 && pixels <= INT16_MAX; };
+    const Span span = MeasureStream(*stream);
+    if (span.frames == 0 || !isSize(video.PixelWidth) || !isSize(video.PixelHeight)) return {};
+
+    ImporterVideoInfo info;
+    info.codec = stream->codec;
+    info.width = int32_t(video.PixelWidth);
+    info.height = int32_t(video.PixelHeight);
+    const bool isScaled = video.DisplayWidth != video.PixelWidth || video.DisplayHeight != video.PixelHeight;
+    if (isScaled && video.DisplayWidth > 0 && video.DisplayHeight > 0) {
+        info.pixelRatio = double(video.PixelWidth) *
+                          (double(video.DisplayHeight) / double(video.DisplayWidth)) /
+                          double(video.PixelHeight);
+    }
+    info.frameRate = video.FrameRate;
+    if (span.duration > 0) {
+        info.frameRate = double(span.frames - 1) / matroska_->GetClock().GetSeconds(double(span.duration));
+    }
+    if (!(info.frameRate >= 1)) info.frameRate = kUsualRate;
+    info.interlaced = video.FlagInterlaced == 1;
+    return info;
+}
+
+ImporterAudioInfo CMKVImporter::GetAudioInfo(const MatroskaStream& stream) {
+    const MatroskaAudio audio =
+        stream.entry.Audio.value_or(MatroskaAudio{.SamplingFrequency = 0, .Channels = 0});
+    const Span span = MeasureStream(stream);
+    ImporterAudioInfo info;
+    if (!(audio.SamplingFrequency >= 1 && audio.SamplingFrequency <= 10'000'000) || span.frames == 0)
+        return {};
+    if (audio.Channels < 1 || audio.Channels > 255) return {};
+    info.sampleRate = int32_t(std::lround(audio.SamplingFrequency));
+    info.channels = int32_t(audio.Channels);
+    const double seconds = matroska_->GetClock().GetSeconds(double(span.duration));
+    const double meanSamples = span.frames > 1 ? info.sampleRate * seconds / double(span.frames - 1) : 0;
+    SetMatroskaPacketLayout(stream.entry, int32_t(std::clamp(std::round(meanSamples), 0.0, 1e9)), info);
+    info.codec = stream.codec;
+    info.bytesPerPacket = 1;
+    info.language = MatroskaLanguageCode(stream.entry.Language);
+    return info;
+}
+
+ImporterSubtitleInfo CMKVImporter::GetSubtitleInfo(const MatroskaStream& stream) const {
+    ImporterSubtitleInfo info;
+    if (stream.codec == 0) return info;
+    info.codec = stream.codec;
+    info.language = MatroskaLanguageCode(stream.entry.Language);
+    if (stream.entry.CodecID.starts_with("S_VOBSUB")) ReadVobSubSize(stream.entry.CodecPrivate, info);
+    const MatroskaStream* video = matroska_->GetVideo();
+    if (info.width == 0 && !IsTextSubtitle(stream.codec) && video) {
+        info.width = int32_t(std::min<uint64_t>(video->entry.Video.PixelWidth, INT16_MAX));
+        info.height = int32_t(std::min<uint64_t>(video->entry.Video.PixelHeight, INT16_MAX));
+    }
+    return info;
+}
+
+ImporterMovieInfo CMKVImporter::DescribeStreams() {
+    ImporterMovieInfo info;
+    info.duration = GetDuration();
+    info.video = GetVideoInfo();
+    for (const MatroskaStream& stream : matroska_->GetAudio()) info.audio.push_back(GetAudioInfo(stream));
+    for (const MatroskaStream& stream : matroska_->GetSubtitles())
+        info.subtitles.push_back(GetSubtitleInfo(stream));
+    return info;
+}
+
+ReaderKeyFrame CMKVImporter::FindKeyFrame(int64_t time) {
+    const MatroskaStream* video = matroska_->GetVideo();
+    if (!keyFrameDescription_) {
+        const ImporterVideoInfo info = GetVideoInfo();
+        if (info.codec == 0) return {};
+        keyFrameDescription_ =
+            Handle(MakeMatroskaImageDescription(info, video->entry, MatroskaPacking::kUndone));
+    }
+    // Before the index is complete, the clusters from that time on are looked through.
+    const auto& clusters = matroska_->GetClusters();
+    const auto later =
+        std::ranges::find_if(clusters, [&](const auto& c) { return ToTicks(c.GetTime()) > time; });
+    for (size_t i = later == clusters.begin() ? 0 : size_t(later - clusters.begin()) - 1; i < clusters.size();
+         ++i) {
+        if (!matroska_->IsIndexed()) matroska_->ParseCluster(i);
+        if (matroska_->IsIndexed()) break;
+        for (const MatroskaBlock& block : clusters[i].blocks) {
+            const int64_t blockTime = clusters[i].GetTime(block);
+            if (block.trackNumber != video->entry.TrackNumber || ToTicks(blockTime) < time) continue;
+            if (!matroska_->IsKeyBlock(block, blockTime)) continue;
+            const auto frame = ReadKeyFrame(block.position, block.GetFrameSize(0), blockTime);
+            if (!frame.bytes.empty()) return frame;
+        }
+    }
+    if (!matroska_->IsIndexed()) return {};
+    for (const MatroskaSample& sample : video->samples) {
+        const int64_t shown = matroska_->GetDisplayTime(sample);
+        if (!sample.isKeyFrame || ToTicks(shown) < time) continue;
+        const auto frame = ReadKeyFrame(sample.position, sample.size, shown);
+        if (!frame.bytes.empty()) return frame;
+    }
+    return {};
+}
+
+// Without bytes when the frame turns out to be none that a decoder can start with.
+ReaderKeyFrame CMKVImporter::ReadKeyFrame(int64_t position, int64_t size, int64_t timeCode) {
+    const auto bytes = matroska_->ReadFrame(*matroska_->GetVideo(), position, size);
+    if (probe_ && !IsKeyFrame(probe_->Classify(bytes))) return {};
+    return {bytes, keyFrameDescription_, ToTicks(timeCode)};
+}

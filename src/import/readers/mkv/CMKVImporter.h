@@ -1,0 +1,45 @@
+// Reads Matroska and WebM files.
+#pragma once
+
+#include "import/readers/COwnReader.h"
+#include "import/readers/mkv/MatroskaFile.h"
+
+class CMKVImporter final : public COwnReader {
+public:
+    explicit CMKVImporter(const TFSSpec& source) : COwnReader(source) {}
+    static bool IsMatroskaFile(const TFSSpec& source);
+
+    OSType GetContainer() const override { return FourCC("mkv "); }
+    bool IsScanning() const override;
+    double GetScanProgress() const override;
+
+protected:
+    OSStatus OpenStreams(int32_t scanAmount) override;
+    void ScanStep() override { matroska_->ParseNextCluster(); }
+    ImporterMovieInfo DescribeStreams() override;
+    ReaderKeyFrame FindKeyFrame(int64_t time) override;
+    void BuildTracks(Movie& movie) override;
+
+private:
+    struct Span {
+        int64_t frames = 0, duration = 0;  // time codes from the first frame to the last
+    };
+    /// Of the whole stream when it is indexed, else of its first frames.
+    Span MeasureStream(const MatroskaStream& stream);
+    double GetDuration() const;
+    ImporterVideoInfo GetVideoInfo();
+    ImporterAudioInfo GetAudioInfo(const MatroskaStream& stream);
+    ImporterSubtitleInfo GetSubtitleInfo(const MatroskaStream& stream) const;
+
+    ReaderKeyFrame FindKeyFrameInBlocks(int64_t time);
+    ReaderKeyFrame ReadKeyFrame(int64_t position, int64_t size, int64_t time);
+    int64_t ToTicks(int64_t timeCode) const { return matroska_->GetClock().Convert(timeCode, 90'000); }
+
+    void BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info);
+    void BuildAudioTrack(Movie& movie, const MatroskaStream& stream, uint32_t id);
+    void BuildSubtitleTrack(Movie& movie, const MatroskaStream& stream, uint32_t id);
+
+    std::optional<MatroskaFile> matroska_;
+    std::optional<MatroskaFrameProbe> probe_;
+    Handle keyFrameDescription_;
+};

@@ -1,0 +1,173 @@
+#include "import/readers/mkv/MatroskaDescriptions.h"
+
+#include "core/BitStream.h"
+#include "import/readers/CodecDescriptions.h"
+#include "import/readers/XiphHeaders.h"
+#include "media/SampleDescription.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+PrivateData GetPrivateData(const MatroskaTrackEntry& track) {
+    return {track.CodecPrivate, uint16_t(track.TrackNumber), uint32_t(track.TrackUID)};
+}
+
+// The description that a QuickTime file had, in the machine's byte order; empty when it is too short.
+std::vector<uint8_t> TakeQuickTimeDescription(const MatroskaTrackEntry& track, OSType mediaType,
+                                              size_t leastSize) {
+    ByteWriter stored;
+    if (!track.CodecPrivate.empty() && track.CodecPrivate[0] != 0) stored.Zeros(4);  // it lacks its size
+    stored.Bytes(track.CodecPrivate);
+    if (track.CodecPrivate.size() < leastSize) return {};
+    auto description = MakeHostOrderDescription(stored.Get(), mediaType);
+    AppendDescriptionBytes(description, {});  // sets the size, which may have been missing
+    return description;
+}
+
+std::vector<uint8_t> TakeQuickTimeSoundDescription(const MatroskaTrackEntry& track) {
+    constexpr size_t kFixedSizes[] = {36, 52, 72};
+    const auto& data = track.CodecPrivate;
+    if (data.size() < kFixedSizes[0]) return {};
+    const uint16_t version = GetBE16(&data[data[0] == 0 ? 16 : 12]);
+    return version < std::size(kFixedSizes)
+               ? TakeQuickTimeDescription(track, FourCC("soun"), kFixedSizes[version])
+               : std::vector<uint8_t>();
+}
+
+int AACObjectType(const std::string& id) {
+    if (id.ends_with("/SBR")) return 5;
+    if (id.ends_with("/MAIN")) return 1;
+    if (id.ends_with("/SSR")) return 3;
+    if (id.ends_with("/LTP")) return 4;
+    return 2;
+}
+
+// Linear PCM needs the second version, and so does what the first one can't express.
+std::vector<uint8_t> MakePlainSoundDescription(const ImporterAudioInfo& info) {
+    const bool isPCM = info.codec == FourCC("lpcm");
+    const int bytesPerSample = (info.bitsPerSample + 7) / 8;
+    if (isPCM || info.channels > 2 || info.sampleRate > 64000) {
+        SoundDescription2Fields fields = {.format = info.codec,
+                                          .channels = info.channels,
+                                          .sampleSize = info.bitsPerSample,
+                                          .sampleRate = info.sampleRate};
+        if (isPCM) {
+            fields.bitsPerChannel = info.bitsPerSample;
+            fields.formatFlags = info.formatFlags;
+            fields.bytesPerPacket = bytesPerSample * info.channels;
+            fields.framesPerPacket = info.samplesPerPacket;
+        }
+        return MakeSoundDescription2(fields);
+    }
+    return MakeSoundDescription({.format = info.codec,
+                                 .channels = info.channels,
+                                 .sampleSize = std::min(info.bitsPerSample, 16),
+                                 .sampleRate = info.sampleRate,
+                                 .samplesPerPacket = info.samplesPerPacket,
+                                 .bytesPerPacket = info.bytesPerPacket,
+                                 .bytesPerFrame = info.channels * info.bytesPerPacket,
+                                 .bytesPerSample = std::min(bytesPerSample, 2)});
+}
+
+void AddSoundPrivateData(std::vector<uint8_t>& description, const MatroskaTrackEntry& track) {
+    PrivateData data = GetPrivateData(track);
+    const auto addCookie = [&](const std::vector<uint8_t>& cookie) {
+        AddSoundDescriptionAtom(description, FourCC("wave"), cookie);
+    };
+    switch (SampleDescriptionReader(description).GetFormat()) {
+        case FourCC("mp4a"): {
+            std::vector<uint8_t> config;
+            if (data.bytes.empty()) {
+                const MatroskaAudio audio = track.Audio.value_or(MatroskaAudio());
+                config =
+                    MakeAudioSpecificConfig(AACObjectType(track.CodecID),
+                                            int(std::lround(audio.SamplingFrequency)), int(audio.Channels));
+                data.bytes = config;
+            }
+            AddAACPrivateData(description, data);
+            break;
+        }
+        case FourCC("XiFL"):
+            addCookie(MakeFLACCookie(data.bytes, data.serial));
+            break;
+        case FourCC("XiSp"):
+            addCookie(MakeSpeexCookie(SplitXiphPackets(data.bytes), data.serial));
+            break;
+        case FourCC("XiVs"):
+            addCookie(MakeVorbisCookie(SplitXiphPackets(data.bytes), data.serial));
+            break;
+        default:
+            AppendDescriptionBytes(description, data.bytes);
+            break;
+    }
+}
+
+}  // namespace
+
+std::vector<uint8_t> GetMatroskaCompression(const MatroskaTrackEntry& track) {
+    const MatroskaCompression* compression = track.GetCompression();
+    if (!compression) return {};
+    ByteWriter packing;
+    packing.U8(uint32_t(compression->ContentCompAlgo)).Bytes(compression->ContentCompSettings);
+    return packing.Take();
+}
+
+std::vector<uint8_t> MakeMatroskaImageDescription(const ImporterVideoInfo& info,
+                                                  const MatroskaTrackEntry& track, MatroskaPacking packing) {
+    constexpr size_t kBitmapHeader = 40;
+    auto description = MakeImageDescription({.codec = info.codec,
+                                             .width = info.width,
+                                             .height = info.height,
+                                             .name = GetCompressorName(info.codec),
+                                             .depth = info.codec == FourCC("raw ") ? 32 : 24});
+    if (track.CodecID == "V_MS/VFW/FOURCC") {
+        if (track.CodecPrivate.size() >= kBitmapHeader) {
+            AddBitmapFormat(description, track.CodecPrivate, uint32_t(track.TrackUID));
+        }
+    } else if (track.CodecID == "V_QUICKTIME") {
+        auto stored = TakeQuickTimeDescription(track, FourCC("vide"), ImageField::kAtoms);
+        if (!stored.empty()) description = std::move(stored);
+    } else {
+        AddImagePrivateData(description, GetPrivateData(track));
+    }
+    if (packing == MatroskaPacking::kInFile) {
+        AddImageDescriptionAtom(description, FourCC("MCmp"), GetMatroskaCompression(track));
+    }
+    return description;
+}
+
+std::vector<uint8_t> MakeMatroskaSoundDescription(const ImporterAudioInfo& info,
+                                                  const MatroskaTrackEntry& track) {
+    constexpr size_t kWaveFormat = 18;
+    auto description = MakePlainSoundDescription(info);
+    if (track.CodecID == "A_MS/ACM") {
+        if (track.CodecPrivate.size() >= kWaveFormat) {
+            AddSoundDescriptionAtom(description, FourCC("strf"), track.CodecPrivate);
+        }
+    } else if (track.CodecID == "A_QUICKTIME") {
+        auto stored = TakeQuickTimeSoundDescription(track);
+        if (!stored.empty()) description = std::move(stored);
+    } else {
+        AddSoundPrivateData(description, track);
+    }
+    AddSoundDescriptionAtom(description, FourCC("MCmp"), GetMatroskaCompression(track));
+    SetDescription16(description, SoundField::kCompression, uint16_t(kVariableCompression));
+    return description;
+}
+
+std::vector<uint8_t> MakeMatroskaSubtitleDescription(const ImporterSubtitleInfo& info,
+                                                     const MatroskaTrackEntry& track, int movieWidth,
+                                                     int movieHeight) {
+    const bool isSPU =
+        info.codec == FourCC("SPU ") || info.codec == FourCC("spu ") || info.codec == FourCC("spub");
+    const bool hasSize = info.width > 0 && info.height > 0;
+    auto description = MakeImageDescription({.codec = info.codec,
+                                             .width = hasSize ? info.width : movieWidth,
+                                             .height = hasSize ? info.height : movieHeight,
+                                             .depth = 32});
+    AddImageDescriptionAtom(description, isSPU ? FourCC(".IDX") : info.codec, track.CodecPrivate);
+    AddImageDescriptionAtom(description, FourCC("MCmp"), GetMatroskaCompression(track));
+    return description;
+}

@@ -1,0 +1,118 @@
+// The blocks of all clusters become samples.
+#include "import/readers/mkv/MatroskaFile.h"
+#include "media/CodecCodes.h"
+
+#include <algorithm>
+
+namespace {
+
+// Frames that lie together in one block have no times of their own; the next block's time tells how long they
+// last.
+class LaceTimer {
+public:
+    // The duration of the new block's frames, as far as it's known.
+    int32_t BeginBlock(std::vector<MatroskaSample>& samples, int64_t time, int frameCount, int32_t duration) {
+        if (frames_ > 0) {
+            const int64_t span = time > time_ ? time - time_ : frames_;
+            if (time > time_ && duration <= 0)
+                duration = int32_t(std::min<int64_t>(span / frames_, INT32_MAX));
+            for (int64_t i = 0; i < frames_; ++i)
+                samples[first_ + size_t(i)].time = time_ + i * span / frames_;
+        }
+        time_ = time;
+        first_ = samples.size();
+        frames_ = frameCount;
+        return duration;
+    }
+
+private:
+    int64_t time_ = 0, frames_ = 0;
+    size_t first_ = 0;
+};
+
+}  // namespace
+
+std::optional<MatroskaFrameProbe> MatroskaFrameProbe::ForStream(const MatroskaStream& video) {
+    const std::span<const uint8_t> data = video.entry.CodecPrivate;
+    MatroskaFrameProbe probe;
+    if (video.codec == FourCC("avc1") && data.size() > 4 && data[0] == 1) {
+        probe.lengthSize_ = (data[4] & 3) + 1;
+        return probe;
+    }
+    probe.vc1_ = ParseVC1BitmapFormat(video.codec, data, int(video.entry.Video.PixelWidth),
+                                      int(video.entry.Video.PixelHeight));
+    return probe.vc1_ ? std::optional(probe) : std::nullopt;
+}
+
+void MatroskaFile::BuildSampleIndex() {
+    std::vector<LaceTimer> timers(audio_.size());
+    for (MatroskaCluster& cluster : clusters_) {
+        for (const MatroskaBlock& block : cluster.blocks) {
+            MatroskaStream& stream = *FindStream(block.trackNumber);
+            const bool isVideo = video_ && &stream == &*video_;
+            const int64_t time = cluster.GetTime(block);
+            const auto stated =
+                MultiplyDivide(int64_t(std::min<uint64_t>(stream.entry.DefaultDuration, INT64_MAX)),
+                               clock_.unitsPerSecond, clock_.unitsPerCode * 1'000'000'000, Rounding::kDown);
+            int32_t duration = stated > 0 ? int32_t(std::min<int64_t>(stated, INT32_MAX))
+                                          : int32_t(block.duration) / block.GetFrameCount();
+            if (stream.entry.TrackType == MatroskaTrackEntry::kAudio) {
+                LaceTimer& timer = timers[size_t(&stream - audio_.data())];
+                duration = timer.BeginBlock(stream.samples, time, block.GetFrameCount(), duration);
+            }
+            MatroskaSample sample = {.position = block.position,
+                                     .time = time,
+                                     .duration = duration,
+                                     .isKeyFrame = !isVideo || IsKeyBlock(block, time)};
+            for (int i = 0; i < block.GetFrameCount(); ++i) {
+                sample.size = block.GetFrameSize(i);
+                stream.samples.push_back(sample);
+                sample.position += sample.size;
+                sample.time += duration;
+            }
+        }
+        cluster.blocks = std::vector<MatroskaBlock>();  // a long film's take as much memory as its samples
+    }
+    isIndexed_ = true;
+    if (!video_) return;
+    SetDecodingOrder();
+    SetKeyFramesFromData();
+}
+
+// The file gives the times at which pictures are shown. Where these aren't in order, the decoding times are
+// the same ones sorted, from 0 on.
+void MatroskaFile::SetDecodingOrder() {
+    std::vector<MatroskaSample>& samples = video_->samples;
+    if (std::ranges::is_sorted(samples, {}, &MatroskaSample::time)) return;
+    std::vector<int64_t> times(samples.size());
+    std::ranges::transform(samples, times.begin(), &MatroskaSample::time);
+    std::ranges::sort(times);
+    videoStart_ = times[0];
+    constexpr int64_t kLongest = INT32_MAX / 2;  // only damaged files have longer ones
+    int32_t least = 0;
+    for (size_t i = 0; i < samples.size(); ++i) {
+        samples[i].displayOffset = int32_t(std::clamp(samples[i].time - times[i], -kLongest, kLongest));
+        samples[i].time = times[i] - videoStart_;
+        least = std::min(least, samples[i].displayOffset);
+    }
+    displayShift_ = -least;  // none may be negative
+    for (MatroskaSample& sample : samples) sample.displayOffset -= least;
+}
+
+// Some writers mark all frames as key frames, or hardly any.
+void MatroskaFile::SetKeyFramesFromData() {
+    std::vector<MatroskaSample>& samples = video_->samples;
+    const auto probe = MatroskaFrameProbe::ForStream(*video_);
+    if (!probe) return;
+    const auto keyFrames = size_t(std::ranges::count(samples, true, &MatroskaSample::isKeyFrame));
+    if (!probe->IsVC1() && keyFrames >= 2 && keyFrames < samples.size()) return;
+    for (MatroskaSample& sample : samples) {
+        const auto frame =
+            ReadFrame(*video_, sample.position, std::min<int64_t>(sample.size, kFrameTypeBytes));
+        if (frame.empty() && sample.size > 0) break;
+        const FrameType type = probe->Classify(frame);
+        if (type != FrameType::kUnknown) sample.isKeyFrame = ::IsKeyFrame(type);
+    }
+    const auto first = std::ranges::find(samples, true, &MatroskaSample::isKeyFrame);
+    if (first != samples.end()) samples.erase(samples.begin(), first);
+}

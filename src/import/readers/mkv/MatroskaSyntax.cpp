@@ -1,0 +1,151 @@
+#include "import/readers/mkv/MatroskaSyntax.h"
+
+#include <algorithm>
+
+EBMLTable<MatroskaEBMLHeader> MatroskaEBMLHeader::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaEBMLHeader> kTable[] = {
+        {0x4286, EBMLField<&MatroskaEBMLHeader::EBMLVersion>},
+        {0x42F2, EBMLField<&MatroskaEBMLHeader::EBMLMaxIDLength>},
+        {0x42F3, EBMLField<&MatroskaEBMLHeader::EBMLMaxSizeLength>},
+        {0x4282, EBMLField<&MatroskaEBMLHeader::DocType>},
+    };
+    return kTable;
+}
+
+EBMLTable<MatroskaInfo> MatroskaInfo::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaInfo> kTable[] = {
+        {0x2AD7B1, EBMLField<&MatroskaInfo::TimecodeScale>},
+        {0x4489, EBMLField<&MatroskaInfo::Duration>},
+    };
+    return kTable;
+}
+
+EBMLTable<MatroskaVideo> MatroskaVideo::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaVideo> kTable[] = {
+        {0x9A, EBMLField<&MatroskaVideo::FlagInterlaced>},
+        {0xB0, EBMLField<&MatroskaVideo::PixelWidth>},
+        {0xBA, EBMLField<&MatroskaVideo::PixelHeight>},
+        {0x54B0, EBMLField<&MatroskaVideo::DisplayWidth>},
+        {0x54BA, EBMLField<&MatroskaVideo::DisplayHeight>},
+        {0x2EB524, EBMLField<&MatroskaVideo::ColourSpace>},
+        {0x2383E3, EBMLField<&MatroskaVideo::FrameRate>},
+    };
+    return kTable;
+}
+
+EBMLTable<MatroskaAudio> MatroskaAudio::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaAudio> kTable[] = {
+        {0xB5, EBMLField<&MatroskaAudio::SamplingFrequency>},
+        {0x9F, EBMLField<&MatroskaAudio::Channels>},
+        {0x6264, EBMLField<&MatroskaAudio::BitDepth>},
+    };
+    return kTable;
+}
+
+EBMLTable<MatroskaCompression> MatroskaCompression::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaCompression> kTable[] = {
+        {0x4254, EBMLField<&MatroskaCompression::ContentCompAlgo>},
+        {0x4255, EBMLField<&MatroskaCompression::ContentCompSettings>},
+    };
+    return kTable;
+}
+
+EBMLTable<MatroskaContentEncoding> MatroskaContentEncoding::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaContentEncoding> kTable[] = {
+        {0x5032, EBMLField<&MatroskaContentEncoding::ContentEncodingScope>},
+        {0x5033, EBMLField<&MatroskaContentEncoding::ContentEncodingType>},
+        {0x5034, EBMLField<&MatroskaContentEncoding::ContentCompression>},
+    };
+    return kTable;
+}
+
+EBMLTable<MatroskaContentEncodings> MatroskaContentEncodings::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaContentEncodings> kTable[] = {
+        {0x6240, EBMLField<&MatroskaContentEncodings::ContentEncoding>},
+    };
+    return kTable;
+}
+
+EBMLTable<MatroskaTrackEntry> MatroskaTrackEntry::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaTrackEntry> kTable[] = {
+        {0xD7, EBMLField<&MatroskaTrackEntry::TrackNumber>},
+        {0x73C5, EBMLField<&MatroskaTrackEntry::TrackUID>},
+        {0x83, EBMLField<&MatroskaTrackEntry::TrackType>},
+        {0x23E383, EBMLField<&MatroskaTrackEntry::DefaultDuration>},
+        {0x22B59C, EBMLField<&MatroskaTrackEntry::Language>},
+        {0x86, EBMLField<&MatroskaTrackEntry::CodecID>},
+        {0x63A2, EBMLField<&MatroskaTrackEntry::CodecPrivate>},
+        {0xE0, EBMLField<&MatroskaTrackEntry::Video>},
+        {0xE1, EBMLField<&MatroskaTrackEntry::Audio>},
+        {0x6D80, EBMLField<&MatroskaTrackEntry::ContentEncodings>},
+    };
+    return kTable;
+}
+
+const MatroskaCompression* MatroskaTrackEntry::GetCompression() const {
+    if (ContentEncodings.ContentEncoding.empty()) return nullptr;
+    const MatroskaContentEncoding& first = ContentEncodings.ContentEncoding[0];
+    const bool ofFrames = first.ContentEncodingScope == 1 && first.ContentEncodingType == 0;
+    return ofFrames ? &first.ContentCompression : nullptr;
+}
+
+EBMLTable<MatroskaTracks> MatroskaTracks::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaTracks> kTable[] = {{0xAE, EBMLField<&MatroskaTracks::TrackEntry>}};
+    return kTable;
+}
+
+EBMLTable<MatroskaCuePoint> MatroskaCuePoint::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaCuePoint> kTable[] = {{0xB3, EBMLField<&MatroskaCuePoint::CueTime>}};
+    return kTable;
+}
+
+EBMLTable<MatroskaCues> MatroskaCues::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaCues> kTable[] = {{0xBB, EBMLField<&MatroskaCues::CuePoint>}};
+    return kTable;
+}
+
+namespace {
+
+struct BlockGroup {
+    MatroskaBlock block;
+
+    static void ReadBlock(EBMLReader& in, int64_t size, BlockGroup& group) {
+        MatroskaReadBlock(in, size, group.block);
+    }
+    static void ReadDuration(EBMLReader& in, int64_t size, BlockGroup& group) {
+        group.block.duration = uint32_t(std::min<uint64_t>(in.ReadUInt(size), INT32_MAX));
+    }
+    static void ReadReference(EBMLReader& in, int64_t size, BlockGroup& group) {
+        in.Skip(size);
+        group.block.hasReferences = true;
+    }
+    static EBMLTable<BlockGroup> GetSyntax() {
+        static constexpr EBMLSyntax<BlockGroup> kTable[] = {
+            {0xA1, ReadBlock}, {0x9B, ReadDuration}, {0xFB, ReadReference}};
+        return kTable;
+    }
+};
+
+void ReadBlockGroup(EBMLReader& in, int64_t size, MatroskaCluster& cluster) {
+    BlockGroup group;
+    EBMLParseMaster(in, size, group);
+    if (group.block.position > 0) cluster.blocks.push_back(std::move(group.block));
+}
+
+void ReadSimpleBlock(EBMLReader& in, int64_t size, MatroskaCluster& cluster) {
+    MatroskaBlock block;
+    block.isSimple = true;
+    MatroskaReadBlock(in, size, block);
+    if (block.position > 0) cluster.blocks.push_back(std::move(block));
+}
+
+}  // namespace
+
+EBMLTable<MatroskaCluster> MatroskaCluster::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaCluster> kTable[] = {
+        {kTimecodeID, EBMLField<&MatroskaCluster::Timecode>},
+        {kSimpleBlockID, ReadSimpleBlock},
+        {kBlockGroupID, ReadBlockGroup},
+    };
+    return kTable;
+}

@@ -1,0 +1,149 @@
+// The elements of Matroska and WebM files that matter for a movie, as records with the specification's names.
+#pragma once
+
+#include "import/readers/mkv/EBMLReader.h"
+
+#include <algorithm>
+#include <memory>
+
+template <class Record>
+using EBMLTable = std::span<const EBMLSyntax<Record>>;
+
+struct MatroskaEBMLHeader {
+    uint64_t EBMLVersion = 1;
+    uint64_t EBMLMaxIDLength = 4;
+    uint64_t EBMLMaxSizeLength = 8;
+    std::string DocType;
+
+    static EBMLTable<MatroskaEBMLHeader> GetSyntax();
+};
+
+struct MatroskaInfo {
+    uint64_t TimecodeScale = 1'000'000;  // nanoseconds
+    double Duration = 0;                 // time codes
+
+    static EBMLTable<MatroskaInfo> GetSyntax();
+};
+
+struct MatroskaVideo {
+    uint64_t FlagInterlaced = 0;  // 1 interlaced, 2 progressive
+    uint64_t PixelWidth = 0, PixelHeight = 0;
+    uint64_t DisplayWidth = 0, DisplayHeight = 0;
+    uint64_t ColourSpace = 0;  // of uncompressed video: a four-character code
+    double FrameRate = 0;
+
+    static EBMLTable<MatroskaVideo> GetSyntax();
+};
+
+struct MatroskaAudio {
+    double SamplingFrequency = 8000;
+    uint64_t Channels = 1;
+    uint64_t BitDepth = 0;
+
+    static EBMLTable<MatroskaAudio> GetSyntax();
+};
+
+struct MatroskaCompression {
+    enum Algorithm : uint64_t { kZlib = 0, kHeaderStripping = 3 };
+    uint64_t ContentCompAlgo = 0;
+    std::vector<uint8_t> ContentCompSettings;
+
+    static EBMLTable<MatroskaCompression> GetSyntax();
+};
+
+struct MatroskaContentEncoding {
+    uint64_t ContentEncodingScope = 1;  // 1: the frames
+    uint64_t ContentEncodingType = 0;   // 0: compression
+    MatroskaCompression ContentCompression;
+
+    static EBMLTable<MatroskaContentEncoding> GetSyntax();
+};
+
+struct MatroskaContentEncodings {
+    std::vector<MatroskaContentEncoding> ContentEncoding;
+
+    static EBMLTable<MatroskaContentEncodings> GetSyntax();
+};
+
+struct MatroskaTrackEntry {
+    enum Type : uint64_t { kVideo = 1, kAudio = 2, kSubtitle = 0x11 };
+
+    uint64_t TrackNumber = 0, TrackUID = 0, TrackType = 0;
+    uint64_t DefaultDuration = 0;  // nanoseconds a frame
+    std::string Language = "eng";
+    std::string CodecID;
+    std::vector<uint8_t> CodecPrivate;
+    MatroskaVideo Video;
+    std::optional<MatroskaAudio> Audio;
+    MatroskaContentEncodings ContentEncodings;
+
+    static EBMLTable<MatroskaTrackEntry> GetSyntax();
+    /// How the frames were packed; null when they weren't.
+    const MatroskaCompression* GetCompression() const;
+};
+
+struct MatroskaTracks {
+    std::vector<MatroskaTrackEntry> TrackEntry;
+
+    static EBMLTable<MatroskaTracks> GetSyntax();
+};
+
+struct MatroskaCuePoint {
+    uint64_t CueTime = 0;
+
+    static EBMLTable<MatroskaCuePoint> GetSyntax();
+};
+
+struct MatroskaCues {
+    std::vector<MatroskaCuePoint> CuePoint;
+
+    static EBMLTable<MatroskaCues> GetSyntax();
+};
+
+/// One or several frames of a track that lie end to end. A film has a million of these.
+struct MatroskaBlock {
+    enum Flags : uint8_t { kKeyFrame = 0x80 };
+
+    uint64_t trackNumber = 0;
+    int64_t position = 0;                  // of the first frame's bytes
+    std::unique_ptr<int32_t[]> laceSizes;  // when the frames are of different sizes
+    int32_t frameSize = 0;                 // else
+    uint32_t duration = 0;                 // time codes, for all frames; 0 unknown
+    int16_t relativeTime = 0;              // from the cluster's time code
+    uint8_t flags = 0;
+    uint8_t laceCount = 0;       // frames less 1
+    bool isSimple = false;       // only these say in their flags whether they are key frames
+    bool hasReferences = false;  // to other blocks; a picture without them is a key frame
+
+    int32_t GetFrameSize(int frame) const { return laceSizes ? laceSizes[size_t(frame)] : frameSize; }
+    int GetFrameCount() const { return laceCount + 1; }
+};
+/// The header of a Block or SimpleBlock of that size, with its lacing; leaves the reader at the end of the
+/// block.
+void MatroskaReadBlock(EBMLReader& in, int64_t size, MatroskaBlock& block);
+
+struct MatroskaCluster {
+    static constexpr uint64_t kLatestTime = uint64_t(1) << 48;  // later ones come from damaged files
+
+    int64_t position = 0, size = 0;  // of its data
+    uint64_t Timecode = 0;
+    bool isParsed = false;  // the blocks have been read
+    std::vector<MatroskaBlock> blocks = {};
+
+    static EBMLTable<MatroskaCluster> GetSyntax();
+    int64_t GetTime() const { return int64_t(std::min(Timecode, kLatestTime)); }
+    int64_t GetTime(const MatroskaBlock& block) const { return GetTime() + block.relativeTime; }
+};
+
+/// Ids that decide how a file is walked.
+enum MatroskaID : uint32_t {
+    kEBMLHeaderID = 0x1A45DFA3,
+    kSegmentID = 0x18538067,
+    kInfoID = 0x1549A966,
+    kTracksID = 0x1654AE6B,
+    kCuesID = 0x1C53BB6B,
+    kClusterID = 0x1F43B675,
+    kTimecodeID = 0xE7,  // in clusters
+    kBlockGroupID = 0xA0,
+    kSimpleBlockID = 0xA3,
+};

@@ -1,0 +1,93 @@
+// Shapes and times of pictures.
+#include "encoder/BitRates.h"
+#include "encoder/FrameTimer.h"
+#include "encoder/Presets.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace {
+
+KavelParams Box(int width, int height, double aspectRatio = 0, double sourceAspect = 0) {
+    KavelParams params{};
+    params.width = width;
+    params.height = height;
+    params.aspectRatio = aspectRatio;
+    params.sourceAspect = sourceAspect;
+    return params;
+}
+
+TEST(PictureShape, CutsAndScales) {
+    struct Case {
+        const char* what;
+        KavelParams params;
+        int width, height;
+        double pixelRatio;
+        PictureShape shape;
+    };
+    const Case cases[] = {
+        {"as it is", Box(1920, 1080), 1280, 720, 1, {0, 0, 1280, 720, 1280, 720}},
+        {"never larger", Box(1920, 1080), 320, 240, 1, {0, 0, 320, 240, 320, 240}},
+        {"four times the lines", Box(1920, 1080), 3840, 2160, 1, {0, 0, 3840, 2160, 1920, 1080}},
+        {"PAL 4:3", Box(1920, 1080), 720, 576, 0.9375, {0, 0, 720, 576, 768, 576}},
+        {"NTSC 4:3", Box(1920, 1080), 720, 480, 1.125, {0, 0, 720, 480, 640, 480}},
+        {"HDV", Box(1920, 1080), 1440, 1080, 0.75, {0, 0, 1440, 1080, 1920, 1080}},
+        {"upright", Box(1280, 720), 1080, 1920, 1, {0, 0, 1080, 1920, 720, 1280}},
+        {"cut above and below", Box(640, 480, 0.5625), 640, 480, 1, {0, 60, 640, 360, 640, 360}},
+        {"cut at the sides", Box(1920, 1080, 0.5625), 1920, 800, 1, {248, 0, 1422, 800, 1422, 800}},
+        {"another shape than it says",
+         Box(1920, 1080, 0, 0.5625),
+         720,
+         576,
+         0.9375,
+         {0, 0, 720, 576, 1024, 576}},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(FitPicture(c.params, c.width, c.height, c.pixelRatio), c.shape) << c.what;
+    }
+}
+
+// The output's times of pictures that come at these milliseconds.
+std::vector<int64_t> PlaceAll(double sourceRate, double highestRate,
+                              const std::vector<double>& milliseconds) {
+    KavelParams params{};
+    params.frameRate = highestRate;
+    const double rate = GetOutputFrameRate(params, sourceRate);
+    FrameTimer timer(FrameTimer::ChooseTimeScale(rate));
+    timer.SetRates(sourceRate, rate, highestRate);
+    std::vector<int64_t> places;
+    for (double time : milliseconds) {
+        places.push_back(timer.Place(std::llround(time * kReaderTimeScale / 1000)).value_or(-1));
+    }
+    return places;
+}
+
+TEST(FrameTimer, KeepsPicturesEven) {
+    constexpr int64_t kOut = -1;
+    struct Case {
+        const char* what;
+        double sourceRate, highestRate;
+        std::vector<double> times;
+        std::vector<int64_t> places;
+    };
+    const Case cases[] = {
+        {"rounded to milliseconds", 30000 / 1001., 0, {0, 33, 67, 100, 133}, {0, 1001, 2002, 3003, 4004}},
+        {"film in television's rhythm",
+         24000 / 1001.,
+         0,
+         {0, 50.05, 83.42, 133.47, 166.83},
+         {0, 1001, 2002, 3003, 4004}},
+        {"every second one", 50, 30, {0, 20, 40, 60, 80}, {0, kOut, 1000, kOut, 2000}},
+        {"every second one, rounded", 60000 / 1001., 30, {0, 17, 33, 50, 67}, {0, kOut, 1001, kOut, 2002}},
+        {"a hole", 25, 0, {0, 40, 500, 540}, {0, 1000, 12500, 13500}},
+        {"no even rate", 17.3, 0, {0, 100, 110, 400}, {0, 9000, 9900, 36000}},
+        {"no even rate, but too dense", 17.3, 30, {0, 100, 110, 400}, {0, 9000, kOut, 36000}},
+        {"a late first one", 25, 0, {80, 120}, {0, 3000}},
+    };
+    for (const Case& c : cases) {
+        EXPECT_EQ(PlaceAll(c.sourceRate, c.highestRate, c.times), c.places) << c.what;
+    }
+}
+
+}  // namespace

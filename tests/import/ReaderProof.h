@@ -1,0 +1,73 @@
+// Compares the tracks of a reader's movie with what ffprobe finds in the same file.
+#pragma once
+
+#include "import/readers/COwnReader.h"
+#include "movies/Movie.h"
+#include "support/Tools.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <iomanip>
+#include <memory>
+
+inline std::unique_ptr<Movie> BuildMovie(const std::string& path) {
+    const auto reader = COwnReader::ForSource(TFSSpec(path));
+    if (!reader) return nullptr;
+    EXPECT_EQ(reader->Open(-1), noErr);
+    std::unique_ptr<Movie> movie;
+    EXPECT_EQ(reader->BuildMovie(movie), noErr);
+    return movie;
+}
+
+/// ffprobe's checksum of packet data.
+inline std::string Adler32(std::span<const uint8_t> bytes) {
+    uint32_t a = 1, b = 0;
+    for (const uint8_t byte : bytes) {
+        a = (a + byte) % 65521;
+        b = (b + a) % 65521;
+    }
+    std::ostringstream text;
+    text << std::hex << std::setw(8) << std::setfill('0') << (b << 16 | a);
+    return text.str();
+}
+
+struct PacketRules {
+    double tolerance = 0.0027;  // seconds: a millisecond of the file and a tick of the movie
+    bool keyFlags = true;
+};
+
+/// Every sample of the track is the packet of the same number in the stream: its bytes, key flag and time.
+inline void ExpectSamplesArePackets(const Track& track, const std::string& path, const std::string& stream,
+                                    const PacketRules& rules = {}) {
+    SCOPED_TRACE(path + " " + stream);
+    const auto packets = Probe(path, "-select_streams " + stream + " -show_packets -show_data_hash adler32");
+    const Media& media = track.GetMedia();
+    const SampleTable& samples = media.GetSamples();
+    ASSERT_EQ(samples.GetEntryCount(), packets.size());
+    ASSERT_FALSE(packets.empty());
+    SampleData data(media.GetDataReference());
+    const bool isVideo = media.GetType() == FourCC("vide");
+    const std::string clock = isVideo && packets[0].at("pts_time") != "N/A" ? "pts_time" : "dts_time";
+    const Edit& edit = track.GetEdits().back();
+    const auto movieTime = [&](int64_t mediaTime) {
+        return double(edit.start) / track.GetMovie().GetTimeScale() +
+               double(mediaTime - edit.mediaStart) / media.GetTimeScale();
+    };
+    for (size_t i = 0; i < packets.size(); ++i) {
+        SCOPED_TRACE("packet " + std::to_string(i));
+        const auto entry = samples.GetEntry(i);
+        ASSERT_EQ(std::to_string(entry.size), packets[i].at("size"));
+        std::vector<uint8_t> bytes(size_t(entry.size));
+        data.Read(entry.offset, bytes);
+        ASSERT_THAT(packets[i].at("data_hash"), testing::EndsWith(Adler32(bytes)));
+        if (isVideo && rules.keyFlags) {
+            ASSERT_EQ(entry.IsSync(), packets[i].at("flags").starts_with("K"));
+        }
+        // The first picture is shown from the movie's beginning on, even if the file begins later.
+        const double time = movieTime(entry.GetDisplayTime());
+        if (i > 0 || time > 0) {
+            ASSERT_NEAR(time, std::stod(packets[i].at(clock)), rules.tolerance);
+        }
+    }
+}
