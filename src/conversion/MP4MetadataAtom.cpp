@@ -3,6 +3,7 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 
+#include <algorithm>
 #include <chrono>
 
 namespace {
@@ -225,10 +226,10 @@ void MP4MetadataAtom::SetReleaseDate(double absoluteTime) {
 void MP4MetadataAtom::SetCoverArt(std::span<const uint8_t> picture) {
     if (picture.size() < 17) return;
     const std::string_view start(reinterpret_cast<const char*>(picture.data()), 4);
-    const uint32_t dataClass = start.substr(1) == "PNG"           ? kPNG
-                               : start.substr(0, 2) == "\xFF\xD8" ? kJPEG
-                               : start.substr(0, 2) == "BM"       ? kBMP
-                                                                  : 0;
+    uint32_t dataClass = 0;
+    if (start.substr(1) == "PNG") dataClass = kPNG;
+    if (start.starts_with("\xFF\xD8")) dataClass = kJPEG;
+    if (start.starts_with("BM")) dataClass = kBMP;
     if (dataClass) SetItem("covr", {}, dataClass, picture);
 }
 

@@ -55,17 +55,20 @@ TEST(MP4MetadataAtom, AForeignReaderFindsEveryField) {
 
     const ScratchFolder folder;
     WriteMP4(folder / "film.m4v", atom.GetAtom());
-    const std::string read =
-        RunCommand("python3 -c \"\nimport mutagen.mp4, plistlib, sys\nt = mutagen.mp4.MP4('" +
-                   (folder / "film.m4v") + R"(').tags
+    const std::string script = R"PY(
+import mutagen.mp4, plistlib, sys
+t = mutagen.mp4.MP4(sys.argv[1]).tags
 print(t['\xa9ART'], t['\xa9nam'], t['tves'], t['tvsn'], t['stik'], len(t['desc'][0]), t['\xa9day'])
-print(t['covr'][0].imageformat, len(t['covr'][0]), len(t['----:com.apple.iTunes:iTunEXTC']), bytes(t['----:com.apple.iTunes:iTunEXTC'][0]))
+rating = t['----:com.apple.iTunes:iTunEXTC']
+print(int(t['covr'][0].imageformat), len(t['covr'][0]), len(rating), bytes(rating[0]))
 p = plistlib.loads(bytes(t['----:com.apple.iTunes:iTunMOVI'][0]))
-print(p['asset-info']['file-size'], [x['name'] for x in p['cast']], p['directors'])") ");
-        EXPECT_EQ(read,
-                  "['Größe 😀'] ['Die Brücke'] [7] [-3] [10] 4094 ['2001-01-01']\n"
-                  "14 40 1 b'mpaa|PG|200|old enough'\n"
-                  "5000000000 ['Ann Lee ', 'Bob'] []\n");
+print(p['asset-info']['file-size'], [x['name'] for x in p['cast']], p['directors'])
+)PY";
+    const std::string read = RunCommand(kPython + " -c " + Quoted(script) + " " + (folder / "film.m4v"));
+    EXPECT_EQ(read,
+              "['Größe 😀'] ['Die Brücke'] [7] [-3] [10] 4094 ['2001-01-01']\n"
+              "14 40 1 b'mpaa|PG|200|old enough'\n"
+              "5000000000 ['Ann Lee ', 'Bob'] []\n");
     EXPECT_EQ(atom.GetShowName(), "Größe 😀");
     EXPECT_EQ(atom.GetSeason(), -3);
 }

@@ -60,6 +60,9 @@ inline std::string RunCommand(const std::string& command) {
     return output;
 }
 
+/// Debian's own Python, which has the modules that the tests install; another one may come first on the path.
+inline const std::string kPython = "/usr/bin/python3";
+
 /// Runs ffmpeg; an existing result is replaced.
 inline void RunFFmpeg(const std::string& arguments) {
     RunCommand("ffmpeg -v error -nostdin -y " + arguments);
