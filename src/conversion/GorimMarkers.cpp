@@ -4,6 +4,12 @@
 #include <cmath>
 #include <optional>
 
+namespace {
+
+bool IsEmpty(const GorimMarker& range) { return range.end <= range.start; }
+
+}  // namespace
+
 void GorimMarkers::RemoveAt(int32_t index) {
     if (index >= 0 && index < GetCount()) ranges_.erase(ranges_.begin() + index);
 }
@@ -41,15 +47,15 @@ void GorimMarkers::Normalize() {
         }
     };
     removeWhile([](const GorimMarker& a, const GorimMarker& b) {
-        return a == b || (a.start == b.start && b.end >= a.end && !a.IsEmpty()) ? 0 : -1;
+        return a == b || (a.start == b.start && b.end >= a.end && !IsEmpty(a)) ? 0 : -1;
     });
     removeWhile([](const GorimMarker& a, const GorimMarker& b) {
-        if (a.start <= b.start && b.end <= a.end && !b.IsEmpty()) return 1;
-        if (b.start <= a.start && a.end <= b.end && (!a.IsEmpty() || a.start != b.start)) return 0;
+        if (a.start <= b.start && b.end <= a.end && !IsEmpty(b)) return 1;
+        if (b.start <= a.start && a.end <= b.end && (!IsEmpty(a) || a.start != b.start)) return 0;
         return -1;
     });
     for (size_t i = 0; i + 1 < ranges_.size(); ++i) {
-        if (ranges_[i].end > ranges_[i + 1].start && !ranges_[i + 1].IsEmpty())
+        if (ranges_[i].end > ranges_[i + 1].start && !IsEmpty(ranges_[i + 1]))
             ranges_[i].end = ranges_[i + 1].start;
     }
 }

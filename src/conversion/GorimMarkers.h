@@ -2,21 +2,11 @@
 // offsets of the source file. A range covers start up to, not including, end.
 #pragma once
 
+#include "encoder/KavelEncoder.h"
 #include "platform/base/PropertyList.h"
 
-#include <compare>
 #include <cstdint>
 #include <vector>
-
-struct GorimMarker {
-    int64_t start = 0;
-    int64_t end = 0;
-
-    bool IsEmpty() const { return end <= start; }
-    void SetStart(int64_t value) { start = value; }
-    void SetEnd(int64_t value) { end = value; }
-    auto operator<=>(const GorimMarker&) const = default;  // by start, then by end
-};
 
 class GorimMarkers {
 public:

@@ -1,0 +1,43 @@
+// The encoder component as the program uses it: a bundle among the resources, loaded on first use, that supplies the
+// presets and does the exporting. Without it, or without one of its entry points, every call here throws -2802.
+#pragma once
+
+#include "core/SystemInfo.h"
+#include "encoder/KavelEncoder.h"
+
+/// Null when the component is missing; a later call tries again. Any thread.
+std::shared_ptr<CBundle> GetEncoderComponentBundle();
+/// A file among the component's resources; -43 when it is missing.
+OSStatus FindComponentBundleResource(const TCFString& name, TFSSpec& out, const TCFString& subfolder = {});
+
+void InitEncoderComponentLibrary();
+std::vector<KavelSettings> GetEncoderPresets();
+bool IsEncoderPresetCode(int32_t code);
+/// A custom preset's number; anything outside 1 to 0xFFFFFF means that there is none of that name.
+int32_t FindCustomPresetByName(const TCFString& name);
+int32_t GetPreferredPresetCode();
+void SetPreferredPresetCode(int32_t presetKind);
+int32_t GetPreferredCustomPresetCode();  // 0: any
+void SetPreferredCustomPresetCode(int32_t code);
+KavelSettings GetDefaultPreset();
+QTAtomContainer GetExportSettingsAtomContainer(const KavelSettings& settings);
+/// Of the whole output in bit/s, as the exports will keep it.
+int32_t GetPresetBitRate(const KavelParams& params, int32_t deviceKind, const BasicMovieInfo& info);
+KavelUploadDestination GetUploadDestination(int32_t id);
+
+constexpr int32_t kCustomPreset = int32_t(FourCC("Cust"));
+bool IsVideoSharingPreset(const KavelSettings& settings);
+/// Custom presets have numbers that are no four-character code.
+constexpr bool IsCustomPresetNumber(int32_t code) { return uint32_t(code) < 0x01000000 || code < 0; }
+
+/// A new instance of the export component; null when there is none.
+std::unique_ptr<KavelExportComponent> OpenExportComponent();
+/// The component takes MPEG program streams directly.
+bool GetExportComponentMpgOption();
+void SetExportComponentVerbose(bool verbose);
+void SetExportComponentOverlay(int32_t overlay);
+void SetExportComponentPower(int32_t power);
+
+/// 'TcHW' the USB encoder, 'TcQT' and 'TcMC' the two software encoders. Any thread.
+OSType GetEncoderChoice();
+void SetEncoderChoice(OSType choice);

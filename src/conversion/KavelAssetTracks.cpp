@@ -1,0 +1,191 @@
+// An item's tracks: which are chosen, and how players and movies know them.
+#include "conversion/KavelAsset.h"
+#include "core/AppPreferences.h"
+#include "core/Languages.h"
+#include "import/SourceOpening.h"
+#include "media/StreamKinds.h"
+
+namespace {
+
+constexpr AVStreamPIDEntry kNoStream = {-2, kStreamNone, 0};
+
+template <class Entries>
+int32_t FindByID(const Entries& entries, int32_t count, int32_t id) {
+    for (int32_t i = 0; i < count; ++i) {
+        if (entries[size_t(i)].streamID == id) return i;
+    }
+    return -1;
+}
+
+int32_t StreamKind(OSType codec, OSType subCode) {
+    return AVStreamKindFromCodec(codec == FourCC("lpcm") && subCode ? subCode : codec);
+}
+
+AVStreamPIDEntry MakeEntry(int32_t id, int32_t kind, uint32_t language) {
+    return {id, kind, int32_t(NormalizeLanguageCode(language))};
+}
+
+}  // namespace
+
+/// Enables exactly the selected track of several; -1 for none of them.
+void KavelAsset::SwitchTracks(int32_t count, const std::function<int32_t(int32_t)>& idOf, int32_t selected) {
+    if (!movie_ || (selected >= 0 && !movie_->FindTrack(uint32_t(idOf(selected))))) return;
+    for (int32_t i = 0; i < count; ++i) {
+        if (Track* track = movie_->FindTrack(uint32_t(idOf(i)))) track->SetEnabled(i == selected);
+    }
+}
+
+int32_t KavelAsset::GetSelectedAudioID() const {
+    const int32_t selected = movieInfo_.selectedAudio;
+    return selected >= 0 && selected < movieInfo_.audioCount ? movieInfo_.audio[size_t(selected)].streamID : 0;
+}
+
+OSType KavelAsset::GetSelectedAudioCodec() const {
+    const int32_t selected = movieInfo_.selectedAudio;
+    return selected >= 0 && selected < movieInfo_.audioCount ? movieInfo_.audio[size_t(selected)].codec : 0;
+}
+
+int32_t KavelAsset::FindAudioTrackByID(int32_t id) const { return FindByID(movieInfo_.audio, movieInfo_.audioCount, id); }
+
+void KavelAsset::SelectAudioByID(int32_t id, bool remember) { SelectAudioTrack(FindAudioTrackByID(id), remember); }
+
+void KavelAsset::SelectAudioTrack(int32_t index, bool remember) {
+    if (index < 0 || index >= movieInfo_.audioCount || index == movieInfo_.selectedAudio) return;
+    movieInfo_.selectedAudio = index;
+    const BasicAudioInfo& audio = movieInfo_.audio[size_t(index)];
+    SwitchTracks(movieInfo_.audioCount, [this](int32_t i) { return movieInfo_.audio[size_t(i)].streamID; }, index);
+    if (!remember) return;
+    const int32_t kind = AVStreamKindFromCodec(audio.codec);
+    if (kind > 0 && kind != kStreamUnspecified) SetPreferredAudioFormat(kind);
+    const auto language = int32_t(NormalizeLanguageCode(audio.language));
+    if (language > 0) SetPreferredAudioLanguage(language);
+}
+
+int32_t KavelAsset::GetSelectedSubtitleID() const {
+    if (!subtitlesOn_) return -1;
+    const int32_t selected = movieInfo_.selectedSubtitle;
+    return selected >= 0 && selected < movieInfo_.subtitleCount ? movieInfo_.subtitles[size_t(selected)].streamID : 0;
+}
+
+OSType KavelAsset::GetSelectedSubtitleCodec() const {
+    const int32_t selected = GetSelectedSubtitle();
+    return selected >= 0 && selected < movieInfo_.subtitleCount ? movieInfo_.subtitles[size_t(selected)].codec : 0;
+}
+
+int32_t KavelAsset::FindSubtitleByID(int32_t id) const {
+    return FindByID(movieInfo_.subtitles, movieInfo_.subtitleCount, id);
+}
+
+void KavelAsset::SelectSubtitleByID(int32_t id, bool remember) {
+    const int32_t index = id < 0 ? -1 : FindSubtitleByID(id);
+    if (id < 0 || index >= 0) SelectSubtitle(index, remember);
+}
+
+void KavelAsset::SelectSubtitle(int32_t index, bool remember) {
+    if (index >= movieInfo_.subtitleCount || (index >= 0 && index == GetSelectedSubtitle())) return;
+    const auto idOf = [this](int32_t i) { return movieInfo_.subtitles[size_t(i)].streamID; };
+    subtitlesOn_ = index >= 0;
+    if (subtitlesOn_) movieInfo_.selectedSubtitle = index;
+    SwitchTracks(movieInfo_.subtitleCount, idOf, std::max(index, -1));
+    if (!subtitlesOn_ || !remember) return;
+    const auto language = int32_t(NormalizeLanguageCode(movieInfo_.subtitles[size_t(index)].language));
+    if (language > 0) SetPreferredSubtitlesLanguage(language);
+}
+
+// ---- Entries for the player ----
+
+int32_t KavelAsset::GetVideoPID() const { return mpegInfo_.video.codec ? mpegInfo_.video.streamID : -1; }
+
+AVStreamPIDEntry KavelAsset::GetVideoPIDEntry() const {
+    if (GetVideoPID() < 1) return kNoStream;
+    return {GetVideoPID(), AVStreamKindFromCodec(mpegInfo_.video.codec), 0};
+}
+
+AVStreamPIDEntry KavelAsset::GetSelectedAudioPIDEntry() const {
+    const int32_t selected = movieInfo_.selectedAudio;
+    if (selected < 0 || selected >= int32_t(mpegInfo_.audio.size())) return kNoStream;
+    const MPSAudioInfo& audio = mpegInfo_.audio[size_t(selected)];
+    return MakeEntry(audio.streamID, StreamKind(audio.codec, audio.subCode), uint32_t(audio.language));
+}
+
+AVStreamPIDEntry KavelAsset::GetSelectedSubtitlePIDEntry() const {
+    const int32_t selected = GetSelectedSubtitle();
+    if (selected < 0 || selected >= int32_t(mpegInfo_.subtitles.size())) return kNoStream;
+    const MPSSubtitleInfo& subtitle = mpegInfo_.subtitles[size_t(selected)];
+    return MakeEntry(subtitle.streamID, AVStreamKindFromCodec(subtitle.codec), uint32_t(subtitle.language));
+}
+
+std::vector<AVStreamPIDEntry> KavelAsset::GetProgramPIDs() const {
+    for (const MPSProgramInfo& program : programs_) {
+        if (program.number == mpegInfo_.titleOrProgram) return program.streams;
+    }
+    return {};
+}
+
+std::vector<int32_t> KavelAsset::FillPIDLanguageTable() const {
+    std::vector<int32_t> table(0x2000);
+    bool any = false;
+    const auto note = [&](int32_t id, int32_t language) {
+        if (language == 0) return;
+        table[size_t(id & 0x1FFF)] = int32_t(NormalizeLanguageCode(uint32_t(language)));
+        any = true;
+    };
+    for (const MPSAudioInfo& audio : mpegInfo_.audio) note(audio.streamID, audio.language);
+    for (const MPSSubtitleInfo& subtitle : mpegInfo_.subtitles) note(subtitle.streamID, subtitle.language);
+    return any ? table : std::vector<int32_t>();
+}
+
+// ---- Movies ----
+
+void KavelAsset::ApplyTrackChoice(Movie& movie) const {
+    const auto enable = [&movie](int32_t id, bool enabled) {
+        if (Track* track = movie.FindTrack(uint32_t(id))) track->SetEnabled(enabled);
+    };
+    for (int32_t i = 0; movieInfo_.audioCount > 1 && i < movieInfo_.audioCount; ++i) {
+        enable(movieInfo_.audio[size_t(i)].streamID, i == movieInfo_.selectedAudio);
+    }
+    for (int32_t i = 0; i < movieInfo_.subtitleCount; ++i) {
+        enable(movieInfo_.subtitles[size_t(i)].streamID, i == GetSelectedSubtitle());
+    }
+}
+
+void KavelAsset::BuildMovieOnce() {
+    if (movie_ || movieBuildTried_) return;
+    movieBuildTried_ = true;
+    if (sourceKind_ != kMovie) return;
+    std::unique_ptr<Movie> movie;
+    if (reader_) reader_->BuildMovie(movie);
+    else OpenMovieFromSource(source_, movie);
+    movie_ = std::move(movie);
+    if (movie_) ApplyTrackChoice(*movie_);
+}
+
+std::unique_ptr<Movie> KavelAsset::CopyMovie() {
+    BuildMovieOnce();
+    if (!movie_) return nullptr;
+    auto copy = std::make_unique<Movie>(*movie_);
+    ApplyTrackChoice(*copy);
+    return copy;
+}
+
+OSStatus KavelAsset::OpenOwnReaderMovie(int32_t milliseconds) {
+    if (IsMPEGAnalysed() || !reader_) return noErr;
+    if (reader_->IsScanning()) {
+        const OSStatus status = reader_->ContinueScanning(milliseconds);
+        ImporterMovieInfo record;
+        if (status != noErr || reader_->IsScanning()) return status;
+        if (const OSStatus error = reader_->GetStreamInfo(record)) return error;
+        movieInfo_.duration = record.duration;
+        movieInfo_.video.frameRate = record.video.frameRate;
+        return noErr;
+    }
+    BuildMovieOnce();
+    return movie_ ? noErr : kErrNoUsableStream;
+}
+
+double KavelAsset::GetOwnReaderIndexProgress() const { return reader_ ? reader_->GetScanProgress() : 1.0; }
+
+bool KavelAsset::IsSourceIndexed() {
+    if (IsMPEGAnalysed()) return GetStreamInfo().GetEntryCount() > 0;
+    return !reader_ || (!reader_->IsScanning() && movieBuildTried_);
+}

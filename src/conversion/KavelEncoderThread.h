@@ -1,0 +1,30 @@
+// A conversion job: one row, or several joined ones, into one output file, on a thread of its own.
+#pragma once
+
+#include "conversion/EncoderComponent.h"
+#include "core/LXThread.h"
+
+/// What a job is told, and where it tells how it went. The items' movies and metadata stay as they are until it ended.
+struct KavelEncoderJob {
+    std::vector<KavelEncoderSource> sources;
+    TCFString name;
+    TFSSpec output;
+    KavelSettings settings;
+    std::atomic<bool>* running = nullptr;      // cleared last
+    std::atomic<OSStatus>* result = nullptr;   // stored before
+    MovieProgressProc progressProc = nullptr;
+    void* progressRefCon = nullptr;
+    KavelPreviewProc previewProc;
+};
+
+class KavelEncoderThread : public LXThreadRunner {
+public:
+    explicit KavelEncoderThread(KavelEncoderJob job) : LXThreadRunner("encoder"), job_(std::move(job)) {}
+    ~KavelEncoderThread() override;
+    void Run() override;
+
+private:
+    OSStatus Encode();
+
+    KavelEncoderJob job_;
+};
