@@ -41,22 +41,42 @@ OSStatus FindComponentBundleResource(const TCFString& name, TFSSpec& out, const 
     return bundle ? bundle->GetResource(name, subfolder, out) : kErrNotFound;
 }
 
-void InitEncoderComponentLibrary() { Call(kInitEncoderComponentLibrary); }
-std::vector<KavelSettings> GetEncoderPresets() { return Call(kGetEncoderPresets); }
-bool IsEncoderPresetCode(int32_t code) { return Call(kIsEncoderPresetCode, code); }
-int32_t FindCustomPresetByName(const TCFString& name) { return Call(kFindCustomPresetByName, name); }
-int32_t GetPreferredPresetCode() { return Call(kGetPreferredPresetCode); }
-void SetPreferredPresetCode(int32_t presetKind) { Call(kSetPreferredPresetCode, presetKind); }
-int32_t GetPreferredCustomPresetCode() { return Call(kGetPreferredCustomPresetCode); }
-void SetPreferredCustomPresetCode(int32_t code) { Call(kSetPreferredCustomPresetCode, code); }
-KavelSettings GetDefaultPreset() { return Call(kGetDefaultPreset); }
+void InitEncoderComponentLibrary() {
+    Call(kInitEncoderComponentLibrary);
+}
+std::vector<KavelSettings> GetEncoderPresets() {
+    return Call(kGetEncoderPresets);
+}
+bool IsEncoderPresetCode(int32_t code) {
+    return Call(kIsEncoderPresetCode, code);
+}
+int32_t FindCustomPresetByName(const TCFString& name) {
+    return Call(kFindCustomPresetByName, name);
+}
+int32_t GetPreferredPresetCode() {
+    return Call(kGetPreferredPresetCode);
+}
+void SetPreferredPresetCode(int32_t presetKind) {
+    Call(kSetPreferredPresetCode, presetKind);
+}
+int32_t GetPreferredCustomPresetCode() {
+    return Call(kGetPreferredCustomPresetCode);
+}
+void SetPreferredCustomPresetCode(int32_t code) {
+    Call(kSetPreferredCustomPresetCode, code);
+}
+KavelSettings GetDefaultPreset() {
+    return Call(kGetDefaultPreset);
+}
 QTAtomContainer GetExportSettingsAtomContainer(const KavelSettings& settings) {
     return Call(kGetExportSettingsAtomContainer, settings);
 }
 int32_t GetPresetBitRate(const KavelParams& params, int32_t deviceKind, const BasicMovieInfo& info) {
     return Call(kGetPresetBitRate, params, deviceKind, info);
 }
-KavelUploadDestination GetUploadDestination(int32_t id) { return Call(kGetUploadDestination, id); }
+KavelUploadDestination GetUploadDestination(int32_t id) {
+    return Call(kGetUploadDestination, id);
+}
 
 bool IsVideoSharingPreset(const KavelSettings& settings) {
     const auto isSharing = [](int32_t code) {
@@ -74,9 +94,19 @@ bool GetExportComponentMpgOption() {
     return !component || component->QTGetComponentProperty(kKavelTakesMPEG).value_or(1) != 0;
 }
 
-void SetExportComponentVerbose(bool verbose) { SetSharedProperty(kKavelVerbose, verbose); }
-void SetExportComponentOverlay(int32_t overlay) { SetSharedProperty(kKavelOverlay, overlay); }
-void SetExportComponentPower(int32_t power) { SetSharedProperty(kKavelPower, power); }
+void SetExportComponentVerbose(bool verbose) {
+    SetSharedProperty(kKavelVerbose, verbose);
+}
+void SetExportComponentOverlay(int32_t overlay) {
+    SetSharedProperty(kKavelOverlay, overlay);
+}
+void SetExportComponentPower(int32_t power) {
+    SetSharedProperty(kKavelPower, power);
+}
 
-OSType GetEncoderChoice() { return encoderChoice; }
-void SetEncoderChoice(OSType choice) { encoderChoice = choice; }
+OSType GetEncoderChoice() {
+    return encoderChoice;
+}
+void SetEncoderChoice(OSType choice) {
+    encoderChoice = choice;
+}

@@ -1,5 +1,6 @@
-// The encoder component as the program uses it: a bundle among the resources, loaded on first use, that supplies the
-// presets and does the exporting. Without it, or without one of its entry points, every call here throws -2802.
+// The encoder component as the program uses it: a bundle among the resources, loaded on first use, that
+// supplies the presets and does the exporting. Without it, or without one of its entry points, every call
+// here throws -2802.
 #pragma once
 
 #include "core/SystemInfo.h"
@@ -28,7 +29,9 @@ KavelUploadDestination GetUploadDestination(int32_t id);
 constexpr int32_t kCustomPreset = int32_t(FourCC("Cust"));
 bool IsVideoSharingPreset(const KavelSettings& settings);
 /// Custom presets have numbers that are no four-character code.
-constexpr bool IsCustomPresetNumber(int32_t code) { return uint32_t(code) < 0x01000000 || code < 0; }
+constexpr bool IsCustomPresetNumber(int32_t code) {
+    return uint32_t(code) < 0x01000000 || code < 0;
+}
 
 /// A new instance of the export component; null when there is none.
 std::unique_ptr<KavelExportComponent> OpenExportComponent();

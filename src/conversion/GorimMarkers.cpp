@@ -6,7 +6,9 @@
 
 namespace {
 
-bool IsEmpty(const GorimMarker& range) { return range.end <= range.start; }
+bool IsEmpty(const GorimMarker& range) {
+    return range.end <= range.start;
+}
 
 }  // namespace
 

@@ -8,9 +8,10 @@
 
 namespace {
 
-constexpr OSType kBuiltInPresets[] = {
-    FourCC("IpdB"), FourCC("IpdS"), FourCC("PspH"), FourCC("iPad"), FourCC("iPaE"), FourCC("ApTV"), FourCC("ApTH"),
-    FourCC("ApTJ"), FourCC("iPhn"), FourCC("YouT"), FourCC("YoHD"), FourCC("H720"), FourCC("H180")};
+constexpr OSType kBuiltInPresets[] = {FourCC("IpdB"), FourCC("IpdS"), FourCC("PspH"), FourCC("iPad"),
+                                      FourCC("iPaE"), FourCC("ApTV"), FourCC("ApTH"), FourCC("ApTJ"),
+                                      FourCC("iPhn"), FourCC("YouT"), FourCC("YoHD"), FourCC("H720"),
+                                      FourCC("H180")};
 
 bool IsOneOf(int32_t code, std::initializer_list<OSType> codes) {
     return std::find(codes.begin(), codes.end(), OSType(code)) != codes.end();
@@ -23,9 +24,10 @@ int32_t OutputKind(const KavelParams& params) {
 
 bool HasAC3(const BasicMovieInfo& info) {
     constexpr OSType kAC3WaveTag = uint32_t('m') << 24 | uint32_t('s') << 16 | 0x2000;
-    return std::any_of(info.audio.begin(), info.audio.begin() + info.audioCount, [](const BasicAudioInfo& audio) {
-        return audio.codec == FourCC("ac-3") || audio.codec == kAC3WaveTag;
-    });
+    return std::any_of(info.audio.begin(), info.audio.begin() + info.audioCount,
+                       [](const BasicAudioInfo& audio) {
+                           return audio.codec == FourCC("ac-3") || audio.codec == kAC3WaveTag;
+                       });
 }
 
 }  // namespace
@@ -36,8 +38,9 @@ KavelSettings SelectDefaultPreset(bool allowVideoSharing) {
         const bool matches =
             IsCustomPresetNumber(preset.code)
                 ? preferred == kCustomPreset && (preferredCustom == 0 || preferredCustom == preset.code)
-                : preset.code == preferred && std::find(std::begin(kBuiltInPresets), std::end(kBuiltInPresets),
-                                                        OSType(preset.code)) != std::end(kBuiltInPresets);
+                : preset.code == preferred &&
+                      std::find(std::begin(kBuiltInPresets), std::end(kBuiltInPresets),
+                                OSType(preset.code)) != std::end(kBuiltInPresets);
         if (matches && (allowVideoSharing || !IsVideoSharingPreset(preset))) return preset;
     }
     return GetDefaultPreset();
@@ -53,13 +56,16 @@ KavelAsset::KavelAsset() : settings_(SelectDefaultPreset(true)) {
     subtitlesOn_ = settings_.params.presetKind == kCustomPreset && settings_.params.subtitleTrack == 1;
 }
 
-KavelAsset::~KavelAsset() { KavelAssetPreviewGenerator::GetInstance().Remove(this); }
+KavelAsset::~KavelAsset() {
+    KavelAssetPreviewGenerator::GetInstance().Remove(this);
+}
 
 void KavelAsset::RefreshSourceLocation() {
     const uint64_t volume = source_.GetVolumeRefNum();
     if (UpdateVolumeRefNum(volume) == volume && source_.Exists()) return;
     const TFSSpec remembered(sourceIdentity_.path);
-    if (remembered.Exists() && FileIdentityEquals(MakeFileIdentity(remembered), sourceIdentity_)) source_ = remembered;
+    if (remembered.Exists() && FileIdentityEquals(MakeFileIdentity(remembered), sourceIdentity_))
+        source_ = remembered;
 }
 
 TCFString KavelAsset::GetDisplayName(bool* typedByUser) const {
@@ -74,30 +80,40 @@ void KavelAsset::SetDisplayName(const TCFString& name, bool typedByUser) {
     displayNameTyped_ = typedByUser;
 }
 
-void KavelAsset::SetMetadataAtom(std::span<const uint8_t> atom) { metadata_ = {atom.begin(), atom.end()}; }
+void KavelAsset::SetMetadataAtom(std::span<const uint8_t> atom) {
+    metadata_ = {atom.begin(), atom.end()};
+}
 
 TCFString KavelAsset::GetOutputExtension() const {
     const KavelParams& params = settings_.params;
     const std::initializer_list<OSType> television = {FourCC("ApTV"), FourCC("ApTH"), FourCC("ApTJ")};
     const bool withSurround = params.presetKind == kCustomPreset && params.baseCode == kCustomPreset &&
                               params.surroundTrack != -1 && HasAC3(movieInfo_);
-    return IsOneOf(params.presetKind, television) || IsOneOf(params.baseCode, television) || withSurround ? ".m4v" : ".mp4";
+    return IsOneOf(params.presetKind, television) || IsOneOf(params.baseCode, television) || withSurround
+               ? ".m4v"
+               : ".mp4";
 }
 
 double KavelAsset::GetEstimatedSize() const {
-    return double(GetPresetBitRate(settings_.params, GetFirstEncoderDeviceKind(), movieInfo_)) * GetEffectiveDuration() / 8;
+    return double(GetPresetBitRate(settings_.params, GetFirstEncoderDeviceKind(), movieInfo_)) *
+           GetEffectiveDuration() / 8;
 }
 
-void KavelAsset::SetSettings(const KavelSettings& settings) { settings_ = settings; }
+void KavelAsset::SetSettings(const KavelSettings& settings) {
+    settings_ = settings;
+}
 
 void KavelAsset::SelectPreset(int32_t code, bool force) {
     if (code == settings_.code && !force) return;
     const std::vector<KavelSettings> presets = GetEncoderPresets();
-    const auto preset = std::find_if(presets.begin(), presets.end(), [code](const auto& each) { return each.code == code; });
+    const auto preset =
+        std::find_if(presets.begin(), presets.end(), [code](const auto& each) { return each.code == code; });
     if (preset != presets.end()) SetSettings(*preset);
 }
 
-bool KavelAsset::IsPSPPreset() const { return OutputKind(settings_.params) != int32_t(FourCC("PspH")); }
+bool KavelAsset::IsPSPPreset() const {
+    return OutputKind(settings_.params) != int32_t(FourCC("PspH"));
+}
 
 // ---- Cuts and durations ----
 
@@ -111,7 +127,8 @@ double KavelAsset::GetEffectiveDuration() const {
 }
 
 int64_t KavelAsset::GetDuration90k() const {
-    return IsMPEGAnalysed() && mpegInfo_.duration > 0 ? mpegInfo_.duration : int64_t(movieInfo_.duration * 90000);
+    return IsMPEGAnalysed() && mpegInfo_.duration > 0 ? mpegInfo_.duration
+                                                      : int64_t(movieInfo_.duration * 90000);
 }
 
 int64_t KavelAsset::GetStartTime() const {

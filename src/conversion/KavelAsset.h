@@ -1,4 +1,5 @@
-// A conversion item: one source that the person added, with everything that is needed to show, trim and convert it.
+// A conversion item: one source that the person added, with everything that is needed to show, trim and
+// convert it.
 #pragma once
 
 #include "conversion/EncoderComponent.h"
@@ -20,11 +21,17 @@ struct KavelAssetID {
     bool operator==(const KavelAssetID&) const = default;
 };
 
-/// Made, asked and destroyed on the main thread. Its analysis runs on a thread of its own, during which others read
-/// nothing but GetAnalysisStatus.
+/// Made, asked and destroyed on the main thread. Its analysis runs on a thread of its own, during which
+/// others read nothing but GetAnalysisStatus.
 class KavelAsset {
 public:
-    enum SourceKind { kNotAnalysed = 0, kMovie = 1, kElementaryStream = 2, kProgramStream = 3, kTransportStream = 4 };
+    enum SourceKind {
+        kNotAnalysed = 0,
+        kMovie = 1,
+        kElementaryStream = 2,
+        kProgramStream = 3,
+        kTransportStream = 4
+    };
     enum SourceSetKind { kSingleFile = 0, kVideoCDTrack = 1, kTitleSetPart = 2 };
 
     KavelAsset();  // with the person's preset; throws -2802 without the encoder component
@@ -36,11 +43,13 @@ public:
 
     // ---- The source ----
 
-    /// Finds out what the source is and what is in it. The title of a disc or the program of a stream may be given, and
-    /// the title's pieces. 0 ready; -50 no place, -208 no usable stream, -927 protected, -8961 no decoder for the
-    /// pictures, or the error of opening it. Never throws; the answer is also the item's analysis status, set last.
-    OSStatus AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram = 0, const CFileRangeList& ranges = {},
-                           bool fromCameraVolume = false, std::shared_ptr<CBigFile> openFile = nullptr);
+    /// Finds out what the source is and what is in it. The title of a disc or the program of a stream may be
+    /// given, and the title's pieces. 0 ready; -50 no place, -208 no usable stream, -927 protected, -8961 no
+    /// decoder for the pictures, or the error of opening it. Never throws; the answer is also the item's
+    /// analysis status, set last.
+    OSStatus AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram = 0,
+                           const CFileRangeList& ranges = {}, bool fromCameraVolume = false,
+                           std::shared_ptr<CBigFile> openFile = nullptr);
     OSStatus GetAnalysisStatus() const { return analysisStatus_.load(std::memory_order_acquire); }
 
     const TFSSpec& GetSourceSpec() const { return source_; }
@@ -88,7 +97,8 @@ public:
     /// False for the PSP preset and custom ones made from it.
     bool IsPSPPreset() const;
 
-    /// The shape (height / width) that the row's switch forces on the output; it counts when the switch is on.
+    /// The shape (height / width) that the row's switch forces on the output; it counts when the switch is
+    /// on.
     double GetCustomAspect() const { return customAspect_; }
     void SetCustomAspect(double aspect) { customAspect_ = aspect; }
     bool HasCustomAspect() const { return wide_; }
@@ -102,8 +112,8 @@ public:
 
     int32_t GetAudioTrackCount() const { return movieInfo_.audioCount; }
     int32_t GetSelectedAudioTrack() const { return movieInfo_.selectedAudio; }
-    int32_t GetSelectedAudioID() const;      // 0 when there is none
-    OSType GetSelectedAudioCodec() const;    // 0 when there is none
+    int32_t GetSelectedAudioID() const;            // 0 when there is none
+    OSType GetSelectedAudioCodec() const;          // 0 when there is none
     int32_t FindAudioTrackByID(int32_t id) const;  // -1 when there is none
     /// With `remember` the next items choose by this one's format and language.
     void SelectAudioTrack(int32_t index, bool remember = true);
@@ -123,12 +133,14 @@ public:
     AVStreamPIDEntry GetSelectedAudioPIDEntry() const;
     AVStreamPIDEntry GetSelectedSubtitlePIDEntry() const;
     std::vector<AVStreamPIDEntry> GetProgramPIDs() const;  // of the selected program
-    /// The languages of all sound and subtitle streams by the low 13 bits of their ids; empty when none has one.
+    /// The languages of all sound and subtitle streams by the low 13 bits of their ids; empty when none has
+    /// one.
     std::vector<int32_t> FillPIDLanguageTable() const;
 
     /// Null until it was built.
     const std::shared_ptr<Movie>& GetMovie() const { return movie_; }
-    /// A movie of its own with exactly the chosen tracks enabled; null for MPEG sources and when there is none.
+    /// A movie of its own with exactly the chosen tracks enabled; null for MPEG sources and when there is
+    /// none.
     std::unique_ptr<Movie> CopyMovie();
     /// Indexes a source of the own readers for that long, and builds its movie once it is done.
     OSStatus OpenOwnReaderMovie(int32_t milliseconds);
@@ -175,7 +187,6 @@ private:
     void TakeNameFromMetadata();
     void BuildMovieOnce();
     void ApplyTrackChoice(Movie& movie) const;
-    void SwitchTracks(int32_t count, const std::function<int32_t(int32_t)>& idOf, int32_t selected);
     void RebuildCutByteRanges();
     void MakePreviewIfNeeded();
 
@@ -218,16 +229,16 @@ private:
     bool markersEdited_ = false;
 
     TCGImage previewImage_;
-    double previewTime_ = 0;        // seconds; below 0: to be taken from previewOffset_
-    int64_t previewOffset_ = 0;     // of the picture in an MPEG source
+    double previewTime_ = 0;     // seconds; below 0: to be taken from previewOffset_
+    int64_t previewOffset_ = 0;  // of the picture in an MPEG source
     bool previewMade_ = false;
     bool previewPending_ = false;
     bool previewFailed_ = false;  // drawing alone doesn't try again
     TCGImage customThumbnail_;
 };
 
-/// The preset for new items: the one that the person chose last. Presets for the video-sharing service only when
-/// allowed.
+/// The preset for new items: the one that the person chose last. Presets for the video-sharing service only
+/// when allowed.
 KavelSettings SelectDefaultPreset(bool allowVideoSharing);
 
 /// "01:02:05", without seconds "01:02".

@@ -18,39 +18,69 @@
 
 namespace {
 
-constexpr OSType WaveTag(uint16_t tag) { return uint32_t('m') << 24 | uint32_t('s') << 16 | tag; }
+constexpr OSType WaveTag(uint16_t tag) {
+    return uint32_t('m') << 24 | uint32_t('s') << 16 | tag;
+}
 
 /// Codes of sound formats that one of our decoders takes on, whatever the container calls them.
 struct AudioFamily {
     OSType codec, family;
 };
 constexpr AudioFamily kAudioFamilies[] = {
-    {FourCC("DTS "), FourCC("dts ")}, {FourCC("DTS1"), FourCC("dts ")}, {FourCC("DTS2"), FourCC("dts ")},
-    {FourCC("DTS3"), FourCC("dts ")}, {FourCC("DTS4"), FourCC("dts ")}, {FourCC("DTS5"), FourCC("dts ")},
-    {FourCC("DTS6"), FourCC("dts ")}, {FourCC("DTS7"), FourCC("dts ")}, {FourCC("dts "), FourCC("dts ")},
-    {FourCC("dtsc"), FourCC("dts ")}, {FourCC("dtsd"), FourCC("dts ")}, {FourCC("dtse"), FourCC("dts ")},
-    {FourCC("dtsh"), FourCC("dts ")}, {FourCC("dtsl"), FourCC("dts ")}, {WaveTag(0x2001), FourCC("dts ")},
-    {FourCC("ac-3"), FourCC("ac-3")}, {WaveTag(0x2000), FourCC("ac-3")}, {FourCC("ec-3"), FourCC("ec-3")},
-    {FourCC("dra1"), FourCC("dra1")}, {FourCC("loas"), FourCC("loas")}, {FourCC("mlp "), FourCC("mlp ")},
-    {FourCC("mlpa"), FourCC("mlp ")}, {FourCC("trhd"), FourCC("mlp ")}, {FourCC("mpa "), FourCC("mpa ")},
-    {WaveTag(0x0050), FourCC("mpa ")}, {FourCC(".mp1"), FourCC("mpa ")}, {FourCC(".mp2"), FourCC("mpa ")},
-    {FourCC(".mp3"), FourCC(".mp3")}, {WaveTag(0x0055), FourCC(".mp3")},
+    {FourCC("DTS "), FourCC("dts ")},  {FourCC("DTS1"), FourCC("dts ")},  {FourCC("DTS2"), FourCC("dts ")},
+    {FourCC("DTS3"), FourCC("dts ")},  {FourCC("DTS4"), FourCC("dts ")},  {FourCC("DTS5"), FourCC("dts ")},
+    {FourCC("DTS6"), FourCC("dts ")},  {FourCC("DTS7"), FourCC("dts ")},  {FourCC("dts "), FourCC("dts ")},
+    {FourCC("dtsc"), FourCC("dts ")},  {FourCC("dtsd"), FourCC("dts ")},  {FourCC("dtse"), FourCC("dts ")},
+    {FourCC("dtsh"), FourCC("dts ")},  {FourCC("dtsl"), FourCC("dts ")},  {WaveTag(0x2001), FourCC("dts ")},
+    {FourCC("ac-3"), FourCC("ac-3")},  {WaveTag(0x2000), FourCC("ac-3")}, {FourCC("ec-3"), FourCC("ec-3")},
+    {FourCC("dra1"), FourCC("dra1")},  {FourCC("loas"), FourCC("loas")},  {FourCC("mlp "), FourCC("mlp ")},
+    {FourCC("mlpa"), FourCC("mlp ")},  {FourCC("trhd"), FourCC("mlp ")},  {FourCC("mpa "), FourCC("mpa ")},
+    {WaveTag(0x0050), FourCC("mpa ")}, {FourCC(".mp1"), FourCC("mpa ")},  {FourCC(".mp2"), FourCC("mpa ")},
+    {FourCC(".mp3"), FourCC(".mp3")},  {WaveTag(0x0055), FourCC(".mp3")},
 };
 
 /// Formats that any movie may have.
-constexpr OSType kCommonAudio[] = {
-    0, FourCC(".mp3"), FourCC("fl32"), FourCC("fl64"), FourCC("in24"), FourCC("in32"), FourCC("23lf"), FourCC("46lf"),
-    FourCC("42ni"), FourCC("23ni"), FourCC("MAC3"), FourCC("MAC6"), FourCC("NONE"), FourCC("QDM2"), FourCC("QDMC"),
-    FourCC("Qclp"), FourCC("aac "), FourCC("alac"), FourCC("alaw"), FourCC("dvca"), FourCC("ima4"), FourCC("lpcm"),
-    FourCC("mp4a"), WaveTag(0x0002), WaveTag(0x0011), WaveTag(0x0031), WaveTag(0x0055), FourCC("raw "), FourCC("sowt"),
-    FourCC("twos"), FourCC("ulaw"), FourCC("vdva")};
+constexpr OSType kCommonAudio[] = {0,
+                                   FourCC(".mp3"),
+                                   FourCC("fl32"),
+                                   FourCC("fl64"),
+                                   FourCC("in24"),
+                                   FourCC("in32"),
+                                   FourCC("23lf"),
+                                   FourCC("46lf"),
+                                   FourCC("42ni"),
+                                   FourCC("23ni"),
+                                   FourCC("MAC3"),
+                                   FourCC("MAC6"),
+                                   FourCC("NONE"),
+                                   FourCC("QDM2"),
+                                   FourCC("QDMC"),
+                                   FourCC("Qclp"),
+                                   FourCC("aac "),
+                                   FourCC("alac"),
+                                   FourCC("alaw"),
+                                   FourCC("dvca"),
+                                   FourCC("ima4"),
+                                   FourCC("lpcm"),
+                                   FourCC("mp4a"),
+                                   WaveTag(0x0002),
+                                   WaveTag(0x0011),
+                                   WaveTag(0x0031),
+                                   WaveTag(0x0055),
+                                   FourCC("raw "),
+                                   FourCC("sowt"),
+                                   FourCC("twos"),
+                                   FourCC("ulaw"),
+                                   FourCC("vdva")};
 
 bool HasAudioDecoder(OSType codec) {
-    const auto* const row = std::find_if(std::begin(kAudioFamilies), std::end(kAudioFamilies),
-                                         [codec](const AudioFamily& family) { return family.codec == codec; });
+    const auto* const row =
+        std::find_if(std::begin(kAudioFamilies), std::end(kAudioFamilies),
+                     [codec](const AudioFamily& family) { return family.codec == codec; });
     if (row != std::end(kAudioFamilies) && IsAudioDecoderAvailable(row->family)) return true;
     return std::find(std::begin(kCommonAudio), std::end(kCommonAudio), codec) != std::end(kCommonAudio) ||
-           FindNextComponent(nullptr, {FourCC("adec"), codec, 0}) || FindNextComponent(nullptr, {FourCC("sdec"), codec, 0});
+           FindNextComponent(nullptr, {FourCC("adec"), codec, 0}) ||
+           FindNextComponent(nullptr, {FourCC("sdec"), codec, 0});
 }
 
 bool HasVideoDecoder(const BasicMovieInfo& info) {
@@ -87,14 +117,15 @@ BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
                   .matrixCoefficients = mpeg.video.matrixCoefficients};
     for (const MPSAudioInfo& audio : mpeg.audio) {
         if (info.audioCount == int32_t(info.audio.size())) break;
-        info.audio[size_t(info.audioCount++)] = {audio.codec,    audio.subCode,       audio.streamID,
-                                                 audio.sampleRate, audio.channels,    audio.bitsPerSample,
-                                                 uint32_t(audio.language), uint8_t(audio.kind)};
+        info.audio[size_t(info.audioCount++)] = {
+            audio.codec,    audio.subCode,       audio.streamID,           audio.sampleRate,
+            audio.channels, audio.bitsPerSample, uint32_t(audio.language), uint8_t(audio.kind)};
     }
     for (const MPSSubtitleInfo& subtitle : mpeg.subtitles) {
         if (info.subtitleCount == int32_t(info.subtitles.size())) break;
-        info.subtitles[size_t(info.subtitleCount++)] = {subtitle.codec, subtitle.streamID, subtitle.width, subtitle.height,
-                                                        uint32_t(subtitle.language), uint8_t(subtitle.kind)};
+        info.subtitles[size_t(info.subtitleCount++)] = {
+            subtitle.codec,  subtitle.streamID,           subtitle.width,
+            subtitle.height, uint32_t(subtitle.language), uint8_t(subtitle.kind)};
     }
     info.selectedAudio = ChooseDefaultAudioTrack(mpeg);
     info.selectedSubtitle = std::max(0, ChooseDefaultSubtitleTrack(mpeg));
@@ -116,20 +147,21 @@ BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) 
     int32_t id = 2;
     for (const ImporterAudioInfo& audio : record.audio) {
         if (info.audioCount < int32_t(info.audio.size())) {
-            info.audio[size_t(info.audioCount++)] = {audio.codec, 0, id, audio.sampleRate, audio.channels,
-                                                     audio.bitsPerSample, audio.language, 0};
+            info.audio[size_t(info.audioCount++)] = {
+                audio.codec, 0, id, audio.sampleRate, audio.channels, audio.bitsPerSample, audio.language, 0};
         }
         ++id;
     }
     for (const ImporterSubtitleInfo& subtitle : record.subtitles) {
         if (info.subtitleCount < int32_t(info.subtitles.size())) {
-            info.subtitles[size_t(info.subtitleCount++)] = {subtitle.codec, id, subtitle.width, subtitle.height,
-                                                            subtitle.language, 0};
+            info.subtitles[size_t(info.subtitleCount++)] = {
+                subtitle.codec, id, subtitle.width, subtitle.height, subtitle.language, 0};
         }
         ++id;
     }
     if (record.selectedAudio < record.audio.size()) info.selectedAudio = int32_t(record.selectedAudio);
-    if (record.selectedSubtitle < record.subtitles.size()) info.selectedSubtitle = int32_t(record.selectedSubtitle);
+    if (record.selectedSubtitle < record.subtitles.size())
+        info.selectedSubtitle = int32_t(record.selectedSubtitle);
     return info;
 }
 
@@ -153,8 +185,9 @@ int64_t Number(const TCFDictionary& dictionary, const char* key) {
 
 }  // namespace
 
-OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram, const CFileRangeList& ranges,
-                                   bool fromCameraVolume, std::shared_ptr<CBigFile> openFile) {
+OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram,
+                                   const CFileRangeList& ranges, bool fromCameraVolume,
+                                   std::shared_ptr<CBigFile> openFile) {
     source_ = source;
     titleOrProgram_ = titleOrProgram;
     fileRanges_ = ranges;
@@ -196,15 +229,22 @@ OSStatus KavelAsset::Analyze() {
     if (titleOrProgram_ != 0 && program && fileRanges_.empty()) {
         const TCFString name = source_.GetName();
         std::vector<DiscTitle> titles;
-        if (DVDTitleSetFromVOBName(name) > 0) titles = ScanDVDVideoTitleSet(source_, titleOrProgram_);
-        else if (HDDVDTitleSetFromEVOName(name) > 0) titles = ScanHDDVDTitleSet(source_, titleOrProgram_);
+        if (DVDTitleSetFromVOBName(name) > 0)
+            titles = ScanDVDVideoTitleSet(source_, titleOrProgram_);
+        else if (HDDVDTitleSetFromEVOName(name) > 0)
+            titles = ScanHDDVDTitleSet(source_, titleOrProgram_);
         if (!titles.empty()) fileRanges_ = titles.front().ranges;
     }
     if (isRecording_) GetStreamInfo();
 
-    sourceKind_ = transport ? kTransportStream : isProgramStream ? kProgramStream : isElementary ? kElementaryStream : kMovie;
-    if (isVideoCD) sourceSetKind_ = kVideoCDTrack;
-    else if (program && CVOBFile::IsSetPartFile(source_)) sourceSetKind_ = kTitleSetPart;
+    sourceKind_ = transport         ? kTransportStream
+                  : isProgramStream ? kProgramStream
+                  : isElementary    ? kElementaryStream
+                                    : kMovie;
+    if (isVideoCD)
+        sourceSetKind_ = kVideoCDTrack;
+    else if (program && CVOBFile::IsSetPartFile(source_))
+        sourceSetKind_ = kTitleSetPart;
     if (program && program->isScrambled) return kErrSourceProtected;
 
     const bool asMPEG = isVideoCD || transport || isElementary || (program && GetExportComponentMpgOption());
@@ -225,7 +265,8 @@ OSStatus KavelAsset::AnalyzeAsMPEG() {
     MPSAnalysis analysis = AnalyzeMPEGStreams(source_, titleOrProgram_, fileRanges_, openFile_);
     if (!analysis) return analysis.status;
     const OSType codec = analysis.info.video.codec;
-    if (codec != FourCC("WVC1") && codec != FourCC("h264") && codec != FourCC("mp4v") && codec != FourCC("mpv ")) {
+    if (codec != FourCC("WVC1") && codec != FourCC("h264") && codec != FourCC("mp4v") &&
+        codec != FourCC("mpv ")) {
         return kErrNoUsableStream;
     }
     mpegInfo_ = std::move(analysis.info);
@@ -270,7 +311,8 @@ void KavelAsset::FindUndecodableAudio() {
 
 void KavelAsset::NameItem(int32_t askedTitleOrProgram) {
     if (displayName_.IsEmpty()) {
-        displayName_ = isRecording_ ? ReadRecordingTitles(source_).name : MakeSourceDisplayName(source_, fromCameraVolume_);
+        displayName_ = isRecording_ ? ReadRecordingTitles(source_).name
+                                    : MakeSourceDisplayName(source_, fromCameraVolume_);
     }
     if (askedTitleOrProgram != 0 || (programs_.size() > 1 && !isRecording_)) {
         if (displayName_.IsEmpty()) displayName_ = source_.GetName().WithoutExtension();
@@ -333,9 +375,13 @@ void KavelAsset::TakeRecordingMetadata() {
 void KavelAsset::TakeNameFromMetadata() {
     MP4MetadataAtom atom(metadata_);
     if (!isRecording_ && !metadata_.empty()) {
-        const auto either = [](const TCFString& first, const TCFString& second) { return first.IsEmpty() ? second : first; };
-        const TCFString episode = either(atom.GetEpisodeID(), atom.GetTitle()), show = either(atom.GetTVShow(), atom.GetArtist());
-        const TCFString name = show.IsEmpty() || episode.IsEmpty() ? either(show, episode) : show + " - " + episode;
+        const auto either = [](const TCFString& first, const TCFString& second) {
+            return first.IsEmpty() ? second : first;
+        };
+        const TCFString episode = either(atom.GetEpisodeID(), atom.GetTitle()),
+                        show = either(atom.GetTVShow(), atom.GetArtist());
+        const TCFString name =
+            show.IsEmpty() || episode.IsEmpty() ? either(show, episode) : show + " - " + episode;
         if (!name.IsEmpty()) displayName_ = name;
     }
     if (atom.GetTVShow().IsEmpty()) {

@@ -1,6 +1,7 @@
 #include "conversion/KavelAssetGroup.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -32,15 +33,19 @@ void KavelAssetGroup::MoveAsset(int32_t from, int32_t to) {
     SetClient(nullptr);
     if (from == to || !GetAsset(from) || !GetAsset(to)) return;
     const auto first = assets_.begin();
-    if (from < to) std::rotate(first + from, first + from + 1, first + to + 1);
-    else std::rotate(first + to, first + from, first + from + 1);
+    if (from < to)
+        std::rotate(first + from, first + from + 1, first + to + 1);
+    else
+        std::rotate(first + to, first + from, first + from + 1);
 }
 
 KavelAsset* KavelAssetGroup::GetAsset(int32_t index) const {
     return index >= 0 && index < GetCount() ? assets_[size_t(index)].get() : nullptr;
 }
 
-KavelAssetID KavelAssetGroup::NewGroupAssetID() { return {++lastGroupNumber, 1}; }
+KavelAssetID KavelAssetGroup::NewGroupAssetID() {
+    return {++lastGroupNumber, 1};
+}
 
 KavelAssetID KavelAssetGroup::NextAssetID() const {
     int32_t member = 0;
@@ -56,10 +61,12 @@ double KavelAssetGroup::GetTotalDuration() const {
 }
 
 bool KavelAssetGroup::AnyMarkersEdited() const {
-    return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->AreMarkersEdited(); });
+    return std::any_of(assets_.begin(), assets_.end(),
+                       [](const auto& asset) { return asset->AreMarkersEdited(); });
 }
 bool KavelAssetGroup::IsConverting() const {
-    return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->IsConverting(); });
+    return std::any_of(assets_.begin(), assets_.end(),
+                       [](const auto& asset) { return asset->IsConverting(); });
 }
 bool KavelAssetGroup::IsLocked() const {
     return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->IsLocked(); });

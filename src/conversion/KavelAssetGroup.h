@@ -21,8 +21,8 @@ public:
 
     void SetClient(KavelAssetGroupClient* client);  // one; null takes it off
 
-    int32_t AddAsset(std::unique_ptr<KavelAsset> item);         // its index, from 0
-    std::unique_ptr<KavelAsset> RemoveAsset(int32_t index);     // null outside the list
+    int32_t AddAsset(std::unique_ptr<KavelAsset> item);      // its index, from 0
+    std::unique_ptr<KavelAsset> RemoveAsset(int32_t index);  // null outside the list
     void MoveAsset(int32_t from, int32_t to);
     int32_t GetCount() const { return int32_t(assets_.size()); }
     KavelAsset* GetAsset(int32_t index) const;  // null outside the list

@@ -25,19 +25,23 @@ AVStreamPIDEntry MakeEntry(int32_t id, int32_t kind, uint32_t language) {
     return {id, kind, int32_t(NormalizeLanguageCode(language))};
 }
 
-}  // namespace
-
-/// Enables exactly the selected track of several; -1 for none of them.
-void KavelAsset::SwitchTracks(int32_t count, const std::function<int32_t(int32_t)>& idOf, int32_t selected) {
-    if (!movie_ || (selected >= 0 && !movie_->FindTrack(uint32_t(idOf(selected))))) return;
+/// Enables exactly the selected of these entries' tracks, -1 for none. A movie without it keeps its tracks as
+/// they are.
+template <class Entries>
+void EnableOnly(Movie& movie, const Entries& entries, int32_t count, int32_t selected) {
+    const auto track = [&](int32_t i) { return movie.FindTrack(uint32_t(entries[size_t(i)].streamID)); };
+    if (selected >= 0 && !track(selected)) return;
     for (int32_t i = 0; i < count; ++i) {
-        if (Track* track = movie_->FindTrack(uint32_t(idOf(i)))) track->SetEnabled(i == selected);
+        if (Track* each = track(i)) each->SetEnabled(i == selected);
     }
 }
 
+}  // namespace
+
 int32_t KavelAsset::GetSelectedAudioID() const {
     const int32_t selected = movieInfo_.selectedAudio;
-    return selected >= 0 && selected < movieInfo_.audioCount ? movieInfo_.audio[size_t(selected)].streamID : 0;
+    return selected >= 0 && selected < movieInfo_.audioCount ? movieInfo_.audio[size_t(selected)].streamID
+                                                             : 0;
 }
 
 OSType KavelAsset::GetSelectedAudioCodec() const {
@@ -45,15 +49,19 @@ OSType KavelAsset::GetSelectedAudioCodec() const {
     return selected >= 0 && selected < movieInfo_.audioCount ? movieInfo_.audio[size_t(selected)].codec : 0;
 }
 
-int32_t KavelAsset::FindAudioTrackByID(int32_t id) const { return FindByID(movieInfo_.audio, movieInfo_.audioCount, id); }
+int32_t KavelAsset::FindAudioTrackByID(int32_t id) const {
+    return FindByID(movieInfo_.audio, movieInfo_.audioCount, id);
+}
 
-void KavelAsset::SelectAudioByID(int32_t id, bool remember) { SelectAudioTrack(FindAudioTrackByID(id), remember); }
+void KavelAsset::SelectAudioByID(int32_t id, bool remember) {
+    SelectAudioTrack(FindAudioTrackByID(id), remember);
+}
 
 void KavelAsset::SelectAudioTrack(int32_t index, bool remember) {
     if (index < 0 || index >= movieInfo_.audioCount || index == movieInfo_.selectedAudio) return;
     movieInfo_.selectedAudio = index;
     const BasicAudioInfo& audio = movieInfo_.audio[size_t(index)];
-    SwitchTracks(movieInfo_.audioCount, [this](int32_t i) { return movieInfo_.audio[size_t(i)].streamID; }, index);
+    if (movie_) ApplyTrackChoice(*movie_);
     if (!remember) return;
     const int32_t kind = AVStreamKindFromCodec(audio.codec);
     if (kind > 0 && kind != kStreamUnspecified) SetPreferredAudioFormat(kind);
@@ -64,12 +72,15 @@ void KavelAsset::SelectAudioTrack(int32_t index, bool remember) {
 int32_t KavelAsset::GetSelectedSubtitleID() const {
     if (!subtitlesOn_) return -1;
     const int32_t selected = movieInfo_.selectedSubtitle;
-    return selected >= 0 && selected < movieInfo_.subtitleCount ? movieInfo_.subtitles[size_t(selected)].streamID : 0;
+    return selected >= 0 && selected < movieInfo_.subtitleCount
+               ? movieInfo_.subtitles[size_t(selected)].streamID
+               : 0;
 }
 
 OSType KavelAsset::GetSelectedSubtitleCodec() const {
     const int32_t selected = GetSelectedSubtitle();
-    return selected >= 0 && selected < movieInfo_.subtitleCount ? movieInfo_.subtitles[size_t(selected)].codec : 0;
+    return selected >= 0 && selected < movieInfo_.subtitleCount ? movieInfo_.subtitles[size_t(selected)].codec
+                                                                : 0;
 }
 
 int32_t KavelAsset::FindSubtitleByID(int32_t id) const {
@@ -83,10 +94,9 @@ void KavelAsset::SelectSubtitleByID(int32_t id, bool remember) {
 
 void KavelAsset::SelectSubtitle(int32_t index, bool remember) {
     if (index >= movieInfo_.subtitleCount || (index >= 0 && index == GetSelectedSubtitle())) return;
-    const auto idOf = [this](int32_t i) { return movieInfo_.subtitles[size_t(i)].streamID; };
     subtitlesOn_ = index >= 0;
     if (subtitlesOn_) movieInfo_.selectedSubtitle = index;
-    SwitchTracks(movieInfo_.subtitleCount, idOf, std::max(index, -1));
+    if (movie_) ApplyTrackChoice(*movie_);
     if (!subtitlesOn_ || !remember) return;
     const auto language = int32_t(NormalizeLanguageCode(movieInfo_.subtitles[size_t(index)].language));
     if (language > 0) SetPreferredSubtitlesLanguage(language);
@@ -94,7 +104,9 @@ void KavelAsset::SelectSubtitle(int32_t index, bool remember) {
 
 // ---- Entries for the player ----
 
-int32_t KavelAsset::GetVideoPID() const { return mpegInfo_.video.codec ? mpegInfo_.video.streamID : -1; }
+int32_t KavelAsset::GetVideoPID() const {
+    return mpegInfo_.video.codec ? mpegInfo_.video.streamID : -1;
+}
 
 AVStreamPIDEntry KavelAsset::GetVideoPIDEntry() const {
     if (GetVideoPID() < 1) return kNoStream;
@@ -138,15 +150,9 @@ std::vector<int32_t> KavelAsset::FillPIDLanguageTable() const {
 // ---- Movies ----
 
 void KavelAsset::ApplyTrackChoice(Movie& movie) const {
-    const auto enable = [&movie](int32_t id, bool enabled) {
-        if (Track* track = movie.FindTrack(uint32_t(id))) track->SetEnabled(enabled);
-    };
-    for (int32_t i = 0; movieInfo_.audioCount > 1 && i < movieInfo_.audioCount; ++i) {
-        enable(movieInfo_.audio[size_t(i)].streamID, i == movieInfo_.selectedAudio);
-    }
-    for (int32_t i = 0; i < movieInfo_.subtitleCount; ++i) {
-        enable(movieInfo_.subtitles[size_t(i)].streamID, i == GetSelectedSubtitle());
-    }
+    if (movieInfo_.audioCount > 1)
+        EnableOnly(movie, movieInfo_.audio, movieInfo_.audioCount, movieInfo_.selectedAudio);
+    EnableOnly(movie, movieInfo_.subtitles, movieInfo_.subtitleCount, GetSelectedSubtitle());
 }
 
 void KavelAsset::BuildMovieOnce() {
@@ -154,8 +160,10 @@ void KavelAsset::BuildMovieOnce() {
     movieBuildTried_ = true;
     if (sourceKind_ != kMovie) return;
     std::unique_ptr<Movie> movie;
-    if (reader_) reader_->BuildMovie(movie);
-    else OpenMovieFromSource(source_, movie);
+    if (reader_)
+        reader_->BuildMovie(movie);
+    else
+        OpenMovieFromSource(source_, movie);
     movie_ = std::move(movie);
     if (movie_) ApplyTrackChoice(*movie_);
 }
@@ -183,7 +191,9 @@ OSStatus KavelAsset::OpenOwnReaderMovie(int32_t milliseconds) {
     return movie_ ? noErr : kErrNoUsableStream;
 }
 
-double KavelAsset::GetOwnReaderIndexProgress() const { return reader_ ? reader_->GetScanProgress() : 1.0; }
+double KavelAsset::GetOwnReaderIndexProgress() const {
+    return reader_ ? reader_->GetScanProgress() : 1.0;
+}
 
 bool KavelAsset::IsSourceIndexed() {
     if (IsMPEGAnalysed()) return GetStreamInfo().GetEntryCount() > 0;

@@ -47,13 +47,15 @@ OSStatus KavelEncoderThread::Encode() {
         setUnlessZero(kKavelProgram, first.programNumber);
         setUnlessZero(kKavelAudioID, first.audioID);
         setUnlessZero(kKavelSubtitleID, first.subtitleID);
-        component->QTSetComponentProperty(kKavelMarkers, KavelMarkerInfo{first.cutRanges, first.cutByteRanges});
+        component->QTSetComponentProperty(kKavelMarkers,
+                                          KavelMarkerInfo{first.cutRanges, first.cutByteRanges});
     }
     const KavelMetadataInfo metadata{first.displayName, first.metadata};
     if (const OSStatus status = component->QTSetComponentProperty(kKavelMetadata, metadata)) return status;
     if (job_.progressProc) component->MovieExportSetProgressProc(job_.progressProc, job_.progressRefCon);
 
-    if (job_.sources.size() > 1) return component->ExportFromDataRef(KavelJoinedSourceList{job_.sources, job_.name}, job_.output);
+    if (job_.sources.size() > 1)
+        return component->ExportFromDataRef(KavelJoinedSourceList{job_.sources, job_.name}, job_.output);
     if (GoesToComponent(first.source)) return component->ExportFromDataRef(first.source, job_.output);
     std::shared_ptr<Movie> movie = first.movie;
     if (!movie) {

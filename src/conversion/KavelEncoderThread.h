@@ -4,14 +4,15 @@
 #include "conversion/EncoderComponent.h"
 #include "core/LXThread.h"
 
-/// What a job is told, and where it tells how it went. The items' movies and metadata stay as they are until it ended.
+/// What a job is told, and where it tells how it went. The items' movies and metadata stay as they are until
+/// it ended.
 struct KavelEncoderJob {
     std::vector<KavelEncoderSource> sources;
     TCFString name;
     TFSSpec output;
     KavelSettings settings;
-    std::atomic<bool>* running = nullptr;      // cleared last
-    std::atomic<OSStatus>* result = nullptr;   // stored before
+    std::atomic<bool>* running = nullptr;     // cleared last
+    std::atomic<OSStatus>* result = nullptr;  // stored before
     MovieProgressProc progressProc = nullptr;
     void* progressRefCon = nullptr;
     KavelPreviewProc previewProc;

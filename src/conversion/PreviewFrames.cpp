@@ -27,7 +27,8 @@ platform::Image MakeImage(const platform::VideoFrame& frame) {
             for (int x = 0; x < 4 * width; ++x) row[x] = uint8_t((row[x] + above[x] + 1) / 2);
         }
     }
-    return platform::Image::Copy(scaled.planes[0], platform::PixelLayout::BGRX, width, height, scaled.rowBytes[0]);
+    return platform::Image::Copy(scaled.planes[0], platform::PixelLayout::BGRX, width, height,
+                                 scaled.rowBytes[0]);
 }
 
 /// Some part of the picture is clearly lighter than black.
@@ -45,7 +46,8 @@ bool IsBright(const platform::Image& image) {
 /// The height of a pixel divided by its width.
 double PixelRatio(const platform::VideoFrame& frame, double otherwise) {
     const platform::Rational aspect = frame.pixelAspect;
-    return aspect.numerator > 0 && aspect.denominator > 0 ? double(aspect.denominator) / aspect.numerator : otherwise;
+    return aspect.numerator > 0 && aspect.denominator > 0 ? double(aspect.denominator) / aspect.numerator
+                                                          : otherwise;
 }
 
 platform::VideoDecoderOptions SinglePictures() {
@@ -57,14 +59,16 @@ platform::VideoDecoderOptions SinglePictures() {
 
 }  // namespace
 
-PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges,
-                                  double seconds) {
+PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info,
+                                  const CFileRangeList& ranges, double seconds) {
     ReaderOptions options;
     options.video = info.video.streamID;
     options.audio = options.subtitle = -1;
     options.decoder = SinglePictures();
     const auto reader = MovieReader::Open(
-        MPEGSource{.location = source, .titleOrProgram = info.titleOrProgram, .ranges = ranges, .openFile = nullptr}, options);
+        MPEGSource{
+            .location = source, .titleOrProgram = info.titleOrProgram, .ranges = ranges, .openFile = nullptr},
+        options);
     const int64_t latest = std::max<int64_t>(0, info.duration - 45000);  // half a second before the end
     const int64_t target = std::clamp<int64_t>(int64_t(seconds * 90000 + 0.5), 0, latest);
     if (target > 0) reader->Seek(target * kReaderTimePerTick);
@@ -92,7 +96,8 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
         const auto decoder = OpenVideoDecoder(*adapter, info.video.codec, SinglePictures());
         if (!decoder) break;
         platform::VideoFrame picture;
-        for (const platform::Packet& packet : adapter->Convert(platform::Packet(frame.bytes))) decoder->Send(packet);
+        for (const platform::Packet& packet : adapter->Convert(platform::Packet(frame.bytes)))
+            decoder->Send(packet);
         decoder->Finish();
         if (decoder->Receive(picture) == platform::DecodeResult::Done) {
             if (platform::Image image = MakeImage(picture)) {

@@ -1,4 +1,5 @@
-// Single pictures out of sources that have no movie yet, for the item list: one that isn't black when there is one.
+// Single pictures out of sources that have no movie yet, for the item list: one that isn't black when there
+// is one.
 #pragma once
 
 #include "core/TCGImage.h"
@@ -13,7 +14,7 @@ struct PreviewFrame {
 };
 
 /// From about that time on (seconds). An empty picture when none came out.
-PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges,
-                                  double seconds);
+PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info,
+                                  const CFileRangeList& ranges, double seconds);
 /// From the key frames that the reader knows, from that time on (90 kHz).
 PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& info, int64_t time);

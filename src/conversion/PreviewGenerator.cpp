@@ -16,12 +16,18 @@ KavelAssetPreviewGenerator& KavelAssetPreviewGenerator::GetInstance() {
 void KavelAssetPreviewGenerator::Add(KavelAsset* item, bool urgent) {
     std::lock_guard lock(mutex_);
     if (RemoveLocked(item) && countdown_ == 0) countdown_ = 10;
-    if (urgent) urgent_.push_front(item);
-    else background_.push_back(item);
+    if (urgent)
+        urgent_.push_front(item);
+    else
+        background_.push_back(item);
 }
 
-void KavelAssetPreviewGenerator::AddUrgent(KavelAsset* item) { Add(item, true); }
-void KavelAssetPreviewGenerator::AddBackground(KavelAsset* item) { Add(item, false); }
+void KavelAssetPreviewGenerator::AddUrgent(KavelAsset* item) {
+    Add(item, true);
+}
+void KavelAssetPreviewGenerator::AddBackground(KavelAsset* item) {
+    Add(item, false);
+}
 
 bool KavelAssetPreviewGenerator::Remove(KavelAsset* item) {
     std::lock_guard lock(mutex_);
@@ -34,8 +40,10 @@ bool KavelAssetPreviewGenerator::RemoveLocked(KavelAsset* item) {
 
 void KavelAssetPreviewGenerator::SetImmediateMode(bool on) {
     immediateMode_ = on;
-    if (on) RemoveFromFirstList();
-    else AddToFirstList();
+    if (on)
+        RemoveFromFirstList();
+    else
+        AddToFirstList();
 }
 
 void KavelAssetPreviewGenerator::Tick() {
@@ -64,8 +72,10 @@ void KavelAsset::RequestPreview() {
     previewPending_ = true;
     KavelAssetPreviewGenerator& generator = KavelAssetPreviewGenerator::GetInstance();
     generator.AddUrgent(this);
-    if (generator.IsImmediate()) generator.Tick();
-    else generator.AddToFirstList();
+    if (generator.IsImmediate())
+        generator.Tick();
+    else
+        generator.AddToFirstList();
 }
 
 void KavelAsset::MakePreviewIfNeeded() {
@@ -88,7 +98,8 @@ void KavelAsset::MakePreview() {
             frame.picture = CopyMoviePosterImage(*movie_, frame.time, width, height);
         } else if (reader_) {
             const bool fromStart = reader_->GetContainer() == FourCC("flv ");
-            frame = MakeReaderPreviewFrame(*reader_, movieInfo_, fromStart ? 0 : int64_t(previewTime_ * 90000));
+            frame =
+                MakeReaderPreviewFrame(*reader_, movieInfo_, fromStart ? 0 : int64_t(previewTime_ * 90000));
         }
         previewFailed_ = !frame.picture;
         if (frame.picture) {
@@ -104,7 +115,8 @@ void KavelAsset::MakePreview() {
 
 double KavelAsset::GetPreviewTime() {
     MakePreviewIfNeeded();
-    if (previewTime_ < 0 && streamIndex_) previewTime_ = double(streamIndex_->GetTimeAtOffset(previewOffset_)) / 90000;
+    if (previewTime_ < 0 && streamIndex_)
+        previewTime_ = double(streamIndex_->GetTimeAtOffset(previewOffset_)) / 90000;
     return std::max(0.0, previewTime_);
 }
 
@@ -128,7 +140,9 @@ TCGImage KavelAsset::GetPreviewImage(bool makeNow) {
     // A custom preset may say what shape the source really has.
     const KavelParams& params = settings_.params;
     const double forced = params.presetKind == kCustomPreset ? params.sourceAspect : 0;
-    const double ratio = forced > 0 ? forced * width / height : previewImage_.scale > 0 ? previewImage_.scale : 1;
+    const double ratio = forced > 0                ? forced * width / height
+                         : previewImage_.scale > 0 ? previewImage_.scale
+                                                   : 1;
     const double shape = height / width * ratio;
     const double target = wide_ && customAspect_ > 0 ? customAspect_ : params.aspectRatio;
     TCGImage result(whole, ratio);
@@ -143,8 +157,8 @@ TCGImage KavelAsset::GetPreviewImage(bool makeNow) {
         newHeight = std::min(newHeight, even(width * target / ratio));
         y = (whole.GetHeight() - newHeight) / 2 & ~1;
     }
-    if (platform::Image cut = platform::Image::Copy(whole.GetRow(y) + 4 * x, platform::PixelLayout::BGRX, newWidth,
-                                                    newHeight, whole.GetRowBytes())) {
+    if (platform::Image cut = platform::Image::Copy(whole.GetRow(y) + 4 * x, platform::PixelLayout::BGRX,
+                                                    newWidth, newHeight, whole.GetRowBytes())) {
         result.image = cut;
     }
     return result;

@@ -15,7 +15,9 @@ TCFString LanguageAndKind(uint32_t language, uint8_t kind, bool subtitle) {
 }
 
 /// Folders whose names say nothing about the disc that was copied into them.
-bool IsNoDiscName(const TCFString& name) { return name == "Desktop" || name == "Trash" || name == ".Trash"; }
+bool IsNoDiscName(const TCFString& name) {
+    return name == "Desktop" || name == "Trash" || name == ".Trash";
+}
 
 TCFString NumberedDiscName(const TFSSpec& discFolder, int32_t number) {
     const TCFString name = discFolder.GetName();
@@ -25,9 +27,11 @@ TCFString NumberedDiscName(const TFSSpec& discFolder, int32_t number) {
 }  // namespace
 
 TCFString DescribeAudioEntry(const BasicAudioInfo& audio) {
-    const char* const beforeChannels = audio.channels == 6 || audio.channels == 8 ? " " : ", ";  // "5.1", "7.1"
-    return LanguageAndKind(audio.language, audio.kind, false) + CopyAudioFormatName(audio.codec) + beforeChannels +
-           CopyChannelCountLabel(audio.channels) + ", " + CopySampleRateLabel(audio.sampleRate);
+    const char* const beforeChannels =
+        audio.channels == 6 || audio.channels == 8 ? " " : ", ";  // "5.1", "7.1"
+    return LanguageAndKind(audio.language, audio.kind, false) + CopyAudioFormatName(audio.codec) +
+           beforeChannels + CopyChannelCountLabel(audio.channels) + ", " +
+           CopySampleRateLabel(audio.sampleRate);
 }
 
 TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle) {
@@ -43,11 +47,14 @@ TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool wit
         }
         const long rate = std::lround(info.video.frameRate * 100);
         if (rate > 99) {
-            text += rate % 100 ? TCFString::Format(", %.2f ", info.video.frameRate) : TCFString::Format(", %d ", rate / 100);
+            text += rate % 100 ? TCFString::Format(", %.2f ", info.video.frameRate)
+                               : TCFString::Format(", %d ", rate / 100);
             text += GetLocalizedString(4000, 129);
         }
     }
-    const auto appendLine = [&text](const TCFString& line) { text = text.IsEmpty() ? line : text + "\n" + line; };
+    const auto appendLine = [&text](const TCFString& line) {
+        text = text.IsEmpty() ? line : text + "\n" + line;
+    };
     if (withAudio && info.selectedAudio >= 0 && info.selectedAudio < info.audioCount) {
         appendLine(DescribeAudioEntry(info.audio[size_t(info.selectedAudio)]));
     }
@@ -71,12 +78,14 @@ TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
     const TCFString digits = name.SubString(0, 5);
     bool isNumber = false;
     const int32_t clip = digits.ToLong(10, &isNumber) + 1;
-    const bool isClip = name.EndsWithNoCase(".ts") || name.EndsWithNoCase(".m2ts") || name.EndsWithNoCase(".mts");
+    const bool isClip =
+        name.EndsWithNoCase(".ts") || name.EndsWithNoCase(".m2ts") || name.EndsWithNoCase(".mts");
     TFSSpec disc;
-    if (parentName != "STREAM" || above.GetName() != "BDMV" || !isClip || !isNumber || digits.GetLength() < 5 ||
-        !above.TryGetParentFSRef(disc)) {
+    if (parentName != "STREAM" || above.GetName() != "BDMV" || !isClip || !isNumber ||
+        digits.GetLength() < 5 || !above.TryGetParentFSRef(disc)) {
         return {};
     }
     if (!fromCameraVolume && disc.GetName() != "AVCHD") return NumberedDiscName(disc, clip);
-    return TCFString::Format(GetLocalizedString(4000, 105), clip, TCFString(source.GetModificationDate(), 2, 2));
+    return TCFString::Format(GetLocalizedString(4000, 105), clip,
+                             TCFString(source.GetModificationDate(), 2, 2));
 }

@@ -1,0 +1,304 @@
+#include "conversion/SourceAdder.h"
+
+#include "core/LXThread.h"
+#include "import/FormatNames.h"
+#include "media/CameraVolumeDiscover.h"
+#include "media/DiscTitles.h"
+#include "media/Probes.h"
+#include "media/SourceScanner.h"
+#include "platform/base/MainLoop.h"
+
+#include <algorithm>
+#include <cmath>
+
+/// One source to add; title or program 0 for the first or only one.
+struct SourceAdder::Entry {
+    TFSSpec source;
+    int32_t titleOrProgram = 0;
+    CFileRangeList ranges = {};
+};
+
+/// When and where the previous item was taken, and its row.
+struct SourceAdder::Event {
+    KavelAssetGroup* row;
+    TFSSpec folder;
+    KavelAsset::SourceKind kind;
+    double start, end;
+
+    bool Covers(const Event& next) const {
+        if (next.folder != folder || next.kind != kind) return false;
+        constexpr double kHalfAnHour = 1800;
+        return std::min({std::abs(next.start - end), std::abs(next.start - start), std::abs(next.end - start),
+                         std::abs(next.end - end)}) <= kHalfAnHour;
+    }
+};
+
+namespace {
+
+constexpr int kTexts = 4000;
+
+class KavelAssetInitializerThread : public LXThreadRunner {
+public:
+    KavelAssetInitializerThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
+                                CFileRangeList ranges, bool fromCamera)
+        : LXThreadRunner("analysis"),
+          item_(item),
+          source_(source),
+          titleOrProgram_(titleOrProgram),
+          ranges_(std::move(ranges)),
+          fromCamera_(fromCamera) {}
+    void Run() override { item_.AnalyzeSource(source_, titleOrProgram_, ranges_, fromCamera_); }
+
+private:
+    KavelAsset& item_;
+    TFSSpec source_;
+    int32_t titleOrProgram_;
+    CFileRangeList ranges_;
+    bool fromCamera_;
+};
+
+OSStatus AnalyzeOnItsThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
+                            const CFileRangeList& ranges, bool fromCamera) {
+    const auto thread = LXThreadRunner::Start(
+        std::make_unique<KavelAssetInitializerThread>(item, source, titleOrProgram, ranges, fromCamera));
+    while (item.GetAnalysisStatus() == kErrNotHandled) platform::RunMainLoopSlice(0.001);
+    thread->Wait();
+    return item.GetAnalysisStatus();
+}
+
+std::vector<DiscTitle> ScanTitleSet(const TFSSpec& source) {
+    const TCFString name = source.GetName();
+    if (DVDTitleSetFromVOBName(name) > 0) return ScanDVDVideoTitleSet(source);
+    if (HDDVDTitleSetFromEVOName(name) > 0) return ScanHDDVDTitleSet(source);
+    return {};
+}
+
+/// The names of the formats, each once.
+TCFString JoinCodecNames(const std::vector<const SourceNotAdded*>& entries, TCFString (*nameOf)(OSType)) {
+    std::vector<OSType> codecs;
+    TCFString names;
+    for (const SourceNotAdded* entry : entries) {
+        for (OSType codec : entry->codecs) {
+            if (std::find(codecs.begin(), codecs.end(), codec) != codecs.end()) continue;
+            codecs.push_back(codec);
+            names += (names.IsEmpty() ? "" : ", ") + nameOf(codec);
+        }
+    }
+    return names;
+}
+
+/// The text about one source takes its name, the text about several their number.
+TCFString OneOrMany(const std::vector<const SourceNotAdded*>& entries, int oneText, int manyText,
+                    const TCFString& more = {}) {
+    if (entries.size() == 1) {
+        return TCFString::ReplaceParams(GetLocalizedString(kTexts, oneText),
+                                        entries[0]->source.GetDisplayName(), more);
+    }
+    return TCFString::ReplaceParams(GetLocalizedString(kTexts, manyText),
+                                    TCFString::Format("%d", entries.size()), more);
+}
+
+/// What the person reads about sources that were left out, or lost their sound, for one reason.
+AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
+                             const std::vector<const SourceNotAdded*>& entries) {
+    const auto needsComponent = [&](int component) {
+        return AddingMessage{
+            TCFString::ReplaceParams(GetLocalizedString(kTexts, 52), GetLocalizedString(kTexts, component)),
+            OneOrMany(entries, 53, 54)};
+    };
+    switch (reason) {
+        case SourceNotAdded::kUnrecognised:
+            return {OneOrMany(entries, 16, 17), {}};
+        case SourceNotAdded::kRefused:
+            return {OneOrMany(entries, 18, 19), {}};
+        case SourceNotAdded::kNeedsMPEG2:
+            return needsComponent(55);
+        case SourceNotAdded::kNeedsASF:
+            return needsComponent(57);
+        case SourceNotAdded::kNoVideoDecoder:
+            return {OneOrMany(entries, 76, 77, JoinCodecNames(entries, CopyVideoCodecName)), {}};
+        case SourceNotAdded::kSetAside:
+            return {GetLocalizedString(kTexts, 102), OneOrMany(entries, 103, 104)};
+        case SourceNotAdded::kUndecodableAudio:
+            return {OneOrMany(entries, 122, 123, JoinCodecNames(entries, CopyAudioFormatName)),
+                    GetLocalizedString(kTexts, 124)};
+    }
+    return {};
+}
+
+constexpr SourceNotAdded::Reason kFailures[] = {SourceNotAdded::kUnrecognised, SourceNotAdded::kRefused,
+                                                SourceNotAdded::kNeedsMPEG2, SourceNotAdded::kNeedsASF,
+                                                SourceNotAdded::kNoVideoDecoder};
+
+}  // namespace
+
+OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt) {
+    notAdded_.clear();
+    event_ = nullptr;
+    asked_ = locations;
+    if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
+
+    SourceList sources = locations, setAside;
+    ScanDiscStructures(sources);
+    ScanDVDProjects(sources);
+    ExpandSourceFolders(sources, setAside, cancelled);
+    MergeSplitFileParts(sources);
+    for (const TFSSpec& folder : setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
+
+    // Further titles and programs of a source come right behind it.
+    std::vector<Entry> pending;
+    for (size_t next = 0; !cancelled() && (!pending.empty() || next < sources.size());) {
+        Entry entry;
+        if (pending.empty()) {
+            entry.source = sources[next++];
+        } else {
+            entry = std::move(pending.front());
+            pending.erase(pending.begin());
+        }
+        try {
+            AddSource(entry, rows, insertAt, pending);
+        } catch (const LException& exception) {
+            if (exception.GetCode() == kErrMissingEntryPoint)
+                throw;  // nothing can be added without the encoder
+            if (entry.titleOrProgram == 0) NoteFailure(entry.source, exception.GetCode(), nullptr);
+        }
+    }
+    return GetResult();
+}
+
+void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending) {
+    const TFSSpec& source = entry.source;
+    if (source.IsFolder()) {
+        const auto isSetAside = [&](const SourceNotAdded& other) { return other.source == source; };
+        if (std::none_of(notAdded_.begin(), notAdded_.end(), isSetAside))
+            notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
+        return;
+    }
+    const bool isVideoCD = ProbeVideoCD(source).has_value();
+    const auto program = isVideoCD ? std::nullopt : ProbeProgramStream(source);
+    const auto transport = isVideoCD || program ? std::nullopt : ProbeTransportStream(source);
+    if (program && program->isMPEG2 && !GetExportComponentMpgOption()) {
+        notAdded_.push_back({source, SourceNotAdded::kNeedsMPEG2});
+        return;
+    }
+    if (program && program->isScrambled) return NoteFailure(source, kErrSourceProtected, nullptr);
+    if (IsStillImageFileName(source) || IsAudioOnlyFileName(source) || IsNonMediaFileName(source)) {
+        notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
+        return;
+    }
+    if (!source.Exists()) return NoteFailure(source, kErrNotFound, nullptr);
+
+    int32_t titleOrProgram = entry.titleOrProgram;
+    CFileRangeList ranges = entry.ranges;
+    if (titleOrProgram == 0 && program) {
+        std::vector<DiscTitle> titles = ScanTitleSet(source);
+        for (size_t i = 0; i < titles.size(); ++i) {
+            if (i == 0)
+                titleOrProgram = titles[0].number, ranges = std::move(titles[0].ranges);
+            else
+                pending.push_back({source, titles[i].number, std::move(titles[i].ranges)});
+        }
+    }
+    auto item = std::make_unique<KavelAsset>();
+    const OSStatus status = AnalyzeOnItsThread(*item, source, titleOrProgram, ranges,
+                                               addingFromCamera || IsOnCameraVolume(source));
+    if (status != noErr) {
+        if (entry.titleOrProgram == 0) NoteFailure(source, status, item.get());
+        return;
+    }
+    if (transport && !item->IsRecording() && titleOrProgram == 0) {
+        for (const MPSProgramInfo& other : item->GetPrograms()) {
+            if (other.usable && other.number != item->GetProgramNumber())
+                pending.push_back({source, other.number});
+        }
+    }
+    // Snippets that nobody asked for by name: menus, warnings, false starts.
+    const TCFString name = source.GetName();
+    const double shortest = name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO") ? 60 : 3;
+    const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
+    if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest) return;
+
+    if (!item->GetUndecodableAudioFormats().empty()) {
+        notAdded_.push_back(
+            {source, SourceNotAdded::kUndecodableAudio, noErr, item->GetUndecodableAudioFormats()});
+    }
+    PlaceItem(std::move(item), rows, insertAt);
+}
+
+void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt) {
+    Event event;
+    event.kind = item->GetSourceKind();
+    item->GetSourceSpec().TryGetParentFSRef(event.folder);
+    event.end = std::floor(item->GetSourceSpec().GetModificationDate());
+    event.start = event.end - std::floor(item->GetDuration());
+    const bool continues = event_ && event_->Covers(event);
+    item->SetAssetID(continues ? event_->row->NextAssetID() : KavelAssetGroup::NewGroupAssetID());
+    if (continues && eventsMode) {
+        event.row = event_->row;
+        event.row->AddAsset(std::move(item));
+    } else {
+        auto row = std::make_unique<KavelAssetGroup>();
+        row->AddAsset(std::move(item));
+        event.row = row.get();
+        rows.insert(rows.begin() + insertAt++, std::move(row));
+    }
+    event_ = std::make_shared<Event>(event);
+    rowsChanged();
+}
+
+void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
+    SourceNotAdded entry{source, SourceNotAdded::kUnrecognised, status};
+    if (status == kErrSourceProtected || status == kErrAccessDenied) {
+        entry.reason = SourceNotAdded::kRefused;
+    } else if (status == kErrNoVideoDecoder && item && item->GetVideoCodec() != 0) {
+        entry.reason = SourceNotAdded::kNoVideoDecoder;
+        entry.codecs = {item->GetVideoCodec()};
+    } else if (ProbeASFFile(source)) {
+        entry.reason = SourceNotAdded::kNeedsASF;
+    }
+    notAdded_.push_back(std::move(entry));
+}
+
+std::vector<const SourceNotAdded*> SourceAdder::Find(SourceNotAdded::Reason reason) const {
+    std::vector<const SourceNotAdded*> found;
+    for (const SourceNotAdded& entry : notAdded_) {
+        if (entry.reason == reason) found.push_back(&entry);
+    }
+    return found;
+}
+
+OSStatus SourceAdder::GetResult() const {
+    OSStatus result = noErr;
+    for (SourceNotAdded::Reason reason : kFailures) {
+        if (Find(reason).empty()) continue;
+        if (result != noErr) return kErrBadParameter;  // several kinds
+        result = reason == SourceNotAdded::kRefused          ? kErrNoWritePermission
+                 : reason == SourceNotAdded::kNoVideoDecoder ? kErrNoVideoDecoder
+                                                             : kErrNoUsableStream;
+    }
+    return result == noErr && !Find(SourceNotAdded::kSetAside).empty() ? kErrNoUsableStream : result;
+}
+
+std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
+    std::vector<AddingMessage> messages;
+    std::vector<const SourceNotAdded*> all;
+    int kinds = 0;
+    for (SourceNotAdded::Reason reason : kFailures) {
+        const auto entries = Find(reason);
+        if (entries.empty()) continue;
+        ++kinds;
+        all.insert(all.end(), entries.begin(), entries.end());
+        messages = {ComposeMessage(reason, entries)};
+    }
+    if (kinds > 1) messages = {ComposeMessage(SourceNotAdded::kUnrecognised, all)};
+    const auto setAside = Find(SourceNotAdded::kSetAside), audio = Find(SourceNotAdded::kUndecodableAudio);
+    if (kinds == 0 && !setAside.empty())
+        messages.push_back(ComposeMessage(SourceNotAdded::kSetAside, setAside));
+    if (!audio.empty()) messages.push_back(ComposeMessage(SourceNotAdded::kUndecodableAudio, audio));
+    return messages;
+}
+
+TCFString SourceAdder::Describe(const SourceNotAdded& entry) {
+    const AddingMessage text = ComposeMessage(entry.reason, {&entry});
+    return text.explanation.IsEmpty() ? text.message : text.message + " " + text.explanation;
+}

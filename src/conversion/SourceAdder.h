@@ -1,0 +1,64 @@
+// Takes what a person adds apart into rows of conversion items: folders, discs, titles, programs and
+// recordings, each analysed on a thread of its own; and says what was left out, and why.
+#pragma once
+
+#include "conversion/KavelAssetGroup.h"
+
+#include <functional>
+
+/// A source that gave no item, or not a whole one.
+struct SourceNotAdded {
+    enum Reason {
+        kUnrecognised,
+        kRefused,           // protected
+        kNeedsMPEG2,        // the export component doesn't take it and nothing plays it
+        kNeedsASF,          // a Windows Media file that isn't understood
+        kNoVideoDecoder,    // `codecs` names the format
+        kSetAside,          // a folder without films
+        kUndecodableAudio,  // added, but without these sound formats
+    };
+    TFSSpec source;
+    Reason reason;
+    OSStatus status = noErr;
+    std::vector<OSType> codecs = {};
+};
+
+/// A message for the person, and what explains it.
+struct AddingMessage {
+    TCFString message, explanation;
+};
+
+class SourceAdder {
+public:
+    using Rows = std::vector<std::unique_ptr<KavelAssetGroup>>;
+
+    bool eventsMode = false;                                 // clips of one event share a row
+    bool addingFromCamera = false;                           // whatever the volume says
+    std::function<bool()> cancelled = [] { return false; };  // asked between sources
+    std::function<void()> rowsChanged = [] {};  // after each item, so that rows appear one by one
+
+    /// Adds rows at the index (-1: at the end) and serves the main loop meanwhile. 0 when everything was
+    /// added, else what the messages are about: -50 several kinds, -54 refused, -208 not recognised, -8961 no
+    /// decoder. Main thread.
+    OSStatus AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt = -1);
+
+    const std::vector<SourceNotAdded>& GetNotAdded() const { return notAdded_; }
+    /// One message for each kind, as a window shows them.
+    std::vector<AddingMessage> ComposeMessages() const;
+    /// One sentence about one source.
+    static TCFString Describe(const SourceNotAdded& entry);
+
+private:
+    struct Entry;
+    struct Event;
+
+    void AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending);
+    void PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt);
+    void NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item);
+    std::vector<const SourceNotAdded*> Find(SourceNotAdded::Reason reason) const;
+    OSStatus GetResult() const;
+
+    std::vector<TFSSpec> asked_;
+    std::vector<SourceNotAdded> notAdded_;
+    std::shared_ptr<Event> event_;  // of the previous item
+};
