@@ -1,8 +1,7 @@
 #include "conversion/PreviewFrames.h"
 
-#include "movies/MovieReader.h"
+#include "import/FramePictures.h"
 #include "movies/SampleAdapter.h"
-#include "platform/codecs/Scaler.h"
 
 #include <algorithm>
 
@@ -10,45 +9,8 @@ namespace {
 
 constexpr int kMostPictures = 8;  // looked at for one that isn't black
 
-/// Pictures are shown at most this wide: list rows are small.
-constexpr int kMostWidth = 960;
-
-platform::Image MakeImage(const platform::VideoFrame& frame) {
-    const int width = std::min(frame.width, kMostWidth);
-    const int height = std::max(1, int(int64_t(frame.height) * width / frame.width));
-    platform::Scaler scaler;
-    // Scaling down blends the two fields of an interlaced picture; one of full height is blended here.
-    const platform::VideoFrame scaled = scaler.Convert(frame, platform::PixelFormat::BGRX, width, height);
-    if (!scaled) return {};
-    if (frame.interlaced && height == frame.height) {
-        for (int y = height - 1; y > 0; --y) {
-            uint8_t* const row = scaled.planes[0] + ptrdiff_t(y) * scaled.rowBytes[0];
-            const uint8_t* const above = row - scaled.rowBytes[0];
-            for (int x = 0; x < 4 * width; ++x) row[x] = uint8_t((row[x] + above[x] + 1) / 2);
-        }
-    }
-    return platform::Image::Copy(scaled.planes[0], platform::PixelLayout::BGRX, width, height,
-                                 scaled.rowBytes[0]);
-}
-
-/// Some part of the picture is clearly lighter than black.
-bool IsBright(const platform::Image& image) {
-    constexpr int kLeastGray = 92;
-    for (int y = 0; y < image.GetHeight(); ++y) {
-        const uint8_t* pixel = image.GetRow(y);
-        for (int x = 0; x < image.GetWidth(); ++x, pixel += 4) {
-            if (pixel[0] * 29 + pixel[1] * 150 + pixel[2] * 77 > kLeastGray * 256) return true;
-        }
-    }
-    return false;
-}
-
-/// The height of a pixel divided by its width.
-double PixelRatio(const platform::VideoFrame& frame, double otherwise) {
-    const platform::Rational aspect = frame.pixelAspect;
-    return aspect.numerator > 0 && aspect.denominator > 0 ? double(aspect.denominator) / aspect.numerator
-                                                          : otherwise;
-}
+/// List rows are small; larger pictures only cost time.
+constexpr int kMostWidth = 960, kMostHeight = 960;
 
 platform::VideoDecoderOptions SinglePictures() {
     platform::VideoDecoderOptions options;
@@ -76,33 +38,37 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
     PreviewFrame result;
     for (int i = 0; i < kMostPictures; ++i) {
         const std::optional<ReaderItem> item = reader->Read();
-        if (!item) break;
-        if (platform::Image image = MakeImage(item->picture)) {
-            result = {TCGImage(image, PixelRatio(item->picture, info.video.pixelRatio)),
-                      target + item->time / kReaderTimePerTick, item->picture.position};
-            if (IsBright(image)) break;
+        if (!item || !reader->GetVideo()) break;
+        if (TCGImage picture =
+                MakeFramePicture(item->picture, *reader->GetVideo(), kMostWidth, kMostHeight)) {
+            result = {picture, item->time / kReaderTimePerTick, item->picture.position};
+            if (IsBrightPicture(picture.image)) break;
         }
     }
     return result;
 }
 
 PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& info, int64_t time) {
+    ReaderStream shape;
+    if (info.video.height > 0) {
+        shape.displayAspect = double(info.video.width) / (info.video.height * info.video.pixelRatio);
+    }
     PreviewFrame result;
     for (int i = 0; i < kMostPictures; ++i) {
         const ReaderKeyFrame frame = reader.GetKeyFrameAtTime(time);
         if (frame.bytes.empty()) break;
         const auto adapter = SampleAdapter::Create(FourCC("vide"), frame.description.GetBytes());
-        if (!adapter) break;
-        const auto decoder = OpenVideoDecoder(*adapter, info.video.codec, SinglePictures());
+        const auto decoder =
+            adapter ? OpenVideoDecoder(*adapter, info.video.codec, SinglePictures()) : nullptr;
         if (!decoder) break;
-        platform::VideoFrame picture;
         for (const platform::Packet& packet : adapter->Convert(platform::Packet(frame.bytes)))
             decoder->Send(packet);
         decoder->Finish();
-        if (decoder->Receive(picture) == platform::DecodeResult::Done) {
-            if (platform::Image image = MakeImage(picture)) {
-                result = {TCGImage(image, info.video.pixelRatio), frame.time, -1};
-                if (IsBright(image)) break;
+        platform::VideoFrame decoded;
+        if (decoder->Receive(decoded) == platform::DecodeResult::Done) {
+            if (TCGImage picture = MakeFramePicture(decoded, shape, kMostWidth, kMostHeight)) {
+                result = {picture, frame.time, -1};
+                if (IsBrightPicture(picture.image)) break;
             }
         }
         time = frame.time + 90000;  // a second further on

@@ -1,5 +1,6 @@
 #include "conversion/SourceDescriptions.h"
 
+#include "core/Languages.h"
 #include "import/FormatNames.h"
 #include "media/DiscTitles.h"
 

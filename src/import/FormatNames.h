@@ -1,4 +1,4 @@
-// Names of codecs, formats and languages for people, in their own language.
+// Names of codecs and formats for people; those of languages are in core/Languages.h.
 #pragma once
 
 #include "core/Errors.h"
@@ -10,7 +10,5 @@ TCFString CopyChannelCountLabel(int channels);
 TCFString CopySampleRateLabel(int hertz);
 /// What a track is besides ordinary ("comments"); empty for ordinary ones.
 TCFString CopyTrackKindLabel(uint8_t kind, bool subtitle);
-/// Three letters of ISO 639 in the low 24 bits.
-TCFString CopyLanguageDisplayName(uint32_t language);
 /// A component's name; maker 0 for any.
 TCFString CopyComponentName(OSType type, OSType subType, OSType manufacturer = 0);

@@ -1,0 +1,286 @@
+#include "import/MovieInspection.h"
+
+#include "core/BitStream.h"
+#include "core/Languages.h"
+#include "import/DVSource.h"
+#include "media/SampleDescription.h"
+#include "movies/TrackKinds.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+/// What a code of professional formats says by itself.
+struct CodecShape {
+    OSType codec;
+    bool interlaced;
+    bool wideScreen;  // else 4:3
+};
+constexpr CodecShape kCodecShapes[] = {
+    {FourCC("dvh2"), false, true}, {FourCC("dvh3"), false, true}, {FourCC("dvhp"), false, true},
+    {FourCC("dvhq"), false, true}, {FourCC("hdva"), false, true}, {FourCC("dvh5"), true, true},
+    {FourCC("dvh6"), true, true},  {FourCC("hdv1"), false, true}, {FourCC("hdv2"), true, true},
+    {FourCC("hdv3"), true, true},  {FourCC("hdv4"), false, true}, {FourCC("hdv5"), false, true},
+    {FourCC("hdv6"), false, true}, {FourCC("hdv7"), false, true}, {FourCC("hdv8"), false, true},
+    {FourCC("hdv9"), false, true}, {FourCC("xdv1"), false, true}, {FourCC("xdv2"), true, true},
+    {FourCC("xdv3"), true, true},  {FourCC("xdv4"), false, true}, {FourCC("xdv5"), false, true},
+    {FourCC("xdv6"), false, true}, {FourCC("xdv7"), false, true}, {FourCC("xdv8"), false, true},
+    {FourCC("xdv9"), false, true}, {FourCC("xdva"), false, true}, {FourCC("xdvb"), true, true},
+    {FourCC("xdvc"), true, true},  {FourCC("xdvd"), false, true}, {FourCC("xdve"), false, true},
+    {FourCC("xdvf"), false, true}, {FourCC("mx3n"), true, false}, {FourCC("mx3p"), true, false},
+    {FourCC("mx4n"), true, false}, {FourCC("mx4p"), true, false}, {FourCC("mx5n"), true, false},
+    {FourCC("mx5p"), true, false}};
+
+constexpr double kWideScreen = 9.0 / 16, kStandard = 3.0 / 4;
+
+struct Size {
+    double width = 0, height = 0;
+};
+
+Size GetNaturalSize(const Movie& movie) {
+    const Rect box = movie.GetMatrix().Inverse().Transform(movie.GetBox());
+    return {double(box.GetWidth()), double(box.GetHeight())};
+}
+
+double GetMediaFrameRate(const Media& media) {
+    if (const auto stated = media.GetStatedFrameRate()) return *stated;
+    const int64_t count = media.GetSampleCount(), duration = media.GetDuration();
+    return count > 0 && duration > 0 ? double(count) * media.GetTimeScale() / double(duration) : 0;
+}
+
+double GetTimecodeStart(const Movie& movie) {
+    for (OSType type : {FourCC("tc64"), FourCC("tmcd")}) {
+        for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+            const Track& track = movie.GetTrack(i);
+            if (!track.HasMedia() || track.GetMedia().GetType() != type) continue;
+            int64_t mediaTime = track.TrackTimeToMediaTime(0);
+            if (mediaTime < 0)
+                mediaTime = std::max<int64_t>(0, track.TrackTimeToMediaTime(track.GetNextSampleTime(0)));
+            const auto code = track.GetMedia().GetTimeCode(mediaTime);
+            return code ? code->GetSeconds() : 0;
+        }
+    }
+    return 0;
+}
+
+/// A matrix that does more than stretch the picture.
+bool MovesOrTurns(const MatrixRecord& matrix) {
+    using Type = MatrixRecord::Type;
+    const Type type = matrix.GetType();
+    return type != Type::kIdentity && type != Type::kScale && type != Type::kLinear;
+}
+
+bool HasTransformedVideo(const Movie& movie) {
+    if (MovesOrTurns(movie.GetMatrix())) return true;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        if (track.IsEnabled() && track.HasMedia() && track.GetMedia().HasCharacteristic(FourCC("eyes")) &&
+            MovesOrTurns(track.GetMatrix())) {
+            return true;
+        }
+    }
+    return false;
+}
+
+/// The height of a pixel divided by its width, as the codec, the description or the movie's geometry tell it.
+void ReadPictureFacts(const SampleDescriptionReader& description, const Movie& movie, BasicVideoInfo& video) {
+    const double shape = double(video.width) / video.height;
+    double spacing = 0;
+    AtomWalker atoms = description.GetImageAtoms();
+    while (const std::optional<Atom> atom = atoms.Next()) {
+        const uint8_t* const body = atom->body.data();
+        if (atom->type == FourCC("pasp") && atom->body.size() >= 8 && GetBE32(body) != 0) {
+            spacing = double(GetBE32(body + 4)) / GetBE32(body);
+        } else if (atom->type == FourCC("fiel") && !atom->body.empty()) {
+            video.interlaced = body[0] == 2;
+        } else if (atom->type == FourCC("colr") && atom->body.size() >= 10 &&
+                   (GetBE32(body) == FourCC("nclc") || GetBE32(body) == FourCC("nclx"))) {
+            video.hasColorDescription = true;
+            video.colorPrimaries = body[5];
+            video.transferCharacteristics = body[7];
+            video.matrixCoefficients = body[9];
+        }
+    }
+    const auto* const known = std::find_if(std::begin(kCodecShapes), std::end(kCodecShapes),
+                                           [&](const CodecShape& row) { return row.codec == video.codec; });
+    if (known != std::end(kCodecShapes)) {
+        video.interlaced = known->interlaced;
+        video.pixelRatio = shape * (known->wideScreen ? kWideScreen : kStandard);
+        return;
+    }
+    if (IsDVCodecType(video.codec)) {
+        if (const std::optional<DVFrameInfo> frame = GetDVMovieFrameInfo(movie)) {
+            video.interlaced = frame->interlaced;
+            video.pixelRatio = shape * (frame->wideScreen ? kWideScreen : kStandard);
+            return;
+        }
+    }
+    if (spacing >= 0.1) {
+        // Rounded ratios of television pictures mean the exact shape.
+        video.pixelRatio = std::abs(shape / spacing - 16.0 / 9) < 0.02  ? shape * kWideScreen
+                           : std::abs(shape / spacing - 4.0 / 3) < 0.02 ? shape * kStandard
+                                                                        : spacing;
+    } else if (const Size natural = GetNaturalSize(movie); natural.width > 0 && natural.height > 0) {
+        video.pixelRatio = shape / (natural.width / natural.height);
+    }
+}
+
+BasicAudioInfo ReadAudioEntry(const Track& track) {
+    const Media& media = track.GetMedia();
+    BasicAudioInfo audio;
+    audio.streamID = int32_t(track.GetID());
+    audio.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
+    if (media.GetType() == FourCC("musi")) {
+        audio.codec = FourCC("musi");
+        audio.sampleRate = 48000;
+        audio.channels = 2;
+        audio.bitsPerSample = 16;
+        return audio;
+    }
+    const Handle bytes = media.GetSampleDescription();
+    const SampleDescriptionReader description(bytes.GetBytes());
+    audio.codec = description.GetFormat();
+    if (description.Get16(SoundField::kVersion) == 2) {
+        audio.sampleRate = int32_t(std::clamp(description.GetDouble(SoundField::kRate64), 0.0, 1e7));
+        audio.channels = int32_t(std::min(description.Get32(SoundField::kChannels32), 64u));
+        audio.bitsPerSample = int32_t(std::min(description.Get32(SoundField::kBitsPerChannel), 64u));
+    } else {
+        audio.sampleRate = int32_t(description.Get32(SoundField::kRate) >> 16);
+        audio.channels = description.Get16(SoundField::kChannels);
+        audio.bitsPerSample = description.Get16(SoundField::kSampleSize);
+    }
+    return audio;
+}
+
+BasicSubtitleInfo ReadSubtitleEntry(const Track& track) {
+    const Media& media = track.GetMedia();
+    const Handle bytes = media.GetSampleDescription();
+    const SampleDescriptionReader description(bytes.GetBytes());
+    BasicSubtitleInfo subtitle;
+    subtitle.codec = description.GetFormat();
+    subtitle.streamID = int32_t(track.GetID());
+    subtitle.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
+    if (media.GetType() == FourCC("vide")) {
+        subtitle.width = description.Get16(ImageField::kWidth);
+        subtitle.height = description.Get16(ImageField::kHeight);
+    }
+    if (subtitle.width < 1 || subtitle.height < 1) {
+        subtitle.width = int32_t(track.GetWidth());
+        subtitle.height = int32_t(track.GetHeight());
+    }
+    return subtitle;
+}
+
+/// Looks at the tracks one after the other; the largest picture wins.
+class Inspection {
+public:
+    Inspection(const Movie& movie, BasicMovieInfo& info)
+        : movie_(movie), info_(info), chapters_(CollectChapterTracks(movie)) {}
+
+    void Look(const Track& track) {
+        const Media& media = track.GetMedia();
+        const OSType type = media.GetType();
+        const bool isSubtitle = IsSubtitleTrack(track, chapters_);
+        if (!track.IsEnabled() && type != FourCC("soun") && !isSubtitle) return;
+        if (media.GetSampleDescriptionCount() == 0) return;
+        if (isSubtitle) return AddSubtitle(track);
+        if (media.HasCharacteristic(FourCC("eyes")) && !chapters_.count(&track)) {
+            // A single picture is a film only where there is no other.
+            if (media.GetSampleCount() <= 1 && videoTracks_ > 0) return;
+            ++videoTracks_;
+            LookAtVideo(track);
+        } else if (media.HasCharacteristic(FourCC("ears"))) {
+            AddAudio(track);
+        }
+    }
+
+    bool HasVideo() const { return videoTracks_ > 0; }
+
+    void Finish() {
+        const Size natural = GetNaturalSize(movie_);
+        if (natural.width < 1 || natural.height < 1) return;
+        if (sizesDisagree_ || HasTransformedVideo(movie_)) {
+            info_.video.width = int32_t(natural.width);
+            info_.video.height = int32_t(natural.height);
+            info_.video.pixelRatio = 1;
+        } else if (geometryChanged_) {
+            const Rect box = movie_.GetBox();
+            if (!box.IsEmpty()) {
+                info_.video.pixelRatio =
+                    double(info_.video.width) / info_.video.height * box.GetHeight() / box.GetWidth();
+            }
+        }
+    }
+
+private:
+    void LookAtVideo(const Track& track) {
+        BasicVideoInfo& video = info_.video;
+        const Media& media = track.GetMedia();
+        geometryChanged_ |= track.GetMatrix().GetType() != MatrixRecord::Type::kIdentity ||
+                            movie_.GetMatrix().GetType() != MatrixRecord::Type::kIdentity;
+        if (video.frameRate < 1) {
+            const double rate = GetMediaFrameRate(media);
+            video.frameRate = rate >= 1 ? rate : 30;
+        }
+        const Handle bytes = media.GetSampleDescription();
+        const SampleDescriptionReader description(bytes.GetBytes());
+        const int width = description.Get16(ImageField::kWidth),
+                  height = description.Get16(ImageField::kHeight);
+        if (media.GetType() != FourCC("vide") || description.GetFormat() == 0 || width == 0 || height == 0) {
+            if (largestWidth_ == 0)
+                video.codec = description.GetFormat() ? description.GetFormat() : media.GetType();
+            return;
+        }
+        const bool wider = width > largestWidth_, taller = height > largestHeight_;
+        if (!wider && !taller) return;
+        if (largestWidth_ > 0 && (width < largestWidth_ || height < largestHeight_)) sizesDisagree_ = true;
+        largestWidth_ = std::max(largestWidth_, width);
+        largestHeight_ = std::max(largestHeight_, height);
+        video.codec = description.GetFormat();
+        video.streamID = int32_t(track.GetID());
+        video.width = width;
+        video.height = height;
+        ReadPictureFacts(description, movie_, video);
+    }
+
+    void AddAudio(const Track& track) {
+        if (info_.audioCount >= int32_t(info_.audio.size())) return;
+        info_.audio[size_t(info_.audioCount)] = ReadAudioEntry(track);
+        if (info_.audioCount == 0 || track.IsEnabled()) info_.selectedAudio = info_.audioCount;
+        ++info_.audioCount;
+    }
+
+    void AddSubtitle(const Track& track) {
+        if (info_.subtitleCount >= int32_t(info_.subtitles.size())) return;
+        info_.subtitles[size_t(info_.subtitleCount)] = ReadSubtitleEntry(track);
+        if (info_.subtitleCount == 0 || track.IsEnabled()) info_.selectedSubtitle = info_.subtitleCount;
+        ++info_.subtitleCount;
+    }
+
+    const Movie& movie_;
+    BasicMovieInfo& info_;
+    const std::set<const Track*> chapters_;
+    int videoTracks_ = 0, largestWidth_ = 0, largestHeight_ = 0;
+    bool sizesDisagree_ = false, geometryChanged_ = false;
+};
+
+}  // namespace
+
+OSStatus InspectMovie(const Movie& movie, BasicMovieInfo& info, bool videoRequired) {
+    info = {};
+    info.duration = movie.GetSeconds();
+    info.secondTime = GetTimecodeStart(movie);
+    info.container = FourCC("qt  ");
+    info.video.colorPrimaries = info.video.transferCharacteristics = info.video.matrixCoefficients = 1;
+    Inspection inspection(movie, info);
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        if (!track.HasMedia()) continue;
+        if (track.GetMedia().GetType() == FourCC("strm")) return kErrNoUsableStream;
+        inspection.Look(track);
+    }
+    if (!inspection.HasVideo()) return videoRequired ? kErrNoUsableStream : noErr;
+    inspection.Finish();
+    return noErr;
+}

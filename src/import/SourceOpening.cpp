@@ -1,0 +1,96 @@
+#include "import/SourceOpening.h"
+
+#include "core/BitStream.h"
+#include "import/FramePictures.h"
+#include "import/readers/COwnReader.h"
+#include "movies/MovieOpening.h"
+#include "movies/TrackKinds.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Sound tracks are versions of each other, and so are subtitles; hints for streaming servers are nothing to
+/// play.
+void FixUpOpenedMovieTracks(Movie& movie) {
+    const std::set<const Track*> chapters = CollectChapterTracks(movie);
+    Track *firstSound = nullptr, *firstSubtitle = nullptr;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        Track& track = movie.GetTrack(i);
+        if (!track.HasMedia()) continue;
+        const OSType type = track.GetMedia().GetType();
+        if (type == FourCC("gnrc")) {
+            track.SetEnabled(false);
+            track.SetUsage(0);
+        } else if (type != FourCC("hint")) {
+            track.SetUsage(track.GetUsage() | 0x0E);
+        }
+        const auto join = [&track](Track*& first) {
+            if (first)
+                track.MakeAlternateOf(*first);
+            else
+                first = &track;
+        };
+        if (type == FourCC("soun"))
+            join(firstSound);
+        else if (IsSubtitleTrack(track, chapters))
+            join(firstSubtitle);
+    }
+}
+
+OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
+    if (!source.Exists()) return kErrNotFound;
+    if (const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(source)) {
+        if (const OSStatus status = reader->Open(-1)) return status;
+        return reader->BuildMovie(movie);
+    }
+    movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
+    if (movie) FixUpOpenedMovieTracks(*movie);
+    return noErr;
+}
+
+}  // namespace
+
+OSStatus OpenMovieFromSource(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
+    movie = nullptr;
+    OSStatus status;
+    try {
+        status = Open(source, movie);
+    } catch (const LException& exception) {
+        status = exception.GetCode();
+    }
+    if (status != noErr) movie = nullptr;
+    return status == noErr && !movie ? kErrNoUsableStream : status;
+}
+
+TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight) {
+    constexpr int kMostTries = 15;
+    const int64_t scale = movie.GetTimeScale();
+    int64_t movieTime = std::clamp<int64_t>(time * scale / 90000, 0, movie.GetDuration());
+    ReaderOptions options;
+    options.audio = options.subtitle = -1;
+    options.decoder.threads = 1;
+    options.decoder.lowDelay = true;
+    const std::unique_ptr<MovieReader> reader = MovieReader::Open(movie, options);
+    TCGImage poster;
+    for (int i = 0; i < kMostTries; ++i) {
+        reader->Seek(movieTime * kReaderTimeScale / scale);
+        const std::optional<ReaderItem> item = reader->Read();
+        if (!item || !reader->GetVideo()) break;
+        if (TCGImage picture = MakeFramePicture(item->picture, *reader->GetVideo(), maxWidth, maxHeight)) {
+            poster = picture;
+            time = movieTime * 90000 / scale;
+            if (IsBrightPicture(picture.image)) break;
+        }
+        // On to the next key frame, or half a second where there is none.
+        const int64_t next = movie.GetNextVideoSyncTime(movieTime);
+        movieTime = next > movieTime ? next : movieTime + scale / 2;
+        if (movieTime >= movie.GetDuration()) break;
+    }
+    return poster;
+}
+
+uint32_t GetMovieNoSaveFlag(const Movie& movie) {
+    const Handle flag = movie.GetUserData(FourCC("nsav"));
+    return flag.GetSize() == 4 ? GetBE32(flag.GetData()) : 0;
+}
