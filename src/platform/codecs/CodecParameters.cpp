@@ -24,6 +24,9 @@ constexpr KindRow kKinds[] = {
     {StreamKind::Data, AVMEDIA_TYPE_DATA},       {StreamKind::Attachment, AVMEDIA_TYPE_ATTACHMENT},
 };
 
+/// FFmpeg's own messages are no concern of the person who runs the program: statuses tell what matters.
+[[maybe_unused]] const bool kQuiet = (av_log_set_level(AV_LOG_QUIET), true);
+
 bool SetExtradata(AVCodecParameters& target, const std::vector<uint8_t>& bytes) {
     if (bytes.empty()) return true;
     if (bytes.size() > INT_MAX - AV_INPUT_BUFFER_PADDING_SIZE) return false;

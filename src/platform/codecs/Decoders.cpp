@@ -47,21 +47,26 @@ public:
         return result;
     }
 
-    DecodeResult Finish() {
-        return ToResult(avcodec_send_packet(context_, nullptr), DecodeResult::NeedsOutput);
-    }
+    void Finish() { finishing_ = true; }
 
     std::shared_ptr<NativeFrame> Receive(DecodeResult& result) {
+        result = DecodeResult::Damaged;
         auto frame = std::make_shared<NativeFrame>();
-        result = frame->frame
-                     ? ToResult(avcodec_receive_frame(context_, frame->frame), DecodeResult::NeedsInput)
-                     : DecodeResult::Damaged;
+        if (!frame->frame) return nullptr;
+        int error = avcodec_receive_frame(context_, frame->frame);
+        if (finishing_ && error == AVERROR(EAGAIN)) {
+            // Told earlier, the end would take the place of a packet that still waits inside.
+            avcodec_send_packet(context_, nullptr);
+            finishing_ = false;
+            error = avcodec_receive_frame(context_, frame->frame);
+        }
+        result = ToResult(error, DecodeResult::NeedsInput);
         return result == DecodeResult::Done ? frame : nullptr;
     }
 
     void Flush() {
         avcodec_flush_buffers(context_);
-        paletteSent_ = false;
+        paletteSent_ = finishing_ = false;
     }
 
     AVCodecContext* get() const { return context_; }
@@ -91,6 +96,7 @@ private:
     AVCodecContext* context_ = nullptr;
     std::vector<uint32_t> palette_;
     bool paletteSent_ = false;
+    bool finishing_ = false;  // the end is still to be told
 };
 
 class FFmpegVideoDecoder : public VideoDecoder {
@@ -98,18 +104,34 @@ public:
     CodecContext codec;
 
     DecodeResult Send(const Packet& packet) override { return codec.Send(packet); }
-    DecodeResult Finish() override { return codec.Finish(); }
+    void Finish() override { codec.Finish(); }
     DecodeResult Receive(VideoFrame& frame) override {
         DecodeResult result;
-        if (auto native = codec.Receive(result)) frame = MakeVideoFrame(std::move(native));
+        if (auto native = codec.Receive(result)) {
+            frame = MakeVideoFrame(std::move(native));
+            EstimateTime(frame);
+        }
         return result;
     }
-    void Flush() override { codec.Flush(); }
+    void Flush() override {
+        codec.Flush();
+        lastTime_ = kNoTime;
+    }
     void SetSkip(SkipPictures skip) override {
         codec.get()->skip_frame = skip == SkipPictures::None           ? AVDISCARD_DEFAULT
                                   : skip == SkipPictures::NonReference ? AVDISCARD_NONREF
                                                                        : AVDISCARD_NONKEY;
     }
+
+private:
+    // Files that tell decoding times only leave the last frames without one.
+    void EstimateTime(VideoFrame& frame) {
+        if (frame.pts == kNoTime && lastTime_ != kNoTime) frame.pts = lastTime_ + lastDuration_;
+        if (frame.pts != kNoTime && lastTime_ != kNoTime) lastDuration_ = frame.pts - lastTime_;
+        lastTime_ = frame.pts;
+    }
+
+    int64_t lastTime_ = kNoTime, lastDuration_ = 0;
 };
 
 class FFmpegAudioDecoder : public AudioDecoder {
@@ -117,7 +139,7 @@ public:
     CodecContext codec;
 
     DecodeResult Send(const Packet& packet) override { return codec.Send(packet); }
-    DecodeResult Finish() override { return codec.Finish(); }
+    void Finish() override { codec.Finish(); }
     DecodeResult Receive(AudioFrame& frame) override {
         DecodeResult result;
         if (auto native = codec.Receive(result)) frame = MakeAudioFrame(std::move(native));

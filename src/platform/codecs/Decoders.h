@@ -31,7 +31,7 @@ public:
     virtual ~VideoDecoder() = default;
     virtual DecodeResult Send(const Packet& packet) = 0;
     /// No packet follows; Receive delivers what is left, then End.
-    virtual DecodeResult Finish() = 0;
+    virtual void Finish() = 0;
     virtual DecodeResult Receive(VideoFrame& frame) = 0;
     /// Forgets everything, for a new position in the stream. Also allowed after Finish.
     virtual void Flush() = 0;
@@ -42,7 +42,7 @@ class AudioDecoder {
 public:
     virtual ~AudioDecoder() = default;
     virtual DecodeResult Send(const Packet& packet) = 0;
-    virtual DecodeResult Finish() = 0;
+    virtual void Finish() = 0;
     virtual DecodeResult Receive(AudioFrame& frame) = 0;
     virtual void Flush() = 0;
 };

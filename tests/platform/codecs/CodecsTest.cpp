@@ -1,0 +1,239 @@
+#include "platform/codecs/Demuxer.h"
+#include "platform/codecs/FrameParser.h"
+#include "platform/codecs/Resampler.h"
+#include "platform/codecs/Scaler.h"
+#include "support/Frames.h"
+
+#include <random>
+
+using namespace platform;
+
+namespace {
+
+/// All frames of a file's first stream of a kind.
+std::vector<VideoFrame> DecodePictures(const std::string& path, const VideoDecoderOptions& options = {}) {
+    std::vector<VideoFrame> frames;
+    auto demuxer = Demuxer::Open(path);
+    if (!demuxer) return frames;
+    const int stream = int(
+        std::ranges::find(demuxer->GetStreams(), StreamKind::Video, [](auto& s) { return s.codec.kind; }) -
+        demuxer->GetStreams().begin());
+    demuxer->SelectStreams({stream});
+    auto decoder = OpenVideoDecoder(demuxer->GetStreams()[size_t(stream)].codec, options);
+    if (!decoder) return frames;
+    VideoFrame frame;
+    Packet packet;
+    while (demuxer->Read(packet) == kStatusOK) {
+        while (decoder->Send(packet) == DecodeResult::NeedsOutput)
+            while (decoder->Receive(frame) == DecodeResult::Done) frames.push_back(frame);
+    }
+    decoder->Finish();
+    while (decoder->Receive(frame) == DecodeResult::Done) frames.push_back(frame);
+    return frames;
+}
+
+std::vector<AudioFrame> DecodeSound(const std::string& path) {
+    std::vector<AudioFrame> frames;
+    auto demuxer = Demuxer::Open(path);
+    if (!demuxer) return frames;
+    const int stream = int(
+        std::ranges::find(demuxer->GetStreams(), StreamKind::Audio, [](auto& s) { return s.codec.kind; }) -
+        demuxer->GetStreams().begin());
+    demuxer->SelectStreams({stream});
+    auto decoder = OpenAudioDecoder(demuxer->GetStreams()[size_t(stream)].codec);
+    if (!decoder) return frames;
+    AudioFrame frame;
+    Packet packet;
+    while (demuxer->Read(packet) == kStatusOK) {
+        decoder->Send(packet);
+        while (decoder->Receive(frame) == DecodeResult::Done) frames.push_back(frame);
+    }
+    decoder->Finish();
+    while (decoder->Receive(frame) == DecodeResult::Done) frames.push_back(frame);
+    return frames;
+}
+
+struct PictureCase {
+    const char* name;
+    const char* coding;
+    PixelFormat format;
+};
+
+}  // namespace
+
+TEST(Codecs, PicturesEqualThoseOfFFmpeg) {
+    const PictureCase kCases[] = {
+        {"b-frames.mp4", "-an -c:v libx264 -bf 3 -pix_fmt yuv420p", PixelFormat::YUV420P},
+        {"mpeg2.ts", "-an -c:v mpeg2video -bf 2 -flags +ilme+ildct -qscale:v 3", PixelFormat::YUV420P},
+        {"packed.avi", "-an -c:v mpeg4 -bf 1", PixelFormat::YUV420P},
+        {"vp8.webm", "-an -c:v libvpx", PixelFormat::YUV420P},
+        {"full-range.mov", "-an -c:v mjpeg -pix_fmt yuvj422p", PixelFormat::YUV422P},
+    };
+    ScratchFolder folder;
+    for (const PictureCase& clip : kCases) {
+        SCOPED_TRACE(clip.name);
+        const std::string path = MakeClip(folder / clip.name, clip.coding);
+        const std::vector<VideoFrame> frames = DecodePictures(path);
+        std::vector<uint8_t> bytes;
+        int64_t last = kNoTime;
+        for (const VideoFrame& frame : frames) {
+            EXPECT_EQ(frame.format, clip.format);
+            EXPECT_GT(frame.pts, last);
+            last = frame.pts;
+            AppendPicture(bytes, frame);
+        }
+        EXPECT_TRUE(
+            SameBytes(bytes, FFmpegBytes("-i " + Quoted(path) + " -fps_mode passthrough -f rawvideo")));
+    }
+}
+
+TEST(Codecs, FramesTellTheirFacts) {
+    ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "facts.ts",
+                 "-an -vf scale=352:288,setdar=4/3,setfield=tff -c:v mpeg2video -flags +ilme+ildct "
+                 "-colorspace smpte170m -color_primaries smpte170m -color_trc smpte170m");
+    const std::vector<VideoFrame> frames = DecodePictures(path);
+    ASSERT_FALSE(frames.empty());
+    const VideoFrame& frame = frames.front();
+    EXPECT_EQ(frame.pixelAspect, (Rational{12, 11}));
+    EXPECT_EQ(frame.color, (ColorFacts{6, 6, 6, false}));
+    EXPECT_TRUE(frame.interlaced);
+    EXPECT_TRUE(frame.topFieldFirst);
+    EXPECT_TRUE(frame.key);
+    EXPECT_EQ(frame.pictureType, 'I');
+}
+
+TEST(Codecs, SoundEqualsThatOfFFmpeg) {
+    ScratchFolder folder;
+    for (auto [name, coding] : {std::pair("tone.mp4", "-vn -c:a aac -ac 2"),
+                                {"tone.ac3", "-vn -c:a ac3 -ac 6"},
+                                {"tone.mp3", "-vn -c:a libmp3lame"},
+                                {"tone.flac", "-vn -c:a flac"}}) {
+        SCOPED_TRACE(name);
+        const std::string path = MakeClip(folder / name, coding);
+        std::vector<uint8_t> bytes;
+        for (const AudioFrame& frame : DecodeSound(path)) AppendSound(bytes, frame);
+        const char* form = std::string(name).ends_with("flac") ? " -f s16le" : " -f f32le";
+        EXPECT_TRUE(SameBytes(bytes, FFmpegBytes("-i " + Quoted(path) + form)));
+    }
+}
+
+TEST(Codecs, PacketsThroughOwnReadsEqualThoseOfFFprobe) {
+    ScratchFolder folder;
+    const std::string path = MakeClip(folder / "a.mkv", "-c:v libx264 -g 10 -bf 2 -c:a ac3");
+    const std::vector<uint8_t> file = ReadWholeFile(path);
+    ByteSource source;
+    source.length = int64_t(file.size());
+    source.readAt = [&](void* buffer, size_t count, int64_t position) -> int64_t {
+        if (position >= source.length) return 0;
+        count = std::min(count, size_t(source.length - position));
+        std::copy_n(file.data() + position, count, static_cast<uint8_t*>(buffer));
+        return int64_t(count);
+    };
+    auto demuxer = Demuxer::Open(source, "a.mkv");
+    ASSERT_TRUE(demuxer);
+    EXPECT_EQ(demuxer->GetStreams()[0].codec.codec, "h264");
+    EXPECT_EQ(demuxer->GetStreams()[1].codec.sampleRate, 48000);
+    EXPECT_EQ(demuxer->GetStreams()[0].frameRate, (Rational{25, 1}));
+
+    Packet packet;
+    for (const ProbeRow& expected : Probe(path, "-show_packets")) {
+        ASSERT_EQ(demuxer->Read(packet), kStatusOK);
+        EXPECT_EQ(std::to_string(packet.stream), expected.at("stream_index"));
+        EXPECT_EQ(std::to_string(packet.pts), expected.at("pts"));
+        EXPECT_EQ(std::to_string(packet.Size()), expected.at("size"));
+        EXPECT_EQ(packet.key, expected.at("flags")[0] == 'K');
+    }
+    EXPECT_EQ(demuxer->Read(packet), kStatusEndOfFile);
+
+    // The key frame at or before one second.
+    demuxer->SelectStreams({0});
+    ASSERT_EQ(demuxer->Seek(0, 1000), kStatusOK);
+    ASSERT_EQ(demuxer->Read(packet), kStatusOK);
+    EXPECT_TRUE(packet.key);
+    EXPECT_GE(packet.pts, 800);
+    EXPECT_LE(packet.pts, 1000);
+    EXPECT_FALSE(demuxer->GetIndex(0).empty());
+}
+
+TEST(Codecs, FrameParserFindsFramesInAnyPieces) {
+    ScratchFolder folder;
+    const std::string path = MakeClip(folder / "tone.ac3", "-vn -c:a ac3");
+    const std::vector<uint8_t> file = ReadWholeFile(path);
+    CodecParameters parameters;
+    parameters.codec = "ac3";
+    auto parser = FrameParser::Create(parameters);
+    ASSERT_TRUE(parser);
+    std::mt19937 random(1);
+    std::vector<Packet> frames;
+    for (size_t at = 0; at < file.size();) {
+        const size_t count = std::min<size_t>(file.size() - at, 1 + random() % 5000);
+        for (Packet& frame : parser->Parse(Packet(std::span(file).subspan(at, count))))
+            frames.push_back(frame);
+        at += count;
+    }
+    for (Packet& frame : parser->Finish()) frames.push_back(frame);
+    const std::vector<ProbeRow> packets = Probe(path, "-show_packets");
+    ASSERT_EQ(frames.size(), packets.size());
+    for (size_t i = 0; i < frames.size(); i++) {
+        EXPECT_EQ(std::to_string(frames[i].Size()), packets[i].at("size"));
+    }
+}
+
+TEST(Codecs, ScalesAsFFmpegDoes) {
+    ScratchFolder folder;
+    const std::string path = MakeClip(folder / "a.mp4", "-an -c:v libx264 -pix_fmt yuv420p", 0.2);
+    const std::vector<VideoFrame> frames = DecodePictures(path);
+    ASSERT_FALSE(frames.empty());
+    for (int threads : {1, 3}) {
+        Scaler scaler(ScaleQuality::Good, threads);
+        std::vector<uint8_t> small, colors;
+        for (const VideoFrame& frame : frames) {
+            AppendPicture(small, scaler.Convert(frame, PixelFormat::YUV420P, 200, 150));
+        }
+        for (const VideoFrame& frame : frames) {
+            AppendPicture(colors, scaler.Convert(frame, PixelFormat::BGRX, 320, 240));
+        }
+        EXPECT_TRUE(SameBytes(
+            small,
+            FFmpegBytes("-i " + Quoted(path) + " -vf scale=200:150:flags=bicubic+accurate_rnd -f rawvideo")));
+        EXPECT_TRUE(SameBytes(
+            colors, FFmpegBytes("-i " + Quoted(path) +
+                                " -vf scale=flags=bicubic+accurate_rnd -pix_fmt bgr0 -f rawvideo")));
+    }
+}
+
+TEST(Codecs, ResamplesWithoutLosingTime) {
+    ScratchFolder folder;
+    const std::string path = MakeClip(folder / "tone.flac", "-vn -c:a flac -ar 44100 -ac 1");
+    Resampler resampler({SampleFormat::F32, true, 48000, 2, 0});
+    int64_t samples = 0;
+    for (const AudioFrame& frame : DecodeSound(path)) samples += resampler.Convert(frame).samples;
+    const AudioFrame rest = resampler.Finish();
+    samples += rest.samples;
+    EXPECT_EQ(rest.channels, 2);
+    EXPECT_NEAR(double(samples), 96000, 1);
+}
+
+TEST(Codecs, DamagedFilesEndWithAStatus) {
+    ScratchFolder folder;
+    std::mt19937 random(7);
+    for (auto [name, coding] : {std::pair("a.mp4", "-c:v libx264 -c:a aac"),
+                                {"a.avi", "-c:v mjpeg -c:a mp3"},
+                                {"a.mkv", "-c:v mpeg2video -c:a vorbis -strict -2 -ac 2"}}) {
+        const std::vector<uint8_t> file = ReadWholeFile(MakeClip(folder / name, coding, 0.4));
+        for (int round = 0; round < 12; round++) {
+            std::vector<uint8_t> damaged = file;
+            for (int i = 0; i < 40; i++) damaged[random() % damaged.size()] = uint8_t(random());
+            if (round % 3 == 0) damaged.resize(random() % damaged.size());
+            const std::string path = folder / ("damaged-" + std::string(name));
+            WriteWholeFile(path, damaged);
+            DecodePictures(path);
+            DecodeSound(path);
+        }
+    }
+    int32_t status = 0;
+    EXPECT_FALSE(Demuxer::Open(folder / "missing.mp4", {}, &status));
+    EXPECT_EQ(status, kStatusNotFound);
+}
