@@ -1,0 +1,73 @@
+#include "platform/graphics/ImageFile.h"
+
+#include "platform/base/Files.h"
+#include "platform/graphics/QtImage.h"
+
+#include <QBuffer>
+#include <QImageReader>
+#include <QImageWriter>
+
+namespace platform {
+namespace {
+
+constexpr size_t kLargestFile = 256 << 20;
+constexpr int kLargestPicture = 512;  // megabytes when decoded
+
+/// A reader over the caller's bytes.
+struct Reader {
+    QByteArray bytes;
+    QBuffer buffer;
+    QImageReader reader;
+
+    explicit Reader(std::span<const uint8_t> data)
+        : bytes(QByteArray::fromRawData(reinterpret_cast<const char*>(data.data()), qsizetype(data.size()))),
+          buffer(&bytes) {
+        buffer.open(QIODevice::ReadOnly);
+        reader.setDevice(&buffer);
+        reader.setDecideFormatFromContent(true);
+        reader.setAutoTransform(true);
+        QImageReader::setAllocationLimit(kLargestPicture);
+    }
+};
+
+std::vector<uint8_t> Write(const Image& image, const char* format, int quality) {
+    if (!image) return {};
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    buffer.open(QIODevice::WriteOnly);
+    QImageWriter writer(&buffer, format);
+    writer.setQuality(quality);
+    if (!writer.write(ShareAsQImage(image))) return {};
+    return {bytes.begin(), bytes.end()};
+}
+
+}  // namespace
+
+ImageFileInfo ReadImageInfo(std::span<const uint8_t> bytes) {
+    Reader source(bytes);
+    const QSize size = source.reader.size();
+    if (!source.reader.canRead() || size.isEmpty()) return {};
+    const QImage::Format format = source.reader.imageFormat();
+    const bool hasAlpha = format != QImage::Format_Invalid &&
+                          QImage::toPixelFormat(format).alphaUsage() == QPixelFormat::UsesAlpha;
+    return {source.reader.format().toStdString(), size.width(), size.height(), hasAlpha ? 32 : 24};
+}
+
+Image ReadImage(std::span<const uint8_t> bytes) {
+    Reader source(bytes);
+    return FromQImage(source.reader.read());
+}
+
+Image ReadImageFile(const std::string& path) {
+    std::vector<uint8_t> bytes;
+    return ReadWholeFile(path, bytes, kLargestFile) == 0 ? ReadImage(bytes) : Image();
+}
+
+std::vector<uint8_t> WritePNG(const Image& image) {
+    return Write(image, "png", -1);
+}
+std::vector<uint8_t> WriteJPEG(const Image& image, int quality) {
+    return Write(image, "jpeg", quality);
+}
+
+}  // namespace platform

@@ -1,0 +1,19 @@
+// Our pictures as Qt sees them; for this folder only.
+#pragma once
+
+#include "platform/graphics/Image.h"
+
+#include <QImage>
+
+namespace platform {
+
+/// Shares the memory, read-only. The picture must outlive it.
+inline QImage ShareAsQImage(const Image& image) {
+    return QImage(image.GetRow(0), image.GetWidth(), image.GetHeight(), image.GetRowBytes(),
+                  image.HasAlpha() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+}
+
+/// Takes the pixels over without copying them when their layout is ours.
+Image FromQImage(QImage image);
+
+}  // namespace platform
