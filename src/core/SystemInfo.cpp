@@ -1,6 +1,7 @@
 #include "core/SystemInfo.h"
 
 #include "platform/base/ApplicationFolder.h"
+#include "platform/codecs/Decoders.h"
 #include "platform/devices/USBDevices.h"
 
 #include <sched.h>
@@ -143,6 +144,10 @@ bool IsSystem10_6OrLater() {
 
 bool IsSystem10_7OrLater() {
     return GetSystemVersion() > 10'006'999;
+}
+
+bool IsQuickTimeMPEG2PlaybackAvailable() {
+    return platform::HasDecoder("mpeg2video");
 }
 
 const CPUInfo& GetCPUInfo() {

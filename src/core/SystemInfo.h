@@ -43,6 +43,7 @@ int GetSystemVersion();  // major * 1,000,000 + minor * 1,000 + maintenance leve
 bool IsSystem10_5OrLater();
 bool IsSystem10_6OrLater();
 bool IsSystem10_7OrLater();
+bool IsQuickTimeMPEG2PlaybackAvailable();
 
 struct CPUInfo {
     enum Feature : uint32_t {

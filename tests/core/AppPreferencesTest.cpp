@@ -116,4 +116,8 @@ TEST(SystemInfo, KnowsEncoderDevicesByTheirTable) {
     EXPECT_EQ(GetFirstEncoderDeviceKind(), 0);
 }
 
+TEST(SystemInfo, DecodesMPEG2) {
+    EXPECT_TRUE(IsQuickTimeMPEG2PlaybackAvailable());
+}
+
 }  // namespace

@@ -56,8 +56,10 @@ public:
         MakeFolder(path_.substr(0, path_.rfind('/')));
         const FileLock lock(path_);
         const bool mayWrite = Read() || SetAside();
+        const PropertyDictionary stored = values_;
         ApplyChanges();
-        if (!mayWrite || ReplaceFile(path_, WritePropertyListXML(values_)) != 0) return false;
+        if (!mayWrite) return false;
+        if (values_ != stored && ReplaceFile(path_, WritePropertyListXML(values_)) != 0) return false;
         changes_.clear();
         return true;
     }
