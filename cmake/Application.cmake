@@ -52,6 +52,12 @@ set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kav
   LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
   BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
 
+# What a person needs, without tests and tools.
+add_custom_target(application DEPENDS kavel)
+if(TARGET kavel-encoder)
+  add_dependencies(application kavel-encoder)
+endif()
+
 # Programs are thin: one source file each in src/app.
 file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/*.cpp)
 foreach(source ${KAVEL_PROGRAM_SOURCES})
@@ -60,6 +66,7 @@ foreach(source ${KAVEL_PROGRAM_SOURCES})
   target_link_libraries(${name} PRIVATE kavel)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS}
     BUILD_RPATH "\$ORIGIN" INSTALL_RPATH "\$ORIGIN")
+  add_dependencies(application ${name})
 endforeach()
 
 # Small programs for developers.

@@ -1,6 +1,9 @@
 # One test program for each folder of tests/, with the same name as the folder in src/.
+find_package(GTest QUIET)
+if(NOT GTest_FOUND)
+  return()  # whoever only wants the program needs no tests
+endif()
 enable_testing()
-find_package(GTest REQUIRED)
 include(GoogleTest)
 
 # kavel_tests(FOLDER LABEL…): "bytes" marks code that reads foreign bytes (address sanitizer),

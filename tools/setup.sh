@@ -1,4 +1,4 @@
-# Sourced by ./run and ./test: installs what is missing and builds. Sets nothing but the function below.
+# Sourced by ./run and ./test: what they need, and how it gets installed and built.
 
 kavel_packages="
   g++ cmake ninja-build ccache mold pkg-config python3
@@ -10,9 +10,10 @@ kavel_test_packages="
   python3-mutagen python3-pyftpdlib dbus gnome-keyring libsecret-tools libdvbpsi-dev"
 
 kavel_install() { # packages: installs those that are missing
-  local missing
+  local present missing
+  present=$(dpkg-query -W -f '${Package}=${db:Status-Status}\n' "$@" 2>/dev/null || true)
   missing=$(for package in "$@"; do
-    dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || echo "$package"
+    case $'\n'$present$'\n' in *$'\n'$package=installed$'\n'*) ;; *) echo "$package" ;; esac
   done)
   [ -z "$missing" ] && return 0
   local root=
@@ -41,6 +42,9 @@ kavel_build() { # build folder, target, further CMake options: configures once a
   if [ -t 2 ]; then
     ninja -C "$folder" "$target" >&2
   else
-    ninja -C "$folder" "$target" >"$log" 2>&1 || { grep -E -A12 'error|FAILED' "$log" | head -100 >&2; return 1; }
+    ninja -C "$folder" "$target" >"$log" 2>&1 || {
+      { grep -E -A12 'error|FAILED' "$log" || tail -40 "$log"; } | head -100 >&2
+      return 1
+    }
   fi
 }
