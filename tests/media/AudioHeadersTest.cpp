@@ -4,8 +4,10 @@
 #include "media/DTSHeaders.h"
 #include "media/MLPHeaders.h"
 #include "media/MPEGAudioHeaders.h"
+#include "support/BitWriter.h"
 #include "support/Tools.h"
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 
@@ -136,4 +138,185 @@ TEST(AudioHeaders, AgreeWithFFmpegFrameByFrame) {
             rest = rest.subspan(size_t(frame.length));
         }
     }
+}
+
+TEST(AudioHeaders, SearchesPassFalseSyncWords) {
+    ScratchFolder scratch;
+    for (const std::string extension : {"mp2", "ac3", "eac3"}) {
+        SCOPED_TRACE(extension);
+        const std::string path = scratch / ("sound." + extension);
+        RunFFmpeg("-f lavfi -i sine=sample_rate=48000 -t 0.3 -b:a 192k " + path);
+        std::vector<uint8_t> bytes = ReadWholeFile(path);
+        // What looks like headers, then the end of a frame.
+        std::vector<uint8_t> before = {0xFF, 0xFD, 0x84, 0x04, 0x0B, 0x77, 0, 0,
+                                       0x14, 0x40, 0x43, 0,    1,    2,    3};
+        bytes.insert(bytes.begin(), before.begin(), before.end());
+        const MPEGAudioHeaderInfo found = extension == "mp2" ? ParseMPEGAudioHeader(CBitStream(bytes), true)
+                                                             : ParseAC3Header(CBitStream(bytes), true);
+        EXPECT_TRUE(found);
+        EXPECT_EQ(found.headerOffset, int32_t(before.size()));
+    }
+}
+
+TEST(AudioHeaders, AC3WithDependentFrames) {
+    // 5.1 channels in an AC-3 frame, and a frame behind it that adds a pair at the back: 7.1 as on Blu-ray
+    // discs.
+    const BitWriter core = BitWriter()
+                               .Bits(16, 0x0B77)
+                               .Bits(16, 0)
+                               .Bits(2, 0)
+                               .Bits(6, 28)
+                               .Bits(5, 8)
+                               .Bits(3, 0)
+                               .Bits(8, 0b111'0000'1);
+    const BitWriter more = BitWriter()
+                               .Bits(16, 0x0B77)
+                               .Bits(2, 1)
+                               .Bits(3, 0)
+                               .Bits(11, 127)
+                               .Bits(4, 3)
+                               .Bits(4, 0b1100)
+                               .Bits(5, 16)
+                               .Bits(6, 0)
+                               .Bits(1, 1)
+                               .Bits(16, 0x1A00);
+    std::vector<uint8_t> bytes(1536 + 256);
+    std::ranges::copy(core.GetBytes(), bytes.begin());
+    std::ranges::copy(more.GetBytes(), bytes.begin() + 1536);
+    const AC3HeaderInfo header = ParseAC3Header(CBitStream(bytes), false);
+    EXPECT_EQ(header.frameLength, 1792);
+    EXPECT_EQ(header.codec, FourCC("ec-3"));
+    EXPECT_EQ(header.channels, 8);
+    EXPECT_EQ(header.duration, 2880);
+    EXPECT_FALSE(ParseAC3Header(CBitStream(Bytes(bytes).subspan(1536)), false)) << "no frame of its own";
+
+    for (size_t i = 0; i < 1536; i += 2) std::swap(bytes[i], bytes[i + 1]);
+    EXPECT_EQ(ParseAC3Header(CBitStream(Bytes(bytes).first(1536)), false).bitRate, 384)
+        << "each pair swapped";
+}
+
+TEST(AudioHeaders, ADTSThatIsRefused) {
+    const uint8_t good[] = {0xFF, 0xF1, 0x4C, 0x80, 0x01, 0x9F, 0xFC, 0};
+    AACFrameInfo info;
+    EXPECT_EQ(ParseADTSFrameInfo(good, info), noErr);
+    EXPECT_EQ(ParseADTSFrameInfo(std::span(good).first(6), info), kErrBadParameter);
+    const std::pair<size_t, uint8_t> changes[] = {{1, 0xF3}, {2, 0x74}, {6, 0xFD}, {1, 0xF0}};
+    for (const auto& [place, value] :
+         changes) {  // a layer, a reserved rate, two blocks, too short for its CRC
+        uint8_t bad[8];
+        std::copy(std::begin(good), std::end(good), bad);
+        bad[place] = value;
+        EXPECT_EQ(ParseADTSFrameInfo(bad, info), kErrNoUsableStream) << place;
+        EXPECT_EQ(info.channels, 0);
+    }
+}
+
+TEST(AudioHeaders, LOASWithoutItsConfigurationIsRefused) {
+    ScratchFolder scratch;
+    const std::string path = scratch / "sound.latm";
+    RunFFmpeg("-f lavfi -i sine=sample_rate=48000 -t 0.5 -c:a aac " + path);
+    const std::vector<uint8_t> bytes = ReadWholeFile(path);
+    AACFrameInfo info;
+    LATMState state;
+    int repeated = 0;
+    for (Bytes rest = bytes; rest.size() > 4; rest = rest.subspan(size_t(info.frameLength))) {
+        const bool useSameStreamMux = rest[3] & 0x80;
+        repeated += useSameStreamMux;
+        LATMState fresh;
+        const bool readsAlone = ParseLOASFrameInfo(rest, info, fresh) == noErr;
+        EXPECT_EQ(readsAlone, !useSameStreamMux);
+        ASSERT_EQ(ParseLOASFrameInfo(rest, info, state), noErr);
+        ASSERT_EQ(state.errors, 0u);
+    }
+    EXPECT_GT(repeated, 0);
+}
+
+TEST(AudioHeaders, DTSExpressNeedsItsInitialisation) {
+    // A substream of 512 bytes with a header of 32: 5.1 channels at 48 kHz, 49,152 bit/s.
+    std::vector<uint8_t> frame(512);
+    const BitWriter start = BitWriter().Bits(32, 0x64582025).Bits(11, 0).Bits(8, 31).Bits(16, 511);
+    const uint8_t asset[] = {0x0A, 0x80, 0x19, 0x21, 2, 12, 0x0F, 0, 0, 8, 2, 0, 0x00, 0xC0, 0, 0};
+    std::ranges::copy(start.GetBytes(), frame.begin());
+    std::ranges::copy(asset, frame.begin() + 32);
+    std::vector<uint8_t> later = frame;
+    later[36] = 1;
+
+    DTSFrameInfo info;
+    DTSSubstreamLBRInfo lbr;
+    EXPECT_EQ(ParseDTSFrameHeader(later, info, false, lbr), kErrNoUsableStream);
+    for (const auto& bytes : {frame, later}) {
+        ASSERT_EQ(ParseDTSFrameHeader(bytes, info, false, lbr), noErr);
+        EXPECT_EQ(info.variant, FourCC("LBR "));
+        EXPECT_EQ(info.frameSize, 512);
+        EXPECT_EQ(info.channels, 6);
+        EXPECT_EQ(info.sampleRate, 48000);
+        EXPECT_EQ(info.samplesPerFrame, 4096);
+        EXPECT_EQ(info.bitRate, 49152);
+        EXPECT_EQ(info.arrangement, 9);
+    }
+    EXPECT_EQ(ParseDTSFrameHeader(std::span(frame).first(40), info, false, lbr), kErrNeedMoreBytes);
+
+    // Behind a core frame a substream belongs to it.
+    std::vector<uint8_t> both = BitWriter()
+                                    .Bits(32, 0x7FFE8001)
+                                    .Bits(7, 0)
+                                    .Bits(7, 15)
+                                    .Bits(14, 1023)
+                                    .Bits(6, 9)
+                                    .Bits(4, 13)
+                                    .Bits(5, 15)
+                                    .Bits(10, 0)
+                                    .Bits(2, 1)
+                                    .Bits(9, 0)
+                                    .GetBytes();
+    both.resize(1024);
+    both.insert(both.end(), frame.begin(), frame.end());
+    EXPECT_EQ(ParseDTSFrameHeader(both, info, false, lbr), noErr);
+    EXPECT_EQ(info.frameSize, 1024);
+    EXPECT_EQ(ParseDTSFrameHeader(both, info, true, lbr), noErr);
+    EXPECT_EQ(info.frameSize, 1024 + 512);
+}
+
+TEST(AudioHeaders, DRA) {
+    const auto header = [](uint32_t extended, uint32_t blocksCode) {
+        return BitWriter()
+            .Bits(16, 0x7FFF)
+            .Bits(1, extended)
+            .Bits(10, 256)
+            .Bits(2, blocksCode)
+            .Bits(4, 8)
+            .Bits(3, 4)
+            .Bits(1, 1)
+            .Bits(11, 0)
+            .GetBytes();
+    };
+    DRAFrameInfo info;
+    ASSERT_EQ(ParseDRAFrameHeader(header(0, 3), info), noErr);
+    EXPECT_EQ(info.channels, 6);
+    EXPECT_EQ(info.sampleRate, 48000);
+    EXPECT_EQ(info.frameLength, 1024);
+    EXPECT_EQ(info.bitRate, 384000);
+    EXPECT_EQ(ParseDRAFrameHeader(header(1, 3), info), kErrNoUsableStream);
+    EXPECT_EQ(ParseDRAFrameHeader(header(0, 2), info), kErrNoUsableStream);
+}
+
+TEST(AudioHeaders, MLPWaitsForAMajorSync) {
+    ScratchFolder scratch;
+    const std::string path = scratch / "sound.thd";
+    RunFFmpeg("-f lavfi -i sine=sample_rate=48000 -t 0.5 -ac 2 -c:a truehd -strict -2 " + path);
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    MLPFrameInfo info;
+    MLPSyncState state;
+    bytes[12] ^= 1;  // the first block's checksum no longer matches
+    int refused = 0;
+    for (size_t at = 0; at + 32 < bytes.size(); at += size_t(GetBE16(&bytes[at]) & 0xFFF) * 2) {
+        const OSStatus status = ParseMLPFrameInfo(std::span(bytes).subspan(at), info, state);
+        if (status != noErr) {
+            EXPECT_EQ(status, kErrNoUsableStream);
+            EXPECT_EQ(state.syncWord, 0u) << "only before the first good block";
+            ++refused;
+        }
+    }
+    EXPECT_GT(refused, 1);
+    EXPECT_NE(state.syncWord, 0u);
 }
