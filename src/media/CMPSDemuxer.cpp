@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr size_t kWindowSize = 1 << 20;
+constexpr size_t kWindowSize = 256 << 10;
 constexpr size_t kLargestPESPacket = 6 + 0xFFFF;
 constexpr size_t kElementaryPiece = 16384;
 constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
@@ -70,7 +70,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     }
     if (layout_ != Layout::kProgramStream) return;
     // What lies before the next pack belongs to packets whose beginning is not read.
-    for (;;) {
+    while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(4);
         if (bytes.size() < 4) return;
         const size_t at = FindStartCode(bytes);
@@ -142,7 +142,7 @@ void CMPSDemuxer::WatchRanges() {
 // Transport streams
 
 bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
-    for (;;) {
+    while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(2 * kTSPacketSize);
         if (bytes.size() < kTSPacketSize) return false;
         if (bytes[0] != kTSSyncByte) {
@@ -163,6 +163,7 @@ bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
             return true;
         }
     }
+    return false;
 }
 
 bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet) {
@@ -242,7 +243,7 @@ void CMPSDemuxer::WatchClock(const uint8_t* bytes, PIDState& state) {
 // Program streams
 
 bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
-    for (;;) {
+    while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(kLargestPESPacket);
         if (bytes.size() < 4) return false;
         const size_t at = FindStartCode(bytes);
@@ -269,6 +270,7 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
             return true;
         }
     }
+    return false;
 }
 
 void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
@@ -334,7 +336,7 @@ bool CMPSDemuxer::TakePrivateStream(std::span<const uint8_t> payload, MPSPacket&
 
 bool CMPSDemuxer::ReadElementaryPacket(MPSPacket& packet) {
     const std::span<const uint8_t> bytes = FillWindow(1);
-    if (bytes.empty() || !IsSelected(kElementaryStreamID)) return false;
+    if (bytes.empty() || windowPosition_ >= end_ || !IsSelected(kElementaryStreamID)) return false;
     packet.streamID = kElementaryStreamID;
     packet.pesStreamID = kElementaryStreamID;
     packet.payload = bytes.first(std::min(bytes.size(), kElementaryPiece));

@@ -55,6 +55,9 @@ public:
     /// The next packet of the chosen streams, in the order of the file; false at the end or on a read error.
     /// Scrambled and broken packets are passed over.
     bool ReadNextPacket(MPSPacket& packet);
+    /// Reading ends here, also where no packet comes; seeking looks for a pack no farther. For probes, which
+    /// must not walk through a whole file.
+    void SetEnd(int64_t position) { end_ = position; }
     OSStatus GetStatus() const { return status_; }  // a read error, else 0
     /// Where reading goes on.
     int64_t GetPosition() const { return windowPosition_; }
@@ -95,7 +98,7 @@ private:
     std::shared_ptr<CBigFile> file_;
     Layout layout_ = Layout::kNone;
     OSStatus status_ = noErr;
-    int64_t fileSize_ = 0;
+    int64_t fileSize_ = 0, end_ = INT64_MAX;
 
     std::vector<uint8_t> window_;
     size_t windowStart_ = 0, windowEnd_ = 0;  // its unread bytes

@@ -70,8 +70,9 @@ struct CMPSProvider::Reader {
     bool isFinished = false;
 
     // An elementary stream has no stamps; its pictures are counted.
-    double startTime = 0;
-    double ticksPerByte = 0;  // 0 not measured yet
+    double startTime = 0;       // of the first one that is read
+    bool startIsExact = false;  // it is its decoding time
+    double ticksPerByte = 0;    // 0 not measured yet
 };
 
 CMPSProvider::CMPSProvider() : reader_(std::make_unique<Reader>(*this)) {}
@@ -167,12 +168,13 @@ int64_t CMPSProvider::Reader::FindFirstStamp(int64_t position) {
     constexpr int64_t kFarthest = 8 << 20;
     CMPSDemuxer demuxer;
     if (demuxer.Open({}, {}, provider.GetFile()) != noErr) return 0;
-    demuxer.CMPSDemuxer::Seek(position);
+    demuxer.SetEnd(position + kFarthest);
+    demuxer.Seek(position);
     int64_t chosen = 0, video = 0;
     bool isVideoChosen = false;
     for (const StreamState& stream : streams) isVideoChosen |= IsVideoCodec(stream.codec);
     MPSPacket packet;
-    while (demuxer.GetPosition() < position + kFarthest && demuxer.ReadNextPacket(packet)) {
+    while (demuxer.ReadNextPacket(packet)) {
         if (packet.pts == 0) continue;
         const bool isChosen = std::any_of(streams.begin(), streams.end(), [&](const StreamState& stream) {
             return stream.streamID == packet.streamID && !IsSubtitleCodec(stream.codec);
@@ -190,6 +192,7 @@ int64_t CMPSProvider::Reader::FindFirstStamp(int64_t position) {
 /// Makes the time stamps from the position on mean what they do when everything before is read, too.
 void CMPSProvider::Reader::SetTimeline(int64_t position) {
     if (IsElementary()) {
+        startIsExact = false;
         startTime = position > 0 ? double(position) * MeasureTicksPerByte() : 0;
         return;
     }
@@ -243,15 +246,18 @@ void CMPSProvider::SeekToTime(int64_t time) {
     if (reader.IsElementary()) {
         // Exact by counting, which costs no more than reading.
         Seek(0);
-        int64_t position = 0, start = 0;
+        int64_t position = 0, decodeTime = 0;
         for (const MPSAccessUnit* unit = ReadNextFrame(); unit && unit->time <= time;
              unit = ReadNextFrame()) {
             if (unit->frameType != 1) continue;
             position = unit->position;
-            start = unit->time;
+            decodeTime = unit->decodeTime;
         }
         Seek(position);
-        reader.startTime = double(start);
+        if (position > 0) {
+            reader.startTime = double(decodeTime);
+            reader.startIsExact = true;
+        }
         return;
     }
 
@@ -309,7 +315,7 @@ void CMPSProvider::Reader::SetDecodeTime(StreamState& stream, TimedUnit& timed) 
     const CutUnit& unit = timed.unit;
     if (!stream.hasTime && IsElementary()) {
         // Counted so that the first picture is shown at 0.
-        stream.nextTime = startTime - (stream.codec == FourCC("h264") ? 0 : unit.duration);
+        stream.nextTime = startTime - (startIsExact || stream.codec == FourCC("h264") ? 0 : unit.duration);
         stream.hasTime = true;
     }
     const int64_t expected = stream.hasTime ? std::llround(stream.nextTime) : MPSAccessUnit::kNoTime;

@@ -131,8 +131,8 @@ void Analyzer::Describe(int64_t least) {
     };
     MPSPacket packet;
     bool isComplete = false;
-    while (demuxer_.GetPosition() < kFarthest && !(isComplete && demuxer_.GetPosition() >= least) &&
-           demuxer_.ReadNextPacket(packet)) {
+    demuxer_.SetEnd(kFarthest);
+    while (!(isComplete && demuxer_.GetPosition() >= least) && demuxer_.ReadNextPacket(packet)) {
         StreamDescriber* describer = FindDescriber(packet.streamID);
         if (!describer) describer = Discover(packet);
         if (!describer) continue;
@@ -320,6 +320,7 @@ void Analyzer::AnalyzeProgramStream() {
     Describe(kWithoutTable);
     // Subtitles that begin late.
     if (demuxer_.GetFileSize() > 2 * kWithoutTable) {
+        demuxer_.SetEnd(INT64_MAX);
         demuxer_.Seek(demuxer_.GetFileSize() - kMegabyte);
         MPSPacket packet;
         while (demuxer_.ReadNextPacket(packet))

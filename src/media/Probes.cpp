@@ -96,8 +96,8 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
         std::vector<uint8_t> video;
         bool isVideoKnown = false;
         MPSPacket packet;
-        while (demuxer.GetPosition() < limit && !demuxer.HasScrambledPackets() &&
-               demuxer.ReadNextPacket(packet)) {
+        demuxer.SetEnd(limit);
+        while (!demuxer.HasScrambledPackets() && demuxer.ReadNextPacket(packet)) {
             if (isVideoKnown || packet.streamID < 0xE0 || packet.streamID > 0xEF) continue;
             video.insert(video.end(), packet.payload.begin(), packet.payload.end());
             if (const OSType codec = DetectVideoCodec(video)) {

@@ -181,10 +181,13 @@ private:
             const size_t next = FindNextPacket(), size = GetData().size(), expected = GetPacketLength();
             const bool isWhole = next < size || (expected > 0 && size >= expected);
             if (!isWhole && !atEnd) return;
-            const double duration = GetDuration(GetData().first(next));
-            Emit(next).duration = duration;
+            CutUnit& unit = Emit(next);
+            unit.duration = GetDuration(unit.bytes);
+            Trim(unit.bytes);
         }
     }
+
+    virtual void Trim(std::vector<uint8_t>&) const {}
 
     double GetDuration(std::span<const uint8_t> bytes) const {
         const CBitStream in(bytes);
@@ -197,6 +200,22 @@ private:
     }
 
     const OSType codec_;
+};
+
+/// The segments of DVB subtitles without what a PES packet has around them.
+class DVBSubtitleCutter : public PacketCutter {
+public:
+    DVBSubtitleCutter() : PacketCutter(FourCC("dvbs")) {}
+
+private:
+    void Trim(std::vector<uint8_t>& bytes) const override {
+        constexpr uint8_t kSync = 0x0F;
+        const size_t start = bytes.size() > 2 && bytes[2] == kSync ? 2 : 0;
+        size_t end = start;
+        while (end + 6 <= bytes.size() && bytes[end] == kSync) end += 6u + GetBE16(&bytes[end + 4]);
+        bytes.resize(std::min(end, bytes.size()));
+        bytes.erase(bytes.begin(), bytes.begin() + ptrdiff_t(std::min(start, bytes.size())));
+    }
 };
 
 /// DVD subpictures go over several packets and begin with their size.
@@ -244,6 +263,7 @@ std::unique_ptr<UnitCutter> MakeSubtitleCutter(OSType codec) {
         case FourCC("SPU "):
             return std::make_unique<SubpictureCutter>();
         case FourCC("dvbs"):
+            return std::make_unique<DVBSubtitleCutter>();
         case FourCC("bdpg"):
         case FourCC("bdtx"):
         case FourCC("arib"):

@@ -31,7 +31,7 @@ public:
     }
 
     int64_t Measure() {
-        const std::optional<Point> first = FindStamp(0, demuxer_.GetFileSize());
+        const std::optional<Point> first = FindStamp(0, 32 * kMegabyte);
         if (!first) return 0;
         const End end = FindEnd();
         if (!end.from || end.from->position <= first->position) {
@@ -41,7 +41,7 @@ public:
         SetRate(*first, *end.from);
 
         // A few points between show jumps that the whole would hide.
-        constexpr int64_t kPieces = 8, kWorthPieces = 64 * kMegabyte;
+        constexpr int64_t kPieces = 8, kWorthPieces = 8 * kMegabyte;
         const int64_t way = end.from->position - first->position;
         int64_t length = end.length;
         Point last = *first;
@@ -64,9 +64,10 @@ private:
     std::optional<Point> FindStamp(int64_t position, int64_t bytes) {
         const int32_t ids[] = {mainStreamID_};
         demuxer_.SelectStreams(ids);
+        demuxer_.SetEnd(position + bytes);
         demuxer_.Seek(position);
         MPSPacket packet;
-        while (demuxer_.GetPosition() < position + bytes && demuxer_.ReadNextPacket(packet))
+        while (demuxer_.ReadNextPacket(packet))
             if (packet.pts != 0) return Point{packet.position, packet.pts};
         return {};
     }
@@ -85,6 +86,7 @@ private:
         end.from = FindStamp(start, demuxer_.GetFileSize());
         if (!end.from) return end;
         demuxer_.SelectStreams(streamIDs_);
+        demuxer_.SetEnd(INT64_MAX);
         demuxer_.Seek(start);
         // Every stream ends one unit behind its last stamp.
         std::vector<int64_t> last(0x2000, 0), step(0x2000, 0);
@@ -122,13 +124,13 @@ private:
     int64_t MeasureBetween(const Point& from, const Point& to) {
         const int64_t step = (to.stamp - from.stamp) & kStampMask;
         const double expected = double(to.position - from.position) * ticksPerByte_;
-        if (double(step) <= expected * 6 + kSecond && double(step) >= expected / 6 - kSecond) return step;
+        if (double(step) <= expected * 2 + kSecond && double(step) >= expected / 2 - kSecond) return step;
         constexpr int64_t kClose = kMegabyte / 2;
         if (to.position - from.position <= kClose) return step < 30 * kSecond ? step : std::llround(expected);
         if (looks_ == 0) return std::llround(expected);
         --looks_;
-        const std::optional<Point> middle =
-            FindStamp(from.position + (to.position - from.position) / 2, (to.position - from.position) / 2);
+        const int64_t half = (to.position - from.position) / 2;
+        const std::optional<Point> middle = FindStamp(from.position + half, std::min(half, 4 * kMegabyte));
         if (!middle || middle->position <= from.position || middle->position >= to.position)
             return step < 30 * kSecond ? step : std::llround(expected);
         return MeasureBetween(from, *middle) + MeasureBetween(*middle, to);
@@ -138,7 +140,7 @@ private:
     const int32_t mainStreamID_;
     const std::vector<int32_t> streamIDs_;
     double ticksPerByte_ = 0;
-    int looks_ = 200;
+    int looks_ = 100;
 };
 
 }  // namespace

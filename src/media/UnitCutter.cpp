@@ -76,6 +76,11 @@ CutUnit& UnitCutter::Emit(size_t length, size_t stampPlace) {
     return unit;
 }
 
+void UnitCutter::Discard(size_t length, size_t stampPlace) {
+    Emit(length, stampPlace);
+    units_.pop_back();
+}
+
 void UnitCutter::Drop(size_t length) {
     start_ = std::min(start_ + length, buffer_.size());
     // Only the piece with the next byte and those behind it stay; the stamps of its PES packet go on with it.

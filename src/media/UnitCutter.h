@@ -68,6 +68,8 @@ protected:
     /// at `stampPlace` came, unless an earlier unit has taken them.
     CutUnit& Emit(size_t length, size_t stampPlace = 0);
     void Drop(size_t length);
+    /// Drops a unit: its stamps don't go on to the next one.
+    void Discard(size_t length, size_t stampPlace);
     /// The payload length of the PES packet that begins with the data; 0 unknown.
     size_t GetPacketLength() const;
     /// The start of the next PES packet in the data, behind its first byte; its size when there is none.

@@ -96,12 +96,13 @@ private:
 
     void EmitPicture(size_t length) {
         hasPicture_ = false;
+        const size_t stampPlace = stampsAtPicture_ ? pictureStart_ : 0;
         if (waitsForStart_ && !current_.canStart && ++skipped_ <= kMostSkipped) {
-            Drop(length);
+            Discard(length, stampPlace);
             return;
         }
         waitsForStart_ = false;
-        CutUnit& unit = Emit(length, stampsAtPicture_ ? pictureStart_ : 0);
+        CutUnit& unit = Emit(length, stampPlace);
         unit.picture = current_;
         unit.duration = current_.duration;
     }
