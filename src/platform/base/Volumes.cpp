@@ -42,6 +42,20 @@ std::string ExistingPart(const std::string& path) {
     return "/";
 }
 
+/// The name of the link to the device in a folder of such links.
+std::string FindDiskLink(const char* folder, const std::string& device) {
+    std::error_code error;
+    const std::filesystem::path own = std::filesystem::canonical(device, error);
+    if (error) return {};
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code broken;
+        if (std::filesystem::canonical(entry->path(), broken) == own && !broken)
+            return entry->path().filename().native();
+    }
+    return {};
+}
+
 bool Contains(const std::string& folder, const std::string& path) {
     return folder == "/" || path == folder || path.starts_with(folder + "/");
 }
@@ -59,16 +73,11 @@ bool Volume::HasFileSizeLimit() const {
 }
 
 std::string Volume::GetLabel() const {
-    std::error_code error;
-    const std::filesystem::path own = std::filesystem::canonical(device, error);
-    if (error) return {};
-    for (std::filesystem::directory_iterator entry("/dev/disk/by-label", error), end; !error && entry != end;
-         entry.increment(error)) {
-        std::error_code broken;
-        if (std::filesystem::canonical(entry->path(), broken) == own && !broken)
-            return Unescape(entry->path().filename().native(), "\\x", 2, 16);
-    }
-    return {};
+    return Unescape(FindDiskLink("/dev/disk/by-label", device), "\\x", 2, 16);
+}
+
+std::string Volume::GetUniqueID() const {
+    return FindDiskLink("/dev/disk/by-uuid", device);
 }
 
 std::vector<Volume> ListVolumes() {

@@ -20,6 +20,8 @@ struct Volume {
     /// FAT cannot hold files of 4 GB or more.
     bool HasFileSizeLimit() const;
     std::string GetLabel() const;  // empty when it has none
+    /// What the file system itself is called by, wherever it is mounted; empty when it has nothing.
+    std::string GetUniqueID() const;
 };
 
 std::vector<Volume> ListVolumes();
