@@ -4,6 +4,14 @@
 #include <atomic>
 #include <iterator>
 
+OSType UpperCaseFourCC(OSType code) {
+    for (int shift = 0; shift < 32; shift += 8) {
+        const OSType character = code >> shift & 255;
+        if (character >= 'a' && character <= 'z') code -= OSType('a' - 'A') << shift;
+    }
+    return code;
+}
+
 namespace {
 
 constexpr OSType kH264[] = {FourCC("H264"), FourCC("AVC1"), FourCC("JVT2"),
@@ -25,17 +33,9 @@ constexpr OSType kMSMPEG4V3[] = {FourCC("AP41"), FourCC("COL0"), FourCC("COL1"),
                                  FourCC("DIV3"), FourCC("DIV4"), FourCC("DIV5"),
                                  FourCC("DIV6"), FourCC("DVX3"), FourCC("MPG3")};
 
-constexpr OSType UpperCase(OSType code) {
-    for (int shift = 0; shift < 32; shift += 8) {
-        const OSType character = code >> shift & 255;
-        if (character >= 'a' && character <= 'z') code -= OSType('a' - 'A') << shift;
-    }
-    return code;
-}
-
 template <size_t N>
 bool Contains(const OSType (&codes)[N], OSType code) {
-    return std::find(std::begin(codes), std::end(codes), UpperCase(code)) != std::end(codes);
+    return std::find(std::begin(codes), std::end(codes), UpperCaseFourCC(code)) != std::end(codes);
 }
 
 std::atomic<bool (*)(OSType)> hasOptionalDecoder = nullptr;

@@ -6,6 +6,9 @@
 #include <cstdint>
 #include <span>
 
+/// With its letters from 'a' to 'z' as capitals.
+OSType UpperCaseFourCC(OSType code);
+
 // The letter case of the code doesn't matter, except for VC-1.
 bool IsH264FourCC(OSType code);
 bool IsMPEG4ASPFourCC(OSType code);

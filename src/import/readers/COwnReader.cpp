@@ -1,6 +1,7 @@
 #include "import/readers/COwnReader.h"
 
 #include "import/readers/MovieTracks.h"
+#include "import/readers/avi/CAVIImporter.h"
 #include "import/readers/flv/CFLVImporter.h"
 #include "import/readers/mkv/CMKVImporter.h"
 
@@ -58,6 +59,7 @@ void SelectTracks(Movie& movie, const ImporterMovieInfo& info) {
 std::unique_ptr<COwnReader> COwnReader::ForSource(const TFSSpec& source) {
     if (CFLVImporter::IsFLVFile(source)) return std::make_unique<CFLVImporter>(source);
     if (CMKVImporter::IsMatroskaFile(source)) return std::make_unique<CMKVImporter>(source);
+    if (CAVIImporter::IsAVIFile(source)) return std::make_unique<CAVIImporter>(source);
     return nullptr;
 }
 

@@ -74,14 +74,15 @@ std::string_view GetCompressorName(OSType codec) {
     return IsH264FourCC(codec) ? "AVC/H.264" : IsMPEG4ASPFourCC(codec) ? "MPEG-4" : "";
 }
 
-void AddBitmapFormat(std::vector<uint8_t>& description, std::span<const uint8_t> format, uint32_t serial) {
+bool AddBitmapFormat(std::vector<uint8_t>& description, std::span<const uint8_t> format, uint32_t serial) {
     AddImageDescriptionAtom(description, FourCC("strf"), format);
-    if (!IsTheoraCode(SampleDescriptionReader(description).GetFormat())) return;
+    if (!IsTheoraCode(SampleDescriptionReader(description).GetFormat())) return false;
     SetDescriptionFormat(description, FourCC("XiTh"));
     if (format.size() > kBitmapHeader && format[kBitmapHeader] == 2) {  // three packets
         const auto packets = SplitXiphPackets(format.subspan(kBitmapHeader));
         AddImageDescriptionAtom(description, FourCC("XdxT"), MakeTheoraCookie(packets, serial));
     }
+    return true;
 }
 
 void AddImagePrivateData(std::vector<uint8_t>& description, const PrivateData& data) {
@@ -105,6 +106,24 @@ void AddImagePrivateData(std::vector<uint8_t>& description, const PrivateData& d
         for (const auto& plain : kPlainExtensions)
             if (plain.codec == codec) AddImageDescriptionAtom(description, plain.atom, data.bytes);
     }
+}
+
+bool NeedsSoundDescription2(const ImporterAudioInfo& info) {
+    return info.channels > 2 || info.sampleRate > 64000;
+}
+
+std::vector<uint8_t> MakeSoundDescription2(const ImporterAudioInfo& info, OSType format) {
+    SoundDescription2Fields fields = {.format = format,
+                                      .channels = info.channels,
+                                      .sampleSize = info.bitsPerSample,
+                                      .sampleRate = info.sampleRate};
+    if (format == FourCC("lpcm")) {
+        fields.bitsPerChannel = info.bitsPerSample;
+        fields.formatFlags = info.formatFlags;
+        fields.bytesPerPacket = (info.bitsPerSample + 7) / 8 * info.channels;
+        fields.framesPerPacket = info.samplesPerPacket;
+    }
+    return MakeSoundDescription2(fields);
 }
 
 void AddAACPrivateData(std::vector<uint8_t>& description, const PrivateData& config) {

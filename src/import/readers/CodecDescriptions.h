@@ -2,7 +2,7 @@
 // different containers share them.
 #pragma once
 
-#include "core/Errors.h"
+#include "import/readers/ImporterMovieInfo.h"
 
 #include <cstdint>
 #include <span>
@@ -18,11 +18,16 @@ struct PrivateData {
     uint32_t serial = 0;    // of Xiph streams
 };
 
-/// 'strf' with the whole Windows bitmap format. A code spelt 'theo' becomes 'XiTh', with its headers.
-void AddBitmapFormat(std::vector<uint8_t>& description, std::span<const uint8_t> format, uint32_t serial);
+/// 'strf' with the whole Windows bitmap format. A code spelt 'theo' becomes 'XiTh', with its headers; true
+/// then.
+bool AddBitmapFormat(std::vector<uint8_t>& description, std::span<const uint8_t> format, uint32_t serial);
 /// By the description's codec: 'avcC', 'esds', 'XdxT', 'RVex' … A codec that can't do without its private
 /// data gets the code of its form without it.
 void AddImagePrivateData(std::vector<uint8_t>& description, const PrivateData& data);
+
+/// Whether a sound needs the second version of its description, for its channels or its rate.
+bool NeedsSoundDescription2(const ImporterAudioInfo& info);
+std::vector<uint8_t> MakeSoundDescription2(const ImporterAudioInfo& info, OSType format);
 
 /// The 'wave' extension of AAC: the original format, and the elementary stream's descriptor.
 void AddAACPrivateData(std::vector<uint8_t>& description, const PrivateData& config);

@@ -46,21 +46,8 @@ int AACObjectType(const std::string& id) {
 
 // Linear PCM needs the second version, and so does what the first one can't express.
 std::vector<uint8_t> MakePlainSoundDescription(const ImporterAudioInfo& info) {
-    const bool isPCM = info.codec == FourCC("lpcm");
-    const int bytesPerSample = (info.bitsPerSample + 7) / 8;
-    if (isPCM || info.channels > 2 || info.sampleRate > 64000) {
-        SoundDescription2Fields fields = {.format = info.codec,
-                                          .channels = info.channels,
-                                          .sampleSize = info.bitsPerSample,
-                                          .sampleRate = info.sampleRate};
-        if (isPCM) {
-            fields.bitsPerChannel = info.bitsPerSample;
-            fields.formatFlags = info.formatFlags;
-            fields.bytesPerPacket = bytesPerSample * info.channels;
-            fields.framesPerPacket = info.samplesPerPacket;
-        }
-        return MakeSoundDescription2(fields);
-    }
+    if (info.codec == FourCC("lpcm") || NeedsSoundDescription2(info))
+        return MakeSoundDescription2(info, info.codec);
     return MakeSoundDescription({.format = info.codec,
                                  .channels = info.channels,
                                  .sampleSize = std::min(info.bitsPerSample, 16),
@@ -68,7 +55,7 @@ std::vector<uint8_t> MakePlainSoundDescription(const ImporterAudioInfo& info) {
                                  .samplesPerPacket = info.samplesPerPacket,
                                  .bytesPerPacket = info.bytesPerPacket,
                                  .bytesPerFrame = info.channels * info.bytesPerPacket,
-                                 .bytesPerSample = std::min(bytesPerSample, 2)});
+                                 .bytesPerSample = std::min((info.bitsPerSample + 7) / 8, 2)});
 }
 
 void AddSoundPrivateData(std::vector<uint8_t>& description, const MatroskaTrackEntry& track) {

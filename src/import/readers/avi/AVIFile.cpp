@@ -1,0 +1,234 @@
+#include "import/readers/avi/AVIFile.h"
+
+#include "core/BitStream.h"
+#include "import/readers/avi/AVICodecs.h"
+#include "import/readers/avi/DVStream.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr int64_t kFileHeader = 88;   // RIFF 'AVI ', LIST 'hdrl', 'avih'
+constexpr int64_t kHeaderList = 20;   // where the list's type stands
+constexpr int64_t kFirstHeader = 24;  // 'avih'
+
+constexpr bool IsList(OSType id) {
+    return id == FourCC("LIST") || id == FourCC("RIFF");
+}
+
+// Chunks inside a list that was read as a whole.
+struct InnerChunk {
+    OSType id;
+    std::span<const uint8_t> data;
+};
+
+class InnerWalker {
+public:
+    explicit InnerWalker(std::span<const uint8_t> list) : rest_(list) {}
+    bool IsDamaged() const { return damaged_; }
+    std::optional<InnerChunk> Next() {
+        if (rest_.size() < 8) return std::nullopt;
+        const size_t size = GetLE32(&rest_[4]);
+        damaged_ = size > rest_.size() - 8;
+        if (damaged_) return std::nullopt;
+        const InnerChunk chunk = {GetBE32(rest_.data()), rest_.subspan(8, size)};
+        rest_ = rest_.subspan(std::min(rest_.size(), 8 + (size + 1) / 2 * 2));
+        return chunk;
+    }
+
+private:
+    std::span<const uint8_t> rest_;
+    bool damaged_ = false;
+};
+
+}  // namespace
+
+double AVIStream::GetBytesPerSecond() const {
+    return sampleSize > 0 && scale > 0 && rate > 0 ? GetRate() * sampleSize
+                                                   : AVIWaveFormat(format).bytesPerSecond;
+}
+
+bool AVIFile::ReadHeader() {
+    const auto head = window_.Read(0, kFileHeader);
+    if (int64_t(head.size()) < kFileHeader) return false;
+    const auto codeAt = [&](size_t offset) { return GetBE32(&head[offset]); };
+    if (codeAt(0) != FourCC("RIFF") || codeAt(8) != FourCC("AVI ") || codeAt(12) != FourCC("LIST") ||
+        codeAt(20) != FourCC("hdrl") || codeAt(24) != FourCC("avih")) {
+        return false;
+    }
+    const int64_t mainHeaderSize = GetLE32(&head[28]);
+    int64_t listSize = GetLE32(&head[16]);
+    header_ = {GetLE32(&head[32]), GetLE32(&head[48]), GetLE32(&head[64]), GetLE32(&head[68])};
+    if (listSize == 0) listSize = MeasureHeaderList();
+    headerListEnd_ = kHeaderList + (listSize + 1) / 2 * 2;
+    return listSize >= 64 && listSize + kHeaderList <= window_.GetFileSize() && mainHeaderSize >= 56 &&
+           mainHeaderSize + 32 <= window_.GetFileSize();
+}
+
+std::optional<AVIFile::Chunk> AVIFile::ReadChunk(int64_t offset) {
+    const auto head = window_.Read(offset, kChunkHead);
+    if (int64_t(head.size()) < kChunkHead) return std::nullopt;
+    const OSType id = GetBE32(&head[0]);
+    return Chunk{id, IsList(id) ? GetBE32(&head[8]) : 0, offset + 8, GetLE32(&head[4])};
+}
+
+// Some writers leave the list's size at 0.
+int64_t AVIFile::MeasureHeaderList() {
+    constexpr int64_t kLongest = 0x1000014;
+    const int64_t limit = std::min(window_.GetFileSize(), kLongest);
+    int64_t offset = kFirstHeader;
+    while (const auto chunk = ReadChunk(offset)) {
+        const bool isMovie = chunk->listType == FourCC("movi") || chunk->listType == FourCC("rec ");
+        if (chunk->size == 0 || chunk->id == FourCC("RIFF") || isMovie || chunk->GetNext() > limit) break;
+        offset = chunk->GetNext();
+    }
+    return offset - kHeaderList;
+}
+
+OSStatus AVIFile::ReadStreams() {
+    OSStatus status = ReadHeaderList();
+    if (status != noErr) return status;
+    if (!video_ && audio_.empty() && !dv_) return kErrNoUsableStream;
+    status = ReadTopLevel();
+    if (status != noErr) return status;
+    if (!movieList_) return kErrNoUsableStream;
+    ParseLegacyIndex();
+    ScanMovieList();
+    SplitDV();
+    SetVC1KeyFrames();
+    return noErr;
+}
+
+OSStatus AVIFile::ReadHeaderList() {
+    for (int64_t offset = kFirstHeader; offset + kChunkHead <= headerListEnd_;) {
+        const auto chunk = ReadChunk(offset);
+        if (!chunk) return kErrRead;
+        if (chunk->data + chunk->size > window_.GetFileSize()) return kErrNoUsableStream;
+        if (IsList(chunk->id) && chunk->size < 4) return kErrNoUsableStream;
+        OSStatus status = noErr;
+        if (chunk->listType == FourCC("strl")) status = ParseStreamList(*chunk);
+        if (chunk->listType == FourCC("odml")) status = ParseOpenDMLList(*chunk);
+        if (status != noErr) return status;
+        offset = chunk->GetNext();
+    }
+    return noErr;
+}
+
+OSStatus AVIFile::ParseOpenDMLList(const Chunk& list) {
+    InnerWalker chunks(window_.Read(list.data + 4, list.size - 4));
+    while (const auto chunk = chunks.Next()) {
+        if (chunk->id == FourCC("dmlh") && chunk->data.size() >= 4)
+            openDMLFrames_ = GetLE32(chunk->data.data());
+    }
+    return chunks.IsDamaged() ? kErrNoUsableStream : noErr;
+}
+
+OSStatus AVIFile::ParseStreamList(const Chunk& list) {
+    constexpr size_t kStreamHeader = 48, kWaveFormat = 16, kDVFormat = 32;
+    AVIStream stream;
+    stream.number = streamCount_++;
+    // Its indexes lie elsewhere in the file, so the window can't keep it.
+    const auto read = window_.Read(list.data + 4, list.size - 4);
+    const std::vector<uint8_t> bytes(read.begin(), read.end());
+    InnerWalker chunks(bytes);
+    while (const auto chunk = chunks.Next()) {
+        const auto data = chunk->data;
+        if (chunk->id == FourCC("strh")) {
+            if (data.size() < kStreamHeader) return kErrNoUsableStream;
+            stream.type = GetBE32(&data[0]);
+            stream.language = GetLE16(&data[14]);
+            stream.scale = GetLE32(&data[20]);
+            stream.rate = GetLE32(&data[24]);
+            stream.sampleSize = GetLE32(&data[44]);
+        } else if (chunk->id == FourCC("strf")) {
+            stream.format.assign(data.begin(), data.end());
+            if (stream.type == FourCC("auds")) {
+                if (data.size() < kWaveFormat) return kErrNoUsableStream;
+                if (data.size() < AVIWaveFormat::kSize) stream.format.resize(AVIWaveFormat::kSize);
+                stream.chunkID = MakeAVIChunkID("wb", stream.number);
+            } else if (stream.type == FourCC("vids")) {
+                if (data.size() < AVIBitmapFormat::kSize) return kErrNoUsableStream;
+                const uint32_t headerSize = GetLE32(&data[0]);
+                if (headerSize < AVIBitmapFormat::kSize || headerSize > data.size())
+                    return kErrNoUsableStream;
+                const bool isSubtitle = IsAVISubtitle(AVIBitmapFormat(data).compression);
+                stream.chunkID = MakeAVIChunkID(isSubtitle ? "sb" : "dc", stream.number);
+            } else if (stream.type == FourCC("iavs")) {
+                if (data.size() < kDVFormat) return kErrNoUsableStream;
+                stream.chunkID = MakeAVIChunkID("__", stream.number);
+            } else {
+                return noErr;
+            }
+        } else if (chunk->id == FourCC("indx")) {
+            const OSStatus status = ParseIndex(stream, data);
+            if (status != noErr) return status;
+        }
+    }
+    if (chunks.IsDamaged()) return kErrNoUsableStream;
+    if (!stream.format.empty()) AddStream(std::move(stream));
+    return noErr;
+}
+
+void AVIFile::AddStream(AVIStream stream) {
+    if (stream.type == FourCC("auds")) {
+        stream.codec = MapAVIAudioCodec(AVIWaveFormat(stream.format));
+        if (audio_.size() < ImporterMovieInfo::kMaxAudio) audio_.push_back(std::move(stream));
+    } else if (stream.type == FourCC("iavs")) {
+        if (!dv_) dv_ = std::move(stream);
+    } else {
+        const AVIBitmapFormat format(stream.format);
+        stream.codec = MapAVIVideoCodec(format, std::lround(stream.GetRate()) == 25);
+        if (!IsAVISubtitle(format.compression)) {
+            if (!video_) video_ = std::move(stream);
+        } else if (subtitles_.size() < ImporterMovieInfo::kMaxSubtitles) {
+            subtitles_.push_back(std::move(stream));
+        }
+    }
+}
+
+// Looks for the chunks behind the headers. Further parts of an OpenDML file are reached through its indexes.
+OSStatus AVIFile::ReadTopLevel() {
+    const int64_t fileSize = window_.GetFileSize();
+    bool isIndexUsable = true;
+    for (int64_t offset = headerListEnd_; offset + kChunkHead <= fileSize;) {
+        auto chunk = ReadChunk(offset);
+        if (!chunk) return kErrRead;
+        const bool isCut = chunk->data + chunk->size > fileSize;
+        if (isCut || (IsList(chunk->id) && chunk->size < 4)) chunk->size = fileSize - chunk->data;
+        if (chunk->listType == FourCC("movi") && !movieList_) movieList_ = chunk;
+        if (chunk->id == FourCC("idx1")) {
+            isIndexUsable = !legacyIndex_ && !isCut;
+            legacyIndex_ = chunk;
+        }
+        offset = chunk->GetNext();
+    }
+    if (!isIndexUsable) legacyIndex_.reset();
+    return noErr;
+}
+
+// The chunks of a DV stream hold picture and sound: two streams share them, unless the file has others.
+void AVIFile::SplitDV() {
+    if (!dv_) return;
+    const auto first = dv_->index.empty() ? std::span<const uint8_t>()
+                                          : window_.Read(dv_->index[0].offset, dv_->index[0].size);
+    const int sampleRate = GetDVSampleRate(first);
+    if (!video_) video_ = MakeDVVideoStream(*dv_);
+    if (audio_.empty()) audio_.push_back(MakeDVAudioStream(*dv_, sampleRate));
+}
+
+double AVIFile::GetDuration() const {
+    double seconds = 1;
+    if (video_ && video_->rate > 0)
+        seconds = std::max(seconds, double(video_->index.size()) * video_->scale / video_->rate);
+    if (!audio_.empty() && !audio_[0].index.empty()) {
+        const AVIStream& sound = audio_[0];
+        if (sound.IsTimedByChunk()) {
+            seconds = std::max(seconds, double(sound.index.size()) * sound.scale / sound.rate);
+        } else if (sound.GetBytesPerSecond() > 0) {
+            seconds = std::max(seconds, double(sound.totalBytes) / sound.GetBytesPerSecond());
+        }
+    }
+    const double frames = std::max(header_.totalFrames, openDMLFrames_);
+    return std::max(seconds, frames * header_.microsecondsPerFrame / 1e6);
+}

@@ -1,0 +1,215 @@
+// Where the chunks of each stream lie: by the OpenDML indexes, else by the index at the file's end, else by
+// looking at every chunk.
+#include "core/BitStream.h"
+#include "import/readers/FrameTypes.h"
+#include "import/readers/avi/AVICodecs.h"
+#include "import/readers/avi/AVIFile.h"
+#include "media/CodecCodes.h"
+
+#include <algorithm>
+
+namespace {
+
+// The head of an OpenDML index, behind the chunk's own.
+struct IndexHead {
+    static constexpr size_t kSize = 24;
+    enum Type { kOfIndexes = 0, kOfChunks = 1 };
+
+    explicit IndexHead(std::span<const uint8_t> index)
+        : entrySize(size_t(GetLE16(&index[0])) * 4),
+          type(index[3]),
+          count(GetLE32(&index[4])),
+          chunkID(GetBE32(&index[8])),
+          base(int64_t(GetLE64(&index[12]))) {}
+
+    size_t entrySize;
+    int type;
+    size_t count;
+    OSType chunkID;
+    int64_t base;
+
+    /// The entries; none when they don't fit.
+    std::span<const uint8_t> GetEntries(std::span<const uint8_t> index) const {
+        const auto entries = index.subspan(kSize);
+        return count <= entries.size() / std::max<size_t>(entrySize, 1) ? entries.first(count * entrySize)
+                                                                        : std::span<const uint8_t>();
+    }
+};
+
+// Pictures may be called "db" or "dc".
+bool IsChunkOf(const AVIStream& stream, OSType chunkID) {
+    const auto isPicture = [](OSType id) { return (id & 0xFFFF) == 0x6462 || (id & 0xFFFF) == 0x6463; };
+    return chunkID == stream.chunkID ||
+           (chunkID >> 8 == stream.chunkID >> 8 && isPicture(chunkID) && isPicture(stream.chunkID));
+}
+
+// Among the streams that still need an index.
+AVIStream* FindStream(const std::vector<AVIStream*>& streams, OSType chunkID) {
+    const int number = AVIStreamNumberOfChunkID(chunkID);
+    const auto found = std::ranges::find_if(
+        streams, [&](const AVIStream* stream) { return stream && stream->number == number; });
+    return number < 0 || found == streams.end() || !IsChunkOf(**found, chunkID) ? nullptr : *found;
+}
+
+// Where the first bytes of a picture tell whether it is a key frame.
+struct KeyFrameRule {
+    OSType codec;
+    size_t bytes;
+    bool (*isKeyFrame)(const uint8_t* frame);
+};
+constexpr KeyFrameRule kKeyFrameRules[] = {
+    {FourCC("CVID"), 4, [](const uint8_t* p) { return !(p[0] & 1); }},
+    {FourCC("IV20"), 20, [](const uint8_t* p) { return (p[18] & 4) != 0; }},
+    {FourCC("IV31"), 20, [](const uint8_t* p) { return (p[18] & 4) != 0; }},
+    {FourCC("IV32"), 20, [](const uint8_t* p) { return (p[18] & 4) != 0; }},
+    {FourCC("RT21"), 20, [](const uint8_t* p) { return (p[18] & 4) != 0; }},
+    {FourCC("IV41"), 3,
+     [](const uint8_t* p) { return p[0] != 0xF8 || p[1] != 0xFF || (p[2] & 3) != 3 || !(p[2] & 0x1C); }},
+    {FourCC("IV50"), 2, [](const uint8_t* p) { return (p[0] & 0x1F) != 0x1F || !(p[0] & 0xE0); }},
+    {FourCC("MPG4"), 5, [](const uint8_t* p) { return GetBE32(p) != 0x100 || !(p[4] & 6); }},
+    {FourCC("DIV2"), 1, [](const uint8_t* p) { return p[0] < 0x40; }},
+    {FourCC("DIV3"), 1, [](const uint8_t* p) { return p[0] < 0x40; }},
+    {FourCC("WMV1"), 1, [](const uint8_t* p) { return p[0] < 0x40; }},
+    {FourCC("WMV2"), 1, [](const uint8_t* p) { return !(p[0] & 0x80); }},
+    {FourCC("VP30"), 1, [](const uint8_t* p) { return !(p[0] & 0x80); }},
+    {FourCC("VP31"), 1, [](const uint8_t* p) { return !(p[0] & 0x80); }},
+};
+
+bool IsKeyPicture(const AVIStream& stream, int64_t size, std::span<const uint8_t> start) {
+    const OSType codec = UpperCaseFourCC(stream.codec);
+    for (const KeyFrameRule& rule : kKeyFrameRules) {
+        if (rule.codec != codec) continue;
+        return size < int64_t(rule.bytes) || start.size() < rule.bytes || rule.isKeyFrame(start.data());
+    }
+    return true;
+}
+
+}  // namespace
+
+bool AVIFile::AddEntry(AVIStream& stream, int64_t offset, int64_t size, bool isKeyFrame) {
+    if (offset <= 0 || size > INT32_MAX || offset > window_.GetFileSize() - size) return false;
+    stream.index.push_back({offset, int32_t(size), isKeyFrame});
+    stream.totalBytes += size;
+    return true;
+}
+
+std::vector<AVIStream*> AVIFile::GetStreamsWithoutIndex() {
+    std::vector<AVIStream*> streams;
+    const auto add = [&](AVIStream& stream) {
+        if (stream.index.empty()) streams.push_back(&stream);
+    };
+    if (video_) add(*video_);
+    if (dv_) add(*dv_);
+    std::ranges::for_each(audio_, add);
+    std::ranges::for_each(subtitles_, add);
+    return streams;
+}
+
+OSStatus AVIFile::ParseIndex(AVIStream& stream, std::span<const uint8_t> index) {
+    if (index.size() < IndexHead::kSize) return kErrNoUsableStream;
+    const IndexHead head(index);
+    if ((head.chunkID & 0xFFFF) == 0x7063) return noErr;  // "pc": changes of a palette
+    stream.chunkID = head.chunkID;
+    if (head.type == IndexHead::kOfChunks) ParseStandardIndex(stream, index);
+    return head.type == IndexHead::kOfIndexes ? ParseSuperIndex(stream, index) : noErr;
+}
+
+void AVIFile::ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index) {
+    constexpr size_t kLeastEntry = 8;
+    constexpr uint32_t kNoKeyFrame = 0x80000000;
+    const IndexHead head(index);
+    if (head.type != IndexHead::kOfChunks || head.chunkID != stream.chunkID || head.entrySize < kLeastEntry)
+        return;
+    const auto entries = head.GetEntries(index);
+    if (head.base < 0 || head.base > window_.GetFileSize()) return;
+    for (size_t i = 0; i < entries.size(); i += head.entrySize) {
+        const uint32_t size = GetLE32(&entries[i + 4]);
+        const int64_t offset = head.base + GetLE32(&entries[i]);
+        if (!AddEntry(stream, offset, size & ~kNoKeyFrame, !(size & kNoKeyFrame))) return;
+    }
+}
+
+OSStatus AVIFile::ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index) {
+    constexpr size_t kEntry = 16;
+    const IndexHead head(index);
+    if (head.entrySize != kEntry) return noErr;
+    const auto entries = head.GetEntries(index);
+    int64_t end = 0;  // of the last index: they follow each other in the file
+    for (size_t i = 0; i < entries.size(); i += kEntry) {
+        const auto offset = int64_t(GetLE64(&entries[i]));
+        if (offset < std::max<int64_t>(end, 1) || offset > window_.GetFileSize() - 32) return noErr;
+        const auto chunk = ReadChunk(offset);
+        if (!chunk) return kErrRead;
+        if (chunk->size < int64_t(IndexHead::kSize)) return noErr;
+        const auto bytes = window_.Read(chunk->data, chunk->size);
+        if (int64_t(bytes.size()) < chunk->size) return noErr;
+        ParseStandardIndex(stream, bytes);
+        end = chunk->data + chunk->size;
+    }
+    return noErr;
+}
+
+// 'idx1' knows all streams or none: it isn't asked when one has entries already.
+void AVIFile::ParseLegacyIndex() {
+    constexpr size_t kEntry = 16;
+    constexpr uint32_t kKeyFrame = 0x10;
+    constexpr int64_t k4GB = int64_t(1) << 32;
+    auto streams = GetStreamsWithoutIndex();
+    const size_t all = audio_.size() + subtitles_.size() + (video_ ? 1 : 0) + (dv_ ? 1 : 0);
+    if (!legacyIndex_ || streams.size() < all) return;
+    const auto index = window_.Read(legacyIndex_->data, legacyIndex_->size);
+    if (index.size() < kEntry) return;
+    const int64_t list = movieList_->data;  // its type, from which offsets count, unless they are absolute
+    const int64_t base = GetLE32(&index[8]) < list || list >= k4GB ? list : 0;
+    for (size_t i = 0; i + kEntry <= index.size(); i += kEntry) {
+        AVIStream* stream = FindStream(streams, GetBE32(&index[i]));
+        if (!stream) continue;
+        const int64_t offset = base + GetLE32(&index[i + 8]) + 8;
+        if (!AddEntry(*stream, offset, GetLE32(&index[i + 12]), GetLE32(&index[i + 4]) & kKeyFrame)) {
+            std::ranges::replace(streams, stream, nullptr);
+        }
+    }
+}
+
+void AVIFile::ScanMovieList() {
+    constexpr int64_t kFirstBytes = 20;
+    const auto streams = GetStreamsWithoutIndex();
+    if (streams.empty()) return;
+    bool insideMovie = true;
+    for (int64_t offset = movieList_->data + 4; offset + kChunkHead <= window_.GetFileSize();) {
+        const auto chunk = ReadChunk(offset);
+        if (!chunk) return;
+        const bool isMovie = chunk->listType == FourCC("movi") || chunk->listType == FourCC("rec ");
+        if (chunk->id == FourCC("RIFF") || isMovie) {
+            // Between the parts of a long file lie headers and indexes.
+            insideMovie = isMovie;
+            offset += kChunkHead;
+            continue;
+        }
+        if (chunk->data + chunk->size > window_.GetFileSize()) return;
+        AVIStream* stream = insideMovie ? FindStream(streams, chunk->id) : nullptr;
+        if (stream) {
+            const bool isVideo = video_ && stream == &*video_;
+            const auto start = isVideo ? window_.Read(chunk->data, std::min(chunk->size, kFirstBytes))
+                                       : std::span<const uint8_t>();
+            AddEntry(*stream, chunk->data, chunk->size,
+                     !isVideo || IsKeyPicture(*stream, chunk->size, start));
+        }
+        offset = chunk->GetNext();
+    }
+}
+
+// Writers mark all pictures of VC-1 as key frames.
+void AVIFile::SetVC1KeyFrames() {
+    if (!video_) return;
+    const AVIBitmapFormat format(video_->format);
+    const auto info = ParseVC1BitmapFormat(video_->codec, video_->format, format.width, format.height);
+    if (!info) return;
+    for (AVIIndexEntry& entry : video_->index) {
+        if (entry.size == 0) continue;
+        const auto start = window_.Read(entry.offset, std::min<int64_t>(entry.size, kFrameTypeBytes));
+        if (start.empty()) return;
+        const FrameType type = ClassifyVC1Frame(start, *info);
+        if (type != FrameType::kUnknown) entry.isKeyFrame = IsKeyFrame(type);
+    }
+}

@@ -1,0 +1,191 @@
+#include "core/Languages.h"
+#include "import/readers/MovieTracks.h"
+#include "import/readers/avi/AVICodecs.h"
+#include "import/readers/avi/AVIDescriptions.h"
+#include "import/readers/avi/CAVIImporter.h"
+#include "media/SampleDescription.h"
+#include "movies/TimeScale.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// Sound lies in chunks of any length; samples of a movie are to last about a second at most.
+class SoundCutter {
+public:
+    SoundCutter(const ImporterAudioInfo& info, int64_t longest, bool hasPackets)
+        : packet_(std::max(info.bytesPerPacket, 1)),
+          longest_(std::max<int64_t>(longest, 1)),
+          hasPackets_(hasPackets) {}
+
+    void Add(const AVIIndexEntry& chunk, int64_t duration) {
+        int64_t offset = chunk.offset, bytes = chunk.size, left = duration;
+        while (left > 0) {
+            int64_t size = bytes, length = left;
+            if (left * 8 >= longest_ * 15 && bytes >= 2 * packet_) {
+                // Whole packets that last that long.
+                const int64_t target = MultiplyDivide(longest_, chunk.size, duration, Rounding::kUp);
+                const int64_t whole = (target + packet_ - 1) / packet_ * packet_;
+                const int64_t wholeLength = MultiplyDivide(whole, duration, chunk.size, Rounding::kUp);
+                if (whole < bytes && wholeLength < left) size = whole, length = wholeLength;
+            }
+            Put(offset, size, length);
+            offset += size;
+            bytes -= size;
+            left -= length;
+        }
+    }
+    const TrackSamples& GetSamples() const { return samples_; }
+
+private:
+    void Put(int64_t offset, int64_t size, int64_t length) {
+        const auto duration = int32_t(std::min<int64_t>(length, INT32_MAX));
+        samples_.references.push_back({.offset = offset,
+                                       .size = int32_t(size),
+                                       .duration = hasPackets_ ? duration : 1,
+                                       .count = hasPackets_ ? 1 : duration});
+    }
+
+    int64_t packet_, longest_;
+    bool hasPackets_;
+    TrackSamples samples_;
+};
+
+int64_t GetLongestSample(const AVIWaveFormat& format, const ImporterAudioInfo& info) {
+    constexpr int kOnePacket[] = {8, 0x50, 0x55, 0x2000, 0x2001};
+    const int64_t packet = std::max(info.samplesPerPacket, 1);
+    if (format.tag == 1 || format.tag == 3) return info.sampleRate;
+    if (std::ranges::find(kOnePacket, format.tag) != std::end(kOnePacket)) return packet;
+    return packet < info.sampleRate ? info.sampleRate - info.sampleRate % packet : info.sampleRate;
+}
+
+// "[00:00:01.500-00:00:03.000]" in front of a subtitle's picture.
+struct SubtitleStamp {
+    static constexpr int64_t kSize = 27;
+    int64_t start = -1, end = -1;  // milliseconds
+
+    explicit SubtitleStamp(std::span<const uint8_t> bytes) {
+        if (int64_t(bytes.size()) < kSize || bytes[0] != '[' || bytes[13] != '-' || bytes[26] != ']') return;
+        start = ParseTime(bytes.subspan(1, 12));
+        end = ParseTime(bytes.subspan(14, 12));
+    }
+    static int64_t ParseTime(std::span<const uint8_t> text) {
+        constexpr std::string_view kForm = "00:00:00.000";
+        constexpr int64_t kUnits[] = {36'000'000, 3'600'000, 0, 600'000, 60'000, 0,
+                                      10'000,     1'000,     0, 100,     10,     1};
+        int64_t time = 0;
+        for (size_t i = 0; i < kForm.size(); ++i) {
+            const bool isDigit = text[i] >= '0' && text[i] <= '9';
+            if (kForm[i] == '0' ? !isDigit : text[i] != uint8_t(kForm[i])) return -1;
+            if (isDigit) time += (text[i] - '0') * kUnits[i];
+        }
+        return time;
+    }
+};
+
+}  // namespace
+
+void CAVIImporter::BuildTracks(Movie& movie) {
+    const ImporterVideoInfo video = GetVideoInfo();
+    if (video.codec != 0) BuildVideoTrack(movie, video);
+    uint32_t id = kFirstAudioTrackID;
+    for (const AVIStream& stream : avi_->GetAudio()) BuildAudioTrack(movie, stream, id++);
+    for (const AVIStream& stream : avi_->GetSubtitles()) BuildSubtitleTrack(movie, stream, id++);
+}
+
+void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) {
+    constexpr double kHighestRate = 10'000;
+    const AVIStream& stream = *avi_->GetVideo();
+    const AVITimeBase base = SnapNTSCTimeBase(GetVideoTimeBase());
+    const auto timeScale = int32_t(std::lround(std::min(info.frameRate, kHighestRate)) * 1000);
+    // Theora decoders expect a byte in front of each frame.
+    const int extraByte = info.codec == FourCC("XiTh") ? 1 : 0;
+
+    TrackSamples samples;
+    int64_t time = 0;
+    for (size_t i = 0; i < stream.index.size(); ++i) {
+        const AVIIndexEntry& entry = stream.index[i];
+        if (entry.size == 0) continue;  // the next picture takes its time, too
+        const int64_t end = MultiplyDivide(int64_t(i + 1) * base.numerator, timeScale, base.denominator);
+        samples.references.push_back(
+            {.offset = entry.offset - extraByte,
+             .size = entry.size + extraByte,
+             .duration = int32_t(std::clamp<int64_t>(end - time, 0, INT32_MAX)),
+             .flags = entry.isKeyFrame ? int16_t(0) : int16_t(SampleReference::kNotSync)});
+        time = end;
+    }
+    Track& track = movie.NewTrack(std::round(info.width / info.pixelRatio), info.height, 0, kVideoTrackID);
+    track.NewMedia(FourCC("vide"), timeScale, DataReference::ForFile(source_));
+    InsertVideo(track, samples, Handle(MakeAVIImageDescription(info, stream)));
+}
+
+void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id) {
+    constexpr int64_t kHeaderBytes = 65536;
+    const ImporterAudioInfo info = GetAudioInfo(stream);
+    if (info.codec == 0) return;
+    const AVIWaveFormat format(stream.format);
+    const auto first =
+        avi_->Read(stream.index[0].offset, std::min<int64_t>(stream.index[0].size, kHeaderBytes));
+    const auto description = MakeAVISoundDescription(info, stream, first);
+    const auto compression = int16_t(SampleDescriptionReader(description).Get16(SoundField::kCompression));
+
+    double bytesPerSecond = stream.GetBytesPerSecond();
+    bool isTimedByChunk = stream.IsTimedByChunk();
+    const Track* video = movie.FindTrack(kVideoTrackID);
+    if (format.IsVorbis() && video && video->GetMedia().GetDuration() > 0) {
+        // Its stated rate is a guess; it lasts as long as the pictures.
+        const Media& media = video->GetMedia();
+        const double mean = double(stream.totalBytes) * media.GetTimeScale() / double(media.GetDuration());
+        if (mean >= 1) {
+            bytesPerSecond = mean;
+            isTimedByChunk = false;
+        }
+    }
+    SoundCutter cutter(info, GetLongestSample(format, info), compression == kVariableCompression);
+    int64_t bytes = 0, time = 0;
+    for (size_t i = 0; i < stream.index.size(); ++i) {
+        const AVIIndexEntry& entry = stream.index[i];
+        if (entry.size == 0) continue;
+        bytes += entry.size;
+        int64_t end = time;
+        if (stream.isHalfOfDV) {
+            end = time + info.samplesPerPacket;
+        } else if (isTimedByChunk) {
+            end = MultiplyDivide(int64_t(i + 1) * stream.scale, info.sampleRate, stream.rate);
+        } else if (bytesPerSecond > 0) {
+            end = std::llround(double(bytes) / bytesPerSecond * info.sampleRate);
+        }
+        cutter.Add(entry, end - time);
+        time = end;
+    }
+    Track& track = movie.NewTrack(0, 0, 1, id);
+    track.NewMedia(FourCC("soun"), info.sampleRate, DataReference::ForFile(source_))
+        .SetLanguage(ISO639ToQuickTimeLanguage(info.language));
+    InsertSound(track, cutter.GetSamples(), Handle(description));
+}
+
+void CAVIImporter::BuildSubtitleTrack(Movie& movie, const AVIStream& stream, uint32_t id) {
+    constexpr int32_t kTimeScale = 1000;
+    SubtitlePictureList pictures(kTimeScale);
+    int64_t time = 0;
+    for (const AVIIndexEntry& entry : stream.index) {
+        const SubtitleStamp stamp(
+            avi_->Read(entry.offset, std::min<int64_t>(entry.size, SubtitleStamp::kSize)));
+        // One without a usable time is shown right behind the last one, for a moment.
+        const bool isValid = stamp.start >= time && stamp.start < stamp.end;
+        const int64_t start = isValid ? stamp.start : time;
+        time = isValid ? stamp.end : time + 1;
+        pictures.Add(entry.offset, entry.size, start, time - start);
+    }
+    const ImporterSubtitleInfo info = GetSubtitleInfo(stream);
+    const PictureSize movieSize = GetPictureSize(movie);
+    const bool hasSize = info.width > 0 && info.height > 0;
+    const auto description = MakeImageDescription({.codec = info.codec,
+                                                   .width = hasSize ? info.width : movieSize.width,
+                                                   .height = hasSize ? info.height : movieSize.height,
+                                                   .depth = 32});
+    Track& track =
+        NewSubtitlePictureTrack(movie, id, info.language, kTimeScale, DataReference::ForFile(source_));
+    InsertSubtitlePictures(track, pictures, Handle(description));
+}

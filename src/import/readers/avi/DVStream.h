@@ -1,0 +1,10 @@
+// AVI streams of type 1 DV: whole frames of the tape, picture and sound together.
+#pragma once
+
+#include "import/readers/avi/AVIFile.h"
+
+/// What the first frame says about its sound; 48,000 when it says nothing.
+int GetDVSampleRate(std::span<const uint8_t> frame);
+
+AVIStream MakeDVVideoStream(const AVIStream& dv);
+AVIStream MakeDVAudioStream(const AVIStream& dv, int sampleRate);
