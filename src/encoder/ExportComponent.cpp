@@ -1,12 +1,16 @@
 #include "encoder/ExportComponent.h"
 
-#include "encoder/SourceOpening.h"
+#include "conversion/MP4MetadataAtom.h"
+#include "encoder/SourceReaders.h"
 
 extern "C" {
 #include <libavutil/log.h>
 }
 
 namespace {
+
+constexpr const char* kTitle = "\251nam";
+constexpr const char* kEncodingTool = "\251too";
 
 class ExportComponent : public KavelExportComponent {
 public:
@@ -82,7 +86,12 @@ OSStatus ExportComponent::Set(OSType property, const KavelMarkerInfo& value) {
 
 OSStatus ExportComponent::Set(OSType property, const KavelMetadataInfo& value) {
     if (property != kKavelMetadata) return kErrBadParameter;
-    order_.metadata.assign(value.metadata.begin(), value.metadata.end());
+    MP4MetadataAtom atom(value.metadata);
+    if (atom.GetTitle().IsEmpty() && !value.displayName.IsEmpty())
+        atom.SetStringTag(kTitle, value.displayName);
+    atom.SetStringTag(kEncodingTool, "Kavel");
+    const std::span<const uint8_t> bytes = atom.GetAtom();
+    order_.metadata.assign(bytes.begin(), bytes.end());
     return noErr;
 }
 
@@ -119,7 +128,8 @@ OSStatus ExportComponent::ExportFromDataRef(const KavelJoinedSourceList& sources
 }
 
 OSStatus ExportComponent::ExportSources(std::span<const KavelEncoderSource> sources, const TFSSpec& output) {
-    if (sources.empty() || !output.IsValid()) return kErrBadParameter;
+    if (sources.empty()) return kErrBadParameter;
+    if (!output.IsValid()) return kErrNotFound;  // its folder doesn't exist
     ExportOrder order = order_;
     order.output = output;
     order.movie = sources.front().movie;

@@ -1,7 +1,7 @@
-#include "encoder/SourceOpening.h"
+#include "encoder/SourceReaders.h"
 
+#include "import/SourceOpening.h"
 #include "media/Probes.h"
-#include "movies/MovieOpening.h"
 
 #include <algorithm>
 
@@ -34,7 +34,9 @@ std::unique_ptr<MovieReader> OpenSource(const KavelEncoderSource& source, const 
     if (IsMPEGSource(source.source)) {
         return MovieReader::Open(MPEGSource{source.source, source.programNumber, {}, {}}, options);
     }
-    return MovieReader::Open(*NewMovieFromDataRef(DataReference::ForFile(source.source)), options);
+    std::unique_ptr<Movie> movie;
+    if (const OSStatus status = OpenMovieFromSource(source.source, movie)) ThrowLException(status);
+    return MovieReader::Open(*movie, options);
 }
 
 }  // namespace
