@@ -28,8 +28,8 @@ struct ReaderOptions {
     /// The chosen sound's coded frames come out too, besides the decoded sound.
     bool soundPackets = false;
     /// Left out, as if the source had never held them. Source times; in order, not overlapping.
-    std::vector<ReaderTimeRange> cuts;
-    platform::VideoDecoderOptions decoder;
+    std::vector<ReaderTimeRange> cuts = {};
+    platform::VideoDecoderOptions decoder = {};
 };
 
 /// A stream that was chosen.

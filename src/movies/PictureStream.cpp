@@ -10,6 +10,8 @@ namespace {
 /// A picture that would be seen for less than this isn't shown at all: clocks are rounded, and cuts lie a
 /// little beside the pictures' borders.
 constexpr int64_t kLeastShown = kReaderTimeScale / 500;
+/// After a seek only the clocks' rounding counts.
+constexpr int64_t kRounding = kReaderTimeScale / 50'000;
 
 }  // namespace
 
@@ -102,11 +104,12 @@ void PictureStream::Take(platform::VideoFrame frame) {
     if (frame.duration > 0) lastDuration_ = frame.duration;
 
     const ReaderTimeRange shown = GetShown();
-    if (time + kLeastShown <= shown.start) {
+    const int64_t tolerance = window_.shown.start > window_.pieceStart ? kRounding : kLeastShown;
+    if (time + tolerance <= shown.start) {
         early_ = Picture{std::move(frame), time};
         return;
     }
-    if (time > shown.start + kLeastShown) TakeEarly();
+    if (time > shown.start + tolerance) TakeEarly();
     early_.reset();
     if (time + kLeastShown <= shown.end) Show({std::move(frame), time - window_.removed});
 }
