@@ -77,8 +77,10 @@ private:
     }
 
     void Take(Part part, size_t at) {
-        // A start code may have one more zero byte in front.
-        const size_t start = at > 0 && GetData()[at - 1] == 0 ? at - 1 : at;
+        // A start code may have one more zero byte in front. In MPEG-1 and 2 it may just as well be the end
+        // of the slice before it; elsewhere data never ends with one.
+        const bool hasZero = at > 0 && GetData()[at - 1] == 0 && !(stampsAtPicture_ && hasPicture_);
+        const size_t start = hasZero ? at - 1 : at;
         if (part == Part::kData) headersStart_ = kNone;
         if (part == Part::kHeaders) headersStart_ = std::min(headersStart_, start);
         if (part != Part::kPicture) return;
