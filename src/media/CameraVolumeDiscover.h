@@ -2,31 +2,43 @@
 #pragma once
 
 #include "core/TFSSpec.h"
+#include "platform/base/Volumes.h"
+#include "platform/devices/Disks.h"
 
+#include <functional>
 #include <memory>
 #include <vector>
 
 class CameraVolumeDiscoverNotificationClient {
 public:
     virtual ~CameraVolumeDiscoverNotificationClient() = default;
-    /// True when a volume appeared, false when one went. Comes from the main loop.
+    /// True when a volume appeared, false when one went. Comes from the main loop; a client may take itself
+    /// off.
     virtual void CameraVolumesChanged(bool appeared) = 0;
 };
 
 class CameraVolumeDiscover {
 public:
-    /// Null when the system tells nothing about mounts.
+    /// What it asks the system; tests answer themselves.
+    struct System {
+        std::function<std::vector<platform::Volume>()> listVolumes = platform::ListVolumes;
+        std::function<platform::Disk(const std::string& device)> getDisk = [](const std::string& device) {
+            return platform::GetDisk(device);
+        };
+    };
+
+    /// The program's watcher; null when the system tells nothing about mounts.
     static CameraVolumeDiscover* GetInstance();
+    explicit CameraVolumeDiscover(System system);
     ~CameraVolumeDiscover();
 
-    std::vector<TFSSpec> GetVolumes() const;  // oldest first
-    size_t GetVolumeCount() const;
+    std::vector<TFSSpec> GetVolumes() const;  // oldest first; any thread
+    size_t GetVolumeCount() const { return GetVolumes().size(); }
     bool HasVolume() const { return GetVolumeCount() > 0; }
-    void Scan();                                                     // done when it returns
+    void Scan();  // done when it returns; the client hears of changes later
     void SetClient(CameraVolumeDiscoverNotificationClient* client);  // one; null takes it off
 
 private:
-    CameraVolumeDiscover();
     struct State;
     std::unique_ptr<State> state_;
 };

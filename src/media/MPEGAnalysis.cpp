@@ -6,6 +6,7 @@
 #include "core/Languages.h"
 #include "media/CMPSDemuxer.h"
 #include "media/DVDTitleSet.h"
+#include "media/DiscFolders.h"
 #include "media/MPSFileInfo.h"
 #include "media/Recordings.h"
 #include "media/SourceFiles.h"
@@ -281,7 +282,8 @@ int32_t ReadLanguageLetters(std::span<const uint8_t> letters) {
     return int32_t((hasTwoLetters ? ISO639TwoToThreeLetter(code >> 8) : code) & 0xFFFFFF);
 }
 
-/// Languages as the program map has them; for recordings without one as the recorder listed them.
+/// Languages as the program map has them; for recordings without one as the recorder listed them, for clips
+/// as the disc's tables do.
 void Analyzer::ReadTransportLanguages(const TransportTables::Program& program) {
     const auto setLanguage = [this](int32_t pid, int32_t language, int32_t audioKind) {
         for (MPSAudioInfo& audio : info_.audio) {
@@ -293,6 +295,7 @@ void Analyzer::ReadTransportLanguages(const TransportTables::Program& program) {
             if (subtitle.streamID == pid && subtitle.codec != FourCC("c608") && language != 0)
                 subtitle.language = language;
     };
+    for (const auto& [pid, language] : ReadClipLanguages(location_)) setLanguage(pid, language, 0);
     for (const AVStreamPIDEntry& stream : program.streams) {
         const uint32_t code = uint32_t(stream.language);
         const uint8_t letters[] = {uint8_t(code >> 16), uint8_t(code >> 8), uint8_t(code)};
