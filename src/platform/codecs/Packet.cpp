@@ -29,6 +29,19 @@ Packet Packet::Slice(size_t offset, size_t size) const {
     return part;
 }
 
+Packet Packet::WithBytes(std::span<const uint8_t> bytes) const {
+    Packet packet(bytes);
+    packet.stream = stream;
+    packet.pts = pts;
+    packet.dts = dts;
+    packet.duration = duration;
+    packet.position = position;
+    packet.key = key;
+    packet.damaged = damaged;
+    packet.discard = discard;
+    return packet;
+}
+
 Packet NativePacket::Share(std::shared_ptr<NativePacket> native) {
     const AVPacket& source = *native->packet;
     Packet packet;

@@ -32,6 +32,8 @@ struct Packet {
     uint8_t* WritableData() { return data_; }
     /// The same bytes without the first ones, or fewer of them; nothing is copied.
     Packet Slice(size_t offset, size_t size = SIZE_MAX) const;
+    /// Other bytes, the same facts about them.
+    Packet WithBytes(std::span<const uint8_t> bytes) const;
 
 private:
     friend struct NativePacket;
