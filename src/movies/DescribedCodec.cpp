@@ -4,6 +4,7 @@
 #include "core/ByteWriter.h"
 #include "media/SampleDescription.h"
 #include "movies/CodecTable.h"
+#include "platform/codecs/Decoders.h"
 
 #include <algorithm>
 #include <array>
