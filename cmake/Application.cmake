@@ -9,7 +9,7 @@ find_package(Qt6 REQUIRED COMPONENTS Core Gui)
 pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
   libavformat libavcodec libavfilter libswscale libswresample libavutil)
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
-  icu-i18n icu-uc expat uchardet zlib libplist-2.0 libcurl libsecret-1 libudev)
+  icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 libudev)
 
 # Everything but the encoder component is one library. Of that the thread sanitizer needs only the folders whose
 # tests are marked for it.
