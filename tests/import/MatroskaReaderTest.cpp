@@ -1,15 +1,6 @@
 #include "ReaderProof.h"
 #include "import/readers/mkv/CMKVImporter.h"
 
-namespace {
-
-[[maybe_unused]] std::string Merge(const std::string& path, const std::string& arguments) {
-    RunCommand("mkvmerge -q -o " + Quoted(path) + " " + arguments);
-    return path;
-}
-
-}  // namespace
-
 TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
     ScratchFolder folder;
     struct {
@@ -20,7 +11,7 @@ TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
         {"-c:v mpeg4 -bf 2 -c:a libmp3lame", FourCC("mp4v"), FourCC(".mp3")},
         {"-c:v mpeg2video -bf 2 -c:a ac3", FourCC("mp2v"), FourCC("ac-3")},
         {"-c:v mjpeg -c:a pcm_s24le", FourCC("dmb1"), FourCC("lpcm")},
-        {"-c:v libvpx -c:a libvorbis", FourCC("VP80"), FourCC("XiVs")},
+        {"-c:v libvpx -deadline realtime -cpu-used 8 -c:a libvorbis", FourCC("VP80"), FourCC("XiVs")},
         {"-c:v wmv2 -c:a flac", FourCC("WMV2"), FourCC("XiFL")},
         {"-c:v rawvideo -pix_fmt yuv420p -c:a mp2", FourCC("I420"), FourCC(".mp2")},
     };
@@ -36,4 +27,48 @@ TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
         ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
         EXPECT_NEAR(movie->GetSeconds(), 2, 0.1);
     }
+}
+
+TEST(MatroskaReader, EveryWayToStoreBlocks) {
+    ScratchFolder folder;
+    const std::string source = MakeClip(folder / "source.mkv", "-c:v libx264 -bf 2 -g 12 -c:a libmp3lame");
+    const std::string path = folder / "clip.mkv";
+    for (const char* options :
+         {"", "--engage lacing_xiph", "--engage lacing_ebml", "--engage no_simpleblocks",
+          "--compression 0:zlib --compression 1:zlib", "--timestamp-scale 100000"}) {
+        SCOPED_TRACE(options);
+        RunCommand("mkvmerge -q -o " + Quoted(path) + " " + options + " " + Quoted(source));
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        ASSERT_EQ(movie->GetTrackCount(), 2u);
+        ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0");
+        ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
+    }
+}
+
+// Browsers and other live writers leave the sizes open.
+TEST(MatroskaReader, ClustersOfUnknownSize) {
+    ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "live.webm", "-c:v libvpx -deadline realtime -cpu-used 8 -g 10 -c:a libvorbis -cluster_time_limit 300");
+    auto bytes = ReadWholeFile(path);
+    int count = 0;
+    for (const std::vector<uint8_t>& id :
+         {std::vector<uint8_t>{0x1F, 0x43, 0xB6, 0x75}, {0x18, 0x53, 0x80, 0x67}}) {
+        for (auto place = bytes.begin();;) {
+            place = std::search(place, bytes.end(), id.begin(), id.end());
+            if (place == bytes.end()) break;
+            place += 4;
+            const int length = std::countl_zero(*place) + 1;
+            *place = uint8_t(0xFF >> (length - 1));
+            std::fill_n(place + 1, length - 1, 0xFF);
+            ++count;
+        }
+    }
+    ASSERT_GT(count, 4);
+    WriteWholeFile(path, bytes);
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0");
+    ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
 }

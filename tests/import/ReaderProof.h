@@ -2,6 +2,8 @@
 #pragma once
 
 #include "import/readers/COwnReader.h"
+#include "media/FramePacking.h"
+#include "media/SampleDescription.h"
 #include "movies/Movie.h"
 #include "support/Tools.h"
 
@@ -37,6 +39,16 @@ struct PacketRules {
     bool keyFlags = true;
 };
 
+/// What the track's description says about packed frames; empty for plain ones.
+inline std::vector<uint8_t> GetPacking(const Media& media) {
+    const Handle description = media.GetSampleDescription();
+    const SampleDescriptionReader reader(description.GetBytes());
+    AtomWalker atoms = media.GetType() == FourCC("vide") ? reader.GetImageAtoms() : reader.GetSoundAtoms();
+    while (const auto atom = atoms.Next())
+        if (atom->type == FourCC("MCmp")) return {atom->body.begin(), atom->body.end()};
+    return {};
+}
+
 /// Every sample of the track is the packet of the same number in the stream: its bytes, key flag and time.
 inline void ExpectSamplesArePackets(const Track& track, const std::string& path, const std::string& stream,
                                     const PacketRules& rules = {}) {
@@ -47,6 +59,7 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
     ASSERT_EQ(samples.GetEntryCount(), packets.size());
     ASSERT_FALSE(packets.empty());
     SampleData data(media.GetDataReference());
+    const auto packing = GetPacking(media);
     const bool isVideo = media.GetType() == FourCC("vide");
     const std::string clock = isVideo && packets[0].at("pts_time") != "N/A" ? "pts_time" : "dts_time";
     const Edit& edit = track.GetEdits().back();
@@ -57,9 +70,10 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
     for (size_t i = 0; i < packets.size(); ++i) {
         SCOPED_TRACE("packet " + std::to_string(i));
         const auto entry = samples.GetEntry(i);
-        ASSERT_EQ(std::to_string(entry.size), packets[i].at("size"));
         std::vector<uint8_t> bytes(size_t(entry.size));
         data.Read(entry.offset, bytes);
+        if (!packing.empty()) bytes = UnpackFrame(packing, bytes).value();
+        ASSERT_EQ(std::to_string(bytes.size()), packets[i].at("size"));
         ASSERT_THAT(packets[i].at("data_hash"), testing::EndsWith(Adler32(bytes)));
         if (isVideo && rules.keyFlags) {
             ASSERT_EQ(entry.IsSync(), packets[i].at("flags").starts_with("K"));
