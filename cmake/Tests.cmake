@@ -31,7 +31,9 @@ function(kavel_tests folder)
   string(JOIN "+" labels ${ARGN} tests)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
     PROPERTIES LABELS ${labels} TIMEOUT 300 ${environment})
-  add_dependencies(${name} kavel-encoder)
+  if(TARGET kavel-encoder)
+    add_dependencies(${name} kavel-encoder)
+  endif()
 endfunction()
 
 kavel_tests(platform bytes)

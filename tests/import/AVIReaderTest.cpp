@@ -1,3 +1,4 @@
+#include "AVIWriter.h"
 #include "ReaderProof.h"
 #include "import/readers/avi/CAVIImporter.h"
 
@@ -29,4 +30,141 @@ TEST(AVIReader, SamplesAreThePacketsThatFFprobeFinds) {
         ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0", {.tolerance = 0.1});
         EXPECT_NEAR(movie->GetSeconds(), 2, 0.1);
     }
+}
+
+namespace {
+
+std::vector<SampleTable::Entry> GetEntries(const Track& track) {
+    std::vector<SampleTable::Entry> entries;
+    const SampleTable& samples = track.GetMedia().GetSamples();
+    for (size_t i = 0; i < samples.GetEntryCount(); ++i) entries.push_back(samples.GetEntry(i));
+    return entries;
+}
+
+void ExpectSameSamples(const Movie& movie, const Movie& expected) {
+    ASSERT_EQ(movie.GetTrackCount(), expected.GetTrackCount());
+    for (size_t t = 0; t < movie.GetTrackCount(); ++t) {
+        const auto entries = GetEntries(movie.GetTrack(t)), others = GetEntries(expected.GetTrack(t));
+        ASSERT_EQ(entries.size(), others.size());
+        for (size_t i = 0; i < entries.size(); ++i) {
+            ASSERT_EQ(entries[i].offset, others[i].offset);
+            ASSERT_EQ(entries[i].size, others[i].size);
+            ASSERT_EQ(entries[i].time, others[i].time);
+            ASSERT_EQ(entries[i].flags, others[i].flags) << "picture " << i;
+        }
+    }
+}
+
+}  // namespace
+
+TEST(AVIReader, WithoutItsIndexAFileIsTheSame) {
+    ScratchFolder folder;
+    const std::string path = MakeClip(folder / "clip.avi", "-c:v msmpeg4v2 -g 10 -c:a libmp3lame");
+    const auto expected = BuildMovie(path);
+    auto bytes = ReadWholeFile(path);
+    const std::string index = "idx1", list = "movi";
+    const auto place = std::search(bytes.begin(), bytes.end(), index.begin(), index.end());
+    const auto movie = std::search(bytes.begin(), bytes.end(), list.begin(), list.end());
+    ASSERT_NE(place, bytes.end());
+
+    auto absolute = bytes;  // some writers count offsets from the file's start
+    for (size_t i = size_t(place - bytes.begin()) + 8; i + 16 <= absolute.size(); i += 16) {
+        const uint32_t offset = GetLE32(&absolute[i + 8]) + uint32_t(movie - bytes.begin());
+        const auto raw = ByteWriter().LE32(offset).Take();
+        std::copy(raw.begin(), raw.end(), absolute.begin() + ptrdiff_t(i) + 8);
+    }
+    WriteWholeFile(path, absolute);
+    ExpectSameSamples(*BuildMovie(path), *expected);
+
+    std::copy_n("JUNK", 4, place);
+    WriteWholeFile(path, bytes);
+    ExpectSameSamples(*BuildMovie(path), *expected);
+}
+
+TEST(AVIReader, PartsBehindFourGigabytes) {
+    ScratchFolder folder;
+    const std::string path = folder / "large.avi";
+    for (const auto index : {AVIWriter::Index::kOpenDML, AVIWriter::Index::kNone}) {
+        AVIWriter writer(path, {{"vids", "MJPG", "dc", 1, 25, 0, BitmapFormat("MJPG", 64, 48)}}, index);
+        std::vector<int64_t> offsets;
+        for (uint8_t frame = 0; frame < 60; ++frame) {
+            if (frame % 10 == 9) writer.BeginPart();
+            offsets.push_back(writer.Add(0, std::vector<uint8_t>(100 + frame, frame), frame % 4 == 0));
+            writer.SkipBytes(100'000'000);
+        }
+        writer.Finish();
+        ASSERT_GT(offsets.back(), int64_t(5) << 30);
+
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        const auto entries = GetEntries(movie->GetTrack(0));
+        ASSERT_EQ(entries.size(), offsets.size());
+        for (size_t i = 0; i < entries.size(); ++i) {
+            EXPECT_EQ(entries[i].offset, offsets[i]);
+            EXPECT_EQ(entries[i].size, 100 + int(i));
+            EXPECT_EQ(entries[i].IsSync(), index == AVIWriter::Index::kNone || i % 4 == 0);
+        }
+        if (index == AVIWriter::Index::kOpenDML) {
+            const auto packets = Probe(path, "-show_packets");
+            ASSERT_EQ(packets.size(), offsets.size());
+            for (size_t i = 0; i < packets.size(); ++i)
+                EXPECT_EQ(std::stoll(packets[i].at("pos")), offsets[i]);
+        }
+    }
+}
+
+TEST(AVIReader, DVOfTypeOneHasPictureAndSoundInOneStream) {
+    ScratchFolder folder;
+    const std::string dv = folder / "tape.dv";
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=size=720x576:rate=25:duration=0.4 -f lavfi -i sine=duration=0.4 -ar 48000 -ac "
+        "2 "
+        "-pix_fmt yuv420p " +
+        Quoted(dv));
+    const auto tape = ReadWholeFile(dv);
+    constexpr size_t kFrame = 144000;
+    ASSERT_EQ(tape.size() % kFrame, 0u);
+    const std::string path = folder / "tape.avi";
+    AVIWriter writer(path, {{"iavs", "dvsd", "__", 1, 25, 0, std::vector<uint8_t>(32)}},
+                     AVIWriter::Index::kLegacy);
+    for (size_t i = 0; i < tape.size(); i += kFrame) {
+        writer.Add(0, {tape.begin() + ptrdiff_t(i), tape.begin() + ptrdiff_t(i + kFrame)});
+    }
+    writer.Finish();
+
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    ASSERT_EQ(movie->GetTrackCount(), 2u);
+    EXPECT_EQ(movie->GetTrack(0).GetMedia().GetFormat(), FourCC("dvcp"));
+    EXPECT_EQ(movie->GetTrack(1).GetMedia().GetFormat(), FourCC("dvca"));
+    EXPECT_EQ(movie->GetTrack(1).GetMedia().GetTimeScale(), 48000);
+    const auto pictures = GetEntries(movie->GetTrack(0)), sounds = GetEntries(movie->GetTrack(1));
+    ASSERT_EQ(pictures.size(), tape.size() / kFrame);
+    ASSERT_EQ(sounds.size(), pictures.size());
+    EXPECT_EQ(sounds[1].offset, pictures[1].offset);
+    EXPECT_EQ(sounds[1].GetLength(), 1920);
+    EXPECT_NEAR(movie->GetSeconds(), 0.4, 0.01);
+}
+
+TEST(AVIReader, SubtitlePicturesStayForASecondWhenTheyCan) {
+    ScratchFolder folder;
+    const std::string path = folder / "subtitles.avi";
+    AVIWriter writer(path,
+                     {{"vids", "MJPG", "dc", 1, 25, 0, BitmapFormat("MJPG", 640, 360)},
+                      {"vids", "DXSB", "sb", 1, 25, 0, BitmapFormat("DXSB", 640, 360)}},
+                     AVIWriter::Index::kLegacy);
+    for (int i = 0; i < 200; ++i) writer.Add(0, std::vector<uint8_t>(10));
+    for (const std::string stamp : {"[00:00:01.000-00:00:01.500]", "[00:00:04.000-00:00:05.000]"}) {
+        writer.Add(1, {stamp.begin(), stamp.end()});
+    }
+    writer.Finish();
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    ASSERT_EQ(movie->GetTrackCount(), 2u);
+    const Track& track = movie->GetTrack(1);
+    EXPECT_EQ(track.GetID(), 2u) << "the file has no sound";
+    EXPECT_EQ(track.GetEdits()[0].duration, 600) << "nothing is shown for a second";
+    std::vector<int> durations;
+    for (const auto& entry : GetEntries(track)) durations.push_back(entry.duration);
+    EXPECT_THAT(durations, testing::ElementsAre(1000, 2000, 1000));
 }

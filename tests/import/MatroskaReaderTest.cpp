@@ -50,7 +50,8 @@ TEST(MatroskaReader, EveryWayToStoreBlocks) {
 TEST(MatroskaReader, ClustersOfUnknownSize) {
     ScratchFolder folder;
     const std::string path =
-        MakeClip(folder / "live.webm", "-c:v libvpx -deadline realtime -cpu-used 8 -g 10 -c:a libvorbis -cluster_time_limit 300");
+        MakeClip(folder / "live.webm",
+                 "-c:v libvpx -deadline realtime -cpu-used 8 -g 10 -c:a libvorbis -cluster_time_limit 300");
     auto bytes = ReadWholeFile(path);
     int count = 0;
     for (const std::vector<uint8_t>& id :
