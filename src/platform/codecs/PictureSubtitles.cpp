@@ -46,7 +46,12 @@ public:
         if (!codec) return kStatusNoDecoder;
         if (!usable) return kStatusNoMemory;
         context_->pkt_timebase = ToAVRational(parameters.timeBase);
-        return avcodec_open2(context_, codec, nullptr) < 0 ? kStatusNoDecoder : kStatusOK;
+        // Of teletext only the subtitles, not the news.
+        AVDictionary* settings = nullptr;
+        if (codec->id == AV_CODEC_ID_DVB_TELETEXT) av_dict_set(&settings, "txt_page", "subtitle", 0);
+        const int error = avcodec_open2(context_, codec, &settings);
+        av_dict_free(&settings);
+        return error < 0 ? kStatusNoDecoder : kStatusOK;
     }
 
     DecodeResult Decode(const Packet& packet, SubtitleBitmaps& out) override {
@@ -72,6 +77,7 @@ private:
         SubtitleBitmaps result;
         result.canvasWidth = context_->width;
         result.canvasHeight = context_->height;
+        result.timeMicroseconds = subtitle.pts;
         result.startMilliseconds = subtitle.start_display_time;
         // Decoders write 0 or all bits where the stream gives no end.
         if (subtitle.end_display_time && subtitle.end_display_time != UINT32_MAX) {

@@ -1,0 +1,75 @@
+#include "movies/Subtitles.h"
+
+#include "media/SampleDescription.h"
+#include "movies/DescribedCodec.h"
+#include "movies/PictureSubtitles.h"
+#include "movies/TextSubtitles.h"
+
+using platform::CodecParameters;
+
+namespace {
+
+struct SubtitleCodecRow {
+    OSType code;
+    const char* codec;
+};
+constexpr SubtitleCodecRow kPictureCodecs[] = {
+    {FourCC("SPU "), "dvd_subtitle"}, {FourCC("spu "), "dvd_subtitle"}, {FourCC("spub"), "dvd_subtitle"},
+    {FourCC("mp4s"), "dvd_subtitle"}, {FourCC("XSUB"), "xsub"},         {FourCC("xsub"), "xsub"},
+    {FourCC("DXSA"), "xsub"},         {FourCC("DXSB"), "xsub"},         {FourCC("bdpg"), "hdmv_pgs_subtitle"},
+    {FourCC("dvbs"), "dvb_subtitle"}, {FourCC("telx"), "dvb_teletext"}, {FourCC("c608"), "eia_608"},
+    {FourCC("c708"), "eia_608"},
+};
+
+const char* FindPictureCodec(OSType code) {
+    for (const SubtitleCodecRow& row : kPictureCodecs) {
+        if (row.code == code) return row.codec;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+std::unique_ptr<SubtitleDecoder> SubtitleDecoder::Create(OSType mediaType,
+                                                         std::span<const uint8_t> description,
+                                                         const Placement& placement, int timeScale,
+                                                         OSStatus* status) {
+    if (status) *status = noErr;
+    const OSType format = SampleDescriptionReader(description).GetFormat();
+    if (format == FourCC("tx3g") || format == FourCC("text"))
+        return MakeTextSubtitleDecoder(description, placement);
+
+    const char* name = FindPictureCodec(format);
+    if (!name && mediaType == FourCC("vide")) return MakeImageSubtitleDecoder(description, status);
+    if (!name) {
+        if (status) *status = kErrNoVideoDecoder;
+        return nullptr;
+    }
+    CodecParameters codec =
+        mediaType == FourCC("clcp") ? CodecParameters() : DescribePictureCodec(description);
+    codec.codec = name;
+    codec.timeBase = {1, timeScale};
+    if (codec.width < 1 || codec.height < 1) {
+        codec.width = placement.movieWidth;
+        codec.height = placement.movieHeight;
+    }
+    return MakePictureSubtitleDecoder(std::move(codec), SubtitleTimes::InSamples, status);
+}
+
+std::unique_ptr<SubtitleDecoder> SubtitleDecoder::CreateForStream(OSType format,
+                                                                  std::span<const uint8_t> extradata,
+                                                                  int width, int height, int timeScale,
+                                                                  OSStatus* status) {
+    const char* name = FindPictureCodec(format);
+    if (!name) {
+        if (status) *status = kErrNoVideoDecoder;
+        return nullptr;
+    }
+    CodecParameters codec;
+    codec.codec = name;
+    codec.extradata.assign(extradata.begin(), extradata.end());
+    codec.width = width;
+    codec.height = height;
+    codec.timeBase = {1, timeScale};
+    return MakePictureSubtitleDecoder(std::move(codec), SubtitleTimes::InStream, status);
+}
