@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 
 #if defined(__SSE2__)
@@ -47,9 +48,14 @@ uint64_t CBitStream::GetWord64() {
 }
 
 uint32_t CBitStream::GetUE() {
-    unsigned zeros = 0;
-    while (zeros <= 32 && GetBit() == 0) ++zeros;
-    if (zeros >= 32) return 0xFFFFFFFF;
+    const uint32_t window = PeekBits(32);
+    if (window == 0) {  // 32 zeros or more: the largest code, or none
+        SkipBits(32);
+        if (GetBit()) SkipBits(32);
+        return 0xFFFFFFFF;
+    }
+    const unsigned zeros = unsigned(std::countl_zero(window));
+    SkipBits(zeros + 1);
     return (1u << zeros) - 1 + GetBits(zeros);
 }
 
@@ -60,7 +66,7 @@ int32_t CBitStream::GetSE() {
 }
 
 size_t CBitStream::GetBytes(void* destination, size_t count) {
-    if (position_ > limit_ || (limit_ - position_) * 8 - offset_ < count * 8 || position_ == limit_) return 0;
+    if (position_ >= limit_ || count > ((limit_ - position_) * 8 - offset_) / 8) return 0;
     auto* out = static_cast<uint8_t*>(destination);
     if (offset_ == 0) {
         std::memcpy(out, data_ + position_, count);
@@ -116,7 +122,7 @@ bool CBitStream::FindStartCode(size_t end) {
 
 bool CBitStream::FindPattern16(uint16_t pattern, size_t end, uint16_t mask) {
     for (size_t p = position_ + (offset_ != 0); p < end && p + 2 <= limit_; ++p) {
-        if ((GetBE16(data_ + p) & mask) != pattern) continue;
+        if ((GetBE16(data_ + p) ^ pattern) & mask) continue;
         position_ = p;
         offset_ = 0;
         return true;
@@ -126,7 +132,7 @@ bool CBitStream::FindPattern16(uint16_t pattern, size_t end, uint16_t mask) {
 
 bool CBitStream::FindPattern32(uint32_t pattern, size_t end, uint32_t mask) {
     for (size_t p = position_ + (offset_ != 0); p < end && p + 4 <= limit_; ++p) {
-        if ((GetBE32(data_ + p) & mask) != pattern) continue;
+        if ((GetBE32(data_ + p) ^ pattern) & mask) continue;
         position_ = p;
         offset_ = 0;
         return true;
@@ -161,23 +167,36 @@ void CBitStream::PutBytes(std::span<const uint8_t> bytes) {
     }
 }
 
+#if defined(__SSE2__)
+namespace {
+
+/// One bit for each of 16 bytes, set for zeros.
+inline uint64_t FindZeros(const uint8_t* bytes) {
+    const __m128i some = _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes));
+    return unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(some, _mm_setzero_si128())));
+}
+
+}  // namespace
+#endif
+
 size_t FindStartCode(std::span<const uint8_t> bytes, size_t start) {
     const uint8_t* const data = bytes.data();
     const size_t size = bytes.size();
     size_t p = start;
 #if defined(__SSE2__)
-    // Sixteen places at once: two zero bytes in a row are rare enough to look closer at each.
-    const __m128i zero = _mm_setzero_si128();
-    while (p + 17 <= size) {
-        const __m128i first = _mm_loadu_si128(reinterpret_cast<const __m128i*>(data + p));
-        const __m128i second = _mm_loadu_si128(reinterpret_cast<const __m128i*>(data + p + 1));
-        unsigned pairs = unsigned(_mm_movemask_epi8(_mm_cmpeq_epi8(_mm_or_si128(first, second), zero)));
-        for (; pairs; pairs &= pairs - 1) {
-            const size_t place = p + unsigned(__builtin_ctz(pairs));
-            if (place + 2 < size && data[place + 2] == 1) return place;
+    // Two zeros in a row are rare enough to look closer at each.
+    uint64_t lastIsZero = 0;
+    for (; p + 65 <= size; p += 64) {
+        const uint8_t* const at = data + p;
+        const uint64_t zeros =
+            FindZeros(at) | FindZeros(at + 16) << 16 | FindZeros(at + 32) << 32 | FindZeros(at + 48) << 48;
+        for (uint64_t pairs = zeros & (zeros << 1 | lastIsZero); pairs; pairs &= pairs - 1) {
+            const size_t second = p + unsigned(std::countr_zero(pairs));
+            if (data[second + 1] == 1) return second - 1;
         }
-        p += 16;
+        lastIsZero = zeros >> 63;
     }
+    p -= lastIsZero;
 #endif
     for (; p + 3 <= size; ++p) {
         if (data[p] == 0 && data[p + 1] == 0 && data[p + 2] == 1) return p;

@@ -33,7 +33,7 @@ public:
     size_t GetBytePosition() const { return position_; }
     void SetBytePosition(int64_t position);  // clamped; bit offset 0
     unsigned GetBitOffset() const { return offset_; }
-    void SetBitOffset(unsigned offset) { offset_ = offset & 7; }
+    void SetBitOffset(unsigned offset) { offset_ = position_ < limit_ ? offset & 7 : 0; }
     void SkipBits(size_t count);
     void SkipByte() { SkipBytes(1); }
     void SkipBytes(int64_t count);  // also backwards; the bit offset stays

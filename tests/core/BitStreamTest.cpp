@@ -38,8 +38,9 @@ TEST(BitStream, WritesKeepTheNeighboursAndNeverPassTheEnd) {
 TEST(BitStream, StartCodeSearchEqualsABytewiseOne) {
     std::mt19937 random(7);
     for (int round = 0; round < 2000; ++round) {
-        std::vector<uint8_t> bytes(random() % 70);
-        for (uint8_t& byte : bytes) byte = random() % 5 ? 0 : uint8_t(random() % 3);
+        std::vector<uint8_t> bytes(random() % 300);
+        const unsigned others = 2 + round % 8;  // from many zeros to few
+        for (uint8_t& byte : bytes) byte = random() % others ? uint8_t(random() % 3) : 0;
         const size_t start = bytes.empty() ? 0 : random() % bytes.size();
         size_t expected = start;
         while (expected + 3 <= bytes.size() && GetBE24(&bytes[expected]) != 1) ++expected;
