@@ -126,7 +126,7 @@ private:
         const double expected = double(to.position - from.position) * ticksPerByte_;
         if (double(step) <= expected * 2 + kSecond && double(step) >= expected / 2 - kSecond) return step;
         constexpr int64_t kClose = kMegabyte / 2;
-        if (to.position - from.position <= kClose) return step < 30 * kSecond ? step : std::llround(expected);
+        if (to.position - from.position <= kClose) return AddUpStamps(from, to);
         if (looks_ == 0) return std::llround(expected);
         --looks_;
         const int64_t half = (to.position - from.position) / 2;
@@ -134,6 +134,28 @@ private:
         if (!middle || middle->position <= from.position || middle->position >= to.position)
             return step < 30 * kSecond ? step : std::llround(expected);
         return MeasureBetween(from, *middle) + MeasureBetween(*middle, to);
+    }
+
+    /// Stamp by stamp; a jump counts as one usual step.
+    int64_t AddUpStamps(const Point& from, const Point& to) {
+        constexpr int64_t kLargestStep = 10 * kSecond;
+        int64_t length = 0, last = from.stamp, usual = 0;
+        const auto add = [&](int64_t stamp) {
+            const int64_t step = Distance(last, stamp);
+            last = stamp;
+            if (std::abs(step) < kLargestStep && step >= -kSecond / 2) {
+                length += step;
+                if (step > 0) usual = usual == 0 ? step : std::min(usual, step);
+            } else {
+                length += usual;
+            }
+        };
+        FindStamp(from.position, to.position - from.position);  // goes there
+        MPSPacket packet;
+        while (demuxer_.ReadNextPacket(packet) && packet.position < to.position)
+            if (packet.pts != 0) add(packet.dts != 0 ? packet.dts : packet.pts);
+        add(to.stamp);
+        return length;
     }
 
     CMPSDemuxer demuxer_;

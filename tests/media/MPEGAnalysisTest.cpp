@@ -133,6 +133,29 @@ void ExpectAgreesWithFFprobe(const std::string& path, int32_t program = 0) {
     }
 }
 
+double Seconds(int64_t ticks) {
+    return double(ticks) / 90000;
+}
+
+/// Counts what is read of a file.
+class CountingFile : public CBigFile {
+public:
+    using CBigFile::CBigFile;
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override {
+        const size_t read = CBigFile::ReadAtMost(buffer, count, position);
+        bytesRead += int64_t(read);
+        return read;
+    }
+    int64_t bytesRead = 0;
+};
+
+/// Calls the function with each start code's place behind 00 00 01.
+template <class Function>
+void ForEachStartCode(std::vector<uint8_t>& bytes, const Function& function) {
+    for (size_t i = 0; i + 12 < bytes.size(); ++i)
+        if (bytes[i] == 0 && bytes[i + 1] == 0 && bytes[i + 2] == 1) function(i + 3);
+}
+
 }  // namespace
 
 TEST(MPEGAnalysis, ProgramStreams) {
@@ -185,4 +208,117 @@ TEST(MPEGAnalysis, ElementaryStreams) {
         ExpectAgreesWithFFprobe(path);
         EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration) / 90000, 5, 0.05) << name;
     }
+}
+
+TEST(MPEGAnalysis, SeveralProgramsWithNames) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(
+        folder / "two.ts",
+        "-map 0 -map 1 -map 0 -map 1 -c:v libx264 -c:a mp2 -metadata:s:a:1 language=fre "
+        "-program title=News:program_num=5:st=0:st=1 -program title=Service02:program_num=7:st=2:st=3");
+    ExpectAgreesWithFFprobe(path, 5);
+    ExpectAgreesWithFFprobe(path, 7);
+    const MPSAnalysis analysis = AnalyzeMPEGStreams(TFSSpec(path), 99);  // no such program
+    EXPECT_EQ(analysis.info.titleOrProgram, 5);
+    EXPECT_EQ(analysis.name, TCFString("News"));
+    ASSERT_EQ(analysis.programs.size(), 2u);
+    EXPECT_TRUE(analysis.programs[0].usable && analysis.programs[1].usable);
+    EXPECT_EQ(analysis.programs[1].number, 7);
+    EXPECT_EQ(analysis.programs[1].streams.size(), 2u);
+    EXPECT_TRUE(AnalyzeMPEGStreams(TFSSpec(path), 7).name.IsEmpty());  // a multiplexer's own
+}
+
+TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
+    const ScratchFolder folder;
+    // Stamps have 33 bits: 95,443.7 seconds.
+    ExpectAgreesWithFFprobe(MakeClip(folder / "wrap.ts", "-c:v libx264 -c:a mp2 -output_ts_offset 95440", 6));
+    for (const char* name : {"clip.ts", "clip.vob"}) {
+        const std::vector<uint8_t> clip =
+            ReadWholeFile(MakeClip(folder / name,
+                                   "-c:v mpeg2video -b:v 8M -minrate 8M -maxrate 8M "
+                                   "-bufsize 2M -c:a mp2",
+                                   5));
+        std::vector<uint8_t> film;
+        for (int i = 0; i < 6; ++i) film.insert(film.end(), clip.begin(), clip.end());
+        WriteWholeFile(folder / "film", film);
+        EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 30, 0.5) << name;
+    }
+}
+
+TEST(MPEGAnalysis, FilmWithPulldownIsNotInterlaced) {
+    const ScratchFolder folder;
+    const std::string plain =
+        MakeClip(folder / "plain.m2v", "-map 0 -c:v mpeg2video -bf 0", 4, "352x288", "30000/1001");
+    std::vector<uint8_t> bytes = ReadWholeFile(plain);
+    int pictures = 0;
+    ForEachStartCode(bytes, [&](size_t at) {
+        if (bytes[at] != 0xB5) return;
+        if (bytes[at + 1] >> 4 == 1) bytes[at + 2] &= 0xF7;  // no progressive_sequence
+        if (bytes[at + 1] >> 4 != 8) return;
+        // 3 fields, 2, 3, 2: top_field_first and repeat_first_field of film on 60 fields.
+        constexpr uint8_t kFlags[] = {0x82, 0x00, 0x02, 0x80};
+        bytes[at + 4] = uint8_t((bytes[at + 4] & 0x7D) | kFlags[pictures++ % 4]);
+        bytes[at + 5] |= 0x80;  // progressive_frame
+    });
+    WriteWholeFile(folder / "film.m2v", bytes);
+    RunFFmpeg("-i " + Quoted(folder / "film.m2v") + " -c copy -f vob " + Quoted(folder / "film.vob"));
+    for (const char* name : {"film.m2v", "film.vob"}) {
+        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / name)).info;
+        EXPECT_EQ(info.pulldown, 1) << name;
+        EXPECT_FALSE(info.video.interlaced) << name;
+        EXPECT_NEAR(info.video.frameRate, 29.97, 0.001) << name;
+    }
+    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film.m2v")).info.duration), 5, 0.05);
+    EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(plain)).info.pulldown, 0);
+}
+
+TEST(MPEGAnalysis, ClosedCaptionsAreASubtitleOfTheVideo) {
+    const ScratchFolder folder;
+    const std::vector<uint8_t> plain =
+        ReadWholeFile(MakeClip(folder / "plain.m2v", "-map 0 -c:v mpeg2video", 1, "352x288", "30000/1001"));
+    std::vector<uint8_t> captioned;
+    constexpr uint8_t kUserData[] = {0, 0,    1,    0xB2, 'G',  'A',  '9', '4',
+                                     3, 0xC1, 0xFF, 0xFC, 0x94, 0x2C, 0xFF};
+    for (size_t i = 0; i < plain.size(); ++i) {
+        const bool isFirstSlice = i + 4 < plain.size() && plain[i] == 0 && plain[i + 1] == 0 &&
+                                  plain[i + 2] == 1 && plain[i + 3] == 1;
+        if (isFirstSlice) captioned.insert(captioned.end(), std::begin(kUserData), std::end(kUserData));
+        captioned.push_back(plain[i]);
+    }
+    WriteWholeFile(folder / "captioned.m2v", captioned);
+    const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / "captioned.m2v")).info;
+    ASSERT_EQ(info.subtitles.size(), 1u);
+    EXPECT_EQ(info.subtitles[0].codec, FourCC("c608"));
+    EXPECT_EQ(info.subtitles[0].streamID, info.video.streamID);
+    EXPECT_TRUE(AnalyzeMPEGStreams(TFSSpec(folder / "plain.m2v")).info.subtitles.empty());
+}
+
+TEST(MPEGAnalysis, LargeFilesAreReadInPieces) {
+    const ScratchFolder folder;
+    for (const char* name : {"large.ts", "large.vob"}) {
+        const std::string path = MakeClip(folder / name, "-c:v mpeg2video -c:a mp2", 4);
+        const std::vector<uint8_t> clip = ReadWholeFile(path);
+        constexpr int64_t kSize = int64_t(20) << 30;
+        const int64_t end = (kSize - int64_t(clip.size())) / (188 * 2048) * (188 * 2048);
+        std::filesystem::resize_file(path, uintmax_t(end));  // a hole
+        std::ofstream(path, std::ios::binary | std::ios::app)
+            .write(reinterpret_cast<const char*>(clip.data()), std::streamsize(clip.size()));
+
+        const auto file = std::make_shared<CountingFile>(TFSSpec(path));
+        const MPSAnalysis analysis = AnalyzeMPEGStreams(TFSSpec(path), 0, {}, file);
+        EXPECT_EQ(analysis.status, noErr);
+        EXPECT_EQ(analysis.info.audio.size(), 1u);
+        EXPECT_GT(analysis.info.byteSize, end);
+        EXPECT_LT(file->bytesRead, int64_t(512) << 20) << name;
+    }
+}
+
+TEST(MPEGAnalysis, ErrorsAndSourcesWithoutVideo) {
+    const ScratchFolder folder;
+    EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(folder / "missing.ts")).status, kErrNotFound);
+    WriteWholeFile(folder / "noise", std::vector<uint8_t>(100000, 0x5A));
+    EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(folder / "noise")).status, kErrNoUsableStream);
+    WriteWholeFile(folder / "empty", {});
+    EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(folder / "empty")).status, kErrNoUsableStream);
+    ExpectAgreesWithFFprobe(MakeClip(folder / "radio.ts", "-map 1 -c:a mp2", 6));
 }
