@@ -103,51 +103,6 @@ private:
     uint32_t constant_ = 0;
 };
 
-/// The widths of the number fields behind the 16 bytes that all descriptions begin with; 0 ends the list,
-/// negative ones are bytes to pass over.
-constexpr int kImageFields[] = {2, 2, 4, 4, 4, 2, 2, 4, 4, 4, 2, -32, 2, 2, 0};
-constexpr int kSoundFields[] = {2, 2, 4, 2, 2, 2, 2, 4, 0};
-constexpr int kSound1Fields[] = {2, 2, 4, 2, 2, 2, 2, 4, 4, 4, 4, 4, 0};
-constexpr int kSound2Fields[] = {2, 2, 4, 2, 2, 2, 2, 4, 4, 8, 4, 4, 4, 4, 4, 4, 0};
-constexpr int kTimedTextFields[] = {4, -6, 2, 2, 2, 2, 2, 2, 2, 0};
-constexpr int kTextFields[] = {4, 4, 2, 2, 2, 2, 2, 2, 2, 4, 2, 2, 2, -2, 2, 2, 2, 2, 0};
-constexpr int kTimeCodeFields[] = {4, 4, 4, 4, 0};
-constexpr int kNoFields[] = {0};
-
-const int* FieldsOf(uint32_t handlerType, uint32_t format, int version) {
-    switch (handlerType) {
-        case FourCC("vide"):
-        case FourCC("subp"):
-            return kImageFields;
-        case FourCC("soun"):
-            return version == 1 ? kSound1Fields : version == 2 ? kSound2Fields : kSoundFields;
-        case FourCC("tmcd"):
-        case FourCC("tc64"):
-            return kTimeCodeFields;
-        default:
-            return format == FourCC("tx3g")   ? kTimedTextFields
-                   : format == FourCC("text") ? kTextFields
-                                              : kNoFields;
-    }
-}
-
-/// From the file's byte order to the machine's, which movies have in memory.
-std::vector<uint8_t> ToHostOrder(Bytes entry, uint32_t handlerType) {
-    std::vector<uint8_t> bytes(entry.begin(), entry.end());
-    const int version = bytes.size() >= 18 ? GetBE16(bytes.data() + 16) : 0;
-    const auto swapAt = [&](size_t position, int width) {
-        if (position + size_t(width) <= bytes.size())
-            std::reverse(bytes.begin() + ptrdiff_t(position), bytes.begin() + ptrdiff_t(position) + width);
-    };
-    const int* field = FieldsOf(handlerType, GetBE32(bytes.data() + 4), version);
-    swapAt(0, 4);
-    swapAt(4, 4);
-    swapAt(14, 2);
-    for (size_t position = 16; *field; position += size_t(std::abs(*field++)))
-        if (*field > 0) swapAt(position, *field);
-    return bytes;
-}
-
 std::vector<Handle> ReadSampleDescriptions(Bytes stsd, uint32_t handlerType) {
     std::vector<Handle> descriptions;
     while (stsd.size() >= 16) {  // the first 8 bytes are version, flags and count, then what was read before
@@ -156,8 +111,8 @@ std::vector<Handle> ReadSampleDescriptions(Bytes stsd, uint32_t handlerType) {
         if (size < 16 || size > rest.size()) break;
         // Every entry keeps its number, since the chunks name it.
         descriptions.push_back(size <= kLongestDescription
-                                   ? Handle(ToHostOrder(rest.first(size), handlerType))
-                                   : Handle(ToHostOrder(rest.first(16), 0)));
+                                   ? Handle(MakeHostOrderDescription(rest.first(size), handlerType))
+                                   : Handle(std::vector<uint8_t>()));
         stsd = stsd.subspan(size);
     }
     return descriptions;
