@@ -6,7 +6,6 @@
 #include "movies/OnePassSource.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 
@@ -76,26 +75,10 @@ public:
 
 protected:
     void JumpTo(int64_t time) override {
-        if (time <= 0) return provider_.Seek(0);
-        // Between a place whose picture is early enough and one whose is too late.
-        constexpr int64_t kCloseEnough = 1 << 20;
-        const int64_t wanted = time / kReaderTimePerTick;
-        int64_t early = 0, late = provider_.GetFileSize();
-        int64_t guess = info_.duration > 0
-                            ? int64_t(double(late) * double(wanted) / double(info_.duration)) - kCloseEnough
-                            : late / 2;
-        while (late - early > kCloseEnough) {
-            guess = std::clamp(guess, early + 1, late - 1);
-            const std::optional<int64_t> found = FindTimeFrom(guess);
-            if (found && *found <= wanted) {
-                early = guess;
-                if (wanted - *found < kTicksPerSecond * 2) break;
-            } else {
-                late = guess;
-            }
-            guess = early + (late - early) / 2;
-        }
-        provider_.Seek(early);
+        if (time > 0)
+            provider_.SeekToTime(time / kReaderTimePerTick);
+        else
+            provider_.Seek(0);
     }
 
     bool Fetch(SourcePacket& packet) override {
@@ -116,8 +99,6 @@ protected:
     }
 
 private:
-    static constexpr int64_t kTicksPerSecond = 90'000;
-
     static int64_t ToReaderTime(int64_t ticks) {
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
     }
@@ -200,16 +181,6 @@ private:
         for (size_t i = 0; i < streams_.size(); ++i)
             if (streams_[i].facts.id == id) return i;
         return 0;  // an elementary stream has only one
-    }
-
-    /// When the first unit behind the place is shown that decoding can begin with.
-    std::optional<int64_t> FindTimeFrom(int64_t position) {
-        provider_.Seek(position);
-        const size_t leading = GetLeadingStream();
-        while (const MPSAccessUnit* unit = provider_.ReadNextFrame())
-            if (FindStream(unit->streamID) == leading && unit->time != MPSAccessUnit::kNoTime)
-                return unit->time;
-        return std::nullopt;
     }
 
     static constexpr ReaderTimeRange kAlways{0, INT64_MAX};
