@@ -6,6 +6,7 @@
 #include "support/Tools.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace {
@@ -153,6 +154,18 @@ Facts ReadH264(const std::vector<uint8_t>& bytes) {
     return facts;
 }
 
+/// Calls the visitor behind the first slice of each picture.
+template <class Visitor>
+void ForEachH264Picture(const std::vector<uint8_t>& bytes, Visitor visit) {
+    H264StreamInfo info;
+    NALUnitWalker units(bytes);
+    while (const auto unit = units.Next()) {
+        info.isFirstSlice = false;
+        ParseH264AccessUnit({unit->data() - 3, unit->size() + 3}, info);  // with its start code
+        if (info.isFirstSlice) visit(info);
+    }
+}
+
 struct Case {
     std::string extension, size, rate, coding;
     Facts (*read)(const std::vector<uint8_t>& bytes);
@@ -220,4 +233,62 @@ TEST(VideoHeaders, TwoFieldPicturesAreOneFrame) {
         EXPECT_EQ(ReadMPEG2(ReadWholeFile(mpeg2)).pictures, ProbeFacts(mpeg2).pictures);
         EXPECT_EQ(ReadH264(ReadWholeFile(h264)).pictures, ProbeFacts(h264).pictures);
     }
+}
+
+TEST(VideoHeaders, H264PictureOrderIsTheOneOnScreen) {
+    ScratchFolder scratch;
+    const std::string path = scratch / "clip.264";
+    for (const std::string coding :
+         {"-bf 4 -b_strategy 0 -x264-params b-pyramid=normal:keyint=17", "-bf 0 -g 9",
+          "-bf 3 -flags +ilme+ildct -x264-params keyint=20:open-gop=1", "by hand"}) {
+        SCOPED_TRACE(coding);
+        if (coding == "by hand") {
+            WriteWholeFile(path, field_video::MakeH264OrderedByFrameNumber(20));
+        } else {
+            RunFFmpeg("-f lavfi -i testsrc2=size=64x64 -frames:v 50 -c:v libx264 " + coding + " " + path);
+        }
+        int keyFrames = 0;
+        std::vector<std::array<int, 3>> pictures;  // key frames before it, order count, place in the stream
+        ForEachH264Picture(ReadWholeFile(path), [&](const H264StreamInfo& info) {
+            keyFrames += info.slice.IsIDR();
+            pictures.push_back({keyFrames, info.pictureOrderCount, int(pictures.size())});
+        });
+        std::ranges::sort(pictures);
+        std::vector<int> seen, expected;
+        for (const auto& picture : pictures) seen.push_back(picture[2]);
+        for (const ProbeRow& frame : Probe(path, "-show_frames")) {
+            if (frame.contains("coded_picture_number"))
+                expected.push_back(std::stoi(frame.at("coded_picture_number")));
+        }
+        EXPECT_EQ(seen, expected);
+    }
+}
+
+TEST(VideoHeaders, H264RepeatsFollowThePictureTiming) {
+    ScratchFolder scratch;
+    const std::string path = scratch / "clip.264";
+    RunFFmpeg("-f lavfi -i testsrc2=size=64x64 -frames:v 8 -c:v libx264 -bf 0 -x264-params pic-struct=1 " +
+              path);
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    // Messages of one byte: pic_struct, no time stamps, stuffing. Film as it goes on discs, then doubled,
+    // tripled.
+    const uint8_t timings[] = {0x51, 0x32, 0x61, 0x42, 0x72, 0x81, 0x04, 0x04};
+    size_t next = 0;
+    const uint8_t message[] = {0, 0, 1, 6, 1, 1};
+    for (auto at = bytes.begin(); next < std::size(timings); at += 6) {
+        at = std::search(at, bytes.end(), std::begin(message), std::end(message));
+        ASSERT_NE(at, bytes.end());
+        at[6] = timings[next++];
+    }
+    WriteWholeFile(path, bytes);
+
+    std::string seen, expected;
+    ForEachH264Picture(bytes, [&](const H264StreamInfo& info) {
+        seen += std::to_string(int(2 * info.frameDuration / info.sequenceFrameDuration - 2)) + " ";
+    });
+    for (const ProbeRow& frame : Probe(path, "-show_frames")) {
+        if (frame.contains("repeat_pict")) expected += frame.at("repeat_pict") + " ";
+    }
+    EXPECT_EQ(seen, expected);
+    EXPECT_EQ(seen, "1 0 1 0 2 4 0 0 ");
 }

@@ -1,4 +1,4 @@
-// Streams coded in field pairs, which no free encoder writes: grey pictures of one macroblock per field.
+// Streams that no free encoder writes, of grey pictures of one macroblock: field pairs, and unusual orders.
 #pragma once
 
 #include "media/H264Headers.h"
@@ -48,7 +48,24 @@ inline std::vector<uint8_t> MakeMPEG2(int frames, bool topFirst) {
     return stream;
 }
 
-/// H.264, 16 x 32, pairs of an IDR field and a non-IDR field, uncompressed.
+/// The set, and a picture parameter set with nothing special in it.
+inline void AppendH264ParameterSets(std::vector<uint8_t>& stream, const H264SequenceParameterSet& sps) {
+    const std::vector<uint8_t> set = WriteH264SequenceParameterSet(sps);
+    stream.insert(stream.end(), {0, 0, 0, 1});
+    stream.insert(stream.end(), set.begin(), set.end());
+    BitWriter pps;
+    pps.UE(0).UE(0).Bits(2, 0).UE(0).UE(0).UE(0).Bits(3, 0).UE(0).UE(0).UE(0).Bits(3, 0).Bits(1, 1);
+    AppendUnit(stream, 0x68, pps);
+}
+
+/// What follows the slice header: one uncompressed macroblock.
+inline void AppendH264Macroblock(BitWriter& slice) {
+    slice.UE(25).Align();
+    for (int sample = 0; sample < 384; ++sample) slice.Bits(8, 128);
+    slice.Bits(1, 1);
+}
+
+/// H.264, 16 x 32, pairs of an IDR field and a non-IDR field.
 inline std::vector<uint8_t> MakeH264(int frames, bool topFirst) {
     std::vector<uint8_t> stream;
     H264SequenceParameterSet sps;
@@ -60,13 +77,7 @@ inline std::vector<uint8_t> MakeH264(int frames, bool topFirst) {
     sps.vui_parameters_present_flag = sps.timing_info_present_flag = sps.fixed_frame_rate_flag = true;
     sps.num_units_in_tick = 1;
     sps.time_scale = 50;
-    const std::vector<uint8_t> set = WriteH264SequenceParameterSet(sps);
-    stream.insert(stream.end(), {0, 0, 0, 1});
-    stream.insert(stream.end(), set.begin(), set.end());
-    AppendUnit(
-        stream, 0x68,
-        BitWriter().UE(0).UE(0).Bits(2, 0).UE(0).UE(0).UE(0).Bits(3, 0).UE(0).UE(0).UE(0).Bits(3, 0).Bits(1,
-                                                                                                          1));
+    AppendH264ParameterSets(stream, sps);
     for (int field = 0; field < frames * 2; ++field) {
         const bool isFirst = field % 2 == 0, isBottom = isFirst != topFirst;
         BitWriter slice;
@@ -74,10 +85,35 @@ inline std::vector<uint8_t> MakeH264(int frames, bool topFirst) {
         if (isFirst) slice.UE(uint32_t(field / 2) % 2);  // idr_pic_id
         slice.Bits(4, isFirst ? 0 : 1);                  // pic_order_cnt_lsb
         slice.Bits(isFirst ? 2 : 1, 0).UE(0);            // dec_ref_pic_marking, slice_qp_delta
-        slice.UE(25).Align();                            // I_PCM
-        for (int sample = 0; sample < 384; ++sample) slice.Bits(8, 128);
-        slice.Bits(1, 1);
+        AppendH264Macroblock(slice);
         AppendUnit(stream, isFirst ? 0x65 : 0x61, slice);
+    }
+    return stream;
+}
+
+/// H.264, 16 x 16: each picture behind the first is followed by one that is shown before it, and the order is
+/// told by frame numbers alone (pic_order_cnt_type 1).
+inline std::vector<uint8_t> MakeH264OrderedByFrameNumber(int pairs) {
+    std::vector<uint8_t> stream;
+    H264SequenceParameterSet sps;
+    sps.profile_idc = 77;
+    sps.level_idc = 30;
+    sps.max_num_ref_frames = 1;
+    sps.pic_order_cnt_type = 1;
+    sps.delta_pic_order_always_zero_flag = true;
+    sps.offset_for_non_ref_pic = -2;
+    sps.offset_for_ref_frame = {4};
+    sps.vui_parameters_present_flag = sps.bitstream_restriction_flag = true;
+    sps.max_num_reorder_frames = sps.max_dec_frame_buffering = 1;
+    AppendH264ParameterSets(stream, sps);
+    for (int picture = 0; picture <= pairs * 2; ++picture) {
+        const bool isKey = picture == 0, isReference = isKey || picture % 2 == 1;
+        BitWriter slice;
+        slice.UE(0).UE(7).UE(0).Bits(4, uint32_t((picture + 1) / 2 + !isReference) % 16);
+        if (isKey) slice.UE(0);
+        slice.Bits(isKey ? 2 : isReference ? 1 : 0, 0).UE(0);
+        AppendH264Macroblock(slice);
+        AppendUnit(stream, isKey ? 0x65 : isReference ? 0x61 : 0x01, slice);
     }
     return stream;
 }
