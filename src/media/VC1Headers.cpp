@@ -19,15 +19,12 @@ constexpr double kPixelAspects[] = {1,         1,         11.0 / 12, 11.0 / 10, 
 constexpr int32_t kFrameRates[] = {0, 24, 25, 30, 50, 60, 48, 72};
 
 /// The start of a unit without its emulation-prevention bytes.
-class UnitStart {
-public:
-    explicit UnitStart(std::span<const uint8_t> bytes)
-        : reader(bytes_, RemoveEmulationPrevention(bytes, bytes_)) {}
+struct UnitStart {
+    explicit UnitStart(std::span<const uint8_t> unit)
+        : reader(bytes, RemoveEmulationPrevention(unit, bytes)) {}
+    UnitStart(const UnitStart&) = delete;
 
-private:
-    uint8_t bytes_[256];
-
-public:
+    uint8_t bytes[256];
     CBitStream reader;
 };
 

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <tuple>
 
 namespace {
 
@@ -210,6 +211,45 @@ TEST(VideoHeaders, AgreeWithFFprobe) {
         EXPECT_EQ(seen.stream, expected.stream);
         EXPECT_EQ(seen.pictures, expected.pictures);
     }
+}
+
+TEST(VideoHeaders, MPEG2PixelShapeBelongsToTheDisplaySize) {
+    const std::tuple<int, int, int, int, int, double> cases[] = {
+        {1920, 1088, 3, 1920, 1080, 1.0},
+        {720, 576, 2, 0, 0, 0.9375},
+        {720, 576, 2, 540, 576, 0.703125},  // the middle of a 16:9 picture, for 4:3 screens
+        {720, 576, 3, 540, 576, 0.703125},  // a display size that can't be right
+    };
+    for (const auto& [width, height, aspect, displayWidth, displayHeight, expected] : cases) {
+        MPEG2SequenceInfo info;
+        info.width = width;
+        info.height = height;
+        info.aspect_ratio_information = aspect;
+        info.display_horizontal_size = displayWidth;
+        info.display_vertical_size = displayHeight;
+        EXPECT_DOUBLE_EQ(GetMPEG2PixelAspect(info), expected);
+    }
+}
+
+TEST(VideoHeaders, MPEG4VisualObjectTellsColours) {
+    ScratchFolder scratch;
+    const std::string path = scratch / "clip.m4v";
+    RunFFmpeg("-f lavfi -i testsrc2=size=320x240 -frames:v 10 -c:v mpeg4 -f m4v " + path);
+    const BitWriter header =
+        BitWriter().Bits(5, 1).Bits(1, 1).Bits(3, 2).Bits(2, 1).Bits(8, 1).Bits(8, 6).Bits(8, 5).Bits(5, 15);
+    std::vector<uint8_t> bytes;
+    const std::vector<uint8_t> file = ReadWholeFile(path);
+    NALUnitWalker units(file);
+    while (const auto unit = units.Next()) {  // in place of ffmpeg's own, which tells nothing
+        if ((*unit)[0] == 0xB5) {
+            AppendUnit(bytes, 0xB5, header);
+        } else {
+            bytes.insert(bytes.end(), unit->data() - 3, unit->data() + unit->size());
+        }
+    }
+    WriteWholeFile(path, bytes);
+    EXPECT_EQ(ReadMPEG4(bytes).stream, ProbeFacts(path).stream);
+    EXPECT_TRUE(ReadMPEG4(bytes).stream.ends_with("colour 1 6 5"));
 }
 
 TEST(VideoHeaders, PulldownFlags) {
