@@ -55,7 +55,8 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
     }
     PreviewFrame result;
     for (int i = 0; i < kMostPictures; ++i) {
-        const ReaderKeyFrame frame = reader.GetKeyFrameAtTime(time);
+        ReaderKeyFrame frame = reader.GetKeyFrameAtTime(time);
+        if (frame.bytes.empty() && i == 0) frame = reader.GetKeyFrameAtTime(0);  // the only one is the first
         if (frame.bytes.empty()) break;
         const auto adapter = SampleAdapter::Create(FourCC("vide"), frame.description.GetBytes());
         const auto decoder =

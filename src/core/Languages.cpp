@@ -181,6 +181,7 @@ uint32_t NormalizeLanguageCode(uint32_t code) {
 TCFString CopyLanguageDisplayName(uint32_t code) {
     if (code == 0) return {};
     const uint32_t letters = (code & 0xFFFFFF) | 0x202020;
+    if (letters == (CodeOf("und") & 0xFFFFFF)) return {};  // "undetermined" says nothing to a person
     if (letters == (CodeOf("qad") & 0xFFFFFF)) return GetLocalizedString(1042, 13);
     if (letters == (CodeOf("qaa") & 0xFFFFFF)) return GetLocalizedString(1042, 12);
     uint32_t two = 0;

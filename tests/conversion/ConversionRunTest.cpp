@@ -1,0 +1,155 @@
+#include "conversion/ConversionRun.h"
+#include "conversion/SourceAdder.h"
+#include "platform/base/MainLoop.h"
+#include "support/Tools.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+/// Notes what the run says.
+struct Client : ConversionRunClient {
+    std::vector<std::string> messages;
+    std::vector<std::string> outputs;
+    std::optional<OSStatus> ended;
+    size_t rowsDone = 0;
+    bool goesOn = false;
+    int followUps = 0;
+
+    void ShowMessage(const TCFString& message, const TCFString& explanation) override {
+        messages.push_back((message + explanation).GetUTF8CString());
+    }
+    bool AskWhetherToGoOn(const TCFString& message, const TCFString&) override {
+        messages.push_back(message.GetUTF8CString());
+        return goesOn;
+    }
+    void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
+        if (status == noErr) outputs.push_back(output.GetNameBytes());
+    }
+    bool StartFollowUp(KavelAsset&, const TFSSpec&, bool) override { return ++followUps, false; }
+    void RunEnded(OSStatus status, size_t rows) override { ended = status, rowsDone = rows; }
+};
+
+class ConversionRunTest : public testing::Test {
+protected:
+    ConversionRunTest() {
+        MakeClip(folder / "a.mp4", "-c:v libx264 -c:a aac", 1);
+        for (const char* name : {"b.mp4", "c.mp4"}) std::filesystem::copy(folder / "a.mp4", folder / name);
+        std::filesystem::create_directory(folder / "out");
+        const std::vector<TFSSpec> files = {TFSSpec(folder / "a.mp4"), TFSSpec(folder / "b.mp4"),
+                                            TFSSpec(folder / "c.mp4")};
+        EXPECT_EQ(SourceAdder().AddFiles(files, rows), noErr);
+        EXPECT_EQ(rows.size(), 3u);
+        for (auto& row : rows) row->GetAsset(0)->SetOutputSpec(TFSSpec(folder / "out"));
+        // Instead of encoding: the job ends at once with the next of these.
+        world.startJob = [this](KavelEncoderJob job) {
+            job.progressProc(nullptr, movieProgressUpdatePercent, 0, kMovieProgressDone / 2,
+                             job.progressRefCon);
+            const OSStatus result = results.empty() ? noErr : results.front();
+            if (!results.empty()) results.erase(results.begin());
+            if (result == noErr) WriteWholeFile(job.output.GetPOSIXPath(), {1, 2, 3});
+            jobs.push_back(std::move(job));
+            jobs.back().result->store(result);
+            jobs.back().running->store(false);
+        };
+    }
+
+    void Run(ConversionRun& run) {
+        run.StartEncoding();
+        for (int i = 0; i < 500 && !client.ended; ++i) platform::RunMainLoopSlice(0.01);
+        ASSERT_TRUE(client.ended);
+    }
+
+    const ScratchFolder folder;
+    SourceAdder::Rows rows;
+    Client client;
+    ConversionWorld world;
+    std::vector<KavelEncoderJob> jobs;
+    std::vector<OSStatus> results;
+};
+
+}  // namespace
+
+TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(*client.ended, noErr);
+    EXPECT_EQ(client.rowsDone, 3u);
+    EXPECT_EQ(client.followUps, 3);
+    EXPECT_EQ(client.outputs, (std::vector<std::string>{"a.mp4", "b.mp4", "c.mp4"}));
+    EXPECT_TRUE(client.messages.empty());
+
+    // Once more: what exists stays, unless it is to be replaced; a source never is.
+    client.ended.reset();
+    client.outputs.clear();
+    rows[1]->GetAsset(0)->SetReplaceOutput(true);
+    rows[2]->GetAsset(0)->SetReplaceOutput(true);
+    rows[2]->GetAsset(0)->SetOutputSpec(TFSSpec(folder.GetPath().string()));
+    Run(run);
+    EXPECT_EQ(client.outputs, (std::vector<std::string>{"a[1].mp4", "b.mp4", "c[1].mp4"}));
+}
+
+TEST_F(ConversionRunTest, AFailedRowStaysAndEndsTheRun) {
+    results = {noErr, kErrDiskFull};
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(*client.ended, kErrDiskFull);
+    EXPECT_EQ(client.rowsDone, 1u);
+    EXPECT_EQ(client.messages.size(), 1u);
+    EXPECT_EQ(jobs.size(), 2u);
+
+    // A vanished source is told like any other failure, and an earlier one is forgotten.
+    client.ended.reset();
+    std::filesystem::remove(folder / "a.mp4");
+    Run(run);
+    EXPECT_EQ(*client.ended, kErrNotFound);
+    EXPECT_EQ(client.rowsDone, 0u);
+}
+
+TEST_F(ConversionRunTest, JoinedRowsAreOneJob) {
+    ConversionRun run(rows, client, world);
+    run.joinMode = true;
+    Run(run);
+    EXPECT_EQ(client.rowsDone, 3u);
+    EXPECT_EQ(client.followUps, 1);
+    ASSERT_EQ(jobs.size(), 1u);
+    EXPECT_EQ(jobs[0].sources.size(), 3u);
+}
+
+TEST_F(ConversionRunTest, AFullVolumeIsToldBeforeItIsFull) {
+    world.getFreeBytes = [](const TFSSpec&) { return 1000; };
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(client.rowsDone, 0u);
+    EXPECT_EQ(client.messages.size(), 1u);
+    EXPECT_TRUE(jobs.empty());
+}
+
+TEST_F(ConversionRunTest, AStopIsNoFailure) {
+    ConversionWorld slow = world;
+    OSErr answer = 0;
+    std::optional<KavelEncoderJob> running;
+    slow.startJob = [&](KavelEncoderJob job) { running = std::move(job); };
+    ConversionRun run(rows, client, slow);
+    run.StartEncoding();
+    platform::RunMainLoopSlice(0.05);
+    EXPECT_FALSE(client.ended);
+    run.StopEncoding(true);
+    answer = running->progressProc(nullptr, movieProgressUpdatePercent, 0, 1, running->progressRefCon);
+    EXPECT_EQ(answer, kErrEndOfFile);
+    running->result->store(answer);
+    running->running->store(false);
+    for (int i = 0; i < 500 && !client.ended; ++i) platform::RunMainLoopSlice(0.01);
+    EXPECT_EQ(*client.ended, kErrCancelled);
+    EXPECT_EQ(client.rowsDone, 0u);
+    EXPECT_TRUE(client.messages.empty());
+}
+
+TEST(EncodingSpeed, SaysNothingBeforeItKnows) {
+    EncodingSpeed speed;
+    EXPECT_EQ(speed.GetFramesPerSecond(), 0);
+    for (int second = 1; second <= 40; ++second) speed.Note(second, second * 25);
+    EXPECT_EQ(speed.GetFramesPerSecond(), 25);
+    EXPECT_EQ(EstimateTimeLeft(0, 100, 5), std::nullopt);
+    EXPECT_EQ(EstimateTimeLeft(25, 100, 5), 15);
+}
