@@ -39,6 +39,8 @@ public:
     std::vector<Packet> Convert(const Packet& sample) override {
         Packet packet = junk_ ? sample.Slice(junk_) : sample;
         if (packing_.IsPacked()) packet = packing_.Unpack(packet);
+        // The decoder adds a picture to the one before unless it is marked.
+        if (parameters_.codec == "png") packet.key = true;
         if (parser_) return parser_->Parse(packet);
         return {packet};
     }
