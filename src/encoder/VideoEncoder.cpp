@@ -41,7 +41,7 @@ VideoEncoder::VideoEncoder(const PictureFormat& format, const VideoQuality& qual
     codec.thread_count = 0;
 
     AVDictionary* options = nullptr;
-    av_dict_set(&options, "preset", quality.choice == FourCC("TcMC") ? "veryfast" : "medium", 0);
+    av_dict_set(&options, "preset", quality.choice == FourCC("TcQT") ? "veryfast" : "medium", 0);
     av_dict_set(&options, "profile", ProfileName(quality.profile), 0);
     av_dict_set(&options, "crf", kQuality, 0);
     av_dict_set(&options, "a53cc", "0", 0);

@@ -8,7 +8,7 @@
 #include <map>
 
 struct VideoQuality {
-    OSType choice = 0;    // 'TcMC' is fast; the others make the most of the bits
+    OSType choice = 0;    // 'TcQT' is fast; the others make the most of the bits
     int32_t profile = 0;  // 66, 77 or 100
     int64_t bitRate = 0;  // never exceeded for long
     int64_t buffer = 0;   // bits by which a scene may exceed it

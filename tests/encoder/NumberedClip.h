@@ -69,3 +69,9 @@ inline std::vector<int> Count(int first, int end, int step = 1) {
     for (int number = first; number < end; number += step) numbers.push_back(number);
     return numbers;
 }
+
+inline void ExpectBeeps(const std::string& path, const std::vector<double>& expected) {
+    const std::vector<double> beeps = ReadBeeps(path);
+    ASSERT_EQ(beeps.size(), expected.size()) << path;
+    for (size_t i = 0; i < beeps.size(); ++i) EXPECT_NEAR(beeps[i], expected[i], 0.005) << path;
+}

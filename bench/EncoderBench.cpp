@@ -1,0 +1,116 @@
+// Whole conversions against the ffmpeg tool: same source, same sizes, same settings of the H.264 encoder.
+#include "Bench.h"
+#include "conversion/EncoderComponent.h"
+#include "import/SourceOpening.h"
+#include "media/Probes.h"
+#include "support/Tools.h"
+
+#include <sys/resource.h>
+
+#include <chrono>
+
+namespace {
+
+struct Case {
+    const char* source;  // what ffmpeg makes the clip with
+    const char* file;
+    const char (&preset)[5];
+    const char* filter;  // what ffmpeg needs to come to the same picture
+};
+constexpr const char* kMovingPicture =
+    "-f lavfi -i \"testsrc2=size=1920x1080:rate=25:duration=12,noise=alls=8:allf=t\" "
+    "-f lavfi -i sine=duration=12 -c:a ac3 ";
+constexpr Case kFilm = {"-c:v libx264 -preset veryfast -crf 23", "film.mkv", "H180", "null"};
+constexpr Case kTelevision = {
+    "-vf tinterlace=interleave_top,fieldorder=tff -c:v mpeg2video -b:v 20M -flags +ilme+ildct -f mpegts",
+    "television.ts", "H180", "bwdif=mode=send_frame:deint=interlaced"};
+constexpr Case kSmaller = {"-c:v libx264 -preset veryfast -crf 23 -s 1280x720", "clip.mp4", "H720", "null"};
+
+struct Cost {
+    double seconds = 1e9;
+    long kilobytes = 0;  // at most at one time
+
+    void Add(const Cost& run) {
+        seconds = std::min(seconds, run.seconds);
+        kilobytes = std::max(kilobytes, run.kilobytes);
+    }
+};
+
+/// Runs in a process of its own, so that its memory can be told.
+template <class Action>
+Cost Measure(Action action) {
+    const auto start = std::chrono::steady_clock::now();
+    const pid_t child = fork();
+    if (child == 0) _exit(action());
+    int status = 0;
+    rusage usage{};
+    wait4(child, &status, 0, &usage);
+    if (status != 0) throw std::runtime_error("the conversion failed");
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    return {time.count(), usage.ru_maxrss};
+}
+
+int Convert(const KavelSettings& settings, const std::string& source, const std::string& output) {
+    const auto component = OpenExportComponent();
+    component->MovieExportSetSettingsFromAtomContainer(GetExportSettingsAtomContainer(settings));
+    if (ProbeTransportStream(TFSSpec(source)))
+        return component->ExportFromDataRef(TFSSpec(source), TFSSpec(output));
+    std::unique_ptr<Movie> movie;
+    if (const OSStatus status = OpenMovieFromSource(TFSSpec(source), movie)) return status;
+    return component->MovieExportToDataRef(TFSSpec(output), std::move(movie));
+}
+
+/// What the H.264 encoder notes about its settings in the first picture: "options: cabac=1 ref=3 …".
+std::string ReadEncoderSettings(const std::string& path) {
+    return RunCommand("grep -a -m1 -o 'options: cabac[ -~]*' " + Quoted(path));
+}
+
+std::string FindSetting(const std::string& settings, const std::string& name) {
+    const size_t start = settings.find(" " + name + "=") + name.size() + 2;
+    return settings.substr(start, settings.find(' ', start) - start);
+}
+
+struct Ratios {
+    double speed, memory;  // above 1 where ours is the better one
+};
+
+Ratios Compare(const Case& c) {
+    ScratchFolder folder;
+    const std::string source = folder / c.file, ours = folder / "ours.mp4", theirs = folder / "theirs.mp4";
+    RunFFmpeg(kMovingPicture + std::string(c.source) + " " + Quoted(source));
+    KavelSettings settings = GetDefaultPreset();
+    for (const KavelSettings& preset : GetEncoderPresets()) {
+        if (preset.code == int32_t(FourCC(c.preset))) settings = preset;
+    }
+
+    Cost our, their;
+    for (int run = 0; run < 3; ++run) {
+        our.Add(Measure([&] { return Convert(settings, source, ours); }));
+        const std::string used = ReadEncoderSettings(ours);
+        const std::string command =
+            "ffmpeg -v error -nostdin -y -i " + Quoted(source) + " -vf " + Quoted(c.filter) +
+            " -pix_fmt yuv420p -c:v libx264 -preset medium -crf " + FindSetting(used, "crf") + " -maxrate " +
+            FindSetting(used, "vbv_maxrate") + "k -bufsize " + FindSetting(used, "vbv_bufsize") + "k -g " +
+            FindSetting(used, "keyint") + " -c:a aac -ac 2 -b:a " +
+            std::to_string(settings.params.audioBitRate) + "k " + Quoted(theirs);
+        their.Add(
+            Measure([&] { return execl("/bin/sh", "sh", "-c", ("exec " + command).c_str(), nullptr); }));
+        if (ReadEncoderSettings(theirs) != used) throw std::runtime_error("the settings differ: " + used);
+    }
+    return {their.seconds / our.seconds, double(their.kilobytes) / double(our.kilobytes)};
+}
+
+BENCHMARK_RATIO("encoder/1080p-h264") {
+    return Compare(kFilm).speed;
+}
+BENCHMARK_RATIO("encoder/1080i-mpeg2") {
+    return Compare(kTelevision).speed;
+}
+BENCHMARK_RATIO("encoder/720p-h264") {
+    return Compare(kSmaller).speed;
+}
+BENCHMARK_RATIO("encoder/memory") {
+    return Compare(kFilm).memory;
+}
+
+}  // namespace

@@ -1,0 +1,216 @@
+// What may go into a conversion: chosen programs, tracks and subtitles, cuts, several sources, odd pictures.
+#include "encoder/ExportJob.h"
+#include "encoder/NumberedClip.h"
+
+#include <cmath>
+
+namespace {
+
+std::vector<int> operator+(std::vector<int> a, const std::vector<int>& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+GorimMarker Seconds(double start, double end) {
+    return {std::llround(start * 90000), std::llround(end * 90000)};
+}
+
+/// The pitch of a steady tone, from its crossings of zero.
+double ReadPitch(const std::string& path) {
+    const std::string bytes =
+        RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map 0:a:0 -ac 1 -ar 48000 -f s16le -");
+    std::vector<int16_t> sound(bytes.size() / 2);
+    std::memcpy(sound.data(), bytes.data(), sound.size() * 2);
+    int crossings = 0;
+    for (size_t i = 1; i < sound.size(); ++i) crossings += sound[i - 1] < 0 && sound[i] >= 0;
+    return crossings * 48000.0 / double(sound.size());
+}
+
+/// How alike the output's pictures are to what ffmpeg shows of the source; 1 is the same.
+double ReadSimilarity(const std::string& output, const std::string& source, const std::string& filter) {
+    const std::string lines = RunCommand("ffmpeg -v error -nostdin -i " + Quoted(output) + " -i " +
+                                         Quoted(source) + " -lavfi '[1:v]" + filter +
+                                         ",format=yuv420p,settb=1/1000,setpts=N[b];"
+                                         "[0:v]settb=1/1000,setpts=N[a];[a][b]ssim=stats_file=-' -f null -");
+    double sum = 0;
+    int count = 0;
+    std::istringstream in(lines);
+    for (std::string line; std::getline(in, line); ++count)
+        sum += std::stod(line.substr(line.find("All:") + 4));
+    return count ? sum / count : 0;
+}
+
+TEST(Sources, CutsExactly) {
+    ScratchFolder folder;
+    const std::string output = folder / "output.mp4";
+    ExportJob job;
+    job.cuts = {Seconds(3.48, 4), Seconds(1, 2)};
+    const std::vector<int> numbers = Count(0, 25) + Count(50, 87) + Count(100, 150);
+
+    const std::string movie = MakeNumberedClip(folder / "source.mp4", "-c:v libx264 -bf 2 -c:a aac", 6);
+    ASSERT_EQ(job.ExportMovie(movie, output), noErr);
+    EXPECT_EQ(ReadNumbers(output), numbers);
+    ExpectBeeps(output, {0, 1, 2, 2.48, 3.48});
+
+    const std::string stream =
+        MakeNumberedClip(folder / "source.ts", "-c:v mpeg2video -q:v 2 -bf 2 -c:a mp2", 6);
+    ASSERT_EQ(job.ExportFile(stream, output), noErr);
+    EXPECT_EQ(ReadNumbers(output), numbers);
+    ExpectBeeps(output, {0, 1, 2, 2.48, 3.48});
+}
+
+TEST(Sources, JoinsDifferentKinds) {
+    ScratchFolder folder;
+    std::vector<KavelEncoderSource> sources(3);
+    const std::string first =
+        MakeNumberedClip(folder / "a.ts", "-c:v mpeg2video -q:v 2 -c:a mp2", 2, "25", "640x360", 0);
+    const std::string second =
+        MakeNumberedClip(folder / "b.mp4", "-c:v libx264 -c:a aac -ar 44100", 2, "30", "320x180", 100);
+    const std::string third =
+        MakeNumberedClip(folder / "c.mkv", "-c:v libx264 -c:a ac3", 2, "25", "1280x720", 200);
+    sources[0].source = TFSSpec(first);
+    sources[1].source = TFSSpec(second);
+    sources[1].movie = OpenMovie(second);
+    sources[2].source = TFSSpec(third);
+    sources[2].cutRanges = {Seconds(0, 1)};
+
+    const std::string output = folder / "output.mp4";
+    ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+    EXPECT_EQ(ReadNumbers(output), Count(0, 50) + Count(100, 160) + Count(225, 250));
+    const std::vector<double> beeps = ReadBeeps(output);
+    ASSERT_EQ(beeps.size(), 5u);
+    // A source's sound may end some milliseconds after its picture; the next one begins after both.
+    for (size_t i = 0; i < beeps.size(); ++i) EXPECT_NEAR(beeps[i], double(i), 0.08);
+    EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "640");
+}
+
+TEST(Sources, TakesTheChosenProgramAndSound) {
+    ScratchFolder folder;
+    const std::string stream = folder / "two programs.ts", output = folder / "output.mp4";
+    RunFFmpeg(NumberedInputs(2, "25", "320x180", 0) + " " + NumberedInputs(2, "25", "320x180", 500) +
+              " -f lavfi -i sine=440:d=2 -f lavfi -i sine=660:d=2 -f lavfi -i sine=880:d=2"
+              " -map 0:v -map 4 -map 5 -map 2:v -map 6 -c:v mpeg2video -q:v 2 -c:a mp2"
+              " -program program_num=1:st=0:st=1:st=2 -program program_num=2:st=3:st=4 " +
+              Quoted(stream));
+    struct Case {
+        int32_t program, audioID;
+        int firstNumber;
+        double pitch;
+    };
+    for (const Case& c : {Case{1, 0, 0, 440}, Case{1, 0x102, 0, 660}, Case{2, 0x104, 500, 880}}) {
+        ExportJob job{.program = c.program, .audioID = c.audioID};
+        ASSERT_EQ(job.ExportFile(stream, output), noErr);
+        EXPECT_EQ(ReadNumbers(output), Count(c.firstNumber, c.firstNumber + 50));
+        EXPECT_NEAR(ReadPitch(output), c.pitch, 5);
+    }
+
+    const std::string movie = folder / "two sounds.mp4";
+    RunFFmpeg(
+        "-f lavfi -i color=gray:s=320x180:d=2 -f lavfi -i sine=440:d=2 -f lavfi -i sine=660:d=2"
+        " -map 0 -map 1 -map 2 -c:v libx264 -c:a aac " +
+        Quoted(movie));
+    for (const auto& [audioID, pitch] : {std::pair(2, 440.), std::pair(3, 660.)}) {
+        ExportJob job{.audioID = audioID};
+        ASSERT_EQ(job.ExportMovie(movie, output), noErr);
+        EXPECT_NEAR(ReadPitch(output), pitch, 5);
+    }
+}
+
+TEST(Sources, DrawsTheChosenSubtitle) {
+    ScratchFolder folder;
+    std::ofstream(folder / "a.srt") << "1\n00:00:01,000 --> 00:00:02,000\nHELLO\n";
+    const std::string movie = folder / "source.mp4", output = folder / "output.mp4";
+    RunFFmpeg("-f lavfi -i color=black:s=640x360:r=10:d=3 -i " + Quoted(folder / "a.srt") +
+              " -c:v libx264 -c:s mov_text " + Quoted(movie));
+    // The brightest spot of each picture's lower third.
+    const auto readBrightness = [&] {
+        std::vector<bool> bright;
+        const std::string lines = RunCommand(
+            "ffmpeg -v error -nostdin -i " + Quoted(output) +
+            " -vf crop=iw:ih/3:0:ih*2/3,signalstats,metadata=print:key=lavfi.signalstats.YMAX:file=- -f null "
+            "-");
+        std::istringstream in(lines);
+        for (std::string line; std::getline(in, line);) {
+            if (const size_t at = line.find("YMAX="); at != std::string::npos)
+                bright.push_back(std::stoi(line.substr(at + 5)) > 180);
+        }
+        return bright;
+    };
+    std::vector<bool> expected(30, false);
+    ASSERT_EQ(ExportJob().ExportMovie(movie, output), noErr);
+    EXPECT_EQ(readBrightness(), expected);
+    std::fill(expected.begin() + 10, expected.begin() + 20, true);
+    ExportJob job{.subtitleID = 2};
+    ASSERT_EQ(job.ExportMovie(movie, output), noErr);
+    EXPECT_EQ(readBrightness(), expected);
+    job.params.subtitleTrack = -1;
+    ASSERT_EQ(job.ExportMovie(movie, output), noErr);
+    EXPECT_EQ(readBrightness(), std::vector<bool>(30, false));
+}
+
+TEST(Sources, LooksAsInAnotherPlayer) {
+    struct Case {
+        const char* what;
+        const char* coding;
+        const char (&preset)[5];
+        const char* filter;  // from what ffmpeg shows to the output's size
+    };
+    const Case cases[] = {
+        {"at a preset's rate", "-c:v libx264 -crf 12", "IpdB", "scale=640:360"},
+        {"smallest preset", "-c:v libx264 -crf 12", "IpdS", "scale=320:180"},
+        {"turned", "-c:v libx264 -crf 12 -metadata:s:v rotate=90", "H180", "null"},
+        {"upside down", "-c:v libx264 -crf 12 -metadata:s:v rotate=180", "H180", "null"},
+        {"full range", "-c:v mjpeg -q:v 2 -pix_fmt yuvj420p", "H180", "scale=out_range=tv"},
+        {"RGB", "-c:v png", "H180", "scale=out_color_matrix=bt601"},
+        {"interlaced",
+         "-vf tinterlace=interleave_top,fieldorder=tff -c:v mpeg2video -q:v 2 -flags +ilme+ildct", "H180",
+         "bwdif=mode=send_frame"},
+    };
+    ScratchFolder folder;
+    const std::string output = folder / "output.mp4";
+    for (const Case& c : cases) {
+        const std::string source = MakeClip(folder / "source.mov", c.coding, 2, "640x360", "25");
+        ExportJob job;
+        job.params = GetPreset(c.preset);
+        ASSERT_EQ(job.ExportMovie(source, output), noErr) << c.what;
+        EXPECT_GT(ReadSimilarity(output, source, c.filter), 0.95) << c.what;
+    }
+}
+
+TEST(Sources, KeepsUnevenTimes) {
+    ScratchFolder folder;
+    const std::string source = folder / "source.mp4", output = folder / "output.mp4";
+    RunFFmpeg(NumberedInputs(4, "30", "320x180") +
+              " -vf \"select='lt(n,30)+not(mod(n,7))'\" -fps_mode vfr"
+              " -c:v libx264 -c:a aac " +
+              Quoted(source));
+    ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr);
+    EXPECT_EQ(ReadNumbers(output), ReadNumbers(source));
+    const auto given = Probe(source, "-select_streams v -show_frames"),
+               made = Probe(output, "-select_streams v -show_frames");
+    ASSERT_EQ(given.size(), made.size());
+    for (size_t i = 0; i < given.size(); ++i) {
+        EXPECT_NEAR(std::stod(made[i].at("pts_time")), std::stod(given[i].at("pts_time")), 0.002) << i;
+    }
+}
+
+TEST(Sources, PassesSurroundOn) {
+    ScratchFolder folder;
+    const std::string source = folder / "source.mkv", output = folder / "output.m4v";
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=s=320x180:d=2 -f lavfi -i \"sine=440:d=2,aformat=channel_layouts=5.1\""
+        " -c:v libx264 -c:a ac3 " +
+        Quoted(source));
+    ExportJob job;
+    job.params = GetPreset("ApTH");
+    ASSERT_EQ(job.ExportMovie(source, output), noErr);
+    const auto sound = Probe(output, "-select_streams a -show_streams");
+    ASSERT_EQ(sound.size(), 2u);
+    EXPECT_EQ(sound[0].at("codec_name"), "aac");
+    EXPECT_EQ(sound[0].at("channels"), "2");
+    EXPECT_EQ(sound[1].at("codec_name"), "ac3");
+    EXPECT_EQ(sound[1].at("channels"), "6");
+    EXPECT_EQ(FrameHashes(output, "-map 0:a:1 -c copy"), FrameHashes(source, "-map 0:a:0 -c copy"));
+}
+
+}  // namespace
