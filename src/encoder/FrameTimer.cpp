@@ -16,7 +16,7 @@ struct ExactRate {
 };
 
 ExactRate FindExactRate(double rate) {
-    constexpr double kTolerance = 0.0002;  // of the rate; the two kinds are 0.001 apart
+    constexpr double kTolerance = 0.00049;  // of the rate, which may be measured; the two kinds are 0.001 apart
     const double whole = std::round(rate);
     if (whole >= 5 && whole <= 240) {
         if (std::abs(rate / whole - 1) < kTolerance) return {int32_t(whole) * 1000, 1000};
@@ -32,12 +32,12 @@ int32_t FrameTimer::ChooseTimeScale(double frameRate) {
 }
 
 void FrameTimer::SetRates(double sourceRate, double outputRate, double highestRate) {
+    anchor_ += steps_ * frame_;  // the new pictures go on in step where they can
+    steps_ = 0;
     const ExactRate exact = FindExactRate(outputRate);
     frame_ = exact.frame ? kReaderTimeScale * exact.frame / exact.timeScale : 0;
     thins_ = outputRate < sourceRate * 0.99;
     shortest_ = highestRate > 0 ? int64_t(double(kReaderTimeScale) / highestRate * 0.75) : 0;
-    anchor_ = INT64_MIN / 2;  // far from every picture
-    steps_ = 0;
 }
 
 std::optional<int64_t> FrameTimer::Place(int64_t time) {

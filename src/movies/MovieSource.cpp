@@ -1,6 +1,8 @@
 // Chooses a movie's tracks and joins their packets, wherever they come from.
+#include "core/BitStream.h"
 #include "core/Errors.h"
 #include "core/Languages.h"
+#include "media/SampleDescription.h"
 #include "movies/DemuxedSource.h"
 #include "movies/TableSource.h"
 #include "movies/TrackKinds.h"
@@ -85,6 +87,24 @@ void DescribeTurn(const MatrixRecord& matrix, ReaderStream& facts) {
     facts.rotation = int(std::lround(quarterTurns) + 4) % 4 * 90;
 }
 
+/// Width over height of the coded picture as it is shown; 0 when only the frames tell.
+double GetCodedAspect(const Track& track) {
+    const Handle bytes = track.GetMedia().GetSampleDescription();
+    const SampleDescriptionReader description(bytes.GetBytes());
+    const double width = description.Get16(ImageField::kWidth),
+                 height = description.Get16(ImageField::kHeight);
+    AtomWalker atoms = description.GetImageAtoms();
+    while (const std::optional<Atom> atom = atoms.Next()) {
+        if (atom->type != FourCC("pasp") || atom->body.size() < 8) continue;
+        const double horizontal = GetBE32(atom->body.data()), vertical = GetBE32(atom->body.data() + 4);
+        if (horizontal > 0 && vertical > 0 && height > 0) return width / height * horizontal / vertical;
+    }
+    // A track as large as its pictures says nothing about their pixels.
+    if (track.GetWidth() <= 0 || track.GetHeight() <= 0) return 0;
+    return track.GetWidth() == width && track.GetHeight() == height ? 0
+                                                                    : track.GetWidth() / track.GetHeight();
+}
+
 ReaderStream DescribeTrack(const Track& track) {
     const Media& media = track.GetMedia();
     ReaderStream facts;
@@ -96,11 +116,8 @@ ReaderStream DescribeTrack(const Track& track) {
     facts.frameRate = media.GetStatedFrameRate().value_or(
         duration > 0 ? double(media.GetSampleCount()) * media.GetTimeScale() / double(duration) : 0);
     DescribeTurn(track.GetMatrix().Then(track.GetMovie().GetMatrix()), facts);
-    if (track.GetWidth() > 0 && track.GetHeight() > 0) {
-        const bool upright = facts.rotation % 180 == 0;
-        facts.displayAspect =
-            upright ? track.GetWidth() / track.GetHeight() : track.GetHeight() / track.GetWidth();
-    }
+    const double aspect = GetCodedAspect(track);
+    facts.displayAspect = aspect > 0 && facts.rotation % 180 != 0 ? 1 / aspect : aspect;
     return facts;
 }
 
