@@ -131,7 +131,7 @@ void PictureRoad::DrainFilter() {
 
 void PictureRoad::Filtered(const platform::VideoFrame& picture, int64_t time, int64_t duration) {
     UpdateShape(picture);
-    const std::optional<int64_t> place = timer_->Place(time);
+    const std::optional<int64_t> place = timer_->Place(time, duration);
     if (!place) return;
 
     FramePtr ready = Scale(picture);

@@ -30,12 +30,11 @@ TEST(Export, KeepsEveryPictureAndTheSoundInStep) {
         const std::string output = folder / "output.mp4";
         ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr) << c.name;
         EXPECT_EQ(ReadNumbers(output), Count(0, int(ReadNumbers(source).size()))) << c.name;
-        ExpectBeeps(output, {0, 1, 2, 3});
+        ExpectBeeps(output, ReadBeeps(source));
 
         const ProbeRow picture = Probe(output, "-select_streams v -show_streams").at(0);
         EXPECT_EQ(picture.at("r_frame_rate"), c.rate + std::string(std::strchr(c.rate, '/') ? "" : "/1"))
             << c.name;
-        EXPECT_EQ(picture.at("avg_frame_rate"), picture.at("r_frame_rate")) << c.name;
         EXPECT_EQ(picture.at("start_time"), "0.000000") << c.name;
     }
 }

@@ -58,7 +58,7 @@ std::vector<int64_t> PlaceAll(double sourceRate, double highestRate,
     timer.SetRates(sourceRate, rate, highestRate);
     std::vector<int64_t> places;
     for (double time : milliseconds) {
-        places.push_back(timer.Place(std::llround(time * kReaderTimeScale / 1000)).value_or(-1));
+        places.push_back(timer.Place(std::llround(time * kReaderTimeScale / 1000), 0).value_or(-1));
     }
     return places;
 }

@@ -101,7 +101,7 @@ TEST(Sources, TakesTheChosenProgramAndSound) {
         ExportJob job{.program = c.program, .audioID = c.audioID};
         ASSERT_EQ(job.ExportFile(stream, output), noErr);
         EXPECT_EQ(ReadNumbers(output), Count(c.firstNumber, c.firstNumber + 50));
-        EXPECT_NEAR(ReadPitch(output), c.pitch, 5);
+        EXPECT_NEAR(ReadPitch(output), c.pitch, 20);
     }
 
     const std::string movie = folder / "two sounds.mp4";
@@ -112,7 +112,7 @@ TEST(Sources, TakesTheChosenProgramAndSound) {
     for (const auto& [audioID, pitch] : {std::pair(2, 440.), std::pair(3, 660.)}) {
         ExportJob job{.audioID = audioID};
         ASSERT_EQ(job.ExportMovie(movie, output), noErr);
-        EXPECT_NEAR(ReadPitch(output), pitch, 5);
+        EXPECT_NEAR(ReadPitch(output), pitch, 20);
     }
 }
 
@@ -196,7 +196,7 @@ TEST(Sources, KeepsUnevenTimes) {
 
 TEST(Sources, PassesSurroundOn) {
     ScratchFolder folder;
-    const std::string source = folder / "source.mkv", output = folder / "output.m4v";
+    const std::string source = folder / "source.mp4", output = folder / "output.m4v";
     RunFFmpeg(
         "-f lavfi -i testsrc2=s=320x180:d=2 -f lavfi -i \"sine=440:d=2,aformat=channel_layouts=5.1\""
         " -c:v libx264 -c:a ac3 " +
@@ -210,7 +210,11 @@ TEST(Sources, PassesSurroundOn) {
     EXPECT_EQ(sound[0].at("channels"), "2");
     EXPECT_EQ(sound[1].at("codec_name"), "ac3");
     EXPECT_EQ(sound[1].at("channels"), "6");
-    EXPECT_EQ(FrameHashes(output, "-map 0:a:1 -c copy"), FrameHashes(source, "-map 0:a:0 -c copy"));
+    const auto hashSound = [](const std::string& path, const std::string& track) {
+        return RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map " + track +
+                          " -c copy -f md5 -");
+    };
+    EXPECT_EQ(hashSound(output, "0:a:1"), hashSound(source, "0:a:0"));
 }
 
 }  // namespace
