@@ -11,6 +11,7 @@ struct MPSAccessUnit {
     static constexpr int64_t kNoTime = INT64_MIN;
 
     int32_t streamID = 0;
+    OSType codec = 0;                // as it was asked for
     std::span<const uint8_t> bytes;  // valid until the next call
     int64_t pts = 0, dts = 0;        // as stamped in the stream, 33 bits; 0 absent
     /// Presentation and decoding time in ticks. 0 is the first picture of the source; leading sound and
@@ -33,7 +34,9 @@ struct MPSAccessUnit {
 class CMPSProvider : public CMPSDemuxer {
 public:
     struct Stream {
-        OSType codec = 0;  // as the analysis names it; of 'lpcm' its sub-code
+        /// As the analysis names it; of 'lpcm' its sub-code. The units of 'c608' are the triplets of the
+        /// pictures' captions (marker with the field, two bytes), in the order of showing.
+        OSType codec = 0;
         int32_t streamID = 0;
     };
 

@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "media/AACHeaders.h"
+#include "media/ClosedCaptions.h"
 #include "media/DRAHeaders.h"
 #include "media/DTSHeaders.h"
 #include "media/MLPHeaders.h"
@@ -19,21 +20,6 @@ namespace {
 constexpr double kTicksPerSecond = 90000;
 constexpr int kEnoughPictures = 60;  // film at 24 shown at 25 repeats a field every half second
 constexpr size_t kMostUnknownVideo = 4 << 20;
-
-/// Captions of CEA-608 in the user data before a picture: ATSC's form, or that of DVDs.
-bool HoldsClosedCaptions(const CutUnit& unit) {
-    constexpr size_t kHeaders = 4096;
-    constexpr uint8_t kATSC[] = {'G', 'A', '9', '4', 3}, kDVD[] = {0, 0, 1, 0xB2, 'C', 'C', 1, 0xF8};
-    const auto end = unit.bytes.begin() + ptrdiff_t(std::min(unit.bytes.size(), kHeaders));
-    if (std::search(unit.bytes.begin(), end, std::begin(kDVD), std::end(kDVD)) != end) return true;
-    auto at = std::search(unit.bytes.begin(), end, std::begin(kATSC), std::end(kATSC));
-    if (end - at < 7) return false;
-    const int count = at[5] & 0x1F;
-    at += 7;
-    for (int i = 0; i < count && end - at >= 3; ++i, at += 3)
-        if ((at[0] & 6) == 4) return true;  // valid, of the first or second field
-    return false;
-}
 
 /// The rate of broadcasting or film next to a measured one.
 double RoundFrameRate(double rate) {
@@ -154,7 +140,7 @@ void StreamDescriber::TakePicture(const CutUnit& unit) {
     interlacedPictures_ += picture.isInterlaced;
     shownTime_ += picture.duration;
     plainTime_ += picture.sequenceDuration > 0 ? picture.sequenceDuration : picture.duration;
-    hasClosedCaptions_ = hasClosedCaptions_ || HoldsClosedCaptions(unit);
+    hasClosedCaptions_ = hasClosedCaptions_ || !ReadPictureCaptions(unit.bytes).triplets.empty();
     video_.interlaced = interlacedPictures_ * 2 > pictures_ && GetPulldown() == 0;
     isDone_ = pictures_ == kEnoughPictures;
 }

@@ -88,7 +88,7 @@ protected:
             return false;
         }
         packet = {};
-        packet.stream = FindStream(unit->streamID);
+        packet.stream = FindStream(*unit);
         packet.segment = segments_[packet.stream];
         packet.packet = platform::Packet(unit->bytes);
         packet.packet.pts = ToReaderTime(unit->time);
@@ -177,10 +177,11 @@ private:
         provider_.Seek(0);
     }
 
-    size_t FindStream(int32_t id) const {
+    /// Captions have the id of the pictures that they lie in.
+    size_t FindStream(const MPSAccessUnit& unit) const {
         for (size_t i = 0; i < streams_.size(); ++i)
-            if (streams_[i].facts.id == id) return i;
-        return 0;  // an elementary stream has only one
+            if (streams_[i].facts.id == unit.streamID && streams_[i].facts.format == unit.codec) return i;
+        return 0;
     }
 
     static constexpr ReaderTimeRange kAlways{0, INT64_MAX};

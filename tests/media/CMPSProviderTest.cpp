@@ -209,6 +209,49 @@ TEST(CMPSProvider, BothFieldsOfAPictureAreOneUnit) {
     EXPECT_EQ(units[1].facts.frameType, 3);
 }
 
+TEST(CMPSProvider, CaptionsComeInTheOrderOfShowing) {
+    const ScratchFolder folder;
+    const std::vector<uint8_t> plain =
+        ReadWholeFile(MakeClip(folder / "plain.m2v", "-map 0 -c:v mpeg2video -bf 2", 1));
+    std::vector<uint8_t> captioned;
+    uint8_t picture = 0;
+    for (size_t i = 0; i < plain.size(); ++i) {
+        const bool isFirstSlice = i + 4 < plain.size() && plain[i] == 0 && plain[i + 1] == 0 &&
+                                  plain[i + 2] == 1 && plain[i + 3] == 1;
+        if (isFirstSlice) {
+            // One pair for the first field, one that is not valid, one of the newer captions.
+            const uint8_t data[] = {0,    0,    1,         0xB2, 'G', 'A', '9',  '4', 3, 0xC3, 0xFF,
+                                    0xFC, 0x80, ++picture, 0xF9, 1,   1,   0xFE, 2,   2, 0xFF};
+            captioned.insert(captioned.end(), std::begin(data), std::end(data));
+        }
+        captioned.push_back(plain[i]);
+    }
+    WriteWholeFile(folder / "captioned.m2v", captioned);
+    RunFFmpeg("-i " + Quoted(folder / "captioned.m2v") + " -c copy -f vob " +
+              Quoted(folder / "captioned.vob"));
+
+    for (const char* name : {"captioned.m2v", "captioned.vob"}) {
+        const std::string path = folder / name;
+        std::vector<int64_t> shown;  // pictures by their place in the file
+        for (const Unit& unit : ReadUnits(path, {{FourCC("mpv "), 0xE0}})) shown.push_back(unit.facts.time);
+        for (const bool withPictures : {false, true}) {
+            std::vector<CMPSProvider::Stream> streams = {{FourCC("c608"), 0xE0}};
+            if (withPictures) streams.push_back({FourCC("mpv "), 0xE0});
+            int64_t last = INT64_MIN;
+            size_t count = 0;
+            for (const Unit& unit : ReadUnits(path, streams)) {
+                if (unit.facts.codec != FourCC("c608")) continue;
+                ASSERT_EQ(unit.bytes.size(), 3u);
+                EXPECT_EQ(unit.facts.time, shown.at(unit.bytes[2] - 1u)) << name;
+                EXPECT_GT(unit.facts.time, last);
+                last = unit.facts.time;
+                ++count;
+            }
+            EXPECT_EQ(count, shown.size());
+        }
+    }
+}
+
 TEST(CMPSProvider, RefusesWhatItDoesNotRead) {
     const ScratchFolder folder;
     WriteWholeFile(folder / "a.ts", std::vector<uint8_t>(1880, 0x47));
