@@ -6,7 +6,6 @@
 #include "platform/base/Volumes.h"
 
 #include <strings.h>
-#include <unicode/ustring.h>
 
 #include <cstring>
 #include <filesystem>
@@ -17,17 +16,6 @@ namespace {
 
 constexpr size_t kMaxNameBytes = 255;
 constexpr int kMaxCounter = 9999;
-
-/// Bytes of the file system as a text for people: what is no UTF-8 shows as U+FFFD.
-TCFString TextFromBytes(const std::string& bytes) {
-    std::u16string units(bytes.size(), u'\0');
-    int32_t length = 0;
-    UErrorCode status = U_ZERO_ERROR;
-    u_strFromUTF8WithSub(units.data(), int32_t(units.size()), &length, bytes.data(), int32_t(bytes.size()),
-                         0xFFFD, nullptr, &status);
-    units.resize(U_SUCCESS(status) ? size_t(length) : 0);
-    return TCFString(std::move(units));
-}
 
 bool IsItemName(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos &&
@@ -139,7 +127,7 @@ bool TFSSpec::IsWritable() const {
 }
 
 TCFString TFSSpec::GetName() const {
-    return TextFromBytes(name_);
+    return TCFString::FromDamagedUTF8(name_);
 }
 
 TCFString TFSSpec::GetDisplayName() const {
@@ -160,7 +148,7 @@ std::string TFSSpec::GetPOSIXPath() const {
 }
 
 TCFString TFSSpec::GetPath() const {
-    return TextFromBytes(GetPOSIXPath());
+    return TCFString::FromDamagedUTF8(GetPOSIXPath());
 }
 
 TFSSpec TFSSpec::GetFSRef() const {
@@ -274,9 +262,9 @@ TCFString GetVolumeDisplayName(const TFSSpec& location) {
     const auto volume = platform::FindVolume(location.GetPOSIXPath());
     if (!volume) return {};
     const std::string label = volume->GetLabel();
-    if (!label.empty()) return TextFromBytes(label);
+    if (!label.empty()) return TCFString::FromDamagedUTF8(label);
     const size_t slash = volume->mountPoint.rfind('/');
-    return volume->mountPoint == "/" ? "/" : TextFromBytes(volume->mountPoint.substr(slash + 1));
+    return volume->mountPoint == "/" ? "/" : TCFString::FromDamagedUTF8(volume->mountPoint.substr(slash + 1));
 }
 
 bool MoveFileWithFallback(const TFSSpec& source, const TFSSpec& destination) {

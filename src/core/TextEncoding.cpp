@@ -120,3 +120,13 @@ TCFString TCFString::FromBytes(const void* data, size_t length, uint32_t encodin
     if (externalRepresentation && units.starts_with(u'\xFEFF')) units.erase(0, 1);
     return TCFString(std::move(units));
 }
+
+TCFString TCFString::FromDamagedUTF8(std::string_view bytes) {
+    std::u16string units(bytes.size(), u'\0');
+    int32_t length = 0;
+    UErrorCode error = U_ZERO_ERROR;
+    u_strFromUTF8WithSub(units.data(), int32_t(units.size()), &length, bytes.data(), int32_t(bytes.size()),
+                         0xFFFD, nullptr, &error);
+    units.resize(U_SUCCESS(error) ? size_t(length) : 0);
+    return TCFString(std::move(units));
+}

@@ -1,9 +1,6 @@
 // TCFString::Format: printf's directives over arguments that know their type.
 #include "core/TCFString.h"
 
-#include <unicode/ustring.h>
-#include <unicode/utf16.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -128,18 +125,6 @@ std::u16string Real(double value, const Directive& directive) {
                   std::isfinite(value), directive);
 }
 
-// Bytes that are no UTF-8 show as U+FFFD: the rest of a message is worth keeping. The precision counts bytes.
-std::u16string FromUTF8(std::string_view bytes, const Directive& directive) {
-    if (directive.precision >= 0) bytes = bytes.substr(0, size_t(directive.precision));
-    std::u16string units(bytes.size(), u'\0');
-    int32_t length = 0;
-    UErrorCode error = U_ZERO_ERROR;
-    u_strFromUTF8WithSub(units.data(), int32_t(units.size()), &length, bytes.data(), int32_t(bytes.size()),
-                         0xFFFD, nullptr, &error);
-    units.resize(U_SUCCESS(error) ? size_t(length) : 0);
-    return units;
-}
-
 /// The argument as the directive shows it; nothing when the two don't fit together.
 std::optional<std::u16string> Show(const TCFString::Argument& argument, const Directive& directive) {
     const auto& value = argument.value();
@@ -164,8 +149,10 @@ std::optional<std::u16string> Show(const TCFString::Argument& argument, const Di
             return std::nullopt;
         case u's':
         case u'@':
-            if (const auto* bytes = std::get_if<std::string>(&value))
-                return Pad(FromUTF8(*bytes, directive), directive);
+            if (const auto* bytes = std::get_if<std::string>(&value)) {
+                const size_t count = directive.precision < 0 ? bytes->size() : size_t(directive.precision);
+                return Pad(TCFString::FromDamagedUTF8(bytes->substr(0, count)).GetUTF16(), directive);
+            }
             if (const auto* text = std::get_if<TCFString>(&value)) return Pad(text->GetUTF16(), directive);
             return std::nullopt;
         default:
