@@ -2,6 +2,7 @@
 
 #include "media/SampleDescription.h"
 #include "movies/DescribedCodec.h"
+#include "movies/PackedSamples.h"
 #include "movies/PictureSubtitles.h"
 #include "movies/TextSubtitles.h"
 
@@ -28,6 +29,23 @@ const char* FindPictureCodec(OSType code) {
     return nullptr;
 }
 
+/// Undoes a container's packing first.
+class UnpackingDecoder : public SubtitleDecoder {
+public:
+    UnpackingDecoder(PackedSamples packing, std::unique_ptr<SubtitleDecoder> decoder)
+        : packing_(std::move(packing)), decoder_(std::move(decoder)) {}
+
+    std::vector<SubtitleEvent> Decode(const platform::Packet& sample) override {
+        // Single bytes fill the gaps between pictures.
+        return decoder_->Decode(sample.Size() > 1 ? packing_.Unpack(sample) : sample);
+    }
+    void Flush() override { decoder_->Flush(); }
+
+private:
+    PackedSamples packing_;
+    std::unique_ptr<SubtitleDecoder> decoder_;
+};
+
 }  // namespace
 
 std::unique_ptr<SubtitleDecoder> SubtitleDecoder::Create(OSType mediaType,
@@ -35,13 +53,15 @@ std::unique_ptr<SubtitleDecoder> SubtitleDecoder::Create(OSType mediaType,
                                                          const Placement& placement, int timeScale,
                                                          OSStatus* status) {
     if (status) *status = noErr;
-    const OSType format = SampleDescriptionReader(description).GetFormat();
+    const SampleDescriptionReader reader(description);
+    const OSType format = reader.GetFormat();
     if (format == FourCC("tx3g") || format == FourCC("text"))
         return MakeTextSubtitleDecoder(description, placement);
 
     const char* name = FindPictureCodec(format);
     if (!name && mediaType == FourCC("vide")) return MakeImageSubtitleDecoder(description, status);
-    if (!name) {
+    const PackedSamples packing(reader.GetImageAtoms());
+    if (!name || !packing.IsKnown()) {
         if (status) *status = kErrNoVideoDecoder;
         return nullptr;
     }
@@ -53,7 +73,9 @@ std::unique_ptr<SubtitleDecoder> SubtitleDecoder::Create(OSType mediaType,
         codec.width = placement.movieWidth;
         codec.height = placement.movieHeight;
     }
-    return MakePictureSubtitleDecoder(std::move(codec), SubtitleTimes::InSamples, status);
+    auto decoder = MakePictureSubtitleDecoder(std::move(codec), SubtitleTimes::InSamples, status);
+    if (!decoder || !packing.IsPacked()) return decoder;
+    return std::make_unique<UnpackingDecoder>(packing, std::move(decoder));
 }
 
 std::unique_ptr<SubtitleDecoder> SubtitleDecoder::CreateForStream(OSType format,

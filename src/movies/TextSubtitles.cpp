@@ -40,8 +40,9 @@ public:
         const int pictureX = int(std::floor(frame.x + inset - margin)),
                   pictureY = int(std::floor(top - margin));
 
-        platform::Canvas canvas(int(std::ceil(textWidth + 2 * margin)),
-                                int(std::ceil(textHeight + 2 * margin)));
+        // Never larger than the film's picture, whatever the text.
+        platform::Canvas canvas(std::min(int(std::ceil(textWidth + 2 * margin)), width),
+                                std::min(int(std::ceil(textHeight + 2 * margin)), height));
         if (box_.background & 0xFF) {
             canvas.FillRect(
                 {outline, outline, textWidth + 2 * (margin - outline), textHeight + 2 * (margin - outline)},
