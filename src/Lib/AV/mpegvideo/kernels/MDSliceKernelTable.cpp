@@ -1,0 +1,3 @@
+#include "Lib/AV/mpegvideo/kernels/MDSliceKernelTable.h"
+
+const MDSliceKernels MDSliceKernelTable;
