@@ -3,6 +3,7 @@
 #include "core/BitStream.h"
 #include "import/FramePictures.h"
 #include "import/readers/COwnReader.h"
+#include "import/subtitles/SubtitleFiles.h"
 #include "movies/MovieOpening.h"
 #include "movies/TrackKinds.h"
 
@@ -38,6 +39,19 @@ void FixUpOpenedMovieTracks(Movie& movie) {
     }
 }
 
+/// They are there to be chosen, and end with the film.
+void AddSubtitleFiles(Movie& movie, const TFSSpec& source) {
+    const int64_t duration = movie.GetDuration();
+    for (SubtitleTrackSource& file : ReadSubtitleFilesBeside(source)) {
+        Track* const track = BuildSubtitleTrack(movie, std::move(file));
+        if (!track) continue;
+        track->SetEnabled(false);
+        if (duration > 0 && track->GetDuration() > duration) {
+            track->DeleteSegment(duration, track->GetDuration() - duration);
+        }
+    }
+}
+
 OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     if (!source.Exists()) return kErrNotFound;
     if (const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(source)) {
@@ -45,7 +59,9 @@ OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
         return reader->BuildMovie(movie);
     }
     movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
-    if (movie) FixUpOpenedMovieTracks(*movie);
+    if (!movie) return kErrNoUsableStream;
+    AddSubtitleFiles(*movie, source);
+    FixUpOpenedMovieTracks(*movie);
     return noErr;
 }
 

@@ -68,7 +68,11 @@ COwnReader::~COwnReader() = default;
 OSStatus COwnReader::Open(int32_t scanAmount) {
     file_ = std::make_shared<CBigFile>(source_);
     if (StatusOf([&] { return file_->OpenDataFork(), noErr; }) != noErr) return kErrNoUsableStream;
-    return StatusOf([&] { return OpenStreams(scanAmount); });
+    return StatusOf([&] {
+        const OSStatus status = OpenStreams(scanAmount);
+        if (status == noErr) subtitleFiles_ = ReadSubtitleFilesBeside(source_);
+        return status;
+    });
 }
 
 OSStatus COwnReader::ContinueScanning(int32_t milliseconds) {
@@ -89,6 +93,9 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
         info = DescribeStreams();
         info.selectedAudio = FindPreferredLanguage(info.audio);
         info.selectedSubtitle = FindPreferredLanguage(info.subtitles);
+        for (const SubtitleTrackSource& file : subtitleFiles_) {
+            info.subtitles.push_back({file.codec, file.width, file.height, file.language});
+        }
         const bool usable = info.video.codec != 0 || (!info.audio.empty() && info.audio[0].codec != 0);
         return usable ? noErr : kErrBadParameter;
     });
@@ -108,6 +115,9 @@ OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
         if (const OSStatus status = GetStreamInfo(info); status != noErr) return status;
         auto built = std::make_unique<Movie>();
         BuildTracks(*built);
+        uint32_t id =
+            kFirstAudioTrackID + uint32_t(info.audio.size() + info.subtitles.size() - subtitleFiles_.size());
+        for (const SubtitleTrackSource& file : subtitleFiles_) BuildSubtitleTrack(*built, file, id++);
         SelectTracks(*built, info);
         movie = std::move(built);
         return noErr;

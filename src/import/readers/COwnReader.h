@@ -5,6 +5,7 @@
 #include "core/CBigFile.h"
 #include "core/Handle.h"
 #include "import/readers/ImporterMovieInfo.h"
+#include "import/subtitles/SubtitleFiles.h"
 
 #include <memory>
 #include <span>
@@ -59,4 +60,7 @@ protected:
 
     const TFSSpec source_;
     std::shared_ptr<CBigFile> file_;
+
+private:
+    std::vector<SubtitleTrackSource> subtitleFiles_;  // beside the source
 };

@@ -1,0 +1,15 @@
+// The language that a subtitle file's name or header tells. Codes are three letters in the low 24 bits; 0
+// none.
+#pragma once
+
+#include "core/TFSSpec.h"
+
+#include <cstdint>
+#include <string_view>
+
+/// "movie.en.srt", "movie_eng.srt", "movie [fr].srt".
+uint32_t LanguageFromFileName(const TFSSpec& file);
+/// Also understands what people write instead ("jp", "cz").
+uint32_t LanguageFromTwoLetterCode(std::string_view code);
+/// Two or three letters.
+uint32_t LanguageFromCode(std::string_view code);

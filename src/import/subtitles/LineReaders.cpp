@@ -1,0 +1,225 @@
+#include "import/subtitles/LineReaders.h"
+
+#include "core/CBigFile.h"
+#include "import/subtitles/SSAScript.h"
+#include "import/subtitles/TextEncoding.h"
+#include "import/subtitles/TimedText.h"
+
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+#include <cmath>
+#include <optional>
+
+namespace {
+
+constexpr std::string_view kBlanks = " \t\n";
+
+bool IsDigit(char c) {
+    return std::isdigit(uint8_t(c));
+}
+
+/// Takes lines, which all end with a newline, off the front of a text.
+class Lines {
+public:
+    explicit Lines(std::string_view text) : rest_(text) {}
+
+    /// The next line that isn't blank, without its indentation and its end.
+    std::optional<std::string_view> Next() {
+        rest_.remove_prefix(std::min(rest_.size(), rest_.find_first_not_of(kBlanks)));
+        if (rest_.empty()) return std::nullopt;
+        const size_t end = std::min(rest_.size(), rest_.find('\n'));
+        const std::string_view line = rest_.substr(0, end);
+        rest_.remove_prefix(std::min(rest_.size(), end + 1));
+        return line;
+    }
+
+    /// Up to the next blank line, one newline included.
+    std::string_view NextText() {
+        rest_.remove_prefix(std::min(rest_.size(), rest_.find_first_not_of(kBlanks)));
+        const size_t end = std::min(rest_.size(), rest_.find("\n\n"));
+        const std::string_view text = rest_.substr(0, end + 1);
+        rest_.remove_prefix(text.size());
+        return text;
+    }
+
+private:
+    std::string_view rest_;
+};
+
+struct Span {
+    int64_t start, end;
+};
+
+/// "00:00:01,000 --> 00:00:02,500 …"
+std::optional<Span> ParseSRTTimes(std::string_view line) {
+    const size_t arrow = line.find("-->");
+    if (arrow == std::string_view::npos || line.find_first_of(" \t-") > arrow) return std::nullopt;
+    std::string_view end = line.substr(arrow + 3);
+    end.remove_prefix(std::min(end.size(), end.find_first_not_of(kBlanks)));
+    return Span{ParseSSATime(line, 1000), ParseSSATime(end, 1000)};
+}
+
+/// "00:00:01.00,00:00:02.00" and nothing but a blank behind it.
+std::optional<Span> ParseSubViewerTimes(std::string_view line) {
+    constexpr std::string_view kForm = "00:00:00.00,00:00:00.00";
+    if (line.size() < kForm.size()) return std::nullopt;
+    for (size_t i = 0; i < kForm.size(); ++i) {
+        const bool fits = kForm[i] == '0'   ? IsDigit(line[i])
+                          : kForm[i] == '.' ? std::string_view(".:;").find(line[i]) != std::string_view::npos
+                                            : line[i] == kForm[i];
+        if (!fits) return std::nullopt;
+    }
+    if (line.size() > kForm.size() && uint8_t(line[kForm.size()]) > ' ') return std::nullopt;
+    return Span{ParseSSATime(line.substr(0, 11), 100), ParseSSATime(line.substr(12, 11), 100)};
+}
+
+/// "{25}" at the start of the line, taken off.
+std::optional<int64_t> TakeFrame(std::string_view& line) {
+    int64_t frame = 0;
+    if (line.size() < 3 || line[0] != '{' || !IsDigit(line[1])) return std::nullopt;
+    const auto [rest, error] = std::from_chars(line.data() + 1, line.data() + line.size(), frame);
+    if (error != std::errc() || rest == line.data() + line.size() || *rest != '}') return std::nullopt;
+    line.remove_prefix(size_t(rest - line.data()) + 1);
+    return frame;
+}
+
+/// Control codes in braces, and '|' for a new line.
+std::string MicroDVDToMarkup(std::string_view line) {
+    std::string text, closing;
+    bool fontIsOpen = false;
+    while (!line.empty()) {
+        if (line[0] != '{') {
+            text += line[0] == '|' ? '\n' : line[0];
+            line.remove_prefix(1);
+            continue;
+        }
+        const size_t end = line.find('}');
+        if (end == std::string_view::npos) break;
+        const std::string_view code = line.substr(1, end - 1);
+        line.remove_prefix(end + 1);
+        if (code.size() >= 3 && code.starts_with("y:") &&
+            std::string_view("biu").find(code[2]) != std::string_view::npos) {
+            text += std::string("<") + code[2] + ">";
+            closing.insert(0, std::string("</") + code[2] + ">");
+        } else if (BeginsWithNoCase(code, "c:$")) {
+            uint32_t color = 0;
+            const char* const last = code.data() + std::min<size_t>(code.size(), 9);
+            if (code.size() < 9 || std::from_chars(code.data() + 3, last, color, 16).ptr != last) continue;
+            text += MakeFontTag((color & 0xFF) << 16 | (color & 0xFF00) | color >> 16, 0);
+            fontIsOpen = true;
+        }
+    }
+    return text + closing + (fontIsOpen ? "</font>" : "");
+}
+
+/// Two numbers; a comment may follow.
+std::optional<std::pair<double, double>> ParseMPSubTimes(std::string_view line) {
+    double values[2];
+    for (double& value : values) {
+        line.remove_prefix(std::min(line.size(), line.find_first_not_of(kBlanks)));
+        const auto [rest, error] = std::from_chars(line.data(), line.data() + line.size(), value);
+        if (error != std::errc() || !std::isfinite(value)) return std::nullopt;
+        line.remove_prefix(size_t(rest - line.data()));
+        if (!line.empty() && uint8_t(line[0]) > ' ' && line[0] != '#') return std::nullopt;
+    }
+    return std::pair(values[0], values[1]);
+}
+
+/// Milliseconds for a unit of the file's times, from "FORMAT=TIME" or "FORMAT=25".
+std::optional<double> ParseMPSubFormat(std::string_view line) {
+    if (!line.starts_with("FORMAT=")) return std::nullopt;
+    line.remove_prefix(7);
+    if (line.starts_with("TIME")) return 1000;
+    double rate = 0;
+    if (std::from_chars(line.data(), line.data() + line.size(), rate).ec != std::errc()) return std::nullopt;
+    return rate > 1 && rate < 200 ? 1000 / rate : 1000;
+}
+
+std::string ReadStart(const TFSSpec& file) {
+    std::string start(4094, '\0');
+    try {
+        CBigFile source(file);
+        source.OpenDataFork();
+        start.resize(source.ReadAtMost(start.data(), start.size(), 0));
+    } catch (const LException&) {
+        return {};
+    }
+    std::replace(start.begin(), start.end(), '\r', '\n');
+    return start.starts_with("\xEF\xBB\xBF") ? start.substr(3) : start;
+}
+
+}  // namespace
+
+void ReadSRTFile(const TFSSpec& file, SubtitleCueList& cues) {
+    const std::string text = LoadTextLines(file);
+    Lines lines(text);
+    while (const auto index = lines.Next()) {
+        if (index->find_first_not_of("0123456789 \t") != std::string_view::npos) continue;
+        std::optional<Span> times;
+        for (auto line = lines.Next(); line && !(times = ParseSRTTimes(*line));) line = lines.Next();
+        if (times) cues.AddCue(lines.NextText(), times->start, times->end);
+    }
+}
+
+void ReadSubViewerFile(const TFSSpec& file, SubtitleCueList& cues) {
+    const std::string text = LoadTextLines(file);
+    Lines lines(text);
+    while (const auto line = lines.Next()) {
+        const auto times = ParseSubViewerTimes(*line);
+        if (!times) continue;
+        std::string cue(lines.NextText());
+        for (size_t place; (place = cue.find("[br]")) != std::string::npos;) cue.replace(place, 4, "\n");
+        cues.AddCue(cue, times->start, times->end);
+    }
+}
+
+void ReadMicroDVDFile(const TFSSpec& file, SubtitleCueList& cues) {
+    const std::string text = LoadTextLines(file);
+    Lines lines(text);
+    while (auto line = lines.Next()) {
+        const auto start = TakeFrame(*line), end = start ? TakeFrame(*line) : std::nullopt;
+        if (!end) return;
+        cues.AddCue(MicroDVDToMarkup(*line), *start, *end);
+    }
+}
+
+void ReadMPSubFile(const TFSSpec& file, SubtitleCueList& cues) {
+    const std::string text = LoadTextLines(file);
+    Lines lines(text);
+    double unit = 1000, position = 0;
+    while (const auto line = lines.Next()) {
+        if (const auto format = ParseMPSubFormat(*line)) unit = *format;
+        const auto times = IsDigit((*line)[0]) ? ParseMPSubTimes(*line) : std::nullopt;
+        if (!times) continue;
+        const double start = position + times->first;
+        position = start + times->second;
+        if (position > 1e9) return;
+        cues.AddCue(lines.NextText(), std::llround(start * unit), std::llround(position * unit));
+    }
+}
+
+bool IsSubViewerFile(const TFSSpec& file) {
+    const std::string start = ReadStart(file);
+    Lines lines(start);
+    auto line = lines.Next();
+    while (line && line->starts_with('[')) line = lines.Next();
+    return line && ParseSubViewerTimes(*line);
+}
+
+bool IsMicroDVDFile(const TFSSpec& file) {
+    const std::string start = ReadStart(file);
+    auto line = Lines(start).Next();
+    return line && TakeFrame(*line) && TakeFrame(*line);
+}
+
+bool IsMPSubFile(const TFSSpec& file) {
+    const std::string start = ReadStart(file);
+    Lines lines(start);
+    bool hasFormat = false;
+    while (const auto line = lines.Next()) {
+        if (ParseMPSubFormat(*line)) hasFormat = true;
+        if (IsDigit((*line)[0])) return hasFormat && ParseMPSubTimes(*line);
+    }
+    return false;
+}

@@ -1,0 +1,200 @@
+#include "import/subtitles/SAMIFile.h"
+
+#include "import/subtitles/FileLanguage.h"
+#include "import/subtitles/TextEncoding.h"
+#include "import/subtitles/TimedText.h"
+
+#include <algorithm>
+#include <charconv>
+#include <vector>
+
+namespace {
+
+constexpr std::string_view kBlanks = " \t\n\r";
+
+std::string_view Trim(std::string_view text) {
+    const size_t start = text.find_first_not_of(kBlanks);
+    return start == std::string_view::npos ? std::string_view()
+                                           : text.substr(start, text.find_last_not_of(kBlanks) - start + 1);
+}
+
+bool IsSameNoCase(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && BeginsWithNoCase(a, b);
+}
+
+/// Lines mean nothing in the source; tags make them.
+std::string CleanSAMIText(const std::string& text) {
+    std::string clean;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '\n') continue;
+        if (text.compare(i, 6, "&nbsp;") == 0)
+            i += 5, clean += ' ';
+        else
+            clean += text[i] == '\t' ? ' ' : text[i];
+    }
+    return clean;
+}
+
+struct StyleClass {
+    std::string_view name, language;
+};
+
+/// The classes of the first style sheet that have a language: ".ENUSCC { Name: English; lang: en-US; }".
+std::vector<StyleClass> ParseStyleClasses(std::string_view text) {
+    std::vector<StyleClass> classes;
+    size_t style = 0;
+    while (style < text.size() && !BeginsWithNoCase(text.substr(style), "<STYLE")) ++style;
+    const size_t begin = text.find("<!--", style),
+                 end = text.find_first_of(">", begin == std::string_view::npos ? begin : begin + 4);
+    if (begin == std::string_view::npos) return classes;
+    std::string_view sheet = text.substr(begin + 4, end == std::string_view::npos ? end : end - begin - 4);
+    for (size_t open; (open = sheet.find('{')) != std::string_view::npos;) {
+        const size_t close = std::min(sheet.size(), sheet.find('}', open));
+        std::string_view selector = Trim(sheet.substr(0, open)),
+                         body = sheet.substr(open + 1, close - open - 1);
+        if (const size_t comment = selector.rfind("*/"); comment != std::string_view::npos)
+            selector = Trim(selector.substr(comment + 2));
+        sheet.remove_prefix(std::min(sheet.size(), close + 1));
+        if (!selector.starts_with('.')) continue;
+        for (size_t semicolon; (semicolon = body.find(';')) != std::string_view::npos;
+             body.remove_prefix(semicolon + 1)) {
+            const std::string_view declaration = body.substr(0, semicolon);
+            const size_t colon = std::min(declaration.size(), declaration.find(':'));
+            if (IsSameNoCase(Trim(declaration.substr(0, colon)), "lang") && colon < declaration.size()) {
+                classes.push_back({selector.substr(1), Trim(declaration.substr(colon + 1))});
+            }
+        }
+    }
+    return classes;
+}
+
+struct ParagraphClass {
+    std::string_view name;
+    bool isSource = false;  // names the speaker; never shown
+};
+
+ParagraphClass ParseParagraphClass(std::string_view attributes) {
+    attributes = Trim(attributes);
+    if (!BeginsWithNoCase(attributes, "CLASS=")) return {};
+    attributes.remove_prefix(6);
+    const size_t end = std::min(attributes.size(), attributes.find_first_of(kBlanks));
+    return {attributes.substr(0, end), BeginsWithNoCase(Trim(attributes.substr(end)), "ID=Source")};
+}
+
+int64_t ParseStartTime(std::string_view attributes) {
+    attributes = Trim(attributes);
+    int64_t start = 0;
+    if (BeginsWithNoCase(attributes, "START=")) {
+        attributes.remove_prefix(attributes.starts_with("START=\"") ? 7 : 6);
+        std::from_chars(attributes.data(), attributes.data() + attributes.size(), start);
+    }
+    return start;
+}
+
+/// What a paragraph class has said since the last time mark.
+struct Slot {
+    std::string_view name;
+    std::string text, source;
+    bool hasContent = false;
+};
+
+class Body {
+public:
+    Body(std::span<SubtitleCueList> streams, std::vector<StyleClass> classes)
+        : streams_(streams), classes_(std::move(classes)) {}
+
+    void AddTag(std::string_view tag) {
+        const size_t end = std::min(tag.size(), tag.find_first_of(kBlanks));
+        const std::string_view name = tag.substr(0, end), attributes = tag.substr(end);
+        std::string& text = GetText();
+        if (IsSameNoCase(name, "SYNC"))
+            BeginTime(ParseStartTime(attributes));
+        else if (IsSameNoCase(name, "P"))
+            BeginParagraph(ParseParagraphClass(attributes));
+        else if (IsSameNoCase(name, "BR") || IsSameNoCase(name, "/BR") || IsSameNoCase(name, "BR/"))
+            BreakLine(text);
+        else if (IsSameNoCase(name, "FONT") && !Trim(attributes).empty())
+            text += "<font " + std::string(Trim(attributes)) + ">";
+        else if (IsSameNoCase(name, "/FONT"))
+            text += "</font>";
+        else
+            for (const char* face : {"b", "/b", "i", "/i", "u", "/u"}) {
+                if (IsSameNoCase(name, face)) text += std::string("<") + face + ">";
+            }
+    }
+    void AddText(std::string_view text) { GetText() += text; }
+
+private:
+    std::string& GetText() { return isSource_ ? slots_[current_].source : slots_[current_].text; }
+
+    static void BreakLine(std::string& text) {
+        if (!text.empty() && text.back() != '\n') text += '\n';
+    }
+
+    void BeginTime(int64_t start) {
+        if (hasTime_) {
+            for (size_t i = 0; i < std::min(slots_.size(), streams_.size()); ++i) {
+                if (slots_[i].text.empty() && !slots_[i].hasContent) continue;
+                streams_[i].AddCue(slots_[i].text, time_, start > time_ ? start : time_ + 1000);
+            }
+        }
+        for (Slot& slot : slots_) slot.text.clear(), slot.source.clear(), slot.hasContent = false;
+        time_ = start;
+        hasTime_ = true;
+    }
+
+    void BeginParagraph(const ParagraphClass& paragraph) {
+        if (!paragraph.name.empty()) {
+            current_ = FindSlot(paragraph.name);
+            isSource_ = paragraph.isSource;
+        }
+        slots_[current_].hasContent = true;
+        BreakLine(GetText());
+    }
+
+    size_t FindSlot(std::string_view name) {
+        for (size_t i = 0; i < slots_.size(); ++i) {
+            if (IsSameNoCase(slots_[i].name, name)) return i;
+        }
+        constexpr size_t kMostSlots = 64;
+        if (!slots_[0].name.empty() && slots_.size() < kMostSlots) slots_.emplace_back();
+        const size_t slot = slots_.size() - 1;
+        slots_[slot].name = name;
+        for (const StyleClass& style : classes_) {
+            const std::string_view language = style.language;
+            if (slot >= streams_.size() || !IsSameNoCase(style.name, name)) continue;
+            if (language.size() == 2 || (language.size() > 2 && language[2] == '-')) {
+                streams_[slot].language = LanguageFromTwoLetterCode(language.substr(0, 2));
+            }
+        }
+        return slot;
+    }
+
+    std::span<SubtitleCueList> streams_;
+    std::vector<StyleClass> classes_;
+    std::vector<Slot> slots_ = std::vector<Slot>(1);
+    size_t current_ = 0;
+    bool isSource_ = false, hasTime_ = false;
+    int64_t time_ = 0;
+};
+
+}  // namespace
+
+void ReadSAMIFile(const TFSSpec& file, std::span<SubtitleCueList> streams) {
+    const std::string clean = CleanSAMIText(LoadTextLines(file));
+    std::string_view text = clean;
+    while (!text.empty() && !BeginsWithNoCase(text, "<SYNC")) text.remove_prefix(1);
+    Body body(streams, ParseStyleClasses(std::string_view(clean).substr(0, clean.size() - text.size())));
+    while (!text.empty()) {
+        if (text[0] == '<') {
+            const size_t end = std::min(text.size(), text.find('>'));
+            body.AddTag(Trim(text.substr(1, end - 1)));
+            text.remove_prefix(std::min(text.size(), end + 1));
+            text.remove_prefix(std::min(text.size(), text.find_first_not_of(kBlanks)));
+        } else {
+            const size_t end = std::min(text.size(), text.find('<'));
+            body.AddText(text.substr(0, end));
+            text.remove_prefix(end);
+        }
+    }
+}

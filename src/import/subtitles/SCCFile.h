@@ -1,0 +1,16 @@
+// Scenarist closed captions: time codes, and the byte pairs that a television set got at them.
+#pragma once
+
+#include "core/TFSSpec.h"
+
+#include <cstdint>
+#include <vector>
+
+struct SCCCaption {
+    int64_t time;      // 90 kHz
+    int64_t duration;  // until the next one
+    std::vector<uint8_t> bytes;
+};
+
+/// From time 0 on; empty when the file is none.
+std::vector<SCCCaption> ReadSCCFile(const TFSSpec& file);

@@ -1,0 +1,30 @@
+// SubStation Alpha (v4.00) and Advanced SubStation (v4.00+) scripts.
+#pragma once
+
+#include "core/TFSSpec.h"
+#include "import/subtitles/SubtitleCueList.h"
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// A style's or an event's fields by the names of its section's format line.
+using SSARecord = std::map<std::string, std::string, std::less<>>;
+
+struct SSAScript {
+    std::vector<SSARecord> styles, events;
+    std::string header;  // everything before the events
+};
+SSAScript ParseSSAScript(std::string_view text);
+
+/// The script's events as cues in hundredths of a second; answers its header.
+std::string ReadSSAFile(const TFSSpec& file, SubtitleCueList& cues);
+
+/// One event in the form that containers carry
+/// ("ReadOrder,Layer,Style,Name,MarginL,MarginR,MarginV,Effect,Text") as text with the markup of TimedText.h.
+std::string SSAEventToMarkup(std::string_view event, const std::vector<SSARecord>& styles);
+
+/// "h:mm:ss.ff" in units of which a second has that many; the fraction counts as a plain number of them. 0
+/// for what is no time.
+int64_t ParseSSATime(std::string_view text, int64_t unitsPerSecond, bool allowSign = false);

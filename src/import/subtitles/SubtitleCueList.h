@@ -1,0 +1,38 @@
+// The texts of one subtitle stream, in any order and overlapping as they like, handed out as samples laid end
+// to end.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+#include <string_view>
+
+struct SubtitleCue {
+    std::string text;  // UTF-8 with the markup of TimedText.h; ends with a newline
+    int64_t start = 0, end = 0;
+
+    bool IsBlank() const { return text == "\n"; }
+};
+
+class SubtitleCueList {
+public:
+    uint32_t language = 0;  // when the file says it for this stream
+
+    /// Nothing happens unless the start lies before the end, and for what was handed out already.
+    void AddCue(std::string_view text, int64_t start, int64_t end);
+    /// No more cues will come.
+    void SetFlushing() { flushing_ = true; }
+    bool IsEmpty() const { return cues_.empty(); }
+
+    /// The next stretch in which the same texts are shown, joined; blank ones fill the gaps. None when the
+    /// list is empty, or as long as cues yet to come may belong to it.
+    std::optional<SubtitleCue> NextSample();
+
+private:
+    bool CanClose() const;
+
+    std::deque<SubtitleCue> cues_;  // by start; equal ones as they came
+    int64_t sampleEnd_ = 0;
+    bool flushing_ = false;
+};

@@ -1,0 +1,33 @@
+// Subtitle files that lie beside a film and begin with its name.
+#pragma once
+
+#include "import/subtitles/SCCFile.h"
+#include "import/subtitles/SubtitleCueList.h"
+#include "import/subtitles/VobSubIndex.h"
+#include "movies/Movie.h"
+
+/// One future track; its texts, captions or pictures.
+struct SubtitleTrackSource {
+    OSType codec = 0;          // 'SSA ', 'SRT ', 'c608' or 'SPU '
+    int32_t timeScale = 1000;  // 1: times are frame numbers
+    uint32_t language = 0;     // three letters in the low 24 bits; 0 unknown
+    SubtitleCueList cues;
+    std::vector<SCCCaption> captions;
+    // Pictures stay in their file.
+    int32_t width = 0, height = 0;
+    std::string header;
+    std::vector<VobSubEntry> pictures;
+    TFSSpec pictureFile;
+};
+
+/// In the order of the files' names, whatever the file system.
+std::vector<SubtitleTrackSource> ReadSubtitleFilesBeside(const TFSSpec& film);
+
+/// Adds the track in front of the picture; 0 takes the next free id. Null, and no track, when there is
+/// nothing to show.
+Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id = 0);
+
+/// Takes the texts that are ready out of the list and adds them to a track of styled text, made by
+/// NewTimedTextTrack. Called once, when all texts are there.
+Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale, uint32_t language,
+                         uint32_t id = 0);

@@ -1,0 +1,130 @@
+// How subtitle files become tracks.
+#include "core/Languages.h"
+#include "import/readers/MovieTracks.h"
+#include "import/subtitles/SubtitleFiles.h"
+#include "import/subtitles/TimedText.h"
+#include "media/SampleDescription.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+/// Samples that are made here and stay in memory.
+struct MemorySamples {
+    std::vector<uint8_t> bytes;
+    std::vector<SampleReference> references;
+
+    void Add(std::span<const uint8_t> sample, int64_t duration) {
+        references.push_back({.offset = int64_t(bytes.size()),
+                              .size = int32_t(sample.size()),
+                              .duration = int32_t(std::min<int64_t>(duration, INT32_MAX))});
+        bytes.insert(bytes.end(), sample.begin(), sample.end());
+    }
+};
+
+Track& AddTrack(Movie& movie, const MemorySamples& samples, OSType mediaType, int32_t timeScale,
+                uint32_t language, uint32_t id, int width, int height, std::vector<uint8_t> description,
+                int64_t start) {
+    Track& track = movie.NewTrack(width, height, 0, id);
+    Media& media = track.NewMedia(mediaType, timeScale, DataReference::ForMemory(samples.bytes));
+    media.SetLanguage(ISO639ToQuickTimeLanguage(language));
+    media.SetGraphicsMode(0x100);
+    track.SetLayer(-1);
+    media.AddSampleReferences(samples.references, Handle(std::move(description)));
+    track.InsertMedia(start * movie.GetTimeScale() / timeScale, 0, media.GetDuration());
+    return track;
+}
+
+/// Of the movie's pictures, in milliseconds; 30 a second when it has none.
+double GetMovieFrameDuration(const Movie& movie) {
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        if (!track.IsEnabled() || !track.HasMedia() || !track.GetMedia().HasCharacteristic(FourCC("vfrr")))
+            continue;
+        const Media& media = track.GetMedia();
+        const double count = double(std::max<int64_t>(1, media.GetSampleCount()));
+        const double seconds = media.GetStatedFrameRate()
+                                   ? 1 / *media.GetStatedFrameRate()
+                                   : double(media.GetDuration()) / count / media.GetTimeScale();
+        if (seconds > 0.005 && seconds < 1) return seconds * 1000;
+    }
+    return 1000.0 / 30;
+}
+
+Track* BuildClosedCaptionTrack(Movie& movie, const SubtitleTrackSource& source, uint32_t id) {
+    constexpr int32_t kTimeScale = 1000;
+    const auto inMilliseconds = [&](int64_t time) { return time * kTimeScale / source.timeScale; };
+    MemorySamples samples;
+    const int64_t start = inMilliseconds(source.captions.front().time);
+    int64_t time = start;
+    for (size_t i = 0; i < source.captions.size(); ++i) {
+        const SCCCaption& caption = source.captions[i];
+        const bool isLast = i + 1 == source.captions.size();
+        const int64_t end =
+            isLast ? time + inMilliseconds(caption.duration) : inMilliseconds(source.captions[i + 1].time);
+        const int64_t duration = std::max<int64_t>(1, end - time);
+        ByteWriter sample;
+        AppendAtom(sample, FourCC("cdat"), caption.bytes);
+        samples.Add(sample.Get(), duration);
+        time += duration;
+    }
+    ByteWriter description;
+    description.Host<uint32_t>(16).Host(source.codec).Zeros(6).Host<uint16_t>(1);
+    const PictureSize size = GetPictureSize(movie);
+    return &AddTrack(movie, samples, FourCC("clcp"), kTimeScale, source.language, id, size.width, size.height,
+                     description.Take(), start);
+}
+
+Track* BuildVobSubTrack(Movie& movie, const SubtitleTrackSource& source, uint32_t id) {
+    SubtitlePictureList pictures(source.timeScale);
+    for (const VobSubEntry& entry : source.pictures) {
+        if (entry.time >= 0) pictures.Add(entry.position, entry.size, entry.time, entry.duration);
+    }
+    if (pictures.GetReferences().empty()) return nullptr;
+    const PictureSize movieSize = GetPictureSize(movie);
+    const bool hasSize = source.width > 0 && source.height > 0;
+    std::vector<uint8_t> description =
+        MakeImageDescription({.codec = source.codec,
+                              .width = hasSize ? source.width : movieSize.width,
+                              .height = hasSize ? source.height : movieSize.height,
+                              .depth = 32});
+    const auto* const header = reinterpret_cast<const uint8_t*>(source.header.data());
+    AddImageDescriptionAtom(description, FourCC(".IDX"), {header, source.header.size()});
+    Track& track = NewSubtitlePictureTrack(movie, id, source.language, source.timeScale,
+                                           DataReference::ForFile(source.pictureFile));
+    InsertSubtitlePictures(track, pictures, Handle(std::move(description)));
+    return &track;
+}
+
+}  // namespace
+
+Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale, uint32_t language,
+                         uint32_t id) {
+    // The text stands centred above the lowest twelfth of the picture.
+    const PictureSize size = GetPictureSize(movie);
+    const int width = 10 * size.width / 12, height = size.height / 6, fontSize = size.height / 18;
+    const bool inFrames = timeScale == 1;
+    const double unit = inFrames ? GetMovieFrameDuration(movie) : 1;
+    TimedTextStyle standard;
+    standard.size = uint8_t(std::clamp(fontSize, 0, 255));
+
+    MemorySamples samples;
+    cues.SetFlushing();
+    while (const std::optional<SubtitleCue> sample = cues.NextSample()) {
+        const int64_t duration =
+            std::llround(double(sample->end) * unit) - std::llround(double(sample->start) * unit);
+        if (duration > 0) samples.Add(BuildTimedTextSample(sample->text, standard), duration);
+    }
+    Track& track = AddTrack(movie, samples, FourCC("sbtl"), inFrames ? 1000 : timeScale, language, id, width,
+                            height, MakeTimedTextDescription(width, height, fontSize), 0);
+    track.SetMatrix(MatrixRecord::Translation((size.width - width) / 2, 11 * size.height / 12 - height));
+    return track;
+}
+
+Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id) {
+    if (!source.cues.IsEmpty())
+        return &NewTimedTextTrack(movie, source.cues, source.timeScale, source.language, id);
+    if (!source.captions.empty()) return BuildClosedCaptionTrack(movie, source, id);
+    return source.pictures.empty() ? nullptr : BuildVobSubTrack(movie, source, id);
+}

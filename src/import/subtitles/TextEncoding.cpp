@@ -1,0 +1,160 @@
+#include "import/subtitles/TextEncoding.h"
+
+#include "platform/base/Files.h"
+
+#include <strings.h>
+#include <uchardet.h>
+#include <unicode/ucsdet.h>
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+namespace {
+
+constexpr size_t kLargestFile = 256 << 20;
+
+struct Charset {
+    const char* name;
+    uint32_t encoding;
+};
+constexpr uint32_t kLatin1 = 0x0201, kLatin2 = 0x0202, kLatin5 = 0x0209, kWindowsLatin1 = 0x0500,
+                   kWindowsLatin2 = 0x0501, kWindowsLatin5 = 0x0504, kEUCJP = 0x0920, kEUCCN = 0x0930,
+                   kEUCTW = 0x0931, kEUCKR = 0x0940;
+constexpr Charset kCharsets[] = {{"Big5", 0x0A03},
+                                 {"EUC-JP", kEUCJP},
+                                 {"EUC-KR", kEUCKR},
+                                 {"GB2312", kEUCCN},
+                                 {"GB18030", 0x0632},
+                                 {"HZ-GB-2312", 0x0A05},
+                                 {"IBM855", 0x0413},
+                                 {"IBM866", 0x041B},
+                                 {"ISO-2022-CN", 0x0830},
+                                 {"ISO-2022-JP", 0x0820},
+                                 {"ISO-2022-KR", 0x0840},
+                                 {"ISO-8859-2", kLatin2},
+                                 {"ISO-8859-5", 0x0205},
+                                 {"ISO-8859-7", 0x0207},
+                                 {"ISO-8859-8", 0x0208},
+                                 {"ISO-8859-8-I", 0x0208},
+                                 {"KOI8-R", 0x0A02},
+                                 {"Shift_JIS", 0x0A01},
+                                 {"TIS-620", 0x041D},
+                                 {"US-ASCII", 0x0600},
+                                 {"ASCII", 0x0600},
+                                 {"UTF-8", 0x08000100},
+                                 {"UTF-16BE", 0x10000100},
+                                 {"UTF-32BE", 0x18000100},
+                                 {"UTF-32LE", 0x1C000100},
+                                 {"UTF-16LE", 0x14000100},
+                                 {"x-euc-tw", kEUCTW},
+                                 {"EUC-TW", kEUCTW},
+                                 {"x-mac-cyrillic", 0x07},
+                                 {"MAC-CYRILLIC", 0x07},
+                                 {"x-mac-hebrew", 0x05},
+                                 {"windows-1250", kWindowsLatin2},
+                                 {"windows-1251", 0x0502},
+                                 {"windows-1252", kWindowsLatin1},
+                                 {"windows-1253", 0x0503},
+                                 {"windows-1255", 0x0505},
+                                 {"ISO-8859-1", kLatin1},
+                                 {"ISO-8859-6", 0x0206},
+                                 {"windows-1254", kWindowsLatin5},
+                                 {"ISO-8859-9", kLatin5},
+                                 {"windows-1256", 0x0506}};
+
+/// What a guess really is, more often than what it says.
+struct Alternatives {
+    uint32_t guess;
+    uint32_t encodings[3];  // 0 ends them
+};
+constexpr Alternatives kAlternatives[] = {{kLatin1, {kWindowsLatin1, kWindowsLatin2}},
+                                          {kLatin2, {kWindowsLatin2, kWindowsLatin1}},
+                                          {kLatin5, {kWindowsLatin5}},
+                                          {kWindowsLatin1, {kWindowsLatin1, kWindowsLatin2}},
+                                          {kWindowsLatin2, {kWindowsLatin2, kWindowsLatin1}},
+                                          {kEUCJP, {kEUCJP, 0x0420}},
+                                          {kEUCCN, {kEUCCN, 0x0421, 0x0423}},
+                                          {kEUCTW, {kEUCTW, 0x041D}},
+                                          {kEUCKR, {kEUCKR, 0x0422}}};
+
+struct Guess {
+    std::string name;
+    double confidence = 0;
+};
+
+bool IsSameName(const std::string& a, const char* b) {
+    return strcasecmp(a.c_str(), b) == 0;
+}
+
+/// Statistics of letters and byte pairs. The detector doesn't say how sure it is, so what can't be chance
+/// counts for sure.
+Guess GuessByProbers(std::string_view bytes) {
+    const std::unique_ptr<uchardet, void (*)(uchardet_t)> detector(uchardet_new(), uchardet_delete);
+    if (uchardet_handle_data(detector.get(), bytes.data(), bytes.size()) != 0) return {};
+    uchardet_data_end(detector.get());
+    Guess guess{uchardet_get_charset(detector.get())};
+    if (IsSameName(guess.name, "ASCII")) return guess;
+    guess.confidence = guess.name.starts_with("UTF-") ? 1.0 : 0.75;
+    return guess;
+}
+
+Guess GuessByICU(std::string_view bytes) {
+    constexpr double kBias = 0.2;
+    Guess guess{"", kBias};
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<UCharsetDetector, void (*)(UCharsetDetector*)> detector(ucsdet_open(&status),
+                                                                                  ucsdet_close);
+    ucsdet_setText(detector.get(), bytes.data(), int32_t(bytes.size()), &status);
+    const UCharsetMatch* const match = ucsdet_detect(detector.get(), &status);
+    if (U_FAILURE(status) || !match) return guess;
+    if (const char* name = ucsdet_getName(match, &status)) guess.name = name;
+    guess.confidence = ucsdet_getConfidence(match, &status) / 100.0 + kBias;
+    return guess;
+}
+
+TCFString Decode(std::string_view bytes, const std::string& charset) {
+    const auto* const row = std::find_if(std::begin(kCharsets), std::end(kCharsets),
+                                         [&](const Charset& each) { return IsSameName(charset, each.name); });
+    if (row == std::end(kCharsets)) return {};
+    const auto* const others =
+        std::find_if(std::begin(kAlternatives), std::end(kAlternatives),
+                     [&](const Alternatives& each) { return each.guess == row->encoding; });
+    if (others == std::end(kAlternatives))
+        return TCFString::FromBytes(bytes.data(), bytes.size(), row->encoding);
+    for (uint32_t encoding : others->encodings) {
+        if (encoding == 0) break;
+        if (TCFString text = TCFString::FromBytes(bytes.data(), bytes.size(), encoding); !text.IsEmpty())
+            return text;
+    }
+    return {};
+}
+
+}  // namespace
+
+std::string LoadTextFileAsUTF8(const TFSSpec& file) {
+    std::vector<uint8_t> data;
+    if (platform::ReadWholeFile(file.GetPOSIXPath(), data, kLargestFile) != 0 || data.empty()) return {};
+    const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
+    Guess first = GuessByICU(bytes), second = GuessByProbers(bytes);
+    if (first.confidence < second.confidence) std::swap(first, second);
+    TCFString text = Decode(bytes, first.name);
+    if (text.IsEmpty()) text = Decode(bytes, second.name);
+    if (text.IsEmpty()) text = TCFString::FromBytes(bytes.data(), bytes.size(), TCFString::kMacRoman);
+    const std::string utf8 = text.GetUTF8CString();
+    return utf8.empty() ? std::string(bytes) : utf8;
+}
+
+std::string LoadTextLines(const TFSSpec& file) {
+    std::string text = LoadTextFileAsUTF8(file);
+    std::string lines;
+    lines.reserve(text.size() + 1);
+    for (size_t i = text.starts_with("\xEF\xBB\xBF") ? 3 : 0; i < text.size() && text[i] != '\0'; ++i) {
+        if (text[i] != '\r')
+            lines += text[i];
+        else if (i + 1 >= text.size() || text[i + 1] != '\n')
+            lines += '\n';
+    }
+    if (!lines.empty() && lines.back() != '\n') lines += '\n';
+    return lines;
+}

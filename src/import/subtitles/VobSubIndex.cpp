@@ -1,0 +1,231 @@
+#include "import/subtitles/VobSubIndex.h"
+
+#include "core/BitStream.h"
+#include "core/CBigFile.h"
+#include "import/subtitles/SSAScript.h"
+#include "import/subtitles/TextEncoding.h"
+#include "import/subtitles/TimedText.h"
+#include "platform/base/Files.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+namespace {
+
+constexpr size_t kSectorSize = 2048;
+constexpr int64_t kLongestUnit = 16 << 20;
+constexpr int64_t kUsualDuration = 2000, kLongestDuration = 10000;  // milliseconds
+
+/// A subpicture gathered from its packets, and how much of the file it takes.
+struct SubpictureUnit {
+    std::vector<uint8_t> bytes;
+    int64_t fileBytes = 0;
+
+    /// The size that the unit gives itself; a short one has it in 16 bits.
+    size_t GetSize() const {
+        const size_t size = GetBE16(bytes.data());
+        return size != 0 ? size : GetBE32(&bytes[2]);
+    }
+    bool IsWhole() const { return bytes.size() > 5 && bytes.size() >= GetSize(); }
+};
+
+/// The subpicture payload of a 2,048-byte pack and where its packet ends; of the given stream, or of the
+/// first found.
+struct SubpicturePacket {
+    int stream;
+    std::span<const uint8_t> payload;
+    size_t end;
+};
+std::optional<SubpicturePacket> ParsePack(std::span<const uint8_t> sector) {
+    if (GetBE32(sector.data()) != 0x1BA) return std::nullopt;
+    const size_t packet = 14 + (sector[13] & 7);
+    if (GetBE32(&sector[packet]) != 0x1BD) return std::nullopt;
+    const size_t end = packet + 6 + GetBE16(&sector[packet + 4]), subStream = packet + 9 + sector[packet + 8];
+    if (end > sector.size() || subStream >= end || (sector[subStream] & 0xE0) != 0x20) return std::nullopt;
+    return SubpicturePacket{sector[subStream] & 0x1F, sector.subspan(subStream + 1, end - subStream - 1),
+                            end};
+}
+
+SubpictureUnit ReadUnit(CBigFile& file, int64_t position, int64_t span) {
+    SubpictureUnit unit;
+    int stream = -1;
+    for (int64_t done = 0; done < span; done += kSectorSize) {
+        uint8_t sector[kSectorSize];
+        if (file.ReadAtMost(sector, kSectorSize, position + done) < kSectorSize) break;
+        const std::optional<SubpicturePacket> packet = ParsePack(sector);
+        unit.fileBytes = done + kSectorSize;
+        if (!packet || (stream >= 0 && packet->stream != stream)) continue;
+        stream = packet->stream;
+        unit.bytes.insert(unit.bytes.end(), packet->payload.begin(), packet->payload.end());
+        if (unit.IsWhole()) {
+            unit.fileBytes = done + int64_t(packet->end);
+            break;
+        }
+    }
+    return unit;
+}
+
+/// When the unit's commands show the picture and take it away, in milliseconds after its time.
+struct DisplayTimes {
+    int64_t start = 0, stop = 0;
+};
+std::optional<DisplayTimes> ParseSubpictureControl(std::span<const uint8_t> unit) {
+    const bool isLong = GetBE16(unit.data()) == 0;
+    const size_t linkSize = isLong ? 4 : 2;
+    if (unit.size() < 16) return std::nullopt;
+    DisplayTimes times;
+    size_t sequence = isLong ? GetBE32(&unit[6]) : GetBE16(&unit[2]);
+    while (sequence + 6 < unit.size()) {
+        const int64_t delay = int64_t(GetBE16(&unit[sequence])) * 1024 / 90;
+        const size_t next = isLong ? GetBE32(&unit[sequence + 2]) : GetBE16(&unit[sequence + 2]);
+        size_t place = sequence + 2 + linkSize;
+        for (bool goesOn = true; goesOn && place < unit.size();) {
+            switch (unit[place]) {
+                case 0x00:
+                    place += 1;
+                    break;
+                case 0x01:
+                    times.start = delay;
+                    place += 1;
+                    break;
+                case 0x02:
+                    times.stop = delay;
+                    return times;
+                case 0x03:
+                case 0x04:
+                    place += 3;
+                    break;
+                case 0x05:
+                case 0x85:
+                    place += 7;
+                    break;
+                case 0x06:
+                    place += 5;
+                    break;
+                case 0x83:
+                    place += 769;
+                    break;
+                case 0x84:
+                    place += 257;
+                    break;
+                case 0x86:
+                    place += 9;
+                    break;
+                case 0xFF:
+                    goesOn = false;
+                    break;
+                default:
+                    return std::nullopt;
+            }
+        }
+        if (next <= sequence) break;  // links that go back would never end
+        sequence = next;
+    }
+    return std::nullopt;
+}
+
+void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize) {
+    std::vector<VobSubEntry>& entries = stream.entries;
+    std::vector<VobSubEntry> checked;
+    int64_t lastDuration = kUsualDuration;
+    for (size_t i = 0; i < entries.size(); ++i) {
+        VobSubEntry entry = entries[i];
+        // Entries that aren't later than this one are dropped.
+        while (i + 1 < entries.size() && entries[i + 1].time <= entry.time) ++i;
+        const bool isLast = i + 1 == entries.size();
+        const int64_t limit = isLast ? fileSize : std::min(fileSize, entries[i + 1].position);
+        const int64_t nextTime = isLast ? entry.time + lastDuration : entries[i + 1].time;
+        const int64_t latest = std::min(nextTime, entry.time + kLongestDuration);
+        const int64_t span = std::min(limit - entry.position, kLongestUnit);
+        if (span <= 0) continue;
+        const SubpictureUnit unit = ReadUnit(file, entry.position, span);
+        if (!unit.IsWhole() || unit.GetSize() <= 5) continue;
+        int64_t end = entry.time + kUsualDuration;
+        if (const auto times = ParseSubpictureControl(unit.bytes)) {
+            const int64_t start = entry.time + times->start, stop = entry.time + times->stop;
+            if (start < stop && start < latest) entry.time = start, end = stop;
+        }
+        entry.duration = int32_t(std::min(end, latest) - entry.time);
+        entry.size = int32_t(unit.fileBytes);
+        lastDuration = entry.duration;
+        checked.push_back(entry);
+    }
+    entries = std::move(checked);
+}
+
+/// The value behind a name at the start of a line.
+std::optional<std::string_view> ValueOf(std::string_view line, std::string_view name) {
+    return BeginsWithNoCase(line, name) ? std::optional(line.substr(name.size())) : std::nullopt;
+}
+
+void ReadSize(std::string_view value, VobSubIndex& index) {
+    int width = 0, height = 0;
+    const char* const end = value.data() + value.size();
+    const char* const times = std::from_chars(value.data(), end, width).ptr;
+    if (times < end && *times == 'x') std::from_chars(times + 1, end, height);
+    const bool valid = width > 0 && height > 0 && width < 65536 && height < 65536;
+    index.width = valid ? width : 0;
+    index.height = valid ? height : 0;
+}
+
+}  // namespace
+
+TFSSpec FindCompanionFile(const TFSSpec& file, std::string_view extension) {
+    const std::string& name = file.GetNameBytes();
+    const std::string wanted = name.substr(0, name.rfind('.')) + std::string(extension);
+    TFSSpec folder;
+    std::vector<std::string> names;
+    if (!file.TryGetParentFSRef(folder) || platform::ListFolder(folder.GetPOSIXPath(), names) != 0) return {};
+    if (std::binary_search(names.begin(), names.end(), wanted)) return folder.Child(std::string_view(wanted));
+    for (const std::string& other : names) {
+        if (TCFString(other).Compare(wanted, TCFString::kIgnoreCase | TCFString::kCanonical) == 0)
+            return folder.Child(std::string_view(other));
+    }
+    return {};
+}
+
+VobSubIndex ReadVobSubIndex(const TFSSpec& file) {
+    VobSubIndex index;
+    const std::string text = LoadTextLines(file);
+    const TFSSpec pictures = FindCompanionFile(file, ".sub");
+    const int64_t fileSize = pictures.GetForkSize();
+    if (text.empty() || fileSize == 0) return index;
+
+    int64_t delay = 0;
+    bool inHeader = true;
+    for (size_t start = 0, end; (end = text.find('\n', start)) != std::string::npos; start = end + 1) {
+        std::string_view line = std::string_view(text).substr(start, end - start);
+        line.remove_prefix(std::min(line.size(), line.find_first_not_of(" \t")));
+        if (line.empty() || line[0] == '#') continue;
+        if (const auto stamp = ValueOf(line, "timestamp: ")) {
+            inHeader = false;
+            const size_t place = stamp->find("filepos: ");
+            if (place == std::string_view::npos || index.streams.empty()) continue;
+            int64_t position = -1;
+            std::from_chars(stamp->data() + place + 9, stamp->data() + stamp->size(), position, 16);
+            if (position < 0 || position >= fileSize) continue;
+            index.streams.back().entries.push_back(
+                {ParseSSATime(*stamp, 1000, true) + delay, position, 0, 0});
+        } else if (const auto id = ValueOf(line, "id: ")) {
+            inHeader = false;
+            index.streams.push_back({std::string(id->substr(0, id->find_first_of(", \t"))), {}});
+        } else if (const auto shift = ValueOf(line, "delay: ")) {
+            inHeader = false;
+            delay = ParseSSATime(*shift, 1000, true);
+        } else if (inHeader) {
+            if (const auto size = ValueOf(line, "size: ")) ReadSize(*size, index);
+            index.header += std::string(line) + "\n";
+        }
+    }
+    try {
+        CBigFile source(pictures);
+        source.OpenDataFork();
+        for (VobSubStream& stream : index.streams) CheckEntries(stream, source, fileSize);
+    } catch (const LException&) {
+        return {};
+    }
+    std::erase_if(index.streams, [](const VobSubStream& stream) { return stream.entries.empty(); });
+    index.pictures = pictures;
+    return index;
+}
