@@ -1,0 +1,275 @@
+#include "core/ByteWriter.h"
+#include "import/subtitles/FileLanguage.h"
+#include "import/subtitles/SubtitleFiles.h"
+#include "import/subtitles/TextEncoding.h"
+#include "import/subtitles/TimedText.h"
+#include "support/Tools.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+
+void Write(const std::string& path, const std::string& text) {
+    WriteWholeFile(path, {text.begin(), text.end()});
+}
+
+constexpr uint32_t Language(const char (&code)[4]) {
+    return uint32_t(code[0]) << 16 | uint32_t(code[1]) << 8 | uint32_t(code[2]);
+}
+
+/// "start-end text|text" for each sample that shows something.
+std::string Show(SubtitleCueList cues) {
+    std::string shown;
+    cues.SetFlushing();
+    while (const auto sample = cues.NextSample()) {
+        if (sample->IsBlank()) continue;
+        std::string text = sample->text.substr(0, sample->text.size() - 1);
+        std::replace(text.begin(), text.end(), '\n', '|');
+        shown += std::to_string(sample->start) + "-" + std::to_string(sample->end) + " " + text + "; ";
+    }
+    return shown;
+}
+
+}  // namespace
+
+TEST(SubtitleCueList, LaysOverlappingTextsEndToEnd) {
+    struct Case {
+        std::vector<SubtitleCue> cues;
+        const char* shown;
+    };
+    for (const Case& c : {Case{{{"A", 0, 100}, {"B", 50, 80}}, "0-50 A; 50-80 A|B; 80-100 A; "},
+                          Case{{{"late", 300, 500}}, "300-500 late; "},
+                          Case{{{"A", 0, 10}, {"B", 0, 10}, {"never", 5, 5}}, "0-10 A|B; "}}) {
+        SubtitleCueList cues;
+        for (const SubtitleCue& cue : c.cues) cues.AddCue(cue.text, cue.start, cue.end);
+        EXPECT_EQ(Show(cues), c.shown);
+    }
+    // As long as more may come, the last texts wait; what comes too late is left out.
+    SubtitleCueList cues;
+    cues.AddCue("A", 0, 100);
+    EXPECT_FALSE(cues.NextSample());
+    cues.AddCue("B", 100, 200);
+    EXPECT_EQ(cues.NextSample()->end, 100);
+    cues.AddCue("late", 50, 90);
+    EXPECT_EQ(Show(cues), "100-200 B; ");
+}
+
+TEST(SubtitleFiles, EveryKindOfText) {
+    struct Case {
+        const char *name, *text, *shown;
+        int timeScale;
+    };
+    for (const Case& c :
+         {Case{"f.srt",
+               "1\r\n00:00:01,000 --> 00:00:02,500 X1:10\r\nHello\r\n\r\nrubbish\r\n2\r\n00:00:03,000 --> "
+               "00:00:04,000\r\na\r\nb\r\n",
+               "1000-2500 Hello; 3000-4000 a|b; ", 1000},
+          Case{"f.sub", "[INFORMATION]\n[TITLE]x\n00:00:01.00,00:00:02.00\nA[br]B\n\n", "100-200 A|B; ", 100},
+          Case{"f.sub", "{1}{1}23.976\n{25}{50}{y:i}Hi|there\n{60}{70}{c:$0000FF}red{x}\n",
+               "25-50 <i>Hi|there</i>; 60-70 <font color=#FF0000>red</font>; ", 1},
+          Case{"f.sub", "FORMAT=25\n# comment\n0 50\nA\n\n25 25\nB\n", "0-2000 A; 3000-4000 B; ", 1000},
+          Case{"f.smi",
+               "<SAMI><HEAD><STYLE TYPE=\"text/css\"><!-- P { color: white; } /* x */ .ENUSCC { Name: "
+               "English; lang: en-US; }"
+               " --></STYLE></HEAD><BODY>\n<SYNC START=1000><P CLASS=ENUSCC>Hello<BR><B>you</B>\n<SYNC "
+               "START=3000><P CLASS=ENUSCC>&nbsp;"
+               "<SYNC Start=4000><P CLASS=ENUSCC>end",
+               "1000-3000 Hello|<b>you</b>; ", 1000},
+          Case{"f.ass",
+               "[Script Info]\nScriptType: v4.00+\n[V4+ Styles]\nStyle: "
+               "Default,Arial,20,&H000000FF,0,0,0,0,0,0,0,100,100,0,0,1,2,2,2,1,1,1,1\n"
+               "[Events]\nDialogue: 0,0:00:01.00,0:00:03.50,Default,,0,0,0,,Hello, {\\i1}my{\\i0}\\Nfriend\n"
+               "Dialogue: 0,0:00:05.00,0:00:04.00,Default,,0,0,0,,never\n",
+               "100-350 <font color=#FF0000 size=20>Hello, <i>my</i>|friend|</font>; ", 100}}) {
+        const ScratchFolder folder;
+        Write(folder / "F.mkv", "x");
+        Write(folder / c.name, c.text);
+        const std::vector<SubtitleTrackSource> files = ReadSubtitleFilesBeside(TFSSpec(folder / "F.mkv"));
+        ASSERT_EQ(files.size(), 1u) << c.text;
+        EXPECT_EQ(Show(files[0].cues), c.shown);
+        EXPECT_EQ(files[0].timeScale, c.timeScale);
+        if (std::string(c.name) == "f.smi") {
+            EXPECT_EQ(files[0].language, Language("eng"));
+        }
+    }
+}
+
+TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
+    const ScratchFolder folder;
+    const std::string text = "1\n00:00:01,000 --> 00:00:02,000\nx\n";
+    for (const char* name : {"Film.mkv", "film.srt", "FILM.EN.SRT", "Film_ger.srt", "Film [fr].srt",
+                             "Other.srt", "Film.txt", ".srt"}) {
+        Write(folder / name, text);
+    }
+    std::vector<uint32_t> languages;
+    for (const SubtitleTrackSource& file : ReadSubtitleFilesBeside(TFSSpec(folder / "Film.mkv")))
+        languages.push_back(file.language);
+    EXPECT_EQ(languages, (std::vector<uint32_t>{Language("eng"), Language("fra"), Language("deu"), 0}));
+    EXPECT_EQ(LanguageFromCode("chs"), Language("zho"));
+    EXPECT_EQ(LanguageFromCode("jp"), Language("jpn"));
+}
+
+TEST(SubtitleFiles, OldEncodingsComeBackAsTheSameText) {
+    struct Case {
+        const char *encoding, *text;
+    };
+    const ScratchFolder folder;
+    for (const Case& c :
+         {Case{"UTF-8", "Füße, naïve, 日本語, Привет"}, Case{"UTF-16", "Füße, 日本語, Привет"},
+          Case{"WINDOWS-1252",
+               "Die Größe der Straße überraschte den Bäcker. Er müsse fürs Frühstück noch süße Brötchen "
+               "holen, sagte er."},
+          Case{"WINDOWS-1251",
+               "Привет, как твои дела? Сегодня очень хорошая погода, и мы пойдём гулять в парк со всеми "
+               "друзьями."},
+          Case{"KOI8-R",
+               "Привет, как твои дела? Сегодня очень хорошая погода, и мы пойдём гулять в парк со всеми "
+               "друзьями."},
+          Case{"SHIFT_JIS",
+               "こんにちは、お元気ですか。今日はとても良い天気ですね。一緒に公園へ行きましょう。"},
+          Case{"EUC-JP", "こんにちは、お元気ですか。今日はとても良い天気ですね。一緒に公園へ行きましょう。"},
+          Case{"BIG5", "你好，今天天氣非常好，我們一起去公園散步吧。這部電影真的很有意思。"},
+          Case{"GB18030", "你好，今天天气非常好，我们一起去公园散步吧。这部电影真的很有意思。"},
+          Case{"EUC-KR", "안녕하세요, 오늘은 날씨가 매우 좋습니다. 우리 함께 공원에 갑시다."},
+          Case{"WINDOWS-1253",
+               "Γεια σου, τι κάνεις; Σήμερα ο καιρός είναι πολύ καλός και θα πάμε στο πάρκο με όλους τους "
+               "φίλους μας."},
+          Case{"WINDOWS-1255", "שלום, מה שלומך? היום מזג האוויר יפה מאוד, ונלך יחד לפארק עם כל החברים שלנו."},
+          Case{"WINDOWS-1256",
+               "مرحبا كيف حالك؟ الطقس اليوم جميل جدا وسوف نذهب معا إلى الحديقة مع جميع أصدقائنا."}}) {
+        std::string lines;
+        for (int i = 0; i < 4; ++i) lines += std::string(c.text) + "\n";
+        Write(folder / "utf8", lines);
+        RunCommand(std::string("iconv -f UTF-8 -t ") + c.encoding + " " + (folder / "utf8") + " > " +
+                   (folder / "old"));
+        EXPECT_EQ(LoadTextLines(TFSSpec(folder / "old")), lines) << c.encoding;
+    }
+    EXPECT_EQ(LoadTextFileAsUTF8(TFSSpec(folder / "missing")), "");
+}
+
+TEST(TimedText, StylesAreCountedInCharacters) {
+    TimedTextStyle standard;
+    standard.size = 40;
+    const std::vector<uint8_t> sample = BuildTimedTextSample("Hellö <b>big</b> world\n", standard);
+    ASSERT_EQ(sample.size(), 2u + 16 + 22);
+    EXPECT_EQ(sample[1], 16);
+    const std::vector<uint8_t> run(sample.begin() + 28, sample.end());
+    EXPECT_EQ(run, (std::vector<uint8_t>{0, 6, 0, 9, 0, 1, 1, 40, 255, 255, 255, 255}));
+    EXPECT_EQ(BuildTimedTextSample(" \n", standard), (std::vector<uint8_t>{0, 0}));
+    EXPECT_EQ(BuildTimedTextSample("<font color=red size=30>x</font>", standard).back(), 255);
+    const std::vector<uint8_t> cut = BuildTimedTextSample(std::string(4093, 'x') + "ü and more", standard);
+    EXPECT_EQ(cut.size(), 4095u) << "no half character at the end";
+}
+
+TEST(SubtitleFiles, SCCCaptions) {
+    const ScratchFolder folder;
+    Write(folder / "f.scc",
+          "Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9420 94G0\n00:00:03:15 942c\n00:00:03;15 942c\n");
+    const std::vector<SCCCaption> captions = ReadSCCFile(TFSSpec(folder / "f.scc"));
+    ASSERT_EQ(captions.size(), 3u);
+    EXPECT_EQ(captions[1].time, 90000);
+    EXPECT_EQ(captions[1].duration, 225045);
+    EXPECT_EQ(captions[1].bytes.size(), 4u);
+    EXPECT_EQ(captions[2].bytes.size(), 4u);
+}
+
+namespace {
+
+/// One subpicture in a 2,048-byte pack of a program stream: shown at once, taken away after `stop` steps of
+/// 1,024 ticks.
+std::vector<uint8_t> MakeSubpicturePack(int stream, int stop) {
+    ByteWriter unit;
+    unit.BE16(4 + 2 + 7 + 7).BE16(6).BE16(0);  // whole size, control area, a little picture data
+    unit.BE16(0).BE16(13).U8(1).U8(0xFF).U8(0);
+    unit.BE16(uint32_t(stop)).BE16(13).U8(2).U8(0xFF).U8(0);
+    ByteWriter pack;
+    pack.BE32(0x1BA).U8(0x44).Zeros(8).U8(0xF8);
+    pack.BE32(0x1BD)
+        .BE16(uint32_t(3 + 1 + unit.GetSize()))
+        .U8(0x81)
+        .U8(0)
+        .U8(0)
+        .U8(uint32_t(0x20 + stream))
+        .Bytes(unit.Get());
+    pack.Zeros(2048 - pack.GetSize());
+    return pack.Take();
+}
+
+}  // namespace
+
+TEST(SubtitleFiles, VobSubPicturesStayInTheirFile) {
+    const ScratchFolder folder;
+    std::vector<uint8_t> pictures;
+    for (int stop : {45, 45, 900}) {
+        const std::vector<uint8_t> pack = MakeSubpicturePack(1, stop);
+        pictures.insert(pictures.end(), pack.begin(), pack.end());
+    }
+    WriteWholeFile(folder / "FILM.sub", pictures);
+    Write(folder / "Film.mkv", "x");
+    Write(folder / "Film.idx",
+          "# VobSub index file, v7 (do not modify this line!)\nsize: 720x576\npalette: 000000, ffffff\nid: "
+          "de, index: 1\n"
+          "timestamp: 00:00:01:000, filepos: 000000000\ntimestamp: 00:00:01:000, filepos: 000000800\n"
+          "delay: 00:00:01:000\ntimestamp: 00:00:03:000, filepos: 000001000\ntimestamp: 00:00:09:000, "
+          "filepos: 0000f0000\n"
+          "id: en, index: 2\ntimestamp: 00:00:01:000, filepos: 0000f0000\n");
+    const std::vector<SubtitleTrackSource> files = ReadSubtitleFilesBeside(TFSSpec(folder / "Film.mkv"));
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_EQ(files[0].language, Language("deu"));
+    ASSERT_EQ(files[0].pictures.size(), 2u);
+    EXPECT_EQ(files[0].pictures[0].duration, 512);
+    EXPECT_EQ(files[0].pictures[1].time, 4000);
+    EXPECT_EQ(files[0].pictures[1].position, 4096);
+
+    Movie movie;
+    movie.NewTrack(720, 576, 0);
+    const Track* const track = BuildSubtitleTrack(movie, files[0], 7);
+    ASSERT_TRUE(track);
+    EXPECT_EQ(track->GetID(), 7u);
+    EXPECT_EQ(track->GetMedia().GetFormat(), FourCC("SPU "));
+    EXPECT_EQ(track->GetEdits().size(), 2u);  // nothing, then the pictures
+}
+
+TEST(SubtitleFiles, DamagedFilesEndInTime) {
+    std::mt19937 random(1);
+    const std::string pieces[] = {"{",
+                                  "}",
+                                  "<",
+                                  ">",
+                                  "\\",
+                                  "\n",
+                                  "\n\n",
+                                  "00:00:01,000 --> 00:00:02,000\n",
+                                  "1\n",
+                                  "<SYNC START=",
+                                  "{25}{50}",
+                                  "[Events]\nDialogue: ",
+                                  ",",
+                                  "[V4 Styles]\nStyle: ",
+                                  "<P CLASS=a>",
+                                  "<STYLE><!--",
+                                  ".a{lang:",
+                                  ";",
+                                  "timestamp: ",
+                                  "filepos: ",
+                                  "id: x\n",
+                                  "FORMAT=3\n",
+                                  "9 ",
+                                  "\xFF\xFE",
+                                  "Scenarist_SCC V1.0\n",
+                                  "00:00:01:00 9420"};
+    const ScratchFolder folder;
+    Write(folder / "f.mkv", "x");
+    for (int round = 0; round < 300; ++round) {
+        std::string text;
+        for (unsigned i = random() % 60; i > 0; --i) text += pieces[random() % std::size(pieces)];
+        for (const char* name : {"f.srt", "f.sub", "f.smi", "f.ass", "f.idx", "f.scc"})
+            Write(folder / name, text);
+        for (SubtitleTrackSource& file : ReadSubtitleFilesBeside(TFSSpec(folder / "f.mkv"))) {
+            Movie movie;
+            BuildSubtitleTrack(movie, std::move(file));
+        }
+    }
+}
