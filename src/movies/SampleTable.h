@@ -11,7 +11,7 @@
 
 /// One sample, or a run of samples of one size and duration that lie in one piece (uncompressed sound).
 struct SampleReference {
-    enum : int16_t { kNotSync = 1 };
+    static constexpr int16_t kNotSync = 1;
 
     int64_t offset = 0;
     int32_t size = 0;      // of the whole run, in bytes

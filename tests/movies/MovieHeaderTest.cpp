@@ -213,6 +213,19 @@ TEST(MovieHeader, KeepsWhatTheFileSaysOfItsTracks) {
     EXPECT_EQ(text.TrackTimeToMediaTime(movie->GetTimeScale()), text.GetMedia().GetTimeScale());
 }
 
+TEST(MovieHeader, ReadsTheTimeCode) {
+    ScratchFolder scratch;
+    const std::string path =
+        MakeClip(scratch / "a.mov", "-c:v mpeg4 -timecode 01:00:10:05", 2, "320x240", "25");
+    const std::unique_ptr<Movie> movie = NewMovieFromDataRef(Source(path));
+    const std::vector<Track*> codes = movie->GetTrack(0).GetReferences(FourCC("tmcd"));
+    ASSERT_EQ(codes.size(), 1u);
+    const Media& media = codes[0]->GetMedia();
+    ASSERT_TRUE(media.GetTimeCode(0));
+    EXPECT_DOUBLE_EQ(media.GetTimeCode(0)->GetSeconds(), 3610.2);
+    EXPECT_DOUBLE_EQ(media.GetTimeCode(media.GetTimeScale())->GetSeconds(), 3611.2);
+}
+
 TEST(MovieHeader, RefusesHeadersWithFragmentsInMemoryAndOpensTheirFiles) {
     ScratchFolder scratch;
     const std::string path =

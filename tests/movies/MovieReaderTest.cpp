@@ -6,6 +6,7 @@
 #include "support/Tools.h"
 
 #include <cmath>
+#include <random>
 #include <thread>
 
 namespace {
@@ -228,6 +229,65 @@ TEST(MovieReader, StopsWhenCancelledAndAtTheEndOfACutOffFile) {
     std::filesystem::remove(path);
     EXPECT_THROW(MovieReader::Open(*movie), LException);
     EXPECT_THROW(MovieReader::Open(*movie, {.video = 77}), LException);
+}
+
+TEST(MovieReader, PassesCodedSoundOn) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.mov", "-c:v libx264 -c:a ac3", 4);
+    // 32 ms to a frame: the frames around the cut are those whose middles are left.
+    const auto reader = MovieReader::Open(
+        *OpenMovie(path), {.video = -1, .soundPackets = true, .cuts = {{kSecond, kSecond * 2}}});
+    std::vector<int64_t> positions;
+    int64_t end = 0;
+    while (const std::optional<ReaderItem> item = reader->Read()) {
+        if (item->kind != ReaderItem::Kind::kSoundPacket) continue;
+        EXPECT_NEAR(double(item->time - end) / kSecond, 0, 0.0165);
+        end = item->time + item->duration;
+        positions.push_back(item->packet.position);
+    }
+    std::vector<int64_t> expected;
+    for (const ProbeRow& row : Probe(path, "-select_streams a -show_packets")) {
+        const double middle = std::stod(row.at("pts_time")) + 0.016;
+        if (middle < 1 || middle >= 2) expected.push_back(std::stoll(row.at("pos")));
+    }
+    EXPECT_NEAR(double(positions.size()), double(expected.size()), 1);
+    EXPECT_NEAR(double(end) / kSecond, 3, 0.033);
+    for (const int64_t position : positions) EXPECT_TRUE(std::ranges::count(expected, position)) << position;
+}
+
+TEST(MovieReader, DamagedFilesGiveAStatusOrWhatIsLeft) {
+    ScratchFolder scratch;
+    std::mt19937 random(7);
+    for (const char* coding :
+         {"-c:v libx264 -bf 2 -c:a aac a.mp4", "-c:v mpeg4 -c:a pcm_s16le a.mov",
+          "-c:v wmv2 -c:a wmav2 a.asf", "-c:v libx264 -c:a aac -movflags frag_keyframe b.mp4",
+          "-c:v mpeg2video -c:a mp2 a.mpg", "-c:v libx264 -c:a ac3 a.ts"}) {
+        SCOPED_TRACE(coding);
+        const std::string options = coding, name = options.substr(options.rfind(' ') + 1);
+        const std::string path =
+            MakeClip(scratch / name, options.substr(0, options.rfind(' ')), 0.4, "64x48");
+        const std::vector<uint8_t> whole = ReadWholeFile(path);
+        for (int round = 0; round < 40; ++round) {
+            std::vector<uint8_t> damaged = whole;
+            if (round % 5 == 0) damaged.resize(random() % damaged.size());
+            for (int i = 0; i < 1 << round % 7 && !damaged.empty(); ++i)
+                damaged[random() % damaged.size()] = uint8_t(random());
+            WriteWholeFile(path, damaged);
+            try {
+                const bool isMPEG = name == "a.mpg" || name == "a.ts";
+                const auto reader = isMPEG ? MovieReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr})
+                                           : MovieReader::Open(*OpenMovie(path));
+                int items = 0;
+                while (reader->Read() && ++items < 100'000) {
+                }
+                EXPECT_LT(items, 100'000);
+                reader->Seek(kSecond / 5);
+                reader->Read();
+            } catch (const LException& error) {
+                EXPECT_NE(error.GetCode(), noErr);
+            }
+        }
+    }
 }
 
 class MPEGReaderTest : public testing::TestWithParam<Clip> {
