@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr size_t kFirstBlock = 65536, kFirstMegabyte = 1 << 20;
+constexpr size_t kFirstPackets = 1024, kFirstBlock = 65536, kFirstMegabyte = 1 << 20;
 
 /// The open file, or one of our own for the length of a probe.
 class ProbedFile {
@@ -119,13 +119,14 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
 std::optional<TransportStreamProbe> ProbeTransportStream(const TFSSpec& location, CBigFile* openFile) {
     return Guarded([&]() -> std::optional<TransportStreamProbe> {
         const ProbedFile file(location, openFile);
-        const std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstMegabyte);
+        std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
         size_t first = 0, packetSize = kTSPacketSize;
         if (!HasTransportPackets(bytes, first, packetSize)) {
             first = 4;
             packetSize = 192;
             if (!HasTransportPackets(bytes, first, packetSize)) return {};
         }
+        bytes = ReadBeginning(*file, kFirstMegabyte);
         return TransportStreamProbe{HasRecorderSection(bytes, first, packetSize) ||
                                     FindRecordingFiles(location).has_value()};
     });
@@ -134,10 +135,11 @@ std::optional<TransportStreamProbe> ProbeTransportStream(const TFSSpec& location
 std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& location, CBigFile* openFile) {
     return Guarded([&]() -> std::optional<ElementaryStreamProbe> {
         const ProbedFile file(location, openFile);
-        const std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstMegabyte);
         // Containers hold such streams, too, but only a bare one begins with a start code.
+        std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
         const auto start = std::find_if(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte != 0; });
         if (start == bytes.end() || *start != 1 || start - bytes.begin() < 2) return {};
+        bytes = ReadBeginning(*file, kFirstMegabyte);
         const OSType codec = FindPack(bytes) == bytes.size() ? DetectVideoCodec(bytes) : 0;
         if (codec == 0) return {};
         return ElementaryStreamProbe{codec};

@@ -60,6 +60,7 @@ void StreamDescriber::Add(const MPSPacket& packet) {
 
 void StreamDescriber::Finish() {
     if (!candidates_.empty()) ChooseAudioCodec();
+    if (!cutter_ && !beginning_.empty()) TryVideoCodec();
     if (!cutter_ || isDone_) return;
     cutter_->Finish();
     TakeUnits(*cutter_);
@@ -69,18 +70,19 @@ void StreamDescriber::FindVideoCodec(const MPSPacket& packet) {
     beginning_.insert(beginning_.end(), packet.payload.begin(), packet.payload.end());
     if (beginning_.size() < nextTry_) return;
     nextTry_ = beginning_.size() * 2;
+    TryVideoCodec();
+    isDone_ = isDone_ || (codec_ == 0 && beginning_.size() > kMostUnknownVideo);
+}
+
+void StreamDescriber::TryVideoCodec() {
     codec_ = DetectVideoCodec(beginning_);
-    if (codec_ != 0) {
-        cutter_ = UnitCutter::Create(codec_);
-        MPSPacket all;
-        all.payload = beginning_;
-        cutter_->Add(all);
-        TakeUnits(*cutter_);
-        beginning_ = {};
-    } else if (beginning_.size() > kMostUnknownVideo) {
-        isDone_ = true;
-        beginning_ = {};
-    }
+    if (codec_ == 0) return;
+    cutter_ = UnitCutter::Create(codec_);
+    MPSPacket all;
+    all.payload = beginning_;
+    cutter_->Add(all);
+    TakeUnits(*cutter_);
+    beginning_ = {};
 }
 
 void StreamDescriber::FindAudioCodec(const MPSPacket& packet) {

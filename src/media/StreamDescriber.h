@@ -42,6 +42,7 @@ private:
     };
 
     void FindVideoCodec(const MPSPacket& packet);
+    void TryVideoCodec();
     void FindAudioCodec(const MPSPacket& packet);
     void ChooseAudioCodec();
     void TakeUnits(UnitCutter& cutter);

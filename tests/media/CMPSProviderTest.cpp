@@ -1,7 +1,9 @@
 #include "media/CMPSProvider.h"
 #include "media/MPSFileInfo.h"
 #include "media/StreamKinds.h"
+#include "support/FieldVideo.h"
 #include "support/Tools.h"
+#include "support/VC1Video.h"
 
 #include <cmath>
 #include <map>
@@ -179,34 +181,52 @@ TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
 }
 
 TEST(CMPSProvider, BothFieldsOfAPictureAreOneUnit) {
-    // A sequence of field pictures: I and P fields of one frame, then two B fields.
-    const std::vector<uint8_t> headers = {0,    0, 1, 0xB3, 0x2D, 0x02, 0x40, 0x23, 0xFF, 0xFF, 0xE0,
-                                          0x18, 0, 0, 1,    0xB5, 0x14, 0x82, 0x00, 0x01, 0x00, 0x00};
-    const auto field = [](int type, int structure) {
-        return std::vector<uint8_t>{0,    0,    1,
-                                    0,    0,    uint8_t(type << 3),
-                                    0xFF, 0xF8, 0,
-                                    0,    1,    0xB5,
-                                    0x8F, 0xFF, uint8_t(0xF0 | structure),
-                                    0x80, 0x80, 0,
-                                    0,    1,    1,
-                                    0x12, 0x34, 0x56,
-                                    0x78};
-    };
-    std::vector<uint8_t> stream = headers;
-    for (const auto& [type, structure] : {std::pair(1, 1), {2, 2}, {3, 1}, {3, 2}, {2, 3}}) {
-        const std::vector<uint8_t> bytes = field(type, structure);
-        stream.insert(stream.end(), bytes.begin(), bytes.end());
+    const ScratchFolder folder;
+    const std::string path = folder / "fields";
+    for (const bool topFirst : {true, false}) {
+        const std::vector<uint8_t> mpeg2 = field_video::MakeMPEG2(5, topFirst),
+                                   h264 = field_video::MakeH264(5, topFirst);
+        for (const auto& [codec, stream] : {std::pair(FourCC("mpv "), mpeg2), {FourCC("h264"), h264}}) {
+            WriteWholeFile(path, stream);
+            const std::vector<Unit> units = ReadUnits(path, {{codec, 0xE0}});
+            EXPECT_EQ(units.size(), 5u);
+            size_t size = 0;
+            for (const Unit& unit : units) size += unit.bytes.size();
+            EXPECT_EQ(size, stream.size());
+            const MPSVideoInfo video = AnalyzeMPEGStreams(TFSSpec(path)).info.video;
+            EXPECT_TRUE(video.interlaced);
+            EXPECT_EQ(video.topFieldFirst, topFirst);
+            EXPECT_NEAR(video.frameRate, 25, 0.001);
+        }
+    }
+}
+
+TEST(CMPSProvider, VC1GoesThroughTransportStreams) {
+    std::vector<uint8_t> stream;
+    for (int group = 0; group < 4; ++group) {
+        AppendUnit(stream, 0x0F, vc1_video::MakeSequenceHeader({720, 576, 2, 2, 1}, 0));
+        AppendUnit(stream, 0x0E, vc1_video::MakeEntryPoint());
+        for (const auto& [bits, count] : {std::pair(0b110, 3), {0b0, 1}, {0b10, 2}, {0b10, 2}})
+            AppendUnit(
+                stream, 0x0D,
+                BitWriter().Bits(unsigned(count), uint32_t(bits)).Bits(32, 0x12345678).Bits(32, 0x9ABCDEF0));
     }
     const ScratchFolder folder;
-    WriteWholeFile(folder / "fields.m2v", stream);
-    const std::vector<Unit> units = ReadUnits(folder / "fields.m2v", {{FourCC("mpv "), 0xE0}});
-    ASSERT_EQ(units.size(), 3u);
-    const size_t fieldSize = field(1, 1).size();
-    EXPECT_EQ(units[0].bytes.size(), headers.size() + 2 * fieldSize);
-    EXPECT_EQ(units[1].bytes.size(), 2 * fieldSize);
-    EXPECT_EQ(units[2].bytes.size(), fieldSize);
-    EXPECT_EQ(units[1].facts.frameType, 3);
+    WriteWholeFile(folder / "a.vc1", stream);
+    RunFFmpeg("-f vc1 -i " + Quoted(folder / "a.vc1") + " -c copy -f mpegts " + Quoted(folder / "a.ts"));
+    for (const char* name : {"a.vc1", "a.ts"}) {
+        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / name)).info;
+        EXPECT_EQ(info.video.codec, FourCC("WVC1")) << name;
+        EXPECT_EQ(info.video.height, 576) << name;
+        const std::vector<Unit> units = ReadUnits(folder / name, {{FourCC("WVC1"), info.video.streamID}});
+        ASSERT_EQ(units.size(), 16u) << name;
+        std::vector<uint8_t> all;
+        for (const Unit& unit : units) all.insert(all.end(), unit.bytes.begin(), unit.bytes.end());
+        EXPECT_TRUE(all == stream) << name;
+        EXPECT_EQ(units[4].facts.frameType, 1);
+        EXPECT_EQ(units[5].facts.frameType, 2);
+        EXPECT_EQ(units[6].facts.frameType, 3);
+    }
 }
 
 TEST(CMPSProvider, CaptionsComeInTheOrderOfShowing) {

@@ -1,4 +1,6 @@
 // What the analysis says of a source is what ffprobe says of it.
+#include "core/BitStream.h"
+#include "core/ByteWriter.h"
 #include "media/MPSFileInfo.h"
 #include "media/Probes.h"
 #include "support/Tools.h"
@@ -149,6 +151,12 @@ public:
     int64_t bytesRead = 0;
 };
 
+template <class Function>
+void ForEachPacket(std::vector<uint8_t>& stream, const Function& function) {
+    for (size_t at = 0; at + 188 <= stream.size(); at += 188)
+        function(&stream[at], (stream[at + 1] & 0x1F) << 8 | stream[at + 2]);
+}
+
 /// Calls the function with each start code's place behind 00 00 01.
 template <class Function>
 void ForEachStartCode(std::vector<uint8_t>& bytes, const Function& function) {
@@ -226,6 +234,55 @@ TEST(MPEGAnalysis, SeveralProgramsWithNames) {
     EXPECT_EQ(analysis.programs[1].number, 7);
     EXPECT_EQ(analysis.programs[1].streams.size(), 2u);
     EXPECT_TRUE(AnalyzeMPEGStreams(TFSSpec(path), 7).name.IsEmpty());  // a multiplexer's own
+}
+
+TEST(MPEGAnalysis, ScrambledProgramsAreNotUsable) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "two.ts",
+                                      "-map 0 -map 1 -map 0 -map 1 -c:v mpeg2video -c:a mp2 "
+                                      "-program program_num=5:st=0:st=1 -program program_num=7:st=2:st=3",
+                                      1);
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    ForEachPacket(bytes, [](uint8_t* packet, int pid) {
+        if (pid == 0x100) packet[3] |= 0x80;
+    });
+    WriteWholeFile(path, bytes);
+    const MPSAnalysis analysis = AnalyzeMPEGStreams(TFSSpec(path));
+    ASSERT_EQ(analysis.programs.size(), 2u);
+    EXPECT_FALSE(analysis.programs[0].usable);
+    EXPECT_EQ(analysis.info.titleOrProgram, 7);
+    EXPECT_EQ(analysis.info.video.streamID, 0x102);
+}
+
+TEST(MPEGAnalysis, StreamsWithoutTables) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "clip.ts", "-c:v libx264 -c:a ac3", 2);
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    ForEachPacket(bytes, [](uint8_t* packet, int pid) {
+        if (pid == 0 || pid == 0x1000 || pid == 0x11) packet[1] = packet[2] = 0x1F;  // an empty packet
+    });
+    WriteWholeFile(path, bytes);
+    MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
+    EXPECT_EQ(info.video.codec, FourCC("h264"));  // found by their data
+    ASSERT_EQ(info.audio.size(), 1u);
+    EXPECT_EQ(info.audio[0].codec, FourCC("ac-3"));
+    EXPECT_EQ(info.audio[0].language, 0);
+
+    // The recorder's own section lists them, with languages.
+    ByteWriter section, packet;
+    section.U8(0xFE).BE16(0xB000 | 45).BE16(0).U8(0xC1).BE16(0).Text("Gorm").BE16(7).BE16(0xF000 | 28);
+    section.U8(0xFE).U8(26).U8(4).U8(2).BE32(13).BE32(0x100).BE32(0).BE32(6).BE32(0x101).BE32(0x676572);
+    section.BE32(CalcMPEGCRC32(section.Get()));
+    packet.U8(0x47).BE16(0x5FFE).U8(0x10).U8(0).Bytes(section.Get());
+    std::vector<uint8_t> recording = packet.Take();
+    recording.resize(188, 0xFF);
+    recording.insert(recording.end(), bytes.begin(), bytes.end());
+    WriteWholeFile(path, recording);
+    EXPECT_TRUE(ProbeTransportStream(TFSSpec(path))->isRecording);
+    info = AnalyzeMPEGStreams(TFSSpec(path)).info;
+    EXPECT_EQ(info.video.streamID, 0x100);
+    ASSERT_EQ(info.audio.size(), 1u);
+    EXPECT_EQ(info.audio[0].language, 0x646575);  // "ger" is "deu"
 }
 
 TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
