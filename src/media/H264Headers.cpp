@@ -229,11 +229,12 @@ void SetH264SequenceParameterSet(H264StreamInfo& info, H264SequenceParameterSet 
 }
 
 bool ParseH264SEI(std::span<const uint8_t> bytes, H264StreamInfo& info) {
-    constexpr uint32_t kPictureTimingMessage = 1;
+    constexpr uint32_t kPictureTimingMessage = 1, kRecoveryPointMessage = 6;
     constexpr size_t kMostSEIBytes = 4096;  // the timing comes early
     uint8_t rbsp[kMostSEIBytes];
     CBitStream in(rbsp, RemoveEmulationPrevention(bytes, rbsp));
     bool foundAny = false;
+    info.hasRecoveryPoint = false;
     while (in.BytesLeft() > 2) {  // more than the trailing bits
         const uint32_t payloadType = ReadSEINumber(in);
         const uint32_t payloadSize = ReadSEINumber(in);
@@ -242,6 +243,7 @@ bool ParseH264SEI(std::span<const uint8_t> bytes, H264StreamInfo& info) {
             CBitStream message(rbsp + in.GetBytePosition(), payloadSize);
             if (!ReadPictureTiming(message, info)) return false;
         }
+        info.hasRecoveryPoint |= payloadType == kRecoveryPointMessage;
         in.SkipBytes(payloadSize);
         foundAny = true;
     }
@@ -326,7 +328,7 @@ void ComputeH264PictureOrderCount(H264StreamInfo& info) {
         order.prevFrameNum = slice.frame_num;
         order.prevFrameNumOffset = frameNumOffset;
     }
-    info.pictureOrderCount = int32_t(count);
+    info.pictureOrderCount = slice.clearsReferences ? 0 : int32_t(count);
 }
 
 OSStatus ParseH264AccessUnit(std::span<const uint8_t> bytes, H264StreamInfo& info) {

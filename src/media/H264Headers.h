@@ -161,13 +161,14 @@ struct H264StreamInfo {
     double sequenceFrameDuration = 0;  // ticks of a plain frame, 0 when the stream doesn't tell
     double frameDuration = 0;  // ticks of the current picture with its repeats, never 0 behind a sequence set
 
-    int32_t primary_pic_type = 0;  // of the access unit delimiter, whose one byte callers read themselves
-    int32_t pic_struct = 0;        // of the last picture timing
+    int32_t primary_pic_type = 0;   // of the access unit delimiter, whose one byte callers read themselves
+    int32_t pic_struct = 0;         // of the last picture timing
+    bool hasRecoveryPoint = false;  // in the last SEI unit
 
-    H264SliceHeader slice;       // the last one
-    bool isFirstSlice = false;   // the last slice begins a coded picture: a frame or a field
-    bool isSecondField = false;  // … which is the second field of a frame
-    int32_t pictureOrderCount = 0;
+    H264SliceHeader slice;          // the last one
+    bool isFirstSlice = false;      // the last slice begins a coded picture: a frame or a field
+    bool isSecondField = false;     // … which is the second field of a frame
+    int32_t pictureOrderCount = 0;  // 0 for a picture that clears all references: order starts anew there
 
     bool firstFieldPending = false;  // a field waits for its other half
 

@@ -321,7 +321,7 @@ private:
                 return Part::kHeaders;
             case kSEI:
                 ParseH264SEI(bytes, info_);
-                hasRecoveryPoint_ |= HasRecoveryPoint(bytes);
+                hasRecoveryPoint_ |= info_.hasRecoveryPoint;
                 return Part::kHeaders;
             case kSlice:
             case kPartitionA:
@@ -345,6 +345,7 @@ private:
         const int sliceType = info_.slice.slice_type;
         const bool isIntra = sliceType == 2 || sliceType == 4;
         const bool hasParameters = std::exchange(hasParameters_, false);
+        // Some streams have no other place to start than a recovery point.
         const bool hasRecoveryPoint = std::exchange(hasRecoveryPoint_, false);
         next_.canStart = info_.slice.IsIDR() || hasRecoveryPoint || (isIntra && hasParameters);
         next_.frameType = next_.canStart ? kKey : sliceType == 1 ? kBidirectional : kPredicted;
@@ -374,27 +375,6 @@ private:
                                       ? info_.pic_struct % 2 == 1
                                       : info_.slice.delta_pic_order_cnt_bottom >= 0;
         }
-    }
-
-    /// Some streams have no other place to start than these messages.
-    static bool HasRecoveryPoint(std::span<const uint8_t> bytes) {
-        constexpr size_t kRecoveryPoint = 6;
-        const auto readNumber = [&bytes] {
-            size_t number = 0;
-            uint8_t byte = 0xFF;
-            while (byte == 0xFF && !bytes.empty()) {
-                byte = bytes[0];
-                number += byte;
-                bytes = bytes.subspan(1);
-            }
-            return number;
-        };
-        while (bytes.size() > 2) {  // the last byte is the trailing bit
-            const size_t type = readNumber(), size = readNumber();
-            if (type == kRecoveryPoint) return true;
-            bytes = bytes.subspan(std::min(size, bytes.size()));
-        }
-        return false;
     }
 
     H264StreamInfo info_;
