@@ -26,11 +26,10 @@ struct MDPicturePlanes {
     MDPlanePointers output{};
     MDPlanePointers outputStart{};  // its first line; the last in memory when it is stored bottom-up
     std::array<int32_t, 3> outputPitch{};
-    int32_t outputRowLength = 0;        // in pixels
-    int32_t cropLeft = 0, cropTop = 0;  // whole macroblocks that lie outside it, on either side
-    int32_t outputFormat = 0;           // MDPixelFormat
+    int32_t outputRowLength = 0, outputRows = 0;  // of plane 0, in pixels and rows with the spare ones
+    int32_t cropLeft = 0, cropTop = 0;            // whole macroblocks that lie outside it, on either side
+    int32_t outputFormat = 0;                     // MDPixelFormat
     bool isHalfSize = false;
-    int32_t dither = 0;
 };
 
 /// What the kernels write besides the frame slot.

@@ -43,9 +43,8 @@ struct MDOutputMode {
     double threshold = 0.005;
     double weight = 0.98;
 
-    /// The size class goes by whole macroblocks.
-    int32_t KindFor(int32_t width, int32_t height) const {
-        return (width + 15) / 16 * 16 > 720 || (height + 15) / 16 * 16 > 576 ? largeKind : smallKind;
+    int32_t& KindFor(int32_t width, int32_t height) {
+        return width > 720 || height > 576 ? largeKind : smallKind;
     }
 };
 
@@ -56,7 +55,6 @@ struct MDOutputGeometry {
     bool isBottomUp = false;
     int32_t rowLength = 0;  // in pixels, for every plane; 0: computed
     int32_t rows = 0;       // for every plane; 0: computed
-    int32_t dither = 1;
 };
 
 struct AVPictureInfo : MDOutputGeometry {

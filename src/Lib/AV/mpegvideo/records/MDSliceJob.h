@@ -41,7 +41,6 @@ struct alignas(64) MDSliceWorkArea {
 };
 
 struct MDSliceJob {
-    const MDPictureContext* context = nullptr;
     MDBrightnessMap* brightnessMap = nullptr;  // none: nothing is marked
     int32_t verticalPosition = -1;             // slice_vertical_position, 1 to 175
     int32_t quantiserScale = -1;               // mapped; the kernel keeps it up to date
