@@ -274,6 +274,8 @@ std::string SSAEventToMarkup(std::string_view event, const std::vector<SSARecord
     const std::vector<std::string_view> fields = SplitFields(event, 9);
     MarkupWriter markup(LookOfStyle(styles, fields.size() > 2 ? fields[2] : std::string_view()));
     std::string_view text = fields.size() == 9 ? fields[8] : std::string_view();
+    // The end of the event line would be drawn as an empty line below the text.
+    while (text.ends_with('\n') || text.ends_with('\r')) text.remove_suffix(1);
     while (!text.empty()) {
         const char c = text[0], next = text.size() > 1 ? text[1] : '\0';
         size_t used = 1;

@@ -95,8 +95,13 @@ double CMKVImporter::GetDuration() const {
     } else if (clusters.size() < 2) {
         seconds = clock.GetSeconds(std::trunc(matroska_->GetStatedDuration()));
     } else {
+        // The last cluster's own length is known only from the stated duration; blocks lie at most INT16_MAX
+        // behind their cluster's time.
         const int64_t span = clusters.back().GetTime() - clusters.front().GetTime();
-        seconds = span > 0 ? clock.GetSeconds(double(span)) : double(clusters.size() - 1) * 2;
+        const double stated = std::trunc(matroska_->GetStatedDuration());
+        const bool isStatedRight = stated > double(span) && stated - double(span) <= INT16_MAX;
+        seconds = span > 0 ? clock.GetSeconds(isStatedRight ? stated : double(span))
+                           : double(clusters.size() - 1) * 2;
     }
     return std::max(seconds, 1.0);
 }
