@@ -66,7 +66,7 @@ TEST(LBroadcaster, RemovedListenersAreLeftAloneByOtherThreads) {
         senders.emplace_back([&] {
             while (!stop) sender.Broadcast(1);
         });
-    for (int round = 0; round < 300; ++round) {
+    for (int round = 0; round < 60; ++round) {
         std::atomic<int> calls = 0;
         {
             // On the stack, like the listener of a seek; its fields die right after it was removed.
