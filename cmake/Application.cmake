@@ -11,14 +11,10 @@ pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
   icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 libudev)
 
-# Everything but the encoder component is one library. Of that the thread sanitizer needs only the folders whose
-# tests are marked for it.
-set(KAVEL_FOLDERS platform core Lib media movies import conversion)
-if(KAVEL_SANITIZE STREQUAL "thread")
-  set(KAVEL_FOLDERS platform core Lib/AV/runtime)
-endif()
-list(TRANSFORM KAVEL_FOLDERS REPLACE "(.+)" "src/\\1/*.cpp" OUTPUT_VARIABLE KAVEL_PATTERNS)
-file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS ${KAVEL_PATTERNS})
+# Everything but the encoder component is one library.
+file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS
+  src/platform/*.cpp src/core/*.cpp src/Lib/*.cpp src/media/*.cpp src/movies/*.cpp
+  src/import/*.cpp src/conversion/*.cpp)
 add_library(kavel SHARED ${KAVEL_SOURCES})
 target_include_directories(kavel PUBLIC src)
 target_link_libraries(kavel PUBLIC Threads::Threads
@@ -37,11 +33,6 @@ add_custom_target(kavel-resources ALL
   COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/resources ${KAVEL_APP}/Contents)
 add_dependencies(kavel kavel-resources)
 
-# Sanitizer builds hold the library and its tests, no more.
-if(KAVEL_SANITIZE)
-  return()
-endif()
-
 # The encoder is a bundle of its own, loaded at run time. Its tests reach its parts through the object library.
 file(GLOB_RECURSE KAVEL_ENCODER_SOURCES CONFIGURE_DEPENDS src/encoder/*.cpp)
 add_library(kavel-encoder-parts OBJECT ${KAVEL_ENCODER_SOURCES})
@@ -52,11 +43,14 @@ set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kav
   LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
   BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
 
-# What a person needs, without tests and tools.
-add_custom_target(application DEPENDS kavel)
-if(TARGET kavel-encoder)
-  add_dependencies(application kavel-encoder)
+# Sanitizer builds hold what is tested there, and no programs.
+if(KAVEL_SANITIZE)
+  set_target_properties(kavel-encoder kavel-encoder-parts PROPERTIES EXCLUDE_FROM_ALL ON)
+  return()
 endif()
+
+# What a person needs, without tests and tools.
+add_custom_target(application DEPENDS kavel kavel-encoder)
 
 # Programs are thin: one source file each in src/app.
 file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/*.cpp)

@@ -36,11 +36,11 @@ std::vector<AudioFrame> DecodeSound(const std::string& path) {
     std::vector<AudioFrame> frames;
     auto demuxer = Demuxer::Open(path);
     if (!demuxer) return frames;
-    const int stream = int(
-        std::ranges::find(demuxer->GetStreams(), StreamKind::Audio, [](auto& s) { return s.codec.kind; }) -
-        demuxer->GetStreams().begin());
-    demuxer->SelectStreams({stream});
-    auto decoder = OpenAudioDecoder(demuxer->GetStreams()[size_t(stream)].codec);
+    const auto& streams = demuxer->GetStreams();
+    const auto stream = std::ranges::find(streams, StreamKind::Audio, [](auto& s) { return s.codec.kind; });
+    if (stream == streams.end()) return frames;  // damage can take it away
+    demuxer->SelectStreams({int(stream - streams.begin())});
+    auto decoder = OpenAudioDecoder(stream->codec);
     if (!decoder) return frames;
     AudioFrame frame;
     Packet packet;
