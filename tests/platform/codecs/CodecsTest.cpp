@@ -10,16 +10,22 @@ using namespace platform;
 
 namespace {
 
+/// Selects the first stream of a kind; damage can take it away.
+std::optional<CodecParameters> SelectFirst(Demuxer& demuxer, StreamKind kind) {
+    const auto& streams = demuxer.GetStreams();
+    const auto stream = std::ranges::find(streams, kind, [](auto& each) { return each.codec.kind; });
+    if (stream == streams.end()) return {};
+    demuxer.SelectStreams({int(stream - streams.begin())});
+    return stream->codec;
+}
+
 /// All frames of a file's first stream of a kind.
 std::vector<VideoFrame> DecodePictures(const std::string& path, const VideoDecoderOptions& options = {}) {
     std::vector<VideoFrame> frames;
     auto demuxer = Demuxer::Open(path);
     if (!demuxer) return frames;
-    const int stream = int(
-        std::ranges::find(demuxer->GetStreams(), StreamKind::Video, [](auto& s) { return s.codec.kind; }) -
-        demuxer->GetStreams().begin());
-    demuxer->SelectStreams({stream});
-    auto decoder = OpenVideoDecoder(demuxer->GetStreams()[size_t(stream)].codec, options);
+    const auto codec = SelectFirst(*demuxer, StreamKind::Video);
+    auto decoder = codec ? OpenVideoDecoder(*codec, options) : nullptr;
     if (!decoder) return frames;
     VideoFrame frame;
     Packet packet;
@@ -36,11 +42,8 @@ std::vector<AudioFrame> DecodeSound(const std::string& path) {
     std::vector<AudioFrame> frames;
     auto demuxer = Demuxer::Open(path);
     if (!demuxer) return frames;
-    const auto& streams = demuxer->GetStreams();
-    const auto stream = std::ranges::find(streams, StreamKind::Audio, [](auto& s) { return s.codec.kind; });
-    if (stream == streams.end()) return frames;  // damage can take it away
-    demuxer->SelectStreams({int(stream - streams.begin())});
-    auto decoder = OpenAudioDecoder(stream->codec);
+    const auto codec = SelectFirst(*demuxer, StreamKind::Audio);
+    auto decoder = codec ? OpenAudioDecoder(*codec) : nullptr;
     if (!decoder) return frames;
     AudioFrame frame;
     Packet packet;
