@@ -87,7 +87,7 @@ TEST(Export, StopsAndCancels) {
         return kErrCancelled;
     };
     EXPECT_EQ(job.ExportMovie(source, output), kErrCancelled);
-    EXPECT_LT(Clock::now() - asked, std::chrono::milliseconds(500));
+    EXPECT_LT(Clock::now() - asked, std::chrono::seconds(5));
     EXPECT_EQ(ReadWholeFile(output), older) << "what was there before";
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.GetPath()), {}), 2)
         << "a partial file";

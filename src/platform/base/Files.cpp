@@ -7,12 +7,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <random>
 
 namespace platform {
 namespace {
@@ -256,14 +258,19 @@ int OutputFile::Create(const std::string& path) {
         path_ = target;
         std::free(target);
     }
-    // A short name of its own: the full name may already have the greatest length.
-    std::string name = FolderOf(path_) + "/.kavel-XXXXXX";
-    const int descriptor = mkostemp(name.data(), O_CLOEXEC);
-    if (descriptor < 0) return errno;
-    descriptor_ = descriptor;
-    temporaryPath_ = name;
+    // Whoever may not read the old file must not read the new one while it is written.
+    struct stat old;
+    const mode_t mode = stat(path_.c_str(), &old) == 0 ? old.st_mode & 0777 : 0666;
+    static std::atomic<unsigned> last = std::random_device()();
+    do {
+        // A short name of its own: the full name may already have the greatest length.
+        temporaryPath_ = FolderOf(path_) + "/.kavel-" + std::to_string(++last);
+        descriptor_ = open(temporaryPath_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    } while (descriptor_ < 0 && errno == EEXIST);
     position_ = 0;
-    return 0;
+    if (descriptor_ >= 0) return 0;
+    temporaryPath_.clear();
+    return errno;
 }
 
 int OutputFile::Write(std::span<const uint8_t> bytes) {
@@ -288,15 +295,7 @@ int OutputFile::WriteAt(std::span<const uint8_t> bytes, int64_t position) {
 int OutputFile::Commit(bool replace) {
     if (descriptor_ < 0) return EBADF;
     struct stat old;
-    mode_t mode = 0;
-    if (replace && stat(path_.c_str(), &old) == 0) {
-        mode = old.st_mode & 0777;
-    } else {
-        const mode_t mask = umask(0);
-        umask(mask);
-        mode = 0666 & ~mask;
-    }
-    fchmod(descriptor_, mode);  // FAT refuses; its files all have the same permissions
+    if (replace && stat(path_.c_str(), &old) == 0) fchmod(descriptor_, old.st_mode & 0777);
     int error = fsync(descriptor_) == 0 ? 0 : errno;
     if (close(descriptor_) != 0 && !error) error = errno;
     descriptor_ = -1;
