@@ -17,8 +17,8 @@
 
 struct MDProcessorSettings {
     int32_t outputFormat = kMDFormatNone;  // MDPixelFormat; none: pictures stay in the decoder's planes
-    MDOutputMode outputMode;
-    MDOutputGeometry geometry;
+    MDOutputMode outputMode = {};
+    MDOutputGeometry geometry = {};
     bool outputRowLengthTo32 = false;
     bool padWidth = false;
     int32_t samplingInterval = 0;  // pictures between two looks at the active area; 0: none
