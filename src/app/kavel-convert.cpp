@@ -315,6 +315,10 @@ int Main(const Options& options) {
     SourceAdder::Rows rows;
     bool all = adder.AddFiles(options.files, rows) == noErr;
     for (const SourceNotAdded& entry : adder.GetNotAdded()) Print(stderr, SourceAdder::Describe(entry));
+    if (all && rows.empty()) {
+        Print(stderr, GetLocalizedString(4000, 102));  // "No films found"
+        all = false;
+    }
 
     std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
         for (const auto& item : row->GetAssets()) {

@@ -135,6 +135,7 @@ constexpr SourceNotAdded::Reason kFailures[] = {SourceNotAdded::kUnrecognised, S
 OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt) {
     notAdded_.clear();
     event_ = nullptr;
+    const size_t rowsBefore = rows.size();
     asked_ = locations;
     if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
 
@@ -163,6 +164,11 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
             if (entry.titleOrProgram == 0) NoteFailure(entry.source, exception.GetCode(), nullptr);
         }
     }
+    // A disc that holds nothing but short titles: they are what the person wants.
+    if (rows.size() == rowsBefore && notAdded_.empty() && !cancelled()) {
+        for (auto& item : snippets_) PlaceItem(std::move(item), rows, insertAt);
+    }
+    snippets_.clear();
     return GetResult();
 }
 
@@ -216,16 +222,18 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     const TCFString name = source.GetName();
     const double shortest = name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO") ? 60 : 3;
     const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
-    if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest) return;
-
-    if (!item->GetUndecodableAudioFormats().empty()) {
-        notAdded_.push_back(
-            {source, SourceNotAdded::kUndecodableAudio, noErr, item->GetUndecodableAudioFormats()});
+    if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest) {
+        if (item->GetDuration() >= 3) snippets_.push_back(std::move(item));
+        return;
     }
     PlaceItem(std::move(item), rows, insertAt);
 }
 
 void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt) {
+    if (!item->GetUndecodableAudioFormats().empty()) {
+        notAdded_.push_back({item->GetSourceSpec(), SourceNotAdded::kUndecodableAudio, noErr,
+                             item->GetUndecodableAudioFormats()});
+    }
     Event event;
     event.kind = item->GetSourceKind();
     item->GetSourceSpec().TryGetParentFSRef(event.folder);

@@ -60,5 +60,6 @@ private:
 
     std::vector<TFSSpec> asked_;
     std::vector<SourceNotAdded> notAdded_;
+    std::vector<std::unique_ptr<KavelAsset>> snippets_;  // short titles, wanted only when there is nothing else
     std::shared_ptr<Event> event_;  // of the previous item
 };

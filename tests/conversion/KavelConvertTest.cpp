@@ -80,6 +80,21 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_NEAR(Duration(folder / "two[1].mp4"), 6, 0.1);
 }
 
+TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
+    const ScratchFolder folder;
+    std::filesystem::create_directories(folder / "Holiday/VIDEO_TS");
+    std::filesystem::create_directories(folder / "Empty/VIDEO_TS");
+    const std::string coding = "-c:v mpeg2video -c:a ac3 -f vob";
+    MakeClip(folder / "Holiday/VIDEO_TS/VTS_01_1.VOB", coding, 4);
+    const Outcome shortOnly = Convert(folder, "Holiday");
+    EXPECT_EQ(shortOnly.output, (folder / "Holiday #1.mp4") + "\n") << shortOnly.errors;
+    MakeClip(folder / "Holiday/VIDEO_TS/VTS_02_1.VOB", coding, 61, "160x128");
+    const Outcome withFilm = Convert(folder, "--info Holiday");
+    EXPECT_EQ(withFilm.output.find("VTS_01_1"), std::string::npos);
+    EXPECT_NE(withFilm.output.find("VTS_02_1"), std::string::npos);
+    EXPECT_EQ(Convert(folder, "--info Empty").status, 1);
+}
+
 TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
     const ScratchFolder folder;
     for (const char* arguments :
