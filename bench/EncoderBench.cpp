@@ -18,8 +18,8 @@ struct Case {
     const char* filter;  // what ffmpeg needs to come to the same picture
 };
 constexpr const char* kMovingPicture =
-    "-f lavfi -i \"testsrc2=size=1920x1080:rate=25:duration=12,noise=alls=8:allf=t\" "
-    "-f lavfi -i sine=duration=12 -c:a ac3 ";
+    "-f lavfi -i \"testsrc2=size=1920x1080:rate=25:duration=8,noise=alls=8:allf=t\" "
+    "-f lavfi -i sine=duration=8 -c:a ac3 ";
 constexpr Case kFilm = {"-c:v libx264 -preset veryfast -crf 23", "film.mkv", "H180", "null"};
 constexpr Case kTelevision = {
     "-vf tinterlace=interleave_top,fieldorder=tff -c:v mpeg2video -b:v 20M -flags +ilme+ildct -f mpegts",

@@ -5,6 +5,7 @@
 #include "encoder/Queue.h"
 #include "encoder/SoundEncoder.h"
 #include "encoder/SurroundTrack.h"
+#include "encoder/Thumbnail.h"
 #include "encoder/VideoEncoder.h"
 
 extern "C" {
@@ -95,6 +96,7 @@ private:
     bool found_[kTrackCount] = {};   // what the sources have
     SurroundTrack surround_;
 
+    Thumbnail thumbnail_;
     std::unique_ptr<MP4Writer> writer_;
     double duration_ = 0;  // of the whole output, in seconds
     double written_ = 0;
@@ -117,6 +119,7 @@ OSStatus Export::Run() {
     }
     for (std::thread& thread : threads_) thread.join();
     if (status_ != noErr) return status_;
+    thumbnail_.WriteBeside(order_.output);
     Report(movieProgressClose);
     return finishEarly_ ? kErrEndOfFile : noErr;
 }
@@ -243,6 +246,7 @@ void Export::PreparePictures() {
 }
 
 void Export::EncodePictures() {
+    const bool wantsThumbnail = order_.params.baseCode == int32_t(FourCC("PspH"));
     std::unique_ptr<VideoEncoder> encoder;
     while (std::optional<Prepared> next = preparedPictures_.Pop()) {
         if (!encoder) {
@@ -258,6 +262,8 @@ void Export::EncodePictures() {
             messages_.Push(TrackStart{kPictures, encoder->GetTrack()});
         }
         preview_.Offer(*next->picture);
+        if (wantsThumbnail)
+            thumbnail_.Offer(*next->picture, double(next->picture->pts) / next->format.timeScale);
         encoder->Encode(std::move(next->picture));
     }
     if (status_ != noErr) return;
@@ -269,12 +275,14 @@ void Export::EncodeSound() {
     std::unique_ptr<SoundEncoder> encoder;
     const bool joins = order_.sources.size() > 1;  // whatever comes later fits into two channels
     int64_t start = 0;
+    uint32_t language = 0;
     const auto fill = [&] {
         encoder->FillUpTo(av_rescale(start, encoder->GetSampleRate(), kReaderTimeScale));
     };
     while (std::optional<Task> task = decodedSound_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
             start = source->time;
+            if (!encoder) language = source->stream.language;
             if (encoder) fill();
             continue;
         }
@@ -286,7 +294,7 @@ void Export::EncodeSound() {
                                                      [this](MP4Sample sample) {
                                                          messages_.Push(Sample{kSound, std::move(sample)});
                                                      });
-            messages_.Push(TrackStart{kSound, encoder->GetTrack(0)});
+            messages_.Push(TrackStart{kSound, encoder->GetTrack(language)});
             fill();
         }
         encoder->Encode(sound);

@@ -16,7 +16,8 @@ struct ExactRate {
 };
 
 ExactRate FindExactRate(double rate) {
-    constexpr double kTolerance = 0.00049;  // of the rate, which may be measured; the two kinds are 0.001 apart
+    constexpr double kTolerance =
+        0.00049;  // of the rate, which may be measured; the two kinds are 0.001 apart
     const double whole = std::round(rate);
     if (whole >= 5 && whole <= 240) {
         if (std::abs(rate / whole - 1) < kTolerance) return {int32_t(whole) * 1000, 1000};

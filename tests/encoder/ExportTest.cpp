@@ -1,13 +1,18 @@
 // Conversions judged by foreign tools: the right pictures at the right time, in step with the sound.
 #include "conversion/MP4MetadataAtom.h"
+#include "encoder/BitRates.h"
 #include "encoder/ExportJob.h"
 #include "encoder/NumberedClip.h"
+#include "import/MovieInspection.h"
+#include "media/BasicMovieInfo.h"
 
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <csignal>
+#include <thread>
 
 namespace {
 
@@ -198,6 +203,54 @@ TEST(Export, LeavesNoBrokenFile) {
     WriteWholeFile(folder / "noise", std::vector<uint8_t>(100'000, 0x5A));
     EXPECT_NE(ExportJob().ExportFile(folder / "noise", folder / "output.mp4"), noErr);
     EXPECT_EQ(countFiles(), 2);
+}
+
+TEST(Export, HonoursTheEstimate) {
+    ScratchFolder folder;
+    const std::string source = folder / "busy.mp4", output = folder / "output.mp4";
+    RunFFmpeg(
+        "-f lavfi -i \"testsrc2=s=320x240:r=10:d=90,noise=alls=40:allf=t\" -f lavfi -i anoisesrc=d=90"
+        " -c:v mpeg4 -q:v 4 -c:a aac " +
+        Quoted(source));
+    BasicMovieInfo info;
+    ASSERT_EQ(InspectMovie(*OpenMovie(source), info, true), noErr);
+    ExportJob job;
+    job.params = GetPreset("IpdS");
+    ASSERT_EQ(job.ExportMovie(source, output), noErr);
+    const double estimated = EstimateBitRate(job.params, info) * info.duration / 8;
+    EXPECT_NEAR(double(std::filesystem::file_size(output)) / estimated, 1, 0.1);
+}
+
+TEST(Export, RunsSeveralAtOnce) {
+    ScratchFolder folder;
+    const std::string source =
+        MakeNumberedClip(folder / "source.mp4", "-c:v libx264 -c:a aac", 2, "25", "320x180");
+    std::vector<std::thread> threads;
+    std::array<OSStatus, 4> results;
+    for (size_t i = 0; i < results.size(); ++i) {
+        threads.emplace_back(
+            [&, i] { results[i] = ExportJob().ExportMovie(source, folder / std::to_string(i) + ".mp4"); });
+    }
+    for (std::thread& thread : threads) thread.join();
+    for (size_t i = 0; i < results.size(); ++i) {
+        EXPECT_EQ(results[i], noErr);
+        EXPECT_EQ(ReadNumbers(folder / std::to_string(i) + ".mp4"), Count(0, 50));
+    }
+}
+
+TEST(Export, PutsAThumbnailBesideFilmsForPortables) {
+    ScratchFolder folder;
+    const std::string source = MakeNumberedClip(folder / "source.mp4", "-c:v libx264", 1);
+    ExportJob job;
+    job.params = GetPreset("PspH");
+    ASSERT_EQ(job.ExportMovie(source, folder / "film.mp4"), noErr);
+    const ProbeRow picture = Probe(folder / "film.jpg", "-show_streams").at(0);
+    EXPECT_EQ(picture.at("width") + "x" + picture.at("height"), "160x120");
+
+    // A picture of the person's own stays.
+    WriteWholeFile(folder / "film.jpg", {1, 2, 3});
+    ASSERT_EQ(job.ExportMovie(source, folder / "film.mp4"), noErr);
+    EXPECT_EQ(ReadWholeFile(folder / "film.jpg").size(), 3u);
 }
 
 }  // namespace
