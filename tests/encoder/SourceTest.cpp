@@ -116,6 +116,33 @@ TEST(Sources, TakesTheChosenProgramAndSound) {
     }
 }
 
+TEST(Sources, ReadsADiscTitleOverItsFiles) {
+    ScratchFolder folder;
+    const std::string program =
+        MakeNumberedClip(folder / "program.mpg", "-target pal-dvd -vf setsar=64/45", 4, "25", "720x576");
+    std::ofstream(folder / "disc.xml")
+        << "<dvdauthor><vmgm/><titleset><titles><video format='pal' aspect='16:9'/>"
+           "<pgc><vob file='"
+        << program << "'/></pgc></titles></titleset></dvdauthor>";
+    RunCommand("VIDEO_FORMAT=PAL dvdauthor -o " + Quoted(folder / "disc") + " -x " +
+               Quoted(folder / "disc.xml"));
+    // Large titles go on in further files; this one does after 100 blocks, too.
+    const std::string first = folder / "disc/VIDEO_TS/VTS_01_1.VOB";
+    const std::vector<uint8_t> title = ReadWholeFile(first);
+    constexpr size_t kPart = 100 * 2048;
+    ASSERT_GT(title.size(), 2 * kPart);
+    WriteWholeFile(first, {title.begin(), title.begin() + kPart});
+    WriteWholeFile(folder / "disc/VIDEO_TS/VTS_01_2.VOB", {title.begin() + kPart, title.begin() + 2 * kPart});
+    WriteWholeFile(folder / "disc/VIDEO_TS/VTS_01_3.VOB", {title.begin() + 2 * kPart, title.end()});
+
+    const std::string output = folder / "output.mp4";
+    ExportJob job{.program = 1};
+    ASSERT_EQ(job.ExportFile(first, output), noErr);
+    EXPECT_EQ(ReadNumbers(output), Count(0, 100));
+    ExpectBeeps(output, {0, 1, 2, 3});
+    EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "1024");
+}
+
 TEST(Sources, DrawsTheChosenSubtitle) {
     ScratchFolder folder;
     std::ofstream(folder / "a.srt") << "1\n00:00:01,000 --> 00:00:02,000\nHELLO\n";
