@@ -66,8 +66,8 @@ std::unique_ptr<COwnReader> COwnReader::ForSource(const TFSSpec& source) {
 COwnReader::~COwnReader() = default;
 
 OSStatus COwnReader::Open(int32_t scanAmount) {
-    file_ = std::make_shared<CBigFile>(source_);
-    if (StatusOf([&] { return file_->OpenDataFork(), noErr; }) != noErr) return kErrNoUsableStream;
+    file_ = OpenSourceFile(source_);
+    if (!file_->IsOpen()) return kErrNoUsableStream;
     return StatusOf([&] {
         const OSStatus status = OpenStreams(scanAmount);
         if (status == noErr) subtitleFiles_ = ReadSubtitleFilesBeside(source_);

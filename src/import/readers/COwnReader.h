@@ -2,9 +2,9 @@
 // where they lie.
 #pragma once
 
-#include "core/CBigFile.h"
 #include "core/Handle.h"
 #include "import/readers/ImporterMovieInfo.h"
+#include "import/readers/ReadWindow.h"
 #include "import/subtitles/SubtitleFiles.h"
 
 #include <memory>
@@ -59,7 +59,7 @@ protected:
     virtual void BuildTracks(Movie& movie) = 0;
 
     const TFSSpec source_;
-    std::shared_ptr<CBigFile> file_;
+    SourceFile file_;
 
 private:
     std::vector<SubtitleTrackSource> subtitleFiles_;  // beside the source

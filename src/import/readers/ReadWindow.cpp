@@ -7,7 +7,13 @@ namespace {
 constexpr int64_t kLargestRead = 256 << 20;
 }  // namespace
 
-ReadWindow::ReadWindow(std::shared_ptr<CBigFile> file, size_t leastRead)
+SourceFile OpenSourceFile(const TFSSpec& source) {
+    auto file = std::make_shared<platform::InputFile>();
+    file->Open(source.GetPOSIXPath());
+    return file;
+}
+
+ReadWindow::ReadWindow(SourceFile file, size_t leastRead)
     : file_(std::move(file)), leastRead_(leastRead), fileSize_(file_->GetLength()) {}
 
 std::span<const uint8_t> ReadWindow::Read(int64_t position, int64_t size) {
@@ -19,11 +25,7 @@ std::span<const uint8_t> ReadWindow::Read(int64_t position, int64_t size) {
         if (buffer_.size() < wanted) buffer_.resize(wanted);
         position_ = position;
         valid_ = 0;
-        try {
-            valid_ = file_->ReadAtMost(buffer_.data(), wanted, position);
-        } catch (const LException&) {
-            return {};
-        }
+        file_->ReadAt(buffer_.data(), wanted, position, valid_);
     }
     const size_t offset = size_t(position - position_);
     return std::span(buffer_).subspan(offset, std::min(size_t(size), valid_ - offset));

@@ -46,7 +46,7 @@ struct AVIMainHeader {
 
 class AVIFile {
 public:
-    explicit AVIFile(std::shared_ptr<CBigFile> file) : window_(std::move(file), 4096) {}
+    explicit AVIFile(SourceFile file) : window_(std::move(file), 4096) {}
 
     /// Whether the file begins as an AVI file does.
     bool ReadHeader();

@@ -59,13 +59,7 @@ AVITimeBase SnapNTSCTimeBase(AVITimeBase base) {
 }
 
 bool CAVIImporter::IsAVIFile(const TFSSpec& source) {
-    try {
-        auto file = std::make_shared<CBigFile>(source);
-        file->OpenDataFork();
-        return AVIFile(file).ReadHeader();
-    } catch (const LException&) {
-        return false;
-    }
+    return AVIFile(OpenSourceFile(source)).ReadHeader();
 }
 
 OSStatus CAVIImporter::OpenStreams(int32_t) {

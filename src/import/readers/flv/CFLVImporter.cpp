@@ -18,14 +18,8 @@ bool IsFileHeader(std::span<const uint8_t> bytes) {
 }  // namespace
 
 bool CFLVImporter::IsFLVFile(const TFSSpec& source) {
-    try {
-        auto file = std::make_shared<CBigFile>(source);
-        file->OpenDataFork();
-        ReadWindow window(file);
-        return window.GetFileSize() > kFileHeader && IsFileHeader(window.Read(0, kFileHeader));
-    } catch (const LException&) {
-        return false;
-    }
+    ReadWindow window(OpenSourceFile(source));
+    return window.GetFileSize() > kFileHeader && IsFileHeader(window.Read(0, kFileHeader));
 }
 
 double CFLVImporter::GetScanProgress() const {

@@ -24,13 +24,7 @@ void ReadVobSubSize(const std::vector<uint8_t>& index, ImporterSubtitleInfo& inf
 }  // namespace
 
 bool CMKVImporter::IsMatroskaFile(const TFSSpec& source) {
-    try {
-        auto file = std::make_shared<CBigFile>(source);
-        file->OpenDataFork();
-        return MatroskaFile(file).ReadHeader() == noErr;
-    } catch (const LException&) {
-        return false;
-    }
+    return MatroskaFile(OpenSourceFile(source)).ReadHeader() == noErr;
 }
 
 bool CMKVImporter::IsScanning() const {

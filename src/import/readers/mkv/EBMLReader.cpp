@@ -12,7 +12,7 @@ constexpr size_t kReadAhead = 4096;
 constexpr int64_t kLargestBinary = 64 << 20;
 }  // namespace
 
-EBMLReader::EBMLReader(std::shared_ptr<CBigFile> file) : window_(std::move(file), kReadAhead) {}
+EBMLReader::EBMLReader(SourceFile file) : window_(std::move(file), kReadAhead) {}
 
 void EBMLReader::Fail(OSStatus status) {
     if (IsGood()) status_ = status;

@@ -17,7 +17,7 @@ public:
         int64_t size = 0;
     };
 
-    explicit EBMLReader(std::shared_ptr<CBigFile> file);
+    explicit EBMLReader(SourceFile file);
 
     /// 0; -39 the data ends too early, -50 a number of an impossible size, -208 malformed.
     OSStatus GetStatus() const { return status_; }

@@ -25,7 +25,7 @@ MatroskaClock MatroskaClock::FromTimecodeScale(uint64_t nanoseconds) {
     return {kSecond / divisor, int64_t(nanoseconds) / divisor};
 }
 
-MatroskaFile::MatroskaFile(std::shared_ptr<CBigFile> file) : in_(file), frames_(std::move(file)) {}
+MatroskaFile::MatroskaFile(SourceFile file) : in_(file), frames_(std::move(file)) {}
 
 OSStatus MatroskaFile::ReadHeader() {
     if (in_.GetFileSize() < kLeastFileSize) return kErrNoUsableStream;

@@ -51,7 +51,7 @@ private:
 
 class MatroskaFile {
 public:
-    explicit MatroskaFile(std::shared_ptr<CBigFile> file);
+    explicit MatroskaFile(SourceFile file);
 
     /// 0, -36 or -208. Behind the header, the file can be walked.
     OSStatus ReadHeader();
