@@ -286,7 +286,10 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
     reader_ = openFile_ ? nullptr : COwnReader::ForSource(source_);
     if (reader_) {
         ImporterMovieInfo record;
-        if (const OSStatus status = reader_->Open(1)) return status;
+        if (const OSStatus status = reader_->Open(1)) {
+            movieInfo_.video.codec = reader_->GetRefusedVideoCodec();  // for the message
+            return status;
+        }
         if (reader_->GetStreamInfo(record) != noErr || record.video.codec == 0) return kErrNoUsableStream;
         movieInfo_ = MakeMovieInfo(record, reader_->GetContainer());
         return noErr;

@@ -258,7 +258,8 @@ void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const Kave
     SourceNotAdded entry{source, SourceNotAdded::kUnrecognised, status};
     if (status == kErrSourceProtected || status == kErrAccessDenied) {
         entry.reason = SourceNotAdded::kRefused;
-    } else if (status == kErrNoVideoDecoder && item && item->GetVideoCodec() != 0) {
+    } else if ((status == kErrNoVideoDecoder || status == kErrNoUsableStream) && item &&
+               item->GetVideoCodec() != 0) {
         entry.reason = SourceNotAdded::kNoVideoDecoder;
         entry.codecs = {item->GetVideoCodec()};
     } else if (ProbeASFFile(source)) {

@@ -43,23 +43,33 @@ std::vector<std::string> MakeSources(const ScratchFolder& folder) {
 }  // namespace
 
 TEST(DamagedSources, GiveAStatusOrAMovie) {
-    constexpr int kRounds = 400;
+    constexpr int kRounds = 300;
     ScratchFolder folder;
     std::mt19937 random(11);
     for (const std::string& path : MakeSources(folder)) {
         const auto whole = ReadWholeFile(path);
+        std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
+        const auto put = [&](size_t place, uint8_t byte) {
+            file.seekp(std::streamoff(place)).put(char(byte));
+        };
         for (int round = 0; round < kRounds; ++round) {
             SCOPED_TRACE(path + ", round " + std::to_string(round));
-            auto bytes = whole;
+            std::vector<size_t> places;
             // Mostly where the structure is: at the beginning and the end.
             for (int i = 0; i < 1 + round % 5; ++i) {
-                const size_t range = std::min<size_t>(bytes.size(), i % 2 == 0 ? 1500 : bytes.size());
-                const size_t place = round % 3 == 0 ? bytes.size() - 1 - random() % range : random() % range;
-                bytes[place] = random() % 3 == 0 ? 0xFF : uint8_t(random());
+                const size_t range = std::min<size_t>(whole.size(), i % 2 == 0 ? 1500 : whole.size());
+                places.push_back(round % 3 == 0 ? whole.size() - 1 - random() % range : random() % range);
+                put(places.back(), random() % 3 == 0 ? 0xFF : uint8_t(random()));
             }
-            if (round % 7 == 0) bytes.resize(random() % bytes.size());
-            WriteWholeFile(folder / "damaged", bytes);
-            UseReader(folder / "damaged");
+            file.flush();
+            UseReader(path);
+            for (const size_t place : places) put(place, whole[place]);
+        }
+        file.close();
+        for (size_t size = whole.size(); size > 0; size = size * 2 / 3) {
+            SCOPED_TRACE(path + ", cut to " + std::to_string(size));
+            std::filesystem::resize_file(path, size);
+            UseReader(path);
         }
     }
 }

@@ -73,3 +73,13 @@ TEST(MatroskaReader, ClustersOfUnknownSize) {
     ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0");
     ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
 }
+
+TEST(MatroskaReader, NamesThePicturesThatItRefuses) {
+    ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "new.webm", "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus", 0.2);
+    const auto reader = COwnReader::ForSource(TFSSpec(path));
+    ASSERT_TRUE(reader);
+    EXPECT_EQ(reader->Open(1), kErrNoUsableStream);
+    EXPECT_EQ(reader->GetRefusedVideoCodec(), FourCC("VP9 "));
+}

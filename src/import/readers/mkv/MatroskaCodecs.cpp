@@ -26,6 +26,12 @@ constexpr CodecRow kVideoCodecs[] = {
     {"V_CIPC", FourCC("CIPC")},
 };
 
+constexpr CodecRow kUnknownVideo[] = {
+    {"V_VP9", FourCC("VP9 ")},
+    {"V_AV1", FourCC("AV1 ")},
+    {"V_MPEGH/ISO/HEVC", FourCC("HEVC")},
+};
+
 constexpr CodecRow kAudioCodecs[] = {
     {"A_AAC", FourCC("mp4a")},
     {"A_AAC/MPEG4/LC", FourCC("mp4a")},
@@ -145,6 +151,10 @@ OSType MatroskaCodecOfTrack(const MatroskaTrackEntry& track) {
         default:
             return 0;
     }
+}
+
+OSType NameUnknownMatroskaVideo(std::string_view codecID) {
+    return FindCodec(kUnknownVideo, codecID);
 }
 
 bool IsTextSubtitle(OSType codec) {
