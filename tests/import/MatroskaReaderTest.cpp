@@ -1,4 +1,5 @@
 #include "ReaderProof.h"
+#include "core/BitStream.h"
 #include "import/readers/mkv/CMKVImporter.h"
 
 TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
@@ -82,4 +83,50 @@ TEST(MatroskaReader, NamesThePicturesThatItRefuses) {
     ASSERT_TRUE(reader);
     EXPECT_EQ(reader->Open(1), kErrNoUsableStream);
     EXPECT_EQ(reader->GetRefusedVideoCodec(), FourCC("VP9 "));
+}
+
+namespace {
+
+// "start-end text" in seconds for every sample that shows something.
+std::vector<std::string> GetShownTexts(const Track& track) {
+    std::vector<std::string> texts;
+    const Media& media = track.GetMedia();
+    SampleData data(media.GetDataReference());
+    for (size_t i = 0; i < media.GetSamples().GetEntryCount(); ++i) {
+        const auto entry = media.GetSamples().GetEntry(i);
+        std::vector<uint8_t> bytes(size_t(entry.size));
+        data.Read(entry.offset, bytes);
+        const std::string text(bytes.begin() + 2, bytes.begin() + 2 + GetBE16(bytes.data()));
+        std::ostringstream line;
+        line << double(entry.time) / media.GetTimeScale() << "-"
+             << double(entry.time + entry.duration) / media.GetTimeScale() << " "
+             << text.substr(0, text.find('\n'));
+        if (!text.empty()) texts.push_back(line.str());
+    }
+    return texts;
+}
+
+}  // namespace
+
+TEST(MatroskaReader, TextSubtitlesOfAllKinds) {
+    ScratchFolder folder;
+    const std::string video = MakeClip(folder / "video.mkv", "-c:v libx264 -c:a aac", 4);
+    const std::string srt = folder / "a.srt", ass = folder / "b.ass", path = folder / "film.mkv";
+    std::ofstream(srt) << "1\n00:00:00,500 --> 00:00:01,500\nGrüße\n\n"
+                          "2\n00:00:02,000 --> 00:00:03,000\n<i>two</i>\n\n";
+    RunFFmpeg("-i " + Quoted(srt) + " " + Quoted(ass));
+    RunCommand("mkvmerge -q -o " + Quoted(path) + " " + Quoted(video) +
+               " --language 0:ger --compression 0:zlib " + Quoted(srt) + " --language 0:eng " + Quoted(ass));
+    std::filesystem::rename(srt, folder / "film.fr.srt");  // one more beside the film
+
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    ASSERT_EQ(movie->GetTrackCount(), 5u);
+    for (uint32_t id : {3, 4, 5}) {
+        const Track* track = movie->FindTrack(id);
+        ASSERT_TRUE(track);
+        EXPECT_EQ(track->IsEnabled(), id == 4) << "English is chosen";
+        EXPECT_NE(track->GetAlternateGroup(), 0);
+        EXPECT_THAT(GetShownTexts(*track), testing::ElementsAre("0.5-1.5 Grüße", "2-3 two"));
+    }
 }

@@ -93,6 +93,9 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
         info = DescribeStreams();
         info.selectedAudio = FindPreferredLanguage(info.audio);
         info.selectedSubtitle = FindPreferredLanguage(info.subtitles);
+        if (info.subtitles.size() + subtitleFiles_.size() > ImporterMovieInfo::kMaxSubtitles) {
+            subtitleFiles_.resize(ImporterMovieInfo::kMaxSubtitles - info.subtitles.size());
+        }
         for (const SubtitleTrackSource& file : subtitleFiles_) {
             info.subtitles.push_back({file.codec, file.width, file.height, file.language});
         }
@@ -107,6 +110,18 @@ ReaderKeyFrame COwnReader::GetKeyFrameAtTime(int64_t time) {
     return status == noErr ? frame : ReaderKeyFrame();
 }
 
+void COwnReader::AddSubtitleFiles(Movie& movie, const ImporterMovieInfo& info) const {
+    uint32_t id =
+        kFirstAudioTrackID + uint32_t(info.audio.size() + info.subtitles.size() - subtitleFiles_.size());
+    for (const SubtitleTrackSource& file : subtitleFiles_) {
+        const auto build = [&] { return BuildSubtitleTrack(movie, file, id), noErr; };
+        Track* track = nullptr;
+        // A file that is gone by now mustn't keep the film from opening.
+        if (StatusOf(build) != noErr && (track = movie.FindTrack(id))) movie.DisposeTrack(*track);
+        ++id;
+    }
+}
+
 OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
     movie.reset();
     return StatusOf([&]() -> OSStatus {
@@ -115,9 +130,7 @@ OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
         if (const OSStatus status = GetStreamInfo(info); status != noErr) return status;
         auto built = std::make_unique<Movie>();
         BuildTracks(*built);
-        uint32_t id =
-            kFirstAudioTrackID + uint32_t(info.audio.size() + info.subtitles.size() - subtitleFiles_.size());
-        for (const SubtitleTrackSource& file : subtitleFiles_) BuildSubtitleTrack(*built, file, id++);
+        AddSubtitleFiles(*built, info);
         SelectTracks(*built, info);
         movie = std::move(built);
         return noErr;

@@ -65,5 +65,7 @@ protected:
     SourceFile file_;
 
 private:
+    void AddSubtitleFiles(Movie& movie, const ImporterMovieInfo& info) const;
+
     std::vector<SubtitleTrackSource> subtitleFiles_;  // beside the source
 };

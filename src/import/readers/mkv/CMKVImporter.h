@@ -39,6 +39,11 @@ private:
     void BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info);
     void BuildAudioTrack(Movie& movie, const MatroskaStream& stream, uint32_t id);
     void BuildSubtitleTrack(Movie& movie, const MatroskaStream& stream, uint32_t id);
+    struct SubtitleTime {
+        int64_t start, duration;  // milliseconds
+    };
+    SubtitleTime GetSubtitleTime(const MatroskaStream& stream, size_t sample) const;
+    SubtitleCueList ReadCues(const MatroskaStream& stream);
 
     std::optional<MatroskaFile> matroska_;
     std::optional<MatroskaFrameProbe> probe_;

@@ -10,6 +10,11 @@
 
 namespace {
 
+std::vector<uint8_t> GetPacking(const MatroskaTrackEntry& track) {
+    const MatroskaCompression* compression = track.GetCompression();
+    return compression ? compression->GetPacking() : std::vector<uint8_t>();
+}
+
 PrivateData GetPrivateData(const MatroskaTrackEntry& track) {
     return {track.CodecPrivate, uint16_t(track.TrackNumber), uint32_t(track.TrackUID)};
 }
@@ -93,14 +98,6 @@ void AddSoundPrivateData(std::vector<uint8_t>& description, const MatroskaTrackE
 
 }  // namespace
 
-std::vector<uint8_t> GetMatroskaCompression(const MatroskaTrackEntry& track) {
-    const MatroskaCompression* compression = track.GetCompression();
-    if (!compression) return {};
-    ByteWriter packing;
-    packing.U8(uint32_t(compression->ContentCompAlgo)).Bytes(compression->ContentCompSettings);
-    return packing.Take();
-}
-
 std::vector<uint8_t> MakeMatroskaImageDescription(const ImporterVideoInfo& info,
                                                   const MatroskaTrackEntry& track, MatroskaPacking packing) {
     constexpr size_t kBitmapHeader = 40;
@@ -120,7 +117,7 @@ std::vector<uint8_t> MakeMatroskaImageDescription(const ImporterVideoInfo& info,
         AddImagePrivateData(description, GetPrivateData(track));
     }
     if (packing == MatroskaPacking::kInFile) {
-        AddImageDescriptionAtom(description, FourCC("MCmp"), GetMatroskaCompression(track));
+        AddImageDescriptionAtom(description, FourCC("MCmp"), GetPacking(track));
     }
     return description;
 }
@@ -139,7 +136,7 @@ std::vector<uint8_t> MakeMatroskaSoundDescription(const ImporterAudioInfo& info,
     } else {
         AddSoundPrivateData(description, track);
     }
-    AddSoundDescriptionAtom(description, FourCC("MCmp"), GetMatroskaCompression(track));
+    AddSoundDescriptionAtom(description, FourCC("MCmp"), GetPacking(track));
     SetDescription16(description, SoundField::kCompression, uint16_t(kVariableCompression));
     return description;
 }
@@ -155,6 +152,6 @@ std::vector<uint8_t> MakeMatroskaSubtitleDescription(const ImporterSubtitleInfo&
                                              .height = hasSize ? info.height : movieHeight,
                                              .depth = 32});
     AddImageDescriptionAtom(description, isSPU ? FourCC(".IDX") : info.codec, track.CodecPrivate);
-    AddImageDescriptionAtom(description, FourCC("MCmp"), GetMatroskaCompression(track));
+    AddImageDescriptionAtom(description, FourCC("MCmp"), GetPacking(track));
     return description;
 }

@@ -16,6 +16,3 @@ std::vector<uint8_t> MakeMatroskaSoundDescription(const ImporterAudioInfo& info,
 std::vector<uint8_t> MakeMatroskaSubtitleDescription(const ImporterSubtitleInfo& info,
                                                      const MatroskaTrackEntry& track, int movieWidth,
                                                      int movieHeight);
-
-/// The body of the 'MCmp' atom: the method and its settings; empty for frames that aren't packed.
-std::vector<uint8_t> GetMatroskaCompression(const MatroskaTrackEntry& track);

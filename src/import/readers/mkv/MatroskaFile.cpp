@@ -1,6 +1,7 @@
 #include "import/readers/mkv/MatroskaFile.h"
 
 #include "import/readers/mkv/MatroskaCodecs.h"
+#include "media/FramePacking.h"
 
 #include <algorithm>
 #include <numeric>
@@ -192,8 +193,9 @@ std::span<const uint8_t> MatroskaFile::ReadFrame(const MatroskaStream& stream, i
                                                  int64_t size) {
     const auto bytes = frames_.Read(position, size);
     const MatroskaCompression* compression = stream.entry.GetCompression();
-    if (!compression || compression->ContentCompAlgo != MatroskaCompression::kHeaderStripping) return bytes;
-    unpacked_ = compression->ContentCompSettings;
-    unpacked_.insert(unpacked_.end(), bytes.begin(), bytes.end());
+    if (!compression || bytes.empty()) return bytes;
+    auto whole = UnpackFrame(compression->GetPacking(), bytes);
+    if (!whole) return bytes;
+    unpacked_ = std::move(*whole);
     return unpacked_;
 }

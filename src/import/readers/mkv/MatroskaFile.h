@@ -80,7 +80,8 @@ public:
 
     /// Whether a picture can be decoded by itself, as far as the container tells.
     bool IsKeyBlock(const MatroskaBlock& block, int64_t time) const;
-    /// Its first bytes, or all; with those that the file leaves out, and unpacked. Valid until the next call.
+    /// A frame's bytes, unpacked; or its first ones, which can't be unpacked when zlib packed them. Valid
+    /// until the next call.
     std::span<const uint8_t> ReadFrame(const MatroskaStream& stream, int64_t position, int64_t size);
 
 private:

@@ -106,9 +106,11 @@ void MatroskaFile::SetKeyFramesFromData() {
     if (!probe) return;
     const auto keyFrames = size_t(std::ranges::count(samples, true, &MatroskaSample::isKeyFrame));
     if (!probe->IsVC1() && keyFrames >= 2 && keyFrames < samples.size()) return;
+    const MatroskaCompression* compression = video_->entry.GetCompression();
+    const bool needsAll = compression && compression->ContentCompAlgo == MatroskaCompression::kZlib;
     for (MatroskaSample& sample : samples) {
-        const auto frame =
-            ReadFrame(*video_, sample.position, std::min<int64_t>(sample.size, kFrameTypeBytes));
+        const int64_t size = needsAll ? sample.size : std::min<int64_t>(sample.size, kFrameTypeBytes);
+        const auto frame = ReadFrame(*video_, sample.position, size);
         if (frame.empty() && sample.size > 0) break;
         const FrameType type = probe->Classify(frame);
         if (type != FrameType::kUnknown) sample.isKeyFrame = ::IsKeyFrame(type);

@@ -1,10 +1,16 @@
 #include "core/Languages.h"
 #include "import/readers/MovieTracks.h"
 #include "import/readers/mkv/CMKVImporter.h"
+#include "import/readers/mkv/MatroskaCodecs.h"
 #include "import/readers/mkv/MatroskaDescriptions.h"
+#include "import/subtitles/SSAScript.h"
 
 #include <algorithm>
 #include <cmath>
+
+namespace {
+constexpr int32_t kSubtitleTimeScale = 1000;
+}
 
 void CMKVImporter::BuildTracks(Movie& movie) {
     const ImporterVideoInfo video = GetVideoInfo();
@@ -77,29 +83,57 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
 }
 
 void CMKVImporter::BuildSubtitleTrack(Movie& movie, const MatroskaStream& stream, uint32_t id) {
-    constexpr int32_t kTimeScale = 1000;
-    constexpr int64_t kUnknownDuration = 2000;
     const ImporterSubtitleInfo info = GetSubtitleInfo(stream);
     if (info.codec == 0) return;
-    const auto timeOf = [&](const MatroskaSample& sample) {
-        return matroska_->GetClock().Convert(sample.time, kTimeScale);
-    };
-    SubtitlePictureList pictures(kTimeScale);
+    if (IsTextSubtitle(info.codec)) {
+        SubtitleCueList cues = ReadCues(stream);
+        NewTimedTextTrack(movie, cues, kSubtitleTimeScale, info.language, id);
+        return;
+    }
+    SubtitlePictureList pictures(kSubtitleTimeScale);
     for (size_t i = 0; i < stream.samples.size(); ++i) {
-        const MatroskaSample& sample = stream.samples[i];
-        int64_t duration = matroska_->GetClock().Convert(sample.duration, kTimeScale);
-        if (duration < 1) {
-            duration = kUnknownDuration;
-            if (i + 1 < stream.samples.size()) {
-                duration = std::clamp<int64_t>(timeOf(stream.samples[i + 1]) - timeOf(sample), 1, duration);
-            }
-        }
-        pictures.Add(sample.position, sample.size, timeOf(sample), duration);
+        const SubtitleTime time = GetSubtitleTime(stream, i);
+        pictures.Add(stream.samples[i].position, stream.samples[i].size, time.start, time.duration);
     }
     const PictureSize size = GetPictureSize(movie);
-    Track& track =
-        NewSubtitlePictureTrack(movie, id, info.language, kTimeScale, DataReference::ForFile(source_));
+    Track& track = NewSubtitlePictureTrack(movie, id, info.language, kSubtitleTimeScale,
+                                           DataReference::ForFile(source_));
     InsertSubtitlePictures(
         track, pictures,
         Handle(MakeMatroskaSubtitleDescription(info, stream.entry, size.width, size.height)));
+}
+
+CMKVImporter::SubtitleTime CMKVImporter::GetSubtitleTime(const MatroskaStream& stream, size_t sample) const {
+    constexpr int64_t kUnknownDuration = 2000;
+    const auto convert = [&](int64_t time) {
+        return matroska_->GetClock().Convert(time, kSubtitleTimeScale);
+    };
+    const int64_t start = convert(stream.samples[sample].time);
+    int64_t duration = convert(stream.samples[sample].duration);
+    if (duration < 1) {
+        duration = kUnknownDuration;
+        if (sample + 1 < stream.samples.size()) {
+            duration = std::clamp<int64_t>(convert(stream.samples[sample + 1].time) - start, 1, duration);
+        }
+    }
+    return {start, duration};
+}
+
+SubtitleCueList CMKVImporter::ReadCues(const MatroskaStream& stream) {
+    const bool isScript = stream.codec == FourCC("SSA ") || stream.codec == FourCC("ASS ");
+    const auto& header = stream.entry.CodecPrivate;
+    const auto styles =
+        isScript ? ParseSSAScript({reinterpret_cast<const char*>(header.data()), header.size()}).styles
+                 : std::vector<SSARecord>();
+    SubtitleCueList cues;
+    for (size_t i = 0; i < stream.samples.size(); ++i) {
+        const MatroskaSample& sample = stream.samples[i];
+        const auto bytes = matroska_->ReadFrame(stream, sample.position, sample.size);
+        if (bytes.empty()) continue;
+        const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+        const SubtitleTime time = GetSubtitleTime(stream, i);
+        cues.AddCue(isScript ? SSAEventToMarkup(text, styles) : std::string(text), time.start,
+                    time.start + time.duration);
+    }
+    return cues;
 }

@@ -1,5 +1,7 @@
 #include "import/readers/mkv/MatroskaSyntax.h"
 
+#include "core/ByteWriter.h"
+
 #include <algorithm>
 
 EBMLTable<MatroskaEBMLHeader> MatroskaEBMLHeader::GetSyntax() {
@@ -48,6 +50,10 @@ EBMLTable<MatroskaCompression> MatroskaCompression::GetSyntax() {
         {0x4255, EBMLField<&MatroskaCompression::ContentCompSettings>},
     };
     return kTable;
+}
+
+std::vector<uint8_t> MatroskaCompression::GetPacking() const {
+    return ByteWriter().U8(uint32_t(ContentCompAlgo)).Bytes(ContentCompSettings).Take();
 }
 
 EBMLTable<MatroskaContentEncoding> MatroskaContentEncoding::GetSyntax() {

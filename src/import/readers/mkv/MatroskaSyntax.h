@@ -49,6 +49,8 @@ struct MatroskaCompression {
     std::vector<uint8_t> ContentCompSettings;
 
     static EBMLTable<MatroskaCompression> GetSyntax();
+    /// As sample descriptions say it: the method, then its settings.
+    std::vector<uint8_t> GetPacking() const;
 };
 
 struct MatroskaContentEncoding {
