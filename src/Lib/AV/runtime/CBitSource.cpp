@@ -79,7 +79,9 @@ int32_t CBitSourceBufferManager::Refresh(int reader, int32_t& consumed, int32_t 
 }
 
 int32_t CBitSourceBufferManager::NextBuffer(int reader) {
-    Position(reader).fetch_add(1, std::memory_order_acq_rel);
+    // At the end of the data the reader waits where the next buffer will be.
+    if (Position(reader).load(std::memory_order_acquire) < bufferCount_)
+        Position(reader).fetch_add(1, std::memory_order_acq_rel);
     return Prepare(reader);
 }
 

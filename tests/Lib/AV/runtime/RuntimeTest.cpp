@@ -142,8 +142,10 @@ TEST(CBitSource, FindsStartCodesOverBuffersAndKeepsThemForTheSlowestReader) {
         EXPECT_EQ(slow.FindNextStartCode(true), 0);
         EXPECT_EQ(source.FindNextStartCode(false), 0);
         EXPECT_EQ(input.released, 1);
+        input.buffers.push_back({0, 0, 1, 0x02, 9, 9, 9, 9});
+        EXPECT_EQ(source.FindNextStartCode(false), 0x102) << "more data after the end";
     }
-    EXPECT_EQ(input.released, 3);
+    EXPECT_EQ(input.released, 4);
 }
 
 TEST(CBitSource, HasFortyReaders) {
