@@ -121,18 +121,17 @@ bool CBitStream::FindStartCode(size_t end) {
 }
 
 bool CBitStream::FindPattern16(uint16_t pattern, size_t end, uint16_t mask) {
-    for (size_t p = position_ + (offset_ != 0); p < end && p + 2 <= limit_; ++p) {
-        if ((GetBE16(data_ + p) ^ pattern) & mask) continue;
-        position_ = p;
-        offset_ = 0;
-        return true;
-    }
-    return false;
+    return FindWord(2, pattern, end, mask);
 }
 
 bool CBitStream::FindPattern32(uint32_t pattern, size_t end, uint32_t mask) {
-    for (size_t p = position_ + (offset_ != 0); p < end && p + 4 <= limit_; ++p) {
-        if ((GetBE32(data_ + p) ^ pattern) & mask) continue;
+    return FindWord(4, pattern, end, mask);
+}
+
+bool CBitStream::FindWord(size_t bytes, uint32_t pattern, size_t end, uint32_t mask) {
+    for (size_t p = position_ + (offset_ != 0); p < end && p + bytes <= limit_; ++p) {
+        const uint32_t word = bytes == 2 ? GetBE16(data_ + p) : GetBE32(data_ + p);
+        if ((word ^ pattern) & mask) continue;
         position_ = p;
         offset_ = 0;
         return true;

@@ -53,6 +53,8 @@ public:
     size_t GetSize() const { return size_; }
 
 private:
+    bool FindWord(size_t bytes, uint32_t pattern, size_t end, uint32_t mask);
+
     const uint8_t* data_ = nullptr;
     uint8_t* writable_ = nullptr;
     size_t size_ = 0, limit_ = 0, position_ = 0;

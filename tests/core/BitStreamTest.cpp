@@ -49,6 +49,22 @@ TEST(BitStream, StartCodeSearchEqualsABytewiseOne) {
     }
 }
 
+TEST(BitStream, SearchesForPatterns) {
+    const uint8_t bytes[] = {0, 0, 0x80, 0x02, 0xFF, 0xF9, 0xFF, 0xF1};
+    CBitStream in(bytes);
+    EXPECT_FALSE(in.FindPattern32(0x8000, 0, 0xFFFFFC00)) << "the match begins at the end";
+    EXPECT_TRUE(in.FindPattern32(0x8000, 1, 0xFFFFFC00));
+    in.SkipBits(1);
+    EXPECT_TRUE(in.FindPattern16(0xFFF0, 7, 0xFFF6));
+    EXPECT_EQ(in.GetBytePosition(), 4u);
+    in.SkipByte();
+    EXPECT_TRUE(in.FindPattern16(0xFFF1, 7));
+    EXPECT_EQ(in.GetBytePosition(), 6u);
+    in.SkipBits(3);
+    EXPECT_FALSE(in.FindPattern16(0xFFF1, 8));
+    EXPECT_EQ(in.GetBytePosition() * 8 + in.GetBitOffset(), 51u) << "a miss moves nothing";
+}
+
 TEST(BitStream, CRCOfAWholeSectionIsZero) {
     // A program association section: one program, map on PID 0x1000.
     const uint8_t section[] = {0x00, 0xB0, 0x0D, 0x00, 0x01, 0xC1, 0x00, 0x00,
