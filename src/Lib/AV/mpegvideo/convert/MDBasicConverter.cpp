@@ -49,7 +49,7 @@ Plane GetSeenPlane(const MDPlaneLayout& layout, const Window& window, int plane)
     const ptrdiff_t pitch = layout.GetPlaneRowBytes(plane);
     return {layout.planes[size_t(plane)] + window.x * descriptor.bytesPerPixelPair / 2 +
                 (window.y >> descriptor.rowShift) * pitch,
-            pitch, std::max(1, window.height >> descriptor.rowShift)};
+            pitch, (window.height + descriptor.rowShift) >> descriptor.rowShift};
 }
 
 /// A plane to be written, from the picture's first row on.
@@ -219,7 +219,7 @@ void Resample(const MDPlaneLayout& source, const MDPlaneLayout& destination, con
         const MDPlaneDescriptor from = source.GetPlane(plane), to = destination.GetPlane(plane);
         const Plane in = GetSeenPlane(source, window, plane), out = GetTargetPlane(destination, plane);
         const size_t bytes = size_t(window.width * to.bytesPerPixelPair / 2);
-        const int32_t rows = std::min(out.rows, std::max(1, window.height >> to.rowShift));
+        const int32_t rows = std::min(out.rows, (window.height + to.rowShift) >> to.rowShift);
         for (int32_t row = 0; row < rows; ++row) {
             const uint8_t* line = in.Row(from.rowShift > to.rowShift ? row / 2 : row);
             if (from.rowShift < to.rowShift) {
