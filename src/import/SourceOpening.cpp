@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "import/FramePictures.h"
+#include "import/atoms/MovieHeaderRewrite.h"
 #include "import/readers/COwnReader.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "movies/MovieOpening.h"
@@ -52,13 +53,29 @@ void AddSubtitleFiles(Movie& movie, const TFSSpec& source) {
     }
 }
 
+/// By its header in the form of movie files. Null when the opener has to look at the file itself.
+std::unique_ptr<Movie> OpenByRewrittenHeader(const TFSSpec& source) {
+    const TCFString name = source.GetName();
+    const auto hasName = [&](const char* extension) { return name.EndsWithNoCase(extension); };
+    if (std::ranges::none_of(std::array{".mp4", ".m4v", ".mov", ".3gp", ".3g2"}, hasName)) return nullptr;
+    try {
+        CAtomTree header(ReadMovieAtomFromFile(source));
+        RewriteMP4MovieHeader(header);
+        return NewMovieForDataRefFromHandle(Handle(header.GetBytes()),
+                                            DataReference::ForFile(source, DataReference::kSelfReference));
+    } catch (const LException&) {
+        return nullptr;
+    }
+}
+
 OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     if (!source.Exists()) return kErrNotFound;
     if (const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(source)) {
         if (const OSStatus status = reader->Open(-1)) return status;
         return reader->BuildMovie(movie);
     }
-    movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
+    movie = OpenByRewrittenHeader(source);
+    if (!movie) movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
     if (!movie) return kErrNoUsableStream;
     AddSubtitleFiles(*movie, source);
     FixUpOpenedMovieTracks(*movie);
