@@ -11,7 +11,7 @@
 #include "Lib/AV/mpegvideo/engine/MDBlitPool.h"
 #include "Lib/AV/mpegvideo/engine/MDControllers.h"
 #include "Lib/AV/mpegvideo/engine/MDFrameStore.h"
-#include "Lib/AV/mpegvideo/kernels/MDSliceKernelTable.h"
+#include "Lib/AV/mpegvideo/kernels/MDSliceKernels.h"
 
 #include <memory>
 
@@ -25,7 +25,7 @@ struct MDProcessorSettings {
     bool partialFill = true;       // missing macroblocks keep what they held until the picture ends
     bool codedOrder = false;
     int32_t threadCount = 1;
-    const MDSliceKernels* kernels = &MDSliceKernelTable;
+    const MDSliceKernels* kernels = &kMDSliceKernels;
 };
 
 /// For one thread at a time. The source and the emitter outlive it.

@@ -112,11 +112,8 @@ MDPictureContext SetUpPicture(const MDPictureHeader& picture, const MDPicturePla
 }
 
 MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job, CBitSource& in) {
-    const bool isMapped = context.pictureCodingType == kMDIntra && job.brightnessMap;
-    const int32_t entry = isMapped ? kMDIntraMapped : context.pictureCodingType;
-    const MDSliceKernel kernel = context.kernels->table[context.isMPEG2][size_t(context.mode)][size_t(entry)];
-
-    const MDSliceStatus status = kernel ? kernel(context, in, job) : kMDSliceEmpty;
+    const MDSliceKernel kernel = context.isMPEG2 ? context.kernels->mpeg2 : context.kernels->mpeg1;
+    const MDSliceStatus status = kernel(context, in, job);
     const int32_t address = status & kMDSliceEmpty ? 0 : int32_t(status & ~kMDSliceEnded);
     if (status & kMDSliceEnded) return {-1, address};
     const int32_t stop = address != 0 ? address : (job.verticalPosition - 1) * context.macroblockWidth;

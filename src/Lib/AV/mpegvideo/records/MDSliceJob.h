@@ -62,15 +62,6 @@ constexpr MDSliceStatus kMDSliceEmpty = 0x40000000;  // no macroblock yet; the a
 /// of one picture run on several threads, each with its own reader and job.
 using MDSliceKernel = MDSliceStatus (*)(const MDPictureContext&, CBitSource&, MDSliceJob&);
 
-/// Which kernel of a mode serves the picture.
-enum MDKernelEntry : int32_t {
-    kMDIntraMapped = 0,
-    kMDIntraEntry = 1,
-    kMDPredictedEntry = 2,
-    kMDBidirectionalEntry = 3
-};
-
 struct MDSliceKernels {
-    // [MPEG-1, MPEG-2][MDKernelMode][MDKernelEntry]
-    std::array<std::array<std::array<MDSliceKernel, 4>, kMDKernelModes>, 2> table{};
+    MDSliceKernel mpeg1 = nullptr, mpeg2 = nullptr;
 };

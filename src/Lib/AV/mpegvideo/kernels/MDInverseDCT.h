@@ -1,0 +1,20 @@
+// The inverse DCT of all decoded blocks. Its arithmetic is fixed to the bit: pictures are predicted from its
+// results.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+/// 64 coefficients in raster order, on a 16-byte boundary. Only the first `rows` rows hold any, and perhaps
+/// the last coefficient of all a 1, as mismatch control leaves it. All are cleared for the next block.
+struct MDCoefficients {
+    int16_t* values;
+    int rows;
+    bool hasLastOne;
+};
+
+/// Transforms a block and writes it as bytes, or adds it to what stands there.
+void MDStoreInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch);
+void MDAddInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch);
+/// Leaves the samples in the block, in raster order.
+void MDInverseDCT(MDCoefficients block);

@@ -1,3 +1,0 @@
-#include "Lib/AV/mpegvideo/kernels/MDSliceKernelTable.h"
-
-const MDSliceKernels MDSliceKernelTable;
