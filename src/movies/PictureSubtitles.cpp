@@ -137,7 +137,7 @@ public:
           ticksPerSecond_(codec.timeBase.denominator) {}
 
     std::vector<SubtitleEvent> Decode(const Packet& sample) override {
-        if (!isWaiting_) start_ = sample.pts;
+        if (!isWaiting_ || isCaption_) start_ = sample.pts;
         isWaiting_ = false;
         Packet packet = sample;
         if (IsPack(sample.Data())) packet = sample.WithBytes(ReadPackedSubpicture(sample.Data()));
@@ -178,11 +178,8 @@ private:
     SubtitleEvent MakeEvent(const Packet& sample, SubtitleBitmaps& bitmaps) const {
         SubtitleEvent event = {start_, GetEnd(sample), MakeContent(bitmaps)};
         if (times_ == SubtitleTimes::InStream || isCaption_) {
-            const int64_t base = bitmaps.timeMicroseconds != platform::kNoTime && isCaption_
-                                     ? ToTicks(bitmaps.timeMicroseconds / 1000)
-                                     : start_;
-            event.start = base + ToTicks(bitmaps.startMilliseconds);
-            event.end = bitmaps.endMilliseconds >= 0 ? base + ToTicks(bitmaps.endMilliseconds) : INT64_MAX;
+            event.start = start_ + ToTicks(bitmaps.startMilliseconds);
+            event.end = bitmaps.endMilliseconds >= 0 ? start_ + ToTicks(bitmaps.endMilliseconds) : INT64_MAX;
         }
         return event;
     }

@@ -11,6 +11,7 @@
 
 #include <gmock/gmock.h>
 
+#include <bit>
 #include <random>
 
 namespace {
@@ -207,6 +208,38 @@ TEST(Subtitles, BlurayPicturesAppearAndGo) {
     events = decoder->Decode(packet);
     ASSERT_EQ(events.size(), 1u);
     EXPECT_FALSE(events[0].content);
+}
+
+// A pop-on caption: loaded, shown with the second sample, erased with the third.
+TEST(Subtitles, CaptionsBecomeText) {
+    platform::EnsureApplication();
+    const auto caption = [](std::vector<uint8_t> pairs, int64_t seconds) {
+        for (uint8_t& byte : pairs) byte |= uint8_t(std::popcount(byte) % 2 ? 0 : 0x80);  // odd parity
+        ByteWriter sample;
+        AppendAtom(sample, FourCC("cdat"), pairs);
+        platform::Packet packet(sample.Get());
+        packet.pts = seconds * 1000;
+        packet.duration = 1000;
+        return packet;
+    };
+    ByteWriter description;
+    description.Host(uint32_t(16)).Host(FourCC("c608")).Zeros(6).Host(uint16_t(1));
+    const auto decoder =
+        SubtitleDecoder::Create(FourCC("clcp"), description.Get(), {640, 480, 0, 0, 640, 480}, 1000);
+    ASSERT_TRUE(decoder);
+    std::vector<SubtitleEvent> events;
+    for (const platform::Packet& sample :
+         {caption({0x14, 0x20, 0x14, 0x20, 0x14, 0x70, 0x14, 0x70, 'H', 'i'}, 1),
+          caption({0x14, 0x2F, 0x14, 0x2F}, 2), caption({0x14, 0x2C, 0x14, 0x2C}, 4)}) {
+        std::ranges::copy(decoder->Decode(sample), std::back_inserter(events));
+    }
+    ASSERT_FALSE(events.empty());
+    EXPECT_EQ(events[0].start, 2000);
+    ASSERT_TRUE(events[0].content);
+    EXPECT_GT(FindPixels(events[0].content->Draw(640, 480), kWhite).count, 30);
+    EXPECT_EQ(events[0].end, INT64_MAX) << "told as soon as it is shown";
+    EXPECT_EQ(events.back().start, 4000);
+    EXPECT_FALSE(events.back().content);
 }
 
 // Writers of 'styl' records count a character of four bytes as four.

@@ -54,7 +54,6 @@ struct SubtitleBitmap {
 };
 struct SubtitleBitmaps {
     int canvasWidth = 0, canvasHeight = 0;  // 0 when the stream doesn't say
-    int64_t timeMicroseconds = kNoTime;     // what the next two count from, where it isn't the packet's time
     int64_t startMilliseconds = 0;          // after the packet's time
     int64_t endMilliseconds = -1;           // after the packet's time; -1 until the next one
     bool forced = false;

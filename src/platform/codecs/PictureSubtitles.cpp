@@ -49,6 +49,11 @@ public:
         // Of teletext only the subtitles, not the news.
         AVDictionary* settings = nullptr;
         if (codec->id == AV_CODEC_ID_DVB_TELETEXT) av_dict_set(&settings, "txt_page", "subtitle", 0);
+        // Captions as they appear, not when they go.
+        if (codec->id == AV_CODEC_ID_EIA_608) {
+            av_dict_set(&settings, "real_time", "1", 0);
+            av_dict_set(&settings, "real_time_latency_msec", "0", 0);
+        }
         const int error = avcodec_open2(context_, codec, &settings);
         av_dict_free(&settings);
         return error < 0 ? kStatusNoDecoder : kStatusOK;
@@ -77,7 +82,6 @@ private:
         SubtitleBitmaps result;
         result.canvasWidth = context_->width;
         result.canvasHeight = context_->height;
-        result.timeMicroseconds = subtitle.pts;
         result.startMilliseconds = subtitle.start_display_time;
         // Decoders write 0 or all bits where the stream gives no end.
         if (subtitle.end_display_time && subtitle.end_display_time != UINT32_MAX) {
