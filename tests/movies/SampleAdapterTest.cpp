@@ -6,6 +6,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 using namespace platform;
 
 namespace {
@@ -147,6 +149,48 @@ TEST(SampleAdapter, PutsBackTheBytesThatAllSamplesShare) {
     const uint8_t unknown[] = {2};
     AddImageDescriptionAtom(description, FourCC("MCmp"), unknown);
     EXPECT_FALSE(SampleAdapter::Create(FourCC("vide"), description));
+}
+
+TEST(SampleAdapter, SurvivesDamagedDescriptionsAndSamples) {
+    ScratchFolder folder;
+    std::mt19937 random(5);
+    for (const Clip& clip :
+         {Clip{"a.mkv", "-c:v libtheora -c:a libvorbis"}, Clip{"b.avi", "-c:v msvideo1 -c:a adpcm_ms"},
+          Clip{"c.mov", "-c:v qtrle -c:a alac"}, Clip{"d.avi", "-c:v rawvideo -pix_fmt pal8 -c:a mp3"},
+          Clip{"e.mp4", "-c:v libx264 -c:a aac"}}) {
+        std::unique_ptr<Movie> movie;
+        const std::string path = MakeClip(folder / clip.name, clip.coding, 0.2, "160x120");
+        ASSERT_EQ(OpenMovieFromSource(TFSSpec(path.c_str()), movie), noErr);
+        for (size_t track = 0; track < movie->GetTrackCount(); track++) {
+            const Media& media = movie->GetTrack(track).GetMedia();
+            const SampleTable::Entry entry = media.GetSamples().GetEntry(0);
+            std::vector<uint8_t> bytes(size_t(entry.size));
+            SampleData(media.GetDataReference()).Read(entry.offset, bytes);
+            for (int round = 0; round < 60; round++) {
+                std::vector<uint8_t> description = media.GetSampleDescription().CopyBytes(), sample = bytes;
+                for (int i = 0; i < 4; i++) description[random() % description.size()] = uint8_t(random());
+                for (int i = 0; i < 8; i++) sample[random() % sample.size()] = uint8_t(random());
+                if (round % 4 == 0) description.resize(random() % description.size());
+                if (round % 4 == 1) sample.resize(random() % sample.size());
+                const auto adapter = SampleAdapter::Create(media.GetType(), description);
+                if (!adapter) continue;
+                const std::vector<Packet> packets = adapter->Convert(Packet(sample));
+                if (media.GetType() == FourCC("soun")) {
+                    AudioFrame frame;
+                    if (auto decoder = OpenAudioDecoder(*adapter, 0)) {
+                        for (const Packet& packet : packets) decoder->Send(packet);
+                        while (decoder->Receive(frame) == DecodeResult::Done) {
+                        }
+                    }
+                } else if (auto decoder = OpenVideoDecoder(*adapter, 0, {.threads = 1})) {
+                    VideoFrame frame;
+                    for (const Packet& packet : packets) decoder->Send(packet);
+                    while (decoder->Receive(frame) == DecodeResult::Done) {
+                    }
+                }
+            }
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(
