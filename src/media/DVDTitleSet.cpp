@@ -6,6 +6,7 @@
 #include "platform/base/Files.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace {
@@ -63,6 +64,13 @@ std::vector<DVDTitleSet::Piece> FollowInterleavedUnits(CBigFile& film, const DVD
     for (DVDTitleSet::Piece& unit : units)
         unit.duration = cell.duration * (int64_t(unit.lastSector) - unit.firstSector + 1) / sectors;
     return units;
+}
+
+/// 0, Y, Cr, Cb by ITU-R BT.601.
+uint32_t ReadColour(Bytes colour) {
+    const double y = 1.164 * (Get8(colour, 1) - 16), cr = Get8(colour, 2) - 128, cb = Get8(colour, 3) - 128;
+    const auto part = [](double value) { return uint32_t(std::clamp(std::lround(value), 0l, 255l)); };
+    return part(y + 1.596 * cr) << 16 | part(y - 0.813 * cr - 0.391 * cb) << 8 | part(y + 2.018 * cb);
 }
 
 class TableReader {
@@ -130,6 +138,8 @@ private:
     }
 
     void ReadStreams(Bytes chain, DVDTitleSet::Title& title) {
+        for (size_t i = 0; i < title.palette.size(); ++i)
+            title.palette[i] = ReadColour(From(chain, 0x0A4 + i * 4));
         const size_t audio = std::min<size_t>(Get16(tables_, 0x202), 8);
         for (size_t i = 0; i < audio; ++i) {
             const uint32_t control = Get16(chain, 0x00C + i * 2);

@@ -4,6 +4,7 @@
 
 #include "core/CBigFile.h"
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -21,6 +22,7 @@ struct DVDTitleSet {
     struct Title {
         std::vector<Piece> pieces;
         std::vector<Stream> audio, subpictures;
+        std::array<uint32_t, 16> palette{};  // of its subpictures: red, green, blue
     };
     std::vector<Title> titles;
     bool hasClosedCaptions = false;

@@ -345,6 +345,8 @@ void Analyzer::ReadTitleSet() {
     const size_t number = size_t(std::max(info_.titleOrProgram, 1));
     const DVDTitleSet::Title& title = set->titles[std::min(number, set->titles.size()) - 1];
 
+    info_.subpicturePalette.assign(title.palette.begin(), title.palette.end());
+
     std::vector<MPSAudioInfo> audio;
     for (const DVDTitleSet::Stream& stream : title.audio) {
         const auto found =

@@ -51,8 +51,9 @@ struct MPSFileInfo {
     int32_t pulldown = 0;  // 1 film at 24 shown at 29.97, 2 film at 24 shown at 25
     int32_t pmtPID = -1;
     MPSVideoInfo video;
-    std::vector<MPSAudioInfo> audio;         // at most kMaxAudio
-    std::vector<MPSSubtitleInfo> subtitles;  // at most kMaxSubtitles
+    std::vector<MPSAudioInfo> audio;          // at most kMaxAudio
+    std::vector<MPSSubtitleInfo> subtitles;   // at most kMaxSubtitles
+    std::vector<uint32_t> subpicturePalette;  // 16 colours (red, green, blue) of a DVD; else empty
 
     bool IsTransportStream() const { return container == FourCC("m2t ") || container == FourCC("m2ts"); }
 };

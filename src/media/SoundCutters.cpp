@@ -218,12 +218,15 @@ private:
     }
 };
 
-/// DVD subpictures go over several packets and begin with their size.
+/// Subpictures of discs go over several packets and begin with their size: two bytes, or 0 and four of an HD
+/// DVD.
 class SubpictureCutter : public UnitCutter {
     void Cut(bool) override {
-        while (GetData().size() >= 2) {
-            const size_t length = GetBE16(GetData().data());
-            if (length < 4) {
+        constexpr size_t kLargest = 4 << 20;
+        while (GetData().size() >= 6) {
+            const uint8_t* data = GetData().data();
+            const size_t length = GetBE16(data) != 0 ? GetBE16(data) : GetBE32(data + 2);
+            if (length < 4 || length > kLargest) {
                 Drop(FindNextPacket());  // broken: the next packet may begin a new one
             } else if (length > GetData().size()) {
                 return;

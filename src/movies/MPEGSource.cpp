@@ -6,6 +6,7 @@
 #include "movies/OnePassSource.h"
 
 #include <algorithm>
+#include <cstdio>
 
 namespace {
 
@@ -146,11 +147,22 @@ private:
         Add(StreamKind::Audio, facts, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
     }
 
+    /// The colours of a DVD's subpictures, as the decoder reads them.
+    std::vector<uint8_t> MakePaletteText() const {
+        std::string text;
+        for (const uint32_t colour : info_.subpicturePalette) {
+            char hex[8];
+            std::snprintf(hex, sizeof hex, "%06x", unsigned(colour & 0xFFFFFF));
+            text += (text.empty() ? "palette: " : ", ") + std::string(hex);
+        }
+        return {text.begin(), text.end()};
+    }
+
     void AddSubtitle(const MPSSubtitleInfo& subtitle) {
         const bool sized = subtitle.width > 0 && subtitle.height > 0;
         OSStatus status = noErr;
         std::shared_ptr<SubtitleDecoder> decoder = SubtitleDecoder::CreateForStream(
-            subtitle.codec, {}, sized ? subtitle.width : info_.video.width,
+            subtitle.codec, MakePaletteText(), sized ? subtitle.width : info_.video.width,
             sized ? subtitle.height : info_.video.height, int(kReaderTimeScale), &status);
         if (!decoder) ThrowLException(status ? status : kErrNoVideoDecoder);
         ReaderStream facts;

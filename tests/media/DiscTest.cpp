@@ -87,6 +87,11 @@ TEST(Disc, TitlesOfADVD) {
     EXPECT_EQ(analysis.info.audio[0].language, 0x646575);  // "deu"
     EXPECT_EQ(analysis.info.subtitles.at(0).language, 0x656E67);
 
+    const std::vector<uint32_t>& palette = analysis.info.subpicturePalette;
+    ASSERT_EQ(palette.size(), 16u);
+    EXPECT_TRUE(
+        std::any_of(palette.begin(), palette.end(), [](uint32_t c) { return (c & 0xF0F0F0) == 0xF0F0F0; }));
+
     // Its copy serves when the table itself is gone; without both the set plays as one stream.
     fs::remove(folder / "disc/VIDEO_TS/VTS_01_0.IFO");
     EXPECT_EQ(ScanDVDVideoTitleSet(sources[0]).size(), 2u);
