@@ -1,7 +1,7 @@
 #include "media/CMPSProvider.h"
 
 #include "media/StreamKinds.h"
-#include "media/StreamLayout.h"
+#include "media/StreamStart.h"
 #include "media/UnitTimer.h"
 
 #include <algorithm>
@@ -25,10 +25,8 @@ struct ChosenStream {
 struct CMPSProvider::Reader {
     explicit Reader(CMPSProvider& provider) : provider(provider) {}
 
-    OSStatus Choose(const std::vector<Stream>& wanted);
-    OSType FindVideoCodec(int32_t streamID);
+    OSStatus Choose();
     void Restart(int64_t position);
-    int64_t FindFirstStamp(int64_t position);
     void SetTimeline(int64_t position);
     double MeasureTicksPerByte();
     int64_t FindTimeAt(int64_t position);
@@ -39,6 +37,7 @@ struct CMPSProvider::Reader {
 
     CMPSProvider& provider;
     CFileRangeList ranges;
+    std::vector<Stream> wanted;
     std::deque<ChosenStream> streams;
     StreamTimeline timeline;
     std::vector<int64_t> firstStamps;  // of each range, -1 not looked for yet, 0 none
@@ -65,13 +64,14 @@ OSStatus CMPSProvider::OpenStreams(const TFSSpec& source, const std::vector<Stre
     if (const OSStatus status = Open(source, ranges, std::move(openFile))) return status;
     reader.ranges = ranges;
     reader.firstStamps.assign(GetRangeStarts().size(), -1);
-    if (const OSStatus status = reader.Choose(streams)) return status;
+    reader.wanted = streams;
+    if (const OSStatus status = reader.Choose()) return status;
     Seek(0);
     return noErr;
 }
 
 /// Captions lie in the pictures, so the two are read together.
-OSStatus CMPSProvider::Reader::Choose(const std::vector<Stream>& wanted) {
+OSStatus CMPSProvider::Reader::Choose() {
     streams.clear();
     std::vector<int32_t> ids;
     const auto add = [&](OSType codec, int32_t id) {
@@ -89,7 +89,10 @@ OSStatus CMPSProvider::Reader::Choose(const std::vector<Stream>& wanted) {
             video->timer.SetWanted(true, true);
             continue;
         }
-        const OSType codec = FindVideoCodec(stream.streamID);
+        const int32_t id = IsElementary() ? kElementaryStreamID : stream.streamID;
+        provider.SelectStreams({&id, 1});
+        provider.CMPSDemuxer::Seek(0);
+        const OSType codec = DetectVideoCodec(provider);
         if (codec == 0) return kErrNoUsableStream;
         add(codec, stream.streamID);
         streams.back().timer.SetWanted(false, true);
@@ -98,17 +101,6 @@ OSStatus CMPSProvider::Reader::Choose(const std::vector<Stream>& wanted) {
     if (IsElementary()) ids = {kElementaryStreamID};
     provider.SelectStreams(ids);
     return noErr;
-}
-
-OSType CMPSProvider::Reader::FindVideoCodec(int32_t streamID) {
-    if (IsElementary()) streamID = kElementaryStreamID;
-    provider.SelectStreams({&streamID, 1});
-    provider.CMPSDemuxer::Seek(0);
-    std::vector<uint8_t> bytes;
-    MPSPacket packet;
-    while (bytes.size() < size_t(kMegabyte) && provider.ReadNextPacket(packet))
-        bytes.insert(bytes.end(), packet.payload.begin(), packet.payload.end());
-    return DetectVideoCodec(bytes);
 }
 
 void CMPSProvider::Seek(int64_t position) {
@@ -167,33 +159,6 @@ void CMPSProvider::Reader::Restart(int64_t position) {
     if (!IsElementary()) SetTimeline(position);
 }
 
-/// The first time stamp of a picture from the position on, else that of a chosen stream; 0 when there is
-/// none.
-int64_t CMPSProvider::Reader::FindFirstStamp(int64_t position) {
-    constexpr int64_t kFarthest = 8 * kMegabyte;
-    CMPSDemuxer demuxer;
-    if (demuxer.Open({}, {}, provider.GetFile()) != noErr) return 0;
-    demuxer.SetEnd(position + kFarthest);
-    demuxer.Seek(position);
-    int64_t chosen = 0, video = 0;
-    bool isVideoChosen = false;
-    for (const ChosenStream& stream : streams) isVideoChosen |= IsVideoCodec(stream.codec);
-    MPSPacket packet;
-    while (demuxer.ReadNextPacket(packet)) {
-        if (packet.pts == 0) continue;
-        const bool isChosen = std::any_of(streams.begin(), streams.end(), [&](const ChosenStream& stream) {
-            return stream.streamID == packet.streamID && !IsSubtitleCodec(stream.codec);
-        });
-        if (isChosen && packet.IsVideo()) return packet.pts;
-        if (isChosen && chosen == 0) chosen = packet.pts;
-        if (packet.IsVideo() && video == 0) video = packet.pts;
-        if (chosen != 0 && video != 0 && !isVideoChosen) break;
-    }
-    // Another program's pictures may go by another clock.
-    const bool belongsTogether = chosen == 0 || std::abs(video - chosen) < 10 * kTicksPerSecond;
-    return video != 0 && belongsTogether ? video : chosen;
-}
-
 /// Makes the time stamps from the position on mean what they do when everything before is read, too.
 void CMPSProvider::Reader::SetTimeline(int64_t position) {
     const std::vector<int64_t>& starts = provider.GetRangeStarts();
@@ -203,7 +168,8 @@ void CMPSProvider::Reader::SetTimeline(int64_t position) {
         while (range + 1 < starts.size() && starts[range + 1] <= position) ++range;
     int64_t time = 0;
     for (size_t i = 0; i < range; ++i) time += ranges[i].duration;
-    if (firstStamps[range] < 0) firstStamps[range] = FindFirstStamp(starts[range]);
+    if (firstStamps[range] < 0)
+        firstStamps[range] = FindStartStamp(provider.GetFile(), starts[range], wanted);
     timeline.Begin(firstStamps[range], time);
     if (position > starts[range]) timeline.Continue();
 }
@@ -226,7 +192,7 @@ double CMPSProvider::Reader::MeasureTicksPerByte() {
 
 /// The time of the first stamp from a position on; kNoTime when none follows soon.
 int64_t CMPSProvider::Reader::FindTimeAt(int64_t position) {
-    const int64_t stamp = FindFirstStamp(position);
+    const int64_t stamp = FindFirstStamp(provider.GetFile(), position, wanted);
     if (stamp == 0) return MPSAccessUnit::kNoTime;
     SetTimeline(position);
     return timeline.Map(stamp, MPSAccessUnit::kNoTime, false);

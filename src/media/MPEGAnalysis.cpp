@@ -164,14 +164,14 @@ void Analyzer::TakeDescriptions() {
 }
 
 void Analyzer::MeasureTime() {
-    int32_t mainStream = info_.video.streamID;
+    CMPSProvider::Stream mainStream{info_.video.codec, info_.video.streamID};
     std::vector<int32_t> streams;
-    if (info_.video.codec != 0) streams.push_back(mainStream);
+    if (info_.video.codec != 0) streams.push_back(info_.video.streamID);
     for (const MPSAudioInfo& audio : info_.audio) streams.push_back(audio.streamID);
     if (streams.empty()) return;
     if (info_.video.codec == 0) {
-        mainStream = info_.audio[0].streamID;
-        info_.startTime = FindDescriber(mainStream)->GetFirstStamp();
+        mainStream = {info_.audio[0].codec, info_.audio[0].streamID};
+        info_.startTime = FindDescriber(mainStream.streamID)->GetFirstStamp();
     }
     info_.duration = ranges_.GetDuration();
     if (info_.duration == 0) info_.duration = MeasureStreamDuration(demuxer_.GetFile(), mainStream, streams);

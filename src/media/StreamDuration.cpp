@@ -1,6 +1,6 @@
 #include "media/StreamDuration.h"
 
-#include "media/CMPSProvider.h"
+#include "media/StreamStart.h"
 
 #include <algorithm>
 #include <cmath>
@@ -167,9 +167,13 @@ private:
 
 }  // namespace
 
-int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, int32_t mainStreamID,
+int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
                               const std::vector<int32_t>& streamIDs) {
-    return DurationMeter(file, mainStreamID, streamIDs).Measure();
+    const int64_t length = DurationMeter(file, mainStream.streamID, streamIDs).Measure();
+    if (length == 0) return 0;
+    // The first picture may be shown before the first one that has a stamp.
+    const std::vector<CMPSProvider::Stream> streams = {mainStream};
+    return length + Distance(FindStartStamp(file, 0, streams), FindFirstStamp(file, 0, streams));
 }
 
 int64_t MeasureElementaryDuration(const std::shared_ptr<CBigFile>& file, OSType codec) {

@@ -103,3 +103,12 @@ size_t UnitCutter::FindNextPacket() const {
         if (mark.startsPacket && mark.place > start_) return mark.place - start_;
     return buffer_.size() - start_;
 }
+
+OSType DetectVideoCodec(CMPSDemuxer& demuxer) {
+    constexpr size_t kEnough = 1 << 20;
+    std::vector<uint8_t> bytes;
+    MPSPacket packet;
+    while (bytes.size() < kEnough && demuxer.ReadNextPacket(packet))
+        bytes.insert(bytes.end(), packet.payload.begin(), packet.payload.end());
+    return DetectVideoCodec(bytes);
+}

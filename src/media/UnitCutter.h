@@ -10,8 +10,9 @@
 
 /// What the headers say of one picture.
 struct PictureFacts {
-    int frameType = 0;      // 1 key, 2 predicted, 3 bidirectional; 0 no picture
-    bool canStart = false;  // a decoder may begin here
+    int frameType = 0;           // 1 key, 2 predicted, 3 bidirectional; 0 no picture
+    bool canStart = false;       // a decoder may begin here
+    bool isGroupClosed = false;  // its group of pictures needs nothing from before
     int32_t width = 0, height = 0;
     double pixelRatio = 1;        // height of a pixel divided by its width
     double duration = 0;          // ticks, repeats included; 0 unknown
@@ -91,6 +92,9 @@ private:
     std::deque<CutUnit> units_;
     bool isSkipping_ = false;  // up to the next PES packet
 };
+
+/// The codec of the video that the demuxer delivers from its place on; 0 for none of ours.
+OSType DetectVideoCodec(CMPSDemuxer& demuxer);
 
 std::unique_ptr<UnitCutter> MakeVideoCutter(OSType codec);
 std::unique_ptr<UnitCutter> MakeAudioCutter(OSType codec);

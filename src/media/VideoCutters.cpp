@@ -143,6 +143,7 @@ private:
             case 0xB3:
                 return ParseMPEG2SequenceHeader(in, info_) ? Part::kHeaders : Part::kInside;
             case 0xB8:
+                ParseMPEG2GOPHeader(in, info_);
                 return Part::kHeaders;
             case 0xB5:
                 if (bytes.size() >= 1 && bytes[0] >> 4 <= 2) ParseMPEG2Extension(in, info_);
@@ -175,6 +176,7 @@ private:
         constexpr int kTypes[] = {0, kKey, kPredicted, kBidirectional, kKey};
         next_.frameType = kTypes[std::clamp(info_.picture_coding_type, 0, 4)];
         next_.canStart = next_.frameType == kKey && info_.width > 0;
+        next_.isGroupClosed = info_.closed_gop;
         next_.width = info_.width;
         next_.height = info_.height;
         next_.pixelRatio = GetMPEG2PixelAspect(info_);
@@ -220,6 +222,7 @@ private:
         constexpr int kTypes[] = {kKey, kPredicted, kBidirectional, kPredicted};
         next_.frameType = kTypes[info_.vop_coding_type & 3];
         next_.canStart = next_.frameType == kKey;
+        next_.isGroupClosed = info_.closed_gov;
         next_.width = info_.width;
         next_.height = info_.height;
         next_.pixelRatio = info_.pixelAspect;
@@ -260,6 +263,7 @@ private:
         constexpr int kTypes[] = {kKey, kPredicted, kBidirectional, kBidirectional, kPredicted};
         next_.frameType = kTypes[std::clamp(info_.frameType, 0, 4)];
         next_.canStart = next_.frameType == kKey && std::exchange(hasHeaders_, false);
+        next_.isGroupClosed = info_.closed_entry;
         next_.width = info_.width;
         next_.height = info_.height;
         next_.pixelRatio = info_.pixelAspect;
