@@ -1,5 +1,6 @@
 #include "media/StreamDuration.h"
 
+#include "media/StreamKinds.h"
 #include "media/StreamStart.h"
 
 #include <algorithm>
@@ -24,9 +25,9 @@ int64_t Distance(int64_t from, int64_t to) {
 
 class DurationMeter {
 public:
-    DurationMeter(const std::shared_ptr<CBigFile>& file, int32_t mainStreamID,
+    DurationMeter(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
                   const std::vector<int32_t>& streamIDs)
-        : mainStreamID_(mainStreamID), streamIDs_(streamIDs) {
+        : mainStream_(mainStream), streamIDs_(streamIDs) {
         demuxer_.Open({}, {}, file);
     }
 
@@ -62,7 +63,7 @@ private:
 
     /// The main stream's first stamp in some bytes.
     std::optional<Point> FindStamp(int64_t position, int64_t bytes) {
-        const int32_t ids[] = {mainStreamID_};
+        const int32_t ids[] = {mainStream_.streamID};
         demuxer_.SelectStreams(ids);
         demuxer_.SetEnd(position + bytes);
         demuxer_.Seek(position);
@@ -104,6 +105,10 @@ private:
         }
         for (size_t id = 0; id < last.size(); ++id)
             end.length = std::max(end.length, last[id] + std::min(step[id], kSecond));
+        // The last pictures may have no stamps.
+        if (IsVideoCodec(mainStream_.codec))
+            end.length = std::max(end.length, MeasureFromStamp(demuxer_.GetFile(), end.from->position,
+                                                               end.from->stamp, mainStream_));
         return end;
     }
 
@@ -159,7 +164,7 @@ private:
     }
 
     CMPSDemuxer demuxer_;
-    const int32_t mainStreamID_;
+    const CMPSProvider::Stream mainStream_;
     const std::vector<int32_t> streamIDs_;
     double ticksPerByte_ = 0;
     int looks_ = 100;
@@ -169,7 +174,7 @@ private:
 
 int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
                               const std::vector<int32_t>& streamIDs) {
-    const int64_t length = DurationMeter(file, mainStream.streamID, streamIDs).Measure();
+    const int64_t length = DurationMeter(file, mainStream, streamIDs).Measure();
     if (length == 0) return 0;
     // The first picture may be shown before the first one that has a stamp.
     const std::vector<CMPSProvider::Stream> streams = {mainStream};

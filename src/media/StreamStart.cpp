@@ -5,6 +5,7 @@
 #include "media/UnitTimer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 namespace {
@@ -47,19 +48,34 @@ FirstStamps FindStamps(const std::shared_ptr<CBigFile>& file, int64_t position,
     return stamps;
 }
 
-/// How much earlier than the stamp the first picture is shown.
-int64_t FindLead(CMPSDemuxer& demuxer, OSType codec, const FirstStamps& stamps) {
-    constexpr size_t kEnough = 12;
+/// The pictures that the demuxer delivers from its place on, with times around the first stamp.
+std::deque<TimedUnit> ReadPictures(CMPSDemuxer& demuxer, const CMPSProvider::Stream& video,
+                                   int64_t firstStamp, size_t most) {
     StreamTimeline timeline;
-    timeline.Begin(stamps.video, 0);
+    timeline.Begin(firstStamp, 0);
     std::deque<TimedUnit> pictures;
-    const std::unique_ptr<UnitCutter> cutter = UnitCutter::Create(codec);
-    UnitTimer timer(codec, stamps.videoID, timeline, pictures);
-    MPSPacket packet;
-    while (pictures.size() < kEnough && demuxer.ReadNextPacket(packet)) {
-        cutter->Add(packet);
+    const std::unique_ptr<UnitCutter> cutter = UnitCutter::Create(video.codec);
+    UnitTimer timer(video.codec, video.streamID, timeline, pictures);
+    const auto takeUnits = [&] {
         while (cutter->HasUnit()) timer.Add(cutter->TakeUnit());
+    };
+    MPSPacket packet;
+    while (pictures.size() < most && demuxer.ReadNextPacket(packet)) {
+        cutter->Add(packet);
+        takeUnits();
     }
+    if (pictures.size() < most) {
+        cutter->Finish();
+        takeUnits();
+        timer.Finish();
+    }
+    return pictures;
+}
+
+/// How much earlier than the stamp the first picture is shown.
+int64_t FindLead(CMPSDemuxer& demuxer, const CMPSProvider::Stream& video, int64_t firstStamp) {
+    constexpr size_t kEnough = 12;
+    const std::deque<TimedUnit> pictures = ReadPictures(demuxer, video, firstStamp, kEnough);
     int64_t earliest = pictures.empty() ? 0 : INT64_MAX;
     for (const TimedUnit& timed : pictures) {
         // Those that need a picture from before the start can't be shown.
@@ -92,5 +108,17 @@ int64_t FindStartStamp(const std::shared_ptr<CBigFile>& file, int64_t position,
     const OSType codec = known != chosen.end() ? known->codec : DetectVideoCodec(demuxer);
     if (codec == 0) return stamps.video;
     demuxer.Seek(position);
-    return (stamps.video + FindLead(demuxer, codec, stamps)) & (kStampRange - 1);
+    return (stamps.video + FindLead(demuxer, {codec, stamps.videoID}, stamps.video)) & (kStampRange - 1);
+}
+
+int64_t MeasureFromStamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t stamp,
+                         const CMPSProvider::Stream& video) {
+    CMPSDemuxer demuxer;
+    if (demuxer.Open({}, {}, file) != noErr) return 0;
+    demuxer.SelectStreams({&video.streamID, 1});
+    demuxer.Seek(position);
+    int64_t end = 0;
+    for (const TimedUnit& timed : ReadPictures(demuxer, video, stamp, SIZE_MAX))
+        end = std::max<int64_t>(end, timed.time + std::llround(timed.unit.duration));
+    return end;
 }

@@ -1,4 +1,4 @@
-// Finds the time stamps that times of a source are counted from.
+// Where the times of a source begin and end.
 #pragma once
 
 #include "media/CMPSProvider.h"
@@ -12,3 +12,8 @@ int64_t FindFirstStamp(const std::shared_ptr<CBigFile>& file, int64_t position,
 /// or come behind later ones. Without pictures the first stamp.
 int64_t FindStartStamp(const std::shared_ptr<CBigFile>& file, int64_t position,
                        const std::vector<CMPSProvider::Stream>& chosen);
+
+/// From a stamp of the video, which is the first behind a position, to the end of its last picture. For the
+/// last piece of a source.
+int64_t MeasureFromStamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t stamp,
+                         const CMPSProvider::Stream& video);

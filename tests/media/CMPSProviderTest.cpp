@@ -1,3 +1,4 @@
+#include "core/BitStream.h"
 #include "media/CMPSProvider.h"
 #include "media/MPSFileInfo.h"
 #include "media/StreamKinds.h"
@@ -145,6 +146,32 @@ TEST(CMPSProvider, PicturesWithoutStampsGetTimes) {
         int64_t expected = 0;
         for (const int64_t time : times) EXPECT_EQ(time, 3600 * expected++) << coding;
     }
+}
+
+TEST(CMPSProvider, DiscsStampOnlyTheirKeyFrames) {
+    const ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "a.vob", "-c:v mpeg2video -bf 2 -g 15 -c:a mp2 -f vob", 4, "352x288");
+    const std::vector<Unit> stamped = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
+    const int64_t duration = AnalyzeMPEGStreams(TFSSpec(path)).info.duration;
+
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    for (size_t at = 0; at + 2048 <= bytes.size(); ++at) {
+        if (GetBE32(&bytes[at]) != 0x1E0) continue;
+        const auto payload = bytes.begin() + ptrdiff_t(at + 9 + bytes[at + 8]);
+        constexpr uint8_t kSequence[] = {0, 0, 1, 0xB3};
+        const auto end = bytes.begin() + ptrdiff_t(std::min(at + 6 + GetBE16(&bytes[at + 4]), bytes.size()));
+        if (std::search(payload, end, std::begin(kSequence), std::end(kSequence)) != end) continue;
+        bytes[at + 7] &= 0x3F;
+        std::fill(bytes.begin() + ptrdiff_t(at + 9), payload, 0xFF);
+    }
+    WriteWholeFile(path, bytes);
+    const std::vector<Unit> sparse = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
+    ASSERT_EQ(sparse.size(), stamped.size());
+    EXPECT_TRUE(stamped[1].facts.pts != 0 && sparse[1].facts.pts == 0);
+    for (size_t i = 0; i < sparse.size(); ++i)
+        EXPECT_NEAR(double(sparse[i].facts.time), double(stamped[i].facts.time), 1) << i;
+    EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), double(duration), 90);
 }
 
 TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
