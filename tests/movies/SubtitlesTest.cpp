@@ -104,11 +104,12 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
     const std::string source =
         "-probesize 50M -analyzeduration 50M -i " + (folder / "box.mpg") + " -map 0:v -map 0:s ";
     RunFFmpeg(source + "-c copy " + (folder / "box.mkv"));
+    RunFFmpeg(source + "-c copy " + (folder / "box.mp4"));
     RunFFmpeg(source + "-c:v mpeg4 -c:s xsub " + (folder / "box.avi"));
     RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "box.ts"));
     RunCommand("mkvmerge -q --compression 1:zlib -o " + (folder / "packed.mkv") + " " + (folder / "box.mkv"));
 
-    for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.avi", "box.ts"}) {
+    for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "box.avi", "box.ts"}) {
         SCOPED_TRACE(name);
         const std::vector<Shown> shown = ReadSubtitles(folder / name);
         ASSERT_EQ(shown.size(), 1u);

@@ -11,6 +11,7 @@
 #include <QTextLayout>
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 namespace platform {
 namespace {
@@ -20,6 +21,15 @@ QColor ToQt(Color color) {
 }
 QRectF ToQt(const Rect& rect) {
     return QRectF(rect.x, rect.y, rect.width, rect.height);
+}
+
+/// Fonts need the application object. Programs make it on the main thread when they start; for one that has
+/// no main loop at all, the first text does.
+void NeedFonts() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        if (!QCoreApplication::instance()) EnsureApplication();
+    });
 }
 
 QFont ToQt(const Font& font) {
@@ -42,7 +52,7 @@ struct TextLayout::Implementation {
 
 TextLayout::TextLayout(const std::vector<TextRun>& runs, double width, TextAlign align)
     : implementation_(std::make_unique<Implementation>()) {
-    if (!QCoreApplication::instance()) EnsureApplication();  // fonts need it
+    NeedFonts();
     QString text;
     QList<QTextLayout::FormatRange> formats;
     for (const TextRun& run : runs) {

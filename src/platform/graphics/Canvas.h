@@ -33,7 +33,8 @@ struct TextRun {
 
 enum class TextAlign { Left, Center, Right };
 
-/// Text broken into lines no wider than asked.
+/// Text broken into lines no wider than asked. Any thread; a program with a main loop has called
+/// EnsureApplication on it before the first text.
 class TextLayout {
 public:
     TextLayout(const std::vector<TextRun>& runs, double width, TextAlign align = TextAlign::Left);
