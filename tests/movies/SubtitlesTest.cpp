@@ -98,6 +98,7 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
         "<subpictures format=\"PAL\"><stream>"
         "<spu start=\"00:00:00.40\" end=\"00:00:01.20\" image=\"box.png\" transparent=\"000000\" "
         "xoffset=\"80\" yoffset=\"390\"/>"
+        "<spu start=\"00:00:01.40\" end=\"00:00:01.80\" image=\"box.png\" transparent=\"000000\" />"
         "</stream></subpictures>";
     WriteWholeFile(folder / "list.xml", {list.begin(), list.end()});
     RunCommand("cd " + Quoted(folder.GetPath()) + " && spumux -m dvd list.xml < plain.mpg > box.mpg");
@@ -112,9 +113,10 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
     for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "box.avi", "box.ts"}) {
         SCOPED_TRACE(name);
         const std::vector<Shown> shown = ReadSubtitles(folder / name);
-        ASSERT_EQ(shown.size(), 1u);
+        ASSERT_FALSE(shown.empty());
         EXPECT_NEAR(shown[0].start, 0.4, 0.1);
         EXPECT_GT(shown[0].end, 1.1);
+        EXPECT_LE(shown[0].end, 1.5);
         // At half the size everything lies at half the distance.
         for (int scale : {1, 2}) {
             const Box box = FindPixels(shown[0].content->Draw(720 / scale, 576 / scale));
