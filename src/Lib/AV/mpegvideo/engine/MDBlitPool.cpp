@@ -6,40 +6,38 @@ void MDBlitPool::SetWorkerCount(int32_t count) {
         std::lock_guard lock(mutex_);
         isStopping_ = true;
     }
-    posted_.notify_all();
+    begun_.notify_all();
     for (std::thread& worker : workers_) worker.join();
     workers_.clear();
     isStopping_ = false;
-    for (int32_t i = 0; i < count; ++i) workers_.emplace_back([this] { Work(); });
+    for (int32_t i = 0; i < count; ++i) workers_.emplace_back([this] { Help(); });
 }
 
-void MDBlitPool::PostJob(MDQueuedSlice& slice) {
+void MDBlitPool::Run(int32_t count, const std::function<void(int32_t)>& work) {
     {
-        std::unique_lock lock(mutex_);
-        finished_.wait(lock, [&] { return unfinished_ < kMaxUnfinished; });
-        waiting_.push_back(&slice);
-        ++unfinished_;
+        std::lock_guard lock(mutex_);
+        work_ = &work;
+        count_ = count;
+        next_ = 0;
     }
-    posted_.notify_one();
-}
-
-void MDBlitPool::WaitAll() {
+    begun_.notify_all();
+    for (int32_t i; (i = next_++) < count;) work(i);
     std::unique_lock lock(mutex_);
-    finished_.wait(lock, [&] { return unfinished_ == 0; });
+    work_ = nullptr;
+    done_.wait(lock, [&] { return helpers_ == 0; });
 }
 
-void MDBlitPool::Work() {
+void MDBlitPool::Help() {
     std::unique_lock lock(mutex_);
     for (;;) {
-        posted_.wait(lock, [&] { return isStopping_ || !waiting_.empty(); });
-        if (waiting_.empty()) return;
-        MDQueuedSlice& slice = *waiting_.front();
-        waiting_.pop_front();
+        begun_.wait(lock, [&] { return isStopping_ || (work_ && next_ < count_); });
+        if (isStopping_) return;
+        const auto& work = *work_;
+        const int32_t count = count_;
+        ++helpers_;
         lock.unlock();
-        slice.outcome = RunSliceJob(*slice.context, slice.job, *slice.reader);
-        slice.reader.reset();
+        for (int32_t i; (i = next_++) < count;) work(i);
         lock.lock();
-        --unfinished_;
-        finished_.notify_one();
+        if (--helpers_ == 0) done_.notify_one();
     }
 }

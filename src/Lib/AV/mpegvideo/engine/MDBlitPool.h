@@ -1,23 +1,15 @@
-// Worker threads that decode the slices of a picture.
+// Worker threads that help to decode the slices of a picture.
 #pragma once
 
-#include "Lib/AV/mpegvideo/engine/MDSlices.h"
-
+#include <atomic>
 #include <condition_variable>
-#include <deque>
+#include <cstdint>
+#include <functional>
 #include <mutex>
-#include <optional>
 #include <thread>
+#include <vector>
 
-/// A slice with a reader of its own, and how it ended.
-struct MDQueuedSlice {
-    const MDPictureContext* context = nullptr;
-    MDSliceJob job;
-    std::optional<CBitSource> reader;  // given up as soon as the slice is decoded
-    MDSliceOutcome outcome;
-};
-
-/// Used by one thread, the one that reads the headers. Posted slices stay where they are until WaitAll.
+/// Used by one thread, which works along: when no other gets going in time, it does everything itself.
 class MDBlitPool {
 public:
     MDBlitPool() = default;
@@ -25,19 +17,18 @@ public:
     MDBlitPool(const MDBlitPool&) = delete;
 
     void SetWorkerCount(int32_t count);
-    /// Waits while too many slices are on their way.
-    void PostJob(MDQueuedSlice& slice);
-    void WaitAll();
+    /// Calls `work` for 0 to count - 1, on all threads; returns when all of it is done.
+    void Run(int32_t count, const std::function<void(int32_t)>& work);
 
 private:
-    static constexpr int32_t kMaxUnfinished = 16;  // each holds one of the reader positions
-
-    void Work();
+    void Help();
 
     std::vector<std::thread> workers_;
     std::mutex mutex_;
-    std::condition_variable posted_, finished_;
-    std::deque<MDQueuedSlice*> waiting_;
-    int32_t unfinished_ = 0;  // waiting or being decoded
+    std::condition_variable begun_, done_;
+    const std::function<void(int32_t)>* work_ = nullptr;  // null: nobody may begin
+    int32_t count_ = 0;
+    int32_t helpers_ = 0;
     bool isStopping_ = false;
+    std::atomic<int32_t> next_ = 0;
 };

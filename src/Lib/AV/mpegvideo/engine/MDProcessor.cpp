@@ -150,7 +150,6 @@ void MDProcessor::SetUp() {
 
 void MDProcessor::EndPicture(MDEmitStatus status) {
     if (state_ == State::Slices) {
-        FinishQueuedSlices();  // there are some when an exception left the last call
         FillAfterSlice(context_, lastSlice_, settings_.partialFill, -1);
         if (IsSampled()) {
             nextSampledPicture_ += settings_.samplingInterval;

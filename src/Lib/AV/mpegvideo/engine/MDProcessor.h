@@ -11,9 +11,12 @@
 #include "Lib/AV/mpegvideo/engine/MDBlitPool.h"
 #include "Lib/AV/mpegvideo/engine/MDControllers.h"
 #include "Lib/AV/mpegvideo/engine/MDFrameStore.h"
+#include "Lib/AV/mpegvideo/engine/MDSlices.h"
 #include "Lib/AV/mpegvideo/kernels/MDSliceKernels.h"
+#include "Lib/AV/runtime/CBitSource.h"
 
 #include <memory>
+#include <optional>
 
 struct MDProcessorSettings {
     int32_t outputFormat = kMDFormatNone;  // MDPixelFormat; none: pictures stay in the decoder's planes
@@ -94,10 +97,10 @@ private:
     int32_t ChooseThreadCount(const MDPicturePlanes& planes) const;
     TCounted<MDExternalRef> FindExternalRef() const;
 
+    std::optional<MDSliceJob> ReadSlice(int32_t code);
     int32_t DecodeSlices(int32_t code, bool stopAtSequenceEnd);
-    int32_t QueueSlices(int32_t code, bool stopAtSequenceEnd);
-    void FinishQueuedSlices();
-    void FillBefore(int32_t verticalPosition);
+    int32_t DecodeSlicesTogether(int32_t code, bool stopAtSequenceEnd);
+    void FillBefore(const MDSliceJob& slice);
     void NoteOutcome(MDSliceOutcome outcome);
 
     MDEmitter& emitter_;
@@ -121,10 +124,7 @@ private:
     std::unique_ptr<MDFrameStore> store_;
     MDPictureContext context_;
     int32_t threadCount_ = 1;  // of the current picture
-    MDSliceJob job_;
     MDSliceOutcome lastSlice_;
     int32_t extent_ = 0;  // the highest macroblock address that the picture's slices reached
-    std::vector<std::unique_ptr<MDQueuedSlice>> queue_;  // in coded order; reused
-    size_t queued_ = 0;
-    MDBlitPool pool_;  // ends before everything that its workers use
+    MDBlitPool pool_;
 };

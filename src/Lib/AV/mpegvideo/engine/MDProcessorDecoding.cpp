@@ -132,58 +132,58 @@ int32_t MDProcessor::ReadUserData(CBitstreamUserData& data, bool stopAtSequenceE
     return code;
 }
 
+std::optional<MDSliceJob> MDProcessor::ReadSlice(int32_t code) {
+    MDSliceHeader header;
+    if (!MDParseSliceHeader(header, picture_, in_, code & 0xFF) || !in_.HasBits(1)) return {};
+    return MDSliceJob{
+        .data = in_.data,
+        .bitsAvailable = in_.bitsAvailable,
+        .bitPosition = in_.bitPosition,
+        .verticalPosition = header.verticalPosition,
+        .quantiserScale = header.quantiserScale,
+        .brightnessMap = IsSampled() ? &store_->GetBrightnessMap() : nullptr,
+    };
+}
+
 int32_t MDProcessor::DecodeSlices(int32_t code, bool stopAtSequenceEnd) {
-    if (threadCount_ > 1) return QueueSlices(code, stopAtSequenceEnd);
-    job_.brightnessMap = IsSampled() ? &store_->GetBrightnessMap() : nullptr;
-    MDSliceHeader slice;
+    if (threadCount_ > 1) return DecodeSlicesTogether(code, stopAtSequenceEnd);
     do {
-        if (MDParseSliceHeader(slice, picture_, in_, code & 0xFF) && in_.HasBits(1)) {
-            FillBefore(slice.verticalPosition);
-            job_.verticalPosition = slice.verticalPosition;
-            job_.quantiserScale = slice.quantiserScale;
-            NoteOutcome(RunSliceJob(context_, job_, in_));
+        if (std::optional<MDSliceJob> slice = ReadSlice(code)) {
+            FillBefore(*slice);
+            NoteOutcome(RunSliceJob(context_, *slice));
+            in_.bitPosition = slice->bitPosition;
         }
         code = in_.FindNextStartCode(stopAtSequenceEnd);
     } while (IsSlice(code));
     return code;
 }
 
-int32_t MDProcessor::QueueSlices(int32_t code, bool stopAtSequenceEnd) {
-    constexpr size_t kMaxQueued = 256;
-    pool_.SetWorkerCount(threadCount_);
-    MDBrightnessMap* const brightnessMap = IsSampled() ? &store_->GetBrightnessMap() : nullptr;
-    MDSliceHeader slice;
+int32_t MDProcessor::DecodeSlicesTogether(int32_t code, bool stopAtSequenceEnd) {
+    pool_.SetWorkerCount(threadCount_ - 1);
+    std::vector<MDSliceJob> slices;
     do {
-        if (MDParseSliceHeader(slice, picture_, in_, code & 0xFF) && in_.HasBits(1)) {
-            if (queued_ == kMaxQueued) FinishQueuedSlices();
-            if (queued_ == queue_.size()) queue_.push_back(std::make_unique<MDQueuedSlice>());
-            MDQueuedSlice& queued = *queue_[queued_++];
-            queued.context = &context_;
-            queued.job.brightnessMap = brightnessMap;
-            queued.job.verticalPosition = slice.verticalPosition;
-            queued.job.quantiserScale = slice.quantiserScale;
-            queued.reader.emplace(in_);
-            pool_.PostJob(queued);
+        const CBitSource keeper(in_);  // holds on to the buffer that the slices lie in
+        slices.clear();
+        do {
+            if (const std::optional<MDSliceJob> slice = ReadSlice(code)) slices.push_back(*slice);
+            code = in_.FindNextStartCode(stopAtSequenceEnd);
+        } while (IsSlice(code) && in_.data == keeper.data);
+
+        std::vector<MDSliceOutcome> outcomes(slices.size());
+        pool_.Run(int32_t(slices.size()),
+                  [&](int32_t i) { outcomes[size_t(i)] = RunSliceJob(context_, slices[size_t(i)]); });
+        for (size_t i = 0; i < slices.size(); ++i) {
+            FillBefore(slices[i]);
+            NoteOutcome(outcomes[i]);
         }
-        code = in_.FindNextStartCode(stopAtSequenceEnd);
     } while (IsSlice(code));
-    FinishQueuedSlices();
     return code;
 }
 
-void MDProcessor::FinishQueuedSlices() {
-    pool_.WaitAll();
-    for (size_t i = 0; i < queued_; ++i) {
-        FillBefore(queue_[i]->job.verticalPosition);
-        NoteOutcome(queue_[i]->outcome);
-    }
-    queued_ = 0;
-}
-
-/// The macroblocks between the slice before and the row of the next one.
-void MDProcessor::FillBefore(int32_t verticalPosition) {
+/// The macroblocks between the slice before and the row of this one.
+void MDProcessor::FillBefore(const MDSliceJob& slice) {
     FillAfterSlice(context_, lastSlice_, settings_.partialFill,
-                   (verticalPosition - 1) * context_.macroblockWidth);
+                   (slice.verticalPosition - 1) * context_.macroblockWidth);
 }
 
 void MDProcessor::NoteOutcome(MDSliceOutcome outcome) {

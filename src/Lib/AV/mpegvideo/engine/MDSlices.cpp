@@ -111,9 +111,9 @@ MDPictureContext SetUpPicture(const MDPictureHeader& picture, const MDPicturePla
     return context;
 }
 
-MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job, CBitSource& in) {
+MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job) {
     const MDSliceKernel kernel = context.isMPEG2 ? context.kernels->mpeg2 : context.kernels->mpeg1;
-    const MDSliceStatus status = kernel(context, in, job);
+    const MDSliceStatus status = kernel(context, job);
     const int32_t address = status & kMDSliceEmpty ? 0 : int32_t(status & ~kMDSliceEnded);
     if (status & kMDSliceEnded) return {-1, address};
     const int32_t stop = address != 0 ? address : (job.verticalPosition - 1) * context.macroblockWidth;

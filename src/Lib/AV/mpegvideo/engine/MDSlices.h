@@ -15,7 +15,7 @@ struct MDSliceOutcome {
 };
 
 /// Decodes one slice; several may run at once.
-MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job, CBitSource& in);
+MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job);
 
 /// Paints the macroblocks of a packed output picture black that the slice left undecoded, up to `next`: where
 /// the next slice begins, or -1 at the end of the picture. `partialFill` leaves them as they are between

@@ -2,19 +2,17 @@
 // a slice like a start code does.
 #pragma once
 
-#include "Lib/AV/runtime/CBitSource.h"
+#include "Lib/AV/mpegvideo/records/MDSliceJob.h"
 #include "core/BitStream.h"
 
 #include <algorithm>
 
 class MDBits {
 public:
-    explicit MDBits(const CBitSource& source)
-        : first_(source.data),
-          next_(first_ + source.bitPosition / 8),
-          end_(first_ + source.bitsAvailable / 8) {
+    explicit MDBits(const MDSliceJob& slice)
+        : first_(slice.data), next_(first_ + slice.bitPosition / 8), end_(first_ + slice.bitsAvailable / 8) {
         Refill();
-        Skip(source.bitPosition % 8);
+        Skip(slice.bitPosition % 8);
     }
 
     /// At least 56 bits can be looked at afterwards.
@@ -37,7 +35,7 @@ public:
     }
     bool GetFlag() { return Get(1) != 0; }
 
-    /// From the source's first bit, at most its last.
+    /// From the first bit of the data, at most its last.
     int32_t GetPosition() const {
         return int32_t(std::min((next_ - first_) * 8 - count_, (end_ - first_) * 8));
     }

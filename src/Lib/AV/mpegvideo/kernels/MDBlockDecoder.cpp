@@ -3,8 +3,6 @@
 #include "Lib/AV/mpegvideo/kernels/MDCodeTables.h"
 #include "Lib/AV/mpegvideo/records/MDScanTables.h"
 
-#include <cstring>
-
 namespace {
 
 using ScanRows = std::array<uint8_t, 64>;
@@ -23,9 +21,8 @@ constexpr int32_t kLargest = 2047;
 }  // namespace
 
 template <bool isMPEG2>
-MDBlockDecoder<isMPEG2>::MDBlockDecoder(const MDPictureContext& context, int16_t* coefficients)
-    : coefficients_(coefficients),
-      matrices_(*context.matrices),
+MDBlockDecoder<isMPEG2>::MDBlockDecoder(const MDPictureContext& context)
+    : matrices_(*context.matrices),
       alternateScan_(context.alternateScan),
       intraVLCFormat_(context.intraVLCFormat),
       dcShift_(3 - context.intraDCPrecision) {}
@@ -57,7 +54,7 @@ std::optional<MDCoefficients> MDBlockDecoder<isMPEG2>::Read(MDBits& source, cons
                                                             int index, int32_t sum) {
     const MDCoefficientTable& table = MDCoefficientTables[isIntra && intraVLCFormat_];
     const std::array<uint8_t, 64>& scan = kMDScans[alternateScan_];
-    int16_t* const coefficients = coefficients_;
+    int16_t* const coefficients = coefficients_.data();
     const int32_t quantiserScale = quantiserScale_;
     MDBits bits = source;
 
@@ -70,7 +67,7 @@ std::optional<MDCoefficients> MDBlockDecoder<isMPEG2>::Read(MDBits& source, cons
         sum ^= value;
     };
     const auto fail = [&] {
-        std::memset(coefficients, 0, 64 * sizeof *coefficients);
+        coefficients_.fill(0);
         return std::nullopt;
     };
 

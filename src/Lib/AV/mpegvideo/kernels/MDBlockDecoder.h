@@ -12,8 +12,7 @@
 template <bool isMPEG2>
 class MDBlockDecoder {
 public:
-    /// `coefficients`: 64 zeros on a 16-byte boundary; they are zeros again after each transform.
-    MDBlockDecoder(const MDPictureContext& context, int16_t* coefficients);
+    explicit MDBlockDecoder(const MDPictureContext& context);
 
     void SetQuantiserScale(int32_t scale) { quantiserScale_ = scale; }
     void ResetDC() { dc_ = {}; }
@@ -26,11 +25,11 @@ private:
     template <bool isIntra>
     std::optional<MDCoefficients> Read(MDBits& source, const MDQuantMatrix& matrix, int index, int32_t sum);
 
-    int16_t* const coefficients_;
     const MDQuantMatrices& matrices_;
     const bool alternateScan_;
     const bool intraVLCFormat_;
     const int dcShift_;
     int32_t quantiserScale_ = 0;
-    std::array<int32_t, 3> dc_{};  // against the middle grey
+    std::array<int32_t, 3> dc_{};                         // against the middle grey
+    alignas(16) std::array<int16_t, 64> coefficients_{};  // zeros again after each transform
 };

@@ -21,31 +21,29 @@ constexpr size_t kX = 0, kY = 1;
 template <bool isMPEG2>
 class SliceDecoder {
 public:
-    SliceDecoder(const MDPictureContext& context, CBitSource& source, MDSliceJob& job)
+    SliceDecoder(const MDPictureContext& context, MDSliceJob& slice)
         : context_(context),
-          source_(source),
-          job_(job),
-          bits_(source),
-          blocks_(context, job.workArea.coefficients.data()),
+          slice_(slice),
+          bits_(slice),
+          blocks_(context),
           predictor_(context),
           isFrame_(context.IsFramePicture()),
           lineStep_(isFrame_ ? 1 : 2),
           blockCount_(context.chromaFormat == kMDFormatPlanar420   ? 6
                       : context.chromaFormat == kMDFormatPlanar422 ? 8
                                                                    : 12) {
-        job.workArea.coefficients.fill(0);
-        blocks_.SetQuantiserScale(job.quantiserScale);
+        blocks_.SetQuantiserScale(slice.quantiserScale);
     }
 
     MDSliceStatus Decode() {
-        if (job_.verticalPosition > context_.GetPictureRows()) return kMDSliceEmpty;
-        const int32_t before = (job_.verticalPosition - 1) * context_.macroblockWidth - 1;
+        if (slice_.verticalPosition > context_.GetPictureRows()) return kMDSliceEmpty;
+        const int32_t before = (slice_.verticalPosition - 1) * context_.macroblockWidth - 1;
         next_ = before + 1;
         MDSliceStatus status = kMDSliceEmpty;
         for (int32_t previous = before;;) {
             bits_.Refill();
             if (bits_.Peek(23) == 0) {
-                source_.bitPosition = bits_.GetPosition();
+                slice_.bitPosition = bits_.GetPosition();
                 return status | kMDSliceEnded;
             }
             const int32_t address = previous + ReadAddressIncrement();
@@ -313,9 +311,9 @@ private:
         const bool isFieldDCT =
             isMPEG2 && isFrame_ && !context_.framePredFrameDCT && (isIntra || hasPattern) && bits_.GetFlag();
         if (type.value & kMDHasQuantiser) {
-            job_.quantiserScale = kMDQuantiserScales[context_.qScaleType][bits_.Get(5)];
-            if (job_.quantiserScale == 0) return Result::BadHeader;
-            blocks_.SetQuantiserScale(job_.quantiserScale);
+            const int32_t scale = kMDQuantiserScales[context_.qScaleType][bits_.Get(5)];
+            if (scale == 0) return Result::BadHeader;
+            blocks_.SetQuantiserScale(scale);
         }
 
         const bool hasConcealment = isIntra && context_.concealmentMotionVectors;
@@ -384,8 +382,7 @@ private:
     }
 
     const MDPictureContext& context_;
-    CBitSource& source_;
-    MDSliceJob& job_;
+    MDSliceJob& slice_;
     MDBits bits_;
     MDBlockDecoder<isMPEG2> blocks_;
     const MDPredictor predictor_;
@@ -408,9 +405,9 @@ private:
 
 }  // namespace
 
-MDSliceStatus MDDecodeMPEG1Slice(const MDPictureContext& context, CBitSource& in, MDSliceJob& job) {
-    return SliceDecoder<false>(context, in, job).Decode();
+MDSliceStatus MDDecodeMPEG1Slice(const MDPictureContext& context, MDSliceJob& slice) {
+    return SliceDecoder<false>(context, slice).Decode();
 }
-MDSliceStatus MDDecodeMPEG2Slice(const MDPictureContext& context, CBitSource& in, MDSliceJob& job) {
-    return SliceDecoder<true>(context, in, job).Decode();
+MDSliceStatus MDDecodeMPEG2Slice(const MDPictureContext& context, MDSliceJob& slice) {
+    return SliceDecoder<true>(context, slice).Decode();
 }

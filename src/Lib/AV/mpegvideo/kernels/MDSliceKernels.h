@@ -3,7 +3,7 @@
 
 #include "Lib/AV/mpegvideo/records/MDSliceJob.h"
 
-MDSliceStatus MDDecodeMPEG1Slice(const MDPictureContext& context, CBitSource& in, MDSliceJob& job);
-MDSliceStatus MDDecodeMPEG2Slice(const MDPictureContext& context, CBitSource& in, MDSliceJob& job);
+MDSliceStatus MDDecodeMPEG1Slice(const MDPictureContext& context, MDSliceJob& slice);
+MDSliceStatus MDDecodeMPEG2Slice(const MDPictureContext& context, MDSliceJob& slice);
 
 inline constexpr MDSliceKernels kMDSliceKernels = {MDDecodeMPEG1Slice, MDDecodeMPEG2Slice};

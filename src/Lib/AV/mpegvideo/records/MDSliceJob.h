@@ -2,7 +2,6 @@
 #pragma once
 
 #include "Lib/AV/mpegvideo/records/MDPictureContext.h"
-#include "Lib/AV/runtime/CBitSource.h"
 
 #include <array>
 #include <atomic>
@@ -33,34 +32,24 @@ private:
     std::vector<uint8_t> bits_;
 };
 
-/// Scratch memory of one slice; what lies in it is the kernels' own business.
-struct alignas(64) MDSliceWorkArea {
-    std::array<int16_t, 64> coefficients;
-    std::array<int16_t, 64> prediction;
-    std::array<std::array<uint8_t, 36 * 16>, 3> macroblock;  // Y, Cb, Cr with 16 bytes a row
-};
-
+/// One slice behind its header. Behind its data comes anything: a slice may end there without a start code.
 struct MDSliceJob {
+    const uint8_t* data = nullptr;
+    int32_t bitsAvailable = 0;     // from the first byte on
+    int32_t bitPosition = 0;       // of the first macroblock; the kernel moves it when the slice ends well
+    int32_t verticalPosition = 0;  // slice_vertical_position, 1 to 175
+    int32_t quantiserScale = 0;    // mapped
     MDBrightnessMap* brightnessMap = nullptr;  // none: nothing is marked
-    int32_t verticalPosition = -1;             // slice_vertical_position, 1 to 175
-    int32_t quantiserScale = -1;               // mapped; the kernel keeps it up to date
-    int32_t firstAddress = -1;                 // written by the kernel with the slice's first macroblock
-    int32_t errorAddress = -1;                 // written by the engine, like the two below
-    int32_t endAddress = -1;
-    bool isDone = false;
-    MDSliceWorkArea workArea;
 };
 
 /// What a kernel answers: the address behind the last macroblock that it decoded, and two flags. An error
-/// clears kMDSliceEnded and leaves the reader where it was.
+/// clears kMDSliceEnded.
 using MDSliceStatus = uint32_t;
 constexpr MDSliceStatus kMDSliceEnded = 0x80000000;  // 23 zero bits stood behind the last macroblock
 constexpr MDSliceStatus kMDSliceEmpty = 0x40000000;  // no macroblock yet; the address is 0
 
-/// Decodes one slice from its first macroblock_address_increment on. It must not read behind the reader's
-/// bitsAvailable (a slice may end there without a start code), allocates nothing and throws nothing. Slices
-/// of one picture run on several threads, each with its own reader and job.
-using MDSliceKernel = MDSliceStatus (*)(const MDPictureContext&, CBitSource&, MDSliceJob&);
+/// Decodes one slice. Slices of one picture run on several threads; nothing is allocated or thrown.
+using MDSliceKernel = MDSliceStatus (*)(const MDPictureContext&, MDSliceJob&);
 
 struct MDSliceKernels {
     MDSliceKernel mpeg1 = nullptr, mpeg2 = nullptr;
