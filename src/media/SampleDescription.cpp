@@ -81,6 +81,15 @@ const int* FieldsOf(OSType mediaType, OSType format, int version) {
     }
 }
 
+/// The colour table that stands behind the fields of an image description when its id is 0.
+void SwapColorTable(std::vector<uint8_t>& bytes) {
+    constexpr size_t kTable = ImageField::kAtoms, kEntries = kTable + 8;
+    if (bytes.size() < kEntries || GetBE16(&bytes[ImageField::kColorTable]) != 0) return;
+    const size_t end = std::min(kEntries + 8 * (GetBE16(&bytes[kTable + 6]) + size_t(1)), bytes.size());
+    std::reverse(&bytes[kTable], &bytes[kTable + 4]);
+    for (size_t i = kTable + 4; i + 2 <= end; i += 2) std::swap(bytes[i], bytes[i + 1]);
+}
+
 }  // namespace
 
 std::vector<uint8_t> MakeHostOrderDescription(std::span<const uint8_t> stored, OSType mediaType) {
@@ -98,6 +107,7 @@ std::vector<uint8_t> MakeHostOrderDescription(std::span<const uint8_t> stored, O
     for (size_t position = 16; *field != 0; position += size_t(std::abs(*field++))) {
         if (*field > 0) swapAt(position, *field);
     }
+    if (mediaType == FourCC("vide")) SwapColorTable(bytes);
     return bytes;
 }
 

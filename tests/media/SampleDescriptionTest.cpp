@@ -85,3 +85,19 @@ TEST(SampleDescription, ElementaryStreamDescriptors) {
         }
     }
 }
+
+TEST(SampleDescription, AtomsBehindAColorTableAreFoundInEitherOrder) {
+    ByteWriter stored;
+    stored.BE32(86 + 8 + 2 * 8 + 16).BE32(FourCC("rle ")).Zeros(76).BE16(0);  // up to the table's id
+    stored.BE32(0).BE16(0x8000).BE16(1).Zeros(8).BE16(1).BE16(0xFFFF).BE16(0x8080).BE16(0);
+    const uint8_t shape[] = {0, 0, 0, 4, 0, 0, 0, 3};
+    AppendAtom(stored, FourCC("pasp"), shape);
+    const std::vector<uint8_t> host = MakeHostOrderDescription(stored.Get(), FourCC("vide"));
+    for (std::span<const uint8_t> bytes : {stored.Get(), std::span<const uint8_t>(host)}) {
+        const SampleDescriptionReader reader(bytes);
+        const std::optional<Atom> atom = reader.GetImageAtoms().Next();
+        ASSERT_TRUE(atom);
+        EXPECT_EQ(atom->type, FourCC("pasp"));
+        EXPECT_EQ(reader.Get16(86 + 16 + 4), 0x8080) << "green of the second colour";
+    }
+}

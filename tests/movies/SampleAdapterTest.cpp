@@ -226,6 +226,8 @@ INSTANTIATE_TEST_SUITE_P(
         Clip{"prores-in24.mov", "-c:v prores -c:a pcm_s24le"},
         Clip{"raw-float.mov", "-c:v rawvideo -pix_fmt rgb24 -c:a pcm_f32le"},
         Clip{"uyvy-alac.mov", "-c:v rawvideo -pix_fmt uyvy422 -c:a alac"},
+        Clip{"gray.mov", "-c:v qtrle -pix_fmt gray -an"},
+        Clip{"colors.mov", "-c:v rawvideo -pix_fmt pal8 -an"},
         Clip{"png-mulaw.mov", "-c:v png -c:a pcm_mulaw"},
         Clip{"hevc-ac3.mp4", "-c:v libx265 -x265-params log-level=none -c:a ac3"},
         Clip{"mpeg4-mp3.mp4", "-c:v mpeg4 -c:a mp3"}, Clip{"h263-aac.3gp", "-c:v h263 -s 176x144 -c:a aac"},
