@@ -151,6 +151,22 @@ TEST(SampleAdapter, PutsBackTheBytesThatAllSamplesShare) {
     EXPECT_FALSE(SampleAdapter::Create(FourCC("vide"), description));
 }
 
+// Cut off behind "spectral band replication" a configuration reads as plain AAC, which says the same.
+TEST(SampleAdapter, MendsCutAACConfigurations) {
+    const auto configure = [](std::vector<uint8_t> config) {
+        auto description =
+            MakeSoundDescription({.format = FourCC("mp4a"), .channels = 2, .sampleRate = 24000});
+        const auto esds = MakeElementaryStreamDescriptor({ElementaryStreamDescriptor::kAudio, config}, 1);
+        AddSoundDescriptionAtom(description, FourCC("esds"), esds);
+        const auto adapter = SampleAdapter::Create(FourCC("soun"), description);
+        return adapter ? adapter->GetParameters().extradata : std::vector<uint8_t>();
+    };
+    using Bytes = std::vector<uint8_t>;
+    EXPECT_EQ(configure({0x2B, 0x10}), (Bytes{0x13, 0x10}));
+    EXPECT_EQ(configure({0x13, 0x10}), (Bytes{0x13, 0x10}));
+    EXPECT_EQ(configure({0x2B, 0x11, 0x88, 0x00}), (Bytes{0x2B, 0x11, 0x88, 0x00}));
+}
+
 TEST(SampleAdapter, SurvivesDamagedDescriptionsAndSamples) {
     ScratchFolder folder;
     std::mt19937 random(5);
