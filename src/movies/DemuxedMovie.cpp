@@ -2,6 +2,7 @@
 
 #include "core/Errors.h"
 #include "media/SampleDescription.h"
+#include "media/SourceScanner.h"
 #include "movies/Components.h"
 #include "movies/TimeScale.h"
 #include "platform/codecs/Demuxer.h"
@@ -191,6 +192,20 @@ void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& so
     if (rate > 0) media.SetStatedFrameRate(rate);
     track.InsertMedia(std::llround(trackStart * kMovieTimeScale), demuxed.startTime, demuxed.duration);
 }
+
+/// By its headers alone: a file with moving pictures, not one picture or a text.
+bool HoldsFilm(const TFSSpec& location) {
+    platform::DemuxerOptions options;
+    options.findStreamInfo = false;
+    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), options);
+    if (!demuxer || demuxer->GetFormatName().find("_pipe") != std::string::npos) return false;
+    return std::ranges::any_of(demuxer->GetStreams(), [](const DemuxerStream& stream) {
+        return stream.codec.kind == StreamKind::Video && !stream.isAttachedPicture &&
+               stream.codec.codec != "ansi";
+    });
+}
+
+[[maybe_unused]] const bool kToldScanner = (SetMovieBeginningTest(HoldsFilm), true);
 
 }  // namespace
 
