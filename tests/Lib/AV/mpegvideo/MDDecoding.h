@@ -130,7 +130,7 @@ public:
         return decoded;
     }
 
-private:
+protected:
     static Bytes Collect(const MDPlaneLayout& picture) {
         Bytes bytes;
         const int half = picture.isHalfSize ? 1 : 0;
@@ -146,6 +146,8 @@ private:
         }
         return bytes;
     }
+
+private:
     std::vector<Bytes> userData_;
 };
 

@@ -1,6 +1,8 @@
 // The decoded pictures against those of another decoder.
 #include "Lib/AV/mpegvideo/MDDecoding.h"
 #include "Lib/AV/mpegvideo/MDStreamWriter.h"
+#include "Lib/AV/mpegvideo/convert/MDBasicConverter.h"
+#include "Lib/AV/mpegvideo/kernels/MDPackedOutput.h"
 
 #include <cmath>
 
@@ -61,5 +63,184 @@ INSTANTIATE_TEST_SUITE_P(
                     Clip{"Interlaced", "testsrc2=s=176x144:r=50,tinterlace=interleave_top",
                          "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"}),
     [](const auto& info) { return std::string(info.param.name); });
+
+// ---- Output pictures: what the slices write must be what a later conversion would give. ----
+
+/// A moving interlaced clip with all kinds of pictures.
+CodedFrames MakeInterlacedClip(const std::string& size, const std::string& coding = "") {
+    ScratchFolder scratch;
+    const std::string path = scratch / "clip.m2v";
+    RunFFmpeg("-f lavfi -i testsrc2=r=50:s=" + size +
+              " -vf tinterlace=interleave_top -frames:v 8 -c:v mpeg2video " +
+              "-flags +ildct+ilme -top 1 -bf 2 -g 8 -q:v 3 " + coding + " " + path);
+    return ReadCodedFrames(path);
+}
+
+/// The decoded pictures, converted one by one.
+std::vector<Bytes> ConvertLater(const CodedFrames& frames, const MDOutputGeometry& geometry = {}) {
+    // Planes of their own memory are what a caller without an output format gets.
+    class Converter : public PictureCollector {
+    public:
+        explicit Converter(const MDOutputGeometry& geometry) : geometry_(geometry) {}
+        std::vector<Bytes> converted;
+
+    private:
+        void OutputPicture(const MDOutputPicture& shown) override {
+            MDPlaneLayout output = shown.picture;
+            static_cast<MDOutputGeometry&>(output) = geometry_;
+            output.format = kMDFormatPacked422;
+            output.planeRowLengths = {};
+            output.isCropValid = true;
+            PictureMemory memory(output);
+            output.planes = {memory.GetPlaneAddress(0)};
+            MDPlaneLayout source = shown.picture;
+            source.cropLeft = source.cropRight = output.GetRemovedColumns();
+            source.cropTop = source.cropBottom = output.GetRemovedRows();
+            EXPECT_GT(MDBasicConverter::Convert(source, output), 0);
+            converted.push_back(Collect(output));
+        }
+        const MDOutputGeometry geometry_;
+    };
+    CodedFrameSource source(frames);
+    Converter pictures(geometry);
+    MDProcessor(source, pictures).Decode(false);
+    return pictures.converted;
+}
+
+TEST(MDPackedOutput, IsTheConvertedPicture) {
+    MDOutputGeometry cropped;
+    cropped.cropLeft = cropped.cropRight = 32;
+    cropped.cropTop = cropped.cropBottom = 16;
+    for (const CodedFrames& frames :
+         {MakeInterlacedClip("176x144"), MakeInterlacedClip("176x144", "-pix_fmt yuv422p")}) {
+        for (const MDOutputGeometry& geometry : {MDOutputGeometry(), cropped}) {
+            const std::vector<Bytes> expected = ConvertLater(frames, geometry);
+            for (int threads : {1, 4}) {
+                const std::vector<ShownPicture> pictures = DecodeFrames(
+                    frames,
+                    {.outputFormat = kMDFormatPacked422, .geometry = geometry, .threadCount = threads});
+                ASSERT_EQ(pictures.size(), expected.size());
+                for (size_t i = 0; i < pictures.size(); ++i) EXPECT_EQ(pictures[i].bytes, expected[i]) << i;
+            }
+        }
+    }
+}
+
+int Average(int a, int b) {
+    return (a + b + 1) >> 1;
+}
+
+constexpr int kWidth = 176, kHeight = 144, kChromaWidth = kWidth / 2;
+
+/// A decoded 4:2:0 picture of that size.
+struct Planes {
+    const Bytes& bytes;
+    int Luma(int row, int x) const { return bytes[size_t(row * kWidth + x)]; }
+    int Chroma(int plane, int row, int x) const {
+        const int before = kWidth * kHeight + (plane - 1) * kChromaWidth * kHeight / 2;
+        return bytes[size_t(before + row * kChromaWidth + x)];
+    }
+};
+
+TEST(MDPackedOutput, AtHalfTheSizeShowsTheTopField) {
+    const CodedFrames frames = MakeInterlacedClip("176x144");
+    const std::vector<ShownPicture> decoded = DecodeFrames(frames);
+    for (int threads : {1, 4}) {
+        MDProcessorSettings settings = {.outputFormat = kMDFormatPacked422, .threadCount = threads};
+        settings.geometry.isHalfSize = true;
+        const std::vector<ShownPicture> pictures = DecodeFrames(frames, settings);
+        ASSERT_EQ(pictures.size(), decoded.size());
+        for (size_t i = 0; i < pictures.size(); ++i) {
+            const Planes planes = {decoded[i].bytes};
+            ASSERT_EQ(pictures[i].bytes.size(), size_t(kWidth * kHeight / 2));
+            for (int row = 0; row < kHeight / 2; ++row) {
+                const uint8_t* out = &pictures[i].bytes[size_t(row * kWidth)];
+                for (int x = 0; x < kWidth / 4; ++x) {
+                    const auto luma = [&](int at) {
+                        return Average(planes.Luma(2 * row, at), planes.Luma(2 * row, at + 1));
+                    };
+                    const auto chroma = [&](int plane) {
+                        return Average(planes.Chroma(plane, row, 2 * x),
+                                       planes.Chroma(plane, row, 2 * x + 1));
+                    };
+                    ASSERT_EQ(out[4 * x], chroma(1));
+                    ASSERT_EQ(out[4 * x + 1], luma(4 * x));
+                    ASSERT_EQ(out[4 * x + 2], chroma(2));
+                    ASSERT_EQ(out[4 * x + 3], luma(4 * x + 2));
+                }
+            }
+        }
+    }
+}
+
+TEST(MDPackedOutput, BlendsFieldsLineByLine) {
+    const CodedFrames frames = MakeInterlacedClip("176x144");
+    const std::vector<ShownPicture> decoded = DecodeFrames(frames);
+    MDProcessorSettings settings = {.outputFormat = kMDFormatPacked422, .threadCount = 4};
+    settings.outputMode.smallKind = 3;
+    settings.outputMode.threshold = -1;  // every macroblock
+    const std::vector<ShownPicture> pictures = DecodeFrames(frames, settings);
+    ASSERT_EQ(pictures.size(), decoded.size());
+    for (size_t i = 0; i < pictures.size(); ++i) {
+        const Planes planes = {decoded[i].bytes};
+        const bool isB = decoded[i].GetType() == 'B';
+        const auto blend = [](int above, int middle, int below) {
+            return Average(Average(above, below), middle);
+        };
+        for (int row = 0; row < kHeight; ++row) {
+            const uint8_t* out = &pictures[i].bytes[size_t(row * kWidth * 2)];
+            for (int x = 0; x < kWidth; ++x) {
+                // Over the whole picture, mirrored at the top; the last line stays.
+                const int above = planes.Luma(row ? row - 1 : 1, x), middle = planes.Luma(row, x);
+                const int luma = row + 1 < kHeight ? blend(above, middle, planes.Luma(row + 1, x)) : middle;
+                ASSERT_EQ(out[2 * x + 1], luma) << i << ": " << row << ", " << x;
+                // Mirrored at the bottom of each macroblock, and at its top in B pictures.
+                const int line = row / 2, plane = 1 + x % 2;
+                const bool mirrors = line == 0 || (isB && line % 8 == 0);
+                const auto chroma = [&](int at) { return planes.Chroma(plane, at, x / 2); };
+                ASSERT_EQ(out[2 * x], blend(chroma(mirrors ? line + 1 : line - 1), chroma(line),
+                                            chroma(line % 8 == 7 ? line - 1 : line + 1)))
+                    << i << ": " << row << ", " << x;
+            }
+        }
+    }
+}
+
+TEST(MDPackedOutput, BlendsOnlyWhatMoves) {
+    const auto isBlended = [](float factor, auto line) {
+        MDPictureContext context;
+        context.blendFactor = factor;
+        context.blendThreshold = 327;
+        MDBlendDecision decision(context);
+        decision.Begin();
+        int16_t samples[64];
+        for (int i = 0; i < 64; ++i) samples[i] = int16_t(line(i / 8));
+        decision.AddLines(samples);
+        return decision.IsBlended(false);
+    };
+    for (float factor : {0.25f, 0.265f, 1.0f}) {
+        EXPECT_FALSE(isBlended(factor, [](int) { return 90; })) << "flat";
+        EXPECT_FALSE(isBlended(factor, [](int row) { return row % 2 * 100; })) << "two still fields";
+        EXPECT_TRUE(isBlended(factor, [](int row) { return row * 10; })) << "a slope";
+    }
+
+    MDPictureContext context;
+    context.blendThreshold = 327;
+    const auto hasActivity = [&](int position, int16_t value) {
+        MDBlendDecision decision(context);
+        decision.Begin();
+        int16_t coefficients[64] = {};
+        coefficients[position] = value;
+        decision.AddCoefficients({coefficients, 8, false});
+        return decision.IsBlended(false);
+    };
+    EXPECT_TRUE(hasActivity(7, -82));
+    EXPECT_FALSE(hasActivity(14, 81));
+    EXPECT_FALSE(hasActivity(15, 2047));
+    EXPECT_FALSE(hasActivity(6, 2047));
+    MDBlendDecision fields(context);
+    fields.Begin();
+    EXPECT_TRUE(fields.IsBlended(true));
+}
 
 }  // namespace

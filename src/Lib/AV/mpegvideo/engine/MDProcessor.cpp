@@ -112,13 +112,11 @@ TCounted<MDExternalRef> MDProcessor::FindExternalRef() const {
     return ref ? TCounted<MDExternalRef>(ref) : defaultExternalRef_;
 }
 
-int32_t MDProcessor::ChooseThreadCount(const MDPicturePlanes& planes) const {
+int32_t MDProcessor::ChooseThreadCount() const {
     constexpr int32_t kMaxThreads = 4;
+    if (context_.mode == kMDPackedBlended) return 1;  // goes down the picture row by row
     const int32_t processors = int32_t(std::max(1u, std::thread::hardware_concurrency()));
-    const int32_t count = std::clamp(settings_.threadCount, 1, std::min(processors, kMaxThreads));
-    // Blending goes down the picture row by row.
-    const bool blends = GetOutputMode().KindFor(sequence_.width, sequence_.height) != 1;
-    return settings_.outputFormat != kMDFormatNone && !planes.isHalfSize && blends ? 1 : count;
+    return std::clamp(settings_.threadCount, 1, std::min(processors, kMaxThreads));
 }
 
 void MDProcessor::SetUp() {
@@ -134,8 +132,8 @@ void MDProcessor::SetUp() {
     picture_.validity = store_->ReferenceValidity(picture_);
     const MDPicturePlanes planes = store_->BeginPicture(picture_, externalRef, pictureUserData_.get());
     pictureUserData_ = nullptr;
-    threadCount_ = ChooseThreadCount(planes);
-    context_ = SetUpPicture(picture_, planes, GetOutputMode(), threadCount_ > 1, *settings_.kernels);
+    context_ = SetUpPicture(picture_, planes, GetOutputMode(), *settings_.kernels);
+    threadCount_ = ChooseThreadCount();
     state_ = State::Slices;
     lastSlice_ = {};
     extent_ = 0;
@@ -150,7 +148,7 @@ void MDProcessor::SetUp() {
 
 void MDProcessor::EndPicture(MDEmitStatus status) {
     if (state_ == State::Slices) {
-        FillAfterSlice(context_, lastSlice_, settings_.partialFill, -1);
+        FillAfterSlice(context_, lastSlice_, context_.macroblockCount);
         if (IsSampled()) {
             nextSampledPicture_ += settings_.samplingInterval;
             if (overscan_) overscan_->Sample();

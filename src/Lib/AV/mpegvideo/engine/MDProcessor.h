@@ -25,7 +25,8 @@ struct MDProcessorSettings {
     bool outputRowLengthTo32 = false;
     bool padWidth = false;
     int32_t samplingInterval = 0;  // pictures between two looks at the active area; 0: none
-    bool partialFill = true;       // missing macroblocks keep what they held until the picture ends
+    bool fillsBetweenSlices =
+        false;  // macroblocks that damage left out are black; else they keep what they held
     bool codedOrder = false;
     int32_t threadCount = 1;
     const MDSliceKernels* kernels = &kMDSliceKernels;
@@ -94,7 +95,7 @@ private:
 
     void SetUp();
     void PrepareFrameStore();
-    int32_t ChooseThreadCount(const MDPicturePlanes& planes) const;
+    int32_t ChooseThreadCount() const;
     TCounted<MDExternalRef> FindExternalRef() const;
 
     std::optional<MDSliceJob> ReadSlice(int32_t code);

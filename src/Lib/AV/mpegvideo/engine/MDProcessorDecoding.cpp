@@ -182,8 +182,8 @@ int32_t MDProcessor::DecodeSlicesTogether(int32_t code, bool stopAtSequenceEnd) 
 
 /// The macroblocks between the slice before and the row of this one.
 void MDProcessor::FillBefore(const MDSliceJob& slice) {
-    FillAfterSlice(context_, lastSlice_, settings_.partialFill,
-                   (slice.verticalPosition - 1) * context_.macroblockWidth);
+    if (settings_.fillsBetweenSlices)
+        FillAfterSlice(context_, lastSlice_, (slice.verticalPosition - 1) * context_.macroblockWidth);
 }
 
 void MDProcessor::NoteOutcome(MDSliceOutcome outcome) {

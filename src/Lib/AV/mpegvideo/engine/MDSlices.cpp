@@ -16,28 +16,22 @@ bool HoldsWindow(const MDPicturePlanes& planes, const MDPictureContext& context)
            planes.outputRows >= (context.visibleRows * 16 - 2 * planes.cropTop) >> shift;
 }
 
-bool CanKernelsWrite(const MDPictureContext& context) {
+bool CanKernelsWrite(const MDPictureContext& context, bool isBlended) {
     const MDPicturePlanes& planes = context.planes;
+    if (planes.outputFormat != kMDFormatPacked422 || context.chromaFormat == kMDFormatPlanar444) return false;
     if (!planes.output[0] || !HoldsWindow(planes, context)) return false;
-    // Blending goes down the picture row by row.
-    if (context.wantsBlending && !planes.isHalfSize && context.isMultiThreaded) return false;
-    if (!context.IsFramePicture() && (planes.isHalfSize || context.wantsBlending || planes.cropTop != 0))
-        return false;
-    return planes.outputFormat == kMDFormatPacked422 ||
-           (planes.outputFormat == kMDFormatPlanar420 && context.chromaFormat == kMDFormatPlanar420);
+    return context.IsFramePicture() || (!planes.isHalfSize && !isBlended && planes.cropTop == 0);
 }
 
 void ChooseMode(MDPictureContext& context, const MDSequenceHeader& sequence, MDOutputMode outputMode) {
     const MDPicturePlanes& planes = context.planes;
     if (planes.outputFormat == kMDFormatNone) return;
     const int32_t kind = outputMode.KindFor(sequence.width, sequence.height);
-    context.wantsBlending = !sequence.progressiveSequence && IsBlendingKind(kind);
-    context.isConvertedLater = !CanKernelsWrite(context);
+    const bool isBlended = !sequence.progressiveSequence && IsBlendingKind(kind) && !planes.isHalfSize;
+    context.isConvertedLater = !CanKernelsWrite(context, isBlended);
     if (context.isConvertedLater) return;
 
-    const int variant = planes.isHalfSize ? 2 : context.wantsBlending ? 1 : 0;
-    context.mode =
-        MDKernelMode((planes.outputFormat == kMDFormatPlanar420 ? kMDPlanar : kMDPacked) + variant);
+    context.mode = planes.isHalfSize ? kMDPackedHalf : isBlended ? kMDPackedBlended : kMDPacked;
     constexpr int32_t kFullBlend = 4;           // every macroblock with any detail
     constexpr double kLargestActivity = 65504;  // four times eight coefficients of 2047
     const bool isFull = kind == kFullBlend;
@@ -45,32 +39,24 @@ void ChooseMode(MDPictureContext& context, const MDSequenceHeader& sequence, MDO
     context.blendFactor = float(((1 - (isFull ? 0 : outputMode.weight)) * 3 + 1) * 0.25);
 }
 
-/// What a fill covers: whole macroblocks, or the first lines of them.
-enum class Fill { Everything, LeadingLines };
-
-void FillMissing(const MDPictureContext& context, Fill fill, int32_t first, int32_t end) {
+/// Paints macroblocks black.
+void FillMissing(const MDPictureContext& context, int32_t first, int32_t end) {
     const MDPicturePlanes& planes = context.planes;
-    if (!context.IsFramePicture() || context.mode < kMDPacked) return;
-    const bool isLeading = fill == Fill::LeadingLines;
-    if (isLeading && context.mode != kMDPackedBlended) return;
-
+    if (!context.IsFramePicture() || context.mode == kMDNoOutput) return;
     const int32_t unit = planes.isHalfSize ? 8 : 16;  // pixels and lines of a macroblock in the output
     const int32_t cropColumns = planes.cropLeft / 16, cropRows = planes.cropTop / 16;
-    const int32_t lastRow = context.visibleRows - cropRows + int32_t(isLeading);
     constexpr uint8_t kBlack[4] = {0x80, 0x10, 0x80, 0x10};
     uint8_t line[32];
     for (size_t i = 0; i < sizeof line; ++i) line[i] = kBlack[i % 4];
 
     for (int32_t address = std::max(first, 0); address < end; ++address) {
         const int32_t row = address / context.macroblockWidth, column = address % context.macroblockWidth;
-        if (row < cropRows || row >= lastRow || column < cropColumns ||
+        if (row < cropRows || row >= context.visibleRows - cropRows || column < cropColumns ||
             column >= context.macroblockWidth - cropColumns)
             continue;
-        const int32_t top = (row - cropRows) * unit;
-        const int32_t lines = std::min(isLeading ? 4 : unit, planes.outputRows - top);
-        uint8_t* place = planes.outputStart[0] + ptrdiff_t(top) * planes.outputPitch[0] +
+        uint8_t* place = planes.outputStart[0] + ptrdiff_t(row - cropRows) * unit * planes.outputPitch[0] +
                          (column - cropColumns) * unit * 2;
-        for (int32_t i = 0; i < lines; ++i, place += planes.outputPitch[0])
+        for (int32_t i = 0; i < unit; ++i, place += planes.outputPitch[0])
             std::memcpy(place, line, size_t(unit) * 2);
     }
 }
@@ -78,8 +64,7 @@ void FillMissing(const MDPictureContext& context, Fill fill, int32_t first, int3
 }  // namespace
 
 MDPictureContext SetUpPicture(const MDPictureHeader& picture, const MDPicturePlanes& planes,
-                              const MDOutputMode& outputMode, bool isMultiThreaded,
-                              const MDSliceKernels& kernels) {
+                              const MDOutputMode& outputMode, const MDSliceKernels& kernels) {
     const MDSequenceHeader& sequence = picture.GetSequence();
     MDPictureContext context;
     context.planes = planes;
@@ -100,7 +85,6 @@ MDPictureContext SetUpPicture(const MDPictureHeader& picture, const MDPicturePla
     context.topFieldFirst = picture.topFieldFirst;
     context.progressiveFrame = picture.progressiveFrame;
     context.progressiveSequence = sequence.progressiveSequence;
-    context.isMultiThreaded = isMultiThreaded;
 
     context.macroblockWidth = (sequence.width + 15) / 16;
     context.visibleRows = (sequence.height + 15) / 16;
@@ -120,16 +104,6 @@ MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job) {
     return {stop, stop};
 }
 
-void FillAfterSlice(const MDPictureContext& context, MDSliceOutcome slice, bool partialFill, int32_t next) {
-    const int32_t last = context.macroblockWidth * context.visibleRows;
-    if (next >= 0) {
-        if (slice.errorAddress >= 0)
-            FillMissing(context, partialFill ? Fill::LeadingLines : Fill::Everything, slice.errorAddress,
-                        next);
-    } else if (slice.errorAddress >= 0) {
-        FillMissing(context, Fill::Everything, slice.errorAddress, last);
-    } else if (slice.endAddress > 0) {
-        FillMissing(context, Fill::LeadingLines, slice.endAddress,
-                    std::min(slice.endAddress + context.macroblockWidth, last));
-    }
+void FillAfterSlice(const MDPictureContext& context, MDSliceOutcome slice, int32_t next) {
+    if (slice.errorAddress >= 0) FillMissing(context, slice.errorAddress, next);
 }

@@ -5,8 +5,7 @@
 
 /// Chooses the kernel mode, too: an output picture that no kernel can write is converted when it is complete.
 MDPictureContext SetUpPicture(const MDPictureHeader& picture, const MDPicturePlanes& planes,
-                              const MDOutputMode& outputMode, bool isMultiThreaded,
-                              const MDSliceKernels& kernels);
+                              const MDOutputMode& outputMode, const MDSliceKernels& kernels);
 
 /// How a slice ended, in macroblock addresses; -1: not at all.
 struct MDSliceOutcome {
@@ -17,7 +16,5 @@ struct MDSliceOutcome {
 /// Decodes one slice; several may run at once.
 MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job);
 
-/// Paints the macroblocks of a packed output picture black that the slice left undecoded, up to `next`: where
-/// the next slice begins, or -1 at the end of the picture. `partialFill` leaves them as they are between
-/// slices, except for lines that blended output uses for its own purposes.
-void FillAfterSlice(const MDPictureContext& context, MDSliceOutcome slice, bool partialFill, int32_t next);
+/// Paints the macroblocks of a packed output picture black that a damaged slice left undecoded, up to `next`.
+void FillAfterSlice(const MDPictureContext& context, MDSliceOutcome slice, int32_t next);

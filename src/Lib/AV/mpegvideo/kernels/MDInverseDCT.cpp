@@ -113,13 +113,6 @@ void Transform(MDCoefficients block, __m128i (&rows)[8]) {
 
 }  // namespace
 
-void MDInverseDCT(MDCoefficients block) {
-    __m128i rows[8];
-    Transform(block, rows);
-    for (int row = 0; row < 8; ++row)
-        _mm_store_si128(reinterpret_cast<__m128i*>(block.values + 8 * row), rows[row]);
-}
-
 void MDStoreInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch) {
     __m128i rows[8];
     Transform(block, rows);
@@ -130,13 +123,14 @@ void MDStoreInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch) {
     }
 }
 
-void MDAddInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch) {
+void MDAddInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch, int16_t* sums) {
     __m128i rows[8];
     Transform(block, rows);
     const __m128i zero = _mm_setzero_si128();
     for (int row = 0; row < 8; ++row, to += pitch) {
         auto* const place = reinterpret_cast<__m128i*>(to);
         const __m128i sum = _mm_adds_epi16(_mm_unpacklo_epi8(_mm_loadl_epi64(place), zero), rows[row]);
+        if (sums) _mm_store_si128(reinterpret_cast<__m128i*>(sums + 8 * row), sum);
         _mm_storel_epi64(place, _mm_packus_epi16(sum, sum));
     }
 }

@@ -13,8 +13,7 @@ struct MDCoefficients {
     bool hasLastOne;
 };
 
-/// Transforms a block and writes it as bytes, or adds it to what stands there.
+/// Transforms a block and writes it as bytes, or adds it to what stands there. `sums` gets the samples before
+/// they are cut to bytes, unless it's null.
 void MDStoreInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch);
-void MDAddInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch);
-/// Leaves the samples in the block, in raster order.
-void MDInverseDCT(MDCoefficients block);
+void MDAddInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch, int16_t* sums = nullptr);

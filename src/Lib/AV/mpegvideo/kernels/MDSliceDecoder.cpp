@@ -1,6 +1,7 @@
 // The slice and macroblock layers of both standards.
 #include "Lib/AV/mpegvideo/kernels/MDBlockDecoder.h"
 #include "Lib/AV/mpegvideo/kernels/MDCodeTables.h"
+#include "Lib/AV/mpegvideo/kernels/MDPackedOutput.h"
 #include "Lib/AV/mpegvideo/kernels/MDPrediction.h"
 #include "Lib/AV/mpegvideo/kernels/MDSliceKernels.h"
 #include "Lib/AV/mpegvideo/records/MDScanTables.h"
@@ -27,6 +28,8 @@ public:
           bits_(slice),
           blocks_(context),
           predictor_(context),
+          blend_(context),
+          isBlended_(context.mode == kMDPackedBlended),
           isFrame_(context.IsFramePicture()),
           lineStep_(isFrame_ ? 1 : 2),
           blockCount_(context.chromaFormat == kMDFormatPlanar420   ? 6
@@ -37,8 +40,18 @@ public:
 
     MDSliceStatus Decode() {
         if (slice_.verticalPosition > context_.GetPictureRows()) return kMDSliceEmpty;
+        const MDSliceStatus status = DecodeMacroblocks();
+        if (context_.mode == kMDPacked || context_.mode == kMDPackedHalf)
+            MDWritePackedOutput(context_, first_, next_);
+        return status;
+    }
+
+private:
+    enum class Result { Good, BadHeader, BadBlock };
+
+    MDSliceStatus DecodeMacroblocks() {
         const int32_t before = (slice_.verticalPosition - 1) * context_.macroblockWidth - 1;
-        next_ = before + 1;
+        first_ = next_ = before + 1;
         MDSliceStatus status = kMDSliceEmpty;
         for (int32_t previous = before;;) {
             bits_.Refill();
@@ -48,9 +61,8 @@ public:
             }
             const int32_t address = previous + ReadAddressIncrement();
             if (address == previous || address >= context_.macroblockCount) return status;
-            const bool isFirst = status == kMDSliceEmpty;
-            if (isFirst) next_ = address;
-            for (; next_ < address; status = MDSliceStatus(++next_))
+            if (status == kMDSliceEmpty) first_ = next_ = address;
+            for (; next_ < address; ++next_)
                 if (!DecodeSkipped()) return MDSliceStatus(next_);
             // MPEG-1 counts a macroblock before its blocks.
             switch (DecodeCoded()) {
@@ -65,9 +77,6 @@ public:
             previous = address;
         }
     }
-
-private:
-    enum class Result { Good, BadHeader, BadBlock };
 
     /// 0 when there's no such code, or one beyond the picture.
     int32_t ReadAddressIncrement() {
@@ -275,6 +284,11 @@ private:
         }
         Locate();
         PredictPlainly();
+        if (isBlended_) {
+            blend_.Begin();
+            DecodeBlocks(0);
+            MDWriteBlendedOutput(context_, next_, blend_.IsBlended(isFieldDCT_));
+        }
         return true;
     }
 
@@ -308,7 +322,7 @@ private:
         if (!ReadMotionType(type.value)) return Result::BadHeader;
         const bool isIntra = type.value & kMDIntraMacroblock;
         const bool hasPattern = type.value & kMDHasPattern;
-        const bool isFieldDCT =
+        isFieldDCT_ =
             isMPEG2 && isFrame_ && !context_.framePredFrameDCT && (isIntra || hasPattern) && bits_.GetFlag();
         if (type.value & kMDHasQuantiser) {
             const int32_t scale = kMDQuantiserScales[context_.qScaleType][bits_.Get(5)];
@@ -329,54 +343,80 @@ private:
         if (pattern < 0) return Result::BadHeader;
         Locate();
         directions_ = type.value & (kMDMotionForward | kMDMotionBackward);
+        blend_.Begin();
         if (isIntra) {
             if (next_ != afterIntra_) blocks_.ResetDC();
             afterIntra_ = next_ + 1;
-            return DecodeIntraBlocks(isFieldDCT) ? Result::Good : Result::BadBlock;
-        }
-        if (directions_ == 0) {  // in P pictures alone
+        } else if (directions_ == 0) {  // in P pictures alone
             ResetVectors();
             directions_ = kMDMotionForward;
             PredictPlainly();
         } else {
             Predict();
         }
-        return DecodeBlocks(pattern, isFieldDCT) ? Result::Good : Result::BadBlock;
+        if (!(isIntra ? DecodeIntraBlocks() : DecodeBlocks(pattern))) return Result::BadBlock;
+        if (slice_.brightnessMap) MarkBrightness();
+        if (isBlended_) MDWriteBlendedOutput(context_, next_, blend_.IsBlended(isFieldDCT_));
+        return Result::Good;
+    }
+
+    /// A field's macroblock covers two of the frame.
+    void MarkBrightness() {
+        constexpr uint8_t kDark = 40;
+        uint8_t brightest = 0;
+        for (int line = 0; line < 16; ++line)
+            for (int column = 0; column < 16; ++column)
+                brightest = std::max(brightest, to_.first[0][line * to_.lumaPitch + column]);
+        if (brightest <= kDark) return;
+        const int32_t address = row_ * lineStep_ * context_.macroblockWidth + next_ - rowStart_;
+        for (int row = 0; row < lineStep_; ++row)
+            slice_.brightnessMap->Mark(address + row * context_.macroblockWidth);
     }
 
     struct BlockPlace {
         size_t plane;
         uint8_t* first;
         ptrdiff_t pitch;
+        bool isField;  // its lines are those of one field of a frame
     };
-    BlockPlace GetBlockPlace(int block, bool isFieldDCT) const {
+    BlockPlace GetBlockPlace(int block) const {
         const bool isLuma = block < 4;
         const size_t plane = isLuma ? 0 : size_t(1 + block % 2);
         const int column = isLuma ? block % 2 : (block - 4) / 4;
         const int row = isLuma ? block / 2 : (block - 4) / 2 % 2;
         const ptrdiff_t pitch = isLuma ? to_.lumaPitch : to_.chromaPitch;
-        const bool isField = isFieldDCT && (isLuma || blockCount_ > 6);
+        const bool isField = isFieldDCT_ && (isLuma || blockCount_ > 6);
         return {plane, to_.first[plane] + 8 * column + row * (isField ? 1 : 8) * pitch,
-                isField ? 2 * pitch : pitch};
+                isField ? 2 * pitch : pitch, isField};
     }
 
-    bool DecodeIntraBlocks(bool isFieldDCT) {
+    bool DecodeIntraBlocks() {
         for (int block = 0; block < blockCount_; ++block) {
-            const BlockPlace place = GetBlockPlace(block, isFieldDCT);
+            const BlockPlace place = GetBlockPlace(block);
             const std::optional<MDCoefficients> coefficients = blocks_.ReadIntra(bits_, place.plane);
             if (!coefficients) return false;
+            if (isBlended_) blend_.AddCoefficients(*coefficients);
             MDStoreInverseDCT(*coefficients, place.first, place.pitch);
         }
         return true;
     }
 
-    bool DecodeBlocks(int32_t pattern, bool isFieldDCT) {
+    /// Adds what is coded to the prediction.
+    bool DecodeBlocks(int32_t pattern) {
         for (int block = 0; block < blockCount_; ++block) {
-            if (!(pattern >> (blockCount_ - 1 - block) & 1)) continue;
-            const BlockPlace place = GetBlockPlace(block, isFieldDCT);
-            const std::optional<MDCoefficients> coefficients = blocks_.ReadNonIntra(bits_, place.plane);
-            if (!coefficients) return false;
-            MDAddInverseDCT(*coefficients, place.first, place.pitch);
+            const bool isCoded = pattern >> (blockCount_ - 1 - block) & 1;
+            if (!isCoded && !isBlended_) continue;
+            const BlockPlace place = GetBlockPlace(block);
+            alignas(16) int16_t sums[64];  // before they become bytes
+            if (isCoded) {
+                const std::optional<MDCoefficients> coefficients = blocks_.ReadNonIntra(bits_, place.plane);
+                if (!coefficients) return false;
+                if (isBlended_) blend_.AddCoefficients(*coefficients);
+                MDAddInverseDCT(*coefficients, place.first, place.pitch, isBlended_ ? sums : nullptr);
+            } else {
+                for (int i = 0; i < 64; ++i) sums[i] = place.first[i / 8 * place.pitch + i % 8];
+            }
+            if (isBlended_ && !place.isField) blend_.AddLines(sums);
         }
         return true;
     }
@@ -386,16 +426,19 @@ private:
     MDBits bits_;
     MDBlockDecoder<isMPEG2> blocks_;
     const MDPredictor predictor_;
+    MDBlendDecision blend_;
+    const bool isBlended_;
     const bool isFrame_;
     const int lineStep_;  // frame lines from one line of the picture to the next
     const int blockCount_;
 
-    int32_t next_ = 0;  // the macroblock to decode
+    int32_t first_ = 0, next_ = 0;  // the slice's first macroblock, and the one to decode
     int32_t afterIntra_ = -1;
     int32_t row_ = 0, rowStart_ = 0;
     ptrdiff_t lumaOffset_ = 0, chromaOffset_ = 0;  // of the macroblock in a frame, without the parity
     MDMacroblockPlanes to_{};
 
+    bool isFieldDCT_ = false;  // of the last coded macroblock
     Motion motion_ = Motion::Frame;
     int directions_ = 0;  // MDMacroblockType, of the last macroblock
     std::array<std::array<std::array<int32_t, 2>, 2>, 2> vectors_{};  // [first, second][direction][axis]

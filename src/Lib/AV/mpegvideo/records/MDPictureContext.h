@@ -32,17 +32,9 @@ struct MDPicturePlanes {
     bool isHalfSize = false;
 };
 
-/// What the kernels write besides the frame slot.
-enum MDKernelMode : int32_t {
-    kMDNoOutput = 0,
-    kMDPlanar = 1,
-    kMDPlanarBlended = 2,
-    kMDPlanarHalf = 3,
-    kMDPacked = 4,
-    kMDPackedBlended = 5,
-    kMDPackedHalf = 6,
-    kMDKernelModes = 7,
-};
+/// What the kernels write besides the frame slot: packed 4:2:2 alone. Other output pictures are converted
+/// when they are complete.
+enum MDKernelMode : int32_t { kMDNoOutput, kMDPacked, kMDPackedBlended, kMDPackedHalf };
 
 struct MDPictureContext {
     MDPicturePlanes planes;
@@ -71,9 +63,7 @@ struct MDPictureContext {
     int32_t macroblockCount = 0;   // of the picture: half the frame's in a field picture
 
     MDKernelMode mode = kMDNoOutput;
-    bool wantsBlending = false;
     bool isConvertedLater = false;  // there is an output picture, but no kernel writes it
-    bool isMultiThreaded = false;
     float blendFactor = 0;
     int32_t blendThreshold = 0;
 

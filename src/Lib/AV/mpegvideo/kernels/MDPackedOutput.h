@@ -1,0 +1,33 @@
+// Slices write the caller's packed 4:2:2 picture while their samples are still near: whole, at half the size,
+// or with the fields of moving macroblocks blended.
+#pragma once
+
+#include "Lib/AV/mpegvideo/kernels/MDInverseDCT.h"
+#include "Lib/AV/mpegvideo/records/MDPictureContext.h"
+
+/// The macroblocks from `first` up to `end`, in kMDPacked and kMDPackedHalf. At half the size only the top
+/// field's lines are seen, so that moving edges stay whole.
+void MDWritePackedOutput(const MDPictureContext& context, int32_t first, int32_t end);
+
+/// Decides in kMDPackedBlended whether a macroblock needs its lines blended, from what its blocks look like.
+class MDBlendDecision {
+public:
+    explicit MDBlendDecision(const MDPictureContext& context)
+        : threshold_(context.blendThreshold), factor_(context.blendFactor) {}
+
+    void Begin() { activity_ = 0, hasComb_ = false; }
+    /// Coefficients of vertical detail, before their transform.
+    void AddCoefficients(const MDCoefficients& block);
+    /// Eight lines of eight samples that follow each other in the frame.
+    void AddLines(const int16_t* samples);
+    bool IsBlended(bool isFieldDCT) const { return isFieldDCT || hasComb_ || 4 * activity_ > threshold_; }
+
+private:
+    const int32_t threshold_;
+    const float factor_;
+    int32_t activity_ = 0;
+    bool hasComb_ = false;
+};
+
+/// Macroblocks come in order: a blended one finishes the last line of the one above it.
+void MDWriteBlendedOutput(const MDPictureContext& context, int32_t address, bool isBlended);
