@@ -1,5 +1,6 @@
 // Converts films in a terminal, with the same parts that the window uses.
 #include "conversion/ConversionRun.h"
+#include "conversion/FollowUps.h"
 #include "conversion/SourceAdder.h"
 #include "conversion/SourceDescriptions.h"
 #include "core/Languages.h"
@@ -241,16 +242,11 @@ public:
     }
     void JobStarted(size_t row, const TFSSpec&) override { current_ = row; }
     void ProgressChanged(const ConversionProgress& progress) override {
-        if (!isTerminal_) return;
         TCFString line = rows_[progress.row]->GetAsset(0)->GetDisplayName() +
                          TCFString::Format("  %d %%", int(progress.done * 100));
         if (progress.framesPerSecond > 0) line += TCFString::Format("  %d fps", progress.framesPerSecond);
         if (progress.secondsLeft) line += "  " + FormatDuration(*progress.secondsLeft, true) + " left";
-        if (line == shown_) return;
-        ClearLine();
-        std::fputs(line.GetUTF8CString().c_str(), stderr);
-        std::fflush(stderr);
-        shown_ = line;
+        ShowLine(line);
     }
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         ClearLine();
@@ -258,6 +254,21 @@ public:
         std::printf("%s\n", output.GetPOSIXPath().c_str());
         std::fflush(stdout);
     }
+    bool StartFollowUp(KavelAsset& item, const TFSSpec& output, bool last) override {
+        const bool isStarted = followUps_.Start(item, output, last);
+        ReportFollowUp();
+        return isStarted;
+    }
+    bool IsFollowUpActive() override {
+        const UploadProgress& progress = followUps_.GetProgress();
+        if (progress.isActive)
+            ShowLine(TCFString::Format("Uploading  %d %%", int(progress.GetFraction() * 100)));
+        else
+            ReportFollowUp();
+        return progress.isActive;
+    }
+    void CancelFollowUp() override { followUps_.Cancel(); }
+    bool HasFollowUpFailed() const { return hasFollowUpFailed_; }
     void RunEnded(OSStatus status, size_t rowsDone) override {
         status_ = status;
         rowsDone_ = rowsDone;
@@ -266,6 +277,20 @@ public:
     }
 
 private:
+    void ReportFollowUp() {
+        const TCFString failure = followUps_.GetFailure();
+        ClearLine();
+        if (failure.IsEmpty()) return;
+        Print(stderr, failure);
+        hasFollowUpFailed_ = true;
+    }
+    void ShowLine(const TCFString& line) {
+        if (!isTerminal_ || line == shown_) return;
+        ClearLine();
+        std::fputs(line.GetUTF8CString().c_str(), stderr);
+        std::fflush(stderr);
+        shown_ = line;
+    }
     void ClearLine() {
         if (!shown_.IsEmpty()) std::fputs("\r\x1b[K", stderr);
         shown_ = {};
@@ -276,7 +301,8 @@ private:
     TCFString shown_;
     size_t current_ = 0, rowsDone_ = 0;
     OSStatus status_ = noErr;
-    bool ended_ = false;
+    bool ended_ = false, hasFollowUpFailed_ = false;
+    FollowUps followUps_;
 };
 
 /// Runs until every row was tried; one that fails doesn't keep the others waiting. True when all are
@@ -299,7 +325,7 @@ bool Convert(SourceAdder::Rows& rows, const Options& options) {
         if (options.join) break;
         rows.erase(rows.begin(), rows.begin() + long(terminal.GetRowsDone()) + 1);
     }
-    return all && !interrupted;
+    return all && !interrupted && !terminal.HasFollowUpFailed();
 }
 
 int Main(const Options& options) {

@@ -111,6 +111,23 @@ void KavelAsset::SelectPreset(int32_t code, bool force) {
     if (preset != presets.end()) SetSettings(*preset);
 }
 
+void KavelAsset::RevalidatePreset() {
+    if (!IsVideoSharingPreset(settings_) || HasYouTubeParameters()) return;
+    GetYouTubeParameters();
+    if (!HasYouTubeParameters()) SetSettings(SelectDefaultPreset(false));
+}
+
+bool KavelAsset::HasYouTubeParameters() const {
+    const YouTubeParameters& upload = GetUploadParameters();
+    return IsVideoSharingPreset(settings_) && !upload.accountName.IsEmpty() && !upload.password.IsEmpty() &&
+           !upload.category.IsEmpty() && !upload.title.IsEmpty();
+}
+
+bool KavelAsset::IsWithinYouTubeLimits() const {
+    constexpr double kLongest = 900, kLargest = 2147483648.0;
+    return GetEffectiveDuration() < kLongest && GetEstimatedSize() <= kLargest;
+}
+
 bool KavelAsset::IsPSPPreset() const {
     return OutputKind(settings_.params) != int32_t(FourCC("PspH"));
 }

@@ -2,6 +2,8 @@
 // convert it.
 #pragma once
 
+#include "Lib/YouTube/FTPClient.h"
+#include "Lib/YouTube/YouTubeClient.h"
 #include "conversion/EncoderComponent.h"
 #include "conversion/GorimMarkers.h"
 #include "core/TCGImage.h"
@@ -23,7 +25,7 @@ struct KavelAssetID {
 
 /// Made, asked and destroyed on the main thread. Its analysis runs on a thread of its own, during which
 /// others read nothing but GetAnalysisStatus.
-class KavelAsset {
+class KavelAsset : public YouTubeClient, public FTPClient {
 public:
     enum SourceKind {
         kNotAnalysed = 0,
@@ -96,6 +98,13 @@ public:
     void SelectPreset(int32_t code, bool force = false);
     /// False for the PSP preset and custom ones made from it.
     bool IsPSPPreset() const;
+    /// A preset for the video-sharing service needs an account; without one the item gets another preset.
+    void RevalidatePreset();
+
+    bool WantsYouTubeUpload() const { return IsVideoSharingPreset(settings_) && !IsYouTubeUploading(); }
+    bool HasYouTubeParameters() const;
+    bool IsWithinYouTubeLimits() const;  // below 15 minutes and not above 2 GB
+    bool WantsFTPUpload() const { return settings_.params.uploadDestinationID != 0 && !IsFTPUploading(); }
 
     /// The shape (height / width) that the row's switch forces on the output; it counts when the switch is
     /// on.
@@ -185,6 +194,7 @@ private:
     void NameItem(int32_t askedTitleOrProgram);
     void TakeRecordingMetadata();
     void TakeNameFromMetadata();
+    void FinishUploadParameters();
     void BuildMovieOnce();
     void ApplyTrackChoice(Movie& movie) const;
     void RebuildCutByteRanges();

@@ -258,6 +258,7 @@ OSStatus KavelAsset::Analyze() {
     NameItem(askedTitleOrProgram);
     TakeRecordingMetadata();
     TakeNameFromMetadata();
+    FinishUploadParameters();
     return noErr;
 }
 
@@ -366,6 +367,10 @@ void KavelAsset::TakeRecordingMetadata() {
     if (startTime != 0) atom.SetReleaseDate(startTime);
     atom.SetMovieInfo(movieInfo);
     SetMetadataAtom(atom.GetAtom());
+    YouTubeParameters upload = GetUploadParameters();
+    upload.description = description;
+    upload.title = Text(recording, "display title");
+    SetUploadParameters(upload);
 
     cutRanges_.LoadFromCFArray(recording.GetArray("markers"));
     RebuildCutByteRanges();
@@ -386,9 +391,25 @@ void KavelAsset::TakeNameFromMetadata() {
         const TCFString name =
             show.IsEmpty() || episode.IsEmpty() ? either(show, episode) : show + " - " + episode;
         if (!name.IsEmpty()) displayName_ = name;
+
+        const TCFString tvShow = atom.GetTVShow(), tvEpisode = atom.GetEpisodeID();
+        YouTubeParameters upload = GetUploadParameters();
+        upload.title =
+            tvShow.IsEmpty() || tvEpisode.IsEmpty() ? either(tvShow, tvEpisode) : tvShow + " - " + tvEpisode;
+        upload.description = atom.GetComment();
+        SetUploadParameters(upload);
     }
     if (atom.GetTVShow().IsEmpty()) {
         atom.SetTVShow(GetDisplayName());
         SetMetadataAtom(atom.GetAtom());
     }
+}
+
+void KavelAsset::FinishUploadParameters() {
+    YouTubeParameters upload = GetUploadParameters();
+    if (upload.title.IsEmpty()) upload.title = GetDisplayName();
+    upload.title = SanitizeUploadText(upload.title, kLongestUploadTitle);
+    upload.description = SanitizeUploadText(upload.description, kLongestUploadDescription);
+    upload.category = "Film";
+    SetUploadParameters(upload);
 }

@@ -206,6 +206,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         }
     }
     auto item = std::make_unique<KavelAsset>();
+    item->SetDefaultYouTubeAccount();
     const OSStatus status = AnalyzeOnItsThread(*item, source, titleOrProgram, ranges,
                                                addingFromCamera || IsOnCameraVolume(source));
     if (status != noErr) {
@@ -226,6 +227,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         if (item->GetDuration() >= 3) snippets_.push_back(std::move(item));
         return;
     }
+    item->RevalidatePreset();
     PlaceItem(std::move(item), rows, insertAt);
 }
 

@@ -60,6 +60,7 @@ private:
 
     std::vector<TFSSpec> asked_;
     std::vector<SourceNotAdded> notAdded_;
-    std::vector<std::unique_ptr<KavelAsset>> snippets_;  // short titles, wanted only when there is nothing else
+    std::vector<std::unique_ptr<KavelAsset>>
+        snippets_;                  // short titles, wanted only when there is nothing else
     std::shared_ptr<Event> event_;  // of the previous item
 };

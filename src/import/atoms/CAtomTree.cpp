@@ -37,7 +37,8 @@ void PutBE(uint8_t* place, size_t value, size_t size) {
 }  // namespace
 
 CAtomTree::CAtomTree(std::vector<uint8_t> bytes) : bytes_(std::move(bytes)) {
-    if (bytes_.size() < kHeaderSize || bytes_.size() > kLargestTree || GetBE32(bytes_.data()) != bytes_.size())
+    if (bytes_.size() < kHeaderSize || bytes_.size() > kLargestTree ||
+        GetBE32(bytes_.data()) != bytes_.size())
         ThrowLException(kErrBadParameter);
 }
 
@@ -118,8 +119,7 @@ OSStatus CAtomTree::ReplaceAtom(int64_t offset, std::span<const uint8_t> atom) {
         return kErrBadParameter;
     const std::vector<size_t> parents = FindParents(size_t(offset));
     if (offset != 0 && parents.empty()) return kErrBadParameter;
-    for (size_t parent : parents)
-        PutBE(&bytes_[parent], GetBE32(&bytes_[parent]) + atom.size() - oldSize, 4);
+    for (size_t parent : parents) PutBE(&bytes_[parent], GetBE32(&bytes_[parent]) + atom.size() - oldSize, 4);
     const auto place = bytes_.begin() + offset;
     if (atom.size() > oldSize)
         bytes_.insert(place + int64_t(oldSize), atom.size() - oldSize, 0);
@@ -141,6 +141,5 @@ int CAtomTree::CountTracks() const {
 }
 
 int64_t CAtomTree::GetSampleDescription(int64_t track) const {
-    return GetNextChild(
-        FindPath(track, {FourCC("mdia"), FourCC("minf"), FourCC("stbl"), FourCC("stsd")}));
+    return GetNextChild(FindPath(track, {FourCC("mdia"), FourCC("minf"), FourCC("stbl"), FourCC("stsd")}));
 }

@@ -23,10 +23,10 @@ std::vector<uint8_t> MakeAtom(OSType type, std::span<const uint8_t> body) {
 /// The header inside a 'moov' that holds nothing but a compressed one.
 std::vector<uint8_t> UnpackMovieAtom(std::span<const uint8_t> moov) {
     constexpr size_t kData = 40, kLargest = 16'777'215;
-    if (moov.size() <= kData || GetBE32(&moov[8]) != moov.size() - 8 || GetBE32(&moov[12]) != FourCC("cmov") ||
-        GetBE32(&moov[16]) != 12 || GetBE32(&moov[20]) != FourCC("dcom") ||
-        GetBE32(&moov[24]) != FourCC("zlib") || GetBE32(&moov[28]) != moov.size() - 28 ||
-        GetBE32(&moov[32]) != FourCC("cmvd"))
+    if (moov.size() <= kData || GetBE32(&moov[8]) != moov.size() - 8 ||
+        GetBE32(&moov[12]) != FourCC("cmov") || GetBE32(&moov[16]) != 12 ||
+        GetBE32(&moov[20]) != FourCC("dcom") || GetBE32(&moov[24]) != FourCC("zlib") ||
+        GetBE32(&moov[28]) != moov.size() - 28 || GetBE32(&moov[32]) != FourCC("cmvd"))
         return {};
     const uint32_t size = GetBE32(&moov[36]);
     auto header = size > 8 && size <= kLargest ? Inflate(moov.subspan(kData)) : std::nullopt;
@@ -120,12 +120,15 @@ private:
             constexpr uint32_t kGrey = 0x8000, kDitherCopy = 0x40, kStraightAlpha = 0x100;
             const bool isPicture = kind == FourCC("subp");
             ByteWriter graphics;
-            graphics.BE32(0).BE16(isPicture ? kStraightAlpha : kDitherCopy).BE16(kGrey).BE16(kGrey).BE16(kGrey);
+            graphics.BE32(0)
+                .BE16(isPicture ? kStraightAlpha : kDitherCopy)
+                .BE16(kGrey)
+                .BE16(kGrey)
+                .BE16(kGrey);
             if (!isPicture) graphics.BE32(0);  // balance
             tree_.ReplaceAtom(mediaHeader,
-                              isPicture
-                                  ? MakeAtom(FourCC("vmhd"), graphics.Get())
-                                  : MakeAtom(FourCC("gmhd"), MakeAtom(FourCC("gmin"), graphics.Get())));
+                              isPicture ? MakeAtom(FourCC("vmhd"), graphics.Get())
+                                        : MakeAtom(FourCC("gmhd"), MakeAtom(FourCC("gmin"), graphics.Get())));
         }
         // Empty references mean the file itself.
         const int64_t references = tree_.FindPath(information, {FourCC("dinf"), FourCC("dref")});
@@ -134,8 +137,7 @@ private:
             if (tree_.GetSize(entry) == 12 && (type == FourCC("alis") || type == FourCC("url ")))
                 tree_.Set32(entry, 8, tree_.Get32(entry, 8) | 1);
         }
-        if (kind == FourCC("subp"))
-            tree_.Set32(tree_.FindChild(media, FourCC("hdlr")), 16, FourCC("vide"));
+        if (kind == FourCC("subp")) tree_.Set32(tree_.FindChild(media, FourCC("hdlr")), 16, FourCC("vide"));
     }
 
     void RewriteVideoDescription(int64_t track) {

@@ -1,0 +1,56 @@
+#include "Lib/YouTube/BackgroundTransfer.h"
+
+#include "core/LXThread.h"
+#include "platform/base/MainLoop.h"
+
+struct BackgroundTransfer::State {
+    std::atomic<bool> isCancelled = false;
+    std::atomic<int64_t> sent = 0, total = 0;
+    std::atomic<bool> isProgressPosted = false;  // one call at a time, however fast the bytes go
+    Progressed progressed;
+    Ended ended;
+};
+
+class BackgroundTransfer::Runner : public LXThreadRunner {
+public:
+    Runner(platform::TransferRequest request, std::shared_ptr<State> state)
+        : LXThreadRunner("transfer"), request_(std::move(request)), state_(std::move(state)) {}
+
+    void Run() override {
+        const platform::TransferResult result =
+            platform::RunTransfer(request_, [this](int64_t sent, int64_t total) {
+                PostProgress(sent, total);
+                return !state_->isCancelled;
+            });
+        platform::CallOnMainLoop([state = state_, result] {
+            if (state->isCancelled) return;
+            const Ended ended = std::move(state->ended);  // outlives the transfer that the call destroys
+            ended(result);
+        });
+    }
+
+private:
+    void PostProgress(int64_t sent, int64_t total) {
+        if (total <= 0 || (state_->sent.exchange(sent) == sent && state_->total == total)) return;
+        state_->total = total;
+        if (state_->isProgressPosted.exchange(true)) return;
+        platform::CallOnMainLoop([state = state_] {
+            state->isProgressPosted = false;
+            if (!state->isCancelled && state->progressed) state->progressed(state->sent, state->total);
+        });
+    }
+
+    const platform::TransferRequest request_;
+    const std::shared_ptr<State> state_;
+};
+
+BackgroundTransfer::BackgroundTransfer(platform::TransferRequest request, Progressed progressed, Ended ended)
+    : state_(std::make_shared<State>()) {
+    state_->progressed = std::move(progressed);
+    state_->ended = std::move(ended);
+    LXThreadRunner::Start(std::make_unique<Runner>(std::move(request), state_));
+}
+
+BackgroundTransfer::~BackgroundTransfer() {
+    state_->isCancelled = true;
+}

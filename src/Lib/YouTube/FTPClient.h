@@ -1,0 +1,36 @@
+// A finished film goes to an FTP server.
+#pragma once
+
+#include "Lib/YouTube/BackgroundTransfer.h"
+#include "Lib/YouTube/UploadProgress.h"
+#include "core/TFSSpec.h"
+
+/// The part of a conversion item that uploads by FTP. Main thread; one upload at a time.
+class FTPClient {
+public:
+    /// The file is stored under its own name in the address's folder, and replaces one of that name. False
+    /// without an address, or when the upload can't be started. The progress must outlive the upload.
+    bool StartFTPUpload(const TFSSpec& file, const TCFString& address, const TCFString& user,
+                        const TCFString& password, UploadProgress& progress);
+    /// The server keeps what it has received so far.
+    void CancelFTPUpload();
+    bool IsFTPUploading() const { return upload_ != nullptr; }
+    /// Also true after an upload that failed or was cancelled, until the item is converted again.
+    bool IsFTPUploadDone() const { return done_; }
+    void SetFTPUploadDone(bool done) { done_ = done; }
+
+private:
+    void End(UploadProgress& progress, int32_t result, const std::string& message);
+
+    std::unique_ptr<BackgroundTransfer> upload_;
+    UploadProgress* progress_ = nullptr;
+    bool done_ = false;
+};
+
+/// "ftp://server:port/folder" of what the person entered; port 0 and 21 are the usual one.
+TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString& folder);
+
+/// The keyring's password for a server (with or without "ftp://") and a user; empty without one.
+TCFString CopyFTPPassword(const TCFString& server, const TCFString& user);
+/// False when the keyring refuses it.
+bool StoreFTPPassword(const TCFString& server, const TCFString& user, const TCFString& password);

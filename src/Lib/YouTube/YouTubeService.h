@@ -1,0 +1,62 @@
+// What speaks to the video-sharing service. Its hosts and the program's key are preferences, for nobody has
+// given them to us; without them the service isn't set up.
+#pragma once
+
+#include "Lib/YouTube/BackgroundTransfer.h"
+#include "core/TFSSpec.h"
+
+#include <optional>
+
+/// What an upload tells the service about a film.
+struct YouTubeParameters {
+    TCFString accountName = {};
+    TCFString linkedName = {};  // the account's channel; empty for its own
+    TCFString password = {};
+    TCFString category = {};  // one of the service's terms
+    TCFString title = {};
+    TCFString description = {};
+    TCFString keywords = {};  // with commas between them
+    bool isPrivate = false;
+};
+
+constexpr int32_t kLongestUploadTitle = 60, kLongestUploadDescription = 2000;
+
+/// As the service takes texts: without angle brackets, and no longer than that many characters.
+TCFString SanitizeUploadText(const TCFString& text, int32_t longest);
+
+/// One upload. Main thread. Destroying it cancels.
+class YouTubeUploadController {
+public:
+    struct Outcome {
+        bool isThere = false;  // the service has the film
+        TCFString videoID = {}, errorMessage = {};
+    };
+    using Ended = std::function<void(const Outcome&)>;  // may destroy the controller
+
+    /// Throws -50 with a message for people when the service isn't set up.
+    YouTubeUploadController(const YouTubeParameters& parameters, const TFSSpec& file,
+                            BackgroundTransfer::Progressed progressed, Ended ended);
+
+private:
+    std::unique_ptr<BackgroundTransfer> transfer_;
+};
+
+/// The page with the person's films.
+void OpenYouTubeWebsiteToShowVideo();
+
+/// Asks the service whether an account is right before it is kept. Main thread; destroying it cancels.
+class YouTubeAccountAuthentication {
+public:
+    struct Outcome {
+        bool isAccepted = false;
+        TCFString linkedName = {};  // the channel's, when the service tells it
+        TCFString error = {};       // the service's code, such as "AccountMigrated", or a message
+    };
+    using Ended = std::function<void(const Outcome&)>;
+
+    /// A check that still runs is cancelled.
+    void CheckAccount(const TCFString& userName, const TCFString& password, Ended ended);
+
+private:
+    std::unique_ptr<BackgroundTransfer> transfer_;
+};

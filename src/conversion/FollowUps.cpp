@@ -1,0 +1,45 @@
+#include "conversion/FollowUps.h"
+
+#include "core/AppPreferences.h"
+
+bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
+    item_ = &item;
+    progress_ = {};
+    item.SetExportOnYouTubeDone(false);
+    item.SetFTPUploadDone(false);
+    byFTP_ = !item.WantsYouTubeUpload() || !item.HasYouTubeParameters();
+    if (!output.Exists()) return false;
+    return byFTP_ ? UploadToFTP(output) : item.StartYouTubeUpload(output, last, progress_);
+}
+
+bool FollowUps::UploadToFTP(const TFSSpec& output) {
+    if (!item_->WantsFTPUpload()) return false;
+    const KavelUploadDestination destination =
+        GetUploadDestination(item_->GetSettings().params.uploadDestinationID);
+    TCFString address = MakeFTPAddress(destination.host, destination.port, destination.folder),
+              server = destination.host, user = destination.user;
+    constexpr int32_t kMediaSharingService = 1;  // its address is a preference, for nobody has given it to us
+    if (destination.kind == kMediaSharingService) {
+        const platform::PropertyValue endpoint = GetAppPreference("MediaSharingFTPAddress");
+        address = server = endpoint.As<std::string>() ? TCFString(*endpoint.As<std::string>()) : TCFString();
+        user = destination.user + "@" + destination.host;
+    }
+    if (item_->StartFTPUpload(output, address, user, CopyFTPPassword(server, user), progress_)) return true;
+    progress_.result = kErrBadParameter;
+    return false;
+}
+
+void FollowUps::Cancel() {
+    if (!IsActive()) return;
+    item_->CancelYouTubeExport();
+    item_->CancelFTPUpload();
+}
+
+TCFString FollowUps::GetFailure() const {
+    constexpr int kTexts = 4000;
+    if (progress_.isActive || (progress_.result == 0 && progress_.errorMessage.IsEmpty())) return {};
+    if (!byFTP_) return GetLocalizedString(kTexts, 79) + ". " + progress_.errorMessage;
+    const TCFString failure =
+        TCFString::ReplaceParams(GetLocalizedString(kTexts, 108), TCFString::Format("%d", progress_.result));
+    return progress_.errorMessage.IsEmpty() ? failure : failure + ": " + progress_.errorMessage;
+}

@@ -1,0 +1,38 @@
+// Sends things to servers: forms and files over HTTPS, files over FTP.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+struct TransferRequest {
+    std::string address;                    // "https://…" or "ftp://…"
+    std::string user = {}, password = {};   // without a user none are sent
+    std::vector<std::string> headers = {};  // "Name: value"
+    /// HTTPS posts the body, the file and what stands behind it, as one; FTP stores the file at the address.
+    std::string body = {}, file = {}, behindFile = {};
+    bool passiveFTP = true;
+    double longestTime = 0;  // seconds; 0: as long as bytes flow
+};
+
+struct TransferResult {
+    int32_t status = 0;        // 0 when the server has confirmed; -128 cancelled, -36 the file can't be read
+    int32_t serverStatus = 0;  // of the last reply, by the rules of HTTP or FTP
+    std::string reply = {};    // the body; longer ones than a megabyte fail
+    std::string message = {};  // what went wrong, for people
+};
+
+/// Blocks until the end. The function is asked at least once a second, and ends the transfer with false.
+TransferResult RunTransfer(const TransferRequest& request,
+                           const std::function<bool(int64_t sent, int64_t total)>& goOn);
+
+/// As addresses and forms carry a value: all but letters, digits and "-._~" becomes %XX.
+std::string EscapeForAddress(const std::string& text);
+
+/// Shows a page in the person's browser.
+bool OpenInBrowser(const std::string& address);
+
+}  // namespace platform

@@ -1,0 +1,131 @@
+#include "platform/secrets/Secrets.h"
+
+#include <libsecret/secret.h>
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+
+namespace platform {
+namespace {
+
+template <auto function>
+struct Releaser {
+    template <class T>
+    void operator()(T* pointer) const {
+        function(pointer);
+    }
+};
+using Attributes = std::unique_ptr<GHashTable, Releaser<g_hash_table_unref>>;
+using Service = std::unique_ptr<SecretService, Releaser<g_object_unref>>;
+
+Attributes MakeTable(const SecretAttributes& attributes) {
+    Attributes table(g_hash_table_new_full(g_str_hash, g_str_equal, g_free, g_free));
+    for (const auto& [name, value] : attributes)
+        g_hash_table_insert(table.get(), g_strdup(name.c_str()), g_strdup(value.c_str()));
+    return table;
+}
+
+SecretAttributes ReadTable(GHashTable* table) {
+    constexpr const char* kAddedByTheKeyring = "xdg:schema";
+    SecretAttributes attributes;
+    GHashTableIter place;
+    gpointer name, value;
+    g_hash_table_iter_init(&place, table);
+    while (g_hash_table_iter_next(&place, &name, &value))
+        attributes.emplace(static_cast<const char*>(name), static_cast<const char*>(value));
+    attributes.erase(kAddedByTheKeyring);
+    return attributes;
+}
+
+/// Null without a keyring.
+Service OpenKeyring() {
+    secret_service_disconnect();  // the library's last connection may lead to a keyring that has ended since
+    return Service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, nullptr));
+}
+
+std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> FindItems(
+    SecretService& keyring, const SecretAttributes& attributes) {
+    const auto flags =
+        SecretSearchFlags(SECRET_SEARCH_ALL | SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
+    GList* const list =
+        secret_service_search_sync(&keyring, nullptr, MakeTable(attributes).get(), flags, nullptr, nullptr);
+    std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> items;
+    for (GList* place = list; place; place = place->next) items.emplace_back(SECRET_ITEM(place->data));
+    g_list_free(list);
+    return items;
+}
+
+/// What there is no keyring for.
+struct Memory {
+    std::mutex mutex;
+    std::vector<Secret> secrets;
+
+    static Memory& Get() {
+        static Memory memory;
+        return memory;
+    }
+    size_t Forget(const SecretAttributes& attributes) {
+        return std::erase_if(secrets, [&](const Secret& secret) { return secret.attributes == attributes; });
+    }
+};
+
+}  // namespace
+
+SecretStore StoreSecret(const Secret& secret) {
+    if (const Service keyring = OpenKeyring()) {
+        SecretValue* const value =
+            secret_value_new(secret.password.data(), gssize(secret.password.size()), "text/plain");
+        const bool isStored = secret_service_store_sync(
+            keyring.get(), nullptr, MakeTable(secret.attributes).get(), SECRET_COLLECTION_DEFAULT,
+            secret.label.c_str(), value, nullptr, nullptr);
+        secret_value_unref(value);
+        return isStored ? SecretStore::kKeyring : SecretStore::kRefused;
+    }
+    Memory& memory = Memory::Get();
+    const std::lock_guard lock(memory.mutex);
+    memory.Forget(secret.attributes);
+    memory.secrets.push_back(secret);
+    return SecretStore::kMemory;
+}
+
+std::vector<Secret> FindSecrets(const SecretAttributes& wanted) {
+    std::vector<Secret> found;
+    if (const Service keyring = OpenKeyring()) {
+        for (const auto& item : FindItems(*keyring, wanted)) {
+            SecretValue* const value = secret_item_get_secret(item.get());
+            if (!value) continue;  // still locked
+            gsize size = 0;
+            const char* const bytes = secret_value_get(value, &size);
+            const Attributes attributes(secret_item_get_attributes(item.get()));
+            const std::unique_ptr<char, Releaser<g_free>> label(secret_item_get_label(item.get()));
+            found.push_back(
+                {label ? label.get() : "", ReadTable(attributes.get()), std::string(bytes, size)});
+            secret_value_unref(value);
+        }
+    }
+    Memory& memory = Memory::Get();
+    const std::lock_guard lock(memory.mutex);
+    std::copy_if(memory.secrets.begin(), memory.secrets.end(), std::back_inserter(found),
+                 [&](const Secret& secret) {
+                     return std::includes(secret.attributes.begin(), secret.attributes.end(), wanted.begin(),
+                                          wanted.end());
+                 });
+    return found;
+}
+
+bool DeleteSecret(const SecretAttributes& attributes) {
+    bool isDeleted = false;
+    if (const Service keyring = OpenKeyring()) {
+        for (const auto& item : FindItems(*keyring, attributes)) {
+            const Attributes own(secret_item_get_attributes(item.get()));
+            if (ReadTable(own.get()) == attributes)
+                isDeleted |= secret_item_delete_sync(item.get(), nullptr, nullptr) != FALSE;
+        }
+    }
+    Memory& memory = Memory::Get();
+    const std::lock_guard lock(memory.mutex);
+    return memory.Forget(attributes) > 0 || isDeleted;
+}
+
+}  // namespace platform

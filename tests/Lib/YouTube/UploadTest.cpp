@@ -1,0 +1,217 @@
+// Uploads against real servers on this machine.
+#include "Lib/YouTube/FTPClient.h"
+#include "Lib/YouTube/YouTubeClient.h"
+#include "core/AppPreferences.h"
+#include "platform/base/MainLoop.h"
+#include "support/Servers.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+template <class Condition>
+void WaitFor(Condition holds) {
+    for (int i = 0; i < 3000 && !holds(); ++i) platform::RunMainLoopSlice(0.01);
+    ASSERT_TRUE(holds()) << "half a minute has gone by";
+}
+
+std::vector<uint8_t> MakeBytes(size_t size) {
+    std::mt19937 random(1);
+    std::vector<uint8_t> bytes(size);
+    for (uint8_t& byte : bytes) byte = uint8_t(random());
+    return bytes;
+}
+
+}  // namespace
+
+TEST(FTPUpload, StoresTheFileOrSaysWhyNot) {
+    const ScratchFolder folder;
+    std::filesystem::create_directories(folder / "served/my films");
+    const Server server(kFTPServer, folder);
+    const TCFString address = MakeFTPAddress("127.0.0.1", server.port, "/my films");
+    const std::string name = "Größe & Co; 100 % #1?.mp4";
+    const std::vector<uint8_t> film = MakeBytes(3'000'000);
+    WriteWholeFile(folder / name, film);
+
+    FTPClient client;
+    UploadProgress progress;
+    const auto upload = [&](const char* user, const char* password) {
+        ASSERT_TRUE(client.StartFTPUpload(TFSSpec(folder / name), address, user, password, progress));
+        EXPECT_TRUE(client.IsFTPUploading() && progress.isActive);
+        EXPECT_FALSE(client.StartFTPUpload(TFSSpec(folder / name), address, user, password, progress));
+    };
+    upload("slow", "p w:/@ß");
+    WaitFor([&] { return progress.bytesSent > 0; });
+    client.CancelFTPUpload();
+    EXPECT_TRUE(client.IsFTPUploadDone() && !progress.isActive);
+
+    upload("käthe", "wrong");
+    WaitFor([&] { return !progress.isActive; });
+    EXPECT_EQ(progress.result, 530);
+    EXPECT_FALSE(progress.errorMessage.IsEmpty());
+
+    upload("full", "p w:/@ß");
+    WaitFor([&] { return !progress.isActive; });
+    EXPECT_EQ(progress.result, 552);
+
+    upload("käthe", "p w:/@ß");
+    WaitFor([&] { return !progress.isActive; });
+    EXPECT_EQ(progress.result, 0) << progress.errorMessage.GetUTF8CString();
+    EXPECT_EQ(progress.bytesSent, int64_t(film.size()));
+    EXPECT_EQ(ReadWholeFile(folder / ("served/my films/" + name)), film);
+
+    EXPECT_FALSE(client.StartFTPUpload(TFSSpec(folder / name), "", "a", "b", progress));
+    ASSERT_TRUE(client.StartFTPUpload(TFSSpec(folder / "missing"), address, "käthe", "p w:/@ß", progress));
+    WaitFor([&] { return !progress.isActive; });
+    EXPECT_NE(progress.result, 0);
+}
+
+TEST(FTPUpload, AddressesOfWhatPeopleType) {
+    EXPECT_EQ(MakeFTPAddress("example.org", 2121, "/videos"), "ftp://example.org:2121/videos");
+    EXPECT_EQ(MakeFTPAddress("ftp://example.org/", 21, "in"), "ftp://example.org/in");
+    EXPECT_EQ(MakeFTPAddress("FTP://example.org/", 2121, ""), "FTP://example.org:2121");
+    EXPECT_EQ(MakeFTPAddress("example.org", 0, "my films/é"), "ftp://example.org/my%20films/%C3%A9");
+}
+
+namespace {
+
+// Answers by what the title says; writes what it gets into files.
+constexpr const char* kVideoService = R"py(
+import http.server, ssl, subprocess, time, base64
+subprocess.run(['openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-keyout', 'key.pem', '-out', 'cert.pem',
+                '-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'], check=True, capture_output=True)
+
+LOGINS = {'good': 'Auth=token\nYouTubeUser=My Channel\n', 'moved': 'Error=AccountMigrated\n',
+          'odd': '<html>Auth=x</html>', 'plain': 'Auth=token'}
+
+class Service(http.server.BaseHTTPRequestHandler):
+    def log_message(self, *_): pass
+    def do_POST(self):
+        body = self.rfile.read(int(self.headers['Content-Length']))
+        name = self.path.replace('/', '_')
+        open(name + '.headers', 'w').write(str(self.headers))
+        open(name + '.body', 'wb').write(body)
+        if self.path == '/youtube/accounts/ClientLogin':
+            return self.answer(200, LOGINS[body.decode().split('Email=')[1].split('&')[0]])
+        title = body.split(b'type="plain">')[1].split(b'<')[0].decode()
+        if title == 'too long':
+            return self.answer(400, '<errors><error><domain>yt:validation</domain><code>too_long</code></error></errors>')
+        if title == 'busy':
+            return self.answer(502, 'busy')
+        if title == 'stall':
+            time.sleep(60)
+        self.answer(201, '<entry xmlns:media="m" xmlns:yt="y"><media:group><yt:videoid>film42</yt:videoid></media:group></entry>')
+    def answer(self, status, text):
+        self.send_response(status)
+        self.send_header('Content-Length', str(len(text)))
+        self.end_headers()
+        self.wfile.write(text.encode())
+
+server = http.server.ThreadingHTTPServer(('127.0.0.1', 0), Service)
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain('cert.pem', 'key.pem')
+server.socket = context.wrap_socket(server.socket, server_side=True)
+print(server.server_port, flush=True)
+server.serve_forever()
+)py";
+
+class VideoService : public testing::Test {
+protected:
+    VideoService() {
+        setenv("XDG_CONFIG_HOME", (folder_ / "config").c_str(), 1);
+        setenv("CURL_CA_BUNDLE", (folder_ / "cert.pem").c_str(), 1);
+        const std::string host = "127.0.0.1:" + std::to_string(server_.port);
+        SetAppPreference("YouTubeUploadHost", host);
+        SetAppPreference("YouTubeLoginHost", host);
+        SetAppPreference("YouTubeDeveloperKey", "key-of-the-program");
+        WriteWholeFile(folder_ / "film.mp4", film_);
+    }
+    ~VideoService() override {
+        unsetenv("XDG_CONFIG_HOME");
+        unsetenv("CURL_CA_BUNDLE");
+    }
+    std::string Read(const std::string& name) {
+        const std::vector<uint8_t> bytes = ReadWholeFile(folder_ / name);
+        return {bytes.begin(), bytes.end()};
+    }
+
+    const ScratchFolder folder_;
+    const Server server_{kVideoService, folder_};
+    const std::vector<uint8_t> film_ = MakeBytes(2'000'000);
+};
+
+}  // namespace
+
+TEST_F(VideoService, TakesTheFilmOrSaysWhyNot) {
+    YouTubeClient client;
+    UploadProgress progress;
+    const auto upload = [&](const char* title) {
+        YouTubeParameters parameters{
+            .accountName = "anna", .linkedName = "My Channel", .password = "geheim&ß"};
+        parameters.category = "Film";
+        parameters.title = title;
+        client.SetUploadParameters(parameters);
+        ASSERT_TRUE(client.StartYouTubeUpload(TFSSpec(folder_ / "film.mp4"), false, progress));
+    };
+    upload("A & B");
+    WaitFor([&] { return !progress.isActive; });
+    EXPECT_TRUE(progress.errorMessage.IsEmpty()) << progress.errorMessage.GetUTF8CString();
+    EXPECT_EQ(client.GetUploadedVideoID(), "film42");
+    EXPECT_GT(progress.bytesSent, int64_t(film_.size()));
+    const std::string body = Read("_feeds_users_My%20Channel_uploads.body"),
+                      headers = Read("_feeds_users_My%20Channel_uploads.headers");
+    EXPECT_NE(body.find(std::string(film_.begin(), film_.end())), std::string::npos);
+    EXPECT_THAT(body.substr(0, 2000), HasSubstr("A &#38; B</media:title>"));
+    EXPECT_THAT(headers, HasSubstr("X-Developer-Key: key-of-the-program"));
+    EXPECT_THAT(headers, HasSubstr("Authorization: Basic"));
+
+    for (const auto& [title, item] : {std::pair("too long", 14), {"busy", 23}}) {
+        upload(title);
+        WaitFor([&] { return !progress.isActive; });
+        EXPECT_EQ(progress.errorMessage, TCFString::Format(GetLocalizedString(4008, item), 502));
+        EXPECT_TRUE(client.GetUploadedVideoID().IsEmpty() && client.IsExportOnYouTubeDone());
+    }
+    upload("stall");
+    WaitFor([&] { return progress.bytesSent > int64_t(film_.size()); });
+    client.CancelYouTubeExport();
+    const UploadProgress cancelled = progress;
+    platform::RunMainLoopSlice(0.2);
+    EXPECT_EQ(progress.bytesSent, cancelled.bytesSent);
+    EXPECT_FALSE(progress.isActive || client.IsYouTubeUploading());
+
+    SetAppPreference("YouTubeUploadHost", {});
+    EXPECT_FALSE(client.StartYouTubeUpload(TFSSpec(folder_ / "film.mp4"), false, progress));
+    EXPECT_EQ(progress.errorMessage, GetLocalizedString(4008, 26));
+}
+
+TEST_F(VideoService, ChecksAccounts) {
+    struct Case {
+        const char* user;
+        bool isAccepted;
+        TCFString linkedName, error;
+    };
+    YouTubeAccountAuthentication authentication;
+    for (const Case& c :
+         {Case{"good", true, "My Channel", {}}, Case{"plain", true, {}, {}},
+          Case{"moved", false, {}, "AccountMigrated"}, Case{"odd", false, {}, GetLocalizedString(4008, 9)}}) {
+        std::optional<YouTubeAccountAuthentication::Outcome> outcome;
+        authentication.CheckAccount("a first check that nobody waits for", "x", nullptr);
+        authentication.CheckAccount(c.user, "a&b=c+d ü", [&](const auto& result) { outcome = result; });
+        WaitFor([&] { return outcome.has_value(); });
+        EXPECT_EQ(outcome->isAccepted, c.isAccepted) << c.user;
+        EXPECT_EQ(outcome->linkedName, c.linkedName) << c.user;
+        EXPECT_EQ(outcome->error, c.error) << c.user;
+        EXPECT_THAT(Read("_youtube_accounts_ClientLogin.body"), HasSubstr("&Passwd=a%26b%3Dc%2Bd%20%C3%BC&"));
+    }
+}
+
+TEST(UploadTexts, HaveNoBracketsAndNoHalfCharacters) {
+    EXPECT_EQ(SanitizeUploadText("<b>bold</b>", 60), "'b'bold'/b'");
+    EXPECT_EQ(SanitizeUploadText("abc😀", 4), "abc");
+    EXPECT_EQ(SanitizeUploadText("abc😀", 5), "abc😀");
+}

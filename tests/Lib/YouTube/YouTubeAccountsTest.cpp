@@ -1,0 +1,95 @@
+// Accounts in a real keyring, which runs in a session of its own.
+#include "Lib/YouTube/FTPClient.h"
+#include "Lib/YouTube/YouTubeAccounts.h"
+#include "core/AppPreferences.h"
+#include "support/Tools.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+/// An archive as older versions left it in the preferences: one account "old" with the channel "Old Films",
+/// and one without a password.
+platform::PropertyValue MakeOldAccounts() {
+    using platform::PropertyArray;
+    using platform::PropertyDictionary;
+    const auto at = [](int64_t place) { return PropertyDictionary{{"CF$UID", place}}; };
+    const PropertyArray objects{
+        "$null",
+        PropertyDictionary{{"NS.keys", PropertyArray{at(2)}}, {"NS.objects", PropertyArray{at(3)}}},
+        "YouTubeAccounts",
+        PropertyDictionary{{"NS.objects", PropertyArray{at(4), at(7)}}},
+        PropertyDictionary{{"Username", at(5)}, {"YouTubeLinkedName", at(6)}},
+        "old",
+        "Old Films",
+        PropertyDictionary{{"Username", at(8)}, {"YouTubeLinkedName", at(0)}},
+        "forgotten"};
+    return platform::WritePropertyListXML(
+        PropertyDictionary{{"$objects", objects}, {"$top", PropertyDictionary{{"root", at(1)}}}});
+}
+
+}  // namespace
+
+TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
+    const ScratchFolder configuration;
+    setenv("XDG_CONFIG_HOME", configuration.GetPath().c_str(), 1);
+    EXPECT_EQ(AddYouTubeAccountToKeychain({"anna", "Anna's Films"}, "päss wörd"),
+              platform::SecretStore::kKeyring);
+    EXPECT_EQ(AddYouTubeAccountToKeychain({"bob"}, "b"), platform::SecretStore::kKeyring);
+    EXPECT_EQ(AddYouTubeAccountToKeychain({"anna", "New Channel"}, "second"),
+              platform::SecretStore::kKeyring);
+    EXPECT_EQ(GetYouTubeAccountPassword("anna"), "second");
+    EXPECT_EQ(GetYouTubeAccountPassword("nobody"), "");
+    EXPECT_THAT(CopyYouTubeAccountsFromKeychain(),
+                UnorderedElementsAre(YouTubeAccount{"anna", "New Channel"}, YouTubeAccount{"bob"}));
+    EXPECT_TRUE(DeleteYouTubeAccountFromKeychain("anna"));
+    EXPECT_FALSE(DeleteYouTubeAccountFromKeychain("anna"));
+
+    platform::StoreSecret({"", {{"service", "Kavel"}, {"account", "old"}}, "from before"});
+    SetAppPreference("YouTubeAccounts", MakeOldAccounts());
+    EXPECT_THAT(CopyYouTubeAccountsFromKeychain(),
+                UnorderedElementsAre(YouTubeAccount{"bob"}, YouTubeAccount{"old", "Old Films"}));
+    EXPECT_EQ(GetYouTubeAccountPassword("old"), "from before");
+    EXPECT_TRUE(GetAppPreference("YouTubeAccounts").IsEmpty());
+    EXPECT_THAT(platform::FindSecrets({{"service", "Kavel"}, {"account", "old"}}), IsEmpty());
+
+    EXPECT_TRUE(StoreFTPPassword("ftp://example.org/", "anna", "f"));
+    EXPECT_EQ(CopyFTPPassword("example.org", "anna"), "f");
+    EXPECT_EQ(CopyFTPPassword("example.com", "anna"), "");
+
+    // The keyring dies and comes back locked, with nobody there to open it: the old password stays.
+    RunCommand(
+        "kill -9 $(dbus-send --print-reply=literal --dest=org.freedesktop.DBus / "
+        "org.freedesktop.DBus.GetConnectionUnixProcessID string:org.freedesktop.secrets | tr -dc '[:digit:] "
+        "' | "
+        "awk '{print $NF}')");
+    EXPECT_NE(AddYouTubeAccountToKeychain({"bob"}, "lost?"), platform::SecretStore::kKeyring);
+    RunCommand("printf secret | gnome-keyring-daemon --replace --unlock --components=secrets");
+    EXPECT_EQ(GetYouTubeAccountPassword("bob"), "b");
+}
+
+TEST(YouTubeAccounts, LiveInTheKeyring) {
+    const ScratchFolder home;
+    RunCommand("cd " + Quoted(home.GetPath()) +
+               " && HOME=$PWD XDG_DATA_HOME=$PWD XDG_RUNTIME_DIR=$PWD dbus-run-session -- sh -c '"
+               "printf secret | gnome-keyring-daemon --unlock --components=secrets >/dev/null && " +
+               std::filesystem::read_symlink("/proc/self/exe").string() +
+               " --gtest_also_run_disabled_tests --gtest_filter=*InsideTheSession >&2'");
+}
+
+TEST(YouTubeAccounts, StayInMemoryWithoutAKeyring) {
+    const std::string bus =
+        std::getenv("DBUS_SESSION_BUS_ADDRESS") ? std::getenv("DBUS_SESSION_BUS_ADDRESS") : "";
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nonexistent", 1);
+    EXPECT_EQ(AddYouTubeAccountToKeychain({"anna"}, "a"), platform::SecretStore::kMemory);
+    EXPECT_EQ(AddYouTubeAccountToKeychain({"anna"}, "b"), platform::SecretStore::kMemory);
+    EXPECT_EQ(GetYouTubeAccountPassword("anna"), "b");
+    EXPECT_THAT(CopyYouTubeAccountsFromKeychain(), ElementsAre(YouTubeAccount{"anna"}));
+    EXPECT_TRUE(DeleteYouTubeAccountFromKeychain("anna"));
+    EXPECT_THAT(CopyYouTubeAccountsFromKeychain(), IsEmpty());
+    setenv("DBUS_SESSION_BUS_ADDRESS", bus.c_str(), 1);
+}
