@@ -32,7 +32,7 @@ inline int CheckFFmpeg(int result) {
 }
 
 template <class T>
-T* CheckMemory(T* object) {
+T CheckMemory(T object) {
     if (!object) ThrowLException(kErrNoMemory);
     return object;
 }

@@ -3,8 +3,6 @@
 #include "encoder/BitRates.h"
 
 extern "C" {
-#include <libavfilter/buffersink.h>
-#include <libavfilter/buffersrc.h>
 #include <libavutil/imgutils.h>
 }
 
@@ -15,12 +13,16 @@ extern "C" {
 
 namespace {
 
-constexpr AVRational kReaderTime = {1, int(kReaderTimeScale)};
+/// Brighter and more colourful than the output can be: PQ and HLG.
+bool IsHighDynamicRange(const platform::ColorFacts& color) {
+    return color.transfer == 16 || color.transfer == 18;
+}
 
 platform::ColorFacts ChooseColor(const platform::VideoFrame& picture) {
     // Players guess missing facts by the size, which may change on the way; so the guess is made here and
     // written.
     platform::ColorFacts color = picture.color;
+    if (IsHighDynamicRange(color)) return {.primaries = 1, .transfer = 1, .matrix = 1};
     const bool isHD = picture.height > 576 || picture.width > 1024;
     const uint8_t guess = isHD ? 1 : picture.height == 576 || picture.height == 288 ? 5 : 6;
     if (color.matrix == 2 || color.matrix == 0) color.matrix = guess;
@@ -31,46 +33,6 @@ platform::ColorFacts ChooseColor(const platform::VideoFrame& picture) {
 }
 
 }  // namespace
-
-/// FFmpeg's filters for what concerns the whole picture: stripes and turning.
-struct PictureRoad::Filter {
-    FilterGraphPtr graph;
-    AVFilterContext* in = nullptr;
-    AVFilterContext* out = nullptr;
-    int width, height, format;
-    bool deinterlaces;
-
-    Filter(const AVFrame& frame, bool deinterlace, const ReaderStream& stream)
-        : graph(CheckMemory(avfilter_graph_alloc())),
-          width(frame.width),
-          height(frame.height),
-          format(frame.format),
-          deinterlaces(deinterlace) {
-        const std::string size = std::to_string(width) + "x" + std::to_string(height);
-        const std::string source = "video_size=" + size + ":pix_fmt=" + std::to_string(format) +
-                                   ":time_base=1/" + std::to_string(kReaderTimeScale) + ":pixel_aspect=1/1";
-        CheckFFmpeg(avfilter_graph_create_filter(&in, avfilter_get_by_name("buffer"), "in", source.c_str(),
-                                                 nullptr, graph.get()));
-        CheckFFmpeg(avfilter_graph_create_filter(&out, avfilter_get_by_name("buffersink"), "out", nullptr,
-                                                 nullptr, graph.get()));
-        AVFilterContext* last = in;
-        if (deinterlace) last = Append(last, "bwdif", "mode=send_frame:deint=interlaced");
-        if (stream.mirrored) last = Append(last, "hflip", "");
-        if (stream.rotation == 90) last = Append(last, "transpose", "clock");
-        if (stream.rotation == 270) last = Append(last, "transpose", "cclock");
-        if (stream.rotation == 180) last = Append(Append(last, "hflip", ""), "vflip", "");
-        CheckFFmpeg(avfilter_link(last, 0, out, 0));
-        CheckFFmpeg(avfilter_graph_config(graph.get(), nullptr));
-    }
-
-    AVFilterContext* Append(AVFilterContext* last, const char* name, const char* options) {
-        AVFilterContext* next = nullptr;
-        CheckFFmpeg(avfilter_graph_create_filter(&next, avfilter_get_by_name(name), nullptr, options, nullptr,
-                                                 graph.get()));
-        CheckFFmpeg(avfilter_link(last, 0, next, 0));
-        return next;
-    }
-};
 
 PictureRoad::PictureRoad(const KavelParams& params, Output output)
     : params_(params),
@@ -84,6 +46,7 @@ PictureRoad::~PictureRoad() {
 void PictureRoad::BeginSource(const ReaderStream& stream) {
     Finish();
     source_ = stream;
+    deinterlaces_ = false;
     pixelRatio_ = 0;
     subtitles_.Clear();
     if (timer_) {
@@ -96,40 +59,43 @@ void PictureRoad::Add(const ReaderItem& item) {
 
     const AVFrame* frame = platform::GetAVFrame(item.picture);
     const bool turns = source_.rotation != 0 || source_.mirrored;
-    const bool deinterlace = item.picture.interlaced || (filter_ && filter_->deinterlaces);
-    if (filter_ && (filter_->width != frame->width || filter_->height != frame->height ||
-                    filter_->format != frame->format || filter_->deinterlaces != deinterlace)) {
-        Finish();
-    }
-    if (!deinterlace && !turns) return Filtered(item.picture, item.time, item.duration);
+    const bool deinterlaces = item.picture.interlaced || deinterlaces_;
+    if (filter_ && (!filter_->Takes(*frame) || deinterlaces != deinterlaces_)) Finish();
+    deinterlaces_ = deinterlaces;
+    if (!deinterlaces && !turns) return Prepare(item.picture, item.time, item.duration);
 
-    if (!filter_) filter_ = std::make_unique<Filter>(*frame, deinterlace, source_);
+    if (!filter_) filter_ = std::make_unique<FilterChain>(*frame, int(kReaderTimeScale), ChooseFilters());
     FramePtr copy(CheckMemory(av_frame_clone(frame)));
     copy->pts = item.time;
     copy->pkt_duration = item.duration;
-    CheckFFmpeg(av_buffersrc_add_frame(filter_->in, copy.get()));
-    DrainFilter();
+    filter_->Add(std::move(copy));
+    TakeFiltered();
+}
+
+/// For what concerns the whole picture: stripes and turning.
+std::vector<FilterChain::Filter> PictureRoad::ChooseFilters() const {
+    std::vector<FilterChain::Filter> filters;
+    if (deinterlaces_) filters.push_back({"bwdif", "mode=send_frame:deint=interlaced"});
+    if (source_.mirrored) filters.push_back({"hflip", ""});
+    if (source_.rotation == 90) filters.push_back({"transpose", "clock"});
+    if (source_.rotation == 270) filters.push_back({"transpose", "cclock"});
+    if (source_.rotation == 180) filters.insert(filters.end(), {{"hflip", ""}, {"vflip", ""}});
+    return filters;
 }
 
 void PictureRoad::Finish() {
     if (!filter_) return;
-    CheckFFmpeg(av_buffersrc_add_frame(filter_->in, nullptr));
-    DrainFilter();
+    filter_->Add(nullptr);
+    TakeFiltered();
     filter_.reset();
 }
 
-void PictureRoad::DrainFilter() {
-    for (;;) {
-        FramePtr ready(CheckMemory(av_frame_alloc()));
-        const int result = av_buffersink_get_frame(filter_->out, ready.get());
-        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
-        CheckFFmpeg(result);
-        const int64_t time = av_rescale_q(ready->pts, av_buffersink_get_time_base(filter_->out), kReaderTime);
-        Filtered(ShareFrame(*ready), time, ready->pkt_duration);
-    }
+void PictureRoad::TakeFiltered() {
+    while (const FramePtr ready = filter_->Take())
+        Prepare(ShareFrame(*ready), ready->pts, ready->pkt_duration);
 }
 
-void PictureRoad::Filtered(const platform::VideoFrame& picture, int64_t time, int64_t duration) {
+void PictureRoad::Prepare(const platform::VideoFrame& picture, int64_t time, int64_t duration) {
     UpdateShape(picture);
     const std::optional<int64_t> place = timer_->Place(time, duration);
     if (!place) return;
@@ -188,11 +154,13 @@ FramePtr PictureRoad::Scale(const platform::VideoFrame& picture) {
     part->crop_right = size_t(pictureWidth_ - shape_.left - shape_.cropWidth);
     part->crop_bottom = size_t(pictureHeight_ - shape_.top - shape_.cropHeight);
     CheckFFmpeg(av_frame_apply_cropping(part.get(), AV_FRAME_CROP_UNALIGNED));
+    if (IsHighDynamicRange(picture.color)) part = MapTones(std::move(part));
 
     const bool fills = shape_.width == format_->width && shape_.height == format_->height;
     const bool fits = fills && part->width == shape_.width && part->height == shape_.height;
-    const bool sameColor = !picture.color.fullRange &&
-                           (picture.color.matrix == format_->color.matrix || picture.color.matrix == 2);
+    platform::VideoFrame source = ShareFrame(*part);
+    if (source.color.matrix == 2) source.color.matrix = ChooseColor(picture).matrix;
+    const bool sameColor = !source.color.fullRange && source.color.matrix == format_->color.matrix;
     if (fits && sameColor && part->format == AV_PIX_FMT_YUV420P) return part;
 
     FramePtr frame = NewFrame();
@@ -210,10 +178,26 @@ FramePtr PictureRoad::Scale(const platform::VideoFrame& picture) {
         target.planes[plane] += (top_ >> shift) * target.rowBytes[plane] + (left_ >> shift);
     }
     target.color = format_->color;
-    platform::VideoFrame source = ShareFrame(*part);
-    if (source.color.matrix == 2) source.color.matrix = ChooseColor(picture).matrix;
     if (!scaler_.Convert(source, target)) ThrowLException(kErrNoVideoDecoder);
     return frame;
+}
+
+/// To the output's size and to what its colours can show. 203 cd/m² is white paper (ITU-R BT.2408).
+FramePtr PictureRoad::MapTones(FramePtr picture) {
+    if (!toneMap_ || !toneMap_->Takes(*picture)) {
+        const std::string size = "w=" + std::to_string(shape_.width) + ":h=" + std::to_string(shape_.height);
+        toneMap_ = std::make_unique<FilterChain>(
+            *picture, int(kReaderTimeScale),
+            std::vector<FilterChain::Filter>{{"zscale", size + ":filter=bicubic"},
+                                             {"zscale", "transfer=linear:npl=203"},
+                                             {"format", "gbrpf32le"},
+                                             {"zscale", "primaries=bt709"},
+                                             {"tonemap", "mobius:param=0.6:desat=0:peak=5"},
+                                             {"zscale", "transfer=bt709:matrix=bt709:range=tv"},
+                                             {"format", "yuv420p"}});
+    }
+    toneMap_->Add(std::move(picture));
+    return CheckMemory(toneMap_->Take());
 }
 
 /// Memory goes round: a new block for every picture would cost more than the scaling.

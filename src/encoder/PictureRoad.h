@@ -2,7 +2,7 @@
 // its subtitle.
 #pragma once
 
-#include "encoder/FFmpegObjects.h"
+#include "encoder/FilterChain.h"
 #include "encoder/FrameTimer.h"
 #include "encoder/PictureShape.h"
 #include "encoder/SubtitlePainter.h"
@@ -33,18 +33,19 @@ public:
     void Finish();
 
 private:
-    struct Filter;
-
-    void DrainFilter();
-    void Filtered(const platform::VideoFrame& picture, int64_t time, int64_t duration);
+    std::vector<FilterChain::Filter> ChooseFilters() const;
+    void TakeFiltered();
+    void Prepare(const platform::VideoFrame& picture, int64_t time, int64_t duration);
     void UpdateShape(const platform::VideoFrame& picture);
     FramePtr Scale(const platform::VideoFrame& picture);
+    FramePtr MapTones(FramePtr picture);
     FramePtr NewFrame();
 
     const KavelParams params_;
     const Output output_;
     ReaderStream source_;
-    std::unique_ptr<Filter> filter_;
+    std::unique_ptr<FilterChain> filter_, toneMap_;
+    bool deinterlaces_ = false;  // once a picture of the source had stripes
     std::optional<PictureFormat> format_;
     std::optional<FrameTimer> timer_;
 
