@@ -12,12 +12,14 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     path_ = file.GetPOSIXPath();
     for (const ChosenTrack& chosen : tracks) {
         const Media& media = chosen.track->GetMedia();
+        const DemuxedStream& stream = *media.GetDemuxedStream();
         const std::vector<TrackSegment> places = MakeTrackSegments(*chosen.track);
-        const TrackSegment nowhere{{}, 0, 0, kReaderTimeScale, media.GetTimeScale()};
-        chosen_.push_back({media.GetDemuxedStream()->index,
-                           media.GetDemuxedStream()->timeFactor,
-                           places.empty() ? nowhere : places.front(),
-                           {}});
+        TrackSegment place{{}, 0, 0, kReaderTimeScale, media.GetTimeScale()};
+        if (!places.empty()) place = places.front();
+        duration_ = std::max(duration_, place.shown.end);
+        // Where the file only guesses its length, it is played to its real end.
+        if (place.mediaEnd >= stream.startTime + stream.duration) place.shown.end = INT64_MAX;
+        chosen_.push_back({stream.index, stream.timeFactor, place, nullptr});
     }
     Open();
     for (size_t i = 0; i < tracks.size(); ++i) {
@@ -43,12 +45,6 @@ void DemuxedSource::Open() {
     for (const ChosenStream& stream : chosen_) indexes.push_back(stream.index);
     demuxer_->SelectStreams(indexes);
     isFresh_ = true;
-}
-
-int64_t DemuxedSource::GetDuration() const {
-    int64_t duration = 0;
-    for (const ChosenStream& stream : chosen_) duration = std::max(duration, stream.place.shown.end);
-    return duration;
 }
 
 void DemuxedSource::JumpTo(int64_t time) {

@@ -10,7 +10,7 @@ public:
     /// The tracks belong to one file and live as long as the source.
     explicit DemuxedSource(const std::vector<ChosenTrack>& tracks);
 
-    int64_t GetDuration() const override;
+    int64_t GetDuration() const override { return duration_; }
 
 protected:
     void JumpTo(int64_t time) override;
@@ -27,5 +27,6 @@ private:
     std::string path_;
     std::unique_ptr<platform::Demuxer> demuxer_;
     std::vector<ChosenStream> chosen_;
+    int64_t duration_ = 0;
     bool isFresh_ = true;  // stands at the very start
 };

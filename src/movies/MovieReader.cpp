@@ -14,6 +14,9 @@ namespace {
 constexpr size_t kMostWaitingBytes = size_t(48) << 20;
 constexpr int64_t kLongestWait = 10 * kReaderTimeScale;
 
+/// Many sources only guess their length: without a cut at the end they are read as long as something comes.
+constexpr int64_t kOpenEnd = kReaderTimeScale * 86'400 * 3'650;
+
 /// What the cuts leave of the source.
 struct Piece {
     ReaderTimeRange range;
@@ -30,7 +33,7 @@ std::vector<Piece> MakePieces(const std::vector<ReaderTimeRange>& cuts, int64_t 
         removed += cutEnd - cutStart;
         start = cutEnd;
     }
-    if (start < duration) pieces.push_back({{start, duration}, removed});
+    if (start < duration || cuts.empty()) pieces.push_back({{start, kOpenEnd}, removed});
     return pieces;
 }
 
@@ -50,6 +53,7 @@ struct Lane {
 
 struct MovieReader::Implementation {
     std::unique_ptr<PacketSource> source;
+    int64_t sourceDuration;
     std::vector<Piece> pieces;
     size_t nextPiece = 0;
     std::vector<Lane> lanes;
@@ -59,7 +63,9 @@ struct MovieReader::Implementation {
     std::atomic<bool> isCancelled = false;
 
     Implementation(std::unique_ptr<PacketSource> packets, const ReaderOptions& options)
-        : source(std::move(packets)), pieces(MakePieces(options.cuts, source->GetDuration())) {
+        : source(std::move(packets)),
+          sourceDuration(std::clamp<int64_t>(source->GetDuration(), 0, kOpenEnd)),
+          pieces(MakePieces(options.cuts, sourceDuration)) {
         for (const PacketSource::Stream& stream : source->GetStreams())
             lanes.push_back({stream.kind, DecodedStream::Create(stream, options), {}});
     }
@@ -197,7 +203,8 @@ const ReaderStream* MovieReader::GetSubtitle() const {
 
 int64_t MovieReader::GetDuration() const {
     int64_t duration = 0;
-    for (const Piece& piece : implementation_->pieces) duration += piece.range.end - piece.range.start;
+    for (const Piece& piece : implementation_->pieces)
+        duration += std::min(piece.range.end, implementation_->sourceDuration) - piece.range.start;
     return duration;
 }
 

@@ -7,6 +7,10 @@ namespace {
 
 /// Packets of one moment lie at most this far apart in a file.
 constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
+/// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
+/// Behind the stated end time goes on in small steps.
+constexpr int64_t kLargestStep = 3600 * kReaderTimeScale, kLargestStepBehindEnd = 10 * kReaderTimeScale;
+constexpr int kMostStrays = 50;
 /// How much earlier to look when a jump went behind the wanted picture; the last one means the start.
 constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, INT64_MAX};
 
@@ -25,6 +29,9 @@ size_t OnePassSource::GetLeadingStream() const {
 
 void OnePassSource::Start(const ReaderTimeRange& range) {
     range_ = range;
+    lastTime_ = range.start;
+    clockJump_ = 0;
+    strays_ = 0;
     isOver_ = false;
     ended_.assign(streams_.size(), false);
     const size_t leading = GetLeadingStream();
@@ -43,6 +50,21 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
     }
 }
 
+/// Takes clock jumps out of the packet's times; false for one that is too far off.
+bool OnePassSource::FollowClock(platform::Packet& packet) {
+    for (int64_t* time : {&packet.pts, &packet.dts})
+        if (*time != platform::kNoTime) *time -= clockJump_;
+    const int64_t latest = std::max(packet.pts, packet.dts);
+    const int64_t step = latest > GetDuration() ? kLargestStepBehindEnd : kLargestStep;
+    if (latest > lastTime_ + step) {
+        if (++strays_ >= kMostStrays) clockJump_ += latest - lastTime_;
+        return false;
+    }
+    strays_ = 0;
+    lastTime_ = std::max(lastTime_, latest);
+    return true;
+}
+
 bool OnePassSource::Read(SourcePacket& packet) {
     while (!isOver_) {
         if (!fetched_.empty()) {
@@ -51,6 +73,7 @@ bool OnePassSource::Read(SourcePacket& packet) {
         } else if (!Fetch(packet)) {
             break;
         }
+        if (!FollowClock(packet.packet)) continue;
         const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
         if (time == platform::kNoTime || time < range_.end) {
             if (!ended_[packet.stream]) return true;

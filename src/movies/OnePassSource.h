@@ -20,7 +20,11 @@ protected:
     size_t GetLeadingStream() const;
 
 private:
+    bool FollowClock(platform::Packet& packet);
+
     ReaderTimeRange range_;
+    int64_t lastTime_ = 0, clockJump_ = 0;
+    int strays_ = 0;  // packets in a row that were too far off
     std::deque<SourcePacket> fetched_;
     std::vector<bool> ended_;  // the stream's packets of the range were delivered
     bool isOver_ = true;

@@ -231,6 +231,32 @@ TEST(MovieReader, StopsWhenCancelledAndAtTheEndOfACutOffFile) {
     EXPECT_THROW(MovieReader::Open(*movie, {.video = 77}), LException);
 }
 
+TEST(MovieReader, GivesSubtitlesBeforeThePicturesThatTheyLieOn) {
+    ScratchFolder scratch;
+    const std::string text =
+        "1\n00:00:00,480 --> 00:00:01,000\nOne\n\n2\n00:00:01,400 --> 00:00:01,800\nTwo\n";
+    WriteWholeFile(scratch / "a.srt", {text.begin(), text.end()});
+    const std::string path =
+        MakeClip(scratch / "a.mp4",
+                 "-i " + Quoted(scratch / "a.srt") + " -map 0 -map 2 -c:v libx264 -bf 2 -c:s mov_text");
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    EXPECT_TRUE(MovieReader::Open(*movie)->GetSubtitle());
+    const auto reader =
+        MovieReader::Open(*movie, {.subtitle = 2, .cuts = {{kSecond * 3 / 2, kSecond * 8 / 5}}});
+    std::vector<std::pair<double, double>> shown;
+    double pictureTime = -1;
+    while (const std::optional<ReaderItem> item = reader->Read()) {
+        const double time = double(item->time) / kSecond;
+        if (item->kind == ReaderItem::Kind::kPicture) pictureTime = time;
+        if (item->kind != ReaderItem::Kind::kSubtitle || !item->subtitle) continue;
+        EXPECT_LT(pictureTime, time);
+        shown.emplace_back(std::round(time * 100) / 100,
+                           std::round((time + double(item->duration) / kSecond) * 100) / 100);
+    }
+    // The second one is cut in two.
+    EXPECT_EQ(shown, (std::vector<std::pair<double, double>>{{0.48, 1.0}, {1.4, 1.5}, {1.5, 1.7}}));
+}
+
 TEST(MovieReader, PassesCodedSoundOn) {
     ScratchFolder scratch;
     const std::string path = MakeClip(scratch / "a.mov", "-c:v libx264 -c:a ac3", 4);
