@@ -7,26 +7,35 @@ namespace {
 
 constexpr uint8_t kBlackLuma = 16, kNoChroma = 128;
 
-/// ITU-R BT.601 in 16.16 fixed point: what a pair of chroma values adds to the three colours.
-struct Chroma {
-    int32_t red, green, blue;
-
-    Chroma(int32_t cb, int32_t cr)
-        : red(104597 * (cr - 128)),
-          green(-25675 * (cb - 128) - 53279 * (cr - 128)),
-          blue(132201 * (cb - 128)) {}
-};
-
 inline uint8_t ToByte(int32_t fixed) {
     return uint8_t(std::clamp((fixed + 0x8000) >> 16, 0, 255));
 }
 
-inline void PutXRGB(uint8_t* pixel, int32_t y, const Chroma& chroma) {
+/// ITU-R BT.601 in 16.16 fixed point.
+inline void PutXRGB(uint8_t* pixel, int32_t y, int32_t cb, int32_t cr) {
     const int32_t luma = 76309 * (y - 16);
+    cb -= 128;
+    cr -= 128;
     pixel[0] = 255;
-    pixel[1] = ToByte(luma + chroma.red);
-    pixel[2] = ToByte(luma + chroma.green);
-    pixel[3] = ToByte(luma + chroma.blue);
+    pixel[1] = ToByte(luma + 104597 * cr);
+    pixel[2] = ToByte(luma - 25675 * cb - 53279 * cr);
+    pixel[3] = ToByte(luma + 132201 * cb);
+}
+
+/// One line of pixels; the values of each kind stand so many bytes apart.
+template <int kLumaStep, int kChromaStep>
+void ConvertLine(const uint8_t* __restrict luma, const uint8_t* __restrict cb, const uint8_t* __restrict cr,
+                 uint8_t* __restrict pixels, int32_t width) {
+    for (int32_t pair = 0; pair < width / 2; ++pair) {
+        const int32_t blue = cb[pair * kChromaStep], red = cr[pair * kChromaStep];
+        PutXRGB(pixels + pair * 8, luma[pair * 2 * kLumaStep], blue, red);
+        PutXRGB(pixels + pair * 8 + 4, luma[(pair * 2 + 1) * kLumaStep], blue, red);
+    }
+    if (width & 1) {
+        const int32_t last = width / 2;
+        PutXRGB(pixels + last * 8, luma[last * 2 * kLumaStep], cb[last * kChromaStep],
+                cr[last * kChromaStep]);
+    }
 }
 
 inline uint8_t Average(uint8_t a, uint8_t b) {
@@ -48,30 +57,16 @@ void BlendPlane(uint8_t* plane, int32_t width, int32_t height, ptrdiff_t rowByte
 void Convert2vuyToXRGB(const uint8_t* source, uint8_t* destination, int32_t width, int32_t height,
                        ptrdiff_t sourceRowBytes, ptrdiff_t destinationRowBytes) {
     for (int32_t y = 0; y < height; ++y, source += sourceRowBytes, destination += destinationRowBytes) {
-        for (int32_t x = 0; x < width; x += 2) {
-            const uint8_t* pair = source + x * 2;
-            const Chroma chroma(pair[0], pair[2]);
-            PutXRGB(destination + x * 4, pair[1], chroma);
-            if (x + 1 < width) PutXRGB(destination + x * 4 + 4, pair[3], chroma);
-        }
+        ConvertLine<2, 4>(source + 1, source, source + 2, destination, width);
     }
 }
 
 void ConvertY420ToXRGB(const ConstPicturePlanes& source, uint8_t* destination, int32_t width, int32_t height,
                        ptrdiff_t destinationRowBytes) {
-    for (int32_t y = 0; y < height; y += 2) {
-        const uint8_t* const cb = source.cb + y / 2 * source.cbRowBytes;
-        const uint8_t* const cr = source.cr + y / 2 * source.crRowBytes;
-        const int32_t right = width - 1, lines = std::min(2, height - y);
-        for (int32_t x = 0; x < width; x += 2) {
-            const Chroma chroma(cb[x / 2], cr[x / 2]);
-            for (int32_t line = y; line < y + lines; ++line) {
-                const uint8_t* const luma = source.y + line * source.yRowBytes + x;
-                uint8_t* const pixel = destination + line * destinationRowBytes + x * 4;
-                PutXRGB(pixel, luma[0], chroma);
-                if (x < right) PutXRGB(pixel + 4, luma[1], chroma);
-            }
-        }
+    for (int32_t y = 0; y < height; ++y) {
+        ConvertLine<1, 1>(source.y + y * source.yRowBytes, source.cb + y / 2 * source.cbRowBytes,
+                          source.cr + y / 2 * source.crRowBytes, destination + y * destinationRowBytes,
+                          width);
     }
 }
 
@@ -149,14 +144,18 @@ void FillBlackPixels(std::span<uint8_t> bytes, OSType format) {
 
 void BlendDeinterlace2vuy(uint8_t* pixels, int32_t width, int32_t height, ptrdiff_t rowBytes) {
     const int32_t count = (width + 1) / 2 * 2;  // chroma and luma in turn
-    for (int32_t y = height - 1; y > 0; --y) {
+    for (int32_t y = height - 1; y > 1; --y) {
         uint8_t* __restrict line = pixels + y * rowBytes;
         const uint8_t* __restrict above = line - rowBytes;
-        for (int32_t x = 0; x < count; ++x) line[x * 2 + 1] = Average(line[x * 2 + 1], above[x * 2 + 1]);
-        if (y == 1) break;  // no line of the same field above
         const uint8_t* __restrict chromaAbove = above - rowBytes;
-        for (int32_t x = 0; x < count; ++x) line[x * 2] = Average(line[x * 2], chromaAbove[x * 2]);
+        for (int32_t x = 0; x < count; ++x) {
+            line[x * 2] = Average(line[x * 2], chromaAbove[x * 2]);
+            line[x * 2 + 1] = Average(line[x * 2 + 1], above[x * 2 + 1]);
+        }
     }
+    if (height < 2) return;
+    uint8_t* const second = pixels + rowBytes;  // has no line of the same field above
+    for (int32_t x = 0; x < count; ++x) second[x * 2 + 1] = Average(second[x * 2 + 1], pixels[x * 2 + 1]);
 }
 
 void BlendDeinterlaceYUV420(const PicturePlanes& planes, int32_t width, int32_t height) {
