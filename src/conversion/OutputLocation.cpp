@@ -53,7 +53,9 @@ bool IsSameFile(const TFSSpec& a, const TFSSpec& b) {
 }  // namespace
 
 OutputPreferences OutputPreferences::Load() {
-    return {GetEncoderDestination(), GetEncoderCustomDestination()};
+    const OSType destination = GetEncoderDestination();
+    // Asked for without need, it would make the Movies folder.
+    return {destination, int32_t(destination) == -1 ? GetEncoderCustomDestination() : TFSSpec()};
 }
 
 TFSSpec ChooseOutput(const KavelAsset& item, const std::vector<TFSSpec>& sources,
