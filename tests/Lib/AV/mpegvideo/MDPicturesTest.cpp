@@ -48,20 +48,32 @@ TEST_P(DecodedPictures, AreThoseOfAnotherDecoder) {
     const Difference difference =
         Compare(JoinPictures(DecodeFrames(ReadCodedFrames(path))), ReadWholeFile(raw));
     EXPECT_GT(difference.decibels, 48) << difference.largest;
-    RecordProperty("decibels", std::to_string(difference.decibels));
     printf("%s: %.1f dB, %d\n", GetParam().name, difference.decibels, difference.largest);
 }
 
+constexpr char kProgressive[] = "testsrc2=s=176x144";
+constexpr char kInterlaced[] = "testsrc2=s=176x144:r=50,tinterlace=interleave_top";
+constexpr char kNoise[] = "testsrc2=s=176x144,noise=alls=60:allf=t";
+
 INSTANTIATE_TEST_SUITE_P(
     , DecodedPictures,
-    testing::Values(Clip{"Intra", "testsrc2=s=176x144", "-c:v mpeg2video -g 1 -q:v 2"},
-                    Clip{"Intra1", "testsrc2=s=176x144", "-c:v mpeg1video -f mpeg1video -g 1 -q:v 2"},
-                    Clip{"P", "testsrc2=s=176x144", "-c:v mpeg2video -g 15 -q:v 2"},
-                    Clip{"P1", "testsrc2=s=176x144", "-c:v mpeg1video -f mpeg1video -g 15 -q:v 2"},
-                    Clip{"B", "testsrc2=s=176x144", "-c:v mpeg2video -bf 2 -g 15 -q:v 2"},
-                    Clip{"B1", "testsrc2=s=176x144", "-c:v mpeg1video -f mpeg1video -bf 2 -g 15 -q:v 2"},
-                    Clip{"Interlaced", "testsrc2=s=176x144:r=50,tinterlace=interleave_top",
-                         "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"}),
+    testing::Values(
+        Clip{"MPEG1", kProgressive, "-c:v mpeg1video -f mpeg1video -bf 2 -g 15 -q:v 2"},
+        // Levels that need the longer escape codes, and one slice for the whole picture.
+        Clip{"MPEG1Noise", kNoise, "-c:v mpeg1video -f mpeg1video -threads 1 -bf 2 -q:v 1 -qmin 1"},
+        Clip{"MPEG2", kProgressive, "-c:v mpeg2video -bf 2 -g 15 -q:v 2"},
+        Clip{"Interlaced", kInterlaced, "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"},
+        Clip{"AllTables", kNoise,
+             "-c:v mpeg2video -bf 2 -q:v 1 -qmin 1 -qmax 28 -alternate_scan 1 -intra_vlc 1 -non_linear_quant "
+             "1 -dc 10"},
+        Clip{"OtherTables", kNoise, "-c:v mpeg2video -flags +ildct+ilme -bf 1 -q:v 2 -intra_vlc 1 -dc 9"},
+        Clip{"Chroma422", kInterlaced,
+             "-c:v mpeg2video -pix_fmt yuv422p -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"},
+        // An interlaced picture's macroblock rows come in pairs: here there is one more than lines need.
+        Clip{"OddRows", "testsrc2=s=352x240:r=60,tinterlace=interleave_top",
+             "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"},
+        // Skipped slices are a few bytes long, the last one of a picture too.
+        Clip{"Still", "smptebars=s=352x288,fade=in:0:3", "-c:v mpeg2video -g 15 -q:v 2"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 // ---- Output pictures: what the slices write must be what a later conversion would give. ----
