@@ -9,6 +9,12 @@ int32_t AlignUp(int32_t value, int32_t log2) {
     return (value + unit - 1) & -unit;
 }
 
+/// The same at both sides, in whole units; something of the picture always remains.
+int32_t GetRemoved(int32_t size, double first, double last, int32_t unit) {
+    const int32_t wanted = std::min(int32_t(first), int32_t(last));
+    return std::clamp(wanted, 0, size / 2 - 1) & -unit;
+}
+
 }  // namespace
 
 int AVPictureInfo::GetPlaneCount() const {
@@ -27,13 +33,14 @@ int32_t AVPictureInfo::GetAlignedHeight() const {
 
 int32_t AVPictureInfo::GetRemovedColumns() const {
     if (!isCropValid) return 0;
-    const int32_t mask = isHalfSize ? -32 : -16;
-    return std::min(int32_t(cropLeft) & mask, int32_t(GetAlignedWidth() - width + cropRight) & mask);
+    const int32_t aligned = GetAlignedWidth();
+    return GetRemoved(aligned, cropLeft, aligned - width + cropRight, isHalfSize ? 32 : 16);
 }
 
 int32_t AVPictureInfo::GetRemovedRows() const {
     if (!isCropValid) return 0;
-    return std::min(int32_t(cropTop) & -16, int32_t(GetAlignedHeight() - height + cropBottom) & -16);
+    const int32_t aligned = GetAlignedHeight();
+    return GetRemoved(aligned, cropTop, aligned - height + cropBottom, 16);
 }
 
 int32_t AVPictureInfo::GetRowLength(int plane) const {
