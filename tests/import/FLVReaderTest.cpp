@@ -7,27 +7,123 @@
 using testing::ElementsAre;
 
 TEST(FLVReader, SamplesAreThePacketsThatFFprobeFinds) {
-    ScratchFolder folder;
-    struct {
-        const char* coding;
-        OSType video, audio;
-    } cases[] = {
-        {"-c:v libx264 -bf 2 -g 12 -c:a aac", FourCC("avc1"), FourCC("mp4a")},
-        {"-c:v flv1 -g 10 -c:a libmp3lame -ar 44100", FourCC("FLV1"), FourCC(".mp3")},
-        {"-c:v flashsv -c:a adpcm_swf -ar 22050", FourCC("FSV1"), FourCC("FlAd")},
-        {"-c:v flashsv2 -c:a nellymoser -ar 11025 -ac 1", FourCC("FSV2"), FourCC("NELL")},
-        {"-c:v flv1 -c:a libspeex -ar 16000 -ac 1", FourCC("FLV1"), FourCC("XiSp")},
-    };
-    for (const auto& [coding, video, audio] : cases) {
-        SCOPED_TRACE(coding);
-        const std::string path = MakeClip(folder / "clip.flv", coding);
-        const auto movie = BuildMovie(path);
-        ASSERT_TRUE(movie);
-        ASSERT_EQ(movie->GetTrackCount(), 2u);
-        EXPECT_EQ(movie->GetTrack(0).GetMedia().GetFormat(), video);
-        EXPECT_EQ(movie->GetTrack(1).GetMedia().GetFormat(), audio);
-        ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0", {.tolerance = 0.021});
-        ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0", {.tolerance = 0.0021});
-        EXPECT_NEAR(movie->GetSeconds(), 2, 0.1);
+    // The timestamps are whole milliseconds, and pictures are shown at multiples of their length.
+    ExpectMoviesOfClips("flv",
+                        {{"-c:v libx264 -bf 2 -g 12 -c:a aac", FourCC("avc1"), FourCC("mp4a")},
+                         {"-c:v flv1 -g 10 -c:a libmp3lame -ar 44100", FourCC("FLV1"), FourCC(".mp3")},
+                         {"-c:v flashsv -c:a adpcm_swf -ar 22050", FourCC("FSV1"), FourCC("FlAd")},
+                         {"-c:v flashsv2 -c:a nellymoser -ar 11025 -ac 1", FourCC("FSV2"), FourCC("NELL")},
+                         {"-c:v flv1 -c:a libspeex -ar 16000 -ac 1", FourCC("FLV1"), FourCC("XiSp")}},
+                        {.tolerance = 0.021});
+}
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+class FLVWriter {
+public:
+    FLVWriter() { out_.Text("FLV").U8(1).U8(5).BE32(9).BE32(0); }
+    FLVWriter& Tag(int type, uint32_t time, const Bytes& body) {
+        out_.U8(uint32_t(type)).BE24(uint32_t(body.size())).BE24(time & 0xFFFFFF).U8(time >> 24).BE24(0);
+        out_.Bytes(body).BE32(uint32_t(body.size() + 11));
+        return *this;
     }
+    // Sorenson H.263 of 160 x 120.
+    FLVWriter& Picture(uint32_t time, bool isKeyFrame = true) {
+        return Tag(9, time, {uint8_t(isKeyFrame ? 0x12 : 0x22), 0, 0, 0x84, 0x03, 0, 0, 0, 0});
+    }
+    // ADPCM, 44,100 Hz, mono; 64 samples by its size.
+    FLVWriter& Sound(uint32_t time) { return Tag(8, time, Bytes(33, 0x1E)); }
+    std::unique_ptr<Movie> Build(const ScratchFolder& folder) {
+        WriteWholeFile(folder / "made.flv", out_.Take());
+        return BuildMovie(folder / "made.flv");
+    }
+
+private:
+    ByteWriter out_;
+};
+
+std::vector<int> GetDurations(const Track& track) {
+    std::vector<int> durations;
+    const SampleTable& samples = track.GetMedia().GetSamples();
+    for (size_t i = 0; i < samples.GetEntryCount(); ++i) durations.push_back(samples.GetEntry(i).duration);
+    return durations;
+}
+
+}  // namespace
+
+TEST(FLVReader, TimestampsBecomeDurations) {
+    ScratchFolder folder;
+    const auto movie = FLVWriter()
+                           .Picture(3000)
+                           .Picture(3040, false)
+                           .Picture(3040, false)  // takes the place of the one before it
+                           .Picture(3100, false)
+                           .Sound(500)
+                           .Sound(502)
+                           .Build(folder);
+    ASSERT_TRUE(movie);
+    EXPECT_THAT(GetDurations(movie->GetTrack(0)), ElementsAre(3040, 60, 60)) << "shown from the beginning on";
+    const auto& edits = movie->GetTrack(1).GetEdits();
+    ASSERT_EQ(edits.size(), 2u);
+    EXPECT_TRUE(edits[0].IsEmpty());
+    EXPECT_EQ(edits[0].duration, 300) << "half a second without sound";
+}
+
+TEST(FLVReader, IndexesTheBeginningFirst) {
+    ScratchFolder folder;
+    FLVWriter writer;
+    writer.Tag(18, 0, {2, 0, 0});
+    for (uint32_t time = 0; time < 10'000; time += 100) writer.Picture(time, time % 1000 == 0);
+    writer.Build(folder);
+    CFLVImporter reader(TFSSpec(folder / "made.flv"));
+    ASSERT_EQ(reader.Open(1), noErr);
+    EXPECT_TRUE(reader.IsScanning());
+    EXPECT_NEAR(reader.GetScanProgress(), 0.21, 0.02);
+    ImporterMovieInfo info;
+    EXPECT_EQ(reader.GetStreamInfo(info), noErr);
+    EXPECT_NEAR(info.duration, 10, 1);
+    EXPECT_EQ(info.video.width, 160);
+    EXPECT_EQ(reader.GetKeyFrameAtTime(8'500 * 90).time, 9'000 * 90) << "found beyond the index";
+    reader.ContinueScanning(1000);
+    EXPECT_FALSE(reader.IsScanning());
+}
+
+TEST(FLVReader, DisplayOrderFollowsFromThePictures) {
+    constexpr auto I = FrameType::kI, P = FrameType::kP, B = FrameType::kReferenceB, b = FrameType::kB;
+    const auto derive = [](std::vector<FrameType> types) { return DeriveDisplayOffsets(types); };
+    EXPECT_THAT(derive({I, P, b, b}), ElementsAre(1, 3, 0, 0));
+    EXPECT_THAT(derive({I, P, B, B, b, b, B, b, b}), ElementsAre(3, 10, 5, 2, 0, 1, 3, 1, 2));
+    EXPECT_THAT(derive({I, P, P}), testing::IsEmpty());
+}
+
+TEST(AMFObject, ParsesWhatIsThere) {
+    const auto parse = [](ByteWriter& bytes) { return CAMFObject::Parse(bytes.Get()); };
+    const auto name = parse(ByteWriter().U8(2).BE16(10).Text("onMetaData"));
+    ASSERT_TRUE(name);
+    EXPECT_EQ(name->GetString(), "onMetaData");
+    EXPECT_EQ(name->GetEncodedSize(), 13u);
+
+    ByteWriter array;  // of 12 values, it says
+    array.U8(8)
+        .BE32(12)
+        .BE16(5)
+        .Text("width")
+        .U8(0)
+        .BE64(std::bit_cast<uint64_t>(640.0))
+        .BE16(0)
+        .U8(9)
+        .Text("more");
+    const auto values = parse(array);
+    ASSERT_TRUE(values && values->Find("width"));
+    EXPECT_EQ(values->Find("width")->GetNumber(), 640);
+    EXPECT_FALSE(values->Find("height"));
+    EXPECT_EQ(values->GetEncodedSize(), array.GetSize() - 4);
+
+    EXPECT_FALSE(parse(ByteWriter().U8(0).BE32(0))) << "half a number";
+    EXPECT_FALSE(parse(ByteWriter().U8(12).BE32(0x80000000)));
+    ByteWriter deep;
+    for (int i = 0; i < 1'000'000; ++i) deep.U8(10).BE32(1);
+    EXPECT_TRUE(parse(deep)) << "what is nested too deep is left out";
 }

@@ -3,31 +3,14 @@
 #include "import/readers/mkv/CMKVImporter.h"
 
 TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
-    ScratchFolder folder;
-    struct {
-        const char* coding;
-        OSType video, audio;
-    } cases[] = {
-        {"-c:v libx264 -bf 2 -g 12 -c:a aac", FourCC("avc1"), FourCC("mp4a")},
-        {"-c:v mpeg4 -bf 2 -c:a libmp3lame", FourCC("mp4v"), FourCC(".mp3")},
-        {"-c:v mpeg2video -bf 2 -c:a ac3", FourCC("mp2v"), FourCC("ac-3")},
-        {"-c:v mjpeg -c:a pcm_s24le", FourCC("dmb1"), FourCC("lpcm")},
-        {"-c:v libvpx -deadline realtime -cpu-used 8 -c:a libvorbis", FourCC("VP80"), FourCC("XiVs")},
-        {"-c:v wmv2 -c:a flac", FourCC("WMV2"), FourCC("XiFL")},
-        {"-c:v rawvideo -pix_fmt yuv420p -c:a mp2", FourCC("I420"), FourCC(".mp2")},
-    };
-    for (const auto& [coding, video, audio] : cases) {
-        SCOPED_TRACE(coding);
-        const std::string path = MakeClip(folder / "clip.mkv", coding);
-        const auto movie = BuildMovie(path);
-        ASSERT_TRUE(movie);
-        ASSERT_EQ(movie->GetTrackCount(), 2u);
-        EXPECT_EQ(movie->GetTrack(0).GetMedia().GetFormat(), video) << coding;
-        EXPECT_EQ(movie->GetTrack(1).GetMedia().GetFormat(), audio) << coding;
-        ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0");
-        ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
-        EXPECT_NEAR(movie->GetSeconds(), 2, 0.1);
-    }
+    ExpectMoviesOfClips(
+        "mkv", {{"-c:v libx264 -bf 2 -g 12 -c:a aac", FourCC("avc1"), FourCC("mp4a")},
+                {"-c:v mpeg4 -bf 2 -c:a libmp3lame", FourCC("mp4v"), FourCC(".mp3")},
+                {"-c:v mpeg2video -bf 2 -c:a ac3", FourCC("mp2v"), FourCC("ac-3")},
+                {"-c:v mjpeg -c:a pcm_s24le", FourCC("dmb1"), FourCC("lpcm")},
+                {"-c:v libvpx -deadline realtime -cpu-used 8 -c:a libvorbis", FourCC("VP80"), FourCC("XiVs")},
+                {"-c:v wmv2 -c:a flac", FourCC("WMV2"), FourCC("XiFL")},
+                {"-c:v rawvideo -pix_fmt yuv420p -c:a mp2", FourCC("I420"), FourCC(".mp2")}});
 }
 
 TEST(MatroskaReader, EveryWayToStoreBlocks) {
@@ -128,5 +111,87 @@ TEST(MatroskaReader, TextSubtitlesOfAllKinds) {
         EXPECT_EQ(track->IsEnabled(), id == 4) << "English is chosen";
         EXPECT_NE(track->GetAlternateGroup(), 0);
         EXPECT_THAT(GetShownTexts(*track), testing::ElementsAre("0.5-1.5 Grüße", "2-3 two"));
+    }
+}
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+Bytes Element(uint32_t id, const Bytes& body) {
+    ByteWriter out;
+    for (int shift = 24; shift >= 0; shift -= 8)
+        if (id >> shift) out.U8(id >> shift);
+    return out.BE32(0x10000000 | uint32_t(body.size())).Bytes(body).Take();
+}
+template <class... Parts>
+Bytes Join(const Parts&... parts) {
+    ByteWriter out;
+    (out.Bytes(parts), ...);
+    return out.Take();
+}
+
+}  // namespace
+
+TEST(MatroskaReader, LacedFramesWithoutTheirFirstBytes) {
+    ScratchFolder folder;
+    RunFFmpeg("-f lavfi -i sine=duration=1:sample_rate=48000 -c:a ac3 -b:a 192k " + Quoted(folder / "a.ac3"));
+    const Bytes sound = ReadWholeFile(folder / "a.ac3"), sync = {0x0B, 0x77};
+    constexpr size_t kFrame = 768, kLaced = 4;
+
+    Bytes cluster = Element(0xE7, {0});
+    for (size_t i = 0; i + kFrame * kLaced <= sound.size(); i += kFrame * kLaced) {
+        ByteWriter block;  // track 1, time, fixed-size lacing
+        block.U8(0x81).BE16(uint32_t(i / kFrame) * 32).U8(0x84).U8(kLaced - 1);
+        for (size_t frame = i; frame < i + kFrame * kLaced; frame += kFrame) {
+            block.Bytes(std::span(sound).subspan(frame + sync.size(), kFrame - sync.size()));
+        }
+        cluster = Join(cluster, Element(0xA3, block.Take()));
+    }
+    const Bytes encoding =
+        Element(0x6D80, Element(0x6240, Element(0x5034, Join(Element(0x4254, {3}), Element(0x4255, sync)))));
+    const Bytes rate = ByteWriter().BE64(std::bit_cast<uint64_t>(48000.0)).Take();
+    const Bytes track = Join(Element(0xD7, {1}), Element(0x73C5, {1}), Element(0x83, {2}),
+                             Element(0x86, {'A', '_', 'A', 'C', '3'}), encoding,
+                             Element(0xE1, Join(Element(0xB5, rate), Element(0x9F, {1}))));
+    const std::string path = folder / "a.mka";
+    WriteWholeFile(
+        path, Join(Element(0x1A45DFA3, Element(0x4282, {'m', 'a', 't', 'r', 'o', 's', 'k', 'a'})),
+                   Element(0x18538067,
+                           Join(Element(0x1549A966, Element(0x2AD7B1, {0x0F, 0x42, 0x40})),
+                                Element(0x1654AE6B, Element(0xAE, track)), Element(0x1F43B675, cluster)))));
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    ExpectSamplesArePackets(movie->GetTrack(0), path, "a:0");
+}
+
+TEST(MatroskaReader, LaceSizes) {
+    ScratchFolder folder;
+    struct {
+        Bytes header;  // behind track number and time
+        size_t size;
+        std::vector<int> frames;  // none: damaged
+    } cases[] = {
+        {{0x00}, 14, {10}},
+        {{0x04, 3}, 15, {2, 2, 2, 2}},                 // a remainder belongs to no frame
+        {{0x02, 1, 0xFF, 0x00}, 307, {255, 45}},       // Xiph
+        {{0x06, 2, 0xE4, 0xBF}, 257, {100, 100, 50}},  // EBML: 100, the same, the rest
+        {{0x06, 2, 0x85, 0x81}, 257, {}},              // 5 less 62
+        {{0x02, 1, 0xFF, 0x00}, 200, {}},              // more than there is
+        {{}, 3, {}},
+    };
+    for (const auto& row : cases) {
+        Bytes block = Join(Bytes{0x81, 0, 0}, row.header);
+        block.resize(row.size);
+        WriteWholeFile(folder / "block", block);
+        EBMLReader in(OpenSourceFile(TFSSpec(folder / "block")));
+        MatroskaBlock read;
+        MatroskaReadBlock(in, int64_t(row.size), read);
+        std::vector<int> frames;
+        for (int i = 0; in.IsGood() && i < read.GetFrameCount(); ++i) frames.push_back(read.GetFrameSize(i));
+        EXPECT_EQ(frames, row.frames) << row.size;
+        if (row.frames.empty()) {
+            EXPECT_EQ(in.GetStatus(), kErrNoUsableStream);
+        }
     }
 }

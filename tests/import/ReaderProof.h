@@ -85,3 +85,27 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
         }
     }
 }
+
+struct ClipKind {
+    const char* coding;  // ffmpeg's options
+    OSType video, audio;
+};
+
+/// A clip of each kind becomes a movie with one track of pictures and one of sound, sample by sample as
+/// ffprobe finds them.
+inline void ExpectMoviesOfClips(const std::string& extension, std::initializer_list<ClipKind> kinds,
+                                const PacketRules& videoRules = {}, const PacketRules& audioRules = {}) {
+    ScratchFolder folder;
+    for (const ClipKind& kind : kinds) {
+        SCOPED_TRACE(kind.coding);
+        const std::string path = MakeClip(folder / ("clip." + extension), kind.coding);
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        ASSERT_EQ(movie->GetTrackCount(), 2u);
+        EXPECT_EQ(movie->GetTrack(0).GetMedia().GetFormat(), kind.video);
+        EXPECT_EQ(movie->GetTrack(1).GetMedia().GetFormat(), kind.audio);
+        ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0", videoRules);
+        ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0", audioRules);
+        EXPECT_NEAR(movie->GetSeconds(), 2, 0.1);
+    }
+}
