@@ -50,7 +50,6 @@ class SampleDescriptionReader {
 public:
     explicit SampleDescriptionReader(std::span<const uint8_t> description);
 
-    bool IsBigEndian() const { return bigEndian_; }
     size_t GetSize() const { return bytes_.size(); }
     OSType GetFormat() const { return Get32(4); }
     uint16_t Get16(size_t offset) const;

@@ -3,14 +3,14 @@
 #include "import/readers/mkv/CMKVImporter.h"
 
 TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
-    ExpectMoviesOfClips(
-        "mkv", {{"-c:v libx264 -bf 2 -g 12 -c:a aac", FourCC("avc1"), FourCC("mp4a")},
-                {"-c:v mpeg4 -bf 2 -c:a libmp3lame", FourCC("mp4v"), FourCC(".mp3")},
-                {"-c:v mpeg2video -bf 2 -c:a ac3", FourCC("mp2v"), FourCC("ac-3")},
-                {"-c:v mjpeg -c:a pcm_s24le", FourCC("dmb1"), FourCC("lpcm")},
-                {"-c:v libvpx -deadline realtime -cpu-used 8 -c:a libvorbis", FourCC("VP80"), FourCC("XiVs")},
-                {"-c:v wmv2 -c:a flac", FourCC("WMV2"), FourCC("XiFL")},
-                {"-c:v rawvideo -pix_fmt yuv420p -c:a mp2", FourCC("I420"), FourCC(".mp2")}});
+    ExpectMoviesOfClips("mkv", {{"-c:v libx264 -bf 2 -g 12 -c:a aac", FourCC("avc1"), FourCC("mp4a")},
+                                {"-c:v mpeg4 -bf 2 -c:a libmp3lame", FourCC("mp4v"), FourCC(".mp3")},
+                                {"-c:v mpeg2video -bf 2 -c:a ac3", FourCC("mp2v"), FourCC("ac-3")},
+                                {"-c:v mjpeg -c:a pcm_s24le", FourCC("dmb1"), FourCC("lpcm")},
+                                {"-c:v libvpx -deadline realtime -cpu-used 8 -g 12 -c:a libvorbis",
+                                 FourCC("VP80"), FourCC("XiVs")},
+                                {"-c:v wmv2 -c:a flac", FourCC("WMV2"), FourCC("XiFL")},
+                                {"-c:v rawvideo -pix_fmt yuv420p -c:a mp2", FourCC("I420"), FourCC(".mp2")}});
 }
 
 TEST(MatroskaReader, EveryWayToStoreBlocks) {

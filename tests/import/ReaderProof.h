@@ -86,6 +86,33 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
     }
 }
 
+/// What is asked before the whole file is indexed: the streams, and a key frame for a preview picture.
+inline void ExpectStreamsAndKeyFrame(const std::string& path) {
+    const auto reader = COwnReader::ForSource(TFSSpec(path));
+    ASSERT_TRUE(reader);
+    ASSERT_EQ(reader->Open(1), noErr);
+    ImporterMovieInfo info;
+    ASSERT_EQ(reader->GetStreamInfo(info), noErr);
+    const auto video = Probe(path, "-select_streams v:0 -show_streams").at(0);
+    const auto audio = Probe(path, "-select_streams a:0 -show_streams").at(0);
+    ASSERT_EQ(info.audio.size(), 1u);
+    EXPECT_EQ(std::to_string(info.video.width), video.at("width"));
+    EXPECT_EQ(std::to_string(info.video.height), video.at("height"));
+    EXPECT_NEAR(info.video.frameRate, 25, 0.5);
+    EXPECT_FALSE(info.video.interlaced);
+    EXPECT_EQ(std::to_string(info.audio[0].sampleRate), audio.at("sample_rate"));
+    EXPECT_EQ(std::to_string(info.audio[0].channels), audio.at("channels"));
+
+    const ReaderKeyFrame frame = reader->GetKeyFrameAtTime(45'000);
+    ASSERT_FALSE(frame.bytes.empty());
+    EXPECT_GE(frame.time, 45'000);
+    std::vector<std::string> keyFrames;
+    for (const ProbeRow& packet : Probe(path, "-select_streams v:0 -show_packets -show_data_hash adler32")) {
+        if (packet.at("flags").starts_with("K")) keyFrames.push_back(packet.at("data_hash"));
+    }
+    EXPECT_THAT(keyFrames, testing::Contains(testing::EndsWith(Adler32(frame.bytes))));
+}
+
 struct ClipKind {
     const char* coding;  // ffmpeg's options
     OSType video, audio;
@@ -99,6 +126,7 @@ inline void ExpectMoviesOfClips(const std::string& extension, std::initializer_l
     for (const ClipKind& kind : kinds) {
         SCOPED_TRACE(kind.coding);
         const std::string path = MakeClip(folder / ("clip." + extension), kind.coding);
+        ExpectStreamsAndKeyFrame(path);
         const auto movie = BuildMovie(path);
         ASSERT_TRUE(movie);
         ASSERT_EQ(movie->GetTrackCount(), 2u);

@@ -26,7 +26,6 @@ TEST(SampleDescription, AtomsFollowEachOtherInImageDescriptions) {
     ASSERT_EQ(description.size(), 86u + 11 + 9 + 4);
 
     const SampleDescriptionReader reader(description);
-    EXPECT_FALSE(reader.IsBigEndian());
     EXPECT_EQ(reader.GetSize(), description.size());
     EXPECT_EQ(reader.GetFormat(), FourCC("avc1"));
     EXPECT_EQ(reader.Get16(ImageField::kWidth), 1920);

@@ -38,8 +38,11 @@ int AppendHeaders(ByteWriter& cookie, const PacketList& packets, std::span<const
     return count;
 }
 
-}  // namespace
-
+// The sum of all bytes up to the first one below 255; -1 when it doesn't end.
+struct XiphSize {
+    int64_t size = -1;
+    size_t bytesUsed = 0;
+};
 XiphSize ReadXiphSize(std::span<const uint8_t> bytes) {
     int64_t size = 0;
     for (size_t i = 0; i < bytes.size(); ++i) {
@@ -48,6 +51,8 @@ XiphSize ReadXiphSize(std::span<const uint8_t> bytes) {
     }
     return {};
 }
+
+}  // namespace
 
 PacketList SplitXiphPackets(std::span<const uint8_t> bytes) {
     if (bytes.empty()) return {};

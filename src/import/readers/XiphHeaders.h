@@ -9,13 +9,6 @@
 
 using PacketList = std::vector<std::span<const uint8_t>>;
 
-/// The size at the start of the bytes: the sum of all bytes up to the first one below 255.
-struct XiphSize {
-    int64_t size = -1;  // -1 when it doesn't end
-    size_t bytesUsed = 0;
-};
-XiphSize ReadXiphSize(std::span<const uint8_t> bytes);
-
 /// The packets behind their count less 1 and the sizes of all but the last. None when they don't fit.
 PacketList SplitXiphPackets(std::span<const uint8_t> bytes);
 
