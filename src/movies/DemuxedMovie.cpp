@@ -1,6 +1,7 @@
 #include "movies/DemuxedMovie.h"
 
 #include "core/Errors.h"
+#include "core/Languages.h"
 #include "media/SampleDescription.h"
 #include "media/SourceScanner.h"
 #include "movies/Components.h"
@@ -25,25 +26,16 @@ struct CodecFormat {
 };
 /// Codings that have a code of their own in movies, whatever their container called them.
 constexpr CodecFormat kFormats[] = {
-    {"h264", FourCC("avc1")},
-    {"mpeg4", FourCC("mp4v")},
-    {"mpeg1video", FourCC("mp1v")},
-    {"mpeg2video", FourCC("mp2v")},
-    {"mjpeg", FourCC("jpeg")},
-    {"png", FourCC("png ")},
-    {"dvvideo", FourCC("dvc ")},
-    {"aac", FourCC("mp4a")},
-    {"mp3", FourCC(".mp3")},
-    {"mp2", FourCC(".mp2")},
-    {"ac3", FourCC("ac-3")},
-    {"eac3", FourCC("ec-3")},
-    {"vorbis", FourCC("XiVs")},
-    {"flac", FourCC("XiFL")},
-    {"theora", FourCC("XiTh")},
-    {"mov_text", FourCC("tx3g")},
-    {"dvd_subtitle", FourCC("SPU ")},
-    {"dvb_subtitle", FourCC("dvbs")},
-    {"hdmv_pgs_subtitle", FourCC("bdpg")},
+    {"h264", FourCC("avc1")},         {"mpeg4", FourCC("mp4v")},
+    {"mpeg1video", FourCC("mp1v")},   {"mpeg2video", FourCC("mp2v")},
+    {"mjpeg", FourCC("jpeg")},        {"png", FourCC("png ")},
+    {"gif", FourCC("gif ")},          {"dvvideo", FourCC("dvc ")},
+    {"aac", FourCC("mp4a")},          {"mp3", FourCC(".mp3")},
+    {"mp2", FourCC(".mp2")},          {"ac3", FourCC("ac-3")},
+    {"eac3", FourCC("ec-3")},         {"vorbis", FourCC("XiVs")},
+    {"flac", FourCC("XiFL")},         {"theora", FourCC("XiTh")},
+    {"mov_text", FourCC("tx3g")},     {"dvd_subtitle", FourCC("SPU ")},
+    {"dvb_subtitle", FourCC("dvbs")}, {"hdmv_pgs_subtitle", FourCC("bdpg")},
     {"xsub", FourCC("XSUB")},
 };
 
@@ -147,10 +139,10 @@ MatrixRecord TurnMatrix(int rotation, double width, double height) {
     return matrix;
 }
 
-uint16_t PackLanguage(const std::string& language) {
-    if (language.size() != 3 || !std::ranges::all_of(language, [](char c) { return c >= 'a' && c <= 'z'; }))
-        return 0x7FFF;
-    return uint16_t((language[0] - 0x60) << 10 | (language[1] - 0x60) << 5 | (language[2] - 0x60));
+uint16_t ToMediaLanguage(const std::string& language) {
+    uint32_t code = 0;
+    for (const char letter : language) code = code << 8 | uint8_t(letter);
+    return language.size() == 3 ? ISO639ToQuickTimeLanguage(code) : kQuickTimeLanguageUnspecified;
 }
 
 void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& source, double fileStart,
@@ -170,7 +162,7 @@ void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& so
                                   : text ? FourCC("sbtl")
                                          : FourCC("vide"),
                                   timeScale, source);
-    media.SetLanguage(PackLanguage(stream.language));
+    media.SetLanguage(ToMediaLanguage(stream.language));
     auto samples = std::make_shared<SampleTable>();
     samples->AddSampleDescription(Handle(DescribeStream(stream, format)));
     media.SetSamples(std::move(samples));
@@ -185,6 +177,8 @@ void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& so
     demuxed.duration = stream.duration > 0 ? MultiplyDivide(stream.duration, demuxed.timeFactor, 1)
                                            : std::llround(std::max(fileLength - trackStart, 0.0) * timeScale);
     const double rate = stream.frameRate.AsDouble();
+    // Nobody knows how long a bare stream is; it is read to its end all the same.
+    demuxed.duration = std::max<int64_t>(demuxed.duration, std::llround(timeScale / std::max(rate, 1.0)));
     demuxed.sampleCount = stream.frameCount > 0 ? stream.frameCount
                           : sound               ? demuxed.duration * codec.sampleRate / timeScale
                                                 : std::llround(double(demuxed.duration) / timeScale * rate);
