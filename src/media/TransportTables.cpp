@@ -1,10 +1,9 @@
 #include "media/TransportTables.h"
 
-#include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/SIText.h"
-#include "Lib/AV/ts/TSPacket.h"
+#include "Lib/AV/ts/SectionCollector.h"
+#include "Lib/AV/ts/TSSection.h"
 #include "core/BitStream.h"
-#include "core/Languages.h"
 
 #include <algorithm>
 #include <span>
@@ -19,44 +18,6 @@ constexpr int64_t kTablesEnd = 32 << 20;  // where to give up
 constexpr size_t kMostPrograms = 256;
 
 using Bytes = std::span<const uint8_t>;
-
-/// Puts the sections of one PID together.
-class SectionCollector {
-public:
-    template <class Take>
-    void Add(const TSPacketRef& packet, const Take& take) {
-        Bytes payload = TSPacketGetPayload(packet);
-        if (payload.empty()) return;
-        if (packet.StartsUnit()) {
-            const size_t pointer = std::min<size_t>(payload[0], payload.size() - 1);
-            if (!section_.empty()) Append(payload.subspan(1, pointer), take);
-            section_.clear();
-            payload = payload.subspan(1 + pointer);
-            isInSection_ = true;
-        }
-        if (isInSection_) Append(payload, take);
-    }
-
-private:
-    template <class Take>
-    void Append(Bytes bytes, const Take& take) {
-        section_.insert(section_.end(), bytes.begin(), bytes.end());
-        while (section_.size() >= 3 && section_[0] != 0xFF) {
-            const size_t length = 3u + (GetBE16(&section_[1]) & 0xFFF);
-            if (section_.size() < length) return;
-            const Bytes section(section_.data(), length);
-            if (length >= 12 && CalcMPEGCRC32(section) == 0) take(section);
-            section_.erase(section_.begin(), section_.begin() + ptrdiff_t(length));
-        }
-        if (!section_.empty() && section_[0] == 0xFF) {  // stuffing up to the next unit
-            section_.clear();
-            isInSection_ = false;
-        }
-    }
-
-    std::vector<uint8_t> section_;
-    bool isInSection_ = false;
-};
 
 class TableReader {
 public:
@@ -78,17 +39,19 @@ public:
 
 private:
     void TakeSection(int pid, Bytes section) {
+        constexpr size_t kSmallestTable = 12;
+        if (section.size() < kSmallestTable) return;
         const uint8_t table = section[0];
         const bool isCurrent = section[5] & 1;
         const Bytes body = section.subspan(8, section.size() - 12);
         if (pid == kPATPID && table == kPATTable && isCurrent)
-            ReadPAT(body);
+            TakePAT(section);
         else if (pid == kSDTPID && table == kSDTTable && isCurrent)
             ReadSDT(body);
         else if (pid == kPSIPPID && (table == kTVCTTable || table == kCVCTTable))
             ReadVCT(body);
         else if (pid == kRecordingPID && table == kRecordingTable)
-            ReadRecording(body);
+            tables.recordedStreams = ReadRecordingInformation(section).streams;
         else if (table == kPMTTable && isCurrent)
             TakePMT(pid, section);
     }
@@ -99,9 +62,8 @@ private:
         return program == tables.programs.end() ? nullptr : &*program;
     }
 
-    void ReadPAT(Bytes body) {
-        for (; body.size() >= 4; body = body.subspan(4)) {
-            const int32_t number = GetBE16(&body[0]), pid = GetBE16(&body[2]) & 0x1FFF;
+    void TakePAT(Bytes section) {
+        for (const auto& [number, pid] : ReadPAT(section)) {
             // Number 0 is the network's own table.
             if (number == 0 || FindProgram(number) || tables.programs.size() == kMostPrograms) continue;
             tables.programs.push_back({number, pid, {}, {}});
@@ -153,23 +115,6 @@ private:
             AddName(GetBE16(&body[24]), TCFString(name));
             const size_t descriptors = GetBE16(&body[30]) & 0x3FF;
             body = body.subspan(std::min(32 + descriptors, body.size()));
-        }
-    }
-
-    /// The recorder's private section: streams with their formats and languages.
-    void ReadRecording(Bytes body) {
-        constexpr uint8_t kPrivateDescriptor = 0xFE, kStreams = 1, kStreamsWithLanguages = 4;
-        if (body.size() < 8 || GetBE32(&body[0]) != FourCC("Gorm") || !tables.recordedStreams.empty()) return;
-        const size_t loop = std::min<size_t>(GetBE16(&body[6]) & 0xFFF, body.size() - 8);
-        for (const DescriptorView& descriptor : ReadDescriptorLoop(body.subspan(8, loop))) {
-            const Bytes data = descriptor.data;
-            if (descriptor.tag != kPrivateDescriptor || data.size() < 2) continue;
-            if (data[0] != kStreams && data[0] != kStreamsWithLanguages) continue;
-            const size_t size = data[0] == kStreams ? 8 : 12;
-            for (size_t at = 2; at + size <= data.size(); at += size)
-                tables.recordedStreams.push_back(
-                    {int32_t(GetBE32(&data[at + 4])), int32_t(GetBE32(&data[at])),
-                     size == 12 ? int32_t(NormalizeLanguageCode(GetBE32(&data[at + 8]))) : 0});
         }
     }
 

@@ -1,0 +1,41 @@
+#include "Lib/AV/ts/FieldReader.h"
+
+#include "Lib/AV/ts/PMTStreams.h"
+#include "Lib/AV/ts/SIText.h"
+#include "Lib/AV/ts/SITime.h"
+
+std::span<const uint8_t> FieldReader::Take(size_t count) {
+    const std::span<const uint8_t> taken = bytes_.subspan(std::min(in_.GetBytePosition(), bytes_.size()));
+    count = std::min(count, taken.size());
+    in_.SkipBytes(int64_t(count));
+    return taken.first(count);
+}
+
+bool FieldReader::Require(size_t bits) {
+    const bool isThere = BitsLeft() >= bits;
+    if (!isThere) TakeRest();
+    return isThere;
+}
+
+uint32_t FieldReader::Number(const char* name, unsigned bits, Kind kind) {
+    const uint32_t value = Get(bits);
+    Show(name, kind, value);
+    return value;
+}
+
+void FieldReader::SIText(const char* name, uint32_t language) {
+    const size_t length = Get(8);
+    SITextOf(name, Take(length), language);
+}
+
+void FieldReader::SITextOf(const char* name, std::span<const uint8_t> text, uint32_t language) {
+    const int mode = contextFlags_ & kContextModeTwo ? 2 : contextFlags_ & kContextModeOne ? 1 : 0;
+    std::string utf8;
+    DVBTextDecoder(text, mode, language, utf8);
+    Show(name, std::move(utf8));
+}
+
+void FieldReader::Descriptors(size_t length) {
+    for (const DescriptorView& descriptor : ReadDescriptorLoop(Take(length)))
+        DescribeDescriptor(descriptor.tag, descriptor.data, entry_->AddPart("Descriptor"), contextFlags_);
+}
