@@ -22,7 +22,8 @@ constexpr const char* kMovingPicture =
     "-f lavfi -i sine=duration=8 -c:a ac3 ";
 constexpr Case kFilm = {"-c:v libx264 -preset veryfast -crf 23", "film.mkv", "H180", "null"};
 constexpr Case kTelevision = {
-    "-vf tinterlace=interleave_top,fieldorder=tff -c:v mpeg2video -b:v 20M -flags +ilme+ildct -f mpegts",
+    "-vf tinterlace=interleave_top,fieldorder=tff -pix_fmt yuv420p -c:v mpeg2video -b:v 20M -flags "
+    "+ilme+ildct -f mpegts",
     "television.ts", "H180", "bwdif=mode=send_frame:deint=interlaced"};
 constexpr Case kSmaller = {"-c:v libx264 -preset veryfast -crf 23 -s 1280x720", "clip.mp4", "H720", "null"};
 

@@ -52,8 +52,24 @@ public:
     OSStatus Run();
 
 private:
+    /// Makes a reader known for as long as it is read, so that it can be cancelled.
+    class ReaderInUse {
+    public:
+        ReaderInUse(Export& owner, MovieReader& reader) : owner_(owner) { Set(&reader); }
+        ~ReaderInUse() { Set(nullptr); }
+        ReaderInUse(const ReaderInUse&) = delete;
+
+    private:
+        void Set(MovieReader* reader) {
+            std::lock_guard lock(owner_.mutex_);
+            owner_.reader_ = reader;
+        }
+        Export& owner_;
+    };
+
     void Start(void (Export::*work)());
     void Fail(OSStatus status);
+    void CancelReading();
 
     // Each on a thread of its own.
     void ReadSources();
@@ -92,7 +108,7 @@ private:
     std::atomic<OSStatus> status_ = noErr;
     std::atomic<bool> finishEarly_ = false;
     std::mutex mutex_;
-    MovieReader* reader_ = nullptr;  // the one being read, so that it can be cancelled
+    MovieReader* reader_ = nullptr;  // see ReaderInUse; guarded by the mutex
     bool found_[kTrackCount] = {};   // what the sources have
     SurroundTrack surround_;
 
@@ -140,14 +156,16 @@ void Export::Start(void (Export::*work)()) {
 void Export::Fail(OSStatus status) {
     OSStatus none = noErr;
     status_.compare_exchange_strong(none, status);
-    {
-        std::lock_guard lock(mutex_);
-        if (reader_) reader_->Cancel();
-    }
+    CancelReading();
     decodedPictures_.Stop();
     decodedSound_.Stop();
     preparedPictures_.Stop();
     messages_.Stop();
+}
+
+void Export::CancelReading() {
+    std::lock_guard lock(mutex_);
+    if (reader_) reader_->Cancel();
 }
 
 // ---- Reading ----
@@ -192,10 +210,7 @@ std::unique_ptr<MovieReader> Export::MakePlan() {
 
 /// Answers when the source ends in the output.
 int64_t Export::ReadSource(MovieReader& reader, int64_t start) {
-    {
-        std::lock_guard lock(mutex_);
-        reader_ = &reader;
-    }
+    const ReaderInUse use(*this, reader);
     if (const ReaderStream* video = reader.GetVideo()) decodedPictures_.Push(SourceStart{*video, start});
     if (const ReaderStream* audio = reader.GetAudio()) decodedSound_.Push(SourceStart{*audio, start});
     int64_t end = start;
@@ -205,10 +220,6 @@ int64_t Export::ReadSource(MovieReader& reader, int64_t start) {
         item->time += start;
         if (item->kind != ReaderItem::Kind::kSubtitle) end = std::max(end, item->time + item->duration);
         if (!Deliver(std::move(*item))) break;
-    }
-    {
-        std::lock_guard lock(mutex_);
-        reader_ = nullptr;
     }
     if (!finishEarly_ && reader.GetStatus() != noErr) ThrowLException(reader.GetStatus());
     return end;
@@ -323,13 +334,11 @@ void Export::WriteOutput() {
         const OSStatus answer = Report(movieProgressUpdatePercent);
         if (answer == noErr) continue;
         if (answer != kErrEndOfFile) return Fail(answer);
-        if (finishEarly_.exchange(true)) continue;
-        std::lock_guard lock(mutex_);
-        if (reader_) reader_->Cancel();
+        if (!finishEarly_.exchange(true)) CancelReading();
     }
     if (status_ != noErr) return;
-    if (written_ <= 0) return Fail(finishEarly_ ? kErrCancelled : kErrNoUsableStream);
-    writer_->Finish();
+    if (written_ > 0) return writer_->Finish();
+    if (!finishEarly_) Fail(kErrNoUsableStream);
 }
 
 void Export::Write(Plan& plan) {

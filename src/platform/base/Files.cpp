@@ -274,9 +274,15 @@ int OutputFile::Create(const std::string& path) {
 }
 
 int OutputFile::Write(std::span<const uint8_t> bytes) {
-    const int error = WriteAt(bytes, position_);
-    if (!error) position_ += int64_t(bytes.size());
-    return error;
+    if (const int error = WriteAt(bytes, position_)) return error;
+    position_ += int64_t(bytes.size());
+    // Large files go to the disk while they grow, so that Commit doesn't have to wait for gigabytes.
+    constexpr int64_t kStep = 16 << 20;
+    if (position_ - sentToDisk_ >= kStep) {
+        sync_file_range(descriptor_, sentToDisk_, position_ - sentToDisk_, SYNC_FILE_RANGE_WRITE);
+        sentToDisk_ = position_;
+    }
+    return 0;
 }
 
 int OutputFile::WriteAt(std::span<const uint8_t> bytes, int64_t position) {

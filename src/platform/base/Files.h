@@ -79,7 +79,7 @@ public:
 private:
     std::string path_, temporaryPath_;
     int descriptor_ = -1;
-    int64_t position_ = 0;
+    int64_t position_ = 0, sentToDisk_ = 0;
 };
 
 /// Writes a small file as a whole: afterwards it is there with the old or the new bytes, never in between.
