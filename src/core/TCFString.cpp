@@ -277,8 +277,7 @@ TCFString TCFString::WithoutExtension() const {
 }
 
 TCFString TCFString::ToFileName(size_t maxLength, const char* folderPath) const {
-    const auto volume = folderPath ? platform::FindVolume(folderPath) : std::nullopt;
-    const bool restricted = volume && volume->HasRestrictedNames();
+    const bool restricted = folderPath && platform::FindVolume(folderPath).HasRestrictedNames();
     constexpr std::u16string_view kRestricted = u"\\:*?\"<>|";
     std::u16string units = GetUTF16();
     for (char16_t& unit : units) {

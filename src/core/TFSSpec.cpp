@@ -118,8 +118,7 @@ bool TFSSpec::IsVolumeRoot() const {
     std::error_code error;
     const std::string path = std::filesystem::canonical(GetPOSIXPath(), error);
     if (error || !IsFolder()) return false;
-    const auto volume = platform::FindVolume(path);
-    return volume && volume->mountPoint == path;
+    return platform::FindVolume(path).mountPoint == path;
 }
 
 bool TFSSpec::IsWritable() const {
@@ -254,17 +253,16 @@ int64_t GetVolumeFreeBytes(const TFSSpec& location) {
 }
 
 bool VolumeHasFileSizeLimit(const TFSSpec& location) {
-    const auto volume = platform::FindVolume(location.GetPOSIXPath());
-    return volume && volume->HasFileSizeLimit();
+    return platform::FindVolume(location.GetPOSIXPath()).HasFileSizeLimit();
 }
 
 TCFString GetVolumeDisplayName(const TFSSpec& location) {
-    const auto volume = platform::FindVolume(location.GetPOSIXPath());
-    if (!volume) return {};
-    const std::string label = volume->GetLabel();
+    if (!location.IsValid()) return {};
+    const platform::Volume volume = platform::FindVolume(location.GetPOSIXPath());
+    const std::string label = volume.GetLabel();
     if (!label.empty()) return TCFString::FromDamagedUTF8(label);
-    const size_t slash = volume->mountPoint.rfind('/');
-    return volume->mountPoint == "/" ? "/" : TCFString::FromDamagedUTF8(volume->mountPoint.substr(slash + 1));
+    const size_t slash = volume.mountPoint.rfind('/');
+    return volume.mountPoint == "/" ? "/" : TCFString::FromDamagedUTF8(volume.mountPoint.substr(slash + 1));
 }
 
 bool MoveFileWithFallback(const TFSSpec& source, const TFSSpec& destination) {

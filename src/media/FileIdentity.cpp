@@ -21,8 +21,7 @@ public:
     void Add(uint64_t number, const std::string& path) {
         const std::lock_guard lock(mutex_);
         if (ids_.count(number)) return;
-        const std::optional<platform::Volume> volume = platform::FindVolume(path);
-        ids_[number] = volume ? volume->GetUniqueID() : std::string();
+        ids_[number] = platform::FindVolume(path).GetUniqueID();
     }
 
     uint64_t FindCurrentNumber(uint64_t number) {
@@ -59,10 +58,9 @@ uint64_t UpdateVolumeRefNum(uint64_t number) {
 }
 
 SourceDeviceNames GetSourceDeviceNames(const TFSSpec& location) {
-    const std::optional<platform::Volume> volume = platform::FindVolume(location.GetPOSIXPath());
-    if (!volume) return {};
-    const platform::Disk disk = platform::GetDisk(volume->device);
-    return {disk.usbMaker, disk.usbProduct, disk.model, volume->GetLabel()};
+    const platform::Volume volume = platform::FindVolume(location.GetPOSIXPath());
+    const platform::Disk disk = platform::GetDisk(volume.device);
+    return {disk.usbMaker, disk.usbProduct, disk.model, volume.GetLabel()};
 }
 
 namespace {

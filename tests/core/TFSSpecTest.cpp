@@ -236,9 +236,7 @@ TEST(Volumes, AreReadFromTheMountTable) {
     std::istringstream shown(RunCommand("df --output=target " + Quoted(scratch.GetPath())));
     std::string line, mountPoint;
     while (std::getline(shown, line)) mountPoint = line;
-    const auto volume = platform::FindVolume(scratch / "not/there/yet");
-    ASSERT_TRUE(volume);
-    EXPECT_EQ(volume->mountPoint, mountPoint);
+    EXPECT_EQ(platform::FindVolume(scratch / "not/there/yet").mountPoint, mountPoint);
     EXPECT_GT(GetVolumeFreeBytes(TFSSpec(scratch / "new")), 0);
 }
 

@@ -102,13 +102,12 @@ std::vector<Volume> ParseMountTable(std::istream& table) {
     return volumes;
 }
 
-std::optional<Volume> FindVolume(const std::string& path) {
+Volume FindVolume(const std::string& path) {
     const std::string existing = ExistingPart(path);
-    std::optional<Volume> found;
+    Volume found{"/", "", "", false};
     // Of two volumes at one place the later one hides the other.
     for (Volume& volume : ListVolumes())
-        if (Contains(volume.mountPoint, existing) &&
-            (!found || volume.mountPoint.size() >= found->mountPoint.size()))
+        if (Contains(volume.mountPoint, existing) && volume.mountPoint.size() >= found.mountPoint.size())
             found = std::move(volume);
     return found;
 }

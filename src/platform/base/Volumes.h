@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <iosfwd>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -27,8 +26,9 @@ struct Volume {
 std::vector<Volume> ListVolumes();
 /// Reads the kernel's mount table (/proc/self/mountinfo).
 std::vector<Volume> ParseMountTable(std::istream& table);
-/// The volume of an item, which need not exist.
-std::optional<Volume> FindVolume(const std::string& path);
+/// The volume of an item, which need not exist. Where the root isn't in the mount table (in a build's
+/// closed-off system), only its mount point is known.
+Volume FindVolume(const std::string& path);
 /// Free bytes for this user; INT64_MAX when the file system doesn't tell. The item need not exist.
 int64_t GetFreeBytes(const std::string& path);
 
