@@ -42,51 +42,48 @@ private:
     std::vector<TCounted<MDOTFBuffer>> free_;
 };
 
-double DecodeOurs(const MDProcessorSettings& settings) {
+void DecodeOurs(const MDProcessorSettings& settings) {
     const CodedFrames& frames = GetHDClip();
-    return Seconds(
-        [&] {
-            CodedFrameSource source(frames);
-            QuickEmitter emitter;
-            MDProcessor(source, emitter, settings).Decode(false);
-            if (emitter.pictures != int(frames.size())) std::printf("# %d pictures\n", emitter.pictures);
-        },
-        3);
+    CodedFrameSource source(frames);
+    QuickEmitter emitter;
+    MDProcessor(source, emitter, settings).Decode(false);
+    if (emitter.pictures != int(frames.size())) std::printf("# %d pictures\n", emitter.pictures);
 }
 
-double DecodeTheirs(int threads) {
-    return Seconds(
-        [&] {
-            AVCodecContext* context = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_MPEG2VIDEO));
-            context->thread_count = threads;
-            context->thread_type = FF_THREAD_SLICE;
-            avcodec_open2(context, nullptr, nullptr);
-            AVPacket* packet = av_packet_alloc();
-            AVFrame* picture = av_frame_alloc();
-            for (const TCounted<CodedFrame>& frame : GetHDClip()) {
-                av_new_packet(packet, int(frame->bytes.size()));
-                std::copy(frame->bytes.begin(), frame->bytes.end(), packet->data);
-                avcodec_send_packet(context, packet);
-                while (avcodec_receive_frame(context, picture) == 0) av_frame_unref(picture);
-                av_packet_unref(packet);
-            }
-            av_frame_free(&picture);
-            av_packet_free(&packet);
-            avcodec_free_context(&context);
-        },
-        3);
+void DecodeTheirs(int threads) {
+    AVCodecContext* context = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_MPEG2VIDEO));
+    context->thread_count = threads;
+    context->thread_type = FF_THREAD_SLICE;
+    avcodec_open2(context, nullptr, nullptr);
+    AVPacket* packet = av_packet_alloc();
+    AVFrame* picture = av_frame_alloc();
+    for (const TCounted<CodedFrame>& frame : GetHDClip()) {
+        av_new_packet(packet, int(frame->bytes.size()));
+        std::copy(frame->bytes.begin(), frame->bytes.end(), packet->data);
+        avcodec_send_packet(context, packet);
+        while (avcodec_receive_frame(context, picture) == 0) av_frame_unref(picture);
+        av_packet_unref(packet);
+    }
+    av_frame_free(&picture);
+    av_packet_free(&packet);
+    avcodec_free_context(&context);
 }
 
 }  // namespace
 
 BENCHMARK_RATIO("mpeg-video-1080i-1-thread") {
-    const double ours = DecodeOurs({}), theirs = DecodeTheirs(1);
-    std::printf("# ours %.0f, theirs %.0f pictures a second\n", 50 / ours, 50 / theirs);
-    return theirs / ours;
+    GetHDClip();
+    return CompareSpeed([] { DecodeOurs({}); }, [] { DecodeTheirs(1); }, GetProcessorSeconds);
 }
 
 BENCHMARK_RATIO("mpeg-video-1080i-4-threads") {
-    const double ours = DecodeOurs({.threadCount = 4}), theirs = DecodeTheirs(4);
-    std::printf("# ours %.0f, theirs %.0f pictures a second\n", 50 / ours, 50 / theirs);
-    return theirs / ours;
+    GetHDClip();
+    return CompareSpeed([] { DecodeOurs({.threadCount = 4}); }, [] { DecodeTheirs(4); });
+}
+
+/// Pictures for the screen, written while they are decoded, against decoding alone.
+BENCHMARK_RATIO("mpeg-video-1080i-packed") {
+    GetHDClip();
+    return CompareSpeed([] { DecodeOurs({.outputFormat = kMDFormatPacked422}); }, [] { DecodeOurs({}); },
+                        GetProcessorSeconds);
 }
