@@ -1,6 +1,7 @@
 #include "import/SourceOpening.h"
 
 #include "core/BitStream.h"
+#include "import/Artwork.h"
 #include "import/FramePictures.h"
 #include "import/atoms/MovieHeaderRewrite.h"
 #include "import/readers/COwnReader.h"
@@ -69,7 +70,12 @@ std::unique_ptr<Movie> OpenByRewrittenHeader(const TFSSpec& source) {
 }
 
 OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
+    constexpr int64_t kArtworkTicks = 6000;
     if (!source.Exists()) return kErrNotFound;
+    if (FindArtworkImage(source)) {
+        movie = NewMovieFromImageFile(source, kArtworkTicks);
+        return movie ? noErr : kErrNoUsableStream;
+    }
     if (const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(source)) {
         if (const OSStatus status = reader->Open(-1)) return status;
         return reader->BuildMovie(movie);

@@ -58,6 +58,7 @@ constexpr CodecTableRow kVideo[] = {
     {FourCC("dmb1"), "mjpeg", "Motion JPEG"},
     {FourCC("jpeg"), "mjpeg", "JPEG"},
     {FourCC("png "), "png", "PNG"},
+    {FourCC("BMPf"), "bmp", "BMP"},
     {FourCC("msvc"), "msvideo1", "Microsoft Video 1"},
     {FourCC("rpza"), "rpza", "Apple Video"},
     {FourCC("CVID"), "cinepak", "Cinepak"},

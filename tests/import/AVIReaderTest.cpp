@@ -3,8 +3,6 @@
 #include "import/readers/avi/CAVIImporter.h"
 
 TEST(AVIReader, SamplesAreThePacketsThatFFprobeFinds) {
-    // The writer leaves chunks empty where sound begins later than the picture; ffprobe passes over their
-    // time.
     ExpectMoviesOfClips("avi",
                         {{"-c:v mpeg4 -bf 2 -g 12 -c:a libmp3lame", FourCC("XVID"), FourCC(".mp3")},
                          {"-c:v msmpeg4 -vtag DIV3 -c:a pcm_s16le", FourCC("DIV3"), FourCC("sowt")},
@@ -13,7 +11,7 @@ TEST(AVIReader, SamplesAreThePacketsThatFFprobeFinds) {
                          {"-c:v cinepak -c:a pcm_u8", FourCC("cvid"), FourCC("raw ")},
                          {"-c:v libx264 -bf 2 -g 12 -c:a mp2", FourCC("H264"), FourCC(".mp2")},
                          {"-c:v rawvideo -pix_fmt bgr24 -c:a adpcm_ms", FourCC("WRAW"), FourCC("ms\0\2")}},
-                        {}, {.tolerance = 0.1});
+                        {}, {.tolerance = 0.025});
 }
 
 namespace {

@@ -3,6 +3,8 @@
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/AVIDescriptions.h"
 #include "import/readers/avi/CAVIImporter.h"
+#include "media/CodecCodes.h"
+#include "media/H264Headers.h"
 #include "media/SampleDescription.h"
 #include "movies/TimeScale.h"
 
@@ -58,6 +60,14 @@ int64_t GetLongestSample(const AVIWaveFormat& format, const ImporterAudioInfo& i
     if (format.tag == 1 || format.tag == 3) return info.sampleRate;
     if (std::ranges::find(kOnePacket, format.tag) != std::end(kOnePacket)) return packet;
     return packet < info.sampleRate ? info.sampleRate - info.sampleRate % packet : info.sampleRate;
+}
+
+// Pictures that a decoder holds back until the first one comes out.
+int GetReorderDepth(OSType codec, std::span<const uint8_t> firstPicture) {
+    if (!IsH264FourCC(codec)) return IsMPEG4ASPFourCC(codec) ? 1 : 0;
+    H264StreamInfo info;
+    ParseH264AccessUnit(firstPicture, info);
+    return int(std::min<uint32_t>(info.sps.max_num_reorder_frames, 16));
 }
 
 // "[00:00:01.500-00:00:03.000]" in front of a subtitle's picture.
@@ -120,6 +130,24 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     InsertVideo(track, samples, Handle(MakeAVIImageDescription(info, stream)));
 }
 
+// Some writers let the sound wait, by empty chunks behind the first, until a decoder shows its first picture.
+// Here the pictures don't come late.
+size_t CAVIImporter::CountWaitingChunks(const AVIStream& sound) {
+    constexpr int64_t kHeaderBytes = 4096;
+    const AVIStream* const video = avi_->GetVideo();
+    if (!sound.IsTimedByChunk() || !video || video->index.empty()) return 0;
+    const auto behindFirst = sound.index.begin() + 1;
+    const auto next =
+        std::find_if(behindFirst, sound.index.end(), [](const auto& entry) { return entry.size; });
+    if (next == behindFirst || next == sound.index.end()) return 0;
+    const AVIIndexEntry& picture = video->index[0];
+    const int depth = GetReorderDepth(
+        video->codec, avi_->Read(picture.offset, std::min<int64_t>(picture.size, kHeaderBytes)));
+    const AVITimeBase base = GetVideoTimeBase();
+    const double delay = double(depth) * double(base.numerator) / double(base.denominator) * sound.GetRate();
+    return std::min(size_t(next - behindFirst), size_t(std::lround(delay)));
+}
+
 void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id) {
     constexpr int64_t kHeaderBytes = 65536;
     const ImporterAudioInfo info = GetAudioInfo(stream);
@@ -142,6 +170,7 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
             isTimedByChunk = false;
         }
     }
+    const size_t waiting = isTimedByChunk ? CountWaitingChunks(stream) : 0;
     SoundCutter cutter(info, GetLongestSample(format, info), compression == kVariableCompression);
     int64_t bytes = 0, time = 0;
     for (size_t i = 0; i < stream.index.size(); ++i) {
@@ -152,7 +181,8 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
         if (stream.isHalfOfDV) {
             end = time + info.samplesPerPacket;
         } else if (isTimedByChunk) {
-            end = MultiplyDivide(int64_t(i + 1) * stream.scale, info.sampleRate, stream.rate);
+            end = MultiplyDivide(int64_t(i > waiting ? i + 1 - waiting : i + 1) * stream.scale,
+                                 info.sampleRate, stream.rate);
         } else if (bytesPerSecond > 0) {
             end = std::llround(double(bytes) / bytesPerSecond * info.sampleRate);
         }
