@@ -31,7 +31,7 @@ TEST(Export, KeepsEveryPictureAndTheSoundInStep) {
     };
     ScratchFolder folder;
     for (const Case& c : cases) {
-        const std::string source = MakeNumberedClip(folder / c.name, c.coding, 4, c.rate);
+        const std::string source = MakeNumberedClip(folder / c.name, c.coding, 3, c.rate, "320x180");
         const std::string output = folder / "output.mp4";
         ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr) << c.name;
         EXPECT_EQ(ReadNumbers(output), Count(0, int(ReadNumbers(source).size()))) << c.name;

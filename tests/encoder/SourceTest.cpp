@@ -1,6 +1,7 @@
 // What may go into a conversion: chosen programs, tracks and subtitles, cuts, several sources, odd pictures.
 #include "encoder/ExportJob.h"
 #include "encoder/NumberedClip.h"
+#include "platform/base/MainLoop.h"
 
 #include <cmath>
 
@@ -144,6 +145,7 @@ TEST(Sources, ReadsADiscTitleOverItsFiles) {
 }
 
 TEST(Sources, DrawsTheChosenSubtitle) {
+    platform::EnsureApplication();
     ScratchFolder folder;
     std::ofstream(folder / "a.srt") << "1\n00:00:01,000 --> 00:00:02,000\nHELLO\n";
     const std::string movie = folder / "source.mp4", output = folder / "output.mp4";
@@ -181,10 +183,12 @@ TEST(Sources, LooksAsInAnotherPlayer) {
         const char* coding;
         const char (&preset)[5];
         const char* filter;  // from what ffmpeg shows to the output's size
+        double aspectRatio = 0;
     };
     const Case cases[] = {
         {"at a preset's rate", "-c:v libx264 -crf 12", "IpdB", "scale=640:360"},
         {"smallest preset", "-c:v libx264 -crf 12", "IpdS", "scale=320:180"},
+        {"cut to another shape", "-c:v libx264 -crf 12", "H180", "crop=480:360:80:0", 0.75},
         {"turned", "-c:v libx264 -crf 12 -metadata:s:v rotate=90", "H180", "null"},
         {"upside down", "-c:v libx264 -crf 12 -metadata:s:v rotate=180", "H180", "null"},
         {"full range", "-c:v mjpeg -q:v 2 -pix_fmt yuvj420p", "H180", "scale=out_range=tv"},
@@ -199,6 +203,7 @@ TEST(Sources, LooksAsInAnotherPlayer) {
         const std::string source = MakeClip(folder / "source.mov", c.coding, 2, "640x360", "25");
         ExportJob job;
         job.params = GetPreset(c.preset);
+        job.params.aspectRatio = c.aspectRatio;
         ASSERT_EQ(job.ExportMovie(source, output), noErr) << c.what;
         EXPECT_GT(ReadSimilarity(output, source, c.filter), 0.95) << c.what;
     }
