@@ -7,7 +7,7 @@ kavel_packages="
   fonts-dejavu-core"
 kavel_test_packages="
   libgtest-dev libgmock-dev ffmpeg mkvtoolnix dvdauthor mjpegtools
-  python3-mutagen python3-pyftpdlib dbus gnome-keyring libsecret-tools libdvbpsi-dev"
+  openssl python3-mutagen python3-pyftpdlib dbus gnome-keyring libsecret-tools libdvbpsi-dev"
 
 kavel_install() { # packages: installs those that are missing
   local present missing
