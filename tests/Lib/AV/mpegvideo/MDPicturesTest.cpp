@@ -1,6 +1,6 @@
 // The decoded pictures against those of another decoder.
 #include "Lib/AV/mpegvideo/MDDecoding.h"
-#include "Lib/AV/mpegvideo/MDStreamWriter.h"
+#include "Lib/AV/mpegvideo/MDRandomStream.h"
 #include "Lib/AV/mpegvideo/convert/MDBasicConverter.h"
 #include "Lib/AV/mpegvideo/kernels/MDPackedOutput.h"
 
@@ -74,6 +74,38 @@ INSTANTIATE_TEST_SUITE_P(
              "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -g 15 -q:v 2"},
         // Skipped slices are a few bytes long, the last one of a picture too.
         Clip{"Still", "smptebars=s=352x288,fade=in:0:3", "-c:v mpeg2video -g 15 -q:v 2"}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+struct Syntax {
+    const char* name;
+    RandomStreamOptions options;
+};
+class RandomSyntax : public testing::TestWithParam<Syntax> {};
+
+/// Each stream is one of many; KAVEL_SEEDS=500 tries more of them.
+TEST_P(RandomSyntax, DecodesLikeAnotherDecoder) {
+    ScratchFolder scratch;
+    const std::string path = scratch / "random.m2v", raw = scratch / "random.yuv";
+    const char* const wanted = std::getenv("KAVEL_SEEDS");
+    const int seeds = wanted ? std::atoi(wanted) : 4;
+    for (int seed = 1; seed <= seeds; ++seed) {
+        WriteWholeFile(path, MDRandomStream(GetParam().options, uint32_t(seed)).GetBytes());
+        RunFFmpeg("-idct faani -flags2 +showall -i " + path + " -vsync 0 -f rawvideo " + raw);
+        const Bytes ours = JoinPictures(DecodeFrames(ReadCodedFrames(path)));
+        const Difference difference = Compare(ours, ReadWholeFile(raw));
+        EXPECT_GT(difference.decibels, GetParam().options.hasCoefficients ? 45 : 98)
+            << "seed " << seed << ", off by " << difference.largest;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , RandomSyntax,
+    testing::Values(Syntax{"MPEG1", {.isMPEG2 = false}},
+                    Syntax{"MPEG1Coefficients", {.isMPEG2 = false, .hasCoefficients = true}},
+                    Syntax{"Progressive", {.isProgressive = true}}, Syntax{"Interlaced", {}},
+                    Syntax{"Chroma422", {.chromaFormat = 2}}, Syntax{"Chroma444", {.chromaFormat = 3}},
+                    Syntax{"Coefficients", {.hasCoefficients = true}},
+                    Syntax{"Coefficients422", {.chromaFormat = 2, .hasCoefficients = true}}),
     [](const auto& info) { return std::string(info.param.name); });
 
 // ---- Output pictures: what the slices write must be what a later conversion would give. ----
