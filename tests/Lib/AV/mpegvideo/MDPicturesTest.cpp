@@ -155,8 +155,11 @@ TEST(MDPackedOutput, IsTheConvertedPicture) {
     MDOutputGeometry cropped;
     cropped.cropLeft = cropped.cropRight = 32;
     cropped.cropTop = cropped.cropBottom = 16;
+    // The last ones hold field pictures, too. (In 4:2:0 these have chroma lines of their own.)
     for (const CodedFrames& frames :
-         {MakeInterlacedClip("176x144"), MakeInterlacedClip("176x144", "-pix_fmt yuv422p")}) {
+         {MakeInterlacedClip("176x144"), MakeInterlacedClip("176x144", "-pix_fmt yuv422p"),
+          CodedFrames{MakeCodedFrame(MDRandomStream({.chromaFormat = 2}, 1).GetBytes())},
+          CodedFrames{MakeCodedFrame(MDRandomStream({.chromaFormat = 3}, 2).GetBytes())}}) {
         for (const MDOutputGeometry& geometry : {MDOutputGeometry(), cropped}) {
             const std::vector<Bytes> expected = ConvertLater(frames, geometry);
             for (int threads : {1, 4}) {
