@@ -4,6 +4,7 @@ extern "C" {
 #include <libavutil/mathematics.h>
 }
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
@@ -64,4 +65,9 @@ std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration) {
     lastTime_ = time;
     lastPlace_ = place;
     return place;
+}
+
+int64_t FrameTimer::GetLength(int64_t duration) const {
+    if (frame_ > 0 && std::abs(duration - frame_) <= frame_ / 4) duration = frame_;
+    return std::max<int64_t>(1, av_rescale(duration, timeScale_, kReaderTimeScale));
 }

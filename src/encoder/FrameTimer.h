@@ -19,6 +19,8 @@ public:
     /// The output's time of a picture that the reader shows from this time on for so long (0: unknown); none
     /// when it's left out.
     std::optional<int64_t> Place(int64_t time, int64_t duration);
+    /// How long the last picture is shown, in the output's time.
+    int64_t GetLength(int64_t duration) const;
 
 private:
     int32_t timeScale_;

@@ -106,7 +106,7 @@ void PictureRoad::Prepare(const platform::VideoFrame& picture, int64_t time, int
         subtitles_.Paint(*ready, shape_, pictureWidth_, pictureHeight_, left_, top_);
     }
     ready->pts = *place;
-    ready->pkt_duration = std::max<int64_t>(1, av_rescale(duration, format_->timeScale, kReaderTimeScale));
+    ready->pkt_duration = timer_->GetLength(duration);
     ready->pict_type = AV_PICTURE_TYPE_NONE;  // the encoder chooses its own
     ready->interlaced_frame = 0;
     output_(std::move(ready), *format_);

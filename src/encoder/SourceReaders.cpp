@@ -46,5 +46,6 @@ ExportSource MakeExportSource(const KavelEncoderSource& source) {
     options.audio = source.audioID;
     options.subtitle = source.subtitleID > 0 ? source.subtitleID : -1;
     options.cuts = MakeCuts(source.cutRanges);
+    options.fromFirstPicture = true;
     return {[source](const ReaderOptions& chosen) { return OpenSource(source, chosen); }, options};
 }

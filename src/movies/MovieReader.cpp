@@ -37,6 +37,16 @@ std::vector<Piece> MakePieces(const std::vector<ReaderTimeRange>& cuts, int64_t 
     return pieces;
 }
 
+/// With what stands before the first picture, when that is about one picture's length at most.
+std::vector<ReaderTimeRange> AddCutBeforePictures(std::vector<ReaderTimeRange> cuts, int64_t start) {
+    constexpr int64_t kLongest = kReaderTimeScale / 10;
+    if (start <= 0 || start > kLongest) return cuts;
+    if (cuts.empty() || cuts[0].start > start) cuts.insert(cuts.begin(), {0, start});
+    cuts[0].start = 0;
+    cuts[0].end = std::max(cuts[0].end, start);
+    return cuts;
+}
+
 /// A stream with the packets that were read while another one was wanted.
 struct Lane {
     StreamKind kind;
@@ -65,7 +75,9 @@ struct MovieReader::Implementation {
     Implementation(std::unique_ptr<PacketSource> packets, const ReaderOptions& options)
         : source(std::move(packets)),
           sourceDuration(std::clamp<int64_t>(source->GetDuration(), 0, kOpenEnd)),
-          pieces(MakePieces(options.cuts, sourceDuration)) {
+          pieces(MakePieces(
+              options.fromFirstPicture ? AddCutBeforePictures(options.cuts, GetPictureStart()) : options.cuts,
+              sourceDuration)) {
         for (const PacketSource::Stream& stream : source->GetStreams())
             lanes.push_back({stream.kind, DecodedStream::Create(stream, options), {}});
     }
@@ -74,6 +86,11 @@ struct MovieReader::Implementation {
         for (const PacketSource::Stream& stream : source->GetStreams())
             if (stream.kind == kind) return &stream.facts;
         return nullptr;
+    }
+
+    int64_t GetPictureStart() const {
+        const ReaderStream* const video = Find(StreamKind::Video);
+        return video ? video->start : 0;
     }
 
     std::optional<ReaderItem> Read() {

@@ -29,6 +29,9 @@ struct ReaderOptions {
     bool soundPackets = false;
     /// Left out, as if the source had never held them. Source times; in order, not overlapping.
     std::vector<ReaderTimeRange> cuts = {};
+    /// Leaves out the little sound that many files have before their first picture, so that pictures come in
+    /// even steps from time 0 on.
+    bool fromFirstPicture = false;
     platform::VideoDecoderOptions decoder = {};
 };
 
@@ -39,6 +42,7 @@ struct ReaderStream {
     OSType format = 0;                // the codec's code
     uint32_t language = 0;            // three lower-case letters in the low 24 bits; 0 none
     double frameRate = 0;             // 0 unknown
+    int64_t start = 0;                // of its first picture, in a movie
     /// How a player turns the coded picture: mirrored left to right first, then clockwise by 0, 90, 180 or
     /// 270.
     int rotation = 0;

@@ -5,6 +5,7 @@
 #include "media/SampleDescription.h"
 #include "movies/DemuxedSource.h"
 #include "movies/TableSource.h"
+#include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
 
 #include <algorithm>
@@ -115,6 +116,10 @@ ReaderStream DescribeTrack(const Track& track) {
     const int64_t duration = media.GetDuration();
     facts.frameRate = media.GetStatedFrameRate().value_or(
         duration > 0 ? double(media.GetSampleCount()) * media.GetTimeScale() / double(duration) : 0);
+    const auto& edits = track.GetEdits();
+    const auto first = std::ranges::find_if_not(edits, &Edit::IsEmpty);
+    if (first != edits.end())
+        facts.start = ConvertTime(first->start, track.GetMovie().GetTimeScale(), kReaderTimeScale);
     DescribeTurn(track.GetMatrix().Then(track.GetMovie().GetMatrix()), facts);
     const double aspect = GetCodedAspect(track);
     facts.displayAspect = aspect > 0 && facts.rotation % 180 != 0 ? 1 / aspect : aspect;

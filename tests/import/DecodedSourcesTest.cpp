@@ -24,7 +24,8 @@ TEST_P(DecodedSourcesTest, PicturesComeInTheOrderAndAtTheTimesTheyAreShown) {
     const double start =
         path.ends_with(".avi")
             ? 0
-            : std::stod(Probe(path, "-select_streams v -show_frames")[0].at("best_effort_timestamp_time"));
+            : std::stod(Probe(path, "-select_streams v -show_frames")[0].at("best_effort_timestamp_time")) -
+                  std::stod(Probe(path, "-show_format")[0].at("start_time"));
     int count = 0;
     while (const std::optional<ReaderItem> item = reader->Read()) {
         EXPECT_NEAR(double(item->time) / kReaderTimeScale, start + count++ / 25.0, 0.0011);

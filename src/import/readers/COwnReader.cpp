@@ -33,6 +33,21 @@ size_t FindPreferredLanguage(const std::vector<Stream>& streams) {
     return found == streams.end() ? 0 : size_t(found - streams.begin());
 }
 
+// A piece of a longer recording counts from that one's start. The film begins with its first picture or
+// sound.
+void BeginWithFirstSample(Movie& movie) {
+    int64_t start = INT64_MAX;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        const OSType type = track.HasMedia() ? track.GetMedia().GetType() : 0;
+        const bool isFilm = track.GetID() == kVideoTrackID || type == FourCC("soun");
+        const auto& edits = track.GetEdits();
+        if (isFilm && !edits.empty()) start = std::min(start, edits[0].IsEmpty() ? edits[0].duration : 0);
+    }
+    if (start <= 0 || start == INT64_MAX) return;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) movie.GetTrack(i).DeleteSegment(0, start);
+}
+
 // One sound and one subtitle are switched on. Subtitles are alternatives to each other and end with the
 // video.
 void SelectTracks(Movie& movie, const ImporterMovieInfo& info) {
@@ -130,6 +145,7 @@ OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
         if (const OSStatus status = GetStreamInfo(info); status != noErr) return status;
         auto built = std::make_unique<Movie>();
         BuildTracks(*built);
+        BeginWithFirstSample(*built);
         AddSubtitleFiles(*built, info);
         SelectTracks(*built, info);
         movie = std::move(built);

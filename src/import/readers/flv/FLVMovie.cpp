@@ -90,7 +90,8 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
     TrackSamples samples;
     std::vector<size_t> frames;  // of the samples
     bool hasOffsets = false;
-    int64_t time = 0, start = 0;
+    int64_t start = video_.empty() ? 0 : std::max<int64_t>(scale.Apply(video_[0].timestamp), 0);
+    int64_t time = start;
     for (size_t i = 0; i < video_.size(); ++i) {
         const FLVFrame& frame = video_[i];
         int64_t duration = samples.IsEmpty() ? usualDuration : samples.references.back().duration;
@@ -112,7 +113,7 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
     } else if (!hasOffsets) {
         samples.displayOffsets = DeriveDisplayTimes(format, frames, usualDuration);
     } else {
-        start = ShiftDisplayOffsets(samples);
+        start += ShiftDisplayOffsets(samples);
     }
     Track& track = movie.NewTrack(format.width, format.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), kTimeScale, DataReference::ForFile(source_));

@@ -50,6 +50,7 @@ constexpr CodecRow kAudioCodecs[] = {
     {"A_QUICKTIME/QDM2", FourCC("QDM2")},
     {"A_VORBIS", FourCC("XiVs")},
     {"A_FLAC", FourCC("XiFL")},
+    {"A_ALAC", FourCC("alac")},
     {"A_SPEEX", FourCC("XiSp")},
     {"A_PCM/INT/LIT", FourCC("lpcm")},
     {"A_PCM/INT/BIG", FourCC("lpcm")},

@@ -79,11 +79,11 @@ void MatroskaFile::BuildSampleIndex() {
     SetKeyFramesFromData();
 }
 
-// The file gives the times at which pictures are shown. Where these aren't in order, the decoding times are
-// the same ones sorted, from 0 on.
+// The file gives the times at which pictures are shown. The decoding times are the same ones sorted, from 0
+// on.
 void MatroskaFile::SetDecodingOrder() {
     std::vector<MatroskaSample>& samples = video_->samples;
-    if (std::ranges::is_sorted(samples, {}, &MatroskaSample::time)) return;
+    if (samples.empty()) return;
     std::vector<int64_t> times(samples.size());
     std::ranges::transform(samples, times.begin(), &MatroskaSample::time);
     std::ranges::sort(times);
