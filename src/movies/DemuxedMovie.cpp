@@ -209,7 +209,6 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     if (!demuxer) ThrowLException(status ? status : kErrNoUsableStream);
 
     auto movie = std::make_unique<Movie>(kMovieTimeScale);
-    movie->SetDefaultDataReference(source);
     const auto seconds = [](int64_t microseconds) {
         return microseconds == platform::kNoTime ? 0 : double(microseconds) / 1e6;
     };

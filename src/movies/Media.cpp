@@ -34,11 +34,6 @@ const DataReference& Media::GetDataReference(int32_t index) const {
     return data_[size_t(index) - 1];
 }
 
-void Media::SetDataReference(int32_t index, DataReference reference) {
-    if (index < 1 || index > GetDataReferenceCount()) ThrowLException(kErrBadParameter);
-    data_[size_t(index) - 1] = std::move(reference);
-}
-
 Handle Media::GetSampleDescription(int32_t index) const {
     return index >= 1 && index <= GetSampleDescriptionCount()
                ? samples_->GetSampleDescriptions()[size_t(index) - 1]

@@ -40,7 +40,6 @@ public:
     int32_t AddDataReference(DataReference reference);
     int32_t GetDataReferenceCount() const { return int32_t(data_.size()); }
     const DataReference& GetDataReference(int32_t index = 1) const;
-    void SetDataReference(int32_t index, DataReference reference);
 
     /// Null for an index that doesn't exist. The fixed fields are in host byte order, atoms behind them
     /// big-endian; the first 16 bytes are size, format, six zeros and the data reference's index.

@@ -10,7 +10,6 @@ Movie::Movie(const Movie& other)
     : timeScale_(other.timeScale_),
       matrix_(other.matrix_),
       volume_(other.volume_),
-      defaultData_(other.defaultData_),
       userData_(other.userData_),
       protected_(other.protected_) {
     for (const auto& track : other.tracks_) tracks_.push_back(std::make_unique<Track>(*this, *track));

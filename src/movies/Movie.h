@@ -41,9 +41,6 @@ public:
     /// The next time after this one at which a key frame of the pictures is shown; -1 at the end.
     int64_t GetNextVideoSyncTime(int64_t time) const;
 
-    /// What the whole movie was opened from, for movies that came out of one file.
-    const DataReference& GetDefaultDataReference() const { return defaultData_; }
-    void SetDefaultDataReference(DataReference reference) { defaultData_ = std::move(reference); }
     /// The first user-data item of this type; null when there is none.
     Handle GetUserData(OSType type) const;
     void SetUserData(OSType type, Handle data) { userData_[type] = std::move(data); }
@@ -56,7 +53,6 @@ private:
     MatrixRecord matrix_;
     double volume_ = 1;
     std::vector<std::unique_ptr<Track>> tracks_;
-    DataReference defaultData_;
     std::map<OSType, Handle> userData_;
     bool protected_ = false;
 };

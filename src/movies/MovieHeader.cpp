@@ -209,7 +209,6 @@ std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const Dat
     movie->SetVolume(int16_t(header.Get16()) / 256.0);
     header.Skip(10);
     movie->SetMatrix(header.GetMatrix());
-    movie->SetDefaultDataReference(source);
     for (AtomWalker walker(moov); const std::optional<Atom> atom = walker.Next();)
         if (atom->type == FourCC("trak")) ReadTRAK(atom->body, *movie, source);
     for (AtomWalker walker(FindAtom(moov, FourCC("udta"))); const std::optional<Atom> atom = walker.Next();)

@@ -4,6 +4,7 @@
 #include "movies/DecodedStream.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <utility>
 

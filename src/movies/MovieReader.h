@@ -6,8 +6,6 @@
 #include "movies/Movie.h"
 #include "platform/codecs/Decoders.h"
 
-#include <atomic>
-
 class PacketSource;
 class SubtitleContent;  // movies/Subtitles.h draws it
 
