@@ -76,7 +76,6 @@ std::unique_ptr<Movie> NewMovieFromImageFile(const TFSSpec& file, int64_t ticks)
     auto duration = int32_t(std::clamp<int64_t>(ticks * timeScale / 90'000, 0, INT32_MAX));
     if (duration == 0) duration = timeScale / 3;
     const DataReference source = DataReference::ForFile(file, DataReference::kSelfReference);
-    movie->SetDefaultDataReference(source);
     Track& track = movie->NewTrack(image.width, image.height, 0);
     Media& media = track.NewMedia(FourCC("vide"), timeScale, source);
     media.SetGraphicsMode(kComposition);
