@@ -1,9 +1,7 @@
 // Streams that were damaged on their way: nothing outside the pictures is touched, and nothing hangs. Run it
 // under the address sanitizer; KAVEL_SEEDS=5000 tries harder.
 #include "Lib/AV/mpegvideo/MDDecoding.h"
-#include "Lib/AV/mpegvideo/MDStreamWriter.h"
-
-#include <random>
+#include "Lib/AV/mpegvideo/MDRandomStream.h"
 
 namespace {
 
@@ -21,10 +19,10 @@ CodedFrames Damage(const CodedFrames& frames, Random& random) {
         if (kind == 0) continue;                                       // lost
         if (kind == 1) bytes.resize(Below(random, bytes.size()) + 1);  // cut short
         if (kind == 2) bytes.erase(bytes.begin(), bytes.begin() + ptrdiff_t(Below(random, bytes.size())));
-        if (kind == 3) damaged.push_back(frame);  // twice
+        if (kind == 3) damaged.push_back(frame);                                           // twice
+        const size_t end = kind == 4 ? std::min<size_t>(bytes.size(), 50) : bytes.size();  // headers alone
         if (kind < 7)
-            for (size_t i = Below(random, 12); i-- > 0;)
-                bytes[Below(random, bytes.size())] = uint8_t(random() >> 8);
+            for (size_t i = Below(random, 12); i-- > 0;) bytes[Below(random, end)] = uint8_t(random() >> 8);
         damaged.push_back(MakeCodedFrame(std::move(bytes)));
     }
     return damaged;
@@ -36,7 +34,7 @@ MDProcessorSettings ChooseSettings(Random& random) {
                                      kMDFormatRGB565};
     MDProcessorSettings settings;
     settings.outputFormat = formats[Below(random, std::size(formats))];
-    settings.outputMode.smallKind = Below(random, 2) ? 3 : 1;
+    settings.outputMode.smallKind = int32_t(Below(random, 5)) + 1;
     settings.geometry.isHalfSize = Below(random, 4) == 0;
     settings.geometry.isBottomUp = Below(random, 4) == 0;
     settings.geometry.cropTop = settings.geometry.cropBottom = double(Below(random, 3)) * 8;
@@ -62,13 +60,13 @@ TEST(MDDamage, StaysInsideThePictures) {
                   path);
         clips.push_back(ReadCodedFrames(path));
     }
-    MDStreamWriter fields(72);
-    for (int time = 0; time < 3; ++time)
-        for (int field : {kMDTopField, kMDBottomField})
-            fields.Picture({.structure = field,
-                            .type = time + field == 1 ? kMDIntra : kMDPredicted,
-                            .temporalReference = time});
-    clips.push_back({MakeCodedFrame(fields.GetBytes())});
+    for (const RandomStreamOptions& options :
+         {RandomStreamOptions{.hasCoefficients = true, .width = 112, .height = 72},
+          RandomStreamOptions{.chromaFormat = 3, .width = 80, .height = 40},
+          RandomStreamOptions{.isMPEG2 = false, .hasCoefficients = true}}) {
+        WriteWholeFile(path, MDRandomStream(options, 1).GetBytes());
+        clips.push_back(ReadCodedFrames(path));
+    }
 
     const char* const wanted = std::getenv("KAVEL_SEEDS");
     const int seeds = wanted ? std::atoi(wanted) : 60;

@@ -5,6 +5,7 @@
 #include "Lib/AV/mpegvideo/kernels/MDPackedOutput.h"
 
 #include <cmath>
+#include <span>
 
 namespace {
 
@@ -19,7 +20,7 @@ struct Difference {
     int largest = 0;
     double decibels = 99;
 };
-Difference Compare(const Bytes& ours, const Bytes& theirs) {
+Difference Compare(std::span<const uint8_t> ours, std::span<const uint8_t> theirs) {
     EXPECT_EQ(ours.size(), theirs.size());
     Difference difference;
     double sum = 0;
@@ -82,29 +83,47 @@ struct Syntax {
 };
 class RandomSyntax : public testing::TestWithParam<Syntax> {};
 
-/// Each stream is one of many; KAVEL_SEEDS=500 tries more of them.
+/// One stream behind the other.
+void WriteRandomStreams(const RandomStreamOptions& options, size_t seeds, const std::string& path) {
+    Bytes streams;
+    for (size_t seed = 1; seed <= seeds; ++seed) {
+        const Bytes stream = MDRandomStream(options, uint32_t(seed)).GetBytes();
+        streams.insert(streams.end(), stream.begin(), stream.end());
+    }
+    WriteWholeFile(path, streams);
+}
+
+/// KAVEL_SEEDS=500 tries more of them.
 TEST_P(RandomSyntax, DecodesLikeAnotherDecoder) {
     ScratchFolder scratch;
     const std::string path = scratch / "random.m2v", raw = scratch / "random.yuv";
+    const RandomStreamOptions& options = GetParam().options;
     const char* const wanted = std::getenv("KAVEL_SEEDS");
-    const int seeds = wanted ? std::atoi(wanted) : 4;
-    for (int seed = 1; seed <= seeds; ++seed) {
-        WriteWholeFile(path, MDRandomStream(GetParam().options, uint32_t(seed)).GetBytes());
-        RunFFmpeg("-idct faani -flags2 +showall -i " + path + " -vsync 0 -f rawvideo " + raw);
-        const Bytes ours = JoinPictures(DecodeFrames(ReadCodedFrames(path)));
-        const Difference difference = Compare(ours, ReadWholeFile(raw));
-        EXPECT_GT(difference.decibels, GetParam().options.hasCoefficients ? 45 : 98)
+    const size_t seeds = wanted ? size_t(std::atoi(wanted)) : 24;
+    WriteRandomStreams(options, seeds, path);
+    RunFFmpeg("-idct faani -flags2 +showall -i " + path + " -vsync 0 -f rawvideo " + raw);
+    const CodedFrames frames = ReadCodedFrames(path);
+    const Bytes ours = JoinPictures(DecodeFrames(frames)), theirs = ReadWholeFile(raw);
+    ASSERT_EQ(ours.size(), theirs.size());
+    EXPECT_TRUE(JoinPictures(DecodeFrames(frames, {.threadCount = 4})) == ours);
+    const size_t size = ours.size() / seeds;
+    for (size_t seed = 1; seed <= seeds; ++seed) {
+        const size_t first = (seed - 1) * size;
+        const Difference difference =
+            Compare(std::span(ours).subspan(first, size), std::span(theirs).subspan(first, size));
+        EXPECT_GT(difference.decibels, options.hasCoefficients ? 55 : 98)
             << "seed " << seed << ", off by " << difference.largest;
     }
 }
 
 INSTANTIATE_TEST_SUITE_P(
     , RandomSyntax,
-    testing::Values(Syntax{"MPEG1", {.isMPEG2 = false}},
+    testing::Values(Syntax{"MPEG1", {.isMPEG2 = false, .width = 90, .height = 70}},
                     Syntax{"MPEG1Coefficients", {.isMPEG2 = false, .hasCoefficients = true}},
-                    Syntax{"Progressive", {.isProgressive = true}}, Syntax{"Interlaced", {}},
-                    Syntax{"Chroma422", {.chromaFormat = 2}}, Syntax{"Chroma444", {.chromaFormat = 3}},
-                    Syntax{"Coefficients", {.hasCoefficients = true}},
+                    Syntax{"Progressive", {.isProgressive = true, .width = 640, .height = 40}},
+                    Syntax{"Interlaced", {}}, Syntax{"Chroma422", {.chromaFormat = 2}},
+                    Syntax{"Chroma444", {.chromaFormat = 3}},
+                    Syntax{"Coefficients", {.hasCoefficients = true, .width = 100, .height = 72}},
                     Syntax{"Coefficients422", {.chromaFormat = 2, .hasCoefficients = true}}),
     [](const auto& info) { return std::string(info.param.name); });
 
@@ -188,6 +207,39 @@ struct Planes {
         return bytes[size_t(before + row * kChromaWidth + x)];
     }
 };
+
+/// Field pictures give their lines the colours of the same field.
+TEST(MDPackedOutput, KeepsFieldsApart) {
+    ScratchFolder scratch;
+    WriteRandomStreams({.width = kWidth, .height = kHeight}, 6, scratch / "random.m2v");
+    const CodedFrames frames = ReadCodedFrames(scratch / "random.m2v");
+    const std::vector<ShownPicture> decoded = DecodeFrames(frames);
+    for (int threads : {1, 4}) {
+        const std::vector<ShownPicture> pictures =
+            DecodeFrames(frames, {.outputFormat = kMDFormatPacked422, .threadCount = threads});
+        ASSERT_EQ(pictures.size(), decoded.size());
+        int kinds[2] = {};
+        for (size_t i = 0; i < pictures.size(); ++i) {
+            const Planes planes = {decoded[i].bytes};
+            const auto pack = [&](bool isFieldPicture) {
+                Bytes packed;
+                for (int row = 0; row < kHeight; ++row) {
+                    const int chromaRow = isFieldPicture ? row / 4 * 2 + row % 2 : row / 2;
+                    for (int x = 0; x < kWidth; ++x) {
+                        packed.push_back(uint8_t(planes.Chroma(1 + x % 2, chromaRow, x / 2)));
+                        packed.push_back(uint8_t(planes.Luma(row, x)));
+                    }
+                }
+                return packed;
+            };
+            const bool isFieldPicture = pictures[i].bytes != pack(false);
+            EXPECT_TRUE(!isFieldPicture || pictures[i].bytes == pack(true)) << i;
+            ++kinds[isFieldPicture];
+        }
+        EXPECT_GT(kinds[0], 0);
+        EXPECT_GT(kinds[1], 0);
+    }
+}
 
 TEST(MDPackedOutput, AtHalfTheSizeShowsTheTopField) {
     const CodedFrames frames = MakeInterlacedClip("176x144");

@@ -5,6 +5,7 @@
 
 #include "Lib/AV/mpegvideo/kernels/MDCodeTables.h"
 #include "Lib/AV/mpegvideo/records/MDHeaders.h"
+#include "Lib/AV/mpegvideo/records/MDScanTables.h"
 #include "support/BitWriter.h"
 
 #include <bit>
@@ -16,14 +17,18 @@ struct RandomStreamOptions {
     bool isProgressive = false;
     int chromaFormat = 1;
     bool hasCoefficients = false;  // without them every right decoder gives the same samples
+    int width = 96, height = 96;
     int frames = 9;
 };
 
 class MDRandomStream {
 public:
-    static constexpr int kColumns = 6, kRows = 6;  // of macroblocks
-
-    MDRandomStream(const RandomStreamOptions& options, uint32_t seed) : options_(options), random_(seed) {
+    MDRandomStream(const RandomStreamOptions& options, uint32_t seed)
+        : options_(options),
+          columns_((options.width + 15) / 16),
+          rows_(options.isMPEG2 && !options.isProgressive ? (options.height + 31) / 32 * 2
+                                                          : (options.height + 15) / 16),
+          random_(seed) {
         WriteSequence();
         WriteFrame(kMDIntra, 0);
         for (int time = 2; time < options.frames; time += 2) {
@@ -59,14 +64,28 @@ private:
 
     void WriteSequence() {
         constexpr uint32_t kSquarePels = 1, k25 = 3, kVariableBitRate = 0x3FFFF;
-        bits_.Bits(12, kColumns * 16).Bits(12, kRows * 16).Bits(4, kSquarePels).Bits(4, k25);
-        bits_.Bits(18, kVariableBitRate).Bits(1, 1).Bits(10, 100).Bits(3, 0);
+        bits_.Bits(12, uint32_t(options_.width)).Bits(12, uint32_t(options_.height));
+        bits_.Bits(4, kSquarePels)
+            .Bits(4, k25)
+            .Bits(18, kVariableBitRate)
+            .Bits(1, 1)
+            .Bits(10, 100)
+            .Bits(1, 0);
+        for (bool isIntra : {true, false}) WriteMatrix(isIntra);
         Append(0xB3);
         if (!options_.isMPEG2) return;
         const uint32_t profile = options_.chromaFormat == 1 ? 0x48 : 0x85;
         bits_.Bits(4, 1).Bits(8, profile).Bits(1, options_.isProgressive);
         bits_.Bits(2, uint32_t(options_.chromaFormat)).Bits(16, 0).Bits(1, 1).Bits(16, 0);
         Append(0xB5);
+    }
+
+    /// Perhaps one; the weight of the intra DC is always 8.
+    void WriteMatrix(bool isIntra) {
+        const bool isLoaded = options_.hasCoefficients && Chance(2);
+        bits_.Bits(1, isLoaded);
+        for (int i = 0; i < 64 && isLoaded; ++i)
+            bits_.Bits(8, isIntra && i == 0 ? 8 : uint32_t(Between(8, kLargestWeight)));
     }
 
     void WriteFrame(int type, int time) {
@@ -95,8 +114,7 @@ private:
         bits_.Bits(1, 0);
         Append(0x00);
         if (options_.isMPEG2) WriteCodingExtension();
-        const int rows = isFrame_ ? kRows : kRows / 2;
-        for (int row = 0; row < rows; ++row) WriteSlices(row);
+        WriteSlices();
     }
 
     void WriteCodingExtension() {
@@ -105,7 +123,7 @@ private:
         hasConcealment_ = Chance(3);
         qScaleType_ = Chance(2);
         intraVLC_ = Chance(2);
-        dcPrecision_ = options_.hasCoefficients ? Between(0, 2) : 0;
+        dcPrecision_ = options_.hasCoefficients ? Between(0, 3) : 0;
         bits_.Bits(4, 8);
         for (size_t direction : {0, 1}) {
             const bool isUsed = int(direction) < type_ - 1 || (direction == 0 && hasConcealment_);
@@ -117,45 +135,65 @@ private:
         bits_.Bits(1, qScaleType_).Bits(1, intraVLC_).Bits(1, Chance(2)).Bits(1, 0);
         bits_.Bits(1, isProgressiveFrame).Bits(1, isProgressiveFrame).Bits(1, 0);
         Append(0xB5);
+        if (Chance(4)) {
+            bits_.Bits(4, 3);
+            for (bool isIntra : {true, false}) WriteMatrix(isIntra);
+            for (bool isIntra : {true, false})  // of chroma
+                options_.chromaFormat == 1 ? void(bits_.Bits(1, 0)) : WriteMatrix(isIntra);
+            Append(0xB5);
+        }
     }
 
     // ---- Slices ----
 
-    /// One or two slices, which cover the row.
-    void WriteSlices(int row) {
-        row_ = row;
-        const int split = Chance(3) ? Between(1, kColumns - 1) : kColumns;
-        WriteSlice(0, split);
-        if (split < kColumns) WriteSlice(split, kColumns);
+    int GetPictureRows() const { return isFrame_ ? rows_ : rows_ / 2; }
+
+    /// They cover the picture. In MPEG-1 they may go on in the next rows.
+    void WriteSlices() {
+        const int count = GetPictureRows() * columns_;
+        for (int first = 0, end; first < count; first = end) {
+            const int rowEnd = (first / columns_ + 1) * columns_;
+            end = Chance(3) ? Between(first + 1, options_.isMPEG2 ? rowEnd : count) : rowEnd;
+            WriteSlice(first, end);
+        }
     }
 
     void WriteSlice(int first, int end) {
-        bits_.Bits(5, uint32_t(ChooseQuantiser())).Bits(1, 0);
+        WriteQuantiser();
+        while (Chance(6)) bits_.Bits(1, 1).Bits(8, 0);  // extra information
+        bits_.Bits(1, 0);
         vectors_ = {};
         dc_ = {};
         lastDirections_ = 0;
-        int increment = first + 1;
-        for (column_ = first; column_ < end; ++column_) {
-            const bool isInside = column_ > first && column_ + 1 < end;
+        int increment = first % columns_ + 1, skips = 0;
+        for (int address = first; address < end; ++address) {
+            row_ = address / columns_;
+            column_ = address % columns_;
+            const bool isInside = address > first && address + 1 < end;
             const bool canSkip = type_ == kMDPredicted ||
                                  (type_ == kMDBidirectional && lastDirections_ != 0 && CanRepeatVectors());
-            if (isInside && canSkip && !onlyOtherField_ && Chance(4)) {
+            if (isInside && canSkip && !onlyOtherField_ && (skips > 0 || Chance(4))) {
+                skips = skips > 0 ? skips - 1 : Chance(4) ? end - address : 0;
                 if (type_ == kMDPredicted) vectors_ = {};
                 dc_ = {};
                 ++increment;
                 continue;
             }
             if (!options_.isMPEG2 && Chance(9)) Put(MDAddressIncrements, kMDStuffing);
+            for (; increment > 33; increment -= 33) Put(MDAddressIncrements, kMDEscape);
             Put(MDAddressIncrements, increment);
             increment = 1;
             WriteMacroblock();
         }
-        Append(row_ + 1);
+        Append(first / columns_ + 1);
     }
 
-    /// Without coefficients the smallest one, where an odd level stays odd. Larger ones might need
-    /// saturation, which decoders do in their own ways.
-    int ChooseQuantiser() { return options_.hasCoefficients ? Between(1, 3) : 1; }
+    /// Without coefficients a scale of 2, which leaves them odd.
+    void WriteQuantiser() {
+        const int code = options_.hasCoefficients ? Between(1, 31) : qScaleType_ ? 2 : 1;
+        scale_ = kMDQuantiserScales[qScaleType_][size_t(code)];
+        bits_.Bits(5, uint32_t(code));
+    }
 
     int ChooseType() {
         constexpr int kForward = kMDMotionForward, kBackward = kMDMotionBackward;
@@ -179,8 +217,7 @@ private:
         motion_ = isFrame_ ? Motion::Frame : Motion::Field;
         if (options_.isMPEG2 && directions && !framePredFrameDCT_) {
             const bool canBeDualPrime = type_ == kMDPredicted && !onlyOtherField_ && column_ > 0 &&
-                                        row_ > 0 && column_ + 1 < kColumns &&
-                                        row_ + 1 < (isFrame_ ? kRows : kRows / 2);
+                                        row_ > 0 && column_ + 1 < columns_ && row_ + 1 < GetPictureRows();
             const int code = Between(1, canBeDualPrime ? 3 : 2);
             motion_ = code == 3                 ? Motion::DualPrime
                       : isFrame_ == (code == 2) ? (isFrame_ ? Motion::Frame : Motion::Field)
@@ -190,7 +227,7 @@ private:
         }
         if (options_.isMPEG2 && isFrame_ && !framePredFrameDCT_ && (isIntra || hasPattern))
             bits_.Bits(1, Chance(2));
-        if (type & kMDHasQuantiser) bits_.Bits(5, uint32_t(ChooseQuantiser()));
+        if (type & kMDHasQuantiser) WriteQuantiser();
 
         const bool conceals = isIntra && options_.isMPEG2 && hasConcealment_;
         if (type & kMDMotionForward || conceals) WriteVectors(0);
@@ -230,9 +267,9 @@ private:
         return axis == 0 ? -32 * column_ : -2 * (halvesLines ? 8 * row_ : 16 * row_ + firstLine);
     }
     int GetHighest(size_t axis, int firstLine) const {
-        if (axis == 0) return 32 * (kColumns - 1 - column_);
+        if (axis == 0) return 32 * (columns_ - 1 - column_);
         const bool halvesLines = isFrame_ && motion_ != Motion::Frame;
-        const int rows = isFrame_ ? kRows : kRows / 2;
+        const int rows = GetPictureRows();
         if (halvesLines) return 16 * (rows - 1 - row_);
         return 32 * (rows - 1 - row_) + (motion_ == Motion::HalfField ? 16 - 2 * firstLine : 0);
     }
@@ -258,14 +295,12 @@ private:
         if (countsWhole) low /= 2, high /= 2;
         if (motion_ == Motion::DualPrime) low = std::max(low, -8), high = std::min(high, 8);
         int& predictor = vectors_[vector][direction][axis];
-        int wanted, delta;
-        bool isWrapped;
-        do {
-            wanted = Chance(3) ? 0 : Between(std::max(low, -range), std::min(high, range - 1));
-            delta = wanted - (isDoubled ? predictor >> 1 : predictor);
-            isWrapped = delta < -range || delta >= range;
-            if (isWrapped) delta += delta < 0 ? 2 * range : -2 * range;
-        } while (isWrapped && delta == 0);  // not every decoder wraps this
+        // Twice a field's vector must still be one that the frame could have.
+        const int reach = options_.isMPEG2 && isDoubled ? range / 2 : range;
+        const int wanted = Chance(3) ? 0 : Between(std::max(low, -reach), std::min(high, reach - 1));
+        int delta = wanted - (isDoubled ? predictor >> 1 : predictor);
+        if (delta < -range) delta += 2 * range;
+        if (delta >= range) delta -= 2 * range;
         predictor = isDoubled ? 2 * wanted : wanted;
 
         const int magnitude = std::abs(delta) - 1;
@@ -295,26 +330,33 @@ private:
     }
 
     void WriteCodedBlocks() {
-        const bool is420 = options_.chromaFormat == 1;
-        const int count = GetBlockCount(), pattern = Between(1, (1 << count) - 1);
-        if (is420 || pattern >> (count - 6) != 0 || options_.chromaFormat != 1)
-            Put(MDBlockPatterns, pattern >> (count - 6));
-        bits_.Bits(unsigned(count - 6), uint32_t(pattern & ((1 << (count - 6)) - 1)));
+        const int count = GetBlockCount(), more = count - 6, pattern = Between(1, (1 << count) - 1);
+        Put(MDBlockPatterns, pattern >> more);
+        bits_.Bits(unsigned(more), uint32_t(pattern & ((1 << more) - 1)));
         for (int block = 0; block < count; ++block) {
             if (!(pattern >> (count - 1 - block) & 1)) continue;
-            bits_.Bits(1, 1).Bits(1, uint32_t(Between(0, 1)));  // the first coefficient: 1 or -1
+            if (!options_.hasCoefficients && Chance(2))
+                WriteEscape(0, Between(2, 250));
+            else
+                bits_.Bits(1, 1).Bits(1, uint32_t(Between(0, 1)));  // the first coefficient: 1 or -1
             if (options_.hasCoefficients) WriteCoefficients(0, false);
             bits_.Bits(2, 0b10);
         }
     }
 
+    /// What overflows a block may end differently in each decoder.
+    bool Spend(int level, int& budget) const {
+        budget -= (2 * level + 1) * scale_ * kLargestWeight / 32 + 1;
+        return budget >= 0;
+    }
+
     void WriteCoefficients(int index, bool tableOne) {
+        int budget = 1000;
         for (int count = Between(0, 6); count > 0; --count) {
             if (Chance(5)) {
-                const int run = Between(0, 12), level = Between(1, 60) * (Chance(2) ? 1 : -1);
-                if ((index += run + 1) > 63) return;
-                bits_.Bits(6, 1).Bits(6, uint32_t(run));
-                bits_.Bits(options_.isMPEG2 ? 12 : 8, uint32_t(level) & (options_.isMPEG2 ? 0xFFF : 0xFF));
+                const int run = Between(0, 12), level = Between(1, 250);
+                if ((index += run + 1) > 63 || !Spend(level, budget)) return;
+                WriteEscape(run, level);
                 continue;
             }
             // Any entry of the table that is a coefficient, so the rare ones as often as the others.
@@ -326,12 +368,26 @@ private:
                 place = size_t(Between(0, isRare ? 2047 : 511));
                 code = isRare ? table.rare[place] : table.common[place];
             } while (code.magnitude == 0);
-            if ((index += code.run) > 63) return;
+            if ((index += code.run) > 63 || !Spend(code.magnitude, budget)) return;
             bits_.Bits(code.length, uint32_t(place) >> ((isRare ? 17 : 9) - code.length));
         }
     }
 
+    void WriteEscape(int run, int magnitude) {
+        const int level = Chance(2) ? magnitude : -magnitude;
+        bits_.Bits(6, 1).Bits(6, uint32_t(run));
+        if (options_.isMPEG2) {
+            bits_.Bits(12, uint32_t(level) & 0xFFF);
+        } else {
+            if (magnitude > 127) bits_.Bits(8, level > 0 ? 0 : 0x80);
+            bits_.Bits(8, uint32_t(level) & 0xFF);
+        }
+    }
+
+    static constexpr int kLargestWeight = 83;
+
     const RandomStreamOptions options_;
+    const int columns_, rows_;  // of macroblocks
     std::minstd_rand random_;
     BitWriter bits_;
     std::vector<uint8_t> bytes_;
@@ -343,7 +399,7 @@ private:
     std::array<Pair, 2> fCode_{};
     std::array<bool, 2> fullPel_{};
 
-    int row_ = 0, column_ = 0, lastDirections_ = 0;
+    int row_ = 0, column_ = 0, lastDirections_ = 0, scale_ = 0;
     Motion motion_ = Motion::Frame;
     std::array<std::array<Pair, 2>, 2> vectors_{};  // [first, second][direction][axis]
     std::array<int, 3> dc_{};
