@@ -3,6 +3,7 @@
 #include "conversion/KavelAsset.h"
 #include "conversion/PreviewFrames.h"
 #include "import/SourceOpening.h"
+#include "import/atoms/PictureSize.h"
 
 #include <algorithm>
 #include <cmath>
@@ -95,7 +96,8 @@ void KavelAsset::MakePreview() {
             int32_t width = movieInfo_.video.width, height = movieInfo_.video.height;
             while (width > 960 && height > 576) width /= 2, height /= 2;
             frame.time = int64_t(previewTime_ * 90000);
-            frame.picture = CopyMoviePosterImage(*movie_, frame.time, width, height);
+            const FittedSize size = FitPictureSize(movieInfo_.video, 0, width, height);
+            frame.picture = CopyMoviePosterImage(*movie_, frame.time, size.width, size.height);
         } else if (reader_) {
             const bool fromStart = reader_->GetContainer() == FourCC("flv ");
             frame =

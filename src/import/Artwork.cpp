@@ -1,7 +1,7 @@
 #include "import/Artwork.h"
 
 #include "core/BitStream.h"
-#include "import/atoms/DecoderConfigs.h"
+#include "import/atoms/BuiltDescriptions.h"
 #include "platform/graphics/ImageFile.h"
 
 #include <algorithm>

@@ -40,6 +40,15 @@ bool ReadSourceControl(const uint8_t* pack, DVFrameInfo& info) {
     return true;
 }
 
+/// A raw stream begins with one.
+std::vector<uint8_t> ReadFirstFrame(const TFSSpec& source) {
+    std::vector<uint8_t> frame(kLargestFrame);
+    CBigFile file(source);
+    file.OpenDataFork();
+    file.ReadAt(frame.data(), frame.size(), 0);
+    return frame;
+}
+
 }  // namespace
 
 bool IsDVCodecType(OSType codec) {
@@ -93,18 +102,19 @@ std::optional<DVFrameInfo> ParseDVFrameInfo(std::span<const uint8_t> frame) {
     return understood ? std::optional(info) : std::nullopt;
 }
 
-std::optional<DVFrameInfo> GetDVMovieFrameInfo(const Movie& movie) {
+std::optional<DVFrameInfo> GetDVMovieFrameInfo(const Movie& movie) try {
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         const Track& track = movie.GetTrack(i);
         if (!track.HasMedia() || track.GetMedia().GetType() != FourCC("vide") ||
             !IsDVCodecType(track.GetMedia().GetFormat())) {
             continue;
         }
-        try {
-            return ParseDVFrameInfo(track.GetMedia().ReadSample(0));
-        } catch (const LException&) {
-            return std::nullopt;
-        }
+        const Media& media = track.GetMedia();
+        if (!media.GetDemuxedStream()) return ParseDVFrameInfo(media.ReadSample(0));
+        const TFSSpec source = media.GetDataReference().GetFile();
+        return IsDVFile(source) ? ParseDVFrameInfo(ReadFirstFrame(source)) : std::nullopt;
     }
+    return std::nullopt;
+} catch (const LException&) {
     return std::nullopt;
 }

@@ -1,8 +1,8 @@
 #include "import/MovieInspection.h"
 
-#include "core/BitStream.h"
 #include "core/Languages.h"
 #include "import/DVSource.h"
+#include "import/atoms/BuiltDescriptions.h"
 #include "media/SampleDescription.h"
 #include "movies/TrackKinds.h"
 
@@ -66,9 +66,8 @@ double GetTimecodeStart(const Movie& movie) {
 
 /// A matrix that does more than stretch the picture.
 bool MovesOrTurns(const MatrixRecord& matrix) {
-    using Type = MatrixRecord::Type;
-    const Type type = matrix.GetType();
-    return type != Type::kIdentity && type != Type::kScale && type != Type::kLinear;
+    const MatrixRecord::Type type = matrix.GetType();
+    return type != MatrixRecord::Type::kIdentity && type != MatrixRecord::Type::kScale;
 }
 
 bool HasTransformedVideo(const Movie& movie) {
@@ -84,45 +83,40 @@ bool HasTransformedVideo(const Movie& movie) {
 }
 
 /// The height of a pixel divided by its width, as the codec, the description or the movie's geometry tell it.
-void ReadPictureFacts(const SampleDescriptionReader& description, const Movie& movie, BasicVideoInfo& video) {
+double FindPixelRatio(double spacing, const Movie& movie, const BasicVideoInfo& video) {
     const double shape = double(video.width) / video.height;
-    double spacing = 0;
-    AtomWalker atoms = description.GetImageAtoms();
-    while (const std::optional<Atom> atom = atoms.Next()) {
-        const uint8_t* const body = atom->body.data();
-        if (atom->type == FourCC("pasp") && atom->body.size() >= 8 && GetBE32(body) != 0) {
-            spacing = double(GetBE32(body + 4)) / GetBE32(body);
-        } else if (atom->type == FourCC("fiel") && !atom->body.empty()) {
-            video.interlaced = body[0] == 2;
-        } else if (atom->type == FourCC("colr") && atom->body.size() >= 10 &&
-                   (GetBE32(body) == FourCC("nclc") || GetBE32(body) == FourCC("nclx"))) {
-            video.hasColorDescription = true;
-            video.colorPrimaries = body[5];
-            video.transferCharacteristics = body[7];
-            video.matrixCoefficients = body[9];
-        }
-    }
-    const auto* const known = std::find_if(std::begin(kCodecShapes), std::end(kCodecShapes),
-                                           [&](const CodecShape& row) { return row.codec == video.codec; });
-    if (known != std::end(kCodecShapes)) {
-        video.interlaced = known->interlaced;
-        video.pixelRatio = shape * (known->wideScreen ? kWideScreen : kStandard);
-        return;
-    }
-    if (IsDVCodecType(video.codec)) {
-        if (const std::optional<DVFrameInfo> frame = GetDVMovieFrameInfo(movie)) {
-            video.interlaced = frame->interlaced;
-            video.pixelRatio = shape * (frame->wideScreen ? kWideScreen : kStandard);
-            return;
-        }
-    }
     if (spacing >= 0.1) {
         // Rounded ratios of television pictures mean the exact shape.
-        video.pixelRatio = std::abs(shape / spacing - 16.0 / 9) < 0.02  ? shape * kWideScreen
-                           : std::abs(shape / spacing - 4.0 / 3) < 0.02 ? shape * kStandard
-                                                                        : spacing;
-    } else if (const Size natural = GetNaturalSize(movie); natural.width > 0 && natural.height > 0) {
-        video.pixelRatio = shape / (natural.width / natural.height);
+        return std::abs(shape / spacing - 16.0 / 9) < 0.02  ? shape * kWideScreen
+               : std::abs(shape / spacing - 4.0 / 3) < 0.02 ? shape * kStandard
+                                                            : spacing;
+    }
+    const Size natural = GetNaturalSize(movie);
+    return natural.width > 0 && natural.height > 0 ? shape / (natural.width / natural.height) : 1;
+}
+
+void ReadPictureFacts(std::span<const uint8_t> description, const Movie& movie, BasicVideoInfo& video) {
+    const auto setShape = [&](bool interlaced, bool wideScreen) {
+        video.interlaced = interlaced;
+        video.pixelRatio = double(video.width) / video.height * (wideScreen ? kWideScreen : kStandard);
+    };
+    const auto* const known = std::find_if(std::begin(kCodecShapes), std::end(kCodecShapes),
+                                           [&](const CodecShape& row) { return row.codec == video.codec; });
+    const auto frame = IsDVCodecType(video.codec) ? GetDVMovieFrameInfo(movie) : std::nullopt;
+    video.interlaced = false;
+    if (known != std::end(kCodecShapes)) {
+        setShape(known->interlaced, known->wideScreen);
+    } else if (frame) {
+        setShape(frame->interlaced, frame->wideScreen);
+    } else {
+        video.pixelRatio = FindPixelRatio(GetPixelAspectFromDescription(description), movie, video);
+    }
+    if (const auto fields = GetFieldInfo(description)) video.interlaced |= fields->count == 2;
+    if (const auto color = GetColorInfo(description)) {
+        video.hasColorDescription = true;
+        video.colorPrimaries = uint8_t(color->primaries);
+        video.transferCharacteristics = uint8_t(color->transferFunction);
+        video.matrixCoefficients = uint8_t(color->matrix);
     }
 }
 
@@ -145,6 +139,10 @@ BasicAudioInfo ReadAudioEntry(const Track& track) {
         audio.sampleRate = int32_t(std::clamp(description.GetDouble(SoundField::kRate64), 0.0, 1e7));
         audio.channels = int32_t(std::min(description.Get32(SoundField::kChannels32), 64u));
         audio.bitsPerSample = int32_t(std::min(description.Get32(SoundField::kBitsPerChannel), 64u));
+        if (audio.codec == FourCC("lpcm")) {
+            audio.codec =
+                LPCMFormatFromFlags(audio.bitsPerSample, int(description.Get32(SoundField::kFormatFlags)));
+        }
     } else {
         audio.sampleRate = int32_t(description.Get32(SoundField::kRate) >> 16);
         audio.channels = description.Get16(SoundField::kChannels);
@@ -164,6 +162,10 @@ BasicSubtitleInfo ReadSubtitleEntry(const Track& track) {
     if (media.GetType() == FourCC("vide")) {
         subtitle.width = description.Get16(ImageField::kWidth);
         subtitle.height = description.Get16(ImageField::kHeight);
+    } else if (subtitle.codec == FourCC("tx3g") || subtitle.codec == FourCC("text")) {
+        const size_t box = subtitle.codec == FourCC("tx3g") ? TextField::kTimedTextBox : TextField::kTextBox;
+        subtitle.width = int16_t(description.Get16(box + 6)) - int16_t(description.Get16(box + 2));
+        subtitle.height = int16_t(description.Get16(box + 4)) - int16_t(description.Get16(box));
     }
     if (subtitle.width < 1 || subtitle.height < 1) {
         subtitle.width = int32_t(track.GetWidth());
@@ -241,7 +243,7 @@ private:
         video.streamID = int32_t(track.GetID());
         video.width = width;
         video.height = height;
-        ReadPictureFacts(description, movie_, video);
+        ReadPictureFacts(bytes.GetBytes(), movie_, video);
     }
 
     void AddAudio(const Track& track) {

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr int32_t kSampleRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                                    22050, 16000, 12000, 11025, 8000,  7350};
 constexpr int32_t kChannels[] = {2, 1, 2, 3,
                                  4, 5, 6, 8};  // by channel configuration; 0 is two single channels
 constexpr int32_t kBitRate = 128000;
@@ -35,7 +33,7 @@ int32_t ReadObjectType(CBitStream& in) {
 int32_t ReadSamplingFrequency(CBitStream& in, int32_t& index) {
     index = int32_t(in.GetBits(4));
     if (index == 15) return int32_t(in.GetBits(24));
-    return index < int32_t(std::size(kSampleRates)) ? kSampleRates[index] : 0;
+    return index < int32_t(std::size(kAACSampleRates)) ? kAACSampleRates[index] : 0;
 }
 
 // 4.4.1.1. Only its length matters; its alignment counts from the start of the AudioSpecificConfig.
@@ -231,13 +229,13 @@ OSStatus ParseADTSFrameInfo(std::span<const uint8_t> bytes, AACFrameInfo& info) 
     const int32_t frameLength = int32_t(in.GetBits(13));
     in.SkipBits(11);  // adts_buffer_fullness
     const uint32_t number_of_raw_data_blocks_in_frame = in.GetBits(2);
-    if (rateIndex >= std::size(kSampleRates) || frameLength < (hasCRC ? 13 : 11) ||
+    if (rateIndex >= std::size(kAACSampleRates) || frameLength < (hasCRC ? 13 : 11) ||
         number_of_raw_data_blocks_in_frame != 0) {
         return kErrNoUsableStream;
     }
     info.format = FourCC("aac ");
     info.channels = ChannelCount(configuration);
-    info.sampleRate = kSampleRates[rateIndex];
+    info.sampleRate = kAACSampleRates[rateIndex];
     info.bitRate = kBitRate;
     info.frameLength = frameLength;
     info.samplesPerFrame = kSamplesPerFrame;

@@ -4,9 +4,14 @@
 #include "core/BitStream.h"
 #include "core/Errors.h"
 
+#include <array>
 #include <cstdint>
 #include <span>
 #include <vector>
+
+/// By sampling frequency index.
+inline constexpr std::array<int32_t, 13> kAACSampleRates = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                                            22050, 16000, 12000, 11025, 8000,  7350};
 
 struct AACFrameInfo {
     OSType format = 0;  // 'aac ' (ADTS) or 'loas'

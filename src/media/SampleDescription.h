@@ -44,6 +44,10 @@ constexpr size_t kVersion = 16, kChannels = 24, kSampleSize = 26, kCompression =
                  kSamplesPerPacket = 36, kRate64 = 40, kChannels32 = 48, kBitsPerChannel = 56,
                  kFormatFlags = 60, kBytesPerPacket = 64, kFramesPerPacket = 68;
 }
+/// The box that text stands in: top, left, bottom, right.
+namespace TextField {
+constexpr size_t kTimedTextBox = 26, kTextBox = 30;  // of 'tx3g' and of 'text'
+}
 
 /// Reads a description in either byte order. Fields outside it read as 0.
 class SampleDescriptionReader {

@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "media/DecoderConfigs.h"
 #include "media/SampleDescription.h"
 #include "movies/CodecTable.h"
 #include "platform/codecs/Decoders.h"
@@ -229,17 +230,6 @@ void TakeRawLayout(CodecParameters& codec, OSType format, Bytes bitmapHeader) {
     if (IsBottomUp(format, bitmapHeader)) codec.extradata.assign(std::begin(kBottomUp), std::end(kBottomUp));
 }
 
-/// Parameter sets in atoms of their own, without a configuration record.
-std::vector<uint8_t> JoinParameterSets(const SampleDescriptionReader& description) {
-    ByteWriter sets;
-    for (OSType type : {FourCC("spsn"), FourCC("ppsn")}) {
-        const Bytes set = FindAtom(description.GetImageAtoms(), type);
-        if (set.empty()) return {};
-        sets.BE32(1).Bytes(set);
-    }
-    return sets.Take();
-}
-
 /// RealVideo's private data may stand behind the stream's own header, as Matroska stores it.
 Bytes StripRealHeader(Bytes data) {
     constexpr size_t kHeaderSize = 26;
@@ -269,9 +259,6 @@ void TakePictureAtom(CodecParameters& codec, OSType format, const Atom& atom) {
             break;
         case FourCC("XdxT"):
             codec.extradata = JoinXiphHeaders(atom.body);
-            break;
-        case FourCC("WMVE"):
-            if (atom.body.size() == 264) codec.extradata = Copy(atom.body.subspan(256, 4));
             break;
         default:
             break;
@@ -452,7 +439,9 @@ CodecParameters DescribePictureCodec(Bytes bytes) {
 
     AtomWalker atoms = description.GetImageAtoms();
     while (std::optional<Atom> atom = atoms.Next()) TakePictureAtom(codec, format, *atom);
-    if (codec.codec == "h264" && codec.extradata.empty()) codec.extradata = JoinParameterSets(description);
+    if (codec.extradata.empty() && codec.codec == "h264") codec.extradata = GetAVCDecoderConfig(bytes);
+    if (codec.extradata.empty() && (codec.codec == "wmv3" || codec.codec == "vc1"))
+        codec.extradata = GetVC1DecoderConfig(bytes);
     if (codec.codec == "rawvideo") {
         TakeRawLayout(codec, format, FindAtom(description.GetImageAtoms(), FourCC("strf")));
     }

@@ -1,5 +1,6 @@
 #include "core/BitStream.h"
-#include "import/atoms/DecoderConfigs.h"
+#include "import/atoms/BuiltDescriptions.h"
+#include "import/atoms/CodecSettings.h"
 #include "import/atoms/PictureSize.h"
 #include "import/atoms/SubpictureDescription.h"
 #include "media/SampleDescription.h"
@@ -33,50 +34,19 @@ Bytes Record() {
 }  // namespace
 
 TEST(DecoderConfigs, H264FromTheRecordOrFromSingleSets) {
-    Bytes startCodes = {0, 0, 0, 1};
-    startCodes.insert(startCodes.end(), kSPS.begin(), kSPS.end());
-    startCodes.insert(startCodes.end(), {0, 0, 0, 1});
-    startCodes.insert(startCodes.end(), kPPS.begin(), kPPS.end());
-
-    const Bytes withRecord = ImageWith(FourCC("avc1"), {{FourCC("avcC"), Record()}});
-    EXPECT_EQ(GetAVCDecoderConfig(withRecord, AVCForm::kRecord).bytes, Record());
-    EXPECT_EQ(GetAVCDecoderConfig(withRecord, AVCForm::kRecord).lengthSize, 3);
-    EXPECT_EQ(GetAVCDecoderConfig(withRecord, AVCForm::kStartCodes).bytes, startCodes);
-
+    EXPECT_EQ(GetAVCDecoderConfig(ImageWith(FourCC("avc1"), {{FourCC("avcC"), Record()}})), Record());
     const Bytes withSets = ImageWith(FourCC("avc1"), {{FourCC("ppsn"), kPPS}, {FourCC("spsn"), kSPS}});
-    EXPECT_EQ(GetAVCDecoderConfig(withSets, AVCForm::kRecord).bytes, startCodes);
-    const Bytes withOne = ImageWith(FourCC("avc1"), {{FourCC("spsn"), kSPS}});
-    EXPECT_THAT(GetAVCDecoderConfig(withOne, AVCForm::kRecord).bytes, IsEmpty());
+    EXPECT_EQ(GetAVCDecoderConfig(withSets), ByteWriter().BE32(1).Bytes(kSPS).BE32(1).Bytes(kPPS).Take());
+    EXPECT_THAT(GetAVCDecoderConfig(ImageWith(FourCC("avc1"), {{FourCC("spsn"), kSPS}})), IsEmpty());
 }
 
-TEST(DecoderConfigs, MPEG4VideoBeginsWithAVideoObject) {
-    const auto description = [](uint32_t startCode, uint8_t objectType) {
-        const Bytes config = ByteWriter().BE32(startCode).Zeros(8).Take();
-        return ImageWith(FourCC("mp4v"),
-                         {{FourCC("esds"), MakeElementaryStreamDescriptor({objectType, config}, 1)}});
-    };
-    EXPECT_EQ(GetMPEG4VideoConfig(description(0x1B0, 0x20)).size(), 12u);
-    const Bytes layer = GetMPEG4VideoConfig(description(0x120, 0x20));
-    ASSERT_EQ(layer.size(), 16u);
-    EXPECT_EQ(GetBE64(layer.data()), 0x0000010000000120u);
-    EXPECT_THAT(GetMPEG4VideoConfig(description(0x121, 0x20)), IsEmpty());
-    EXPECT_THAT(GetMPEG4VideoConfig(description(0x1B0, 0x61)), IsEmpty());
-    EXPECT_EQ(GetESDSObjectTypeIndication(description(0x1B0, 0x61)), 0x61);
-    EXPECT_EQ(GetESDSObjectTypeIndication(ImageWith(FourCC("mp4v"), {})), -1);
-}
-
-TEST(DecoderConfigs, VC1InBothForms) {
+TEST(DecoderConfigs, VC1HasItsHeadersInSeveralPlaces) {
     const Bytes extension = ByteWriter().Zeros(256).BE32(0x4E390001).Text("3VMW").Take();
-    const auto simple = ImageWith(FourCC("WMV3"), {{FourCC("WMVE"), extension}});
-    EXPECT_THAT(GetVC1DecoderConfig(simple, VC1Form::kDecoder).bytes,
-                ElementsAre(0, 0, 1, 0x0F, 320 >> 8, 320 & 0xFF, 0, 240, 0x4E, 0x39, 0, 1));
-    EXPECT_EQ(GetVC1DecoderConfig(simple, VC1Form::kDecoder).word1, 0xFFFFFFFFu);
-    for (const uint8_t first : {0, 1}) {
-        const Bytes format = ByteWriter().Zeros(40).U8(first).BE32(0x10F).Take();
-        const auto advanced = ImageWith(FourCC("WVC1"), {{FourCC("strf"), format}});
-        EXPECT_EQ(GetVC1DecoderConfig(advanced, VC1Form::kStored).bytes.size(), 5u);
-        EXPECT_EQ(GetVC1DecoderConfig(advanced, VC1Form::kDecoder).bytes.size(), first == 0 ? 5u : 4u);
-    }
+    EXPECT_THAT(GetVC1DecoderConfig(ImageWith(FourCC("WMV3"), {{FourCC("WMVE"), extension}})),
+                ElementsAre(0x4E, 0x39, 0, 1));
+    const Bytes format = ByteWriter().Zeros(40).U8(1).BE32(0x10F).Take();
+    EXPECT_THAT(GetVC1DecoderConfig(ImageWith(FourCC("WVC1"), {{FourCC("strf"), format}})),
+                ElementsAre(1, 0, 0, 1, 0x0F));
 }
 
 TEST(DecoderConfigs, AACLiesInsideWave) {
@@ -166,11 +136,37 @@ TEST(DecoderConfigs, DamagedDescriptionsGiveNothing) {
         Bytes damaged(whole.begin(), whole.begin() + ptrdiff_t(random() % (whole.size() + 1)));
         for (int i = 0; i < 3 && !damaged.empty(); ++i)
             damaged[random() % damaged.size()] = uint8_t(random());
-        GetAVCDecoderConfig(damaged, AVCForm::kStartCodes);
-        GetMPEG4VideoConfig(damaged);
-        GetVC1DecoderConfig(damaged, VC1Form::kDecoder);
+        GetAVCDecoderConfig(damaged);
+        GetVC1DecoderConfig(damaged);
+        GetESDSObjectTypeIndication(damaged);
         GetMPEG4AudioConfig(damaged);
         GetSubpicturePalette(damaged);
         GetPixelAspectFromDescription(damaged);
+    }
+}
+
+TEST(CodecSettings, ParameterSetsOfSessionDescriptions) {
+    const auto sets = [](const char* text) { return SpropParameterSetsToAnnexB(text); };
+    const Bytes both = {0, 0, 0, 1, 0x67, 0x42, 0, 0x1E, 0, 0, 0, 1, 0x68, 0xCE};
+    EXPECT_EQ(sets("a=fmtp:96 packetization-mode=1; sprop-parameter-sets=Z0IAHg==,aM4=\r\na=x"), both);
+    EXPECT_EQ(sets("sprop-parameter-sets=Z0 IA Hg,aM4"), both) << "without padding, with blanks";
+    EXPECT_THAT(sets("sprop-parameter-sets=;Z0IAHg=="), IsEmpty());
+    EXPECT_THAT(sets("parameter-sets=Z0IAHg=="), IsEmpty());
+}
+
+TEST(CodecSettings, AreAtomsInAContainer) {
+    const std::pair<OSType, uint32_t> settings[] = {{FourCC("sprf"), 77}, {FourCC("slev"), 30}};
+    const Handle container = BuildSettingsAtomContainer(settings);
+    ASSERT_EQ(container.GetSize(), 32u + 2 * 24);
+    AtomWalker atoms(container.GetBytes().subspan(12));
+    const auto root = atoms.Next();
+    ASSERT_TRUE(root && root->type == FourCC("sean"));
+    EXPECT_THAT(atoms.GetRest(), IsEmpty());
+    AtomWalker children(root->body.subspan(12));
+    for (const auto& [type, value] : settings) {
+        const auto child = children.Next();
+        ASSERT_TRUE(child);
+        EXPECT_EQ(child->type, type);
+        EXPECT_EQ(GetBE32(&child->body[12]), value);
     }
 }

@@ -2,8 +2,8 @@
 
 #include "core/BitStream.h"
 #include "core/CBigFile.h"
-#include "import/atoms/DecoderConfigs.h"
 #include "import/atoms/SubpictureDescription.h"
+#include "media/DecoderConfigs.h"
 #include "media/FramePacking.h"
 #include "media/SampleDescription.h"
 #include "movies/MovieHeader.h"

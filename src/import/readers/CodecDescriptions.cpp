@@ -1,6 +1,7 @@
 #include "import/readers/CodecDescriptions.h"
 
 #include "core/BitStream.h"
+#include "import/SoundConversion.h"
 #include "import/readers/XiphHeaders.h"
 #include "media/CodecCodes.h"
 #include "media/SampleDescription.h"
@@ -139,12 +140,8 @@ void AddAACPrivateData(std::vector<uint8_t>& description, const PrivateData& con
 }
 
 std::vector<uint8_t> MakeAudioSpecificConfig(int objectType, int sampleRate, int channels) {
-    constexpr int kRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                              22050, 16000, 12000, 11025, 8000,  7350};
     constexpr uint32_t kExplicitRate = 15;
-    const auto rate = std::ranges::find(kRates, sampleRate);
-    const uint32_t index = rate != std::end(kRates) ? uint32_t(rate - kRates) : kExplicitRate;
-
+    const auto index = uint32_t(AudioSampleRateIndex(sampleRate, true));
     std::vector<uint8_t> config(index == kExplicitRate ? 5 : 2);
     CBitStream out(config.data(), config.size());
     out.PutBits(5, uint32_t(objectType));

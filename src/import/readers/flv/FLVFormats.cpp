@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "media/AACHeaders.h"
 #include "media/H264Forms.h"
 #include "media/MPEGAudioHeaders.h"
 #include "media/SampleDescription.h"
@@ -64,8 +65,6 @@ void ParseMP3(FLVAudioFormat& format, std::span<const uint8_t> bytes) {
 }
 
 void ParseAAC(FLVAudioFormat& format, std::span<const uint8_t> config) {
-    constexpr int kRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                              22050, 16000, 12000, 11025, 8000,  7350};
     constexpr int kChannels[] = {0, 1, 2, 3, 4, 5, 6, 8};
     if (config.size() < 2 || config.size() > 16) return;
     format.codec = FourCC("mp4a");
@@ -73,7 +72,8 @@ void ParseAAC(FLVAudioFormat& format, std::span<const uint8_t> config) {
     format.config.assign(config.begin(), config.begin() + 2);
     CBitStream in(config);
     in.SkipBits(5);  // object type
-    if (const uint32_t rate = in.GetBits(4); rate < std::size(kRates)) format.sampleRate = kRates[rate];
+    if (const uint32_t rate = in.GetBits(4); rate < kAACSampleRates.size())
+        format.sampleRate = kAACSampleRates[rate];
     if (const uint32_t channels = in.GetBits(4); channels > 0 && channels < std::size(kChannels)) {
         format.channels = kChannels[channels];
     }

@@ -1,0 +1,14 @@
+// Descriptions of samples that come from no container, and the codes of uncompressed sound.
+#pragma once
+
+#include "core/Errors.h"
+#include "core/Handle.h"
+#include "media/DecoderConfigs.h"
+
+/// For pictures that the program hands over itself. Row bytes, pixel aspect and field count of 0 are left
+/// out.
+Handle BuildImageDescription(OSType format, int width, int height, int rowBytes, double pixelAspect,
+                             const FieldInfo& fields = {0, 0});
+
+/// The sound format's code for linear PCM; flags as ImporterAudioInfo has them.
+OSType LPCMFormatFromFlags(int bitsPerSample, int formatFlags);

@@ -1,0 +1,171 @@
+#include "core/ByteWriter.h"
+#include "import/MovieInspection.h"
+#include "import/SourceOpening.h"
+#include "support/Tools.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+namespace {
+
+std::unique_ptr<Movie> OpenSource(const std::string& path) {
+    std::unique_ptr<Movie> movie;
+    EXPECT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+    return movie;
+}
+
+BasicMovieInfo Inspect(const std::string& path) {
+    BasicMovieInfo info;
+    EXPECT_EQ(InspectMovie(*OpenSource(path), info, true), noErr);
+    return info;
+}
+
+double GetShape(const BasicVideoInfo& video) {
+    return video.width / (video.height * video.pixelRatio);
+}
+
+uint32_t Letters(const char* code) {
+    return uint32_t(code[0]) << 16 | uint32_t(code[1]) << 8 | uint32_t(code[2]);
+}
+
+const char kInputs[] =
+    "-f lavfi -i testsrc2=size=320x180:duration=1 -f lavfi -i testsrc2=size=640x360:duration=1"
+    " -f lavfi -i testsrc2=size=180x320:duration=1 -f lavfi -i sine=duration=1 ";
+
+}  // namespace
+
+TEST(MovieInspection, ShapesAreThoseThatOthersShow) {
+    const struct {
+        const char *name, *coding;
+        double pixelRatio;  // 0: only the shape counts
+        bool interlaced = false;
+    } cases[] = {
+        {"square.mp4", "-c:v libx264", 1},
+        {"wide.mp4", "-vf scale=704:480,setsar=40/33 -c:v libx264", 0.825},
+        {"odd.mov", "-vf scale=720:480,setsar=10/11 -c:v mpeg4", 1.1},
+        {"fields.mov", "-vf scale=720:576,setsar=64/45,setfield=tff -c:v prores", 0, true},
+        {"wide dv.mov", "-s 720x576 -aspect 16:9 -pix_fmt yuv420p -c:v dvvideo", 0.703125, true},
+        {"dv.mov", "-s 720x480 -aspect 4:3 -r 30000/1001 -pix_fmt yuv411p -c:v dvvideo", 1.125, true},
+        {"bare.dv", "-s 720x576 -aspect 16:9 -pix_fmt yuv420p -ar 48000 -ac 2", 0.703125, true},
+    };
+    ScratchFolder folder;
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        const std::string path = MakeClip(folder / row.name, row.coding, 0.4);
+        const ProbeRow stream = Probe(path, "-select_streams v:0 -show_streams").at(0);
+        const BasicVideoInfo video = Inspect(path).video;
+        EXPECT_EQ(std::to_string(video.width), stream.at("width"));
+        EXPECT_EQ(std::to_string(video.height), stream.at("height"));
+        const std::string shape = stream.at("display_aspect_ratio");
+        const double expected = std::stod(shape) / std::stod(shape.substr(shape.find(':') + 1));
+        EXPECT_NEAR(GetShape(video), expected, 0.02);
+        if (row.pixelRatio > 0) {
+            EXPECT_NEAR(video.pixelRatio, row.pixelRatio, 1e-6);
+        }
+        EXPECT_EQ(video.interlaced, row.interlaced);
+    }
+}
+
+TEST(MovieInspection, OneOfSeveralPicturesIsTheFilm) {
+    ScratchFolder folder;
+    const std::string path = folder / "film.mov";
+    RunFFmpeg(kInputs + std::string("-map 0 -map 1 -map 0 -disposition:v default -c:v mpeg4 ") + path);
+    BasicVideoInfo video = Inspect(path).video;
+    EXPECT_EQ(std::tuple(video.width, video.height, video.streamID), std::tuple(640, 360, 2))
+        << "the largest";
+
+    RunFFmpeg(kInputs + std::string("-map 1 -map 2 -disposition:v default -c:v mpeg4 ") + path);
+    video = Inspect(path).video;
+    EXPECT_EQ(std::tuple(video.width, video.height), std::tuple(640, 360)) << "both fit in";
+
+    const std::string turned = folder / "turned.mov";
+    RunFFmpeg(kInputs + std::string("-map 0 -c:v mpeg4 ") + path);
+    RunFFmpeg("-i " + path + " -c copy -metadata:s:v rotate=90 " + turned);
+    video = Inspect(turned).video;
+    EXPECT_EQ(std::tuple(video.width, video.height, video.pixelRatio), std::tuple(180, 320, 1.0))
+        << "upright";
+
+    RunFFmpeg(kInputs + std::string("-map 3 ") + path);
+    BasicMovieInfo info;
+    EXPECT_EQ(InspectMovie(*OpenSource(path), info, true), kErrNoUsableStream);
+    EXPECT_EQ(InspectMovie(*OpenSource(path), info, false), noErr);
+}
+
+TEST(MovieInspection, SoundAndSubtitles) {
+    ScratchFolder folder;
+    WriteWholeFile(folder / "words.srt",
+                   ByteWriter().Text("1\n00:00:00,100 --> 00:00:00,900\nHello\n\n").Take());
+    WriteWholeFile(folder / "chapters.txt",
+                   ByteWriter()
+                       .Text(";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1000\nSTART=0\nEND=500\ntitle=One\n"
+                             "[CHAPTER]\nTIMEBASE=1/1000\nSTART=500\nEND=1000\ntitle=Two\n")
+                       .Take());
+    const std::string path = folder / "film.mov";
+    RunFFmpeg(kInputs + ("-i " + folder / "words.srt") + " -i " + folder / "chapters.txt" +
+              " -map 0 -map 3 -map 3 -map 4 -map_chapters 5 -c:v mpeg4 -c:a:0 aac -c:a:1 pcm_s24le -ar:a:1 "
+              "96000 -ac:a:1 6"
+              " -c:s mov_text -metadata:s:a:1 language=fra -metadata:s:s:0 language=ger"
+              " -disposition:a:0 0 -disposition:a:1 default -timecode 01:00:00:00 " +
+              path);
+    const BasicMovieInfo info = Inspect(path);
+    EXPECT_NEAR(info.secondTime, 3600, 0.01);
+    EXPECT_NEAR(info.duration, 1, 0.05);
+    EXPECT_NEAR(info.video.frameRate, 25, 0.01);
+    ASSERT_EQ(info.audioCount, 2);
+    EXPECT_EQ(info.selectedAudio, 1) << "the one that is switched on";
+    EXPECT_EQ(info.audio[0].codec, FourCC("mp4a"));
+    EXPECT_EQ(info.audio[1].codec, FourCC("42ni")) << "PCM by its layout";
+    EXPECT_EQ(info.audio[1].bitsPerSample, 24);
+    EXPECT_EQ(info.audio[1].channels, 6);
+    EXPECT_EQ(info.audio[1].language, Letters("fra"));
+    ASSERT_EQ(info.subtitleCount, 1) << "chapters are none";
+    EXPECT_EQ(info.subtitles[0].codec, FourCC("text"));
+    EXPECT_EQ(info.subtitles[0].language, Letters("deu"));
+}
+
+TEST(SourceOpening, TracksAreTidied) {
+    ScratchFolder folder;
+    const std::string path = folder / "film.MP4";
+    RunFFmpeg(kInputs + std::string("-map 0 -map 3 -map 3 -map 3 -c:v mpeg4 -c:a aac ") + path);
+    const auto words = [](const char* end) {
+        return ByteWriter().Text("1\n00:00:00,100 --> ").Text(end).Text("\nHello\n\n").Take();
+    };
+    WriteWholeFile(folder / "film.de.srt", words("00:00:20,000"));
+    WriteWholeFile(folder / "film.en.srt", words("00:00:00,500"));
+    const auto movie = OpenSource(path);
+    ASSERT_EQ(movie->GetTrackCount(), 6u);
+    std::vector<int32_t> groups;
+    for (size_t i = 0; i < 6; ++i) groups.push_back(movie->GetTrack(i).GetAlternateGroup());
+    EXPECT_THAT(groups, testing::ElementsAre(0, groups[1], groups[1], groups[1], groups[4], groups[4]));
+    EXPECT_NE(groups[1], 0);
+    EXPECT_NE(groups[4], 0);
+    EXPECT_NE(groups[1], groups[4]);
+    for (size_t i : {4, 5}) {
+        EXPECT_FALSE(movie->GetTrack(i).IsEnabled());
+        EXPECT_LE(movie->GetTrack(i).GetDuration(), movie->GetTrack(0).GetDuration());
+    }
+}
+
+TEST(SourceOpening, ByContentWhateverTheName) {
+    ScratchFolder folder;
+    const std::pair<const char*, const char*> kinds[] = {
+        {"flv", "-c:v libx264 -c:a aac"},         {"matroska", "-c:v libx264 -c:a aac"},
+        {"avi", "-c:v mpeg4 -c:a mp3"},           {"mov", "-c:v libx264 -c:a aac"},
+        {"asf", "-c:v wmv2 -c:a wmav2"},          {"ogg", "-c:v libtheora -c:a libvorbis"},
+        {"mxf", "-c:v mpeg2video -c:a pcm_s16le"}};
+    for (const auto& [format, coding] : kinds) {
+        SCOPED_TRACE(format);
+        const std::string path = folder / "film";
+        MakeClip(path, std::string(coding) + " -f " + format, 1);
+        const auto movie = OpenSource(path);
+        ASSERT_TRUE(movie);
+        EXPECT_NEAR(movie->GetSeconds(), 1, 0.1);
+        EXPECT_EQ(movie->GetTrackCount(), 2u);
+    }
+    std::unique_ptr<Movie> movie;
+    EXPECT_EQ(OpenMovieFromSource(TFSSpec(folder / "missing.mp4"), movie), kErrNotFound);
+    WriteWholeFile(folder / "text.mp4", std::vector<uint8_t>(5000, 'x'));
+    EXPECT_NE(OpenMovieFromSource(TFSSpec(folder / "text.mp4"), movie), noErr);
+    EXPECT_FALSE(movie);
+}
