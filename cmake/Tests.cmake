@@ -49,7 +49,7 @@ pkg_check_modules(DVBPSI IMPORTED_TARGET libdvbpsi)  # writes the sections that 
 if(TARGET test-Lib-AV-ts)
   target_link_libraries(test-Lib-AV-ts PRIVATE PkgConfig::DVBPSI)
 endif()
-kavel_tests(Lib/AV/mpegvideo bytes)
+kavel_tests(Lib/AV/mpegvideo bytes threads)
 kavel_tests(Lib/AV/mpegaudio bytes)
 kavel_tests(Lib/YouTube)
 kavel_tests(media bytes)
