@@ -11,57 +11,20 @@ namespace {
 
 constexpr int32_t kSize = 16;  // of a macroblock
 
-/// Lines of the picture being decoded and of the caller's picture: every second one of the frame for a field.
-class PictureLines {
-public:
-    explicit PictureLines(const MDPictureContext& context)
-        : planes_(context.planes),
-          chromaShift_(context.chromaFormat == kMDFormatPlanar420 ? 1 : 0),
-          step_(context.IsFramePicture() ? 1 : 2),
-          first_(context.pictureStructure == kMDBottomField ? 1 : 0),
-          outputLines_((context.visibleRows * kSize - 2 * planes_.cropTop) >> int(planes_.isHalfSize)) {}
+__m128i Load16(const uint8_t* bytes) {
+    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes));
+}
+__m128i Load8(const uint8_t* bytes) {
+    return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(bytes));
+}
+void Store16(__m128i bytes, uint8_t* to) {
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), bytes);
+}
 
-    MDLine Get(int32_t line, int32_t column) const {
-        const ptrdiff_t luma = InFrame(line) * planes_.lumaPitch + column * kSize;
-        const ptrdiff_t chroma = InFrame(line >> chromaShift_) * planes_.chromaPitch + column * kSize / 2;
-        return {planes_.current[0] + luma, planes_.current[1] + chroma, planes_.current[2] + chroma};
-    }
-    /// Null outside the caller's picture.
-    uint8_t* GetOutput(int32_t line, int32_t column) const {
-        const ptrdiff_t place = InFrame(line);
-        if (place < 0 || place >= outputLines_) return nullptr;
-        return planes_.outputStart[0] + place * planes_.outputPitch[0] +
-               column * 2 * (planes_.isHalfSize ? kSize / 2 : kSize);
-    }
-
-private:
-    ptrdiff_t InFrame(int32_t line) const { return ptrdiff_t(line) * step_ + first_; }
-
-    const MDPicturePlanes& planes_;
-    const int chromaShift_, step_, first_;
-    const int32_t outputLines_;
-};
-
-/// What the caller's picture leaves out at the left and at the top, in macroblocks.
-struct Crop {
-    int32_t columns, rows;
-    explicit Crop(const MDPicturePlanes& planes)
-        : columns(planes.cropLeft / kSize), rows(planes.cropTop / kSize) {}
-};
-
-void WriteHalved(MDLine line, uint8_t* out, int32_t pixels) {
-    constexpr int32_t kPart = 512;
-    uint8_t y[kPart], cb[kPart / 2], cr[kPart / 2];
-    while (pixels > 0) {
-        const size_t count = size_t(std::min(pixels, kPart));
-        MDHalveRow(line.y, y, count);
-        MDHalveRow(line.cb, cb, count / 2);
-        MDHalveRow(line.cr, cr, count / 2);
-        MDWritePacked422({y, cb, cr}, out, count);
-        line = {line.y + 2 * count, line.cb + count, line.cr + count};
-        out += 2 * count;
-        pixels -= int32_t(count);
-    }
+/// Neighbouring bytes become their average, in the lower half.
+__m128i Halve(__m128i bytes) {
+    const __m128i even = _mm_and_si128(bytes, _mm_set1_epi16(0xFF)), odd = _mm_srli_epi16(bytes, 8);
+    return _mm_packus_epi16(_mm_avg_epu16(even, odd), _mm_setzero_si128());
 }
 
 __m128i Load(const int16_t* values) {
@@ -80,26 +43,40 @@ bool IsCombed(__m128i a, __m128i b, __m128i c, __m128i d, __m128 factor) {
 
 }  // namespace
 
-void MDWritePackedOutput(const MDPictureContext& context, int32_t first, int32_t end) {
-    const PictureLines lines(context);
-    const Crop crop(context.planes);
-    const bool isHalf = context.planes.isHalfSize;
-    const int32_t width = context.macroblockWidth, lineCount = isHalf ? kSize / 2 : kSize;
-    while (first < end) {
-        const int32_t row = first / width, rowStart = row * width;
-        const int32_t left = std::max(first - rowStart, crop.columns);
-        const int32_t right = std::min(end - rowStart, width - crop.columns);
-        first = rowStart + width;
-        for (int32_t line = 0; line < lineCount && left < right; ++line) {
-            uint8_t* out = lines.GetOutput((row - crop.rows) * lineCount + line, left - crop.columns);
-            if (!out) break;
-            const int32_t pixels = (right - left) * kSize;
-            // Each chroma line of 4:2:0 is seen at half the size, too.
-            if (isHalf)
-                WriteHalved(lines.Get(row * kSize + 2 * line, left), out, pixels / 2);
-            else
-                MDWritePacked422(lines.Get(row * kSize + line, left), out, size_t(pixels));
+MDPackedWriter::MDPackedWriter(const MDPictureContext& context)
+    : isHalf_(context.planes.isHalfSize),
+      is420_(context.chromaFormat == kMDFormatPlanar420),
+      columnBytes_(isHalf_ ? kSize : 2 * kSize),
+      lineCount_(isHalf_ ? kSize / 2 : kSize),
+      firstColumn_(context.planes.cropLeft / kSize),
+      endColumn_(context.macroblockWidth - firstColumn_),
+      firstRow_(context.planes.cropTop / kSize),
+      step_(context.IsFramePicture() ? 1 : 2),
+      firstLine_(context.pictureStructure == kMDBottomField ? 1 : 0),
+      endLine_((context.visibleRows - 2 * firstRow_) * lineCount_),
+      start_(context.planes.outputStart[0]),
+      pitch_(context.planes.outputPitch[0]) {}
+
+void MDPackedWriter::Write(const MDMacroblockPlanes& from, int32_t row, int32_t column) const {
+    if (column < firstColumn_ || column >= endColumn_ || row < firstRow_) return;
+    int32_t outLine = (row - firstRow_) * lineCount_ * step_ + firstLine_;
+    uint8_t* out = start_ + outLine * pitch_ + (column - firstColumn_) * columnBytes_;
+    const auto [luma, cb, cr] = from.first;
+    for (int32_t line = 0; line < lineCount_ && outLine < endLine_; ++line) {
+        // Each chroma line of 4:2:0 serves two lines, or one at half the size.
+        const int32_t lumaLine = isHalf_ ? 2 * line : line;
+        const ptrdiff_t chroma = (is420_ ? lumaLine / 2 : lumaLine) * from.chromaPitch;
+        const __m128i y = Load16(luma + lumaLine * from.lumaPitch);
+        if (isHalf_) {
+            const __m128i pairs = _mm_unpacklo_epi8(Halve(Load8(cb + chroma)), Halve(Load8(cr + chroma)));
+            Store16(_mm_unpacklo_epi8(pairs, Halve(y)), out);
+        } else {
+            const __m128i pairs = _mm_unpacklo_epi8(Load8(cb + chroma), Load8(cr + chroma));
+            Store16(_mm_unpacklo_epi8(pairs, y), out);
+            Store16(_mm_unpackhi_epi8(pairs, y), out + 16);
         }
+        outLine += step_;
+        out += step_ * pitch_;
     }
 }
 
@@ -119,45 +96,50 @@ void MDBlendDecision::AddLines(const int16_t* samples) {
                 IsCombed(middle, difference(5, 4), difference(5, 6), difference(7, 6), factor);
 }
 
-void MDWriteBlendedOutput(const MDPictureContext& context, int32_t address, bool isBlended) {
-    if (!isBlended) return MDWritePackedOutput(context, address, address + 1);
-    const PictureLines lines(context);
-    const Crop crop(context.planes);
-    const int32_t row = address / context.macroblockWidth, column = address % context.macroblockWidth;
-    const int32_t outRow = (row - crop.rows) * kSize, outColumn = column - crop.columns;
-    if (outColumn < 0 || column >= context.macroblockWidth - crop.columns || !lines.GetOutput(outRow, 0))
+void MDWriteBlendedOutput(const MDPictureContext& context, int32_t row, int32_t column) {
+    const MDPicturePlanes& planes = context.planes;
+    const int32_t firstColumn = planes.cropLeft / kSize, firstRow = planes.cropTop / kSize;
+    if (column < firstColumn || column >= context.macroblockWidth - firstColumn || row < firstRow ||
+        row >= context.visibleRows - firstRow)
         return;
 
     // The line below the macroblock isn't decoded yet: 4:2:0 leaves its last luma line to the macroblock
     // there, otherwise it counts as the last but one. So does the line above where it's of no use.
     const bool is420 = context.chromaFormat == kMDFormatPlanar420;
     const bool isBidirectional = context.pictureCodingType == kMDBidirectional;
-    const bool hasAbove = is420 ? outRow > 0 : row > 0 && !isBidirectional;
+    const bool hasAbove = is420 ? row > firstRow : row > 0 && !isBidirectional;
     const bool hasChromaAbove = hasAbove && !isBidirectional;
     const int32_t chromaStep = is420 ? 2 : 1, chromaLines = kSize / chromaStep;
-    const auto get = [&](int32_t line) { return lines.Get(row * kSize + line, column); };
+    const auto getLuma = [&](int32_t line) {
+        return planes.current[0] + ptrdiff_t(row * kSize + line) * planes.lumaPitch + column * kSize;
+    };
+    const auto getChroma = [&](size_t plane, int32_t line) {
+        return planes.current[plane] + ptrdiff_t(row * chromaLines + line) * planes.chromaPitch +
+               column * kSize / 2;
+    };
+    uint8_t* out = planes.outputStart[0] + ptrdiff_t(row - firstRow) * kSize * planes.outputPitch[0] +
+                   (column - firstColumn) * 2 * kSize;
 
-    uint8_t y[kSize], cb[kSize / 2], cr[kSize / 2];
+    uint8_t y[kSize], chroma[2][kSize / 2];
     if (is420 && hasAbove) {
-        MDBlendRows(get(-2).y, get(-1).y, get(0).y, y, kSize);
-        uint8_t* out = lines.GetOutput(outRow - 1, outColumn);
-        for (int i = 0; i < kSize; ++i) out[2 * i + 1] = y[i];
+        MDBlendRows(getLuma(-2), getLuma(-1), getLuma(0), y, kSize);
+        for (int i = 0; i < kSize; ++i) out[2 * i + 1 - planes.outputPitch[0]] = y[i];
     }
-    for (int32_t line = 0; line < kSize; ++line) {
+    for (int32_t line = 0; line < kSize; ++line, out += planes.outputPitch[0]) {
         if (line % chromaStep == 0) {
             const int32_t at = line / chromaStep;
-            const MDLine above = get((at > 0 ? at - 1 : hasChromaAbove ? -1 : 1) * chromaStep);
-            const MDLine below = get((at + 1 < chromaLines ? at + 1 : at - 1) * chromaStep);
-            MDBlendRows(above.cb, get(line).cb, below.cb, cb, kSize / 2);
-            MDBlendRows(above.cr, get(line).cr, below.cr, cr, kSize / 2);
+            const int32_t above = at > 0 ? at - 1 : hasChromaAbove ? -1 : 1;
+            const int32_t below = at + 1 < chromaLines ? at + 1 : at - 1;
+            for (size_t plane : {1, 2})
+                MDBlendRows(getChroma(plane, above), getChroma(plane, at), getChroma(plane, below),
+                            chroma[plane - 1], kSize / 2);
         }
-        const uint8_t* luma = get(line).y;
+        const uint8_t* luma = getLuma(line);
         if (line + 1 < kSize || !is420) {
             const int32_t above = line > 0 ? line - 1 : hasAbove ? -1 : 1;
-            MDBlendRows(get(above).y, luma, get(line + 1 < kSize ? line + 1 : line - 1).y, y, kSize);
+            MDBlendRows(getLuma(above), luma, getLuma(line + 1 < kSize ? line + 1 : line - 1), y, kSize);
             luma = y;
         }
-        if (uint8_t* out = lines.GetOutput(outRow + line, outColumn))
-            MDWritePacked422({luma, cb, cr}, out, kSize);
+        MDWritePacked422({luma, chroma[0], chroma[1]}, out, kSize);
     }
 }

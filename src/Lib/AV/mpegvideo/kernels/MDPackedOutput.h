@@ -3,11 +3,24 @@
 #pragma once
 
 #include "Lib/AV/mpegvideo/kernels/MDInverseDCT.h"
+#include "Lib/AV/mpegvideo/kernels/MDPrediction.h"
 #include "Lib/AV/mpegvideo/records/MDPictureContext.h"
 
-/// The macroblocks from `first` up to `end`, in kMDPacked and kMDPackedHalf. At half the size only the top
-/// field's lines are seen, so that moving edges stay whole.
-void MDWritePackedOutput(const MDPictureContext& context, int32_t first, int32_t end);
+/// Writes macroblocks of kMDPacked and kMDPackedHalf. At half the size only the even lines are seen, so that
+/// moving edges stay whole.
+class MDPackedWriter {
+public:
+    explicit MDPackedWriter(const MDPictureContext& context);
+    void Write(const MDMacroblockPlanes& from, int32_t row, int32_t column) const;
+
+private:
+    const bool isHalf_, is420_;
+    const int32_t columnBytes_, lineCount_;  // of a macroblock in the output
+    const int32_t firstColumn_, endColumn_, firstRow_;
+    const int32_t step_, firstLine_, endLine_;  // a field takes every second line
+    uint8_t* const start_;
+    const ptrdiff_t pitch_;
+};
 
 /// Decides in kMDPackedBlended whether a macroblock needs its lines blended, from what its blocks look like.
 class MDBlendDecision {
@@ -29,5 +42,6 @@ private:
     bool hasComb_ = false;
 };
 
-/// Macroblocks come in order: a blended one finishes the last line of the one above it.
-void MDWriteBlendedOutput(const MDPictureContext& context, int32_t address, bool isBlended);
+/// Macroblocks of kMDPackedBlended come in order: a blended one finishes the last line of the one above it,
+/// and looks at the picture's planes for that.
+void MDWriteBlendedOutput(const MDPictureContext& context, int32_t row, int32_t column);

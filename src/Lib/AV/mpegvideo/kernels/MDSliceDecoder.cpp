@@ -28,8 +28,10 @@ public:
           bits_(slice),
           blocks_(context),
           predictor_(context),
+          writer_(context),
           blend_(context),
           isBlended_(context.mode == kMDPackedBlended),
+          isKept_(context.pictureCodingType != kMDBidirectional || context.mode == kMDNoOutput || isBlended_),
           isFrame_(context.IsFramePicture()),
           lineStep_(isFrame_ ? 1 : 2),
           blockCount_(context.chromaFormat == kMDFormatPlanar420   ? 6
@@ -40,18 +42,8 @@ public:
 
     MDSliceStatus Decode() {
         if (slice_.verticalPosition > context_.GetPictureRows()) return kMDSliceEmpty;
-        const MDSliceStatus status = DecodeMacroblocks();
-        if (context_.mode == kMDPacked || context_.mode == kMDPackedHalf)
-            MDWritePackedOutput(context_, first_, next_);
-        return status;
-    }
-
-private:
-    enum class Result { Good, BadHeader, BadBlock };
-
-    MDSliceStatus DecodeMacroblocks() {
         const int32_t before = (slice_.verticalPosition - 1) * context_.macroblockWidth - 1;
-        first_ = next_ = before + 1;
+        next_ = before + 1;
         MDSliceStatus status = kMDSliceEmpty;
         for (int32_t previous = before;;) {
             bits_.Refill();
@@ -61,7 +53,7 @@ private:
             }
             const int32_t address = previous + ReadAddressIncrement();
             if (address == previous || address >= context_.macroblockCount) return status;
-            if (status == kMDSliceEmpty) first_ = next_ = address;
+            if (status == kMDSliceEmpty) next_ = address;
             for (; next_ < address; ++next_)
                 if (!DecodeSkipped()) return MDSliceStatus(next_);
             // MPEG-1 counts a macroblock before its blocks.
@@ -77,6 +69,9 @@ private:
             previous = address;
         }
     }
+
+private:
+    enum class Result { Good, BadHeader, BadBlock };
 
     /// 0 when there's no such code, or one beyond the picture.
     int32_t ReadAddressIncrement() {
@@ -104,6 +99,7 @@ private:
         lumaOffset_ = column * 16 + ptrdiff_t(row_) * 16 * lineStep_ * planes.lumaPitch;
         chromaOffset_ =
             column * chromaWidth + ptrdiff_t(row_) * GetChromaLines(16) * lineStep_ * planes.chromaPitch;
+        if (!isKept_) return;
         to_.lumaPitch = lineStep_ * planes.lumaPitch;
         to_.chromaPitch = lineStep_ * planes.chromaPitch;
         const bool isBottom = context_.pictureStructure == kMDBottomField;
@@ -287,8 +283,8 @@ private:
         if (isBlended_) {
             blend_.Begin();
             DecodeBlocks(0);
-            MDWriteBlendedOutput(context_, next_, blend_.IsBlended(isFieldDCT_));
         }
+        WriteOutput();
         return true;
     }
 
@@ -356,8 +352,17 @@ private:
         }
         if (!(isIntra ? DecodeIntraBlocks() : DecodeBlocks(pattern))) return Result::BadBlock;
         if (slice_.brightnessMap) MarkBrightness();
-        if (isBlended_) MDWriteBlendedOutput(context_, next_, blend_.IsBlended(isFieldDCT_));
+        WriteOutput();
         return Result::Good;
+    }
+
+    void WriteOutput() {
+        if (context_.mode == kMDNoOutput) return;
+        const int32_t column = next_ - rowStart_;
+        if (isBlended_ && blend_.IsBlended(isFieldDCT_))
+            MDWriteBlendedOutput(context_, row_, column);
+        else
+            writer_.Write(to_, row_, column);
     }
 
     /// A field's macroblock covers two of the frame.
@@ -426,17 +431,20 @@ private:
     MDBits bits_;
     MDBlockDecoder<isMPEG2> blocks_;
     const MDPredictor predictor_;
+    const MDPackedWriter writer_;
     MDBlendDecision blend_;
     const bool isBlended_;
+    const bool isKept_;  // else the caller's picture is all that remains of a macroblock
     const bool isFrame_;
     const int lineStep_;  // frame lines from one line of the picture to the next
     const int blockCount_;
 
-    int32_t first_ = 0, next_ = 0;  // the slice's first macroblock, and the one to decode
+    int32_t next_ = 0;  // the macroblock to decode
     int32_t afterIntra_ = -1;
     int32_t row_ = 0, rowStart_ = 0;
     ptrdiff_t lumaOffset_ = 0, chromaOffset_ = 0;  // of the macroblock in a frame, without the parity
-    MDMacroblockPlanes to_{};
+    alignas(16) std::array<std::array<uint8_t, 256>, 3> scratch_;
+    MDMacroblockPlanes to_ = {{scratch_[0].data(), scratch_[1].data(), scratch_[2].data()}, 16, 16};
 
     bool isFieldDCT_ = false;  // of the last coded macroblock
     Motion motion_ = Motion::Frame;
