@@ -121,6 +121,11 @@ TEST(SubtitleFiles, OldEncodingsComeBackAsTheSameText) {
           Case{"WINDOWS-1252",
                "Die Größe der Straße überraschte den Bäcker. Er müsse fürs Frühstück noch süße Brötchen "
                "holen, sagte er."},
+          Case{"WINDOWS-1250",
+               "Nevím, kde je, ale určitě ji ještě dnes najdu. Příště půjdeme všichni spolu."},
+          Case{"ISO-8859-2", "Nevím, kde je, ale určitě ji ještě dnes najdu. Příště půjdeme všichni spolu."},
+          Case{"WINDOWS-1254", "Özür dilerim, seni üzmek istemedim. Şimdi ne yapacağız? Hiçbir fikrim yok."},
+          Case{"TIS-620", "สวัสดี คุณสบายดีไหม วันนี้อากาศดีมาก ทุกอย่างจะเรียบร้อย ฉันสัญญา"},
           Case{"WINDOWS-1251",
                "Привет, как твои дела? Сегодня очень хорошая погода, и мы пойдём гулять в парк со всеми "
                "друзьями."},

@@ -113,10 +113,17 @@ Guess GuessByICU(std::string_view bytes) {
     return guess;
 }
 
+/// Windows has letters where the standards have control characters.
+bool HasWindowsLetters(std::string_view bytes) {
+    return std::ranges::any_of(bytes, [](char c) { return uint8_t(c) >= 0x80 && uint8_t(c) < 0xA0; });
+}
+
 TCFString Decode(std::string_view bytes, const std::string& charset) {
     const auto* const row = std::find_if(std::begin(kCharsets), std::end(kCharsets),
                                          [&](const Charset& each) { return IsSameName(charset, each.name); });
     if (row == std::end(kCharsets)) return {};
+    if (row->encoding == kLatin2 && !HasWindowsLetters(bytes))
+        return TCFString::FromBytes(bytes.data(), bytes.size(), kLatin2);
     const auto* const others =
         std::find_if(std::begin(kAlternatives), std::end(kAlternatives),
                      [&](const Alternatives& each) { return each.guess == row->encoding; });
