@@ -12,20 +12,20 @@
 namespace {
 
 struct Case {
+    int rate;            // of the moving picture; two of them make an interlaced one
     const char* source;  // what ffmpeg makes the clip with
     const char* file;
     const char (&preset)[5];
     const char* filter;  // what ffmpeg needs to come to the same picture
 };
-constexpr const char* kMovingPicture =
-    "-f lavfi -i \"testsrc2=size=1920x1080:rate=25:duration=8,noise=alls=8:allf=t\" "
-    "-f lavfi -i sine=duration=8 -c:a ac3 ";
-constexpr Case kFilm = {"-c:v libx264 -preset veryfast -crf 23", "film.mkv", "H180", "null"};
+constexpr Case kFilm = {25, "-c:v libx264 -preset veryfast -crf 23", "film.mkv", "H180", "null"};
 constexpr Case kTelevision = {
+    50,
     "-vf tinterlace=interleave_top,fieldorder=tff -pix_fmt yuv420p -c:v mpeg2video -b:v 20M -flags "
     "+ilme+ildct -f mpegts",
     "television.ts", "H180", "bwdif=mode=send_frame:deint=interlaced"};
-constexpr Case kSmaller = {"-c:v libx264 -preset veryfast -crf 23 -s 1280x720", "clip.mp4", "H720", "null"};
+constexpr Case kSmaller = {25, "-c:v libx264 -preset veryfast -crf 23 -s 1280x720", "clip.mp4", "H720",
+                           "null"};
 
 struct Cost {
     double seconds = 1e9;
@@ -78,7 +78,9 @@ struct Ratios {
 Ratios Compare(const Case& c) {
     ScratchFolder folder;
     const std::string source = folder / c.file, ours = folder / "ours.mp4", theirs = folder / "theirs.mp4";
-    RunFFmpeg(kMovingPicture + std::string(c.source) + " " + Quoted(source));
+    RunFFmpeg("-f lavfi -i testsrc2=size=1920x1080:rate=" + std::to_string(c.rate) +
+              ":duration=8,noise=alls=8:allf=t -f lavfi -i sine=duration=8 -c:a ac3 " + c.source + " " +
+              Quoted(source));
     KavelSettings settings = GetDefaultPreset();
     for (const KavelSettings& preset : GetEncoderPresets()) {
         if (preset.code == int32_t(FourCC(c.preset))) settings = preset;
