@@ -21,14 +21,21 @@ public:
     void Run(int32_t count, const std::function<void(int32_t)>& work);
 
 private:
-    void Help();
+    /// Every thread begins with a range of its own, always the same one: what it needs of the last picture
+    /// is still in its cache. Then it helps the others.
+    struct alignas(64) Range {
+        std::atomic<int32_t> next = 0;
+        int32_t end = 0;
+    };
+    void Help(size_t thread);
+    void WorkFrom(size_t thread, const std::function<void(int32_t)>& work);
 
     std::vector<std::thread> workers_;
+    std::vector<Range> ranges_ = std::vector<Range>(1);
     std::mutex mutex_;
     std::condition_variable begun_, done_;
     const std::function<void(int32_t)>* work_ = nullptr;  // null: nobody may begin
-    int32_t count_ = 0;
+    uint32_t run_ = 0;
     int32_t helpers_ = 0;
     bool isStopping_ = false;
-    std::atomic<int32_t> next_ = 0;
 };
