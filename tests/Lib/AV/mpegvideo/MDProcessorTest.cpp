@@ -6,7 +6,6 @@
 
 namespace {
 
-using testing::Each;
 using testing::ElementsAre;
 
 /// Slices that paint their macroblocks' lines, and stop early where the test wants it.
@@ -152,6 +151,30 @@ TEST(MDProcessor, GoesOnWithoutMemory) {
     std::vector<bool> decoded;
     for (const ShownPicture& picture : pictures.pictures) decoded.push_back(picture.IsDecoded());
     EXPECT_THAT(decoded, ElementsAre(true, false, false, true));
+}
+
+/// What an emitter may want of the planes changes nothing in the output.
+TEST(MDProcessor, PlanesComeAndGoAsTheEmitterLikes) {
+    struct Choosy : PictureCollector {
+        void* AllocatePlanes(MDFrameSlot& slot, MDPlaneOptions& options) override {
+            void* block = MDEmitter::AllocatePlanes(slot, options);
+            options.showsMargins = options.isReturnedBetweenPictures = true;
+            ++allocations;
+            return block;
+        }
+        bool PictureDecoded(const MDOutputPicture&, void*) override { return false; }
+        int allocations = 0;
+    };
+    const CodedFrames frames = MakeFrames({kMDIntra, kMDPredicted, kMDBidirectional, kMDPredicted});
+    for (int format : {kMDFormatPacked422, kMDFormatXRGB32}) {
+        const std::vector<ShownPicture> expected = DecodeFrames(frames, {.outputFormat = format});
+        CodedFrameSource source(frames);
+        Choosy pictures;
+        MDProcessor(source, pictures, {.outputFormat = format}).Decode(false);
+        EXPECT_EQ(pictures.allocations, 4);
+        ASSERT_EQ(pictures.pictures.size(), expected.size());
+        for (size_t i = 0; i < expected.size(); ++i) EXPECT_EQ(pictures.pictures[i].bytes, expected[i].bytes);
+    }
 }
 
 TEST(MDProcessor, AnswersQuestionsAboutTheStream) {

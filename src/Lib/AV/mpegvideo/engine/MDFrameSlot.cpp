@@ -195,7 +195,7 @@ void MDFrameSlot::Convert(bool isProgressive) {
     MDPlaneLayout destination = output_;
     if (isProgressive || GetInfo().progressiveFrame) destination.outputMode = {};  // nothing to blend
     // Whole macroblocks, as the slice kernels write them; the crop in the output layout says what is seen.
-    MDPlaneLayout source = GetSourceLayout();
+    MDPlaneLayout source = visible_;
     source.width = source.GetAlignedWidth();
     source.height = source.GetAlignedHeight();
     source.cropLeft = source.cropRight = output_.GetRemovedColumns();

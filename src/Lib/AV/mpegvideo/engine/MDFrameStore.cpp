@@ -33,7 +33,7 @@ MDReferencePlanes GetFields(const MDFrameSlot& top, const MDFrameSlot& bottom) {
 
 }  // namespace
 
-MDPicturePlanes MDBuildPicturePlanes(int32_t outputFormat, MDFrameSlot& current, const MDFrameSlot* forward,
+MDPicturePlanes MDBuildPicturePlanes(MDFrameSlot& current, const MDFrameSlot* forward,
                                      const MDFrameSlot* backward) {
     MDPicturePlanes planes;
     planes.slot = &current;
@@ -43,21 +43,18 @@ MDPicturePlanes MDBuildPicturePlanes(int32_t outputFormat, MDFrameSlot& current,
     planes.lumaPitch = current.GetSourceLayout().GetPlaneRowBytes(0);
     planes.chromaPitch = current.GetSourceLayout().GetPlaneRowBytes(1);
 
-    planes.outputFormat = outputFormat;
-    if (outputFormat == 0 || !current.GetOutputBuffer()) return planes;
     const MDPlaneLayout& output = current.GetOutputLayout();
+    if (!output.planes[0] || output.format != kMDFormatPacked422) return planes;
+    planes.output = output.planes[0];
+    planes.outputPitch = output.GetPlaneRowBytes(0);
     planes.outputRowLength = output.GetRowLength(0);
     planes.outputRows = output.GetRows(0);
     planes.cropLeft = output.GetRemovedColumns();
     planes.cropTop = output.GetRemovedRows();
     planes.isHalfSize = output.isHalfSize;
-    for (int p = 0; p < 3; ++p) {
-        const size_t plane = size_t(p);
-        const int32_t rowBytes = output.GetPlaneRowBytes(p);
-        planes.output[plane] = planes.outputStart[plane] = output.planes[plane];
-        planes.outputPitch[plane] = output.isBottomUp ? -rowBytes : rowBytes;
-        if (output.isBottomUp && output.planes[plane])
-            planes.outputStart[plane] += ptrdiff_t(output.GetPlaneRows(p) - 1) * rowBytes;
+    if (output.isBottomUp) {
+        planes.output += ptrdiff_t(output.GetPlaneRows(0) - 1) * planes.outputPitch;
+        planes.outputPitch = -planes.outputPitch;
     }
     return planes;
 }
@@ -107,10 +104,9 @@ MDPicturePlanes MDFrameStore::BeginPicture(const MDPictureInfo& picture, TCounte
     slot.PrepareOutput(settings_.outputFormat, geometry_, outputMode_);
     if (!hasMemory) slot.ClearValidity(kMDAllValid);
 
-    if (isBidirectional) return MDBuildPicturePlanes(settings_.outputFormat, slot, older_, newer_);
-    if (picture.codingType == kMDIntra)
-        return MDBuildPicturePlanes(settings_.outputFormat, slot, nullptr, nullptr);
-    MDPicturePlanes planes = MDBuildPicturePlanes(settings_.outputFormat, slot, newer_, nullptr);
+    if (isBidirectional) return MDBuildPicturePlanes(slot, older_, newer_);
+    if (picture.codingType == kMDIntra) return MDBuildPicturePlanes(slot, nullptr, nullptr);
+    MDPicturePlanes planes = MDBuildPicturePlanes(slot, newer_, nullptr);
     if (isSecondField) {
         // Its own frame holds the first field; the lines of its own parity come from the frame before, if
         // there is one.

@@ -26,7 +26,7 @@ struct MDFrameStoreSettings {
 
 /// Planes to decode a picture into and to predict it from. A field that follows the other field of its own
 /// frame finds that one in the frame itself.
-MDPicturePlanes MDBuildPicturePlanes(int32_t outputFormat, MDFrameSlot& current, const MDFrameSlot* forward,
+MDPicturePlanes MDBuildPicturePlanes(MDFrameSlot& current, const MDFrameSlot* forward,
                                      const MDFrameSlot* backward);
 
 class MDFrameStore {
@@ -44,7 +44,8 @@ public:
     uint8_t ReferenceValidity(const MDPictureInfo& picture) const;
     MDPicturePlanes BeginPicture(const MDPictureInfo& picture, TCounted<MDExternalRef> externalRef,
                                  CBitstreamUserData* userData);
-    /// `extent`: the highest macroblock address that the picture's slices reached.
+    /// `mustConvert`: the slices didn't write the output picture. `extent`: the highest macroblock address
+    /// that the picture's slices reached.
     void EndPicture(MDFrameSlot& slot, bool mustConvert, MDEmitStatus& status, int32_t extent);
     void Flush(MDEmitStatus& status);
 

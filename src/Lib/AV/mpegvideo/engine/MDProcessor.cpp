@@ -154,7 +154,7 @@ void MDProcessor::EndPicture(MDEmitStatus status) {
             if (overscan_) overscan_->Sample();
         }
         const int32_t extent = context_.IsFramePicture() ? extent_ : extent_ * 2;
-        store_->EndPicture(*context_.planes.slot, context_.isConvertedLater, status, extent);
+        store_->EndPicture(*context_.planes.slot, context_.mode == kMDNoOutput, status, extent);
     }
     if (state_ >= State::Picture) state_ = State::Sequence;
     pictureUserData_ = nullptr;

@@ -18,18 +18,16 @@ bool HoldsWindow(const MDPicturePlanes& planes, const MDPictureContext& context)
 
 bool CanKernelsWrite(const MDPictureContext& context, bool isBlended) {
     const MDPicturePlanes& planes = context.planes;
-    if (planes.outputFormat != kMDFormatPacked422 || context.chromaFormat == kMDFormatPlanar444) return false;
-    if (!planes.output[0] || !HoldsWindow(planes, context)) return false;
+    if (!planes.output || context.chromaFormat == kMDFormatPlanar444 || !HoldsWindow(planes, context))
+        return false;
     return context.IsFramePicture() || (!planes.isHalfSize && !isBlended && planes.cropTop == 0);
 }
 
 void ChooseMode(MDPictureContext& context, const MDSequenceHeader& sequence, MDOutputMode outputMode) {
     const MDPicturePlanes& planes = context.planes;
-    if (planes.outputFormat == kMDFormatNone) return;
     const int32_t kind = outputMode.KindFor(sequence.width, sequence.height);
     const bool isBlended = !sequence.progressiveSequence && IsBlendingKind(kind) && !planes.isHalfSize;
-    context.isConvertedLater = !CanKernelsWrite(context, isBlended);
-    if (context.isConvertedLater) return;
+    if (!CanKernelsWrite(context, isBlended)) return;
 
     context.mode = planes.isHalfSize ? kMDPackedHalf : isBlended ? kMDPackedBlended : kMDPacked;
     constexpr int32_t kFullBlend = 4;           // every macroblock with any detail
@@ -54,9 +52,9 @@ void FillMissing(const MDPictureContext& context, int32_t first, int32_t end) {
         if (row < cropRows || row >= context.visibleRows - cropRows || column < cropColumns ||
             column >= context.macroblockWidth - cropColumns)
             continue;
-        uint8_t* place = planes.outputStart[0] + ptrdiff_t(row - cropRows) * unit * planes.outputPitch[0] +
-                         (column - cropColumns) * unit * 2;
-        for (int32_t i = 0; i < unit; ++i, place += planes.outputPitch[0])
+        uint8_t* place =
+            planes.output + (row - cropRows) * unit * planes.outputPitch + (column - cropColumns) * unit * 2;
+        for (int32_t i = 0; i < unit; ++i, place += planes.outputPitch)
             std::memcpy(place, line, size_t(unit) * 2);
     }
 }
@@ -83,8 +81,6 @@ MDPictureContext SetUpPicture(const MDPictureHeader& picture, const MDPicturePla
     context.intraVLCFormat = picture.intraVLCFormat;
     context.alternateScan = picture.alternateScan;
     context.topFieldFirst = picture.topFieldFirst;
-    context.progressiveFrame = picture.progressiveFrame;
-    context.progressiveSequence = sequence.progressiveSequence;
 
     context.macroblockWidth = (sequence.width + 15) / 16;
     context.visibleRows = (sequence.height + 15) / 16;

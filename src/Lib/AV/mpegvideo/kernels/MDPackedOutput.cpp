@@ -54,8 +54,8 @@ MDPackedWriter::MDPackedWriter(const MDPictureContext& context)
       step_(context.IsFramePicture() ? 1 : 2),
       firstLine_(context.pictureStructure == kMDBottomField ? 1 : 0),
       endLine_((context.visibleRows - 2 * firstRow_) * lineCount_),
-      start_(context.planes.outputStart[0]),
-      pitch_(context.planes.outputPitch[0]) {}
+      start_(context.planes.output),
+      pitch_(context.planes.outputPitch) {}
 
 void MDPackedWriter::Write(const MDMacroblockPlanes& from, int32_t row, int32_t column) const {
     if (column < firstColumn_ || column >= endColumn_ || row < firstRow_) return;
@@ -117,15 +117,15 @@ void MDWriteBlendedOutput(const MDPictureContext& context, int32_t row, int32_t 
         return planes.current[plane] + ptrdiff_t(row * chromaLines + line) * planes.chromaPitch +
                column * kSize / 2;
     };
-    uint8_t* out = planes.outputStart[0] + ptrdiff_t(row - firstRow) * kSize * planes.outputPitch[0] +
+    uint8_t* out = planes.output + ptrdiff_t(row - firstRow) * kSize * planes.outputPitch +
                    (column - firstColumn) * 2 * kSize;
 
     uint8_t y[kSize], chroma[2][kSize / 2];
     if (is420 && hasAbove) {
         MDBlendRows(getLuma(-2), getLuma(-1), getLuma(0), y, kSize);
-        for (int i = 0; i < kSize; ++i) out[2 * i + 1 - planes.outputPitch[0]] = y[i];
+        for (int i = 0; i < kSize; ++i) out[2 * i + 1 - planes.outputPitch] = y[i];
     }
-    for (int32_t line = 0; line < kSize; ++line, out += planes.outputPitch[0]) {
+    for (int32_t line = 0; line < kSize; ++line, out += planes.outputPitch) {
         if (line % chromaStep == 0) {
             const int32_t at = line / chromaStep;
             const int32_t above = at > 0 ? at - 1 : hasChromaAbove ? -1 : 1;

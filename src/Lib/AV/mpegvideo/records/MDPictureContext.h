@@ -22,18 +22,16 @@ struct MDPicturePlanes {
     int32_t lumaPitch = 0, chromaPitch = 0;  // bytes from one frame line to the next
     MDFrameSlot* slot = nullptr;
 
-    // The caller's output picture; without one `output` is null.
-    MDPlanePointers output{};
-    MDPlanePointers outputStart{};  // its first line; the last in memory when it is stored bottom-up
-    std::array<int32_t, 3> outputPitch{};
-    int32_t outputRowLength = 0, outputRows = 0;  // of plane 0, in pixels and rows with the spare ones
+    // The caller's output picture, when kernels may write it: one packed plane.
+    uint8_t* output = nullptr;  // its first line; the last in memory when it is stored bottom-up
+    ptrdiff_t outputPitch = 0;
+    int32_t outputRowLength = 0, outputRows = 0;  // in pixels and lines, with the spare ones
     int32_t cropLeft = 0, cropTop = 0;            // whole macroblocks that lie outside it, on either side
-    int32_t outputFormat = 0;                     // MDPixelFormat
     bool isHalfSize = false;
 };
 
-/// What the kernels write besides the frame slot: packed 4:2:2 alone. Other output pictures are converted
-/// when they are complete.
+/// What the kernels write besides the frame slot: packed 4:2:2 or nothing. Other output pictures are
+/// converted when they are complete.
 enum MDKernelMode : int32_t { kMDNoOutput, kMDPacked, kMDPackedBlended, kMDPackedHalf };
 
 struct MDPictureContext {
@@ -54,8 +52,6 @@ struct MDPictureContext {
     bool intraVLCFormat = false;
     bool alternateScan = false;
     bool topFieldFirst = false;
-    bool progressiveFrame = false;
-    bool progressiveSequence = false;
 
     int32_t macroblockWidth = 0;
     int32_t macroblockHeight = 0;  // coded rows of the frame: an even number in interlaced sequences
@@ -63,7 +59,6 @@ struct MDPictureContext {
     int32_t macroblockCount = 0;   // of the picture: half the frame's in a field picture
 
     MDKernelMode mode = kMDNoOutput;
-    bool isConvertedLater = false;  // there is an output picture, but no kernel writes it
     float blendFactor = 0;
     int32_t blendThreshold = 0;
 
