@@ -35,6 +35,11 @@ inline CodedFrames ReadCodedFrames(const std::string& path) {
     return frames;
 }
 
+/// All in one piece, for those who don't ask which picture is which.
+inline CodedFrames ReadWholeStream(const std::string& path) {
+    return {MakeCodedFrame(ReadWholeFile(path))};
+}
+
 class CodedFrameSource : public CBitBufferSource {
 public:
     explicit CodedFrameSource(CodedFrames frames) : frames_(std::move(frames)) {}

@@ -74,7 +74,7 @@ TEST(MPEGVideoHeaders, AgreeWithFFprobe) {
           "-s 1920x1080 -r 24 -c:v mpeg2video -b:v 30M -maxrate 30M -bufsize 9781248 -color_primaries bt709",
           "-s 352x288 -r 25 -c:v mpeg1video -f mpeg1video"}) {
         RunFFmpeg(std::string("-f lavfi -i testsrc2 -frames:v 1 ") + coding + " " + path);
-        CodedFrameSource source(ReadCodedFrames(path));
+        CodedFrameSource source(ReadWholeStream(path));
         PictureCollector pictures;
         MDProcessor processor(source, pictures);
         processor.Decode(false);

@@ -47,9 +47,8 @@ TEST_P(DecodedPictures, AreThoseOfAnotherDecoder) {
               path);
     RunFFmpeg("-idct faani -i " + path + " -vsync 0 -f rawvideo " + raw);
     const Difference difference =
-        Compare(JoinPictures(DecodeFrames(ReadCodedFrames(path))), ReadWholeFile(raw));
+        Compare(JoinPictures(DecodeFrames(ReadWholeStream(path))), ReadWholeFile(raw));
     EXPECT_GT(difference.decibels, 48) << difference.largest;
-    printf("%s: %.1f dB, %d\n", GetParam().name, difference.decibels, difference.largest);
 }
 
 constexpr char kProgressive[] = "testsrc2=s=176x144";
@@ -136,7 +135,7 @@ CodedFrames MakeInterlacedClip(const std::string& size, const std::string& codin
     RunFFmpeg("-f lavfi -i testsrc2=r=50:s=" + size +
               " -vf tinterlace=interleave_top -frames:v 8 -c:v mpeg2video " +
               "-flags +ildct+ilme -top 1 -bf 2 -g 8 -q:v 3 " + coding + " " + path);
-    return ReadCodedFrames(path);
+    return ReadWholeStream(path);
 }
 
 /// The decoded pictures, converted one by one.

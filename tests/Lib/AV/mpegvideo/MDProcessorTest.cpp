@@ -27,7 +27,7 @@ CodedFrames MakeStill() {
     ScratchFolder scratch;
     const std::string path = scratch / "still.m2v";
     RunFFmpeg("-f lavfi -i color=white:s=64x64 -frames:v 1 -c:v mpeg2video " + path);
-    return ReadCodedFrames(path);
+    return ReadWholeStream(path);
 }
 
 TEST(MDProcessor, PaintsMissingMacroblocksBlack) {
@@ -202,7 +202,7 @@ TEST(MDProcessor, FindsTheBlackBorders) {
             std::string("-f lavfi -i testsrc2=s=320x160 -vf pad=384:288:32:48 -frames:v 3 -c:v mpeg2video ") +
             flags + " " + path);
         for (int threads : {1, 4}) {
-            CodedFrameSource source(ReadCodedFrames(path));
+            CodedFrameSource source(ReadWholeStream(path));
             PictureCollector pictures;
             MDProcessor processor(source, pictures, {.samplingInterval = 1, .threadCount = threads});
             EXPECT_EQ(processor.MeasureActiveArea(0, 0, false), MDActiveArea());
