@@ -2,6 +2,7 @@
 
 #include "media/BluRayTables.h"
 #include "media/DiscTitles.h"
+#include "media/SourceScanner.h"
 #include "platform/base/Files.h"
 
 #include <algorithm>
@@ -48,8 +49,9 @@ std::vector<TFSSpec> ListHDDVD(const TFSSpec& folder) {
 }
 
 std::vector<TFSSpec> ListVideoCD(const TFSSpec& folder) {
-    return ListFiles(
-        folder, [](const std::string& name) { return name.ends_with(".DAT") || name.ends_with(".MPG"); });
+    return ListFiles(folder, [](const std::string& name) {
+        return name.ends_with(".DAT") || (name.starts_with("AVSEQ") && name.ends_with(".MPG"));
+    });
 }
 
 /// The clips, those of the titles first.
@@ -79,6 +81,13 @@ constexpr Structure kStructures[] = {
     {"MPEGAV", ListVideoCD},    {"MPEG2", ListVideoCD},
 };
 
+/// A person's own folder: its films must not vanish behind a disc's folder that lies among them.
+bool HoldsFilms(const TFSSpec& folder) {
+    return !ListFiles(folder, [&](const std::string& name) {
+                return IsFilmFileName(folder.Child(std::string_view(name)));
+            }).empty();
+}
+
 }  // namespace
 
 TFSSpec FindChild(const TFSSpec& folder, std::string_view name) {
@@ -97,13 +106,9 @@ std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder) {
     for (const Structure& structure : kStructures) {
         const bool isStructure = UpperCase(folder.GetNameBytes()) == structure.folder;
         const TFSSpec inside = isStructure ? folder : FindChild(folder, structure.folder);
-        if (!inside.IsFolder()) continue;
+        if (!inside.IsFolder() || (!isStructure && HoldsFilms(folder))) continue;
         if (std::vector<TFSSpec> files = structure.list(inside); !files.empty()) return files;
     }
-    // Cards keep theirs deeper.
-    for (const char* above : {"AVCHD", "PRIVATE"})
-        if (const TFSSpec inside = FindChild(folder, above); inside.IsFolder())
-            if (std::vector<TFSSpec> files = ListDiscTitleFiles(inside); !files.empty()) return files;
     return {};
 }
 

@@ -6,8 +6,8 @@
 #include <map>
 #include <vector>
 
-/// The files that hold the titles of a disc: given its root, its structure folder ("VIDEO_TS", "HVDVD_TS",
-/// "BDMV", "MPEGAV", "MPEG2") or a card's "AVCHD" or "PRIVATE". Empty for other folders.
+/// The files that hold the titles of a disc: given its root (a card's "AVCHD" is one, too) or its structure
+/// folder ("VIDEO_TS", "HVDVD_TS", "BDMV", "MPEGAV", "MPEG2"). Empty for other folders.
 std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder);
 
 /// The item of a folder whose name is the same but for the letter case; invalid when there is none.

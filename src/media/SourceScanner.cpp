@@ -45,6 +45,12 @@ bool IsBefore(const std::string& a, const std::string& b) {
     return a.size() - i < b.size() - j || (a.size() - i == b.size() - j && a < b);
 }
 
+/// A recording may have two stream files; one of them counts.
+bool IsSpareRecording(const TFSSpec& file) {
+    const std::optional<RecordingFiles> recording = FindRecordingFiles(file);
+    return recording && recording->streamFile != file;
+}
+
 class FolderSearch {
 public:
     explicit FolderSearch(const std::function<bool()>& cancelled) : cancelled_(cancelled) {}
@@ -60,10 +66,6 @@ public:
             for (const TFSSpec& title : titles) Take(title, files);
             return;
         }
-        if (const std::optional<RecordingFiles> recording = FindRecordingFiles(folder)) {
-            Take(recording->streamFile, files);
-            return;
-        }
         std::vector<std::string> names;
         platform::ListFolder(folder.GetPOSIXPath(), names);
         std::sort(names.begin(), names.end(), IsBefore);
@@ -74,7 +76,7 @@ public:
             if (platform::GetFileFacts(item.GetPOSIXPath(), facts, false) != 0) continue;
             if (facts.kind == platform::FileFacts::kFolder)
                 Add(item, files, depth + 1);
-            else if (!item.IsFolder() && AcceptsSourceFile(item))
+            else if (!item.IsFolder() && AcceptsSourceFile(item) && !IsSpareRecording(item))
                 Take(item, files);
             if (IsOver()) return;
         }

@@ -147,11 +147,19 @@ TEST(Disc, BluRayClipsComeInTheOrderOfTheTitles) {
     WriteWholeFile(bdmv + "/INDEX.BDM", index.Take());
     WriteWholeFile(bdmv + "/MOVIEOBJ.BDM", objects.Take());
 
-    SourceList sources = {TFSSpec(folder.GetPath().string())};
+    // The card's root: cameras keep other films beside those.
+    WriteText(folder / "DCIM/100/IMG_1.MP4", "film");
+    WriteText(folder / "PRIVATE/M4ROOT/CLIP/C0001.MP4", "film");
+    SourceList sources = {TFSSpec(folder.GetPath().string())}, setAside;
     ScanDiscStructures(sources);
+    ExpandSourceFolders(sources, setAside);
     const std::string streams = "PRIVATE/AVCHD/BDMV/STREAM/";
-    EXPECT_EQ(NamesOf(sources, folder), (Names{streams + "00002.MTS", streams + "00001.MTS",
-                                               streams + "00000.MTS", streams + "00003.MTS"}));
+    EXPECT_EQ(NamesOf(sources, folder),
+              (Names{"DCIM/100/IMG_1.MP4", streams + "00002.MTS", streams + "00001.MTS",
+                     streams + "00000.MTS", streams + "00003.MTS", "PRIVATE/M4ROOT/CLIP/C0001.MP4"}));
+    sources = {TFSSpec(folder / "PRIVATE/AVCHD")};
+    ScanDiscStructures(sources);
+    EXPECT_EQ(sources.size(), 4u);
 }
 
 TEST(Disc, BluRayClipsHaveTheLanguagesOfTheirTables) {
@@ -191,23 +199,25 @@ TEST(Disc, HDDVDTitlesFromThePlaylist) {
 
 TEST(SourceScanner, FoldersBecomeTheirFilms) {
     const ScratchFolder folder;
-    for (const char* name : {"a/film10.mkv", "a/film9.mkv", "a/notes.txt", "a/.hidden.mkv", "a/sound.wav",
-                             "a/deep/x.MP4", "b/readme.txt", "rec/Show.gorimr", "rec/Show.ts",
-                             "disc/VIDEO_TS/VTS_01_1.VOB", "disc/VIDEO_TS/VTS_01_2.VOB",
-                             "disc/VIDEO_TS/VTS_02_1.VOB", "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB"})
+    for (const char* name :
+         {"a/film10.mkv", "a/film9.mkv", "a/notes.txt", "a/.hidden.mkv", "a/sound.wav", "a/deep/x.MP4",
+          "b/readme.txt", "rec/Show.gorimr", "rec/Show.mpg", "rec/Show.ts", "rec/News.gorimr", "rec/News.mpg",
+          "disc/VIDEO_TS/VTS_01_1.VOB", "disc/VIDEO_TS/VTS_01_2.VOB", "disc/VIDEO_TS/VTS_02_1.VOB",
+          "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB", "own/film.mkv", "own/VIDEO_TS/VTS_01_1.VOB"})
         WriteText(folder / name, "something");
     fs::create_directory_symlink(folder.GetPath(), folder / "a/loop");
 
     SourceList sources, setAside;
-    for (const char* name : {"a", "b", "rec", "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB", "disc"})
+    for (const char* name : {"a", "b", "rec", "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB", "disc", "own"})
         sources.push_back(TFSSpec(folder / name));
     ScanDiscStructures(sources);
     ScanDVDProjects(sources);
     ExpandSourceFolders(sources, setAside);
     MergeSplitFileParts(sources);
     EXPECT_EQ(NamesOf(sources, folder),
-              (Names{"a/deep/x.MP4", "a/film9.mkv", "a/film10.mkv", "b", "rec/Show.ts", "loose/VTS_03_1.VOB",
-                     "disc/VIDEO_TS/VTS_01_1.VOB", "disc/VIDEO_TS/VTS_02_1.VOB"}));
+              (Names{"a/deep/x.MP4", "a/film9.mkv", "a/film10.mkv", "b", "rec/News.mpg", "rec/Show.ts",
+                     "loose/VTS_03_1.VOB", "disc/VIDEO_TS/VTS_01_1.VOB", "disc/VIDEO_TS/VTS_02_1.VOB",
+                     "own/film.mkv", "own/VIDEO_TS/VTS_01_1.VOB"}));
     EXPECT_EQ(NamesOf(setAside, folder), Names{"b"});
 
     int asked = 0;
