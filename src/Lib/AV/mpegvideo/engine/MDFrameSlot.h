@@ -15,11 +15,11 @@ struct MDFrameSlotSettings {
     MDPixelFormat outputFormat = kMDFormatPacked422;
     int32_t width = 0, height = 0;
     double pelAspectRatio = 1;
-    MDOutputGeometry geometry;
-    MDOutputMode outputMode;
+    MDOutputGeometry geometry = {};
+    MDOutputMode outputMode = {};
     bool rowLengthTo32 = false;
     bool isCropValid = false;
-    MDMargins margins;
+    MDMargins margins = {};
 };
 
 class MDFrameSlot {

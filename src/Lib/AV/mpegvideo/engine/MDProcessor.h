@@ -24,9 +24,8 @@ struct MDProcessorSettings {
     MDOutputGeometry geometry = {};
     bool outputRowLengthTo32 = false;
     bool padWidth = false;
-    int32_t samplingInterval = 0;  // pictures between two looks at the active area; 0: none
-    bool fillsBetweenSlices =
-        false;  // macroblocks that damage left out are black; else they keep what they held
+    int32_t samplingInterval = 0;     // pictures between two looks at the active area; 0: none
+    bool fillsBetweenSlices = false;  // with black; else missing macroblocks keep what they held
     bool codedOrder = false;
     int32_t threadCount = 1;
     const MDSliceKernels* kernels = &kMDSliceKernels;
