@@ -124,7 +124,7 @@ Options ParseOptions(int count, char** arguments) {
         else if (argument == "--encoder") {
             const std::string name = value();
             if (name != "HW" && name != "QT" && name != "MC") throw UsageError{"--encoder is HW, QT or MC."};
-            options.encoder = FourCC("Tc  ") | uint32_t(name[0]) << 8 | uint32_t(name[1]);
+            options.encoder = name == "HW" ? FourCC("TcHW") : name == "QT" ? FourCC("TcQT") : FourCC("TcMC");
         } else {
             throw UsageError{"There is no option " + argument + "."};
         }

@@ -69,5 +69,6 @@ std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration) {
 
 int64_t FrameTimer::GetLength(int64_t duration) const {
     if (frame_ > 0 && std::abs(duration - frame_) <= frame_ / 4) duration = frame_;
+    if (thins_) duration = std::max(duration, frame_);  // the pictures left out behind it, too
     return std::max<int64_t>(1, av_rescale(duration, timeScale_, kReaderTimeScale));
 }

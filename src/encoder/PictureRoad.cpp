@@ -23,7 +23,8 @@ platform::ColorFacts ChooseColor(const platform::VideoFrame& picture) {
     // written.
     platform::ColorFacts color = picture.color;
     if (IsHighDynamicRange(color)) return {.primaries = 1, .transfer = 1, .matrix = 1};
-    const bool isHD = picture.height > 576 || picture.width > 1024;
+    const auto [shorter, longer] = std::minmax(picture.width, picture.height);  // phones film upright
+    const bool isHD = shorter > 576 || longer > 1024;
     const uint8_t guess = isHD ? 1 : picture.height == 576 || picture.height == 288 ? 5 : 6;
     if (color.matrix == 2 || color.matrix == 0) color.matrix = guess;
     if (color.primaries == 2 || color.primaries == 0) color.primaries = guess;

@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <algorithm>
+#include <string_view>
 #include <thread>
 
 namespace {
@@ -64,8 +66,11 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_EQ(info.status, 0);
     EXPECT_NE(info.output.find("audio 2: German"), std::string::npos) << info.output;
 
-    const Outcome cut = Convert(folder, "--audio de --cut 0:01-2.5 two.mkv");
+    const Outcome cut = Convert(folder, "--encoder QT --audio de --cut 0:01-2.5 two.mkv");
     ASSERT_EQ(cut.status, 0) << cut.errors;
+    const std::vector<uint8_t> file = ReadWholeFile(folder / "two.mp4");
+    constexpr std::string_view kFast = "subme=2";  // the encoder notes its settings in the film
+    EXPECT_FALSE(std::ranges::search(file, kFast).empty()) << "the thorough encoder was at work";
     EXPECT_NEAR(Duration(folder / "two.mp4"), 2.5, 0.06);
     // The German track is the high tone: nothing is left of it below 1 kHz.
     const std::string volume =
