@@ -77,21 +77,22 @@ std::vector<SubtitleTextRun> ReadEventText(const std::string& event) {
 }
 
 /// A DVD subpicture out of the packs of a program stream, as ".sub" files hold them: the first such stream's
-/// bytes.
+/// bytes. The last pack may end with its packet.
 std::vector<uint8_t> ReadPackedSubpicture(std::span<const uint8_t> packs) {
-    constexpr size_t kSector = 2048;
+    constexpr size_t kSector = 2048, kHeaders = 32;
     std::vector<uint8_t> unit;
     int wanted = -1;
-    for (; packs.size() >= kSector; packs = packs.subspan(kSector)) {
-        if (GetBE32(packs.data()) != 0x1BA) continue;
-        const size_t packet = 14 + (packs[13] & 7);
-        const size_t length = GetBE16(&packs[packet + 4]), headerLength = packs[packet + 8];
-        if (GetBE32(&packs[packet]) != 0x1BD || packet + 6 + length > kSector || headerLength + 4 > length)
-            continue;
-        const int stream = packs[packet + 9 + headerLength];
+    while (packs.size() >= kHeaders) {
+        const auto pack = packs.first(std::min(packs.size(), kSector));
+        packs = packs.subspan(pack.size());
+        const size_t packet = 14 + (pack[13] & 7);
+        if (GetBE32(pack.data()) != 0x1BA || GetBE32(&pack[packet]) != 0x1BD) continue;
+        const size_t length = GetBE16(&pack[packet + 4]), headerLength = pack[packet + 8];
+        if (packet + 6 + length > pack.size() || headerLength + 4 > length) continue;
+        const int stream = pack[packet + 9 + headerLength];
         if (stream < 0x20 || stream > 0x3F || (wanted >= 0 && stream != wanted)) continue;
         wanted = stream;
-        const auto payload = packs.subspan(packet + 10 + headerLength, length - headerLength - 4);
+        const auto payload = pack.subspan(packet + 10 + headerLength, length - headerLength - 4);
         unit.insert(unit.end(), payload.begin(), payload.end());
         if (unit.size() >= 2 && unit.size() >= GetBE16(unit.data()) && GetBE16(unit.data())) break;
     }

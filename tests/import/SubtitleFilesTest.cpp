@@ -186,9 +186,9 @@ namespace {
 /// 1,024 ticks.
 std::vector<uint8_t> MakeSubpicturePack(int stream, int stop) {
     ByteWriter unit;
-    unit.BE16(4 + 2 + 7 + 7).BE16(6).BE16(0);  // whole size, control area, a little picture data
+    unit.BE16(4 + 2 + 7 + 6).BE16(6).BE16(0);  // whole size, control area, a little picture data
     unit.BE16(0).BE16(13).U8(1).U8(0xFF).U8(0);
-    unit.BE16(uint32_t(stop)).BE16(13).U8(2).U8(0xFF).U8(0);
+    unit.BE16(uint32_t(stop)).BE16(13).U8(2).U8(0xFF);
     ByteWriter pack;
     pack.BE32(0x1BA).U8(0x44).Zeros(8).U8(0xF8);
     pack.BE32(0x1BD)

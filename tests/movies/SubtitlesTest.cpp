@@ -1,3 +1,4 @@
+#include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "import/SourceOpening.h"
 #include "media/MPSFileInfo.h"
@@ -136,9 +137,14 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
     const auto decoder =
         SubtitleDecoder::Create(FourCC("vide"), description, {720, 576, 0, 0, 720, 576}, 1000);
     ASSERT_TRUE(decoder);
-    const auto events = decoder->Decode(platform::Packet(packs));
-    ASSERT_TRUE(events.size() == 1 && events[0].content);
-    EXPECT_EQ(FindPixels(events[0].content->Draw(720, 576)).left, 100);
+    const size_t packet = 14 + (packs[13] & 7), end = packet + 6 + GetBE16(&packs[packet + 4]);
+    ASSERT_LT(end, 2048u);
+    for (const size_t size : {packs.size(), end}) {
+        SCOPED_TRACE(size);
+        const auto events = decoder->Decode(platform::Packet(std::span(packs).first(size)));
+        ASSERT_TRUE(events.size() == 1 && events[0].content);
+        EXPECT_EQ(FindPixels(events[0].content->Draw(720, 576)).left, 100);
+    }
 }
 
 TEST(Subtitles, TextIsDrawnAtTheBottomInItsStyle) {

@@ -76,7 +76,7 @@ std::optional<DisplayTimes> ParseSubpictureControl(std::span<const uint8_t> unit
     if (unit.size() < 16) return std::nullopt;
     DisplayTimes times;
     size_t sequence = isLong ? GetBE32(&unit[6]) : GetBE16(&unit[2]);
-    while (sequence + 6 < unit.size()) {
+    while (sequence + 6 <= unit.size()) {
         const int64_t delay = int64_t(GetBE16(&unit[sequence])) * 1024 / 90;
         const size_t next = isLong ? GetBE32(&unit[sequence + 2]) : GetBE16(&unit[sequence + 2]);
         size_t place = sequence + 2 + linkSize;
