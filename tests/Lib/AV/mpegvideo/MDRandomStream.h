@@ -103,7 +103,8 @@ private:
         structure_ = structure;
         isFrame_ = structure == kMDFrame;
         for (size_t direction : {0, 1}) {
-            fCode_[direction] = {Between(1, 5), Between(1, 5)};
+            const int largest = options_.isMPEG2 ? 9 : 7;
+            fCode_[direction] = {Between(1, largest), Between(1, largest)};
             if (options_.isMPEG2) continue;
             fCode_[direction][1] = fCode_[direction][0];
             fullPel_[direction] = Chance(4);

@@ -25,6 +25,10 @@ public:
             RefillAtEnd();
         }
     }
+    /// Cheaper where few of them are used up each time.
+    void RefillBelow(int count) {
+        if (count_ < count) Refill();
+    }
     uint64_t GetWindow() const { return window_; }
     uint32_t Peek(int count) const { return uint32_t(window_ >> (64 - count)); }
     void Skip(int count) { window_ <<= count, count_ -= count; }

@@ -78,7 +78,7 @@ std::optional<MDCoefficients> MDBlockDecoder<isMPEG2>::Read(MDBits& source, cons
         bits.Skip(2);
     }
     for (;;) {
-        bits.Refill();
+        bits.RefillBelow(28);  // the longest escape code
         const MDCoefficient code = table.Find(bits.GetWindow());
         bits.Skip(code.length);
         if (code.magnitude != 0) [[likely]] {

@@ -97,7 +97,7 @@ void TransformColumns(__m128i (&r)[8]) {
     }
 }
 
-void Transform(MDCoefficients block, __m128i (&rows)[8]) {
+void Transform(const MDCoefficients& block, __m128i (&rows)[8]) {
     for (int row = 0; row < 8; ++row) {
         __m128i* const values = reinterpret_cast<__m128i*>(block.values + 8 * row);
         if (row < block.rows) {
@@ -113,7 +113,7 @@ void Transform(MDCoefficients block, __m128i (&rows)[8]) {
 
 }  // namespace
 
-void MDStoreInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch) {
+void MDStoreInverseDCT(const MDCoefficients& block, uint8_t* to, ptrdiff_t pitch) {
     __m128i rows[8];
     Transform(block, rows);
     for (int row = 0; row < 8; row += 2, to += 2 * pitch) {
@@ -123,7 +123,7 @@ void MDStoreInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch) {
     }
 }
 
-void MDAddInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch, int16_t* sums) {
+void MDAddInverseDCT(const MDCoefficients& block, uint8_t* to, ptrdiff_t pitch, int16_t* sums) {
     __m128i rows[8];
     Transform(block, rows);
     const __m128i zero = _mm_setzero_si128();

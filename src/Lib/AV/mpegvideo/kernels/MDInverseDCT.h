@@ -15,5 +15,5 @@ struct MDCoefficients {
 
 /// Transforms a block and writes it as bytes, or adds it to what stands there. `sums` gets the samples before
 /// they are cut to bytes, unless it's null.
-void MDStoreInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch);
-void MDAddInverseDCT(MDCoefficients block, uint8_t* to, ptrdiff_t pitch, int16_t* sums = nullptr);
+void MDStoreInverseDCT(const MDCoefficients& block, uint8_t* to, ptrdiff_t pitch);
+void MDAddInverseDCT(const MDCoefficients& block, uint8_t* to, ptrdiff_t pitch, int16_t* sums = nullptr);
