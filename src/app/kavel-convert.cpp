@@ -234,7 +234,7 @@ public:
         ClearLine();
         const TCFString name =
             current_ < rows_.size() ? rows_[current_]->GetAsset(0)->GetSourceSpec().GetName() + ": " : "";
-        Print(stderr, name + message + (explanation.IsEmpty() ? "" : " ") + explanation);
+        Print(stderr, name + JoinSentences(message, explanation));
     }
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override {
         ShowMessage(message, explanation);
@@ -339,7 +339,15 @@ int Main(const Options& options) {
     SourceAdder adder;
     adder.cancelled = [] { return interrupted.load(); };
     SourceAdder::Rows rows;
-    bool all = adder.AddFiles(options.files, rows) == noErr;
+    bool all = true;
+    std::vector<TFSSpec> files = options.files;
+    std::erase_if(files, [&](const TFSSpec& file) {
+        if (file.Exists()) return false;
+        std::fprintf(stderr, "There is no file %s.\n", file.GetPOSIXPath().c_str());
+        return !(all = false);
+    });
+    if (files.empty()) return kSomethingFailed;
+    if (adder.AddFiles(files, rows) != noErr) all = false;
     for (const SourceNotAdded& entry : adder.GetNotAdded()) Print(stderr, SourceAdder::Describe(entry));
     if (all && rows.empty()) {
         Print(stderr, GetLocalizedString(4000, 102));  // "No films found"
@@ -351,6 +359,11 @@ int Main(const Options& options) {
             if (!ChooseTracks(*item, options)) return !(all = false);
             if (preset) item->SelectPreset(preset);
             if (options.cuts.GetCount() > 0) item->SetCutRanges(options.cuts);
+            if (item->GetDuration() > 0 && item->GetEffectiveDuration() <= 0) {
+                std::fprintf(stderr, "The cuts leave nothing of %s.\n",
+                             item->GetSourceSpec().GetName().GetUTF8CString().c_str());
+                return !(all = false);
+            }
             item->SetOutputSpec(options.folder);
             item->SetReplaceOutput(options.replace);
         }
@@ -380,7 +393,7 @@ int main(int count, char** arguments) {
         status = kWrongUsage;
     } catch (const LException& exception) {
         const ConversionErrorText text = DescribeConversionError(exception.GetCode());
-        Print(stderr, text.message + " " + text.explanation);
+        Print(stderr, JoinSentences(text.message, text.explanation));
         status = kSomethingFailed;
     }
     COneShotMgr::DestroyInstance();

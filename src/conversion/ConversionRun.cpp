@@ -3,8 +3,10 @@
 #include "conversion/CoverArt.h"
 #include "conversion/MP4MetadataAtom.h"
 #include "core/ByteCount.h"
+#include "platform/base/Files.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cmath>
 #include <utility>
 
@@ -81,6 +83,8 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
         case -61:
         case kErrAccessDenied:
             return {Text(7), Text(48)};
+        case kErrNoUsableStream:
+            return {Text(83), Text(84)};
         case -33:
         case kErrDiskFull:
         case -5008:
@@ -97,6 +101,7 @@ ConversionRun::ConversionRun(Rows& rows, ConversionRunClient& client, Conversion
 ConversionRun::~ConversionRun() {
     cancelRequested_ = true;
     while (jobRunning_.load(std::memory_order_acquire)) LXThread::SleepMilliseconds(10);
+    ReleaseOutput();
 }
 
 double ConversionRun::SumDurations(size_t from, size_t to) const {
@@ -150,11 +155,13 @@ void ConversionRun::StartJob(size_t lastRow) {
     }
     if (items.empty()) ThrowLException(kErrNotFound);
     KavelAsset& first = *items.front();
-    jobOutput_ = ChooseOutput(first, sources, output);
-    if (!FitsVolume(first, jobOutput_)) {
-        refused_ = true;
-        return;
-    }
+    do {
+        jobOutput_ = ChooseOutput(first, sources, output);
+        if (!FitsVolume(first, jobOutput_)) {
+            refused_ = true;
+            return;
+        }
+    } while (!ReserveOutput());
     AddCoverArt(first);
 
     KavelEncoderJob job;
@@ -183,8 +190,25 @@ void ConversionRun::StartJob(size_t lastRow) {
         world_.startJob(std::move(job));
     } catch (...) {
         jobRunning_ = false;
+        ReleaseOutput();
         throw;
     }
+}
+
+/// An empty file keeps the name from other conversions until the result takes its place. False when one was
+/// faster.
+bool ConversionRun::ReserveOutput() {
+    hasReserved_ = false;
+    if (jobOutput_.Exists()) return true;  // it is replaced
+    platform::OutputFile file;
+    if (file.Create(jobOutput_.GetPOSIXPath()) != 0) return true;  // the encoder will say why
+    const int error = file.Commit(false);
+    hasReserved_ = error == 0;
+    return error != EEXIST;
+}
+
+void ConversionRun::ReleaseOutput() {
+    if (std::exchange(hasReserved_, false) && jobOutput_.GetForkSize() == 0) jobOutput_.DeleteTree();
 }
 
 bool ConversionRun::FitsVolume(const KavelAsset& item, const TFSSpec& location) {
@@ -283,6 +307,7 @@ void ConversionRun::JobHasEnded() {
     earlierJobsTime_ += world_.now() - jobBeginTime_;
     for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(false);
     const OSStatus status = lastError_;
+    ReleaseOutput();
     client_.JobEnded(firstJobRow_, jobOutput_, status);
     if (status != noErr || cancelRequested_) return EndRun();
     KavelAsset& first = *rows_[firstJobRow_]->GetAsset(0);

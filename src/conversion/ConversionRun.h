@@ -74,6 +74,8 @@ private:
     void EncodeNext();
     void StartJob(size_t lastRow);
     bool FitsVolume(const KavelAsset& item, const TFSSpec& output);
+    bool ReserveOutput();
+    void ReleaseOutput();
     void ShowProgress();
     void JobHasEnded();
     void EndRun();
@@ -91,7 +93,8 @@ private:
     size_t nextRow_ = 0;      // behind those of the current job
     size_t firstJobRow_ = 0;  // of the current job
     TFSSpec jobOutput_;
-    bool refused_ = false;  // the person was told why and the run ends
+    bool hasReserved_ = false;  // an empty file stands there
+    bool refused_ = false;      // the person was told why and the run ends
     double earlierJobsTime_ = 0, jobBeginTime_ = 0, lastStatisticsTime_ = 0, lastPreviewTime_ = 0;
     EncodingSpeed speed_;
     ConversionProgress progress_;

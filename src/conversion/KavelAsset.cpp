@@ -140,7 +140,12 @@ void KavelAsset::SetCutRanges(const GorimMarkers& ranges) {
 }
 
 double KavelAsset::GetEffectiveDuration() const {
-    return std::max(0.0, movieInfo_.duration - double(cutRanges_.GetTotalLength()) / 90000);
+    double duration = movieInfo_.duration;
+    for (const GorimMarker& cut : cutRanges_.GetRanges()) {  // they may reach beyond the end
+        duration -= std::max(0.0, std::min(double(cut.end) / 90000, movieInfo_.duration) -
+                                      std::max(double(cut.start) / 90000, 0.0));
+    }
+    return std::max(0.0, duration);
 }
 
 int64_t KavelAsset::GetDuration90k() const {

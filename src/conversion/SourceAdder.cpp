@@ -1,5 +1,6 @@
 #include "conversion/SourceAdder.h"
 
+#include "conversion/SourceDescriptions.h"
 #include "core/LXThread.h"
 #include "import/FormatNames.h"
 #include "media/CameraVolumeDiscover.h"
@@ -311,5 +312,5 @@ std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
 
 TCFString SourceAdder::Describe(const SourceNotAdded& entry) {
     const AddingMessage text = ComposeMessage(entry.reason, {&entry});
-    return text.explanation.IsEmpty() ? text.message : text.message + " " + text.explanation;
+    return JoinSentences(text.message, text.explanation);
 }

@@ -90,3 +90,8 @@ TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
     return TCFString::Format(GetLocalizedString(4000, 105), clip,
                              TCFString(source.GetModificationDate(), 2, 2));
 }
+
+TCFString JoinSentences(const TCFString& message, const TCFString& explanation) {
+    if (explanation.IsEmpty()) return message;
+    return message + (message.EndsWithNoCase(".") || message.EndsWithNoCase("?") ? " " : ". ") + explanation;
+}

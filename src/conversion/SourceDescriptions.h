@@ -9,5 +9,8 @@ TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool wit
 TCFString DescribeAudioEntry(const BasicAudioInfo& audio);
 TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle);
 
+/// A message and its explanation, if any, on one line.
+TCFString JoinSentences(const TCFString& message, const TCFString& explanation);
+
 /// A name from the folders of a disc or card ("Holiday #2"); empty for any other source.
 TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume);

@@ -85,6 +85,17 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_NEAR(Duration(folder / "two[1].mp4"), 6, 0.1);
 }
 
+TEST(KavelConvert, TwoAtOnceKeepBothResults) {
+    const ScratchFolder one, two, results;
+    MakeClip(one / "film.mp4", "-c:v libx264", 3);
+    MakeClip(two / "film.mp4", "-c:v libx264", 6);
+    const std::string arguments = "--to " + results.GetPath().string() + " film.mp4";
+    std::thread other([&] { EXPECT_EQ(Convert(one, arguments).status, 0); });
+    EXPECT_EQ(Convert(two, arguments).status, 0);
+    other.join();
+    EXPECT_NEAR(Duration(results / "film.mp4") + Duration(results / "film[1].mp4"), 9, 0.1);
+}
+
 TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     const ScratchFolder folder;
     std::filesystem::create_directories(folder / "Holiday/VIDEO_TS");
