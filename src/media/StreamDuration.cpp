@@ -170,11 +170,34 @@ private:
     int looks_ = 100;
 };
 
+bool IsEmptyAt(CBigFile& file, int64_t position) {
+    std::vector<uint8_t> bytes(65536);
+    const size_t count = file.ReadAtMost(bytes.data(), bytes.size(), position);
+    return std::all_of(bytes.begin(), bytes.begin() + ptrdiff_t(count),
+                       [](uint8_t byte) { return byte == 0; });
+}
+
+/// A recording or download that broke off may leave the room that was kept for the rest. Null when the file
+/// doesn't end so.
+std::shared_ptr<CBigFile> WithoutEmptyEnd(const std::shared_ptr<CBigFile>& file) {
+    int64_t data = 0, empty = std::max<int64_t>(file->GetLength() - 65536, 0);
+    if (!IsEmptyAt(*file, empty)) return {};
+    while (empty - data > 65536) {
+        const int64_t middle = data + (empty - data) / 2;
+        (IsEmptyAt(*file, middle) ? empty : data) = middle;
+    }
+    return std::make_shared<CVectoredFile>(file, std::vector<CVectoredFile::Extent>{{0, empty}});
+}
+
 }  // namespace
 
 int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
                               const std::vector<int32_t>& streamIDs) {
-    const int64_t length = DurationMeter(file, mainStream, streamIDs).Measure();
+    int64_t length = DurationMeter(file, mainStream, streamIDs).Measure();
+    if (length == 0) {
+        const std::shared_ptr<CBigFile> rest = WithoutEmptyEnd(file);
+        if (rest) length = DurationMeter(rest, mainStream, streamIDs).Measure();
+    }
     if (length == 0) return 0;
     // The first picture may be shown before the first one that has a stamp.
     const std::vector<CMPSProvider::Stream> streams = {mainStream};

@@ -299,6 +299,9 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
         for (int i = 0; i < 6; ++i) film.insert(film.end(), clip.begin(), clip.end());
         WriteWholeFile(folder / "film", film);
         EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 30, 0.5) << name;
+        // It broke off, and the room for the rest remained.
+        std::filesystem::resize_file(folder / "film", film.size() + (uintmax_t(3) << 30));
+        EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 30, 0.5) << name;
     }
 }
 
