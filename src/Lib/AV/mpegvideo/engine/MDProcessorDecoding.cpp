@@ -182,7 +182,8 @@ int32_t MDProcessor::DecodeSlicesTogether(int32_t code, bool stopAtSequenceEnd) 
 
 /// The macroblocks between the slice before and the row of this one.
 void MDProcessor::FillBefore(const MDSliceJob& slice) {
-    if (settings_.fillsBetweenSlices)
+    const bool goesOn = lastSlice_.endAddress == extent_;  // damaged slices may go back again and again
+    if (settings_.fillsBetweenSlices && goesOn)
         FillAfterSlice(context_, lastSlice_, (slice.verticalPosition - 1) * context_.macroblockWidth);
 }
 
