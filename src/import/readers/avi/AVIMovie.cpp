@@ -64,7 +64,7 @@ int64_t GetLongestSample(const AVIWaveFormat& format, const ImporterAudioInfo& i
 
 // Pictures that a decoder holds back until the first one comes out.
 int GetReorderDepth(OSType codec, std::span<const uint8_t> firstPicture) {
-    if (!IsH264FourCC(codec)) return IsMPEG4ASPFourCC(codec) ? 1 : 0;
+    if (!IsH264FourCC(codec)) return IsMPEG4ASPFourCC(codec) || IsMPEGVideoFourCC(codec) ? 1 : 0;
     H264StreamInfo info;
     ParseH264AccessUnit(firstPicture, info);
     return int(std::min<uint32_t>(info.sps.max_num_reorder_frames, 16));
@@ -145,7 +145,7 @@ size_t CAVIImporter::CountWaitingChunks(const AVIStream& sound) {
         video->codec, avi_->Read(picture.offset, std::min<int64_t>(picture.size, kHeaderBytes)));
     const AVITimeBase base = GetVideoTimeBase();
     const double delay = double(depth) * double(base.numerator) / double(base.denominator) * sound.GetRate();
-    return std::min(size_t(next - behindFirst), size_t(std::lround(delay)));
+    return std::min(size_t(next - behindFirst), size_t(std::ceil(delay)));
 }
 
 void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id) {
