@@ -64,11 +64,24 @@ TEST(FLVReader, TimestampsBecomeDurations) {
                            .Sound(502)
                            .Build(folder);
     ASSERT_TRUE(movie);
-    EXPECT_THAT(GetDurations(movie->GetTrack(0)), ElementsAre(3040, 60, 60)) << "shown from the beginning on";
-    const auto& edits = movie->GetTrack(1).GetEdits();
+    EXPECT_THAT(GetDurations(movie->GetTrack(0)), ElementsAre(40, 60, 60));
+    const auto& edits = movie->GetTrack(0).GetEdits();
     ASSERT_EQ(edits.size(), 2u);
     EXPECT_TRUE(edits[0].IsEmpty());
-    EXPECT_EQ(edits[0].duration, 300) << "half a second without sound";
+    EXPECT_EQ(edits[0].duration, 1500) << "the sound begins two and a half seconds earlier";
+    EXPECT_EQ(movie->GetTrack(1).GetEdits().size(), 1u);
+}
+
+TEST(FLVReader, GoesOnBehindDamage) {
+    ScratchFolder folder;
+    const std::string path = MakeClip(folder / "film.flv", "-c:v flv -q:v 4 -c:a mp3", 6);
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    std::fill_n(bytes.begin() + long(bytes.size() / 2), bytes.size() / 20, uint8_t(0xA5));
+    WriteWholeFile(path, bytes);
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    EXPECT_NEAR(movie->GetSeconds(), 6, 0.1);
+    EXPECT_GT(movie->GetTrack(0).GetMedia().GetSamples().GetEntryCount(), 130u);
 }
 
 TEST(FLVReader, IndexesTheBeginningFirst) {

@@ -60,8 +60,9 @@ TEST(MatroskaReader, ClustersOfUnknownSize) {
 
 TEST(MatroskaReader, TodaysCodings) {
     ScratchFolder folder;
-    for (const char* coding : {"-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus",
-                               "-c:v libx265 -x265-params log-level=none -c:a flac", "-c:v ffv1 -c:a libopus"}) {
+    for (const char* coding :
+         {"-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus",
+          "-c:v libx265 -x265-params log-level=none -c:a flac", "-c:v ffv1 -c:a libopus"}) {
         SCOPED_TRACE(coding);
         const std::string path = MakeClip(folder / "new.mkv", coding, 0.5);
         const auto movie = BuildMovie(path);

@@ -67,6 +67,8 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
         return double(edit.start) / track.GetMovie().GetTimeScale() +
                double(mediaTime - edit.mediaStart) / media.GetTimeScale();
     };
+    // Movies begin with the file's first picture or sound.
+    const double start = std::max(std::stod(Probe(path, "-show_format").at(0).at("start_time")), 0.0);
     for (size_t i = 0; i < packets.size(); ++i) {
         SCOPED_TRACE("packet " + std::to_string(i));
         const auto entry = samples.GetEntry(i);
@@ -78,11 +80,8 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
         if (isVideo && rules.keyFlags) {
             ASSERT_EQ(entry.IsSync(), packets[i].at("flags").starts_with("K"));
         }
-        // The first picture is shown from the movie's beginning on, even if the file begins later.
-        const double time = movieTime(entry.GetDisplayTime());
-        if (i > 0 || time > 0) {
-            ASSERT_NEAR(time, std::stod(packets[i].at(clock)), rules.tolerance);
-        }
+        ASSERT_NEAR(movieTime(entry.GetDisplayTime()), std::stod(packets[i].at(clock)) - start,
+                    rules.tolerance);
     }
 }
 

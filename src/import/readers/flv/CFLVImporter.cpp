@@ -3,6 +3,7 @@
 #include "core/BitStream.h"
 #include "import/readers/flv/CAMFObject.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -10,6 +11,12 @@ namespace {
 constexpr int64_t kFileHeader = 13;  // with the size of the tag before the first one
 constexpr int64_t kTagHeader = 11;
 constexpr int64_t kScanStep = 2000;  // milliseconds
+
+enum TagType { kAudio = 8, kVideo = 9, kScript = 18 };
+
+bool IsTagType(uint8_t type) {
+    return type == kAudio || type == kVideo || type == kScript;
+}
 
 bool IsFileHeader(std::span<const uint8_t> bytes) {
     return bytes.size() == kFileHeader && GetBE32(bytes.data()) == 0x464C5601 && GetBE32(&bytes[5]) == 9;
@@ -48,7 +55,11 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
         if (tag.size() < kTagHeader + 5) return;
         const uint32_t bodySize = GetBE24(&tag[1]);
         const int64_t end = offset + kTagHeader + bodySize;
-        if (end > window_->GetFileSize()) return;  // cut off
+        if (!IsTagType(tag[0]) || end > window_->GetFileSize()) {
+            offset = FindTag(offset + 1);
+            if (offset < 0) return;
+            continue;
+        }
 
         // The high byte of the timestamp comes last.
         FLVFrame frame = {.offset = offset + kTagHeader,
@@ -66,9 +77,27 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
     }
 }
 
+// The first tag behind damaged bytes, known by its size, which stands behind it again; -1 when there is none.
+int64_t CFLVImporter::FindTag(int64_t offset) {
+    constexpr int64_t kBlock = 1 << 16;
+    while (offset < window_->GetFileSize()) {
+        const auto read = window_->Read(offset, std::min(kBlock, window_->GetFileSize() - offset));
+        const std::vector<uint8_t> block(read.begin(), read.end());
+        if (block.size() < size_t(kTagHeader)) return -1;
+        for (size_t i = 0; i + kTagHeader <= block.size(); ++i) {
+            const uint8_t* const tag = &block[i];
+            if (!IsTagType(tag[0]) || GetBE24(tag + 8) != 0) continue;  // the stream's number is always 0
+            const uint32_t size = uint32_t(kTagHeader) + GetBE24(tag + 1);
+            const auto behind = window_->Read(offset + int64_t(i) + size, 4);
+            if (behind.size() == 4 && GetBE32(behind.data()) == size) return offset + int64_t(i);
+        }
+        offset += int64_t(block.size()) - kTagHeader + 1;
+    }
+    return -1;
+}
+
 // Puts the tag into its list; true for a frame.
 bool CFLVImporter::AddTag(int type, FLVFrame frame, std::span<const uint8_t> body) {
-    enum { kAudio = 8, kVideo = 9, kScript = 18 };
     const auto skip = [&](int count) { frame.offset += count, frame.size -= count; };
     const auto keepFirst = [&](std::optional<FLVFrame>& place) {
         if (!place) place = frame;

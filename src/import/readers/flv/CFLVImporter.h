@@ -48,6 +48,7 @@ private:
 
     // Indexing
     void ScanTags(int64_t milliseconds);
+    int64_t FindTag(int64_t offset);
     bool AddTag(int type, FLVFrame frame, std::span<const uint8_t> body);
     std::span<const uint8_t> Read(const FLVFrame& frame, int64_t most = INT32_MAX);
 
