@@ -1,7 +1,5 @@
 #include "Lib/AV/mpegvideo/kernels/MDPackedOutput.h"
 
-#include "Lib/AV/mpegvideo/convert/MDRows.h"
-
 #include <emmintrin.h>
 
 #include <algorithm>
@@ -19,6 +17,16 @@ __m128i Load8(const uint8_t* bytes) {
 }
 void Store16(__m128i bytes, uint8_t* to) {
     _mm_storeu_si128(reinterpret_cast<__m128i*>(to), bytes);
+}
+
+/// 16 pixels: each pair's Cb and Cr, and its luma.
+void StorePacked(__m128i pairs, __m128i luma, uint8_t* to) {
+    Store16(_mm_unpacklo_epi8(pairs, luma), to);
+    Store16(_mm_unpackhi_epi8(pairs, luma), to + 16);
+}
+
+__m128i Blend(__m128i above, __m128i middle, __m128i below) {
+    return _mm_avg_epu8(_mm_avg_epu8(above, below), middle);
 }
 
 /// Neighbouring bytes become their average, in the lower half.
@@ -72,8 +80,7 @@ void MDPackedWriter::Write(const MDMacroblockPlanes& from, int32_t row, int32_t 
             Store16(_mm_unpacklo_epi8(pairs, Halve(y)), out);
         } else {
             const __m128i pairs = _mm_unpacklo_epi8(Load8(cb + chroma), Load8(cr + chroma));
-            Store16(_mm_unpacklo_epi8(pairs, y), out);
-            Store16(_mm_unpackhi_epi8(pairs, y), out + 16);
+            StorePacked(pairs, y, out);
         }
         outLine += step_;
         out += step_ * pitch_;
@@ -110,36 +117,39 @@ void MDWriteBlendedOutput(const MDPictureContext& context, int32_t row, int32_t 
     const bool hasAbove = is420 ? row > firstRow : row > 0 && !isBidirectional;
     const bool hasChromaAbove = hasAbove && !isBidirectional;
     const int32_t chromaStep = is420 ? 2 : 1, chromaLines = kSize / chromaStep;
-    const auto getLuma = [&](int32_t line) {
-        return planes.current[0] + ptrdiff_t(row * kSize + line) * planes.lumaPitch + column * kSize;
+    const auto luma = [&](int32_t line) {
+        return Load16(planes.current[0] + ptrdiff_t(row * kSize + line) * planes.lumaPitch + column * kSize);
     };
-    const auto getChroma = [&](size_t plane, int32_t line) {
-        return planes.current[plane] + ptrdiff_t(row * chromaLines + line) * planes.chromaPitch +
-               column * kSize / 2;
+    const auto chroma = [&](size_t plane, int32_t line) {
+        return Load8(planes.current[plane] + ptrdiff_t(row * chromaLines + line) * planes.chromaPitch +
+                     column * kSize / 2);
     };
     uint8_t* out = planes.output + ptrdiff_t(row - firstRow) * kSize * planes.outputPitch +
                    (column - firstColumn) * 2 * kSize;
 
-    uint8_t y[kSize], chroma[2][kSize / 2];
     if (is420 && hasAbove) {
-        MDBlendRows(getLuma(-2), getLuma(-1), getLuma(0), y, kSize);
-        for (int i = 0; i < kSize; ++i) out[2 * i + 1 - planes.outputPitch] = y[i];
+        uint8_t* const last = out - planes.outputPitch;
+        const __m128i colours = _mm_set1_epi16(0xFF);
+        const __m128i pairs =
+            _mm_packus_epi16(_mm_and_si128(Load16(last), colours), _mm_and_si128(Load16(last + 16), colours));
+        StorePacked(pairs, Blend(luma(-2), luma(-1), luma(0)), last);
     }
+    __m128i pairs{};
     for (int32_t line = 0; line < kSize; ++line, out += planes.outputPitch) {
         if (line % chromaStep == 0) {
             const int32_t at = line / chromaStep;
             const int32_t above = at > 0 ? at - 1 : hasChromaAbove ? -1 : 1;
             const int32_t below = at + 1 < chromaLines ? at + 1 : at - 1;
-            for (size_t plane : {1, 2})
-                MDBlendRows(getChroma(plane, above), getChroma(plane, at), getChroma(plane, below),
-                            chroma[plane - 1], kSize / 2);
+            const auto blend = [&](size_t plane) {
+                return Blend(chroma(plane, above), chroma(plane, at), chroma(plane, below));
+            };
+            pairs = _mm_unpacklo_epi8(blend(1), blend(2));
         }
-        const uint8_t* luma = getLuma(line);
+        __m128i samples = luma(line);
         if (line + 1 < kSize || !is420) {
             const int32_t above = line > 0 ? line - 1 : hasAbove ? -1 : 1;
-            MDBlendRows(getLuma(above), luma, getLuma(line + 1 < kSize ? line + 1 : line - 1), y, kSize);
-            luma = y;
+            samples = Blend(luma(above), samples, luma(line + 1 < kSize ? line + 1 : line - 1));
         }
-        MDWritePacked422({luma, chroma[0], chroma[1]}, out, kSize);
+        StorePacked(pairs, samples, out);
     }
 }

@@ -419,7 +419,8 @@ private:
                 if (isBlended_) blend_.AddCoefficients(*coefficients);
                 MDAddInverseDCT(*coefficients, place.first, place.pitch, isBlended_ ? sums : nullptr);
             } else {
-                for (int i = 0; i < 64; ++i) sums[i] = place.first[i / 8 * place.pitch + i % 8];
+                for (int line = 0; line < 8; ++line)
+                    std::copy_n(place.first + line * place.pitch, 8, sums + 8 * line);
             }
             if (isBlended_ && !place.isField) blend_.AddLines(sums);
         }
