@@ -10,6 +10,7 @@ TEST(Upload, ThePresetSendsTheFilmOn) {
     MakeClip(folder / "film.mkv", "-c:v libx264 -c:a aac", 1);
     const std::string program =
         CBundle::GetMain()->GetFolder().GetPOSIXPath() + "/Contents/Linux/kavel-convert";
+    if (!std::filesystem::exists(program)) GTEST_SKIP() << "sanitizer builds hold no programs";
     setenv("XDG_CONFIG_HOME", (folder / "config").c_str(), 1);
     for (const char* user : {"anonymous", "nobody"}) {
         KavelParams params = GetAllPresets()[0].params;
