@@ -39,20 +39,20 @@ public:
             // Everything lies in the last piece that was read.
             return std::max<int64_t>(end.from ? Distance(first->stamp, end.from->stamp) + end.length : 0, 0);
         }
-        SetRate(*first, *end.from);
-
-        // A few points between show jumps that the whole would hide.
-        constexpr int64_t kPieces = 8, kWorthPieces = 8 * kMegabyte;
+        // Places between show jumps that the whole would hide.
+        constexpr int64_t kMostPieces = 16;
         const int64_t way = end.from->position - first->position;
-        int64_t length = end.length;
-        Point last = *first;
-        for (int64_t piece = 1; way > kWorthPieces && piece < kPieces; ++piece) {
-            const std::optional<Point> point = FindStamp(first->position + way / kPieces * piece, kMegabyte);
-            if (!point) continue;
-            length += MeasureBetween(last, *point);
-            last = *point;
+        const int64_t pieces = std::min(way / kMegabyte + 1, kMostPieces);
+        std::vector<Point> points = {*first};
+        for (int64_t piece = 1; piece < pieces; ++piece) {
+            const std::optional<Point> point = FindStamp(first->position + way / pieces * piece, kMegabyte);
+            if (point && point->position < end.from->position) points.push_back(*point);
         }
-        return length + MeasureBetween(last, *end.from);
+        points.push_back(*end.from);
+        WeighStamps(points);
+        int64_t length = end.length;
+        for (size_t i = 1; i < points.size(); ++i) length += MeasureBetween(points[i - 1], points[i]);
+        return length;
     }
 
 private:
@@ -112,32 +112,60 @@ private:
         return end;
     }
 
-    void SetRate(const Point& first, const Point& last) {
-        // What the beginning says; the whole where nothing contradicts.
-        const int64_t reach = std::min<int64_t>(8 * kMegabyte, (last.position - first.position) / 2);
-        const std::optional<Point> next = FindStamp(first.position + reach, kMegabyte);
-        const int64_t step = next ? Distance(first.stamp, next->stamp) : 0;
-        if (step > 0 && next->position > first.position) {
-            ticksPerByte_ = double(step) / double(next->position - first.position);
-        } else {
-            ticksPerByte_ =
-                double((last.stamp - first.stamp) & kStampMask) / double(last.position - first.position);
+    /// Where the stamps ascend all the way they are right, however uneven the data rate. Where they begin
+    /// again, only the data rate tells what lies between two places.
+    void WeighStamps(const std::vector<Point>& points) {
+        for (size_t i = 1; i < points.size(); ++i)
+            startsAgain_ |= Distance(points[i - 1].stamp, points[i].stamp) < -kSecond / 2;
+        if (!startsAgain_) {
+            ticksPerByte_ = double((points.back().stamp - points[0].stamp) & kStampMask) /
+                            double(points.back().position - points[0].position);
+            return;
         }
+        std::vector<double> rates;
+        for (const Point& point : points) rates.push_back(MeasureRate(point));
+        std::nth_element(rates.begin(), rates.begin() + ptrdiff_t(rates.size() / 2), rates.end());
+        ticksPerByte_ = rates[rates.size() / 2];
     }
 
-    /// Looks closer where the stamps don't fit the amount of data.
+    /// Ticks for a byte in the second behind this place.
+    double MeasureRate(const Point& point) {
+        FindStamp(point.position, 4 * kMegabyte);  // goes there
+        int64_t length = 0, position = point.position;
+        MPSPacket packet;
+        while (length < kSecond && demuxer_.ReadNextPacket(packet)) {
+            if (packet.pts == 0) continue;
+            const int64_t at = Distance(point.stamp, packet.pts);
+            if (std::abs(at) > 2 * kSecond) break;
+            if (at <= length) continue;
+            length = at;
+            position = packet.position;
+        }
+        return length == 0 ? 0 : double(length) / double(std::max<int64_t>(position - point.position, 1));
+    }
+
+    bool IsLikely(int64_t step, int64_t bytes) const {
+        const double expected = double(bytes) * ticksPerByte_;
+        if (!startsAgain_) return double(step) <= expected * 4 + kSecond;
+        return double(step) <= expected * 2 + kSecond && double(step) >= expected / 2 - kSecond;
+    }
+
+    /// Looks closer where the stamps aren't likely.
     int64_t MeasureBetween(const Point& from, const Point& to) {
-        const int64_t step = (to.stamp - from.stamp) & kStampMask;
-        const double expected = double(to.position - from.position) * ticksPerByte_;
-        if (double(step) <= expected * 2 + kSecond && double(step) >= expected / 2 - kSecond) return step;
+        const int64_t step = Distance(from.stamp, to.stamp), bytes = to.position - from.position;
+        if (step >= 0 && IsLikely(step, bytes)) return step;
         constexpr int64_t kClose = kMegabyte / 2;
-        if (to.position - from.position <= kClose) return AddUpStamps(from, to);
-        if (looks_ == 0) return std::llround(expected);
+        if (bytes <= kClose) return AddUpStamps(from, to);
+        const int64_t expected = std::llround(double(bytes) * ticksPerByte_);
+        if (looks_ == 0) return expected;
         --looks_;
-        const int64_t half = (to.position - from.position) / 2;
-        const std::optional<Point> middle = FindStamp(from.position + half, std::min(half, 4 * kMegabyte));
+        const std::optional<Point> middle =
+            FindStamp(from.position + bytes / 2, std::min(bytes / 2, 4 * kMegabyte));
         if (!middle || middle->position <= from.position || middle->position >= to.position)
-            return step < 30 * kSecond ? step : std::llround(expected);
+            return step >= 0 && step < 30 * kSecond ? step : expected;
+        // A jump lies in one place; pictures that take next to no data go on for a while.
+        const int64_t half = Distance(from.stamp, middle->stamp);
+        if (step > expected && std::min(half, step - half) > step / 10) return step;
         return MeasureBetween(from, *middle) + MeasureBetween(*middle, to);
     }
 
@@ -166,8 +194,9 @@ private:
     CMPSDemuxer demuxer_;
     const CMPSProvider::Stream mainStream_;
     const std::vector<int32_t> streamIDs_;
+    bool startsAgain_ = false;
     double ticksPerByte_ = 0;
-    int looks_ = 100;
+    int looks_ = 200;
 };
 
 bool IsEmptyAt(CBigFile& file, int64_t position) {

@@ -305,6 +305,20 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     }
 }
 
+TEST(MPEGAnalysis, DurationsOfFilmsThatStandStill) {
+    const ScratchFolder folder;
+    // Some seconds of snow take more room than the minutes of black around them.
+    const std::string path = MakeClip(folder / "film.ts",
+                                      "-vf \"drawbox=color=black:t=fill,noise=alls=100:allf=t:enable="
+                                      "'between(t,100,110)'\" -c:v mpeg2video -q:v 2 -c:a mp2",
+                                      200);
+    ExpectAgreesWithFFprobe(path);
+    // Two recordings in one file, the second one from an hour later.
+    RunFFmpeg("-i " + Quoted(path) + " -c copy -output_ts_offset 3600 " + Quoted(folder / "later.ts"));
+    RunCommand("cat " + Quoted(folder / "later.ts") + " >> " + Quoted(path));
+    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), 400, 0.5);
+}
+
 TEST(MPEGAnalysis, FilmWithPulldownIsNotInterlaced) {
     const ScratchFolder folder;
     const std::string plain =
