@@ -39,6 +39,17 @@ std::unique_ptr<MovieReader> OpenSource(const KavelEncoderSource& source, const 
     return MovieReader::Open(*movie, options);
 }
 
+/// Sound that nobody can decode doesn't keep the pictures from being converted.
+std::unique_ptr<MovieReader> OpenWhatPlays(const KavelEncoderSource& source, ReaderOptions options) {
+    try {
+        return OpenSource(source, options);
+    } catch (const LException& error) {
+        if (error.GetCode() != kErrNoVideoDecoder || options.audio < 0) throw;
+    }
+    options.audio = -1;
+    return OpenSource(source, options);
+}
+
 }  // namespace
 
 ExportSource MakeExportSource(const KavelEncoderSource& source) {
@@ -47,5 +58,5 @@ ExportSource MakeExportSource(const KavelEncoderSource& source) {
     options.subtitle = source.subtitleID > 0 ? source.subtitleID : -1;
     options.cuts = MakeCuts(source.cutRanges);
     options.fromFirstPicture = true;
-    return {[source](const ReaderOptions& chosen) { return OpenSource(source, chosen); }, options};
+    return {[source](const ReaderOptions& chosen) { return OpenWhatPlays(source, chosen); }, options};
 }
