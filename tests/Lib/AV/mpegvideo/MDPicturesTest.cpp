@@ -117,7 +117,7 @@ TEST_P(RandomSyntax, DecodesLikeAnotherDecoder) {
 
 INSTANTIATE_TEST_SUITE_P(
     , RandomSyntax,
-    testing::Values(Syntax{"MPEG1", {.isMPEG2 = false, .width = 90, .height = 70}},
+    testing::Values(Syntax{"MPEG1", {.isMPEG2 = false, .width = 250, .height = 150}},
                     Syntax{"MPEG1Coefficients", {.isMPEG2 = false, .hasCoefficients = true}},
                     Syntax{"Progressive", {.isProgressive = true, .width = 640, .height = 40}},
                     Syntax{"Interlaced", {}}, Syntax{"Chroma422", {.chromaFormat = 2}},

@@ -337,7 +337,7 @@ private:
         for (int block = 0; block < count; ++block) {
             if (!(pattern >> (count - 1 - block) & 1)) continue;
             if (!options_.hasCoefficients && Chance(2))
-                WriteEscape(0, Between(2, 250));
+                WriteEscape(0, Between(2, options_.isMPEG2 ? 1000 : 250));
             else
                 bits_.Bits(1, 1).Bits(1, uint32_t(Between(0, 1)));  // the first coefficient: 1 or -1
             if (options_.hasCoefficients) WriteCoefficients(0, false);
@@ -355,7 +355,7 @@ private:
         int budget = 1000;
         for (int count = Between(0, 6); count > 0; --count) {
             if (Chance(5)) {
-                const int run = Between(0, 12), level = Between(1, 250);
+                const int run = Between(0, Chance(3) ? 62 : 12), level = Between(1, 250);
                 if ((index += run + 1) > 63 || !Spend(level, budget)) return;
                 WriteEscape(run, level);
                 continue;
