@@ -184,13 +184,14 @@ TEST(Sources, LooksAsInAnotherPlayer) {
         const char (&preset)[5];
         const char* filter;  // from what ffmpeg shows to the output's size
         double aspectRatio = 0;
+        int rotation = 0;
     };
     const Case cases[] = {
         {"at a preset's rate", "-c:v libx264 -crf 12", "IpdB", "scale=640:360"},
         {"smallest preset", "-c:v libx264 -crf 12", "IpdS", "scale=320:180"},
         {"cut to another shape", "-c:v libx264 -crf 12", "H180", "crop=480:360:80:0", 0.75},
-        {"turned", "-c:v libx264 -crf 12 -metadata:s:v rotate=90", "H180", "null"},
-        {"upside down", "-c:v libx264 -crf 12 -metadata:s:v rotate=180", "H180", "null"},
+        {"turned", "-c:v libx264 -crf 12", "H180", "null", 0, 90},
+        {"upside down", "-c:v libx264 -crf 12", "H180", "null", 0, 180},
         {"full range", "-c:v mjpeg -q:v 2 -pix_fmt yuvj420p", "H180", "scale=out_range=tv"},
         {"RGB", "-c:v png", "H180", "scale=out_color_matrix=bt601"},
         {"interlaced",
@@ -200,7 +201,14 @@ TEST(Sources, LooksAsInAnotherPlayer) {
     ScratchFolder folder;
     const std::string output = folder / "output.mp4";
     for (const Case& c : cases) {
-        const std::string source = MakeClip(folder / "source.mov", c.coding, 2, "640x360", "25");
+        std::string source = MakeClip(folder / "source.mov", c.coding, 2, "640x360", "25");
+        if (c.rotation) {  // is written for copied pictures only
+            RunFFmpeg("-i " + Quoted(source) + " -c copy -metadata:s:v rotate=" + std::to_string(c.rotation) +
+                      " " + Quoted(folder / "turned.mov"));
+            source = folder / "turned.mov";
+            ASSERT_EQ(Probe(source, "-select_streams v -show_streams").at(0).at("rotation"),
+                      std::to_string(c.rotation == 180 ? -180 : c.rotation));
+        }
         ExportJob job;
         job.params = GetPreset(c.preset);
         job.params.aspectRatio = c.aspectRatio;
