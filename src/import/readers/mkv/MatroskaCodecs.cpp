@@ -71,12 +71,14 @@ constexpr CodecRow kAudioCodecs[] = {
 };
 
 constexpr CodecRow kSubtitleCodecs[] = {
-    {"S_SSA", FourCC("SSA ")},       {"S_TEXT/SSA", FourCC("SSA ")},    {"S_ASS", FourCC("ASS ")},
-    {"S_TEXT/ASS", FourCC("ASS ")},  {"S_TEXT/UTF8", FourCC("SRT ")},   {"S_TEXT/ASCII", FourCC("SRT ")},
-    {"S_VOBSUB", FourCC("SPU ")},    {"S_VOBSUB/ZLIB", FourCC("SPU ")}, {"S_IMAGE/BMP", FourCC("WRLE")},
-    {"S_IMAGE/PNG", FourCC("png ")}, {"S_IMAGE/JPEG", FourCC("jpeg")},  {"S_HDMV/PGS", FourCC("bdpg")},
-    {"S_KATE", FourCC("kate")},      {"S_TEXT/USF", FourCC("USF ")},    {"S_TEXT/WEBVTT", FourCC("SRT ")},
-    {"D_WEBVTT/SUBTITLES", FourCC("SRT ")},
+    {"S_SSA", FourCC("SSA ")},         {"S_TEXT/SSA", FourCC("SSA ")},
+    {"S_ASS", FourCC("ASS ")},         {"S_TEXT/ASS", FourCC("ASS ")},
+    {"S_TEXT/UTF8", FourCC("SRT ")},   {"S_TEXT/ASCII", FourCC("SRT ")},
+    {"S_VOBSUB", FourCC("SPU ")},      {"S_VOBSUB/ZLIB", FourCC("SPU ")},
+    {"S_IMAGE/BMP", FourCC("WRLE")},   {"S_IMAGE/PNG", FourCC("png ")},
+    {"S_IMAGE/JPEG", FourCC("jpeg")},  {"S_HDMV/PGS", FourCC("bdpg")},
+    {"S_KATE", FourCC("kate")},        {"S_TEXT/USF", FourCC("USF ")},
+    {"S_TEXT/WEBVTT", FourCC("SRT ")}, {"D_WEBVTT/SUBTITLES", FourCC("SRT ")},
 };
 
 OSType FindCodec(std::span<const CodecRow> rows, std::string_view id) {
