@@ -159,11 +159,20 @@ private:
     }
 
     void AddSubtitle(const MPSSubtitleInfo& subtitle) {
-        const bool sized = subtitle.width > 0 && subtitle.height > 0;
+        int width = subtitle.width, height = subtitle.height;
+        if (width <= 0 || height <= 0) {
+            width = info_.video.width;
+            height = info_.video.height;
+            // A DVD's subpictures lie on the whole television picture, also where its video is coded smaller.
+            const bool isHalfHeight = height == 240 || height == 288;
+            if (height <= 576 && width < 704) {
+                width = 720;
+                height *= isHalfHeight ? 2 : 1;
+            }
+        }
         OSStatus status = noErr;
         std::shared_ptr<SubtitleDecoder> decoder = SubtitleDecoder::CreateForStream(
-            subtitle.codec, MakePaletteText(), sized ? subtitle.width : info_.video.width,
-            sized ? subtitle.height : info_.video.height, int(kReaderTimeScale), &status);
+            subtitle.codec, MakePaletteText(), width, height, int(kReaderTimeScale), &status);
         if (!decoder) ThrowLException(status ? status : kErrNoVideoDecoder);
         ReaderStream facts;
         facts.id = subtitle.streamID;
