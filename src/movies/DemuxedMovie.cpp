@@ -44,6 +44,7 @@ constexpr uint32_t ReverseBytes(uint32_t code) {
 }
 
 OSType FormatOf(const CodecParameters& codec) {
+    if (codec.codec == "dvvideo" && codec.height == 576) return FourCC("dvcp");
     for (const CodecFormat& row : kFormats)
         if (codec.codec == row.codec) return row.format;
     const bool video = codec.kind == StreamKind::Video;
