@@ -20,6 +20,7 @@ void UnitCutter::Add(const MPSPacket& packet) {
         }
         start_ = 0;
     }
+    if (buffer_.empty() && packet.startsUnit) marks_.clear();  // nothing goes on from earlier packets
     if (buffer_.size() + packet.payload.size() > kLargestUnit) Restart();
     const bool isElementary = !packet.startsUnit && packet.pesStreamID != 0;
     marks_.push_back({buffer_.size(), packet.pts, packet.dts, packet.position, packet.clockBreaks,
