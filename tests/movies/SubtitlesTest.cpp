@@ -43,8 +43,11 @@ std::vector<Shown> ReadSubtitles(const std::string& path) {
     std::vector<Shown> shown;
     const auto reader = OpenSubtitles(path);
     if (!reader) return shown;
+    int64_t pictureTime = 0;
     while (std::optional<ReaderItem> item = reader->Read()) {
+        if (item->kind == ReaderItem::Kind::kPicture) pictureTime = item->time;
         if (item->kind != ReaderItem::Kind::kSubtitle) continue;
+        EXPECT_LE(pictureTime, item->time + kReaderTimeScale / 10) << "it comes too late to be shown or go";
         const double start = double(item->time) / kReaderTimeScale;
         if (!shown.empty() && shown.back().end > start) shown.back().end = start;
         if (item->subtitle)
