@@ -21,11 +21,15 @@ target_link_libraries(kavel PUBLIC Threads::Threads
   PRIVATE Qt6::Core Qt6::Gui PkgConfig::FFMPEG PkgConfig::SYSTEM ${CMAKE_DL_LIBS})
 set_target_properties(kavel PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS})
 
+# Plain loops over pictures become vector code.
+if(NOT KAVEL_SANITIZE)
+  set(KAVEL_PICTURE_OPTIONS -O3)
+endif()
+set_source_files_properties(src/media/PictureConversion.cpp PROPERTIES COMPILE_OPTIONS "${KAVEL_PICTURE_OPTIONS}")
 # The decoders' sums are specified to the bit: no fused operations there.
 file(GLOB_RECURSE KAVEL_EXACT_SOURCES CONFIGURE_DEPENDS src/Lib/AV/mpegvideo/*.cpp src/Lib/AV/mpegaudio/*.cpp)
-set_source_files_properties(${KAVEL_EXACT_SOURCES} PROPERTIES COMPILE_OPTIONS "-O3;-ffp-contract=off")
-# Plain loops over pictures become vector code.
-set_source_files_properties(src/media/PictureConversion.cpp PROPERTIES COMPILE_OPTIONS -O3)
+set_source_files_properties(${KAVEL_EXACT_SOURCES} PROPERTIES
+  COMPILE_OPTIONS "${KAVEL_PICTURE_OPTIONS};-ffp-contract=off")
 
 # resources/ lies in the application folder as it lies in the tree: Info.plist above, the rest below Resources.
 add_custom_target(kavel-resources ALL
@@ -45,6 +49,8 @@ set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kav
 
 # Sanitizer builds hold what is tested there, and no programs.
 if(KAVEL_SANITIZE)
+  # The library calls its own copies of inline functions, not those of the tests, which are checked less.
+  target_link_options(kavel PRIVATE -Wl,-Bsymbolic-functions)
   set_target_properties(kavel-encoder kavel-encoder-parts PROPERTIES EXCLUDE_FROM_ALL ON)
   return()
 endif()

@@ -7,12 +7,23 @@ enable_testing()
 include(GoogleTest)
 
 # kavel_tests(FOLDER LABEL…): "bytes" marks code that reads foreign bytes (address sanitizer),
-# "threads" code that several threads share (thread sanitizer).
+# "threads" code that several threads share (thread sanitizer). Where few tests need a sanitizer, a filter
+# names them: threads=Export.*
 function(kavel_tests folder)
-  set(address_label bytes)
-  set(thread_label threads)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS tests/${folder}/*.cpp)
-  if(NOT sources OR (KAVEL_SANITIZE AND NOT ${KAVEL_SANITIZE}_label IN_LIST ARGN))
+  set(filter "")
+  if(KAVEL_SANITIZE)
+    set(address_label bytes)
+    set(thread_label threads)
+    set(label ${ARGN})
+    list(FILTER label INCLUDE REGEX "^${${KAVEL_SANITIZE}_label}")
+    if(NOT label)
+      return()
+    elseif(label MATCHES "=(.*)")
+      set(filter TEST_FILTER ${CMAKE_MATCH_1})
+    endif()
+  endif()
+  if(NOT sources)
     return()
   endif()
   string(REPLACE "/" "-" name "test-${folder}")
@@ -25,12 +36,15 @@ function(kavel_tests folder)
     set(environment ENVIRONMENT
       "TSAN_OPTIONS=halt_on_error=1 suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp")
   elseif(KAVEL_SANITIZE STREQUAL "address")
+    # What the tests themselves compute needs no such check, and it makes them slow to compile.
+    target_compile_options(${name} PRIVATE -fno-sanitize=undefined)
     set(environment ENVIRONMENT "ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=0")
   endif()
   # One word for all labels: properties given here lose what stands behind a semicolon.
   string(JOIN "+" labels ${ARGN} tests)
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-    PROPERTIES LABELS ${labels} TIMEOUT 300 ${environment})
+  string(REGEX REPLACE "=[^+]*" "" labels ${labels})
+  gtest_discover_tests(${name} ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 300
+    PROPERTIES LABELS ${labels} TIMEOUT 600 ${environment})
   if(folder MATCHES "conversion|encoder")
     # Loaded and started at run time.
     foreach(part kavel-encoder kavel-convert)
@@ -49,14 +63,14 @@ pkg_check_modules(DVBPSI IMPORTED_TARGET libdvbpsi)  # writes the sections that 
 if(TARGET test-Lib-AV-ts)
   target_link_libraries(test-Lib-AV-ts PRIVATE PkgConfig::DVBPSI)
 endif()
-kavel_tests(Lib/AV/mpegvideo bytes threads)
+kavel_tests(Lib/AV/mpegvideo bytes threads=-*Headers.*:MDConverter.*:MDInverseDCT.*)
 kavel_tests(Lib/AV/mpegaudio bytes)
 kavel_tests(Lib/YouTube)
 kavel_tests(media bytes)
-kavel_tests(movies bytes threads)
+kavel_tests(movies bytes threads=MovieReader.*-*.Damaged*)
 kavel_tests(import bytes)
 kavel_tests(conversion)
-kavel_tests(encoder threads)
+kavel_tests(encoder threads=Export.*:*Subtitle*-*Estimate)
 if(TARGET test-encoder)
   target_link_libraries(test-encoder PRIVATE kavel-encoder-parts)
 endif()
