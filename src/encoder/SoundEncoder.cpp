@@ -91,14 +91,17 @@ void SoundEncoder::SendFrame() {
     frame_->pts = sent_;
     sent_ += filled_;
     filled_ = 0;
-    CheckFFmpeg(avcodec_send_frame(codec_.get(), frame_.get()));
-    frame_.reset();
-    Receive();
+    if (const FramePtr ready = limiter_.Exchange(std::move(frame_))) {
+        CheckFFmpeg(avcodec_send_frame(codec_.get(), ready.get()));
+        Receive();
+    }
 }
 
 void SoundEncoder::Finish() {
     Append(resampler_->Finish());
     if (filled_ > 0) SendFrame();
+    if (const FramePtr last = limiter_.Exchange(nullptr))
+        CheckFFmpeg(avcodec_send_frame(codec_.get(), last.get()));
     CheckFFmpeg(avcodec_send_frame(codec_.get(), nullptr));
     Receive();
 }

@@ -3,6 +3,7 @@
 
 #include "encoder/FFmpegObjects.h"
 #include "encoder/MP4Writer.h"
+#include "encoder/SoundLimiter.h"
 #include "platform/codecs/Resampler.h"
 
 #include <functional>
@@ -31,7 +32,8 @@ private:
     const Output output_;
     CodecPtr codec_;
     std::optional<platform::Resampler> resampler_;
-    FramePtr frame_;    // being filled
+    FramePtr frame_;  // being filled
+    SoundLimiter limiter_;
     int filled_ = 0;    // samples in it
     int64_t sent_ = 0;  // samples before it
 };

@@ -48,6 +48,23 @@ TEST(Export, KeepsEveryPictureAndTheSoundInStep) {
     }
 }
 
+TEST(Export, LoudAndDamagedSoundStaysInsideWhatPlayersPlay) {
+    ScratchFolder folder;
+    // Six loud channels, and one sample that is no number.
+    const std::string tone = "0.9*sin(2*PI*440*t)", source = folder / "loud.mov";
+    RunFFmpeg("-f lavfi -i testsrc2=size=160x120:duration=2 -f lavfi -i \"aevalsrc='if(eq(n,50000),0/0," +
+              tone + ")|" + tone + "|" + tone + "|0|" + tone + "|" + tone +
+              "':c=5.1:s=48000:d=2\" -c:v mjpeg -c:a pcm_f32le " + source);
+    const std::string output = folder / "output.mp4";
+    ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr);
+    const std::string levels =
+        RunCommand("ffmpeg -hide_banner -i " + output +
+                   " -map 0:a -af astats -f null - 2>&1 | grep 'Peak level' | tail -1");
+    const double peak = std::stod(levels.substr(levels.find("dB:") + 3));
+    EXPECT_LT(peak, 2) << "mixed down, the channels reach 7 dB";
+    EXPECT_GT(peak, -1.5);
+}
+
 TEST(Export, ShowsEveryKindOfPictureInItsShape) {
     struct Case {
         const char* what;
