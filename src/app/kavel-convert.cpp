@@ -375,6 +375,10 @@ int Main(const Options& options) {
         }
         return all ? kAllConverted : kSomethingFailed;
     }
+    if (options.join && !all) {
+        std::fputs("Nothing was joined, because a part would be missing.\n", stderr);
+        return kSomethingFailed;
+    }
     return Convert(rows, options) && all ? kAllConverted : kSomethingFailed;
 }
 

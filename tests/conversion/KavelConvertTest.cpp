@@ -93,6 +93,9 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     ASSERT_EQ(joined.status, 0) << joined.errors;
     EXPECT_EQ(joined.output, (folder / "two[1].mp4") + "\n");
     EXPECT_NEAR(Duration(folder / "two[1].mp4"), 6, 0.1);
+    const Outcome incomplete = Convert(folder, "--join two.mkv missing.mpg");
+    EXPECT_EQ(incomplete.status, 1);
+    EXPECT_EQ(incomplete.output, "") << "a film without one of its parts";
 }
 
 TEST(KavelConvert, TwoAtOnceKeepBothResults) {
