@@ -13,7 +13,7 @@ class EBMLReader {
 public:
     static constexpr int64_t kUnknownSize = -1;
     struct Element {
-        uint32_t id = 0;  // with its length marker, as specifications print it
+        uint32_t id = 0;  // with its length marker, as lists of elements print it
         int64_t size = 0;
     };
 

@@ -1,4 +1,4 @@
-// The elements of Matroska and WebM files that matter for a movie, as records with the specification's names.
+// The elements of Matroska and WebM files that matter for a movie, as records with the names of RFC 9559.
 #pragma once
 
 #include "import/readers/mkv/EBMLReader.h"
