@@ -63,7 +63,8 @@ void SetFolder(const char* key, const TFSSpec& folder) {
 void ExchangeAccount(const char* key, TCFString& account) {
     const platform::PropertyValue stored = GetAppPreference(key);
     if (stored.IsEmpty()) {
-        SetAppPreference(key, account.GetUTF8CString());
+        // A key without a text says the same as none, and needs no write.
+        if (!account.IsEmpty()) SetAppPreference(key, account.GetUTF8CString());
     } else if (const auto* text = stored.As<std::string>()) {
         account = *text;
     }
