@@ -248,13 +248,7 @@ OSStatus KavelAsset::Analyze() {
     if (program && program->isScrambled) return kErrSourceProtected;
 
     const bool asMPEG = isVideoCD || transport || isElementary || (program && GetExportComponentMpgOption());
-    OSStatus status = asMPEG ? AnalyzeAsMPEG() : AnalyzeAsMovie();
-    if (status == kErrNoUsableStream && transport && !isRecording_) {
-        // H.265 and whatever comes next: pictures that only the platform's demuxer knows.
-        sourceKind_ = kMovie;
-        status = AnalyzeAsMovie();
-    }
-    if (status != noErr) return status;
+    if (const OSStatus status = asMPEG ? AnalyzeAsMPEG() : AnalyzeAsMovie()) return status;
 
     if (movieInfo_.container != FourCC("qtmg")) {
         if (!HasVideoDecoder(movieInfo_)) return kErrNoVideoDecoder;
@@ -293,7 +287,10 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
     reader_ = openFile_ ? nullptr : COwnReader::ForSource(source_);
     if (reader_) {
         ImporterMovieInfo record;
-        if (const OSStatus status = reader_->Open(1)) return status;
+        if (const OSStatus status = reader_->Open(1)) {
+            movieInfo_.video.codec = reader_->GetRefusedVideoCodec();  // for the message
+            return status;
+        }
         if (reader_->GetStreamInfo(record) != noErr || record.video.codec == 0) return kErrNoUsableStream;
         movieInfo_ = MakeMovieInfo(record, reader_->GetContainer());
         return noErr;

@@ -56,9 +56,8 @@ OSStatus KavelEncoderThread::Encode() {
 
     if (job_.sources.size() > 1)
         return component->ExportFromDataRef(KavelJoinedSourceList{job_.sources, job_.name}, job_.output);
+    if (GoesToComponent(first.source)) return component->ExportFromDataRef(first.source, job_.output);
     std::shared_ptr<Movie> movie = first.movie;
-    if (!movie && GoesToComponent(first.source))
-        return component->ExportFromDataRef(first.source, job_.output);
     if (!movie) {
         std::unique_ptr<Movie> opened;
         if (const OSStatus status = OpenMovieFromSource(first.source, opened)) return status;

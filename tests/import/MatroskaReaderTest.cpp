@@ -58,19 +58,14 @@ TEST(MatroskaReader, ClustersOfUnknownSize) {
     ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
 }
 
-TEST(MatroskaReader, TodaysCodings) {
+TEST(MatroskaReader, NamesThePicturesThatItRefuses) {
     ScratchFolder folder;
-    for (const char* coding :
-         {"-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus",
-          "-c:v libx265 -x265-params log-level=none -c:a flac", "-c:v ffv1 -c:a libopus"}) {
-        SCOPED_TRACE(coding);
-        const std::string path = MakeClip(folder / "new.mkv", coding, 0.5);
-        const auto movie = BuildMovie(path);
-        ASSERT_TRUE(movie);
-        ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0");
-        // Opus streams begin 6.5 ms early, which players leave out.
-        ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0", {.tolerance = 0.008});
-    }
+    const std::string path =
+        MakeClip(folder / "new.webm", "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus", 0.2);
+    const auto reader = COwnReader::ForSource(TFSSpec(path));
+    ASSERT_TRUE(reader);
+    EXPECT_EQ(reader->Open(1), kErrNoUsableStream);
+    EXPECT_EQ(reader->GetRefusedVideoCodec(), FourCC("VP9 "));
 }
 
 namespace {

@@ -35,6 +35,9 @@ public:
     /// amount. -36 for a file that can't be read, -208 for one that can't be used.
     OSStatus Open(int32_t scanAmount);
 
+    /// When Open has refused the file for its pictures: a code that reads as their coding's name ('VP9 ').
+    virtual OSType GetRefusedVideoCodec() const { return 0; }
+
     virtual bool IsScanning() const { return false; }  // a part of the file remains to be indexed
     virtual double GetScanProgress() const { return 1.0; }
     /// Indexes further for about that long, but at least one step.

@@ -66,8 +66,7 @@ constexpr struct {
 } kPlainExtensions[] = {
     {FourCC("RV10"), FourCC("RVex")}, {FourCC("RV20"), FourCC("RVex")}, {FourCC("RV30"), FourCC("RVex")},
     {FourCC("RV40"), FourCC("RVex")}, {FourCC("SPU "), FourCC(".IDX")}, {FourCC("spu "), FourCC(".IDX")},
-    {FourCC("spub"), FourCC(".IDX")}, {FourCC("SSA "), FourCC("SSA ")}, {FourCC("hvc1"), FourCC("hvcC")},
-    {FourCC("av01"), FourCC("av1C")}, {FourCC("FFV1"), FourCC("glbl")},
+    {FourCC("spub"), FourCC(".IDX")}, {FourCC("SSA "), FourCC("SSA ")},
 };
 
 }  // namespace

@@ -27,6 +27,11 @@ bool CMKVImporter::IsMatroskaFile(const TFSSpec& source) {
     return MatroskaFile(OpenSourceFile(source)).ReadHeader() == noErr;
 }
 
+OSType CMKVImporter::GetRefusedVideoCodec() const {
+    const MatroskaStream* video = matroska_ ? matroska_->GetVideo() : nullptr;
+    return video && video->codec == 0 ? NameUnknownMatroskaVideo(video->entry.CodecID) : 0;
+}
+
 bool CMKVImporter::IsScanning() const {
     return matroska_ && !matroska_->IsIndexed();
 }

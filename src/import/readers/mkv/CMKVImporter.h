@@ -10,6 +10,7 @@ public:
     static bool IsMatroskaFile(const TFSSpec& source);
 
     OSType GetContainer() const override { return FourCC("mkv "); }
+    OSType GetRefusedVideoCodec() const override;
     bool IsScanning() const override;
     double GetScanProgress() const override;
 

@@ -23,9 +23,13 @@ constexpr CodecRow kVideoCodecs[] = {
     {"V_REAL/RV40", FourCC("RV40")},     {"V_THEORA", FourCC("XiTh")},
     {"V_SNOW", FourCC("SNOW")},          {"V_MJPEG", FourCC("dmb1")},
     {"V_DIRAC", FourCC("drac")},         {"V_VP8", FourCC("VP80")},
-    {"V_CIPC", FourCC("CIPC")},          {"V_VP9", FourCC("vp09")},
-    {"V_AV1", FourCC("av01")},           {"V_MPEGH/ISO/HEVC", FourCC("hvc1")},
-    {"V_FFV1", FourCC("FFV1")},
+    {"V_CIPC", FourCC("CIPC")},
+};
+
+constexpr CodecRow kUnknownVideo[] = {
+    {"V_VP9", FourCC("VP9 ")},
+    {"V_AV1", FourCC("AV1 ")},
+    {"V_MPEGH/ISO/HEVC", FourCC("HEVC")},
 };
 
 constexpr CodecRow kAudioCodecs[] = {
@@ -50,7 +54,6 @@ constexpr CodecRow kAudioCodecs[] = {
     {"A_QUICKTIME/QDM2", FourCC("QDM2")},
     {"A_VORBIS", FourCC("XiVs")},
     {"A_FLAC", FourCC("XiFL")},
-    {"A_ALAC", FourCC("alac")},
     {"A_SPEEX", FourCC("XiSp")},
     {"A_PCM/INT/LIT", FourCC("lpcm")},
     {"A_PCM/INT/BIG", FourCC("lpcm")},
@@ -67,18 +70,14 @@ constexpr CodecRow kAudioCodecs[] = {
     {"A_MLP", FourCC("mlp ")},
     {"A_TRUEHD", FourCC("trhd")},
     {"A_MPC", FourCC("MPC ")},
-    {"A_OPUS", FourCC("Opus")},
 };
 
 constexpr CodecRow kSubtitleCodecs[] = {
-    {"S_SSA", FourCC("SSA ")},         {"S_TEXT/SSA", FourCC("SSA ")},
-    {"S_ASS", FourCC("ASS ")},         {"S_TEXT/ASS", FourCC("ASS ")},
-    {"S_TEXT/UTF8", FourCC("SRT ")},   {"S_TEXT/ASCII", FourCC("SRT ")},
-    {"S_VOBSUB", FourCC("SPU ")},      {"S_VOBSUB/ZLIB", FourCC("SPU ")},
-    {"S_IMAGE/BMP", FourCC("WRLE")},   {"S_IMAGE/PNG", FourCC("png ")},
-    {"S_IMAGE/JPEG", FourCC("jpeg")},  {"S_HDMV/PGS", FourCC("bdpg")},
-    {"S_KATE", FourCC("kate")},        {"S_TEXT/USF", FourCC("USF ")},
-    {"S_TEXT/WEBVTT", FourCC("SRT ")}, {"D_WEBVTT/SUBTITLES", FourCC("SRT ")},
+    {"S_SSA", FourCC("SSA ")},       {"S_TEXT/SSA", FourCC("SSA ")},    {"S_ASS", FourCC("ASS ")},
+    {"S_TEXT/ASS", FourCC("ASS ")},  {"S_TEXT/UTF8", FourCC("SRT ")},   {"S_TEXT/ASCII", FourCC("SRT ")},
+    {"S_VOBSUB", FourCC("SPU ")},    {"S_VOBSUB/ZLIB", FourCC("SPU ")}, {"S_IMAGE/BMP", FourCC("WRLE")},
+    {"S_IMAGE/PNG", FourCC("png ")}, {"S_IMAGE/JPEG", FourCC("jpeg")},  {"S_HDMV/PGS", FourCC("bdpg")},
+    {"S_KATE", FourCC("kate")},      {"S_TEXT/USF", FourCC("USF ")},
 };
 
 OSType FindCodec(std::span<const CodecRow> rows, std::string_view id) {
@@ -152,6 +151,10 @@ OSType MatroskaCodecOfTrack(const MatroskaTrackEntry& track) {
         default:
             return 0;
     }
+}
+
+OSType NameUnknownMatroskaVideo(std::string_view codecID) {
+    return FindCodec(kUnknownVideo, codecID);
 }
 
 bool IsTextSubtitle(OSType codec) {

@@ -10,11 +10,7 @@
 
 namespace {
 constexpr int32_t kSubtitleTimeScale = 1000;
-
-std::string_view SkipLine(std::string_view text) {
-    return text.substr(std::min(text.size(), text.find('\n')) + (text.find('\n') < text.size()));
 }
-}  // namespace
 
 void CMKVImporter::BuildTracks(Movie& movie) {
     const ImporterVideoInfo video = GetVideoInfo();
@@ -129,14 +125,12 @@ SubtitleCueList CMKVImporter::ReadCues(const MatroskaStream& stream) {
     const auto styles =
         isScript ? ParseSSAScript({reinterpret_cast<const char*>(header.data()), header.size()}).styles
                  : std::vector<SSARecord>();
-    const bool hasCueHeader = stream.entry.CodecID == "D_WEBVTT/SUBTITLES";  // its name and its settings
     SubtitleCueList cues;
     for (size_t i = 0; i < stream.samples.size(); ++i) {
         const MatroskaSample& sample = stream.samples[i];
         const auto bytes = matroska_->ReadFrame(stream, sample.position, sample.size);
         if (bytes.empty()) continue;
-        std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-        if (hasCueHeader) text = SkipLine(SkipLine(text));
+        const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
         const SubtitleTime time = GetSubtitleTime(stream, i);
         cues.AddCue(isScript ? SSAEventToMarkup(text, styles) : std::string(text), time.start,
                     time.start + time.duration);
