@@ -9,7 +9,7 @@ find_package(Qt6 REQUIRED COMPONENTS Core Gui)
 pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
   libavformat libavcodec libavfilter libswscale libswresample libavutil)
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
-  icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 libudev)
+  icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 libudev alsa)
 
 # Everything but the encoder component is one library.
 file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS
