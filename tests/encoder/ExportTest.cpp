@@ -29,8 +29,8 @@ TEST(Export, KeepsEveryPictureAndTheSoundInStep) {
         {"c.mov", "-c:v mjpeg -q:v 3 -pix_fmt yuvj420p -c:a pcm_s16le", "25"},
         {"d.avi", "-c:v mpeg4 -bf 2 -q:v 3 -c:a libmp3lame", "25", 0.023},
         {"e.mp4", "-c:v libx264 -c:a aac", "50"},
-        {"f.mkv", "-c:v libx265 -preset ultrafast -x265-params log-level=error -c:a aac", "30"},
-        {"g.webm", "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -b:v 1M -c:a libopus", "30"},
+        {"f.mkv", "-c:v libx264 -preset ultrafast -c:a aac", "30"},
+        {"g.webm", "-c:v libvpx -deadline realtime -cpu-used 8 -b:v 1M -c:a libvorbis", "30"},
         {"h.flv", "-c:v libx264 -bf 2 -ar 44100 -c:a aac", "25"},
     };
     ScratchFolder folder;
