@@ -5,7 +5,9 @@ set(KAVEL_RESOURCES ${KAVEL_APP}/Contents/Resources)
 
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
-find_package(Qt6 REQUIRED COMPONENTS Core Gui)
+find_package(Qt6 REQUIRED COMPONENTS Core Gui Widgets DBus)
+set(OpenGL_GL_PREFERENCE GLVND)
+find_package(OpenGL REQUIRED)
 pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
   libavformat libavcodec libavfilter libswscale libswresample libavutil)
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
@@ -14,11 +16,13 @@ pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
 # Everything but the encoder component is one library.
 file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS
   src/platform/*.cpp src/core/*.cpp src/Lib/*.cpp src/media/*.cpp src/movies/*.cpp
-  src/import/*.cpp src/conversion/*.cpp)
+  src/import/*.cpp src/conversion/*.cpp src/ui/*.cpp src/preview/*.cpp src/app/*.cpp)
+list(FILTER KAVEL_SOURCES EXCLUDE REGEX "/src/app/programs/")
 add_library(kavel SHARED ${KAVEL_SOURCES})
 target_include_directories(kavel PUBLIC src)
 target_link_libraries(kavel PUBLIC Threads::Threads
-  PRIVATE Qt6::Core Qt6::Gui PkgConfig::FFMPEG PkgConfig::SYSTEM ${CMAKE_DL_LIBS})
+  PRIVATE Qt6::Core Qt6::Gui Qt6::Widgets Qt6::DBus OpenGL::GL
+  PkgConfig::FFMPEG PkgConfig::SYSTEM ${CMAKE_DL_LIBS})
 set_target_properties(kavel PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS})
 
 # Plain loops over pictures become vector code.
@@ -58,8 +62,8 @@ endif()
 # What a person needs, without tests and tools.
 add_custom_target(application DEPENDS kavel kavel-encoder)
 
-# Programs are thin: one source file each in src/app.
-file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/*.cpp)
+# Programs are thin: one source file each in src/app/programs.
+file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/programs/*.cpp)
 foreach(source ${KAVEL_PROGRAM_SOURCES})
   get_filename_component(name ${source} NAME_WE)
   add_executable(${name} ${source})

@@ -65,11 +65,31 @@ if(TARGET test-Lib-AV-ts)
 endif()
 kavel_tests(Lib/AV/mpegvideo bytes threads=-*Headers.*:MDConverter.*:MDInverseDCT.*)
 kavel_tests(Lib/AV/mpegaudio bytes)
+kavel_tests(Lib/AV/core)
+
+kavel_tests(Lib/AV/codecs)
+
+kavel_tests(Lib/AV/AVWindow)
+kavel_tests(Lib/AV/video)
+
+kavel_tests(Lib/AV/audio)
+
+kavel_tests(Lib/AV/captions)
+
+kavel_tests(Lib/AV/player)
+
 kavel_tests(Lib/YouTube)
 kavel_tests(media bytes)
 kavel_tests(movies bytes threads=MovieReader.*-*.Damaged*)
 kavel_tests(import bytes)
-kavel_tests(conversion)
+kavel_tests(conversion bytes=MP4MetadataAtom.* threads=ConversionRunTest.*)
+
+kavel_tests(ui)
+
+kavel_tests(preview)
+
+kavel_tests(app)
+
 kavel_tests(encoder threads=Export.*:*Subtitle*-*Estimate)
 if(TARGET test-encoder)
   target_link_libraries(test-encoder PRIVATE kavel-encoder-parts)

@@ -2,7 +2,8 @@
 
 kavel_packages="
   g++ cmake ninja-build ccache mold pkg-config python3
-  qt6-base-dev qt6-image-formats-plugins libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
+  qt6-base-dev qt6-image-formats-plugins libgl-dev
+  libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
   libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev libasound2-dev
   fonts-dejavu-core"
 kavel_test_packages="
