@@ -7,6 +7,8 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+using namespace av;
+
 namespace {
 
 constexpr int kWidth = 1920, kHeight = 1080, kPictures = 20;

@@ -7,6 +7,8 @@ extern "C" {
 #include <libavcodec/avcodec.h>
 }
 
+using namespace av;
+
 // One core decodes stereo at 48 kHz to float samples. Above 1: faster than the libraries' own decoder.
 BENCHMARK_RATIO("mpeg-audio-layer2") {
     constexpr int kSeconds = 60;

@@ -22,6 +22,8 @@ const CodedFrames& GetHDClip() {
     return frames;
 }
 
+using namespace av;
+
 /// Keeps its memory from one picture to the next, as players do.
 class QuickEmitter : public MDEmitter {
 public:

@@ -10,6 +10,8 @@
 #include <map>
 #include <set>
 
+using namespace av;
+
 namespace {
 
 /// Where EN 300 468, A/65 and the TV recorder put their tables.

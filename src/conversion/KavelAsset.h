@@ -138,10 +138,10 @@ public:
 
     // For playback of MPEG sources; other sources have no such entries.
     int32_t GetVideoPID() const;
-    AVStreamPIDEntry GetVideoPIDEntry() const;
-    AVStreamPIDEntry GetSelectedAudioPIDEntry() const;
-    AVStreamPIDEntry GetSelectedSubtitlePIDEntry() const;
-    std::vector<AVStreamPIDEntry> GetProgramPIDs() const;  // of the selected program
+    av::AVStreamPIDEntry GetVideoPIDEntry() const;
+    av::AVStreamPIDEntry GetSelectedAudioPIDEntry() const;
+    av::AVStreamPIDEntry GetSelectedSubtitlePIDEntry() const;
+    std::vector<av::AVStreamPIDEntry> GetProgramPIDs() const;  // of the selected program
     /// The languages of all sound and subtitle streams by the low 13 bits of their ids; empty when none has
     /// one.
     std::vector<int32_t> FillPIDLanguageTable() const;

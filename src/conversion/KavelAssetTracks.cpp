@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr AVStreamPIDEntry kNoStream = {-2, kStreamNone, 0};
+constexpr av::AVStreamPIDEntry kNoStream = {-2, av::kStreamNone, 0};
 
 template <class Entries>
 int32_t FindByID(const Entries& entries, int32_t count, int32_t id) {
@@ -21,7 +21,7 @@ int32_t StreamKind(OSType codec, OSType subCode) {
     return AVStreamKindFromCodec(codec == FourCC("lpcm") && subCode ? subCode : codec);
 }
 
-AVStreamPIDEntry MakeEntry(int32_t id, int32_t kind, uint32_t language) {
+av::AVStreamPIDEntry MakeEntry(int32_t id, int32_t kind, uint32_t language) {
     return {id, kind, int32_t(NormalizeLanguageCode(language))};
 }
 
@@ -64,7 +64,7 @@ void KavelAsset::SelectAudioTrack(int32_t index, bool remember) {
     if (movie_) ApplyTrackChoice(*movie_);
     if (!remember) return;
     const int32_t kind = AVStreamKindFromCodec(audio.codec);
-    if (kind > 0 && kind != kStreamUnspecified) SetPreferredAudioFormat(kind);
+    if (kind > 0 && kind != av::kStreamUnspecified) SetPreferredAudioFormat(kind);
     const auto language = int32_t(NormalizeLanguageCode(audio.language));
     if (language > 0) SetPreferredAudioLanguage(language);
 }
@@ -108,26 +108,26 @@ int32_t KavelAsset::GetVideoPID() const {
     return mpegInfo_.video.codec ? mpegInfo_.video.streamID : -1;
 }
 
-AVStreamPIDEntry KavelAsset::GetVideoPIDEntry() const {
+av::AVStreamPIDEntry KavelAsset::GetVideoPIDEntry() const {
     if (GetVideoPID() < 1) return kNoStream;
     return {GetVideoPID(), AVStreamKindFromCodec(mpegInfo_.video.codec), 0};
 }
 
-AVStreamPIDEntry KavelAsset::GetSelectedAudioPIDEntry() const {
+av::AVStreamPIDEntry KavelAsset::GetSelectedAudioPIDEntry() const {
     const int32_t selected = movieInfo_.selectedAudio;
     if (selected < 0 || selected >= int32_t(mpegInfo_.audio.size())) return kNoStream;
     const MPSAudioInfo& audio = mpegInfo_.audio[size_t(selected)];
     return MakeEntry(audio.streamID, StreamKind(audio.codec, audio.subCode), uint32_t(audio.language));
 }
 
-AVStreamPIDEntry KavelAsset::GetSelectedSubtitlePIDEntry() const {
+av::AVStreamPIDEntry KavelAsset::GetSelectedSubtitlePIDEntry() const {
     const int32_t selected = GetSelectedSubtitle();
     if (selected < 0 || selected >= int32_t(mpegInfo_.subtitles.size())) return kNoStream;
     const MPSSubtitleInfo& subtitle = mpegInfo_.subtitles[size_t(selected)];
     return MakeEntry(subtitle.streamID, AVStreamKindFromCodec(subtitle.codec), uint32_t(subtitle.language));
 }
 
-std::vector<AVStreamPIDEntry> KavelAsset::GetProgramPIDs() const {
+std::vector<av::AVStreamPIDEntry> KavelAsset::GetProgramPIDs() const {
     for (const MPSProgramInfo& program : programs_) {
         if (program.number == mpegInfo_.titleOrProgram) return program.streams;
     }

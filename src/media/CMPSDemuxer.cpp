@@ -53,7 +53,7 @@ OSStatus CMPSDemuxer::Open(const TFSSpec& source, const CFileRangeList& ranges,
 
 void CMPSDemuxer::Seek(int64_t position) {
     position = std::clamp<int64_t>(position, 0, fileSize_);
-    if (layout_ == Layout::kTransportStream) position -= position % kTSPacketSize;
+    if (layout_ == Layout::kTransportStream) position -= position % av::kTSPacketSize;
     windowPosition_ = position;
     windowStart_ = windowEnd_ = 0;
     status_ = noErr;
@@ -143,20 +143,20 @@ void CMPSDemuxer::WatchRanges() {
 
 bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
     while (windowPosition_ < end_) {
-        const std::span<const uint8_t> bytes = FillWindow(2 * kTSPacketSize);
-        if (bytes.size() < kTSPacketSize) return false;
-        if (bytes[0] != kTSSyncByte) {
+        const std::span<const uint8_t> bytes = FillWindow(2 * av::kTSPacketSize);
+        if (bytes.size() < av::kTSPacketSize) return false;
+        if (bytes[0] != av::kTSSyncByte) {
             // Damaged: go on where two packets follow each other.
             size_t skip = 1;
-            while (skip + kTSPacketSize < bytes.size() &&
-                   (bytes[skip] != kTSSyncByte || bytes[skip + kTSPacketSize] != kTSSyncByte))
+            while (skip + av::kTSPacketSize < bytes.size() &&
+                   (bytes[skip] != av::kTSSyncByte || bytes[skip + av::kTSPacketSize] != av::kTSSyncByte))
                 ++skip;
             Consume(skip);
             continue;
         }
         const int64_t position = windowPosition_;
         WatchRanges();
-        Consume(kTSPacketSize);
+        Consume(av::kTSPacketSize);
         if (TakeTransportPacket(bytes.data(), position, packet)) {
             packet.position = position;
             packet.clockBreaks = clockBreaks_;
@@ -167,12 +167,12 @@ bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
 }
 
 bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet) {
-    const TSPacketRef ref{bytes};
+    const av::TSPacketRef ref{bytes};
     const int pid = ref.GetPID();
     PIDState& state = states_[size_t(pid)];
     if (!state.selected || ref.HasTransportError()) return false;
     if (bytes[3] & 0x20) WatchClock(bytes, state);
-    const std::span<const uint8_t> payload = TSPacketGetPayload(ref);
+    const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
     hasScrambledPackets_ |= ref.IsScrambled();
     if (payload.empty() || ref.IsScrambled()) return false;
     if (IsRepeated(state, bytes, position)) return false;
@@ -201,7 +201,7 @@ bool CMPSDemuxer::IsRepeated(PIDState& state, const uint8_t* bytes, int64_t posi
     state.lastPosition = position;
     state.counter = bytes[3] & 0x0F;
     if (lastCounter != state.counter || position - last > bytes - window_.data()) return false;
-    return std::memcmp(bytes - (position - last) + 4, bytes + 4, kTSPacketSize - 4) == 0;
+    return std::memcmp(bytes - (position - last) + 4, bytes + 4, av::kTSPacketSize - 4) == 0;
 }
 
 bool CMPSDemuxer::StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet) {
@@ -234,7 +234,7 @@ bool CMPSDemuxer::StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSP
 
 void CMPSDemuxer::WatchClock(const uint8_t* bytes, PIDState& state) {
     bool discontinuity = false;
-    const int64_t clock = TSPacketGetPCR({bytes}, &discontinuity);
+    const int64_t clock = av::TSPacketGetPCR({bytes}, &discontinuity);
     if (clock < 0) return;
     if (discontinuity || IsClockJump(state.clock, clock)) ++clockBreaks_;
     state.clock = clock;

@@ -183,18 +183,18 @@ void Analyzer::MeasureTime() {
 std::vector<bool> FindClearStreams(CBigFile& file, const TransportTables& tables) {
     constexpr int64_t kEnough = 8 * kMegabyte;
     std::vector<bool> clear(8192);
-    std::vector<uint8_t> block(size_t(kTSPacketSize) * 2048);
+    std::vector<uint8_t> block(size_t(av::kTSPacketSize) * 2048);
     const auto hasClearVideo = [&](const TransportTables::Program& program) {
         return std::any_of(program.streams.begin(), program.streams.end(),
-                           [&](const AVStreamPIDEntry& stream) {
-                               return IsVideoStreamKey(stream.key) && clear[size_t(stream.pid) & 0x1FFF];
+                           [&](const av::AVStreamPIDEntry& stream) {
+                               return av::IsVideoStreamKey(stream.key) && clear[size_t(stream.pid) & 0x1FFF];
                            });
     };
     for (int64_t position = 0; position < kEnough; position += int64_t(block.size())) {
         const size_t count = file.ReadAtMost(block.data(), block.size(), position);
-        for (size_t at = 0; at + kTSPacketSize <= count; at += kTSPacketSize) {
-            const TSPacketRef packet{&block[at]};
-            if (block[at] == kTSSyncByte && block[at + 3] & 0x10 && !packet.IsScrambled())
+        for (size_t at = 0; at + av::kTSPacketSize <= count; at += av::kTSPacketSize) {
+            const av::TSPacketRef packet{&block[at]};
+            if (block[at] == av::kTSSyncByte && block[at + 3] & 0x10 && !packet.IsScrambled())
                 clear[size_t(packet.GetPID())] = true;
         }
         if (count < block.size() ||
@@ -228,7 +228,7 @@ void Analyzer::AnalyzeTransportStream() {
     const std::vector<bool> clear = FindClearStreams(file, tables);
     for (const TransportTables::Program& program : tables.programs) {
         MPSProgramInfo info{program.number, program.streams, false};
-        for (const AVStreamPIDEntry& stream : program.streams)
+        for (const av::AVStreamPIDEntry& stream : program.streams)
             info.usable |=
                 IsVideoCodec(CodecFromAVStreamKind(stream.key)) && clear[size_t(stream.pid) & 0x1FFF];
         result_.programs.push_back(std::move(info));
@@ -262,9 +262,9 @@ const TransportTables::Program& Analyzer::ChooseProgram(const TransportTables& t
 
 void Analyzer::AddTransportStreams(const TransportTables::Program& program) {
     std::vector<int32_t> ids;
-    for (const AVStreamPIDEntry& stream : program.streams) {
+    for (const av::AVStreamPIDEntry& stream : program.streams) {
         const OSType codec = CodecFromAVStreamKind(stream.key);
-        const bool isUnknown = stream.key == kStreamUnspecified;  // its data may show that it is sound
+        const bool isUnknown = stream.key == av::kStreamUnspecified;  // its data may show that it is sound
         if ((codec == 0 && !isUnknown) || codec == FourCC("c608") || FindDescriber(stream.pid)) continue;
         const Kind kind = IsVideoCodec(codec)      ? Kind::kVideo
                           : IsSubtitleCodec(codec) ? Kind::kSubtitle
@@ -296,14 +296,14 @@ void Analyzer::ReadTransportLanguages(const TransportTables::Program& program) {
                 subtitle.language = language;
     };
     for (const auto& [pid, language] : ReadClipLanguages(location_)) setLanguage(pid, language, 0);
-    for (const AVStreamPIDEntry& stream : program.streams) {
+    for (const av::AVStreamPIDEntry& stream : program.streams) {
         const uint32_t code = uint32_t(stream.language);
         const uint8_t letters[] = {uint8_t(code >> 16), uint8_t(code >> 8), uint8_t(code)};
         if (code != 0) setLanguage(stream.pid, ReadLanguageLetters(letters), 0);
     }
     constexpr uint8_t kLanguage = 0x0A, kSubtitling = 0x59, kVisuallyImpaired = 3;
-    for (const PMTView::Stream& stream : PMTView(program.pmt).streams) {
-        for (const DescriptorView& descriptor : stream.descriptors) {
+    for (const av::PMTView::Stream& stream : av::PMTView(program.pmt).streams) {
+        for (const av::DescriptorView& descriptor : stream.descriptors) {
             if (descriptor.data.size() < 4) continue;
             const int32_t language = ReadLanguageLetters(descriptor.data);
             if (descriptor.tag == kLanguage)
@@ -388,8 +388,8 @@ void Analyzer::AnalyzeElementaryStream() {
 }
 
 template <class Entries>
-std::vector<AVStreamPIDEntry> MakeEntries(const Entries& entries) {
-    std::vector<AVStreamPIDEntry> result;
+std::vector<av::AVStreamPIDEntry> MakeEntries(const Entries& entries) {
+    std::vector<av::AVStreamPIDEntry> result;
     for (const auto& entry : entries) {
         OSType codec = entry.codec;
         if constexpr (requires { entry.subCode; })
@@ -413,7 +413,7 @@ MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram, 
 
 int ChooseDefaultAudioTrack(const MPSFileInfo& info) {
     constexpr int32_t kKeys[] = {1, 6, 20, 7, 21, 34, 8, 22, 27, 29, 12, 32, 11};
-    const int choice = SelectPreferredStream(
+    const int choice = av::SelectPreferredStream(
         MakeEntries(info.audio), {-2, GetPreferredAudioFormat(), GetPreferredAudioLanguage()}, kKeys);
     return std::max(choice, 0);
 }
@@ -422,5 +422,5 @@ int ChooseDefaultSubtitleTrack(const MPSFileInfo& info) {
     constexpr int32_t kKeys[] = {14, 24, 30, 26, 35};
     int32_t language = GetPreferredSubtitlesLanguage();
     if (language == 0) language = GetPreferredAudioLanguage();
-    return SelectPreferredStream(MakeEntries(info.subtitles), {-2, 0, language}, kKeys);
+    return av::SelectPreferredStream(MakeEntries(info.subtitles), {-2, 0, language}, kKeys);
 }

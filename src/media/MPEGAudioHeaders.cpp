@@ -21,14 +21,15 @@ MPEGAudioHeaderInfo MakeHeader(bool isMPEG1, int32_t layer, int32_t bitRate, int
 }
 
 MPEGAudioHeaderInfo ReadHeader(std::span<const uint8_t> bytes) {
-    MPAudioHeaderInfo plain;
-    if (MPAudioParseHeader(bytes.data(), bytes.size(), plain) == noErr) {
+    av::MPAudioHeaderInfo plain;
+    if (av::MPAudioParseHeader(bytes.data(), bytes.size(), plain) == noErr) {
         return MakeHeader(!plain.lowSamplingFrequency, plain.layer, int32_t(plain.bitRate),
                           int32_t(plain.sampleRate), int32_t(plain.samplesPerFrame), plain.channels,
                           int32_t(plain.frameBytes));
     }
-    MPAudioVectorHeader lowest;  // the quarter sample rates, an extension of MPEG-2
-    if (bytes.size() < kHeaderBytes || !MPAudioVectorParseHeader(lowest, GetBE32(bytes.data()))) return {};
+    av::MPAudioVectorHeader lowest;  // the quarter sample rates, an extension of MPEG-2
+    if (bytes.size() < kHeaderBytes || !av::MPAudioVectorParseHeader(lowest, GetBE32(bytes.data())))
+        return {};
     return MakeHeader(false, 4 - lowest.layerCode, lowest.bitRate, lowest.sampleRate, lowest.samplesPerFrame,
                       lowest.channels, lowest.frameLength);
 }

@@ -60,7 +60,7 @@ struct MPSFileInfo {
 
 struct MPSProgramInfo {
     int32_t number = 0;
-    std::vector<AVStreamPIDEntry> streams;
+    std::vector<av::AVStreamPIDEntry> streams;
     bool usable = false;  // has video, unscrambled and in one of the four codecs
 };
 

@@ -55,10 +55,10 @@ int32_t TrackNumberFromName(const TFSSpec& location) {
 /// The first packet of the recorder's own section.
 bool HasRecorderSection(std::span<const uint8_t> bytes, size_t first, size_t packetSize) {
     constexpr int kRecordingPID = 0x1FFE;
-    for (size_t at = first; at + kTSPacketSize <= bytes.size(); at += packetSize) {
-        const TSPacketRef packet{&bytes[at]};
+    for (size_t at = first; at + av::kTSPacketSize <= bytes.size(); at += packetSize) {
+        const av::TSPacketRef packet{&bytes[at]};
         if (packet.GetPID() != kRecordingPID || !packet.StartsUnit()) continue;
-        const std::span<const uint8_t> payload = TSPacketGetPayload(packet);
+        const std::span<const uint8_t> payload = av::TSPacketGetPayload(packet);
         // Behind the pointer field: the table id, and after 8 bytes of header the magic.
         if (payload.size() > 13 && payload[1] == 0xFE && GetBE32(&payload[9]) == FourCC("Gorm")) return true;
     }
@@ -120,7 +120,7 @@ std::optional<TransportStreamProbe> ProbeTransportStream(const TFSSpec& location
     return Guarded([&]() -> std::optional<TransportStreamProbe> {
         const ProbedFile file(location, openFile);
         std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
-        size_t first = 0, packetSize = kTSPacketSize;
+        size_t first = 0, packetSize = av::kTSPacketSize;
         if (!HasTransportPackets(bytes, first, packetSize)) {
             first = 4;
             packetSize = 192;

@@ -7,18 +7,18 @@ struct Row {
     int32_t key;
 };
 constexpr Row kRows[] = {
-    {FourCC("mpv "), kStreamMPEGVideo},     {FourCC("mpa "), kStreamMPEGAudio},
-    {FourCC("c608"), kStreamVBI},           {FourCC("ac-3"), kStreamAC3},
-    {FourCC("dts "), kStreamDTS},           {FourCC("pcms"), kStreamS302M},
-    {FourCC("mp4v"), kStreamMPEG4Video},    {FourCC("loas"), kStreamLATM},
-    {FourCC("aac "), kStreamADTS},          {FourCC("h264"), kStreamH264},
-    {FourCC("dvbs"), kStreamDVBSubtitles},  {FourCC("WVC1"), kStreamVC1},
-    {FourCC("ec-3"), kStreamEAC3},          {FourCC("mlp "), kStreamMLP},
-    {FourCC("pcmv"), kStreamHDMVLPCM},      {FourCC("bdpg"), kStreamPresentationGraphics},
-    {FourCC("bdtx"), kStreamTextSubtitle},  {FourCC("pcmd"), kStreamDVDLPCM},
-    {FourCC("pcma"), kStreamDVDAudioLPCM},  {FourCC("pcmh"), kStreamHDDVDLPCM},
-    {FourCC("SPU "), kStreamDVDSubpicture}, {FourCC("dra1"), kStreamDRA},
-    {FourCC("arib"), kStreamARIBCaption},
+    {FourCC("mpv "), av::kStreamMPEGVideo},     {FourCC("mpa "), av::kStreamMPEGAudio},
+    {FourCC("c608"), av::kStreamVBI},           {FourCC("ac-3"), av::kStreamAC3},
+    {FourCC("dts "), av::kStreamDTS},           {FourCC("pcms"), av::kStreamS302M},
+    {FourCC("mp4v"), av::kStreamMPEG4Video},    {FourCC("loas"), av::kStreamLATM},
+    {FourCC("aac "), av::kStreamADTS},          {FourCC("h264"), av::kStreamH264},
+    {FourCC("dvbs"), av::kStreamDVBSubtitles},  {FourCC("WVC1"), av::kStreamVC1},
+    {FourCC("ec-3"), av::kStreamEAC3},          {FourCC("mlp "), av::kStreamMLP},
+    {FourCC("pcmv"), av::kStreamHDMVLPCM},      {FourCC("bdpg"), av::kStreamPresentationGraphics},
+    {FourCC("bdtx"), av::kStreamTextSubtitle},  {FourCC("pcmd"), av::kStreamDVDLPCM},
+    {FourCC("pcma"), av::kStreamDVDAudioLPCM},  {FourCC("pcmh"), av::kStreamHDDVDLPCM},
+    {FourCC("SPU "), av::kStreamDVDSubpicture}, {FourCC("dra1"), av::kStreamDRA},
+    {FourCC("arib"), av::kStreamARIBCaption},
 };
 
 }  // namespace
@@ -26,7 +26,7 @@ constexpr Row kRows[] = {
 int32_t AVStreamKindFromCodec(OSType codec) {
     for (const Row& row : kRows)
         if (row.codec == codec) return row.key;
-    return kStreamNone;
+    return av::kStreamNone;
 }
 
 OSType CodecFromAVStreamKind(int32_t key) {

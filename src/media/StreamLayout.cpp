@@ -20,15 +20,15 @@ std::vector<uint8_t> ReadBeginning(CBigFile& file, size_t count) {
 StreamLayout DetectStreamLayout(CBigFile& file) {
     const std::vector<uint8_t> bytes = ReadBeginning(file, kFirstBlock);
     if (bytes.empty()) return StreamLayout::kNone;
-    if (HasTransportPackets(bytes, 0, kTSPacketSize)) return StreamLayout::kTransportStream;
+    if (HasTransportPackets(bytes, 0, av::kTSPacketSize)) return StreamLayout::kTransportStream;
     return FindPack(bytes) < bytes.size() ? StreamLayout::kProgramStream : StreamLayout::kElementaryStream;
 }
 
 bool HasTransportPackets(std::span<const uint8_t> bytes, size_t first, size_t packetSize) {
-    if (bytes.size() < first + kTSPacketSize) return false;
+    if (bytes.size() < first + av::kTSPacketSize) return false;
     const size_t end = std::min(bytes.size(), first + 5 * packetSize);
     for (size_t i = first; i < end; i += packetSize)
-        if (bytes[i] != kTSSyncByte) return false;
+        if (bytes[i] != av::kTSSyncByte) return false;
     return true;
 }
 

@@ -23,7 +23,7 @@ class TableReader {
 public:
     TransportTables tables;
 
-    void Add(const TSPacketRef& packet) {
+    void Add(const av::TSPacketRef& packet) {
         const int pid = packet.GetPID();
         const auto collector = collectors_.find(pid);
         if (collector == collectors_.end() || packet.HasTransportError() || packet.IsScrambled()) return;
@@ -51,7 +51,7 @@ private:
         else if (pid == kPSIPPID && (table == kTVCTTable || table == kCVCTTable))
             ReadVCT(body);
         else if (pid == kRecordingPID && table == kRecordingTable)
-            tables.recordedStreams = ReadRecordingInformation(section).streams;
+            tables.recordedStreams = av::ReadRecordingInformation(section).streams;
         else if (table == kPMTTable && isCurrent)
             TakePMT(pid, section);
     }
@@ -63,7 +63,7 @@ private:
     }
 
     void TakePAT(Bytes section) {
-        for (const auto& [number, pid] : ReadPAT(section)) {
+        for (const auto& [number, pid] : av::ReadPAT(section)) {
             // Number 0 is the network's own table.
             if (number == 0 || FindProgram(number) || tables.programs.size() == kMostPrograms) continue;
             tables.programs.push_back({number, pid, {}, {}});
@@ -75,7 +75,7 @@ private:
         TransportTables::Program* program = FindProgram(GetBE16(&section[3]));
         if (!program || program->pmtPID != pid || !program->pmt.empty()) return;
         program->pmt.assign(section.begin(), section.end());
-        program->streams = BuildPMTStreamList(section);
+        program->streams = av::BuildPMTStreamList(section);
     }
 
     void AddName(int32_t program, const TCFString& name) {
@@ -89,14 +89,14 @@ private:
         while (body.size() >= 5) {
             const int32_t service = GetBE16(&body[0]);
             const size_t length = std::min<size_t>(GetBE16(&body[3]) & 0xFFF, body.size() - 5);
-            for (const DescriptorView& descriptor : ReadDescriptorLoop(body.subspan(5, length))) {
+            for (const av::DescriptorView& descriptor : av::ReadDescriptorLoop(body.subspan(5, length))) {
                 if (descriptor.tag != 0x48 || descriptor.data.size() < 3) continue;
                 const size_t name = 2u + descriptor.data[1];  // behind the provider's
                 if (name >= descriptor.data.size()) continue;
                 const size_t nameLength =
                     std::min<size_t>(descriptor.data[name], descriptor.data.size() - name - 1);
                 std::string text;
-                DVBTextDecoder(descriptor.data.subspan(name + 1, nameLength), 0, 0, text);
+                av::DVBTextDecoder(descriptor.data.subspan(name + 1, nameLength), 0, 0, text);
                 AddName(service, TCFString(text));
             }
             body = body.subspan(5 + length);
@@ -126,7 +126,7 @@ public:
     }
 
 private:
-    std::map<int, SectionCollector> collectors_ = {
+    std::map<int, av::SectionCollector> collectors_ = {
         {kPATPID, {}}, {kSDTPID, {}}, {kPSIPPID, {}}, {kRecordingPID, {}}};
     std::vector<int> newPIDs_;
 };
@@ -135,12 +135,12 @@ private:
 
 TransportTables ReadTransportTables(CBigFile& stream) {
     TableReader reader;
-    std::vector<uint8_t> block(size_t(kTSPacketSize) * 2048);
+    std::vector<uint8_t> block(size_t(av::kTSPacketSize) * 2048);
     int64_t position = 0;
     while (position < kTablesEnd && !(reader.HasPrograms() && (reader.HasNames() || position >= kNamesEnd))) {
         const size_t count = stream.ReadAtMost(block.data(), block.size(), position);
-        for (size_t at = 0; at + kTSPacketSize <= count; at += kTSPacketSize) {
-            if (block[at] != kTSSyncByte) continue;
+        for (size_t at = 0; at + av::kTSPacketSize <= count; at += av::kTSPacketSize) {
+            if (block[at] != av::kTSSyncByte) continue;
             reader.Add({&block[at]});
             reader.FollowPrograms();
         }

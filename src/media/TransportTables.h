@@ -12,12 +12,12 @@ struct TransportTables {
         int32_t number = 0;
         int32_t pmtPID = -1;
         std::vector<uint8_t> pmt;  // the section; empty when it never came
-        std::vector<AVStreamPIDEntry> streams;
+        std::vector<av::AVStreamPIDEntry> streams;
     };
     std::vector<Program> programs;
     std::map<int32_t, TCFString> names;  // by program number; empty ones left out
     /// The streams that the TV recorder listed; empty in other streams.
-    std::vector<AVStreamPIDEntry> recordedStreams;
+    std::vector<av::AVStreamPIDEntry> recordedStreams;
 };
 
 /// Reads from the start until all is known, at most some megabytes.

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <cstring>
 
+namespace av {
+
 namespace {
 
 using Vec = float __attribute__((vector_size(16)));
@@ -233,3 +235,5 @@ int32_t MPAudioDecoderState::Synthesize(const float* subbands, int channel, void
     }
     return limited;
 }
+
+}  // namespace av

@@ -7,6 +7,8 @@
 #include <array>
 #include <span>
 
+namespace av {
+
 /// One stream's decoder; the filter history carries over from frame to frame.
 class MPAudioDecoderState {
 public:
@@ -27,3 +29,5 @@ inline int32_t MPAudioDecodeFrame(MPAudioDecoderState& state, std::span<const ui
                                   bool floatOutput, void* out) {
     return state.DecodeFrame(frame, floatOutput, out);
 }
+
+}  // namespace av

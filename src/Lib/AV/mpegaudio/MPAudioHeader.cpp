@@ -2,6 +2,8 @@
 
 #include "core/BitStream.h"
 
+namespace av {
+
 namespace {
 
 // kbit/s by [low sampling frequency][layer - 1][index]
@@ -89,3 +91,5 @@ bool MPAudioVectorParseHeader(MPAudioVectorHeader& h, uint32_t word) {
     h.channels = h.mode == h.kSingleChannel ? 1 : 2;
     return true;
 }
+
+}  // namespace av

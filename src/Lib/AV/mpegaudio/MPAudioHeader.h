@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+namespace av {
+
 struct MPAudioHeaderInfo {
     bool lowSamplingFrequency = false;  // MPEG-2
     uint8_t layer = 0;                  // 1 to 3
@@ -46,3 +48,5 @@ struct MPAudioVectorHeader {
 /// The word is the frame's first four bytes, big-endian. False for a header that the standard doesn't allow;
 /// the fields behind the fault keep their older values then.
 bool MPAudioVectorParseHeader(MPAudioVectorHeader& header, uint32_t word);
+
+}  // namespace av

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstddef>
 
+namespace av {
+
 namespace {
 
 // The first half of the synthesis window D, times 65536 (ISO/IEC 11172-3, table 3-B.3).
@@ -108,3 +110,5 @@ const MPAudioSharedTables& GetMPAudioSharedTables() {
     static const MPAudioSharedTables tables = MakeSharedTables();
     return tables;
 }
+
+}  // namespace av

@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 
+namespace av {
+
 /// One quantiser of Layer II.
 struct MPAudioQuantClass {
     uint16_t levels;
@@ -40,3 +42,5 @@ struct MPAudioSharedTables {
     alignas(64) std::array<float, 512> window;       // D[0] to D[511]
 };
 const MPAudioSharedTables& GetMPAudioSharedTables();
+
+}  // namespace av

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <cstring>
 
+namespace av {
+
 namespace {
 
 using Vec = float __attribute__((vector_size(16)));
@@ -267,3 +269,5 @@ bool MPAudioVectorState::DecodeLayer2(CBitSource& reader, void* output, MPAudioO
     if (decoded) reader.bitPosition = frame.bits.GetPosition();
     return decoded;
 }
+
+}  // namespace av

@@ -7,6 +7,8 @@
 
 #include <array>
 
+namespace av {
+
 /// The sample format of the output; full scale is ±1.0 before conversion.
 enum MPAudioOutputVariant {
     kMPAudioOutS16 = 0,
@@ -53,3 +55,5 @@ inline bool MPAudioVectorDecodeLayer2(MPAudioVectorState& state, CBitSource& rea
                                       MPAudioOutputVariant variant) {
     return state.DecodeLayer2(reader, output, variant);
 }
+
+}  // namespace av

@@ -3,6 +3,8 @@
 #include <chrono>
 #include <utility>
 
+namespace av {
+
 namespace {
 
 /// Waits until the test holds or the deadline has passed; answers the test.
@@ -100,3 +102,5 @@ void AVCondition::Broadcast() {
         waiter->woken.notify_one();
     }
 }
+
+}  // namespace av

@@ -7,6 +7,8 @@
 #include <list>
 #include <mutex>
 
+namespace av {
+
 class AVMutex {
 public:
     AVMutex() = default;
@@ -55,3 +57,5 @@ private:
     std::mutex mutex_;
     std::list<Waiter*> waiters_;  // in arrival order
 };
+
+}  // namespace av

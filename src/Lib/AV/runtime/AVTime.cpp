@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <chrono>
 
+namespace av {
+
 int64_t AVMicroseconds() {
     using namespace std::chrono;
     return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
@@ -19,3 +21,5 @@ bool AVTimeStampTracker::IsPlausibleStep(int64_t delta) const {
     const int64_t limit = std::clamp(2 * largestStep_, 6 * kSecond, 60 * kSecond);
     return -limit <= delta && delta <= limit;
 }
+
+}  // namespace av

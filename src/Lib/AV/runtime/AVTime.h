@@ -4,6 +4,8 @@
 
 #include "core/LXTime.h"
 
+namespace av {
+
 constexpr LXTime kAVTimeNow = kLXTimeNow;          // do not wait at all
 constexpr LXTime kAVTimeForever = kLXTimeForever;  // wait without a limit
 constexpr int64_t kAVTimeNone = -1;                // no media time stamp
@@ -33,3 +35,5 @@ private:
     int64_t lastTime_ = 0;
     int64_t largestStep_ = -1;
 };
+
+}  // namespace av

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 CBitSourceManager::CBitSourceManager() {
     for (auto& position : positions_) position.store(-1, std::memory_order_relaxed);
     positions_[0].store(0, std::memory_order_relaxed);
@@ -204,3 +206,5 @@ int32_t CBitSource::FindNextStartCode(bool stopAtSequenceEnd) {
         if (stopAtSequenceEnd) return 0;
     }
 }
+
+}  // namespace av

@@ -8,6 +8,8 @@
 #include <array>
 #include <cstddef>
 
+namespace av {
+
 /// Hands out the coded data, one buffer after another: one access unit each for the video decoder.
 class CBitBufferSource {
 public:
@@ -128,3 +130,5 @@ private:
     void EnsureFetched();
     void Refill(int32_t bits);
 };
+
+}  // namespace av

@@ -2,6 +2,8 @@
 
 #include <pthread.h>
 
+namespace av {
+
 namespace {
 
 struct StackRegion {
@@ -28,3 +30,5 @@ int CCountedObject::IsOnCurrentThreadStack(const void* address) {
 void CCountedObject::Delete() const {
     delete this;
 }
+
+}  // namespace av

@@ -5,6 +5,8 @@
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 #include <cstdint>
 
+namespace av {
+
 /// A virtual base, so that a class that reaches it along several paths still has one count. An object on the
 /// stack of the thread that makes it starts with a reference of its own: it can be held and released, but
 /// never deleted.
@@ -39,3 +41,5 @@ inline void intrusive_ptr_release(const CCountedObject* object) {
 /// Holds a counted object: `TCounted<MDExternalRef> ref(new MyRef)`.
 template <class T>
 using TCounted = boost::intrusive_ptr<T>;
+
+}  // namespace av

@@ -2,6 +2,8 @@
 
 #include "Lib/AV/ts/SIText.h"
 
+namespace av {
+
 namespace {
 
 TCFString ReadSegment(FieldReader& in, bool hasCompression) {
@@ -59,3 +61,5 @@ void DescribeATSCStringsWithLength(FieldReader& in, const char* name) {
 TCFString ReadPlainATSCSegment(FieldReader& in) {
     return ReadSegment(in, false);
 }
+
+}  // namespace av

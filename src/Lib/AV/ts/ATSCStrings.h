@@ -3,6 +3,8 @@
 
 #include "Lib/AV/ts/FieldReader.h"
 
+namespace av {
+
 struct ATSCString {
     uint32_t language = 0;  // three letters, as they stand in the stream
     std::vector<TCFString> segments = {};
@@ -20,3 +22,5 @@ void DescribeATSCStrings(FieldReader& in, const char* name, size_t length);
 void DescribeATSCStringsWithLength(FieldReader& in, const char* name);
 /// Mode, length and bytes of one segment that is never compressed.
 TCFString ReadPlainATSCSegment(FieldReader& in);
+
+}  // namespace av

@@ -7,6 +7,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 namespace {
 
 using Kind = TSDebugKind;
@@ -621,3 +623,5 @@ void DescribeDescriptor(uint8_t tag, std::span<const uint8_t> payload, TSDebugEn
         other->describe(in);
     DescribeRaw(payload, entry.AddChild("Raw Data"));
 }
+
+}  // namespace av

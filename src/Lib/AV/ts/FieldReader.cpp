@@ -4,6 +4,8 @@
 #include "Lib/AV/ts/SIText.h"
 #include "Lib/AV/ts/SITime.h"
 
+namespace av {
+
 std::span<const uint8_t> FieldReader::Take(size_t count) {
     const std::span<const uint8_t> taken = bytes_.subspan(std::min(in_.GetBytePosition(), bytes_.size()));
     count = std::min(count, taken.size());
@@ -39,3 +41,5 @@ void FieldReader::Descriptors(size_t length) {
     for (const DescriptorView& descriptor : ReadDescriptorLoop(Take(length)))
         DescribeDescriptor(descriptor.tag, descriptor.data, entry_->AddPart("Descriptor"), contextFlags_);
 }
+
+}  // namespace av

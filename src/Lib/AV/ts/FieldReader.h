@@ -7,6 +7,8 @@
 
 #include <utility>
 
+namespace av {
+
 class FieldReader {
 public:
     using Kind = TSDebugKind;
@@ -82,3 +84,5 @@ void DescribeDescriptor(uint8_t tag, std::span<const uint8_t> payload, TSDebugEn
 void DescribeObjectDescriptor(uint8_t tag, std::span<const uint8_t> body, TSDebugEntry& entry);
 /// The command that brings such descriptors later on.
 void DescribeObjectDescriptorUpdate(std::span<const uint8_t> command, TSDebugEntry& entry);
+
+}  // namespace av

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdio>
 
+namespace av {
+
 namespace {
 
 using Kind = TSDebugKind;
@@ -247,3 +249,5 @@ void DescribeIPNotifications(FieldReader& in) {
         DescribeINTDescriptors(in);  // where
     }
 }
+
+}  // namespace av

@@ -3,5 +3,9 @@
 
 #include "Lib/AV/ts/FieldReader.h"
 
+namespace av {
+
 void DescribeIPDatagram(std::span<const uint8_t> datagram, TSDebugEntry& entry);
 void DescribeIPNotifications(FieldReader& table);
+
+}  // namespace av

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <map>
 
+namespace av {
+
 namespace {
 
 using Kind = TSDebugKind;
@@ -291,3 +293,5 @@ void DescribeObjectDescriptorUpdate(std::span<const uint8_t> command, TSDebugEnt
         return true;
     });
 }
+
+}  // namespace av

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 std::vector<DescriptorView> ReadDescriptorLoop(std::span<const uint8_t> loop) {
     std::vector<DescriptorView> descriptors;
     while (loop.size() >= 2 && loop.size() - 2 >= loop[1]) {
@@ -206,3 +208,5 @@ std::vector<AVStreamPIDEntry> BuildPMTStreamList(std::span<const uint8_t> sectio
     }
     return list;
 }
+
+}  // namespace av

@@ -6,6 +6,8 @@
 
 #include <vector>
 
+namespace av {
+
 /// One descriptor of a loop.
 struct DescriptorView {
     uint8_t tag;
@@ -37,3 +39,5 @@ struct PMTView {
 /// its last unknown stream of type 0x80 for MPEG video.
 std::vector<AVStreamPIDEntry> BuildPMTStreamList(std::span<const uint8_t> section,
                                                  bool privateVideoFallback = true);
+
+}  // namespace av

@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <iterator>
 
+namespace av {
+
 namespace {
 
 struct NamedCode {
@@ -567,3 +569,5 @@ std::string GetTransmissionModeName(int code) {
 int BandwidthCodeToMHz(int code) {
     return code == 1 ? 7 : code == 2 ? 6 : 8;
 }
+
+}  // namespace av

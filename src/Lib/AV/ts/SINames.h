@@ -5,6 +5,8 @@
 
 #include <string>
 
+namespace av {
+
 std::string GetTableIDName(uint8_t tableID);
 /// Without the systems tags 0x02 to 0x2A have no names, as in tables that use these numbers otherwise.
 std::string GetDescriptorTagName(uint8_t tag, bool systemsTags = true);
@@ -25,3 +27,5 @@ std::string GetHierarchyName(int code);
 std::string GetGuardIntervalName(int code);
 std::string GetTransmissionModeName(int code);
 int BandwidthCodeToMHz(int code);
+
+}  // namespace av

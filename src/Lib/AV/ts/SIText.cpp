@@ -9,6 +9,8 @@
 #include <atomic>
 #include <vector>
 
+namespace av {
+
 namespace {
 
 constexpr size_t kMaxText = 4096;  // bytes of a decoded text, with a NUL that callers once needed
@@ -260,3 +262,5 @@ TCFString ATSCTextToCFString(std::span<const uint8_t> bytes, int compressionType
     }
     return TCFString(utf8);
 }
+
+}  // namespace av

@@ -7,6 +7,8 @@
 #include <span>
 #include <string>
 
+namespace av {
+
 /// Decodes a text field into UTF-8 and answers the bytes that the field takes with its length byte. Mode 0 is
 /// DVB, modes 1 and 2 are the two ISDB modes. The language hint (normalised, 0 none) chooses the table of
 /// texts that don't name one. A field that holds a selector only leaves the text as it was.
@@ -22,3 +24,5 @@ std::string ISO6937ToUTF8(std::span<const uint8_t> text);
 /// such texts are empty.
 using ARIBTextDecoder = std::u16string (*)(std::span<const uint8_t> text, int variant);
 void SetARIBTextDecoder(ARIBTextDecoder decoder);
+
+}  // namespace av

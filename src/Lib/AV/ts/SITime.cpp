@@ -4,6 +4,8 @@
 
 #include <time.h>
 
+namespace av {
+
 /// Two decimal digits; nibbles above 9 count with their value.
 static int BCD(uint32_t digits) {
     return int(digits >> 4 & 15) * 10 + int(digits & 15);
@@ -40,3 +42,5 @@ int64_t SIUTCTimeToTime(const SIUTCTime& utc, uint32_t contextFlags) {
 int64_t GPSSecondsToTime(uint32_t gpsSeconds) {
     return int64_t(gpsSeconds) + GetEpochOffset(2);
 }
+
+}  // namespace av

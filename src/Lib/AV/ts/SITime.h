@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+namespace av {
+
 constexpr uint32_t kContextModeOne = 0x04;  // times are nine hours ahead of UTC
 constexpr uint32_t kContextModeTwo = 0x08;  // times are three hours behind it; wins over the other
 
@@ -23,3 +25,5 @@ struct SIUTCTime {
 int64_t SIUTCTimeToTime(const SIUTCTime& utc, uint32_t contextFlags);
 /// No leap seconds are taken off.
 int64_t GPSSecondsToTime(uint32_t gpsSeconds);
+
+}  // namespace av

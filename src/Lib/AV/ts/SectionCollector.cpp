@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 void SectionCollector::Add(const TSPacketRef& packet,
                            const std::function<void(std::span<const uint8_t> section)>& take) {
     std::span<const uint8_t> payload = TSPacketGetPayload(packet);
@@ -36,3 +38,5 @@ void SectionCollector::Append(std::span<const uint8_t> bytes,
         isInSection_ = false;
     }
 }
+
+}  // namespace av

@@ -6,6 +6,8 @@
 #include <functional>
 #include <vector>
 
+namespace av {
+
 class SectionCollector {
 public:
     /// Gives every section that has become whole to the function; its bytes live as long as the call. Those
@@ -19,3 +21,5 @@ private:
     std::vector<uint8_t> bytes_;
     bool isInSection_ = false;
 };
+
+}  // namespace av

@@ -8,6 +8,8 @@
 #include "Lib/AV/ts/SITime.h"
 #include "core/Errors.h"
 
+namespace av {
+
 namespace {
 
 using Kind = TSDebugKind;
@@ -693,3 +695,5 @@ SectionKind GetSectionKind(uint8_t tableID) {
             return {};
     }
 }
+
+}  // namespace av

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 int SelectPreferredStream(std::span<const AVStreamPIDEntry> items, const AVStreamPIDEntry& preference,
                           std::span<const int32_t> allowedKeys) {
     int best = -1, bestScore = -1;
@@ -20,3 +22,5 @@ int SelectPreferredStream(std::span<const AVStreamPIDEntry> items, const AVStrea
     }
     return best;
 }
+
+}  // namespace av

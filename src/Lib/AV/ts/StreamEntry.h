@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <span>
 
+namespace av {
+
 /// Keys of stream formats; they also key the rows of the AV library's stream-format table.
 enum StreamFormatKey : int32_t {
     kStreamNone = -1,
@@ -64,3 +66,5 @@ struct AVStreamPIDEntry {
 /// and the first of equals wins.
 int SelectPreferredStream(std::span<const AVStreamPIDEntry> items, const AVStreamPIDEntry& preference,
                           std::span<const int32_t> allowedKeys);
+
+}  // namespace av

@@ -7,6 +7,8 @@
 #include <cstdarg>
 #include <cstdio>
 
+namespace av {
+
 namespace {
 
 [[gnu::format(printf, 1, 2)]] std::string Format(const char* format, ...) {
@@ -129,3 +131,5 @@ std::string TSDebugEntry::Print(int level) const {
     for (const auto& child : children_) text += child->Print(level + 1);
     return text;
 }
+
+}  // namespace av

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+namespace av {
+
 enum class TSDebugKind {
     kDecimal,
     kHex,
@@ -54,3 +56,5 @@ private:
 
 std::string FormatHexBytes(std::span<const uint8_t> bytes);
 std::string FormatChars(std::span<const uint8_t> bytes);  // "." for what doesn't print
+
+}  // namespace av

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 void TSDemux::SetOwner(TSDemuxOwner* owner) {
     const StLXLock lock(mutex_);
     owner_ = owner;
@@ -64,3 +66,5 @@ int TSDemux::Feed(std::span<const uint8_t> packets, int argument) {
         answer = batch.consumer->ConsumePackets(batch.packets, *this, argument);
     return answer;
 }
+
+}  // namespace av

@@ -4,6 +4,8 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/LXThread.h"
 
+namespace av {
+
 class TSDemux;
 
 class TSDemuxConsumer {
@@ -45,3 +47,5 @@ private:
     TSDemuxOwner* owner_ = nullptr;
     std::vector<Registration> registrations_;
 };
+
+}  // namespace av

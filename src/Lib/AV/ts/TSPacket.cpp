@@ -2,6 +2,8 @@
 
 #include "core/BitStream.h"
 
+namespace av {
+
 static constexpr int kHeaderSize = 4;
 
 std::span<const uint8_t> TSPacketGetPayload(const TSPacketRef& packet) {
@@ -23,3 +25,5 @@ int64_t TSPacketGetPCR(const TSPacketRef& packet, bool* discontinuity) {
     const int64_t high = reader.GetBits(32);
     return high << 1 | reader.GetBit();
 }
+
+}  // namespace av

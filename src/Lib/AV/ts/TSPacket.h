@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <span>
 
+namespace av {
+
 constexpr int kTSPacketSize = 188;
 constexpr uint8_t kTSSyncByte = 0x47;
 
@@ -24,3 +26,5 @@ std::span<const uint8_t> TSPacketGetPayload(const TSPacketRef& packet);
 /// The program clock's base (90 kHz), -1 when the packet carries none; then the discontinuity flag is left
 /// as it was.
 int64_t TSPacketGetPCR(const TSPacketRef& packet, bool* discontinuity = nullptr);
+
+}  // namespace av

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 namespace {
 
 constexpr uint8_t kIPNotifications = 0x4C, kTimeTable = 0x70, kTimeOffsetTable = 0x73, kProgramNames = 0xC1,
@@ -208,3 +210,5 @@ RecordingInformation ReadRecordingInformation(std::span<const uint8_t> section) 
     }
     return information;
 }
+
+}  // namespace av

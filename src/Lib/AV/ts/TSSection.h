@@ -4,6 +4,8 @@
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSDebugEntry.h"
 
+namespace av {
+
 /// Keeps a copy of the bytes. Short and damaged sections are taken as they are; what is missing reads as 0.
 /// The CRC is the collector's business.
 class TSSection {
@@ -65,3 +67,5 @@ struct RecordingInformation {
     uint32_t protectionValue = 0;
 };
 RecordingInformation ReadRecordingInformation(std::span<const uint8_t> section);
+
+}  // namespace av

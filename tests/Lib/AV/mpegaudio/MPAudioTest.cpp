@@ -11,6 +11,8 @@
 #include <cstring>
 #include <random>
 
+namespace av {
+
 namespace {
 
 using Bytes = std::vector<uint8_t>;
@@ -319,3 +321,5 @@ TEST(MPAudio, DamagedFramesStayInTheirBuffers) {
         state.DecodeFrame(frame, random() % 2, out.data());
     }
 }
+
+}  // namespace av

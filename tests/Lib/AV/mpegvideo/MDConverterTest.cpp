@@ -7,6 +7,8 @@
 #include <random>
 #include <vector>
 
+namespace av {
+
 namespace {
 
 int Average(int a, int b) {
@@ -398,3 +400,5 @@ TEST(MDConverter, DuplicatesAField) {
 }
 
 }  // namespace
+
+}  // namespace av

@@ -3,6 +3,8 @@
 #include "Lib/AV/mpegvideo/MDDecoding.h"
 #include "Lib/AV/mpegvideo/MDRandomStream.h"
 
+namespace av {
+
 namespace {
 
 using Random = std::minstd_rand;
@@ -90,3 +92,5 @@ TEST(MDDamage, StaysInsideThePictures) {
 }
 
 }  // namespace
+
+}  // namespace av

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <memory>
 
+namespace av {
+
 using Bytes = std::vector<uint8_t>;
 
 /// A coded frame and its place in the file.
@@ -164,3 +166,5 @@ inline std::vector<ShownPicture> DecodeFrames(const CodedFrames& frames,
     processor.Decode(false);
     return pictures.GetDecoded();
 }
+
+}  // namespace av

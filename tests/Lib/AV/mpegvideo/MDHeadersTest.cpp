@@ -3,6 +3,8 @@
 #include "Lib/AV/mpegvideo/records/MDScanTables.h"
 #include "support/BitWriter.h"
 
+namespace av {
+
 namespace {
 
 /// A reader that stands behind the start code of these bits.
@@ -293,3 +295,5 @@ TEST_F(PictureHeaders, OfSlices) {
 }
 
 }  // namespace
+
+}  // namespace av

@@ -8,6 +8,8 @@
 #include <numbers>
 #include <random>
 
+namespace av {
+
 namespace {
 
 using Block = std::array<int16_t, 64>;
@@ -153,3 +155,5 @@ TEST(MDInverseDCT, IsExact) {
 }
 
 }  // namespace
+
+}  // namespace av

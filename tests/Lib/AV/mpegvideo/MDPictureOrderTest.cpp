@@ -2,6 +2,8 @@
 #include "Lib/AV/mpegvideo/MDDecoding.h"
 #include "Lib/AV/mpegvideo/MDStreamWriter.h"
 
+namespace av {
+
 namespace {
 
 struct Shown {
@@ -212,3 +214,5 @@ TEST_F(SeekingTest, FlushDecidesAboutTheHeldPicture) {
 }
 
 }  // namespace
+
+}  // namespace av

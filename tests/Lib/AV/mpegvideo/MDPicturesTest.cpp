@@ -7,6 +7,8 @@
 #include <cmath>
 #include <span>
 
+namespace av {
+
 namespace {
 
 Bytes JoinPictures(const std::vector<ShownPicture>& pictures) {
@@ -342,3 +344,5 @@ TEST(MDPackedOutput, BlendsOnlyWhatMoves) {
 }
 
 }  // namespace
+
+}  // namespace av

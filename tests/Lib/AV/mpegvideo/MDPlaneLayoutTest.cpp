@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace av {
+
 namespace {
 
 AVPictureInfo MakeLayout(int32_t width, int32_t height, MDPixelFormat format = kMDFormatPlanar420) {
@@ -62,3 +64,5 @@ TEST(MDFrameSlot, FitsThePictureIntoTheOutput) {
 }
 
 }  // namespace
+
+}  // namespace av

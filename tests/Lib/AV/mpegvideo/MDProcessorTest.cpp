@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+namespace av {
+
 namespace {
 
 using testing::ElementsAre;
@@ -229,3 +231,5 @@ TEST(MDActiveArea, IgnoresASmallObjectInTheLastRow) {
 }
 
 }  // namespace
+
+}  // namespace av

@@ -12,6 +12,8 @@
 #include <random>
 #include <stdexcept>
 
+namespace av {
+
 struct RandomStreamOptions {
     bool isMPEG2 = true;
     bool isProgressive = false;
@@ -405,3 +407,5 @@ private:
     std::array<std::array<Pair, 2>, 2> vectors_{};  // [first, second][direction][axis]
     std::array<int, 3> dc_{};
 };
+
+}  // namespace av

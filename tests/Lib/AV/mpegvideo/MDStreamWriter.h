@@ -5,6 +5,8 @@
 #include "Lib/AV/mpegvideo/records/MDHeaders.h"
 #include "support/BitWriter.h"
 
+namespace av {
+
 struct PictureToWrite {
     int structure = kMDFrame;
     int type = kMDIntra;
@@ -120,3 +122,5 @@ private:
     bool progressive_;
     std::vector<uint8_t> bytes_;
 };
+
+}  // namespace av

@@ -6,6 +6,8 @@
 #include <thread>
 #include <vector>
 
+namespace av {
+
 namespace {
 
 constexpr LXTime kMillisecond = 1'000'000;
@@ -157,3 +159,5 @@ TEST(CBitSource, HasFortyReaders) {
     manager->ReleaseReader(7);
     EXPECT_EQ(manager->CloneReader(3), 7);
 }
+
+}  // namespace av

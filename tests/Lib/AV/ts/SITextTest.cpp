@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace av {
+
 namespace {
 
 std::string DVB(const std::string& bytes, uint32_t language = 0) {
@@ -81,3 +83,5 @@ TEST(SIText, ISDBTextsWaitForTheirDecoder) {
     EXPECT_EQ(utf8, "two");
     SetARIBTextDecoder(nullptr);
 }
+
+}  // namespace av

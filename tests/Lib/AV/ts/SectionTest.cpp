@@ -17,6 +17,8 @@
 
 #include <random>
 
+namespace av {
+
 using testing::HasSubstr;
 using Bytes = std::vector<uint8_t>;
 
@@ -254,3 +256,5 @@ TEST(TSDemux, HandsPacketsToThoseWhoAsked) {
     demux.RemoveConsumer(all);
     EXPECT_EQ(demux.GetPIDs(), (std::vector<int>{0x12}));
 }
+
+}  // namespace av

@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+namespace av {
+
 namespace {
 
 using Bytes = std::vector<uint8_t>;
@@ -131,3 +133,5 @@ TEST(SITime, DatesAndClocks) {
     EXPECT_EQ(SIUTCTimeToTime({49273, 0x124500}, kContextModeOne | kContextModeTwo), utc + 10800);
     EXPECT_EQ(GPSSecondsToTime(10), 315964810);
 }
+
+}  // namespace av

@@ -6,6 +6,8 @@
 #include <cstring>
 #include <vector>
 
+namespace av {
+
 namespace {
 
 /// What a layout's planes hold, and the part of it that is seen.
@@ -324,3 +326,5 @@ void MDBasicConverter::DuplicateField(const MDPlaneLayout& picture, bool keepSec
             std::memcpy(rows.Row(row + int(!keepSecond)), rows.Row(row + int(keepSecond)), bytes);
     }
 }
+
+}  // namespace av

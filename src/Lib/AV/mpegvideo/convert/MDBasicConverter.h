@@ -4,6 +4,8 @@
 
 #include "Lib/AV/mpegvideo/records/MDPlaneLayout.h"
 
+namespace av {
+
 class MDBasicConverter {
 public:
     /// Reads the visible part of the source and writes it from the destination's first row on. A smaller
@@ -13,3 +15,5 @@ public:
     /// Copies one field of a picture over the other.
     static void DuplicateField(const MDPlaneLayout& picture, bool keepSecond);
 };
+
+}  // namespace av

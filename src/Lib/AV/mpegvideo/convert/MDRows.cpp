@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+namespace av {
+
 namespace {
 
 constexpr uint8_t Average(uint8_t a, uint8_t b) {
@@ -240,3 +242,5 @@ void MDRGB565RowToXRGB32(const uint8_t* in, uint8_t* out, size_t pixels) {
         std::memcpy(out, &word, sizeof word);
     }
 }
+
+}  // namespace av

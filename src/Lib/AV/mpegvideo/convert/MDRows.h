@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+namespace av {
+
 /// Rounded averages of bytes.
 void MDAverageRows(const uint8_t* a, const uint8_t* b, uint8_t* out, size_t count);
 /// A vertical filter near (1, 2, 1) / 4.
@@ -42,3 +44,5 @@ void MDMixXRGB32(MDLine first, MDLine second, uint8_t* out, size_t pixels);
 void MDMixRGB565(MDLine first, MDLine second, uint8_t* out, size_t pixels);
 
 void MDRGB565RowToXRGB32(const uint8_t* in, uint8_t* out, size_t pixels);
+
+}  // namespace av

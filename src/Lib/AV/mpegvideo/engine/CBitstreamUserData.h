@@ -6,6 +6,8 @@
 #include <iterator>
 #include <vector>
 
+namespace av {
+
 /// Filled by the decoder alone; whoever is handed one may keep it, on any thread.
 class CBitstreamUserData : public virtual CCountedObject {
 public:
@@ -23,3 +25,5 @@ public:
 private:
     std::vector<Item> items_;
 };
+
+}  // namespace av

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 namespace {
 
 /// The bright macroblocks of a row between two columns.
@@ -50,3 +52,5 @@ MDActiveArea MDMeasureActiveArea(const MDBrightnessMap& map, int32_t marginColum
     }
     return area;
 }
+
+}  // namespace av

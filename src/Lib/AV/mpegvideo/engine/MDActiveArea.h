@@ -3,6 +3,8 @@
 
 #include "Lib/AV/mpegvideo/records/MDSliceJob.h"
 
+namespace av {
+
 struct MDActiveArea {
     int32_t left = 0, top = 0, right = 0, bottom = 0;
 
@@ -13,3 +15,5 @@ struct MDActiveArea {
 /// wide (a logo, a line of text) can be ignored.
 MDActiveArea MDMeasureActiveArea(const MDBrightnessMap& map, int32_t marginColumns, int32_t marginRows,
                                  bool ignoreNarrowBottomRow);
+
+}  // namespace av

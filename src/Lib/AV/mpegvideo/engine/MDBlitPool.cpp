@@ -1,5 +1,7 @@
 #include "Lib/AV/mpegvideo/engine/MDBlitPool.h"
 
+namespace av {
+
 void MDBlitPool::SetWorkerCount(int32_t count) {
     if (int32_t(workers_.size()) == count) return;
     {
@@ -54,3 +56,5 @@ void MDBlitPool::Help(size_t thread) {
         if (--helpers_ == 0) done_.notify_one();
     }
 }
+
+}  // namespace av

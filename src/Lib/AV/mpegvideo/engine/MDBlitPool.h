@@ -9,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+namespace av {
+
 /// Used by one thread, which works along: when no other gets going in time, it does everything itself.
 class MDBlitPool {
 public:
@@ -39,3 +41,5 @@ private:
     int32_t helpers_ = 0;
     bool isStopping_ = false;
 };
+
+}  // namespace av

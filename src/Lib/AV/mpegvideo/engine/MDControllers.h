@@ -3,6 +3,8 @@
 
 #include "Lib/AV/mpegvideo/engine/MDEmitter.h"
 
+namespace av {
+
 class MDProcessor;
 
 /// Watches speed: may leave pictures out or stop. Registers with its processor for as long as it lives.
@@ -35,3 +37,5 @@ public:
     /// Before each reference picture.
     virtual void StepCrop() = 0;
 };
+
+}  // namespace av

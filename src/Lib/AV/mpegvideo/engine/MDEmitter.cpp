@@ -5,6 +5,8 @@
 #include <cstring>
 #include <memory>
 
+namespace av {
+
 namespace {
 
 constexpr size_t kPlaneAlignment = 64;
@@ -45,3 +47,5 @@ void MDEmitter::ReleasePlanes(MDFrameSlot& slot, void* block) {
     const MDPlaneLayout& layout = slot.GetDecodedLayout();
     FreePlaneMemory(block, layout.GetAlignedWidth(), layout.GetAlignedHeight(), BlockSize(layout));
 }
+
+}  // namespace av

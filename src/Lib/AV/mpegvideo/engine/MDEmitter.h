@@ -5,6 +5,8 @@
 #include "Lib/AV/mpegvideo/records/MDHeaders.h"
 #include "Lib/AV/mpegvideo/records/MDPlaneLayout.h"
 
+namespace av {
+
 class MDFrameSlot;
 
 /// Something of the caller's that travels with a picture, such as the coded frame it came from: the holder of
@@ -67,3 +69,5 @@ public:
     virtual void StreamUserData(CBitstreamUserData& /*data*/) {}
     virtual void PictureUserData(CBitstreamUserData& /*data*/) {}
 };
+
+}  // namespace av

@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+namespace av {
+
 namespace {
 
 /// Crop edges count in pixels of the full-size picture, the excess in pixels of the output.
@@ -221,3 +223,5 @@ void MDFrameSlot::Emit(bool isShown, bool isProgressive) {
     }
     ReturnOutputBuffer(isShown);
 }
+
+}  // namespace av

@@ -6,6 +6,8 @@
 
 #include <array>
 
+namespace av {
+
 struct MDMargins {
     int32_t left = 0, top = 0, right = 0, bottom = 0;
 };
@@ -84,3 +86,5 @@ private:
     int32_t lastStored_ = 0;
     bool keepsBuffer_ = false;  // the second field of a frame was stored
 };
+
+}  // namespace av

@@ -1,5 +1,7 @@
 #include "Lib/AV/mpegvideo/engine/MDFrameStore.h"
 
+namespace av {
+
 namespace {
 
 /// Interlaced frames are coded in pairs of macroblock rows, so up to one row more than the picture has.
@@ -160,3 +162,5 @@ void MDFrameStore::Flush(MDEmitStatus& status) {
         slot->ClearAllValidity();
     }
 }
+
+}  // namespace av

@@ -5,6 +5,8 @@
 #include "Lib/AV/mpegvideo/engine/MDFrameSlot.h"
 #include "Lib/AV/mpegvideo/records/MDSliceJob.h"
 
+namespace av {
+
 /// What happens to pictures whose turn has come.
 enum class MDEmitStatus {
     All = 0,
@@ -70,3 +72,5 @@ private:
     int32_t largestExtent_ = 0;
     int32_t pendingExtent_ = 0;  // a smaller one, seen once
 };
+
+}  // namespace av

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 MDGenericPerformanceController::MDGenericPerformanceController(MDProcessor* processor)
     : processor_(processor) {
     if (processor_) processor_->SetPerformanceController(this);
@@ -166,3 +168,5 @@ void MDProcessor::Flush(MDEmitStatus status) {
     isSequenceInvalid_ = false;
     isStoreChecked_ = false;
 }
+
+}  // namespace av

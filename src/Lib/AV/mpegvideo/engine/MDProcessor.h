@@ -18,6 +18,8 @@
 #include <memory>
 #include <optional>
 
+namespace av {
+
 struct MDProcessorSettings {
     int32_t outputFormat = kMDFormatNone;  // MDPixelFormat; none: pictures stay in the decoder's planes
     MDOutputMode outputMode = {};
@@ -128,3 +130,5 @@ private:
     int32_t extent_ = 0;  // the highest macroblock address that the picture's slices reached
     MDBlitPool pool_;
 };
+
+}  // namespace av

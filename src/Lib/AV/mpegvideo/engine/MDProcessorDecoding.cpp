@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 namespace {
 
 enum StartCode : int32_t {
@@ -191,3 +193,5 @@ void MDProcessor::NoteOutcome(MDSliceOutcome outcome) {
     lastSlice_ = outcome;
     extent_ = std::max(extent_, outcome.endAddress);
 }
+
+}  // namespace av

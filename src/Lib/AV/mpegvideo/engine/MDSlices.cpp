@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+namespace av {
+
 namespace {
 
 bool IsBlendingKind(int32_t kind) {
@@ -103,3 +105,5 @@ MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job) {
 void FillAfterSlice(const MDPictureContext& context, MDSliceOutcome slice, int32_t next) {
     if (slice.errorAddress >= 0) FillMissing(context, slice.errorAddress, next);
 }
+
+}  // namespace av

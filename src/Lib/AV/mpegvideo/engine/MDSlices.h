@@ -3,6 +3,8 @@
 
 #include "Lib/AV/mpegvideo/records/MDSliceJob.h"
 
+namespace av {
+
 /// Chooses the kernel mode, too: an output picture that no kernel can write is converted when it is complete.
 MDPictureContext SetUpPicture(const MDPictureHeader& picture, const MDPicturePlanes& planes,
                               const MDOutputMode& outputMode, const MDSliceKernels& kernels);
@@ -18,3 +20,5 @@ MDSliceOutcome RunSliceJob(const MDPictureContext& context, MDSliceJob& job);
 
 /// Paints the macroblocks of a packed output picture black that a damaged slice left undecoded, up to `next`.
 void FillAfterSlice(const MDPictureContext& context, MDSliceOutcome slice, int32_t next);
+
+}  // namespace av

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 namespace {
 
 /// Reads on where the bit source stands, and leaves it where it stopped.
@@ -291,3 +293,5 @@ bool MDParseSliceHeader(MDSliceHeader& slice, const MDPictureHeader& picture, CB
     // intra_slice with its reserved bits has the form of extra information.
     return slice.quantiserScale != 0 && SkipExtraInformation(bits);
 }
+
+}  // namespace av

@@ -6,6 +6,8 @@
 #include "Lib/AV/mpegvideo/records/MDHeaders.h"
 #include "Lib/AV/runtime/CBitSource.h"
 
+namespace av {
+
 bool MDParseSequenceHeader(MDSequenceHeader& sequence, CBitSource& in);
 bool MDParseSequenceExtension(MDSequenceHeader& sequence, CBitSource& in);
 bool MDParseSequenceDisplayExtension(MDSequenceHeader& sequence, CBitSource& in);
@@ -16,3 +18,5 @@ bool MDParsePictureHeader(MDPictureHeader& picture, CBitSource& in, int64_t acce
 bool MDParsePictureCodingExtension(MDPictureHeader& picture, CBitSource& in);
 bool MDParseSliceHeader(MDSliceHeader& slice, const MDPictureHeader& picture, CBitSource& in,
                         int32_t verticalPosition);
+
+}  // namespace av

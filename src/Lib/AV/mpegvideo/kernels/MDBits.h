@@ -7,6 +7,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 class MDBits {
 public:
     explicit MDBits(const MDSliceJob& slice)
@@ -54,3 +56,5 @@ private:
     int count_ = 0;        // of its bits; what lies below them may be there already
     const uint8_t *first_, *next_, *end_;
 };
+
+}  // namespace av

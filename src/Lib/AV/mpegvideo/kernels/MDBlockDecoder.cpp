@@ -3,6 +3,8 @@
 #include "Lib/AV/mpegvideo/kernels/MDCodeTables.h"
 #include "Lib/AV/mpegvideo/records/MDScanTables.h"
 
+namespace av {
+
 namespace {
 
 using ScanRows = std::array<uint8_t, 64>;
@@ -115,3 +117,5 @@ std::optional<MDCoefficients> MDBlockDecoder<isMPEG2>::Read(MDBits& source, cons
 
 template class MDBlockDecoder<false>;
 template class MDBlockDecoder<true>;
+
+}  // namespace av

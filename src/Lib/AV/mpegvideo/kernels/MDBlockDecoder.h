@@ -7,6 +7,8 @@
 
 #include <optional>
 
+namespace av {
+
 /// What the blocks of a slice have in common. The two standards differ in the escape code and in how they
 /// keep encoder and decoder from drifting apart.
 template <bool isMPEG2>
@@ -33,3 +35,5 @@ private:
     std::array<int32_t, 3> dc_{};                         // against the middle grey
     alignas(16) std::array<int16_t, 64> coefficients_{};  // zeros again after each transform
 };
+
+}  // namespace av

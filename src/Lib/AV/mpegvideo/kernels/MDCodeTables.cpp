@@ -1,5 +1,7 @@
 #include "Lib/AV/mpegvideo/kernels/MDCodeTables.h"
 
+namespace av {
+
 namespace {
 
 constexpr MDCodeWord kAddressIncrements[] = {
@@ -278,3 +280,5 @@ constexpr std::array<std::array<MDCode, 1024>, 2> MDDCSizes = {MDMakeCodeTable<1
                                                                MDMakeCodeTable<10>(kChromaDCSizes)};
 constexpr std::array<MDCoefficientTable, 2> MDCoefficientTables = {MakeCoefficientTable(kTableZero, "10"),
                                                                    MakeCoefficientTable(kTableOne, "0110")};
+
+}  // namespace av

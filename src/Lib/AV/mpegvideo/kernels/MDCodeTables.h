@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <string_view>
 
+namespace av {
+
 /// What a window of bits begins with. Length 0: no code.
 struct MDCode {
     int8_t value;
@@ -70,3 +72,5 @@ struct MDCoefficientTable {
     }
 };
 extern const std::array<MDCoefficientTable, 2> MDCoefficientTables;  // B.14 and B.15, by intra_vlc_format
+
+}  // namespace av

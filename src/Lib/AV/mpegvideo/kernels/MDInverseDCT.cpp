@@ -4,6 +4,8 @@
 
 #include <array>
 
+namespace av {
+
 namespace {
 
 /// One row of the transform as four pairwise products each for its even and odd columns.
@@ -134,3 +136,5 @@ void MDAddInverseDCT(const MDCoefficients& block, uint8_t* to, ptrdiff_t pitch, 
         _mm_storel_epi64(place, _mm_packus_epi16(sum, sum));
     }
 }
+
+}  // namespace av

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+namespace av {
+
 namespace {
 
 constexpr int32_t kSize = 16;  // of a macroblock
@@ -153,3 +155,5 @@ void MDWriteBlendedOutput(const MDPictureContext& context, int32_t row, int32_t 
         StorePacked(pairs, samples, out);
     }
 }
+
+}  // namespace av

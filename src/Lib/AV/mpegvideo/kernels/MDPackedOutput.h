@@ -6,6 +6,8 @@
 #include "Lib/AV/mpegvideo/kernels/MDPrediction.h"
 #include "Lib/AV/mpegvideo/records/MDPictureContext.h"
 
+namespace av {
+
 /// Writes macroblocks of kMDPacked and kMDPackedHalf. At half the size only the even lines are seen, so that
 /// moving edges stay whole.
 class MDPackedWriter {
@@ -45,3 +47,5 @@ private:
 /// Macroblocks of kMDPackedBlended come in order: a blended one finishes the last line of the one above it,
 /// and looks at the picture's planes for that.
 void MDWriteBlendedOutput(const MDPictureContext& context, int32_t row, int32_t column);
+
+}  // namespace av

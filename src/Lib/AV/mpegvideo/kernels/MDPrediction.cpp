@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+namespace av {
+
 namespace {
 
 template <int width>
@@ -106,3 +108,5 @@ void MDPredictor::Clear(const MDMacroblockPlanes& to, int lines) const {
         for (int line = 0; line < lines >> chromaLineShift_; ++line)
             std::memset(to.first[plane] + line * to.chromaPitch, 0, size_t(chromaWidth_));
 }
+
+}  // namespace av

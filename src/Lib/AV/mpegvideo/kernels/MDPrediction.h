@@ -4,6 +4,8 @@
 
 #include "Lib/AV/mpegvideo/records/MDPictureContext.h"
 
+namespace av {
+
 /// A macroblock's place in planes: the first of its lines, and the way to the next. In field pictures, and
 /// for one field of a frame picture's macroblock, that skips the other field's lines.
 struct MDMacroblockPlanes {
@@ -39,3 +41,5 @@ private:
     int chromaLineShift_;   // 1: half as many chroma lines
     ptrdiff_t lastOffset_;  // the last luma sample that a macroblock may begin at
 };
+
+}  // namespace av

@@ -6,6 +6,8 @@
 #include "Lib/AV/mpegvideo/kernels/MDSliceKernels.h"
 #include "Lib/AV/mpegvideo/records/MDScanTables.h"
 
+namespace av {
+
 namespace {
 
 /// How the vectors of a macroblock are meant.
@@ -463,3 +465,5 @@ MDSliceStatus MDDecodeMPEG1Slice(const MDPictureContext& context, MDSliceJob& sl
 MDSliceStatus MDDecodeMPEG2Slice(const MDPictureContext& context, MDSliceJob& slice) {
     return SliceDecoder<true>(context, slice).Decode();
 }
+
+}  // namespace av

@@ -5,6 +5,8 @@
 #include <array>
 #include <cstdint>
 
+namespace av {
+
 using MDQuantMatrix = std::array<uint8_t, 64>;
 
 struct MDQuantMatrices {
@@ -84,3 +86,5 @@ struct MDSliceHeader {
     int32_t verticalPosition = 0;  // 1 to 175
     int32_t quantiserScale = 0;    // mapped
 };
+
+}  // namespace av

@@ -4,6 +4,8 @@
 #include "Lib/AV/mpegvideo/records/MDHeaders.h"
 #include "Lib/AV/mpegvideo/records/MDPlaneLayout.h"
 
+namespace av {
+
 class MDFrameSlot;
 struct MDSliceKernels;
 
@@ -66,3 +68,5 @@ struct MDPictureContext {
     /// The rows of the picture itself.
     int32_t GetPictureRows() const { return IsFramePicture() ? macroblockHeight : macroblockHeight / 2; }
 };
+
+}  // namespace av

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace av {
+
 namespace {
 
 int32_t AlignUp(int32_t value, int32_t log2) {
@@ -56,3 +58,5 @@ int32_t AVPictureInfo::GetRows(int plane) const {
     constexpr int32_t kSpareRows = 2;  // blending writes one row too many
     return ((GetAlignedHeight() - 2 * GetRemovedRows()) >> int(isHalfSize)) + kSpareRows;
 }
+
+}  // namespace av

@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+namespace av {
+
 enum MDPixelFormat : int32_t {
     kMDFormatNone = 0,
     kMDFormatPlanar420 = 1,  // Y, Cb, Cr; the chroma formats of a stream are numbered alike
@@ -89,3 +91,5 @@ struct AVPictureInfo : MDOutputGeometry {
 struct MDPlaneLayout : AVPictureInfo {
     std::array<uint8_t*, 4> planes{};
 };
+
+}  // namespace av

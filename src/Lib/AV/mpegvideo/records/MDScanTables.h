@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 
+namespace av {
+
 /// The raster index of each scan position: zigzag, then alternate.
 inline constexpr std::array<std::array<uint8_t, 64>, 2> kMDScans = {{
     {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
@@ -28,3 +30,5 @@ constexpr bool IsPermutation(const std::array<uint8_t, 64>& scan) {
     return seen == ~uint64_t(0);
 }
 static_assert(IsPermutation(kMDScans[0]) && IsPermutation(kMDScans[1]));
+
+}  // namespace av

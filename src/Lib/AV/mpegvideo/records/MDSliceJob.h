@@ -7,6 +7,8 @@
 #include <atomic>
 #include <vector>
 
+namespace av {
+
 /// Marks the macroblocks of an I picture that hold a bright sample, to find a picture's black borders.
 class MDBrightnessMap {
 public:
@@ -54,3 +56,5 @@ using MDSliceKernel = MDSliceStatus (*)(const MDPictureContext&, MDSliceJob&);
 struct MDSliceKernels {
     MDSliceKernel mpeg1 = nullptr, mpeg2 = nullptr;
 };
+
+}  // namespace av
