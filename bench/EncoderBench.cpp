@@ -2,7 +2,7 @@
 #include "Bench.h"
 #include "conversion/EncoderComponent.h"
 #include "import/SourceOpening.h"
-#include "media/Probes.h"
+#include "media/sources/Probes.h"
 #include "support/Tools.h"
 
 #include <sys/resource.h>

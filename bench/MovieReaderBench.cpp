@@ -1,7 +1,7 @@
 // Reading and decoding a film through the movie reader, against ffmpeg's own decoding of the same file.
 #include "Bench.h"
 #include "movies/MovieOpening.h"
-#include "movies/MovieReader.h"
+#include "movies/decode/MovieReader.h"
 #include "support/Tools.h"
 
 namespace {

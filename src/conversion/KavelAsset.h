@@ -9,9 +9,9 @@
 #include "core/TCGImage.h"
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
-#include "media/MPEGStreamInfo.h"
-#include "media/MPSFileInfo.h"
-#include "media/SourceFiles.h"
+#include "media/mpeg/MPEGStreamInfo.h"
+#include "media/mpeg/MPSFileInfo.h"
+#include "media/sources/SourceFiles.h"
 #include "movies/Movie.h"
 
 #include <atomic>

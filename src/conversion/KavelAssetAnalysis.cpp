@@ -6,11 +6,11 @@
 #include "conversion/SourceDescriptions.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
-#include "media/CodecCodes.h"
-#include "media/DiscTitles.h"
-#include "media/Probes.h"
-#include "media/Recordings.h"
-#include "movies/Components.h"
+#include "media/bitstream/CodecCodes.h"
+#include "media/discs/DiscTitles.h"
+#include "media/sources/Probes.h"
+#include "media/sources/Recordings.h"
+#include "movies/decode/Components.h"
 
 #include <algorithm>
 #include <chrono>

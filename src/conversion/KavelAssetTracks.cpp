@@ -3,7 +3,7 @@
 #include "core/AppPreferences.h"
 #include "core/Languages.h"
 #include "import/SourceOpening.h"
-#include "media/StreamKinds.h"
+#include "media/mpeg/StreamKinds.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "import/DVSource.h"
 #include "import/SourceOpening.h"
-#include "media/Probes.h"
+#include "media/sources/Probes.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "conversion/OutputLocation.h"
 
 #include "core/AppPreferences.h"
-#include "media/CameraVolumeDiscover.h"
+#include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/Files.h"
 
 #include <algorithm>

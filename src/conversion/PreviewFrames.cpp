@@ -1,7 +1,7 @@
 #include "conversion/PreviewFrames.h"
 
 #include "import/FramePictures.h"
-#include "movies/SampleAdapter.h"
+#include "movies/decode/SampleAdapter.h"
 
 #include <algorithm>
 

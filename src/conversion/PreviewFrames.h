@@ -5,7 +5,7 @@
 #include "core/TCGImage.h"
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
-#include "media/MPSFileInfo.h"
+#include "media/mpeg/MPSFileInfo.h"
 
 struct PreviewFrame {
     TCGImage picture;

@@ -3,10 +3,10 @@
 #include "conversion/SourceDescriptions.h"
 #include "core/LXThread.h"
 #include "import/FormatNames.h"
-#include "media/CameraVolumeDiscover.h"
-#include "media/DiscTitles.h"
-#include "media/Probes.h"
-#include "media/SourceScanner.h"
+#include "media/discs/DiscTitles.h"
+#include "media/sources/CameraVolumeDiscover.h"
+#include "media/sources/Probes.h"
+#include "media/sources/SourceScanner.h"
 #include "platform/base/MainLoop.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "core/Languages.h"
 #include "import/FormatNames.h"
-#include "media/DiscTitles.h"
+#include "media/discs/DiscTitles.h"
 
 #include <cmath>
 

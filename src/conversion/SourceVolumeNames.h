@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/TFSSpec.h"
-#include "media/SourceFiles.h"
+#include "media/sources/SourceFiles.h"
 
 #include <vector>
 

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "encoder/KavelEncoder.h"
-#include "movies/MovieReader.h"
+#include "movies/decode/MovieReader.h"
 
 #include <functional>
 

@@ -1,7 +1,7 @@
 // Decides which pictures go into the output, and when they are shown there.
 #pragma once
 
-#include "movies/MovieReader.h"
+#include "movies/decode/MovieReader.h"
 
 #include <optional>
 

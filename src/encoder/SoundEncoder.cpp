@@ -1,7 +1,7 @@
 #include "encoder/SoundEncoder.h"
 
 #include "core/ByteWriter.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "encoder/SourceReaders.h"
 
 #include "import/SourceOpening.h"
-#include "media/Probes.h"
+#include "media/sources/Probes.h"
 
 #include <algorithm>
 

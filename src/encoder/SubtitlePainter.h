@@ -3,8 +3,8 @@
 
 #include "encoder/FFmpegObjects.h"
 #include "encoder/PictureShape.h"
-#include "movies/MovieReader.h"
-#include "movies/Subtitles.h"
+#include "movies/decode/MovieReader.h"
+#include "movies/subtitles/Subtitles.h"
 
 #include <deque>
 

@@ -2,7 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
-#include "media/MPEGAudioHeaders.h"
+#include "media/bitstream/MPEGAudioHeaders.h"
 
 extern "C" {
 #include <libavutil/mathematics.h>

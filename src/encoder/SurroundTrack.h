@@ -2,7 +2,7 @@
 #pragma once
 
 #include "encoder/MP4Writer.h"
-#include "movies/MovieReader.h"
+#include "movies/decode/MovieReader.h"
 
 #include <optional>
 

@@ -1,7 +1,7 @@
 #include "encoder/VideoEncoder.h"
 
 #include "core/ByteWriter.h"
-#include "media/H264Forms.h"
+#include "media/bitstream/H264Forms.h"
 
 #include <cmath>
 

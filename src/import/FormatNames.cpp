@@ -1,6 +1,6 @@
 #include "import/FormatNames.h"
 
-#include "movies/Components.h"
+#include "movies/decode/Components.h"
 
 #include <algorithm>
 #include <span>

@@ -3,7 +3,7 @@
 #include "core/Languages.h"
 #include "import/DVSource.h"
 #include "import/atoms/BuiltDescriptions.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 #include "movies/TrackKinds.h"
 
 #include <algorithm>

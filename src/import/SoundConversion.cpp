@@ -1,6 +1,6 @@
 #include "import/SoundConversion.h"
 
-#include "media/AACHeaders.h"
+#include "media/bitstream/AACHeaders.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 
 #include "core/LXThread.h"
 #include "import/SourceOpening.h"
-#include "movies/MovieReader.h"
+#include "movies/decode/MovieReader.h"
 #include "platform/codecs/Resampler.h"
 #include "platform/sound/SoundOutput.h"
 

@@ -2,10 +2,10 @@
 
 #include "core/Errors.h"
 #include "core/Languages.h"
-#include "media/SampleDescription.h"
-#include "media/SourceScanner.h"
-#include "movies/Components.h"
+#include "media/mp4/SampleDescription.h"
+#include "media/sources/SourceScanner.h"
 #include "movies/TimeScale.h"
+#include "movies/decode/Components.h"
 #include "platform/codecs/Demuxer.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/Errors.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 #include <map>

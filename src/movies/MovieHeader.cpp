@@ -3,7 +3,7 @@
 #include "core/BitStream.h"
 #include "core/CBigFile.h"
 #include "core/Errors.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 #include "movies/HeaderSamples.h"
 #include "movies/TimeScale.h"
 

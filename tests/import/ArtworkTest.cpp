@@ -2,7 +2,7 @@
 #include "import/Artwork.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
-#include "movies/MovieReader.h"
+#include "movies/decode/MovieReader.h"
 #include "support/Frames.h"
 #include "support/Tools.h"
 

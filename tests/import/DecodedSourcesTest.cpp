@@ -1,6 +1,6 @@
 // The whole road: files of our own readers become movies, and the movie reader decodes them.
 #include "import/SourceOpening.h"
-#include "movies/MovieReader.h"
+#include "movies/decode/MovieReader.h"
 #include "support/Frames.h"
 #include "support/Tools.h"
 

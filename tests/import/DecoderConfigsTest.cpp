@@ -3,7 +3,7 @@
 #include "import/atoms/CodecSettings.h"
 #include "import/atoms/PictureSize.h"
 #include "import/atoms/SubpictureDescription.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <gmock/gmock.h>
 

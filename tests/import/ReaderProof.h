@@ -3,7 +3,7 @@
 
 #include "import/readers/COwnReader.h"
 #include "media/FramePacking.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 #include "movies/Movie.h"
 #include "support/Tools.h"
 

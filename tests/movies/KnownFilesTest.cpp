@@ -1,4 +1,4 @@
-#include "media/SourceScanner.h"
+#include "media/sources/SourceScanner.h"
 #include "support/Tools.h"
 
 TEST(DemuxedMovie, FilmsAreKnownWithoutTheirNames) {

@@ -1,5 +1,5 @@
 #include "core/Errors.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 #include "movies/Movie.h"
 
 #include <gtest/gtest.h>

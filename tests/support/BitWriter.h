@@ -1,7 +1,7 @@
 // Puts headers together bit by bit.
 #pragma once
 
-#include "media/StartCodes.h"
+#include "media/bitstream/StartCodes.h"
 
 #include <cstdint>
 #include <vector>

@@ -1,7 +1,7 @@
 // Streams that no free encoder writes, of grey pictures of one macroblock: field pairs, and unusual orders.
 #pragma once
 
-#include "media/H264Headers.h"
+#include "media/bitstream/H264Headers.h"
 #include "support/BitWriter.h"
 
 #include <cstdint>

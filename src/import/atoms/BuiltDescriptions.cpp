@@ -2,7 +2,7 @@
 
 #include "import/atoms/PictureSize.h"
 #include "import/readers/ImporterMovieInfo.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 Handle BuildImageDescription(OSType format, int width, int height, int rowBytes, double pixelAspect,
                              const FieldInfo& fields) {

@@ -3,7 +3,7 @@
 
 #include "core/Errors.h"
 #include "core/Handle.h"
-#include "media/DecoderConfigs.h"
+#include "media/mp4/DecoderConfigs.h"
 
 /// For pictures that the program hands over itself. Row bytes, pixel aspect and field count of 0 are left
 /// out.

@@ -3,9 +3,9 @@
 #include "core/BitStream.h"
 #include "core/CBigFile.h"
 #include "import/atoms/SubpictureDescription.h"
-#include "media/DecoderConfigs.h"
 #include "media/FramePacking.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/DecoderConfigs.h"
+#include "media/mp4/SampleDescription.h"
 #include "movies/MovieHeader.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "import/atoms/SubpictureDescription.h"
 
 #include "core/BitStream.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 #include <cstdio>

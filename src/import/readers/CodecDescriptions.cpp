@@ -3,8 +3,8 @@
 #include "core/BitStream.h"
 #include "import/SoundConversion.h"
 #include "import/readers/XiphHeaders.h"
-#include "media/CodecCodes.h"
-#include "media/SampleDescription.h"
+#include "media/bitstream/CodecCodes.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 #include <array>

@@ -1,7 +1,7 @@
 #include "import/readers/FrameTypes.h"
 
 #include "core/ByteWriter.h"
-#include "media/CodecCodes.h"
+#include "media/bitstream/CodecCodes.h"
 
 #include <algorithm>
 

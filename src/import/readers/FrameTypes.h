@@ -2,8 +2,8 @@
 // wrong.
 #pragma once
 
-#include "media/H264Headers.h"
-#include "media/VC1Headers.h"
+#include "media/bitstream/H264Headers.h"
+#include "media/bitstream/VC1Headers.h"
 
 #include <optional>
 

@@ -1,7 +1,7 @@
 #include "import/readers/XiphHeaders.h"
 
 #include "core/BitStream.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 

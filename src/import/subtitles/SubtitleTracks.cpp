@@ -3,7 +3,7 @@
 #include "import/readers/MovieTracks.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "import/subtitles/TimedText.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 // texts; tracks carry them as 3GPP timed text.
 #pragma once
 
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <cstdint>
 #include <optional>

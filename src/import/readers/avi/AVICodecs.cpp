@@ -1,7 +1,7 @@
 #include "import/readers/avi/AVICodecs.h"
 
 #include "core/BitStream.h"
-#include "media/CodecCodes.h"
+#include "media/bitstream/CodecCodes.h"
 
 #include <algorithm>
 

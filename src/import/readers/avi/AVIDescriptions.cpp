@@ -5,7 +5,7 @@
 #include "import/readers/XiphHeaders.h"
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/OggHeaders.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 #include <bit>

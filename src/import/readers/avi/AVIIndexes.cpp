@@ -4,7 +4,7 @@
 #include "import/readers/FrameTypes.h"
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/AVIFile.h"
-#include "media/CodecCodes.h"
+#include "media/bitstream/CodecCodes.h"
 
 #include <algorithm>
 

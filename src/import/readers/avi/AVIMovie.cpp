@@ -3,9 +3,9 @@
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/AVIDescriptions.h"
 #include "import/readers/avi/CAVIImporter.h"
-#include "media/CodecCodes.h"
-#include "media/H264Headers.h"
-#include "media/SampleDescription.h"
+#include "media/bitstream/CodecCodes.h"
+#include "media/bitstream/H264Headers.h"
+#include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>

@@ -2,10 +2,10 @@
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
-#include "media/AACHeaders.h"
-#include "media/H264Forms.h"
-#include "media/MPEGAudioHeaders.h"
-#include "media/SampleDescription.h"
+#include "media/bitstream/AACHeaders.h"
+#include "media/bitstream/H264Forms.h"
+#include "media/bitstream/MPEGAudioHeaders.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 

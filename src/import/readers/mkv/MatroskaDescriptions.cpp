@@ -3,7 +3,7 @@
 #include "core/BitStream.h"
 #include "import/readers/CodecDescriptions.h"
 #include "import/readers/XiphHeaders.h"
-#include "media/SampleDescription.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 // The blocks of all clusters become samples.
 #include "import/readers/mkv/MatroskaFile.h"
-#include "media/CodecCodes.h"
+#include "media/bitstream/CodecCodes.h"
 
 #include <algorithm>
 

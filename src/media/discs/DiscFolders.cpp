@@ -1,0 +1,125 @@
+#include "media/discs/DiscFolders.h"
+
+#include "media/discs/BluRayTables.h"
+#include "media/discs/DiscTitles.h"
+#include "media/sources/SourceScanner.h"
+#include "platform/base/Files.h"
+
+#include <algorithm>
+#include <cctype>
+#include <functional>
+#include <set>
+
+namespace {
+
+std::string UpperCase(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(),
+                   [](char c) { return char(std::toupper(uint8_t(c))); });
+    return text;
+}
+
+std::vector<TFSSpec> ListFiles(const TFSSpec& folder,
+                               const std::function<bool(const std::string&)>& isWanted) {
+    std::vector<std::string> names;
+    platform::ListFolder(folder.GetPOSIXPath(), names);
+    std::vector<TFSSpec> files;
+    for (const std::string& name : names)
+        if (name[0] != '.' && isWanted(UpperCase(name)))
+            files.push_back(folder.Child(std::string_view(name)));
+    std::sort(files.begin(), files.end(), [](const TFSSpec& a, const TFSSpec& b) {
+        return UpperCase(a.GetNameBytes()) < UpperCase(b.GetNameBytes());
+    });
+    return files;
+}
+
+std::vector<TFSSpec> ListDVDVideo(const TFSSpec& folder) {
+    return ListFiles(folder, [](const std::string& name) {
+        return DVDTitleSetFromVOBName(TCFString(name)) > 0 && name[7] == '1';
+    });
+}
+
+std::vector<TFSSpec> ListHDDVD(const TFSSpec& folder) {
+    std::set<int32_t> sets;
+    std::vector<TFSSpec> files = ListFiles(
+        folder, [](const std::string& name) { return HDDVDTitleSetFromEVOName(TCFString(name)) > 0; });
+    std::erase_if(files, [&](const TFSSpec& file) {
+        return !sets.insert(HDDVDTitleSetFromEVOName(file.GetName())).second;
+    });
+    return files;
+}
+
+std::vector<TFSSpec> ListVideoCD(const TFSSpec& folder) {
+    return ListFiles(folder, [](const std::string& name) {
+        return name.ends_with(".DAT") || (name.starts_with("AVSEQ") && name.ends_with(".MPG"));
+    });
+}
+
+/// The clips, those of the titles first.
+std::vector<TFSSpec> ListBluRay(const TFSSpec& folder) {
+    std::vector<TFSSpec> clips = ListFiles(FindChild(folder, "STREAM"), [](const std::string& name) {
+        return name.ends_with(".M2TS") || name.ends_with(".MTS") || name.ends_with(".TS");
+    });
+    std::vector<TFSSpec> ordered;
+    for (const std::string& name : ReadTitleClips(folder)) {
+        const auto clip = std::find_if(clips.begin(), clips.end(), [&](const TFSSpec& file) {
+            return UpperCase(file.GetNameBytes()).starts_with(name + ".");
+        });
+        if (clip == clips.end()) continue;
+        ordered.push_back(*clip);
+        clips.erase(clip);
+    }
+    ordered.insert(ordered.end(), clips.begin(), clips.end());
+    return ordered;
+}
+
+struct Structure {
+    const char* folder;
+    std::vector<TFSSpec> (*list)(const TFSSpec& folder);
+};
+constexpr Structure kStructures[] = {
+    {"VIDEO_TS", ListDVDVideo}, {"HVDVD_TS", ListHDDVD}, {"BDMV", ListBluRay},
+    {"MPEGAV", ListVideoCD},    {"MPEG2", ListVideoCD},
+};
+
+/// A person's own folder: its films must not vanish behind a disc's folder that lies among them.
+bool HoldsFilms(const TFSSpec& folder) {
+    return !ListFiles(folder, [&](const std::string& name) {
+                return IsFilmFileName(folder.Child(std::string_view(name)));
+            }).empty();
+}
+
+}  // namespace
+
+TFSSpec FindChild(const TFSSpec& folder, std::string_view name) {
+    if (!folder.IsValid()) return {};
+    if (const TFSSpec exact = folder.Child(name); exact.Exists()) return exact;
+    std::vector<std::string> names;
+    platform::ListFolder(folder.GetPOSIXPath(), names);
+    const std::string wanted = UpperCase(std::string(name));
+    for (const std::string& other : names)
+        if (UpperCase(other) == wanted) return folder.Child(std::string_view(other));
+    return {};
+}
+
+std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder) {
+    if (!folder.IsFolder()) return {};
+    for (const Structure& structure : kStructures) {
+        const bool isStructure = UpperCase(folder.GetNameBytes()) == structure.folder;
+        const TFSSpec inside = isStructure ? folder : FindChild(folder, structure.folder);
+        if (!inside.IsFolder() || (!isStructure && HoldsFilms(folder))) continue;
+        if (std::vector<TFSSpec> files = structure.list(inside); !files.empty()) return files;
+    }
+    return {};
+}
+
+std::map<int32_t, int32_t> ReadClipLanguages(const TFSSpec& clip) {
+    TFSSpec streams, disc;
+    if (!clip.TryGetParentFSRef(streams) || UpperCase(streams.GetNameBytes()) != "STREAM" ||
+        !streams.TryGetParentFSRef(disc))
+        return {};
+    const std::string name = clip.GetNameBytes().substr(0, clip.GetNameBytes().rfind('.'));
+    const TFSSpec folder = FindChild(disc, "CLIPINF");
+    TFSSpec information = FindChild(folder, name + ".CLPI");
+    if (!information.IsValid()) information = FindChild(folder, name + ".CPI");
+    return information.IsValid() ? ReadClipInformation(information) : std::map<int32_t, int32_t>();
+}

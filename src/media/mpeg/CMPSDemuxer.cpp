@@ -1,0 +1,346 @@
+#include "media/mpeg/CMPSDemuxer.h"
+
+#include "Lib/AV/ts/TSPacket.h"
+#include "core/BitStream.h"
+#include "media/mpeg/PESHeaders.h"
+#include "media/sources/SourceFiles.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr size_t kWindowSize = 256 << 10;
+constexpr size_t kLargestPESPacket = 6 + 0xFFFF;
+constexpr size_t kElementaryPiece = 16384;
+constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
+constexpr int64_t kClockJump = 10 * 90000;
+
+constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, kPrivateStream1 = 0xBD;
+
+bool HasPESHeader(uint8_t streamID) {
+    return streamID == kPrivateStream1 || (streamID >= 0xC0 && streamID <= 0xEF) || streamID == 0xFA ||
+           streamID == 0xFD;
+}
+
+bool IsClockJump(int64_t before, int64_t now) {
+    if (before < 0) return false;
+    const int64_t step = (now - before) & 0x1FFFFFFFF;  // wraps with 33 bits
+    return step > kClockJump;
+}
+
+}  // namespace
+
+CMPSDemuxer::CMPSDemuxer() : states_(kStreamIDs), mlpHeaderLength_(6) {}
+CMPSDemuxer::~CMPSDemuxer() = default;
+
+OSStatus CMPSDemuxer::Open(const TFSSpec& source, const CFileRangeList& ranges,
+                           std::shared_ptr<CBigFile> openFile) {
+    try {
+        file_ = OpenMPEGFile(source, ranges, std::move(openFile));
+        layout_ = DetectStreamLayout(*file_);
+        fileSize_ = file_->GetLength();
+    } catch (const LException& error) {
+        return error.GetCode();
+    }
+    rangeStarts_ = {0};
+    for (const CFileRange& range : ranges) rangeStarts_.push_back(rangeStarts_.back() + range.length);
+    if (!ranges.empty()) rangeStarts_.pop_back();
+    window_.resize(kWindowSize);
+    CMPSDemuxer::Seek(0);
+    return noErr;
+}
+
+void CMPSDemuxer::Seek(int64_t position) {
+    position = std::clamp<int64_t>(position, 0, fileSize_);
+    if (layout_ == Layout::kTransportStream) position -= position % av::kTSPacketSize;
+    windowPosition_ = position;
+    windowStart_ = windowEnd_ = 0;
+    status_ = noErr;
+    packClock_ = -1;
+    packPosition_ = position;
+    nextRange_ =
+        size_t(std::upper_bound(rangeStarts_.begin(), rangeStarts_.end(), position) - rangeStarts_.begin());
+    for (PIDState& state : states_) {
+        state.inPacket = false;
+        state.counter = 0xFF;
+        state.lastPosition = -1;
+        state.clock = -1;
+        state.header.clear();
+    }
+    if (layout_ != Layout::kProgramStream) return;
+    // What lies before the next pack belongs to packets whose beginning is not read.
+    while (windowPosition_ < end_) {
+        const std::span<const uint8_t> bytes = FillWindow(4);
+        if (bytes.size() < 4) return;
+        const size_t at = FindStartCode(bytes);
+        if (at + 4 > bytes.size()) {
+            Consume(bytes.size() - 3);
+        } else if (bytes[at + 3] == kPackHeader) {
+            Consume(at);
+            return;
+        } else {
+            Consume(at + 3);
+        }
+    }
+}
+
+void CMPSDemuxer::SelectStreams(std::span<const int32_t> streamIDs) {
+    for (PIDState& state : states_) state.selected = false;
+    for (const int32_t id : streamIDs)
+        if (id >= 0 && size_t(id) < states_.size()) states_[size_t(id)].selected = true;
+}
+
+bool CMPSDemuxer::IsSelected(int32_t streamID) const {
+    return states_[size_t(streamID)].selected;
+}
+
+bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
+    packet = {};
+    switch (layout_) {
+        case Layout::kTransportStream:
+            return ReadTransportPacket(packet);
+        case Layout::kProgramStream:
+            return ReadProgramPacket(packet);
+        case Layout::kElementaryStream:
+            return ReadElementaryPacket(packet);
+        case Layout::kNone:
+            break;
+    }
+    return false;
+}
+
+/// The unread bytes: at least as many as asked for, fewer only at the end or on an error.
+std::span<const uint8_t> CMPSDemuxer::FillWindow(size_t least) {
+    if (windowEnd_ - windowStart_ < least && status_ == noErr) {
+        std::memmove(window_.data(), &window_[windowStart_], windowEnd_ - windowStart_);
+        windowEnd_ -= windowStart_;
+        windowStart_ = 0;
+        try {
+            windowEnd_ += file_->ReadAtMost(&window_[windowEnd_], window_.size() - windowEnd_,
+                                            windowPosition_ + int64_t(windowEnd_));
+        } catch (const LException& error) {
+            status_ = error.GetCode();
+        }
+    }
+    return {&window_[windowStart_], windowEnd_ - windowStart_};
+}
+
+void CMPSDemuxer::Consume(size_t count) {
+    windowStart_ += count;
+    windowPosition_ += int64_t(count);
+}
+
+/// In another piece of the title the clock may be any.
+void CMPSDemuxer::WatchRanges() {
+    while (nextRange_ < rangeStarts_.size() && windowPosition_ >= rangeStarts_[nextRange_]) {
+        ++nextRange_;
+        ++clockBreaks_;
+    }
+}
+
+// Transport streams
+
+bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
+    while (windowPosition_ < end_) {
+        const std::span<const uint8_t> bytes = FillWindow(2 * av::kTSPacketSize);
+        if (bytes.size() < av::kTSPacketSize) return false;
+        if (bytes[0] != av::kTSSyncByte) {
+            // Damaged: go on where two packets follow each other.
+            size_t skip = 1;
+            while (skip + av::kTSPacketSize < bytes.size() &&
+                   (bytes[skip] != av::kTSSyncByte || bytes[skip + av::kTSPacketSize] != av::kTSSyncByte))
+                ++skip;
+            Consume(skip);
+            continue;
+        }
+        const int64_t position = windowPosition_;
+        WatchRanges();
+        Consume(av::kTSPacketSize);
+        if (TakeTransportPacket(bytes.data(), position, packet)) {
+            packet.position = position;
+            packet.clockBreaks = clockBreaks_;
+            return true;
+        }
+    }
+    return false;
+}
+
+bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet) {
+    const av::TSPacketRef ref{bytes};
+    const int pid = ref.GetPID();
+    PIDState& state = states_[size_t(pid)];
+    if (!state.selected || ref.HasTransportError()) return false;
+    if (bytes[3] & 0x20) WatchClock(bytes, state);
+    const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
+    hasScrambledPackets_ |= ref.IsScrambled();
+    if (payload.empty() || ref.IsScrambled()) return false;
+    if (IsRepeated(state, bytes, position)) return false;
+
+    packet.streamID = pid;
+    if (ref.StartsUnit()) {
+        state.header.clear();
+        return StartPES(state, payload, packet);
+    }
+    if (!state.header.empty()) {
+        std::vector<uint8_t> header = std::move(state.header);
+        state.header.clear();
+        header.insert(header.end(), payload.begin(), payload.end());
+        if (!StartPES(state, header, packet)) return false;
+        packet.payload = payload.last(packet.payload.size());  // nothing of it came before
+        return true;
+    }
+    packet.payload = payload;
+    return state.inPacket;
+}
+
+/// A packet may be sent twice in a row.
+bool CMPSDemuxer::IsRepeated(PIDState& state, const uint8_t* bytes, int64_t position) const {
+    const int64_t last = state.lastPosition;
+    const uint8_t lastCounter = state.counter;
+    state.lastPosition = position;
+    state.counter = bytes[3] & 0x0F;
+    if (lastCounter != state.counter || position - last > bytes - window_.data()) return false;
+    return std::memcmp(bytes - (position - last) + 4, bytes + 4, av::kTSPacketSize - 4) == 0;
+}
+
+bool CMPSDemuxer::StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet) {
+    state.inPacket = false;
+    const size_t headerLength = bytes.size() < 9 ? 9 : 9 + bytes[8];
+    if (bytes.size() < headerLength) {
+        // The header goes on in the next packet.
+        constexpr uint8_t kStart[] = {0, 0, 1};
+        if (std::memcmp(bytes.data(), kStart, std::min<size_t>(bytes.size(), 3)) == 0)
+            state.header.assign(bytes.begin(), bytes.end());
+        return false;
+    }
+    const PESHeader header = ParsePESHeaderBytes(bytes);
+    if (header.payloadOffset < 6) return false;
+    if (bytes[6] & 0x30) {
+        hasScrambledPackets_ = true;
+        return false;
+    }
+    state.inPacket = true;
+    packet.startsUnit = true;
+    packet.pts = header.pts;
+    packet.dts = header.dts;
+    packet.pesStreamID = bytes[3];
+    packet.extensionID = GetPESExtendedStreamId(bytes);
+    const int32_t length = GetBE16(&bytes[4]);
+    packet.payloadLength = length > 0 ? std::max(length + 6 - header.payloadOffset, 0) : 0;
+    packet.payload = bytes.subspan(size_t(header.payloadOffset));
+    return true;
+}
+
+void CMPSDemuxer::WatchClock(const uint8_t* bytes, PIDState& state) {
+    bool discontinuity = false;
+    const int64_t clock = av::TSPacketGetPCR({bytes}, &discontinuity);
+    if (clock < 0) return;
+    if (discontinuity || IsClockJump(state.clock, clock)) ++clockBreaks_;
+    state.clock = clock;
+}
+
+// Program streams
+
+bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
+    while (windowPosition_ < end_) {
+        const std::span<const uint8_t> bytes = FillWindow(kLargestPESPacket);
+        if (bytes.size() < 4) return false;
+        const size_t at = FindStartCode(bytes);
+        if (at + 4 > bytes.size()) {
+            Consume(bytes.size() - 3);
+            continue;
+        }
+        if (at > 0) {
+            Consume(at);
+            continue;
+        }
+        const uint8_t streamID = bytes[3];
+        if (streamID == kPackHeader) ReadPackHeader(bytes);
+        if (streamID < kSystemHeader) {
+            Consume(4);
+            continue;
+        }
+        if (bytes.size() < 6) return false;
+        const size_t length = std::min<size_t>(6u + GetBE16(&bytes[4]), bytes.size());
+        Consume(length);
+        if (TakeProgramPacket(bytes.first(length), packet)) {
+            packet.position = packPosition_;
+            packet.clockBreaks = clockBreaks_;
+            return true;
+        }
+    }
+    return false;
+}
+
+void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
+    packPosition_ = windowPosition_;
+    WatchRanges();
+    if (bytes.size() < 14) return;
+    const bool isMPEG2 = bytes[4] >> 6 == 1;
+    // system_clock_reference_base, with marker bits at the places of each form.
+    CBitStream reader(bytes.subspan(4, 8));
+    reader.SkipBits(isMPEG2 ? 2 : 4);
+    int64_t clock = reader.GetBits(3);
+    reader.SkipBits(1);
+    clock = clock << 15 | reader.GetBits(15);
+    reader.SkipBits(1);
+    clock = clock << 15 | reader.GetBits(15);
+    if (IsClockJump(packClock_, clock)) ++clockBreaks_;
+    packClock_ = clock;
+    constexpr uint32_t kHighRate = 75000;  // program_mux_rate in 50 bytes a second
+    if (isMPEG2) isHighRate_ = GetBE24(&bytes[10]) >> 2 == kHighRate;
+}
+
+bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet) {
+    const uint8_t streamID = bytes[3];
+    if (!HasPESHeader(streamID)) return false;
+    if (streamID != kPrivateStream1 && !IsSelected(streamID)) return false;
+    const PESHeader header = ParsePESHeaderBytes(bytes);
+    if (header.payloadOffset < 6 || size_t(header.payloadOffset) >= bytes.size()) return false;
+    if (bytes[6] >> 6 == 2 && bytes[6] & 0x30) {
+        hasScrambledPackets_ = true;
+        return false;
+    }
+    packet.startsUnit = true;
+    packet.pts = header.pts;
+    packet.dts = header.dts;
+    packet.pesStreamID = streamID;
+    packet.extensionID = GetPESExtendedStreamId(bytes);
+    packet.streamID = streamID;
+    packet.payload = bytes.subspan(size_t(header.payloadOffset));
+    if (streamID == kPrivateStream1 && !TakePrivateStream(packet.payload, packet)) return false;
+    packet.payloadLength = int32_t(packet.payload.size());
+    return true;
+}
+
+/// The sub-stream id comes first, then for sound the number of frames that begin in the packet and the place
+/// of the first.
+bool CMPSDemuxer::TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet) {
+    const uint8_t id = payload[0];
+    packet.streamID = 0x100 + id;
+    if (!IsSelected(packet.streamID)) return false;
+    size_t headerLength = id >= 0x80 && id <= 0xCF ? 4 : 1;
+    if (id >= 0xB0 && id <= 0xB7) {
+        // Some discs have one byte less in front of MLP: a unit's sync word at its usual place tells.
+        constexpr uint32_t kMajorSync = 0xF8726FBA;
+        if (payload.size() >= 13 && GetBE32(&payload[9]) == kMajorSync) mlpHeaderLength_ = 5;
+        headerLength = mlpHeaderLength_;
+    }
+    if (payload.size() <= headerLength) return false;
+    packet.payload = payload.subspan(headerLength);
+    return true;
+}
+
+// Elementary streams
+
+bool CMPSDemuxer::ReadElementaryPacket(MPSPacket& packet) {
+    const std::span<const uint8_t> bytes = FillWindow(1);
+    if (bytes.empty() || windowPosition_ >= end_ || !IsSelected(kElementaryStreamID)) return false;
+    packet.streamID = kElementaryStreamID;
+    packet.pesStreamID = kElementaryStreamID;
+    packet.payload = bytes.first(std::min(bytes.size(), kElementaryPiece));
+    packet.position = windowPosition_;
+    Consume(packet.payload.size());
+    return true;
+}

@@ -1,0 +1,114 @@
+// Takes program, transport and elementary streams apart into the packets of their streams.
+#pragma once
+
+#include "core/CBigFile.h"
+#include "media/discs/CFileRangeList.h"
+#include "media/mpeg/StreamLayout.h"
+
+#include <memory>
+#include <span>
+#include <vector>
+
+/// A piece of one stream's data.
+struct MPSPacket {
+    int32_t streamID = 0;              // PID; program streams: PES stream id, or 0x100 + sub-stream id
+    std::span<const uint8_t> payload;  // without PES and sub-stream headers; valid until the next call
+    bool startsUnit = false;           // the first piece of a PES packet
+    // Of the PES packet, on its first piece only.
+    int64_t pts = 0, dts = 0;   // 33 bits, 0 absent
+    uint8_t pesStreamID = 0;    // 0xE0 to 0xEF and 0xFD video, 0xC0 to 0xDF sound, …
+    int32_t extensionID = -1;   // stream_id_extension
+    int32_t payloadLength = 0;  // of all pieces; 0 unknown
+
+    bool IsVideo() const {
+        return (pesStreamID >= 0xE0 && pesStreamID <= 0xEF) ||
+               (pesStreamID == 0xFD && extensionID >= 0x55 && extensionID <= 0x5F);
+    }
+
+    int64_t position = 0;      // of the pack or packet in the presented stream
+    uint32_t clockBreaks = 0;  // how often the stream's clock has jumped before this packet
+};
+
+/// Positions count in the stream as the file presents it: 188-byte packets, joined set parts, ranges put
+/// together.
+class CMPSDemuxer {
+public:
+    using Layout = StreamLayout;
+    static constexpr int32_t kElementaryStreamID = 0xE0;
+
+    CMPSDemuxer();
+    virtual ~CMPSDemuxer();
+    CMPSDemuxer(const CMPSDemuxer&) = delete;
+
+    /// Opens the source, or uses the open file.
+    OSStatus Open(const TFSSpec& source, const CFileRangeList& ranges = {},
+                  std::shared_ptr<CBigFile> openFile = nullptr);
+    Layout GetLayout() const { return layout_; }
+    const std::shared_ptr<CBigFile>& GetFile() const { return file_; }
+
+    int64_t GetFileSize() const { return fileSize_; }
+    /// Moves the read position: in transport streams to a whole packet, in program streams to the next pack.
+    virtual void Seek(int64_t position);
+
+    /// Only packets of these streams are delivered; all when none was ever chosen.
+    void SelectStreams(std::span<const int32_t> streamIDs);
+    /// The next packet of the chosen streams, in the order of the file; false at the end or on a read error.
+    /// Scrambled and broken packets are passed over.
+    bool ReadNextPacket(MPSPacket& packet);
+    /// Reading ends here, also where no packet comes; seeking looks for a pack no farther. For probes, which
+    /// must not walk through a whole file.
+    void SetEnd(int64_t position) { end_ = position; }
+    OSStatus GetStatus() const { return status_; }  // a read error, else 0
+    /// Where reading goes on.
+    int64_t GetPosition() const { return windowPosition_; }
+
+    /// Where the ranges begin that the source is put together from; one 0 without ranges.
+    const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
+    /// Scrambled packets were passed over.
+    bool HasScrambledPackets() const { return hasScrambledPackets_; }
+    /// The data rate of the last pack header is that of an HD DVD: LPCM then has another form.
+    bool IsHighRate() const { return isHighRate_; }
+
+private:
+    struct PIDState {
+        bool selected = true;
+        bool inPacket = false;        // a PES packet has begun
+        uint8_t counter = 0xFF;       // of the last packet, 0xFF none
+        int64_t lastPosition = -1;    // of the last packet
+        int64_t clock = -1;           // its last PCR
+        std::vector<uint8_t> header;  // a PES header that goes on in the next packet
+    };
+
+    bool ReadTransportPacket(MPSPacket& packet);
+    bool TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet);
+    bool IsRepeated(PIDState& state, const uint8_t* bytes, int64_t position) const;
+    bool StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet);
+    void WatchClock(const uint8_t* bytes, PIDState& state);
+    bool ReadProgramPacket(MPSPacket& packet);
+    void WatchRanges();
+    void ReadPackHeader(std::span<const uint8_t> bytes);
+    bool TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet);
+    bool TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet);
+    bool ReadElementaryPacket(MPSPacket& packet);
+
+    std::span<const uint8_t> FillWindow(size_t least);
+    void Consume(size_t count);
+    bool IsSelected(int32_t streamID) const;
+
+    std::shared_ptr<CBigFile> file_;
+    Layout layout_ = Layout::kNone;
+    OSStatus status_ = noErr;
+    int64_t fileSize_ = 0, end_ = INT64_MAX;
+
+    std::vector<uint8_t> window_;
+    size_t windowStart_ = 0, windowEnd_ = 0;  // its unread bytes
+    int64_t windowPosition_ = 0;              // of the first of them in the stream
+
+    std::vector<PIDState> states_;      // by stream id
+    std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
+    size_t nextRange_ = 0;
+    uint32_t clockBreaks_ = 0;
+    int64_t packClock_ = -1, packPosition_ = 0;
+    bool isHighRate_ = false, hasScrambledPackets_ = false;
+    size_t mlpHeaderLength_;
+};

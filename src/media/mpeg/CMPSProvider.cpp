@@ -1,0 +1,271 @@
+#include "media/mpeg/CMPSProvider.h"
+
+#include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/StreamStart.h"
+#include "media/mpeg/UnitTimer.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace {
+
+constexpr int64_t kTicksPerSecond = 90000;
+constexpr int64_t kMegabyte = 1 << 20;
+
+struct ChosenStream {
+    OSType codec;
+    int32_t streamID;
+    std::unique_ptr<UnitCutter> cutter;
+    UnitTimer timer;
+};
+
+}  // namespace
+
+struct CMPSProvider::Reader {
+    explicit Reader(CMPSProvider& provider) : provider(provider) {}
+
+    OSStatus Choose();
+    void Restart(int64_t position);
+    void SetTimeline(int64_t position);
+    double MeasureTicksPerByte();
+    int64_t FindTimeAt(int64_t position);
+    const MPSAccessUnit* ReadMainUnit();
+    void SeekByCounting(int64_t time);
+    bool Fill();
+    bool IsElementary() const { return provider.GetLayout() == Layout::kElementaryStream; }
+
+    CMPSProvider& provider;
+    CFileRangeList ranges;
+    std::vector<Stream> wanted;
+    std::deque<ChosenStream> streams;
+    StreamTimeline timeline;
+    std::vector<int64_t> firstStamps;  // of each range, -1 not looked for yet, 0 none
+    std::deque<TimedUnit> ready;
+    TimedUnit current;
+    MPSAccessUnit answer;
+    bool isFinished = false;
+    double ticksPerByte = 0;  // of an elementary stream, which has no stamps; 0 not measured yet
+};
+
+CMPSProvider::CMPSProvider() : reader_(std::make_unique<Reader>(*this)) {}
+CMPSProvider::~CMPSProvider() = default;
+
+OSStatus CMPSProvider::OpenStream(const TFSSpec& source, OSType codec, int32_t, int32_t streamID,
+                                  const CFileRangeList& ranges, std::shared_ptr<CBigFile> openFile) {
+    return OpenStreams(source, {{codec, streamID}}, ranges, std::move(openFile));
+}
+
+OSStatus CMPSProvider::OpenStreams(const TFSSpec& source, const std::vector<Stream>& streams,
+                                   const CFileRangeList& ranges, std::shared_ptr<CBigFile> openFile) {
+    Reader& reader = *reader_;
+    for (const Stream& stream : streams)
+        if (stream.codec != FourCC("c608") && !UnitCutter::Create(stream.codec)) return kErrBadParameter;
+    if (const OSStatus status = Open(source, ranges, std::move(openFile))) return status;
+    reader.ranges = ranges;
+    reader.firstStamps.assign(GetRangeStarts().size(), -1);
+    reader.wanted = streams;
+    if (const OSStatus status = reader.Choose()) return status;
+    Seek(0);
+    return noErr;
+}
+
+/// Captions lie in the pictures, so the two are read together.
+OSStatus CMPSProvider::Reader::Choose() {
+    streams.clear();
+    std::vector<int32_t> ids;
+    const auto add = [&](OSType codec, int32_t id) {
+        streams.push_back({codec, id, UnitCutter::Create(codec), UnitTimer(codec, id, timeline, ready)});
+        ids.push_back(id);
+    };
+    for (const Stream& stream : wanted)
+        if (stream.codec != FourCC("c608")) add(stream.codec, stream.streamID);
+    for (const Stream& stream : wanted) {
+        if (stream.codec != FourCC("c608")) continue;
+        const auto video = std::find_if(streams.begin(), streams.end(), [&](const ChosenStream& other) {
+            return other.streamID == stream.streamID && IsVideoCodec(other.codec);
+        });
+        if (video != streams.end()) {
+            video->timer.SetWanted(true, true);
+            continue;
+        }
+        const int32_t id = IsElementary() ? kElementaryStreamID : stream.streamID;
+        provider.SelectStreams({&id, 1});
+        provider.CMPSDemuxer::Seek(0);
+        const OSType codec = DetectVideoCodec(provider);
+        if (codec == 0) return kErrNoUsableStream;
+        add(codec, stream.streamID);
+        streams.back().timer.SetWanted(false, true);
+    }
+    // An elementary stream is the one that was asked for, whatever its number.
+    if (IsElementary()) ids = {kElementaryStreamID};
+    provider.SelectStreams(ids);
+    return noErr;
+}
+
+void CMPSProvider::Seek(int64_t position) {
+    reader_->Restart(position);
+    CMPSDemuxer::Seek(position);
+}
+
+const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
+    Reader& reader = *reader_;
+    while (reader.ready.empty())
+        if (!reader.Fill()) return nullptr;
+    reader.current = std::move(reader.ready.front());
+    reader.ready.pop_front();
+
+    const TimedUnit& timed = reader.current;
+    const CutUnit& unit = timed.unit;
+    MPSAccessUnit& answer = reader.answer;
+    answer.streamID = timed.streamID;
+    answer.codec = timed.codec;
+    answer.bytes = unit.bytes;
+    answer.pts = unit.pts;
+    answer.dts = unit.dts;
+    answer.time = timed.time;
+    answer.decodeTime = timed.decodeTime;
+    answer.duration = unit.duration;
+    answer.position = unit.position;
+    answer.frameType = unit.picture.frameType;
+    answer.width = unit.picture.width;
+    answer.height = unit.picture.height;
+    answer.pixelRatio = unit.picture.pixelRatio;
+    answer.frameRate =
+        unit.picture.sequenceDuration > 0 ? kTicksPerSecond / unit.picture.sequenceDuration : 0;
+    return &answer;
+}
+
+int64_t CMPSProvider::GetReadPosition() const {
+    const Reader& reader = *reader_;
+    if (!reader.ready.empty()) return reader.ready.front().unit.position;
+    int64_t position = GetPosition();
+    for (const ChosenStream& stream : reader.streams)
+        for (const int64_t next : {stream.timer.GetWaitingPosition(), stream.cutter->GetNextPosition()})
+            if (next >= 0) position = std::min(position, next);
+    return std::min(position, GetFileSize());
+}
+
+void CMPSProvider::Reader::Restart(int64_t position) {
+    ready.clear();
+    isFinished = false;
+    for (ChosenStream& stream : streams) {
+        stream.cutter->Restart();
+        if (IsElementary())
+            stream.timer.RestartAt(position > 0 ? double(position) * MeasureTicksPerByte() : 0, false);
+        else
+            stream.timer.Restart();
+    }
+    if (!IsElementary()) SetTimeline(position);
+}
+
+/// Makes the time stamps from the position on mean what they do when everything before is read, too.
+void CMPSProvider::Reader::SetTimeline(int64_t position) {
+    const std::vector<int64_t>& starts = provider.GetRangeStarts();
+    // Without playing times one count goes on from the start.
+    size_t range = 0;
+    if (ranges.GetDuration() > 0)
+        while (range + 1 < starts.size() && starts[range + 1] <= position) ++range;
+    int64_t time = 0;
+    for (size_t i = 0; i < range; ++i) time += ranges[i].duration;
+    if (firstStamps[range] < 0)
+        firstStamps[range] = FindStartStamp(provider.GetFile(), starts[range], wanted);
+    timeline.Begin(firstStamps[range], time);
+    if (position > starts[range]) timeline.Continue();
+}
+
+/// By the pictures at the beginning of an elementary stream.
+double CMPSProvider::Reader::MeasureTicksPerByte() {
+    constexpr int64_t kEnough = 4 * kMegabyte;
+    if (ticksPerByte > 0 || streams.empty()) return ticksPerByte;
+    CMPSProvider other;
+    if (other.OpenStreams({}, {{streams[0].codec, kElementaryStreamID}}, {}, provider.GetFile()) != noErr)
+        return 0;
+    double ticks = 0;
+    while (other.GetPosition() < kEnough) {
+        const MPSAccessUnit* unit = other.ReadNextFrame();
+        if (!unit) break;
+        ticks += unit->duration;
+    }
+    return ticksPerByte = ticks / double(std::max<int64_t>(other.GetPosition(), 1));
+}
+
+/// The time of the first stamp from a position on; kNoTime when none follows soon.
+int64_t CMPSProvider::Reader::FindTimeAt(int64_t position) {
+    const int64_t stamp = FindFirstStamp(provider.GetFile(), position, wanted);
+    if (stamp == 0) return MPSAccessUnit::kNoTime;
+    SetTimeline(position);
+    return timeline.Map(stamp, MPSAccessUnit::kNoTime, false);
+}
+
+/// The next picture; without video the next unit.
+const MPSAccessUnit* CMPSProvider::Reader::ReadMainUnit() {
+    const bool hasVideo = std::any_of(streams.begin(), streams.end(),
+                                      [](const ChosenStream& stream) { return IsVideoCodec(stream.codec); });
+    const MPSAccessUnit* unit = provider.ReadNextFrame();
+    while (unit && hasVideo && unit->frameType == 0) unit = provider.ReadNextFrame();
+    return unit;
+}
+
+/// Costs no more than reading, and is exact.
+void CMPSProvider::Reader::SeekByCounting(int64_t time) {
+    provider.Seek(0);
+    int64_t position = 0, decodeTime = 0;
+    for (const MPSAccessUnit* unit = provider.ReadNextFrame(); unit && unit->time <= time;
+         unit = provider.ReadNextFrame()) {
+        if (unit->frameType != 1) continue;
+        position = unit->position;
+        decodeTime = unit->decodeTime;
+    }
+    provider.Seek(position);
+    if (position == 0) return;
+    for (ChosenStream& stream : streams) stream.timer.RestartAt(double(decodeTime), true);
+}
+
+void CMPSProvider::SeekToTime(int64_t time) {
+    Reader& reader = *reader_;
+    if (reader.IsElementary()) {
+        reader.SeekByCounting(time);
+        return;
+    }
+    constexpr int64_t kCloseEnough = 128 << 10;
+    int64_t before = 0, behind = GetFileSize();
+    while (behind - before > kCloseEnough) {
+        const int64_t middle = before + (behind - before) / 2;
+        const int64_t there = reader.FindTimeAt(middle);
+        (there != MPSAccessUnit::kNoTime && there <= time ? before : behind) = middle;
+    }
+    // The key frame that the picture needs may come some way earlier.
+    for (int64_t back = 0;; back = std::max(back * 4, 4 * kCloseEnough)) {
+        const int64_t start = std::max<int64_t>(before - back, 0);
+        Seek(start);
+        const MPSAccessUnit* unit = reader.ReadMainUnit();
+        if (start > 0 && (!unit || unit->time == MPSAccessUnit::kNoTime || unit->time > time)) continue;
+        Seek(start);
+        return;
+    }
+}
+
+/// Reads until another unit may be ready; false at the end.
+bool CMPSProvider::Reader::Fill() {
+    if (isFinished) return false;
+    const auto takeUnits = [](ChosenStream& stream) {
+        while (stream.cutter->HasUnit()) stream.timer.Add(stream.cutter->TakeUnit());
+    };
+    MPSPacket packet;
+    if (provider.ReadNextPacket(packet)) {
+        for (ChosenStream& stream : streams) {
+            if (stream.streamID != packet.streamID && !IsElementary()) continue;
+            stream.cutter->Add(packet);
+            takeUnits(stream);
+        }
+        return true;
+    }
+    isFinished = true;
+    for (ChosenStream& stream : streams) {
+        stream.cutter->Finish();
+        takeUnits(stream);
+        stream.timer.Finish();
+    }
+    return true;
+}

@@ -1,0 +1,68 @@
+// Delivers the access units of an MPEG source's streams: pictures, sound frames, subtitles.
+#pragma once
+
+#include "media/mpeg/CMPSDemuxer.h"
+
+#include <memory>
+#include <vector>
+
+/// One picture (both fields of it), one sound frame or one subtitle packet.
+struct MPSAccessUnit {
+    static constexpr int64_t kNoTime = INT64_MIN;
+
+    int32_t streamID = 0;
+    OSType codec = 0;                // as it was asked for
+    std::span<const uint8_t> bytes;  // valid until the next call
+    int64_t pts = 0, dts = 0;        // as stamped in the stream, 33 bits; 0 absent
+    /// Presentation and decoding time in ticks. 0 is the first picture of the source; leading sound and
+    /// pictures may lie before it. They are the same line for all streams, continuous where the stamps wrap
+    /// or jump, and told for units without stamps, too; kNoTime when unknown.
+    int64_t time = kNoTime, decodeTime = kNoTime;
+    double duration = 0;   // ticks, repeated fields included; 0 unknown
+    int64_t position = 0;  // of the packet in which the unit begins
+    int frameType = 0;     // 1 key, 2 predicted, 3 bidirectional; 0 no video
+    int32_t width = 0, height = 0;
+    double pixelRatio = 0;  // height of one pixel divided by its width
+    double frameRate = 0;   // as the sequence says it
+};
+
+/// One thread at a time uses it.
+///
+///     CMPSProvider provider;
+///     if (provider.OpenStreams(source, {{info.video.codec, info.video.streamID}, …}, ranges) != noErr) …
+///     while (const MPSAccessUnit* unit = provider.ReadNextFrame()) …
+class CMPSProvider : public CMPSDemuxer {
+public:
+    struct Stream {
+        /// As the analysis names it; of 'lpcm' its sub-code. The units of 'c608' are the triplets of the
+        /// pictures' captions (marker with the field, two bytes), in the order of showing.
+        OSType codec = 0;
+        int32_t streamID = 0;
+    };
+
+    CMPSProvider();
+    ~CMPSProvider() override;
+
+    /// Opens the source for one stream. -50 for a codec that it doesn't read, or the error of opening the
+    /// file.
+    OSStatus OpenStream(const TFSSpec& source, OSType codec, int32_t titleNumber, int32_t streamID,
+                        const CFileRangeList& ranges = {}, std::shared_ptr<CBigFile> openFile = nullptr);
+    /// The same for several streams, whose units then come in one pass, in the order in which they end in the
+    /// file.
+    OSStatus OpenStreams(const TFSSpec& source, const std::vector<Stream>& streams,
+                         const CFileRangeList& ranges = {}, std::shared_ptr<CBigFile> openFile = nullptr);
+
+    /// The next access unit; null at the end or on an error (GetStatus). Valid until the next call.
+    const MPSAccessUnit* ReadNextFrame();
+    /// The place of the packet in which the next unit begins; at most the file size.
+    int64_t GetReadPosition() const;
+    /// The first video unit after a jump is a key frame.
+    void Seek(int64_t position) override;
+    /// Goes to a place from which the picture shown at the time can be decoded: the next video unit is a key
+    /// frame at or before it. Without video the next units begin shortly before it.
+    void SeekToTime(int64_t time);
+
+private:
+    struct Reader;
+    std::unique_ptr<Reader> reader_;
+};

@@ -1,0 +1,426 @@
+// What is in an MPEG source: the streams are described by their own data, and by the tables beside it.
+#include "Lib/AV/ts/PMTStreams.h"
+#include "Lib/AV/ts/TSPacket.h"
+#include "core/AppPreferences.h"
+#include "core/BitStream.h"
+#include "core/Languages.h"
+#include "media/discs/DVDTitleSet.h"
+#include "media/discs/DiscFolders.h"
+#include "media/mpeg/CMPSDemuxer.h"
+#include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/StreamDescriber.h"
+#include "media/mpeg/StreamDuration.h"
+#include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/TransportTables.h"
+#include "media/sources/Recordings.h"
+#include "media/sources/SourceFiles.h"
+
+#include <algorithm>
+#include <cctype>
+#include <memory>
+
+namespace {
+
+using Kind = StreamDescriber::Kind;
+constexpr int64_t kMegabyte = 1 << 20;
+constexpr int64_t kFarthest = 32 * kMegabyte;
+constexpr int64_t kWithoutTable =
+    8 * kMegabyte;  // by then every stream of a program stream has come, but subtitles
+
+class Analyzer {
+public:
+    Analyzer(const TFSSpec& location, int32_t titleOrProgram, const CFileRangeList& ranges)
+        : location_(location), ranges_(ranges) {
+        info_.titleOrProgram = titleOrProgram;
+    }
+
+    MPSAnalysis Run(std::shared_ptr<CBigFile> openFile) {
+        if (const OSStatus status = demuxer_.Open(location_, ranges_, std::move(openFile)))
+            return {.status = status};
+        info_.byteSize = GetByteSize();
+        switch (demuxer_.GetLayout()) {
+            case StreamLayout::kTransportStream:
+                AnalyzeTransportStream();
+                break;
+            case StreamLayout::kProgramStream:
+                AnalyzeProgramStream();
+                break;
+            case StreamLayout::kElementaryStream:
+                AnalyzeElementaryStream();
+                break;
+            case StreamLayout::kNone:
+                break;
+        }
+        if (demuxer_.GetStatus() != noErr && !HasStreams()) return {.status = demuxer_.GetStatus()};
+        if (!HasStreams()) return {.status = kErrNoUsableStream};
+        return result_;
+    }
+
+private:
+    bool HasStreams() const {
+        return info_.video.codec != 0 || !info_.audio.empty() || !info_.subtitles.empty();
+    }
+    int64_t GetByteSize();
+
+    void AnalyzeTransportStream();
+    const TransportTables::Program& ChooseProgram(const TransportTables& tables);
+    void AddTransportStreams(const TransportTables::Program& program);
+    void ReadTransportLanguages(const TransportTables::Program& program);
+    void AnalyzeProgramStream();
+    void ReadTitleSet();
+    void AnalyzeElementaryStream();
+
+    StreamDescriber* FindDescriber(int32_t streamID) const;
+    void AddDescriber(int32_t streamID, Kind kind, OSType codec) {
+        describers_.push_back(std::make_unique<StreamDescriber>(streamID, kind, codec));
+    }
+    /// Makes one for a stream that no table told of; null when it is none of ours.
+    StreamDescriber* Discover(const MPSPacket& packet);
+    void Describe(int64_t least);
+    void TakeDescriptions();
+    void MeasureTime();
+
+    const TFSSpec location_;
+    const CFileRangeList ranges_;
+    CMPSDemuxer demuxer_;
+    std::vector<std::unique_ptr<StreamDescriber>> describers_;
+    bool discovers_ = false;  // no table tells the streams
+    bool isMPEG1Video_ = false;
+    MPSAnalysis result_;
+    MPSFileInfo& info_ = result_.info;
+};
+
+int64_t Analyzer::GetByteSize() {
+    if (!ranges_.empty()) return ranges_.GetLength();
+    CBigFile& file = *demuxer_.GetFile();
+    const int64_t size = location_.IsValid() ? location_.GetForkSize() : 0;
+    return dynamic_cast<CVOBFile*>(&file) || size == 0 ? file.GetLength() : size;
+}
+
+StreamDescriber* Analyzer::FindDescriber(int32_t streamID) const {
+    for (const auto& describer : describers_)
+        if (describer->GetStreamID() == streamID) return describer.get();
+    return nullptr;
+}
+
+StreamDescriber* Analyzer::Discover(const MPSPacket& packet) {
+    constexpr size_t kMostStreams = 64;
+    if (!discovers_ || !packet.startsUnit || describers_.size() == kMostStreams) return nullptr;
+    if (packet.IsVideo()) {
+        AddDescriber(packet.streamID, Kind::kVideo, 0);
+    } else if (packet.pesStreamID >= 0xC0 && packet.pesStreamID <= 0xDF) {
+        AddDescriber(packet.streamID, Kind::kAudio, 0);
+    } else if (demuxer_.GetLayout() == StreamLayout::kProgramStream) {
+        const OSType codec =
+            packet.streamID < 0x100 ? 0 : GetSubstreamCodec(uint8_t(packet.streamID), demuxer_.IsHighRate());
+        if (codec == 0) return nullptr;
+        AddDescriber(packet.streamID, IsSubtitleCodec(codec) ? Kind::kSubtitle : Kind::kAudio, codec);
+    } else if (packet.pesStreamID == 0xBD || packet.pesStreamID == 0xFD) {
+        AddDescriber(packet.streamID, Kind::kAudio, 0);
+    } else {
+        return nullptr;
+    }
+    return describers_.back().get();
+}
+
+/// Reads on from the start until every stream is described and, where no table tells them, all had time to
+/// come.
+void Analyzer::Describe(int64_t least) {
+    // What a table calls unknown may be no sound at all, and isn't waited for.
+    const auto isDone = [this](const auto& describer) {
+        return describer->IsDone() || (describer->IsUnknown() && !discovers_);
+    };
+    MPSPacket packet;
+    bool isComplete = false;
+    demuxer_.SetEnd(kFarthest);
+    while (!(isComplete && demuxer_.GetPosition() >= least) && demuxer_.ReadNextPacket(packet)) {
+        StreamDescriber* describer = FindDescriber(packet.streamID);
+        if (!describer) describer = Discover(packet);
+        if (!describer) continue;
+        const bool wasDone = isDone(describer);
+        describer->Add(packet);
+        if (!wasDone || !isComplete) isComplete = std::all_of(describers_.begin(), describers_.end(), isDone);
+    }
+    for (const auto& describer : describers_) describer->Finish();
+}
+
+void Analyzer::TakeDescriptions() {
+    for (const auto& describer : describers_) {
+        if (!describer->IsDescribed()) continue;
+        if (describer->GetKind() == Kind::kVideo && info_.video.codec == 0) {
+            info_.video = describer->GetVideo();
+            info_.pulldown = describer->GetPulldown();
+            isMPEG1Video_ = describer->IsMPEG1();
+            info_.startTime = describer->GetFirstStamp();
+            if (describer->HasClosedCaptions())
+                info_.subtitles.push_back({.codec = FourCC("c608"), .streamID = info_.video.streamID});
+        } else if (describer->GetKind() == Kind::kAudio && info_.audio.size() < MPSFileInfo::kMaxAudio) {
+            info_.audio.push_back(describer->GetAudio());
+        } else if (describer->GetKind() == Kind::kSubtitle &&
+                   info_.subtitles.size() < MPSFileInfo::kMaxSubtitles) {
+            info_.subtitles.push_back(describer->GetSubtitle());
+        }
+    }
+}
+
+void Analyzer::MeasureTime() {
+    CMPSProvider::Stream mainStream{info_.video.codec, info_.video.streamID};
+    std::vector<int32_t> streams;
+    if (info_.video.codec != 0) streams.push_back(info_.video.streamID);
+    for (const MPSAudioInfo& audio : info_.audio) streams.push_back(audio.streamID);
+    if (streams.empty()) return;
+    if (info_.video.codec == 0) {
+        mainStream = {info_.audio[0].codec, info_.audio[0].streamID};
+        info_.startTime = FindDescriber(mainStream.streamID)->GetFirstStamp();
+    }
+    info_.duration = ranges_.GetDuration();
+    if (info_.duration == 0) info_.duration = MeasureStreamDuration(demuxer_.GetFile(), mainStream, streams);
+}
+
+// Transport streams
+
+/// Which of the streams come unscrambled; the programs' video decides when enough was read.
+std::vector<bool> FindClearStreams(CBigFile& file, const TransportTables& tables) {
+    constexpr int64_t kEnough = 8 * kMegabyte;
+    std::vector<bool> clear(8192);
+    std::vector<uint8_t> block(size_t(av::kTSPacketSize) * 2048);
+    const auto hasClearVideo = [&](const TransportTables::Program& program) {
+        return std::any_of(program.streams.begin(), program.streams.end(),
+                           [&](const av::AVStreamPIDEntry& stream) {
+                               return av::IsVideoStreamKey(stream.key) && clear[size_t(stream.pid) & 0x1FFF];
+                           });
+    };
+    for (int64_t position = 0; position < kEnough; position += int64_t(block.size())) {
+        const size_t count = file.ReadAtMost(block.data(), block.size(), position);
+        for (size_t at = 0; at + av::kTSPacketSize <= count; at += av::kTSPacketSize) {
+            const av::TSPacketRef packet{&block[at]};
+            if (block[at] == av::kTSSyncByte && block[at + 3] & 0x10 && !packet.IsScrambled())
+                clear[size_t(packet.GetPID())] = true;
+        }
+        if (count < block.size() ||
+            std::all_of(tables.programs.begin(), tables.programs.end(), hasClearVideo))
+            break;
+    }
+    return clear;
+}
+
+bool IsDefaultName(const TCFString& name) {
+    // What multiplexers write when nobody named the service: "Service01".
+    const std::string text = name.GetUTF8CString();
+    return text.starts_with("Service") && std::all_of(text.begin() + 7, text.end(), [](char c) {
+               return c == ' ' || std::isdigit(uint8_t(c));
+           });
+}
+
+void Analyzer::AnalyzeTransportStream() {
+    CBigFile& file = *demuxer_.GetFile();
+    const auto* packets = dynamic_cast<CTransportStreamFile*>(&file);
+    info_.container = packets && packets->HasPrefixes() ? FourCC("m2ts") : FourCC("m2t ");
+
+    TransportTables tables = ReadTransportTables(file);
+    const bool isRecording = !tables.recordedStreams.empty();
+    if (std::none_of(tables.programs.begin(), tables.programs.end(),
+                     [](const auto& program) { return !program.streams.empty(); })) {
+        // The recorder knows its streams; else they are found by their data.
+        tables.programs = {{1, -1, {}, tables.recordedStreams}};
+        discovers_ = !isRecording;
+    }
+    const std::vector<bool> clear = FindClearStreams(file, tables);
+    for (const TransportTables::Program& program : tables.programs) {
+        MPSProgramInfo info{program.number, program.streams, false};
+        for (const av::AVStreamPIDEntry& stream : program.streams)
+            info.usable |=
+                IsVideoCodec(CodecFromAVStreamKind(stream.key)) && clear[size_t(stream.pid) & 0x1FFF];
+        result_.programs.push_back(std::move(info));
+    }
+
+    const TransportTables::Program& program = ChooseProgram(tables);
+    info_.titleOrProgram = program.number;
+    info_.pmtPID = program.pmtPID;
+    AddTransportStreams(program);
+    Describe(discovers_ ? kWithoutTable : kMegabyte);
+    TakeDescriptions();
+    ReadTransportLanguages(program);
+    MeasureTime();
+
+    TFSSpec folder;
+    const bool isClip = location_.TryGetParentFSRef(folder) && folder.GetNameBytes() == "STREAM";
+    const auto name = tables.names.find(program.number);
+    if (name != tables.names.end() && !isRecording && !isClip && !IsDefaultName(name->second) &&
+        !FindRecordingFiles(location_))
+        result_.name = name->second;
+}
+
+const TransportTables::Program& Analyzer::ChooseProgram(const TransportTables& tables) {
+    size_t usable = 0;
+    for (size_t i = tables.programs.size(); i-- > 0;) {
+        if (tables.programs[i].number == info_.titleOrProgram) return tables.programs[i];
+        if (result_.programs[i].usable) usable = i;
+    }
+    return tables.programs[usable];
+}
+
+void Analyzer::AddTransportStreams(const TransportTables::Program& program) {
+    std::vector<int32_t> ids;
+    for (const av::AVStreamPIDEntry& stream : program.streams) {
+        const OSType codec = CodecFromAVStreamKind(stream.key);
+        const bool isUnknown = stream.key == av::kStreamUnspecified;  // its data may show that it is sound
+        if ((codec == 0 && !isUnknown) || codec == FourCC("c608") || FindDescriber(stream.pid)) continue;
+        const Kind kind = IsVideoCodec(codec)      ? Kind::kVideo
+                          : IsSubtitleCodec(codec) ? Kind::kSubtitle
+                                                   : Kind::kAudio;
+        AddDescriber(stream.pid, kind, codec);
+        ids.push_back(stream.pid);
+    }
+    if (!discovers_) demuxer_.SelectStreams(ids);
+}
+
+int32_t ReadLanguageLetters(std::span<const uint8_t> letters) {
+    uint32_t code = 0;
+    for (size_t i = 0; i < 3; ++i) code = code << 8 | uint32_t(std::tolower(letters[i]));
+    const bool hasTwoLetters = (code & 0xFF) == ' ' || (code & 0xFF) == 0;
+    return int32_t((hasTwoLetters ? ISO639TwoToThreeLetter(code >> 8) : code) & 0xFFFFFF);
+}
+
+/// Languages as the program map has them; for recordings without one as the recorder listed them, for clips
+/// as the disc's tables do.
+void Analyzer::ReadTransportLanguages(const TransportTables::Program& program) {
+    const auto setLanguage = [this](int32_t pid, int32_t language, int32_t audioKind) {
+        for (MPSAudioInfo& audio : info_.audio) {
+            if (audio.streamID != pid) continue;
+            if (language != 0) audio.language = language;
+            audio.kind = audioKind;
+        }
+        for (MPSSubtitleInfo& subtitle : info_.subtitles)
+            if (subtitle.streamID == pid && subtitle.codec != FourCC("c608") && language != 0)
+                subtitle.language = language;
+    };
+    for (const auto& [pid, language] : ReadClipLanguages(location_)) setLanguage(pid, language, 0);
+    for (const av::AVStreamPIDEntry& stream : program.streams) {
+        const uint32_t code = uint32_t(stream.language);
+        const uint8_t letters[] = {uint8_t(code >> 16), uint8_t(code >> 8), uint8_t(code)};
+        if (code != 0) setLanguage(stream.pid, ReadLanguageLetters(letters), 0);
+    }
+    constexpr uint8_t kLanguage = 0x0A, kSubtitling = 0x59, kVisuallyImpaired = 3;
+    for (const av::PMTView::Stream& stream : av::PMTView(program.pmt).streams) {
+        for (const av::DescriptorView& descriptor : stream.descriptors) {
+            if (descriptor.data.size() < 4) continue;
+            const int32_t language = ReadLanguageLetters(descriptor.data);
+            if (descriptor.tag == kLanguage)
+                setLanguage(stream.elementaryPID, language, descriptor.data[3] == kVisuallyImpaired ? 2 : 0);
+            if (descriptor.tag == kSubtitling) setLanguage(stream.elementaryPID, language, 0);
+        }
+    }
+}
+
+// Program streams
+
+void Analyzer::AnalyzeProgramStream() {
+    uint8_t header[5] = {};
+    demuxer_.GetFile()->ReadAtMost(header, sizeof header, demuxer_.GetPosition());
+    info_.container = header[4] >> 6 == 1 ? FourCC("m2s ") : FourCC("m1s ");
+    discovers_ = true;
+    Describe(kWithoutTable);
+    // Subtitles that begin late.
+    if (demuxer_.GetFileSize() > 2 * kWithoutTable) {
+        demuxer_.SetEnd(INT64_MAX);
+        demuxer_.Seek(demuxer_.GetFileSize() - kMegabyte);
+        MPSPacket packet;
+        while (demuxer_.ReadNextPacket(packet))
+            if (packet.streamID >= 0x120 && packet.streamID <= 0x13F && !FindDescriber(packet.streamID))
+                Discover(packet);
+    }
+    std::sort(describers_.begin(), describers_.end(),
+              [](const auto& a, const auto& b) { return a->GetStreamID() < b->GetStreamID(); });
+    TakeDescriptions();
+    ReadTitleSet();
+    MeasureTime();
+}
+
+/// A disc's tables know the languages, the order that its maker gave the streams, and subtitles that begin
+/// late.
+void Analyzer::ReadTitleSet() {
+    const std::optional<DVDTitleSet> set = DVDTitleSet::Read(ranges_.empty() ? location_ : ranges_[0].file);
+    if (!set || set->titles.empty()) return;
+    const size_t number = size_t(std::max(info_.titleOrProgram, 1));
+    const DVDTitleSet::Title& title = set->titles[std::min(number, set->titles.size()) - 1];
+
+    info_.subpicturePalette.assign(title.palette.begin(), title.palette.end());
+
+    std::vector<MPSAudioInfo> audio;
+    for (const DVDTitleSet::Stream& stream : title.audio) {
+        const auto found =
+            std::find_if(info_.audio.begin(), info_.audio.end(),
+                         [&](const MPSAudioInfo& entry) { return entry.streamID == stream.streamID; });
+        if (found == info_.audio.end()) continue;
+        audio.push_back(*found);
+        audio.back().language = stream.language;
+        audio.back().kind = stream.kind;
+        info_.audio.erase(found);
+    }
+    audio.insert(audio.end(), info_.audio.begin(), info_.audio.end());
+    info_.audio = std::move(audio);
+
+    std::vector<MPSSubtitleInfo> subtitles;
+    for (const DVDTitleSet::Stream& stream : title.subpictures) {
+        subtitles.push_back({.codec = FourCC("SPU "),
+                             .streamID = stream.streamID,
+                             .language = stream.language,
+                             .kind = stream.kind});
+        std::erase_if(info_.subtitles,
+                      [&](const MPSSubtitleInfo& entry) { return entry.streamID == stream.streamID; });
+    }
+    subtitles.insert(subtitles.end(), info_.subtitles.begin(), info_.subtitles.end());
+    subtitles.resize(std::min(subtitles.size(), MPSFileInfo::kMaxSubtitles));
+    info_.subtitles = std::move(subtitles);
+}
+
+// Elementary streams
+
+void Analyzer::AnalyzeElementaryStream() {
+    AddDescriber(CMPSDemuxer::kElementaryStreamID, Kind::kVideo, 0);
+    Describe(0);
+    TakeDescriptions();
+    const OSType codec = info_.video.codec;
+    if (codec == 0) return;
+    info_.container = codec != FourCC("mpv ") ? codec : isMPEG1Video_ ? FourCC("m1v ") : FourCC("m2v ");
+    info_.duration = MeasureElementaryDuration(demuxer_.GetFile(), codec);
+}
+
+template <class Entries>
+std::vector<av::AVStreamPIDEntry> MakeEntries(const Entries& entries) {
+    std::vector<av::AVStreamPIDEntry> result;
+    for (const auto& entry : entries) {
+        OSType codec = entry.codec;
+        if constexpr (requires { entry.subCode; })
+            if (codec == FourCC("lpcm") && entry.subCode != 0) codec = entry.subCode;
+        result.push_back({entry.streamID, AVStreamKindFromCodec(codec),
+                          int32_t(NormalizeLanguageCode(uint32_t(entry.language)))});
+    }
+    return result;
+}
+
+}  // namespace
+
+MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram, const CFileRangeList& ranges,
+                               std::shared_ptr<CBigFile> openFile) {
+    try {
+        return Analyzer(location, titleOrProgram, ranges).Run(std::move(openFile));
+    } catch (const LException& error) {
+        return {.status = error.GetCode()};
+    }
+}
+
+int ChooseDefaultAudioTrack(const MPSFileInfo& info) {
+    constexpr int32_t kKeys[] = {1, 6, 20, 7, 21, 34, 8, 22, 27, 29, 12, 32, 11};
+    const int choice = av::SelectPreferredStream(
+        MakeEntries(info.audio), {-2, GetPreferredAudioFormat(), GetPreferredAudioLanguage()}, kKeys);
+    return std::max(choice, 0);
+}
+
+int ChooseDefaultSubtitleTrack(const MPSFileInfo& info) {
+    constexpr int32_t kKeys[] = {14, 24, 30, 26, 35};
+    int32_t language = GetPreferredSubtitlesLanguage();
+    if (language == 0) language = GetPreferredAudioLanguage();
+    return av::SelectPreferredStream(MakeEntries(info.subtitles), {-2, 0, language}, kKeys);
+}

@@ -1,0 +1,85 @@
+// What is in an MPEG stream: its container, video, sound and subtitles, and the programs of a transport
+// stream. Times are ticks of 90 kHz. Stream ids are PIDs or, in program streams, PES stream ids and 0x100 +
+// sub-stream id inside private stream 1.
+#pragma once
+
+#include "Lib/AV/ts/StreamEntry.h"
+#include "core/CBigFile.h"
+#include "media/discs/CFileRangeList.h"
+
+#include <memory>
+#include <vector>
+
+struct MPSVideoInfo {
+    OSType codec = 0;  // 'mpv ', 'mp4v', 'h264' or 'WVC1'; 0 for no video
+    int32_t streamID = 0;
+    int32_t width = 0, height = 0;
+    double pixelRatio = 1.0;  // height of one pixel divided by its width
+    double frameRate = 0;     // as the sequence says it; callers take the pulldown off
+    bool interlaced = false;  // the pictures really are
+    bool topFieldFirst = false;
+    bool hasColourDescription = false;
+    uint8_t colourPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;
+};
+
+struct MPSAudioInfo {
+    OSType codec = 0;    // 'mpa ', 'ac-3', 'ec-3', 'dts ', 'mlp ', 'lpcm', 'aac ', 'loas', 'dra1'
+    OSType subCode = 0;  // the kind of 'lpcm' ('pcms', 'pcmv', 'pcmd', 'pcmh'); 'LBR ' for DTS Express
+    int32_t streamID = 0;
+    int32_t sampleRate = 0, channels = 0, bitsPerSample = 0;
+    int32_t language = 0;  // three lower-case letters (ISO 639-2); 0 none
+    int32_t kind = 0;      // code extension of DVDs: 2 for the visually impaired, 3 and 4 comments
+};
+
+struct MPSSubtitleInfo {
+    OSType codec = 0;  // 'SPU ', 'dvbs', 'bdpg', 'bdtx', 'arib'; 'c608' lies in the video stream
+    int32_t streamID = 0;
+    int32_t width = 0, height = 0;  // 0 when not given
+    int32_t language = 0;
+    int32_t kind = 0;  // code extension of DVDs: 13 to 15 comments
+};
+
+struct MPSFileInfo {
+    static constexpr size_t kMaxAudio = 16, kMaxSubtitles = 32;
+
+    OSType container = 0;  // 'm1s ', 'm2s ', 'm2t ', 'm2ts', of elementary streams 'm1v ', 'm2v ' or the
+                           // video codec; 0 for nothing analysed
+    int32_t titleOrProgram = 0;  // the disc title as given, else the selected program
+    int64_t byteSize = 0;        // as the bytes lie in the files; with ranges their sum
+    int64_t startTime = 0;       // the first video time stamp
+    int64_t duration = 0;
+    int32_t pulldown = 0;  // 1 film at 24 shown at 29.97, 2 film at 24 shown at 25
+    int32_t pmtPID = -1;
+    MPSVideoInfo video;
+    std::vector<MPSAudioInfo> audio;          // at most kMaxAudio
+    std::vector<MPSSubtitleInfo> subtitles;   // at most kMaxSubtitles
+    std::vector<uint32_t> subpicturePalette;  // 16 colours (red, green, blue) of a DVD; else empty
+
+    bool IsTransportStream() const { return container == FourCC("m2t ") || container == FourCC("m2ts"); }
+};
+
+struct MPSProgramInfo {
+    int32_t number = 0;
+    std::vector<av::AVStreamPIDEntry> streams;
+    bool usable = false;  // has video, unscrambled and in one of the four codecs
+};
+
+struct MPSAnalysis {
+    OSStatus status = noErr;  // -43 missing, -36 unreadable, -208 no stream at all
+    MPSFileInfo info{};
+    TCFString name{};  // of the selected program's service; often empty
+    std::vector<MPSProgramInfo> programs{};
+
+    explicit operator bool() const { return status == noErr; }
+};
+
+/// Analyses a program, transport or elementary stream with bounded reads, however large it is. A number that
+/// is no program of the stream selects the first usable one.
+MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram = 0,
+                               const CFileRangeList& ranges = {},
+                               std::shared_ptr<CBigFile> openFile = nullptr);
+
+/// The index of the sound or subtitle entry that suits the person's preferences. Without a match the first
+/// sound, but no subtitle (-1).
+int ChooseDefaultAudioTrack(const MPSFileInfo& info);
+int ChooseDefaultSubtitleTrack(const MPSFileInfo& info);

@@ -1,0 +1,152 @@
+#include "media/mpeg/PESHeaders.h"
+
+namespace {
+
+constexpr size_t kPacketStart = 6;  // start code, stream id and length
+
+// 33 bits with a marker bit behind each part, at the low end of 5 bytes.
+bool ReadTimeStamp(CBitStream& in, int64_t& stamp) {
+    in.SkipBits(4);
+    const int64_t high = in.GetBits(3);
+    bool markers = in.GetBit();
+    const int64_t middle = in.GetBits(15);
+    markers &= in.GetBit() != 0;
+    const int64_t low = in.GetBits(15);
+    markers &= in.GetBit() != 0;
+    stamp = markers ? high << 30 | middle << 15 | low : 0;
+    return markers;
+}
+
+// ISO/IEC 13818-1, 2.4.3.6: the fields behind PES_packet_length.
+PESHeader ReadMPEG2Header(CBitStream& in, size_t start) {
+    in.SkipByte();
+    const uint32_t flags = in.GetByte();
+    const size_t length = in.GetByte();
+    const size_t payload = in.GetBytePosition() + length;
+    if (payload > in.GetSize()) return {};
+
+    PESHeader header;
+    if (flags & 0x80 && length >= 5) ReadTimeStamp(in, header.pts);
+    if ((flags & 0xC0) == 0xC0 && length >= 10) ReadTimeStamp(in, header.dts);
+    in.SetBytePosition(int64_t(payload));
+    header.payloadOffset = int32_t(payload - start + kPacketStart);
+    return header;
+}
+
+// ISO/IEC 11172-1, 2.4.3.3: stuffing, buffer size, then the time stamps or a single byte 0x0F.
+PESHeader ReadMPEG1Header(CBitStream& in, size_t start) {
+    for (int stuffing = 0; in.PeekBits(8) == 0xFF; ++stuffing) {
+        if (stuffing == 16 || in.BitsLeft() < 8) return {};
+        in.SkipByte();
+    }
+    if (in.PeekBits(2) == 1) in.SkipBytes(2);
+
+    PESHeader header;
+    const uint32_t kind = in.PeekBits(4);
+    const size_t length = kind == 2 ? 5 : kind == 3 ? 10 : 1;
+    if (in.BytesLeft() < length) return {};
+    if (kind == 2 || kind == 3) {
+        if (!ReadTimeStamp(in, header.pts)) return {};
+        if (kind == 3 && !ReadTimeStamp(in, header.dts)) return {};
+    } else if (in.GetByte() != 0x0F) {
+        return {};
+    }
+    header.payloadOffset = int32_t(in.GetBytePosition() - start + kPacketStart);
+    return header;
+}
+
+bool HasPESHeader(uint8_t streamId) {
+    return streamId == 0xBD || (streamId >= 0xC0 && streamId <= 0xEF) || streamId == 0xFA || streamId == 0xFD;
+}
+
+int32_t av::StreamFormatKey(uint8_t streamType) {
+    switch (streamType) {
+        case 0x01:
+        case 0x02:
+            return 0;  // MPEG-1/2
+        case 0x10:
+            return 10;  // MPEG-4 Part 2
+        case 0x1B:
+            return 13;  // H.264
+        case 0xEA:
+            return 17;  // VC-1
+        default:
+            return -1;
+    }
+}
+
+}  // namespace
+
+PESHeader ParsePESHeaderBits(CBitStream& in) {
+    if (in.BytesLeft() < 1) return {};
+    const size_t start = in.GetBytePosition();
+    if (in.PeekBits(2) != 2) return ReadMPEG1Header(in, start);
+    return in.BytesLeft() < 3 ? PESHeader{} : ReadMPEG2Header(in, start);
+}
+
+PESHeader ParsePESHeaderBytes(std::span<const uint8_t> packet) {
+    if (packet.size() <= kPacketStart || GetBE24(packet.data()) != 1 || !HasPESHeader(packet[3])) return {};
+    CBitStream in(packet);
+    in.SetBytePosition(kPacketStart);
+    return ParsePESHeaderBits(in);
+}
+
+int32_t GetPESExtendedStreamId(std::span<const uint8_t> packet) {
+    if (packet.size() < 9) return -2;
+    if (packet[3] != 0xFD || packet[6] >> 6 != 2) return -1;
+    const uint8_t flags = packet[7];
+    if (!(flags & 1)) return -1;
+
+    // PES_extension comes last; the optional fields before it have fixed sizes.
+    size_t place = 9;
+    if (flags & 0x80) place += flags & 0x40 ? 10 : 5;
+    if (flags & 0x20) place += 6;  // ESCR
+    if (flags & 0x10) place += 3;  // ES_rate
+    if (flags & 0x08) place += 1;  // DSM_trick_mode
+    if (flags & 0x04) place += 1;  // additional_copy_info
+    if (flags & 0x02) place += 2;  // PES_CRC
+    if (place >= packet.size()) return -2;
+    const uint8_t extension = packet[place++];
+    if (!(extension & 1)) return -1;
+    if (extension & 0x80) place += 16;  // PES_private_data
+    if (extension & 0x40) {
+        if (place >= packet.size()) return -2;
+        place += 1 + packet[place];  // pack_header
+    }
+    if (extension & 0x20) place += 2;  // program_packet_sequence_counter
+    if (extension & 0x10) place += 2;  // P-STD_buffer
+    if (place + 2 > packet.size()) return -2;
+    if ((packet[place] & 0x7F) == 0 || packet[place + 1] & 0x80)
+        return -1;  // no length, or no stream id in it
+    return packet[place + 1] & 0x7F;
+}
+
+OSStatus ParseProgramStreamMap(std::span<const uint8_t> bytes, ProgramStreamMap& map) {
+    if (bytes.size() < 16) return kErrNeedMoreBytes;
+    if (GetBE32(bytes.data()) != 0x1BC) return kErrNoUsableStream;
+    const size_t end = kPacketStart + GetBE16(&bytes[4]);
+    if (end > bytes.size()) return kErrNeedMoreBytes;
+    const size_t infoLength = GetBE16(&bytes[8]);
+    if (end < 16 || 12 + infoLength + 4 > end) return kErrNoUsableStream;
+    size_t place = 10 + infoLength;
+    const size_t entriesEnd = place + 2 + GetBE16(&bytes[place]);
+    if (entriesEnd + 4 > end) return kErrNoUsableStream;  // the CRC stands behind
+
+    ProgramStreamMap result;
+    for (place += 2; place + 4 <= entriesEnd; place += 4 + GetBE16(&bytes[place + 2])) {
+        const ProgramStreamMap::Stream stream{bytes[place], bytes[place + 1]};
+        result.streams.push_back(stream);
+        if (result.videoKey < 0) result.videoKey = av::StreamFormatKey(stream.streamType);
+    }
+    map = std::move(result);
+    return noErr;
+}
+
+int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes) {
+    constexpr uint32_t kPackHeader = 0x1BA;
+    if (bytes.size() < 4 || GetBE32(bytes.data()) != kPackHeader) return 0;
+    for (size_t size : {2048, 2324, 2352, 4096}) {
+        if (size + 4 <= bytes.size() && GetBE32(&bytes[size]) == kPackHeader) return int32_t(size);
+    }
+    return 0;
+}

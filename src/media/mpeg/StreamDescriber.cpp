@@ -1,0 +1,245 @@
+#include "media/mpeg/StreamDescriber.h"
+
+#include "core/BitStream.h"
+#include "media/bitstream/AACHeaders.h"
+#include "media/bitstream/ClosedCaptions.h"
+#include "media/bitstream/DRAHeaders.h"
+#include "media/bitstream/DTSHeaders.h"
+#include "media/bitstream/MLPHeaders.h"
+#include "media/bitstream/MPEGAudioHeaders.h"
+#include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/StreamLayout.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+constexpr double kTicksPerSecond = 90000;
+constexpr int kEnoughPictures = 60;  // film at 24 shown at 25 repeats a field every half second
+constexpr size_t kMostUnknownVideo = 4 << 20;
+
+/// The rate of broadcasting or film next to a measured one.
+double RoundFrameRate(double rate) {
+    for (const double usual : {24000 / 1001.0, 24.0, 25.0, 30000 / 1001.0, 30.0, 50.0, 60000 / 1001.0, 60.0})
+        if (std::abs(rate - usual) < usual * 0.0005) return usual;
+    return std::round(rate * 1000) / 1000;
+}
+
+}  // namespace
+
+StreamDescriber::StreamDescriber(int32_t streamID, Kind kind, OSType codec)
+    : streamID_(streamID), kind_(kind), codec_(codec), cutter_(UnitCutter::Create(codec)) {
+    video_.streamID = audio_.streamID = subtitle_.streamID = streamID;
+    if (kind == Kind::kSubtitle) subtitle_.codec = codec;
+    if (kind != Kind::kAudio || codec != 0) return;
+    for (const OSType candidate :
+         {FourCC("mpa "), FourCC("aac "), FourCC("loas"), FourCC("ac-3"), FourCC("dts ")})
+        candidates_.push_back({candidate, UnitCutter::Create(candidate)});
+}
+
+bool StreamDescriber::IsDescribed() const {
+    if (kind_ == Kind::kVideo) return video_.codec != 0 && video_.width > 0;
+    return kind_ == Kind::kAudio ? audio_.sampleRate > 0 : subtitle_.codec != 0;
+}
+
+void StreamDescriber::Add(const MPSPacket& packet) {
+    if (firstStamp_ == 0) firstStamp_ = packet.pts;
+    if (isDone_) return;
+    if (cutter_) {
+        cutter_->Add(packet);
+        TakeUnits(*cutter_);
+    } else if (kind_ == Kind::kVideo) {
+        FindVideoCodec(packet);
+    } else if (kind_ == Kind::kAudio) {
+        FindAudioCodec(packet);
+    }
+}
+
+void StreamDescriber::Finish() {
+    if (!candidates_.empty()) ChooseAudioCodec();
+    if (!cutter_ && !beginning_.empty()) TryVideoCodec();
+    if (!cutter_ || isDone_) return;
+    cutter_->Finish();
+    TakeUnits(*cutter_);
+}
+
+void StreamDescriber::FindVideoCodec(const MPSPacket& packet) {
+    beginning_.insert(beginning_.end(), packet.payload.begin(), packet.payload.end());
+    if (beginning_.size() < nextTry_) return;
+    nextTry_ = beginning_.size() * 2;
+    TryVideoCodec();
+    isDone_ = isDone_ || (codec_ == 0 && beginning_.size() > kMostUnknownVideo);
+}
+
+void StreamDescriber::TryVideoCodec() {
+    codec_ = DetectVideoCodec(beginning_);
+    if (codec_ == 0) return;
+    cutter_ = UnitCutter::Create(codec_);
+    MPSPacket all;
+    all.payload = beginning_;
+    cutter_->Add(all);
+    TakeUnits(*cutter_);
+    beginning_ = {};
+}
+
+void StreamDescriber::FindAudioCodec(const MPSPacket& packet) {
+    constexpr size_t kEnough = 16384;
+    candidateBytes_ += packet.payload.size();
+    for (Candidate& candidate : candidates_) {
+        candidate.cutter->Add(packet);
+        while (candidate.cutter->HasUnit()) {
+            candidate.last = candidate.cutter->TakeUnit();
+            candidate.bytes += candidate.last.bytes.size();
+        }
+    }
+    if (candidateBytes_ >= kEnough) ChooseAudioCodec();
+}
+
+/// Any data holds headers of other codecs by chance, but only the frames of the right one fill it.
+void StreamDescriber::ChooseAudioCodec() {
+    const auto best =
+        std::max_element(candidates_.begin(), candidates_.end(),
+                         [](const Candidate& a, const Candidate& b) { return a.bytes < b.bytes; });
+    if (best != candidates_.end() && best->bytes > candidateBytes_ / 2) {
+        codec_ = best->codec;
+        TakeSound(best->last);
+    }
+    candidates_.clear();
+    isDone_ = true;
+}
+
+void StreamDescriber::TakeUnits(UnitCutter& cutter) {
+    while (cutter.HasUnit() && !isDone_) {
+        const CutUnit unit = cutter.TakeUnit();
+        if (kind_ == Kind::kVideo) TakePicture(unit);
+        if (kind_ == Kind::kAudio) TakeSound(unit);
+        if (kind_ == Kind::kSubtitle) TakeSubtitle(unit);
+    }
+}
+
+void StreamDescriber::TakePicture(const CutUnit& unit) {
+    const PictureFacts& picture = unit.picture;
+    if (pictures_ == 0) {
+        video_.codec = codec_;
+        video_.width = picture.width;
+        video_.height = picture.height;
+        video_.pixelRatio = picture.pixelRatio;
+        video_.hasColourDescription = picture.hasColourDescription;
+        video_.colourPrimaries = picture.colourPrimaries;
+        video_.transferCharacteristics = picture.transferCharacteristics;
+        video_.matrixCoefficients = picture.matrixCoefficients;
+        video_.topFieldFirst = picture.topFieldFirst;
+        constexpr uint8_t kExtension[] = {0, 0, 1, 0xB5};
+        isMPEG1_ = codec_ == FourCC("mpv ") &&
+                   std::search(unit.bytes.begin(), unit.bytes.end(), std::begin(kExtension),
+                               std::end(kExtension)) == unit.bytes.end();
+    }
+    MeasureFrameRate(unit);
+    ++pictures_;
+    interlacedPictures_ += picture.isInterlaced;
+    shownTime_ += picture.duration;
+    plainTime_ += picture.sequenceDuration > 0 ? picture.sequenceDuration : picture.duration;
+    hasClosedCaptions_ = hasClosedCaptions_ || !ReadPictureCaptions(unit.bytes).triplets.empty();
+    video_.interlaced = interlacedPictures_ * 2 > pictures_ && GetPulldown() == 0;
+    isDone_ = pictures_ == kEnoughPictures;
+}
+
+/// The sequence says it; where it is silent the time stamps do.
+void StreamDescriber::MeasureFrameRate(const CutUnit& unit) {
+    if (unit.picture.sequenceDuration > 0) {
+        video_.frameRate = kTicksPerSecond / unit.picture.sequenceDuration;
+        return;
+    }
+    const int64_t stamp = unit.dts != 0 ? unit.dts : unit.pts;
+    if (firstDecodeStamp_ == 0) {
+        firstDecodeStamp_ = stamp;
+        picturesSinceStamp_ = 0;
+        if (unit.duration > 0) video_.frameRate = kTicksPerSecond / unit.duration;  // the usual one
+    } else if (++picturesSinceStamp_, stamp > firstDecodeStamp_) {
+        video_.frameRate =
+            RoundFrameRate(double(picturesSinceStamp_) * kTicksPerSecond / double(stamp - firstDecodeStamp_));
+    }
+}
+
+int32_t StreamDescriber::GetPulldown() const {
+    if (plainTime_ <= 0) return 0;
+    const double ratio = shownTime_ / plainTime_;
+    return ratio >= 1.15 ? 1 : ratio >= 1.02 ? 2 : 0;
+}
+
+void StreamDescriber::TakeSound(const CutUnit& unit) {
+    const std::vector<uint8_t>& bytes = unit.bytes;
+    const CBitStream in(bytes);
+    const auto take = [this](OSType codec, OSType subCode, const auto& info) {
+        audio_.codec = codec;
+        audio_.subCode = subCode;
+        audio_.sampleRate = info.sampleRate;
+        audio_.channels = info.channels;
+    };
+    switch (codec_) {
+        case FourCC("mpa "):
+            take(codec_, 0, ParseMPEGAudioHeader(in, false));
+            break;
+        case FourCC("ac-3"):
+        case FourCC("ec-3"): {
+            const AC3HeaderInfo info = ParseAC3Header(in, false);
+            take(info.codec, 0, info);  // only the frame tells which of the two it is
+            break;
+        }
+        case FourCC("aac "): {
+            AACFrameInfo info;
+            ParseADTSFrameInfo(bytes, info);
+            take(codec_, 0, info);
+            break;
+        }
+        case FourCC("loas"): {
+            AACFrameInfo info;
+            LATMState state;
+            if (ParseLOASFrameInfo(bytes, info, state) == noErr) take(codec_, 0, info);
+            break;
+        }
+        case FourCC("dts "): {
+            DTSFrameInfo info;
+            DTSSubstreamLBRInfo lbr;
+            ParseDTSFrameHeader(bytes, info, true, lbr);
+            take(codec_, info.variant, info);
+            break;
+        }
+        case FourCC("mlp "): {
+            MLPFrameInfo info;
+            MLPSyncState state;
+            ParseMLPFrameInfo(bytes, info, state);
+            take(codec_, 0, info);
+            break;
+        }
+        case FourCC("dra1"): {
+            DRAFrameInfo info;
+            ParseDRAFrameHeader(bytes, info);
+            take(codec_, 0, info);
+            break;
+        }
+        default: {
+            MPEGAudioHeaderInfo info;
+            if (codec_ == FourCC("pcms")) info = ParseLPCMHeaderPCMS(in);
+            if (codec_ == FourCC("pcmv")) info = ParseLPCMHeaderPCMV(in);
+            if (codec_ == FourCC("pcmd")) info = ParseLPCMHeaderPCMD(in);
+            if (codec_ == FourCC("pcmh")) info = ParseLPCMHeaderPCMH(in);
+            take(FourCC("lpcm"), codec_, info);
+            audio_.bitsPerSample = info.bitsPerSample;
+        }
+    }
+    isDone_ = audio_.sampleRate > 0;
+}
+
+void StreamDescriber::TakeSubtitle(const CutUnit& unit) {
+    const std::vector<uint8_t>& bytes = unit.bytes;
+    // The presentation composition segment of a Blu-ray begins with the size of the video.
+    constexpr uint8_t kPresentationComposition = 0x16;
+    if (codec_ != FourCC("bdpg") || bytes.size() < 7 || bytes[0] != kPresentationComposition) return;
+    subtitle_.width = GetBE16(&bytes[3]);
+    subtitle_.height = GetBE16(&bytes[5]);
+    isDone_ = true;
+}

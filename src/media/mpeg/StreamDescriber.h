@@ -1,0 +1,72 @@
+// Finds out from its data what one stream of a source is.
+#pragma once
+
+#include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/UnitCutter.h"
+
+#include <memory>
+#include <vector>
+
+class StreamDescriber {
+public:
+    enum class Kind { kVideo, kAudio, kSubtitle };
+
+    /// With a codec of 0 the data tells it.
+    StreamDescriber(int32_t streamID, Kind kind, OSType codec);
+
+    void Add(const MPSPacket& packet);
+    void Finish();  // there is no more data
+
+    int32_t GetStreamID() const { return streamID_; }
+    Kind GetKind() const { return kind_; }
+    /// More data would tell nothing new. Subtitles come too seldom to be waited for.
+    bool IsDone() const { return isDone_ || kind_ == Kind::kSubtitle; }
+    bool IsUnknown() const { return codec_ == 0; }
+    /// The codec is known, and of video and sound what their headers say.
+    bool IsDescribed() const;
+
+    const MPSVideoInfo& GetVideo() const { return video_; }
+    const MPSAudioInfo& GetAudio() const { return audio_; }
+    const MPSSubtitleInfo& GetSubtitle() const { return subtitle_; }
+    int32_t GetPulldown() const;
+    bool IsMPEG1() const { return isMPEG1_; }
+    bool HasClosedCaptions() const { return hasClosedCaptions_; }
+    int64_t GetFirstStamp() const { return firstStamp_; }  // 0 none
+
+private:
+    struct Candidate {
+        OSType codec;
+        std::unique_ptr<UnitCutter> cutter;
+        CutUnit last{};
+        size_t bytes = 0;  // of all its units
+    };
+
+    void FindVideoCodec(const MPSPacket& packet);
+    void TryVideoCodec();
+    void FindAudioCodec(const MPSPacket& packet);
+    void ChooseAudioCodec();
+    void TakeUnits(UnitCutter& cutter);
+    void TakePicture(const CutUnit& unit);
+    void MeasureFrameRate(const CutUnit& unit);
+    void TakeSound(const CutUnit& unit);
+    void TakeSubtitle(const CutUnit& unit);
+
+    const int32_t streamID_;
+    const Kind kind_;
+    OSType codec_;  // of LPCM its kind; 0 not known yet
+    std::unique_ptr<UnitCutter> cutter_;
+    std::vector<Candidate> candidates_;  // for sound of an unknown codec
+    size_t candidateBytes_ = 0;          // what they were given
+    std::vector<uint8_t> beginning_;     // of video of an unknown codec
+    size_t nextTry_ = 4096;
+
+    MPSVideoInfo video_;
+    MPSAudioInfo audio_;
+    MPSSubtitleInfo subtitle_;
+    bool isDone_ = false, isMPEG1_ = false, hasClosedCaptions_ = false;
+    int64_t firstStamp_ = 0;
+
+    int pictures_ = 0, interlacedPictures_ = 0;
+    double shownTime_ = 0, plainTime_ = 0;  // with and without repeated fields
+    int64_t firstDecodeStamp_ = 0, picturesSinceStamp_ = 0;
+};

@@ -1,0 +1,15 @@
+// How long an MPEG source plays, found with a few reads however large it is.
+#pragma once
+
+#include "media/mpeg/CMPSProvider.h"
+
+#include <memory>
+#include <vector>
+
+/// Of a program or transport stream, in ticks: from the first picture (without video the first sound) to the
+/// end of the last of all streams. Stamps may wrap, jump and start again on the way.
+int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
+                              const std::vector<int32_t>& streamIDs);
+
+/// Of an elementary stream: its pictures are counted, those of a large one for some pieces of it.
+int64_t MeasureElementaryDuration(const std::shared_ptr<CBigFile>& file, OSType codec);

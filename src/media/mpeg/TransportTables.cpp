@@ -1,0 +1,151 @@
+#include "media/mpeg/TransportTables.h"
+
+#include "Lib/AV/ts/SIText.h"
+#include "Lib/AV/ts/SectionCollector.h"
+#include "Lib/AV/ts/TSSection.h"
+#include "core/BitStream.h"
+
+#include <algorithm>
+#include <span>
+
+namespace {
+
+constexpr int kPATPID = 0, kSDTPID = 0x11, kPSIPPID = 0x1FFB, kRecordingPID = 0x1FFE;
+constexpr uint8_t kPATTable = 0x00, kPMTTable = 0x02, kSDTTable = 0x42, kTVCTTable = 0xC8, kCVCTTable = 0xC9,
+                  kRecordingTable = 0xFE;
+constexpr int64_t kNamesEnd = 4 << 20;    // names come at least every two seconds
+constexpr int64_t kTablesEnd = 32 << 20;  // where to give up
+constexpr size_t kMostPrograms = 256;
+
+using Bytes = std::span<const uint8_t>;
+
+class TableReader {
+public:
+    TransportTables tables;
+
+    void Add(const av::TSPacketRef& packet) {
+        const int pid = packet.GetPID();
+        const auto collector = collectors_.find(pid);
+        if (collector == collectors_.end() || packet.HasTransportError() || packet.IsScrambled()) return;
+        collector->second.Add(packet, [&](Bytes section) { TakeSection(pid, section); });
+    }
+
+    bool HasPrograms() const {
+        return !tables.programs.empty() &&
+               std::all_of(tables.programs.begin(), tables.programs.end(),
+                           [](const auto& program) { return !program.pmt.empty(); });
+    }
+    bool HasNames() const { return !tables.names.empty(); }
+
+private:
+    void TakeSection(int pid, Bytes section) {
+        constexpr size_t kSmallestTable = 12;
+        if (section.size() < kSmallestTable) return;
+        const uint8_t table = section[0];
+        const bool isCurrent = section[5] & 1;
+        const Bytes body = section.subspan(8, section.size() - 12);
+        if (pid == kPATPID && table == kPATTable && isCurrent)
+            TakePAT(section);
+        else if (pid == kSDTPID && table == kSDTTable && isCurrent)
+            ReadSDT(body);
+        else if (pid == kPSIPPID && (table == kTVCTTable || table == kCVCTTable))
+            ReadVCT(body);
+        else if (pid == kRecordingPID && table == kRecordingTable)
+            tables.recordedStreams = av::ReadRecordingInformation(section).streams;
+        else if (table == kPMTTable && isCurrent)
+            TakePMT(pid, section);
+    }
+
+    TransportTables::Program* FindProgram(int32_t number) {
+        const auto program = std::find_if(tables.programs.begin(), tables.programs.end(),
+                                          [number](const auto& program) { return program.number == number; });
+        return program == tables.programs.end() ? nullptr : &*program;
+    }
+
+    void TakePAT(Bytes section) {
+        for (const auto& [number, pid] : av::ReadPAT(section)) {
+            // Number 0 is the network's own table.
+            if (number == 0 || FindProgram(number) || tables.programs.size() == kMostPrograms) continue;
+            tables.programs.push_back({number, pid, {}, {}});
+            newPIDs_.push_back(pid);
+        }
+    }
+
+    void TakePMT(int pid, Bytes section) {
+        TransportTables::Program* program = FindProgram(GetBE16(&section[3]));
+        if (!program || program->pmtPID != pid || !program->pmt.empty()) return;
+        program->pmt.assign(section.begin(), section.end());
+        program->streams = av::BuildPMTStreamList(section);
+    }
+
+    void AddName(int32_t program, const TCFString& name) {
+        if (!name.IsEmpty()) tables.names.try_emplace(program, name);
+    }
+
+    /// EN 300 468, 5.2.3 and the service descriptor.
+    void ReadSDT(Bytes body) {
+        if (body.size() < 3) return;
+        body = body.subspan(3);
+        while (body.size() >= 5) {
+            const int32_t service = GetBE16(&body[0]);
+            const size_t length = std::min<size_t>(GetBE16(&body[3]) & 0xFFF, body.size() - 5);
+            for (const av::DescriptorView& descriptor : av::ReadDescriptorLoop(body.subspan(5, length))) {
+                if (descriptor.tag != 0x48 || descriptor.data.size() < 3) continue;
+                const size_t name = 2u + descriptor.data[1];  // behind the provider's
+                if (name >= descriptor.data.size()) continue;
+                const size_t nameLength =
+                    std::min<size_t>(descriptor.data[name], descriptor.data.size() - name - 1);
+                std::string text;
+                av::DVBTextDecoder(descriptor.data.subspan(name + 1, nameLength), 0, 0, text);
+                AddName(service, TCFString(text));
+            }
+            body = body.subspan(5 + length);
+        }
+    }
+
+    /// A/65, 6.3: the short names are seven UTF-16 units.
+    void ReadVCT(Bytes body) {
+        if (body.size() < 2) return;
+        const int channels = body[1];
+        body = body.subspan(2);
+        for (int i = 0; i < channels && body.size() >= 32; ++i) {
+            std::u16string name;
+            for (size_t unit = 0; unit < 7; ++unit)
+                if (const char16_t c = char16_t(GetBE16(&body[unit * 2]))) name += c;
+            AddName(GetBE16(&body[24]), TCFString(name));
+            const size_t descriptors = GetBE16(&body[30]) & 0x3FF;
+            body = body.subspan(std::min(32 + descriptors, body.size()));
+        }
+    }
+
+public:
+    /// The program maps can be collected once their PIDs are known.
+    void FollowPrograms() {
+        for (const int pid : newPIDs_) collectors_.try_emplace(pid);
+        newPIDs_.clear();
+    }
+
+private:
+    std::map<int, av::SectionCollector> collectors_ = {
+        {kPATPID, {}}, {kSDTPID, {}}, {kPSIPPID, {}}, {kRecordingPID, {}}};
+    std::vector<int> newPIDs_;
+};
+
+}  // namespace
+
+TransportTables ReadTransportTables(CBigFile& stream) {
+    TableReader reader;
+    std::vector<uint8_t> block(size_t(av::kTSPacketSize) * 2048);
+    int64_t position = 0;
+    while (position < kTablesEnd && !(reader.HasPrograms() && (reader.HasNames() || position >= kNamesEnd))) {
+        const size_t count = stream.ReadAtMost(block.data(), block.size(), position);
+        for (size_t at = 0; at + av::kTSPacketSize <= count; at += av::kTSPacketSize) {
+            if (block[at] != av::kTSSyncByte) continue;
+            reader.Add({&block[at]});
+            reader.FollowPrograms();
+        }
+        if (count < block.size()) break;
+        position += int64_t(count);
+    }
+    return std::move(reader.tables);
+}

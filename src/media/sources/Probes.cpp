@@ -1,0 +1,171 @@
+#include "media/sources/Probes.h"
+
+#include "Lib/AV/ts/TSPacket.h"
+#include "core/BitStream.h"
+#include "media/mpeg/CMPSDemuxer.h"
+#include "media/mpeg/StreamLayout.h"
+#include "media/sources/Recordings.h"
+#include "media/sources/SourceFiles.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+namespace {
+
+constexpr size_t kFirstPackets = 1024, kFirstBlock = 65536, kFirstMegabyte = 1 << 20;
+
+/// The open file, or one of our own for the length of a probe.
+class ProbedFile {
+public:
+    ProbedFile(const TFSSpec& location, CBigFile* openFile) : file_(openFile) {
+        if (file_) return;
+        own_ = std::make_shared<CBigFile>(location);
+        own_->OpenDataFork();
+        file_ = own_.get();
+    }
+    CBigFile& operator*() const { return *file_; }
+    /// For what shares its file; the caller's own stays the caller's.
+    std::shared_ptr<CBigFile> Share() const {
+        return own_ ? own_ : std::shared_ptr<CBigFile>(std::shared_ptr<CBigFile>(), file_);
+    }
+
+private:
+    CBigFile* file_;
+    std::shared_ptr<CBigFile> own_;
+};
+
+/// A probe never throws: what can't be read is none of ours.
+template <class Probe>
+auto Guarded(const Probe& probe) -> decltype(probe()) {
+    try {
+        return probe();
+    } catch (const LException&) {
+        return {};
+    }
+}
+
+int32_t TrackNumberFromName(const TFSSpec& location) {
+    const std::string& name = location.GetNameBytes();
+    if (name.size() < 7 || strncasecmp(name.c_str(), "AVSEQ", 5) != 0) return 0;
+    const auto digit = [&](size_t i) { return std::isdigit(uint8_t(name[i])) ? name[i] - '0' : -1; };
+    return digit(5) < 0 || digit(6) < 0 ? 0 : digit(5) * 10 + digit(6);
+}
+
+/// The first packet of the recorder's own section.
+bool HasRecorderSection(std::span<const uint8_t> bytes, size_t first, size_t packetSize) {
+    constexpr int kRecordingPID = 0x1FFE;
+    for (size_t at = first; at + av::kTSPacketSize <= bytes.size(); at += packetSize) {
+        const av::TSPacketRef packet{&bytes[at]};
+        if (packet.GetPID() != kRecordingPID || !packet.StartsUnit()) continue;
+        const std::span<const uint8_t> payload = av::TSPacketGetPayload(packet);
+        // Behind the pointer field: the table id, and after 8 bytes of header the magic.
+        if (payload.size() > 13 && payload[1] == 0xFE && GetBE32(&payload[9]) == FourCC("Gorm")) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+std::optional<VideoCDProbe> ProbeVideoCD(const TFSSpec& location, CBigFile* openFile) {
+    return Guarded([&]() -> std::optional<VideoCDProbe> {
+        const ProbedFile file(location, openFile);
+        const bool isTrack = dynamic_cast<CVCDFile*>(&*file) || CVCDFile::FindSectors(*file) >= 0;
+        if (!isTrack) return {};
+        return VideoCDProbe{TrackNumberFromName(location)};
+    });
+}
+
+std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CBigFile* openFile) {
+    return Guarded([&]() -> std::optional<ProgramStreamProbe> {
+        const ProbedFile file(location, openFile);
+        std::shared_ptr<CBigFile> stream = file.Share();
+        if (CVCDFile::FindSectors(*file) >= 0 && !dynamic_cast<CVCDFile*>(&*file)) {
+            stream = std::make_shared<CVCDFile>(location);
+            stream->OpenDataFork();
+        }
+        if (DetectStreamLayout(*stream) != StreamLayout::kProgramStream) return {};
+
+        const TCFString name = location.GetName();
+        const bool isDiscFile =
+            name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".AOB") || name.EndsWithNoCase(".EVO");
+        const int64_t limit = int64_t(kFirstMegabyte) * (isDiscFile ? 16 : 1);
+        ProgramStreamProbe result{};
+        CMPSDemuxer demuxer;
+        if (demuxer.Open(location, {}, stream) != noErr) return {};
+        std::vector<uint8_t> video;
+        bool isVideoKnown = false;
+        MPSPacket packet;
+        demuxer.SetEnd(limit);
+        while (!demuxer.HasScrambledPackets() && demuxer.ReadNextPacket(packet)) {
+            if (isVideoKnown || packet.streamID < 0xE0 || packet.streamID > 0xEF) continue;
+            video.insert(video.end(), packet.payload.begin(), packet.payload.end());
+            if (const OSType codec = DetectVideoCodec(video)) {
+                // Only MPEG-2 has an extension behind the sequence header.
+                constexpr uint8_t kExtension[] = {0, 0, 1, 0xB5};
+                result.isMPEG2 =
+                    codec == FourCC("mpv ") && std::search(video.begin(), video.end(), std::begin(kExtension),
+                                                           std::end(kExtension)) != video.end();
+                isVideoKnown = true;
+            } else if (video.size() > kFirstBlock * 4) {
+                isVideoKnown = true;  // nothing that we know
+            }
+        }
+        result.isScrambled = demuxer.HasScrambledPackets();
+        return result;
+    });
+}
+
+std::optional<TransportStreamProbe> ProbeTransportStream(const TFSSpec& location, CBigFile* openFile) {
+    return Guarded([&]() -> std::optional<TransportStreamProbe> {
+        const ProbedFile file(location, openFile);
+        std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
+        size_t first = 0, packetSize = av::kTSPacketSize;
+        if (!HasTransportPackets(bytes, first, packetSize)) {
+            first = 4;
+            packetSize = 192;
+            if (!HasTransportPackets(bytes, first, packetSize)) return {};
+        }
+        bytes = ReadBeginning(*file, kFirstMegabyte);
+        return TransportStreamProbe{HasRecorderSection(bytes, first, packetSize) ||
+                                    FindRecordingFiles(location).has_value()};
+    });
+}
+
+std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& location, CBigFile* openFile) {
+    return Guarded([&]() -> std::optional<ElementaryStreamProbe> {
+        const ProbedFile file(location, openFile);
+        // Containers hold such streams, too, but only a bare one begins with a start code.
+        std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
+        const auto start = std::find_if(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte != 0; });
+        if (start == bytes.end() || *start != 1 || start - bytes.begin() < 2) return {};
+        bytes = ReadBeginning(*file, kFirstMegabyte);
+        const OSType codec = FindPack(bytes) == bytes.size() ? DetectVideoCodec(bytes) : 0;
+        if (codec == 0) return {};
+        return ElementaryStreamProbe{codec};
+    });
+}
+
+bool ProbeASFFile(const TFSSpec& location) {
+    constexpr std::array<uint8_t, 16> kHeaderObject = {0x30, 0x26, 0xB2, 0x75, 0x8E, 0x66, 0xCF, 0x11,
+                                                       0xA6, 0xD9, 0x00, 0xAA, 0x00, 0x62, 0xCE, 0x6C};
+    return Guarded([&] {
+        const ProbedFile file(location, nullptr);
+        const std::vector<uint8_t> bytes = ReadBeginning(*file, 30);
+        return bytes.size() == 30 && std::equal(kHeaderObject.begin(), kHeaderObject.end(), bytes.begin());
+    });
+}
+
+bool ProbeQuickTimeFile(const TFSSpec& location) {
+    return Guarded([&] {
+        const ProbedFile file(location, nullptr);
+        const std::vector<uint8_t> bytes = ReadBeginning(*file, 16);
+        if (bytes.size() < 8) return false;
+        int64_t size = GetBE32(bytes.data());
+        if (size == 1 && bytes.size() == 16) size = int64_t(GetBE64(&bytes[8]));
+        if (size != 0 && (size < 8 || size > (*file).GetLength())) return false;  // 0: up to the end
+        constexpr OSType kAtoms[] = {FourCC("ftyp"), FourCC("moov"), FourCC("mdat"), FourCC("wide"),
+                                     FourCC("free"), FourCC("skip"), FourCC("pnot")};
+        return std::find(std::begin(kAtoms), std::end(kAtoms), GetBE32(&bytes[4])) != std::end(kAtoms);
+    });
+}

@@ -1,0 +1,97 @@
+#include "media/sources/SourceFiles.h"
+
+#include "core/BitStream.h"
+#include "media/mpeg/StreamLayout.h"
+
+#include <algorithm>
+#include <cstring>
+
+// Sectors of a Video CD: sync, address and sub-headers, the data, error correction.
+static constexpr int64_t kSectorSize = 2352, kSectorHeader = 24, kSectorData = 2324;
+
+int64_t CVCDFile::FindSectors(CBigFile& file) {
+    constexpr uint8_t kSync[12] = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
+    constexpr size_t kRIFFHeader = 44;
+    const std::vector<uint8_t> bytes = ReadBeginning(file, kRIFFHeader + kSectorSize + sizeof kSync);
+    const bool isRIFF =
+        bytes.size() >= 12 && GetBE32(&bytes[0]) == FourCC("RIFF") && GetBE32(&bytes[8]) == FourCC("CDXA");
+    const size_t first = isRIFF ? kRIFFHeader : 0;
+    for (size_t sector = first; sector == first || sector + sizeof kSync <= bytes.size();
+         sector += kSectorSize)
+        if (sector + sizeof kSync > bytes.size() || std::memcmp(&bytes[sector], kSync, sizeof kSync) != 0)
+            return -1;
+    return int64_t(first);
+}
+
+void CVCDFile::OpenDataFork(int permission) {
+    firstSector_ = -1;
+    CBigFile::OpenDataFork(permission);
+    firstSector_ = FindSectors(*this);  // still reads the plain file
+}
+
+int64_t CVCDFile::GetLength() {
+    const int64_t length = CBigFile::GetLength();
+    if (firstSector_ < 0) return length;
+    const int64_t sectors = std::max<int64_t>(length - firstSector_, 0);
+    return sectors / kSectorSize * kSectorData +
+           std::clamp<int64_t>(sectors % kSectorSize - kSectorHeader, 0, kSectorData);
+}
+
+size_t CVCDFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
+    if (firstSector_ < 0) return CBigFile::ReadAtMost(buffer, count, position);
+    if (position < 0) ThrowLException(kErrBadParameter);
+    constexpr int64_t kMostSectors = 256;
+    std::vector<uint8_t> sectors;
+    size_t done = 0;
+    while (done < count) {
+        const int64_t at = position + int64_t(done);
+        const int64_t skipped = at % kSectorData;
+        const int64_t run =
+            std::min((skipped + int64_t(count - done) + kSectorData - 1) / kSectorData, kMostSectors);
+        sectors.resize(size_t(run * kSectorSize));
+        sectors.resize(CBigFile::ReadAtMost(sectors.data(), sectors.size(),
+                                            firstSector_ + at / kSectorData * kSectorSize));
+        const size_t before = done;
+        for (size_t sector = 0; done < count; sector += kSectorSize) {
+            const size_t from = sector + kSectorHeader + (sector == 0 ? size_t(skipped) : 0);
+            const size_t end = std::min(sector + kSectorHeader + kSectorData, sectors.size());
+            if (from >= end) break;
+            const size_t piece = std::min(end - from, count - done);
+            std::memcpy(static_cast<uint8_t*>(buffer) + done, &sectors[from], piece);
+            done += piece;
+        }
+        if (done == before) break;
+    }
+    return done;
+}
+
+/// The kind of file that presents the location's bytes as one clean stream.
+static std::shared_ptr<CBigFile> MakeFile(const TFSSpec& location) {
+    auto plain = std::make_shared<CBigFile>(location);
+    plain->OpenDataFork();
+    const std::vector<uint8_t> bytes = ReadBeginning(*plain, 4 + 5 * 192);
+    std::shared_ptr<CBigFile> file;
+    if (HasTransportPackets(bytes, 0, 188) || HasTransportPackets(bytes, 4, 192))
+        file = std::make_shared<CTransportStreamFile>(location);
+    else if (CVCDFile::FindSectors(*plain) >= 0)
+        file = std::make_shared<CVCDFile>(location);
+    else if (CVOBFile::IsSetPartFile(location))
+        file = std::make_shared<CVOBFile>(location, 1073709056);
+    else
+        return plain;
+    file->OpenDataFork();
+    return file;
+}
+
+std::shared_ptr<CBigFile> OpenMPEGFile(const TFSSpec& location, const CFileRangeList& ranges,
+                                       std::shared_ptr<CBigFile> openFile) {
+    std::shared_ptr<CBigFile> file =
+        openFile ? std::move(openFile) : MakeFile(ranges.empty() ? location : ranges[0].file);
+    if (!file->IsOpen()) file->OpenDataFork();
+    if (ranges.empty()) return file;
+    std::vector<CVectoredFile::Extent> extents;
+    for (const CFileRange& range : ranges) extents.push_back({range.offset, range.length});
+    auto title = std::make_shared<CVectoredFile>(std::move(file), std::move(extents));
+    title->OpenDataFork();
+    return title;
+}

@@ -1,0 +1,48 @@
+// What names alone tell about files.
+#include "media/sources/SourceScanner.h"
+
+#include <algorithm>
+#include <cctype>
+#include <string_view>
+
+namespace {
+
+using Endings = std::initializer_list<std::string_view>;
+
+bool EndsWithOneOf(const TFSSpec& location, const Endings& endings) {
+    std::string name = location.GetNameBytes();
+    std::transform(name.begin(), name.end(), name.begin(),
+                   [](char c) { return char(std::tolower(uint8_t(c))); });
+    return std::any_of(endings.begin(), endings.end(),
+                       [&](std::string_view ending) { return name.ends_with(ending); });
+}
+
+}  // namespace
+
+bool IsAudioOnlyFileName(const TFSSpec& location) {
+    return EndsWithOneOf(location, {".aif", ".aiff", ".sd2", ".sd2f", ".wav", ".ac3", ".ec3", ".aac", ".m4a",
+                                    ".cdda", ".dts", ".cpt", ".dtshd"});
+}
+
+bool IsStillImageFileName(const TFSSpec& location) {
+    return EndsWithOneOf(
+        location, {".jpg", ".jpe", ".jpeg", ".png", ".gif",  ".tiff", ".tif", ".bmp",  ".pdf", ".icns", ".ps",
+                   ".eps", ".psd", ".pict", ".pct", ".qtif", ".tga",  ".sgi", ".pntg", ".fpx", ".jp2"});
+}
+
+bool IsNonMediaFileName(const TFSSpec& location) {
+    return EndsWithOneOf(
+        location,
+        {".txt",  ".pdf",    ".ifo",    ".bup", ".m3u8",   ".rtf",  ".doc", ".docx",  ".odt", ".xls", ".xlsx",
+         ".htm",  ".html",   ".xml",    ".css", ".js",     ".json", ".csv", ".plist", ".log", ".nfo", ".md5",
+         ".sfv",  ".ini",    ".db",     ".url", ".webloc", ".m3u",  ".pls", ".cue",   ".vti", ".xpl", ".bdm",
+         ".bdmv", ".mpl",    ".mpls",   ".cpi", ".clpi",   ".srt",  ".ssa", ".ass",   ".sub", ".idx", ".smi",
+         ".scc",  ".gorimi", ".gorimp", ".zip", ".rar",    ".gz",   ".thm", ".exe"});
+}
+
+bool IsFilmFileName(const TFSSpec& location) {
+    return EndsWithOneOf(location,
+                         {".mp4",  ".m4v", ".mov", ".qt",  ".avi", ".mkv",  ".webm", ".flv", ".f4v", ".mpg",
+                          ".mpeg", ".m2v", ".vob", ".evo", ".ts",  ".m2ts", ".mts",  ".m2t", ".mod", ".tod",
+                          ".wmv",  ".asf", ".3gp", ".3g2", ".ogv", ".divx", ".dv",   ".mxf"});
+}

@@ -1,0 +1,209 @@
+#include "media/sources/SourceScanner.h"
+
+#include "core/BitStream.h"
+#include "core/CBigFile.h"
+#include "media/discs/DiscFolders.h"
+#include "media/mpeg/StreamLayout.h"
+#include "media/sources/Probes.h"
+#include "media/sources/Recordings.h"
+#include "platform/base/Files.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cctype>
+#include <map>
+
+namespace {
+
+constexpr size_t kMostFiles = 9999;
+constexpr int kDeepest = 64;
+
+std::atomic<MovieBeginningTest> movieBeginningTest = nullptr;
+
+/// Numbers in names count by their value, letters without their case.
+bool IsBefore(const std::string& a, const std::string& b) {
+    size_t i = 0, j = 0;
+    while (i < a.size() && j < b.size()) {
+        if (std::isdigit(uint8_t(a[i])) && std::isdigit(uint8_t(b[j]))) {
+            const size_t firstA = std::min(a.find_first_not_of('0', i), a.size());
+            const size_t firstB = std::min(b.find_first_not_of('0', j), b.size());
+            const auto endOf = [](const std::string& text, size_t at) {
+                while (at < text.size() && std::isdigit(uint8_t(text[at]))) ++at;
+                return at;
+            };
+            const size_t endA = endOf(a, firstA), endB = endOf(b, firstB);
+            if (endA - firstA != endB - firstB) return endA - firstA < endB - firstB;
+            if (const int order = a.compare(firstA, endA - firstA, b, firstB, endB - firstB))
+                return order < 0;
+            i = endA;
+            j = endB;
+        } else {
+            const int order = std::tolower(uint8_t(a[i++])) - std::tolower(uint8_t(b[j++]));
+            if (order != 0) return order < 0;
+        }
+    }
+    return a.size() - i < b.size() - j || (a.size() - i == b.size() - j && a < b);
+}
+
+/// A recording may have two stream files; one of them counts.
+bool IsSpareRecording(const TFSSpec& file) {
+    const std::optional<RecordingFiles> recording = FindRecordingFiles(file);
+    return recording && recording->streamFile != file;
+}
+
+class FolderSearch {
+public:
+    explicit FolderSearch(const std::function<bool()>& cancelled) : cancelled_(cancelled) {}
+
+    bool IsOver() {
+        isCancelled_ = isCancelled_ || (cancelled_ && cancelled_());
+        return isCancelled_ || found_ >= kMostFiles;
+    }
+
+    void Add(const TFSSpec& folder, SourceList& files, int depth = 0) {
+        if (IsOver() || depth == kDeepest) return;
+        if (const std::vector<TFSSpec> titles = ListDiscTitleFiles(folder); !titles.empty()) {
+            for (const TFSSpec& title : titles) Take(title, files);
+            return;
+        }
+        std::vector<std::string> names;
+        platform::ListFolder(folder.GetPOSIXPath(), names);
+        std::sort(names.begin(), names.end(), IsBefore);
+        for (const std::string& name : names) {
+            if (name[0] == '.') continue;
+            const TFSSpec item = folder.Child(std::string_view(name));
+            platform::FileFacts facts;
+            if (platform::GetFileFacts(item.GetPOSIXPath(), facts, false) != 0) continue;
+            if (facts.kind == platform::FileFacts::kFolder)
+                Add(item, files, depth + 1);
+            else if (!item.IsFolder() && AcceptsSourceFile(item) && !IsSpareRecording(item))
+                Take(item, files);
+            if (IsOver()) return;
+        }
+    }
+
+private:
+    void Take(const TFSSpec& file, SourceList& files) {
+        if (found_ == kMostFiles) return;
+        files.push_back(file);
+        ++found_;
+    }
+
+    const std::function<bool()>& cancelled_;
+    size_t found_ = 0;
+    bool isCancelled_ = false;
+};
+
+/// Replaces each folder that the function knows by the files that it answers.
+template <class List>
+void ReplaceFolders(SourceList& sources, const List& list) {
+    SourceList result;
+    for (const TFSSpec& source : sources) {
+        const std::vector<TFSSpec> files = source.IsFolder() ? list(source) : std::vector<TFSSpec>();
+        if (files.empty())
+            result.push_back(source);
+        else
+            result.insert(result.end(), files.begin(), files.end());
+    }
+    sources = std::move(result);
+}
+
+/// What the first bytes of the containers say that have no probe of their own.
+bool HasKnownBeginning(const TFSSpec& location) {
+    try {
+        CBigFile file(location);
+        file.OpenDataFork();
+        const std::vector<uint8_t> bytes = ReadBeginning(file, 12);
+        if (bytes.size() < 12) return false;
+        const uint32_t first = GetBE32(&bytes[0]);
+        return first == 0x1A45DFA3 || first >> 8 == 0x464C56 ||  // EBML, "FLV"
+               (first == FourCC("RIFF") && GetBE32(&bytes[8]) == FourCC("AVI "));
+    } catch (const LException&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+void ScanDiscStructures(SourceList& sources) {
+    ReplaceFolders(sources, ListDiscTitleFiles);
+}
+
+void ScanDVDProjects(SourceList& sources) {
+    ReplaceFolders(sources, [](const TFSSpec& folder) {
+        SourceList films;
+        const std::function<bool()> never;
+        if (folder.GetName().EndsWithNoCase(".dvdproj")) FolderSearch(never).Add(folder, films);
+        return films;
+    });
+}
+
+void ExpandSourceFolders(SourceList& sources, SourceList& setAside, const std::function<bool()>& cancelled) {
+    FolderSearch search(cancelled);
+    SourceList result;
+    for (const TFSSpec& source : sources) {
+        if (!source.IsFolder()) {
+            const bool isRecording = source.GetName().EndsWithNoCase(".gorimr");
+            const std::optional<RecordingFiles> recording =
+                isRecording ? FindRecordingFiles(source) : std::nullopt;
+            result.push_back(recording ? recording->streamFile : source);
+            continue;
+        }
+        if (search.IsOver()) continue;
+        const size_t before = result.size();
+        search.Add(source, result);
+        if (result.size() > before || search.IsOver()) continue;
+        setAside.push_back(source);
+        result.push_back(source);
+    }
+    sources = std::move(result);
+}
+
+void MergeSplitFileParts(SourceList& sources) {
+    struct Set {
+        size_t place;  // in the result
+        int part;
+    };
+    std::map<std::string, Set> sets;
+    SourceList result;
+    for (const TFSSpec& source : sources) {
+        int part = 0;
+        if (!CVOBFile::IsSetPartFile(source, &part)) {
+            result.push_back(source);
+            continue;
+        }
+        std::string set = source.GetPOSIXPath();
+        const size_t digits = source.GetName().EndsWithNoCase(".EVO") ? 2 : 1;
+        set.erase(set.size() - 4 - digits, digits);
+        const auto [known, isNew] = sets.try_emplace(set, Set{result.size(), part});
+        if (isNew) {
+            result.push_back(source);
+        } else if (part < known->second.part) {
+            result[known->second.place] = source;
+            known->second.part = part;
+        }
+    }
+    sources = std::move(result);
+}
+
+void SetMovieBeginningTest(MovieBeginningTest test) {
+    movieBeginningTest = test;
+}
+
+bool AcceptsSourceFile(const TFSSpec& location) {
+    platform::FileFacts facts;
+    if (location.GetNameBytes().starts_with('.') ||
+        platform::GetFileFacts(location.GetPOSIXPath(), facts) != 0)
+        return false;
+    if (facts.kind == platform::FileFacts::kFolder) return true;
+    if (facts.size == 0 || IsStillImageFileName(location) || IsAudioOnlyFileName(location) ||
+        IsNonMediaFileName(location))
+        return false;
+    if (IsFilmFileName(location)) return true;
+    if (ProbeVideoCD(location) || ProbeProgramStream(location) || ProbeTransportStream(location) ||
+        ProbeElementaryStream(location) || ProbeASFFile(location) || ProbeQuickTimeFile(location) ||
+        HasKnownBeginning(location))
+        return true;
+    const MovieBeginningTest knowsBeginning = movieBeginningTest;
+    return knowsBeginning && knowsBeginning(location);
+}

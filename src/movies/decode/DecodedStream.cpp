@@ -1,0 +1,73 @@
+#include "movies/decode/DecodedStream.h"
+
+#include "core/Errors.h"
+#include "movies/decode/PictureStream.h"
+#include "movies/decode/SoundStream.h"
+
+#include <algorithm>
+
+namespace {
+
+class SubtitleStream : public DecodedStream {
+protected:
+    void BeginSegment(const SourceSegment& segment) override { segment.subtitles->Flush(); }
+
+    void Send(const platform::Packet& packet) override {
+        const ReaderTimeRange shown = GetShown();
+        for (const SubtitleEvent& event : segment_->subtitles->Decode(packet)) {
+            const int64_t start = std::max(event.start, shown.start), end = std::min(event.end, shown.end);
+            if (start >= shown.end || (event.content && end <= start)) continue;
+            ReaderItem item;
+            item.kind = ReaderItem::Kind::kSubtitle;
+            item.time = start - window_.removed;
+            item.duration = std::max<int64_t>(end - start, 0);
+            item.subtitle = event.content;
+            Put(std::move(item));
+        }
+    }
+};
+
+}  // namespace
+
+std::unique_ptr<DecodedStream> DecodedStream::Create(const PacketSource::Stream& stream,
+                                                     const ReaderOptions& options) {
+    switch (stream.kind) {
+        case StreamKind::Video:
+            return std::make_unique<PictureStream>(stream, options);
+        case StreamKind::Audio:
+            return std::make_unique<SoundStream>(stream, options);
+        default:
+            return std::make_unique<SubtitleStream>();
+    }
+}
+
+void DecodedStream::Begin(const ReadingWindow& window) {
+    window_ = window;
+    segment_ = nullptr;
+}
+
+void DecodedStream::Decode(const SourcePacket& packet) {
+    if (packet.segment != segment_) {
+        Drain();
+        segment_ = packet.segment;
+        BeginSegment(*segment_);
+    }
+    Send(packet.packet);
+}
+
+ReaderTimeRange DecodedStream::GetShown() const {
+    return {std::max(segment_->shown.start, window_.shown.start),
+            std::min(segment_->shown.end, window_.shown.end)};
+}
+
+ReaderItem DecodedStream::TakeItem() {
+    QueuedItem& front = items_.front();
+    if (--front.times > 0) {
+        ReaderItem item = front.item;
+        front.item.time += item.duration;
+        return item;
+    }
+    ReaderItem item = std::move(front.item);
+    items_.pop_front();
+    return item;
+}

@@ -1,0 +1,54 @@
+// What becomes of the packets of one stream: pictures, gapless sound or subtitles, ready to be handed out.
+#pragma once
+
+#include "movies/packets/PacketSource.h"
+
+#include <deque>
+
+/// The part of the source that is being read.
+struct ReadingWindow {
+    ReaderTimeRange shown;   // in source times; frames outside only help decoding
+    int64_t removed = 0;     // by cuts before it: what lies between source times and the reader's own
+    int64_t pieceStart = 0;  // where the uncut piece around it begins; earlier than `shown` after a seek
+};
+
+class DecodedStream {
+public:
+    /// Throws -8961 when nothing decodes the stream.
+    static std::unique_ptr<DecodedStream> Create(const PacketSource::Stream& stream,
+                                                 const ReaderOptions& options);
+    virtual ~DecodedStream() = default;
+
+    /// Goes on in another part of the source, whose packets follow.
+    void Begin(const ReadingWindow& window);
+    void Decode(const SourcePacket& packet);
+    void Finish() { Drain(); }  // no packet follows in this window
+    virtual void Close() {}     // and no window
+    /// Forgets all that was read: what comes next begins at the window after it.
+    virtual void Reset() { items_.clear(); }
+
+    /// What is finished, in order of time. Only with HasItem.
+    bool HasItem() const { return !items_.empty(); }
+    int64_t GetItemTime() const { return items_.front().item.time; }
+    ReaderItem TakeItem();
+
+protected:
+    virtual void BeginSegment(const SourceSegment& segment) = 0;
+    virtual void Send(const platform::Packet& packet) = 0;
+    /// What is still inside the decoder comes out; afterwards it knows nothing any more.
+    virtual void Drain() {}
+
+    /// Several times: the same again, each after the one before (long silence).
+    void Put(ReaderItem item, int64_t times = 1) { items_.push_back({std::move(item), times}); }
+    ReaderTimeRange GetShown() const;  // what is shown of the segment in the window
+
+    ReadingWindow window_;
+    std::shared_ptr<const SourceSegment> segment_;
+
+private:
+    struct QueuedItem {
+        ReaderItem item;
+        int64_t times;
+    };
+    std::deque<QueuedItem> items_;
+};

@@ -1,0 +1,520 @@
+#include "movies/decode/DescribedCodec.h"
+
+#include "core/BitStream.h"
+#include "core/ByteWriter.h"
+#include "media/mp4/DecoderConfigs.h"
+#include "media/mp4/SampleDescription.h"
+#include "movies/decode/CodecTable.h"
+#include "platform/codecs/Decoders.h"
+
+#include <algorithm>
+#include <array>
+
+using Bytes = std::span<const uint8_t>;
+using platform::CodecParameters;
+
+namespace {
+
+constexpr uint32_t SwapBytes(uint32_t value) {
+    return value >> 24 | (value >> 8 & 0xFF00) | (value << 8 & 0xFF0000) | value << 24;
+}
+
+std::vector<uint8_t> Copy(Bytes bytes) {
+    return {bytes.begin(), bytes.end()};
+}
+
+Bytes From(Bytes bytes, size_t offset) {
+    return bytes.subspan(std::min(offset, bytes.size()));
+}
+
+Bytes FindAtom(AtomWalker atoms, OSType type) {
+    while (std::optional<Atom> atom = atoms.Next()) {
+        if (atom->type == type) return atom->body;
+    }
+    return {};
+}
+
+/// The coding that the object type of an MPEG-4 descriptor stands for (ISO/IEC 14496-1 and its registry).
+const char* FindObjectCodec(int objectType) {
+    switch (objectType) {
+        case 0x20:
+            return "mpeg4";
+        case 0x21:
+            return "h264";
+        case 0x23:
+            return "hevc";
+        case 0x40:
+        case 0x66:
+        case 0x67:
+        case 0x68:
+            return "aac";
+        case 0x60:
+        case 0x61:
+        case 0x62:
+        case 0x63:
+        case 0x64:
+        case 0x65:
+            return "mpeg2video";
+        case 0x69:
+        case 0x6B:
+            return "mp3";
+        case 0x6A:
+            return "mpeg1video";
+        case 0x6C:
+            return "mjpeg";
+        case 0x6D:
+            return "png";
+        case 0xA3:
+            return "vc1";
+        case 0xA5:
+            return "ac3";
+        case 0xA6:
+            return "eac3";
+        case 0xA9:
+            return "dts";
+        case 0xDD:
+            return "vorbis";
+        case 0xE0:
+            return "dvd_subtitle";
+        case 0xE1:
+            return "qcelp";
+        default:
+            return nullptr;
+    }
+}
+
+void TakeElementaryStream(CodecParameters& codec, Bytes esds) {
+    const auto stream = ParseElementaryStreamDescriptor(esds);
+    if (!stream) return;
+    if (const char* name = FindObjectCodec(stream->objectType)) codec.codec = name;
+    codec.extradata = Copy(stream->config);
+}
+
+/// Atoms whose body, behind the given bytes, is what decoders take as extradata.
+struct PrivateAtom {
+    OSType type;
+    size_t skip;
+};
+constexpr PrivateAtom kPicturePrivateAtoms[] = {
+    {FourCC("avcC"), 0}, {FourCC("hvcC"), 0}, {FourCC("av1C"), 0}, {FourCC("glbl"), 0},
+    {FourCC("dvc1"), 7}, {FourCC("SMI "), 0}, {FourCC("jp2h"), 0}, {FourCC(".IDX"), 0},
+};
+
+void TakePixelShape(CodecParameters& codec, Bytes pasp) {
+    if (pasp.size() < 8) return;
+    const uint32_t horizontal = GetBE32(&pasp[0]), vertical = GetBE32(&pasp[4]);
+    if (horizontal && vertical && horizontal <= INT32_MAX && vertical <= INT32_MAX) {
+        codec.pixelAspect = {int32_t(horizontal), int32_t(vertical)};
+    }
+}
+
+void TakeColors(CodecParameters& codec, Bytes colr) {
+    if (colr.size() < 10) return;
+    const OSType type = GetBE32(&colr[0]);
+    if (type != FourCC("nclc") && type != FourCC("nclx")) return;
+    codec.color = {colr[5], colr[7], colr[9], type == FourCC("nclx") && colr.size() > 10 && colr[10] >> 7};
+}
+
+/// The colours that old pictures without a table of their own mean: a cube of 6 x 6 x 6 from white down, then
+/// ramps of red, green, blue and grey, and black.
+std::vector<uint32_t> MakeStandardPalette() {
+    std::vector<uint32_t> colors;
+    for (uint32_t i = 0; i < 215; i++) {
+        colors.push_back(0xFF000000 | (5 - i / 36) * 0x33 << 16 | (5 - i / 6 % 6) * 0x33 << 8 |
+                         (5 - i % 6) * 0x33);
+    }
+    for (uint32_t channel : {0x10000u, 0x100u, 1u, 0x10101u}) {
+        for (uint32_t level : {0xEE, 0xDD, 0xBB, 0xAA, 0x88, 0x77, 0x55, 0x44, 0x22, 0x11}) {
+            colors.push_back(0xFF000000 | level * channel);
+        }
+    }
+    colors.push_back(0xFF000000);
+    return colors;
+}
+
+/// Colours of a table in the description, else the standard ones, or greys for the depths 33 to 40.
+std::vector<uint32_t> ReadPalette(const SampleDescriptionReader& description, int depth) {
+    constexpr size_t kTable = ImageField::kAtoms;
+    const int bits = depth & 31;
+    if (bits < 1 || bits > 8) return {};
+    const uint32_t count = 1u << bits;
+    std::vector<uint32_t> colors;
+    if (depth > 32) {
+        for (uint32_t i = 0; i < count; i++)
+            colors.push_back(0xFF000000 | (255 - i * 255 / (count - 1)) * 0x10101);
+    } else if (description.Get16(ImageField::kColorTable) == 0) {
+        const size_t entries = std::min<size_t>(description.Get16(kTable + 6) + 1u, 256);
+        for (size_t i = 0; i < entries && kTable + 16 + 8 * i <= description.GetSize(); i++) {
+            const size_t entry = kTable + 8 + 8 * i;
+            colors.push_back(0xFF000000 | uint32_t(description.Get16(entry + 2) >> 8) << 16 |
+                             uint32_t(description.Get16(entry + 4) >> 8) << 8 |
+                             description.Get16(entry + 6) >> 8);
+        }
+    } else if (bits == 8) {
+        colors = MakeStandardPalette();
+    }
+    return colors;
+}
+
+/// Uncompressed pictures of Windows: the layout by the codes that the descriptions use for them.
+std::string FindBitmapLayout(OSType format, int depth) {
+    switch (format) {
+        case 16:
+            return "rgb555be";
+        case 24:
+            return "rgb24";
+        case 32:
+            return "0rgb";
+        case FourCC("ABGR"):
+            return "0bgr";
+        case FourCC("RGBA"):
+            return "rgb0";
+        case FourCC("L565"):
+            return "rgb565le";
+        case FourCC("WRAW"):
+            break;
+        default:
+            return {};
+    }
+    switch (depth) {
+        case 1:
+        case 2:
+        case 4:
+        case 8:
+            return "pal8";
+        case 15:
+        case 16:
+            return "rgb555le";
+        case 24:
+            return "bgr24";
+        case 32:
+            return "bgr0";
+        default:
+            return {};
+    }
+}
+
+constexpr size_t kBitmapHeaderSize = 40;
+
+/// A Windows bitmap header with the codec's own data behind it.
+void TakeBitmapHeader(CodecParameters& codec, OSType format, Bytes header) {
+    if (header.size() < kBitmapHeaderSize) return;
+    const uint32_t compression = GetLE32(&header[16]);
+    // Its code is the file's own; that of the description may lump several together.
+    if (compression > 0xFF && codec.codec != "dvvideo" && codec.codec != "theora") {
+        const std::string exact = FindVideoCodec(SwapBytes(compression));
+        if (!exact.empty() && exact != "rawvideo") codec.codec = exact;
+        codec.tag = compression;
+    }
+    if (codec.extradata.empty()) codec.extradata = Copy(header.subspan(kBitmapHeaderSize));
+    if (!FindBitmapLayout(format, codec.bitsPerSample).empty()) codec.extradata.clear();  // palette or masks
+}
+
+/// Rows stand from the bottom up unless the header's height is negative.
+bool IsBottomUp(OSType format, Bytes bitmapHeader) {
+    if (bitmapHeader.size() < kBitmapHeaderSize) return format == FourCC("WRAW");
+    return int32_t(GetLE32(&bitmapHeader[8])) >= 0;
+}
+
+void TakeRawLayout(CodecParameters& codec, OSType format, Bytes bitmapHeader) {
+    if (format == FourCC("j420")) {
+        codec.pixelFormat = "yuv420p";
+        codec.tag = 0;
+        return;
+    }
+    codec.pixelFormat = FindBitmapLayout(format, codec.bitsPerSample);
+    if (codec.pixelFormat.empty()) return;
+    codec.tag = 0;
+    // The way to tell the decoder.
+    static constexpr char kBottomUp[] = "BottomUp";
+    if (IsBottomUp(format, bitmapHeader)) codec.extradata.assign(std::begin(kBottomUp), std::end(kBottomUp));
+}
+
+/// RealVideo's private data may stand behind the stream's own header, as Matroska stores it.
+Bytes StripRealHeader(Bytes data) {
+    constexpr size_t kHeaderSize = 26;
+    return data.size() > kHeaderSize && GetBE32(&data[4]) == FourCC("VIDO") ? data.subspan(kHeaderSize)
+                                                                            : data;
+}
+
+void TakePictureAtom(CodecParameters& codec, OSType format, const Atom& atom) {
+    for (const PrivateAtom& row : kPicturePrivateAtoms) {
+        if (row.type == atom.type) codec.extradata = Copy(From(atom.body, row.skip));
+    }
+    switch (atom.type) {
+        case FourCC("esds"):
+            TakeElementaryStream(codec, atom.body);
+            break;
+        case FourCC("pasp"):
+            TakePixelShape(codec, atom.body);
+            break;
+        case FourCC("colr"):
+            TakeColors(codec, atom.body);
+            break;
+        case FourCC("strf"):
+            TakeBitmapHeader(codec, format, atom.body);
+            break;
+        case FourCC("RVex"):
+            codec.extradata = Copy(StripRealHeader(atom.body));
+            break;
+        case FourCC("XdxT"):
+            codec.extradata = JoinXiphHeaders(atom.body);
+            break;
+        default:
+            break;
+    }
+}
+
+/// Linear PCM by its sample size, kind and byte order.
+std::string MakePCMName(int bits, bool isFloat, bool isSigned, bool bigEndian) {
+    if (isFloat)
+        return bits == 64 ? (bigEndian ? "pcm_f64be" : "pcm_f64le") : (bigEndian ? "pcm_f32be" : "pcm_f32le");
+    if (bits <= 8) return isSigned ? "pcm_s8" : "pcm_u8";
+    const int width = bits <= 16 ? 16 : bits <= 24 ? 24 : bits <= 32 ? 32 : 64;
+    return "pcm_s" + std::to_string(width) + (bigEndian ? "be" : "le");
+}
+
+/// True when 'enda' in the description turns the byte order round.
+bool HasLittleEndianMark(const SampleDescriptionReader& description) {
+    const Bytes enda =
+        FindAtom(AtomWalker(FindAtom(description.GetSoundAtoms(), FourCC("wave"))), FourCC("enda"));
+    return enda.size() >= 2 && GetBE16(enda.data()) != 0;
+}
+
+/// What the code alone leaves open about uncompressed sound.
+void TakePCMForm(CodecParameters& codec, const SampleDescriptionReader& description) {
+    constexpr uint32_t kFloat = 1, kBigEndian = 2, kSigned = 4;
+    switch (description.GetFormat()) {
+        case FourCC("lpcm"): {
+            if (description.Get16(SoundField::kVersion) != 2) {
+                codec.codec = MakePCMName(codec.bitsPerSample, false, codec.bitsPerSample > 8, false);
+                break;
+            }
+            const uint32_t flags = description.Get32(SoundField::kFormatFlags);
+            codec.bitsPerSample = int(description.Get32(SoundField::kBitsPerChannel) & 0xFF);
+            codec.codec =
+                MakePCMName(codec.bitsPerSample, flags & kFloat, flags & kSigned, flags & kBigEndian);
+            break;
+        }
+        case FourCC("twos"):
+            codec.codec = MakePCMName(codec.bitsPerSample, false, true, true);
+            break;
+        case FourCC("sowt"):
+            codec.codec = MakePCMName(codec.bitsPerSample, false, true, false);
+            break;
+        case FourCC("raw "):
+        case FourCC("NONE"):
+            codec.codec = MakePCMName(codec.bitsPerSample, false, false, true);
+            break;
+        case FourCC("in24"):
+        case FourCC("in32"):
+        case FourCC("fl32"):
+        case FourCC("fl64"):
+            if (HasLittleEndianMark(description)) codec.codec.replace(codec.codec.size() - 2, 2, "le");
+            break;
+        default:
+            return;
+    }
+    codec.blockAlign = 0;
+}
+
+void TakeWaveFormat(CodecParameters& codec, Bytes format) {
+    if (format.size() < 16) return;
+    uint32_t tag = GetLE16(&format[0]);
+    Bytes extra = From(format, 18);
+    if (tag == 0xFFFE && format.size() >= 40) {
+        tag = GetLE16(&format[24]);
+        extra = From(format, 40);
+    }
+    codec.bitsPerSample = GetLE16(&format[14]);
+    codec.blockAlign = GetLE16(&format[12]);
+    codec.bitRate = int64_t(GetLE32(&format[8])) * 8;
+    codec.tag = tag;
+    const std::string exact = tag ? platform::FindRIFFAudioCodec(tag, codec.bitsPerSample) : std::string();
+    if (codec.codec.empty() || codec.codec.starts_with("pcm_")) codec.codec = exact;
+    if (codec.extradata.empty()) codec.extradata = Copy(extra);
+}
+
+/// AudioSpecificConfigs that are cut off behind "spectral band replication" lack the fields that must follow.
+/// Read as plain AAC, the decoder finds the replication by itself.
+void MendAACConfig(std::vector<uint8_t>& config) {
+    constexpr uint32_t kLowComplexity = 2, kReplication = 5, kParametricStereo = 29;
+    if (config.size() < 2) return;
+    CBitStream in(config);
+    const uint32_t objectType = in.GetBits(5);
+    if (objectType != kReplication && objectType != kParametricStereo) return;
+    const uint32_t rateIndex = in.GetBits(4), rate = rateIndex == 15 ? in.GetBits(24) : 0;
+    const uint32_t channels = in.GetBits(4);
+    const uint32_t extensionIndex = in.GetBits(4);
+    if (extensionIndex == 15) in.GetBits(24);
+    const bool complete = in.BitsLeft() >= 5 && in.GetBits(5) != 0;
+    if (complete) return;
+    std::vector<uint8_t> plain(rateIndex == 15 ? 5 : 2);
+    CBitStream out(plain.data(), plain.size());
+    out.PutBits(5, kLowComplexity);
+    out.PutBits(4, rateIndex);
+    if (rateIndex == 15) out.PutBits(24, rate);
+    out.PutBits(4, channels);
+    config = plain;
+}
+
+/// Decoders want Apple's record with its atom header.
+std::vector<uint8_t> MakeALACHeader(Bytes record) {
+    if (record.size() >= 28 && GetBE32(record.data()) == 0) record = record.subspan(4);  // version and flags
+    if (record.size() < 24) return {};
+    ByteWriter atom;
+    atom.BE32(36).BE32(FourCC("alac")).BE32(0).Bytes(record.first(24));
+    return atom.Take();
+}
+
+/// The header that Ogg streams begin with, out of the 'dOps' atom: the same fields, the other byte order.
+std::vector<uint8_t> MakeOpusHeader(Bytes dOps) {
+    if (dOps.size() < 11) return {};
+    ByteWriter header;
+    header.Text("OpusHead").U8(1).U8(dOps[1]);
+    header.LE16(GetBE16(&dOps[2])).LE32(GetBE32(&dOps[4])).LE16(GetBE16(&dOps[8])).Bytes(dOps.subspan(10));
+    return header.Take();
+}
+
+void TakeSoundAtoms(CodecParameters& codec, OSType format, AtomWalker atoms, int depth = 0) {
+    while (std::optional<Atom> atom = atoms.Next()) {
+        switch (atom->type) {
+            case FourCC("wave"):
+                if (codec.codec == "qdm2" || codec.codec == "qdmc") codec.extradata = Copy(atom->body);
+                if (codec.codec == "vorbis" || codec.codec == "flac" || codec.codec == "speex") {
+                    codec.extradata = JoinXiphHeaders(atom->body);
+                }
+                if (depth == 0) TakeSoundAtoms(codec, format, AtomWalker(atom->body), depth + 1);
+                break;
+            case FourCC("esds"):
+                TakeElementaryStream(codec, atom->body);
+                break;
+            case FourCC("alac"):
+                codec.extradata = MakeALACHeader(atom->body);
+                break;
+            case FourCC("dOps"):
+                codec.extradata = MakeOpusHeader(atom->body);
+                break;
+            case FourCC("dfLa"):
+                codec.extradata =
+                    Copy(From(atom->body, 8).first(std::min<size_t>(34, From(atom->body, 8).size())));
+                break;
+            case FourCC("glbl"):
+                codec.extradata = Copy(atom->body);
+                break;
+            default:
+                break;
+        }
+    }
+    // Some containers put the private data there as it is.
+    if (depth == 0 && codec.extradata.empty() && !atoms.GetRest().empty()) {
+        codec.extradata = codec.codec == "alac" ? MakeALACHeader(atoms.GetRest()) : Copy(atoms.GetRest());
+    }
+}
+
+/// Bytes of one packet in codings of constant packets, which description fields tell unreliably.
+int FindBlockAlign(const std::string& codec, int channels) {
+    if (codec == "adpcm_ima_qt") return 34 * channels;
+    if (codec == "mace3") return 2 * channels;
+    if (codec == "mace6") return channels;
+    if (codec == "gsm") return 33;
+    return 0;
+}
+
+}  // namespace
+
+CodecParameters DescribePictureCodec(Bytes bytes) {
+    const SampleDescriptionReader description(bytes);
+    CodecParameters codec;
+    if (description.GetSize() < ImageField::kAtoms) return codec;
+    const OSType format = description.GetFormat();
+    codec.kind = platform::StreamKind::Video;
+    codec.codec = FindVideoCodec(format);
+    codec.tag = SwapBytes(format);
+    codec.width = description.Get16(ImageField::kWidth);
+    codec.height = description.Get16(ImageField::kHeight);
+    const int depth = description.Get16(ImageField::kDepth);
+    codec.bitsPerSample = depth & 31 ? depth & 31 : depth;
+    codec.palette = ReadPalette(description, depth);
+
+    AtomWalker atoms = description.GetImageAtoms();
+    while (std::optional<Atom> atom = atoms.Next()) TakePictureAtom(codec, format, *atom);
+    if (codec.extradata.empty() && codec.codec == "h264") codec.extradata = GetAVCDecoderConfig(bytes);
+    if (codec.extradata.empty() && (codec.codec == "wmv3" || codec.codec == "vc1"))
+        codec.extradata = GetVC1DecoderConfig(bytes);
+    if (codec.codec == "rawvideo") {
+        TakeRawLayout(codec, format, FindAtom(description.GetImageAtoms(), FourCC("strf")));
+    }
+    return codec;
+}
+
+CodecParameters DescribeSoundCodec(Bytes bytes) {
+    const SampleDescriptionReader description(bytes);
+    CodecParameters codec;
+    if (description.GetSize() < 36) return codec;
+    const OSType format = description.GetFormat();
+    const bool isVersion2 = description.Get16(SoundField::kVersion) == 2;
+    codec.kind = platform::StreamKind::Audio;
+    codec.codec = FindSoundCodec(format);
+    codec.tag = SwapBytes(format);
+    codec.channels = isVersion2 ? int(description.Get32(SoundField::kChannels32) & 0xFFFF)
+                                : description.Get16(SoundField::kChannels);
+    codec.bitsPerSample = description.Get16(SoundField::kSampleSize);
+    const double rate = isVersion2 ? description.GetDouble(SoundField::kRate64)
+                                   : description.Get32(SoundField::kRate) / 65536.0;
+    if (rate >= 1 && rate < 1e7) codec.sampleRate = int(rate + 0.5);
+
+    TakeSoundAtoms(codec, format, description.GetSoundAtoms());
+    TakePCMForm(codec, description);
+    if (!codec.codec.starts_with("pcm_")) TakeWaveFormat(codec, FindWaveFormat(bytes));
+    if (const int align = FindBlockAlign(codec.codec, codec.channels)) codec.blockAlign = align;
+    if (codec.codec == "aac") MendAACConfig(codec.extradata);
+    return codec;
+}
+
+Bytes FindWaveFormat(Bytes bytes) {
+    const SampleDescriptionReader description(bytes);
+    const Bytes header = FindAtom(description.GetSoundAtoms(), FourCC("strf"));
+    if (!header.empty()) return header;
+    const Bytes wave = FindAtom(description.GetSoundAtoms(), FourCC("wave"));
+    const Bytes named = FindAtom(AtomWalker(wave), description.GetFormat());
+    return named.size() >= 16 ? named : Bytes();
+}
+
+std::vector<uint8_t> JoinXiphHeaders(Bytes atoms) {
+    std::array<Bytes, 3> packets;
+    AtomWalker walker(atoms);
+    while (std::optional<Atom> atom = walker.Next()) {
+        switch (atom->type) {
+            case FourCC("fCtS"):
+                return Copy(From(atom->body, 4));  // the block without its header
+            case FourCC("sCtH"):
+                return Copy(atom->body);
+            case FourCC("vCtH"):
+            case FourCC("tCtH"):
+                packets[0] = atom->body;
+                break;
+            case FourCC("vCt#"):
+            case FourCC("tCt#"):
+                packets[1] = atom->body;
+                break;
+            case FourCC("vCtC"):
+            case FourCC("tCtC"):
+                packets[2] = atom->body;
+                break;
+            default:
+                break;
+        }
+    }
+    if (std::ranges::any_of(packets, &Bytes::empty)) return {};
+    ByteWriter laced;
+    laced.U8(2);
+    for (size_t i = 0; i < 2; i++) {
+        for (size_t rest = packets[i].size();; rest -= 255) {
+            laced.U8(uint8_t(std::min<size_t>(rest, 255)));
+            if (rest < 255) break;
+        }
+    }
+    for (Bytes packet : packets) laced.Bytes(packet);
+    return laced.Take();
+}

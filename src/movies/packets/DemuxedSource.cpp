@@ -1,0 +1,82 @@
+#include "movies/packets/DemuxedSource.h"
+
+#include "core/Errors.h"
+#include "movies/TimeScale.h"
+
+#include <algorithm>
+#include <utility>
+
+DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
+    const TFSSpec file = tracks.at(0).track->GetMedia().GetDataReference().GetFile();
+    if (!file.IsValid()) ThrowLException(kErrNotFound);
+    path_ = file.GetPOSIXPath();
+    for (const ChosenTrack& chosen : tracks) {
+        const Media& media = chosen.track->GetMedia();
+        const DemuxedStream& stream = *media.GetDemuxedStream();
+        const std::vector<TrackSegment> places = MakeTrackSegments(*chosen.track);
+        TrackSegment place{{}, 0, 0, kReaderTimeScale, media.GetTimeScale()};
+        if (!places.empty()) place = places.front();
+        duration_ = std::max(duration_, place.shown.end);
+        // Where the file only guesses its length, it is played to its real end.
+        if (place.mediaEnd >= stream.startTime + stream.duration) place.shown.end = INT64_MAX;
+        chosen_.push_back({stream.index, stream.timeFactor, place, nullptr});
+    }
+    Open();
+    for (size_t i = 0; i < tracks.size(); ++i) {
+        const Track& track = *tracks[i].track;
+        if (size_t(chosen_[i].index) >= demuxer_->GetStreams().size()) ThrowLException(kErrNoUsableStream);
+        const platform::CodecParameters& codec = demuxer_->GetStreams()[size_t(chosen_[i].index)].codec;
+        SourceSegment segment{chosen_[i].place.shown, nullptr, nullptr};
+        if (tracks[i].kind == StreamKind::Subtitle)
+            segment.subtitles = OpenTrackSubtitles(track, track.GetMedia().GetSampleDescription());
+        else
+            segment.adapter = std::make_shared<PlainAdapter>(codec);
+        chosen_[i].segment = std::make_shared<SourceSegment>(segment);
+        streams_.push_back({tracks[i].kind, tracks[i].facts, segment.adapter});
+        streams_.back().facts.codec = codec;
+    }
+}
+
+void DemuxedSource::Open() {
+    OSStatus status = noErr;
+    demuxer_ = platform::Demuxer::Open(path_, {}, &status);
+    if (!demuxer_) ThrowLException(status ? status : kErrNoUsableStream);
+    std::vector<int> indexes;
+    for (const ChosenStream& stream : chosen_) indexes.push_back(stream.index);
+    demuxer_->SelectStreams(indexes);
+    isFresh_ = true;
+}
+
+void DemuxedSource::JumpTo(int64_t time) {
+    if (time <= 0) {
+        if (!isFresh_) Open();
+        return;
+    }
+    isFresh_ = false;
+    const ChosenStream& leading = chosen_[GetLeadingStream()];
+    if (demuxer_->Seek(leading.index, leading.place.ToMediaTime(time) / leading.timeFactor)) Open();
+}
+
+bool DemuxedSource::Fetch(SourcePacket& packet) {
+    isFresh_ = false;
+    for (;;) {
+        platform::Packet read;
+        const OSStatus status = demuxer_->Read(read);
+        if (status == kErrEndOfFile || status == kErrNoUsableStream) return false;
+        if (status) ThrowLException(status);
+        const auto chosen = std::ranges::find(chosen_, read.stream, &ChosenStream::index);
+        if (chosen == chosen_.end()) continue;
+        const auto toReader = [&](int64_t time) {
+            return time == platform::kNoTime ? time : chosen->place.ToReaderTime(time * chosen->timeFactor);
+        };
+        packet = {};
+        packet.stream = size_t(chosen - chosen_.begin());
+        packet.segment = chosen->segment;
+        packet.packet = read;
+        packet.packet.pts = toReader(read.pts);
+        packet.packet.dts = toReader(read.dts);
+        packet.packet.duration =
+            MultiplyDivide(read.duration * chosen->timeFactor, chosen->place.factor, chosen->place.divisor);
+        return true;
+    }
+}

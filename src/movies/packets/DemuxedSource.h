@@ -1,0 +1,32 @@
+// Packets of tracks whose packets only the platform's demuxer finds.
+#pragma once
+
+#include "movies/packets/OnePassSource.h"
+#include "movies/packets/TableSource.h"
+#include "platform/codecs/Demuxer.h"
+
+class DemuxedSource : public OnePassSource {
+public:
+    /// The tracks belong to one file and live as long as the source.
+    explicit DemuxedSource(const std::vector<ChosenTrack>& tracks);
+
+    int64_t GetDuration() const override { return duration_; }
+
+protected:
+    void JumpTo(int64_t time) override;
+    bool Fetch(SourcePacket& packet) override;
+
+private:
+    struct ChosenStream {
+        int32_t index, timeFactor;
+        TrackSegment place;  // only one: the demuxer can't jump for a track alone
+        std::shared_ptr<const SourceSegment> segment;
+    };
+    void Open();
+
+    std::string path_;
+    std::unique_ptr<platform::Demuxer> demuxer_;
+    std::vector<ChosenStream> chosen_;
+    int64_t duration_ = 0;
+    bool isFresh_ = true;  // stands at the very start
+};

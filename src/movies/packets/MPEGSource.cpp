@@ -1,0 +1,220 @@
+// Packets of MPEG program, transport and elementary streams, as our own demuxer cuts them.
+#include "core/Errors.h"
+#include "media/discs/DiscTitles.h"
+#include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/MPSFileInfo.h"
+#include "movies/packets/OnePassSource.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace {
+
+using platform::CodecParameters;
+
+struct CodecRow {
+    OSType code;
+    const char* codec;
+};
+/// The analysis' codes, and what the platform's decoders call them.
+constexpr CodecRow kCodecs[] = {
+    {FourCC("mpv "), "mpeg2video"}, {FourCC("mp4v"), "mpeg4"},    {FourCC("h264"), "h264"},
+    {FourCC("WVC1"), "vc1"},        {FourCC("mpa "), "mp3"},      {FourCC("ac-3"), "ac3"},
+    {FourCC("ec-3"), "eac3"},       {FourCC("dts "), "dts"},      {FourCC("mlp "), "truehd"},
+    {FourCC("aac "), "aac"},        {FourCC("loas"), "aac_latm"}, {FourCC("pcms"), "s302m"},
+    {FourCC("pcmv"), "pcm_bluray"}, {FourCC("pcmd"), "pcm_dvd"},
+};
+
+CodecParameters DescribeCodec(StreamKind kind, OSType code) {
+    const auto row = std::ranges::find(kCodecs, code, &CodecRow::code);
+    if (row == std::end(kCodecs)) ThrowLException(kErrNoVideoDecoder);
+    CodecParameters codec;
+    codec.kind = kind;
+    codec.codec = row->codec;
+    return codec;
+}
+
+/// The chosen entry: by its id, for 0 the given default; null for -1.
+template <class Info>
+const Info* Choose(const std::vector<Info>& entries, int32_t id, int defaultIndex) {
+    if (id == 0)
+        return defaultIndex >= 0 && size_t(defaultIndex) < entries.size() ? &entries[size_t(defaultIndex)]
+                                                                          : nullptr;
+    if (id < 0) return nullptr;
+    const auto entry = std::ranges::find(entries, id, &Info::streamID);
+    if (entry == entries.end()) ThrowLException(kErrBadParameter);
+    return &*entry;
+}
+
+class MPEGPacketSource : public OnePassSource {
+public:
+    MPEGPacketSource(const MPEGSource& source, const ReaderOptions& options) : source_(source) {
+        if (source_.ranges.empty()) source_.ranges = FindTitle(source_);
+        const MPSAnalysis analysis =
+            AnalyzeMPEGStreams(source_.location, source_.titleOrProgram, source_.ranges, source_.openFile);
+        if (analysis.status) ThrowLException(analysis.status);
+        info_ = analysis.info;
+
+        if (options.video > 0 && options.video != info_.video.streamID) ThrowLException(kErrBadParameter);
+        if (options.video >= 0 && info_.video.codec) AddVideo();
+        if (const MPSAudioInfo* audio =
+                Choose(info_.audio, options.audio, std::max(ChooseDefaultAudioTrack(info_), 0)))
+            AddAudio(*audio);
+        if (const MPSSubtitleInfo* subtitle = Choose(info_.subtitles, options.subtitle, -1))
+            AddSubtitle(*subtitle);
+        if (streams_.empty()) ThrowLException(kErrNoUsableStream);
+
+        std::vector<CMPSProvider::Stream> wanted;
+        for (const Stream& stream : streams_) wanted.push_back({stream.facts.format, stream.facts.id});
+        const OSStatus status =
+            provider_.OpenStreams(source_.location, wanted, source_.ranges, source_.openFile);
+        if (status) ThrowLException(status);
+        GiveHeaders();
+    }
+
+    int64_t GetDuration() const override { return info_.duration * kReaderTimePerTick; }
+
+protected:
+    void JumpTo(int64_t time) override {
+        if (time > 0)
+            provider_.SeekToTime(time / kReaderTimePerTick);
+        else
+            provider_.Seek(0);
+    }
+
+    bool Fetch(SourcePacket& packet) override {
+        const MPSAccessUnit* unit = provider_.ReadNextFrame();
+        if (!unit) {
+            if (provider_.GetStatus()) ThrowLException(provider_.GetStatus());
+            return false;
+        }
+        packet = {};
+        packet.stream = FindStream(*unit);
+        packet.segment = segments_[packet.stream];
+        packet.packet = platform::Packet(unit->bytes);
+        packet.packet.pts = ToReaderTime(unit->time);
+        packet.packet.dts = ToReaderTime(unit->decodeTime);
+        packet.packet.position = unit->position;
+        packet.packet.key = unit->frameType == 1;
+        return true;
+    }
+
+private:
+    static int64_t ToReaderTime(int64_t ticks) {
+        return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
+    }
+
+    static CFileRangeList FindTitle(const MPEGSource& source) {
+        const TCFString name = source.location.GetName();
+        std::vector<DiscTitle> titles;
+        if (source.titleOrProgram && DVDTitleSetFromVOBName(name))
+            titles = ScanDVDVideoTitleSet(source.location, source.titleOrProgram);
+        else if (source.titleOrProgram && HDDVDTitleSetFromEVOName(name))
+            titles = ScanHDDVDTitleSet(source.location, source.titleOrProgram);
+        return titles.empty() ? CFileRangeList() : titles.front().ranges;
+    }
+
+    void Add(StreamKind kind, const ReaderStream& facts, const SourceSegment& segment) {
+        streams_.push_back({kind, facts, segment.adapter});
+        segments_.push_back(std::make_shared<SourceSegment>(segment));
+    }
+
+    void AddVideo() {
+        const MPSVideoInfo& video = info_.video;
+        CodecParameters codec = DescribeCodec(StreamKind::Video, video.codec);
+        codec.width = video.width;
+        codec.height = video.height;
+        ReaderStream facts;
+        facts.id = video.streamID;
+        facts.format = video.codec;
+        facts.frameRate = video.frameRate;
+        facts.codec = codec;
+        if (video.height > 0 && video.pixelRatio > 0)
+            facts.displayAspect = video.width / (video.height * video.pixelRatio);
+        Add(StreamKind::Video, facts, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
+    }
+
+    void AddAudio(const MPSAudioInfo& audio) {
+        const bool lpcm = audio.codec == FourCC("lpcm");
+        CodecParameters codec = DescribeCodec(StreamKind::Audio, lpcm ? audio.subCode : audio.codec);
+        codec.sampleRate = audio.sampleRate;
+        codec.channels = audio.channels;
+        ReaderStream facts;
+        facts.id = audio.streamID;
+        facts.format = lpcm ? audio.subCode : audio.codec;
+        facts.language = uint32_t(audio.language) & 0xFFFFFF;
+        facts.codec = codec;
+        Add(StreamKind::Audio, facts, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
+    }
+
+    /// The colours of a DVD's subpictures, as the decoder reads them.
+    std::vector<uint8_t> MakePaletteText() const {
+        std::string text;
+        for (const uint32_t colour : info_.subpicturePalette) {
+            char hex[8];
+            std::snprintf(hex, sizeof hex, "%06x", unsigned(colour & 0xFFFFFF));
+            text += (text.empty() ? "palette: " : ", ") + std::string(hex);
+        }
+        return {text.begin(), text.end()};
+    }
+
+    void AddSubtitle(const MPSSubtitleInfo& subtitle) {
+        int width = subtitle.width, height = subtitle.height;
+        if (width <= 0 || height <= 0) {
+            width = info_.video.width;
+            height = info_.video.height;
+            // A DVD's subpictures lie on the whole television picture, also where its video is coded smaller.
+            const bool isHalfHeight = height == 240 || height == 288;
+            if (height <= 576 && width < 704) {
+                width = 720;
+                height *= isHalfHeight ? 2 : 1;
+            }
+        }
+        OSStatus status = noErr;
+        std::shared_ptr<SubtitleDecoder> decoder = SubtitleDecoder::CreateForStream(
+            subtitle.codec, MakePaletteText(), width, height, int(kReaderTimeScale), &status);
+        if (!decoder) ThrowLException(status ? status : kErrNoVideoDecoder);
+        ReaderStream facts;
+        facts.id = subtitle.streamID;
+        facts.format = subtitle.codec;
+        facts.language = uint32_t(subtitle.language) & 0xFFFFFF;
+        Add(StreamKind::Subtitle, facts, {kAlways, nullptr, decoder});
+    }
+
+    /// VC-1 wants its sequence header before the first packet; it stands before the first picture.
+    void GiveHeaders() {
+        if (info_.video.codec != FourCC("WVC1") || streams_[0].kind != StreamKind::Video) return;
+        constexpr uint8_t kFrame[] = {0, 0, 1, 0x0D};
+        while (const MPSAccessUnit* unit = provider_.ReadNextFrame()) {
+            if (unit->streamID != info_.video.streamID) continue;
+            const auto end = std::ranges::search(unit->bytes, kFrame).begin();
+            CodecParameters codec = streams_[0].adapter->GetParameters();
+            codec.extradata.assign(unit->bytes.begin(), end);
+            streams_[0].adapter = std::make_shared<PlainAdapter>(codec);
+            segments_[0] =
+                std::make_shared<SourceSegment>(SourceSegment{kAlways, streams_[0].adapter, nullptr});
+            break;
+        }
+        provider_.Seek(0);
+    }
+
+    /// Captions have the id of the pictures that they lie in.
+    size_t FindStream(const MPSAccessUnit& unit) const {
+        for (size_t i = 0; i < streams_.size(); ++i)
+            if (streams_[i].facts.id == unit.streamID && streams_[i].facts.format == unit.codec) return i;
+        return 0;
+    }
+
+    static constexpr ReaderTimeRange kAlways{0, INT64_MAX};
+
+    MPEGSource source_;
+    MPSFileInfo info_;
+    CMPSProvider provider_;
+    std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
+};
+
+}  // namespace
+
+std::unique_ptr<PacketSource> MakeMPEGSource(const MPEGSource& source, const ReaderOptions& options) {
+    return std::make_unique<MPEGPacketSource>(source, options);
+}

@@ -1,0 +1,172 @@
+// Chooses a movie's tracks and joins their packets, wherever they come from.
+#include "core/BitStream.h"
+#include "core/Errors.h"
+#include "core/Languages.h"
+#include "media/mp4/SampleDescription.h"
+#include "movies/TimeScale.h"
+#include "movies/TrackKinds.h"
+#include "movies/packets/DemuxedSource.h"
+#include "movies/packets/TableSource.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+/// Several sources as one, in order of time.
+class JoinedSource : public PacketSource {
+public:
+    explicit JoinedSource(std::vector<std::unique_ptr<PacketSource>> sources) {
+        for (auto& source : sources) {
+            parts_.push_back({std::move(source), streams_.size()});
+            const auto& streams = parts_.back().source->GetStreams();
+            streams_.insert(streams_.end(), streams.begin(), streams.end());
+        }
+    }
+
+    int64_t GetDuration() const override {
+        int64_t duration = 0;
+        for (const Part& part : parts_) duration = std::max(duration, part.source->GetDuration());
+        return duration;
+    }
+    void Start(const ReaderTimeRange& range) override {
+        for (Part& part : parts_) {
+            part.source->Start(range);
+            part.Advance(range.start);
+        }
+    }
+    bool Read(SourcePacket& packet) override {
+        const auto next = std::ranges::min_element(parts_, {}, &Part::time);
+        if (next == parts_.end() || !next->hasPacket) return false;
+        packet = std::move(next->packet);
+        next->Advance(next->time);
+        return true;
+    }
+
+private:
+    struct Part {
+        std::unique_ptr<PacketSource> source;
+        size_t firstStream;
+        bool hasPacket = false;
+        SourcePacket packet = {};
+        int64_t time = INT64_MAX;  // of its next packet; an end comes with what follows it
+
+        void Advance(int64_t timeBefore) {
+            hasPacket = source->Read(packet);
+            packet.stream += firstStream;
+            time = !hasPacket                               ? INT64_MAX
+                   : packet.isEnd                           ? timeBefore
+                   : packet.packet.dts == platform::kNoTime ? timeBefore
+                                                            : packet.packet.dts;
+        }
+    };
+    std::vector<Part> parts_;
+};
+
+/// Keeps the copy of the movie that its source reads.
+class MovieSource : public PacketSource {
+public:
+    MovieSource(std::unique_ptr<const Movie> movie, std::unique_ptr<PacketSource> source)
+        : movie_(std::move(movie)), source_(std::move(source)) {
+        streams_ = source_->GetStreams();
+    }
+    int64_t GetDuration() const override { return source_->GetDuration(); }
+    void Start(const ReaderTimeRange& range) override { source_->Start(range); }
+    bool Read(SourcePacket& packet) override { return source_->Read(packet); }
+
+private:
+    std::unique_ptr<const Movie> movie_;
+    std::unique_ptr<PacketSource> source_;
+};
+
+/// How the track's and the movie's matrices turn the picture.
+void DescribeTurn(const MatrixRecord& matrix, ReaderStream& facts) {
+    facts.mirrored = matrix.a * matrix.d - matrix.b * matrix.c < 0;
+    const double side = facts.mirrored ? -1 : 1;
+    const double quarterTurns = std::atan2(side * matrix.b, side * matrix.a) / (std::numbers::pi / 2);
+    facts.rotation = int(std::lround(quarterTurns) + 4) % 4 * 90;
+}
+
+/// Width over height of the coded picture as it is shown; 0 when only the frames tell.
+double GetCodedAspect(const Track& track) {
+    const Handle bytes = track.GetMedia().GetSampleDescription();
+    const SampleDescriptionReader description(bytes.GetBytes());
+    const double width = description.Get16(ImageField::kWidth),
+                 height = description.Get16(ImageField::kHeight);
+    AtomWalker atoms = description.GetImageAtoms();
+    while (const std::optional<Atom> atom = atoms.Next()) {
+        if (atom->type != FourCC("pasp") || atom->body.size() < 8) continue;
+        const double horizontal = GetBE32(atom->body.data()), vertical = GetBE32(atom->body.data() + 4);
+        if (horizontal > 0 && vertical > 0 && height > 0) return width / height * horizontal / vertical;
+    }
+    // A track as large as its pictures says nothing about their pixels.
+    if (track.GetWidth() <= 0 || track.GetHeight() <= 0) return 0;
+    return track.GetWidth() == width && track.GetHeight() == height ? 0
+                                                                    : track.GetWidth() / track.GetHeight();
+}
+
+ReaderStream DescribeTrack(const Track& track) {
+    const Media& media = track.GetMedia();
+    ReaderStream facts;
+    facts.id = int32_t(track.GetID());
+    facts.format = media.GetFormat();
+    facts.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
+    if (media.GetType() != FourCC("vide")) return facts;
+    const int64_t duration = media.GetDuration();
+    facts.frameRate = media.GetStatedFrameRate().value_or(
+        duration > 0 ? double(media.GetSampleCount()) * media.GetTimeScale() / double(duration) : 0);
+    const auto& edits = track.GetEdits();
+    const auto first = std::ranges::find_if_not(edits, &Edit::IsEmpty);
+    if (first != edits.end())
+        facts.start = ConvertTime(first->start, track.GetMovie().GetTimeScale(), kReaderTimeScale);
+    DescribeTurn(track.GetMatrix().Then(track.GetMovie().GetMatrix()), facts);
+    const double aspect = GetCodedAspect(track);
+    facts.displayAspect = aspect > 0 && facts.rotation % 180 != 0 ? 1 / aspect : aspect;
+    return facts;
+}
+
+std::optional<StreamKind> KindOf(const Track& track, const std::set<const Track*>& chapters) {
+    if (!track.HasMedia() || chapters.contains(&track)) return std::nullopt;
+    if (IsSubtitleTrack(track, chapters)) return StreamKind::Subtitle;
+    if (track.GetMedia().GetType() == FourCC("vide")) return StreamKind::Video;
+    if (track.GetMedia().GetType() == FourCC("soun")) return StreamKind::Audio;
+    return std::nullopt;
+}
+
+/// The named track; for 0 the first one that is enabled, else, but not for subtitles, the first.
+const Track* ChooseTrack(const Movie& movie, StreamKind kind, int32_t id) {
+    if (id < 0) return nullptr;
+    const std::set<const Track*> chapters = CollectChapterTracks(movie);
+    const Track* first = nullptr;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        if (KindOf(track, chapters) != kind) continue;
+        if (id ? track.GetID() == uint32_t(id) : track.IsEnabled()) return &track;
+        if (!first && kind != StreamKind::Subtitle) first = &track;
+    }
+    if (id) ThrowLException(kErrBadParameter);
+    return first;
+}
+
+}  // namespace
+
+std::unique_ptr<PacketSource> MakeMovieSource(const Movie& original, const ReaderOptions& options) {
+    if (original.IsProtected()) ThrowLException(kErrSourceProtected);
+    auto movie = std::make_unique<const Movie>(original);
+    std::vector<ChosenTrack> inTables, inFile;
+    for (const auto& [kind, id] :
+         {std::pair(StreamKind::Video, options.video), std::pair(StreamKind::Audio, options.audio),
+          std::pair(StreamKind::Subtitle, options.subtitle)}) {
+        const Track* track = ChooseTrack(*movie, kind, id);
+        if (!track) continue;
+        (track->GetMedia().GetDemuxedStream() ? inFile : inTables)
+            .push_back({track, kind, DescribeTrack(*track)});
+    }
+    std::vector<std::unique_ptr<PacketSource>> sources;
+    if (!inTables.empty()) sources.push_back(std::make_unique<TableSource>(inTables));
+    if (!inFile.empty()) sources.push_back(std::make_unique<DemuxedSource>(inFile));
+    if (sources.size() == 1) return std::make_unique<MovieSource>(std::move(movie), std::move(sources[0]));
+    return std::make_unique<MovieSource>(std::move(movie),
+                                         std::make_unique<JoinedSource>(std::move(sources)));
+}

@@ -1,0 +1,94 @@
+#include "movies/packets/OnePassSource.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+/// Packets of one moment lie at most this far apart in a file.
+constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
+/// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
+/// Behind the stated end time goes on in small steps.
+constexpr int64_t kLargestStep = 3600 * kReaderTimeScale, kLargestStepBehindEnd = 10 * kReaderTimeScale;
+constexpr int kMostStrays = 50;
+/// How much earlier to look when a jump went behind the wanted picture; the last one means the start.
+constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, INT64_MAX};
+
+int64_t GetShownTime(const platform::Packet& packet) {
+    return packet.pts == platform::kNoTime ? packet.dts : packet.pts;
+}
+
+}  // namespace
+
+size_t OnePassSource::GetLeadingStream() const {
+    for (const StreamKind kind : {StreamKind::Video, StreamKind::Audio})
+        for (size_t i = 0; i < streams_.size(); ++i)
+            if (streams_[i].kind == kind) return i;
+    return 0;
+}
+
+void OnePassSource::Start(const ReaderTimeRange& range) {
+    range_ = range;
+    lastTime_ = range.start;
+    clockJump_ = 0;
+    strays_ = 0;
+    isOver_ = false;
+    ended_.assign(streams_.size(), false);
+    const size_t leading = GetLeadingStream();
+    for (const int64_t earlier : kEarlier) {
+        const int64_t time = range.start > earlier ? range.start - earlier : 0;
+        JumpTo(time);
+        // What comes first tells where the jump really went.
+        fetched_.clear();
+        SourcePacket packet;
+        bool found = false;
+        while (!found && Fetch(packet)) {
+            found = packet.stream == leading;
+            fetched_.push_back(packet);
+        }
+        if (time == 0 || (found && GetShownTime(packet.packet) <= range.start)) return;
+    }
+}
+
+/// Takes clock jumps out of the packet's times; false for one that is too far off.
+bool OnePassSource::FollowClock(platform::Packet& packet) {
+    for (int64_t* time : {&packet.pts, &packet.dts})
+        if (*time != platform::kNoTime) *time -= clockJump_;
+    const int64_t latest = std::max(packet.pts, packet.dts);
+    const int64_t step = latest > GetDuration() ? kLargestStepBehindEnd : kLargestStep;
+    if (latest > lastTime_ + step) {
+        if (++strays_ >= kMostStrays) clockJump_ += latest - lastTime_;
+        return false;
+    }
+    strays_ = 0;
+    lastTime_ = std::max(lastTime_, latest);
+    return true;
+}
+
+bool OnePassSource::Read(SourcePacket& packet) {
+    while (!isOver_) {
+        if (!fetched_.empty()) {
+            packet = std::move(fetched_.front());
+            fetched_.pop_front();
+        } else if (!Fetch(packet)) {
+            break;
+        }
+        if (!FollowClock(packet.packet)) continue;
+        const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
+        if (time == platform::kNoTime || time < range_.end) {
+            if (!ended_[packet.stream]) return true;
+            continue;
+        }
+        // Another stream may have ended long ago: don't read on for it.
+        if (time > range_.end + kInterleaving) break;
+        if (ended_[packet.stream]) continue;
+        ended_[packet.stream] = true;
+        const size_t stream = packet.stream;
+        packet = {};
+        packet.stream = stream;
+        packet.isEnd = true;
+        return true;
+    }
+    isOver_ = true;
+    return false;
+}

@@ -1,0 +1,31 @@
+// What sources have in common that read one file for all streams at once.
+#pragma once
+
+#include "movies/packets/PacketSource.h"
+
+#include <deque>
+
+class OnePassSource : public PacketSource {
+public:
+    void Start(const ReaderTimeRange& range) final;
+    bool Read(SourcePacket& packet) final;
+
+protected:
+    /// Goes to a place from which the streams can be decoded, at or before the time as far as it can tell; 0
+    /// is the very start.
+    virtual void JumpTo(int64_t time) = 0;
+    /// The next packet of a chosen stream as the file has it; false at the end. Throws read errors.
+    virtual bool Fetch(SourcePacket& packet) = 0;
+    /// Pictures decide where a jump may go, for they need a key frame.
+    size_t GetLeadingStream() const;
+
+private:
+    bool FollowClock(platform::Packet& packet);
+
+    ReaderTimeRange range_;
+    int64_t lastTime_ = 0, clockJump_ = 0;
+    int strays_ = 0;  // packets in a row that were too far off
+    std::deque<SourcePacket> fetched_;
+    std::vector<bool> ended_;  // the stream's packets of the range were delivered
+    bool isOver_ = true;
+};

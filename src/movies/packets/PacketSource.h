@@ -1,0 +1,57 @@
+// Where the reader's packets come from: the chosen streams of one source in one pass.
+#pragma once
+
+#include "movies/decode/MovieReader.h"
+#include "movies/decode/SampleAdapter.h"
+#include "movies/subtitles/Subtitles.h"
+
+using platform::StreamKind;
+
+/// For streams whose packets are what the decoder wants.
+class PlainAdapter : public SampleAdapter {
+public:
+    explicit PlainAdapter(platform::CodecParameters parameters) : SampleAdapter(std::move(parameters)) {
+        SetTimeBase({1, int32_t(kReaderTimeScale)});
+    }
+};
+
+/// A run of packets that one decoder takes without a break, and what is shown of them.
+struct SourceSegment {
+    ReaderTimeRange shown;                       // frames outside only help decoding
+    std::shared_ptr<SampleAdapter> adapter;      // of pictures and sound: says what decodes them
+    std::shared_ptr<SubtitleDecoder> subtitles;  // of subtitles
+};
+
+/// Times are the reader's, from the start of the source. A packet without a pts only knows when it is
+/// decoded.
+struct SourcePacket {
+    size_t stream = 0;
+    platform::Packet packet;
+    std::shared_ptr<const SourceSegment> segment;
+    bool isEnd = false;  // no packet: the stream has no more for this range
+};
+
+class PacketSource {
+public:
+    virtual ~PacketSource() = default;
+
+    struct Stream {
+        StreamKind kind;
+        ReaderStream facts;
+        std::shared_ptr<SampleAdapter> adapter;  // of the first segment; null when there is none
+    };
+    const std::vector<Stream>& GetStreams() const { return streams_; }
+    virtual int64_t GetDuration() const = 0;
+
+    /// Goes where everything that is shown in this range can be decoded from. Comes before the first Read.
+    virtual void Start(const ReaderTimeRange& range) = 0;
+    /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
+    virtual bool Read(SourcePacket& packet) = 0;
+
+protected:
+    std::vector<Stream> streams_;
+};
+
+/// Throw as MovieReader::Open does.
+std::unique_ptr<PacketSource> MakeMovieSource(const Movie& movie, const ReaderOptions& options);
+std::unique_ptr<PacketSource> MakeMPEGSource(const MPEGSource& source, const ReaderOptions& options);

@@ -1,0 +1,278 @@
+#include "movies/packets/TableSource.h"
+
+#include "core/Errors.h"
+#include "media/mp4/SampleDescription.h"
+#include "movies/HeaderSamples.h"
+#include "movies/TimeScale.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+/// Sound decoders need some frames before the first one that comes out as it should.
+constexpr int64_t kSoundPreroll = kReaderTimeScale / 4;
+/// Uncompressed sound is cut to pieces of about this many bytes.
+constexpr int32_t kLargestPiece = 32 * 1024;
+
+}  // namespace
+
+std::shared_ptr<SubtitleDecoder> OpenTrackSubtitles(const Track& track, const Handle& description) {
+    const Rect movie = track.GetMovie().GetBox();
+    const MatrixRecord& matrix = track.GetMatrix();
+    const SubtitleDecoder::Placement placement{
+        movie.GetWidth(), movie.GetHeight(),     matrix.tx,
+        matrix.ty,        int(track.GetWidth()), int(track.GetHeight())};
+    OSStatus status = noErr;
+    std::shared_ptr<SubtitleDecoder> decoder = SubtitleDecoder::Create(
+        track.GetMedia().GetType(), description.GetBytes(), placement, int(kReaderTimeScale), &status);
+    if (!decoder) ThrowLException(status ? status : kErrNoVideoDecoder);
+    return decoder;
+}
+
+int64_t TrackSegment::ToReaderTime(int64_t mediaTime) const {
+    return shown.start + MultiplyDivide(mediaTime - mediaStart, factor, divisor);
+}
+
+int64_t TrackSegment::ToMediaTime(int64_t readerTime) const {
+    return mediaStart + MultiplyDivide(readerTime - shown.start, divisor, factor, Rounding::kDown);
+}
+
+std::vector<TrackSegment> MakeTrackSegments(const Track& track) {
+    std::vector<TrackSegment> segments;
+    const int64_t movieScale = track.GetMovie().GetTimeScale(), mediaScale = track.GetMedia().GetTimeScale();
+    for (const Edit& edit : track.GetEdits()) {
+        if (edit.IsEmpty()) continue;
+        TrackSegment segment{{ConvertTime(edit.start, movieScale, kReaderTimeScale), 0},
+                             edit.mediaStart,
+                             edit.mediaStart + edit.mediaDuration,
+                             kReaderTimeScale,
+                             mediaScale};
+        // Movie times are rounded, so only a clear difference means another speed.
+        const int64_t shownLength = ConvertTime(edit.duration, movieScale, kReaderTimeScale);
+        const int64_t length = ConvertTime(edit.mediaDuration, mediaScale, kReaderTimeScale);
+        if (std::abs(shownLength - length) >
+            2 * kReaderTimeScale / movieScale + kReaderTimeScale / mediaScale) {
+            segment.factor = shownLength;
+            segment.divisor = edit.mediaDuration;
+        }
+        segment.shown.end = segment.ToReaderTime(segment.mediaEnd);
+        if (!segments.empty()) {
+            TrackSegment& last = segments.back();
+            if (last.mediaEnd == segment.mediaStart && last.factor == segment.factor &&
+                last.divisor == segment.divisor &&
+                std::abs(last.shown.end - segment.shown.start) <= kReaderTimeScale / movieScale) {
+                last.mediaEnd = segment.mediaEnd;
+                last.shown.end = last.ToReaderTime(last.mediaEnd);
+                continue;
+            }
+            last.shown.end = std::min(last.shown.end, segment.shown.start);
+        }
+        segments.push_back(segment);
+    }
+    return segments;
+}
+
+/// Reads one track from segment to segment.
+class TableSource::Cursor {
+public:
+    explicit Cursor(const ChosenTrack& chosen)
+        : track_(*chosen.track),
+          media_(track_.GetMedia()),
+          samples_(media_.GetSamples()),
+          kind_(chosen.kind),
+          segments_(MakeTrackSegments(track_)) {
+        if (samples_.GetEntryCount()) OpenDescription(samples_.GetEntry(0).descriptionIndex);
+    }
+
+    int64_t GetEnd() const { return segments_.empty() ? 0 : segments_.back().shown.end; }
+    std::shared_ptr<SampleAdapter> GetAdapter() const {
+        return opened_.empty() ? nullptr : opened_.begin()->second.adapter;
+    }
+
+    void Start(const ReaderTimeRange& range) {
+        range_ = range;
+        segment_ = 0;
+        while (segment_ < segments_.size() && segments_[segment_].shown.end <= range.start) ++segment_;
+        BeginSegment();
+        Settle();
+    }
+
+    bool IsOver() const { return isOver_; }
+    int64_t GetNextTime() const { return segments_[segment_].ToReaderTime(entry_.time); }
+
+    void Read(SourcePacket& out) {
+        const TrackSegment& place = segments_[segment_];
+        const int64_t time = entry_.time + samplesDone_ * entry_.duration;
+        int32_t size = entry_.size, count = entry_.count;
+        int64_t offset = entry_.offset;
+        if (count > 1) {
+            const int32_t packets = std::max(kLargestPiece / packetLayout_.bytes, 1);
+            count =
+                int32_t(std::min<int64_t>(int64_t(packets) * packetLayout_.samples, count - samplesDone_));
+            const int64_t start = int64_t(samplesDone_) / packetLayout_.samples * packetLayout_.bytes;
+            offset += start;
+            size = samplesDone_ + count == entry_.count
+                       ? int32_t(entry_.size - std::min<int64_t>(start, entry_.size))
+                       : int32_t(int64_t(count) / packetLayout_.samples * packetLayout_.bytes);
+        }
+
+        out.packet = platform::Packet(size_t(size));
+        if (out.packet.Size() != size_t(size)) ThrowLException(kErrNoMemory);
+        if (size) data_->Read(offset, {out.packet.WritableData(), size_t(size)});
+        out.packet.dts = place.ToReaderTime(time);
+        // Without display offsets pictures may still come in another order than they are shown in.
+        const bool ordered = kind_ != StreamKind::Video || samples_.HasDisplayOffsets();
+        out.packet.pts = ordered ? place.ToReaderTime(time + entry_.displayOffset) : platform::kNoTime;
+        out.packet.duration = place.ToReaderTime(time + int64_t(entry_.duration) * count) - out.packet.dts;
+        out.packet.position = offset;
+        out.packet.key = entry_.IsSync();
+        out.segment = shownSegment_;
+
+        samplesDone_ += count;
+        if (samplesDone_ < entry_.count) return;
+        LoadEntry(index_ + 1);
+        Settle();
+    }
+
+    void End() { isOver_ = true; }
+
+private:
+    /// Goes to where decoding has to start for what is shown of the segment.
+    void BeginSegment() {
+        isOver_ = segment_ >= segments_.size() || segments_[segment_].shown.start >= range_.end ||
+                  !samples_.GetEntryCount();
+        if (isOver_) return;
+        const TrackSegment& place = segments_[segment_];
+        const int64_t start = std::max(place.mediaStart, place.ToMediaTime(range_.start));
+        mediaEnd_ = std::min(place.mediaEnd, place.ToMediaTime(range_.end) + 1);
+        shownSegment_ = nullptr;
+        if (kind_ == StreamKind::Video) return LoadEntry(*samples_.FindSyncEntryFor(start));
+        if (kind_ == StreamKind::Subtitle) return LoadEntry(*samples_.FindEntryShownAt(start));
+
+        const int64_t earlier = start - ConvertTime(kSoundPreroll, kReaderTimeScale, media_.GetTimeScale());
+        LoadEntry(*samples_.FindEntryAt(earlier));
+        // A run of single samples may be long: begin near the place.
+        const int64_t before =
+            std::min<int64_t>((earlier - entry_.time) / std::max(entry_.duration, 1), entry_.count - 1);
+        if (before > 0) samplesDone_ = int32_t(before / packetLayout_.samples * packetLayout_.samples);
+    }
+
+    void LoadEntry(size_t index) {
+        index_ = index;
+        samplesDone_ = 0;
+        if (index < samples_.GetEntryCount()) entry_ = samples_.GetEntry(index);
+    }
+
+    /// Passes over segments of which nothing is left.
+    void Settle() {
+        while (!isOver_ && (index_ >= samples_.GetEntryCount() ||
+                            entry_.time + samples_.GetSmallestDisplayOffset() >= mediaEnd_)) {
+            ++segment_;
+            BeginSegment();
+        }
+        if (!isOver_ && (!shownSegment_ || entry_.descriptionIndex != description_))
+            OpenDescription(entry_.descriptionIndex);
+    }
+
+    /// What a description says about decoding and where its data lies.
+    struct Opened {
+        std::shared_ptr<SampleAdapter> adapter;
+        std::shared_ptr<SubtitleDecoder> subtitles;
+        std::shared_ptr<SampleData> data;
+        SoundPacketLayout packetLayout;
+    };
+
+    void OpenDescription(int32_t index) {
+        Opened& opened = opened_[index];
+        if (!opened.data) {
+            const Handle description = media_.GetSampleDescription(index);
+            const SampleDescriptionReader fields(description.GetBytes());
+            opened.data = std::make_shared<SampleData>(media_.GetDataReference(fields.Get16(14)));
+            if (kind_ == StreamKind::Subtitle) {
+                opened.subtitles = OpenTrackSubtitles(track_, description);
+            } else {
+                OSStatus status = noErr;
+                opened.adapter = SampleAdapter::Create(media_.GetType(), description.GetBytes(), &status);
+                if (!opened.adapter) ThrowLException(status ? status : kErrNoVideoDecoder);
+                opened.adapter->SetTimeBase({1, int32_t(kReaderTimeScale)});
+            }
+            if (kind_ == StreamKind::Audio) opened.packetLayout = GetSoundPacketLayout(description);
+        }
+        description_ = index;
+        data_ = opened.data.get();
+        packetLayout_ = opened.packetLayout;
+        const ReaderTimeRange shown =
+            segment_ < segments_.size() ? segments_[segment_].shown : ReaderTimeRange{};
+        shownSegment_ =
+            std::make_shared<SourceSegment>(SourceSegment{shown, opened.adapter, opened.subtitles});
+    }
+
+    const Track& track_;
+    const Media& media_;
+    const SampleTable& samples_;
+    const StreamKind kind_;
+    const std::vector<TrackSegment> segments_;
+    std::map<int32_t, Opened> opened_;  // by description
+
+    ReaderTimeRange range_;
+    size_t segment_ = 0;
+    int64_t mediaEnd_ = 0;
+    bool isOver_ = true;
+    size_t index_ = 0;
+    SampleTable::Entry entry_;
+    int32_t samplesDone_ = 0;  // of the entry's run
+    int32_t description_ = 0;
+    SampleData* data_ = nullptr;
+    SoundPacketLayout packetLayout_;
+    std::shared_ptr<const SourceSegment> shownSegment_;
+};
+
+TableSource::TableSource(const std::vector<ChosenTrack>& tracks) {
+    for (const ChosenTrack& chosen : tracks) {
+        cursors_.push_back(std::make_unique<Cursor>(chosen));
+        streams_.push_back({chosen.kind, chosen.facts, cursors_.back()->GetAdapter()});
+        if (streams_.back().adapter) streams_.back().facts.codec = streams_.back().adapter->GetParameters();
+    }
+}
+
+TableSource::~TableSource() = default;
+
+int64_t TableSource::GetDuration() const {
+    int64_t duration = 0;
+    for (const auto& cursor : cursors_) duration = std::max(duration, cursor->GetEnd());
+    return duration;
+}
+
+void TableSource::Start(const ReaderTimeRange& range) {
+    for (const auto& cursor : cursors_) cursor->Start(range);
+    ended_.assign(cursors_.size(), false);
+}
+
+bool TableSource::Read(SourcePacket& packet) {
+    Cursor* next = nullptr;
+    for (size_t i = 0; i < cursors_.size(); ++i) {
+        Cursor& cursor = *cursors_[i];
+        if (!cursor.IsOver()) {
+            if (next && cursor.GetNextTime() >= next->GetNextTime()) continue;
+            next = &cursor;
+            packet = {};
+            packet.stream = i;
+        } else if (!ended_[i]) {
+            ended_[i] = true;
+            packet = {};
+            packet.stream = i;
+            packet.isEnd = true;
+            return true;
+        }
+    }
+    if (!next) return false;
+    try {
+        next->Read(packet);
+    } catch (const LException& error) {
+        if (error.GetCode() != kErrEndOfFile) throw;
+        next->End();  // a file that was cut off plays up to there
+        return Read(packet);
+    }
+    return true;
+}

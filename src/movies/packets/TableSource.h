@@ -1,0 +1,40 @@
+// Packets of tracks whose samples stand in tables.
+#pragma once
+
+#include "movies/packets/PacketSource.h"
+
+/// A stretch of a track's media on the source's time line.
+struct TrackSegment {
+    ReaderTimeRange shown;
+    int64_t mediaStart, mediaEnd;
+    int64_t factor, divisor;  // reader time = media time * factor / divisor
+
+    int64_t ToReaderTime(int64_t mediaTime) const;
+    int64_t ToMediaTime(int64_t readerTime) const;
+};
+/// The track's edits; what goes on without a break is one segment.
+std::vector<TrackSegment> MakeTrackSegments(const Track& track);
+
+struct ChosenTrack {
+    const Track* track;
+    StreamKind kind;
+    ReaderStream facts;
+};
+/// Throws -8961 for a kind that can't be drawn.
+std::shared_ptr<SubtitleDecoder> OpenTrackSubtitles(const Track& track, const Handle& description);
+
+class TableSource : public PacketSource {
+public:
+    /// The tracks live as long as the source.
+    explicit TableSource(const std::vector<ChosenTrack>& tracks);
+    ~TableSource() override;
+
+    int64_t GetDuration() const override;
+    void Start(const ReaderTimeRange& range) override;
+    bool Read(SourcePacket& packet) override;
+
+private:
+    class Cursor;
+    std::vector<std::unique_ptr<Cursor>> cursors_;
+    std::vector<bool> ended_;  // told the reader
+};

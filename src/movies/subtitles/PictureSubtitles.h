@@ -1,0 +1,19 @@
+// Subtitles that are pictures, and captions that a decoder turns into text.
+#pragma once
+
+#include "movies/subtitles/Subtitles.h"
+#include "platform/codecs/CodecParameters.h"
+
+/// Where the times of a subtitle stand.
+enum class SubtitleTimes {
+    InSamples,  // a movie's: the sample lasts as long as its picture is shown
+    InStream,   // an MPEG stream's: the coded picture says when it appears and goes
+};
+
+/// For DVD, Blu-ray, DVB and DivX subtitles, teletext and captions. The size is that of the film's picture
+/// which the subtitles were made for, where they don't say it themselves.
+std::unique_ptr<SubtitleDecoder> MakePictureSubtitleDecoder(platform::CodecParameters codec,
+                                                            SubtitleTimes times, OSStatus* status);
+/// For tracks of PNG, JPEG or bitmap pictures over the whole film.
+std::unique_ptr<SubtitleDecoder> MakeImageSubtitleDecoder(std::span<const uint8_t> description,
+                                                          OSStatus* status);

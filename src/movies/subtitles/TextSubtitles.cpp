@@ -1,0 +1,233 @@
+#include "movies/subtitles/TextSubtitles.h"
+
+#include "core/BitStream.h"
+#include "core/TCFString.h"
+#include "media/mp4/SampleDescription.h"
+#include "platform/graphics/Canvas.h"
+
+#include <algorithm>
+#include <cmath>
+
+using platform::TextRun;
+
+namespace {
+
+constexpr double kUsualLinesPerPicture = 18;
+
+platform::Color ToColor(uint32_t color) {
+    return {uint8_t(color >> 24), uint8_t(color >> 16), uint8_t(color >> 8), uint8_t(color)};
+}
+
+class TextContent : public SubtitleContent {
+public:
+    TextContent(std::vector<SubtitleTextRun> runs, const SubtitleTextBox& box)
+        : runs_(std::move(runs)), box_(box) {}
+
+    std::vector<SubtitlePicture> Draw(int width, int height) const override {
+        const auto& place = box_.placement;
+        if (width < 1 || height < 1 || place.movieWidth < 1 || place.movieHeight < 1) return {};
+        const double scaleX = double(width) / place.movieWidth, scaleY = double(height) / place.movieHeight;
+        const platform::Rect frame = GetFrame(scaleX, scaleY, width, height);
+        const platform::TextLayout layout(MakeRuns(scaleY), frame.width, GetAlign());
+
+        const double largest = GetLargestSize() * scaleY;
+        const double outline = std::max(largest / 14, 1.0), margin = std::ceil(outline + largest / 6);
+        const double textWidth = std::min(layout.GetWidth(), frame.width), textHeight = layout.GetHeight();
+        // The layout spans the whole frame; the picture only what is written.
+        const double inset = GetAligned(box_.horizontal, frame.width - textWidth);
+        const double top = std::clamp(frame.y + GetAligned(box_.vertical, frame.height - textHeight), margin,
+                                      std::max(margin, height - textHeight - margin));
+        const int pictureX = int(std::floor(frame.x + inset - margin)),
+                  pictureY = int(std::floor(top - margin));
+
+        // Never larger than the film's picture, whatever the text.
+        platform::Canvas canvas(std::min(int(std::ceil(textWidth + 2 * margin)), width),
+                                std::min(int(std::ceil(textHeight + 2 * margin)), height));
+        if (box_.background & 0xFF) {
+            canvas.FillRect(
+                {outline, outline, textWidth + 2 * (margin - outline), textHeight + 2 * (margin - outline)},
+                ToColor(box_.background));
+        }
+        canvas.DrawText(layout, margin - inset, margin, outline);
+        return {{pictureX, pictureY, canvas.TakeImage()}};
+    }
+
+private:
+    static double GetAligned(int alignment, double room) {
+        return alignment == 0 ? 0 : alignment > 0 ? room / 2 : room;
+    }
+
+    platform::TextAlign GetAlign() const {
+        return box_.horizontal == 0  ? platform::TextAlign::Left
+               : box_.horizontal > 0 ? platform::TextAlign::Center
+                                     : platform::TextAlign::Right;
+    }
+
+    /// The text's box in the picture that is drawn for.
+    platform::Rect GetFrame(double scaleX, double scaleY, int width, int height) const {
+        const auto& place = box_.placement;
+        platform::Rect frame = {place.x, place.y, double(place.width), double(place.height)};
+        if (box_.right > box_.left && box_.bottom > box_.top) {
+            frame = {place.x + box_.left, place.y + box_.top, double(box_.right - box_.left),
+                     double(box_.bottom - box_.top)};
+        }
+        frame = {frame.x * scaleX, frame.y * scaleY, frame.width * scaleX, frame.height * scaleY};
+        const bool isVisible = frame.width >= 1 && frame.height >= 1 && frame.x < width && frame.y < height;
+        return isVisible ? frame
+                         : platform::Rect{width / 12.0, height / 12.0, width * 10 / 12.0, height * 10 / 12.0};
+    }
+
+    double GetSize(const SubtitleStyle& style) const {
+        return style.size > 0 ? style.size : box_.placement.movieHeight / kUsualLinesPerPicture;
+    }
+
+    double GetLargestSize() const {
+        double largest = 0;
+        for (const SubtitleTextRun& run : runs_) largest = std::max(largest, GetSize(run.style));
+        return largest;
+    }
+
+    std::vector<TextRun> MakeRuns(double scale) const {
+        std::vector<TextRun> runs;
+        for (const SubtitleTextRun& run : runs_) {
+            const SubtitleStyle& style = run.style;
+            runs.push_back(
+                {run.text,
+                 {"", std::max(GetSize(style) * scale, 4.0), style.bold, style.italic, style.underline},
+                 ToColor(style.color)});
+        }
+        return runs;
+    }
+
+    std::vector<SubtitleTextRun> runs_;
+    SubtitleTextBox box_;
+};
+
+/// One character as the writers of 'styl' records count them: sequences of up to three bytes are one, of
+/// longer ones each byte.
+size_t CharacterLength(std::string_view text, size_t at) {
+    const uint8_t first = uint8_t(text[at]);
+    const auto isContinuation = [&](size_t i) { return i < text.size() && (text[i] & 0xC0) == 0x80; };
+    if (first >= 0xC0 && first < 0xE0) return std::min<size_t>(2, text.size() - at);
+    if (first >= 0xE0 && first < 0xF0)
+        return std::min<size_t>(isContinuation(at + 2) ? 3 : 2, text.size() - at);
+    return 1;
+}
+
+/// The text in its own encoding: UTF-8, UTF-16 with its mark, in old movies also Mac Roman.
+std::string ReadText(std::span<const uint8_t> bytes) {
+    constexpr uint32_t kUTF16 = TCFString::kUTF16;
+    if (bytes.size() >= 2 && (GetBE16(bytes.data()) == 0xFEFF || GetBE16(bytes.data()) == 0xFFFE)) {
+        std::vector<uint8_t> units(bytes.begin() + 2, bytes.begin() + ptrdiff_t(bytes.size() / 2 * 2));
+        if (bytes[0] == 0xFE) {
+            for (size_t i = 0; i < units.size(); i += 2) std::swap(units[i], units[i + 1]);
+        }
+        return TCFString::FromBytes(units.data(), units.size(), kUTF16).GetUTF8CString();
+    }
+    if (!TCFString::FromBytes(bytes.data(), bytes.size(), TCFString::kUTF8).IsEmpty()) {
+        return {bytes.begin(), bytes.end()};
+    }
+    return TCFString::FromBytes(bytes.data(), bytes.size(), TCFString::kMacRoman).GetUTF8CString();
+}
+
+class TextSubtitleDecoder : public SubtitleDecoder {
+public:
+    TextSubtitleDecoder(std::span<const uint8_t> bytes, const Placement& placement) {
+        const SampleDescriptionReader description(bytes);
+        box_.placement = placement;
+        if (description.GetFormat() == FourCC("tx3g")) {
+            ReadTimedText(description, bytes);
+        } else {
+            ReadQuickTimeText(description);
+        }
+    }
+
+    std::vector<SubtitleEvent> Decode(const platform::Packet& sample) override {
+        const int64_t end = sample.duration > 0 ? sample.pts + sample.duration : INT64_MAX;
+        return {{sample.pts, end, MakeContent(sample.Data())}};
+    }
+
+private:
+    // Single bytes stand as they are in either byte order.
+    void ReadTimedText(const SampleDescriptionReader& description, std::span<const uint8_t> bytes) {
+        if (bytes.size() < 46) return;
+        box_.horizontal = int8_t(bytes[20]);
+        box_.vertical = int8_t(bytes[21]);
+        box_.background = GetBE32(&bytes[22]);
+        box_.top = int16_t(description.Get16(26));
+        box_.left = int16_t(description.Get16(28));
+        box_.bottom = int16_t(description.Get16(30));
+        box_.right = int16_t(description.Get16(32));
+        style_ = ReadStyle(&bytes[40]);
+        readsStyles_ = true;
+    }
+
+    void ReadQuickTimeText(const SampleDescriptionReader& description) {
+        box_.horizontal = int32_t(description.Get32(20));
+        box_.top = int16_t(description.Get16(30));
+        box_.left = int16_t(description.Get16(32));
+        box_.bottom = int16_t(description.Get16(34));
+        box_.right = int16_t(description.Get16(36));
+        style_.size = description.Get16(50);
+    }
+
+    /// Face, size and colour, as in 'styl' records.
+    static SubtitleStyle ReadStyle(const uint8_t* p) {
+        return {(p[0] & 1) != 0, (p[0] & 2) != 0, (p[0] & 4) != 0, double(p[1]), GetBE32(p + 2)};
+    }
+
+    std::shared_ptr<const SubtitleContent> MakeContent(std::span<const uint8_t> sample) const {
+        if (sample.size() < 3) return nullptr;
+        const size_t length = std::min<size_t>(GetBE16(sample.data()), sample.size() - 2);
+        const std::string text = ReadText(sample.subspan(2, length));
+        if (text.find_first_not_of(" \t\r\n") == std::string::npos) return nullptr;
+        const std::vector<uint8_t> records =
+            readsStyles_ ? FindStyles(sample.subspan(2 + length)) : std::vector<uint8_t>();
+        return MakeTextContent(SplitRuns(text, records), box_);
+    }
+
+    static std::vector<uint8_t> FindStyles(std::span<const uint8_t> atoms) {
+        AtomWalker walker(atoms);
+        while (std::optional<Atom> atom = walker.Next()) {
+            if (atom->type == FourCC("styl") && atom->body.size() >= 2)
+                return {atom->body.begin() + 2, atom->body.end()};
+        }
+        return {};
+    }
+
+    std::vector<SubtitleTextRun> SplitRuns(const std::string& text,
+                                           const std::vector<uint8_t>& records) const {
+        constexpr size_t kRecordSize = 12;
+        std::vector<SubtitleTextRun> runs;
+        size_t record = 0;
+        for (size_t at = 0, index = 0; at < text.size(); index++) {
+            const size_t length = CharacterLength(text, at);
+            while (record + kRecordSize <= records.size() && index >= GetBE16(&records[record + 2]))
+                record += kRecordSize;
+            SubtitleStyle style = style_;
+            if (record + kRecordSize <= records.size() && index >= GetBE16(&records[record])) {
+                style = ReadStyle(&records[record + 6]);
+            }
+            if (runs.empty() || runs.back().style != style) runs.push_back({"", style});
+            if (text[at] != '\r') runs.back().text.append(text, at, length);
+            at += length;
+        }
+        return runs;
+    }
+
+    SubtitleTextBox box_;
+    SubtitleStyle style_;
+    bool readsStyles_ = false;
+};
+
+}  // namespace
+
+std::shared_ptr<const SubtitleContent> MakeTextContent(std::vector<SubtitleTextRun> runs,
+                                                       const SubtitleTextBox& box) {
+    return std::make_shared<TextContent>(std::move(runs), box);
+}
+
+std::unique_ptr<SubtitleDecoder> MakeTextSubtitleDecoder(std::span<const uint8_t> description,
+                                                         const SubtitleDecoder::Placement& placement) {
+    return std::make_unique<TextSubtitleDecoder>(description, placement);
+}

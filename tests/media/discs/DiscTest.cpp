@@ -1,0 +1,227 @@
+// Discs as free tools write them, and folder structures that none writes, built from their formats.
+#include "core/ByteWriter.h"
+#include "media/discs/DiscTitles.h"
+#include "media/mpeg/MPSFileInfo.h"
+#include "media/sources/SourceFiles.h"
+#include "media/sources/SourceScanner.h"
+#include "support/Tools.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+void WriteText(const std::string& path, const std::string& text) {
+    fs::create_directories(fs::path(path).parent_path());
+    WriteWholeFile(path, {text.begin(), text.end()});
+}
+
+std::vector<std::string> NamesOf(const SourceList& sources, const ScratchFolder& folder) {
+    std::vector<std::string> names;
+    for (const TFSSpec& source : sources)
+        names.push_back(fs::relative(source.GetPOSIXPath(), folder.GetPath()));
+    return names;
+}
+using Names = std::vector<std::string>;
+
+/// A film for a DVD with one subtitle from second 1 to 2.
+std::string MakeDVDFilm(const ScratchFolder& folder, const std::string& name, double seconds) {
+    const std::string plain = MakeClip(folder / "plain.mpg", "-target pal-dvd", seconds, "720x576");
+    RunFFmpeg(
+        "-f lavfi -i color=black:size=720x576,drawbox=100:400:300:60:white:fill -frames:v 1 -pix_fmt rgb24 " +
+        Quoted(folder / "text.png"));
+    WriteText(folder / "spu.xml",
+              "<subpictures><stream><spu start=\"00:00:01.00\" end=\"00:00:02.00\" image=\"" +
+                  folder / "text.png" + "\" transparent=\"000000\"/></stream></subpictures>");
+    RunCommand("VIDEO_FORMAT=PAL spumux -s0 " + Quoted(folder / "spu.xml") + " < " + Quoted(plain) + " > " +
+               Quoted(folder / name));
+    return folder / name;
+}
+
+/// The bytes that the ranges of a title name.
+std::vector<uint8_t> ReadRanges(const DiscTitle& title) {
+    const std::shared_ptr<CBigFile> file = OpenMPEGFile(title.ranges[0].file, title.ranges);
+    std::vector<uint8_t> bytes(size_t(file->GetLength()));
+    file->ReadAt(bytes.data(), bytes.size(), 0);
+    return bytes;
+}
+
+}  // namespace
+
+TEST(Disc, TitlesOfADVD) {
+    const ScratchFolder folder;
+    const std::string short_ = MakeDVDFilm(folder, "short.mpg", 6);
+    const std::string long_ = MakeDVDFilm(folder, "long.mpg", 10);
+    WriteText(folder / "disc.xml", "<dvdauthor dest=\"" + folder / "disc" +
+                                       "\"><vmgm/><titleset><titles>"
+                                       "<video format=\"pal\"/><audio lang=\"de\"/><subpicture lang=\"en\"/>"
+                                       "<pgc><vob file=\"" +
+                                       long_ +
+                                       "\" chapters=\"0,2,4\"/></pgc>"
+                                       "<pgc><vob file=\"" +
+                                       short_ + "\"/><vob file=\"" + long_ +
+                                       "\"/></pgc>"
+                                       "</titles></titleset></dvdauthor>");
+    RunCommand("VIDEO_FORMAT=PAL dvdauthor -x " + Quoted(folder / "disc.xml"));
+
+    SourceList sources = {TFSSpec(folder / "disc")};
+    ScanDiscStructures(sources);
+    ASSERT_EQ(NamesOf(sources, folder), Names{"disc/VIDEO_TS/VTS_01_1.VOB"});
+
+    const std::vector<DiscTitle> titles = ScanDVDVideoTitleSet(sources[0]);
+    ASSERT_EQ(titles.size(), 2u);
+    EXPECT_NEAR(double(titles[0].ranges.GetDuration()) / 90000, 10, 0.1);
+    EXPECT_NEAR(double(titles[1].ranges.GetDuration()) / 90000, 16, 0.1);
+    EXPECT_EQ(titles[0].ranges.size(), 1u);  // its chapters lie side by side
+    EXPECT_EQ(ScanDVDVideoTitleSet(sources[0], 2).at(0).number, 2);
+
+    // The bytes play as long as the tables say.
+    WriteWholeFile(folder / "title.mpg", ReadRanges(titles[0]));
+    EXPECT_NEAR(std::stod(Probe(folder / "title.mpg", "-show_format")[0].at("duration")), 10, 0.2);
+
+    const MPSAnalysis analysis = AnalyzeMPEGStreams(sources[0], 2, titles[1].ranges);
+    ASSERT_EQ(analysis.status, noErr);
+    EXPECT_EQ(analysis.info.titleOrProgram, 2);
+    EXPECT_EQ(analysis.info.duration, titles[1].ranges.GetDuration());
+    EXPECT_EQ(analysis.info.byteSize, titles[1].ranges.GetLength());
+    ASSERT_EQ(analysis.info.audio.size(), 1u);
+    EXPECT_EQ(analysis.info.audio[0].language, 0x646575);  // "deu"
+    EXPECT_EQ(analysis.info.subtitles.at(0).language, 0x656E67);
+
+    const std::vector<uint32_t>& palette = analysis.info.subpicturePalette;
+    ASSERT_EQ(palette.size(), 16u);
+    EXPECT_TRUE(
+        std::any_of(palette.begin(), palette.end(), [](uint32_t c) { return (c & 0xF0F0F0) == 0xF0F0F0; }));
+
+    // Its copy serves when the table itself is gone; without both the set plays as one stream.
+    fs::remove(folder / "disc/VIDEO_TS/VTS_01_0.IFO");
+    EXPECT_EQ(ScanDVDVideoTitleSet(sources[0]).size(), 2u);
+    fs::remove(folder / "disc/VIDEO_TS/VTS_01_0.BUP");
+    EXPECT_TRUE(ScanDVDVideoTitleSet(sources[0]).empty());
+}
+
+TEST(Disc, TitleSetsFromNames) {
+    struct Case {
+        const char* name;
+        int32_t dvd, hddvd, menu;
+    };
+    for (const Case& c : {Case{"VTS_02_1.VOB", 2, 0, 0},
+                          {"vts_13_4.vob", 13, 0, 0},
+                          {"VTS_02_0.VOB", 0, 0, 0},
+                          {"VTS_2_1.VOB", 0, 0, 0},
+                          {"HV012T01.EVO", 0, 12, 12},
+                          {"hv003m02.evo", 0, 0, 3},
+                          {"film.vob", 0, 0, 0}}) {
+        EXPECT_EQ(DVDTitleSetFromVOBName(c.name), c.dvd) << c.name;
+        EXPECT_EQ(HDDVDTitleSetFromEVOName(c.name), c.hddvd) << c.name;
+        EXPECT_EQ(HDDVDTitleSetFromEVOName(c.name, true), c.menu) << c.name;
+    }
+}
+
+TEST(Disc, BluRayClipsComeInTheOrderOfTheTitles) {
+    const ScratchFolder folder;
+    const std::string bdmv = folder / "PRIVATE/AVCHD/BDMV";
+    for (const char* clip : {"00000.MTS", "00001.MTS", "00002.MTS", "00003.MTS"})
+        WriteText(bdmv + "/STREAM/" + clip, "film");
+    const auto playlist = [&](const char* name, const std::vector<std::string>& clips) {
+        ByteWriter out;
+        out.Text("MPLS0200").BE32(40).Zeros(28).BE32(0).BE16(0).BE16(uint32_t(clips.size())).BE16(0);
+        for (const std::string& clip : clips) out.BE16(20).Text(clip).Text("M2TS").Zeros(11);
+        fs::create_directories(bdmv + "/PLAYLIST");
+        WriteWholeFile(bdmv + "/PLAYLIST/" + name, out.Take());
+    };
+    playlist("00000.MPL", {"00001"});
+    playlist("00001.MPL", {"00002", "00001"});
+    // One title, whose object plays playlist 1.
+    ByteWriter index, objects;
+    index.Text("INDX0200").BE32(40).Zeros(28).BE32(40).Zeros(24).BE16(1).U8(0x40).Zeros(5).BE16(0).Zeros(4);
+    objects.Text("MOBJ0200")
+        .Zeros(32)
+        .BE32(20)
+        .BE32(0)
+        .BE16(1)
+        .BE16(0)
+        .BE16(1)
+        .BE32(0x22800000)
+        .BE32(1)
+        .BE32(0);
+    WriteWholeFile(bdmv + "/INDEX.BDM", index.Take());
+    WriteWholeFile(bdmv + "/MOVIEOBJ.BDM", objects.Take());
+
+    // The card's root: cameras keep other films beside those.
+    WriteText(folder / "DCIM/100/IMG_1.MP4", "film");
+    WriteText(folder / "PRIVATE/M4ROOT/CLIP/C0001.MP4", "film");
+    SourceList sources = {TFSSpec(folder.GetPath().string())}, setAside;
+    ScanDiscStructures(sources);
+    ExpandSourceFolders(sources, setAside);
+    const std::string streams = "PRIVATE/AVCHD/BDMV/STREAM/";
+    EXPECT_EQ(NamesOf(sources, folder),
+              (Names{"DCIM/100/IMG_1.MP4", streams + "00002.MTS", streams + "00001.MTS",
+                     streams + "00000.MTS", streams + "00003.MTS", "PRIVATE/M4ROOT/CLIP/C0001.MP4"}));
+    sources = {TFSSpec(folder / "PRIVATE/AVCHD")};
+    ScanDiscStructures(sources);
+    EXPECT_EQ(sources.size(), 4u);
+}
+
+TEST(Disc, BluRayClipsHaveTheLanguagesOfTheirTables) {
+    const ScratchFolder folder;
+    fs::create_directories(folder / "BDMV/STREAM");
+    fs::create_directories(folder / "BDMV/CLIPINF");
+    const std::string clip =
+        MakeClip(folder / "BDMV/STREAM/00007.m2ts", "-c:v libx264 -c:a ac3 -mpegts_m2ts_mode 1");
+    ByteWriter out;
+    out.Text("HDMV0200").BE32(0).BE32(40).Zeros(24).BE32(0).U8(0).U8(1).BE32(0).BE16(0x100).U8(2).U8(0);
+    out.BE16(0x1011).U8(5).U8(0x1B).Zeros(4).BE16(0x1100).U8(5).U8(0x81).U8(0x31).Text("jpn");
+    WriteWholeFile(folder / "BDMV/CLIPINF/00007.clpi", out.Take());
+    const MPSAnalysis analysis = AnalyzeMPEGStreams(TFSSpec(clip));
+    EXPECT_EQ(analysis.info.audio.at(0).language, 0x6A706E);
+    EXPECT_TRUE(analysis.name.IsEmpty());
+}
+
+TEST(Disc, HDDVDTitlesFromThePlaylist) {
+    const ScratchFolder folder;
+    WriteText(folder / "HVDVD_TS/HV001T01.EVO", std::string(5000, 'a'));
+    WriteText(folder / "HVDVD_TS/HV001T02.EVO", std::string(3000, 'b'));
+    WriteText(folder / "ADV_OBJ/VPLST000.XPL",
+              "<Playlist><TitleSet timeBase=\"60fps\"><Title titleNumber=\"1\"><PrimaryAudioVideoClip "
+              "src=\"file:///dvddisc/HVDVD_TS/HV001T02.MAP\" titleTimeBegin=\"00:00:00:00\" "
+              "titleTimeEnd=\"00:01:30:30\"/>"
+              "</Title><Title titleNumber=\"2\"><PrimaryAudioVideoClip "
+              "src=\"file:///dvddisc/HVDVD_TS/HV009T01.MAP\"/></Title>"
+              "</TitleSet></Playlist>");
+    SourceList sources = {TFSSpec(folder.GetPath().string())};
+    ScanDiscStructures(sources);
+    ASSERT_EQ(NamesOf(sources, folder), Names{"HVDVD_TS/HV001T01.EVO"});
+    const std::vector<DiscTitle> titles = ScanHDDVDTitleSet(sources[0]);
+    ASSERT_EQ(titles.size(), 1u);
+    EXPECT_EQ(titles[0].ranges.GetDuration(), 90 * 90000 + 45000);
+    EXPECT_EQ(ReadRanges(titles[0]), std::vector<uint8_t>(3000, 'b'));
+}
+
+TEST(SourceScanner, FoldersBecomeTheirFilms) {
+    const ScratchFolder folder;
+    for (const char* name :
+         {"a/film10.mkv", "a/film9.mkv", "a/notes.txt", "a/.hidden.mkv", "a/sound.wav", "a/deep/x.MP4",
+          "b/readme.txt", "rec/Show.gorimr", "rec/Show.mpg", "rec/Show.ts", "rec/News.gorimr", "rec/News.mpg",
+          "disc/VIDEO_TS/VTS_01_1.VOB", "disc/VIDEO_TS/VTS_01_2.VOB", "disc/VIDEO_TS/VTS_02_1.VOB",
+          "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB", "own/film.mkv", "own/VIDEO_TS/VTS_01_1.VOB"})
+        WriteText(folder / name, "something");
+    fs::create_directory_symlink(folder.GetPath(), folder / "a/loop");
+
+    SourceList sources, setAside;
+    for (const char* name : {"a", "b", "rec", "loose/VTS_03_2.VOB", "loose/VTS_03_1.VOB", "disc", "own"})
+        sources.push_back(TFSSpec(folder / name));
+    ScanDiscStructures(sources);
+    ScanDVDProjects(sources);
+    ExpandSourceFolders(sources, setAside);
+    MergeSplitFileParts(sources);
+    EXPECT_EQ(NamesOf(sources, folder),
+              (Names{"a/deep/x.MP4", "a/film9.mkv", "a/film10.mkv", "b", "rec/News.mpg", "rec/Show.ts",
+                     "loose/VTS_03_1.VOB", "disc/VIDEO_TS/VTS_01_1.VOB", "disc/VIDEO_TS/VTS_02_1.VOB",
+                     "own/film.mkv", "own/VIDEO_TS/VTS_01_1.VOB"}));
+    EXPECT_EQ(NamesOf(setAside, folder), Names{"b"});
+
+    int asked = 0;
+    SourceList all = {TFSSpec(folder.GetPath().string())};
+    ExpandSourceFolders(all, setAside, [&] { return ++asked > 2; });
+    EXPECT_LT(all.size(), 4u);
+}

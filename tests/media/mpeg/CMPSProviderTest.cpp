@@ -1,0 +1,310 @@
+#include "core/BitStream.h"
+#include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/StreamKinds.h"
+#include "support/FieldVideo.h"
+#include "support/Tools.h"
+#include "support/VC1Video.h"
+
+#include <cmath>
+#include <map>
+#include <set>
+
+namespace {
+
+struct Unit {
+    std::vector<uint8_t> bytes;
+    MPSAccessUnit facts;
+};
+
+std::vector<CMPSProvider::Stream> AllStreams(const MPSFileInfo& info) {
+    std::vector<CMPSProvider::Stream> streams;
+    if (info.video.codec != 0) streams.push_back({info.video.codec, info.video.streamID});
+    for (const MPSAudioInfo& audio : info.audio)
+        streams.push_back({IsLPCMKind(audio.subCode) ? audio.subCode : audio.codec, audio.streamID});
+    for (const MPSSubtitleInfo& subtitle : info.subtitles)
+        streams.push_back({subtitle.codec, subtitle.streamID});
+    return streams;
+}
+
+std::vector<Unit> ReadUnits(CMPSProvider& provider, size_t most = SIZE_MAX) {
+    std::vector<Unit> units;
+    while (units.size() < most) {
+        const MPSAccessUnit* unit = provider.ReadNextFrame();
+        if (!unit) break;
+        units.push_back({{unit->bytes.begin(), unit->bytes.end()}, *unit});
+    }
+    return units;
+}
+
+std::vector<Unit> ReadUnits(const std::string& path, const std::vector<CMPSProvider::Stream>& streams) {
+    CMPSProvider provider;
+    EXPECT_EQ(provider.OpenStreams(TFSSpec(path), streams), noErr);
+    return ReadUnits(provider);
+}
+
+double Seconds(int64_t ticks) {
+    return double(ticks) / 90000;
+}
+
+/// Each stream, put together from its units, is what ffmpeg extracts; read alone it is the same as with the
+/// others.
+void ExpectStreamsOfFFmpeg(const std::string& path) {
+    SCOPED_TRACE(path);
+    const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
+    const std::vector<CMPSProvider::Stream> streams = AllStreams(info);
+    std::map<int32_t, std::vector<uint8_t>> together;
+    for (const Unit& unit : ReadUnits(path, streams)) {
+        std::vector<uint8_t>& stream = together[unit.facts.streamID];
+        stream.insert(stream.end(), unit.bytes.begin(), unit.bytes.end());
+    }
+    for (const ProbeRow& row : Probe(path, "-show_streams")) {
+        const auto type = row.find("codec_type");
+        if (type == row.end() || type->second == "data") continue;
+        if (row.count("sample_rate") && row.at("sample_rate") == "0")
+            continue;  // goes with TrueHD; isn't there
+        int32_t id = row.at("id") == "N/A" ? 0xE0 : int32_t(std::strtol(row.at("id").c_str(), nullptr, 16));
+        if (!info.IsTransportStream()) id = id < 0x100 ? 0x100 + id : id & 0xFF;
+        if (row.at("id") == "N/A") id = 0xE0;
+        const ScratchFolder folder;
+        RunFFmpeg("-i " + Quoted(path) + " -map 0:" + row.at("index") + " -c copy -f data " +
+                  Quoted(folder / "stream"));
+        EXPECT_TRUE(ReadWholeFile(folder / "stream") == together[id]) << row.at("codec_name");
+    }
+    for (const CMPSProvider::Stream& stream : streams) {
+        std::vector<uint8_t> alone;
+        for (const Unit& unit : ReadUnits(path, {stream}))
+            alone.insert(alone.end(), unit.bytes.begin(), unit.bytes.end());
+        EXPECT_TRUE(alone == together[stream.streamID]) << std::hex << stream.streamID;
+    }
+}
+
+}  // namespace
+
+TEST(CMPSProvider, UnitsPutTogetherAreTheElementaryStreams) {
+    const ScratchFolder folder;
+    const char* const kCodings[][2] = {
+        {"a.vob",
+         "-map 0 -map 1 -map 1 -map 1 -map 1 -c:v mpeg2video -bf 2 -c:a:0 mp2 -c:a:1 ac3 -c:a:2 pcm_dvd "
+         "-c:a:3 dca -strict -2 -f vob"},
+        {"a.mpg", "-c:v mpeg1video -bf 2 -c:a mp2 -f mpeg"},
+        {"a.ts",
+         "-map 0 -map 1 -map 1 -map 1 -map 1 -c:v libx264 -bf 2 -c:a:0 aac -c:a:1 eac3 -c:a:2 libmp3lame "
+         "-c:a:3 s302m -ac:a:3 2 -strict -2"},
+        {"latm.ts", "-c:v mpeg4 -bf 2 -c:a aac -mpegts_flags latm"},
+        {"a.m2ts",
+         "-map 0 -map 1 -map 1 -c:v libx264 -flags +ilme+ildct -c:a:0 pcm_bluray -c:a:1 truehd -strict -2 "
+         "-ac 2 -mpegts_m2ts_mode 1"},
+        {"a.m2v", "-map 0 -c:v mpeg2video -bf 2"},
+        {"a.264", "-map 0 -c:v libx264 -slices 4"},
+    };
+    for (const auto& [name, coding] : kCodings)
+        ExpectStreamsOfFFmpeg(MakeClip(folder / name, coding, 2, "352x288"));
+}
+
+TEST(CMPSProvider, TimesGoOnWhereStampsWrapAndStartAgain) {
+    const ScratchFolder folder;
+    // Stamps have 33 bits: 95,443.7 seconds.
+    const std::string clip =
+        MakeClip(folder / "a.ts", "-c:v libx264 -bf 2 -c:a mp2 -output_ts_offset 95441", 3, "352x288");
+    std::vector<uint8_t> bytes = ReadWholeFile(clip), twice = bytes;
+    twice.insert(twice.end(), bytes.begin(), bytes.end());
+    WriteWholeFile(folder / "twice.ts", twice);
+
+    std::vector<ProbeRow> packets = Probe(clip, "-select_streams v -show_packets");
+    std::erase_if(packets, [](const ProbeRow& row) { return row.count("pts_time") == 0; });  // side data
+    const double start = std::stod(packets[0].at("pts_time"));
+    const auto streams = AllStreams(AnalyzeMPEGStreams(TFSSpec(clip)).info);
+    size_t pictures = 0;
+    double soundEnd = 0;
+    for (const Unit& unit : ReadUnits(folder / "twice.ts", streams)) {
+        if (unit.facts.frameType == 0) {
+            const double time = Seconds(unit.facts.time);
+            EXPECT_NEAR(time, soundEnd == 0 ? time : soundEnd, 0.06);
+            soundEnd = time + unit.facts.duration / 90000;
+            continue;
+        }
+        const size_t copy = pictures / packets.size();
+        const double expected = std::stod(packets[pictures % packets.size()].at("pts_time")) - start;
+        EXPECT_NEAR(Seconds(unit.facts.time), expected + double(copy) * 3, copy == 0 ? 0.0001 : 0.05)
+            << pictures;
+        ++pictures;
+    }
+    EXPECT_EQ(pictures, packets.size() * 2);
+    EXPECT_NEAR(soundEnd, 6, 0.1);
+}
+
+TEST(CMPSProvider, PicturesWithoutStampsGetTimes) {
+    const ScratchFolder folder;
+    for (const char* coding :
+         {"-c:v mpeg2video -bf 2 -f mpeg2video", "-c:v mpeg4 -bf 2 -f m4v", "-c:v libx264 -bf 3 -f h264"}) {
+        const std::string path = MakeClip(folder / "stream", std::string("-map 0 ") + coding, 4, "352x288");
+        const OSType codec = AnalyzeMPEGStreams(TFSSpec(path)).info.video.codec;
+        std::set<int64_t> times;
+        for (const Unit& unit : ReadUnits(path, {{codec, 0xE0}})) times.insert(unit.facts.time);
+        ASSERT_EQ(times.size(), 100u) << coding;
+        int64_t expected = 0;
+        for (const int64_t time : times) EXPECT_EQ(time, 3600 * expected++) << coding;
+    }
+}
+
+TEST(CMPSProvider, DiscsStampOnlyTheirKeyFrames) {
+    const ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "a.vob", "-c:v mpeg2video -bf 2 -g 15 -c:a mp2 -f vob", 4, "352x288");
+    const std::vector<Unit> stamped = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
+    const int64_t duration = AnalyzeMPEGStreams(TFSSpec(path)).info.duration;
+
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    for (size_t at = 0; at + 2048 <= bytes.size(); ++at) {
+        if (GetBE32(&bytes[at]) != 0x1E0) continue;
+        const auto payload = bytes.begin() + ptrdiff_t(at + 9 + bytes[at + 8]);
+        constexpr uint8_t kSequence[] = {0, 0, 1, 0xB3};
+        const auto end = bytes.begin() + ptrdiff_t(std::min(at + 6 + GetBE16(&bytes[at + 4]), bytes.size()));
+        if (std::search(payload, end, std::begin(kSequence), std::end(kSequence)) != end) continue;
+        bytes[at + 7] &= 0x3F;
+        std::fill(bytes.begin() + ptrdiff_t(at + 9), payload, 0xFF);
+    }
+    WriteWholeFile(path, bytes);
+    const std::vector<Unit> sparse = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
+    ASSERT_EQ(sparse.size(), stamped.size());
+    EXPECT_TRUE(stamped[1].facts.pts != 0 && sparse[1].facts.pts == 0);
+    for (size_t i = 0; i < sparse.size(); ++i)
+        EXPECT_NEAR(double(sparse[i].facts.time), double(stamped[i].facts.time), 1) << i;
+    EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), double(duration), 90);
+}
+
+TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
+    const ScratchFolder folder;
+    const char* const kCodings[][2] = {{"a.ts", "-c:v libx264 -g 12 -c:a mp2"},
+                                       {"a.vob", "-c:v mpeg2video -bf 2 -g 12 -c:a mp2 -f vob"},
+                                       {"a.m2v", "-map 0 -c:v mpeg2video -bf 2 -g 12"}};
+    for (const auto& [name, coding] : kCodings) {
+        SCOPED_TRACE(name);
+        const std::string path = MakeClip(folder / name, coding, 12, "352x288");
+        const CMPSProvider::Stream video = AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0];
+        CMPSProvider provider;
+        ASSERT_EQ(provider.OpenStreams(TFSSpec(path), {video}), noErr);
+        std::map<int64_t, Unit> all;
+        for (Unit& unit : ReadUnits(provider)) all[unit.facts.time] = std::move(unit);
+
+        for (const double seconds : {0.0, 3.3, 7.77, 11.9}) {
+            const int64_t time = int64_t(seconds * 90000);
+            provider.SeekToTime(time);
+            const Unit first = ReadUnits(provider, 1).at(0);
+            EXPECT_EQ(first.facts.frameType, 1);
+            EXPECT_LE(first.facts.time, time);
+            ASSERT_TRUE(all.count(first.facts.time)) << seconds;
+            EXPECT_TRUE(all[first.facts.time].bytes == first.bytes) << seconds;
+        }
+        // The place that a unit names leads back to it.
+        const Unit& key = std::find_if(all.rbegin(), all.rend(), [](const auto& unit) {
+                              return unit.second.facts.frameType == 1;
+                          })->second;
+        provider.Seek(key.facts.position);
+        EXPECT_EQ(provider.GetReadPosition(), key.facts.position);
+        EXPECT_TRUE(ReadUnits(provider, 1).at(0).bytes == key.bytes);
+    }
+}
+
+TEST(CMPSProvider, BothFieldsOfAPictureAreOneUnit) {
+    const ScratchFolder folder;
+    const std::string path = folder / "fields";
+    for (const bool topFirst : {true, false}) {
+        const std::vector<uint8_t> mpeg2 = field_video::MakeMPEG2(5, topFirst),
+                                   h264 = field_video::MakeH264(5, topFirst);
+        for (const auto& [codec, stream] : {std::pair(FourCC("mpv "), mpeg2), {FourCC("h264"), h264}}) {
+            WriteWholeFile(path, stream);
+            const std::vector<Unit> units = ReadUnits(path, {{codec, 0xE0}});
+            EXPECT_EQ(units.size(), 5u);
+            size_t size = 0;
+            for (const Unit& unit : units) size += unit.bytes.size();
+            EXPECT_EQ(size, stream.size());
+            const MPSVideoInfo video = AnalyzeMPEGStreams(TFSSpec(path)).info.video;
+            EXPECT_TRUE(video.interlaced);
+            EXPECT_EQ(video.topFieldFirst, topFirst);
+            EXPECT_NEAR(video.frameRate, 25, 0.001);
+        }
+    }
+}
+
+TEST(CMPSProvider, VC1GoesThroughTransportStreams) {
+    std::vector<uint8_t> stream;
+    for (int group = 0; group < 4; ++group) {
+        AppendUnit(stream, 0x0F, vc1_video::MakeSequenceHeader({720, 576, 2, 2, 1}, 0));
+        AppendUnit(stream, 0x0E, vc1_video::MakeEntryPoint());
+        for (const auto& [bits, count] : {std::pair(0b110, 3), {0b0, 1}, {0b10, 2}, {0b10, 2}})
+            AppendUnit(
+                stream, 0x0D,
+                BitWriter().Bits(unsigned(count), uint32_t(bits)).Bits(32, 0x12345678).Bits(32, 0x9ABCDEF0));
+    }
+    const ScratchFolder folder;
+    WriteWholeFile(folder / "a.vc1", stream);
+    RunFFmpeg("-f vc1 -i " + Quoted(folder / "a.vc1") + " -c copy -f mpegts " + Quoted(folder / "a.ts"));
+    for (const char* name : {"a.vc1", "a.ts"}) {
+        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / name)).info;
+        EXPECT_EQ(info.video.codec, FourCC("WVC1")) << name;
+        EXPECT_EQ(info.video.height, 576) << name;
+        const std::vector<Unit> units = ReadUnits(folder / name, {{FourCC("WVC1"), info.video.streamID}});
+        ASSERT_EQ(units.size(), 16u) << name;
+        std::vector<uint8_t> all;
+        for (const Unit& unit : units) all.insert(all.end(), unit.bytes.begin(), unit.bytes.end());
+        EXPECT_TRUE(all == stream) << name;
+        EXPECT_EQ(units[4].facts.frameType, 1);
+        EXPECT_EQ(units[5].facts.frameType, 2);
+        EXPECT_EQ(units[6].facts.frameType, 3);
+    }
+}
+
+TEST(CMPSProvider, CaptionsComeInTheOrderOfShowing) {
+    const ScratchFolder folder;
+    const std::vector<uint8_t> plain =
+        ReadWholeFile(MakeClip(folder / "plain.m2v", "-map 0 -c:v mpeg2video -bf 2", 1));
+    std::vector<uint8_t> captioned;
+    uint8_t picture = 0;
+    for (size_t i = 0; i < plain.size(); ++i) {
+        const bool isFirstSlice = i + 4 < plain.size() && plain[i] == 0 && plain[i + 1] == 0 &&
+                                  plain[i + 2] == 1 && plain[i + 3] == 1;
+        if (isFirstSlice) {
+            // One pair for the first field, one that is not valid, one of the newer captions.
+            const uint8_t data[] = {0,    0,    1,         0xB2, 'G', 'A', '9',  '4', 3, 0xC3, 0xFF,
+                                    0xFC, 0x80, ++picture, 0xF9, 1,   1,   0xFE, 2,   2, 0xFF};
+            captioned.insert(captioned.end(), std::begin(data), std::end(data));
+        }
+        captioned.push_back(plain[i]);
+    }
+    WriteWholeFile(folder / "captioned.m2v", captioned);
+    RunFFmpeg("-i " + Quoted(folder / "captioned.m2v") + " -c copy -f vob " +
+              Quoted(folder / "captioned.vob"));
+
+    for (const char* name : {"captioned.m2v", "captioned.vob"}) {
+        const std::string path = folder / name;
+        std::vector<int64_t> shown;  // pictures by their place in the file
+        for (const Unit& unit : ReadUnits(path, {{FourCC("mpv "), 0xE0}})) shown.push_back(unit.facts.time);
+        for (const bool withPictures : {false, true}) {
+            std::vector<CMPSProvider::Stream> streams = {{FourCC("c608"), 0xE0}};
+            if (withPictures) streams.push_back({FourCC("mpv "), 0xE0});
+            int64_t last = INT64_MIN;
+            size_t count = 0;
+            for (const Unit& unit : ReadUnits(path, streams)) {
+                if (unit.facts.codec != FourCC("c608")) continue;
+                ASSERT_EQ(unit.bytes.size(), 3u);
+                EXPECT_EQ(unit.facts.time, shown.at(unit.bytes[2] - 1u)) << name;
+                EXPECT_GT(unit.facts.time, last);
+                last = unit.facts.time;
+                ++count;
+            }
+            EXPECT_EQ(count, shown.size());
+        }
+    }
+}
+
+TEST(CMPSProvider, RefusesWhatItDoesNotRead) {
+    const ScratchFolder folder;
+    WriteWholeFile(folder / "a.ts", std::vector<uint8_t>(1880, 0x47));
+    CMPSProvider provider;
+    EXPECT_EQ(provider.OpenStream(TFSSpec(folder / "a.ts"), FourCC("xyz "), 0, 0x100), kErrBadParameter);
+    EXPECT_EQ(provider.OpenStream(TFSSpec(folder / "none.ts"), FourCC("h264"), 0, 0x100), kErrNotFound);
+    EXPECT_EQ(provider.OpenStream(TFSSpec(folder / "a.ts"), FourCC("h264"), 0, 0x100), noErr);
+    EXPECT_EQ(provider.ReadNextFrame(), nullptr);
+}

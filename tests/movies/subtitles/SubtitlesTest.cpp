@@ -1,0 +1,312 @@
+#include "core/BitStream.h"
+#include "core/ByteWriter.h"
+#include "import/SourceOpening.h"
+#include "media/mp4/SampleDescription.h"
+#include "media/mpeg/MPSFileInfo.h"
+#include "movies/TrackKinds.h"
+#include "movies/decode/MovieReader.h"
+#include "movies/subtitles/Subtitles.h"
+#include "platform/base/MainLoop.h"
+#include "platform/graphics/Canvas.h"
+#include "support/Tools.h"
+
+#include <gmock/gmock.h>
+
+#include <bit>
+#include <random>
+
+namespace {
+
+struct Shown {
+    double start, end;  // seconds
+    std::shared_ptr<const SubtitleContent> content;
+};
+
+std::unique_ptr<MovieReader> OpenSubtitles(const std::string& path) {
+    ReaderOptions options;
+    options.audio = -1;
+    const TFSSpec location(path.c_str());
+    if (path.ends_with(".mpg") || path.ends_with(".ts")) {
+        options.subtitle = AnalyzeMPEGStreams(location).info.subtitles.at(0).streamID;
+        return MovieReader::Open(MPEGSource{.location = location, .ranges = {}, .openFile = {}}, options);
+    }
+    std::unique_ptr<Movie> movie;
+    if (OpenMovieFromSource(location, movie)) return nullptr;
+    for (size_t i = 0; i < movie->GetTrackCount(); i++) {
+        if (IsSubtitleTrack(movie->GetTrack(i), {})) options.subtitle = int32_t(movie->GetTrack(i).GetID());
+    }
+    return options.subtitle ? MovieReader::Open(*movie, options) : nullptr;
+}
+
+/// What is shown from when to when; a subtitle ends with the next one at the latest.
+std::vector<Shown> ReadSubtitles(const std::string& path) {
+    std::vector<Shown> shown;
+    const auto reader = OpenSubtitles(path);
+    if (!reader) return shown;
+    int64_t pictureTime = 0;
+    while (std::optional<ReaderItem> item = reader->Read()) {
+        if (item->kind == ReaderItem::Kind::kPicture) pictureTime = item->time;
+        if (item->kind != ReaderItem::Kind::kSubtitle) continue;
+        EXPECT_LE(pictureTime, item->time + kReaderTimeScale / 10) << "it comes too late to be shown or go";
+        const double start = double(item->time) / kReaderTimeScale;
+        if (!shown.empty() && shown.back().end > start) shown.back().end = start;
+        if (item->subtitle)
+            shown.push_back({start, start + double(item->duration) / kReaderTimeScale, item->subtitle});
+    }
+    return shown;
+}
+
+constexpr platform::Color kWhite = {255, 255, 255}, kRed = {255, 0, 0};
+
+struct Box {
+    int left = INT32_MAX, top = INT32_MAX, right = 0, bottom = 0;
+    int count = 0;
+};
+/// Around all pixels that are at least half visible, and near the colour when one is given.
+Box FindPixels(const std::vector<SubtitlePicture>& pictures, std::optional<platform::Color> color = {}) {
+    Box box;
+    for (const SubtitlePicture& picture : pictures) {
+        for (int y = 0; y < picture.image.GetHeight(); y++) {
+            for (int x = 0; x < picture.image.GetWidth(); x++) {
+                const uint8_t* pixel = picture.image.GetRow(y) + 4 * x;
+                if (pixel[3] < 128) continue;
+                if (color &&
+                    (std::abs(pixel[0] - color->blue) > 24 || std::abs(pixel[1] - color->green) > 24 ||
+                     std::abs(pixel[2] - color->red) > 24)) {
+                    continue;
+                }
+                box.left = std::min(box.left, picture.x + x);
+                box.top = std::min(box.top, picture.y + y);
+                box.right = std::max(box.right, picture.x + x + 1);
+                box.bottom = std::max(box.bottom, picture.y + y + 1);
+                box.count++;
+            }
+        }
+    }
+    return box;
+}
+
+}  // namespace
+
+// A white box of 120 x 40 at 100, 400, put into a DVD's stream by spumux, and from there into other
+// containers by ffmpeg and mkvmerge.
+TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
+    ScratchFolder folder;
+    RunFFmpeg(
+        "-f lavfi -i color=black:size=160x60,drawbox=20:10:120:40:white:fill "
+        "-frames:v 1 -pix_fmt rgb24 " +
+        (folder / "box.png"));
+    RunFFmpeg("-f lavfi -i testsrc2=size=720x576:rate=25:duration=2 -target pal-dvd " +
+              (folder / "plain.mpg"));
+    const std::string list =
+        "<subpictures format=\"PAL\"><stream>"
+        "<spu start=\"00:00:00.40\" end=\"00:00:01.20\" image=\"box.png\" transparent=\"000000\" "
+        "xoffset=\"80\" yoffset=\"390\"/>"
+        "<spu start=\"00:00:01.40\" end=\"00:00:01.80\" image=\"box.png\" transparent=\"000000\" />"
+        "</stream></subpictures>";
+    WriteWholeFile(folder / "list.xml", {list.begin(), list.end()});
+    RunCommand("cd " + Quoted(folder.GetPath()) + " && spumux -m dvd list.xml < plain.mpg > box.mpg");
+    const std::string source =
+        "-probesize 50M -analyzeduration 50M -i " + (folder / "box.mpg") + " -map 0:v -map 0:s ";
+    RunFFmpeg(source + "-c copy " + (folder / "box.mkv"));
+    RunFFmpeg(source + "-c copy " + (folder / "box.mp4"));
+    RunFFmpeg(source + "-c:v mpeg4 -c:s xsub " + (folder / "box.avi"));
+    RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "box.ts"));
+    RunCommand("mkvmerge -q --compression 1:zlib -o " + (folder / "packed.mkv") + " " + (folder / "box.mkv"));
+
+    for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "box.avi", "box.ts"}) {
+        SCOPED_TRACE(name);
+        const std::vector<Shown> shown = ReadSubtitles(folder / name);
+        ASSERT_FALSE(shown.empty());
+        EXPECT_NEAR(shown[0].start, 0.4, 0.1);
+        EXPECT_GT(shown[0].end, 1.1);
+        EXPECT_LE(shown[0].end, 1.5);
+        // At half the size everything lies at half the distance.
+        for (int scale : {1, 2}) {
+            const Box box = FindPixels(shown[0].content->Draw(720 / scale, 576 / scale));
+            EXPECT_NEAR(box.left, 100 / scale, 2);
+            EXPECT_NEAR(box.top, 400 / scale, 2);
+            EXPECT_NEAR(box.right, 220 / scale, 2);
+            EXPECT_NEAR(box.bottom, 440 / scale, 2);
+        }
+    }
+
+    // ".sub" files keep subpictures in the packs of a program stream.
+    RunCommand("mkvextract " + Quoted(folder / "box.mkv") + " tracks 1:" + Quoted(folder / "box.idx"));
+    const std::vector<uint8_t> header = ReadWholeFile(folder / "box.idx"),
+                               packs = ReadWholeFile(folder / "box.sub");
+    auto description = MakeImageDescription({.codec = FourCC("SPU "), .width = 720, .height = 576});
+    AddImageDescriptionAtom(description, FourCC(".IDX"), header);
+    const auto decoder =
+        SubtitleDecoder::Create(FourCC("vide"), description, {720, 576, 0, 0, 720, 576}, 1000);
+    ASSERT_TRUE(decoder);
+    const size_t packet = 14 + (packs[13] & 7), end = packet + 6 + GetBE16(&packs[packet + 4]);
+    ASSERT_LT(end, 2048u);
+    for (const size_t size : {packs.size(), end}) {
+        SCOPED_TRACE(size);
+        const auto events = decoder->Decode(platform::Packet(std::span(packs).first(size)));
+        ASSERT_TRUE(events.size() == 1 && events[0].content);
+        EXPECT_EQ(FindPixels(events[0].content->Draw(720, 576)).left, 100);
+    }
+}
+
+TEST(Subtitles, TextIsDrawnAtTheBottomInItsStyle) {
+    platform::EnsureApplication();
+    ScratchFolder folder;
+    const std::string text =
+        "1\n00:00:00,400 --> 00:00:01,000\n<b>Bär</b>\n\n2\n00:00:01,200 --> 00:00:01,600\nplain\n";
+    WriteWholeFile(folder / "text.srt", {text.begin(), text.end()});
+    RunFFmpeg("-f lavfi -i color=black:size=640x480:rate=25:duration=2 -i " + (folder / "text.srt") +
+              " -c:v mpeg4 -c:s mov_text " + (folder / "film.mp4"));
+    std::filesystem::remove(folder / "text.srt");
+
+    const std::vector<Shown> shown = ReadSubtitles(folder / "film.mp4");
+    ASSERT_EQ(shown.size(), 2u);
+    EXPECT_NEAR(shown[0].start, 0.4, 0.001);
+    EXPECT_NEAR(shown[0].end, 1.0, 0.001);
+    EXPECT_NEAR(shown[1].start, 1.2, 0.001);
+
+    const Box letters = FindPixels(shown[0].content->Draw(640, 480), kWhite);
+    EXPECT_GT(letters.count, 50);
+    EXPECT_NEAR((letters.left + letters.right) / 2, 320, 10) << "centred";
+    EXPECT_GT(letters.top, 360);
+    EXPECT_LE(letters.bottom, 480);
+    EXPECT_EQ(FindPixels(shown[0].content->Draw(640, 480), kRed).count, 0);
+    // Twice the size has letters twice as high, not blown up ones.
+    const Box large = FindPixels(shown[0].content->Draw(1280, 960), kWhite);
+    EXPECT_NEAR(large.bottom - large.top, 2 * (letters.bottom - letters.top), 4);
+}
+
+// No free tool writes Blu-ray subtitles: one display set, built after the format, then one that clears the
+// screen.
+TEST(Subtitles, BlurayPicturesAppearAndGo) {
+    const auto segment = [](ByteWriter& out, uint8_t type, const ByteWriter& body) {
+        out.U8(type).BE16(uint32_t(body.GetSize())).Bytes(body.Get());
+    };
+    const auto composition = [](int objects) {
+        ByteWriter body;
+        body.BE16(1920).BE16(1080).U8(0x10).BE16(1).U8(0x80).U8(0).U8(0).U8(uint32_t(objects));
+        if (objects) body.BE16(0).U8(0).U8(0).BE16(600).BE16(900);
+        return body;
+    };
+    ByteWriter shown, cleared, line;
+    segment(shown, 0x16, composition(1));
+    segment(shown, 0x17, ByteWriter().U8(1).U8(0).BE16(600).BE16(900).BE16(64).BE16(2));
+    segment(shown, 0x14, ByteWriter().U8(0).U8(0).U8(1).U8(235).U8(128).U8(128).U8(255));
+    for (int i = 0; i < 2; i++)
+        line.U8(0).U8(0x80 | 0x3F).U8(1).U8(0).U8(0x81).U8(1).U8(0).U8(0);  // 63 + 1 pixels
+    ByteWriter object;
+    object.BE16(0).U8(0).U8(0xC0).BE24(uint32_t(line.GetSize() + 4)).BE16(64).BE16(2).Bytes(line.Get());
+    segment(shown, 0x15, object);
+    segment(shown, 0x80, {});
+    segment(cleared, 0x16, composition(0));
+    segment(cleared, 0x80, {});
+
+    const auto decoder = SubtitleDecoder::CreateForStream(FourCC("bdpg"), {}, 1920, 1080, 90000);
+    ASSERT_TRUE(decoder);
+    platform::Packet packet(shown.Get());
+    packet.pts = 90000;
+    auto events = decoder->Decode(packet);
+    ASSERT_TRUE(events.size() == 1 && events[0].content);
+    EXPECT_EQ(events[0].start, 90000);
+    EXPECT_EQ(events[0].end, INT64_MAX) << "until something else comes";
+    const Box box = FindPixels(events[0].content->Draw(1920, 1080), kWhite);
+    EXPECT_EQ(box.left, 600);
+    EXPECT_EQ(box.top, 900);
+    EXPECT_EQ(box.count, 128);
+
+    packet = platform::Packet(cleared.Get());
+    packet.pts = 180000;
+    events = decoder->Decode(packet);
+    ASSERT_EQ(events.size(), 1u);
+    EXPECT_FALSE(events[0].content);
+}
+
+// A pop-on caption: loaded, shown with the second sample, erased with the third.
+TEST(Subtitles, CaptionsBecomeText) {
+    platform::EnsureApplication();
+    const auto caption = [](std::vector<uint8_t> pairs, int64_t seconds) {
+        for (uint8_t& byte : pairs) byte |= uint8_t(std::popcount(byte) % 2 ? 0 : 0x80);  // odd parity
+        ByteWriter sample;
+        AppendAtom(sample, FourCC("cdat"), pairs);
+        platform::Packet packet(sample.Get());
+        packet.pts = seconds * 1000;
+        packet.duration = 1000;
+        return packet;
+    };
+    ByteWriter description;
+    description.Host(uint32_t(16)).Host(FourCC("c608")).Zeros(6).Host(uint16_t(1));
+    const auto decoder =
+        SubtitleDecoder::Create(FourCC("clcp"), description.Get(), {640, 480, 0, 0, 640, 480}, 1000);
+    ASSERT_TRUE(decoder);
+    std::vector<SubtitleEvent> events;
+    for (const platform::Packet& sample :
+         {caption({0x14, 0x20, 0x14, 0x20, 0x14, 0x70, 0x14, 0x70, 'H', 'i'}, 1),
+          caption({0x14, 0x2F, 0x14, 0x2F}, 2), caption({0x14, 0x2C, 0x14, 0x2C}, 4)}) {
+        std::ranges::copy(decoder->Decode(sample), std::back_inserter(events));
+    }
+    ASSERT_FALSE(events.empty());
+    EXPECT_EQ(events[0].start, 2000);
+    ASSERT_TRUE(events[0].content);
+    EXPECT_GT(FindPixels(events[0].content->Draw(640, 480), kWhite).count, 30);
+    EXPECT_EQ(events[0].end, INT64_MAX) << "told as soon as it is shown";
+    EXPECT_EQ(events.back().start, 4000);
+    EXPECT_FALSE(events.back().content);
+}
+
+// Writers of 'styl' records count a character of four bytes as four.
+TEST(Subtitles, StylesCountCharactersAsTheirWritersDo) {
+    platform::EnsureApplication();
+    const SubtitleDecoder::Placement placement = {640, 480, 0, 0, 640, 480};
+    const auto decoder =
+        SubtitleDecoder::Create(FourCC("sbtl"), MakeTimedTextDescription(640, 480, 40), placement, 1000);
+    ASSERT_TRUE(decoder);
+    const auto countRed = [&](uint16_t first, uint16_t end) {
+        ByteWriter sample;
+        const std::string text = "\xF0\x9F\x98\x80\xC3\xA4I";  // an emoji, an umlaut, a letter
+        sample.BE16(uint32_t(text.size())).Text(text).BE32(22).BE32(FourCC("styl")).BE16(1);
+        sample.BE16(first).BE16(end).BE16(1).U8(0).U8(40).BE32(0xFF0000FF);
+        const auto events = decoder->Decode(platform::Packet(sample.Get()));
+        return FindPixels(events.at(0).content->Draw(640, 480), kRed).count;
+    };
+    EXPECT_GT(countRed(5, 6), 40) << "the letter";
+    EXPECT_GT(countRed(4, 5), countRed(5, 6)) << "the umlaut";
+    EXPECT_EQ(countRed(6, 7), 0);
+}
+
+TEST(Subtitles, DamagedSamplesShowNothingWorse) {
+    platform::EnsureApplication();
+    std::mt19937 random(3);
+    const SubtitleDecoder::Placement placement = {640, 480, 0, 0, 640, 480};
+    const auto randomBytes = [&](size_t most) {
+        std::vector<uint8_t> bytes(random() % most);
+        for (uint8_t& byte : bytes) byte = uint8_t(random() % 4 ? random() : 0);
+        return bytes;
+    };
+    for (const char* code : {"SPU ", "XSUB", "bdpg", "dvbs", "png ", "tx3g", "text", "c608"}) {
+        const OSType format =
+            FourCC("\0\0\0\0") | OSType(code[0]) << 24 | code[1] << 16 | code[2] << 8 | code[3];
+        const bool isText = format == FourCC("tx3g") || format == FourCC("text");
+        std::vector<uint8_t> description =
+            isText ? MakeTimedTextDescription(500, 80, 24)
+                   : MakeImageDescription({.codec = format, .width = 64, .height = 64});
+        if (isText) SetDescriptionFormat(description, format);
+        const OSType media = isText                     ? FourCC("sbtl")
+                             : format == FourCC("c608") ? FourCC("clcp")
+                                                        : FourCC("vide");
+        const auto decoder = SubtitleDecoder::Create(media, description, placement, 90000);
+        ASSERT_TRUE(decoder) << code;
+        for (int round = 0; round < 80; round++) {
+            platform::Packet sample(randomBytes(400));
+            sample.pts = round * 100;
+            sample.duration = 100;
+            if (sample.Size() > 8 && round % 2) {  // a plausible length in front
+                sample.WritableData()[0] = 0;
+                sample.WritableData()[1] = uint8_t(sample.Size() - 2);
+            }
+            for (const SubtitleEvent& event : decoder->Decode(sample)) {
+                if (event.content) event.content->Draw(320, 240);
+            }
+        }
+    }
+}
