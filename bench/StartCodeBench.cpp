@@ -4,7 +4,7 @@
 #include <cstring>
 #include <random>
 
-// A film's worth of video with a start code every few kilobytes. 1 is the speed of the C library's own scan
+// A movie's worth of video with a start code every few kilobytes. 1 is the speed of the C library's own scan
 // for a single byte.
 BENCHMARK_RATIO("start-codes") {
     constexpr uint8_t kAbsent = 0x4D;

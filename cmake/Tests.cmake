@@ -80,7 +80,7 @@ kavel_tests(Lib/AV/player)
 
 kavel_tests(Lib/YouTube)
 kavel_tests(media bytes)
-kavel_tests(movies bytes threads=MovieReader.*-*.Damaged*)
+kavel_tests(movies bytes threads=FrameReader.*-*.Damaged*)
 kavel_tests(import bytes)
 kavel_tests(conversion bytes=MP4MetadataAtom.* threads=ConversionRunTest.*)
 

@@ -1,4 +1,4 @@
-// The cover that players show for a converted film.
+// The cover that players show for a converted movie.
 #pragma once
 
 #include "conversion/KavelAsset.h"

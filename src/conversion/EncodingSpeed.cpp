@@ -11,8 +11,8 @@ void EncodingSpeed::Note(double seconds, int32_t frames) {
     if (frames == 0) return;
     const RateSample last = samples_.empty() ? RateSample{} : samples_.back();
     if (seconds <= last.seconds && !samples_.empty()) return;
-    constexpr size_t kMostSamples = 31;
-    if (samples_.size() >= kMostSamples) samples_.pop_front();
+    constexpr size_t kMaxSamples = 31;
+    if (samples_.size() >= kMaxSamples) samples_.pop_front();
     samples_.push_back({seconds, frames, seconds - last.seconds, frames - last.frames});
 }
 

@@ -1,18 +1,18 @@
-// What happens to a film after its conversion: its preset may send it on, to the video-sharing service or to
+// What happens to a movie after its conversion: its preset may send it on, to the video-sharing service or to
 // an FTP server.
 #pragma once
 
 #include "conversion/KavelAsset.h"
 
-/// Main thread; one film at a time, whose item must outlive the upload.
+/// Main thread; one movie at a time, whose item must outlive the upload.
 class FollowUps {
 public:
-    /// True when an upload has begun. The service's page is shown behind the last film of a run.
+    /// True when an upload has begun. The service's page is shown behind the last movie of a run.
     bool Start(KavelAsset& item, const TFSSpec& output, bool last);
     void Cancel();
     bool IsActive() const { return progress_.isActive; }
     const UploadProgress& GetProgress() const { return progress_; }
-    /// Why the last film isn't where it should be; empty when it is, or when nothing was to be done.
+    /// Why the last movie isn't where it should be; empty when it is, or when nothing was to be done.
     TCFString GetFailure() const;
 
 private:

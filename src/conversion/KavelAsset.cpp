@@ -124,8 +124,8 @@ bool KavelAsset::HasYouTubeParameters() const {
 }
 
 bool KavelAsset::IsWithinYouTubeLimits() const {
-    constexpr double kLongest = 900, kLargest = 2147483648.0;
-    return GetEffectiveDuration() < kLongest && GetEstimatedSize() <= kLargest;
+    constexpr double kMaxLength = 900, kMaxValue = 2147483648.0;
+    return GetEffectiveDuration() < kMaxLength && GetEstimatedSize() <= kMaxValue;
 }
 
 bool KavelAsset::IsPSPPreset() const {

@@ -69,7 +69,7 @@ public:
     const BasicMovieInfo& GetMovieInfo() const { return movieInfo_; }
     const MPSFileInfo& GetMPSFileInfo() const { return mpegInfo_; }
     OSType GetVideoCodec() const { return movieInfo_.video.codec; }
-    /// Sound formats that nothing here decodes; the item converts without them.
+    /// Audio formats that nothing here decodes; the item converts without them.
     const std::vector<OSType>& GetUndecodableAudioFormats() const { return undecodableAudio_; }
     const TCFString& GetDescriptionText() const { return descriptionText_; }
     void SetDescriptionText(const TCFString& text) { descriptionText_ = text; }
@@ -142,7 +142,7 @@ public:
     av::AVStreamPIDEntry GetSelectedAudioPIDEntry() const;
     av::AVStreamPIDEntry GetSelectedSubtitlePIDEntry() const;
     std::vector<av::AVStreamPIDEntry> GetProgramPIDs() const;  // of the selected program
-    /// The languages of all sound and subtitle streams by the low 13 bits of their ids; empty when none has
+    /// The languages of all audio and subtitle streams by the low 13 bits of their ids; empty when none has
     /// one.
     std::vector<int32_t> FillPIDLanguageTable() const;
 

@@ -22,7 +22,7 @@ constexpr OSType WaveTag(uint16_t tag) {
     return uint32_t('m') << 24 | uint32_t('s') << 16 | tag;
 }
 
-/// Codes of sound formats that one of our decoders takes on, whatever the container calls them.
+/// Codes of audio formats that one of our decoders takes on, whatever the container calls them.
 struct AudioFamily {
     OSType codec, family;
 };
@@ -93,7 +93,7 @@ bool IsSixteenToNine(const BasicVideoInfo& video) {
     return video.width > 0 && std::abs(double(video.height) / video.width * video.pixelRatio - 0.5625) < 0.02;
 }
 
-/// Film that was stretched to the rates of television is told by its own rate.
+/// Movie that was stretched to the rates of television is told by its own rate.
 double TakeOffPulldown(double frameRate, int32_t pulldown) {
     return pulldown == 1 ? frameRate * 4 / 5 : pulldown == 2 ? frameRate * 24 / 25 : frameRate;
 }
@@ -408,8 +408,8 @@ void KavelAsset::TakeNameFromMetadata() {
 void KavelAsset::FinishUploadParameters() {
     YouTubeParameters upload = GetUploadParameters();
     if (upload.title.IsEmpty()) upload.title = GetDisplayName();
-    upload.title = SanitizeUploadText(upload.title, kLongestUploadTitle);
-    upload.description = SanitizeUploadText(upload.description, kLongestUploadDescription);
+    upload.title = SanitizeUploadText(upload.title, kMaxUploadTitleLength);
+    upload.description = SanitizeUploadText(upload.description, kMaxUploadDescriptionLength);
     upload.category = "Film";
     SetUploadParameters(upload);
 }

@@ -8,8 +8,8 @@
 
 namespace {
 
-constexpr size_t kLargestAtom = 256 << 20;
-constexpr size_t kLongestText = 4095, kLongestRating = 1023;  // UTF-8 bytes
+constexpr size_t kMaxAtomSize = 256 << 20;
+constexpr size_t kMaxTextLength = 4095, kMaxRatingLength = 1023;  // UTF-8 bytes
 constexpr std::string_view kFreeform = "----", kFreeformOwner = "com.apple.iTunes";
 constexpr std::string_view kMovieInfoName = "iTunMOVI", kRatingName = "iTunEXTC";
 
@@ -87,7 +87,7 @@ std::span<const uint8_t> AsBytes(std::string_view text) {
 bool IsValidMetaAtom(std::span<const uint8_t> bytes) {
     if (bytes.size() < 12) return false;
     const size_t size = GetBE32(bytes.data());
-    return size >= 52 && size <= kLargestAtom && size <= bytes.size() && TypeAt(bytes, 0) == FourCC("meta") &&
+    return size >= 52 && size <= kMaxAtomSize && size <= bytes.size() && TypeAt(bytes, 0) == FourCC("meta") &&
            GetBE32(&bytes[8]) == 0 && FindItemList(bytes.first(size));
 }
 
@@ -112,7 +112,7 @@ void MP4MetadataAtom::SetItem(std::string_view key, std::string_view name, uint3
     const size_t ownerSize = key.size() == 4 ? 0 : key.size() + 12,
                  nameSize = name.empty() ? 0 : name.size() + 12;
     const size_t size = 8 + ownerSize + nameSize + 16 + value.size();
-    if (atom_.size() - old.size + size > kLargestAtom) ThrowLException(kErrNoMemory);
+    if (atom_.size() - old.size + size > kMaxAtomSize) ThrowLException(kErrNoMemory);
     ByteWriter item;
     item.BE32(uint32_t(size)).Text(ownerSize ? kFreeform : key);
     if (ownerSize) item.BE32(uint32_t(ownerSize)).Text("mean").BE32(0).Text(key);
@@ -163,7 +163,7 @@ bool MP4MetadataAtom::GetIntegerItem(std::string_view key, int64_t& out) const {
 }
 
 void MP4MetadataAtom::SetStringTag(std::string_view key, const TCFString& text) {
-    SetItem(key, {}, kUTF8, AsBytes(text.GetUTF8CString(kLongestText)));
+    SetItem(key, {}, kUTF8, AsBytes(text.GetUTF8CString(kMaxTextLength)));
 }
 
 void MP4MetadataAtom::SetShowName(const TCFString& text) {
@@ -235,7 +235,7 @@ void MP4MetadataAtom::SetCoverArt(std::span<const uint8_t> picture) {
 
 void MP4MetadataAtom::SetRating(const TCFString& tag) {
     if (tag.IsEmpty()) return;
-    SetItem(kFreeformOwner, kRatingName, kUTF8, AsBytes(tag.GetUTF8CString(kLongestRating)));
+    SetItem(kFreeformOwner, kRatingName, kUTF8, AsBytes(tag.GetUTF8CString(kMaxRatingLength)));
 }
 
 TCFString MP4MetadataAtom::GetRating() const {
@@ -249,7 +249,7 @@ void MP4MetadataAtom::SetMovieInfo(const MP4MovieInfo& info) {
                                                     {"flavor", text(info.flavor)},
                                                     {"high-definition", info.highDefinition},
                                                     {"screen-format", text(info.screenFormat)},
-                                                    {"soundtrack", text(info.soundtrack)}}},
+                                                    {"soundtrack", text(info.audiotrack)}}},
         {"cast", SplitPeopleList(info.cast)},
         {"codirectors", SplitPeopleList(info.codirectors)},
         {"copy-warning", text(info.copyWarning)},

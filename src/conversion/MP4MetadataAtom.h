@@ -16,7 +16,7 @@ struct MP4MovieInfo {
     int64_t fileSize = 0;
     TCFString flavor;
     bool highDefinition = false;
-    TCFString screenFormat, soundtrack;
+    TCFString screenFormat, audiotrack;
     TCFString cast, codirectors;
     TCFString copyWarning;
     TCFString directors, producers, screenwriters;
@@ -57,7 +57,7 @@ public:
     void SetStringTag(std::string_view key, const TCFString& text);
     TCFString GetStringTag(std::string_view key) const { return GetItemText(key); }
 
-    // For films (media kind 0) title and show name stand the other way round than for shows.
+    // For movies (media kind 0) title and show name stand the other way round than for shows.
     void SetShowName(const TCFString& text);
     TCFString GetShowName() const;
     void SetEpisodeID(const TCFString& text);

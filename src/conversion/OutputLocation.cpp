@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr size_t kLongestName = 255;
+constexpr size_t kMaxNameLength = 255;
 
 /// Beside the source, or beside the disc, card or recording that it is a part of.
 TFSSpec FolderBesideSource(const KavelAsset& item) {
@@ -45,9 +45,9 @@ bool IsNamedByItem(const KavelAsset& item, const TCFString& sourceName, bool typ
 }
 
 bool IsSameFile(const TFSSpec& a, const TFSSpec& b) {
-    platform::FileFacts first, second;
-    return platform::GetFileFacts(a.GetPOSIXPath(), first) == 0 &&
-           platform::GetFileFacts(b.GetPOSIXPath(), second) == 0 && first.IsSameItem(second);
+    platform::FileInfo first, second;
+    return platform::GetFileInfo(a.GetPOSIXPath(), first) == 0 &&
+           platform::GetFileInfo(b.GetPOSIXPath(), second) == 0 && first.IsSameItem(second);
 }
 
 }  // namespace
@@ -75,7 +75,7 @@ TFSSpec ChooseOutput(const KavelAsset& item, const std::vector<TFSSpec>& sources
     if (!folder.IsWritable()) folder = GetMoviesFolder();
 
     const std::string folderPath = folder.GetPOSIXPath();
-    const size_t room = kLongestName - extension.GetUTF8CString().size();
+    const size_t room = kMaxNameLength - extension.GetUTF8CString().size();
     const TFSSpec output = folder.Child(name.ToFileName(room, folderPath.c_str()) + extension);
     const bool mayReplace = item.ShouldReplaceOutput() && !output.IsFolder() &&
                             std::none_of(sources.begin(), sources.end(),

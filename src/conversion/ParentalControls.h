@@ -1,4 +1,5 @@
-// Content ratings: what a recording's programme guide says of a film's audience, as the tag that players read
+// Content ratings: what a recording's programme guide says of a movie's audience, as the tag that players
+// read
 // ("system|label|score|annotation").
 #pragma once
 

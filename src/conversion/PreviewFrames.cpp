@@ -7,10 +7,10 @@
 
 namespace {
 
-constexpr int kMostPictures = 8;  // looked at for one that isn't black
+constexpr int kMaxPictures = 8;  // looked at for one that isn't black
 
 /// List rows are small; larger pictures only cost time.
-constexpr int kMostWidth = 960, kMostHeight = 960;
+constexpr int kMaxWidth = 960, kMaxHeight = 960;
 
 platform::VideoDecoderOptions SinglePictures() {
     platform::VideoDecoderOptions options;
@@ -27,7 +27,7 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
     options.video = info.video.streamID;
     options.audio = options.subtitle = -1;
     options.decoder = SinglePictures();
-    const auto reader = MovieReader::Open(
+    const auto reader = FrameReader::Open(
         MPEGSource{
             .location = source, .titleOrProgram = info.titleOrProgram, .ranges = ranges, .openFile = nullptr},
         options);
@@ -36,11 +36,10 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
     if (target > 0) reader->Seek(target * kReaderTimePerTick);
 
     PreviewFrame result;
-    for (int i = 0; i < kMostPictures; ++i) {
+    for (int i = 0; i < kMaxPictures; ++i) {
         const std::optional<ReaderItem> item = reader->Read();
         if (!item || !reader->GetVideo()) break;
-        if (TCGImage picture =
-                MakeFramePicture(item->picture, *reader->GetVideo(), kMostWidth, kMostHeight)) {
+        if (TCGImage picture = MakeFramePicture(item->picture, *reader->GetVideo(), kMaxWidth, kMaxHeight)) {
             result = {picture, item->time / kReaderTimePerTick, item->picture.position};
             if (IsBrightPicture(picture.image)) break;
         }
@@ -54,7 +53,7 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
         shape.displayAspect = double(info.video.width) / (info.video.height * info.video.pixelRatio);
     }
     PreviewFrame result;
-    for (int i = 0; i < kMostPictures; ++i) {
+    for (int i = 0; i < kMaxPictures; ++i) {
         ReaderKeyFrame frame = reader.GetKeyFrameAtTime(time);
         if (frame.bytes.empty() && i == 0) frame = reader.GetKeyFrameAtTime(0);  // the only one is the first
         if (frame.bytes.empty()) break;
@@ -67,7 +66,7 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
         decoder->Finish();
         platform::VideoFrame decoded;
         if (decoder->Receive(decoded) == platform::DecodeResult::Done) {
-            if (TCGImage picture = MakeFramePicture(decoded, shape, kMostWidth, kMostHeight)) {
+            if (TCGImage picture = MakeFramePicture(decoded, shape, kMaxWidth, kMaxHeight)) {
                 result = {picture, frame.time, -1};
                 if (IsBrightPicture(picture.image)) break;
             }

@@ -92,7 +92,7 @@ void KavelAsset::MakePreview() {
             frame = MakeMPEGPreviewFrame(source_, mpegInfo_, fileRanges_, previewTime_);
             previewOffset_ = frame.position;
         } else if (movie_) {
-            // Halves keep the pictures of large films small.
+            // Halves keep the pictures of large movies small.
             int32_t width = movieInfo_.video.width, height = movieInfo_.video.height;
             while (width > 960 && height > 576) width /= 2, height /= 2;
             frame.time = int64_t(previewTime_ * 90000);

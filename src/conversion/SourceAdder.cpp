@@ -99,7 +99,7 @@ TCFString OneOrMany(const std::vector<const SourceNotAdded*>& entries, int oneTe
                                     TCFString::Format("%d", entries.size()), more);
 }
 
-/// What the person reads about sources that were left out, or lost their sound, for one reason.
+/// What the person reads about sources that were left out, or lost their audio, for one reason.
 AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
                              const std::vector<const SourceNotAdded*>& entries) {
     const auto needsComponent = [&](int component) {

@@ -14,8 +14,8 @@ struct SourceNotAdded {
         kNeedsMPEG2,        // the export component doesn't take it and nothing plays it
         kNeedsASF,          // a Windows Media file that isn't understood
         kNoVideoDecoder,    // `codecs` names the format
-        kSetAside,          // a folder without films
-        kUndecodableAudio,  // added, but without these sound formats
+        kSetAside,          // a folder without movies
+        kUndecodableAudio,  // added, but without these audio formats
     };
     TFSSpec source;
     Reason reason;

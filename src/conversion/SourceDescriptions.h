@@ -4,7 +4,7 @@
 #include "core/TFSSpec.h"
 #include "media/BasicMovieInfo.h"
 
-/// "H.264, 1920 x 1080, 25 fps", with the chosen sound and subtitles on lines of their own when asked for.
+/// "H.264, 1920 x 1080, 25 fps", with the chosen audio and subtitles on lines of their own when asked for.
 TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool withSubtitle);
 TCFString DescribeAudioEntry(const BasicAudioInfo& audio);
 TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle);

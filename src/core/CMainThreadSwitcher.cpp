@@ -43,7 +43,7 @@ public:
 
     bool ServeUntil(LXTime deadline, const std::function<bool()>& holds) {
         const int64_t span = NanosecondsUntil(deadline);
-        const auto end = SteadyClock::now() + std::chrono::nanoseconds(std::min<int64_t>(span, kLongest));
+        const auto end = SteadyClock::now() + std::chrono::nanoseconds(std::min<int64_t>(span, kMaxLength));
         for (;;) {
             std::unique_lock lock(mutex_);
             const uint64_t seen = wakes_;
@@ -70,7 +70,7 @@ public:
     }
 
 private:
-    static constexpr int64_t kLongest = int64_t(1) << 60;  // nanoseconds; 36 years
+    static constexpr int64_t kMaxLength = int64_t(1) << 60;  // nanoseconds; 36 years
 
     struct Reply {
         std::condition_variable given;

@@ -80,11 +80,11 @@ size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t posi
     size_t done = 0;
     while (done < count) {
         // A run of whole packets at once, then their contents without the prefixes.
-        constexpr int64_t kMostPackets = 4096;
+        constexpr int64_t kMaxPackets = 4096;
         const int64_t at = position + int64_t(done);
         const int64_t skipped = at % kPacketSize;
         const int64_t run =
-            std::min((skipped + int64_t(count - done) + kPacketSize - 1) / kPacketSize, kMostPackets);
+            std::min((skipped + int64_t(count - done) + kPacketSize - 1) / kPacketSize, kMaxPackets);
         packets.resize(size_t(run * kPrefixedPacketSize));
         const size_t read =
             CBigFile::ReadAtMost(packets.data(), packets.size(), at / kPacketSize * kPrefixedPacketSize);

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr size_t kLargestFile = 256 << 20;
+constexpr size_t kMaxFileSize = 256 << 20;
 
 template <class T>
 const T* Find(const platform::PropertyDictionary& values, const std::string& key) {
@@ -18,7 +18,7 @@ const T* Find(const platform::PropertyDictionary& values, const std::string& key
 
 TCFDictionary TCFDictionary::FromFile(const TFSSpec& location, int64_t leastSize) {
     std::vector<uint8_t> bytes;
-    if (platform::ReadWholeFile(location.GetPOSIXPath(), bytes, kLargestFile) != 0) return {};
+    if (platform::ReadWholeFile(location.GetPOSIXPath(), bytes, kMaxFileSize) != 0) return {};
     if (int64_t(bytes.size()) < leastSize) return {};
     std::optional<platform::PropertyValue> list = platform::ParsePropertyList(bytes);
     auto* values = list ? list->As<platform::PropertyDictionary>() : nullptr;

@@ -268,10 +268,10 @@ int64_t TCFString::ToLongLong(int base, bool* ok) const {
 }
 
 TCFString TCFString::WithoutExtension() const {
-    constexpr size_t kLongestExtension = 13;
+    constexpr size_t kMaxExtensionLength = 13;
     const std::u16string& units = GetUTF16();
     const size_t dot = units.rfind(u'.');
-    if (dot == std::u16string::npos || dot == 0 || units.size() - dot - 1 > kLongestExtension) return *this;
+    if (dot == std::u16string::npos || dot == 0 || units.size() - dot - 1 > kMaxExtensionLength) return *this;
     if (units.find(u' ', dot) != std::u16string::npos) return *this;
     return SubString(0, int32_t(dot));
 }

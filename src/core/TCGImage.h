@@ -3,7 +3,7 @@
 
 #include "platform/graphics/Image.h"
 
-/// May hold no picture. A copy shares it. The scale is the picture's pixel ratio where a film's picture is
+/// May hold no picture. A copy shares it. The scale is the picture's pixel ratio where a movie's picture is
 /// meant.
 struct TCGImage {
     platform::Image image;

@@ -10,7 +10,7 @@
 #include <cstring>
 #include <filesystem>
 
-using platform::FileFacts;
+using platform::FileInfo;
 
 namespace {
 
@@ -61,13 +61,13 @@ std::string CleanPath(const std::string& path) {
 }
 
 bool IsFolderAt(const std::string& path) {
-    FileFacts facts;
-    return !path.empty() && platform::GetFileFacts(path, facts) == 0 && facts.kind == FileFacts::kFolder;
+    FileInfo facts;
+    return !path.empty() && platform::GetFileInfo(path, facts) == 0 && facts.kind == FileInfo::kFolder;
 }
 
 bool IsSomethingAt(const std::string& path) {
-    FileFacts facts;
-    return !path.empty() && platform::GetFileFacts(path, facts, false) == 0;
+    FileInfo facts;
+    return !path.empty() && platform::GetFileInfo(path, facts, false) == 0;
 }
 
 void ThrowErrno(int error) {
@@ -106,8 +106,8 @@ TFSSpec TFSSpec::Child(std::string_view name) const {
 }
 
 bool TFSSpec::Exists() const {
-    FileFacts facts;
-    return IsValid() && platform::GetFileFacts(GetPOSIXPath(), facts) == 0;
+    FileInfo facts;
+    return IsValid() && platform::GetFileInfo(GetPOSIXPath(), facts) == 0;
 }
 
 bool TFSSpec::IsFolder() const {
@@ -177,20 +177,20 @@ bool TFSSpec::TryGetParentFSRef(TFSSpec& out) const {
 }
 
 uint64_t TFSSpec::GetVolumeRefNum() const {
-    FileFacts facts;
+    FileInfo facts;
     const bool found =
-        platform::GetFileFacts(GetPOSIXPath(), facts) == 0 || platform::GetFileFacts(folder_, facts) == 0;
+        platform::GetFileInfo(GetPOSIXPath(), facts) == 0 || platform::GetFileInfo(folder_, facts) == 0;
     return found ? facts.device : 0;
 }
 
 uint64_t TFSSpec::GetNodeID() const {
-    FileFacts facts;
-    return platform::GetFileFacts(IsFolder() ? GetPOSIXPath() : folder_, facts) == 0 ? facts.number : 0;
+    FileInfo facts;
+    return platform::GetFileInfo(IsFolder() ? GetPOSIXPath() : folder_, facts) == 0 ? facts.number : 0;
 }
 
 double TFSSpec::GetModificationDate() const {
-    FileFacts facts;
-    if (platform::GetFileFacts(GetPOSIXPath(), facts) != 0) return 0;
+    FileInfo facts;
+    if (platform::GetFileInfo(GetPOSIXPath(), facts) != 0) return 0;
     return double(facts.modified) / 1e9 - kAbsoluteTimeFrom1970;
 }
 
@@ -205,9 +205,9 @@ OSType TFSSpec::GetFileType() const {
 }
 
 int64_t TFSSpec::GetForkSize(bool resourceFork) const {
-    FileFacts facts;
-    if (resourceFork || platform::GetFileFacts(GetPOSIXPath(), facts) != 0) return 0;
-    return facts.kind == FileFacts::kFile ? facts.size : 0;
+    FileInfo facts;
+    if (resourceFork || platform::GetFileInfo(GetPOSIXPath(), facts) != 0) return 0;
+    return facts.kind == FileInfo::kFile ? facts.size : 0;
 }
 
 void TFSSpec::CreateFolder() const {

@@ -10,18 +10,18 @@
 #include <cstring>
 #include <utility>
 
-using platform::FileFacts;
+using platform::FileInfo;
 
 namespace {
 
 constexpr uint8_t kSignature[] = {'K', 'v', 'A', 'l', 1, 0, 0, 0};
 constexpr size_t kHeaderSize = 36;
-constexpr size_t kMostEntries = 5000;
+constexpr size_t kMaxEntries = 5000;
 
 /// Looks for an item by its identity, in one folder after the other, until enough entries were seen.
 class ItemSearch {
 public:
-    explicit ItemSearch(const FileFacts& wanted) : wanted_(wanted) {}
+    explicit ItemSearch(const FileInfo& wanted) : wanted_(wanted) {}
 
     /// The item's path when it stands in this folder; else notes the folders inside.
     std::string LookIn(const std::string& folder) {
@@ -30,10 +30,10 @@ public:
         left_ -= names.size();
         const std::string prefix = folder == "/" ? folder : folder + "/";
         for (const std::string& name : names) {
-            FileFacts facts;
-            if (platform::GetFileFacts(prefix + name, facts, false) != 0) continue;
+            FileInfo facts;
+            if (platform::GetFileInfo(prefix + name, facts, false) != 0) continue;
             if (facts.IsSameItem(wanted_)) return prefix + name;
-            if (facts.kind == FileFacts::kFolder) inside_.push_back(prefix + name);
+            if (facts.kind == FileInfo::kFolder) inside_.push_back(prefix + name);
         }
         return {};
     }
@@ -41,12 +41,12 @@ public:
     std::vector<std::string> TakeInside() { return std::exchange(inside_, {}); }
 
 private:
-    const FileFacts& wanted_;
-    size_t left_ = kMostEntries;
+    const FileInfo& wanted_;
+    size_t left_ = kMaxEntries;
     std::vector<std::string> inside_;
 };
 
-std::string FindItem(const FileFacts& wanted, const TFSSpec& folder) {
+std::string FindItem(const FileInfo& wanted, const TFSSpec& folder) {
     ItemSearch search(wanted);
     std::string found = search.LookIn(folder.GetPOSIXPath());
     TFSSpec above;
@@ -61,8 +61,8 @@ std::string FindItem(const FileFacts& wanted, const TFSSpec& folder) {
 
 OSStatus TFSSpec::MakeAlias(std::vector<uint8_t>& alias) const {
     const std::string path = GetPOSIXPath();
-    FileFacts facts{};
-    const bool exists = platform::GetFileFacts(path, facts, false) == 0;
+    FileInfo facts{};
+    const bool exists = platform::GetFileInfo(path, facts, false) == 0;
     if (!exists && !TFSSpec(path).IsValid()) return kErrNotFound;
     if (!exists) facts = {};
     alias = ByteWriter()
@@ -84,12 +84,12 @@ TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
     if (!path.starts_with('/') || path.find('\0') != path.npos) return {};
 
     const TFSSpec old(path);
-    FileFacts wanted{};
+    FileInfo wanted{};
     wanted.device = GetLE64(&alias[8]);
     wanted.number = GetLE64(&alias[16]);
     wanted.created = int64_t(GetLE64(&alias[24]));
-    FileFacts there;
-    if (!wanted.number || platform::GetFileFacts(path, there, false) == 0) return old;
+    FileInfo there;
+    if (!wanted.number || platform::GetFileInfo(path, there, false) == 0) return old;
     // The old folder may be gone as well; then the search begins in the one above.
     TFSSpec folder;
     for (std::string above = path.substr(0, path.rfind('/')); !folder.IsFolder() && !above.empty();

@@ -103,8 +103,8 @@ std::u16string DecodeWith(const char* converterName, const char* bytes, int32_t 
 
 TCFString TCFString::FromBytes(const void* data, size_t length, uint32_t encoding,
                                bool externalRepresentation) {
-    constexpr size_t kLongestText = INT32_MAX / 4;
-    if (!data || length == 0 || length > kLongestText) return kEmpty;
+    constexpr size_t kMaxTextLength = INT32_MAX / 4;
+    if (!data || length == 0 || length > kMaxTextLength) return kEmpty;
     const char* bytes = static_cast<const char*>(data);
     std::u16string units;
     if (encoding == kUTF8) {

@@ -61,11 +61,11 @@ struct Directive {
 private:
     /// 0 without digits; nothing beyond what a person could mean.
     static std::optional<int> ReadNumber(const std::u16string& format, size_t& at) {
-        constexpr int kLargest = 999;
+        constexpr int kMaxValue = 999;
         int number = 0;
         for (; at < format.size() && format[at] >= u'0' && format[at] <= u'9'; ++at) {
             number = number * 10 + (format[at] - u'0');
-            if (number > kLargest) return std::nullopt;
+            if (number > kMaxValue) return std::nullopt;
         }
         return number;
     }

@@ -59,9 +59,9 @@ XmlNode XmlNode::Parse(const void* bytes, size_t length, bool withNamespaces) {
 }
 
 XmlNode XmlNode::ParseFile(const TFSSpec& location, bool withNamespaces) {
-    constexpr size_t kLargestFile = 256 << 20;
+    constexpr size_t kMaxFileSize = 256 << 20;
     std::vector<uint8_t> bytes;
-    if (const int error = platform::ReadWholeFile(location.GetPOSIXPath(), bytes, kLargestFile)) {
+    if (const int error = platform::ReadWholeFile(location.GetPOSIXPath(), bytes, kMaxFileSize)) {
         ThrowLException(StatusFromErrno(error));
     }
     return Parse(bytes.data(), bytes.size(), withNamespaces);

@@ -11,5 +11,5 @@ double GetOutputFrameRate(const KavelParams& params, double sourceRate);
 int64_t GetVideoBitRate(const KavelParams& params, const PictureShape& shape, double outputFrameRate);
 int64_t GetAudioBitRate(const KavelParams& params, int channels);
 
-/// Picture, sound and the file's own tables together.
+/// Picture, audio and the file's own tables together.
 int32_t EstimateBitRate(const KavelParams& params, const BasicMovieInfo& source);

@@ -1,9 +1,9 @@
 #include "encoder/Export.h"
 
+#include "encoder/AudioEncoder.h"
 #include "encoder/BitRates.h"
-#include "encoder/Preview.h"
-#include "encoder/Queue.h"
-#include "encoder/SoundEncoder.h"
+#include "encoder/BoundedQueue.h"
+#include "encoder/EncodingPreview.h"
 #include "encoder/SurroundTrack.h"
 #include "encoder/Thumbnail.h"
 #include "encoder/VideoEncoder.h"
@@ -18,7 +18,7 @@ extern "C" {
 
 namespace {
 
-enum Track : size_t { kPictures, kSound, kSurround, kTrackCount };
+enum Track : size_t { kPictures, kAudio, kSurround, kTrackCount };
 
 /// What the calling thread gets to write.
 struct Plan {
@@ -27,7 +27,7 @@ struct Plan {
 };
 struct TrackStart {
     Track track;
-    MP4TrackFacts facts;
+    MP4TrackInfo facts;
 };
 struct Sample {
     Track track;
@@ -55,12 +55,12 @@ private:
     /// Makes a reader known for as long as it is read, so that it can be cancelled.
     class ReaderInUse {
     public:
-        ReaderInUse(Export& owner, MovieReader& reader) : owner_(owner) { Set(&reader); }
+        ReaderInUse(Export& owner, FrameReader& reader) : owner_(owner) { Set(&reader); }
         ~ReaderInUse() { Set(nullptr); }
         ReaderInUse(const ReaderInUse&) = delete;
 
     private:
-        void Set(MovieReader* reader) {
+        void Set(FrameReader* reader) {
             std::lock_guard lock(owner_.mutex_);
             owner_.reader_ = reader;
         }
@@ -75,10 +75,10 @@ private:
     void ReadSources();
     void PreparePictures();
     void EncodePictures();
-    void EncodeSound();
+    void EncodeAudio();
 
-    std::unique_ptr<MovieReader> MakePlan();
-    int64_t ReadSource(MovieReader& reader, int64_t start);
+    std::unique_ptr<FrameReader> MakePlan();
+    int64_t ReadSource(FrameReader& reader, int64_t start);
     bool Deliver(ReaderItem item);
     void EndTrack(Track track);
 
@@ -91,24 +91,24 @@ private:
     OSStatus Report(MovieProgressMessage message);
 
     const ExportOrder& order_;
-    Preview preview_;
+    EncodingPreview preview_;
 
     // A few pictures are enough to keep everybody busy; many would take more memory than the encoder itself.
-    Queue<Task> decodedPictures_{6};
-    Queue<Task> decodedSound_{64};
+    BoundedQueue<Task> decodedPictures_{6};
+    BoundedQueue<Task> decodedAudio_{64};
     struct Prepared {
         FramePtr picture;
         PictureFormat format;
     };
-    Queue<Prepared> preparedPictures_{4};
-    Queue<Message> messages_{256};
+    BoundedQueue<Prepared> preparedPictures_{4};
+    BoundedQueue<Message> messages_{256};
     std::atomic<int> openTracks_ = kTrackCount;
 
     std::vector<std::thread> threads_;
     std::atomic<OSStatus> status_ = noErr;
     std::atomic<bool> finishEarly_ = false;
     std::mutex mutex_;
-    MovieReader* reader_ = nullptr;  // see ReaderInUse; guarded by the mutex
+    FrameReader* reader_ = nullptr;  // see ReaderInUse; guarded by the mutex
     bool found_[kTrackCount] = {};   // what the sources have
     SurroundTrack surround_;
 
@@ -126,7 +126,7 @@ OSStatus Export::Run() {
         Start(&Export::ReadSources);
         Start(&Export::PreparePictures);
         Start(&Export::EncodePictures);
-        Start(&Export::EncodeSound);
+        Start(&Export::EncodeAudio);
         WriteOutput();
     } catch (const LException& exception) {
         Fail(exception.GetCode());
@@ -158,7 +158,7 @@ void Export::Fail(OSStatus status) {
     status_.compare_exchange_strong(none, status);
     CancelReading();
     decodedPictures_.Stop();
-    decodedSound_.Stop();
+    decodedAudio_.Stop();
     preparedPictures_.Stop();
     messages_.Stop();
 }
@@ -171,10 +171,10 @@ void Export::CancelReading() {
 // ---- Reading ----
 
 void Export::ReadSources() {
-    std::unique_ptr<MovieReader> reader = MakePlan();
+    std::unique_ptr<FrameReader> reader = MakePlan();
     // Nobody waits for what no source has.
     if (!found_[kPictures]) decodedPictures_.Close();
-    if (!found_[kSound]) decodedSound_.Close();
+    if (!found_[kAudio]) decodedAudio_.Close();
     if (!found_[kSurround]) EndTrack(kSurround);
     int64_t time = 0;
     for (const ExportSource& source : order_.sources) {
@@ -184,22 +184,22 @@ void Export::ReadSources() {
         reader.reset();
     }
     decodedPictures_.Close();
-    decodedSound_.Close();
+    decodedAudio_.Close();
     if (found_[kSurround]) EndTrack(kSurround);
 }
 
 /// Opens every source once, so that one that can't be read is found out before hours of work. The first one's
 /// reader is kept.
-std::unique_ptr<MovieReader> Export::MakePlan() {
-    std::unique_ptr<MovieReader> first;
+std::unique_ptr<FrameReader> Export::MakePlan() {
+    std::unique_ptr<FrameReader> first;
     Plan plan{};
     for (const ExportSource& source : order_.sources) {
-        std::unique_ptr<MovieReader> reader = source.open(source.options);
+        std::unique_ptr<FrameReader> reader = source.open(source.options);
         plan.duration += reader->GetDuration();
         const ReaderStream* audio = reader->GetAudio();
         found_[kPictures] |= reader->GetVideo() != nullptr;
-        found_[kSound] |= audio != nullptr;
-        found_[kSurround] |= audio && source.options.soundPackets && SurroundTrack::Takes(*audio);
+        found_[kAudio] |= audio != nullptr;
+        found_[kSurround] |= audio && source.options.audioPackets && SurroundTrack::Takes(*audio);
         if (first) continue;
         first = std::move(reader);
         if (const ReaderStream* video = first->GetVideo()) plan.frameRate = video->frameRate;
@@ -209,10 +209,10 @@ std::unique_ptr<MovieReader> Export::MakePlan() {
 }
 
 /// Answers when the source ends in the output.
-int64_t Export::ReadSource(MovieReader& reader, int64_t start) {
+int64_t Export::ReadSource(FrameReader& reader, int64_t start) {
     const ReaderInUse use(*this, reader);
     if (const ReaderStream* video = reader.GetVideo()) decodedPictures_.Push(SourceStart{*video, start});
-    if (const ReaderStream* audio = reader.GetAudio()) decodedSound_.Push(SourceStart{*audio, start});
+    if (const ReaderStream* audio = reader.GetAudio()) decodedAudio_.Push(SourceStart{*audio, start});
     int64_t end = start;
     while (!finishEarly_) {
         std::optional<ReaderItem> item = reader.Read();
@@ -227,11 +227,11 @@ int64_t Export::ReadSource(MovieReader& reader, int64_t start) {
 
 /// False when nobody wants more.
 bool Export::Deliver(ReaderItem item) {
-    if (item.kind == ReaderItem::Kind::kSound) return decodedSound_.Push(std::move(item));
-    if (item.kind != ReaderItem::Kind::kSoundPacket) return decodedPictures_.Push(std::move(item));
+    if (item.kind == ReaderItem::Kind::kAudio) return decodedAudio_.Push(std::move(item));
+    if (item.kind != ReaderItem::Kind::kAudioPacket) return decodedPictures_.Push(std::move(item));
     if (!found_[kSurround]) return true;
     if (!surround_.IsStarted()) {
-        std::optional<MP4TrackFacts> facts = surround_.Start(item.packet);
+        std::optional<MP4TrackInfo> facts = surround_.Start(item.packet);
         if (!facts) return true;
         messages_.Push(TrackStart{kSurround, std::move(*facts)});
     }
@@ -239,20 +239,20 @@ bool Export::Deliver(ReaderItem item) {
     return !sample || messages_.Push(Sample{kSurround, std::move(*sample)});
 }
 
-// ---- Pictures and sound ----
+// ---- Pictures and audio ----
 
 void Export::PreparePictures() {
-    PictureRoad road(order_.params, [this](FramePtr picture, const PictureFormat& format) {
+    VideoFilterPipeline pipeline(order_.params, [this](FramePtr picture, const PictureFormat& format) {
         preparedPictures_.Push({std::move(picture), format});
     });
     while (std::optional<Task> task = decodedPictures_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
-            road.BeginSource(source->stream);
+            pipeline.BeginSource(source->stream);
         } else {
-            road.Add(std::get<ReaderItem>(*task));
+            pipeline.Add(std::get<ReaderItem>(*task));
         }
     }
-    road.Finish();
+    pipeline.Finish();
     preparedPictures_.Close();
 }
 
@@ -282,15 +282,15 @@ void Export::EncodePictures() {
     EndTrack(kPictures);
 }
 
-void Export::EncodeSound() {
-    std::unique_ptr<SoundEncoder> encoder;
+void Export::EncodeAudio() {
+    std::unique_ptr<AudioEncoder> encoder;
     const bool joins = order_.sources.size() > 1;  // whatever comes later fits into two channels
     int64_t start = 0;
     uint32_t language = 0;
     const auto fill = [&] {
         encoder->FillUpTo(av_rescale(start, encoder->GetSampleRate(), kReaderTimeScale));
     };
-    while (std::optional<Task> task = decodedSound_.Pop()) {
+    while (std::optional<Task> task = decodedAudio_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
             start = source->time;
             if (!encoder) language = source->stream.language;
@@ -300,19 +300,19 @@ void Export::EncodeSound() {
         const platform::AudioFrame& sound = std::get<ReaderItem>(*task).sound;
         if (!encoder) {
             const int channels = joins ? 2 : sound.channels;
-            encoder = std::make_unique<SoundEncoder>(joins ? 48000 : sound.sampleRate, channels,
+            encoder = std::make_unique<AudioEncoder>(joins ? 48000 : sound.sampleRate, channels,
                                                      GetAudioBitRate(order_.params, channels),
                                                      [this](MP4Sample sample) {
-                                                         messages_.Push(Sample{kSound, std::move(sample)});
+                                                         messages_.Push(Sample{kAudio, std::move(sample)});
                                                      });
-            messages_.Push(TrackStart{kSound, encoder->GetTrack(language)});
+            messages_.Push(TrackStart{kAudio, encoder->GetTrack(language)});
             fill();
         }
         encoder->Encode(sound);
     }
     if (status_ != noErr) return;
     if (encoder) encoder->Finish();
-    EndTrack(kSound);
+    EndTrack(kAudio);
 }
 
 void Export::EndTrack(Track track) {
@@ -323,9 +323,9 @@ void Export::EndTrack(Track track) {
 // ---- The calling thread ----
 
 void Export::WriteOutput() {
-    constexpr auto kLongestSilence = std::chrono::milliseconds(50);
+    constexpr auto kMaxSilence = std::chrono::milliseconds(50);
     for (;;) {
-        std::optional<Message> message = messages_.PopWithin(kLongestSilence);
+        std::optional<Message> message = messages_.PopWithin(kMaxSilence);
         if (message) {
             std::visit([this](auto& content) { Write(content); }, *message);
         } else if (messages_.IsAtEnd()) {

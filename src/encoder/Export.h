@@ -1,17 +1,17 @@
 // One export from its sources to the finished file.
 //
 // Five threads work side by side, each a step ahead of the next: one reads and decodes, one prepares the
-// pictures, one encodes them, one does the sound, and the calling thread writes the file, reports and hears
+// pictures, one encodes them, one does the audio, and the calling thread writes the file, reports and hears
 // whether to stop.
 #pragma once
 
 #include "encoder/KavelEncoder.h"
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 
 #include <functional>
 
 struct ExportSource {
-    std::function<std::unique_ptr<MovieReader>(const ReaderOptions&)> open;
+    std::function<std::unique_ptr<FrameReader>(const ReaderOptions&)> open;
     ReaderOptions options;
 };
 

@@ -136,7 +136,7 @@ OSStatus ExportComponent::ExportSources(std::span<const KavelEncoderSource> sour
     for (const KavelEncoderSource& source : sources) {
         order.sources.push_back(MakeExportSource(source));
         ReaderOptions& options = order.sources.back().options;
-        options.soundPackets = order.params.surroundTrack >= 0;
+        options.audioPackets = order.params.surroundTrack >= 0;
         if (order.params.subtitleTrack < 0) options.subtitle = -1;
     }
     return RunExport(order);

@@ -1,11 +1,11 @@
 // Decides which pictures go into the output, and when they are shown there.
 #pragma once
 
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 
 #include <optional>
 
-/// Pictures of an even rate get exactly even times, also where the source rounds them or shows films in the
+/// Pictures of an even rate get exactly even times, also where the source rounds them or shows movies in the
 /// rhythm of television. What doesn't follow a rate keeps its own times. No picture is ever shown twice.
 class FrameTimer {
 public:

@@ -54,7 +54,7 @@ Bytes TrackHeader(const MP4Track& track, uint32_t id) {
     TimedAtom out(std::max<int64_t>(duration, int64_t(Now())), track.isExtra ? 2 : 3);
     out.Time(Now()).Time(Now()).BE32(id).BE32(0);
     out.Time(uint64_t(duration)).Zeros(8);
-    out.BE16(0).BE16(track.isSound ? 1 : 0).BE16(track.isSound ? 0x100 : 0).BE16(0);  // layer, group, volume
+    out.BE16(0).BE16(track.isAudio ? 1 : 0).BE16(track.isAudio ? 0x100 : 0).BE16(0);  // layer, group, volume
     AddMatrix(out);
     out.BE32(uint32_t(track.width) << 16).BE32(uint32_t(track.height) << 16);
     return MakeAtom(FourCC("tkhd"), {out.Get()});
@@ -82,8 +82,8 @@ Bytes MediaHeader(const MP4Track& track) {
 
 Bytes Handler(const MP4Track& track) {
     ByteWriter out;
-    out.BE32(0).BE32(0).Text(track.isSound ? "soun" : "vide").Zeros(12);
-    out.Text(track.isSound ? "Sound" : "Picture").U8(0);
+    out.BE32(0).BE32(0).Text(track.isAudio ? "soun" : "vide").Zeros(12);
+    out.Text(track.isAudio ? "Sound" : "Picture").U8(0);
     return MakeAtom(FourCC("hdlr"), {out.Get()});
 }
 
@@ -128,8 +128,8 @@ Bytes ChunkTables(const MP4Track& track) {
     return tables;
 }
 
-/// Says that a decoder that starts in the middle of the sound must begin one frame earlier.
-Bytes SoundPreroll(const MP4Track& track) {
+/// Says that a decoder that starts in the middle of the audio must begin one frame earlier.
+Bytes AudioPreroll(const MP4Track& track) {
     ByteWriter description, samples;
     description.BE32(0x01000000).Text("roll").BE32(2).BE32(1).BE16(0xFFFF);
     samples.BE32(0).Text("roll").BE32(1).BE32(uint32_t(track.sizes.size())).BE32(1);
@@ -149,13 +149,13 @@ Bytes SampleTables(const MP4Track& track) {
     if (offsets.size() > 1 || (!offsets.empty() && offsets[0].value != 0)) {
         displayOffsets = RunTable(FourCC("ctts"), track.displayOffsets);
     }
-    if (!track.isSound) {
+    if (!track.isAudio) {
         ByteWriter out;
         out.BE32(0).BE32(uint32_t(track.keySamples.size()));
         for (uint32_t sample : track.keySamples) out.BE32(sample);
         keys = MakeAtom(FourCC("stss"), {out.Get()});
     } else if (track.lead > 0) {
-        preroll = SoundPreroll(track);
+        preroll = AudioPreroll(track);
     }
     ByteWriter sizes;
     sizes.BE32(0).BE32(0).BE32(uint32_t(track.sizes.size()));
@@ -167,13 +167,13 @@ Bytes SampleTables(const MP4Track& track) {
 
 Bytes TrackAtom(const MP4Track& track, uint32_t id) {
     ByteWriter media;
-    if (track.isSound) {
+    if (track.isAudio) {
         media.Zeros(8);
     } else {
         media.BE32(1).Zeros(8);
     }
     const Bytes mediaInformation =
-        MakeAtom(FourCC("minf"), {MakeAtom(track.isSound ? FourCC("smhd") : FourCC("vmhd"), {media.Get()}),
+        MakeAtom(FourCC("minf"), {MakeAtom(track.isAudio ? FourCC("smhd") : FourCC("vmhd"), {media.Get()}),
                                   DataInformation(), SampleTables(track)});
     return MakeAtom(FourCC("trak"),
                     {TrackHeader(track, id), EditList(track),

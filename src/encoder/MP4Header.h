@@ -27,17 +27,17 @@ private:
     std::vector<Run> runs_;
 };
 
-struct MP4TrackFacts {
-    bool isSound = false;
+struct MP4TrackInfo {
+    bool isAudio = false;
     int32_t timeScale = 0;
     int32_t width = 0, height = 0;
     std::vector<uint8_t> sampleEntry = {};  // the whole atom: 'avc1', 'mp4a', 'ac-3'
     uint32_t language = 0;                  // three letters in the low 24 bits; 0: none
-    bool isExtra = false;                   // a second version of the sound, switched off at first
+    bool isExtra = false;                   // a second version of the audio, switched off at first
 };
 
 /// With its samples; times are in the time scale.
-struct MP4Track : MP4TrackFacts {
+struct MP4Track : MP4TrackInfo {
     struct Chunk {
         int64_t position;
         uint32_t samples;

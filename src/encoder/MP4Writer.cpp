@@ -8,18 +8,18 @@
 namespace {
 
 constexpr double kChunkSeconds = 0.5;
-// A track that falls far behind (sound that begins late) doesn't keep the others in memory.
-constexpr size_t kLargestWait = 32 << 20;
+// A track that falls far behind (audio that begins late) doesn't keep the others in memory.
+constexpr size_t kMaxWaitingBytes = 32 << 20;
 
 void Check(int error) {
     if (error) ThrowLException(StatusFromErrno(error));
 }
 
 int64_t EstimateHeaderSize(double seconds, double frameRate) {
-    // Each picture takes 4 bytes for its size and up to 8 for its display offset, each frame of sound 4; the
+    // Each picture takes 4 bytes for its size and up to 8 for its display offset, each frame of audio 4; the
     // chunks take some 50 bytes a second.
-    constexpr double kSoundFrames = 48000 / 1024.0, kFixed = 8192;
-    return std::llround(seconds * (12 * frameRate + 4 * kSoundFrames + 50) + kFixed);
+    constexpr double kAudioFrames = 48000 / 1024.0, kFixed = 8192;
+    return std::llround(seconds * (12 * frameRate + 4 * kAudioFrames + 50) + kFixed);
 }
 
 }  // namespace
@@ -45,8 +45,8 @@ MP4Writer::MP4Writer(const std::string& path, size_t trackCount, std::vector<uin
     Append(data.Get());
 }
 
-void MP4Writer::SetTrack(size_t track, MP4TrackFacts facts) {
-    static_cast<MP4TrackFacts&>(tracks_[track]) = std::move(facts);
+void MP4Writer::SetTrack(size_t track, MP4TrackInfo facts) {
+    static_cast<MP4TrackInfo&>(tracks_[track]) = std::move(facts);
 }
 
 void MP4Writer::Write(size_t track, MP4Sample sample) {
@@ -80,7 +80,7 @@ void MP4Writer::WriteChunks() {
         for (size_t i = 0; i < tracks_.size(); ++i) {
             const State& state = states_[i];
             ready &= HasChunk(i);
-            full |= state.waitingBytes > kLargestWait;
+            full |= state.waitingBytes > kMaxWaitingBytes;
             // The last sample stays until the next one tells how long it is.
             if (state.waiting.empty() || (state.waiting.size() == 1 && !state.ended)) continue;
             if (next == SIZE_MAX || NextTime(i) < NextTime(next)) next = i;
@@ -114,7 +114,7 @@ void MP4Writer::WriteChunk(size_t index) {
         track.sizes.push_back(uint32_t(sample.bytes.size()));
         track.durations.Add(uint32_t(duration));
         track.displayOffsets.Add(uint32_t(sample.displayTime - sample.decodeTime));
-        if (sample.isKey && !track.isSound) track.keySamples.push_back(uint32_t(track.sizes.size()));
+        if (sample.isKey && !track.isAudio) track.keySamples.push_back(uint32_t(track.sizes.size()));
         track.mediaDuration += duration;
         track.shownDuration = std::max(track.shownDuration, sample.displayTime + sample.duration);
         bytes.insert(bytes.end(), sample.bytes.begin(), sample.bytes.end());

@@ -12,7 +12,7 @@ struct Row {
     int32_t videoBitRate, videoBuffer;
     Profile profile;
     int32_t audioBitRate;
-    bool surround = false;  // a second sound track with the source's AC-3
+    bool surround = false;  // a second audio track with the source's AC-3
 };
 
 // Sizes, rates and buffers stay inside the H.264 level that players of each kind take: 4.0 for the newer

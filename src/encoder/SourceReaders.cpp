@@ -28,19 +28,19 @@ std::vector<ReaderTimeRange> MakeCuts(std::vector<GorimMarker> ranges) {
     return cuts;
 }
 
-std::unique_ptr<MovieReader> OpenSource(const KavelEncoderSource& source, const ReaderOptions& options) {
-    if (source.movie) return MovieReader::Open(*source.movie, options);
+std::unique_ptr<FrameReader> OpenSource(const KavelEncoderSource& source, const ReaderOptions& options) {
+    if (source.movie) return FrameReader::Open(*source.movie, options);
     if (!source.source.Exists()) ThrowLException(kErrNotFound);
     if (IsMPEGSource(source.source)) {
-        return MovieReader::Open(MPEGSource{source.source, source.programNumber, {}, {}}, options);
+        return FrameReader::Open(MPEGSource{source.source, source.programNumber, {}, {}}, options);
     }
     std::unique_ptr<Movie> movie;
     if (const OSStatus status = OpenMovieFromSource(source.source, movie)) ThrowLException(status);
-    return MovieReader::Open(*movie, options);
+    return FrameReader::Open(*movie, options);
 }
 
-/// Sound that nobody can decode doesn't keep the pictures from being converted.
-std::unique_ptr<MovieReader> OpenWhatPlays(const KavelEncoderSource& source, ReaderOptions options) {
+/// Audio that nobody can decode doesn't keep the pictures from being converted.
+std::unique_ptr<FrameReader> OpenWhatPlays(const KavelEncoderSource& source, ReaderOptions options) {
     try {
         return OpenSource(source, options);
     } catch (const LException& error) {

@@ -3,7 +3,7 @@
 
 #include "encoder/FFmpegObjects.h"
 #include "encoder/PictureShape.h"
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 #include "movies/subtitles/Subtitles.h"
 
 #include <deque>
@@ -21,7 +21,7 @@ public:
                int top);
 
 private:
-    /// Ready to be laid over a picture: premultiplied, in the picture's own colours.
+    /// Ready to be laid over a picture: premultiplied, in the picture's own colors.
     struct Layer {
         int left, top, width, height;  // all even
         std::vector<uint8_t> luma, lumaAlpha;

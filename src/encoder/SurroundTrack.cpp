@@ -27,17 +27,16 @@ std::vector<uint8_t> MakeDescription(std::span<const uint8_t> frame) {
 
 }  // namespace
 
-std::optional<MP4TrackFacts> SurroundTrack::Start(const platform::Packet& frame) {
+std::optional<MP4TrackInfo> SurroundTrack::Start(const platform::Packet& frame) {
     const AC3HeaderInfo header = ParseAC3Header(CBitStream(frame.Data()), false);
     if (!header || header.codec != FourCC("ac-3")) return std::nullopt;
     sampleRate_ = header.sampleRate;
     ByteWriter entry;
     entry.Zeros(6).BE16(1).Zeros(8).BE16(2).BE16(16).Zeros(4).BE32(uint32_t(sampleRate_) << 16);
-    return MP4TrackFacts{
-        .isSound = true,
-        .timeScale = sampleRate_,
-        .sampleEntry = MakeAtom(FourCC("ac-3"), {entry.Get(), MakeDescription(frame.Data())}),
-        .isExtra = true};
+    return MP4TrackInfo{.isAudio = true,
+                        .timeScale = sampleRate_,
+                        .sampleEntry = MakeAtom(FourCC("ac-3"), {entry.Get(), MakeDescription(frame.Data())}),
+                        .isExtra = true};
 }
 
 std::optional<MP4Sample> SurroundTrack::Place(const ReaderItem& frame) {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "encoder/MP4Writer.h"
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 
 #include <optional>
 
@@ -12,8 +12,8 @@ public:
 
     bool IsStarted() const { return sampleRate_ > 0; }
     /// From the first frame; none when it's damaged.
-    std::optional<MP4TrackFacts> Start(const platform::Packet& frame);
-    /// Frames can't be cut: where a cut leaves parts of them, whole ones stay so that the sound is never half
+    std::optional<MP4TrackInfo> Start(const platform::Packet& frame);
+    /// Frames can't be cut: where a cut leaves parts of them, whole ones stay so that the audio is never half
     /// a frame out of step. None for a frame that is left out.
     std::optional<MP4Sample> Place(const ReaderItem& frame);
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double kLatest = 10;  // films begin with black or a logo
+constexpr double kLatest = 10;  // movies begin with black or a logo
 constexpr int kWidth = 160, kHeight = 120;
 
 }  // namespace

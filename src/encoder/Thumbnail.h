@@ -1,4 +1,4 @@
-// The small picture that portable players show for a film: a JPEG of the same name beside it.
+// The small picture that portable players show for a movie: a JPEG of the same name beside it.
 #pragma once
 
 #include "core/TFSSpec.h"
@@ -8,7 +8,7 @@ class Thumbnail {
 public:
     /// For every picture, with its time in seconds. One from the first seconds is kept.
     void Offer(const AVFrame& picture, double time);
-    /// A picture that is there already stays as it is. Without a thumbnail the film is still complete, so
+    /// A picture that is there already stays as it is. Without a thumbnail the movie is still complete, so
     /// nothing is reported.
     void WriteBeside(const TFSSpec& film) const;
 

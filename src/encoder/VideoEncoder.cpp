@@ -1,7 +1,7 @@
 #include "encoder/VideoEncoder.h"
 
 #include "core/ByteWriter.h"
-#include "media/bitstream/H264Forms.h"
+#include "media/bitstream/H264AnnexB.h"
 
 #include <cmath>
 
@@ -51,7 +51,7 @@ VideoEncoder::VideoEncoder(const PictureFormat& format, const VideoQuality& qual
     CheckFFmpeg(result);
 }
 
-MP4TrackFacts VideoEncoder::GetTrack() const {
+MP4TrackInfo VideoEncoder::GetTrack() const {
     const std::span<const uint8_t> headers(codec_->extradata, size_t(codec_->extradata_size));
     const std::vector<uint8_t> configuration = BuildAVCCFromAnnexB(ConvertLengthPrefixedNALs(headers, 4));
 

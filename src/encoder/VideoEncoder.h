@@ -2,7 +2,7 @@
 #pragma once
 
 #include "encoder/MP4Writer.h"
-#include "encoder/PictureRoad.h"
+#include "encoder/VideoFilterPipeline.h"
 
 #include <functional>
 #include <map>
@@ -20,7 +20,7 @@ public:
 
     VideoEncoder(const PictureFormat& format, const VideoQuality& quality, Output output);
 
-    MP4TrackFacts GetTrack() const;
+    MP4TrackInfo GetTrack() const;
     void Encode(FramePtr picture);
     void Finish();
 

@@ -31,11 +31,11 @@ OSType FindImageCodec(const std::string& format) {
 }  // namespace
 
 std::optional<ArtworkImage> FindArtworkImage(const TFSSpec& file) {
-    constexpr int64_t kStart = 4096, kLargestFile = 16 << 20;
+    constexpr int64_t kStart = 4096, kMaxFileSize = 16 << 20;
     constexpr uint32_t kLeastHeader = 284, kLeastItemHeader = 208, kLeastImage = 100;
     if (!file.Exists()) ThrowLException(kErrNotFound);
     const int64_t fileSize = file.GetForkSize();
-    if (!file.GetName().EndsWithNoCase(".itc") || fileSize < kStart || fileSize > kLargestFile) return {};
+    if (!file.GetName().EndsWithNoCase(".itc") || fileSize < kStart || fileSize > kMaxFileSize) return {};
     uint8_t start[kStart];
     CBigFile data(file);
     data.OpenDataFork();
@@ -59,9 +59,9 @@ std::optional<ArtworkImage> FindArtworkImage(const TFSSpec& file) {
 }
 
 std::unique_ptr<Movie> NewMovieFromImageFile(const TFSSpec& file, int64_t ticks) {
-    constexpr int64_t kLargestFile = 256 << 20;
+    constexpr int64_t kMaxFileSize = 256 << 20;
     constexpr int16_t kComposition = 0x103;
-    if (!file.Exists() || file.GetForkSize() > kLargestFile) return nullptr;
+    if (!file.Exists() || file.GetForkSize() > kMaxFileSize) return nullptr;
     const ArtworkImage place = FindArtworkImage(file).value_or(ArtworkImage{0, file.GetForkSize()});
     std::vector<uint8_t> bytes(size_t(place.length));
     CBigFile data(file);

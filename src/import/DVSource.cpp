@@ -6,14 +6,14 @@
 
 namespace {
 
-constexpr size_t kBlockSize = 80, kLargestFrame = 144000;
+constexpr size_t kBlockSize = 80, kMaxFrameSize = 144000;
 enum Section { kAuxiliary = 2, kAudio = 3 };
 enum Pack : uint8_t { kAudioSource = 0x50, kVideoSource = 0x60, kVideoSourceControl = 0x61 };
 
 /// Calls action(section, block) for each block of the first frame until it answers true.
 template <class Action>
 void ForEachBlock(std::span<const uint8_t> frame, Action action) {
-    frame = frame.first(std::min(frame.size(), kLargestFrame));
+    frame = frame.first(std::min(frame.size(), kMaxFrameSize));
     for (; frame.size() >= kBlockSize; frame = frame.subspan(kBlockSize)) {
         if (action(frame[0] >> 5, frame.data())) return;
     }
@@ -42,7 +42,7 @@ bool ReadSourceControl(const uint8_t* pack, DVFrameInfo& info) {
 
 /// A raw stream begins with one.
 std::vector<uint8_t> ReadFirstFrame(const TFSSpec& source) {
-    std::vector<uint8_t> frame(kLargestFrame);
+    std::vector<uint8_t> frame(kMaxFrameSize);
     CBigFile file(source);
     file.OpenDataFork();
     file.ReadAt(frame.data(), frame.size(), 0);

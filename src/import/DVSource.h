@@ -10,7 +10,7 @@ bool IsDVCodecType(OSType codec);
 bool IsDVFile(const TFSSpec& source);
 
 struct DVFrameInfo {
-    int32_t sampleRate = -1, bitsPerSample = -1;  // of the sound; -1 when there is none
+    int32_t sampleRate = -1, bitsPerSample = -1;  // of the audio; -1 when there is none
     bool is625Lines = false;
     bool interlaced = false;
     bool wideScreen = false;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/TCGImage.h"
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 
 /// The frame as a player shows it (upright, square pixels when the stream tells its shape), no larger than
 /// asked. Its scale is the pixel ratio that remains. Empty when the frame can't be converted.

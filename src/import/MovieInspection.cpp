@@ -95,7 +95,7 @@ double FindPixelRatio(double spacing, const Movie& movie, const BasicVideoInfo& 
     return natural.width > 0 && natural.height > 0 ? shape / (natural.width / natural.height) : 1;
 }
 
-void ReadPictureFacts(std::span<const uint8_t> description, const Movie& movie, BasicVideoInfo& video) {
+void ReadCodedPictureInfo(std::span<const uint8_t> description, const Movie& movie, BasicVideoInfo& video) {
     const auto setShape = [&](bool interlaced, bool wideScreen) {
         video.interlaced = interlaced;
         video.pixelRatio = double(video.width) / video.height * (wideScreen ? kWideScreen : kStandard);
@@ -135,18 +135,18 @@ BasicAudioInfo ReadAudioEntry(const Track& track) {
     const Handle bytes = media.GetSampleDescription();
     const SampleDescriptionReader description(bytes.GetBytes());
     audio.codec = description.GetFormat();
-    if (description.Get16(SoundField::kVersion) == 2) {
-        audio.sampleRate = int32_t(std::clamp(description.GetDouble(SoundField::kRate64), 0.0, 1e7));
-        audio.channels = int32_t(std::min(description.Get32(SoundField::kChannels32), 64u));
-        audio.bitsPerSample = int32_t(std::min(description.Get32(SoundField::kBitsPerChannel), 64u));
+    if (description.Get16(AudioField::kVersion) == 2) {
+        audio.sampleRate = int32_t(std::clamp(description.GetDouble(AudioField::kRate64), 0.0, 1e7));
+        audio.channels = int32_t(std::min(description.Get32(AudioField::kChannels32), 64u));
+        audio.bitsPerSample = int32_t(std::min(description.Get32(AudioField::kBitsPerChannel), 64u));
         if (audio.codec == FourCC("lpcm")) {
             audio.codec =
-                LPCMFormatFromFlags(audio.bitsPerSample, int(description.Get32(SoundField::kFormatFlags)));
+                LPCMFormatFromFlags(audio.bitsPerSample, int(description.Get32(AudioField::kFormatFlags)));
         }
     } else {
-        audio.sampleRate = int32_t(description.Get32(SoundField::kRate) >> 16);
-        audio.channels = description.Get16(SoundField::kChannels);
-        audio.bitsPerSample = description.Get16(SoundField::kSampleSize);
+        audio.sampleRate = int32_t(description.Get32(AudioField::kRate) >> 16);
+        audio.channels = description.Get16(AudioField::kChannels);
+        audio.bitsPerSample = description.Get16(AudioField::kSampleSize);
     }
     return audio;
 }
@@ -188,7 +188,7 @@ public:
         if (media.GetSampleDescriptionCount() == 0) return;
         if (isSubtitle) return AddSubtitle(track);
         if (media.HasCharacteristic(FourCC("eyes")) && !chapters_.count(&track)) {
-            // A single picture is a film only where there is no other.
+            // A single picture is a movie only where there is no other.
             if (media.GetSampleCount() <= 1 && videoTracks_ > 0) return;
             ++videoTracks_;
             LookAtVideo(track);
@@ -243,7 +243,7 @@ private:
         video.streamID = int32_t(track.GetID());
         video.width = width;
         video.height = height;
-        ReadPictureFacts(bytes.GetBytes(), movie_, video);
+        ReadCodedPictureInfo(bytes.GetBytes(), movie_, video);
     }
 
     void AddAudio(const Track& track) {

@@ -13,11 +13,11 @@
 
 namespace {
 
-/// Sound tracks are versions of each other, and so are subtitles; hints for streaming servers are nothing to
+/// Audio tracks are versions of each other, and so are subtitles; hints for streaming servers are nothing to
 /// play.
 void FixUpOpenedMovieTracks(Movie& movie) {
     const std::set<const Track*> chapters = CollectChapterTracks(movie);
-    Track *firstSound = nullptr, *firstSubtitle = nullptr;
+    Track *firstAudio = nullptr, *firstSubtitle = nullptr;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         Track& track = movie.GetTrack(i);
         if (!track.HasMedia()) continue;
@@ -35,13 +35,13 @@ void FixUpOpenedMovieTracks(Movie& movie) {
                 first = &track;
         };
         if (type == FourCC("soun"))
-            join(firstSound);
+            join(firstAudio);
         else if (IsSubtitleTrack(track, chapters))
             join(firstSubtitle);
     }
 }
 
-/// They are there to be chosen, and end with the film.
+/// They are there to be chosen, and end with the movie.
 void AddSubtitleFiles(Movie& movie, const TFSSpec& source) {
     const int64_t duration = movie.GetDuration();
     for (SubtitleTrackSource& file : ReadSubtitleFilesBeside(source)) {
@@ -103,16 +103,16 @@ OSStatus OpenMovieFromSource(const TFSSpec& source, std::unique_ptr<Movie>& movi
 }
 
 TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight) {
-    constexpr int kMostTries = 15;
+    constexpr int kMaxTries = 15;
     const int64_t scale = movie.GetTimeScale();
     int64_t movieTime = std::clamp<int64_t>(time * scale / 90000, 0, movie.GetDuration());
     ReaderOptions options;
     options.audio = options.subtitle = -1;
     options.decoder.threads = 1;
     options.decoder.lowDelay = true;
-    const std::unique_ptr<MovieReader> reader = MovieReader::Open(movie, options);
+    const std::unique_ptr<FrameReader> reader = FrameReader::Open(movie, options);
     TCGImage poster;
-    for (int i = 0; i < kMostTries; ++i) {
+    for (int i = 0; i < kMaxTries; ++i) {
         reader->Seek(movieTime * kReaderTimeScale / scale);
         const std::optional<ReaderItem> item = reader->Read();
         if (!item || !reader->GetVideo()) break;

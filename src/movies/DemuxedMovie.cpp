@@ -189,7 +189,7 @@ void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& so
 }
 
 /// By its headers alone: a file with moving pictures, not one picture or a text.
-bool HoldsFilm(const TFSSpec& location) {
+bool HoldsMovie(const TFSSpec& location) {
     platform::DemuxerOptions options;
     options.findStreamInfo = false;
     const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), options);
@@ -200,7 +200,7 @@ bool HoldsFilm(const TFSSpec& location) {
     });
 }
 
-[[maybe_unused]] const bool kToldScanner = (SetMovieBeginningTest(HoldsFilm), true);
+[[maybe_unused]] const bool kToldScanner = (SetMovieBeginningTest(HoldsMovie), true);
 
 }  // namespace
 

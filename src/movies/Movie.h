@@ -6,7 +6,7 @@
 #include <map>
 
 /// Used by one thread at a time; several may read one that nobody changes. A copy has tracks and switches of
-/// its own and shares the sample tables, so that it costs next to nothing, whatever the film's length.
+/// its own and shares the sample tables, so that it costs next to nothing, whatever the movie's length.
 ///
 ///     auto movie = std::make_unique<Movie>();
 ///     Track& track = movie->NewTrack(1280, 720, 0);

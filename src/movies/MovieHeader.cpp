@@ -4,7 +4,7 @@
 #include "core/CBigFile.h"
 #include "core/Errors.h"
 #include "media/mp4/SampleDescription.h"
-#include "movies/HeaderSamples.h"
+#include "movies/SampleTableAtoms.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr int64_t kLargestHeader = int64_t(256) << 20;
+constexpr int64_t kMaxHeaderSize = int64_t(256) << 20;
 
 Bytes FindAtom(Bytes container, OSType type) {
     for (AtomWalker walker(container); const std::optional<Atom> atom = walker.Next();)
@@ -186,7 +186,7 @@ Handle ReadMovieHeaderOfFile(CBigFile& file) {
         if (size == 0) size = end - position;
         if (size < headerSize || size > end - position) break;
         if (GetBE32(header + 4) == FourCC("moov")) {
-            if (size > kLargestHeader) break;
+            if (size > kMaxHeaderSize) break;
             std::vector<uint8_t> body(size_t(size - headerSize));
             file.ReadAt(body.data(), body.size(), position + headerSize);
             return Handle(std::move(body));

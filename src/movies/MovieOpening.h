@@ -1,5 +1,5 @@
 // Files become movies. Every call here runs on any thread, asks nobody anything, reads headers and indexes
-// only and never takes the film's data into memory.
+// only and never takes the movie's data into memory.
 #pragma once
 
 #include "movies/Movie.h"

@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-/// One sample, or a run of samples of one size and duration that lie in one piece (uncompressed sound).
+/// One sample, or a run of samples of one size and duration that lie in one piece (uncompressed audio).
 struct SampleReference {
     static constexpr int16_t kNotSync = 1;
 

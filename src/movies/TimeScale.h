@@ -18,8 +18,8 @@ constexpr int64_t MultiplyDivide(int64_t value, int64_t factor, int64_t divisor,
     __int128 quotient = product / divisor;
     if (product % divisor < 0) --quotient;
     constexpr __int128 kLeast = std::numeric_limits<int64_t>::min(),
-                       kMost = std::numeric_limits<int64_t>::max();
-    return int64_t(std::clamp(quotient, kLeast, kMost));
+                       kMaxSize = std::numeric_limits<int64_t>::max();
+    return int64_t(std::clamp(quotient, kLeast, kMaxSize));
 }
 
 /// The same moment in another time scale.

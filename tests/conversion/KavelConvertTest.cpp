@@ -55,7 +55,7 @@ TEST(KavelConvert, ConvertsWhatItCanAndSaysWhatItCant) {
     }
 }
 
-TEST(KavelConvert, LeavesOutSoundThatNobodyDecodes) {
+TEST(KavelConvert, LeavesOutAudioThatNobodyDecodes) {
     const ScratchFolder folder;
     MakeClip(folder / "film.mkv", "-c:v libx264 -c:a tta", 1);
     const Outcome outcome = Convert(folder, "film.mkv");
@@ -79,7 +79,7 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     const Outcome cut = Convert(folder, "--encoder QT --audio de --cut 0:01-2.5 two.mkv");
     ASSERT_EQ(cut.status, 0) << cut.errors;
     const std::vector<uint8_t> file = ReadWholeFile(folder / "two.mp4");
-    constexpr std::string_view kFast = "subme=2";  // the encoder notes its settings in the film
+    constexpr std::string_view kFast = "subme=2";  // the encoder notes its settings in the movie
     EXPECT_FALSE(std::ranges::search(file, kFast).empty()) << "the thorough encoder was at work";
     EXPECT_NEAR(Duration(folder / "two.mp4"), 2.5, 0.06);
     // The German track is the high tone: nothing is left of it below 1 kHz.

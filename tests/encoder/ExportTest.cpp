@@ -1,4 +1,4 @@
-// Conversions judged by foreign tools: the right pictures at the right time, in step with the sound.
+// Conversions judged by foreign tools: the right pictures at the right time, in step with the audio.
 #include "conversion/MP4MetadataAtom.h"
 #include "encoder/BitRates.h"
 #include "encoder/ExportJob.h"
@@ -16,12 +16,12 @@
 
 namespace {
 
-TEST(Export, KeepsEveryPictureAndTheSoundInStep) {
+TEST(Export, KeepsEveryPictureAndTheAudioInStep) {
     struct Case {
         const char* name;
         const char* coding;
         const char* rate;
-        double soundDelay = 0;  // that the encoder makes and the file doesn't tell
+        double audioDelay = 0;  // that the encoder makes and the file doesn't tell
     };
     const Case cases[] = {
         {"a.mp4", "-c:v libx264 -bf 3 -c:a aac", "30000/1001"},
@@ -39,7 +39,7 @@ TEST(Export, KeepsEveryPictureAndTheSoundInStep) {
         const std::string output = folder / "output.mp4";
         ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr) << c.name;
         EXPECT_EQ(ReadNumbers(output), Count(0, int(ReadNumbers(source).size()))) << c.name;
-        ExpectBeeps(output, {c.soundDelay, 1 + c.soundDelay, 2 + c.soundDelay});
+        ExpectBeeps(output, {c.audioDelay, 1 + c.audioDelay, 2 + c.audioDelay});
 
         const ProbeRow picture = Probe(output, "-select_streams v -show_streams").at(0);
         EXPECT_EQ(picture.at("avg_frame_rate"), c.rate + std::string(std::strchr(c.rate, '/') ? "" : "/1"))
@@ -48,7 +48,7 @@ TEST(Export, KeepsEveryPictureAndTheSoundInStep) {
     }
 }
 
-TEST(Export, LoudAndDamagedSoundStaysInsideWhatPlayersPlay) {
+TEST(Export, LoudAndDamagedAudioStaysInsideWhatPlayersPlay) {
     ScratchFolder folder;
     // Six loud channels, and one sample that is no number.
     const std::string tone = "0.9*sin(2*PI*440*t)", source = folder / "loud.mov";

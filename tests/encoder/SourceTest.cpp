@@ -80,12 +80,12 @@ TEST(Sources, JoinsDifferentKinds) {
     EXPECT_EQ(ReadNumbers(output), Count(0, 50) + Count(100, 160) + Count(225, 250));
     const std::vector<double> beeps = ReadBeeps(output);
     ASSERT_EQ(beeps.size(), 5u);
-    // A source's sound may end some milliseconds after its picture; the next one begins after both.
+    // A source's audio may end some milliseconds after its picture; the next one begins after both.
     for (size_t i = 0; i < beeps.size(); ++i) EXPECT_NEAR(beeps[i], double(i), 0.08);
     EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "640");
 }
 
-TEST(Sources, TakesTheChosenProgramAndSound) {
+TEST(Sources, TakesTheChosenProgramAndAudio) {
     ScratchFolder folder;
     const std::string stream = folder / "two programs.ts", output = folder / "output.mp4";
     RunFFmpeg(NumberedInputs(2, "25", "320x180", 0) + " " + NumberedInputs(2, "25", "320x180", 500) +
@@ -217,8 +217,8 @@ TEST(Sources, LooksAsInAnotherPlayer) {
     }
 }
 
-TEST(Sources, BringsBrightColoursIntoRange) {
-    // The test picture as films for HDR screens hold it; shown as it is, it would be grey and dim.
+TEST(Sources, BringsBrightColorsIntoRange) {
+    // The test picture as movies for HDR screens hold it; shown as it is, it would be grey and dim.
     ScratchFolder folder;
     const std::string source = folder / "hdr.mp4", output = folder / "output.mp4";
     RunFFmpeg(
@@ -273,11 +273,11 @@ TEST(Sources, PassesSurroundOn) {
     EXPECT_EQ(sound[0].at("channels"), "2");
     EXPECT_EQ(sound[1].at("codec_name"), "ac3");
     EXPECT_EQ(sound[1].at("channels"), "6");
-    const auto hashSound = [](const std::string& path, const std::string& track) {
+    const auto hashAudio = [](const std::string& path, const std::string& track) {
         return RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map " + track +
                           " -c copy -f md5 -");
     };
-    EXPECT_EQ(hashSound(output, "0:a:1"), hashSound(source, "0:a:0"));
+    EXPECT_EQ(hashAudio(output, "0:a:1"), hashAudio(source, "0:a:0"));
 }
 
 }  // namespace

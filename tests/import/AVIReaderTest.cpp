@@ -95,7 +95,7 @@ TEST(AVIReader, PartsBehindFourGigabytes) {
     }
 }
 
-TEST(AVIReader, DVOfTypeOneHasPictureAndSoundInOneStream) {
+TEST(AVIReader, DVOfTypeOneHasPictureAndAudioInOneStream) {
     ScratchFolder folder;
     const std::string dv = folder / "tape.dv";
     RunFFmpeg(
@@ -120,11 +120,11 @@ TEST(AVIReader, DVOfTypeOneHasPictureAndSoundInOneStream) {
     EXPECT_EQ(movie->GetTrack(0).GetMedia().GetFormat(), FourCC("dvcp"));
     EXPECT_EQ(movie->GetTrack(1).GetMedia().GetFormat(), FourCC("dvca"));
     EXPECT_EQ(movie->GetTrack(1).GetMedia().GetTimeScale(), 48000);
-    const auto pictures = GetEntries(movie->GetTrack(0)), sounds = GetEntries(movie->GetTrack(1));
+    const auto pictures = GetEntries(movie->GetTrack(0)), audios = GetEntries(movie->GetTrack(1));
     ASSERT_EQ(pictures.size(), tape.size() / kFrame);
-    ASSERT_EQ(sounds.size(), pictures.size());
-    EXPECT_EQ(sounds[1].offset, pictures[1].offset);
-    EXPECT_EQ(sounds[1].GetLength(), 1920);
+    ASSERT_EQ(audios.size(), pictures.size());
+    EXPECT_EQ(audios[1].offset, pictures[1].offset);
+    EXPECT_EQ(audios[1].GetLength(), 1920);
     EXPECT_NEAR(movie->GetSeconds(), 0.4, 0.01);
 }
 
@@ -136,8 +136,8 @@ TEST(AVIReader, SubtitlePicturesStayForASecondWhenTheyCan) {
                       {"vids", "DXSB", "sb", 1, 25, 0, BitmapFormat("DXSB", 640, 360)}},
                      AVIWriter::Index::kLegacy);
     for (int i = 0; i < 200; ++i) writer.Add(0, std::vector<uint8_t>(10));
-    for (const std::string stamp : {"[00:00:01.000-00:00:01.500]", "[00:00:04.000-00:00:05.000]"}) {
-        writer.Add(1, {stamp.begin(), stamp.end()});
+    for (const std::string timestamp : {"[00:00:01.000-00:00:01.500]", "[00:00:04.000-00:00:05.000]"}) {
+        writer.Add(1, {timestamp.begin(), timestamp.end()});
     }
     writer.Finish();
     const auto movie = BuildMovie(path);

@@ -2,7 +2,7 @@
 #include "import/Artwork.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 #include "support/Frames.h"
 #include "support/Tools.h"
 
@@ -19,7 +19,7 @@ Bytes WrapArtwork(const Bytes& picture, uint32_t headerSize = 284, uint32_t item
 }
 
 Bytes FirstPicture(const Movie& movie) {
-    const auto reader = MovieReader::Open(movie);
+    const auto reader = FrameReader::Open(movie);
     const std::optional<ReaderItem> item = reader->Read();
     Bytes picture;
     if (item) AppendPicture(picture, item->picture);

@@ -1,6 +1,6 @@
 // The whole road: files of our own readers become movies, and the movie reader decodes them.
 #include "import/SourceOpening.h"
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 #include "support/Frames.h"
 #include "support/Tools.h"
 
@@ -18,7 +18,7 @@ TEST_P(DecodedSourcesTest, PicturesComeInTheOrderAndAtTheTimesTheyAreShown) {
     const std::string path = MakeClip(scratch / GetParam().name, GetParam().coding);
     std::unique_ptr<Movie> movie;
     ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
-    const auto reader = MovieReader::Open(*movie, {.audio = -1});
+    const auto reader = FrameReader::Open(*movie, {.audio = -1});
     std::vector<uint8_t> pictures;
     // AVI has no times; the judge takes those at which the decoder is done.
     const double start =

@@ -34,7 +34,7 @@ public:
         return Tag(9, time, {uint8_t(isKeyFrame ? 0x12 : 0x22), 0, 0, 0x84, 0x03, 0, 0, 0, 0});
     }
     // ADPCM, 44,100 Hz, mono; 64 samples by its size.
-    FLVWriter& Sound(uint32_t time) { return Tag(8, time, Bytes(33, 0x1E)); }
+    FLVWriter& Audio(uint32_t time) { return Tag(8, time, Bytes(33, 0x1E)); }
     std::unique_ptr<Movie> Build(const ScratchFolder& folder) {
         WriteWholeFile(folder / "made.flv", out_.Take());
         return BuildMovie(folder / "made.flv");
@@ -60,8 +60,8 @@ TEST(FLVReader, TimestampsBecomeDurations) {
                            .Picture(3040, false)
                            .Picture(3040, false)  // takes the place of the one before it
                            .Picture(3100, false)
-                           .Sound(500)
-                           .Sound(502)
+                           .Audio(500)
+                           .Audio(502)
                            .Build(folder);
     ASSERT_TRUE(movie);
     EXPECT_THAT(GetDurations(movie->GetTrack(0)), ElementsAre(40, 60, 60));

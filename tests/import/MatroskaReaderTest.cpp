@@ -100,7 +100,7 @@ TEST(MatroskaReader, TextSubtitlesOfAllKinds) {
     RunFFmpeg("-i " + Quoted(srt) + " " + Quoted(ass));
     RunCommand("mkvmerge -q -o " + Quoted(path) + " " + Quoted(video) +
                " --language 0:ger --compression 0:zlib " + Quoted(srt) + " --language 0:eng " + Quoted(ass));
-    std::filesystem::rename(srt, folder / "film.fr.srt");  // one more beside the film
+    std::filesystem::rename(srt, folder / "film.fr.srt");  // one more beside the movie
 
     const auto movie = BuildMovie(path);
     ASSERT_TRUE(movie);

@@ -44,7 +44,8 @@ TEST(MovieHeaderRewrite, WideAndCompressedHeadersAreTheSameFilm) {
     const Bytes rewritten = Rewritten(header);
     EXPECT_EQ(Rewritten({wide.GetBytes().begin(), wide.GetBytes().end()}), rewritten);
 
-    // The film's data must not move: the compressed header takes the plain one's place, with a gap behind it.
+    // The movie's data must not move: the compressed header takes the plain one's place, with a gap behind
+    // it.
     RunCommand("cd " + Quoted(folder.GetPath()) + " && " + kPython + R"py( -c "
 import struct, zlib
 data = open('film.mp4', 'rb').read()

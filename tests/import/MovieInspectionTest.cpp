@@ -92,7 +92,7 @@ TEST(MovieInspection, OneOfSeveralPicturesIsTheFilm) {
     EXPECT_EQ(InspectMovie(*OpenSource(path), info, false), noErr);
 }
 
-TEST(MovieInspection, SoundAndSubtitles) {
+TEST(MovieInspection, AudioAndSubtitles) {
     ScratchFolder folder;
     WriteWholeFile(folder / "words.srt",
                    ByteWriter().Text("1\n00:00:00,100 --> 00:00:00,900\nHello\n\n").Take());

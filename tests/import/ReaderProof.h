@@ -2,7 +2,7 @@
 #pragma once
 
 #include "import/readers/COwnReader.h"
-#include "media/FramePacking.h"
+#include "media/ContentCompression.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/Movie.h"
 #include "support/Tools.h"
@@ -43,7 +43,7 @@ struct PacketRules {
 inline std::vector<uint8_t> GetPacking(const Media& media) {
     const Handle description = media.GetSampleDescription();
     const SampleDescriptionReader reader(description.GetBytes());
-    AtomWalker atoms = media.GetType() == FourCC("vide") ? reader.GetImageAtoms() : reader.GetSoundAtoms();
+    AtomWalker atoms = media.GetType() == FourCC("vide") ? reader.GetImageAtoms() : reader.GetAudioAtoms();
     while (const auto atom = atoms.Next())
         if (atom->type == FourCC("MCmp")) return {atom->body.begin(), atom->body.end()};
     return {};
@@ -67,7 +67,7 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
         return double(edit.start) / track.GetMovie().GetTimeScale() +
                double(mediaTime - edit.mediaStart) / media.GetTimeScale();
     };
-    // Movies begin with the file's first picture or sound.
+    // Movies begin with the file's first picture or audio.
     const double start = std::max(std::stod(Probe(path, "-show_format").at(0).at("start_time")), 0.0);
     for (size_t i = 0; i < packets.size(); ++i) {
         SCOPED_TRACE("packet " + std::to_string(i));
@@ -117,7 +117,7 @@ struct ClipKind {
     OSType video, audio;
 };
 
-/// A clip of each kind becomes a movie with one track of pictures and one of sound, sample by sample as
+/// A clip of each kind becomes a movie with one track of pictures and one of audio, sample by sample as
 /// ffprobe finds them.
 inline void ExpectMoviesOfClips(const std::string& extension, std::initializer_list<ClipKind> kinds,
                                 const PacketRules& videoRules = {}, const PacketRules& audioRules = {}) {

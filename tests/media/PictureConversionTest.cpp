@@ -34,27 +34,27 @@ constexpr Size kSizes[] = {{1, 1}, {2, 2}, {7, 5}, {16, 3}, {33, 17}, {64, 64}};
 
 }  // namespace
 
-TEST(PictureConversion, ColoursAreThoseOfFFmpeg) {
-    constexpr int kColours = 4096;
+TEST(PictureConversion, ColorsAreThoseOfFFmpeg) {
+    constexpr int kColors = 4096;
     ScratchFolder scratch;
     const std::string yuv = scratch / "yuv", rgb = scratch / "rgb";
-    Bytes planes = RandomBytes(3 * kColours, 4);
-    for (size_t i = kColours; i < planes.size(); ++i)
+    Bytes planes = RandomBytes(3 * kColors, 4);
+    for (size_t i = kColors; i < planes.size(); ++i)
         planes[i] = uint8_t(64 + planes[i] / 2);  // ffmpeg overflows beyond
     WriteWholeFile(yuv, planes);
-    const std::string size = " -s " + std::to_string(kColours) + "x1 ";
+    const std::string size = " -s " + std::to_string(kColors) + "x1 ";
     RunFFmpeg("-f rawvideo -pix_fmt yuv444p" + size + "-i " + yuv +
               " -sws_flags accurate_rnd+full_chroma_int -f rawvideo -pix_fmt rgb24 " + rgb);
     const Bytes expected = ReadWholeFile(rgb);
 
-    Bytes packed, seen(kColours * 8);  // each colour fills a pair
-    for (int i = 0; i < kColours; ++i) {
-        packed.insert(packed.end(), {planes[kColours + i], planes[i], planes[2 * kColours + i], planes[i]});
+    Bytes packed, seen(kColors * 8);  // each color fills a pair
+    for (int i = 0; i < kColors; ++i) {
+        packed.insert(packed.end(), {planes[kColors + i], planes[i], planes[2 * kColors + i], planes[i]});
     }
-    Convert2vuyToXRGB(packed.data(), seen.data(), kColours * 2, 1, 0, 0);
-    for (int i = 0; i < kColours; ++i) {
-        for (int colour = 0; colour < 3; ++colour) {
-            ASSERT_NEAR(seen[i * 8 + 1 + colour], expected[i * 3 + colour], 1) << "colour " << i;
+    Convert2vuyToXRGB(packed.data(), seen.data(), kColors * 2, 1, 0, 0);
+    for (int i = 0; i < kColors; ++i) {
+        for (int color = 0; color < 3; ++color) {
+            ASSERT_NEAR(seen[i * 8 + 1 + color], expected[i * 3 + color], 1) << "colour " << i;
         }
         ASSERT_EQ(GetBE24(&seen[i * 8 + 1]), GetBE24(&seen[i * 8 + 5]));
     }

@@ -47,7 +47,7 @@ std::vector<Packet> ProbePackets(const std::string& path, int stream) {
     return packets;
 }
 
-/// Sound in single samples is grouped at will: what counts is which bytes play when.
+/// Audio in single samples is grouped at will: what counts is which bytes play when.
 std::vector<Packet> Join(const std::vector<Packet>& packets) {
     std::vector<Packet> joined;
     for (const Packet& packet : packets) {
@@ -208,7 +208,7 @@ TEST(MovieHeader, KeepsWhatTheFileSaysOfItsTracks) {
     EXPECT_EQ(sound.GetMedia().GetLanguage(), ('g' - 0x60) << 10 | ('e' - 0x60) << 5 | ('r' - 0x60));
     EXPECT_EQ(text.GetMedia().GetFormat(), FourCC("tx3g"));
     EXPECT_NEAR(movie->GetSeconds(), 2.0, 0.05);
-    // The sound's first frame only helps the decoder to begin.
+    // The audio's first frame only helps the decoder to begin.
     EXPECT_EQ(sound.TrackTimeToMediaTime(0), 1024);
     EXPECT_EQ(text.TrackTimeToMediaTime(movie->GetTimeScale()), text.GetMedia().GetTimeScale());
 }

@@ -1,4 +1,4 @@
-// Decoded pictures and sound as plain bytes, as `ffmpeg -f rawvideo` and `-f f32le` write them.
+// Decoded pictures and audio as plain bytes, as `ffmpeg -f rawvideo` and `-f f32le` write them.
 #pragma once
 
 #include "platform/codecs/Decoders.h"
@@ -55,7 +55,7 @@ inline void AppendPicture(std::vector<uint8_t>& out, const platform::VideoFrame&
 }
 
 /// Samples side by side for all channels.
-inline void AppendSound(std::vector<uint8_t>& out, const platform::AudioFrame& frame) {
+inline void AppendAudio(std::vector<uint8_t>& out, const platform::AudioFrame& frame) {
     const size_t size = size_t(platform::BytesPerSample(frame.format));
     if (!frame.planar) {
         out.insert(out.end(), frame.Plane(), frame.Plane() + size * size_t(frame.samples * frame.channels));

@@ -101,7 +101,7 @@ inline std::vector<ProbeRow> Probe(const std::string& path, const std::string& a
     return rows;
 }
 
-/// The MD5 of every decoded picture or sound frame, as `ffmpeg -f framemd5` prints them.
+/// The MD5 of every decoded picture or audio frame, as `ffmpeg -f framemd5` prints them.
 inline std::vector<std::string> FrameHashes(const std::string& path, const std::string& arguments) {
     std::istringstream lines(
         RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " " + arguments + " -f framemd5 -"));

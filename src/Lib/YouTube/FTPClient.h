@@ -1,4 +1,4 @@
-// A finished film goes to an FTP server.
+// A finished movie goes to an FTP server.
 #pragma once
 
 #include "Lib/YouTube/BackgroundTransfer.h"

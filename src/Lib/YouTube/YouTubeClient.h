@@ -1,4 +1,4 @@
-// A finished film goes to the video-sharing service.
+// A finished movie goes to the video-sharing service.
 #pragma once
 
 #include "Lib/YouTube/UploadProgress.h"

@@ -38,7 +38,7 @@ std::string EscapeXML(const TCFString& text) {
     return escaped;
 }
 
-/// The film's entry in the service's list: Atom (RFC 4287) with the elements of Media RSS.
+/// The movie's entry in the service's list: Atom (RFC 4287) with the elements of Media RSS.
 std::string MakeEntry(const YouTubeParameters& parameters, const std::string& server) {
     const auto orDefault = [](const TCFString& text, int item) {
         return EscapeXML(text.IsEmpty() ? GetLocalizedString(kTexts, item) : text);
@@ -172,7 +172,7 @@ void OpenYouTubeWebsiteToShowVideo() try {
 
 void YouTubeAccountAuthentication::CheckAccount(const TCFString& userName, const TCFString& password,
                                                 Ended ended) {
-    constexpr double kLongestTime = 15;
+    constexpr double kMaxTime = 15;
     const auto escape = [](const TCFString& text) {
         return platform::EscapeForAddress(text.GetUTF8CString());
     };
@@ -181,7 +181,7 @@ void YouTubeAccountAuthentication::CheckAccount(const TCFString& userName, const
         .address = GetServer("YouTubeLoginHost") + "/youtube/accounts/ClientLogin",
         .headers = {"Content-Type: application/x-www-form-urlencoded"},
         .body = "Email=" + escape(userName) + "&Passwd=" + escape(password) + "&service=youtube&source=Kavel",
-        .longestTime = kLongestTime};
+        .longestTime = kMaxTime};
     transfer_ = std::make_unique<BackgroundTransfer>(
         std::move(request), nullptr,
         [this, ended = std::move(ended)](const platform::TransferResult& result) {

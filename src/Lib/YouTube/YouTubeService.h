@@ -7,7 +7,7 @@
 
 #include <optional>
 
-/// What an upload tells the service about a film.
+/// What an upload tells the service about a movie.
 struct YouTubeParameters {
     TCFString accountName = {};
     TCFString linkedName = {};  // the account's channel; empty for its own
@@ -19,7 +19,7 @@ struct YouTubeParameters {
     bool isPrivate = false;
 };
 
-constexpr int32_t kLongestUploadTitle = 60, kLongestUploadDescription = 2000;
+constexpr int32_t kMaxUploadTitleLength = 60, kMaxUploadDescriptionLength = 2000;
 
 /// As the service takes texts: without angle brackets, and no longer than that many characters.
 TCFString SanitizeUploadText(const TCFString& text, int32_t longest);
@@ -28,7 +28,7 @@ TCFString SanitizeUploadText(const TCFString& text, int32_t longest);
 class YouTubeUploadController {
 public:
     struct Outcome {
-        bool isThere = false;  // the service has the film
+        bool isThere = false;  // the service has the movie
         TCFString videoID = {}, errorMessage = {};
     };
     using Ended = std::function<void(const Outcome&)>;  // may destroy the controller
@@ -41,7 +41,7 @@ private:
     std::unique_ptr<BackgroundTransfer> transfer_;
 };
 
-/// The page with the person's films.
+/// The page with the person's movies.
 void OpenYouTubeWebsiteToShowVideo();
 
 /// Asks the service whether an account is right before it is kept. Main thread; destroying it cancels.

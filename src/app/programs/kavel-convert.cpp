@@ -1,4 +1,4 @@
-// Converts films in a terminal, with the same parts that the window uses.
+// Converts movies in a terminal, with the same parts that the window uses.
 #include "conversion/ConversionRun.h"
 #include "conversion/FollowUps.h"
 #include "conversion/SourceAdder.h"

@@ -6,7 +6,7 @@
 
 Handle BuildImageDescription(OSType format, int width, int height, int rowBytes, double pixelAspect,
                              const FieldInfo& fields) {
-    constexpr int kLargestPart = 255;
+    constexpr int kMaxPart = 255;
     auto description = MakeImageDescription({.codec = format,
                                              .width = width,
                                              .height = height,
@@ -16,7 +16,7 @@ Handle BuildImageDescription(OSType format, int width, int height, int rowBytes,
     ByteWriter atoms;
     if (rowBytes > 0) atoms.BE32(12).BE32(FourCC("rowb")).BE32(uint32_t(rowBytes));
     if (pixelAspect > 0) {
-        const Fraction aspect = NearestFraction(pixelAspect, kLargestPart, kLargestPart);
+        const Fraction aspect = NearestFraction(pixelAspect, kMaxPart, kMaxPart);
         atoms.BE32(16)
             .BE32(FourCC("pasp"))
             .BE32(uint32_t(aspect.denominator))

@@ -1,4 +1,4 @@
-// Descriptions of samples that come from no container, and the codes of uncompressed sound.
+// Descriptions of samples that come from no container, and the codes of uncompressed audio.
 #pragma once
 
 #include "core/Errors.h"
@@ -10,5 +10,5 @@
 Handle BuildImageDescription(OSType format, int width, int height, int rowBytes, double pixelAspect,
                              const FieldInfo& fields = {0, 0});
 
-/// The sound format's code for linear PCM; flags as ImporterAudioInfo has them.
+/// The audio format's code for linear PCM; flags as ImporterAudioInfo has them.
 OSType LPCMFormatFromFlags(int bitsPerSample, int formatFlags);

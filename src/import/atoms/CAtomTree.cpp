@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr size_t kHeaderSize = 8, kLargestTree = size_t(256) << 20;
+constexpr size_t kHeaderSize = 8, kMaxTreeSize = size_t(256) << 20;
 
 /// Where an atom's first child stands; 0 for one without children.
 size_t GetFirstChild(OSType type) {
@@ -37,7 +37,7 @@ void PutBE(uint8_t* place, size_t value, size_t size) {
 }  // namespace
 
 CAtomTree::CAtomTree(std::vector<uint8_t> bytes) : bytes_(std::move(bytes)) {
-    if (bytes_.size() < kHeaderSize || bytes_.size() > kLargestTree ||
+    if (bytes_.size() < kHeaderSize || bytes_.size() > kMaxTreeSize ||
         GetBE32(bytes_.data()) != bytes_.size())
         ThrowLException(kErrBadParameter);
 }
@@ -115,7 +115,7 @@ std::vector<size_t> CAtomTree::FindParents(size_t target) const {
 OSStatus CAtomTree::ReplaceAtom(int64_t offset, std::span<const uint8_t> atom) {
     const size_t oldSize = GetSize(offset);
     if (oldSize < kHeaderSize || atom.size() < kHeaderSize || GetBE32(atom.data()) != atom.size() ||
-        GetBE32(atom.data() + 4) == 0 || bytes_.size() - oldSize + atom.size() > kLargestTree)
+        GetBE32(atom.data() + 4) == 0 || bytes_.size() - oldSize + atom.size() > kMaxTreeSize)
         return kErrBadParameter;
     const std::vector<size_t> parents = FindParents(size_t(offset));
     if (offset != 0 && parents.empty()) return kErrBadParameter;

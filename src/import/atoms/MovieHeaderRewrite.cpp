@@ -3,7 +3,7 @@
 #include "core/BitStream.h"
 #include "core/CBigFile.h"
 #include "import/atoms/SubpictureDescription.h"
-#include "media/FramePacking.h"
+#include "media/ContentCompression.h"
 #include "media/mp4/DecoderConfigs.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/MovieHeader.h"
@@ -22,14 +22,14 @@ std::vector<uint8_t> MakeAtom(OSType type, std::span<const uint8_t> body) {
 
 /// The header inside a 'moov' that holds nothing but a compressed one.
 std::vector<uint8_t> UnpackMovieAtom(std::span<const uint8_t> moov) {
-    constexpr size_t kData = 40, kLargest = 16'777'215;
+    constexpr size_t kData = 40, kMaxValue = 16'777'215;
     if (moov.size() <= kData || GetBE32(&moov[8]) != moov.size() - 8 ||
         GetBE32(&moov[12]) != FourCC("cmov") || GetBE32(&moov[16]) != 12 ||
         GetBE32(&moov[20]) != FourCC("dcom") || GetBE32(&moov[24]) != FourCC("zlib") ||
         GetBE32(&moov[28]) != moov.size() - 28 || GetBE32(&moov[32]) != FourCC("cmvd"))
         return {};
     const uint32_t size = GetBE32(&moov[36]);
-    auto header = size > 8 && size <= kLargest ? Inflate(moov.subspan(kData)) : std::nullopt;
+    auto header = size > 8 && size <= kMaxValue ? Inflate(moov.subspan(kData)) : std::nullopt;
     if (!header || header->size() != size || GetBE32(header->data()) != size ||
         GetBE32(header->data() + 4) != FourCC("moov"))
         return {};
@@ -188,12 +188,12 @@ private:
         if (format != FourCC("alac") && format != FourCC("mp4a") && format != FourCC("samr") &&
             format != FourCC("sawb") && format != FourCC("sawp"))
             return;
-        constexpr size_t kFixedSizes[] = {36, 52, 72}, kLargest = 1024;
-        const uint16_t version = tree_.Get16(description, SoundField::kVersion);
+        constexpr size_t kFixedSizes[] = {36, 52, 72}, kMaxValue = 1024;
+        const uint16_t version = tree_.Get16(description, AudioField::kVersion);
         const size_t size = tree_.GetSize(description);
         const size_t fixedSize = kFixedSizes[std::min<size_t>(version, 2)];
         if (size < fixedSize) return;
-        tree_.Set16(description, SoundField::kCompression, uint16_t(kVariableCompression));
+        tree_.Set16(description, AudioField::kCompression, uint16_t(kVariableCompression));
         if (format == FourCC("mp4a")) SetChannelsFromConfig(description);
 
         ByteWriter wave, end, name;
@@ -209,7 +209,7 @@ private:
             else
                 AppendAtom(wave, isOldName ? format : atom->type, atom->body);
         }
-        if (wave.GetSize() == before || size + 64 > kLargest) return;
+        if (wave.GetSize() == before || size + 64 > kMaxValue) return;
         AppendAtom(wave, 0, {});  // the terminator
         ByteWriter out;
         out.Bytes(tree_.GetAtom(description).first(fixedSize));
@@ -227,7 +227,7 @@ private:
         if (in.GetBits(5) == 31) in.GetBits(6);
         if (in.GetBits(4) == 15) in.GetBits(24);
         const uint32_t channels = in.GetBits(4);
-        if (channels <= 2) tree_.Set16(description, SoundField::kChannels, uint16_t(channels ? channels : 2));
+        if (channels <= 2) tree_.Set16(description, AudioField::kChannels, uint16_t(channels ? channels : 2));
     }
 
     CAtomTree& tree_;
@@ -250,7 +250,7 @@ std::vector<uint8_t> ReadMovieAtomFromFile(const TFSSpec& source) {
 }
 
 void RewriteMP4MovieHeader(CAtomTree& tree) {
-    constexpr int kMostTracks = 1000;
-    if (tree.CountTracks() > kMostTracks) ThrowLException(kErrBadParameter);
+    constexpr int kMaxTracks = 1000;
+    if (tree.CountTracks() > kMaxTracks) ThrowLException(kErrBadParameter);
     HeaderRewriter(tree).Run();
 }

@@ -1,6 +1,6 @@
 // MP4 and 3GP files write their headers in ways that the movie model doesn't know: fields of 64 bits, tracks
 // of MPEG-4 systems, DVD subpictures, bare sound descriptions. Their header is brought into the form of movie
-// files; the film's data stays where it is.
+// files; the movie's data stays where it is.
 #pragma once
 
 #include "import/atoms/CAtomTree.h"
@@ -11,5 +11,5 @@ class TFSSpec;
 std::vector<uint8_t> ReadMovieAtomFromFile(const TFSSpec& source);
 
 /// Atoms too small for what they should hold stay as they are. Throws -50 for a header with more tracks than
-/// a film can have.
+/// a movie can have.
 void RewriteMP4MovieHeader(CAtomTree& tree);

@@ -50,7 +50,7 @@ std::optional<AtomWalker> GetAtoms(const SampleDescriptionReader& reader,
     return AtomWalker(description.first(reader.GetSize()).subspan(kGeneralPart));
 }
 
-// A part of a colour that runs from -range/2 or 0 to range, as a fraction of it.
+// A part of a color that runs from -range/2 or 0 to range, as a fraction of it.
 double Normalize(uint32_t value, int low, int high, int zero) {
     return double(std::clamp(int(value & 0xFF), low, high) - zero) / (high - low);
 }
@@ -90,7 +90,7 @@ std::vector<uint8_t> BuildSPUDescription(const SubpictureInfo& info) {
     out.BE16(1).BE16(1).BE32(0).BE32(512).BE32(512);  // version, revision, vendor, quality
     out.BE16(uint32_t(hasSize ? info.width : 640)).BE16(uint32_t(hasSize ? info.height : 480));
     out.BE32(k72DotsPerInch).BE32(k72DotsPerInch).BE32(0).BE16(1).Zeros(32);  // data size, frames, name
-    out.BE16(32).BE16(0xFFFF);                                                // depth, no colour table
+    out.BE16(32).BE16(0xFFFF);                                                // depth, no color table
     out.BE32(uint32_t(8 + text.size())).BE32(FourCC(".IDX")).Text(text);
     return out.Take();
 }

@@ -1,4 +1,4 @@
-// DVD subpictures in movies: their colours, and the description whose text header is that of a VobSub index.
+// DVD subpictures in movies: their colors, and the description whose text header is that of a VobSub index.
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@ struct SubpictureInfo {
     std::array<uint32_t, 16> palette{};  // 0x00YYCrCb; 0 for an empty entry
 };
 
-/// From an 'mp4s' description with a DVD palette, or one with a VobSub index. None without 16 colours.
+/// From an 'mp4s' description with a DVD palette, or one with a VobSub index. None without 16 colors.
 std::optional<SubpictureInfo> GetSubpicturePalette(std::span<const uint8_t> description);
 
 /// The 'SPU ' description, big-endian as files store it.

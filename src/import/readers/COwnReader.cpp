@@ -33,8 +33,8 @@ size_t FindPreferredLanguage(const std::vector<Stream>& streams) {
     return found == streams.end() ? 0 : size_t(found - streams.begin());
 }
 
-// A piece of a longer recording counts from that one's start. The film begins with its first picture or
-// sound.
+// A piece of a longer recording counts from that one's start. The movie begins with its first picture or
+// audio.
 void BeginWithFirstSample(Movie& movie) {
     int64_t start = INT64_MAX;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
@@ -48,7 +48,7 @@ void BeginWithFirstSample(Movie& movie) {
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) movie.GetTrack(i).DeleteSegment(0, start);
 }
 
-// One sound and one subtitle are switched on. Subtitles are alternatives to each other and end with the
+// One audio and one subtitle are switched on. Subtitles are alternatives to each other and end with the
 // video.
 void SelectTracks(Movie& movie, const ImporterMovieInfo& info) {
     const uint32_t firstSubtitle = kFirstAudioTrackID + uint32_t(info.audio.size());
@@ -131,7 +131,7 @@ void COwnReader::AddSubtitleFiles(Movie& movie, const ImporterMovieInfo& info) c
     for (const SubtitleTrackSource& file : subtitleFiles_) {
         const auto build = [&] { return BuildSubtitleTrack(movie, file, id), noErr; };
         Track* track = nullptr;
-        // A file that is gone by now mustn't keep the film from opening.
+        // A file that is gone by now mustn't keep the movie from opening.
         if (StatusOf(build) != noErr && (track = movie.FindTrack(id))) movie.DisposeTrack(*track);
         ++id;
     }

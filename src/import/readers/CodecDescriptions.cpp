@@ -1,7 +1,7 @@
 #include "import/readers/CodecDescriptions.h"
 
 #include "core/BitStream.h"
-#include "import/SoundConversion.h"
+#include "import/AudioConversion.h"
 #include "import/readers/XiphHeaders.h"
 #include "media/bitstream/CodecCodes.h"
 #include "media/mp4/SampleDescription.h"

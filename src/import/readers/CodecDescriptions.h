@@ -25,7 +25,7 @@ bool AddBitmapFormat(std::vector<uint8_t>& description, std::span<const uint8_t>
 /// data gets the code of its form without it.
 void AddImagePrivateData(std::vector<uint8_t>& description, const PrivateData& data);
 
-/// Whether a sound needs the second version of its description, for its channels or its rate.
+/// Whether an audio needs the second version of its description, for its channels or its rate.
 bool NeedsSoundDescription2(const ImporterAudioInfo& info);
 std::vector<uint8_t> MakeSoundDescription2(const ImporterAudioInfo& info, OSType format);
 

@@ -44,7 +44,7 @@ void InsertVideo(Track& track, const TrackSamples& samples, const Handle& descri
     track.InsertMedia(movieStart, media.GetDisplayStartTime(), media.GetDisplayDuration());
 }
 
-void InsertSound(Track& track, const TrackSamples& samples, const Handle& description, int64_t start) {
+void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start) {
     Media& media = track.GetMedia();
     media.AddSampleReferences(samples.references, description);
     int64_t length = media.GetDuration();

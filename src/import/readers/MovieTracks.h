@@ -1,4 +1,4 @@
-// What the readers' movies have in common: sound and subtitles that keep in step with the picture.
+// What the readers' movies have in common: audio and subtitles that keep in step with the picture.
 #pragma once
 
 #include "movies/Movie.h"
@@ -30,9 +30,9 @@ int64_t ShiftDisplayOffsets(TrackSamples& samples);
 /// media's time scale.
 void InsertVideo(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
 
-/// Adds the sound, which begins at `start` in the media's time scale, and cuts it to whole samples at the end
+/// Adds the audio, which begins at `start` in the media's time scale, and cuts it to whole samples at the end
 /// of the movie's video.
-void InsertSound(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
+void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
 
 /// Cuts a track at the end of the movie's video.
 void CutAtVideoEnd(Track& track);

@@ -4,7 +4,7 @@
 
 namespace {
 // More than any index or frame has; a larger size comes from a damaged file.
-constexpr int64_t kLargestRead = 256 << 20;
+constexpr int64_t kMaxReadSize = 256 << 20;
 }  // namespace
 
 SourceFile OpenSourceFile(const TFSSpec& source) {
@@ -20,7 +20,7 @@ std::span<const uint8_t> ReadWindow::Read(int64_t position, int64_t size) {
     if (position < 0 || size <= 0 || position >= fileSize_) return {};
     size = std::min(size, fileSize_ - position);
     if (position < position_ || position + size > position_ + int64_t(valid_)) {
-        if (size > kLargestRead) return {};
+        if (size > kMaxReadSize) return {};
         const size_t wanted = std::max(size_t(size), leastRead_);
         if (buffer_.size() < wanted) buffer_.resize(wanted);
         position_ = position;

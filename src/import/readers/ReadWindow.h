@@ -9,8 +9,8 @@
 #include <span>
 #include <vector>
 
-/// Reads just what it is asked for: the headers of a film's frames lie far apart, and whoever read the blocks
-/// between them would read the whole film.
+/// Reads just what it is asked for: the headers of a movie's frames lie far apart, and whoever read the
+/// blocks between them would read the whole movie.
 using SourceFile = std::shared_ptr<const platform::InputFile>;
 /// Never null; a file that can't be opened has no bytes.
 SourceFile OpenSourceFile(const TFSSpec& source);

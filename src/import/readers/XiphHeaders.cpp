@@ -96,13 +96,13 @@ std::vector<uint8_t> MakeSpeexCookie(const PacketList& packets, uint32_t serial)
 
 std::vector<uint8_t> MakeFLACCookie(std::span<const uint8_t> header, uint32_t serial) {
     constexpr uint32_t kStreamInfo = 0, kApplication = 2, kComments = 4, kPicture = 6;
-    constexpr int kMostBlocks = 256;
+    constexpr int kMaxBlocks = 256;
     if (header.size() <= 41 || GetBE32(header.data()) != FourCC("fLaC") || GetBE32(header.data() + 4) != 34) {
         return {};
     }
     ByteWriter cookie = BeginCookie(serial);
     auto rest = header.subspan(4);
-    for (int i = 0; i < kMostBlocks && rest.size() >= 4; ++i) {
+    for (int i = 0; i < kMaxBlocks && rest.size() >= 4; ++i) {
         const uint32_t type = rest[0] & 0x7F;
         const size_t size = 4 + GetBE24(rest.data() + 1);
         if (size > rest.size()) break;

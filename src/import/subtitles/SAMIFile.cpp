@@ -156,8 +156,8 @@ private:
         for (size_t i = 0; i < slots_.size(); ++i) {
             if (IsSameNoCase(slots_[i].name, name)) return i;
         }
-        constexpr size_t kMostSlots = 64;
-        if (!slots_[0].name.empty() && slots_.size() < kMostSlots) slots_.emplace_back();
+        constexpr size_t kMaxSlots = 64;
+        if (!slots_[0].name.empty() && slots_.size() < kMaxSlots) slots_.emplace_back();
         const size_t slot = slots_.size() - 1;
         slots_[slot].name = name;
         for (const StyleClass& style : classes_) {

@@ -9,8 +9,8 @@
 namespace {
 
 constexpr int64_t kTicksPerFrame = 3003;
-constexpr size_t kMostBytes = 1024;  // of one line
-constexpr uint8_t kNothing = 0x80;   // a pair of these says nothing, with its parity
+constexpr size_t kMaxBytes = 1024;  // of one line
+constexpr uint8_t kNothing = 0x80;  // a pair of these says nothing, with its parity
 
 /// "00:00:01:15" or "00:00:01;15" and a blank behind it.
 std::optional<int64_t> ParseTimeCode(std::string_view line) {
@@ -26,7 +26,7 @@ std::optional<int64_t> ParseTimeCode(std::string_view line) {
 
 std::vector<uint8_t> ParsePairs(std::string_view text) {
     std::vector<uint8_t> bytes;
-    while (bytes.size() < kMostBytes) {
+    while (bytes.size() < kMaxBytes) {
         text.remove_prefix(std::min(text.size(), text.find_first_not_of(" \t")));
         uint16_t pair = 0;
         if (text.size() < 4 || std::from_chars(text.data(), text.data() + 4, pair, 16).ptr != text.data() + 4)

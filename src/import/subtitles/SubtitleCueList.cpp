@@ -32,8 +32,8 @@ std::optional<SubtitleCue> SubtitleCueList::NextSample() {
     if (!flushing_ && !CanClose()) return std::nullopt;
 
     // More texts at once than anybody could read come from broken files only.
-    constexpr size_t kMostAtOnce = 64;
-    while (cues_.size() > kMostAtOnce && cues_[kMostAtOnce].start <= sampleEnd_) cues_.pop_front();
+    constexpr size_t kMaxAtOnce = 64;
+    while (cues_.size() > kMaxAtOnce && cues_[kMaxAtOnce].start <= sampleEnd_) cues_.pop_front();
 
     SubtitleCue sample{cues_.front().text, sampleEnd_, cues_.front().end};
     size_t next = 1;

@@ -34,9 +34,9 @@ std::vector<TFSSpec> FindSubtitleFilesBeside(const TFSSpec& film) {
     if (film.IsFolder() || !film.TryGetParentFSRef(folder) ||
         platform::ListFolder(folder.GetPOSIXPath(), names) != 0)
         return files;
-    const std::string& filmName = film.GetNameBytes();
-    const size_t dot = filmName.rfind('.');
-    const TCFString base(filmName.substr(0, dot == 0 ? std::string::npos : dot));
+    const std::string& movieName = film.GetNameBytes();
+    const size_t dot = movieName.rfind('.');
+    const TCFString base(movieName.substr(0, dot == 0 ? std::string::npos : dot));
     for (const std::string& name : names) {
         if (!TCFString(name).BeginsWith(base, TCFString::kIgnoreCase | TCFString::kCanonical)) continue;
         files.push_back(folder.Child(std::string_view(name)));

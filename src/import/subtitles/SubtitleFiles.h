@@ -1,4 +1,4 @@
-// Subtitle files that lie beside a film and begin with its name.
+// Subtitle files that lie beside a movie and begin with its name.
 #pragma once
 
 #include "import/subtitles/SCCFile.h"

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr size_t kLargestFile = 256 << 20;
+constexpr size_t kMaxFileSize = 256 << 20;
 
 struct Charset {
     const char* name;
@@ -141,7 +141,7 @@ TCFString Decode(std::string_view bytes, const std::string& charset) {
 
 std::string LoadTextFileAsUTF8(const TFSSpec& file) {
     std::vector<uint8_t> data;
-    if (platform::ReadWholeFile(file.GetPOSIXPath(), data, kLargestFile) != 0 || data.empty()) return {};
+    if (platform::ReadWholeFile(file.GetPOSIXPath(), data, kMaxFileSize) != 0 || data.empty()) return {};
     const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
     Guess first = GuessByICU(bytes), second = GuessByProbers(bytes);
     if (first.confidence < second.confidence) std::swap(first, second);

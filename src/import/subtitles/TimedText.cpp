@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr size_t kLargestSample = 4096;
+constexpr size_t kMaxSampleSize = 4096;
 constexpr std::string_view kBlanks = " \t\r\n";
 
 struct StyleRun {
@@ -128,8 +128,8 @@ StyledText MarkupToStyledText(std::string_view markup, const TimedTextStyle& sta
 std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTextStyle& standard) {
     StyledText styled = MarkupToStyledText(markup, standard);
     if (std::all_of(styled.text.begin(), styled.text.end(), IsBlank)) return {0, 0};
-    constexpr size_t kMostRuns = 169;
-    styled.runs.resize(std::min(styled.runs.size(), kMostRuns));
+    constexpr size_t kMaxRuns = 169;
+    styled.runs.resize(std::min(styled.runs.size(), kMaxRuns));
 
     ByteWriter styles;
     if (!styled.runs.empty()) {
@@ -143,7 +143,7 @@ std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTe
                 .BE32(run.style.color);
         }
     }
-    size_t length = std::min(styled.text.size(), kLargestSample - 2 - styles.GetSize());
+    size_t length = std::min(styled.text.size(), kMaxSampleSize - 2 - styles.GetSize());
     // A text that is cut ends with a whole character.
     while (length < styled.text.size() && (uint8_t(styled.text[length]) & 0xC0) == 0x80) --length;
     ByteWriter sample;

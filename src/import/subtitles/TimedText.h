@@ -25,7 +25,7 @@ std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTe
 
 /// "#RRGGBB" or one of HTML's sixteen names.
 std::optional<uint32_t> ParseHTMLColor(std::string_view text);
-/// Empty without a colour and a size.
+/// Empty without a color and a size.
 std::string MakeFontTag(std::optional<uint32_t> color, int size);
 
 /// Letter case of ASCII ignored.

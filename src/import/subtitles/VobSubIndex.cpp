@@ -14,8 +14,8 @@
 namespace {
 
 constexpr size_t kSectorSize = 2048;
-constexpr int64_t kLongestUnit = 16 << 20;
-constexpr int64_t kUsualDuration = 2000, kLongestDuration = 10000;  // milliseconds
+constexpr int64_t kMaxUnitLength = 16 << 20;
+constexpr int64_t kUsualDuration = 2000, kMaxDuration = 10000;  // milliseconds
 
 /// A subpicture gathered from its packets, and how much of the file it takes.
 struct SubpictureUnit {
@@ -136,8 +136,8 @@ void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize) {
         const bool isLast = i + 1 == entries.size();
         const int64_t limit = isLast ? fileSize : std::min(fileSize, entries[i + 1].position);
         const int64_t nextTime = isLast ? entry.time + lastDuration : entries[i + 1].time;
-        const int64_t latest = std::min(nextTime, entry.time + kLongestDuration);
-        const int64_t span = std::min(limit - entry.position, kLongestUnit);
+        const int64_t latest = std::min(nextTime, entry.time + kMaxDuration);
+        const int64_t span = std::min(limit - entry.position, kMaxUnitLength);
         if (span <= 0) continue;
         const SubpictureUnit unit = ReadUnit(file, entry.position, span);
         if (!unit.IsWhole() || unit.GetSize() <= 5) continue;
@@ -198,15 +198,16 @@ VobSubIndex ReadVobSubIndex(const TFSSpec& file) {
         std::string_view line = std::string_view(text).substr(start, end - start);
         line.remove_prefix(std::min(line.size(), line.find_first_not_of(" \t")));
         if (line.empty() || line[0] == '#') continue;
-        if (const auto stamp = ValueOf(line, "timestamp: ")) {
+        if (const auto timestamp = ValueOf(line, "timestamp: ")) {
             inHeader = false;
-            const size_t place = stamp->find("filepos: ");
+            const size_t place = timestamp->find("filepos: ");
             if (place == std::string_view::npos || index.streams.empty()) continue;
             int64_t position = -1;
-            std::from_chars(stamp->data() + place + 9, stamp->data() + stamp->size(), position, 16);
+            std::from_chars(timestamp->data() + place + 9, timestamp->data() + timestamp->size(), position,
+                            16);
             if (position < 0 || position >= fileSize) continue;
             index.streams.back().entries.push_back(
-                {ParseSSATime(*stamp, 1000, true) + delay, position, 0, 0});
+                {ParseSSATime(*timestamp, 1000, true) + delay, position, 0, 0});
         } else if (const auto id = ValueOf(line, "id: ")) {
             inHeader = false;
             index.streams.push_back({std::string(id->substr(0, id->find_first_of(", \t"))), {}});

@@ -13,7 +13,7 @@ constexpr int32_t kBitRates[] = {32,  40,  48,  56,  64,  80,  96,  112, 128, 16
                                  192, 224, 256, 320, 384, 448, 512, 576, 640};
 constexpr int32_t kBlocks[] = {1, 2, 3, 6};
 constexpr int32_t kSamplesPerBlock = 256;
-constexpr int kMostSubstreams = 8;
+constexpr int kMaxSubstreams = 8;
 
 // Speaker places as the channel map of E-AC-3 has them (E.1.3.1.8): one bit for one or two channels.
 constexpr uint32_t kLeft = 0x8000, kCentre = 0x4000, kRight = 0x2000, kLeftSurround = 0x1000,
@@ -114,7 +114,7 @@ AC3HeaderInfo ReadHeader(std::span<const uint8_t> bytes) {
     SyncFrame frame = ReadSyncFrame(bytes);
     AC3HeaderInfo& header = frame.header;
     if (frame.isDependent || header.frameLength < int32_t(kHeaderBytes)) return {};
-    for (int substream = 0; substream < kMostSubstreams && size_t(header.frameLength) < bytes.size();
+    for (int substream = 0; substream < kMaxSubstreams && size_t(header.frameLength) < bytes.size();
          ++substream) {
         const SyncFrame next = ReadSyncFrame(bytes.subspan(size_t(header.frameLength)));
         if (!next.isDependent || next.header.frameLength < int32_t(kHeaderBytes)) break;

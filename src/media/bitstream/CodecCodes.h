@@ -17,7 +17,7 @@ bool IsMSMPEG4V2FourCC(OSType code);
 bool IsMSMPEG4V3FourCC(OSType code);
 bool IsVC1FourCC(OSType code);
 
-/// Whether sound of a family ('.mp3', 'ac-3', 'dts ' …) can be decoded here.
+/// Whether audio of a family ('.mp3', 'ac-3', 'dts ' …) can be decoded here.
 bool IsAudioDecoderAvailable(OSType family);
 /// The codec registry lies above this folder and tells here which optional families ('dts ', 'mlp ') it
 /// decodes.

@@ -10,7 +10,7 @@ namespace {
 enum NALType { kSlice = 1, kPartitionA = 2, kIDRSlice = 5, kSEI = 6, kSPS = 7, kPPS = 8, kDelimiter = 9 };
 enum SliceType { kP, kB, kI, kSP, kSI };
 
-constexpr size_t kMostSliceHeaderBytes = 2048;
+constexpr size_t kMaxSliceHeaderBytes = 2048;
 
 // Table E-1, by aspect_ratio_idc
 struct SampleAspect {
@@ -230,8 +230,8 @@ void SetH264SequenceParameterSet(H264StreamInfo& info, H264SequenceParameterSet 
 
 bool ParseH264SEI(std::span<const uint8_t> bytes, H264StreamInfo& info) {
     constexpr uint32_t kPictureTimingMessage = 1, kRecoveryPointMessage = 6;
-    constexpr size_t kMostSEIBytes = 4096;  // the timing comes early
-    uint8_t rbsp[kMostSEIBytes];
+    constexpr size_t kMaxSEIBytes = 4096;  // the timing comes early
+    uint8_t rbsp[kMaxSEIBytes];
     CBitStream in(rbsp, RemoveEmulationPrevention(bytes, rbsp));
     bool foundAny = false;
     info.hasRecoveryPoint = false;
@@ -251,7 +251,7 @@ bool ParseH264SEI(std::span<const uint8_t> bytes, H264StreamInfo& info) {
 }
 
 bool ParseH264SliceHeader(std::span<const uint8_t> bytes, uint8_t nalHeader, H264StreamInfo& info) {
-    uint8_t rbsp[kMostSliceHeaderBytes];
+    uint8_t rbsp[kMaxSliceHeaderBytes];
     CBitStream in(rbsp, RemoveEmulationPrevention(bytes, rbsp));
     H264SliceHeader slice;
     slice.nalHeader = nalHeader;

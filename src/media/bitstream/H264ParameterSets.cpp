@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr size_t kMostBytes = 8192;  // more than the longest valid set has
+constexpr size_t kMaxBytes = 8192;  // more than the longest valid set has
 
 class SyntaxReader {
 public:
@@ -177,7 +177,7 @@ void PictureOrderSyntax(IO& io, H264SequenceParameterSet& s) {
 // 7.3.2.1.1
 template <class IO>
 void SequenceParameterSetSyntax(IO& io, H264SequenceParameterSet& s) {
-    constexpr uint32_t kMostMacroblocks = 4096;  // in one direction
+    constexpr uint32_t kMaxMacroblocks = 4096;  // in one direction
     io.u(8, s.profile_idc);
     io.u(8, s.constraint_set_flags);
     io.u(8, s.level_idc);
@@ -187,8 +187,8 @@ void SequenceParameterSetSyntax(IO& io, H264SequenceParameterSet& s) {
     PictureOrderSyntax(io, s);
     io.ue(s.max_num_ref_frames, 32);
     io.u(1, s.gaps_in_frame_num_value_allowed_flag);
-    io.ue(s.pic_width_in_mbs_minus1, kMostMacroblocks - 1);
-    io.ue(s.pic_height_in_map_units_minus1, kMostMacroblocks - 1);
+    io.ue(s.pic_width_in_mbs_minus1, kMaxMacroblocks - 1);
+    io.ue(s.pic_height_in_map_units_minus1, kMaxMacroblocks - 1);
     io.u(1, s.frame_mbs_only_flag);
     if (!s.frame_mbs_only_flag) io.u(1, s.mb_adaptive_frame_field_flag);
     io.u(1, s.direct_8x8_inference_flag);
@@ -227,7 +227,7 @@ void SkipSliceGroups(CBitStream& in, uint32_t num_slice_groups_minus1) {
 }  // namespace
 
 bool ParseH264SPS(std::span<const uint8_t> bytes, H264StreamInfo& info) {
-    std::vector<uint8_t> rbsp(std::min(bytes.size(), kMostBytes));
+    std::vector<uint8_t> rbsp(std::min(bytes.size(), kMaxBytes));
     rbsp.resize(RemoveEmulationPrevention(bytes, rbsp));
     CBitStream in(rbsp);
     SyntaxReader reader(in);
@@ -249,7 +249,7 @@ bool ParseH264SPS(std::span<const uint8_t> bytes, H264StreamInfo& info) {
 }
 
 std::vector<uint8_t> WriteH264SequenceParameterSet(const H264SequenceParameterSet& sps) {
-    std::vector<uint8_t> rbsp(kMostBytes);
+    std::vector<uint8_t> rbsp(kMaxBytes);
     CBitStream out(rbsp.data(), rbsp.size());
     SyntaxWriter writer(out);
     H264SequenceParameterSet copy = sps;
@@ -265,7 +265,7 @@ std::vector<uint8_t> WriteH264SequenceParameterSet(const H264SequenceParameterSe
 }
 
 bool ParseH264PPS(std::span<const uint8_t> bytes, H264StreamInfo& info) {
-    std::vector<uint8_t> rbsp(std::min(bytes.size(), kMostBytes));
+    std::vector<uint8_t> rbsp(std::min(bytes.size(), kMaxBytes));
     rbsp.resize(RemoveEmulationPrevention(bytes, rbsp));
     CBitStream in(rbsp);
     auto pps = std::make_shared<H264PictureParameterSet>();

@@ -12,7 +12,7 @@ enum CodingType { kI, kP, kB, kS };
 
 constexpr uint8_t kVisualObjectCode = 0xB5;
 constexpr uint8_t kLayerCode = 0x20;
-constexpr int32_t kLongestGap = 24 * 3600;  // seconds from one VOP to the next
+constexpr int32_t kMaxGap = 24 * 3600;  // seconds from one VOP to the next
 
 /// Bits of a number from 0 to resolution - 1, at least one.
 unsigned TimeIncrementBits(const MPEG4StreamInfo& info) {
@@ -204,7 +204,7 @@ bool ParseMPEG4VOPHeader(CBitStream& in, MPEG4StreamInfo& info) {
     in.SkipBits(1);
     const int32_t increment = int32_t(in.GetBits(TimeIncrementBits(info)));
     in.SkipBits(1);
-    if (in.BitsLeft() == 0 || seconds > kLongestGap) return false;
+    if (in.BitsLeft() == 0 || seconds > kMaxGap) return false;
 
     info.vop_coding_type = type;
     info.vop_time_increment = increment;

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 std::vector<uint8_t> CopyHeaderWithStartCode(const CBitStream& in, uint8_t code) {
-    constexpr size_t kMostBytes = 4096;
+    constexpr size_t kMaxBytes = 4096;
     const size_t start = in.GetBytePosition();
-    const size_t end = std::min(in.GetSize(), start + kMostBytes);
+    const size_t end = std::min(in.GetSize(), start + kMaxBytes);
     if (start >= end) return {0, 0, 1, code};
     const size_t next = FindStartCode({in.GetData(), end}, start);
     const auto body = TrimFill({in.GetData() + start, next - start});

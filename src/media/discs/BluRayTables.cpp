@@ -12,12 +12,12 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr size_t kLargestTable = 16 << 20;
+constexpr size_t kMaxTableSize = 16 << 20;
 
 /// The whole file when it begins with the magic.
 std::vector<uint8_t> ReadTable(const TFSSpec& file, const char (&magic)[5]) {
     std::vector<uint8_t> bytes;
-    if (file.IsValid()) platform::ReadWholeFile(file.GetPOSIXPath(), bytes, kLargestTable);
+    if (file.IsValid()) platform::ReadWholeFile(file.GetPOSIXPath(), bytes, kMaxTableSize);
     if (bytes.size() < 40 || GetBE32(bytes.data()) != FourCC(magic)) return {};
     return bytes;
 }
@@ -122,7 +122,7 @@ std::map<int32_t, int32_t> ReadClipInformation(const TFSSpec& file) {
         Bytes stream = program.subspan(8);
         for (int streams = program[6]; streams > 0 && stream.size() >= 8; --streams) {
             const uint8_t coding = stream[3];
-            // Graphics name their language at once; sound and texts have one more byte in front.
+            // Graphics name their language at once; audio and texts have one more byte in front.
             const Bytes letters = stream.subspan(coding == 0x90 || coding == 0x91 ? 4 : 5, 3);
             const bool isVideo = coding == 0x01 || coding == 0x02 || coding == 0x1B || coding == 0xEA;
             const bool areLetters =

@@ -13,8 +13,8 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr size_t kLargestTables = 16 << 20;
-constexpr size_t kMostPieces = 100000;
+constexpr size_t kMaxTablesSize = 16 << 20;
+constexpr size_t kMaxPieces = 100000;
 
 /// A number of the tables, 0 where they are cut off.
 uint32_t Get16(Bytes bytes, size_t at) {
@@ -46,7 +46,7 @@ std::vector<DVDTitleSet::Piece> FollowInterleavedUnits(CBigFile& film, const DVD
     constexpr uint32_t kNone = 0xFFFFFFFF;
     std::vector<DVDTitleSet::Piece> units;
     uint32_t sector = cell.firstSector;
-    while (sector <= cell.lastSector && units.size() < kMostPieces) {
+    while (sector <= cell.lastSector && units.size() < kMaxPieces) {
         uint8_t pack[DVDTitleSet::kSectorSize];
         if (film.ReadAtMost(pack, sizeof pack, int64_t(sector) * DVDTitleSet::kSectorSize) < sizeof pack)
             break;
@@ -67,8 +67,8 @@ std::vector<DVDTitleSet::Piece> FollowInterleavedUnits(CBigFile& film, const DVD
 }
 
 /// 0, Y, Cr, Cb by ITU-R BT.601.
-uint32_t ReadColour(Bytes colour) {
-    const double y = 1.164 * (Get8(colour, 1) - 16), cr = Get8(colour, 2) - 128, cb = Get8(colour, 3) - 128;
+uint32_t ReadColor(Bytes color) {
+    const double y = 1.164 * (Get8(color, 1) - 16), cr = Get8(color, 2) - 128, cb = Get8(color, 3) - 128;
     const auto part = [](double value) { return uint32_t(std::clamp(std::lround(value), 0l, 255l)); };
     return part(y + 1.596 * cr) << 16 | part(y - 0.813 * cr - 0.391 * cb) << 8 | part(y + 2.018 * cb);
 }
@@ -117,7 +117,7 @@ private:
     void ReadCells(Bytes chain, std::vector<DVDTitleSet::Piece>& pieces) {
         const Bytes table = From(chain, Get16(chain, 0x0E8));
         const size_t cells = Get8(chain, 3);
-        for (size_t i = 0; i < cells && pieces.size() < kMostPieces; ++i) {
+        for (size_t i = 0; i < cells && pieces.size() < kMaxPieces; ++i) {
             const Bytes cell = From(table, i * 24);
             const uint8_t flags = Get8(cell, 0);
             const bool isOtherAngle = flags >> 6 >= 2;  // behind the first cell of a block
@@ -139,7 +139,7 @@ private:
 
     void ReadStreams(Bytes chain, DVDTitleSet::Title& title) {
         for (size_t i = 0; i < title.palette.size(); ++i)
-            title.palette[i] = ReadColour(From(chain, 0x0A4 + i * 4));
+            title.palette[i] = ReadColor(From(chain, 0x0A4 + i * 4));
         const size_t audio = std::min<size_t>(Get16(tables_, 0x202), 8);
         for (size_t i = 0; i < audio; ++i) {
             const uint32_t control = Get16(chain, 0x00C + i * 2);
@@ -180,7 +180,7 @@ std::vector<uint8_t> ReadTables(const TFSSpec& vobFile, const char* extension) {
     std::vector<uint8_t> bytes;
     TFSSpec folder;
     if (vobFile.TryGetParentFSRef(folder))
-        platform::ReadWholeFile(folder.Child(std::string_view(tables)).GetPOSIXPath(), bytes, kLargestTables);
+        platform::ReadWholeFile(folder.Child(std::string_view(tables)).GetPOSIXPath(), bytes, kMaxTablesSize);
     constexpr char kMagic[] = "DVDVIDEO-VTS";
     if (bytes.size() < 0x400 || std::memcmp(bytes.data(), kMagic, 12) != 0) return {};
     return bytes;

@@ -81,10 +81,10 @@ constexpr Structure kStructures[] = {
     {"MPEGAV", ListVideoCD},    {"MPEG2", ListVideoCD},
 };
 
-/// A person's own folder: its films must not vanish behind a disc's folder that lies among them.
-bool HoldsFilms(const TFSSpec& folder) {
+/// A person's own folder: its movies must not vanish behind a disc's folder that lies among them.
+bool HoldsMovies(const TFSSpec& folder) {
     return !ListFiles(folder, [&](const std::string& name) {
-                return IsFilmFileName(folder.Child(std::string_view(name)));
+                return IsMovieFileName(folder.Child(std::string_view(name)));
             }).empty();
 }
 
@@ -106,7 +106,7 @@ std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder) {
     for (const Structure& structure : kStructures) {
         const bool isStructure = UpperCase(folder.GetNameBytes()) == structure.folder;
         const TFSSpec inside = isStructure ? folder : FindChild(folder, structure.folder);
-        if (!inside.IsFolder() || (!isStructure && HoldsFilms(folder))) continue;
+        if (!inside.IsFolder() || (!isStructure && HoldsMovies(folder))) continue;
         if (std::vector<TFSSpec> files = structure.list(inside); !files.empty()) return files;
     }
     return {};

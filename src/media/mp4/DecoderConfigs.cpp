@@ -8,7 +8,7 @@ namespace {
 using Bytes = std::span<const uint8_t>;
 constexpr uint32_t kStartCode = 1;
 
-// The atoms of an image description; none behind a colour table, for nothing that is decoded with them has
+// The atoms of an image description; none behind a color table, for nothing that is decoded with them has
 // one.
 AtomWalker GetAtoms(Bytes description) {
     const SampleDescriptionReader reader(description);
@@ -33,8 +33,8 @@ std::optional<Bytes> FindStreamDescriptor(AtomWalker atoms) {
 
 // A parameter set in an atom of its own, behind a start code; empty when it is of another type.
 std::vector<uint8_t> TakeParameterSet(Bytes body, uint8_t type, size_t leastSize) {
-    constexpr size_t kMostSize = 252;
-    if (body.size() < leastSize || body.size() > kMostSize || (body[0] & 0x9F) != type) return {};
+    constexpr size_t kMaxSize = 252;
+    if (body.size() < leastSize || body.size() > kMaxSize || (body[0] & 0x9F) != type) return {};
     return ByteWriter().BE32(kStartCode).Bytes(body).Take();
 }
 
@@ -78,7 +78,7 @@ std::vector<uint8_t> GetVC1DecoderConfig(Bytes description) {
 }
 
 std::vector<uint8_t> GetMPEG4AudioConfig(Bytes description) {
-    const auto body = FindStreamDescriptor(SampleDescriptionReader(description).GetSoundAtoms());
+    const auto body = FindStreamDescriptor(SampleDescriptionReader(description).GetAudioAtoms());
     const auto stream = body ? ParseElementaryStreamDescriptor(*body) : std::nullopt;
     if (!stream || stream->objectType != ElementaryStreamDescriptor::kAudio) return {};
     return {stream->config.begin(), stream->config.end()};

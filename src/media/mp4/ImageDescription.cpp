@@ -2,7 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
-#include "media/bitstream/H264Forms.h"
+#include "media/bitstream/H264AnnexB.h"
 #include "media/mp4/SampleDescription.h"
 
 namespace {

@@ -13,7 +13,7 @@ int16_t ClampTo16(int value) {
     return int16_t(std::clamp<int>(value, INT16_MIN, INT16_MAX));
 }
 
-size_t SoundFixedSize(int version) {
+size_t AudioFixedSize(int version) {
     return version == 1 ? 52 : version == 2 ? 72 : 36;
 }
 
@@ -56,9 +56,9 @@ namespace {
 // The widths of the number fields behind the 16 bytes that all descriptions begin with; negative ones are
 // bytes to pass over, 0 ends the list.
 constexpr int kImageFields[] = {2, 2, 4, 4, 4, 2, 2, 4, 4, 4, 2, -32, 2, 2, 0};
-constexpr int kSoundFields[] = {2, 2, 4, 2, 2, 2, 2, 4, 0};
-constexpr int kSound1Fields[] = {2, 2, 4, 2, 2, 2, 2, 4, 4, 4, 4, 4, 0};
-constexpr int kSound2Fields[] = {2, 2, 4, 2, 2, 2, 2, 4, 4, 8, 4, 4, 4, 4, 4, 4, 0};
+constexpr int kAudioFields[] = {2, 2, 4, 2, 2, 2, 2, 4, 0};
+constexpr int kAudio1Fields[] = {2, 2, 4, 2, 2, 2, 2, 4, 4, 4, 4, 4, 0};
+constexpr int kAudio2Fields[] = {2, 2, 4, 2, 2, 2, 2, 4, 4, 8, 4, 4, 4, 4, 4, 4, 0};
 constexpr int kTimedTextFields[] = {4, -6, 2, 2, 2, 2, 2, 2, 2, 0};
 constexpr int kTextFields[] = {4, 4, 2, 2, 2, 2, 2, 2, 2, 4, 2, 2, 2, -2, 2, 2, 2, 2, 0};
 constexpr int kTimeCodeFields[] = {4, 4, 4, 4, 0};
@@ -70,7 +70,7 @@ const int* FieldsOf(OSType mediaType, OSType format, int version) {
         case FourCC("subp"):
             return kImageFields;
         case FourCC("soun"):
-            return version == 1 ? kSound1Fields : version == 2 ? kSound2Fields : kSoundFields;
+            return version == 1 ? kAudio1Fields : version == 2 ? kAudio2Fields : kAudioFields;
         case FourCC("tmcd"):
         case FourCC("tc64"):
             return kTimeCodeFields;
@@ -81,7 +81,7 @@ const int* FieldsOf(OSType mediaType, OSType format, int version) {
     }
 }
 
-/// The colour table that stands behind the fields of an image description when its id is 0.
+/// The color table that stands behind the fields of an image description when its id is 0.
 void SwapColorTable(std::vector<uint8_t>& bytes) {
     constexpr size_t kTable = ImageField::kAtoms, kEntries = kTable + 8;
     if (bytes.size() < kEntries || GetBE16(&bytes[ImageField::kColorTable]) != 0) return;
@@ -150,8 +150,8 @@ AtomWalker SampleDescriptionReader::GetImageAtoms() const {
     return AtomWalker(From(start));
 }
 
-AtomWalker SampleDescriptionReader::GetSoundAtoms() const {
-    return AtomWalker(From(SoundFixedSize(Get16(SoundField::kVersion))));
+AtomWalker SampleDescriptionReader::GetAudioAtoms() const {
+    return AtomWalker(From(AudioFixedSize(Get16(AudioField::kVersion))));
 }
 
 std::vector<uint8_t> MakeImageDescription(const ImageDescriptionFields& fields) {
@@ -163,7 +163,7 @@ std::vector<uint8_t> MakeImageDescription(const ImageDescriptionFields& fields) 
     out.Host(uint16_t(fields.width)).Host(uint16_t(fields.height)).Host(k72DotsPerInch).Host(k72DotsPerInch);
     out.Zeros(4).Host<uint16_t>(1);  // data size, frames in a sample
     out.U8(uint32_t(nameLength)).Text(fields.name.substr(0, nameLength)).Zeros(31 - nameLength);
-    out.Host(uint16_t(fields.depth)).Host<int16_t>(-1);  // no colour table
+    out.Host(uint16_t(fields.depth)).Host<int16_t>(-1);  // no color table
     return out.Take();
 }
 
@@ -207,7 +207,7 @@ void AddImageDescriptionAtom(std::vector<uint8_t>& description, OSType type, std
 }
 
 void AddSoundDescriptionAtom(std::vector<uint8_t>& description, OSType type, std::span<const uint8_t> body) {
-    AddAtom(description, SampleDescriptionReader(description).GetSoundAtoms(), type, body, 0);
+    AddAtom(description, SampleDescriptionReader(description).GetAudioAtoms(), type, body, 0);
 }
 
 void AppendDescriptionBytes(std::vector<uint8_t>& description, std::span<const uint8_t> bytes) {

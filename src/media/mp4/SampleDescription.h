@@ -39,7 +39,7 @@ namespace ImageField {
 constexpr size_t kVendor = 20, kWidth = 32, kHeight = 34, kFrameCount = 48, kName = 50, kDepth = 82,
                  kColorTable = 84, kAtoms = 86;
 }
-namespace SoundField {
+namespace AudioField {
 constexpr size_t kVersion = 16, kChannels = 24, kSampleSize = 26, kCompression = 28, kRate = 32,
                  kSamplesPerPacket = 36, kRate64 = 40, kChannels32 = 48, kBitsPerChannel = 56,
                  kFormatFlags = 60, kBytesPerPacket = 64, kFramesPerPacket = 68;
@@ -60,10 +60,10 @@ public:
     uint32_t Get32(size_t offset) const;
     double GetDouble(size_t offset) const;
 
-    /// The atoms of an image description, behind its colour table when it has one.
+    /// The atoms of an image description, behind its color table when it has one.
     AtomWalker GetImageAtoms() const;
     /// The atoms of a sound description, behind the fixed part of its version.
-    AtomWalker GetSoundAtoms() const;
+    AtomWalker GetAudioAtoms() const;
 
 private:
     std::span<const uint8_t> From(size_t offset) const;
@@ -81,7 +81,7 @@ struct ImageDescriptionFields {
     std::string_view name = {};
     int depth = 24;
 };
-/// 86 bytes, without colour table and atoms.
+/// 86 bytes, without color table and atoms.
 std::vector<uint8_t> MakeImageDescription(const ImageDescriptionFields& fields);
 
 constexpr int16_t kFixedCompression = -1, kVariableCompression = -2;
@@ -111,7 +111,7 @@ std::vector<uint8_t> MakeTimedTextDescription(int boxWidth, int boxHeight, int f
 void AddImageDescriptionAtom(std::vector<uint8_t>& description, OSType type, std::span<const uint8_t> body);
 void AddSoundDescriptionAtom(std::vector<uint8_t>& description, OSType type, std::span<const uint8_t> body);
 
-/// Adds bytes that are no atoms, as some sound decoders want theirs.
+/// Adds bytes that are no atoms, as some audio decoders want theirs.
 void AppendDescriptionBytes(std::vector<uint8_t>& description, std::span<const uint8_t> bytes);
 
 void SetDescriptionFormat(std::vector<uint8_t>& description, OSType format);

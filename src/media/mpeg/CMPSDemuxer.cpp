@@ -11,7 +11,7 @@
 namespace {
 
 constexpr size_t kWindowSize = 256 << 10;
-constexpr size_t kLargestPESPacket = 6 + 0xFFFF;
+constexpr size_t kMaxPESPacketSize = 6 + 0xFFFF;
 constexpr size_t kElementaryPiece = 16384;
 constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
 constexpr int64_t kClockJump = 10 * 90000;
@@ -38,7 +38,7 @@ OSStatus CMPSDemuxer::Open(const TFSSpec& source, const CFileRangeList& ranges,
                            std::shared_ptr<CBigFile> openFile) {
     try {
         file_ = OpenMPEGFile(source, ranges, std::move(openFile));
-        layout_ = DetectStreamLayout(*file_);
+        layout_ = DetectContainer(*file_);
         fileSize_ = file_->GetLength();
     } catch (const LException& error) {
         return error.GetCode();
@@ -244,7 +244,7 @@ void CMPSDemuxer::WatchClock(const uint8_t* bytes, PIDState& state) {
 
 bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
     while (windowPosition_ < end_) {
-        const std::span<const uint8_t> bytes = FillWindow(kLargestPESPacket);
+        const std::span<const uint8_t> bytes = FillWindow(kMaxPESPacketSize);
         if (bytes.size() < 4) return false;
         const size_t at = FindStartCode(bytes);
         if (at + 4 > bytes.size()) {
@@ -314,7 +314,7 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     return true;
 }
 
-/// The sub-stream id comes first, then for sound the number of frames that begin in the packet and the place
+/// The sub-stream id comes first, then for audio the number of frames that begin in the packet and the place
 /// of the first.
 bool CMPSDemuxer::TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet) {
     const uint8_t id = payload[0];

@@ -3,7 +3,7 @@
 
 #include "core/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
-#include "media/mpeg/StreamLayout.h"
+#include "media/mpeg/ContainerDetection.h"
 
 #include <memory>
 #include <span>
@@ -16,7 +16,7 @@ struct MPSPacket {
     bool startsUnit = false;           // the first piece of a PES packet
     // Of the PES packet, on its first piece only.
     int64_t pts = 0, dts = 0;   // 33 bits, 0 absent
-    uint8_t pesStreamID = 0;    // 0xE0 to 0xEF and 0xFD video, 0xC0 to 0xDF sound, …
+    uint8_t pesStreamID = 0;    // 0xE0 to 0xEF and 0xFD video, 0xC0 to 0xDF audio, …
     int32_t extensionID = -1;   // stream_id_extension
     int32_t payloadLength = 0;  // of all pieces; 0 unknown
 

@@ -1,8 +1,8 @@
 #include "media/mpeg/CMPSProvider.h"
 
+#include "media/mpeg/AccessUnitTimestamper.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/StreamStart.h"
-#include "media/mpeg/UnitTimer.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,8 +16,8 @@ constexpr int64_t kMegabyte = 1 << 20;
 struct ChosenStream {
     OSType codec;
     int32_t streamID;
-    std::unique_ptr<UnitCutter> cutter;
-    UnitTimer timer;
+    std::unique_ptr<AccessUnitSplitter> splitter;
+    AccessUnitTimestamper timer;
 };
 
 }  // namespace
@@ -40,12 +40,12 @@ struct CMPSProvider::Reader {
     std::vector<Stream> wanted;
     std::deque<ChosenStream> streams;
     StreamTimeline timeline;
-    std::vector<int64_t> firstStamps;  // of each range, -1 not looked for yet, 0 none
+    std::vector<int64_t> firstTimestamps;  // of each range, -1 not looked for yet, 0 none
     std::deque<TimedUnit> ready;
     TimedUnit current;
     MPSAccessUnit answer;
     bool isFinished = false;
-    double ticksPerByte = 0;  // of an elementary stream, which has no stamps; 0 not measured yet
+    double ticksPerByte = 0;  // of an elementary stream, which has no timestamps; 0 not measured yet
 };
 
 CMPSProvider::CMPSProvider() : reader_(std::make_unique<Reader>(*this)) {}
@@ -60,10 +60,11 @@ OSStatus CMPSProvider::OpenStreams(const TFSSpec& source, const std::vector<Stre
                                    const CFileRangeList& ranges, std::shared_ptr<CBigFile> openFile) {
     Reader& reader = *reader_;
     for (const Stream& stream : streams)
-        if (stream.codec != FourCC("c608") && !UnitCutter::Create(stream.codec)) return kErrBadParameter;
+        if (stream.codec != FourCC("c608") && !AccessUnitSplitter::Create(stream.codec))
+            return kErrBadParameter;
     if (const OSStatus status = Open(source, ranges, std::move(openFile))) return status;
     reader.ranges = ranges;
-    reader.firstStamps.assign(GetRangeStarts().size(), -1);
+    reader.firstTimestamps.assign(GetRangeStarts().size(), -1);
     reader.wanted = streams;
     if (const OSStatus status = reader.Choose()) return status;
     Seek(0);
@@ -75,7 +76,8 @@ OSStatus CMPSProvider::Reader::Choose() {
     streams.clear();
     std::vector<int32_t> ids;
     const auto add = [&](OSType codec, int32_t id) {
-        streams.push_back({codec, id, UnitCutter::Create(codec), UnitTimer(codec, id, timeline, ready)});
+        streams.push_back({codec, id, AccessUnitSplitter::Create(codec),
+                           AccessUnitTimestamper(codec, id, timeline, ready)});
         ids.push_back(id);
     };
     for (const Stream& stream : wanted)
@@ -116,7 +118,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     reader.ready.pop_front();
 
     const TimedUnit& timed = reader.current;
-    const CutUnit& unit = timed.unit;
+    const AccessUnit& unit = timed.unit;
     MPSAccessUnit& answer = reader.answer;
     answer.streamID = timed.streamID;
     answer.codec = timed.codec;
@@ -141,7 +143,7 @@ int64_t CMPSProvider::GetReadPosition() const {
     if (!reader.ready.empty()) return reader.ready.front().unit.position;
     int64_t position = GetPosition();
     for (const ChosenStream& stream : reader.streams)
-        for (const int64_t next : {stream.timer.GetWaitingPosition(), stream.cutter->GetNextPosition()})
+        for (const int64_t next : {stream.timer.GetWaitingPosition(), stream.splitter->GetNextPosition()})
             if (next >= 0) position = std::min(position, next);
     return std::min(position, GetFileSize());
 }
@@ -150,7 +152,7 @@ void CMPSProvider::Reader::Restart(int64_t position) {
     ready.clear();
     isFinished = false;
     for (ChosenStream& stream : streams) {
-        stream.cutter->Restart();
+        stream.splitter->Restart();
         if (IsElementary())
             stream.timer.RestartAt(position > 0 ? double(position) * MeasureTicksPerByte() : 0, false);
         else
@@ -159,7 +161,7 @@ void CMPSProvider::Reader::Restart(int64_t position) {
     if (!IsElementary()) SetTimeline(position);
 }
 
-/// Makes the time stamps from the position on mean what they do when everything before is read, too.
+/// Makes the timestamps from the position on mean what they do when everything before is read, too.
 void CMPSProvider::Reader::SetTimeline(int64_t position) {
     const std::vector<int64_t>& starts = provider.GetRangeStarts();
     // Without playing times one count goes on from the start.
@@ -168,9 +170,9 @@ void CMPSProvider::Reader::SetTimeline(int64_t position) {
         while (range + 1 < starts.size() && starts[range + 1] <= position) ++range;
     int64_t time = 0;
     for (size_t i = 0; i < range; ++i) time += ranges[i].duration;
-    if (firstStamps[range] < 0)
-        firstStamps[range] = FindStartStamp(provider.GetFile(), starts[range], wanted);
-    timeline.Begin(firstStamps[range], time);
+    if (firstTimestamps[range] < 0)
+        firstTimestamps[range] = FindStartTimestamp(provider.GetFile(), starts[range], wanted);
+    timeline.Begin(firstTimestamps[range], time);
     if (position > starts[range]) timeline.Continue();
 }
 
@@ -190,12 +192,12 @@ double CMPSProvider::Reader::MeasureTicksPerByte() {
     return ticksPerByte = ticks / double(std::max<int64_t>(other.GetPosition(), 1));
 }
 
-/// The time of the first stamp from a position on; kNoTime when none follows soon.
+/// The time of the first timestamp from a position on; kNoTime when none follows soon.
 int64_t CMPSProvider::Reader::FindTimeAt(int64_t position) {
-    const int64_t stamp = FindFirstStamp(provider.GetFile(), position, wanted);
-    if (stamp == 0) return MPSAccessUnit::kNoTime;
+    const int64_t timestamp = FindFirstTimestamp(provider.GetFile(), position, wanted);
+    if (timestamp == 0) return MPSAccessUnit::kNoTime;
     SetTimeline(position);
-    return timeline.Map(stamp, MPSAccessUnit::kNoTime, false);
+    return timeline.Map(timestamp, MPSAccessUnit::kNoTime, false);
 }
 
 /// The next picture; without video the next unit.
@@ -250,20 +252,20 @@ void CMPSProvider::SeekToTime(int64_t time) {
 bool CMPSProvider::Reader::Fill() {
     if (isFinished) return false;
     const auto takeUnits = [](ChosenStream& stream) {
-        while (stream.cutter->HasUnit()) stream.timer.Add(stream.cutter->TakeUnit());
+        while (stream.splitter->HasUnit()) stream.timer.Add(stream.splitter->TakeUnit());
     };
     MPSPacket packet;
     if (provider.ReadNextPacket(packet)) {
         for (ChosenStream& stream : streams) {
             if (stream.streamID != packet.streamID && !IsElementary()) continue;
-            stream.cutter->Add(packet);
+            stream.splitter->Add(packet);
             takeUnits(stream);
         }
         return true;
     }
     isFinished = true;
     for (ChosenStream& stream : streams) {
-        stream.cutter->Finish();
+        stream.splitter->Finish();
         takeUnits(stream);
         stream.timer.Finish();
     }

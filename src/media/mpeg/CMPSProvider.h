@@ -1,4 +1,4 @@
-// Delivers the access units of an MPEG source's streams: pictures, sound frames, subtitles.
+// Delivers the access units of an MPEG source's streams: pictures, audio frames, subtitles.
 #pragma once
 
 #include "media/mpeg/CMPSDemuxer.h"
@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-/// One picture (both fields of it), one sound frame or one subtitle packet.
+/// One picture (both fields of it), one audio frame or one subtitle packet.
 struct MPSAccessUnit {
     static constexpr int64_t kNoTime = INT64_MIN;
 
@@ -14,9 +14,9 @@ struct MPSAccessUnit {
     OSType codec = 0;                // as it was asked for
     std::span<const uint8_t> bytes;  // valid until the next call
     int64_t pts = 0, dts = 0;        // as stamped in the stream, 33 bits; 0 absent
-    /// Presentation and decoding time in ticks. 0 is the first picture of the source; leading sound and
-    /// pictures may lie before it. They are the same line for all streams, continuous where the stamps wrap
-    /// or jump, and told for units without stamps, too; kNoTime when unknown.
+    /// Presentation and decoding time in ticks. 0 is the first picture of the source; leading audio and
+    /// pictures may lie before it. They are the same line for all streams, continuous where the timestamps
+    /// wrap or jump, and told for units without timestamps, too; kNoTime when unknown.
     int64_t time = kNoTime, decodeTime = kNoTime;
     double duration = 0;   // ticks, repeated fields included; 0 unknown
     int64_t position = 0;  // of the packet in which the unit begins

@@ -104,8 +104,8 @@ StreamDescriber* Analyzer::FindDescriber(int32_t streamID) const {
 }
 
 StreamDescriber* Analyzer::Discover(const MPSPacket& packet) {
-    constexpr size_t kMostStreams = 64;
-    if (!discovers_ || !packet.startsUnit || describers_.size() == kMostStreams) return nullptr;
+    constexpr size_t kMaxStreams = 64;
+    if (!discovers_ || !packet.startsUnit || describers_.size() == kMaxStreams) return nullptr;
     if (packet.IsVideo()) {
         AddDescriber(packet.streamID, Kind::kVideo, 0);
     } else if (packet.pesStreamID >= 0xC0 && packet.pesStreamID <= 0xDF) {
@@ -126,7 +126,7 @@ StreamDescriber* Analyzer::Discover(const MPSPacket& packet) {
 /// Reads on from the start until every stream is described and, where no table tells them, all had time to
 /// come.
 void Analyzer::Describe(int64_t least) {
-    // What a table calls unknown may be no sound at all, and isn't waited for.
+    // What a table calls unknown may be no audio at all, and isn't waited for.
     const auto isDone = [this](const auto& describer) {
         return describer->IsDone() || (describer->IsUnknown() && !discovers_);
     };
@@ -151,7 +151,7 @@ void Analyzer::TakeDescriptions() {
             info_.video = describer->GetVideo();
             info_.pulldown = describer->GetPulldown();
             isMPEG1Video_ = describer->IsMPEG1();
-            info_.startTime = describer->GetFirstStamp();
+            info_.startTime = describer->GetFirstTimestamp();
             if (describer->HasClosedCaptions())
                 info_.subtitles.push_back({.codec = FourCC("c608"), .streamID = info_.video.streamID});
         } else if (describer->GetKind() == Kind::kAudio && info_.audio.size() < MPSFileInfo::kMaxAudio) {
@@ -171,7 +171,7 @@ void Analyzer::MeasureTime() {
     if (streams.empty()) return;
     if (info_.video.codec == 0) {
         mainStream = {info_.audio[0].codec, info_.audio[0].streamID};
-        info_.startTime = FindDescriber(mainStream.streamID)->GetFirstStamp();
+        info_.startTime = FindDescriber(mainStream.streamID)->GetFirstTimestamp();
     }
     info_.duration = ranges_.GetDuration();
     if (info_.duration == 0) info_.duration = MeasureStreamDuration(demuxer_.GetFile(), mainStream, streams);
@@ -264,7 +264,7 @@ void Analyzer::AddTransportStreams(const TransportTables::Program& program) {
     std::vector<int32_t> ids;
     for (const av::AVStreamPIDEntry& stream : program.streams) {
         const OSType codec = CodecFromAVStreamKind(stream.key);
-        const bool isUnknown = stream.key == av::kStreamUnspecified;  // its data may show that it is sound
+        const bool isUnknown = stream.key == av::kStreamUnspecified;  // its data may show that it is audio
         if ((codec == 0 && !isUnknown) || codec == FourCC("c608") || FindDescriber(stream.pid)) continue;
         const Kind kind = IsVideoCodec(codec)      ? Kind::kVideo
                           : IsSubtitleCodec(codec) ? Kind::kSubtitle

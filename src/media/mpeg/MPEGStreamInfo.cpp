@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t kEntrySize = 40;
 constexpr size_t kMoreEntries = 20000;
-constexpr size_t kLargestFile = 256 << 20;
+constexpr size_t kMaxFileSize = 256 << 20;
 
 MPEGStreamInfoEntry ReadEntry(const uint8_t* bytes) {
     MPEGStreamInfoEntry entry;
@@ -50,7 +50,7 @@ OSStatus MPEGStreamInfo::Load() {
     entries_.clear();
     baseTime_ = duration_ = 0;
     std::vector<uint8_t> bytes;
-    if (const int error = platform::ReadWholeFile(file_.GetPOSIXPath(), bytes, kLargestFile))
+    if (const int error = platform::ReadWholeFile(file_.GetPOSIXPath(), bytes, kMaxFileSize))
         return StatusFromErrno(error);
     entries_.reserve(bytes.size() / kEntrySize);
     for (size_t at = 0; at + kEntrySize <= bytes.size(); at += kEntrySize)

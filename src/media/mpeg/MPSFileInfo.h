@@ -1,4 +1,4 @@
-// What is in an MPEG stream: its container, video, sound and subtitles, and the programs of a transport
+// What is in an MPEG stream: its container, video, audio and subtitles, and the programs of a transport
 // stream. Times are ticks of 90 kHz. Stream ids are PIDs or, in program streams, PES stream ids and 0x100 +
 // sub-stream id inside private stream 1.
 #pragma once
@@ -46,14 +46,14 @@ struct MPSFileInfo {
                            // video codec; 0 for nothing analysed
     int32_t titleOrProgram = 0;  // the disc title as given, else the selected program
     int64_t byteSize = 0;        // as the bytes lie in the files; with ranges their sum
-    int64_t startTime = 0;       // the first video time stamp
+    int64_t startTime = 0;       // the first video timestamp
     int64_t duration = 0;
     int32_t pulldown = 0;  // 1 film at 24 shown at 29.97, 2 film at 24 shown at 25
     int32_t pmtPID = -1;
     MPSVideoInfo video;
     std::vector<MPSAudioInfo> audio;          // at most kMaxAudio
     std::vector<MPSSubtitleInfo> subtitles;   // at most kMaxSubtitles
-    std::vector<uint32_t> subpicturePalette;  // 16 colours (red, green, blue) of a DVD; else empty
+    std::vector<uint32_t> subpicturePalette;  // 16 colors (red, green, blue) of a DVD; else empty
 
     bool IsTransportStream() const { return container == FourCC("m2t ") || container == FourCC("m2ts"); }
 };
@@ -79,7 +79,7 @@ MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram =
                                const CFileRangeList& ranges = {},
                                std::shared_ptr<CBigFile> openFile = nullptr);
 
-/// The index of the sound or subtitle entry that suits the person's preferences. Without a match the first
-/// sound, but no subtitle (-1).
+/// The index of the audio or subtitle entry that suits the person's preferences. Without a match the first
+/// audio, but no subtitle (-1).
 int ChooseDefaultAudioTrack(const MPSFileInfo& info);
 int ChooseDefaultSubtitleTrack(const MPSFileInfo& info);

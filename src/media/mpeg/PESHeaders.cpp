@@ -5,7 +5,7 @@ namespace {
 constexpr size_t kPacketStart = 6;  // start code, stream id and length
 
 // 33 bits with a marker bit behind each part, at the low end of 5 bytes.
-bool ReadTimeStamp(CBitStream& in, int64_t& stamp) {
+bool ReadTimeStamp(CBitStream& in, int64_t& timestamp) {
     in.SkipBits(4);
     const int64_t high = in.GetBits(3);
     bool markers = in.GetBit();
@@ -13,7 +13,7 @@ bool ReadTimeStamp(CBitStream& in, int64_t& stamp) {
     markers &= in.GetBit() != 0;
     const int64_t low = in.GetBits(15);
     markers &= in.GetBit() != 0;
-    stamp = markers ? high << 30 | middle << 15 | low : 0;
+    timestamp = markers ? high << 30 | middle << 15 | low : 0;
     return markers;
 }
 
@@ -33,7 +33,7 @@ PESHeader ReadMPEG2Header(CBitStream& in, size_t start) {
     return header;
 }
 
-// ISO/IEC 11172-1, 2.4.3.3: stuffing, buffer size, then the time stamps or a single byte 0x0F.
+// ISO/IEC 11172-1, 2.4.3.3: stuffing, buffer size, then the timestamps or a single byte 0x0F.
 PESHeader ReadMPEG1Header(CBitStream& in, size_t start) {
     for (int stuffing = 0; in.PeekBits(8) == 0xFF; ++stuffing) {
         if (stuffing == 16 || in.BitsLeft() < 8) return {};

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-/// Time stamps in ticks of 90 kHz, 0 when absent. The payload's place counts from the packet's 00 00 01.
+/// timestamps in ticks of 90 kHz, 0 when absent. The payload's place counts from the packet's 00 00 01.
 struct PESHeader {
     int32_t payloadOffset = -1;
     int64_t pts = 0;

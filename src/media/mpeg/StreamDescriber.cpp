@@ -7,8 +7,8 @@
 #include "media/bitstream/DTSHeaders.h"
 #include "media/bitstream/MLPHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
+#include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/StreamKinds.h"
-#include "media/mpeg/StreamLayout.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,9 +19,9 @@ namespace {
 
 constexpr double kTicksPerSecond = 90000;
 constexpr int kEnoughPictures = 60;  // film at 24 shown at 25 repeats a field every half second
-constexpr size_t kMostUnknownVideo = 4 << 20;
+constexpr size_t kMaxUnknownVideo = 4 << 20;
 
-/// The rate of broadcasting or film next to a measured one.
+/// The rate of broadcasting or movie next to a measured one.
 double RoundFrameRate(double rate) {
     for (const double usual : {24000 / 1001.0, 24.0, 25.0, 30000 / 1001.0, 30.0, 50.0, 60000 / 1001.0, 60.0})
         if (std::abs(rate - usual) < usual * 0.0005) return usual;
@@ -31,13 +31,13 @@ double RoundFrameRate(double rate) {
 }  // namespace
 
 StreamDescriber::StreamDescriber(int32_t streamID, Kind kind, OSType codec)
-    : streamID_(streamID), kind_(kind), codec_(codec), cutter_(UnitCutter::Create(codec)) {
+    : streamID_(streamID), kind_(kind), codec_(codec), splitter_(AccessUnitSplitter::Create(codec)) {
     video_.streamID = audio_.streamID = subtitle_.streamID = streamID;
     if (kind == Kind::kSubtitle) subtitle_.codec = codec;
     if (kind != Kind::kAudio || codec != 0) return;
     for (const OSType candidate :
          {FourCC("mpa "), FourCC("aac "), FourCC("loas"), FourCC("ac-3"), FourCC("dts ")})
-        candidates_.push_back({candidate, UnitCutter::Create(candidate)});
+        candidates_.push_back({candidate, AccessUnitSplitter::Create(candidate)});
 }
 
 bool StreamDescriber::IsDescribed() const {
@@ -46,11 +46,11 @@ bool StreamDescriber::IsDescribed() const {
 }
 
 void StreamDescriber::Add(const MPSPacket& packet) {
-    if (firstStamp_ == 0) firstStamp_ = packet.pts;
+    if (firstTimestamp_ == 0) firstTimestamp_ = packet.pts;
     if (isDone_) return;
-    if (cutter_) {
-        cutter_->Add(packet);
-        TakeUnits(*cutter_);
+    if (splitter_) {
+        splitter_->Add(packet);
+        TakeUnits(*splitter_);
     } else if (kind_ == Kind::kVideo) {
         FindVideoCodec(packet);
     } else if (kind_ == Kind::kAudio) {
@@ -60,10 +60,10 @@ void StreamDescriber::Add(const MPSPacket& packet) {
 
 void StreamDescriber::Finish() {
     if (!candidates_.empty()) ChooseAudioCodec();
-    if (!cutter_ && !beginning_.empty()) TryVideoCodec();
-    if (!cutter_ || isDone_) return;
-    cutter_->Finish();
-    TakeUnits(*cutter_);
+    if (!splitter_ && !beginning_.empty()) TryVideoCodec();
+    if (!splitter_ || isDone_) return;
+    splitter_->Finish();
+    TakeUnits(*splitter_);
 }
 
 void StreamDescriber::FindVideoCodec(const MPSPacket& packet) {
@@ -71,17 +71,17 @@ void StreamDescriber::FindVideoCodec(const MPSPacket& packet) {
     if (beginning_.size() < nextTry_) return;
     nextTry_ = beginning_.size() * 2;
     TryVideoCodec();
-    isDone_ = isDone_ || (codec_ == 0 && beginning_.size() > kMostUnknownVideo);
+    isDone_ = isDone_ || (codec_ == 0 && beginning_.size() > kMaxUnknownVideo);
 }
 
 void StreamDescriber::TryVideoCodec() {
     codec_ = DetectVideoCodec(beginning_);
     if (codec_ == 0) return;
-    cutter_ = UnitCutter::Create(codec_);
+    splitter_ = AccessUnitSplitter::Create(codec_);
     MPSPacket all;
     all.payload = beginning_;
-    cutter_->Add(all);
-    TakeUnits(*cutter_);
+    splitter_->Add(all);
+    TakeUnits(*splitter_);
     beginning_ = {};
 }
 
@@ -89,9 +89,9 @@ void StreamDescriber::FindAudioCodec(const MPSPacket& packet) {
     constexpr size_t kEnough = 16384;
     candidateBytes_ += packet.payload.size();
     for (Candidate& candidate : candidates_) {
-        candidate.cutter->Add(packet);
-        while (candidate.cutter->HasUnit()) {
-            candidate.last = candidate.cutter->TakeUnit();
+        candidate.splitter->Add(packet);
+        while (candidate.splitter->HasUnit()) {
+            candidate.last = candidate.splitter->TakeUnit();
             candidate.bytes += candidate.last.bytes.size();
         }
     }
@@ -105,23 +105,23 @@ void StreamDescriber::ChooseAudioCodec() {
                          [](const Candidate& a, const Candidate& b) { return a.bytes < b.bytes; });
     if (best != candidates_.end() && best->bytes > candidateBytes_ / 2) {
         codec_ = best->codec;
-        TakeSound(best->last);
+        TakeAudio(best->last);
     }
     candidates_.clear();
     isDone_ = true;
 }
 
-void StreamDescriber::TakeUnits(UnitCutter& cutter) {
-    while (cutter.HasUnit() && !isDone_) {
-        const CutUnit unit = cutter.TakeUnit();
+void StreamDescriber::TakeUnits(AccessUnitSplitter& splitter) {
+    while (splitter.HasUnit() && !isDone_) {
+        const AccessUnit unit = splitter.TakeUnit();
         if (kind_ == Kind::kVideo) TakePicture(unit);
-        if (kind_ == Kind::kAudio) TakeSound(unit);
+        if (kind_ == Kind::kAudio) TakeAudio(unit);
         if (kind_ == Kind::kSubtitle) TakeSubtitle(unit);
     }
 }
 
-void StreamDescriber::TakePicture(const CutUnit& unit) {
-    const PictureFacts& picture = unit.picture;
+void StreamDescriber::TakePicture(const AccessUnit& unit) {
+    const CodedPictureInfo& picture = unit.picture;
     if (pictures_ == 0) {
         video_.codec = codec_;
         video_.width = picture.width;
@@ -147,20 +147,20 @@ void StreamDescriber::TakePicture(const CutUnit& unit) {
     isDone_ = pictures_ == kEnoughPictures;
 }
 
-/// The sequence says it; where it is silent the time stamps do.
-void StreamDescriber::MeasureFrameRate(const CutUnit& unit) {
+/// The sequence says it; where it is silent the timestamps do.
+void StreamDescriber::MeasureFrameRate(const AccessUnit& unit) {
     if (unit.picture.sequenceDuration > 0) {
         video_.frameRate = kTicksPerSecond / unit.picture.sequenceDuration;
         return;
     }
-    const int64_t stamp = unit.dts != 0 ? unit.dts : unit.pts;
-    if (firstDecodeStamp_ == 0) {
-        firstDecodeStamp_ = stamp;
-        picturesSinceStamp_ = 0;
+    const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts;
+    if (firstDecodeTimestamp_ == 0) {
+        firstDecodeTimestamp_ = timestamp;
+        picturesSinceTimestamp_ = 0;
         if (unit.duration > 0) video_.frameRate = kTicksPerSecond / unit.duration;  // the usual one
-    } else if (++picturesSinceStamp_, stamp > firstDecodeStamp_) {
-        video_.frameRate =
-            RoundFrameRate(double(picturesSinceStamp_) * kTicksPerSecond / double(stamp - firstDecodeStamp_));
+    } else if (++picturesSinceTimestamp_, timestamp > firstDecodeTimestamp_) {
+        video_.frameRate = RoundFrameRate(double(picturesSinceTimestamp_) * kTicksPerSecond /
+                                          double(timestamp - firstDecodeTimestamp_));
     }
 }
 
@@ -170,7 +170,7 @@ int32_t StreamDescriber::GetPulldown() const {
     return ratio >= 1.15 ? 1 : ratio >= 1.02 ? 2 : 0;
 }
 
-void StreamDescriber::TakeSound(const CutUnit& unit) {
+void StreamDescriber::TakeAudio(const AccessUnit& unit) {
     const std::vector<uint8_t>& bytes = unit.bytes;
     const CBitStream in(bytes);
     const auto take = [this](OSType codec, OSType subCode, const auto& info) {
@@ -234,7 +234,7 @@ void StreamDescriber::TakeSound(const CutUnit& unit) {
     isDone_ = audio_.sampleRate > 0;
 }
 
-void StreamDescriber::TakeSubtitle(const CutUnit& unit) {
+void StreamDescriber::TakeSubtitle(const AccessUnit& unit) {
     const std::vector<uint8_t>& bytes = unit.bytes;
     // The presentation composition segment of a Blu-ray begins with the size of the video.
     constexpr uint8_t kPresentationComposition = 0x16;

@@ -1,8 +1,8 @@
 // Finds out from its data what one stream of a source is.
 #pragma once
 
+#include "media/mpeg/AccessUnitSplitter.h"
 #include "media/mpeg/MPSFileInfo.h"
-#include "media/mpeg/UnitCutter.h"
 
 #include <memory>
 #include <vector>
@@ -22,7 +22,7 @@ public:
     /// More data would tell nothing new. Subtitles come too seldom to be waited for.
     bool IsDone() const { return isDone_ || kind_ == Kind::kSubtitle; }
     bool IsUnknown() const { return codec_ == 0; }
-    /// The codec is known, and of video and sound what their headers say.
+    /// The codec is known, and of video and audio what their headers say.
     bool IsDescribed() const;
 
     const MPSVideoInfo& GetVideo() const { return video_; }
@@ -31,13 +31,13 @@ public:
     int32_t GetPulldown() const;
     bool IsMPEG1() const { return isMPEG1_; }
     bool HasClosedCaptions() const { return hasClosedCaptions_; }
-    int64_t GetFirstStamp() const { return firstStamp_; }  // 0 none
+    int64_t GetFirstTimestamp() const { return firstTimestamp_; }  // 0 none
 
 private:
     struct Candidate {
         OSType codec;
-        std::unique_ptr<UnitCutter> cutter;
-        CutUnit last{};
+        std::unique_ptr<AccessUnitSplitter> splitter;
+        AccessUnit last{};
         size_t bytes = 0;  // of all its units
     };
 
@@ -45,17 +45,17 @@ private:
     void TryVideoCodec();
     void FindAudioCodec(const MPSPacket& packet);
     void ChooseAudioCodec();
-    void TakeUnits(UnitCutter& cutter);
-    void TakePicture(const CutUnit& unit);
-    void MeasureFrameRate(const CutUnit& unit);
-    void TakeSound(const CutUnit& unit);
-    void TakeSubtitle(const CutUnit& unit);
+    void TakeUnits(AccessUnitSplitter& splitter);
+    void TakePicture(const AccessUnit& unit);
+    void MeasureFrameRate(const AccessUnit& unit);
+    void TakeAudio(const AccessUnit& unit);
+    void TakeSubtitle(const AccessUnit& unit);
 
     const int32_t streamID_;
     const Kind kind_;
     OSType codec_;  // of LPCM its kind; 0 not known yet
-    std::unique_ptr<UnitCutter> cutter_;
-    std::vector<Candidate> candidates_;  // for sound of an unknown codec
+    std::unique_ptr<AccessUnitSplitter> splitter_;
+    std::vector<Candidate> candidates_;  // for audio of an unknown codec
     size_t candidateBytes_ = 0;          // what they were given
     std::vector<uint8_t> beginning_;     // of video of an unknown codec
     size_t nextTry_ = 4096;
@@ -64,9 +64,9 @@ private:
     MPSAudioInfo audio_;
     MPSSubtitleInfo subtitle_;
     bool isDone_ = false, isMPEG1_ = false, hasClosedCaptions_ = false;
-    int64_t firstStamp_ = 0;
+    int64_t firstTimestamp_ = 0;
 
     int pictures_ = 0, interlacedPictures_ = 0;
     double shownTime_ = 0, plainTime_ = 0;  // with and without repeated fields
-    int64_t firstDecodeStamp_ = 0, picturesSinceStamp_ = 0;
+    int64_t firstDecodeTimestamp_ = 0, picturesSinceTimestamp_ = 0;
 };

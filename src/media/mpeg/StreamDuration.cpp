@@ -10,17 +10,17 @@
 namespace {
 
 constexpr int64_t kSecond = 90000;
-constexpr int64_t kStampMask = (int64_t(1) << 33) - 1;
+constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1;
 constexpr int64_t kMegabyte = 1 << 20;
 
 struct Point {
-    int64_t position, stamp;
+    int64_t position, timestamp;
 };
 
-/// The way from one stamp to another, which may lie before it.
+/// The way from one timestamp to another, which may lie before it.
 int64_t Distance(int64_t from, int64_t to) {
-    const int64_t ahead = (to - from) & kStampMask;
-    return ahead > kStampMask / 2 ? ahead - kStampMask - 1 : ahead;
+    const int64_t ahead = (to - from) & kTimestampMask;
+    return ahead > kTimestampMask / 2 ? ahead - kTimestampMask - 1 : ahead;
 }
 
 class DurationMeter {
@@ -32,24 +32,26 @@ public:
     }
 
     int64_t Measure() {
-        const std::optional<Point> first = FindStamp(0, 32 * kMegabyte);
+        const std::optional<Point> first = FindTimestamp(0, 32 * kMegabyte);
         if (!first) return 0;
         const End end = FindEnd();
         if (!end.from || end.from->position <= first->position) {
             // Everything lies in the last piece that was read.
-            return std::max<int64_t>(end.from ? Distance(first->stamp, end.from->stamp) + end.length : 0, 0);
+            return std::max<int64_t>(
+                end.from ? Distance(first->timestamp, end.from->timestamp) + end.length : 0, 0);
         }
         // Places between show jumps that the whole would hide.
-        constexpr int64_t kMostPieces = 16;
+        constexpr int64_t kMaxPieces = 16;
         const int64_t way = end.from->position - first->position;
-        const int64_t pieces = std::min(way / kMegabyte + 1, kMostPieces);
+        const int64_t pieces = std::min(way / kMegabyte + 1, kMaxPieces);
         std::vector<Point> points = {*first};
         for (int64_t piece = 1; piece < pieces; ++piece) {
-            const std::optional<Point> point = FindStamp(first->position + way / pieces * piece, kMegabyte);
+            const std::optional<Point> point =
+                FindTimestamp(first->position + way / pieces * piece, kMegabyte);
             if (point && point->position < end.from->position) points.push_back(*point);
         }
         points.push_back(*end.from);
-        WeighStamps(points);
+        WeighTimestamps(points);
         int64_t length = end.length;
         for (size_t i = 1; i < points.size(); ++i) length += MeasureBetween(points[i - 1], points[i]);
         return length;
@@ -57,12 +59,12 @@ public:
 
 private:
     struct End {
-        std::optional<Point> from;  // a stamp of the main stream near the end
+        std::optional<Point> from;  // a timestamp of the main stream near the end
         int64_t length = 0;         // from there to the end of the last stream
     };
 
-    /// The main stream's first stamp in some bytes.
-    std::optional<Point> FindStamp(int64_t position, int64_t bytes) {
+    /// The main stream's first timestamp in some bytes.
+    std::optional<Point> FindTimestamp(int64_t position, int64_t bytes) {
         const int32_t ids[] = {mainStream_.streamID};
         demuxer_.SelectStreams(ids);
         demuxer_.SetEnd(position + bytes);
@@ -84,17 +86,17 @@ private:
 
     End FindEndFrom(int64_t start) {
         End end;
-        end.from = FindStamp(start, demuxer_.GetFileSize());
+        end.from = FindTimestamp(start, demuxer_.GetFileSize());
         if (!end.from) return end;
         demuxer_.SelectStreams(streamIDs_);
         demuxer_.SetEnd(INT64_MAX);
         demuxer_.Seek(start);
-        // Every stream ends one unit behind its last stamp.
+        // Every stream ends one unit behind its last timestamp.
         std::vector<int64_t> last(0x2000, 0), step(0x2000, 0);
         MPSPacket packet;
         while (demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
-            const int64_t at = Distance(end.from->stamp, packet.pts);
+            const int64_t at = Distance(end.from->timestamp, packet.pts);
             if (std::abs(at) > 3600 * kSecond) continue;
             int64_t& latest = last[size_t(packet.streamID)];
             int64_t& unit = step[size_t(packet.streamID)];
@@ -105,20 +107,20 @@ private:
         }
         for (size_t id = 0; id < last.size(); ++id)
             end.length = std::max(end.length, last[id] + std::min(step[id], kSecond));
-        // The last pictures may have no stamps.
+        // The last pictures may have no timestamps.
         if (IsVideoCodec(mainStream_.codec))
-            end.length = std::max(end.length, MeasureFromStamp(demuxer_.GetFile(), end.from->position,
-                                                               end.from->stamp, mainStream_));
+            end.length = std::max(end.length, MeasureFromTimestamp(demuxer_.GetFile(), end.from->position,
+                                                                   end.from->timestamp, mainStream_));
         return end;
     }
 
-    /// Where the stamps ascend all the way they are right, however uneven the data rate. Where they begin
+    /// Where the timestamps ascend all the way they are right, however uneven the data rate. Where they begin
     /// again, only the data rate tells what lies between two places.
-    void WeighStamps(const std::vector<Point>& points) {
+    void WeighTimestamps(const std::vector<Point>& points) {
         for (size_t i = 1; i < points.size(); ++i)
-            startsAgain_ |= Distance(points[i - 1].stamp, points[i].stamp) < -kSecond / 2;
+            startsAgain_ |= Distance(points[i - 1].timestamp, points[i].timestamp) < -kSecond / 2;
         if (!startsAgain_) {
-            ticksPerByte_ = double((points.back().stamp - points[0].stamp) & kStampMask) /
+            ticksPerByte_ = double((points.back().timestamp - points[0].timestamp) & kTimestampMask) /
                             double(points.back().position - points[0].position);
             return;
         }
@@ -130,12 +132,12 @@ private:
 
     /// Ticks for a byte in the second behind this place.
     double MeasureRate(const Point& point) {
-        FindStamp(point.position, 4 * kMegabyte);  // goes there
+        FindTimestamp(point.position, 4 * kMegabyte);  // goes there
         int64_t length = 0, position = point.position;
         MPSPacket packet;
         while (length < kSecond && demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
-            const int64_t at = Distance(point.stamp, packet.pts);
+            const int64_t at = Distance(point.timestamp, packet.pts);
             if (std::abs(at) > 2 * kSecond) break;
             if (at <= length) continue;
             length = at;
@@ -150,44 +152,44 @@ private:
         return double(step) <= expected * 2 + kSecond && double(step) >= expected / 2 - kSecond;
     }
 
-    /// Looks closer where the stamps aren't likely.
+    /// Looks closer where the timestamps aren't likely.
     int64_t MeasureBetween(const Point& from, const Point& to) {
-        const int64_t step = Distance(from.stamp, to.stamp), bytes = to.position - from.position;
+        const int64_t step = Distance(from.timestamp, to.timestamp), bytes = to.position - from.position;
         if (step >= 0 && IsLikely(step, bytes)) return step;
         constexpr int64_t kClose = kMegabyte / 2;
-        if (bytes <= kClose) return AddUpStamps(from, to);
+        if (bytes <= kClose) return AddUpTimestamps(from, to);
         const int64_t expected = std::llround(double(bytes) * ticksPerByte_);
         if (looks_ == 0) return expected;
         --looks_;
         const std::optional<Point> middle =
-            FindStamp(from.position + bytes / 2, std::min(bytes / 2, 4 * kMegabyte));
+            FindTimestamp(from.position + bytes / 2, std::min(bytes / 2, 4 * kMegabyte));
         if (!middle || middle->position <= from.position || middle->position >= to.position)
             return step >= 0 && step < 30 * kSecond ? step : expected;
         // A jump lies in one place; pictures that take next to no data go on for a while.
-        const int64_t half = Distance(from.stamp, middle->stamp);
+        const int64_t half = Distance(from.timestamp, middle->timestamp);
         if (step > expected && std::min(half, step - half) > step / 10) return step;
         return MeasureBetween(from, *middle) + MeasureBetween(*middle, to);
     }
 
-    /// Stamp by stamp; a jump counts as one usual step.
-    int64_t AddUpStamps(const Point& from, const Point& to) {
-        constexpr int64_t kLargestStep = 10 * kSecond;
-        int64_t length = 0, last = from.stamp, usual = 0;
-        const auto add = [&](int64_t stamp) {
-            const int64_t step = Distance(last, stamp);
-            last = stamp;
-            if (std::abs(step) < kLargestStep && step >= -kSecond / 2) {
+    /// Timestamp by timestamp; a jump counts as one usual step.
+    int64_t AddUpTimestamps(const Point& from, const Point& to) {
+        constexpr int64_t kMaxStep = 10 * kSecond;
+        int64_t length = 0, last = from.timestamp, usual = 0;
+        const auto add = [&](int64_t timestamp) {
+            const int64_t step = Distance(last, timestamp);
+            last = timestamp;
+            if (std::abs(step) < kMaxStep && step >= -kSecond / 2) {
                 length += step;
                 if (step > 0) usual = usual == 0 ? step : std::min(usual, step);
             } else {
                 length += usual;
             }
         };
-        FindStamp(from.position, to.position - from.position);  // goes there
+        FindTimestamp(from.position, to.position - from.position);  // goes there
         MPSPacket packet;
         while (demuxer_.ReadNextPacket(packet) && packet.position < to.position)
             if (packet.pts != 0) add(packet.dts != 0 ? packet.dts : packet.pts);
-        add(to.stamp);
+        add(to.timestamp);
         return length;
     }
 
@@ -228,9 +230,9 @@ int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSP
         if (rest) length = DurationMeter(rest, mainStream, streamIDs).Measure();
     }
     if (length == 0) return 0;
-    // The first picture may be shown before the first one that has a stamp.
+    // The first picture may be shown before the first one that has a timestamp.
     const std::vector<CMPSProvider::Stream> streams = {mainStream};
-    return length + Distance(FindStartStamp(file, 0, streams), FindFirstStamp(file, 0, streams));
+    return length + Distance(FindStartTimestamp(file, 0, streams), FindFirstTimestamp(file, 0, streams));
 }
 
 int64_t MeasureElementaryDuration(const std::shared_ptr<CBigFile>& file, OSType codec) {

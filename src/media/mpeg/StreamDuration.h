@@ -6,8 +6,8 @@
 #include <memory>
 #include <vector>
 
-/// Of a program or transport stream, in ticks: from the first picture (without video the first sound) to the
-/// end of the last of all streams. Stamps may wrap, jump and start again on the way.
+/// Of a program or transport stream, in ticks: from the first picture (without video the first audio) to the
+/// end of the last of all streams. Timestamps may wrap, jump and start again on the way.
 int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
                               const std::vector<int32_t>& streamIDs);
 

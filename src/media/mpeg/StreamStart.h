@@ -3,17 +3,17 @@
 
 #include "media/mpeg/CMPSProvider.h"
 
-/// The first time stamp from a position on: of a chosen picture, else of any, else of the chosen sound. 0
+/// The first timestamp from a position on: of a chosen picture, else of any, else of the chosen audio. 0
 /// when none follows soon.
-int64_t FindFirstStamp(const std::shared_ptr<CBigFile>& file, int64_t position,
-                       const std::vector<CMPSProvider::Stream>& chosen);
+int64_t FindFirstTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
+                           const std::vector<CMPSProvider::Stream>& chosen);
 
-/// The stamp of the moment in which the first picture from a position on is shown; it may carry none itself,
-/// or come behind later ones. Without pictures the first stamp.
-int64_t FindStartStamp(const std::shared_ptr<CBigFile>& file, int64_t position,
-                       const std::vector<CMPSProvider::Stream>& chosen);
+/// The timestamp of the moment in which the first picture from a position on is shown; it may carry none
+/// itself, or come behind later ones. Without pictures the first timestamp.
+int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
+                           const std::vector<CMPSProvider::Stream>& chosen);
 
-/// From a stamp of the video, which is the first behind a position, to the end of its last picture. For the
-/// last piece of a source.
-int64_t MeasureFromStamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t stamp,
-                         const CMPSProvider::Stream& video);
+/// From a timestamp of the video, which is the first behind a position, to the end of its last picture. For
+/// the last piece of a source.
+int64_t MeasureFromTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t timestamp,
+                             const CMPSProvider::Stream& video);

@@ -7,9 +7,9 @@ namespace {
 
 constexpr int64_t kSecond = 90000, kHour = 3600 * kSecond;
 constexpr int64_t kRange = int64_t(1) << 33;
-constexpr size_t kMostCounts = 4;
+constexpr size_t kMaxCounts = 4;
 
-/// The value that differs from this one by whole ranges of the stamps and lies nearest to the time.
+/// The value that differs from this one by whole ranges of the timestamps and lies nearest to the time.
 int64_t Unwrap(int64_t value, int64_t time) {
     const int64_t ranges = (time - value + (time >= value ? kRange / 2 : -kRange / 2)) / kRange;
     return value + ranges * kRange;
@@ -17,8 +17,8 @@ int64_t Unwrap(int64_t value, int64_t time) {
 
 }  // namespace
 
-void StreamTimeline::Begin(int64_t stamp, int64_t time) {
-    offsets_ = {time - stamp};
+void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
+    offsets_ = {time - timestamp};
     latest_ = time;
     isAfterJump_ = false;
 }
@@ -27,33 +27,33 @@ void StreamTimeline::Continue() {
     isAfterJump_ = true;
 }
 
-int64_t StreamTimeline::FindNearest(int64_t stamp, int64_t time) const {
-    int64_t nearest = Unwrap(stamp + offsets_.back(), time);
+int64_t StreamTimeline::FindNearest(int64_t timestamp, int64_t time) const {
+    int64_t nearest = Unwrap(timestamp + offsets_.back(), time);
     for (const int64_t offset : offsets_) {
-        const int64_t candidate = Unwrap(stamp + offset, time);
+        const int64_t candidate = Unwrap(timestamp + offset, time);
         if (std::abs(candidate - time) < std::abs(nearest - time)) nearest = candidate;
     }
     return nearest;
 }
 
-int64_t StreamTimeline::Map(int64_t stamp, int64_t expected, bool clockHasJumped) {
+int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJumped) {
     int64_t time;
     if (isAfterJump_) {
-        // All that a stamp can mean, from shortly before the start on.
-        time = Unwrap(stamp + offsets_.back(), kRange / 2 - kHour);
+        // All that a timestamp can mean, from shortly before the start on.
+        time = Unwrap(timestamp + offsets_.back(), kRange / 2 - kHour);
         isAfterJump_ = false;
     } else if (expected == kNoTime) {
-        time = FindNearest(stamp, latest_);
+        time = FindNearest(timestamp, latest_);
     } else {
-        time = FindNearest(stamp, expected);
+        time = FindNearest(timestamp, expected);
         const int64_t step = time - expected;
         const int64_t mostBack = clockHasJumped ? kSecond / 4 : kSecond;
         const int64_t mostAhead = clockHasJumped ? kSecond / 4 : 10 * kSecond;
         // Where other streams already are it is only this one that paused.
         const bool goesOn = (step >= -mostBack && step <= mostAhead) || std::abs(time - latest_) <= kSecond;
         if (!goesOn) {
-            if (offsets_.size() == kMostCounts) offsets_.erase(offsets_.begin());
-            offsets_.push_back(expected - stamp);
+            if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
+            offsets_.push_back(expected - timestamp);
             time = expected;
         }
     }

@@ -15,7 +15,7 @@ constexpr uint8_t kPATTable = 0x00, kPMTTable = 0x02, kSDTTable = 0x42, kTVCTTab
                   kRecordingTable = 0xFE;
 constexpr int64_t kNamesEnd = 4 << 20;    // names come at least every two seconds
 constexpr int64_t kTablesEnd = 32 << 20;  // where to give up
-constexpr size_t kMostPrograms = 256;
+constexpr size_t kMaxPrograms = 256;
 
 using Bytes = std::span<const uint8_t>;
 
@@ -65,7 +65,7 @@ private:
     void TakePAT(Bytes section) {
         for (const auto& [number, pid] : av::ReadPAT(section)) {
             // Number 0 is the network's own table.
-            if (number == 0 || FindProgram(number) || tables.programs.size() == kMostPrograms) continue;
+            if (number == 0 || FindProgram(number) || tables.programs.size() == kMaxPrograms) continue;
             tables.programs.push_back({number, pid, {}, {}});
             newPIDs_.push_back(pid);
         }

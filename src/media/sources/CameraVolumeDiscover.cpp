@@ -17,14 +17,14 @@ namespace {
 constexpr double kSettlingTime = 1;  // a card's volumes come one after the other
 
 /// Films lie in the folders of a camera's "DCIM", one level down.
-bool HoldsFilms(const TFSSpec& dcim) {
+bool HoldsMovies(const TFSSpec& dcim) {
     std::vector<std::string> folders, names;
     platform::ListFolder(dcim.GetPOSIXPath(), folders);
     for (const std::string& folderName : folders) {
         const TFSSpec folder = dcim.Child(std::string_view(folderName));
         platform::ListFolder(folder.GetPOSIXPath(), names);
         for (const std::string& name : names)
-            if (name[0] != '.' && IsFilmFileName(folder.Child(std::string_view(name)))) return true;
+            if (name[0] != '.' && IsMovieFileName(folder.Child(std::string_view(name)))) return true;
     }
     return false;
 }
@@ -35,7 +35,7 @@ bool HoldsCameraFolders(const TFSSpec& root) {
     const TFSSpec own = FindChild(root, "PRIVATE");
     if (FindChild(own, "AVCHD").IsFolder() || FindChild(own, "M4ROOT").IsFolder()) return true;
     const TFSSpec pictures = FindChild(root, "DCIM");
-    return pictures.IsFolder() && HoldsFilms(pictures);
+    return pictures.IsFolder() && HoldsMovies(pictures);
 }
 
 }  // namespace

@@ -33,8 +33,8 @@ public:
             id = seen->second;
         }
         for (const platform::Volume& volume : platform::ListVolumes()) {
-            platform::FileFacts facts;
-            if (volume.GetUniqueID() == id && platform::GetFileFacts(volume.mountPoint, facts) == 0)
+            platform::FileInfo facts;
+            if (volume.GetUniqueID() == id && platform::GetFileInfo(volume.mountPoint, facts) == 0)
                 return facts.device;
         }
         return number;
@@ -91,7 +91,7 @@ Atom FindAtom(CBigFile& file, OSType type, int64_t start, int64_t end) {
 }  // namespace
 
 std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location) {
-    constexpr int64_t kLargest = 256 << 20;
+    constexpr int64_t kMaxValue = 256 << 20;
     try {
         CBigFile file(location);
         file.OpenDataFork();
@@ -100,7 +100,7 @@ std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location) {
             atom = FindAtom(file, type, atom.start + atom.headerSize, atom.end);
             if (atom.end == 0) return {};
         }
-        if (atom.end - atom.start > kLargest) return {};
+        if (atom.end - atom.start > kMaxValue) return {};
         std::vector<uint8_t> bytes(size_t(atom.end - atom.start));
         file.ReadAt(bytes.data(), bytes.size(), atom.start);
         return bytes;

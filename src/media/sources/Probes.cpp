@@ -3,7 +3,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
 #include "media/mpeg/CMPSDemuxer.h"
-#include "media/mpeg/StreamLayout.h"
+#include "media/mpeg/ContainerDetection.h"
 #include "media/sources/Recordings.h"
 #include "media/sources/SourceFiles.h"
 
@@ -84,7 +84,7 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
             stream = std::make_shared<CVCDFile>(location);
             stream->OpenDataFork();
         }
-        if (DetectStreamLayout(*stream) != StreamLayout::kProgramStream) return {};
+        if (DetectContainer(*stream) != StreamLayout::kProgramStream) return {};
 
         const TCFString name = location.GetName();
         const bool isDiscFile =

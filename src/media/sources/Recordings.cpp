@@ -1,6 +1,6 @@
 #include "media/sources/Recordings.h"
 
-#include "media/mpeg/StreamLayout.h"
+#include "media/mpeg/ContainerDetection.h"
 #include "platform/base/Files.h"
 
 #include <algorithm>
@@ -33,7 +33,7 @@ bool HoldsTransportStream(const TFSSpec& location) {
     try {
         CTransportStreamFile file(location);
         file.OpenDataFork();
-        return DetectStreamLayout(file) == StreamLayout::kTransportStream;
+        return DetectContainer(file) == StreamLayout::kTransportStream;
     } catch (const LException&) {
         return false;
     }

@@ -1,7 +1,7 @@
 #include "media/sources/SourceFiles.h"
 
 #include "core/BitStream.h"
-#include "media/mpeg/StreamLayout.h"
+#include "media/mpeg/ContainerDetection.h"
 
 #include <algorithm>
 #include <cstring>
@@ -40,14 +40,14 @@ int64_t CVCDFile::GetLength() {
 size_t CVCDFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
     if (firstSector_ < 0) return CBigFile::ReadAtMost(buffer, count, position);
     if (position < 0) ThrowLException(kErrBadParameter);
-    constexpr int64_t kMostSectors = 256;
+    constexpr int64_t kMaxSectors = 256;
     std::vector<uint8_t> sectors;
     size_t done = 0;
     while (done < count) {
         const int64_t at = position + int64_t(done);
         const int64_t skipped = at % kSectorData;
         const int64_t run =
-            std::min((skipped + int64_t(count - done) + kSectorData - 1) / kSectorData, kMostSectors);
+            std::min((skipped + int64_t(count - done) + kSectorData - 1) / kSectorData, kMaxSectors);
         sectors.resize(size_t(run * kSectorSize));
         sectors.resize(CBigFile::ReadAtMost(sectors.data(), sectors.size(),
                                             firstSector_ + at / kSectorData * kSectorSize));

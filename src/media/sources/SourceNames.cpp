@@ -40,7 +40,7 @@ bool IsNonMediaFileName(const TFSSpec& location) {
          ".scc",  ".gorimi", ".gorimp", ".zip", ".rar",    ".gz",   ".thm", ".exe"});
 }
 
-bool IsFilmFileName(const TFSSpec& location) {
+bool IsMovieFileName(const TFSSpec& location) {
     return EndsWithOneOf(location,
                          {".mp4",  ".m4v", ".mov", ".qt",  ".avi", ".mkv",  ".webm", ".flv", ".f4v", ".mpg",
                           ".mpeg", ".m2v", ".vob", ".evo", ".ts",  ".m2ts", ".mts",  ".m2t", ".mod", ".tod",

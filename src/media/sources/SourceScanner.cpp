@@ -3,7 +3,7 @@
 #include "core/BitStream.h"
 #include "core/CBigFile.h"
 #include "media/discs/DiscFolders.h"
-#include "media/mpeg/StreamLayout.h"
+#include "media/mpeg/ContainerDetection.h"
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
 #include "platform/base/Files.h"
@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr size_t kMostFiles = 9999;
+constexpr size_t kMaxFiles = 9999;
 constexpr int kDeepest = 64;
 
 std::atomic<MovieBeginningTest> movieBeginningTest = nullptr;
@@ -57,7 +57,7 @@ public:
 
     bool IsOver() {
         isCancelled_ = isCancelled_ || (cancelled_ && cancelled_());
-        return isCancelled_ || found_ >= kMostFiles;
+        return isCancelled_ || found_ >= kMaxFiles;
     }
 
     void Add(const TFSSpec& folder, SourceList& files, int depth = 0) {
@@ -72,9 +72,9 @@ public:
         for (const std::string& name : names) {
             if (name[0] == '.') continue;
             const TFSSpec item = folder.Child(std::string_view(name));
-            platform::FileFacts facts;
-            if (platform::GetFileFacts(item.GetPOSIXPath(), facts, false) != 0) continue;
-            if (facts.kind == platform::FileFacts::kFolder)
+            platform::FileInfo facts;
+            if (platform::GetFileInfo(item.GetPOSIXPath(), facts, false) != 0) continue;
+            if (facts.kind == platform::FileInfo::kFolder)
                 Add(item, files, depth + 1);
             else if (!item.IsFolder() && AcceptsSourceFile(item) && !IsSpareRecording(item))
                 Take(item, files);
@@ -84,7 +84,7 @@ public:
 
 private:
     void Take(const TFSSpec& file, SourceList& files) {
-        if (found_ == kMostFiles) return;
+        if (found_ == kMaxFiles) return;
         files.push_back(file);
         ++found_;
     }
@@ -191,15 +191,15 @@ void SetMovieBeginningTest(MovieBeginningTest test) {
 }
 
 bool AcceptsSourceFile(const TFSSpec& location) {
-    platform::FileFacts facts;
+    platform::FileInfo facts;
     if (location.GetNameBytes().starts_with('.') ||
-        platform::GetFileFacts(location.GetPOSIXPath(), facts) != 0)
+        platform::GetFileInfo(location.GetPOSIXPath(), facts) != 0)
         return false;
-    if (facts.kind == platform::FileFacts::kFolder) return true;
+    if (facts.kind == platform::FileInfo::kFolder) return true;
     if (facts.size == 0 || IsStillImageFileName(location) || IsAudioOnlyFileName(location) ||
         IsNonMediaFileName(location))
         return false;
-    if (IsFilmFileName(location)) return true;
+    if (IsMovieFileName(location)) return true;
     if (ProbeVideoCD(location) || ProbeProgramStream(location) || ProbeTransportStream(location) ||
         ProbeElementaryStream(location) || ProbeASFFile(location) || ProbeQuickTimeFile(location) ||
         HasKnownBeginning(location))

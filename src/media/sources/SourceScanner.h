@@ -10,7 +10,7 @@
 using SourceList = std::vector<TFSSpec>;
 
 void ScanDiscStructures(SourceList& sources);  // a disc's folder becomes its title files
-void ScanDVDProjects(SourceList& sources);     // a DVD-authoring project becomes its films
+void ScanDVDProjects(SourceList& sources);     // a DVD-authoring project becomes its movies
 /// Folders become the media files found in them, at most 9,999, until cancelled. A folder without any is set
 /// aside; it also stays in the list.
 void ExpandSourceFolders(SourceList& sources, SourceList& setAside,
@@ -22,7 +22,7 @@ bool IsNonMediaFileName(const TFSSpec& location);
 // By name alone.
 bool IsStillImageFileName(const TFSSpec& location);
 bool IsAudioOnlyFileName(const TFSSpec& location);
-bool IsFilmFileName(const TFSSpec& location);
+bool IsMovieFileName(const TFSSpec& location);
 /// Would the program take this file or folder? Asked for every file on show, so it opens only what the name
 /// doesn't tell.
 bool AcceptsSourceFile(const TFSSpec& location);

@@ -100,7 +100,7 @@ constexpr CodecTableRow kVideo[] = {
     {FourCC("bdpg"), "hdmv_pgs_subtitle", "HDMV PG Subtitle"},
 };
 
-constexpr CodecTableRow kSound[] = {
+constexpr CodecTableRow kAudio[] = {
     {FourCC("sowt"), "pcm_s16le", "PCM"},
     {FourCC("twos"), "pcm_s16be", "PCM"},
     {FourCC("lpcm"), "pcm_s16le", "PCM"},
@@ -150,7 +150,7 @@ constexpr CodecTableRow kSound[] = {
     {FourCC("NELL"), "nellymoser", "Nellymoser"},
     {FourCC("QDM2"), "qdm2", "QDesign Music 2"},
     {FourCC("QDMC"), "qdmc", "QDesign Music"},
-    // Sound inside DV frames, see DVSound.h.
+    // Audio inside DV frames, see DVSound.h.
     {FourCC("dvca"), "pcm_s16le", "DV Audio"},
     {FourCC("vdva"), "pcm_s16le", "DV Audio"},
 };
@@ -170,8 +170,8 @@ std::span<const CodecTableRow> GetVideoCodecTable() {
     return kVideo;
 }
 
-std::span<const CodecTableRow> GetSoundCodecTable() {
-    return kSound;
+std::span<const CodecTableRow> GetAudioCodecTable() {
+    return kAudio;
 }
 
 std::string FindVideoCodec(OSType code) {
@@ -185,8 +185,8 @@ std::string FindVideoCodec(OSType code) {
     return codec.empty() ? IfDecodable(platform::FindRIFFVideoCodec(code)) : codec;
 }
 
-std::string FindSoundCodec(OSType code) {
-    if (const CodecTableRow* row = FindRow(kSound, code)) return row->codec;
+std::string FindAudioCodec(OSType code) {
+    if (const CodecTableRow* row = FindRow(kAudio, code)) return row->codec;
     if (IsWaveCode(code)) return IfDecodable(platform::FindRIFFAudioCodec(code & 0xFFFF));
     return IfDecodable(platform::FindQuickTimeAudioCodec(code));
 }

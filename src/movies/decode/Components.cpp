@@ -10,7 +10,7 @@
 namespace {
 
 constexpr OSType kPlatformManufacturer = FourCC("FFmp");
-constexpr OSType kVideoDecoder = FourCC("imdc"), kSoundDecoder = FourCC("sdec"), kSoundCodec = FourCC("adec");
+constexpr OSType kVideoDecoder = FourCC("imdc"), kAudioDecoder = FourCC("sdec"), kAudioCodec = FourCC("adec");
 
 bool Matches(const ComponentDescription& own, const ComponentDescription& wanted) {
     return (!wanted.type || wanted.type == own.type) && (!wanted.subtype || wanted.subtype == own.subtype) &&
@@ -53,8 +53,8 @@ private:
         for (const CodecTableRow& row : GetVideoCodecTable()) {
             Add(kVideoDecoder, row.code, row.codec, row.name ? row.name : ShortName(row.codec));
         }
-        for (const CodecTableRow& row : GetSoundCodecTable()) {
-            for (OSType type : {kSoundDecoder, kSoundCodec}) {
+        for (const CodecTableRow& row : GetAudioCodecTable()) {
+            for (OSType type : {kAudioDecoder, kAudioCodec}) {
                 Add(type, row.code, row.codec, row.name ? row.name : ShortName(row.codec));
             }
         }
@@ -66,8 +66,8 @@ private:
             return nullptr;
         std::string codec;
         if (wanted.type == kVideoDecoder) codec = FindVideoCodec(wanted.subtype);
-        if (wanted.type == kSoundDecoder || wanted.type == kSoundCodec)
-            codec = FindSoundCodec(wanted.subtype);
+        if (wanted.type == kAudioDecoder || wanted.type == kAudioCodec)
+            codec = FindAudioCodec(wanted.subtype);
         if (codec.empty()) return nullptr;
         // WAVE formats have names of their own.
         return Add(wanted.type, wanted.subtype, codec, IsWaveCode(wanted.subtype) ? "" : ShortName(codec));
@@ -87,11 +87,11 @@ private:
     std::vector<std::unique_ptr<ComponentRecord>> own_, platform_;
 };
 
-bool HasSoundDecoder(OSType family) {
-    return FindNextComponent(nullptr, {kSoundCodec, family, 0}) != nullptr;
+bool HasAudioDecoder(OSType family) {
+    return FindNextComponent(nullptr, {kAudioCodec, family, 0}) != nullptr;
 }
 
-[[maybe_unused]] const bool kToldMedia = (SetAudioDecoderTest(HasSoundDecoder), true);
+[[maybe_unused]] const bool kToldMedia = (SetAudioDecoderTest(HasAudioDecoder), true);
 
 }  // namespace
 

@@ -11,7 +11,7 @@
 
 /// Zeros match any component in a search.
 struct ComponentDescription {
-    OSType type = 0;          // 'imdc', 'imco' pictures; 'sdec', 'scom', 'adec' sound; 'eat ' importers; …
+    OSType type = 0;          // 'imdc', 'imco' pictures; 'sdec', 'scom', 'adec' audio; 'eat ' importers; …
     OSType subtype = 0;       // the codec's code
     OSType manufacturer = 0;  // 'FFmp' the platform's codecs, 'OsVt' the program's own
 };

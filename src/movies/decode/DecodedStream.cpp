@@ -1,8 +1,8 @@
 #include "movies/decode/DecodedStream.h"
 
 #include "core/Errors.h"
-#include "movies/decode/PictureStream.h"
-#include "movies/decode/SoundStream.h"
+#include "movies/decode/DecodedAudioStream.h"
+#include "movies/decode/DecodedVideoStream.h"
 
 #include <algorithm>
 
@@ -33,9 +33,9 @@ std::unique_ptr<DecodedStream> DecodedStream::Create(const PacketSource::Stream&
                                                      const ReaderOptions& options) {
     switch (stream.kind) {
         case StreamKind::Video:
-            return std::make_unique<PictureStream>(stream, options);
+            return std::make_unique<DecodedVideoStream>(stream, options);
         case StreamKind::Audio:
-            return std::make_unique<SoundStream>(stream, options);
+            return std::make_unique<DecodedAudioStream>(stream, options);
         default:
             return std::make_unique<SubtitleStream>();
     }

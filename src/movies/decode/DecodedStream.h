@@ -1,4 +1,4 @@
-// What becomes of the packets of one stream: pictures, gapless sound or subtitles, ready to be handed out.
+// What becomes of the packets of one stream: pictures, gapless audio or subtitles, ready to be handed out.
 #pragma once
 
 #include "movies/packets/PacketSource.h"

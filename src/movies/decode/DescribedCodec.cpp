@@ -115,7 +115,7 @@ void TakeColors(CodecParameters& codec, Bytes colr) {
     codec.color = {colr[5], colr[7], colr[9], type == FourCC("nclx") && colr.size() > 10 && colr[10] >> 7};
 }
 
-/// The colours that old pictures without a table of their own mean: a cube of 6 x 6 x 6 from white down, then
+/// The colors that old pictures without a table of their own mean: a cube of 6 x 6 x 6 from white down, then
 /// ramps of red, green, blue and grey, and black.
 std::vector<uint32_t> MakeStandardPalette() {
     std::vector<uint32_t> colors;
@@ -132,7 +132,7 @@ std::vector<uint32_t> MakeStandardPalette() {
     return colors;
 }
 
-/// Colours of a table in the description, else the standard ones, or greys for the depths 33 to 40.
+/// Colors of a table in the description, else the standard ones, or greys for the depths 33 to 40.
 std::vector<uint32_t> ReadPalette(const SampleDescriptionReader& description, int depth) {
     constexpr size_t kTable = ImageField::kAtoms;
     const int bits = depth & 31;
@@ -277,21 +277,21 @@ std::string MakePCMName(int bits, bool isFloat, bool isSigned, bool bigEndian) {
 /// True when 'enda' in the description turns the byte order round.
 bool HasLittleEndianMark(const SampleDescriptionReader& description) {
     const Bytes enda =
-        FindAtom(AtomWalker(FindAtom(description.GetSoundAtoms(), FourCC("wave"))), FourCC("enda"));
+        FindAtom(AtomWalker(FindAtom(description.GetAudioAtoms(), FourCC("wave"))), FourCC("enda"));
     return enda.size() >= 2 && GetBE16(enda.data()) != 0;
 }
 
-/// What the code alone leaves open about uncompressed sound.
+/// What the code alone leaves open about uncompressed audio.
 void TakePCMForm(CodecParameters& codec, const SampleDescriptionReader& description) {
     constexpr uint32_t kFloat = 1, kBigEndian = 2, kSigned = 4;
     switch (description.GetFormat()) {
         case FourCC("lpcm"): {
-            if (description.Get16(SoundField::kVersion) != 2) {
+            if (description.Get16(AudioField::kVersion) != 2) {
                 codec.codec = MakePCMName(codec.bitsPerSample, false, codec.bitsPerSample > 8, false);
                 break;
             }
-            const uint32_t flags = description.Get32(SoundField::kFormatFlags);
-            codec.bitsPerSample = int(description.Get32(SoundField::kBitsPerChannel) & 0xFF);
+            const uint32_t flags = description.Get32(AudioField::kFormatFlags);
+            codec.bitsPerSample = int(description.Get32(AudioField::kBitsPerChannel) & 0xFF);
             codec.codec =
                 MakePCMName(codec.bitsPerSample, flags & kFloat, flags & kSigned, flags & kBigEndian);
             break;
@@ -376,7 +376,7 @@ std::vector<uint8_t> MakeOpusHeader(Bytes dOps) {
     return header.Take();
 }
 
-void TakeSoundAtoms(CodecParameters& codec, OSType format, AtomWalker atoms, int depth = 0) {
+void TakeAudioAtoms(CodecParameters& codec, OSType format, AtomWalker atoms, int depth = 0) {
     while (std::optional<Atom> atom = atoms.Next()) {
         switch (atom->type) {
             case FourCC("wave"):
@@ -384,7 +384,7 @@ void TakeSoundAtoms(CodecParameters& codec, OSType format, AtomWalker atoms, int
                 if (codec.codec == "vorbis" || codec.codec == "flac" || codec.codec == "speex") {
                     codec.extradata = JoinXiphHeaders(atom->body);
                 }
-                if (depth == 0) TakeSoundAtoms(codec, format, AtomWalker(atom->body), depth + 1);
+                if (depth == 0) TakeAudioAtoms(codec, format, AtomWalker(atom->body), depth + 1);
                 break;
             case FourCC("esds"):
                 TakeElementaryStream(codec, atom->body);
@@ -448,23 +448,23 @@ CodecParameters DescribePictureCodec(Bytes bytes) {
     return codec;
 }
 
-CodecParameters DescribeSoundCodec(Bytes bytes) {
+CodecParameters DescribeAudioCodec(Bytes bytes) {
     const SampleDescriptionReader description(bytes);
     CodecParameters codec;
     if (description.GetSize() < 36) return codec;
     const OSType format = description.GetFormat();
-    const bool isVersion2 = description.Get16(SoundField::kVersion) == 2;
+    const bool isVersion2 = description.Get16(AudioField::kVersion) == 2;
     codec.kind = platform::StreamKind::Audio;
-    codec.codec = FindSoundCodec(format);
+    codec.codec = FindAudioCodec(format);
     codec.tag = SwapBytes(format);
-    codec.channels = isVersion2 ? int(description.Get32(SoundField::kChannels32) & 0xFFFF)
-                                : description.Get16(SoundField::kChannels);
-    codec.bitsPerSample = description.Get16(SoundField::kSampleSize);
-    const double rate = isVersion2 ? description.GetDouble(SoundField::kRate64)
-                                   : description.Get32(SoundField::kRate) / 65536.0;
+    codec.channels = isVersion2 ? int(description.Get32(AudioField::kChannels32) & 0xFFFF)
+                                : description.Get16(AudioField::kChannels);
+    codec.bitsPerSample = description.Get16(AudioField::kSampleSize);
+    const double rate = isVersion2 ? description.GetDouble(AudioField::kRate64)
+                                   : description.Get32(AudioField::kRate) / 65536.0;
     if (rate >= 1 && rate < 1e7) codec.sampleRate = int(rate + 0.5);
 
-    TakeSoundAtoms(codec, format, description.GetSoundAtoms());
+    TakeAudioAtoms(codec, format, description.GetAudioAtoms());
     TakePCMForm(codec, description);
     if (!codec.codec.starts_with("pcm_")) TakeWaveFormat(codec, FindWaveFormat(bytes));
     if (const int align = FindBlockAlign(codec.codec, codec.channels)) codec.blockAlign = align;
@@ -474,9 +474,9 @@ CodecParameters DescribeSoundCodec(Bytes bytes) {
 
 Bytes FindWaveFormat(Bytes bytes) {
     const SampleDescriptionReader description(bytes);
-    const Bytes header = FindAtom(description.GetSoundAtoms(), FourCC("strf"));
+    const Bytes header = FindAtom(description.GetAudioAtoms(), FourCC("strf"));
     if (!header.empty()) return header;
-    const Bytes wave = FindAtom(description.GetSoundAtoms(), FourCC("wave"));
+    const Bytes wave = FindAtom(description.GetAudioAtoms(), FourCC("wave"));
     const Bytes named = FindAtom(AtomWalker(wave), description.GetFormat());
     return named.size() >= 16 ? named : Bytes();
 }

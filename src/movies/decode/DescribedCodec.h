@@ -8,7 +8,7 @@
 
 /// The codec's name is empty when nothing decodes the description.
 platform::CodecParameters DescribePictureCodec(std::span<const uint8_t> description);
-platform::CodecParameters DescribeSoundCodec(std::span<const uint8_t> description);
+platform::CodecParameters DescribeAudioCodec(std::span<const uint8_t> description);
 
 /// The wave format that AVI's and Matroska's descriptions carry along: 'strf', or an atom named after the
 /// format inside 'wave'. Empty when there is none.

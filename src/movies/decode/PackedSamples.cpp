@@ -9,7 +9,7 @@ using platform::Packet;
 namespace {
 
 /// No frame is larger; what claims to be is meant to eat up the memory.
-constexpr size_t kLargestSample = 256 << 20;
+constexpr size_t kMaxSampleSize = 256 << 20;
 
 std::vector<uint8_t> Inflate(std::span<const uint8_t> packed) {
     std::vector<uint8_t> bytes;
@@ -18,7 +18,7 @@ std::vector<uint8_t> Inflate(std::span<const uint8_t> packed) {
     stream.avail_in = uInt(packed.size());
     if (inflateInit(&stream) != Z_OK) return bytes;
     int result = Z_OK;
-    while (result == Z_OK && bytes.size() < kLargestSample) {
+    while (result == Z_OK && bytes.size() < kMaxSampleSize) {
         const size_t done = bytes.size();
         bytes.resize(std::max<size_t>(done * 2, packed.size() * 4 + 4096));
         stream.next_out = bytes.data() + done;

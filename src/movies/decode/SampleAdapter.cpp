@@ -2,7 +2,7 @@
 
 #include "media/mp4/SampleDescription.h"
 #include "movies/decode/Components.h"
-#include "movies/decode/DVSound.h"
+#include "movies/decode/DVAudio.h"
 #include "movies/decode/DescribedCodec.h"
 #include "movies/decode/PackedSamples.h"
 #include "platform/codecs/FrameParser.h"
@@ -14,7 +14,7 @@ namespace {
 using platform::CodecParameters;
 using platform::Packet;
 
-/// Sound whose samples may begin in the middle of a frame: AVI files and old movies cut it by bytes.
+/// Audio whose samples may begin in the middle of a frame: AVI files and old movies cut it by bytes.
 bool NeedsFrames(const CodecParameters& codec, std::span<const uint8_t> description) {
     if (codec.codec == "mp1" || codec.codec == "mp2" || codec.codec == "mp3") return true;
     const bool framed = codec.codec == "ac3" || codec.codec == "eac3" || codec.codec == "dts" ||
@@ -71,17 +71,17 @@ std::unique_ptr<SampleAdapter> SampleAdapter::Create(OSType mediaType, std::span
                                                      OSStatus* status) {
     if (status) *status = kErrNoVideoDecoder;
     const SampleDescriptionReader reader(description);
-    const bool isSound = mediaType == FourCC("soun");
-    CodecParameters codec = isSound ? DescribeSoundCodec(description) : DescribePictureCodec(description);
+    const bool isAudio = mediaType == FourCC("soun");
+    CodecParameters codec = isAudio ? DescribeAudioCodec(description) : DescribePictureCodec(description);
     if (codec.codec.empty() || !platform::HasDecoder(codec.codec)) return nullptr;
 
     const OSType format = reader.GetFormat();
     std::unique_ptr<SampleAdapter> adapter;
-    if (isSound && (format == FourCC("dvca") || format == FourCC("vdva"))) {
-        adapter = MakeDVSoundAdapter(std::move(codec));
+    if (isAudio && (format == FourCC("dvca") || format == FourCC("vdva"))) {
+        adapter = MakeDVAudioAdapter(std::move(codec));
     } else {
         auto described = std::make_unique<DescribedAdapter>(
-            std::move(codec), format, description, isSound ? reader.GetSoundAtoms() : reader.GetImageAtoms());
+            std::move(codec), format, description, isAudio ? reader.GetAudioAtoms() : reader.GetImageAtoms());
         if (!described->IsUsable()) return nullptr;
         adapter = std::move(described);
     }

@@ -147,12 +147,12 @@ private:
         Add(StreamKind::Audio, facts, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
     }
 
-    /// The colours of a DVD's subpictures, as the decoder reads them.
+    /// The colors of a DVD's subpictures, as the decoder reads them.
     std::vector<uint8_t> MakePaletteText() const {
         std::string text;
-        for (const uint32_t colour : info_.subpicturePalette) {
+        for (const uint32_t color : info_.subpicturePalette) {
             char hex[8];
-            std::snprintf(hex, sizeof hex, "%06x", unsigned(colour & 0xFFFFFF));
+            std::snprintf(hex, sizeof hex, "%06x", unsigned(color & 0xFFFFFF));
             text += (text.empty() ? "palette: " : ", ") + std::string(hex);
         }
         return {text.begin(), text.end()};

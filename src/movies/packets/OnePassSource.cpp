@@ -9,8 +9,8 @@ namespace {
 constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
 /// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
 /// Behind the stated end time goes on in small steps.
-constexpr int64_t kLargestStep = 3600 * kReaderTimeScale, kLargestStepBehindEnd = 10 * kReaderTimeScale;
-constexpr int kMostStrays = 50;
+constexpr int64_t kMaxStep = 3600 * kReaderTimeScale, kMaxStepBehindEnd = 10 * kReaderTimeScale;
+constexpr int kMaxStrays = 50;
 /// How much earlier to look when a jump went behind the wanted picture; the last one means the start.
 constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, INT64_MAX};
 
@@ -55,9 +55,9 @@ bool OnePassSource::FollowClock(platform::Packet& packet) {
     for (int64_t* time : {&packet.pts, &packet.dts})
         if (*time != platform::kNoTime) *time -= clockJump_;
     const int64_t latest = std::max(packet.pts, packet.dts);
-    const int64_t step = latest > GetDuration() ? kLargestStepBehindEnd : kLargestStep;
+    const int64_t step = latest > GetDuration() ? kMaxStepBehindEnd : kMaxStep;
     if (latest > lastTime_ + step) {
-        if (++strays_ >= kMostStrays) clockJump_ += latest - lastTime_;
+        if (++strays_ >= kMaxStrays) clockJump_ += latest - lastTime_;
         return false;
     }
     strays_ = 0;

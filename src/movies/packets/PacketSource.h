@@ -1,7 +1,7 @@
 // Where the reader's packets come from: the chosen streams of one source in one pass.
 #pragma once
 
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 #include "movies/decode/SampleAdapter.h"
 #include "movies/subtitles/Subtitles.h"
 
@@ -18,7 +18,7 @@ public:
 /// A run of packets that one decoder takes without a break, and what is shown of them.
 struct SourceSegment {
     ReaderTimeRange shown;                       // frames outside only help decoding
-    std::shared_ptr<SampleAdapter> adapter;      // of pictures and sound: says what decodes them
+    std::shared_ptr<SampleAdapter> adapter;      // of pictures and audio: says what decodes them
     std::shared_ptr<SubtitleDecoder> subtitles;  // of subtitles
 };
 
@@ -52,6 +52,6 @@ protected:
     std::vector<Stream> streams_;
 };
 
-/// Throw as MovieReader::Open does.
+/// Throw as FrameReader::Open does.
 std::unique_ptr<PacketSource> MakeMovieSource(const Movie& movie, const ReaderOptions& options);
 std::unique_ptr<PacketSource> MakeMPEGSource(const MPEGSource& source, const ReaderOptions& options);

@@ -2,7 +2,7 @@
 
 #include "core/Errors.h"
 #include "media/mp4/SampleDescription.h"
-#include "movies/HeaderSamples.h"
+#include "movies/SampleTableAtoms.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -10,10 +10,10 @@
 
 namespace {
 
-/// Sound decoders need some frames before the first one that comes out as it should.
-constexpr int64_t kSoundPreroll = kReaderTimeScale / 4;
-/// Uncompressed sound is cut to pieces of about this many bytes.
-constexpr int32_t kLargestPiece = 32 * 1024;
+/// Audio decoders need some frames before the first one that comes out as it should.
+constexpr int64_t kAudioPreroll = kReaderTimeScale / 4;
+/// Uncompressed audio is cut to pieces of about this many bytes.
+constexpr int32_t kMaxPieceSize = 32 * 1024;
 
 }  // namespace
 
@@ -107,7 +107,7 @@ public:
         int32_t size = entry_.size, count = entry_.count;
         int64_t offset = entry_.offset;
         if (count > 1) {
-            const int32_t packets = std::max(kLargestPiece / packetLayout_.bytes, 1);
+            const int32_t packets = std::max(kMaxPieceSize / packetLayout_.bytes, 1);
             count =
                 int32_t(std::min<int64_t>(int64_t(packets) * packetLayout_.samples, count - samplesDone_));
             const int64_t start = int64_t(samplesDone_) / packetLayout_.samples * packetLayout_.bytes;
@@ -150,7 +150,7 @@ private:
         if (kind_ == StreamKind::Video) return LoadEntry(*samples_.FindSyncEntryFor(start));
         if (kind_ == StreamKind::Subtitle) return LoadEntry(*samples_.FindEntryShownAt(start));
 
-        const int64_t earlier = start - ConvertTime(kSoundPreroll, kReaderTimeScale, media_.GetTimeScale());
+        const int64_t earlier = start - ConvertTime(kAudioPreroll, kReaderTimeScale, media_.GetTimeScale());
         LoadEntry(*samples_.FindEntryAt(earlier));
         // A run of single samples may be long: begin near the place.
         const int64_t before =
@@ -180,7 +180,7 @@ private:
         std::shared_ptr<SampleAdapter> adapter;
         std::shared_ptr<SubtitleDecoder> subtitles;
         std::shared_ptr<SampleData> data;
-        SoundPacketLayout packetLayout;
+        AudioPacketLayout packetLayout;
     };
 
     void OpenDescription(int32_t index) {
@@ -197,7 +197,7 @@ private:
                 if (!opened.adapter) ThrowLException(status ? status : kErrNoVideoDecoder);
                 opened.adapter->SetTimeBase({1, int32_t(kReaderTimeScale)});
             }
-            if (kind_ == StreamKind::Audio) opened.packetLayout = GetSoundPacketLayout(description);
+            if (kind_ == StreamKind::Audio) opened.packetLayout = GetAudioPacketLayout(description);
         }
         description_ = index;
         data_ = opened.data.get();
@@ -224,7 +224,7 @@ private:
     int32_t samplesDone_ = 0;  // of the entry's run
     int32_t description_ = 0;
     SampleData* data_ = nullptr;
-    SoundPacketLayout packetLayout_;
+    AudioPacketLayout packetLayout_;
     std::shared_ptr<const SourceSegment> shownSegment_;
 };
 

@@ -147,7 +147,7 @@ public:
         // A gap between the pictures of a track is a sample of one byte.
         if (packet.Size() <= 1) return isCaption_ ? std::vector<SubtitleEvent>() : Clear(sample);
 
-        // DivX subtitles count from the film's start, which the decoder would relate to the packet's time.
+        // DivX subtitles count from the movie's start, which the decoder would relate to the packet's time.
         if (times_ == SubtitleTimes::InSamples && !isCaption_) packet.pts = platform::kNoTime;
         SubtitleBitmaps bitmaps;
         switch (decoder_->Decode(packet, bitmaps)) {

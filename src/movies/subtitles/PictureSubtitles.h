@@ -10,10 +10,10 @@ enum class SubtitleTimes {
     InStream,   // an MPEG stream's: the coded picture says when it appears and goes
 };
 
-/// For DVD, Blu-ray, DVB and DivX subtitles, teletext and captions. The size is that of the film's picture
+/// For DVD, Blu-ray, DVB and DivX subtitles, teletext and captions. The size is that of the movie's picture
 /// which the subtitles were made for, where they don't say it themselves.
 std::unique_ptr<SubtitleDecoder> MakePictureSubtitleDecoder(platform::CodecParameters codec,
                                                             SubtitleTimes times, OSStatus* status);
-/// For tracks of PNG, JPEG or bitmap pictures over the whole film.
+/// For tracks of PNG, JPEG or bitmap pictures over the whole movie.
 std::unique_ptr<SubtitleDecoder> MakeImageSubtitleDecoder(std::span<const uint8_t> description,
                                                           OSStatus* status);

@@ -1,4 +1,4 @@
-// Subtitle samples become timed pictures, which whoever shows the film draws over it after scaling.
+// Subtitle samples become timed pictures, which whoever shows the movie draws over it after scaling.
 #pragma once
 
 #include "core/Errors.h"
@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-/// A picture with premultiplied alpha at its place on the film's picture.
+/// A picture with premultiplied alpha at its place on the movie's picture.
 struct SubtitlePicture {
     int x = 0, y = 0;
     platform::Image image;
@@ -19,7 +19,7 @@ struct SubtitlePicture {
 class SubtitleContent {
 public:
     virtual ~SubtitleContent() = default;
-    /// Drawn for a film's whole picture of that size (before it is cut or padded): text in letters made for
+    /// Drawn for a movie's whole picture of that size (before it is cut or padded): text in letters made for
     /// the size, bitmaps scaled.
     virtual std::vector<SubtitlePicture> Draw(int width, int height) const = 0;
 };
@@ -33,7 +33,7 @@ struct SubtitleEvent {
 class SubtitleDecoder {
 public:
     /// For a track of a movie: media 'sbtl', 'text', 'clcp', or 'vide' with picture subtitles. The track's
-    /// place on the film's picture is in the film's own pixels.
+    /// place on the movie's picture is in the movie's own pixels.
     struct Placement {
         int movieWidth = 0, movieHeight = 0;  // the movie's box
         double x = 0, y = 0;                  // where the track's picture stands in it

@@ -40,7 +40,7 @@ public:
         const int pictureX = int(std::floor(frame.x + inset - margin)),
                   pictureY = int(std::floor(top - margin));
 
-        // Never larger than the film's picture, whatever the text.
+        // Never larger than the movie's picture, whatever the text.
         platform::Canvas canvas(std::min(int(std::ceil(textWidth + 2 * margin)), width),
                                 std::min(int(std::ceil(textHeight + 2 * margin)), height));
         if (box_.background & 0xFF) {
@@ -171,7 +171,7 @@ private:
         style_.size = description.Get16(50);
     }
 
-    /// Face, size and colour, as in 'styl' records.
+    /// Face, size and color, as in 'styl' records.
     static SubtitleStyle ReadStyle(const uint8_t* p) {
         return {(p[0] & 1) != 0, (p[0] & 2) != 0, (p[0] & 4) != 0, double(p[1]), GetBE32(p + 2)};
     }

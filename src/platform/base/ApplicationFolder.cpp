@@ -29,9 +29,9 @@ const std::string& GetMainBundle() {
 }
 
 PropertyDictionary ReadBundleInfo(const std::string& bundle) {
-    constexpr size_t kLargestFile = 1 << 20;
+    constexpr size_t kMaxFileSize = 1 << 20;
     std::vector<uint8_t> bytes;
-    if (ReadWholeFile(bundle + "/Contents/Info.plist", bytes, kLargestFile) != 0) return {};
+    if (ReadWholeFile(bundle + "/Contents/Info.plist", bytes, kMaxFileSize) != 0) return {};
     std::optional<PropertyValue> list = ParsePropertyList(bytes);
     PropertyDictionary* info = list ? list->As<PropertyDictionary>() : nullptr;
     return info ? std::move(*info) : PropertyDictionary();

@@ -23,15 +23,15 @@ int64_t Nanoseconds(const struct statx_timestamp& time) {
     return time.tv_sec * 1'000'000'000 + time.tv_nsec;
 }
 
-FileFacts::Kind KindOf(uint32_t mode) {
-    if (S_ISREG(mode)) return FileFacts::kFile;
-    if (S_ISDIR(mode)) return FileFacts::kFolder;
-    if (S_ISLNK(mode)) return FileFacts::kLink;
-    if (S_ISBLK(mode)) return FileFacts::kDevice;
-    return FileFacts::kOther;
+FileInfo::Kind KindOf(uint32_t mode) {
+    if (S_ISREG(mode)) return FileInfo::kFile;
+    if (S_ISDIR(mode)) return FileInfo::kFolder;
+    if (S_ISLNK(mode)) return FileInfo::kLink;
+    if (S_ISBLK(mode)) return FileInfo::kDevice;
+    return FileInfo::kOther;
 }
 
-int FactsAt(int folder, const char* name, int flags, FileFacts& facts) {
+int GetFileInfoAt(int folder, const char* name, int flags, FileInfo& facts) {
     struct statx status;
     if (statx(folder, name, flags | AT_NO_AUTOMOUNT, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
         return errno;
@@ -65,9 +65,9 @@ public:
     explicit TreeDeleter(uint64_t device) : device_(device) {}
 
     void Delete(int parent, const char* name, int depth = 0) {
-        FileFacts facts;
-        if (int error = FactsAt(parent, name, AT_SYMLINK_NOFOLLOW, facts)) return Note(error);
-        if (facts.kind != FileFacts::kFolder) return Remove(parent, name, 0);
+        FileInfo facts;
+        if (int error = GetFileInfoAt(parent, name, AT_SYMLINK_NOFOLLOW, facts)) return Note(error);
+        if (facts.kind != FileInfo::kFolder) return Remove(parent, name, 0);
         if (facts.device != device_) return Note(EXDEV);
         if (depth > kMaxDepth) return Note(ELOOP);
         Empty(parent, name, depth);
@@ -123,8 +123,8 @@ int CopyContents(const InputFile& in, OutputFile& out) {
 
 }  // namespace
 
-int GetFileFacts(const std::string& path, FileFacts& facts, bool followLinks) {
-    return FactsAt(AT_FDCWD, path.c_str(), followLinks ? 0 : AT_SYMLINK_NOFOLLOW, facts);
+int GetFileInfo(const std::string& path, FileInfo& facts, bool followLinks) {
+    return GetFileInfoAt(AT_FDCWD, path.c_str(), followLinks ? 0 : AT_SYMLINK_NOFOLLOW, facts);
 }
 
 int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit) {
@@ -154,14 +154,14 @@ int MakeFolder(const std::string& path) {
         if (int above = MakeFolder(FolderOf(path))) return above;
         error = mkdir(path.c_str(), 0777) == 0 ? 0 : errno;
     }
-    FileFacts facts;
-    if (error && GetFileFacts(path, facts) == 0 && facts.kind == FileFacts::kFolder) return 0;
+    FileInfo facts;
+    if (error && GetFileInfo(path, facts) == 0 && facts.kind == FileInfo::kFolder) return 0;
     return error;
 }
 
 int DeleteTree(const std::string& path) {
-    FileFacts facts;
-    if (int error = GetFileFacts(path, facts, false)) return error;
+    FileInfo facts;
+    if (int error = GetFileInfo(path, facts, false)) return error;
     TreeDeleter deleter(facts.device);
     deleter.Delete(AT_FDCWD, path.c_str());
     return deleter.GetError();
@@ -174,8 +174,8 @@ int RenameWithoutReplacing(const std::string& from, const std::string& to) {
     // without second names leave only the look beforehand.
     if (link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0 ? 0 : errno;
     if (errno == EEXIST) return errno;
-    FileFacts facts;
-    if (GetFileFacts(to, facts, false) == 0) return EEXIST;
+    FileInfo facts;
+    if (GetFileInfo(to, facts, false) == 0) return EEXIST;
     return rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
 }
 

@@ -10,7 +10,7 @@
 
 namespace platform {
 
-struct FileFacts {
+struct FileInfo {
     enum Kind { kFile, kFolder, kLink, kDevice, kOther };
     Kind kind;
     int64_t size;
@@ -18,11 +18,11 @@ struct FileFacts {
     int64_t created;          // nanoseconds since 1970; 0 when the file system doesn't keep it
     int64_t modified;
 
-    bool IsSameItem(const FileFacts& other) const {
+    bool IsSameItem(const FileInfo& other) const {
         return device == other.device && number == other.number && created == other.created;
     }
 };
-int GetFileFacts(const std::string& path, FileFacts& facts, bool followLinks = true);
+int GetFileInfo(const std::string& path, FileInfo& facts, bool followLinks = true);
 
 /// The names of everything in a folder but "." and "..", sorted; at most that many are looked at.
 int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit = SIZE_MAX);

@@ -75,11 +75,11 @@ private:
 
     /// False when there is a file that cannot be understood; the values are empty then.
     bool Read() {
-        constexpr size_t kLargestFile = 64 << 20;
+        constexpr size_t kMaxFileSize = 64 << 20;
         isLoaded_ = true;
         values_.clear();
         std::vector<uint8_t> bytes;
-        readError_ = ReadWholeFile(path_, bytes, kLargestFile);
+        readError_ = ReadWholeFile(path_, bytes, kMaxFileSize);
         if (readError_) return readError_ == ENOENT;
         std::optional<PropertyValue> list = ParsePropertyList(bytes);
         PropertyDictionary* dictionary = list ? list->As<PropertyDictionary>() : nullptr;

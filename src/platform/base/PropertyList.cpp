@@ -21,9 +21,9 @@ const PropertyValue* PropertyValue::Find(const std::string& key) const {
 }
 
 std::optional<PropertyValue> ParsePropertyList(std::span<const uint8_t> bytes) {
-    constexpr size_t kLargestFile = 256 << 20;
+    constexpr size_t kMaxFileSize = 256 << 20;
     constexpr std::string_view kBinary = "bplist";
-    if (bytes.size() > kLargestFile) return std::nullopt;
+    if (bytes.size() > kMaxFileSize) return std::nullopt;
     const bool isBinary =
         bytes.size() >= kBinary.size() && std::equal(kBinary.begin(), kBinary.end(), bytes.begin());
     return isBinary ? ParseBinaryPropertyList(bytes) : ParseXMLPropertyList(bytes);

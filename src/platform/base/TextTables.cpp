@@ -81,12 +81,12 @@ private:
 };
 
 TextTable LoadTable(const std::string& bundle, const std::string& table) {
-    constexpr size_t kLargestFile = 16 << 20;
+    constexpr size_t kMaxFileSize = 16 << 20;
     TextTable texts;
     for (const std::string& language : GetUserLanguages()) {
         const std::string path = bundle + "/Contents/Resources/" + language + ".lproj/" + table + ".strings";
         std::vector<uint8_t> bytes;
-        if (ReadWholeFile(path, bytes, kLargestFile) != 0) continue;
+        if (ReadWholeFile(path, bytes, kMaxFileSize) != 0) continue;
         texts.merge(ParseTextTable({reinterpret_cast<const char*>(bytes.data()), bytes.size()}));
     }
     return texts;

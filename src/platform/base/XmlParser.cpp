@@ -12,7 +12,7 @@ namespace platform {
 
 namespace {
 
-constexpr size_t kLargestDocument = 256 << 20;
+constexpr size_t kMaxDocumentSize = 256 << 20;
 constexpr int kDeepestLevel = 256;
 
 class Parser {
@@ -112,7 +112,7 @@ std::optional<std::vector<uint8_t>> ConvertToUTF8(std::span<const uint8_t> docum
 
 std::optional<std::string> ParseXML(std::span<const uint8_t> document, bool withNamespaces,
                                     XMLHandler& handler) {
-    if (document.size() > kLargestDocument) return "document too large";
+    if (document.size() > kMaxDocumentSize) return "document too large";
     Parser parser(nullptr, withNamespaces, handler);
     std::optional<std::string> fault = parser.Parse(document);
     if (parser.GetUnknownEncoding().empty()) return fault;

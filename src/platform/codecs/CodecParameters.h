@@ -19,11 +19,11 @@ inline constexpr int64_t kNoTime = std::numeric_limits<int64_t>::min();
 
 enum class StreamKind { Unknown, Video, Audio, Subtitle, Data, Attachment };
 
-/// Colour facts by the code points of ITU-T H.273; 2 means unspecified.
-struct ColorFacts {
+/// Color facts by the code points of ITU-T H.273; 2 means unspecified.
+struct ColorDescription {
     uint8_t primaries = 2, transfer = 2, matrix = 2;
     bool fullRange = false;
-    bool operator==(const ColorFacts&) const = default;
+    bool operator==(const ColorDescription&) const = default;
 };
 
 struct CodecParameters {
@@ -38,13 +38,13 @@ struct CodecParameters {
     int width = 0, height = 0;
     std::string pixelFormat;  // short name ("yuv420p") for codings that need it told; empty elsewhere
     Rational pixelAspect;     // width over height of a pixel; 0 unknown
-    ColorFacts color;
+    ColorDescription color;
     std::vector<uint32_t> palette;  // 0xAARRGGBB, for codings whose palette the container keeps
 
     int sampleRate = 0, channels = 0;
     uint64_t channelLayout = 0;  // bit mask in WAVE order; 0 unknown
     int bitsPerSample = 0;       // as coded: also the depth of a picture in codings that need it told
-    int blockAlign = 0;          // bytes of one block of sound
+    int blockAlign = 0;          // bytes of one block of audio
     int samplesPerFrame = 0;     // 0 unknown or varying
 };
 

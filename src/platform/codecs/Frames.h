@@ -1,4 +1,4 @@
-// Decoded pictures and sound. Copies share the memory, which goes back to the decoder's pool with the last
+// Decoded pictures and audio. Copies share the memory, which goes back to the decoder's pool with the last
 // one.
 #pragma once
 
@@ -37,7 +37,7 @@ struct VideoFrame {
     int64_t duration = 0;
     int64_t position = -1;  // of its packet
     Rational pixelAspect;   // width over height of a pixel; 0 unknown
-    ColorFacts color;
+    ColorDescription color;
     bool key = false;
     char pictureType = 0;  // 'I', 'P', 'B'
     bool interlaced = false, topFieldFirst = false;

@@ -9,9 +9,9 @@ extern "C" {
 namespace platform {
 
 struct Resampler::Implementation {
-    SoundFormat output;
+    AudioFormat output;
     SwrContext* context = nullptr;
-    // The form of the sound that the context was made for.
+    // The form of the audio that the context was made for.
     SampleFormat format = SampleFormat::None;
     bool planar = false;
     int sampleRate = 0, channels = 0;
@@ -56,7 +56,7 @@ struct Resampler::Implementation {
     }
 };
 
-Resampler::Resampler(const SoundFormat& output) : implementation_(std::make_unique<Implementation>()) {
+Resampler::Resampler(const AudioFormat& output) : implementation_(std::make_unique<Implementation>()) {
     implementation_->output = output;
 }
 Resampler::~Resampler() = default;

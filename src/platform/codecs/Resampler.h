@@ -1,4 +1,4 @@
-// Sound into another sample rate, layout and form.
+// Audio into another sample rate, layout and form.
 #pragma once
 
 #include "platform/codecs/Frames.h"
@@ -7,7 +7,7 @@
 
 namespace platform {
 
-struct SoundFormat {
+struct AudioFormat {
     SampleFormat format = SampleFormat::F32;
     bool planar = false;
     int sampleRate = 48000, channels = 2;
@@ -18,7 +18,7 @@ struct SoundFormat {
 /// gapless, so the caller counts them.
 class Resampler {
 public:
-    explicit Resampler(const SoundFormat& output);
+    explicit Resampler(const AudioFormat& output);
     ~Resampler();
     Resampler(Resampler&&) noexcept;
 

@@ -62,7 +62,7 @@ struct Scaler::Implementation {
             context = nullptr;
             return false;
         }
-        // Answers -1 where no colours are converted.
+        // Answers -1 where no colors are converted.
         sws_setColorspaceDetails(context, sws_getCoefficients(wanted.sourceMatrix), wanted.sourceFullRange,
                                  sws_getCoefficients(wanted.matrix), wanted.fullRange, 0, 1 << 16, 1 << 16);
         return true;

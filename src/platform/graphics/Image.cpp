@@ -9,10 +9,10 @@
 namespace platform {
 namespace {
 
-constexpr int kLargestSide = 65535;
+constexpr int kMaxSide = 65535;
 
 bool HasPixels(const void* pixels, int width, int height, int rowBytes) {
-    return pixels && width > 0 && height > 0 && width <= kLargestSide && height <= kLargestSide &&
+    return pixels && width > 0 && height > 0 && width <= kMaxSide && height <= kMaxSide &&
            rowBytes / 4 >= width;
 }
 

@@ -10,8 +10,8 @@
 namespace platform {
 namespace {
 
-constexpr size_t kLargestFile = 256 << 20;
-constexpr int kLargestPicture = 512;  // megabytes when decoded
+constexpr size_t kMaxFileSize = 256 << 20;
+constexpr int kMaxPictureSize = 512;  // megabytes when decoded
 
 /// A reader over the caller's bytes.
 struct Reader {
@@ -26,7 +26,7 @@ struct Reader {
         reader.setDevice(&buffer);
         reader.setDecideFormatFromContent(true);
         reader.setAutoTransform(true);
-        QImageReader::setAllocationLimit(kLargestPicture);
+        QImageReader::setAllocationLimit(kMaxPictureSize);
     }
 };
 
@@ -60,7 +60,7 @@ Image ReadImage(std::span<const uint8_t> bytes) {
 
 Image ReadImageFile(const std::string& path) {
     std::vector<uint8_t> bytes;
-    return ReadWholeFile(path, bytes, kLargestFile) == 0 ? ReadImage(bytes) : Image();
+    return ReadWholeFile(path, bytes, kMaxFileSize) == 0 ? ReadImage(bytes) : Image();
 }
 
 std::vector<uint8_t> WritePNG(const Image& image) {

@@ -63,9 +63,9 @@ int SeekUpload(void* upload, curl_off_t position, int origin) {
 }
 
 size_t KeepReply(char* bytes, size_t size, size_t count, void* reply) {
-    constexpr size_t kLongestReply = 1 << 20;
+    constexpr size_t kMaxReplyLength = 1 << 20;
     auto& text = *static_cast<std::string*>(reply);
-    if (text.size() + size * count > kLongestReply) return 0;
+    if (text.size() + size * count > kMaxReplyLength) return 0;
     text.append(bytes, size * count);
     return size * count;
 }

@@ -1,4 +1,4 @@
-// The frame headers of every kind of sound that ffmpeg writes, against the frames that it counts.
+// The frame headers of every kind of audio that ffmpeg writes, against the frames that it counts.
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/DRAHeaders.h"
 #include "media/bitstream/DTSHeaders.h"

@@ -5,7 +5,7 @@
 #include "media/bitstream/CodecCodes.h"
 #include "media/bitstream/DRAHeaders.h"
 #include "media/bitstream/DTSHeaders.h"
-#include "media/bitstream/H264Forms.h"
+#include "media/bitstream/H264AnnexB.h"
 #include "media/bitstream/MLPHeaders.h"
 #include "media/bitstream/MPEG2VideoHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"

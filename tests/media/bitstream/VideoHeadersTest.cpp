@@ -12,8 +12,8 @@
 
 namespace {
 
-struct Facts {
-    std::string stream;  // "320x240 pixel 1.00 rate 25.000 colour 1 1 1"
+struct StreamProperties {
+    std::string stream;  // "320x240 pixel 1.00 rate 25.000 color 1 1 1"
     std::string
         pictures;  // "Ipt0 Ppt0 …": type, interlaced or progressive, top or bottom field first, extra fields
 
@@ -31,7 +31,7 @@ std::string StreamText(int width, int height, double pixelAspect, double frameRa
     return text;
 }
 
-int ColourNumber(const std::string& name) {
+int ColorNumber(const std::string& name) {
     static const std::map<std::string, int> numbers = {{"bt709", 1}, {"bt470bg", 5}, {"smpte170m", 6}};
     const auto found = numbers.find(name);
     return found == numbers.end() ? 2 : found->second;  // 2 is "unspecified"
@@ -43,14 +43,14 @@ double Quotient(const std::string& text, double ifNone) {
                                                                                             : ifNone;
 }
 
-Facts ProbeFacts(const std::string& path) {
-    Facts facts;
+StreamProperties ProbeProperties(const std::string& path) {
+    StreamProperties facts;
     const ProbeRow stream = Probe(path, "-show_streams").at(0);
     facts.stream =
         StreamText(std::stoi(stream.at("width")), std::stoi(stream.at("height")),
                    1 / Quotient(stream.at("sample_aspect_ratio"), 1), Quotient(stream.at("r_frame_rate"), 0),
-                   ColourNumber(stream.at("color_primaries")), ColourNumber(stream.at("color_transfer")),
-                   ColourNumber(stream.at("color_space")));
+                   ColorNumber(stream.at("color_primaries")), ColorNumber(stream.at("color_transfer")),
+                   ColorNumber(stream.at("color_space")));
     std::vector<ProbeRow> frames = Probe(path, "-show_frames");
     std::erase_if(frames, [](const ProbeRow& row) { return !row.contains("pict_type"); });
     std::ranges::stable_sort(frames, {},
@@ -73,8 +73,8 @@ void ForEachStartCode(const std::vector<uint8_t>& bytes, Visitor visit) {
     }
 }
 
-Facts ReadMPEG2(const std::vector<uint8_t>& bytes) {
-    Facts facts;
+StreamProperties ReadMPEG2(const std::vector<uint8_t>& bytes) {
+    StreamProperties facts;
     MPEG2SequenceInfo info;
     bool secondField = false;
     const auto add = [&](bool isField, int extraFields) {
@@ -106,8 +106,8 @@ Facts ReadMPEG2(const std::vector<uint8_t>& bytes) {
     return facts;
 }
 
-Facts ReadMPEG4(const std::vector<uint8_t>& bytes) {
-    Facts facts;
+StreamProperties ReadMPEG4(const std::vector<uint8_t>& bytes) {
+    StreamProperties facts;
     MPEG4StreamInfo info;
     ForEachStartCode(bytes, [&](uint8_t code, CBitStream& in) {
         if (code == 0xB5) return ParseMPEG4VisualObject(in, info);
@@ -127,8 +127,8 @@ Facts ReadMPEG4(const std::vector<uint8_t>& bytes) {
     return facts;
 }
 
-Facts ReadH264(const std::vector<uint8_t>& bytes) {
-    Facts facts;
+StreamProperties ReadH264(const std::vector<uint8_t>& bytes) {
+    StreamProperties facts;
     H264StreamInfo info;
     ForEachStartCode(bytes, [&](uint8_t header, CBitStream& in) {
         const size_t begin = in.GetBytePosition();
@@ -169,28 +169,28 @@ void ForEachH264Picture(const std::vector<uint8_t>& bytes, Visitor visit) {
 
 struct Case {
     std::string extension, size, rate, coding;
-    Facts (*read)(const std::vector<uint8_t>& bytes);
+    StreamProperties (*read)(const std::vector<uint8_t>& bytes);
 };
 
-const std::string kColour709 = " -color_primaries bt709 -color_trc bt709 -colorspace bt709";
-const std::string kColour601 = " -color_primaries smpte170m -color_trc smpte170m -colorspace smpte170m";
+const std::string kColor709 = " -color_primaries bt709 -color_trc bt709 -colorspace bt709";
+const std::string kColor601 = " -color_primaries smpte170m -color_trc smpte170m -colorspace smpte170m";
 
 const Case kCases[] = {
     {"m1v", "352x288", "25", "-c:v mpeg1video -bf 2 -aspect 4:3", ReadMPEG2},
     {"m1v", "352x240", "30000/1001", "-c:v mpeg1video", ReadMPEG2},
-    {"m2v", "720x576", "25", "-c:v mpeg2video -bf 2 -flags +ilme+ildct -top 1 -aspect 4:3" + kColour601,
+    {"m2v", "720x576", "25", "-c:v mpeg2video -bf 2 -flags +ilme+ildct -top 1 -aspect 4:3" + kColor601,
      ReadMPEG2},
     {"m2v", "720x480", "30000/1001", "-c:v mpeg2video -flags +ilme+ildct -top 0 -aspect 16:9", ReadMPEG2},
-    {"m2v", "1440x1080", "24000/1001", "-c:v mpeg2video -aspect 16:9" + kColour709, ReadMPEG2},
+    {"m2v", "1440x1080", "24000/1001", "-c:v mpeg2video -aspect 16:9" + kColor709, ReadMPEG2},
     {"m2v", "4224x64", "50", "-c:v mpeg2video -b:v 5M", ReadMPEG2},
     {"m2v", "1280x720", "60", "-c:v mpeg2video", ReadMPEG2},
     {"m4v", "322x242", "25", "-c:v mpeg4 -f m4v -bf 2", ReadMPEG4},
     {"m4v", "720x576", "25", "-c:v mpeg4 -f m4v -flags +ilme+ildct -top 1 -vf setsar=16/11", ReadMPEG4},
     {"m4v", "640x480", "30000/1001", "-c:v mpeg4 -f m4v -bf 1 -vf setsar=11/13 -g 7", ReadMPEG4},
-    {"264", "1920x1080", "24000/1001", "-c:v libx264 -preset ultrafast -bf 3" + kColour709, ReadH264},
+    {"264", "1920x1080", "24000/1001", "-c:v libx264 -preset ultrafast -bf 3" + kColor709, ReadH264},
     {"264", "318x242", "50", "-c:v libx264 -preset fast -slices 4 -vf setsar=64/45", ReadH264},
     {"264", "720x576", "25",
-     "-c:v libx264 -preset fast -flags +ilme+ildct -x264-params bff=1 -aspect 16:9" + kColour601, ReadH264},
+     "-c:v libx264 -preset fast -flags +ilme+ildct -x264-params bff=1 -aspect 16:9" + kColor601, ReadH264},
     {"264", "323x243", "60000/1001",
      "-c:v libx264 -preset fast -pix_fmt yuv444p -x264-params nal-hrd=vbr:vbv-maxrate=900:vbv-bufsize=900",
      ReadH264},
@@ -207,7 +207,7 @@ TEST(VideoHeaders, AgreeWithFFprobe) {
         const std::string path = scratch / ("clip." + test.extension);
         RunFFmpeg("-f lavfi -i testsrc2=size=" + test.size + ":rate=" + test.rate + " -frames:v 20 " +
                   test.coding + " " + path);
-        const Facts expected = ProbeFacts(path), seen = test.read(ReadWholeFile(path));
+        const StreamProperties expected = ProbeProperties(path), seen = test.read(ReadWholeFile(path));
         EXPECT_EQ(seen.stream, expected.stream);
         EXPECT_EQ(seen.pictures, expected.pictures);
     }
@@ -231,7 +231,7 @@ TEST(VideoHeaders, MPEG2PixelShapeBelongsToTheDisplaySize) {
     }
 }
 
-TEST(VideoHeaders, MPEG4VisualObjectTellsColours) {
+TEST(VideoHeaders, MPEG4VisualObjectTellsColors) {
     ScratchFolder scratch;
     const std::string path = scratch / "clip.m4v";
     RunFFmpeg("-f lavfi -i testsrc2=size=320x240 -frames:v 10 -c:v mpeg4 -f m4v " + path);
@@ -248,7 +248,7 @@ TEST(VideoHeaders, MPEG4VisualObjectTellsColours) {
         }
     }
     WriteWholeFile(path, bytes);
-    EXPECT_EQ(ReadMPEG4(bytes).stream, ProbeFacts(path).stream);
+    EXPECT_EQ(ReadMPEG4(bytes).stream, ProbeProperties(path).stream);
     EXPECT_TRUE(ReadMPEG4(bytes).stream.ends_with("colour 1 6 5"));
 }
 
@@ -261,7 +261,7 @@ TEST(VideoHeaders, PulldownFlags) {
         path);
     const std::string pictures = ReadMPEG2(ReadWholeFile(path)).pictures;
     EXPECT_NE(pictures.find('1'), std::string::npos);
-    EXPECT_EQ(pictures, ProbeFacts(path).pictures);
+    EXPECT_EQ(pictures, ProbeProperties(path).pictures);
 }
 
 TEST(VideoHeaders, TwoFieldPicturesAreOneFrame) {
@@ -270,8 +270,8 @@ TEST(VideoHeaders, TwoFieldPicturesAreOneFrame) {
         const std::string mpeg2 = scratch / "fields.m2v", h264 = scratch / "fields.264";
         WriteWholeFile(mpeg2, field_video::MakeMPEG2(5, topFirst));
         WriteWholeFile(h264, field_video::MakeH264(5, topFirst));
-        EXPECT_EQ(ReadMPEG2(ReadWholeFile(mpeg2)).pictures, ProbeFacts(mpeg2).pictures);
-        EXPECT_EQ(ReadH264(ReadWholeFile(h264)).pictures, ProbeFacts(h264).pictures);
+        EXPECT_EQ(ReadMPEG2(ReadWholeFile(mpeg2)).pictures, ProbeProperties(mpeg2).pictures);
+        EXPECT_EQ(ReadH264(ReadWholeFile(h264)).pictures, ProbeProperties(h264).pictures);
     }
 }
 
@@ -310,7 +310,7 @@ TEST(VideoHeaders, H264RepeatsFollowThePictureTiming) {
     RunFFmpeg("-f lavfi -i testsrc2=size=64x64 -frames:v 8 -c:v libx264 -bf 0 -x264-params pic-struct=1 " +
               path);
     std::vector<uint8_t> bytes = ReadWholeFile(path);
-    // Messages of one byte: pic_struct, no time stamps, stuffing. Film as it goes on discs, then doubled,
+    // Messages of one byte: pic_struct, no timestamps, stuffing. Movie as it goes on discs, then doubled,
     // tripled.
     const uint8_t timings[] = {0x51, 0x32, 0x61, 0x42, 0x72, 0x81, 0x04, 0x04};
     size_t next = 0;

@@ -23,7 +23,7 @@ std::vector<std::string> NamesOf(const SourceList& sources, const ScratchFolder&
 }
 using Names = std::vector<std::string>;
 
-/// A film for a DVD with one subtitle from second 1 to 2.
+/// A movie for a DVD with one subtitle from second 1 to 2.
 std::string MakeDVDFilm(const ScratchFolder& folder, const std::string& name, double seconds) {
     const std::string plain = MakeClip(folder / "plain.mpg", "-target pal-dvd", seconds, "720x576");
     RunFFmpeg(
@@ -147,7 +147,7 @@ TEST(Disc, BluRayClipsComeInTheOrderOfTheTitles) {
     WriteWholeFile(bdmv + "/INDEX.BDM", index.Take());
     WriteWholeFile(bdmv + "/MOVIEOBJ.BDM", objects.Take());
 
-    // The card's root: cameras keep other films beside those.
+    // The card's root: cameras keep other movies beside those.
     WriteText(folder / "DCIM/100/IMG_1.MP4", "film");
     WriteText(folder / "PRIVATE/M4ROOT/CLIP/C0001.MP4", "film");
     SourceList sources = {TFSSpec(folder.GetPath().string())}, setAside;

@@ -50,13 +50,13 @@ TEST(SampleDescription, BothByteOrdersReadTheSame) {
         const SampleDescriptionReader reader(description);
         EXPECT_EQ(reader.GetSize(), 62u);
         EXPECT_EQ(reader.GetFormat(), FourCC("mp4a"));
-        EXPECT_EQ(reader.Get16(SoundField::kChannels), 2);
-        EXPECT_EQ(reader.Get32(SoundField::kRate) >> 16, 48000u);
-        EXPECT_EQ(reader.GetSoundAtoms().Next()->type, FourCC("wave"));
+        EXPECT_EQ(reader.Get16(AudioField::kChannels), 2);
+        EXPECT_EQ(reader.Get32(AudioField::kRate) >> 16, 48000u);
+        EXPECT_EQ(reader.GetAudioAtoms().Next()->type, FourCC("wave"));
     }
 }
 
-TEST(SampleDescription, AtomsStandBehindAColourTable) {
+TEST(SampleDescription, AtomsStandBehindAColorTable) {
     auto description = MakeImageDescription({.codec = FourCC("WRLE"), .width = 8, .height = 8, .depth = 8});
     SetDescription16(description, ImageField::kColorTable, 0);
     ByteWriter table;

@@ -102,9 +102,9 @@ TEST(CMPSProvider, UnitsPutTogetherAreTheElementaryStreams) {
         ExpectStreamsOfFFmpeg(MakeClip(folder / name, coding, 2, "352x288"));
 }
 
-TEST(CMPSProvider, TimesGoOnWhereStampsWrapAndStartAgain) {
+TEST(CMPSProvider, TimesGoOnWhereTimestampsWrapAndStartAgain) {
     const ScratchFolder folder;
-    // Stamps have 33 bits: 95,443.7 seconds.
+    // Timestamps have 33 bits: 95,443.7 seconds.
     const std::string clip =
         MakeClip(folder / "a.ts", "-c:v libx264 -bf 2 -c:a mp2 -output_ts_offset 95441", 3, "352x288");
     std::vector<uint8_t> bytes = ReadWholeFile(clip), twice = bytes;
@@ -116,12 +116,12 @@ TEST(CMPSProvider, TimesGoOnWhereStampsWrapAndStartAgain) {
     const double start = std::stod(packets[0].at("pts_time"));
     const auto streams = AllStreams(AnalyzeMPEGStreams(TFSSpec(clip)).info);
     size_t pictures = 0;
-    double soundEnd = 0;
+    double audioEnd = 0;
     for (const Unit& unit : ReadUnits(folder / "twice.ts", streams)) {
         if (unit.facts.frameType == 0) {
             const double time = Seconds(unit.facts.time);
-            EXPECT_NEAR(time, soundEnd == 0 ? time : soundEnd, 0.06);
-            soundEnd = time + unit.facts.duration / 90000;
+            EXPECT_NEAR(time, audioEnd == 0 ? time : audioEnd, 0.06);
+            audioEnd = time + unit.facts.duration / 90000;
             continue;
         }
         const size_t copy = pictures / packets.size();
@@ -131,10 +131,10 @@ TEST(CMPSProvider, TimesGoOnWhereStampsWrapAndStartAgain) {
         ++pictures;
     }
     EXPECT_EQ(pictures, packets.size() * 2);
-    EXPECT_NEAR(soundEnd, 6, 0.1);
+    EXPECT_NEAR(audioEnd, 6, 0.1);
 }
 
-TEST(CMPSProvider, PicturesWithoutStampsGetTimes) {
+TEST(CMPSProvider, PicturesWithoutTimestampsGetTimes) {
     const ScratchFolder folder;
     for (const char* coding :
          {"-c:v mpeg2video -bf 2 -f mpeg2video", "-c:v mpeg4 -bf 2 -f m4v", "-c:v libx264 -bf 3 -f h264"}) {
@@ -148,7 +148,7 @@ TEST(CMPSProvider, PicturesWithoutStampsGetTimes) {
     }
 }
 
-TEST(CMPSProvider, DiscsStampOnlyTheirKeyFrames) {
+TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
     const ScratchFolder folder;
     const std::string path =
         MakeClip(folder / "a.vob", "-c:v mpeg2video -bf 2 -g 15 -c:a mp2 -f vob", 4, "352x288");

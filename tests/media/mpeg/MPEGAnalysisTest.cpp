@@ -287,7 +287,7 @@ TEST(MPEGAnalysis, StreamsWithoutTables) {
 
 TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     const ScratchFolder folder;
-    // Stamps have 33 bits: 95,443.7 seconds.
+    // Timestamps have 33 bits: 95,443.7 seconds.
     ExpectAgreesWithFFprobe(MakeClip(folder / "wrap.ts", "-c:v libx264 -c:a mp2 -output_ts_offset 95440", 6));
     for (const char* name : {"clip.ts", "clip.vob"}) {
         const std::vector<uint8_t> clip =
@@ -329,7 +329,7 @@ TEST(MPEGAnalysis, FilmWithPulldownIsNotInterlaced) {
         if (bytes[at] != 0xB5) return;
         if (bytes[at + 1] >> 4 == 1) bytes[at + 2] &= 0xF7;  // no progressive_sequence
         if (bytes[at + 1] >> 4 != 8) return;
-        // 3 fields, 2, 3, 2: top_field_first and repeat_first_field of film on 60 fields.
+        // 3 fields, 2, 3, 2: top_field_first and repeat_first_field of movie on 60 fields.
         constexpr uint8_t kFlags[] = {0x82, 0x00, 0x02, 0x80};
         bytes[at + 4] = uint8_t((bytes[at + 4] & 0x7D) | kFlags[pictures++ % 4]);
         bytes[at + 5] |= 0x80;  // progressive_frame

@@ -11,7 +11,7 @@ using Bytes = std::vector<uint8_t>;
 }  // namespace
 
 // What the packets hold, put together, is the stream that ffmpeg takes out of them; and it knows each time
-// stamp.
+// timestamp.
 TEST(PESHeaders, AgreeWithFFmpeg) {
     ScratchFolder scratch;
     const std::pair<std::string, int32_t> formats[] = {
@@ -24,9 +24,9 @@ TEST(PESHeaders, AgreeWithFFmpeg) {
             "-f " +
             format + " " + path);
         RunFFmpeg("-i " + path + " -map 0:v -c copy -f mpeg1video " + stream);
-        std::set<std::pair<std::string, std::string>> stamps;
+        std::set<std::pair<std::string, std::string>> timestamps;
         for (const ProbeRow& packet : Probe(path, "-select_streams v -show_packets")) {
-            if (packet.contains("pts")) stamps.emplace(packet.at("pts"), packet.at("dts"));
+            if (packet.contains("pts")) timestamps.emplace(packet.at("pts"), packet.at("dts"));
         }
 
         const Bytes file = ReadWholeFile(path);
@@ -47,7 +47,7 @@ TEST(PESHeaders, AgreeWithFFmpeg) {
             if (header.pts == 0) continue;
             ++stamped;
             const int64_t dts = header.dts ? header.dts : header.pts;
-            EXPECT_TRUE(stamps.contains({std::to_string(header.pts), std::to_string(dts)}))
+            EXPECT_TRUE(timestamps.contains({std::to_string(header.pts), std::to_string(dts)}))
                 << header.pts << " " << dts;
         }
         EXPECT_GT(stamped, 5);

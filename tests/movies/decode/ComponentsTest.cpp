@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr OSType kVideo = FourCC("imdc"), kSound = FourCC("sdec");
+constexpr OSType kVideo = FourCC("imdc"), kAudio = FourCC("sdec");
 
 /// Sequence and entry-point headers of an advanced-profile stream, 64 x 64.
 std::vector<uint8_t> MakeVC1Headers() {
@@ -35,7 +35,7 @@ std::vector<uint8_t> MakePrivateData(const std::string& codec) {
 std::vector<uint8_t> MakeDescription(Component component) {
     const OSType code = component->description.subtype;
     const std::vector<uint8_t> data = MakePrivateData(component->codec);
-    if (component->description.type == kSound) {
+    if (component->description.type == kAudio) {
         return MakeSoundDescription({.format = code, .channels = 2, .sampleRate = 44100});
     }
     const int depth = code == FourCC("WRLE") ? 8 : 24;
@@ -54,10 +54,10 @@ std::vector<uint8_t> MakeDescription(Component component) {
 
 bool Opens(Component component) {
     const std::vector<uint8_t> description = MakeDescription(component);
-    const bool isSound = component->description.type == kSound;
-    const auto adapter = SampleAdapter::Create(isSound ? FourCC("soun") : FourCC("vide"), description);
+    const bool isAudio = component->description.type == kAudio;
+    const auto adapter = SampleAdapter::Create(isAudio ? FourCC("soun") : FourCC("vide"), description);
     if (!adapter) return false;
-    if (isSound) return OpenAudioDecoder(*adapter, component->description.subtype) != nullptr;
+    if (isAudio) return OpenAudioDecoder(*adapter, component->description.subtype) != nullptr;
     return OpenVideoDecoder(*adapter, component->description.subtype, {}) ||
            platform::OpenPictureSubtitleDecoder(adapter->GetParameters());
 }
@@ -69,7 +69,7 @@ TEST(Components, WhatIsListedOpens) {
     // three. No free encoder makes the last two.
     const std::set<std::string> kElsewhere = {"alac", "theora", "vorbis", "qdm2", "qdmc"};
     int count = 0;
-    for (OSType type : {kVideo, kSound}) {
+    for (OSType type : {kVideo, kAudio}) {
         for (Component component = nullptr; (component = FindNextComponent(component, {type}));) {
             count++;
             if (!kElsewhere.contains(component->codec)) {
@@ -89,10 +89,10 @@ TEST(Components, AreFoundByCodeAndNamed) {
     EXPECT_EQ(find(kVideo, FourCC("avc1")), "h264");
     EXPECT_EQ(find(kVideo, FourCC("DIV3")), "msmpeg4v3");
     EXPECT_EQ(find(kVideo, FourCC("HFYU")), "huffyuv") << "out of the tables of AVI files";
-    EXPECT_EQ(find(kSound, 0x6D730161), "wmav2") << "by its WAVE tag";
+    EXPECT_EQ(find(kAudio, 0x6D730161), "wmav2") << "by its WAVE tag";
     EXPECT_EQ(find(FourCC("adec"), FourCC("ac-3")), "ac3");
     EXPECT_EQ(find(kVideo, FourCC("XYZW")), "");
-    EXPECT_EQ(find(kSound, FourCC("kate")), "");
+    EXPECT_EQ(find(kAudio, FourCC("kate")), "");
     // Movies with MPEG-2 take the first of these two that is listed.
     EXPECT_EQ(find(kVideo, FourCC("m2v1")), "mpeg2video");
     EXPECT_TRUE(IsAudioDecoderAvailable(FourCC("dts ")));

@@ -54,7 +54,7 @@ void ComparePictures(const std::string& path, const Media& media) {
     auto decoder = OpenVideoDecoder(*adapter, media.GetFormat(), {});
     ASSERT_TRUE(decoder);
     std::vector<uint8_t> bytes;
-    // Layouts without a plain form are compared in colours.
+    // Layouts without a plain form are compared in colors.
     Scaler scaler;
     bool inColors = false;
     for (const VideoFrame& frame : DecodeSamples<VideoDecoder, VideoFrame>(media, *decoder, *adapter)) {
@@ -67,7 +67,7 @@ void ComparePictures(const std::string& path, const Media& media) {
                                              form + " -f rawvideo")));
 }
 
-void CompareSound(const std::string& path, const Media& media) {
+void CompareAudio(const std::string& path, const Media& media) {
     const Handle description = media.GetSampleDescription();
     auto adapter = SampleAdapter::Create(FourCC("soun"), description.GetBytes());
     ASSERT_TRUE(adapter) << "nothing decodes " << std::hex << media.GetFormat();
@@ -77,12 +77,12 @@ void CompareSound(const std::string& path, const Media& media) {
     SampleFormat format = SampleFormat::None;
     for (const AudioFrame& frame : DecodeSamples<AudioDecoder, AudioFrame>(media, *decoder, *adapter)) {
         format = frame.format;
-        AppendSound(bytes, frame);
+        AppendAudio(bytes, frame);
     }
     constexpr const char* kForms[] = {"", "u8", "s16le", "s32le", "s64le", "f32le", "f64le"};
     const std::vector<uint8_t> theirs =
         FFmpegBytes("-flags2 skip_manual -i " + Quoted(path) + " -map 0:a:0 -f " + kForms[int(format)]);
-    // Movies end their sound with the pictures, and some decoders leave their own beginning out.
+    // Movies end their audio with the pictures, and some decoders leave their own beginning out.
     ASSERT_GT(bytes.size(), theirs.size() / 2);
     EXPECT_FALSE(std::ranges::search(theirs, bytes).empty())
         << bytes.size() << " bytes aren't among " << theirs.size();
@@ -96,7 +96,7 @@ void CompareWithFFmpeg(const std::string& path, const std::string& source) {
     const Media* sound = FindMedia(*movie, FourCC("soun"));
     ASSERT_TRUE(pictures);
     ComparePictures(source, *pictures);
-    if (sound) CompareSound(source, *sound);
+    if (sound) CompareAudio(source, *sound);
 }
 
 struct Clip {

@@ -4,7 +4,7 @@
 #include "media/mp4/SampleDescription.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "movies/TrackKinds.h"
-#include "movies/decode/MovieReader.h"
+#include "movies/decode/FrameReader.h"
 #include "movies/subtitles/Subtitles.h"
 #include "platform/base/MainLoop.h"
 #include "platform/graphics/Canvas.h"
@@ -22,20 +22,20 @@ struct Shown {
     std::shared_ptr<const SubtitleContent> content;
 };
 
-std::unique_ptr<MovieReader> OpenSubtitles(const std::string& path) {
+std::unique_ptr<FrameReader> OpenSubtitles(const std::string& path) {
     ReaderOptions options;
     options.audio = -1;
     const TFSSpec location(path.c_str());
     if (path.ends_with(".mpg") || path.ends_with(".ts")) {
         options.subtitle = AnalyzeMPEGStreams(location).info.subtitles.at(0).streamID;
-        return MovieReader::Open(MPEGSource{.location = location, .ranges = {}, .openFile = {}}, options);
+        return FrameReader::Open(MPEGSource{.location = location, .ranges = {}, .openFile = {}}, options);
     }
     std::unique_ptr<Movie> movie;
     if (OpenMovieFromSource(location, movie)) return nullptr;
     for (size_t i = 0; i < movie->GetTrackCount(); i++) {
         if (IsSubtitleTrack(movie->GetTrack(i), {})) options.subtitle = int32_t(movie->GetTrack(i).GetID());
     }
-    return options.subtitle ? MovieReader::Open(*movie, options) : nullptr;
+    return options.subtitle ? FrameReader::Open(*movie, options) : nullptr;
 }
 
 /// What is shown from when to when; a subtitle ends with the next one at the latest.
@@ -62,7 +62,7 @@ struct Box {
     int left = INT32_MAX, top = INT32_MAX, right = 0, bottom = 0;
     int count = 0;
 };
-/// Around all pixels that are at least half visible, and near the colour when one is given.
+/// Around all pixels that are at least half visible, and near the color when one is given.
 Box FindPixels(const std::vector<SubtitlePicture>& pictures, std::optional<platform::Color> color = {}) {
     Box box;
     for (const SubtitlePicture& picture : pictures) {

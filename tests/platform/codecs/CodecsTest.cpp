@@ -38,7 +38,7 @@ std::vector<VideoFrame> DecodePictures(const std::string& path, const VideoDecod
     return frames;
 }
 
-std::vector<AudioFrame> DecodeSound(const std::string& path) {
+std::vector<AudioFrame> DecodeAudio(const std::string& path) {
     std::vector<AudioFrame> frames;
     auto demuxer = Demuxer::Open(path);
     if (!demuxer) return frames;
@@ -100,14 +100,14 @@ TEST(Codecs, FramesTellTheirFacts) {
     ASSERT_FALSE(frames.empty());
     const VideoFrame& frame = frames.front();
     EXPECT_EQ(frame.pixelAspect, (Rational{12, 11}));
-    EXPECT_EQ(frame.color, (ColorFacts{6, 6, 6, false}));
+    EXPECT_EQ(frame.color, (ColorDescription{6, 6, 6, false}));
     EXPECT_TRUE(frame.interlaced);
     EXPECT_TRUE(frame.topFieldFirst);
     EXPECT_TRUE(frame.key);
     EXPECT_EQ(frame.pictureType, 'I');
 }
 
-TEST(Codecs, SoundEqualsThatOfFFmpeg) {
+TEST(Codecs, AudioEqualsThatOfFFmpeg) {
     ScratchFolder folder;
     for (auto [name, coding] : {std::pair("tone.mp4", "-vn -c:a aac -ac 2"),
                                 {"tone.ac3", "-vn -c:a ac3 -ac 6"},
@@ -116,7 +116,7 @@ TEST(Codecs, SoundEqualsThatOfFFmpeg) {
         SCOPED_TRACE(name);
         const std::string path = MakeClip(folder / name, coding);
         std::vector<uint8_t> bytes;
-        for (const AudioFrame& frame : DecodeSound(path)) AppendSound(bytes, frame);
+        for (const AudioFrame& frame : DecodeAudio(path)) AppendAudio(bytes, frame);
         const char* form = std::string(name).ends_with("flac") ? " -f s16le" : " -f f32le";
         EXPECT_TRUE(SameBytes(bytes, FFmpegBytes("-i " + Quoted(path) + form)));
     }
@@ -212,7 +212,7 @@ TEST(Codecs, ResamplesWithoutLosingTime) {
     const std::string path = MakeClip(folder / "tone.flac", "-vn -c:a flac -ar 44100 -ac 1");
     Resampler resampler({SampleFormat::F32, true, 48000, 2, 0});
     int64_t samples = 0;
-    for (const AudioFrame& frame : DecodeSound(path)) samples += resampler.Convert(frame).samples;
+    for (const AudioFrame& frame : DecodeAudio(path)) samples += resampler.Convert(frame).samples;
     const AudioFrame rest = resampler.Finish();
     samples += rest.samples;
     EXPECT_EQ(rest.channels, 2);
@@ -233,7 +233,7 @@ TEST(Codecs, DamagedFilesEndWithAStatus) {
             const std::string path = folder / ("damaged-" + std::string(name));
             WriteWholeFile(path, damaged);
             DecodePictures(path);
-            DecodeSound(path);
+            DecodeAudio(path);
         }
     }
     int32_t status = 0;

@@ -41,7 +41,7 @@ TEST(ImageFile, ReadsWhatForeignToolsWriteAndTheyReadOurs) {
         ASSERT_TRUE(image) << format;
         EXPECT_EQ(image.GetHeight(), 48);
         const std::vector<uint8_t> pixel = Pixel(image, 30, 20);
-        const int tolerance = std::string(format) == "gif" ? 90 : 3;  // a few colours, scattered
+        const int tolerance = std::string(format) == "gif" ? 90 : 3;  // a few colors, scattered
         EXPECT_NEAR(pixel[0], 0x55, tolerance) << format;
         EXPECT_NEAR(pixel[2], 0x49, tolerance) << format;
 

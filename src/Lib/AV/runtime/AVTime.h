@@ -8,15 +8,15 @@ namespace av {
 
 constexpr LXTime kAVTimeNow = kLXTimeNow;          // do not wait at all
 constexpr LXTime kAVTimeForever = kLXTimeForever;  // wait without a limit
-constexpr int64_t kAVTimeNone = -1;                // no media time stamp
+constexpr int64_t kAVTimeNone = -1;                // no media timestamp
 
 inline LXTime AVNowNanoseconds() {
     return GetCurrentLXTime();
 }
-/// Microseconds of the host's steady clock, for clocks and sound.
+/// Microseconds of the host's steady clock, for clocks and audio.
 int64_t AVMicroseconds();
 
-/// Notes the 90 kHz time stamps of a stream and tells steps that are plausible from jumps.
+/// Notes the 90 kHz timestamps of a stream and tells steps that are plausible from jumps.
 class AVTimeStampTracker {
 public:
     void Reset() { *this = AVTimeStampTracker(); }

@@ -59,13 +59,13 @@ void PMT(FieldReader& in) {
 
 /// ISO/IEC 14496-1: the packet header before the command has no length of its own.
 void MP4Object(FieldReader& in) {
-    constexpr uint8_t kObjectDescriptorUpdate = 1, kLongestSize = 4;
+    constexpr uint8_t kObjectDescriptorUpdate = 1, kMaxSizeBytes = 4;
     const std::span<const uint8_t> body = in.TakeRest();
     for (size_t start = 0; start + 2 < body.size(); ++start) {
         if (body[start] != kObjectDescriptorUpdate) continue;
         size_t size = 0, at = start + 1;
         uint8_t byte = 0x80;
-        while (byte & 0x80 && at < body.size() && at <= start + kLongestSize) {
+        while (byte & 0x80 && at < body.size() && at <= start + kMaxSizeBytes) {
             byte = body[at++];
             size = size << 7 | (byte & 0x7F);
         }

@@ -19,7 +19,7 @@ int AVIStreamNumberOfChunkID(OSType chunkID);
 /// Three letters in the low 24 bits; 0 for none.
 uint32_t AVILanguageCode(uint16_t value);
 
-/// A 'strf' chunk of pictures: a Windows bitmap header of 40 bytes, then colours or the codec's data.
+/// A 'strf' chunk of pictures: a Windows bitmap header of 40 bytes, then colors or the codec's data.
 struct AVIBitmapFormat {
     static constexpr size_t kSize = 40;
     explicit AVIBitmapFormat(std::span<const uint8_t> format);
@@ -33,7 +33,7 @@ struct AVIBitmapFormat {
 /// Pictures that lie over others and carry their times.
 bool IsAVISubtitle(OSType compression);
 
-/// A 'strf' chunk of sound: a wave format.
+/// A 'strf' chunk of audio: a wave format.
 struct AVIWaveFormat {
     static constexpr size_t kSize = 18;
     explicit AVIWaveFormat(std::span<const uint8_t> format);

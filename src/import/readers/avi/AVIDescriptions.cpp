@@ -17,7 +17,7 @@ constexpr bool DependsOnBitmap(OSType compression) {
     return compression <= 0x03FFFFFF || compression == FourCC("CRAM") || compression == FourCC("WHAM");
 }
 
-// 8 bytes, then for each colour its index, red, green and blue, as the description's other fields in host
+// 8 bytes, then for each color its index, red, green and blue, as the description's other fields in host
 // order.
 void AddColorTable(std::vector<uint8_t>& description, const AVIBitmapFormat& format) {
     size_t count = format.colorsUsed > 0 ? format.colorsUsed : size_t(1) << format.bitsPerPixel;
@@ -34,7 +34,7 @@ void AddColorTable(std::vector<uint8_t>& description, const AVIBitmapFormat& for
     AppendDescriptionBytes(description, table.Get());
 }
 
-// The pixel format that the colour masks stand for; 0 for unusual ones.
+// The pixel format that the color masks stand for; 0 for unusual ones.
 OSType PixelFormatOfMasks(const AVIBitmapFormat& format) {
     constexpr struct {
         int bits;
@@ -75,11 +75,11 @@ void AddBitmapLayout(std::vector<uint8_t>& description, const AVIBitmapFormat& f
 }
 
 // PCM codes name the order of the bytes; QuickTime has one code and a flag.
-struct SoundCodes {
+struct AudioCodes {
     OSType format, format2;  // of the two versions of descriptions
     bool isLittleEndian = false;
 };
-SoundCodes GetSoundCodes(OSType codec) {
+AudioCodes GetAudioCodes(OSType codec) {
     switch (codec) {
         case FourCC("42ni"):
         case FourCC("23ni"):
@@ -139,7 +139,7 @@ std::vector<uint8_t> MakeAVIImageDescription(const ImporterVideoInfo& info, cons
 std::vector<uint8_t> MakeAVISoundDescription(const ImporterAudioInfo& info, const AVIStream& stream,
                                              std::span<const uint8_t> firstChunk) {
     const AVIWaveFormat format(stream.format);
-    const SoundCodes codes = GetSoundCodes(info.codec);
+    const AudioCodes codes = GetAudioCodes(info.codec);
     const bool isVersion2 = NeedsSoundDescription2(info);
     const OSType code = isVersion2 ? codes.format2 : codes.format;
     std::vector<uint8_t> description;

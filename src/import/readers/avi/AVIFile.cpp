@@ -75,8 +75,8 @@ std::optional<AVIFile::Chunk> AVIFile::ReadChunk(int64_t offset) {
 
 // Some writers leave the list's size at 0.
 int64_t AVIFile::MeasureHeaderList() {
-    constexpr int64_t kLongest = 0x1000014;
-    const int64_t limit = std::min(window_.GetFileSize(), kLongest);
+    constexpr int64_t kMaxLength = 0x1000014;
+    const int64_t limit = std::min(window_.GetFileSize(), kMaxLength);
     int64_t offset = kFirstHeader;
     while (const auto chunk = ReadChunk(offset)) {
         const bool isMovie = chunk->listType == FourCC("movi") || chunk->listType == FourCC("rec ");
@@ -207,7 +207,7 @@ OSStatus AVIFile::ReadTopLevel() {
     return noErr;
 }
 
-// The chunks of a DV stream hold picture and sound: two streams share them, unless the file has others.
+// The chunks of a DV stream hold picture and audio: two streams share them, unless the file has others.
 void AVIFile::SplitDV() {
     if (!dv_) return;
     const auto first = dv_->index.empty() ? std::span<const uint8_t>()

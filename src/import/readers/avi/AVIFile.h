@@ -7,7 +7,7 @@
 #include <memory>
 #include <optional>
 
-/// One chunk of a stream. A long film has a million of these.
+/// One chunk of a stream. A long movie has a million of these.
 struct AVIIndexEntry {
     int64_t offset = 0;  // of its data
     int32_t size = 0;
@@ -26,7 +26,7 @@ struct AVIStream {
     uint32_t sampleSize = 0;       // 0: each chunk is a unit
 
     std::vector<uint8_t> format;  // 'strf'
-    bool isHalfOfDV = false;      // shares its chunks, which hold picture and sound, with another stream
+    bool isHalfOfDV = false;      // shares its chunks, which hold picture and audio, with another stream
 
     std::vector<AVIIndexEntry> index;
     int64_t totalBytes = 0;
@@ -34,7 +34,7 @@ struct AVIStream {
     double GetRate() const { return scale > 0 ? double(rate) / scale : 0; }
     /// Each chunk lasts as long as the others, whatever its size.
     bool IsTimedByChunk() const { return sampleSize == 0 && scale > 0 && rate > 0; }
-    /// Of sound whose time follows from its bytes: by the stream's header, which players go by, else by the
+    /// Of audio whose time follows from its bytes: by the stream's header, which players go by, else by the
     /// wave format. 0 unknown.
     double GetBytesPerSecond() const;
 };

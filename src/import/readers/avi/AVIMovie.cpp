@@ -13,10 +13,10 @@
 
 namespace {
 
-// Sound lies in chunks of any length; samples of a movie are to last about a second at most.
-class SoundCutter {
+// Audio lies in chunks of any length; samples of a movie are to last about a second at most.
+class AudioSplitter {
 public:
-    SoundCutter(const ImporterAudioInfo& info, int64_t longest, bool hasPackets)
+    AudioSplitter(const ImporterAudioInfo& info, int64_t longest, bool hasPackets)
         : packet_(std::max(info.bytesPerPacket, 1)),
           longest_(std::max<int64_t>(longest, 1)),
           hasPackets_(hasPackets) {}
@@ -71,11 +71,11 @@ int GetReorderDepth(OSType codec, std::span<const uint8_t> firstPicture) {
 }
 
 // "[00:00:01.500-00:00:03.000]" in front of a subtitle's picture.
-struct SubtitleStamp {
+struct SubtitleTimestamp {
     static constexpr int64_t kSize = 27;
     int64_t start = -1, end = -1;  // milliseconds
 
-    explicit SubtitleStamp(std::span<const uint8_t> bytes) {
+    explicit SubtitleTimestamp(std::span<const uint8_t> bytes) {
         if (int64_t(bytes.size()) < kSize || bytes[0] != '[' || bytes[13] != '-' || bytes[26] != ']') return;
         start = ParseTime(bytes.subspan(1, 12));
         end = ParseTime(bytes.subspan(14, 12));
@@ -130,7 +130,7 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     InsertVideo(track, samples, Handle(MakeAVIImageDescription(info, stream)));
 }
 
-// Some writers let the sound wait, by empty chunks behind the first, until a decoder shows its first picture.
+// Some writers let the audio wait, by empty chunks behind the first, until a decoder shows its first picture.
 // Here the pictures don't come late.
 size_t CAVIImporter::CountWaitingChunks(const AVIStream& sound) {
     constexpr int64_t kHeaderBytes = 4096;
@@ -156,7 +156,7 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
     const auto first =
         avi_->Read(stream.index[0].offset, std::min<int64_t>(stream.index[0].size, kHeaderBytes));
     const auto description = MakeAVISoundDescription(info, stream, first);
-    const auto compression = int16_t(SampleDescriptionReader(description).Get16(SoundField::kCompression));
+    const auto compression = int16_t(SampleDescriptionReader(description).Get16(AudioField::kCompression));
 
     double bytesPerSecond = stream.GetBytesPerSecond();
     bool isTimedByChunk = stream.IsTimedByChunk();
@@ -171,7 +171,7 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
         }
     }
     const size_t waiting = isTimedByChunk ? CountWaitingChunks(stream) : 0;
-    SoundCutter cutter(info, GetLongestSample(format, info), compression == kVariableCompression);
+    AudioSplitter splitter(info, GetLongestSample(format, info), compression == kVariableCompression);
     int64_t bytes = 0, time = 0;
     for (size_t i = 0; i < stream.index.size(); ++i) {
         const AVIIndexEntry& entry = stream.index[i];
@@ -186,13 +186,13 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
         } else if (bytesPerSecond > 0) {
             end = std::llround(double(bytes) / bytesPerSecond * info.sampleRate);
         }
-        cutter.Add(entry, end - time);
+        splitter.Add(entry, end - time);
         time = end;
     }
     Track& track = movie.NewTrack(0, 0, 1, id);
     track.NewMedia(FourCC("soun"), info.sampleRate, DataReference::ForFile(source_))
         .SetLanguage(ISO639ToQuickTimeLanguage(info.language));
-    InsertSound(track, cutter.GetSamples(), Handle(description));
+    InsertAudio(track, splitter.GetSamples(), Handle(description));
 }
 
 void CAVIImporter::BuildSubtitleTrack(Movie& movie, const AVIStream& stream, uint32_t id) {
@@ -200,12 +200,12 @@ void CAVIImporter::BuildSubtitleTrack(Movie& movie, const AVIStream& stream, uin
     SubtitlePictureList pictures(kTimeScale);
     int64_t time = 0;
     for (const AVIIndexEntry& entry : stream.index) {
-        const SubtitleStamp stamp(
-            avi_->Read(entry.offset, std::min<int64_t>(entry.size, SubtitleStamp::kSize)));
+        const SubtitleTimestamp timestamp(
+            avi_->Read(entry.offset, std::min<int64_t>(entry.size, SubtitleTimestamp::kSize)));
         // One without a usable time is shown right behind the last one, for a moment.
-        const bool isValid = stamp.start >= time && stamp.start < stamp.end;
-        const int64_t start = isValid ? stamp.start : time;
-        time = isValid ? stamp.end : time + 1;
+        const bool isValid = timestamp.start >= time && timestamp.start < timestamp.end;
+        const int64_t start = isValid ? timestamp.start : time;
+        time = isValid ? timestamp.end : time + 1;
         pictures.Add(entry.offset, entry.size, start, time - start);
     }
     const ImporterSubtitleInfo info = GetSubtitleInfo(stream);

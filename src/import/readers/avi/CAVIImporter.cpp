@@ -67,7 +67,7 @@ OSStatus CAVIImporter::OpenStreams(int32_t) {
     return avi_->ReadHeader() ? avi_->ReadStreams() : kErrNoUsableStream;
 }
 
-// The stream's own, else such that the pictures last as long as the sound.
+// The stream's own, else such that the pictures last as long as the audio.
 AVITimeBase CAVIImporter::GetVideoTimeBase() const {
     const AVIStream* video = avi_->GetVideo();
     if (video && video->scale > 0 && video->rate > 0) return {video->scale, video->rate};
@@ -82,7 +82,7 @@ AVITimeBase CAVIImporter::GetVideoTimeBase() const {
 }
 
 ImporterVideoInfo CAVIImporter::GetVideoInfo() const {
-    constexpr uint32_t kLargest = 4096;
+    constexpr uint32_t kMaxValue = 4096;
     constexpr double kUsualRate = 30;
     const AVIStream* stream = avi_->GetVideo();
     if (!stream || stream->codec == 0 || stream->index.empty()) return {};
@@ -99,7 +99,7 @@ ImporterVideoInfo CAVIImporter::GetVideoInfo() const {
     if (info.frameRate < 1) info.frameRate = kUsualRate;
     const AVIMainHeader& shown = avi_->GetMainHeader();
     const bool isScaled = int64_t(shown.width) != info.width || int64_t(shown.height) != info.height;
-    if (isScaled && shown.width - 1 < kLargest && shown.height - 1 < kLargest) {
+    if (isScaled && shown.width - 1 < kMaxValue && shown.height - 1 < kMaxValue) {
         info.pixelRatio = info.width * (double(shown.height) / shown.width) / info.height;
     }
     return info;

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr size_t kMostPackets = 16;
+constexpr size_t kMaxPackets = 16;
 
 bool IsVorbisHeader(std::span<const uint8_t> packet) {
     constexpr std::string_view kName = "vorbis";
@@ -27,7 +27,7 @@ struct OggPackets {
 
     explicit OggPackets(std::span<const uint8_t> bytes) {
         bool continues = false;
-        while (IsOggPage(bytes) && packets.size() < kMostPackets) {
+        while (IsOggPage(bytes) && packets.size() < kMaxPackets) {
             const size_t segments = bytes[26];
             if (bytes.size() < 27 + segments) return;
             serial = GetLE32(&bytes[14]);

@@ -17,7 +17,7 @@ struct FLVFrame {
     uint8_t flags = 0;              // the body's first byte: codec and frame type
 
     FLVVideoCodec GetVideoCodec() const { return FLVVideoCodec(flags & 0x0F); }
-    FLVSoundFormat GetSoundFormat() const { return FLVSoundFormat(flags >> 4); }
+    FLVSoundFormat GetAudioFormat() const { return FLVSoundFormat(flags >> 4); }
     bool IsKeyFrame() const { return flags >> 4 == 1; }
 };
 
@@ -38,7 +38,7 @@ protected:
     void BuildTracks(Movie& movie) override;
 
 private:
-    /// Brings the clock of the tags in line with the length of the sound.
+    /// Brings the clock of the tags in line with the length of the audio.
     struct TimestampScale {
         int64_t numerator = 1, denominator = 1;
         int64_t Apply(int64_t timestamp) const {

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr size_t kLongestRun = 128;
+constexpr size_t kMaxRunLength = 128;
 
 bool IsB(FrameType type) {
     return type == FrameType::kB || type == FrameType::kReferenceB;
@@ -38,7 +38,7 @@ std::vector<int64_t> DeriveDisplayOffsets(std::span<const FrameType> types) {
         const auto rest = types.subspan(offsets.size());
         if (rest[0] == FrameType::kReferenceB) {
             const auto end = std::ranges::find_if_not(rest, IsB);
-            const size_t count = std::min(size_t(end - rest.begin()), kLongestRun);
+            const size_t count = std::min(size_t(end - rest.begin()), kMaxRunLength);
             const auto run = OrderPyramid(rest.first(count));
             offsets.insert(offsets.end(), run.begin(), run.end());
         } else if (rest[0] == FrameType::kB || rest[0] == FrameType::kUnknown) {

@@ -3,7 +3,7 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "media/bitstream/AACHeaders.h"
-#include "media/bitstream/H264Forms.h"
+#include "media/bitstream/H264AnnexB.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 #include "media/mp4/SampleDescription.h"
 

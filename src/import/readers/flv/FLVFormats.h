@@ -1,4 +1,4 @@
-// What FLV tags say about pictures and sound, and the sample descriptions made from it.
+// What FLV tags say about pictures and audio, and the sample descriptions made from it.
 #pragma once
 
 #include "core/Handle.h"

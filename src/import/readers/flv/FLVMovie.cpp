@@ -23,7 +23,7 @@ FLVAudioFormat CFLVImporter::DetectAudioFormat() {
     constexpr int32_t kSpeexFrame = 320;
     if (audio_.empty()) return {};
     const FLVFrame& first = audio_[0];
-    const bool isAAC = first.GetSoundFormat() == FLVSoundFormat::kAAC;
+    const bool isAAC = first.GetAudioFormat() == FLVSoundFormat::kAAC;
     if (isAAC && !aacHeader_) return {};
     FLVAudioFormat format =
         ParseFLVAudio(first.flags, isAAC ? Read(*aacHeader_) : Read(first, kHeaderBytes), first.size);
@@ -40,16 +40,16 @@ FLVAudioFormat CFLVImporter::DetectAudioFormat() {
     return format;
 }
 
-// When the sound is longer or shorter than its timestamps say, the timestamps are wrong: all of them.
+// When the audio is longer or shorter than its timestamps say, the timestamps are wrong: all of them.
 CFLVImporter::TimestampScale CFLVImporter::GetTimestampScale(const FLVAudioFormat& audio) const {
-    constexpr int64_t kTolerance = 1000;   // milliseconds
-    constexpr int64_t kMostFactor = 1000;  // beyond that the times mean nothing
+    constexpr int64_t kTolerance = 1000;  // milliseconds
+    constexpr int64_t kMaxFactor = 1000;  // beyond that the times mean nothing
     if (audio_.size() < 4 || audio.codec == 0 || audio.samplesPerPacket < 1) return {};
     const int64_t expected = MultiplyDivide(int64_t(audio_.size() - 1) * audio.samplesPerPacket, 1000,
                                             audio.sampleRate, Rounding::kDown);
     const int64_t measured = int64_t(audio_.back().timestamp) - audio_.front().timestamp;
     if (expected <= 0 || measured <= 0 || std::abs(expected - measured) < kTolerance) return {};
-    if (expected / measured > kMostFactor) return {};
+    if (expected / measured > kMaxFactor) return {};
     return {expected, measured};
 }
 
@@ -161,5 +161,5 @@ void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, c
     }
     Track& track = movie.NewTrack(0, 0, 1, kFirstAudioTrackID);
     track.NewMedia(FourCC("soun"), format.sampleRate, DataReference::ForFile(source_));
-    InsertSound(track, samples, MakeFLVSoundDescription(format), start);
+    InsertAudio(track, samples, MakeFLVSoundDescription(format), start);
 }

@@ -6,10 +6,10 @@
 #include <bit>
 
 namespace {
-// Headers of elements lie some kilobytes apart; reading much more at a time would read the whole film.
+// Headers of elements lie some kilobytes apart; reading much more at a time would read the whole movie.
 constexpr size_t kReadAhead = 4096;
 // More than the private data of any codec has.
-constexpr int64_t kLargestBinary = 64 << 20;
+constexpr int64_t kMaxBinarySize = 64 << 20;
 }  // namespace
 
 EBMLReader::EBMLReader(SourceFile file) : window_(std::move(file), kReadAhead) {}
@@ -98,7 +98,7 @@ double EBMLReader::ReadFloat(int64_t size) {
 }
 
 std::vector<uint8_t> EBMLReader::ReadBinary(int64_t size) {
-    if (size < 0 || size > kLargestBinary) {
+    if (size < 0 || size > kMaxBinarySize) {
         Fail(kErrEndOfFile);
         return {};
     }

@@ -95,8 +95,8 @@ OSType VideoCodec(const MatroskaTrackEntry& track) {
     const std::span<const uint8_t> data = track.CodecPrivate;
     if (track.CodecID == "V_MS/VFW/FOURCC") return data.size() >= 40 ? GetBE32(&data[16]) : 0;
     if (track.CodecID == "V_QUICKTIME") return FormatOfDescription(data, 86);
-    // The colour space tells planar pictures from RGB.
-    if (track.CodecID == "V_UNCOMPRESSED" && track.Video.ColourSpace != 0) return 0;
+    // The color space tells planar pictures from RGB.
+    if (track.CodecID == "V_UNCOMPRESSED" && track.Video.ColorSpace != 0) return 0;
     return FindCodec(kVideoCodecs, track.CodecID);
 }
 
@@ -142,7 +142,7 @@ OSType MatroskaCodecOfTrack(const MatroskaTrackEntry& track) {
     switch (track.TrackType) {
         case MatroskaTrackEntry::kVideo: {
             const OSType codec = VideoCodec(track);
-            return codec != 0 || track.CodecID.empty() ? codec : OSType(track.Video.ColourSpace);
+            return codec != 0 || track.CodecID.empty() ? codec : OSType(track.Video.ColorSpace);
         }
         case MatroskaTrackEntry::kAudio:
             return AudioCodec(track);

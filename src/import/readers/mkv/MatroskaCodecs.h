@@ -16,5 +16,5 @@ bool IsTextSubtitle(OSType codec);
 /// The first three letters of a language tag, in lower case; 0 for none and for "und".
 uint32_t MatroskaLanguageCode(std::string_view text);
 
-/// Bits, format flags and packet length of the track's sound. `meanSamples` is what a frame lasts on average.
+/// Bits, format flags and packet length of the track's audio. `meanSamples` is what a frame lasts on average.
 void SetMatroskaPacketLayout(const MatroskaTrackEntry& track, int32_t meanSamples, ImporterAudioInfo& info);

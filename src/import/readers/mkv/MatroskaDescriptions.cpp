@@ -63,7 +63,7 @@ std::vector<uint8_t> MakePlainSoundDescription(const ImporterAudioInfo& info) {
                                  .bytesPerSample = std::min((info.bitsPerSample + 7) / 8, 2)});
 }
 
-void AddSoundPrivateData(std::vector<uint8_t>& description, const MatroskaTrackEntry& track) {
+void AddAudioPrivateData(std::vector<uint8_t>& description, const MatroskaTrackEntry& track) {
     PrivateData data = GetPrivateData(track);
     const auto addCookie = [&](const std::vector<uint8_t>& cookie) {
         AddSoundDescriptionAtom(description, FourCC("wave"), cookie);
@@ -134,10 +134,10 @@ std::vector<uint8_t> MakeMatroskaSoundDescription(const ImporterAudioInfo& info,
         auto stored = TakeQuickTimeSoundDescription(track);
         if (!stored.empty()) description = std::move(stored);
     } else {
-        AddSoundPrivateData(description, track);
+        AddAudioPrivateData(description, track);
     }
     AddSoundDescriptionAtom(description, FourCC("MCmp"), GetPacking(track));
-    SetDescription16(description, SoundField::kCompression, uint16_t(kVariableCompression));
+    SetDescription16(description, AudioField::kCompression, uint16_t(kVariableCompression));
     return description;
 }
 

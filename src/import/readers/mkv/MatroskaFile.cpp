@@ -1,7 +1,7 @@
 #include "import/readers/mkv/MatroskaFile.h"
 
 #include "import/readers/mkv/MatroskaCodecs.h"
-#include "media/FramePacking.h"
+#include "media/ContentCompression.h"
 
 #include <algorithm>
 #include <numeric>
@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int64_t kLeastFileSize = 65;
-constexpr int64_t kLongestHeader = 64;
+constexpr int64_t kMaxHeaderLength = 64;
 constexpr int64_t kLeastElement = 12;  // what a walk expects for an element's id, size and first bytes
 
 // Elements above the clusters' own have ids of four bytes.
@@ -33,7 +33,7 @@ OSStatus MatroskaFile::ReadHeader() {
     const auto element = in_.ReadElement();
     if (in_.GetStatus() == kErrEndOfFile) return kErrRead;
     headerEnd_ = in_.GetPosition() + element.size;
-    if (!in_.IsGood() || element.id != kEBMLHeaderID || element.size < 0 || headerEnd_ > kLongestHeader) {
+    if (!in_.IsGood() || element.id != kEBMLHeaderID || element.size < 0 || headerEnd_ > kMaxHeaderLength) {
         return kErrNoUsableStream;
     }
     MatroskaEBMLHeader header;

@@ -6,7 +6,7 @@
 #include "import/readers/mkv/MatroskaSyntax.h"
 #include "movies/TimeScale.h"
 
-/// One frame. A film has a million of these.
+/// One frame. A movie has a million of these.
 struct MatroskaSample {
     int64_t position = 0;  // of its bytes in the file
     int64_t time = 0;      // of decoding, in time codes

@@ -71,7 +71,7 @@ void MatroskaFile::BuildSampleIndex() {
                 sample.time += duration;
             }
         }
-        cluster.blocks = std::vector<MatroskaBlock>();  // a long film's take as much memory as its samples
+        cluster.blocks = std::vector<MatroskaBlock>();  // a long movie's take as much memory as its samples
     }
     isIndexed_ = true;
     if (!video_) return;
@@ -88,10 +88,10 @@ void MatroskaFile::SetDecodingOrder() {
     std::ranges::transform(samples, times.begin(), &MatroskaSample::time);
     std::ranges::sort(times);
     videoStart_ = times[0];
-    constexpr int64_t kLongest = INT32_MAX / 2;  // only damaged files have longer ones
+    constexpr int64_t kMaxLength = INT32_MAX / 2;  // only damaged files have longer ones
     int32_t least = 0;
     for (size_t i = 0; i < samples.size(); ++i) {
-        samples[i].displayOffset = int32_t(std::clamp(samples[i].time - times[i], -kLongest, kLongest));
+        samples[i].displayOffset = int32_t(std::clamp(samples[i].time - times[i], -kMaxLength, kMaxLength));
         samples[i].time = times[i] - videoStart_;
         least = std::min(least, samples[i].displayOffset);
     }

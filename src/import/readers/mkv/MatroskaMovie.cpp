@@ -79,7 +79,7 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
     Track& track = movie.NewTrack(0, 0, 1, id);
     track.NewMedia(FourCC("soun"), info.sampleRate, DataReference::ForFile(source_))
         .SetLanguage(ISO639ToQuickTimeLanguage(info.language));
-    InsertSound(track, samples, Handle(MakeMatroskaSoundDescription(info, stream.entry)), start);
+    InsertAudio(track, samples, Handle(MakeMatroskaSoundDescription(info, stream.entry)), start);
 }
 
 void CMKVImporter::BuildSubtitleTrack(Movie& movie, const MatroskaStream& stream, uint32_t id) {

@@ -24,12 +24,9 @@ EBMLTable<MatroskaInfo> MatroskaInfo::GetSyntax() {
 
 EBMLTable<MatroskaVideo> MatroskaVideo::GetSyntax() {
     static constexpr EBMLSyntax<MatroskaVideo> kTable[] = {
-        {0x9A, EBMLField<&MatroskaVideo::FlagInterlaced>},
-        {0xB0, EBMLField<&MatroskaVideo::PixelWidth>},
-        {0xBA, EBMLField<&MatroskaVideo::PixelHeight>},
-        {0x54B0, EBMLField<&MatroskaVideo::DisplayWidth>},
-        {0x54BA, EBMLField<&MatroskaVideo::DisplayHeight>},
-        {0x2EB524, EBMLField<&MatroskaVideo::ColourSpace>},
+        {0x9A, EBMLField<&MatroskaVideo::FlagInterlaced>},  {0xB0, EBMLField<&MatroskaVideo::PixelWidth>},
+        {0xBA, EBMLField<&MatroskaVideo::PixelHeight>},     {0x54B0, EBMLField<&MatroskaVideo::DisplayWidth>},
+        {0x54BA, EBMLField<&MatroskaVideo::DisplayHeight>}, {0x2EB524, EBMLField<&MatroskaVideo::ColorSpace>},
         {0x2383E3, EBMLField<&MatroskaVideo::FrameRate>},
     };
     return kTable;

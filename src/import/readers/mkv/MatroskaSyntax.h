@@ -29,7 +29,7 @@ struct MatroskaVideo {
     uint64_t FlagInterlaced = 0;  // 1 interlaced, 2 progressive
     uint64_t PixelWidth = 0, PixelHeight = 0;
     uint64_t DisplayWidth = 0, DisplayHeight = 0;
-    uint64_t ColourSpace = 0;  // of uncompressed video: a four-character code
+    uint64_t ColorSpace = 0;  // of uncompressed video: a four-character code
     double FrameRate = 0;
 
     static EBMLTable<MatroskaVideo> GetSyntax();
@@ -102,7 +102,7 @@ struct MatroskaCues {
     static EBMLTable<MatroskaCues> GetSyntax();
 };
 
-/// One or several frames of a track that lie end to end. A film has a million of these.
+/// One or several frames of a track that lie end to end. A movie has a million of these.
 struct MatroskaBlock {
     enum Flags : uint8_t { kKeyFrame = 0x80 };
 

@@ -78,7 +78,7 @@ YCbCr GetPixel(const Picture& picture, int row, int column) {
     }
 }
 
-// The colour arithmetic in 16 bits, with the high halves of products.
+// The color arithmetic in 16 bits, with the high halves of products.
 int High(int a, int b) {
     return (a * b) >> 16;
 }
@@ -130,7 +130,7 @@ struct Pair {
     MDPixelFormat source, destination;
     Finish straight;
 };
-const Pair kColourPairs[] = {
+const Pair kColorPairs[] = {
     {kMDFormatPlanar420, kMDFormatXRGB32, Exact}, {kMDFormatPlanar422, kMDFormatXRGB32, Even},
     {kMDFormatPacked422, kMDFormatXRGB32, Exact}, {kMDFormatPlanar420, kMDFormatRGB565, Exact},
     {kMDFormatPlanar422, kMDFormatRGB565, Even},  {kMDFormatPacked422, kMDFormatRGB565, Exact},
@@ -144,8 +144,8 @@ void Straight(const Picture& from, Picture& to) {
     ASSERT_DOUBLE_EQ(MDBasicConverter::Convert(from.layout, to.layout), 0.9);
 }
 
-TEST(MDConverter, ColoursAreExact) {
-    for (const Pair& pair : kColourPairs) {
+TEST(MDConverter, ColorsAreExact) {
+    for (const Pair& pair : kColorPairs) {
         for (int width : kWidths) {
             SCOPED_TRACE(testing::Message() << pair.source << " to " << pair.destination << ", " << width);
             Picture from(pair.source, width, kHeight), to(pair.destination, width, kHeight);
@@ -158,8 +158,8 @@ TEST(MDConverter, ColoursAreExact) {
     }
 }
 
-TEST(MDConverter, ColoursOfInterlacedPicturesAreBlended) {
-    for (const Pair& pair : kColourPairs) {
+TEST(MDConverter, ColorsOfInterlacedPicturesAreBlended) {
+    for (const Pair& pair : kColorPairs) {
         for (int width : kWidths) {
             SCOPED_TRACE(testing::Message() << pair.source << " to " << pair.destination << ", " << width);
             Picture from(pair.source, width, kHeight), to(pair.destination, width, kHeight);
@@ -188,8 +188,8 @@ TEST(MDConverter, ColoursOfInterlacedPicturesAreBlended) {
     }
 }
 
-TEST(MDConverter, ColoursAtHalfTheSize) {
-    for (const Pair& pair : kColourPairs) {
+TEST(MDConverter, ColorsAtHalfTheSize) {
+    for (const Pair& pair : kColorPairs) {
         Picture from(pair.source, 70, 10), to(pair.destination, 70, 10, true);
         from.FillWithNoise(1);
         SCOPED_TRACE(testing::Message() << pair.source << " to " << pair.destination);
@@ -286,7 +286,7 @@ TEST(MDConverter, PackedAtHalfTheSize) {
     }
 }
 
-TEST(MDConverter, KnownColours) {
+TEST(MDConverter, KnownColors) {
     struct Case {
         YCbCr pixel;
         int b, g, r;

@@ -209,7 +209,7 @@ struct Planes {
     }
 };
 
-/// Field pictures give their lines the colours of the same field.
+/// Field pictures give their lines the colors of the same field.
 TEST(MDPackedOutput, KeepsFieldsApart) {
     ScratchFolder scratch;
     WriteRandomStreams({.width = kWidth, .height = kHeight}, 6, scratch / "random.m2v");

@@ -87,7 +87,7 @@ private:
         const bool isLoaded = options_.hasCoefficients && Chance(2);
         bits_.Bits(1, isLoaded);
         for (int i = 0; i < 64 && isLoaded; ++i)
-            bits_.Bits(8, isIntra && i == 0 ? 8 : uint32_t(Between(8, kLargestWeight)));
+            bits_.Bits(8, isIntra && i == 0 ? 8 : uint32_t(Between(8, kMaxWeight)));
     }
 
     void WriteFrame(int type, int time) {
@@ -349,7 +349,7 @@ private:
 
     /// What overflows a block may end differently in each decoder.
     bool Spend(int level, int& budget) const {
-        budget -= (2 * level + 1) * scale_ * kLargestWeight / 32 + 1;
+        budget -= (2 * level + 1) * scale_ * kMaxWeight / 32 + 1;
         return budget >= 0;
     }
 
@@ -387,7 +387,7 @@ private:
         }
     }
 
-    static constexpr int kLargestWeight = 83;
+    static constexpr int kMaxWeight = 83;
 
     const RandomStreamOptions options_;
     const int columns_, rows_;  // of macroblocks

@@ -43,7 +43,7 @@ struct Channel {
     Lanes low, high;
 };
 
-struct Colours {
+struct Colors {
     Channel b, g, r;
 };
 
@@ -74,7 +74,7 @@ Channel ForPairs(Lanes term) {
 }
 
 template <MDChroma chroma>
-Colours Convert16(MDLine line) {
+Colors Convert16(MDLine line) {
     const __m128i luma = Load16(line.y);
     const Channel y = {LoadLow(luma).Scale(kYScale), LoadHigh(luma).Scale(kYScale)};
     const auto add = [&](Channel term) { return Channel{y.low + term.low, y.high + term.high}; };
@@ -163,8 +163,8 @@ void For16Pixels(const MDLine (&lines)[lineCount], uint8_t* out, size_t pixels, 
 template <class Format, MDFinish finish, MDChroma chroma>
 void Write(MDLine line, uint8_t* out, size_t pixels) {
     For16Pixels<Format::kBytes, chroma>({line}, out, pixels, [](const MDLine* lines, uint8_t* to) {
-        const Colours colours = Convert16<chroma>(lines[0]);
-        Format::Store(Finish<finish>(colours.b), Finish<finish>(colours.g), Finish<finish>(colours.r), to);
+        const Colors colors = Convert16<chroma>(lines[0]);
+        Format::Store(Finish<finish>(colors.b), Finish<finish>(colors.g), Finish<finish>(colors.r), to);
     });
 }
 
@@ -172,7 +172,7 @@ template <class Format>
 void MixRows(MDLine first, MDLine second, uint8_t* out, size_t pixels) {
     constexpr MDChroma kChroma = MDChroma::PerPair;
     For16Pixels<Format::kBytes, kChroma>({first, second}, out, pixels, [](const MDLine* lines, uint8_t* to) {
-        const Colours a = Convert16<kChroma>(lines[0]), b = Convert16<kChroma>(lines[1]);
+        const Colors a = Convert16<kChroma>(lines[0]), b = Convert16<kChroma>(lines[1]);
         Format::Store(Mix(a.b, b.b), Mix(a.g, b.g), Mix(a.r, b.r), to);
     });
 }

@@ -25,7 +25,7 @@ struct MDLine {
 void MDSplitPackedRow(const uint8_t* in, uint8_t* y, uint8_t* cb, uint8_t* cr, size_t pixels);
 void MDWritePacked422(MDLine line, uint8_t* out, size_t pixels);
 
-/// How a colour channel is brought down from 16 bits. RGB 565 drops the bits that differ.
+/// How a color channel is brought down from 16 bits. RGB 565 drops the bits that differ.
 enum class MDFinish {
     Exact,  // shifted
     Even,   // multiplied: the lowest bit is always 0

@@ -32,10 +32,10 @@ void ChooseMode(MDPictureContext& context, const MDSequenceHeader& sequence, MDO
     if (!CanKernelsWrite(context, isBlended)) return;
 
     context.mode = planes.isHalfSize ? kMDPackedHalf : isBlended ? kMDPackedBlended : kMDPacked;
-    constexpr int32_t kFullBlend = 4;           // every macroblock with any detail
-    constexpr double kLargestActivity = 65504;  // four times eight coefficients of 2047
+    constexpr int32_t kFullBlend = 4;       // every macroblock with any detail
+    constexpr double kMaxActivity = 65504;  // four times eight coefficients of 2047
     const bool isFull = kind == kFullBlend;
-    context.blendThreshold = isFull ? 0 : int32_t(outputMode.threshold * kLargestActivity);
+    context.blendThreshold = isFull ? 0 : int32_t(outputMode.threshold * kMaxActivity);
     context.blendFactor = float(((1 - (isFull ? 0 : outputMode.weight)) * 3 + 1) * 0.25);
 }
 

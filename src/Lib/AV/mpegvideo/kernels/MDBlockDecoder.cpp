@@ -18,7 +18,7 @@ constexpr ScanRows CountRows(const std::array<uint8_t, 64>& scan) {
 }
 constexpr std::array<ScanRows, 2> kScanRows = {CountRows(kMDScans[0]), CountRows(kMDScans[1])};
 
-constexpr int32_t kLargest = 2047;
+constexpr int32_t kMaxValue = 2047;
 
 }  // namespace
 
@@ -64,7 +64,7 @@ std::optional<MDCoefficients> MDBlockDecoder<isMPEG2>::Read(MDBits& source, cons
         const int32_t factor = quantiserScale * matrix[size_t(index)];
         int32_t value = isIntra ? (magnitude * factor) >> 4 : ((2 * magnitude + 1) * factor) >> 5;
         if constexpr (!isMPEG2) value -= value != 0 && value % 2 == 0;  // only odd ones
-        value = (std::min(value, kLargest) ^ sign) - sign;
+        value = (std::min(value, kMaxValue) ^ sign) - sign;
         coefficients[scan[size_t(index)]] = int16_t(value);
         sum ^= value;
     };

@@ -225,17 +225,18 @@ static_assert(std::size(kTableOne) + std::size(kSharedWords) == 111);
 class CoefficientTableMaker {
 public:
     constexpr void Add(std::string_view bits, MDCoefficient meaning) {
-        constexpr int kLongest = 17, kRareZeros = 6, kCommonBits = 9;
+        constexpr int kMaxLength = 17, kRareZeros = 6, kCommonBits = 9;
         size_t code = 0;
         int length = 0;
         for (char bit : bits)
             if (bit != ' ') code = code * 2 + size_t(bit - '0'), ++length;
         meaning.length = uint8_t(length);
-        const size_t first = code << (kLongest - length), end = first + (size_t(1) << (kLongest - length));
-        if (first >> (kLongest - kRareZeros) == 0) {
+        const size_t first = code << (kMaxLength - length),
+                     end = first + (size_t(1) << (kMaxLength - length));
+        if (first >> (kMaxLength - kRareZeros) == 0) {
             for (size_t i = first; i < end; ++i) Set(table.rare[i], meaning);
         } else {
-            for (size_t i = first >> (kLongest - kCommonBits); i < end >> (kLongest - kCommonBits); ++i)
+            for (size_t i = first >> (kMaxLength - kCommonBits); i < end >> (kMaxLength - kCommonBits); ++i)
                 Set(table.common[i], meaning);
         }
     }

@@ -131,9 +131,9 @@ void MDWriteBlendedOutput(const MDPictureContext& context, int32_t row, int32_t 
 
     if (is420 && hasAbove) {
         uint8_t* const last = out - planes.outputPitch;
-        const __m128i colours = _mm_set1_epi16(0xFF);
+        const __m128i colors = _mm_set1_epi16(0xFF);
         const __m128i pairs =
-            _mm_packus_epi16(_mm_and_si128(Load16(last), colours), _mm_and_si128(Load16(last + 16), colours));
+            _mm_packus_epi16(_mm_and_si128(Load16(last), colors), _mm_and_si128(Load16(last + 16), colors));
         StorePacked(pairs, Blend(luma(-2), luma(-1), luma(0)), last);
     }
     __m128i pairs{};

@@ -1,0 +1,61 @@
+#include "import/AudioPlayback.h"
+
+#include "core/LXThread.h"
+#include "import/SourceOpening.h"
+#include "movies/decode/FrameReader.h"
+#include "platform/codecs/Resampler.h"
+#include "platform/sound/AudioOutput.h"
+
+namespace {
+
+constexpr int kChannels = 2, kSampleRate = 48000;
+
+struct Playback {
+    std::unique_ptr<FrameReader> reader;
+    std::unique_ptr<platform::AudioOutput> output;
+
+    void Play() {
+        platform::Resampler resampler(
+            {.format = platform::SampleFormat::S16, .sampleRate = kSampleRate, .channels = kChannels});
+        const auto write = [this](const platform::AudioFrame& frame) {
+            const auto count = size_t(frame.samples) * kChannels;
+            return !frame || output->Write({reinterpret_cast<const int16_t*>(frame.Plane()), count});
+        };
+        while (const std::optional<ReaderItem> item = reader->Read()) {
+            if (item->kind == ReaderItem::Kind::kAudio && !write(resampler.Convert(item->sound))) return;
+        }
+        if (reader->GetStatus() != kErrCancelled && write(resampler.Finish())) output->Drain();
+    }
+};
+
+class PlaybackThread : public LXThreadRunner {
+public:
+    explicit PlaybackThread(std::shared_ptr<Playback> playback)
+        : LXThreadRunner("sound"), playback_(std::move(playback)) {}
+    void Run() override { playback_->Play(); }
+
+private:
+    const std::shared_ptr<Playback> playback_;
+};
+
+}  // namespace
+
+OSStatus PlayMovieFile(const TFSSpec& file, bool asynchronous) try {
+    std::unique_ptr<Movie> movie;
+    if (const OSStatus status = OpenMovieFromSource(file, movie)) return status;
+    const auto playback = std::make_shared<Playback>();
+    playback->reader = FrameReader::Open(*movie, {.video = -1, .subtitle = -1});
+    playback->output = platform::AudioOutput::Open(kChannels, kSampleRate);
+    if (!playback->output) return kErrNotFound;
+    if (!asynchronous) {
+        playback->Play();
+        return playback->reader->GetStatus();
+    }
+    static std::weak_ptr<Playback> current;
+    if (const auto earlier = current.lock()) earlier->reader->Cancel();
+    current = playback;
+    LXThreadRunner::Start(std::make_unique<PlaybackThread>(playback));
+    return noErr;
+} catch (const LException& exception) {
+    return exception.GetCode();
+}

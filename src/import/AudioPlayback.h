@@ -1,0 +1,8 @@
+// Plays the audio of a file, for windows that have one.
+#pragma once
+
+#include "core/TFSSpec.h"
+
+/// Returns when all was heard, or at once; a second audio that plays on its own ends the first. Main thread.
+/// The file's error, -43 also where there is nothing to play on.
+OSStatus PlayMovieFile(const TFSSpec& file, bool asynchronous);

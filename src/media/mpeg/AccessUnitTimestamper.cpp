@@ -1,0 +1,165 @@
+#include "media/mpeg/AccessUnitTimestamper.h"
+
+#include "media/bitstream/ClosedCaptions.h"
+#include "media/mpeg/StreamKinds.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <utility>
+
+constexpr int64_t kNoTime = StreamTimeline::kNoTime;
+
+static bool IsReference(const AccessUnit& unit) {
+    return unit.picture.frameType != 0 && unit.picture.frameType != 3;
+}
+
+void AccessUnitTimestamper::Restart() {
+    hasTime_ = false;
+    unstamped_.clear();
+    waiting_.clear();
+    captions_.clear();
+    referenceDuration_ = 0;
+    reorders_ = true;
+    knownTime_ = kNoTime;
+}
+
+void AccessUnitTimestamper::RestartAt(double time, bool isDecodeTime) {
+    Restart();
+    hasTime_ = true;
+    nextTime_ = time;
+    firstIsShown_ = !isDecodeTime && !IsH264();
+}
+
+void AccessUnitTimestamper::Add(AccessUnit unit) {
+    if (IsSubtitleCodec(codec_)) {
+        TimedUnit timed{std::move(unit), streamID_, codec_};
+        if (timed.unit.pts != 0) timed.time = timed.decodeTime = timeline_.MapSparse(timed.unit.pts);
+        ready_.push_back(std::move(timed));
+        return;
+    }
+    if (!hasTime_) {
+        constexpr size_t kMaxUnstamped = 250;
+        const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts;
+        if (timestamp == 0 && unstamped_.size() < kMaxUnstamped) {
+            unstamped_.push_back(std::move(unit));
+            return;
+        }
+        AddUnstamped(timestamp != 0 ? double(timeline_.Map(timestamp, kNoTime, false)) : 0);
+    }
+    AddInTime(std::move(unit));
+}
+
+/// The units before the first timestamp get their times from it, backwards.
+void AccessUnitTimestamper::AddUnstamped(double endTime) {
+    nextTime_ = endTime;
+    for (const AccessUnit& unit : unstamped_) nextTime_ -= unit.duration;
+    hasTime_ = true;
+    for (AccessUnit& unit : std::exchange(unstamped_, {})) AddInTime(std::move(unit));
+}
+
+void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
+    TimedUnit timed{std::move(unit), streamID_, codec_};
+    SetDecodeTime(timed);
+    if (IsReference(timed.unit) && !IsH264()) Release(timed.decodeTime);
+    SetPresentationTime(timed);
+    if (timed.time == kNoTime || !waiting_.empty())
+        waiting_.push_back(std::move(timed));
+    else
+        Deliver(std::move(timed));
+}
+
+void AccessUnitTimestamper::Finish() {
+    if (!unstamped_.empty()) AddUnstamped(0);
+    Release(std::llround(nextTime_));
+    ReleaseCaptions(INT64_MAX);
+}
+
+int64_t AccessUnitTimestamper::GetWaitingPosition() const {
+    if (!unstamped_.empty()) return unstamped_.front().position;
+    return waiting_.empty() ? -1 : waiting_.front().unit.position;
+}
+
+void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
+    const AccessUnit& unit = timed.unit;
+    // A picture is decoded while the one before it is shown.
+    if (std::exchange(firstIsShown_, false)) nextTime_ -= unit.duration;
+    const int64_t expected = std::llround(nextTime_);
+    if (const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts; timestamp != 0) {
+        timed.decodeTime = timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks);
+        clockBreaks_ = unit.clockBreaks;
+        // Timestamps are rounded; a count that agrees with them is more exact.
+        if (std::abs(double(timed.decodeTime) - nextTime_) > 1.5) nextTime_ = double(timed.decodeTime);
+    } else {
+        timed.decodeTime = expected;
+    }
+    double duration = unit.duration;
+    if (IsReference(unit) && !IsH264()) {
+        const double before = std::exchange(referenceDuration_, unit.duration);
+        if (before > 0) duration = before;
+    }
+    nextTime_ += duration;
+}
+
+/// Leaves the time open when only the next picture can tell it.
+void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
+    const AccessUnit& unit = timed.unit;
+    const CodedPictureInfo& picture = unit.picture;
+    if (unit.pts != 0) {
+        constexpr int64_t kTimestampRange = int64_t(1) << 33;
+        int64_t delay = unit.dts != 0 ? (unit.pts - unit.dts) & (kTimestampRange - 1) : 0;
+        if (delay > kTimestampRange / 2) delay -= kTimestampRange;
+        timed.time = timed.decodeTime + delay;
+        if (IsReference(unit)) reorders_ = delay != 0;
+    } else if (picture.frameType != 0 && reorders_ && IsH264()) {
+        // Each frame counts two in the order of showing.
+        timed.time = timed.decodeTime;
+        if (!picture.startsDisplayOrder && knownTime_ != kNoTime)
+            timed.time = knownTime_ + std::llround((int64_t(picture.displayOrder) - knownOrder_) / 2.0 *
+                                                   picture.sequenceDuration);
+    } else if (!IsReference(unit) || !reorders_) {
+        timed.time = timed.decodeTime;
+    }
+    if (timed.time == kNoTime) return;
+    knownTime_ = timed.time;
+    knownOrder_ = picture.displayOrder;
+}
+
+/// The picture that waits is shown at this time; it and those behind it are ready.
+void AccessUnitTimestamper::Release(int64_t time) {
+    if (waiting_.empty()) return;
+    waiting_.front().time = time;
+    for (TimedUnit& timed : std::exchange(waiting_, {})) Deliver(std::move(timed));
+}
+
+void AccessUnitTimestamper::Deliver(TimedUnit timed) {
+    if (wantsCaptions_) {
+        // Pictures are never shown before they are decoded.
+        ReleaseCaptions(timed.decodeTime);
+        AddCaptions(timed);
+    }
+    if (wantsPictures_) ready_.push_back(std::move(timed));
+}
+
+void AccessUnitTimestamper::AddCaptions(const TimedUnit& picture) {
+    const PictureCaptions captions = ReadPictureCaptions(picture.unit.bytes);
+    const size_t total = captions.triplets.size(), piece = captions.isWholeGroup ? 6 : total;
+    int64_t frame = 0;
+    for (size_t at = 0; at < total; at += piece, ++frame) {
+        TimedUnit timed;
+        timed.streamID = streamID_;
+        timed.codec = FourCC("c608");
+        timed.time = timed.decodeTime =
+            picture.time + std::llround(double(frame) * picture.unit.picture.sequenceDuration);
+        timed.unit.position = picture.unit.position;
+        const auto start = captions.triplets.begin() + ptrdiff_t(at);
+        timed.unit.bytes.assign(start, start + ptrdiff_t(std::min(piece, total - at)));
+        captions_.emplace(timed.time, std::move(timed));
+    }
+}
+
+void AccessUnitTimestamper::ReleaseCaptions(int64_t time) {
+    while (!captions_.empty() && captions_.begin()->first <= time) {
+        ready_.push_back(std::move(captions_.begin()->second));
+        captions_.erase(captions_.begin());
+    }
+}

@@ -1,0 +1,70 @@
+// Gives the units of one stream their places in time, also those that carry no timestamp.
+#pragma once
+
+#include "media/mpeg/AccessUnitSplitter.h"
+#include "media/mpeg/StreamTimeline.h"
+
+#include <deque>
+#include <map>
+
+struct TimedUnit {
+    AccessUnit unit;
+    int32_t streamID = 0;
+    OSType codec = 0;
+    int64_t time = StreamTimeline::kNoTime, decodeTime = StreamTimeline::kNoTime;
+};
+
+class AccessUnitTimestamper {
+public:
+    /// All streams of a source share the timeline, and the queue that the units go to.
+    AccessUnitTimestamper(OSType codec, int32_t streamID, StreamTimeline& timeline,
+                          std::deque<TimedUnit>& ready)
+        : codec_(codec), streamID_(streamID), timeline_(timeline), ready_(ready) {}
+
+    /// Of video: whether the pictures themselves and their captions are wanted.
+    void SetWanted(bool pictures, bool captions) {
+        wantsPictures_ = pictures;
+        wantsCaptions_ = captions;
+    }
+    /// Forgets what was read. timestamps tell where it goes on.
+    void Restart();
+    /// The same for a stream without timestamps: its next picture is decoded at this time, or shown.
+    void RestartAt(double time, bool isDecodeTime);
+
+    void Add(AccessUnit unit);
+    void Finish();
+    int64_t GetWaitingPosition() const;  // of the first unit that isn't ready yet; -1 none
+
+private:
+    void AddInTime(AccessUnit unit);
+    void AddUnstamped(double endTime);
+    void SetDecodeTime(TimedUnit& timed);
+    void SetPresentationTime(TimedUnit& timed);
+    void Release(int64_t time);
+    void Deliver(TimedUnit timed);
+    void AddCaptions(const TimedUnit& picture);
+    void ReleaseCaptions(int64_t time);
+    bool IsH264() const { return codec_ == FourCC("h264"); }
+
+    const OSType codec_;
+    const int32_t streamID_;
+    StreamTimeline& timeline_;
+    std::deque<TimedUnit>& ready_;
+    bool wantsPictures_ = true, wantsCaptions_ = false;
+
+    // Where the next unit's decoding time is expected.
+    bool hasTime_ = false, firstIsShown_ = false;
+    double nextTime_ = 0;
+    uint32_t clockBreaks_ = 0;
+    std::vector<AccessUnit> unstamped_;  // from before the first timestamp
+
+    // Pictures that others are predicted from are shown when the next such one is decoded.
+    std::deque<TimedUnit> waiting_;  // the first one's time isn't known yet
+    double referenceDuration_ = 0;   // of the last such picture
+    bool reorders_ = true;
+    // H.264: a picture whose time is known, and its place in the order of showing.
+    int64_t knownTime_ = StreamTimeline::kNoTime;
+    int32_t knownOrder_ = 0;
+
+    std::multimap<int64_t, TimedUnit> captions_;  // by time, until no earlier ones can come
+};

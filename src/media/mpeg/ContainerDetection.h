@@ -1,0 +1,22 @@
+// Telling MPEG data by its first bytes.
+#pragma once
+
+#include "core/CBigFile.h"
+
+#include <cstdint>
+#include <span>
+
+enum class StreamLayout { kNone, kProgramStream, kTransportStream, kElementaryStream };
+
+/// How an open source presents its data: as packs, as 188-byte packets, or as anything else.
+StreamLayout DetectContainer(CBigFile& file);
+
+/// Five packets in a row, or all of a shorter file; the first sync byte stands at `first`.
+bool HasTransportPackets(std::span<const uint8_t> bytes, size_t first, size_t packetSize);
+/// The first pack header that valid packs or packets follow; the size of the bytes when there is none.
+size_t FindPack(std::span<const uint8_t> bytes);
+/// The codec whose valid sequence headers and picture stand in the bytes: 'mpv ', 'mp4v', 'WVC1', 'h264';
+/// else 0.
+OSType DetectVideoCodec(std::span<const uint8_t> bytes);
+/// The file's first bytes; fewer when it is shorter.
+std::vector<uint8_t> ReadBeginning(CBigFile& file, size_t count);

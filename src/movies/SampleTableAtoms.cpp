@@ -1,0 +1,219 @@
+#include "movies/SampleTableAtoms.h"
+
+#include "core/BitStream.h"
+#include "core/Errors.h"
+#include "media/mp4/SampleDescription.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+
+constexpr size_t kMaxEntries = size_t(1) << 24;
+constexpr size_t kMaxDescriptionLength = 0xFFFF;  // a longer one would be taken for the other byte order
+
+/// The rows of a table behind version, flags and count; a count beyond the atom's end is cut.
+class Table {
+public:
+    Table() = default;
+    Table(Bytes body, size_t rowSize, size_t countAt = 4) : rowSize_(rowSize) {
+        if (body.size() < countAt + 4) return;
+        rows_ = body.subspan(countAt + 4);
+        count_ = std::min<size_t>(GetBE32(body.data() + countAt), rows_.size() / rowSize);
+    }
+    size_t GetCount() const { return count_; }
+    uint32_t Get32(size_t row, size_t field = 0) const {
+        return GetBE32(rows_.data() + row * rowSize_ + field);
+    }
+    uint64_t Get64(size_t row) const { return GetBE64(rows_.data() + row * rowSize_); }
+
+private:
+    size_t rowSize_ = 1, count_ = 0;
+    Bytes rows_;
+};
+
+/// Walks a table of rows {number of samples, value}, one sample at a time.
+class RunLengthCursor {
+public:
+    explicit RunLengthCursor(const Table& table) : table_(table) {}
+    /// The last row's value goes on when the table ends early; 0 without rows.
+    uint32_t Next() {
+        while (!left_ && row_ < table_.GetCount()) {
+            left_ = table_.Get32(row_);
+            value_ = table_.Get32(row_++, 4);
+        }
+        if (left_) --left_;
+        return value_;
+    }
+
+private:
+    const Table& table_;
+    size_t row_ = 0;
+    uint32_t left_ = 0, value_ = 0;
+};
+
+/// 'stsz' and 'stz2'.
+class SampleSizes {
+public:
+    static SampleSizes FromSTSZ(Bytes body) {
+        SampleSizes sizes;
+        if (body.size() < 12) return sizes;
+        sizes.constant_ = GetBE32(body.data() + 4);
+        sizes.count_ = GetBE32(body.data() + 8);
+        if (!sizes.constant_) sizes.SetRows(body.subspan(12), 32);
+        return sizes;
+    }
+    static SampleSizes FromSTZ2(Bytes body) {
+        SampleSizes sizes;
+        if (body.size() < 12) return sizes;
+        sizes.count_ = GetBE32(body.data() + 8);
+        const int bits = body[7];
+        sizes.SetRows(body.subspan(12), bits == 4 || bits == 8 || bits == 16 ? bits : 32);
+        return sizes;
+    }
+
+    size_t GetCount() const { return count_; }
+    uint32_t GetConstant() const { return constant_; }
+    uint32_t Get(size_t sample) const {
+        if (constant_) return constant_;
+        switch (bits_) {
+            case 4:
+                return sample % 2 ? rows_[sample / 2] & 15 : rows_[sample / 2] >> 4;
+            case 8:
+                return rows_[sample];
+            case 16:
+                return GetBE16(rows_.data() + 2 * sample);
+            default:
+                return GetBE32(rows_.data() + 4 * sample);
+        }
+    }
+
+private:
+    void SetRows(Bytes rows, int bits) {
+        rows_ = rows;
+        bits_ = bits;
+        count_ = std::min(count_, rows.size() * 8 / size_t(bits));
+    }
+
+    Bytes rows_;
+    int bits_ = 32;
+    size_t count_ = 0;
+    uint32_t constant_ = 0;
+};
+
+std::vector<Handle> ReadSampleDescriptions(Bytes stsd, uint32_t handlerType) {
+    std::vector<Handle> descriptions;
+    while (stsd.size() >= 16) {  // the first 8 bytes are version, flags and count, then what was read before
+        const Bytes rest = stsd.subspan(8);
+        const uint32_t size = rest.size() >= 16 ? GetBE32(rest.data()) : 0;
+        if (size < 16 || size > rest.size()) break;
+        // Every entry keeps its number, since the chunks name it.
+        descriptions.push_back(size <= kMaxDescriptionLength
+                                   ? Handle(MakeHostOrderDescription(rest.first(size), handlerType))
+                                   : Handle(std::vector<uint8_t>()));
+        stsd = stsd.subspan(size);
+    }
+    return descriptions;
+}
+
+}  // namespace
+
+AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t statedSampleSize) {
+    const SampleDescriptionReader description(soundDescription.GetBytes());
+    const int version = description.Get16(AudioField::kVersion);
+    const int channels = version == 2 ? int(description.Get32(AudioField::kChannels32))
+                                      : std::max<int>(description.Get16(AudioField::kChannels), 1);
+    if (version == 2 && description.Get32(AudioField::kBytesPerPacket) > 0)
+        return {std::max(int32_t(description.Get32(AudioField::kFramesPerPacket)), 1),
+                int32_t(description.Get32(AudioField::kBytesPerPacket) & 0xFFFFFF)};
+    const uint32_t samplesPerPacket = description.Get32(AudioField::kSamplesPerPacket);
+    const uint32_t bytesPerFrame = description.Get32(AudioField::kSamplesPerPacket + 8);
+    if (version == 1 && samplesPerPacket - 1 < 0xFFFF && bytesPerFrame - 1 < 0xFFFFFF)
+        return {int32_t(samplesPerPacket), int32_t(bytesPerFrame)};
+    // Version 0 leaves it to the format.
+    switch (description.GetFormat()) {
+        case FourCC("ima4"):
+            return {64, 34 * channels};
+        case FourCC("MAC3"):
+            return {6, 2 * channels};
+        case FourCC("MAC6"):
+            return {6, channels};
+        case FourCC("agsm"):
+            return {160, 33};
+        case FourCC("ulaw"):
+        case FourCC("alaw"):
+            return {1, channels};
+        default:
+            break;
+    }
+    if (statedSampleSize > 1) return {1, statedSampleSize};
+    return {1, std::max(description.Get16(AudioField::kSampleSize) / 8, 1) * channels};
+}
+
+std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType) {
+    std::map<uint32_t, Bytes> atoms;
+    for (AtomWalker walker(stbl); const std::optional<Atom> atom = walker.Next();)
+        atoms.emplace(atom->type, atom->body);
+
+    auto samples = std::make_shared<SampleTable>();
+    std::vector<int32_t> descriptionIndexes;  // equal descriptions are kept once
+    for (const Handle& description : ReadSampleDescriptions(atoms[FourCC("stsd")], handlerType))
+        descriptionIndexes.push_back(samples->AddSampleDescription(description));
+    if (descriptionIndexes.empty()) return samples;
+
+    const SampleSizes sizes = atoms.contains(FourCC("stsz")) ? SampleSizes::FromSTSZ(atoms[FourCC("stsz")])
+                                                             : SampleSizes::FromSTZ2(atoms[FourCC("stz2")]);
+    const bool wideOffsets = atoms.contains(FourCC("co64"));
+    const Table chunks(atoms[wideOffsets ? FourCC("co64") : FourCC("stco")], wideOffsets ? 8 : 4);
+    const Table chunkRuns(atoms[FourCC("stsc")], 12);
+    const Table durations(atoms[FourCC("stts")], 8), offsets(atoms[FourCC("ctts")], 8);
+    const bool allSync = !atoms.contains(FourCC("stss"));
+    const Table syncSamples(atoms[FourCC("stss")], 4);
+    // Audio whose samples are single moments (PCM and its simple relatives) comes in whole chunks.
+    const bool wholeChunks = handlerType == FourCC("soun") && sizes.GetConstant() &&
+                             durations.GetCount() == 1 && durations.Get32(0, 4) == 1;
+
+    RunLengthCursor duration(durations), displayOffset(offsets);
+    size_t sample = 0, run = 0, nextSync = 0;
+    std::vector<SampleReference> references;
+    std::vector<int64_t> displayOffsets;
+    for (size_t chunk = 0; chunk < chunks.GetCount() && chunkRuns.GetCount() && sample < sizes.GetCount();
+         ++chunk) {
+        while (run + 1 < chunkRuns.GetCount() && chunkRuns.Get32(run + 1) <= chunk + 1) ++run;
+        const size_t inChunk = std::min<size_t>(chunkRuns.Get32(run, 4), sizes.GetCount() - sample);
+        const size_t description = chunkRuns.Get32(run, 8);
+        if (!inChunk) continue;
+        if (description < 1 || description > descriptionIndexes.size()) ThrowLException(kErrNoUsableStream);
+        int64_t position = int64_t(wideOffsets ? chunks.Get64(chunk) : chunks.Get32(chunk));
+        if (position < 0) ThrowLException(kErrNoUsableStream);
+
+        references.clear();
+        if (wholeChunks) {
+            const AudioPacketLayout packet = GetAudioPacketLayout(
+                samples->GetSampleDescriptions()[size_t(descriptionIndexes[description - 1]) - 1],
+                int32_t(std::min<uint32_t>(sizes.GetConstant(), 0xFFFF)));
+            const int64_t size = int64_t(inChunk) * packet.bytes / packet.samples;
+            if (size > INT32_MAX || inChunk > INT32_MAX) ThrowLException(kErrNoUsableStream);
+            references.push_back({position, int32_t(size), 1, int32_t(inChunk), 0});
+        } else {
+            if (samples->GetEntryCount() + inChunk > kMaxEntries) ThrowLException(kErrNoUsableStream);
+            for (size_t i = sample; i < sample + inChunk; ++i) {
+                while (nextSync < syncSamples.GetCount() && syncSamples.Get32(nextSync) < i + 1) ++nextSync;
+                const bool sync =
+                    allSync || (nextSync < syncSamples.GetCount() && syncSamples.Get32(nextSync) == i + 1);
+                const int32_t size = int32_t(std::min<uint32_t>(sizes.Get(i), INT32_MAX));
+                const int32_t length = int32_t(duration.Next());
+                references.push_back({position, size, std::max(length, 0), 1,
+                                      sync ? int16_t(0) : int16_t(SampleReference::kNotSync)});
+                if (offsets.GetCount()) displayOffsets.push_back(int32_t(displayOffset.Next()));
+                position += size;
+            }
+        }
+        samples->AddEntriesFromSampleRefs(references, descriptionIndexes[description - 1]);
+        sample += inChunk;
+    }
+    if (!displayOffsets.empty()) samples->SetEntriesDisplayOffsets(0, displayOffsets);
+    return samples;
+}

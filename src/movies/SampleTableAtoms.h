@@ -1,0 +1,16 @@
+// The tables of a track's 'stbl' atom become a sample table.
+#pragma once
+
+#include "movies/SampleTable.h"
+
+#include <memory>
+
+/// Throws -208 when the tables claim more samples than a movie can have.
+std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType);
+
+/// How many samples of constant size make a packet of audio that a decoder can start with, and how long it
+/// is.
+struct AudioPacketLayout {
+    int32_t samples = 1, bytes = 1;
+};
+AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t statedSampleSize = 0);

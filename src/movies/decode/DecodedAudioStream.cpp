@@ -1,0 +1,177 @@
+#include "movies/decode/DecodedAudioStream.h"
+
+#include "core/Errors.h"
+#include "movies/TimeScale.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+/// Containers round the times of audio frames. Up to this the samples simply go on; beyond it they would be
+/// heard beside the picture.
+constexpr int64_t kTolerance = kReaderTimeScale / 30;
+
+int64_t ToSamples(int64_t time, int rate) {
+    return MultiplyDivide(time, rate, kReaderTimeScale);
+}
+int64_t ToTime(int64_t samples, int rate) {
+    return MultiplyDivide(samples, kReaderTimeScale, rate);
+}
+
+platform::AudioFrame AllocateLike(const platform::AudioFrame& frame, int samples) {
+    auto made = platform::AudioFrame::Allocate(frame.format, frame.planar, frame.sampleRate, frame.channels,
+                                               samples, frame.channelLayout);
+    if (!made) ThrowLException(kErrNoMemory);
+    return made;
+}
+
+int CountPlanes(const platform::AudioFrame& frame) {
+    return frame.planar ? frame.channels : 1;
+}
+
+/// Bytes from one sample of a plane to the next.
+size_t StepOf(const platform::AudioFrame& frame) {
+    return size_t(platform::BytesPerSample(frame.format)) * (frame.planar ? 1 : size_t(frame.channels));
+}
+
+platform::AudioFrame CopySamples(const platform::AudioFrame& frame, int first, int count) {
+    platform::AudioFrame part = AllocateLike(frame, count);
+    for (int plane = 0; plane < CountPlanes(frame); ++plane)
+        std::memcpy(part.Plane(plane), frame.Plane(plane) + size_t(first) * StepOf(frame),
+                    size_t(count) * StepOf(frame));
+    return part;
+}
+
+platform::AudioFrame MakeSilence(const platform::AudioFrame& like, int samples) {
+    platform::AudioFrame silence = AllocateLike(like, samples);
+    for (int plane = 0; plane < CountPlanes(like); ++plane)
+        std::memset(silence.Plane(plane), like.format == platform::SampleFormat::U8 ? 0x80 : 0,
+                    size_t(samples) * StepOf(like));
+    return silence;
+}
+
+}  // namespace
+
+DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options)
+    : format_(stream.facts.format), keepsPackets_(options.audioPackets) {
+    if (stream.adapter) OpenDecoder(stream.adapter);
+}
+
+void DecodedAudioStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter) {
+    OSStatus status = noErr;
+    decoder_ = OpenAudioDecoder(*adapter, format_, &status);
+    if (!decoder_) ThrowLException(status ? status : kErrNoVideoDecoder);
+    adapter_ = adapter;
+}
+
+void DecodedAudioStream::BeginSegment(const SourceSegment& segment) {
+    if (segment.adapter != adapter_) OpenDecoder(segment.adapter);
+    isExact_ = true;
+}
+
+void DecodedAudioStream::Send(const platform::Packet& packet) {
+    for (const platform::Packet& part : adapter_->Convert(packet)) SendToDecoder(part);
+}
+
+void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
+    hasPackets_ = true;
+    platform::Packet sent = packet;
+    if (sent.pts == platform::kNoTime) sent.pts = sent.dts;
+    if (keepsPackets_) packets_.push_back(sent);
+    while (decoder_->Send(sent) == platform::DecodeResult::NeedsOutput) ReceiveAll();
+    ReceiveAll();
+}
+
+void DecodedAudioStream::ReceiveAll() {
+    for (;;) {
+        platform::AudioFrame frame;
+        const platform::DecodeResult result = decoder_->Receive(frame);
+        if (result == platform::DecodeResult::Done)
+            Take(frame);
+        else if (result != platform::DecodeResult::Damaged)
+            return;
+    }
+}
+
+void DecodedAudioStream::Drain() {
+    if (!std::exchange(hasPackets_, false)) return;
+    for (const platform::Packet& part : adapter_->Finish()) SendToDecoder(part);
+    decoder_->Finish();
+    ReceiveAll();
+    decoder_->Flush();
+    adapter_->Flush();
+    packets_.clear();
+    hasPackets_ = false;
+}
+
+void DecodedAudioStream::Reset() {
+    DecodedStream::Reset();
+    if (decoder_ && std::exchange(hasPackets_, false)) {
+        decoder_->Flush();
+        adapter_->Flush();
+    }
+    packets_.clear();
+    end_ = packetEnd_ = kFromWindow;
+}
+
+/// Puts a decoded frame behind what is there, cut to what is shown.
+void DecodedAudioStream::Take(const platform::AudioFrame& frame) {
+    const int rate = frame.sampleRate;
+    if (rate < 1 || frame.samples < 1) return;
+    const int64_t time = frame.pts == platform::kNoTime ? nextSourceTime_ : frame.pts;
+    nextSourceTime_ = time + ToTime(frame.samples, rate);
+    const ReaderTimeRange shown = GetShown();
+    if (end_ == kFromWindow) end_ = packetEnd_ = window_.shown.start - window_.removed;
+    if (keepsPackets_) TakePacket(time, nextSourceTime_ - time);
+    if (time >= shown.end || nextSourceTime_ <= shown.start) return;
+
+    int64_t first = std::max<int64_t>(ToSamples(shown.start - time, rate), 0);
+    const int64_t last = std::min<int64_t>(ToSamples(shown.end - time, rate), frame.samples);
+    const int64_t start = time + ToTime(first, rate) - window_.removed;
+    const int64_t gap = start - end_;
+    if (std::abs(gap) > (isExact_ ? 0 : kTolerance)) {
+        const int64_t samples = ToSamples(gap, rate);
+        if (samples > 0) AddSilence(frame, samples);
+        if (samples < 0) first -= samples;
+    }
+    if (first >= last) return;
+    isExact_ = false;
+    const bool whole = first == 0 && last == frame.samples;
+    Add(whole ? frame : CopySamples(frame, int(first), int(last - first)));
+}
+
+void DecodedAudioStream::AddSilence(const platform::AudioFrame& like, int64_t samples) {
+    const int blockLength = std::max(like.sampleRate / 4, 1);
+    if (const int rest = int(samples % blockLength)) Add(MakeSilence(like, rest));
+    if (samples >= blockLength) Add(MakeSilence(like, blockLength), samples / blockLength);
+}
+
+void DecodedAudioStream::Add(platform::AudioFrame frame, int64_t times) {
+    ReaderItem item;
+    item.kind = ReaderItem::Kind::kAudio;
+    item.time = end_;
+    item.duration = ToTime(frame.samples, frame.sampleRate);
+    end_ += item.duration * times;
+    item.sound = std::move(frame);
+    Put(std::move(item), times);
+}
+
+/// Coded frames can't be cut: one belongs to the audio when its middle does, and each follows the last.
+void DecodedAudioStream::TakePacket(int64_t time, int64_t duration) {
+    if (packets_.empty()) return;
+    const platform::Packet packet = std::move(packets_.front());
+    packets_.pop_front();
+    const ReaderTimeRange shown = GetShown();
+    const int64_t middle = time + duration / 2;
+    if (middle < shown.start || middle >= shown.end || middle - window_.removed < packetEnd_) return;
+    ReaderItem item;
+    item.kind = ReaderItem::Kind::kAudioPacket;
+    item.time =
+        std::abs(time - window_.removed - packetEnd_) < duration ? packetEnd_ : time - window_.removed;
+    item.duration = duration;
+    item.packet = packet;
+    packetEnd_ = item.time + duration;
+    Put(std::move(item));
+}

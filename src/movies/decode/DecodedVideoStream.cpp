@@ -1,0 +1,144 @@
+#include "movies/decode/DecodedVideoStream.h"
+
+#include "core/Errors.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+/// A picture that would be seen for less than this isn't shown at all: clocks are rounded, and cuts lie a
+/// little beside the pictures' borders.
+constexpr int64_t kLeastShown = kReaderTimeScale / 500;
+/// After a seek only the clocks' rounding counts.
+constexpr int64_t kRounding = kReaderTimeScale / 50'000;
+
+}  // namespace
+
+void DecodingOrderClock::Sent(int64_t decodingTime) {
+    times_.insert(decodingTime);
+    packets_.insert(decodingTime);
+}
+
+int64_t DecodingOrderClock::Shown(int64_t decodingTime, char pictureType) {
+    // What stands before a reference picture in the stream has come out by now, or never will.
+    if (pictureType != 'B') packets_.erase(packets_.begin(), packets_.lower_bound(decodingTime));
+    while (times_.size() > std::max<size_t>(packets_.size(), 1)) times_.erase(times_.begin());
+    if (const auto packet = packets_.find(decodingTime); packet != packets_.end()) packets_.erase(packet);
+    return times_.empty() ? decodingTime : times_.extract(times_.begin()).value();
+}
+
+DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const ReaderOptions& options)
+    : format_(stream.facts.format), options_(options.decoder) {
+    if (stream.adapter) OpenDecoder(stream.adapter);
+}
+
+void DecodedVideoStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter) {
+    OSStatus status = noErr;
+    decoder_ = OpenVideoDecoder(*adapter, format_, options_, &status);
+    if (!decoder_) ThrowLException(status ? status : kErrNoVideoDecoder);
+    adapter_ = adapter;
+}
+
+void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
+    if (segment.adapter != adapter_) OpenDecoder(segment.adapter);
+}
+
+void DecodedVideoStream::Send(const platform::Packet& packet) {
+    for (const platform::Packet& part : adapter_->Convert(packet)) SendToDecoder(part);
+}
+
+void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
+    hasPackets_ = true;
+    platform::Packet sent = packet;
+    if (sent.pts == platform::kNoTime && sent.dts != platform::kNoTime) {
+        clock_.Sent(sent.dts);
+        sent.pts = sent.dts;
+        usesClock_ = true;
+    }
+    sent.dts = platform::kNoTime;
+    while (decoder_->Send(sent) == platform::DecodeResult::NeedsOutput) ReceiveAll();
+    ReceiveAll();
+}
+
+void DecodedVideoStream::ReceiveAll() {
+    for (;;) {
+        platform::VideoFrame frame;
+        const platform::DecodeResult result = decoder_->Receive(frame);
+        if (result == platform::DecodeResult::Done)
+            Take(std::move(frame));
+        else if (result != platform::DecodeResult::Damaged)
+            return;
+    }
+}
+
+void DecodedVideoStream::Drain() {
+    if (!std::exchange(hasPackets_, false)) return;
+    for (const platform::Packet& part : adapter_->Finish()) SendToDecoder(part);
+    decoder_->Finish();
+    ReceiveAll();
+    decoder_->Flush();
+    adapter_->Flush();
+    clock_.Reset();
+    usesClock_ = hasPackets_ = false;
+    TakeEarly();
+}
+
+void DecodedVideoStream::Reset() {
+    DecodedStream::Reset();
+    if (decoder_ && std::exchange(hasPackets_, false)) {
+        decoder_->Flush();
+        adapter_->Flush();
+    }
+    clock_.Reset();
+    usesClock_ = false;
+    early_.reset();
+    shown_.reset();
+}
+
+/// Sorts a decoded picture in: before what is shown, in it, or behind it.
+void DecodedVideoStream::Take(platform::VideoFrame frame) {
+    int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
+    if (usesClock_) time = clock_.Shown(time, frame.pictureType);
+    lastTime_ = time;
+    if (frame.duration > 0) lastDuration_ = frame.duration;
+
+    const ReaderTimeRange shown = GetShown();
+    const int64_t tolerance = window_.shown.start > window_.pieceStart ? kRounding : kLeastShown;
+    if (time + tolerance <= shown.start) {
+        early_ = Picture{std::move(frame), time};
+        return;
+    }
+    if (time > shown.start + tolerance) TakeEarly();
+    early_.reset();
+    if (time + kLeastShown <= shown.end) Show({std::move(frame), time - window_.removed});
+}
+
+/// The picture that was already on screen when the shown part begins.
+void DecodedVideoStream::TakeEarly() {
+    if (!early_) return;
+    // After a seek it keeps the time at which it really began.
+    const int64_t start = std::max(segment_->shown.start, window_.pieceStart);
+    early_->time = std::max(early_->time, start) - window_.removed;
+    Show(*std::exchange(early_, std::nullopt));
+}
+
+void DecodedVideoStream::Show(Picture picture) {
+    if (shown_ && picture.time > shown_->time) {
+        ReaderItem item;
+        item.kind = ReaderItem::Kind::kPicture;
+        item.time = shown_->time;
+        item.duration = picture.time - shown_->time;
+        item.picture = std::move(shown_->frame);
+        Put(std::move(item));
+    }
+    shown_ = std::move(picture);
+}
+
+void DecodedVideoStream::Close() {
+    if (!shown_) return;
+    const int64_t end = window_.shown.end - window_.removed;
+    const int64_t length = std::min(lastDuration_, end - shown_->time);
+    Show({{}, shown_->time + std::max<int64_t>(length, 1)});
+    shown_.reset();
+}

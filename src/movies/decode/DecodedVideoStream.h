@@ -1,0 +1,57 @@
+// Packets of pictures become pictures with the time for which each is shown.
+#pragma once
+
+#include "movies/decode/DecodedStream.h"
+
+#include <optional>
+#include <set>
+
+/// Gives pictures their times when packets only know when they are decoded: as many pictures come out as
+/// packets went in, so the earliest time that is left belongs to the picture that comes out first.
+class DecodingOrderClock {
+public:
+    void Sent(int64_t decodingTime);
+    /// The time to show a picture at whose packet had this decoding time.
+    int64_t Shown(int64_t decodingTime, char pictureType);
+    void Reset() { times_.clear(), packets_.clear(); }
+
+private:
+    std::multiset<int64_t> times_, packets_;
+};
+
+class DecodedVideoStream : public DecodedStream {
+public:
+    DecodedVideoStream(const PacketSource::Stream& stream, const ReaderOptions& options);
+
+    void Close() override;
+    void Reset() override;
+
+protected:
+    void BeginSegment(const SourceSegment& segment) override;
+    void Send(const platform::Packet& packet) override;
+    void Drain() override;
+
+private:
+    struct Picture {
+        platform::VideoFrame frame;
+        int64_t time = 0;  // source time, later the reader's
+    };
+    void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter);
+    void SendToDecoder(const platform::Packet& packet);
+    void ReceiveAll();
+    void Take(platform::VideoFrame frame);
+    void TakeEarly();
+    void Show(Picture picture);
+
+    const OSType format_;
+    const platform::VideoDecoderOptions options_;
+    std::shared_ptr<SampleAdapter> adapter_;
+    std::unique_ptr<platform::VideoDecoder> decoder_;
+    DecodingOrderClock clock_;
+    bool usesClock_ = false;
+    bool hasPackets_ = false;  // the decoder may hold some
+
+    std::optional<Picture> early_;  // the last one from before what is shown; it may still be on screen then
+    std::optional<Picture> shown_;  // lasts until the next one comes
+    int64_t lastTime_ = 0, lastDuration_ = kReaderTimeScale / 25;
+};

@@ -1,0 +1,247 @@
+#include "movies/decode/FrameReader.h"
+
+#include "core/Errors.h"
+#include "movies/decode/DecodedStream.h"
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <utility>
+
+namespace {
+
+/// Files hold the packets of one moment more or less side by side. When one stream has none for so long, it
+/// has a hole or has ended, and the others go on without it.
+constexpr size_t kMaxWaitingBytes = size_t(48) << 20;
+constexpr int64_t kMaxWait = 10 * kReaderTimeScale;
+
+/// Many sources only guess their length: without a cut at the end they are read as long as something comes.
+constexpr int64_t kOpenEnd = kReaderTimeScale * 86'400 * 3'650;
+
+/// What the cuts leave of the source.
+struct Piece {
+    ReaderTimeRange range;
+    int64_t removed;  // before it
+};
+
+std::vector<Piece> MakePieces(const std::vector<ReaderTimeRange>& cuts, int64_t duration) {
+    std::vector<Piece> pieces;
+    int64_t start = 0, removed = 0;
+    for (const ReaderTimeRange& cut : cuts) {
+        const int64_t cutStart = std::clamp(cut.start, start, duration),
+                      cutEnd = std::clamp(cut.end, cutStart, duration);
+        if (cutStart > start) pieces.push_back({{start, cutStart}, removed});
+        removed += cutEnd - cutStart;
+        start = cutEnd;
+    }
+    if (start < duration || cuts.empty()) pieces.push_back({{start, kOpenEnd}, removed});
+    return pieces;
+}
+
+/// With what stands before the first picture, when that is about one picture's length at most.
+std::vector<ReaderTimeRange> AddCutBeforePictures(std::vector<ReaderTimeRange> cuts, int64_t start) {
+    constexpr int64_t kMaxLength = kReaderTimeScale / 10;
+    if (start <= 0 || start > kMaxLength) return cuts;
+    if (cuts.empty() || cuts[0].start > start) cuts.insert(cuts.begin(), {0, start});
+    cuts[0].start = 0;
+    cuts[0].end = std::max(cuts[0].end, start);
+    return cuts;
+}
+
+/// A stream with the packets that were read while another one was wanted.
+struct Lane {
+    StreamKind kind;
+    std::unique_ptr<DecodedStream> decoded;
+    std::deque<SourcePacket> waiting;
+    bool isRead = false;      // no more packets for this piece
+    bool isFinished = false;  // nor anything inside the decoder
+
+    /// Subtitles come when they come.
+    bool IsAwaited() const { return kind != StreamKind::Subtitle && !isFinished && !decoded->HasItem(); }
+};
+
+}  // namespace
+
+struct FrameReader::Implementation {
+    std::unique_ptr<PacketSource> source;
+    int64_t sourceDuration;
+    std::vector<Piece> pieces;
+    size_t nextPiece = 0;
+    std::vector<Lane> lanes;
+    size_t waitingBytes = 0;
+    bool isClosed = false;
+    OSStatus status = noErr;
+    std::atomic<bool> isCancelled = false;
+
+    Implementation(std::unique_ptr<PacketSource> packets, const ReaderOptions& options)
+        : source(std::move(packets)),
+          sourceDuration(std::clamp<int64_t>(source->GetDuration(), 0, kOpenEnd)),
+          pieces(MakePieces(
+              options.fromFirstPicture ? AddCutBeforePictures(options.cuts, GetPictureStart()) : options.cuts,
+              sourceDuration)) {
+        for (const PacketSource::Stream& stream : source->GetStreams())
+            lanes.push_back({stream.kind, DecodedStream::Create(stream, options), {}});
+    }
+
+    const ReaderStream* Find(StreamKind kind) const {
+        for (const PacketSource::Stream& stream : source->GetStreams())
+            if (stream.kind == kind) return &stream.facts;
+        return nullptr;
+    }
+
+    int64_t GetPictureStart() const {
+        const ReaderStream* const video = Find(StreamKind::Video);
+        return video ? video->start : 0;
+    }
+
+    std::optional<ReaderItem> Read() {
+        while (!isCancelled) {
+            Lane* awaited = FindAwaited();
+            Lane* first = FindFirstItem();
+            if (first && (!awaited || IsHopeless(*awaited))) return first->decoded->TakeItem();
+            if (awaited)
+                Advance(*awaited);
+            else if (nextPiece < pieces.size())
+                Begin(nextPiece, pieces[nextPiece].range.start);
+            else if (!std::exchange(isClosed, true))
+                for (Lane& lane : lanes) lane.decoded->Close();
+            else
+                return std::nullopt;
+        }
+        return std::nullopt;
+    }
+
+    void Begin(size_t piece, int64_t start) {
+        const Piece& place = pieces[piece];
+        nextPiece = piece + 1;
+        waitingBytes = 0;
+        source->Start({start, place.range.end});
+        for (Lane& lane : lanes) {
+            lane.waiting.clear();
+            lane.isRead = lane.isFinished = false;
+            lane.decoded->Begin({{start, place.range.end}, place.removed, place.range.start});
+        }
+    }
+
+    void Seek(int64_t time) {
+        for (Lane& lane : lanes) lane.decoded->Reset();
+        size_t piece = 0;
+        while (piece + 1 < pieces.size() && pieces[piece + 1].range.start - pieces[piece + 1].removed <= time)
+            ++piece;
+        if (pieces.empty()) return;
+        isClosed = false;
+        const ReaderTimeRange& range = pieces[piece].range;
+        Begin(piece, std::clamp(time + pieces[piece].removed, range.start, range.end));
+    }
+
+private:
+    Lane* FindAwaited() {
+        const auto lane = std::ranges::find_if(lanes, &Lane::IsAwaited);
+        return lane == lanes.end() || nextPiece == 0 ? nullptr : &*lane;
+    }
+
+    Lane* FindFirstItem() {
+        Lane* first = nullptr;
+        for (Lane& lane : lanes) {
+            if (!lane.decoded->HasItem()) continue;
+            // Of one moment subtitles come first, so that the picture can show them.
+            const bool earlier = !first || lane.decoded->GetItemTime() < first->decoded->GetItemTime();
+            const bool goesFirst = first && lane.kind == StreamKind::Subtitle &&
+                                   lane.decoded->GetItemTime() == first->decoded->GetItemTime();
+            if (earlier || goesFirst) first = &lane;
+        }
+        return first;
+    }
+
+    bool IsHopeless(const Lane& awaited) const {
+        if (!awaited.waiting.empty() || awaited.isRead) return false;
+        if (waitingBytes > kMaxWaitingBytes) return true;
+        return std::ranges::any_of(lanes, [](const Lane& lane) {
+            return !lane.waiting.empty() &&
+                   lane.waiting.back().packet.dts - lane.waiting.front().packet.dts > kMaxWait;
+        });
+    }
+
+    /// One step towards the lane's next item.
+    void Advance(Lane& lane) {
+        if (!lane.waiting.empty()) {
+            const SourcePacket packet = std::move(lane.waiting.front());
+            lane.waiting.pop_front();
+            waitingBytes -= packet.packet.Size();
+            lane.decoded->Decode(packet);
+        } else if (lane.isRead) {
+            lane.decoded->Finish();
+            lane.isFinished = true;
+        } else {
+            ReadPacket();
+        }
+    }
+
+    void ReadPacket() {
+        SourcePacket packet;
+        if (!source->Read(packet)) {
+            for (Lane& lane : lanes) lane.isRead = true;
+            return;
+        }
+        Lane& lane = lanes[packet.stream];
+        if (packet.isEnd) {
+            lane.isRead = true;
+        } else if (lane.kind == StreamKind::Subtitle) {
+            lane.decoded->Decode(packet);
+        } else {
+            waitingBytes += packet.packet.Size();
+            lane.waiting.push_back(std::move(packet));
+        }
+    }
+};
+
+FrameReader::FrameReader(std::unique_ptr<Implementation> implementation)
+    : implementation_(std::move(implementation)) {}
+FrameReader::~FrameReader() = default;
+
+std::unique_ptr<FrameReader> FrameReader::Open(const Movie& movie, const ReaderOptions& options) {
+    return std::unique_ptr<FrameReader>(
+        new FrameReader(std::make_unique<Implementation>(MakeMovieSource(movie, options), options)));
+}
+
+std::unique_ptr<FrameReader> FrameReader::Open(const MPEGSource& source, const ReaderOptions& options) {
+    return std::unique_ptr<FrameReader>(
+        new FrameReader(std::make_unique<Implementation>(MakeMPEGSource(source, options), options)));
+}
+
+const ReaderStream* FrameReader::GetVideo() const {
+    return implementation_->Find(StreamKind::Video);
+}
+const ReaderStream* FrameReader::GetAudio() const {
+    return implementation_->Find(StreamKind::Audio);
+}
+const ReaderStream* FrameReader::GetSubtitle() const {
+    return implementation_->Find(StreamKind::Subtitle);
+}
+
+int64_t FrameReader::GetDuration() const {
+    int64_t duration = 0;
+    for (const Piece& piece : implementation_->pieces)
+        duration += std::min(piece.range.end, implementation_->sourceDuration) - piece.range.start;
+    return duration;
+}
+
+std::optional<ReaderItem> FrameReader::Read() try {
+    if (implementation_->status) return std::nullopt;
+    return implementation_->Read();
+} catch (const LException& error) {
+    implementation_->status = error.GetCode();
+    return std::nullopt;
+}
+
+void FrameReader::Seek(int64_t time) try { implementation_->Seek(time); } catch (const LException& error) {
+    implementation_->status = error.GetCode();
+}
+
+OSStatus FrameReader::GetStatus() const {
+    return implementation_->isCancelled ? kErrCancelled : implementation_->status;
+}
+
+void FrameReader::Cancel() {
+    implementation_->isCancelled = true;
+}

@@ -1,0 +1,46 @@
+#include "movies/decode/DVAudio.h"
+#include "support/Frames.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+std::vector<uint8_t> ReadAll(const std::vector<uint8_t>& file, size_t frameSize) {
+    std::vector<uint8_t> sound;
+    for (size_t at = 0; at + frameSize <= file.size(); at += frameSize) {
+        std::ranges::copy(ReadDVAudio(std::span(file).subspan(at, frameSize)), std::back_inserter(sound));
+    }
+    return sound;
+}
+
+/// Marks the audio as 32 kHz with 12 bits in the AAUX source pack of every sequence that has one.
+void MarkAs12Bit(std::vector<uint8_t>& file) {
+    for (size_t block = 6 * 80; block + 80 <= file.size(); block += 80) {
+        uint8_t* pack = &file[block + 3];
+        if (file[block] >> 5 == 3 && pack[0] == 0x50) pack[4] = uint8_t((pack[4] & 0xC0) | 2 << 3 | 1);
+    }
+}
+
+}  // namespace
+
+TEST(DVAudio, EqualsThatOfFFmpeg) {
+    ScratchFolder folder;
+    for (auto [system, frameSize] : {std::pair("pal", 144000), {"ntsc", 120000}}) {
+        SCOPED_TRACE(system);
+        const std::string path = folder / "a.dv";
+        RunFFmpeg(
+            "-f lavfi -i testsrc2=duration=0.5 -f lavfi -i "
+            "sine=440:duration=0.5,aeval='val(0)|random(0)-0.5' "
+            "-target " +
+            std::string(system) + "-dv " + Quoted(path));
+        std::vector<uint8_t> file = ReadWholeFile(path);
+        const std::string judge = "-i " + Quoted(path) + " -map 0:a:0 -f s16le";
+        EXPECT_TRUE(SameBytes(ReadAll(file, size_t(frameSize)), FFmpegBytes(judge)));
+
+        MarkAs12Bit(file);
+        WriteWholeFile(path, file);
+        EXPECT_TRUE(SameBytes(ReadAll(file, size_t(frameSize)), FFmpegBytes(judge)));
+    }
+    EXPECT_TRUE(ReadDVAudio(std::vector<uint8_t>(1000)).empty());
+    EXPECT_TRUE(ReadDVAudio(std::vector<uint8_t>(144000)).empty());
+}

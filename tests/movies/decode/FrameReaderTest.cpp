@@ -1,0 +1,356 @@
+#include "core/Errors.h"
+#include "movies/MovieOpening.h"
+#include "movies/TimeScale.h"
+#include "movies/decode/FrameReader.h"
+#include "support/Frames.h"
+#include "support/Tools.h"
+
+#include <cmath>
+#include <random>
+#include <thread>
+
+namespace {
+
+std::unique_ptr<Movie> OpenMovie(const std::string& path) {
+    return NewMovieFromDataRef(DataReference::ForFile(TFSSpec(path)));
+}
+
+/// All that a reader delivers, put together.
+struct Film {
+    std::vector<uint8_t> pictures, sound;
+    std::vector<double> times;  // of the pictures, in seconds
+    size_t pictureSize = 0;
+    double pictureEnd = 0, audioEnd = 0;
+};
+
+Film ReadAll(FrameReader& reader) {
+    Film film;
+    while (const std::optional<ReaderItem> item = reader.Read()) {
+        const double time = double(item->time) / kReaderTimeScale,
+                     end = time + double(item->duration) / kReaderTimeScale;
+        if (item->kind == ReaderItem::Kind::kPicture) {
+            film.times.push_back(time);
+            EXPECT_GE(time + 1e-9, film.pictureEnd);
+            film.pictureEnd = end;
+            AppendPicture(film.pictures, item->picture);
+            film.pictureSize = film.pictures.size() / film.times.size();
+        } else if (item->kind == ReaderItem::Kind::kAudio) {
+            EXPECT_NEAR(time, film.audioEnd, 1e-9);
+            film.audioEnd = end;
+            AppendAudio(film.sound, item->sound);
+        }
+    }
+    EXPECT_EQ(reader.GetStatus(), noErr);
+    return film;
+}
+
+std::vector<double> ProbeTimes(const std::string& path) {
+    std::vector<double> times;
+    for (const ProbeRow& row : Probe(path, "-select_streams v:0 -show_frames"))
+        times.push_back(std::stod(row.at("best_effort_timestamp_time")));
+    return times;
+}
+
+struct Clip {
+    const char* name;
+    const char* coding;
+    int samplesBefore = 0;  // that the judge plays although they lie before the start
+};
+
+class FrameReaderTest : public testing::TestWithParam<Clip> {
+protected:
+    ScratchFolder scratch_;
+};
+
+TEST_P(FrameReaderTest, DecodesWhatTheForeignDecoderDoes) {
+    const std::string path = MakeClip(scratch_ / GetParam().name, GetParam().coding);
+    const auto reader = FrameReader::Open(*OpenMovie(path));
+    const Film film = ReadAll(*reader);
+    EXPECT_TRUE(SameBytes(film.pictures, FFmpegBytes("-i " + path + " -map v:0 -vsync 0 -f rawvideo")));
+    const std::vector<double> times = ProbeTimes(path);
+    ASSERT_EQ(film.times.size(), times.size());
+    for (size_t i = 0; i < times.size(); ++i) ASSERT_NEAR(film.times[i], times[i], 0.0006) << i;
+
+    // The judge adds the rest of the last coded frame, which the file says isn't part of the audio.
+    const std::string format = reader->GetAudio()->codec.codec == "aac" ? "f32le" : "s16le";
+    std::vector<uint8_t> sound =
+        FFmpegBytes("-i " + path + " -map a:0 -f " + format + " -acodec pcm_" + format);
+    sound.erase(sound.begin(), sound.begin() + GetParam().samplesBefore * 4);
+    ASSERT_GE(sound.size() + 64, film.sound.size());
+    EXPECT_LT(sound.size(), film.sound.size() + 2048 * 8);
+    sound.resize(film.sound.size());
+    EXPECT_TRUE(SameBytes(film.sound, sound));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Clips, FrameReaderTest,
+    testing::Values(Clip{"reordered.mp4", "-c:v libx264 -bf 3 -g 12 -c:a aac"},
+                    Clip{"plain.mov", "-c:v mjpeg -pix_fmt yuvj422p -c:a pcm_s16le"},
+                    Clip{"varying.mp4",
+                         "-vf select='not(mod(n\\,3))+eq(n\\,10)' -vsync vfr -c:v libx264 -c:a aac"},
+                    Clip{"fragmented.mp4", "-c:v libx264 -c:a aac -movflags frag_keyframe+delay_moov", 1024},
+                    Clip{"windows.asf", "-c:v wmv2 -c:a pcm_s16le"}),
+    [](const auto& info) {
+        return std::string(info.param.name).substr(0, std::string(info.param.name).find('.'));
+    });
+
+constexpr int64_t kSecond = kReaderTimeScale;
+
+std::vector<uint8_t> PictureAt(const Film& film, size_t index) {
+    const auto start = film.pictures.begin() + ptrdiff_t(index * film.pictureSize);
+    return {start, start + ptrdiff_t(film.pictureSize)};
+}
+
+/// The picture on screen and the audio heard from this time on.
+void ExpectAfterSeek(FrameReader& reader, const Film& film, double time, int bytesPerSample) {
+    SCOPED_TRACE(time);
+    reader.Seek(std::llround(time * kSecond));
+    const auto next = std::upper_bound(film.times.begin(), film.times.end(), time + 1e-9);
+    const size_t index = size_t(std::max<ptrdiff_t>(next - film.times.begin(), 1) - 1);
+    bool hasPicture = false, hasAudio = !reader.GetAudio();
+    while (!hasPicture || !hasAudio) {
+        const std::optional<ReaderItem> item = reader.Read();
+        ASSERT_TRUE(item);
+        if (item->kind == ReaderItem::Kind::kPicture && !std::exchange(hasPicture, true)) {
+            EXPECT_NEAR(double(item->time) / kSecond, film.times[index], 1e-6);
+            std::vector<uint8_t> picture;
+            AppendPicture(picture, item->picture);
+            EXPECT_TRUE(SameBytes(picture, PictureAt(film, index)));
+        } else if (item->kind == ReaderItem::Kind::kAudio && !std::exchange(hasAudio, true)) {
+            EXPECT_NEAR(double(item->time) / kSecond, time, 1e-4);
+            std::vector<uint8_t> sound;
+            AppendAudio(sound, item->sound);
+            const size_t start = size_t(std::llround(time * item->sound.sampleRate)) * size_t(bytesPerSample);
+            ASSERT_LE(start + sound.size(), film.sound.size());
+            EXPECT_TRUE(SameBytes(sound, {film.sound.begin() + ptrdiff_t(start),
+                                          film.sound.begin() + ptrdiff_t(start + sound.size())}));
+        }
+    }
+}
+
+TEST(FrameReader, SeeksToTheFrameAndTheSample) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.mp4", "-c:v libx264 -bf 3 -g 25 -c:a aac -aac_pns 0", 6);
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    const Film film = ReadAll(*FrameReader::Open(*movie));
+    const auto reader = FrameReader::Open(*movie);
+    for (const double time : {3.0, 1.48, 1.5, 0.0, 5.5, 0.999, 4.04, 2.0})
+        ExpectAfterSeek(*reader, film, time, 4);
+    EXPECT_TRUE(
+        SameBytes(PictureAt(film, 101), FFmpegBytes("-ss 4.04 -i " + path + " -frames:v 1 -f rawvideo")));
+    reader->Seek(0);
+    EXPECT_TRUE(SameBytes(ReadAll(*reader).sound, film.sound));
+}
+
+TEST(FrameReader, LeavesOutWhatIsCut) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.mov", "-c:v libx264 -g 25 -c:a pcm_s16le", 4);
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    const Film film = ReadAll(*FrameReader::Open(*movie));
+    // From the start, over a key frame, and to the end.
+    const ReaderOptions options{
+        .cuts = {{0, kSecond / 5}, {kSecond, kSecond * 5 / 2}, {kSecond * 7 / 2, kSecond * 100}}};
+    const auto reader = FrameReader::Open(*movie, options);
+    EXPECT_EQ(reader->GetDuration(), kSecond * 9 / 5);
+    const Film cut = ReadAll(*reader);
+    std::vector<uint8_t> pictures, sound;
+    for (const auto& [start, end] : {std::pair(0.2, 1.0), std::pair(2.5, 3.5)}) {
+        for (size_t i = 0; i < film.times.size();
+             ++i) {  // a picture that is cut through is seen for the rest
+            if (film.times[i] >= end - 0.001 || film.times[i] + 0.04 <= start + 0.001) continue;
+            const std::vector<uint8_t> picture = PictureAt(film, i);
+            pictures.insert(pictures.end(), picture.begin(), picture.end());
+        }
+        sound.insert(sound.end(), film.sound.begin() + std::lround(start * 48000) * 2,
+                     film.sound.begin() + std::lround(end * 48000) * 2);
+    }
+    EXPECT_TRUE(SameBytes(cut.pictures, pictures));
+    EXPECT_TRUE(SameBytes(cut.sound, sound));
+    EXPECT_NEAR(cut.pictureEnd, 1.8, 0.001);
+}
+
+TEST(FrameReader, ReadersAndCopiesDontDisturbEachOther) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(
+        scratch / "a.mp4", "-map 0:v -map 1:a -map 1:a -c:v libx264 -c:a aac -filter:a:1 volume=0.5");
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    const Film expected = ReadAll(*FrameReader::Open(*movie));
+    std::vector<Film> films(3);
+    std::vector<std::thread> threads;
+    for (Film& film : films) threads.emplace_back([&] { film = ReadAll(*FrameReader::Open(*movie)); });
+    Movie copy(*movie);
+    copy.FindTrack(2)->SetEnabled(false);
+    copy.FindTrack(3)->SetEnabled(true);
+    const Film other = ReadAll(*FrameReader::Open(copy, {.video = -1}));
+    for (std::thread& thread : threads) thread.join();
+    for (const Film& film : films) {
+        EXPECT_TRUE(SameBytes(film.pictures, expected.pictures));
+        EXPECT_TRUE(SameBytes(film.sound, expected.sound));
+    }
+    EXPECT_TRUE(other.pictures.empty());
+    EXPECT_EQ(other.sound.size(), expected.sound.size());
+    EXPECT_NE(other.sound, expected.sound);
+}
+
+TEST(FrameReader, FillsGapsWithSilenceAndHoldsThePicture) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.mov", "-c:v mjpeg -pix_fmt yuvj422p -c:a pcm_s16le", 1);
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    const Film whole = ReadAll(*FrameReader::Open(*movie));
+    for (size_t i = 0; i < 2; ++i) {  // half a second of the movie, two of nothing, and the movie's end
+        Track& track = movie->GetTrack(i);
+        const int64_t half = movie->GetTimeScale() / 2;
+        track.InsertEmptySegment(half, 4 * half);
+    }
+    const Film film = ReadAll(*FrameReader::Open(*movie));
+    EXPECT_EQ(film.times.size(), whole.times.size() + 1);  // the picture in the middle is seen twice
+    EXPECT_NEAR(film.pictureEnd, 3, 0.001);
+    std::vector<uint8_t> sound(whole.sound.begin(), whole.sound.begin() + 48000);
+    sound.resize(sound.size() + 2 * 96000);
+    sound.insert(sound.end(), whole.sound.begin() + 48000, whole.sound.end());
+    EXPECT_TRUE(SameBytes(film.sound, sound));
+}
+
+TEST(FrameReader, StopsWhenCancelledAndAtTheEndOfACutOffFile) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.mp4", "-c:v libx264 -c:a aac -movflags faststart");
+    const auto cancelled = FrameReader::Open(*OpenMovie(path));
+    EXPECT_TRUE(cancelled->Read());
+    cancelled->Cancel();
+    EXPECT_FALSE(cancelled->Read());
+    EXPECT_EQ(cancelled->GetStatus(), kErrCancelled);
+
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) * 2 / 3);
+    const Film film = ReadAll(*FrameReader::Open(*OpenMovie(path)));
+    EXPECT_GT(film.times.size(), 10u);
+    EXPECT_LT(film.times.size(), 50u);
+
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    std::filesystem::remove(path);
+    EXPECT_THROW(FrameReader::Open(*movie), LException);
+    EXPECT_THROW(FrameReader::Open(*movie, {.video = 77}), LException);
+}
+
+TEST(FrameReader, GivesSubtitlesBeforeThePicturesThatTheyLieOn) {
+    ScratchFolder scratch;
+    const std::string text =
+        "1\n00:00:00,480 --> 00:00:01,000\nOne\n\n2\n00:00:01,400 --> 00:00:01,800\nTwo\n";
+    WriteWholeFile(scratch / "a.srt", {text.begin(), text.end()});
+    const std::string path =
+        MakeClip(scratch / "a.mp4",
+                 "-i " + Quoted(scratch / "a.srt") + " -map 0 -map 2 -c:v libx264 -bf 2 -c:s mov_text");
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    EXPECT_TRUE(FrameReader::Open(*movie)->GetSubtitle());
+    const auto reader =
+        FrameReader::Open(*movie, {.subtitle = 2, .cuts = {{kSecond * 3 / 2, kSecond * 8 / 5}}});
+    std::vector<std::pair<double, double>> shown;
+    double pictureTime = -1;
+    while (const std::optional<ReaderItem> item = reader->Read()) {
+        const double time = double(item->time) / kSecond;
+        if (item->kind == ReaderItem::Kind::kPicture) pictureTime = time;
+        if (item->kind != ReaderItem::Kind::kSubtitle || !item->subtitle) continue;
+        EXPECT_LT(pictureTime, time);
+        shown.emplace_back(std::round(time * 100) / 100,
+                           std::round((time + double(item->duration) / kSecond) * 100) / 100);
+    }
+    // The second one is cut in two.
+    EXPECT_EQ(shown, (std::vector<std::pair<double, double>>{{0.48, 1.0}, {1.4, 1.5}, {1.5, 1.7}}));
+}
+
+TEST(FrameReader, PassesCodedAudioOn) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.mov", "-c:v libx264 -c:a ac3", 4);
+    // 32 ms to a frame: the frames around the cut are those whose middles are left.
+    const auto reader = FrameReader::Open(
+        *OpenMovie(path), {.video = -1, .audioPackets = true, .cuts = {{kSecond, kSecond * 2}}});
+    std::vector<int64_t> positions;
+    int64_t end = 0;
+    while (const std::optional<ReaderItem> item = reader->Read()) {
+        if (item->kind != ReaderItem::Kind::kAudioPacket) continue;
+        EXPECT_NEAR(double(item->time - end) / kSecond, 0, 0.0165);
+        end = item->time + item->duration;
+        positions.push_back(item->packet.position);
+    }
+    std::vector<int64_t> expected;
+    for (const ProbeRow& row : Probe(path, "-select_streams a -show_packets")) {
+        const double middle = std::stod(row.at("pts_time")) + 0.016;
+        if (middle < 1 || middle >= 2) expected.push_back(std::stoll(row.at("pos")));
+    }
+    EXPECT_NEAR(double(positions.size()), double(expected.size()), 1);
+    EXPECT_NEAR(double(end) / kSecond, 3, 0.033);
+    for (const int64_t position : positions) EXPECT_TRUE(std::ranges::count(expected, position)) << position;
+}
+
+TEST(FrameReader, DamagedFilesGiveAStatusOrWhatIsLeft) {
+    ScratchFolder scratch;
+    std::mt19937 random(7);
+    for (const char* coding :
+         {"-c:v libx264 -bf 2 -c:a aac a.mp4", "-c:v mpeg4 -c:a pcm_s16le a.mov",
+          "-c:v wmv2 -c:a wmav2 a.asf", "-c:v libx264 -c:a aac -movflags frag_keyframe b.mp4",
+          "-c:v mpeg2video -c:a mp2 a.mpg", "-c:v libx264 -c:a ac3 a.ts"}) {
+        SCOPED_TRACE(coding);
+        const std::string options = coding, name = options.substr(options.rfind(' ') + 1);
+        const std::string path =
+            MakeClip(scratch / name, options.substr(0, options.rfind(' ')), 0.4, "64x48");
+        const std::vector<uint8_t> whole = ReadWholeFile(path);
+        for (int round = 0; round < 40; ++round) {
+            std::vector<uint8_t> damaged = whole;
+            if (round % 5 == 0) damaged.resize(random() % damaged.size());
+            for (int i = 0; i < 1 << round % 7 && !damaged.empty(); ++i)
+                damaged[random() % damaged.size()] = uint8_t(random());
+            WriteWholeFile(path, damaged);
+            try {
+                const bool isMPEG = name == "a.mpg" || name == "a.ts";
+                const auto reader = isMPEG ? FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr})
+                                           : FrameReader::Open(*OpenMovie(path));
+                int items = 0;
+                while (reader->Read() && ++items < 100'000) {
+                }
+                EXPECT_LT(items, 100'000);
+                reader->Seek(kSecond / 5);
+                reader->Read();
+            } catch (const LException& error) {
+                EXPECT_NE(error.GetCode(), noErr);
+            }
+        }
+    }
+}
+
+class MPEGReaderTest : public testing::TestWithParam<Clip> {
+protected:
+    ScratchFolder scratch_;
+};
+
+TEST_P(MPEGReaderTest, DecodesAndSeeksInStreams) {
+    const std::string path = MakeClip(scratch_ / GetParam().name, GetParam().coding, 8);
+    const auto reader = FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr});
+    ASSERT_TRUE(reader->GetVideo());
+    const Film film = ReadAll(*reader);
+    EXPECT_TRUE(SameBytes(film.pictures, FFmpegBytes("-i " + path + " -map v:0 -vsync 0 -f rawvideo")));
+    ASSERT_EQ(film.times.size(), 200u);
+    for (size_t i = 0; i < film.times.size(); ++i) ASSERT_NEAR(film.times[i], double(i) / 25, 1e-4) << i;
+    for (const double time : {6.0, 1.48, 3.3, 0.0, 7.6}) {
+        SCOPED_TRACE(time);
+        reader->Seek(std::llround(time * kSecond));
+        std::optional<ReaderItem> item;
+        do item = reader->Read();
+        while (item && item->kind != ReaderItem::Kind::kPicture);
+        ASSERT_TRUE(item);
+        const size_t index = size_t(time * 25 + 0.01);
+        EXPECT_NEAR(double(item->time) / kSecond, film.times[index], 0.0006);
+        std::vector<uint8_t> picture;
+        AppendPicture(picture, item->picture);
+        EXPECT_TRUE(SameBytes(picture, PictureAt(film, index)));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Clips, MPEGReaderTest,
+    testing::Values(Clip{"avc.ts", "-c:v libx264 -bf 2 -g 25 -c:a ac3"},
+                    Clip{"dvd.mpg", "-f dvd -c:v mpeg2video -bf 2 -g 15 -c:a mp2"},
+                    Clip{"one.mpg", "-f mpeg -c:v mpeg1video -g 12 -c:a mp2"}),
+    [](const auto& info) {
+        return std::string(info.param.name).substr(0, std::string(info.param.name).find('.'));
+    });
+
+}  // namespace
