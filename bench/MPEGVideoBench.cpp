@@ -7,6 +7,8 @@ extern "C" {
 
 namespace {
 
+using namespace av;
+
 /// Interlaced HD as broadcasters send it, 25 Mbit/s.
 const CodedFrames& GetHDClip() {
     static const CodedFrames frames = [] {
@@ -21,8 +23,6 @@ const CodedFrames& GetHDClip() {
     }();
     return frames;
 }
-
-using namespace av;
 
 /// Keeps its memory from one picture to the next, as players do.
 class QuickEmitter : public MDEmitter {
@@ -58,7 +58,7 @@ void DecodeTheirs(int threads) {
     context->thread_type = FF_THREAD_SLICE;
     avcodec_open2(context, nullptr, nullptr);
     AVPacket* packet = av_packet_alloc();
-    AVFrame* picture = av_frame_alloc();
+    ::AVFrame* picture = av_frame_alloc();
     for (const TCounted<CodedFrame>& frame : GetHDClip()) {
         av_new_packet(packet, int(frame->bytes.size()));
         std::copy(frame->bytes.begin(), frame->bytes.end(), packet->data);

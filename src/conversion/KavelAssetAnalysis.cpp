@@ -111,8 +111,8 @@ BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
                   .frameRate = TakeOffPulldown(mpeg.video.frameRate, mpeg.pulldown),
                   .interlaced = mpeg.video.interlaced,
                   .secondFlag = mpeg.video.topFieldFirst,
-                  .hasColorDescription = mpeg.video.hasColourDescription,
-                  .colorPrimaries = mpeg.video.colourPrimaries,
+                  .hasColorDescription = mpeg.video.hasColorDescription,
+                  .colorPrimaries = mpeg.video.colorPrimaries,
                   .transferCharacteristics = mpeg.video.transferCharacteristics,
                   .matrixCoefficients = mpeg.video.matrixCoefficients};
     for (const MPSAudioInfo& audio : mpeg.audio) {

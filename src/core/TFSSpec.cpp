@@ -61,13 +61,13 @@ std::string CleanPath(const std::string& path) {
 }
 
 bool IsFolderAt(const std::string& path) {
-    FileInfo facts;
-    return !path.empty() && platform::GetFileInfo(path, facts) == 0 && facts.kind == FileInfo::kFolder;
+    FileInfo info;
+    return !path.empty() && platform::GetFileInfo(path, info) == 0 && info.kind == FileInfo::kFolder;
 }
 
 bool IsSomethingAt(const std::string& path) {
-    FileInfo facts;
-    return !path.empty() && platform::GetFileInfo(path, facts, false) == 0;
+    FileInfo info;
+    return !path.empty() && platform::GetFileInfo(path, info, false) == 0;
 }
 
 void ThrowErrno(int error) {
@@ -106,8 +106,8 @@ TFSSpec TFSSpec::Child(std::string_view name) const {
 }
 
 bool TFSSpec::Exists() const {
-    FileInfo facts;
-    return IsValid() && platform::GetFileInfo(GetPOSIXPath(), facts) == 0;
+    FileInfo info;
+    return IsValid() && platform::GetFileInfo(GetPOSIXPath(), info) == 0;
 }
 
 bool TFSSpec::IsFolder() const {
@@ -177,21 +177,21 @@ bool TFSSpec::TryGetParentFSRef(TFSSpec& out) const {
 }
 
 uint64_t TFSSpec::GetVolumeRefNum() const {
-    FileInfo facts;
+    FileInfo info;
     const bool found =
-        platform::GetFileInfo(GetPOSIXPath(), facts) == 0 || platform::GetFileInfo(folder_, facts) == 0;
-    return found ? facts.device : 0;
+        platform::GetFileInfo(GetPOSIXPath(), info) == 0 || platform::GetFileInfo(folder_, info) == 0;
+    return found ? info.device : 0;
 }
 
 uint64_t TFSSpec::GetNodeID() const {
-    FileInfo facts;
-    return platform::GetFileInfo(IsFolder() ? GetPOSIXPath() : folder_, facts) == 0 ? facts.number : 0;
+    FileInfo info;
+    return platform::GetFileInfo(IsFolder() ? GetPOSIXPath() : folder_, info) == 0 ? info.number : 0;
 }
 
 double TFSSpec::GetModificationDate() const {
-    FileInfo facts;
-    if (platform::GetFileInfo(GetPOSIXPath(), facts) != 0) return 0;
-    return double(facts.modified) / 1e9 - kAbsoluteTimeFrom1970;
+    FileInfo info;
+    if (platform::GetFileInfo(GetPOSIXPath(), info) != 0) return 0;
+    return double(info.modified) / 1e9 - kAbsoluteTimeFrom1970;
 }
 
 void TFSSpec::GetCreatorAndType(OSType& creator, OSType& type) const {
@@ -205,9 +205,9 @@ OSType TFSSpec::GetFileType() const {
 }
 
 int64_t TFSSpec::GetForkSize(bool resourceFork) const {
-    FileInfo facts;
-    if (resourceFork || platform::GetFileInfo(GetPOSIXPath(), facts) != 0) return 0;
-    return facts.kind == FileInfo::kFile ? facts.size : 0;
+    FileInfo info;
+    if (resourceFork || platform::GetFileInfo(GetPOSIXPath(), info) != 0) return 0;
+    return info.kind == FileInfo::kFile ? info.size : 0;
 }
 
 void TFSSpec::CreateFolder() const {

@@ -30,10 +30,10 @@ public:
         left_ -= names.size();
         const std::string prefix = folder == "/" ? folder : folder + "/";
         for (const std::string& name : names) {
-            FileInfo facts;
-            if (platform::GetFileInfo(prefix + name, facts, false) != 0) continue;
-            if (facts.IsSameItem(wanted_)) return prefix + name;
-            if (facts.kind == FileInfo::kFolder) inside_.push_back(prefix + name);
+            FileInfo info;
+            if (platform::GetFileInfo(prefix + name, info, false) != 0) continue;
+            if (info.IsSameItem(wanted_)) return prefix + name;
+            if (info.kind == FileInfo::kFolder) inside_.push_back(prefix + name);
         }
         return {};
     }
@@ -61,15 +61,15 @@ std::string FindItem(const FileInfo& wanted, const TFSSpec& folder) {
 
 OSStatus TFSSpec::MakeAlias(std::vector<uint8_t>& alias) const {
     const std::string path = GetPOSIXPath();
-    FileInfo facts{};
-    const bool exists = platform::GetFileInfo(path, facts, false) == 0;
+    FileInfo info{};
+    const bool exists = platform::GetFileInfo(path, info, false) == 0;
     if (!exists && !TFSSpec(path).IsValid()) return kErrNotFound;
-    if (!exists) facts = {};
+    if (!exists) info = {};
     alias = ByteWriter()
                 .Bytes(kSignature)
-                .LE64(facts.device)
-                .LE64(facts.number)
-                .LE64(uint64_t(facts.created))
+                .LE64(info.device)
+                .LE64(info.number)
+                .LE64(uint64_t(info.created))
                 .LE32(uint32_t(path.size()))
                 .Text(path)
                 .Take();

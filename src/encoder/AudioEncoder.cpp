@@ -46,8 +46,8 @@ MP4TrackInfo AudioEncoder::GetTrack(uint32_t language) const {
             .language = language};
 }
 
-void AudioEncoder::Encode(const platform::AudioFrame& sound) {
-    Append(resampler_->Convert(sound));
+void AudioEncoder::Encode(const platform::AudioFrame& audio) {
+    Append(resampler_->Convert(audio));
 }
 
 void AudioEncoder::FillUpTo(int64_t sample) {
@@ -65,8 +65,8 @@ void AudioEncoder::FillUpTo(int64_t sample) {
     }
 }
 
-void AudioEncoder::Append(const platform::AudioFrame& sound) {
-    for (int used = 0; used < sound.samples;) {
+void AudioEncoder::Append(const platform::AudioFrame& audio) {
+    for (int used = 0; used < audio.samples;) {
         if (!frame_) {
             frame_.reset(CheckMemory(av_frame_alloc()));
             frame_->format = codec_->sample_fmt;
@@ -75,10 +75,10 @@ void AudioEncoder::Append(const platform::AudioFrame& sound) {
             CheckFFmpeg(av_channel_layout_copy(&frame_->ch_layout, &codec_->ch_layout));
             CheckFFmpeg(av_frame_get_buffer(frame_.get(), 0));
         }
-        const int count = std::min(sound.samples - used, codec_->frame_size - filled_);
+        const int count = std::min(audio.samples - used, codec_->frame_size - filled_);
         for (int i = 0; i < codec_->ch_layout.nb_channels; ++i) {
             std::memcpy(frame_->extended_data[i] + size_t(filled_) * sizeof(float),
-                        sound.Plane(i) + size_t(used) * sizeof(float), size_t(count) * sizeof(float));
+                        audio.Plane(i) + size_t(used) * sizeof(float), size_t(count) * sizeof(float));
         }
         used += count;
         filled_ += count;

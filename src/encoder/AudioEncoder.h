@@ -18,14 +18,14 @@ public:
     int GetSampleRate() const { return codec_->sample_rate; }
 
     /// Audio follows without gaps.
-    void Encode(const platform::AudioFrame& sound);
+    void Encode(const platform::AudioFrame& audio);
     /// Silence up to this sample, so that the next source begins in step; nothing when there's more audio
     /// already.
     void FillUpTo(int64_t sample);
     void Finish();
 
 private:
-    void Append(const platform::AudioFrame& sound);
+    void Append(const platform::AudioFrame& audio);
     void SendFrame();
     void Receive();
 

@@ -27,7 +27,7 @@ struct Plan {
 };
 struct TrackStart {
     Track track;
-    MP4TrackInfo facts;
+    MP4TrackInfo info;
 };
 struct Sample {
     Track track;
@@ -231,9 +231,9 @@ bool Export::Deliver(ReaderItem item) {
     if (item.kind != ReaderItem::Kind::kAudioPacket) return decodedPictures_.Push(std::move(item));
     if (!found_[kSurround]) return true;
     if (!surround_.IsStarted()) {
-        std::optional<MP4TrackInfo> facts = surround_.Start(item.packet);
-        if (!facts) return true;
-        messages_.Push(TrackStart{kSurround, std::move(*facts)});
+        std::optional<MP4TrackInfo> info = surround_.Start(item.packet);
+        if (!info) return true;
+        messages_.Push(TrackStart{kSurround, std::move(*info)});
     }
     std::optional<MP4Sample> sample = surround_.Place(item);
     return !sample || messages_.Push(Sample{kSurround, std::move(*sample)});
@@ -297,10 +297,10 @@ void Export::EncodeAudio() {
             if (encoder) fill();
             continue;
         }
-        const platform::AudioFrame& sound = std::get<ReaderItem>(*task).sound;
+        const platform::AudioFrame& samples = std::get<ReaderItem>(*task).audioFrame;
         if (!encoder) {
-            const int channels = joins ? 2 : sound.channels;
-            encoder = std::make_unique<AudioEncoder>(joins ? 48000 : sound.sampleRate, channels,
+            const int channels = joins ? 2 : samples.channels;
+            encoder = std::make_unique<AudioEncoder>(joins ? 48000 : samples.sampleRate, channels,
                                                      GetAudioBitRate(order_.params, channels),
                                                      [this](MP4Sample sample) {
                                                          messages_.Push(Sample{kAudio, std::move(sample)});
@@ -308,7 +308,7 @@ void Export::EncodeAudio() {
             messages_.Push(TrackStart{kAudio, encoder->GetTrack(language)});
             fill();
         }
-        encoder->Encode(sound);
+        encoder->Encode(samples);
     }
     if (status_ != noErr) return;
     if (encoder) encoder->Finish();
@@ -348,8 +348,8 @@ void Export::Write(Plan& plan) {
 }
 
 void Export::Write(TrackStart& start) {
-    timeScales_[start.track] = start.facts.timeScale;
-    writer_->SetTrack(start.track, std::move(start.facts));
+    timeScales_[start.track] = start.info.timeScale;
+    writer_->SetTrack(start.track, std::move(start.info));
 }
 
 void Export::Write(Sample& sample) {

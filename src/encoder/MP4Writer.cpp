@@ -45,8 +45,8 @@ MP4Writer::MP4Writer(const std::string& path, size_t trackCount, std::vector<uin
     Append(data.Get());
 }
 
-void MP4Writer::SetTrack(size_t track, MP4TrackInfo facts) {
-    static_cast<MP4TrackInfo&>(tracks_[track]) = std::move(facts);
+void MP4Writer::SetTrack(size_t track, MP4TrackInfo info) {
+    static_cast<MP4TrackInfo&>(tracks_[track]) = std::move(info);
 }
 
 void MP4Writer::Write(size_t track, MP4Sample sample) {

@@ -26,7 +26,7 @@ public:
               double expectedSeconds, double expectedFrameRate);
 
     /// Before the track's first sample. Tracks that never get one are left out.
-    void SetTrack(size_t track, MP4TrackInfo facts);
+    void SetTrack(size_t track, MP4TrackInfo info);
     /// In decoding order, each track for itself. What is to be shown first has the display time 0; samples
     /// before it in decoding order have negative times.
     void Write(size_t track, MP4Sample sample);

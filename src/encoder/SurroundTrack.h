@@ -8,7 +8,7 @@
 
 class SurroundTrack {
 public:
-    static bool Takes(const ReaderStream& sound) { return sound.codec.codec == "ac3"; }
+    static bool Takes(const ReaderStream& audio) { return audio.codec.codec == "ac3"; }
 
     bool IsStarted() const { return sampleRate_ > 0; }
     /// From the first frame; none when it's damaged.

@@ -22,7 +22,7 @@ struct Playback {
             return !frame || output->Write({reinterpret_cast<const int16_t*>(frame.Plane()), count});
         };
         while (const std::optional<ReaderItem> item = reader->Read()) {
-            if (item->kind == ReaderItem::Kind::kAudio && !write(resampler.Convert(item->sound))) return;
+            if (item->kind == ReaderItem::Kind::kAudio && !write(resampler.Convert(item->audioFrame))) return;
         }
         if (reader->GetStatus() != kErrCancelled && write(resampler.Finish())) output->Drain();
     }

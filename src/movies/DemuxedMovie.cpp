@@ -155,11 +155,11 @@ void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& so
 
     const double pixelAspect = codec.pixelAspect.numerator > 0 ? codec.pixelAspect.AsDouble() : 1;
     const double width = std::round(codec.width * pixelAspect), height = codec.height;
-    const bool sound = codec.kind == StreamKind::Audio;
-    Track& track = movie.NewTrack(width, height, sound ? 1 : 0);
+    const bool audio = codec.kind == StreamKind::Audio;
+    Track& track = movie.NewTrack(width, height, audio ? 1 : 0);
     track.SetMatrix(TurnMatrix(stream.rotation, width, height));
     const bool text = format == FourCC("tx3g");
-    Media& media = track.NewMedia(sound  ? FourCC("soun")
+    Media& media = track.NewMedia(audio  ? FourCC("soun")
                                   : text ? FourCC("sbtl")
                                          : FourCC("vide"),
                                   timeScale, source);
@@ -181,7 +181,7 @@ void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& so
     // Nobody knows how long a bare stream is; it is read to its end all the same.
     demuxed.duration = std::max<int64_t>(demuxed.duration, std::llround(timeScale / std::max(rate, 1.0)));
     demuxed.sampleCount = stream.frameCount > 0 ? stream.frameCount
-                          : sound               ? demuxed.duration * codec.sampleRate / timeScale
+                          : audio               ? demuxed.duration * codec.sampleRate / timeScale
                                                 : std::llround(double(demuxed.duration) / timeScale * rate);
     media.SetDemuxedStream(demuxed);
     if (rate > 0) media.SetStatedFrameRate(rate);

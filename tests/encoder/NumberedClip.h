@@ -51,12 +51,12 @@ inline std::vector<double> ReadBeeps(const std::string& path) {
     constexpr int kRate = 48000;
     const std::string bytes =
         RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map 0:a:0 -ac 1 -ar 48000 -f f32le -");
-    std::vector<float> sound(bytes.size() / sizeof(float));
-    std::memcpy(sound.data(), bytes.data(), sound.size() * sizeof(float));
+    std::vector<float> audio(bytes.size() / sizeof(float));
+    std::memcpy(audio.data(), bytes.data(), audio.size() * sizeof(float));
     std::vector<double> beeps;
     size_t quietFrom = 0;
-    for (size_t i = 0; i < sound.size(); ++i) {
-        if (std::abs(sound[i]) < 0.1f) continue;
+    for (size_t i = 0; i < audio.size(); ++i) {
+        if (std::abs(audio[i]) < 0.1f) continue;
         if (beeps.empty() || i - quietFrom > kRate / 10) beeps.push_back(double(i) / kRate);
         quietFrom = i;
     }

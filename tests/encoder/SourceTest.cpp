@@ -20,11 +20,11 @@ GorimMarker Seconds(double start, double end) {
 double ReadPitch(const std::string& path) {
     const std::string bytes =
         RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map 0:a:0 -ac 1 -ar 48000 -f s16le -");
-    std::vector<int16_t> sound(bytes.size() / 2);
-    std::memcpy(sound.data(), bytes.data(), sound.size() * 2);
+    std::vector<int16_t> audio(bytes.size() / 2);
+    std::memcpy(audio.data(), bytes.data(), audio.size() * 2);
     int crossings = 0;
-    for (size_t i = 1; i < sound.size(); ++i) crossings += sound[i - 1] < 0 && sound[i] >= 0;
-    return crossings * 48000.0 / double(sound.size());
+    for (size_t i = 1; i < audio.size(); ++i) crossings += audio[i - 1] < 0 && audio[i] >= 0;
+    return crossings * 48000.0 / double(audio.size());
 }
 
 /// How alike the output's pictures are to what ffmpeg shows of the source; 1 is the same.
@@ -267,12 +267,12 @@ TEST(Sources, PassesSurroundOn) {
     ExportJob job;
     job.params = GetPreset("ApTH");
     ASSERT_EQ(job.ExportMovie(source, output), noErr);
-    const auto sound = Probe(output, "-select_streams a -show_streams");
-    ASSERT_EQ(sound.size(), 2u);
-    EXPECT_EQ(sound[0].at("codec_name"), "aac");
-    EXPECT_EQ(sound[0].at("channels"), "2");
-    EXPECT_EQ(sound[1].at("codec_name"), "ac3");
-    EXPECT_EQ(sound[1].at("channels"), "6");
+    const auto audio = Probe(output, "-select_streams a -show_streams");
+    ASSERT_EQ(audio.size(), 2u);
+    EXPECT_EQ(audio[0].at("codec_name"), "aac");
+    EXPECT_EQ(audio[0].at("channels"), "2");
+    EXPECT_EQ(audio[1].at("codec_name"), "ac3");
+    EXPECT_EQ(audio[1].at("channels"), "6");
     const auto hashAudio = [](const std::string& path, const std::string& track) {
         return RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map " + track +
                           " -c copy -f md5 -");

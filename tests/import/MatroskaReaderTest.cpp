@@ -136,15 +136,15 @@ Bytes Join(const Parts&... parts) {
 TEST(MatroskaReader, LacedFramesWithoutTheirFirstBytes) {
     ScratchFolder folder;
     RunFFmpeg("-f lavfi -i sine=duration=1:sample_rate=48000 -c:a ac3 -b:a 192k " + Quoted(folder / "a.ac3"));
-    const Bytes sound = ReadWholeFile(folder / "a.ac3"), sync = {0x0B, 0x77};
+    const Bytes audio = ReadWholeFile(folder / "a.ac3"), sync = {0x0B, 0x77};
     constexpr size_t kFrame = 768, kLaced = 4;
 
     Bytes cluster = Element(0xE7, {0});
-    for (size_t i = 0; i + kFrame * kLaced <= sound.size(); i += kFrame * kLaced) {
+    for (size_t i = 0; i + kFrame * kLaced <= audio.size(); i += kFrame * kLaced) {
         ByteWriter block;  // track 1, time, fixed-size lacing
         block.U8(0x81).BE16(uint32_t(i / kFrame) * 32).U8(0x84).U8(kLaced - 1);
         for (size_t frame = i; frame < i + kFrame * kLaced; frame += kFrame) {
-            block.Bytes(std::span(sound).subspan(frame + sync.size(), kFrame - sync.size()));
+            block.Bytes(std::span(audio).subspan(frame + sync.size(), kFrame - sync.size()));
         }
         cluster = Join(cluster, Element(0xA3, block.Take()));
     }

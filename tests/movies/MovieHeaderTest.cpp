@@ -199,17 +199,17 @@ TEST(MovieHeader, KeepsWhatTheFileSaysOfItsTracks) {
     EXPECT_EQ(Probe(scratch / "a.mp4", "-select_streams v -show_streams")[0].at("rotation"), "-90");
     const std::unique_ptr<Movie> movie = NewMovieFromDataRef(Source(scratch / "a.mp4"));
     ASSERT_EQ(movie->GetTrackCount(), 3u);
-    const Track &video = movie->GetTrack(0), &sound = movie->GetTrack(1), &text = movie->GetTrack(2);
+    const Track &video = movie->GetTrack(0), &audio = movie->GetTrack(1), &text = movie->GetTrack(2);
     EXPECT_EQ(video.GetID(), 1u);
     EXPECT_EQ(movie->FindTrack(3), &text);
     EXPECT_EQ(video.GetMatrix().GetType(), MatrixRecord::Type::kLinearTranslate);
     EXPECT_EQ(video.GetWidth(), 480);
     EXPECT_EQ(movie->GetBox(), (Rect{0, 0, 480, 360}));
-    EXPECT_EQ(sound.GetMedia().GetLanguage(), ('g' - 0x60) << 10 | ('e' - 0x60) << 5 | ('r' - 0x60));
+    EXPECT_EQ(audio.GetMedia().GetLanguage(), ('g' - 0x60) << 10 | ('e' - 0x60) << 5 | ('r' - 0x60));
     EXPECT_EQ(text.GetMedia().GetFormat(), FourCC("tx3g"));
     EXPECT_NEAR(movie->GetSeconds(), 2.0, 0.05);
     // The audio's first frame only helps the decoder to begin.
-    EXPECT_EQ(sound.TrackTimeToMediaTime(0), 1024);
+    EXPECT_EQ(audio.TrackTimeToMediaTime(0), 1024);
     EXPECT_EQ(text.TrackTimeToMediaTime(movie->GetTimeScale()), text.GetMedia().GetTimeScale());
 }
 

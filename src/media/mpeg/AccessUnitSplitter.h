@@ -20,8 +20,8 @@ struct CodedPictureInfo {
     bool isInterlaced = false;
     bool topFieldFirst = true;
 
-    bool hasColourDescription = false;
-    uint8_t colourPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;
+    bool hasColorDescription = false;
+    uint8_t colorPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;
 
     // H.264: the place in the order of showing, counted from the last picture that starts the count.
     int32_t displayOrder = 0;

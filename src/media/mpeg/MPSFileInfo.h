@@ -18,8 +18,8 @@ struct MPSVideoInfo {
     double frameRate = 0;     // as the sequence says it; callers take the pulldown off
     bool interlaced = false;  // the pictures really are
     bool topFieldFirst = false;
-    bool hasColourDescription = false;
-    uint8_t colourPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;
+    bool hasColorDescription = false;
+    uint8_t colorPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;
 };
 
 struct MPSAudioInfo {

@@ -59,7 +59,7 @@ bool HasPESHeader(uint8_t streamId) {
     return streamId == 0xBD || (streamId >= 0xC0 && streamId <= 0xEF) || streamId == 0xFA || streamId == 0xFD;
 }
 
-int32_t av::StreamFormatKey(uint8_t streamType) {
+int32_t StreamFormatKey(uint8_t streamType) {
     switch (streamType) {
         case 0x01:
         case 0x02:
@@ -136,7 +136,7 @@ OSStatus ParseProgramStreamMap(std::span<const uint8_t> bytes, ProgramStreamMap&
     for (place += 2; place + 4 <= entriesEnd; place += 4 + GetBE16(&bytes[place + 2])) {
         const ProgramStreamMap::Stream stream{bytes[place], bytes[place + 1]};
         result.streams.push_back(stream);
-        if (result.videoKey < 0) result.videoKey = av::StreamFormatKey(stream.streamType);
+        if (result.videoKey < 0) result.videoKey = StreamFormatKey(stream.streamType);
     }
     map = std::move(result);
     return noErr;

@@ -127,8 +127,8 @@ void StreamDescriber::TakePicture(const AccessUnit& unit) {
         video_.width = picture.width;
         video_.height = picture.height;
         video_.pixelRatio = picture.pixelRatio;
-        video_.hasColourDescription = picture.hasColourDescription;
-        video_.colourPrimaries = picture.colourPrimaries;
+        video_.hasColorDescription = picture.hasColorDescription;
+        video_.colorPrimaries = picture.colorPrimaries;
         video_.transferCharacteristics = picture.transferCharacteristics;
         video_.matrixCoefficients = picture.matrixCoefficients;
         video_.topFieldFirst = picture.topFieldFirst;

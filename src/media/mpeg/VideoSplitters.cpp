@@ -42,8 +42,8 @@ protected:
     virtual Part Recognise(uint8_t code, std::span<const uint8_t> bytes) = 0;
 
     void SetColors(bool described, uint8_t primaries, uint8_t transfer, uint8_t matrix) {
-        next_.hasColourDescription = described;
-        next_.colourPrimaries = described ? primaries : 0;
+        next_.hasColorDescription = described;
+        next_.colorPrimaries = described ? primaries : 0;
         next_.transferCharacteristics = described ? transfer : 0;
         next_.matrixCoefficients = described ? matrix : 0;
     }

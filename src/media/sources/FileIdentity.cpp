@@ -33,9 +33,9 @@ public:
             id = seen->second;
         }
         for (const platform::Volume& volume : platform::ListVolumes()) {
-            platform::FileInfo facts;
-            if (volume.GetUniqueID() == id && platform::GetFileInfo(volume.mountPoint, facts) == 0)
-                return facts.device;
+            platform::FileInfo info;
+            if (volume.GetUniqueID() == id && platform::GetFileInfo(volume.mountPoint, info) == 0)
+                return info.device;
         }
         return number;
     }

@@ -72,9 +72,9 @@ public:
         for (const std::string& name : names) {
             if (name[0] == '.') continue;
             const TFSSpec item = folder.Child(std::string_view(name));
-            platform::FileInfo facts;
-            if (platform::GetFileInfo(item.GetPOSIXPath(), facts, false) != 0) continue;
-            if (facts.kind == platform::FileInfo::kFolder)
+            platform::FileInfo info;
+            if (platform::GetFileInfo(item.GetPOSIXPath(), info, false) != 0) continue;
+            if (info.kind == platform::FileInfo::kFolder)
                 Add(item, files, depth + 1);
             else if (!item.IsFolder() && AcceptsSourceFile(item) && !IsSpareRecording(item))
                 Take(item, files);
@@ -191,12 +191,11 @@ void SetMovieBeginningTest(MovieBeginningTest test) {
 }
 
 bool AcceptsSourceFile(const TFSSpec& location) {
-    platform::FileInfo facts;
-    if (location.GetNameBytes().starts_with('.') ||
-        platform::GetFileInfo(location.GetPOSIXPath(), facts) != 0)
+    platform::FileInfo info;
+    if (location.GetNameBytes().starts_with('.') || platform::GetFileInfo(location.GetPOSIXPath(), info) != 0)
         return false;
-    if (facts.kind == platform::FileInfo::kFolder) return true;
-    if (facts.size == 0 || IsStillImageFileName(location) || IsAudioOnlyFileName(location) ||
+    if (info.kind == platform::FileInfo::kFolder) return true;
+    if (info.size == 0 || IsStillImageFileName(location) || IsAudioOnlyFileName(location) ||
         IsNonMediaFileName(location))
         return false;
     if (IsMovieFileName(location)) return true;

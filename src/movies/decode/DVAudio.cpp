@@ -53,9 +53,9 @@ public:
     }
 
     std::vector<platform::Packet> Convert(const platform::Packet& sample) override {
-        const std::vector<uint8_t> sound = ReadDVAudio(sample.Data());
-        if (sound.empty()) return {};
-        return {sample.WithBytes(sound)};
+        const std::vector<uint8_t> audio = ReadDVAudio(sample.Data());
+        if (audio.empty()) return {};
+        return {sample.WithBytes(audio)};
     }
 };
 
@@ -93,8 +93,8 @@ std::vector<uint8_t> ReadDVAudio(std::span<const uint8_t> frame) {
     // The first half of the sequences has the first channel; the second half the second. With 12 bits both
     // stand in the first half.
     const size_t half = GetSequenceCount(format->is625Lines) / 2;
-    std::vector<uint8_t> sound;
-    sound.reserve(size_t(format->samples) * 4);
+    std::vector<uint8_t> audio;
+    audio.reserve(size_t(format->samples) * 4);
     for (size_t n = 0; n < size_t(format->samples); n++) {
         const SamplePlace place(n, half);
         int16_t left, right;
@@ -111,11 +111,11 @@ std::vector<uint8_t> ReadDVAudio(std::span<const uint8_t> frame) {
             right = Read16Bit(GetAudioBlock(frame, place.sequence + half, place.block) + offset);
         }
         for (int16_t sample : {left, right}) {
-            sound.push_back(uint8_t(sample));
-            sound.push_back(uint8_t(sample >> 8));
+            audio.push_back(uint8_t(sample));
+            audio.push_back(uint8_t(sample >> 8));
         }
     }
-    return sound;
+    return audio;
 }
 
 std::unique_ptr<SampleAdapter> MakeDVAudioAdapter(platform::CodecParameters parameters) {

@@ -55,7 +55,7 @@ platform::AudioFrame MakeSilence(const platform::AudioFrame& like, int samples) 
 }  // namespace
 
 DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : format_(stream.facts.format), keepsPackets_(options.audioPackets) {
+    : format_(stream.info.format), keepsPackets_(options.audioPackets) {
     if (stream.adapter) OpenDecoder(stream.adapter);
 }
 
@@ -154,7 +154,7 @@ void DecodedAudioStream::Add(platform::AudioFrame frame, int64_t times) {
     item.time = end_;
     item.duration = ToTime(frame.samples, frame.sampleRate);
     end_ += item.duration * times;
-    item.sound = std::move(frame);
+    item.audioFrame = std::move(frame);
     Put(std::move(item), times);
 }
 

@@ -29,7 +29,7 @@ int64_t DecodingOrderClock::Shown(int64_t decodingTime, char pictureType) {
 }
 
 DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : format_(stream.facts.format), options_(options.decoder) {
+    : format_(stream.info.format), options_(options.decoder) {
     if (stream.adapter) OpenDecoder(stream.adapter);
 }
 

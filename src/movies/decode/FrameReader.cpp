@@ -85,7 +85,7 @@ struct FrameReader::Implementation {
 
     const ReaderStream* Find(StreamKind kind) const {
         for (const PacketSource::Stream& stream : source->GetStreams())
-            if (stream.kind == kind) return &stream.facts;
+            if (stream.kind == kind) return &stream.info;
         return nullptr;
     }
 

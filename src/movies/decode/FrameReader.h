@@ -55,7 +55,7 @@ struct ReaderItem {
     Kind kind = Kind::kPicture;
     int64_t time = 0, duration = 0;  // from the start of what is read, cuts taken out
     platform::VideoFrame picture;    // as the decoder made it: its own layout and memory
-    platform::AudioFrame sound;
+    platform::AudioFrame audioFrame;
     platform::Packet packet;
     std::shared_ptr<const SubtitleContent> subtitle;  // null: nothing is shown from this time on
 };

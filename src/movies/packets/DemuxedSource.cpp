@@ -32,8 +32,8 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
         else
             segment.adapter = std::make_shared<PlainAdapter>(codec);
         chosen_[i].segment = std::make_shared<SourceSegment>(segment);
-        streams_.push_back({tracks[i].kind, tracks[i].facts, segment.adapter});
-        streams_.back().facts.codec = codec;
+        streams_.push_back({tracks[i].kind, tracks[i].info, segment.adapter});
+        streams_.back().info.codec = codec;
     }
 }
 

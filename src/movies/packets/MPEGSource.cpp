@@ -65,7 +65,8 @@ public:
         if (streams_.empty()) ThrowLException(kErrNoUsableStream);
 
         std::vector<CMPSProvider::Stream> wanted;
-        for (const Stream& stream : streams_) wanted.push_back({stream.facts.format, stream.facts.id});
+        for (const Stream& stream : streams_)
+            wanted.push_back({stream.properties.format, stream.properties.id});
         const OSStatus status =
             provider_.OpenStreams(source_.location, wanted, source_.ranges, source_.openFile);
         if (status) ThrowLException(status);
@@ -114,8 +115,8 @@ private:
         return titles.empty() ? CFileRangeList() : titles.front().ranges;
     }
 
-    void Add(StreamKind kind, const ReaderStream& facts, const SourceSegment& segment) {
-        streams_.push_back({kind, facts, segment.adapter});
+    void Add(StreamKind kind, const ReaderStream& properties, const SourceSegment& segment) {
+        streams_.push_back({kind, properties, segment.adapter});
         segments_.push_back(std::make_shared<SourceSegment>(segment));
     }
 
@@ -124,14 +125,14 @@ private:
         CodecParameters codec = DescribeCodec(StreamKind::Video, video.codec);
         codec.width = video.width;
         codec.height = video.height;
-        ReaderStream facts;
-        facts.id = video.streamID;
-        facts.format = video.codec;
-        facts.frameRate = video.frameRate;
-        facts.codec = codec;
+        ReaderStream properties;
+        properties.id = video.streamID;
+        properties.format = video.codec;
+        properties.frameRate = video.frameRate;
+        properties.codec = codec;
         if (video.height > 0 && video.pixelRatio > 0)
-            facts.displayAspect = video.width / (video.height * video.pixelRatio);
-        Add(StreamKind::Video, facts, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
+            properties.displayAspect = video.width / (video.height * video.pixelRatio);
+        Add(StreamKind::Video, properties, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
     }
 
     void AddAudio(const MPSAudioInfo& audio) {
@@ -139,12 +140,12 @@ private:
         CodecParameters codec = DescribeCodec(StreamKind::Audio, lpcm ? audio.subCode : audio.codec);
         codec.sampleRate = audio.sampleRate;
         codec.channels = audio.channels;
-        ReaderStream facts;
-        facts.id = audio.streamID;
-        facts.format = lpcm ? audio.subCode : audio.codec;
-        facts.language = uint32_t(audio.language) & 0xFFFFFF;
-        facts.codec = codec;
-        Add(StreamKind::Audio, facts, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
+        ReaderStream properties;
+        properties.id = audio.streamID;
+        properties.format = lpcm ? audio.subCode : audio.codec;
+        properties.language = uint32_t(audio.language) & 0xFFFFFF;
+        properties.codec = codec;
+        Add(StreamKind::Audio, properties, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
     }
 
     /// The colors of a DVD's subpictures, as the decoder reads them.
@@ -174,11 +175,11 @@ private:
         std::shared_ptr<SubtitleDecoder> decoder = SubtitleDecoder::CreateForStream(
             subtitle.codec, MakePaletteText(), width, height, int(kReaderTimeScale), &status);
         if (!decoder) ThrowLException(status ? status : kErrNoVideoDecoder);
-        ReaderStream facts;
-        facts.id = subtitle.streamID;
-        facts.format = subtitle.codec;
-        facts.language = uint32_t(subtitle.language) & 0xFFFFFF;
-        Add(StreamKind::Subtitle, facts, {kAlways, nullptr, decoder});
+        ReaderStream properties;
+        properties.id = subtitle.streamID;
+        properties.format = subtitle.codec;
+        properties.language = uint32_t(subtitle.language) & 0xFFFFFF;
+        Add(StreamKind::Subtitle, properties, {kAlways, nullptr, decoder});
     }
 
     /// VC-1 wants its sequence header before the first packet; it stands before the first picture.
@@ -201,7 +202,8 @@ private:
     /// Captions have the id of the pictures that they lie in.
     size_t FindStream(const MPSAccessUnit& unit) const {
         for (size_t i = 0; i < streams_.size(); ++i)
-            if (streams_[i].facts.id == unit.streamID && streams_[i].facts.format == unit.codec) return i;
+            if (streams_[i].properties.id == unit.streamID && streams_[i].properties.format == unit.codec)
+                return i;
         return 0;
     }
 

@@ -81,11 +81,11 @@ private:
 };
 
 /// How the track's and the movie's matrices turn the picture.
-void DescribeTurn(const MatrixRecord& matrix, ReaderStream& facts) {
-    facts.mirrored = matrix.a * matrix.d - matrix.b * matrix.c < 0;
-    const double side = facts.mirrored ? -1 : 1;
+void DescribeTurn(const MatrixRecord& matrix, ReaderStream& info) {
+    info.mirrored = matrix.a * matrix.d - matrix.b * matrix.c < 0;
+    const double side = info.mirrored ? -1 : 1;
     const double quarterTurns = std::atan2(side * matrix.b, side * matrix.a) / (std::numbers::pi / 2);
-    facts.rotation = int(std::lround(quarterTurns) + 4) % 4 * 90;
+    info.rotation = int(std::lround(quarterTurns) + 4) % 4 * 90;
 }
 
 /// Width over height of the coded picture as it is shown; 0 when only the frames tell.
@@ -108,22 +108,22 @@ double GetCodedAspect(const Track& track) {
 
 ReaderStream DescribeTrack(const Track& track) {
     const Media& media = track.GetMedia();
-    ReaderStream facts;
-    facts.id = int32_t(track.GetID());
-    facts.format = media.GetFormat();
-    facts.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
-    if (media.GetType() != FourCC("vide")) return facts;
+    ReaderStream info;
+    info.id = int32_t(track.GetID());
+    info.format = media.GetFormat();
+    info.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
+    if (media.GetType() != FourCC("vide")) return info;
     const int64_t duration = media.GetDuration();
-    facts.frameRate = media.GetStatedFrameRate().value_or(
+    info.frameRate = media.GetStatedFrameRate().value_or(
         duration > 0 ? double(media.GetSampleCount()) * media.GetTimeScale() / double(duration) : 0);
     const auto& edits = track.GetEdits();
     const auto first = std::ranges::find_if_not(edits, &Edit::IsEmpty);
     if (first != edits.end())
-        facts.start = ConvertTime(first->start, track.GetMovie().GetTimeScale(), kReaderTimeScale);
-    DescribeTurn(track.GetMatrix().Then(track.GetMovie().GetMatrix()), facts);
+        info.start = ConvertTime(first->start, track.GetMovie().GetTimeScale(), kReaderTimeScale);
+    DescribeTurn(track.GetMatrix().Then(track.GetMovie().GetMatrix()), info);
     const double aspect = GetCodedAspect(track);
-    facts.displayAspect = aspect > 0 && facts.rotation % 180 != 0 ? 1 / aspect : aspect;
-    return facts;
+    info.displayAspect = aspect > 0 && info.rotation % 180 != 0 ? 1 / aspect : aspect;
+    return info;
 }
 
 std::optional<StreamKind> KindOf(const Track& track, const std::set<const Track*>& chapters) {

@@ -37,7 +37,7 @@ public:
 
     struct Stream {
         StreamKind kind;
-        ReaderStream facts;
+        ReaderStream info;
         std::shared_ptr<SampleAdapter> adapter;  // of the first segment; null when there is none
     };
     const std::vector<Stream>& GetStreams() const { return streams_; }

@@ -231,8 +231,8 @@ private:
 TableSource::TableSource(const std::vector<ChosenTrack>& tracks) {
     for (const ChosenTrack& chosen : tracks) {
         cursors_.push_back(std::make_unique<Cursor>(chosen));
-        streams_.push_back({chosen.kind, chosen.facts, cursors_.back()->GetAdapter()});
-        if (streams_.back().adapter) streams_.back().facts.codec = streams_.back().adapter->GetParameters();
+        streams_.push_back({chosen.kind, chosen.info, cursors_.back()->GetAdapter()});
+        if (streams_.back().adapter) streams_.back().info.codec = streams_.back().adapter->GetParameters();
     }
 }
 

@@ -18,7 +18,7 @@ std::vector<TrackSegment> MakeTrackSegments(const Track& track);
 struct ChosenTrack {
     const Track* track;
     StreamKind kind;
-    ReaderStream facts;
+    ReaderStream info;
 };
 /// Throws -8961 for a kind that can't be drawn.
 std::shared_ptr<SubtitleDecoder> OpenTrackSubtitles(const Track& track, const Handle& description);

@@ -31,16 +31,16 @@ FileInfo::Kind KindOf(uint32_t mode) {
     return FileInfo::kOther;
 }
 
-int GetFileInfoAt(int folder, const char* name, int flags, FileInfo& facts) {
+int GetFileInfoAt(int folder, const char* name, int flags, FileInfo& info) {
     struct statx status;
     if (statx(folder, name, flags | AT_NO_AUTOMOUNT, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
         return errno;
-    facts.kind = KindOf(status.stx_mode);
-    facts.size = int64_t(status.stx_size);
-    facts.device = makedev(status.stx_dev_major, status.stx_dev_minor);
-    facts.number = status.stx_ino;
-    facts.created = status.stx_mask & STATX_BTIME ? Nanoseconds(status.stx_btime) : 0;
-    facts.modified = Nanoseconds(status.stx_mtime);
+    info.kind = KindOf(status.stx_mode);
+    info.size = int64_t(status.stx_size);
+    info.device = makedev(status.stx_dev_major, status.stx_dev_minor);
+    info.number = status.stx_ino;
+    info.created = status.stx_mask & STATX_BTIME ? Nanoseconds(status.stx_btime) : 0;
+    info.modified = Nanoseconds(status.stx_mtime);
     return 0;
 }
 
@@ -65,10 +65,10 @@ public:
     explicit TreeDeleter(uint64_t device) : device_(device) {}
 
     void Delete(int parent, const char* name, int depth = 0) {
-        FileInfo facts;
-        if (int error = GetFileInfoAt(parent, name, AT_SYMLINK_NOFOLLOW, facts)) return Note(error);
-        if (facts.kind != FileInfo::kFolder) return Remove(parent, name, 0);
-        if (facts.device != device_) return Note(EXDEV);
+        FileInfo info;
+        if (int error = GetFileInfoAt(parent, name, AT_SYMLINK_NOFOLLOW, info)) return Note(error);
+        if (info.kind != FileInfo::kFolder) return Remove(parent, name, 0);
+        if (info.device != device_) return Note(EXDEV);
         if (depth > kMaxDepth) return Note(ELOOP);
         Empty(parent, name, depth);
         Remove(parent, name, AT_REMOVEDIR);
@@ -123,8 +123,8 @@ int CopyContents(const InputFile& in, OutputFile& out) {
 
 }  // namespace
 
-int GetFileInfo(const std::string& path, FileInfo& facts, bool followLinks) {
-    return GetFileInfoAt(AT_FDCWD, path.c_str(), followLinks ? 0 : AT_SYMLINK_NOFOLLOW, facts);
+int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks) {
+    return GetFileInfoAt(AT_FDCWD, path.c_str(), followLinks ? 0 : AT_SYMLINK_NOFOLLOW, info);
 }
 
 int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit) {
@@ -154,15 +154,15 @@ int MakeFolder(const std::string& path) {
         if (int above = MakeFolder(FolderOf(path))) return above;
         error = mkdir(path.c_str(), 0777) == 0 ? 0 : errno;
     }
-    FileInfo facts;
-    if (error && GetFileInfo(path, facts) == 0 && facts.kind == FileInfo::kFolder) return 0;
+    FileInfo info;
+    if (error && GetFileInfo(path, info) == 0 && info.kind == FileInfo::kFolder) return 0;
     return error;
 }
 
 int DeleteTree(const std::string& path) {
-    FileInfo facts;
-    if (int error = GetFileInfo(path, facts, false)) return error;
-    TreeDeleter deleter(facts.device);
+    FileInfo info;
+    if (int error = GetFileInfo(path, info, false)) return error;
+    TreeDeleter deleter(info.device);
     deleter.Delete(AT_FDCWD, path.c_str());
     return deleter.GetError();
 }
@@ -174,8 +174,8 @@ int RenameWithoutReplacing(const std::string& from, const std::string& to) {
     // without second names leave only the look beforehand.
     if (link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0 ? 0 : errno;
     if (errno == EEXIST) return errno;
-    FileInfo facts;
-    if (GetFileInfo(to, facts, false) == 0) return EEXIST;
+    FileInfo info;
+    if (GetFileInfo(to, info, false) == 0) return EEXIST;
     return rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
 }
 

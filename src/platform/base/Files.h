@@ -22,7 +22,7 @@ struct FileInfo {
         return device == other.device && number == other.number && created == other.created;
     }
 };
-int GetFileInfo(const std::string& path, FileInfo& facts, bool followLinks = true);
+int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks = true);
 
 /// The names of everything in a folder but "." and "..", sorted; at most that many are looked at.
 int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit = SIZE_MAX);

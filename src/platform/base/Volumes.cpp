@@ -113,10 +113,10 @@ Volume FindVolume(const std::string& path) {
 }
 
 int64_t GetFreeBytes(const std::string& path) {
-    struct statvfs facts;
-    if (statvfs(ExistingPart(path).c_str(), &facts) != 0 || facts.f_blocks == 0) return INT64_MAX;
-    const uint64_t unit = facts.f_frsize ? facts.f_frsize : facts.f_bsize;
-    return int64_t(std::min<uint64_t>(facts.f_bavail, uint64_t(INT64_MAX) / std::max<uint64_t>(unit, 1)) *
+    struct statvfs info;
+    if (statvfs(ExistingPart(path).c_str(), &info) != 0 || info.f_blocks == 0) return INT64_MAX;
+    const uint64_t unit = info.f_frsize ? info.f_frsize : info.f_bsize;
+    return int64_t(std::min<uint64_t>(info.f_bavail, uint64_t(INT64_MAX) / std::max<uint64_t>(unit, 1)) *
                    unit);
 }
 

@@ -44,9 +44,9 @@ double Quotient(const std::string& text, double ifNone) {
 }
 
 StreamProperties ProbeProperties(const std::string& path) {
-    StreamProperties facts;
+    StreamProperties properties;
     const ProbeRow stream = Probe(path, "-show_streams").at(0);
-    facts.stream =
+    properties.stream =
         StreamText(std::stoi(stream.at("width")), std::stoi(stream.at("height")),
                    1 / Quotient(stream.at("sample_aspect_ratio"), 1), Quotient(stream.at("r_frame_rate"), 0),
                    ColorNumber(stream.at("color_primaries")), ColorNumber(stream.at("color_transfer")),
@@ -56,10 +56,10 @@ StreamProperties ProbeProperties(const std::string& path) {
     std::ranges::stable_sort(frames, {},
                              [](const ProbeRow& row) { return std::stoi(row.at("coded_picture_number")); });
     for (const ProbeRow& frame : frames) {
-        facts.AddPicture(frame.at("pict_type")[0], frame.at("interlaced_frame") == "1",
-                         frame.at("top_field_first") == "1", std::stoi(frame.at("repeat_pict")));
+        properties.AddPicture(frame.at("pict_type")[0], frame.at("interlaced_frame") == "1",
+                              frame.at("top_field_first") == "1", std::stoi(frame.at("repeat_pict")));
     }
-    return facts;
+    return properties;
 }
 
 /// Calls the visitor with the code of every unit and a reader behind it; it answers whether the unit parsed.
@@ -74,20 +74,20 @@ void ForEachStartCode(const std::vector<uint8_t>& bytes, Visitor visit) {
 }
 
 StreamProperties ReadMPEG2(const std::vector<uint8_t>& bytes) {
-    StreamProperties facts;
+    StreamProperties properties;
     MPEG2SequenceInfo info;
     bool secondField = false;
     const auto add = [&](bool isField, int extraFields) {
         if (isField) secondField = !secondField;
         if (isField && !secondField) return;
-        facts.AddPicture("?IPB"[info.picture_coding_type], !info.progressive_frame,
-                         isField ? info.picture_structure == 1 : info.top_field_first, extraFields);
+        properties.AddPicture("?IPB"[info.picture_coding_type], !info.progressive_frame,
+                              isField ? info.picture_structure == 1 : info.top_field_first, extraFields);
     };
     ForEachStartCode(bytes, [&](uint8_t code, CBitStream& in) {
         if (code == 0xB3) return ParseMPEG2SequenceHeader(in, info);
         if (code == 0x00) {
             const bool parsed = ParseMPEG2PictureHeader(in, info);
-            if (!info.isMPEG2) facts.AddPicture("?IPB"[info.picture_coding_type], false, true);
+            if (!info.isMPEG2) properties.AddPicture("?IPB"[info.picture_coding_type], false, true);
             return parsed;
         }
         if (code == 0xB5 && ParseMPEG2Extension(in, info) == 8) {
@@ -99,15 +99,16 @@ StreamProperties ReadMPEG2(const std::vector<uint8_t>& bytes) {
         }
         return true;
     });
-    facts.stream = StreamText(info.width, info.height, GetMPEG2PixelAspect(info), GetMPEG2FrameRate(info),
-                              info.colour_description ? info.colour_primaries : 2,
-                              info.colour_description ? info.transfer_characteristics : 2,
-                              info.colour_description ? info.matrix_coefficients : 2);
-    return facts;
+    properties.stream =
+        StreamText(info.width, info.height, GetMPEG2PixelAspect(info), GetMPEG2FrameRate(info),
+                   info.colour_description ? info.colour_primaries : 2,
+                   info.colour_description ? info.transfer_characteristics : 2,
+                   info.colour_description ? info.matrix_coefficients : 2);
+    return properties;
 }
 
 StreamProperties ReadMPEG4(const std::vector<uint8_t>& bytes) {
-    StreamProperties facts;
+    StreamProperties properties;
     MPEG4StreamInfo info;
     ForEachStartCode(bytes, [&](uint8_t code, CBitStream& in) {
         if (code == 0xB5) return ParseMPEG4VisualObject(in, info);
@@ -117,18 +118,19 @@ StreamProperties ReadMPEG4(const std::vector<uint8_t>& bytes) {
         if (!ParseMPEG4VOPHeader(in, info)) return false;
         ComputeMPEG4VOPTiming(info);
         EXPECT_GT(info.frameDuration, 0);
-        facts.AddPicture("IPBS"[info.vop_coding_type], info.interlaced, info.top_field_first);
+        properties.AddPicture("IPBS"[info.vop_coding_type], info.interlaced, info.top_field_first);
         return true;
     });
-    facts.stream = StreamText(info.width, info.height, info.pixelAspect, 90000 / info.sequenceFrameDuration,
-                              info.colour_description ? info.colour_primaries : 2,
-                              info.colour_description ? info.transfer_characteristics : 2,
-                              info.colour_description ? info.matrix_coefficients : 2);
-    return facts;
+    properties.stream =
+        StreamText(info.width, info.height, info.pixelAspect, 90000 / info.sequenceFrameDuration,
+                   info.colour_description ? info.colour_primaries : 2,
+                   info.colour_description ? info.transfer_characteristics : 2,
+                   info.colour_description ? info.matrix_coefficients : 2);
+    return properties;
 }
 
 StreamProperties ReadH264(const std::vector<uint8_t>& bytes) {
-    StreamProperties facts;
+    StreamProperties properties;
     H264StreamInfo info;
     ForEachStartCode(bytes, [&](uint8_t header, CBitStream& in) {
         const size_t begin = in.GetBytePosition();
@@ -141,18 +143,20 @@ StreamProperties ReadH264(const std::vector<uint8_t>& bytes) {
         if (!ParseH264SliceHeader(unit, header, info)) return false;
         if (!info.isFirstSlice || info.isSecondField) return true;
         if (info.flags & H264StreamInfo::kPictureTiming) {
-            facts.AddPicture("PBIPI"[info.slice.slice_type], info.pic_struct >= 1 && info.pic_struct <= 4,
-                             info.pic_struct != 4 && info.pic_struct != 2);
+            properties.AddPicture("PBIPI"[info.slice.slice_type],
+                                  info.pic_struct >= 1 && info.pic_struct <= 4,
+                                  info.pic_struct != 4 && info.pic_struct != 2);
         } else {
-            facts.AddPicture("PBIPI"[info.slice.slice_type], info.slice.field_pic_flag,
-                             !info.slice.bottom_field_flag);
+            properties.AddPicture("PBIPI"[info.slice.slice_type], info.slice.field_pic_flag,
+                                  !info.slice.bottom_field_flag);
         }
         return true;
     });
     const H264SequenceParameterSet& sps = info.sps;
-    facts.stream = StreamText(info.width, info.height, info.pixelAspect, 90000 / info.sequenceFrameDuration,
-                              sps.colour_primaries, sps.transfer_characteristics, sps.matrix_coefficients);
-    return facts;
+    properties.stream =
+        StreamText(info.width, info.height, info.pixelAspect, 90000 / info.sequenceFrameDuration,
+                   sps.colour_primaries, sps.transfer_characteristics, sps.matrix_coefficients);
+    return properties;
 }
 
 /// Calls the visitor behind the first slice of each picture.

@@ -14,7 +14,7 @@ namespace {
 
 struct Unit {
     std::vector<uint8_t> bytes;
-    MPSAccessUnit facts;
+    MPSAccessUnit properties;
 };
 
 std::vector<CMPSProvider::Stream> AllStreams(const MPSFileInfo& info) {
@@ -55,7 +55,7 @@ void ExpectStreamsOfFFmpeg(const std::string& path) {
     const std::vector<CMPSProvider::Stream> streams = AllStreams(info);
     std::map<int32_t, std::vector<uint8_t>> together;
     for (const Unit& unit : ReadUnits(path, streams)) {
-        std::vector<uint8_t>& stream = together[unit.facts.streamID];
+        std::vector<uint8_t>& stream = together[unit.properties.streamID];
         stream.insert(stream.end(), unit.bytes.begin(), unit.bytes.end());
     }
     for (const ProbeRow& row : Probe(path, "-show_streams")) {
@@ -118,15 +118,15 @@ TEST(CMPSProvider, TimesGoOnWhereTimestampsWrapAndStartAgain) {
     size_t pictures = 0;
     double audioEnd = 0;
     for (const Unit& unit : ReadUnits(folder / "twice.ts", streams)) {
-        if (unit.facts.frameType == 0) {
-            const double time = Seconds(unit.facts.time);
+        if (unit.properties.frameType == 0) {
+            const double time = Seconds(unit.properties.time);
             EXPECT_NEAR(time, audioEnd == 0 ? time : audioEnd, 0.06);
-            audioEnd = time + unit.facts.duration / 90000;
+            audioEnd = time + unit.properties.duration / 90000;
             continue;
         }
         const size_t copy = pictures / packets.size();
         const double expected = std::stod(packets[pictures % packets.size()].at("pts_time")) - start;
-        EXPECT_NEAR(Seconds(unit.facts.time), expected + double(copy) * 3, copy == 0 ? 0.0001 : 0.05)
+        EXPECT_NEAR(Seconds(unit.properties.time), expected + double(copy) * 3, copy == 0 ? 0.0001 : 0.05)
             << pictures;
         ++pictures;
     }
@@ -141,7 +141,7 @@ TEST(CMPSProvider, PicturesWithoutTimestampsGetTimes) {
         const std::string path = MakeClip(folder / "stream", std::string("-map 0 ") + coding, 4, "352x288");
         const OSType codec = AnalyzeMPEGStreams(TFSSpec(path)).info.video.codec;
         std::set<int64_t> times;
-        for (const Unit& unit : ReadUnits(path, {{codec, 0xE0}})) times.insert(unit.facts.time);
+        for (const Unit& unit : ReadUnits(path, {{codec, 0xE0}})) times.insert(unit.properties.time);
         ASSERT_EQ(times.size(), 100u) << coding;
         int64_t expected = 0;
         for (const int64_t time : times) EXPECT_EQ(time, 3600 * expected++) << coding;
@@ -168,9 +168,9 @@ TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
     WriteWholeFile(path, bytes);
     const std::vector<Unit> sparse = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
     ASSERT_EQ(sparse.size(), stamped.size());
-    EXPECT_TRUE(stamped[1].facts.pts != 0 && sparse[1].facts.pts == 0);
+    EXPECT_TRUE(stamped[1].properties.pts != 0 && sparse[1].properties.pts == 0);
     for (size_t i = 0; i < sparse.size(); ++i)
-        EXPECT_NEAR(double(sparse[i].facts.time), double(stamped[i].facts.time), 1) << i;
+        EXPECT_NEAR(double(sparse[i].properties.time), double(stamped[i].properties.time), 1) << i;
     EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), double(duration), 90);
 }
 
@@ -186,23 +186,23 @@ TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
         CMPSProvider provider;
         ASSERT_EQ(provider.OpenStreams(TFSSpec(path), {video}), noErr);
         std::map<int64_t, Unit> all;
-        for (Unit& unit : ReadUnits(provider)) all[unit.facts.time] = std::move(unit);
+        for (Unit& unit : ReadUnits(provider)) all[unit.properties.time] = std::move(unit);
 
         for (const double seconds : {0.0, 3.3, 7.77, 11.9}) {
             const int64_t time = int64_t(seconds * 90000);
             provider.SeekToTime(time);
             const Unit first = ReadUnits(provider, 1).at(0);
-            EXPECT_EQ(first.facts.frameType, 1);
-            EXPECT_LE(first.facts.time, time);
-            ASSERT_TRUE(all.count(first.facts.time)) << seconds;
-            EXPECT_TRUE(all[first.facts.time].bytes == first.bytes) << seconds;
+            EXPECT_EQ(first.properties.frameType, 1);
+            EXPECT_LE(first.properties.time, time);
+            ASSERT_TRUE(all.count(first.properties.time)) << seconds;
+            EXPECT_TRUE(all[first.properties.time].bytes == first.bytes) << seconds;
         }
         // The place that a unit names leads back to it.
         const Unit& key = std::find_if(all.rbegin(), all.rend(), [](const auto& unit) {
-                              return unit.second.facts.frameType == 1;
+                              return unit.second.properties.frameType == 1;
                           })->second;
-        provider.Seek(key.facts.position);
-        EXPECT_EQ(provider.GetReadPosition(), key.facts.position);
+        provider.Seek(key.properties.position);
+        EXPECT_EQ(provider.GetReadPosition(), key.properties.position);
         EXPECT_TRUE(ReadUnits(provider, 1).at(0).bytes == key.bytes);
     }
 }
@@ -250,9 +250,9 @@ TEST(CMPSProvider, VC1GoesThroughTransportStreams) {
         std::vector<uint8_t> all;
         for (const Unit& unit : units) all.insert(all.end(), unit.bytes.begin(), unit.bytes.end());
         EXPECT_TRUE(all == stream) << name;
-        EXPECT_EQ(units[4].facts.frameType, 1);
-        EXPECT_EQ(units[5].facts.frameType, 2);
-        EXPECT_EQ(units[6].facts.frameType, 3);
+        EXPECT_EQ(units[4].properties.frameType, 1);
+        EXPECT_EQ(units[5].properties.frameType, 2);
+        EXPECT_EQ(units[6].properties.frameType, 3);
     }
 }
 
@@ -280,18 +280,19 @@ TEST(CMPSProvider, CaptionsComeInTheOrderOfShowing) {
     for (const char* name : {"captioned.m2v", "captioned.vob"}) {
         const std::string path = folder / name;
         std::vector<int64_t> shown;  // pictures by their place in the file
-        for (const Unit& unit : ReadUnits(path, {{FourCC("mpv "), 0xE0}})) shown.push_back(unit.facts.time);
+        for (const Unit& unit : ReadUnits(path, {{FourCC("mpv "), 0xE0}}))
+            shown.push_back(unit.properties.time);
         for (const bool withPictures : {false, true}) {
             std::vector<CMPSProvider::Stream> streams = {{FourCC("c608"), 0xE0}};
             if (withPictures) streams.push_back({FourCC("mpv "), 0xE0});
             int64_t last = INT64_MIN;
             size_t count = 0;
             for (const Unit& unit : ReadUnits(path, streams)) {
-                if (unit.facts.codec != FourCC("c608")) continue;
+                if (unit.properties.codec != FourCC("c608")) continue;
                 ASSERT_EQ(unit.bytes.size(), 3u);
-                EXPECT_EQ(unit.facts.time, shown.at(unit.bytes[2] - 1u)) << name;
-                EXPECT_GT(unit.facts.time, last);
-                last = unit.facts.time;
+                EXPECT_EQ(unit.properties.time, shown.at(unit.bytes[2] - 1u)) << name;
+                EXPECT_GT(unit.properties.time, last);
+                last = unit.properties.time;
                 ++count;
             }
             EXPECT_EQ(count, shown.size());

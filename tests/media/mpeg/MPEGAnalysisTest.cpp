@@ -81,7 +81,7 @@ void ExpectVideo(const ProbeRow& stream, const MPSVideoInfo& video) {
     if (video.interlaced) {
         EXPECT_EQ(video.topFieldFirst, order[0] == 't') << order;
     }
-    EXPECT_EQ(video.hasColourDescription, Field(stream, "color_primaries") != "unknown");
+    EXPECT_EQ(video.hasColorDescription, Field(stream, "color_primaries") != "unknown");
 }
 
 void ExpectAgreesWithFFprobe(const std::string& path, int32_t program = 0) {

@@ -6,11 +6,11 @@
 namespace {
 
 std::vector<uint8_t> ReadAll(const std::vector<uint8_t>& file, size_t frameSize) {
-    std::vector<uint8_t> sound;
+    std::vector<uint8_t> audio;
     for (size_t at = 0; at + frameSize <= file.size(); at += frameSize) {
-        std::ranges::copy(ReadDVAudio(std::span(file).subspan(at, frameSize)), std::back_inserter(sound));
+        std::ranges::copy(ReadDVAudio(std::span(file).subspan(at, frameSize)), std::back_inserter(audio));
     }
-    return sound;
+    return audio;
 }
 
 /// Marks the audio as 32 kHz with 12 bits in the AAUX source pack of every sequence that has one.

@@ -17,7 +17,7 @@ std::unique_ptr<Movie> OpenMovie(const std::string& path) {
 
 /// All that a reader delivers, put together.
 struct Film {
-    std::vector<uint8_t> pictures, sound;
+    std::vector<uint8_t> pictures, audio;
     std::vector<double> times;  // of the pictures, in seconds
     size_t pictureSize = 0;
     double pictureEnd = 0, audioEnd = 0;
@@ -37,7 +37,7 @@ Film ReadAll(FrameReader& reader) {
         } else if (item->kind == ReaderItem::Kind::kAudio) {
             EXPECT_NEAR(time, film.audioEnd, 1e-9);
             film.audioEnd = end;
-            AppendAudio(film.sound, item->sound);
+            AppendAudio(film.audio, item->audioFrame);
         }
     }
     EXPECT_EQ(reader.GetStatus(), noErr);
@@ -73,13 +73,13 @@ TEST_P(FrameReaderTest, DecodesWhatTheForeignDecoderDoes) {
 
     // The judge adds the rest of the last coded frame, which the file says isn't part of the audio.
     const std::string format = reader->GetAudio()->codec.codec == "aac" ? "f32le" : "s16le";
-    std::vector<uint8_t> sound =
+    std::vector<uint8_t> audio =
         FFmpegBytes("-i " + path + " -map a:0 -f " + format + " -acodec pcm_" + format);
-    sound.erase(sound.begin(), sound.begin() + GetParam().samplesBefore * 4);
-    ASSERT_GE(sound.size() + 64, film.sound.size());
-    EXPECT_LT(sound.size(), film.sound.size() + 2048 * 8);
-    sound.resize(film.sound.size());
-    EXPECT_TRUE(SameBytes(film.sound, sound));
+    audio.erase(audio.begin(), audio.begin() + GetParam().samplesBefore * 4);
+    ASSERT_GE(audio.size() + 64, film.audio.size());
+    EXPECT_LT(audio.size(), film.audio.size() + 2048 * 8);
+    audio.resize(film.audio.size());
+    EXPECT_TRUE(SameBytes(film.audio, audio));
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -118,12 +118,13 @@ void ExpectAfterSeek(FrameReader& reader, const Film& film, double time, int byt
             EXPECT_TRUE(SameBytes(picture, PictureAt(film, index)));
         } else if (item->kind == ReaderItem::Kind::kAudio && !std::exchange(hasAudio, true)) {
             EXPECT_NEAR(double(item->time) / kSecond, time, 1e-4);
-            std::vector<uint8_t> sound;
-            AppendAudio(sound, item->sound);
-            const size_t start = size_t(std::llround(time * item->sound.sampleRate)) * size_t(bytesPerSample);
-            ASSERT_LE(start + sound.size(), film.sound.size());
-            EXPECT_TRUE(SameBytes(sound, {film.sound.begin() + ptrdiff_t(start),
-                                          film.sound.begin() + ptrdiff_t(start + sound.size())}));
+            std::vector<uint8_t> audio;
+            AppendAudio(audio, item->audioFrame);
+            const size_t start =
+                size_t(std::llround(time * item->audioFrame.sampleRate)) * size_t(bytesPerSample);
+            ASSERT_LE(start + audio.size(), film.audio.size());
+            EXPECT_TRUE(SameBytes(audio, {film.audio.begin() + ptrdiff_t(start),
+                                          film.audio.begin() + ptrdiff_t(start + audio.size())}));
         }
     }
 }
@@ -139,7 +140,7 @@ TEST(FrameReader, SeeksToTheFrameAndTheSample) {
     EXPECT_TRUE(
         SameBytes(PictureAt(film, 101), FFmpegBytes("-ss 4.04 -i " + path + " -frames:v 1 -f rawvideo")));
     reader->Seek(0);
-    EXPECT_TRUE(SameBytes(ReadAll(*reader).sound, film.sound));
+    EXPECT_TRUE(SameBytes(ReadAll(*reader).audio, film.audio));
 }
 
 TEST(FrameReader, LeavesOutWhatIsCut) {
@@ -153,7 +154,7 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
     const auto reader = FrameReader::Open(*movie, options);
     EXPECT_EQ(reader->GetDuration(), kSecond * 9 / 5);
     const Film cut = ReadAll(*reader);
-    std::vector<uint8_t> pictures, sound;
+    std::vector<uint8_t> pictures, audio;
     for (const auto& [start, end] : {std::pair(0.2, 1.0), std::pair(2.5, 3.5)}) {
         for (size_t i = 0; i < film.times.size();
              ++i) {  // a picture that is cut through is seen for the rest
@@ -161,11 +162,11 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
             const std::vector<uint8_t> picture = PictureAt(film, i);
             pictures.insert(pictures.end(), picture.begin(), picture.end());
         }
-        sound.insert(sound.end(), film.sound.begin() + std::lround(start * 48000) * 2,
-                     film.sound.begin() + std::lround(end * 48000) * 2);
+        audio.insert(audio.end(), film.audio.begin() + std::lround(start * 48000) * 2,
+                     film.audio.begin() + std::lround(end * 48000) * 2);
     }
     EXPECT_TRUE(SameBytes(cut.pictures, pictures));
-    EXPECT_TRUE(SameBytes(cut.sound, sound));
+    EXPECT_TRUE(SameBytes(cut.audio, audio));
     EXPECT_NEAR(cut.pictureEnd, 1.8, 0.001);
 }
 
@@ -185,11 +186,11 @@ TEST(FrameReader, ReadersAndCopiesDontDisturbEachOther) {
     for (std::thread& thread : threads) thread.join();
     for (const Film& film : films) {
         EXPECT_TRUE(SameBytes(film.pictures, expected.pictures));
-        EXPECT_TRUE(SameBytes(film.sound, expected.sound));
+        EXPECT_TRUE(SameBytes(film.audio, expected.audio));
     }
     EXPECT_TRUE(other.pictures.empty());
-    EXPECT_EQ(other.sound.size(), expected.sound.size());
-    EXPECT_NE(other.sound, expected.sound);
+    EXPECT_EQ(other.audio.size(), expected.audio.size());
+    EXPECT_NE(other.audio, expected.audio);
 }
 
 TEST(FrameReader, FillsGapsWithSilenceAndHoldsThePicture) {
@@ -205,10 +206,10 @@ TEST(FrameReader, FillsGapsWithSilenceAndHoldsThePicture) {
     const Film film = ReadAll(*FrameReader::Open(*movie));
     EXPECT_EQ(film.times.size(), whole.times.size() + 1);  // the picture in the middle is seen twice
     EXPECT_NEAR(film.pictureEnd, 3, 0.001);
-    std::vector<uint8_t> sound(whole.sound.begin(), whole.sound.begin() + 48000);
-    sound.resize(sound.size() + 2 * 96000);
-    sound.insert(sound.end(), whole.sound.begin() + 48000, whole.sound.end());
-    EXPECT_TRUE(SameBytes(film.sound, sound));
+    std::vector<uint8_t> audio(whole.audio.begin(), whole.audio.begin() + 48000);
+    audio.resize(audio.size() + 2 * 96000);
+    audio.insert(audio.end(), whole.audio.begin() + 48000, whole.audio.end());
+    EXPECT_TRUE(SameBytes(film.audio, audio));
 }
 
 TEST(FrameReader, StopsWhenCancelledAndAtTheEndOfACutOffFile) {

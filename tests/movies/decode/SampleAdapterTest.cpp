@@ -93,10 +93,10 @@ void CompareWithFFmpeg(const std::string& path, const std::string& source) {
     std::unique_ptr<Movie> movie;
     ASSERT_EQ(OpenMovieFromSource(TFSSpec(path.c_str()), movie), noErr);
     const Media* pictures = FindMedia(*movie, FourCC("vide"));
-    const Media* sound = FindMedia(*movie, FourCC("soun"));
+    const Media* audio = FindMedia(*movie, FourCC("soun"));
     ASSERT_TRUE(pictures);
     ComparePictures(source, *pictures);
-    if (sound) CompareAudio(source, *sound);
+    if (audio) CompareAudio(source, *audio);
 }
 
 struct Clip {

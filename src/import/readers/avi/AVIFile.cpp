@@ -222,11 +222,11 @@ double AVIFile::GetDuration() const {
     if (video_ && video_->rate > 0)
         seconds = std::max(seconds, double(video_->index.size()) * video_->scale / video_->rate);
     if (!audio_.empty() && !audio_[0].index.empty()) {
-        const AVIStream& sound = audio_[0];
-        if (sound.IsTimedByChunk()) {
-            seconds = std::max(seconds, double(sound.index.size()) * sound.scale / sound.rate);
-        } else if (sound.GetBytesPerSecond() > 0) {
-            seconds = std::max(seconds, double(sound.totalBytes) / sound.GetBytesPerSecond());
+        const AVIStream& audio = audio_[0];
+        if (audio.IsTimedByChunk()) {
+            seconds = std::max(seconds, double(audio.index.size()) * audio.scale / audio.rate);
+        } else if (audio.GetBytesPerSecond() > 0) {
+            seconds = std::max(seconds, double(audio.totalBytes) / audio.GetBytesPerSecond());
         }
     }
     const double frames = std::max(header_.totalFrames, openDMLFrames_);

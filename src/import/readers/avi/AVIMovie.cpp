@@ -132,19 +132,19 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
 
 // Some writers let the audio wait, by empty chunks behind the first, until a decoder shows its first picture.
 // Here the pictures don't come late.
-size_t CAVIImporter::CountWaitingChunks(const AVIStream& sound) {
+size_t CAVIImporter::CountWaitingChunks(const AVIStream& audio) {
     constexpr int64_t kHeaderBytes = 4096;
     const AVIStream* const video = avi_->GetVideo();
-    if (!sound.IsTimedByChunk() || !video || video->index.empty()) return 0;
-    const auto behindFirst = sound.index.begin() + 1;
+    if (!audio.IsTimedByChunk() || !video || video->index.empty()) return 0;
+    const auto behindFirst = audio.index.begin() + 1;
     const auto next =
-        std::find_if(behindFirst, sound.index.end(), [](const auto& entry) { return entry.size; });
-    if (next == behindFirst || next == sound.index.end()) return 0;
+        std::find_if(behindFirst, audio.index.end(), [](const auto& entry) { return entry.size; });
+    if (next == behindFirst || next == audio.index.end()) return 0;
     const AVIIndexEntry& picture = video->index[0];
     const int depth = GetReorderDepth(
         video->codec, avi_->Read(picture.offset, std::min<int64_t>(picture.size, kHeaderBytes)));
     const AVITimeBase base = GetVideoTimeBase();
-    const double delay = double(depth) * double(base.numerator) / double(base.denominator) * sound.GetRate();
+    const double delay = double(depth) * double(base.numerator) / double(base.denominator) * audio.GetRate();
     return std::min(size_t(next - behindFirst), size_t(std::ceil(delay)));
 }
 

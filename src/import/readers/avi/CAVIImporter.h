@@ -33,7 +33,7 @@ private:
     ImporterSubtitleInfo GetSubtitleInfo(const AVIStream& stream) const;
 
     void BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info);
-    size_t CountWaitingChunks(const AVIStream& sound);
+    size_t CountWaitingChunks(const AVIStream& audio);
     void BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id);
     void BuildSubtitleTrack(Movie& movie, const AVIStream& stream, uint32_t id);
 

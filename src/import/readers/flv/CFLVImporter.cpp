@@ -112,7 +112,7 @@ bool CFLVImporter::AddTag(int type, FLVFrame frame, std::span<const uint8_t> bod
     constexpr int kHeader = 0, kFrames = 1;
     int packetType = kFrames;
     if (type == kAudio) {
-        if (frame.GetAudioFormat() == FLVSoundFormat::kAAC) {
+        if (frame.GetAudioFormat() == FLVAudioCodecID::kAAC) {
             packetType = body[1];
             skip(1);
             if (packetType == kHeader) return keepFirst(aacHeader_);

@@ -17,7 +17,7 @@ struct FLVFrame {
     uint8_t flags = 0;              // the body's first byte: codec and frame type
 
     FLVVideoCodec GetVideoCodec() const { return FLVVideoCodec(flags & 0x0F); }
-    FLVSoundFormat GetAudioFormat() const { return FLVSoundFormat(flags >> 4); }
+    FLVAudioCodecID GetAudioFormat() const { return FLVAudioCodecID(flags >> 4); }
     bool IsKeyFrame() const { return flags >> 4 == 1; }
 };
 

@@ -159,31 +159,31 @@ FLVAudioFormat ParseFLVAudio(uint8_t flags, std::span<const uint8_t> bytes, int6
     format.channels = 1 << (flags & 1);
     format.bitsPerSample = 8 << (flags >> 1 & 1);
     format.sampleRate = 44100 >> (3 - (flags >> 2 & 3));
-    const auto kind = FLVSoundFormat(flags >> 4);
-    if (kind == FLVSoundFormat::kAAC) {
+    const auto kind = FLVAudioCodecID(flags >> 4);
+    if (kind == FLVAudioCodecID::kAAC) {
         ParseAAC(format, bytes);
         return format;
     }
     if (bytes.size() < 5) return format;
     const auto wholeBlocks = [&](int64_t samples) { return int32_t(samples / format.channels / 16 * 16); };
     switch (kind) {
-        case FLVSoundFormat::kADPCM:
+        case FLVAudioCodecID::kADPCM:
             format.codec = FourCC("FlAd");
             format.samplesPerPacket = wholeBlocks(frameSize * 8 / (2 + (bytes[0] >> 6)));
             break;
-        case FLVSoundFormat::kMP3:
-        case FLVSoundFormat::kMP3At8:
+        case FLVAudioCodecID::kMP3:
+        case FLVAudioCodecID::kMP3At8:
             ParseMP3(format, bytes);
             break;
-        case FLVSoundFormat::kNellymoser16:
-        case FLVSoundFormat::kNellymoser8:
-        case FLVSoundFormat::kNellymoser:
+        case FLVAudioCodecID::kNellymoser16:
+        case FLVAudioCodecID::kNellymoser8:
+        case FLVAudioCodecID::kNellymoser:
             format.codec = FourCC("NELL");
-            if (kind == FLVSoundFormat::kNellymoser16) format.sampleRate = 16000;
-            if (kind == FLVSoundFormat::kNellymoser8) format.sampleRate = 8000;
+            if (kind == FLVAudioCodecID::kNellymoser16) format.sampleRate = 16000;
+            if (kind == FLVAudioCodecID::kNellymoser8) format.sampleRate = 8000;
             format.samplesPerPacket = wholeBlocks(frameSize * 4);
             break;
-        case FLVSoundFormat::kSpeex:
+        case FLVAudioCodecID::kSpeex:
             format.codec = FourCC("XiSp");
             format.sampleRate = 16000;
             format.samplesPerPacket = 640;

@@ -7,7 +7,7 @@
 #include <span>
 
 enum class FLVVideoCodec { kH263 = 2, kScreen = 3, kVP6 = 4, kVP6Alpha = 5, kScreen2 = 6, kAVC = 7 };
-enum class FLVSoundFormat {
+enum class FLVAudioCodecID {
     kADPCM = 1,
     kMP3 = 2,
     kNellymoser16 = 4,

@@ -23,7 +23,7 @@ FLVAudioFormat CFLVImporter::DetectAudioFormat() {
     constexpr int32_t kSpeexFrame = 320;
     if (audio_.empty()) return {};
     const FLVFrame& first = audio_[0];
-    const bool isAAC = first.GetAudioFormat() == FLVSoundFormat::kAAC;
+    const bool isAAC = first.GetAudioFormat() == FLVAudioCodecID::kAAC;
     if (isAAC && !aacHeader_) return {};
     FLVAudioFormat format =
         ParseFLVAudio(first.flags, isAAC ? Read(*aacHeader_) : Read(first, kHeaderBytes), first.size);

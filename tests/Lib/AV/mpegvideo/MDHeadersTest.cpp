@@ -94,7 +94,7 @@ TEST(MPEGVideoHeaders, AgreeWithFFprobe) {
         EXPECT_NEAR(sequence->frameRate, ratio("r_frame_rate", '/'), 1e-9);
         EXPECT_NEAR(1 / sequence->pelAspectRatio, ratio("sample_aspect_ratio", ':'), 0.02) << coding;
         EXPECT_EQ(sequence->chromaFormat, stream.at("pix_fmt") == "yuv422p" ? 2 : 1);
-        EXPECT_EQ(sequence->colourPrimaries == 1,
+        EXPECT_EQ(sequence->colorPrimaries == 1,
                   stream.contains("color_primaries") && stream.at("color_primaries") == "bt709");
     }
 }

@@ -97,7 +97,7 @@ bool MDParseSequenceHeader(MDSequenceHeader& sequence, CBitSource& in) {
     sequence.progressiveSequence = true;
     sequence.lowDelay = false;
     sequence.videoFormat = 5;
-    sequence.colourPrimaries = sequence.transferCharacteristics = sequence.matrixCoefficients = 2;
+    sequence.colorPrimaries = sequence.transferCharacteristics = sequence.matrixCoefficients = 2;
     sequence.chromaFormat = 1;
     sequence.profileAndLevel = 0;
     sequence.displayWidth = sequence.displayHeight = 0;
@@ -170,7 +170,7 @@ bool MDParseSequenceDisplayExtension(MDSequenceHeader& sequence, CBitSource& in)
     if (!bits.Has(32)) return false;
     sequence.videoFormat = std::min(5, int32_t(bits.GetBits(3)));
     if (bits.Flag()) {
-        sequence.colourPrimaries = uint8_t(bits.GetByte());
+        sequence.colorPrimaries = uint8_t(bits.GetByte());
         sequence.transferCharacteristics = uint8_t(bits.GetByte());
         sequence.matrixCoefficients = uint8_t(bits.GetByte());
     }

@@ -27,7 +27,7 @@ struct MDSequenceHeader {
     bool constrainedParameters = false;
     bool progressiveSequence = false;
     bool lowDelay = false;
-    uint8_t colourPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;
+    uint8_t colorPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;
     int32_t chromaFormat = 0;  // 1: 4:2:0, 2: 4:2:2, 3: 4:4:4
     int32_t profileAndLevel = 0;
     MDQuantMatrices rasterMatrices{};
