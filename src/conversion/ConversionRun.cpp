@@ -132,13 +132,8 @@ void ConversionRun::EncodeNext() {
     if (nextRow_ >= rows_.size()) return EndRun();
     firstJobRow_ = nextRow_;
     nextRow_ = joinMode ? rows_.size() : nextRow_ + 1;
-    try {
-        StartJob(nextRow_);
-    } catch (const LException& exception) {
-        lastError_ = exception.GetCode();
-    } catch (const std::exception&) {
-        lastError_ = kErrBadParameter;
-    }
+    if (const OSStatus status = CatchStatus("starting a job", [&] { StartJob(nextRow_); }))
+        lastError_ = status;
     if (lastError_ != noErr || refused_) EndRun();
 }
 

@@ -193,14 +193,8 @@ OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram
     fileRanges_ = ranges;
     fromCameraVolume_ = fromCameraVolume;
     openFile_ = std::move(openFile);
-    OSStatus status;
-    try {
-        status = Analyze();
-    } catch (const LException& exception) {
-        status = exception.GetCode() ? exception.GetCode() : kErrBadParameter;
-    } catch (...) {
-        status = kErrBadParameter;
-    }
+    OSStatus status = noErr;
+    if (const OSStatus thrown = CatchStatus("analysis", [&] { status = Analyze(); })) status = thrown;
     previewTime_ = movieInfo_.duration * 0.5 < 2 ? 0 : 2;
     KavelAssetPreviewGenerator::GetInstance().AddBackground(this);
     analysisStatus_.store(status, std::memory_order_release);

@@ -19,14 +19,8 @@ KavelEncoderThread::~KavelEncoderThread() {
 }
 
 void KavelEncoderThread::Run() {
-    OSStatus status;
-    try {
-        status = Encode();
-    } catch (const LException& exception) {
-        status = exception.GetCode();
-    } catch (...) {
-        status = kErrBadParameter;
-    }
+    OSStatus status = noErr;
+    if (const OSStatus thrown = CatchStatus("job", [&] { status = Encode(); })) status = thrown;
     if (job_.result) job_.result->store(status, std::memory_order_release);
 }
 

@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "core/MainThread.h"
 
 #include <algorithm>
@@ -104,10 +105,7 @@ private:
         requests_.erase(next);
         lock.unlock();
         int result = -1;
-        try {
-            result = request.switcher->Perform();
-        } catch (...) {
-        }
+        CatchAndReport("main-thread switch", [&] { result = request.switcher->Perform(); });
         Answer(request, result);
         return true;
     }
@@ -153,11 +151,9 @@ private:
 
 int CMainThreadSwitcher::Run(bool asynchronous) {
     if (asynchronous || !LXThread::IsMain()) return SwitchQueue::Get().Run(this, delay_, asynchronous);
-    try {
-        return Perform();
-    } catch (...) {
-        return -1;
-    }
+    int result = -1;
+    CatchAndReport("main-thread switch", [&] { result = Perform(); });
+    return result;
 }
 
 int RunOnMainThread(std::function<int()> function) {

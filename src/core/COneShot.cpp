@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "core/MainThread.h"
 
 #include <algorithm>
@@ -62,10 +63,7 @@ struct OneShotQueue {
     void Run(COneShot* oneShot) {
         Forget(oneShot);
         const std::unique_ptr<COneShot> owner(oneShot);
-        try {
-            oneShot->Execute();
-        } catch (...) {
-        }
+        CatchAndReport("one-shot", [&] { oneShot->Execute(); });
     }
 
     void Forget(COneShot* oneShot) {

@@ -44,13 +44,32 @@ OSStatus StatusFromErrno(int error) {
     }
 }
 
-LException::LException(int32_t code, const TCFString& message)
+LException::LException(int32_t code, const TCFString& message, std::source_location place)
     : code_(code), message_(message.IsEmpty() ? TCFString::Format("(ID=%d)", code) : message) {
     static std::atomic<uint32_t> lastID = 0;
     id_ = ++lastID;
-    utf8_ = std::make_shared<const std::string>(message_.GetUTF8CString());
+    const std::string path = place.file_name();
+    utf8_ = std::make_shared<const std::string>(message_.GetUTF8CString() + " at " +
+                                                path.substr(path.rfind('/') + 1) + ":" +
+                                                std::to_string(place.line()));
 }
 
-void ThrowLException(int32_t code) {
-    throw LException(code);
+void ThrowLException(int32_t code, std::source_location place) {
+    throw LException(code, {}, place);
+}
+
+OSStatus CatchStatus(const char* where, const std::function<void()>& action, OSStatus unexpected) {
+    OSStatus status = unexpected;
+    CatchAndReport(where, [&] {
+        try {
+            action();
+            status = noErr;
+        } catch (const LException& exception) {
+            if (exception.GetCode() == noErr) throw;
+            status = exception.GetCode();
+        } catch (const std::bad_alloc&) {
+            status = kErrNoMemory;
+        }
+    });
+    return status;
 }

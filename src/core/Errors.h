@@ -1,42 +1,39 @@
 // Status codes and the program's one exception class.
 #pragma once
 
+#include "core/FourCC.h"
 #include "core/TCFString.h"
+#include "platform/base/Status.h"
 
 #include <cstdint>
 #include <exception>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <source_location>
 #include <string>
 
 using OSStatus = int32_t;
 using OSErr = OSStatus;
-using OSType = uint32_t;
-
-/// A four-character code, first character highest: FourCC("avc1").
-constexpr OSType FourCC(const char (&text)[5]) {
-    return OSType(uint8_t(text[0])) << 24 | OSType(uint8_t(text[1])) << 16 | OSType(uint8_t(text[2])) << 8 |
-           OSType(uint8_t(text[3]));
-}
 
 enum : OSStatus {
-    noErr = 0,
+    noErr = platform::kStatusOK,
     kErrDiskFull = -34,
-    kErrRead = -36,
+    kErrRead = platform::kStatusReadError,
     kErrBadName = -37,
-    kErrEndOfFile = -39,  // also "stop the export, keep the output"
+    kErrEndOfFile = platform::kStatusEndOfFile,  // also "stop the export, keep the output"
     kErrTooManyOpenFiles = -42,
-    kErrNotFound = -43,
+    kErrNotFound = platform::kStatusNotFound,
     kErrVolumeLocked = -46,
     kErrBusy = -47,
     kErrExists = -48,
-    kErrBadParameter = -50,
+    kErrBadParameter = platform::kStatusBadParameter,
     kErrNoSuchVolume = -53,
     kErrNoWritePermission = -54,
-    kErrNoMemory = -108,
+    kErrNoMemory = platform::kStatusNoMemory,
     kErrBitSourceExhausted = -111,
-    kErrCancelled = -128,
-    kErrNoUsableStream = -208,
+    kErrCancelled = platform::kStatusCancelled,
+    kErrNoUsableStream = platform::kStatusNoUsableStream,
     kErrThreadMisuse = -619,
     kErrCannotGrow = -620,
     kErrSourceProtected = -927,
@@ -45,7 +42,7 @@ enum : OSStatus {
     kErrNeedMoreBytes = -2149,
     kErrMissingEntryPoint = -2802,
     kErrAccessDenied = -5000,
-    kErrNoVideoDecoder = -8961,
+    kErrNoVideoDecoder = platform::kStatusNoDecoder,
     kErrNotHandled = -9874,  // event not handled; item not yet analysed
     kErrDVAuxiliaryData = -27345,
     kErrFailedCheck = OSStatus(FourCC("asrt")),
@@ -60,10 +57,12 @@ OSStatus StatusFromErrno(int error);
 class LException : public std::exception {
 public:
     /// An empty message becomes "(ID=%d)" of the code.
-    explicit LException(int32_t code, const TCFString& message = TCFString());
+    explicit LException(int32_t code, const TCFString& message = TCFString(),
+                        std::source_location place = std::source_location::current());
 
     int32_t GetCode() const { return code_; }
     const TCFString& GetMessage() const { return message_; }
+    /// For developers: the message, and the file and line that threw it.
     const char* what() const noexcept override { return utf8_->c_str(); }
     /// A number of its own for every thrown exception; copies keep it.
     uint32_t GetID() const { return id_; }
@@ -75,11 +74,18 @@ private:
     std::shared_ptr<const std::string> utf8_;  // what() must not throw when the exception is copied
 };
 
-[[noreturn]] void ThrowLException(int32_t code);
+[[noreturn]] void ThrowLException(int32_t code, std::source_location place = std::source_location::current());
 
-/// The value, or an LException of -50 when it is missing.
+/// The boundary where exceptions become a status: noErr, an LException's code, or kErrNoMemory for bad_alloc.
+/// Anything else is a fault of ours: its text goes to stderr behind `where`, and the status is `unexpected`.
+[[nodiscard]] OSStatus CatchStatus(const char* where, const std::function<void()>& action,
+                                   OSStatus unexpected = kErrBadParameter);
+/// The boundary where nobody takes a status: thread bodies, timers, event callbacks.
+using platform::CatchAndReport;
+
+/// The value, or an LException of kErrBadParameter when it is missing.
 template <class T>
-T GetOptionalValue(std::optional<T> value) {
-    if (!value) ThrowLException(kErrBadParameter);
+T GetOptionalValue(std::optional<T> value, std::source_location place = std::source_location::current()) {
+    if (!value) ThrowLException(kErrBadParameter, place);
     return std::move(*value);
 }

@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "core/MainThread.h"
 
 #include <algorithm>
@@ -107,10 +108,7 @@ void LPeriodical::TickNow() {
     if (suspensions > 0 || isTicking_) return;
     const auto isAlive = isAlive_;
     isTicking_ = true;
-    try {
-        Tick();
-    } catch (...) {
-    }
+    CatchAndReport("periodical", [&] { Tick(); });
     if (*isAlive) isTicking_ = false;
 }
 

@@ -1,5 +1,6 @@
 #include "core/LXThread.h"
 
+#include "core/Errors.h"
 #include "core/MainThread.h"
 #include "platform/base/Threads.h"
 
@@ -80,10 +81,7 @@ std::shared_ptr<LXThread> LXThreadRunner::Start(std::unique_ptr<LXThreadRunner> 
 void LXThread::RunAndEnd(std::unique_ptr<LXThreadRunner> runner) {
     platform::SetThreadName(name_);
     state_ = kRunning;
-    try {
-        runner->Run();
-    } catch (...) {
-    }
+    CatchAndReport(name_.c_str(), [&] { runner->Run(); });
     {
         const std::lock_guard lock(mutex_);
         runner_ = nullptr;

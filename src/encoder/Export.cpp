@@ -122,17 +122,14 @@ private:
 
 OSStatus Export::Run() {
     if (const OSStatus answer = Report(movieProgressOpen)) return answer;
-    try {
+    const OSStatus status = CatchStatus("export", [&] {
         Start(&Export::ReadSources);
         Start(&Export::PreparePictures);
         Start(&Export::EncodePictures);
         Start(&Export::EncodeAudio);
         WriteOutput();
-    } catch (const LException& exception) {
-        Fail(exception.GetCode());
-    } catch (const std::exception&) {
-        Fail(kErrNoMemory);
-    }
+    });
+    if (status != noErr) Fail(status);
     for (std::thread& thread : threads_) thread.join();
     if (status_ != noErr) return status_;
     thumbnail_.WriteBeside(order_.output);
@@ -142,13 +139,7 @@ OSStatus Export::Run() {
 
 void Export::Start(void (Export::*work)()) {
     threads_.emplace_back([this, work] {
-        try {
-            (this->*work)();
-        } catch (const LException& exception) {
-            Fail(exception.GetCode());
-        } catch (const std::exception&) {
-            Fail(kErrNoMemory);
-        }
+        if (const OSStatus status = CatchStatus("export", [&] { (this->*work)(); })) Fail(status);
     });
 }
 

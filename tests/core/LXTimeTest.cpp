@@ -36,8 +36,8 @@ TEST(LXTime, ShowsUTCAndLocalTime) {
 
 TEST(Errors, CarryCodeMessageAndNumber) {
     const LException plain(-43), worded(-50, "Prüfung");
-    EXPECT_STREQ(plain.what(), "(ID=-43)");
-    EXPECT_STREQ(worded.what(), "Prüfung");
+    EXPECT_EQ(plain.GetMessage(), "(ID=-43)");
+    EXPECT_TRUE(std::string(worded.what()).starts_with("Prüfung at LXTimeTest.cpp:")) << worded.what();
     EXPECT_NE(plain.GetID(), worded.GetID());
     EXPECT_EQ(LException(worded).GetID(), worded.GetID());
     EXPECT_THROW(GetOptionalValue(std::optional<int>()), LException);

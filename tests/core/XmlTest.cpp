@@ -14,7 +14,7 @@ std::string FaultOf(const std::string& text) {
         Parse(text);
     } catch (const LException& exception) {
         EXPECT_EQ(exception.GetCode(), kErrBadParameter);
-        return exception.what();
+        return exception.GetMessage().GetUTF8CString();
     }
     return "";
 }

@@ -14,15 +14,10 @@ namespace {
 // Where exceptions end: a reader's operations answer a status.
 template <class Operation>
 OSStatus StatusOf(Operation operation) {
-    try {
-        return operation();
-    } catch (const LException& error) {
-        return error.GetCode();
-    } catch (const std::bad_alloc&) {
-        return kErrNoMemory;
-    } catch (const std::exception&) {
-        return kErrNoUsableStream;
-    }
+    OSStatus status = noErr;
+    const OSStatus thrown = CatchStatus(
+        "reader", [&] { status = operation(); }, kErrNoUsableStream);
+    return thrown != noErr ? thrown : status;
 }
 
 // The first stream in that language, else the first of all.

@@ -1,5 +1,7 @@
 #include "platform/base/MainLoop.h"
 
+#include "platform/base/Status.h"
+
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -19,13 +21,6 @@ namespace platform {
 namespace {
 
 using SteadyClock = std::chrono::steady_clock;
-
-void CallAndSwallow(const std::function<void()>& call) {
-    try {
-        call();
-    } catch (...) {
-    }
-}
 
 /// What other threads want called. They touch nothing of Qt: each call adds one to a counter in the kernel,
 /// and the loop makes one call for each that it takes off, so that a loop inside a call goes on with the
@@ -55,7 +50,7 @@ public:
             call = std::move(calls_.front());
             calls_.pop_front();
         }
-        CallAndSwallow(call);
+        CatchAndReport("main loop", call);
     }
 
     int GetDescriptor() const { return counter_; }
@@ -120,7 +115,7 @@ int RunMainLoop() {
     std::unique_lock lock(GetEndCalls().mutex);
     const auto calls = GetEndCalls().calls;
     lock.unlock();
-    for (const auto& call : calls) CallAndSwallow(call);
+    for (const auto& call : calls) CatchAndReport("main loop", call);
     return code;
 }
 
@@ -193,7 +188,7 @@ struct Timer::Clock {
             shot->start(Milliseconds(due - now));
         }
         const auto kept = call;  // the timer may be gone after the call
-        CallAndSwallow(*kept);
+        CatchAndReport("main loop", *kept);
     }
 
     std::shared_ptr<std::function<void()>> call;

@@ -1,7 +1,8 @@
-// Status codes that platform's functions answer; the numbers are those of core/Errors.h.
+// Status codes that platform's functions answer, and the last boundary of exceptions.
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 namespace platform {
 
@@ -16,5 +17,8 @@ enum Status : int32_t {
     kStatusNoUsableStream = -208,  // the bytes are nothing that we know, or are damaged
     kStatusNoDecoder = -8961,
 };
+
+/// Runs the action. An exception ends here, with one line on stderr behind `where`, and the answer is false.
+bool CatchAndReport(const char* where, const std::function<void()>& action) noexcept;
 
 }  // namespace platform
