@@ -3,6 +3,7 @@
 #include "conversion/CoverArt.h"
 #include "conversion/MP4MetadataAtom.h"
 #include "core/ByteCount.h"
+#include "core/Texts.h"
 #include "platform/base/Files.h"
 
 #include <algorithm>
@@ -12,12 +13,7 @@
 
 namespace {
 
-constexpr int kTexts = 4000;
 constexpr double kTickInterval = 0.02, kPreviewInterval = 0.6, kStatisticsInterval = 1.0;
-
-TCFString Text(int item, const TCFString& p0 = {}, const TCFString& p1 = {}, const TCFString& p2 = {}) {
-    return TCFString::ReplaceParams(GetLocalizedString(kTexts, item), p0, p1, p2);
-}
 
 KavelEncoderSource MakeEncoderSource(const KavelAsset& item) {
     return {item.GetSourceSpec(),
@@ -65,11 +61,12 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
                                  : TCFString::Format("0x%X", uint32_t(code));
     switch (uint32_t(code)) {
         case 0xE00002C0:
-            return {Text(12), Text(13)};  // the encoder device is gone
+            return {GetText(texts::kDeviceGone),
+                    GetText(texts::kDeviceGoneAdvice)};  // the encoder device is gone
         case 0xE00002E0:
-            return {Text(83), Text(84)};
+            return {GetText(texts::kNoPictures), GetText(texts::kNoPicturesAdvice)};
         case 0xE00002ED:
-            return {Text(14), Text(15)};
+            return {GetText(texts::kDeviceSilent), GetText(texts::kDeviceSilentAdvice)};
     }
     switch (code) {
         case -35:
@@ -77,20 +74,20 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
         case kErrNoSuchVolume:
         case -120:
         case -124:
-            return {Text(7), Text(49)};
+            return {GetText(texts::kNotConverted), GetText(texts::kSourceGone)};
         case kErrVolumeLocked:
         case kErrNoWritePermission:
         case -61:
         case kErrAccessDenied:
-            return {Text(7), Text(48)};
+            return {GetText(texts::kNotConverted), GetText(texts::kNoPermission)};
         case kErrNoUsableStream:
-            return {Text(83), Text(84)};
+            return {GetText(texts::kNoPictures), GetText(texts::kNoPicturesAdvice)};
         case -33:
         case kErrDiskFull:
         case -5008:
-            return {Text(7), Text(50)};
+            return {GetText(texts::kNotConverted), GetText(texts::kDiskFull)};
     }
-    return {Text(7), Text(8, number)};
+    return {GetText(texts::kNotConverted), GetText(texts::kUnexpectedError, number)};
 }
 
 ConversionRun::ConversionRun(Rows& rows, ConversionRunClient& client, ConversionWorld world)
@@ -216,12 +213,14 @@ bool ConversionRun::FitsVolume(const KavelAsset& item, const TFSSpec& location) 
     const int64_t available = world_.getFreeBytes(location) + replaced;
     const TCFString volume = GetVolumeDisplayName(location);
     if (double(available) < needed) {
-        client_.ShowMessage(Text(92, volume, FormatByteCount(int64_t(needed)), FormatByteCount(available)),
+        client_.ShowMessage(GetText(texts::kTooLittleRoom, volume, FormatByteCount(int64_t(needed)),
+                                    FormatByteCount(available)),
                             {});
         return false;
     }
     return needed <= kFileSizeLimit || !world_.hasFileSizeLimit(location) ||
-           client_.AskWhetherToGoOn(Text(93, volume), Text(94));
+           client_.AskWhetherToGoOn(GetText(texts::kTooLargeForVolume, volume),
+                                    GetText(texts::kTooLargeForVolumeAdvice));
 }
 
 OSErr ConversionRun::ExportProgressProc(Movie*, int16_t message, int16_t, int32_t percentDone, void* refCon) {

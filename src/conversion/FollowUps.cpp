@@ -1,6 +1,7 @@
 #include "conversion/FollowUps.h"
 
 #include "core/AppPreferences.h"
+#include "core/Texts.h"
 
 bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
     item_ = &item;
@@ -36,10 +37,8 @@ void FollowUps::Cancel() {
 }
 
 TCFString FollowUps::GetFailure() const {
-    constexpr int kTexts = 4000;
     if (progress_.isActive || (progress_.result == 0 && progress_.errorMessage.IsEmpty())) return {};
-    if (!byFTP_) return GetLocalizedString(kTexts, 79) + ". " + progress_.errorMessage;
-    const TCFString failure =
-        TCFString::ReplaceParams(GetLocalizedString(kTexts, 108), TCFString::Format("%d", progress_.result));
+    if (!byFTP_) return GetText(texts::kNotUploaded) + ". " + progress_.errorMessage;
+    const TCFString failure = GetText(texts::kNotSentByFTP, TCFString::Format("%d", progress_.result));
     return progress_.errorMessage.IsEmpty() ? failure : failure + ": " + progress_.errorMessage;
 }

@@ -4,6 +4,7 @@
 #include "conversion/ParentalControls.h"
 #include "conversion/PreviewGenerator.h"
 #include "conversion/SourceDescriptions.h"
+#include "core/Texts.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
 #include "media/bitstream/CodecCodes.h"
@@ -314,7 +315,7 @@ void KavelAsset::NameItem(int32_t askedTitleOrProgram) {
     }
     if (askedTitleOrProgram != 0 || (programs_.size() > 1 && !isRecording_)) {
         if (displayName_.IsEmpty()) displayName_ = source_.GetName().WithoutExtension();
-        displayName_ += " " + TCFString::Format(GetLocalizedString(4000, 82), titleOrProgram_);
+        displayName_ += " " + TCFString::Format(GetText(texts::kTitleNumber), titleOrProgram_);
     }
 }
 

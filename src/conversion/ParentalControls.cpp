@@ -1,6 +1,7 @@
 #include "conversion/ParentalControls.h"
 
 #include "core/AppPreferences.h"
+#include "core/Texts.h"
 
 #include <optional>
 #include <span>
@@ -9,37 +10,37 @@
 namespace ParentalControls {
 namespace {
 
-constexpr int kDisplayTexts = 4016;
-constexpr int kPlainAgeText = 30;  // a format that takes the age
-
 /// One label of a rating system.
 struct Label {
     std::string_view name;
-    int32_t age;           // 6 to 18
-    int displayText;       // item of the display texts
+    int32_t age;  // 6 to 18
+    TextID displayText;
     std::string_view tag;  // without its annotation; empty when there is no tag
 };
-constexpr Label kUSMovies[] = {{"G", 6, 11, "mpaa|G|100"},
-                               {"PG", 11, 12, "mpaa|PG|200"},
-                               {"PG-13", 13, 13, "mpaa|PG-13|300"},
-                               {"R", 16, 14, "mpaa|R|400"},
-                               {"NC-17", 18, 15, "mpaa|NC-17|500"}};
-constexpr Label kUSTelevision[] = {{"TV-Y", 6, 5, "us-tv|TV-Y|100"},    {"TV-Y7", 7, 6, "us-tv|TV-Y7|200"},
-                                   {"TV-G", 10, 7, "us-tv|TV-G|300"},   {"TV-PG", 11, 8, "us-tv|TV-PG|400"},
-                                   {"TV-14", 14, 9, "us-tv|TV-14|500"}, {"TV-MA", 16, 10, "us-tv|TV-MA|600"}};
-constexpr Label kCanadaEnglish[] = {{"E", 6, 17, ""},
-                                    {"C", 7, 18, "ca-tv|C|100"},
-                                    {"C8", 8, 19, "ca-tv|C8|200"},
-                                    {"G", 9, 20, "ca-tv|G|300"},
-                                    {"PG", 11, 21, "ca-tv|PG|400"},
-                                    {"14+", 14, 22, "ca-tv|14+|500"},
-                                    {"18+", 18, 23, "ca-tv|18+|600"}};
-constexpr Label kCanadaFrench[] = {{"E", 6, 24, ""},
-                                   {"G", 7, 25, "ca-tv|C|100"},
-                                   {"8 ans+", 8, 26, "ca-tv|C8|200"},
-                                   {"13 ans+", 13, 27, "ca-tv|14+|500"},
-                                   {"16 ans+", 16, 28, "ca-tv|18+|600"},
-                                   {"18 ans+", 18, 29, "ca-tv|18+|600"}};
+constexpr Label kUSMovies[] = {{"G", 6, texts::kRatingG, "mpaa|G|100"},
+                               {"PG", 11, texts::kRatingPG, "mpaa|PG|200"},
+                               {"PG-13", 13, texts::kRatingPG13, "mpaa|PG-13|300"},
+                               {"R", 16, texts::kRatingR, "mpaa|R|400"},
+                               {"NC-17", 18, texts::kRatingNC17, "mpaa|NC-17|500"}};
+constexpr Label kUSTelevision[] = {{"TV-Y", 6, texts::kRatingTVY, "us-tv|TV-Y|100"},
+                                   {"TV-Y7", 7, texts::kRatingTVY7, "us-tv|TV-Y7|200"},
+                                   {"TV-G", 10, texts::kRatingTVG, "us-tv|TV-G|300"},
+                                   {"TV-PG", 11, texts::kRatingTVPG, "us-tv|TV-PG|400"},
+                                   {"TV-14", 14, texts::kRatingTV14, "us-tv|TV-14|500"},
+                                   {"TV-MA", 16, texts::kRatingTVMA, "us-tv|TV-MA|600"}};
+constexpr Label kCanadaEnglish[] = {{"E", 6, texts::kRatingCanadaE, ""},
+                                    {"C", 7, texts::kRatingCanadaC, "ca-tv|C|100"},
+                                    {"C8", 8, texts::kRatingCanadaC8, "ca-tv|C8|200"},
+                                    {"G", 9, texts::kRatingCanadaG, "ca-tv|G|300"},
+                                    {"PG", 11, texts::kRatingCanadaPG, "ca-tv|PG|400"},
+                                    {"14+", 14, texts::kRatingCanada14, "ca-tv|14+|500"},
+                                    {"18+", 18, texts::kRatingCanada18, "ca-tv|18+|600"}};
+constexpr Label kCanadaFrench[] = {{"E", 6, texts::kRatingQuebecE, ""},
+                                   {"G", 7, texts::kRatingQuebecG, "ca-tv|C|100"},
+                                   {"8 ans+", 8, texts::kRatingQuebec8, "ca-tv|C8|200"},
+                                   {"13 ans+", 13, texts::kRatingQuebec13, "ca-tv|14+|500"},
+                                   {"16 ans+", 16, texts::kRatingQuebec16, "ca-tv|18+|600"},
+                                   {"18 ans+", 18, texts::kRatingQuebec18, "ca-tv|18+|600"}};
 // A label that several systems have counts for the first.
 constexpr std::span<const Label> kSystems[] = {kUSMovies, kUSTelevision, kCanadaEnglish, kCanadaFrench};
 
@@ -65,7 +66,7 @@ constexpr AgeTag kAustralia[] = {
     {10, "au-tv|G|100"}, {12, "au-tv|PG|200"}, {15, "au-tv|MA15+|375"}, {18, "au-tv|R18+|400"}};
 
 std::string ComputeRegion() {
-    const std::string localisation = GetLocalizedString(4009, 1).GetUTF8CString();
+    const std::string localisation = GetText(texts::kLocalization).GetUTF8CString();
     if (localisation == "de") return "DE";
     if (localisation == "fr") return "FR";
     const std::string locale = GetAppleLocale().GetUTF8CString();  // as in "en_GB"
@@ -92,8 +93,7 @@ TCFString WithAnnotation(std::string_view tag, const TCFString& annotation) {
 TCFString TagForAge(int32_t age, int64_t guideSourceID, const std::string& region) {
     for (const AgeTag& row : AgeTagsFor(guideSourceID, region)) {
         if (age <= row.upTo) {
-            return WithAnnotation(row.tag,
-                                  TCFString::Format(GetLocalizedString(kDisplayTexts, kPlainAgeText), age));
+            return WithAnnotation(row.tag, TCFString::Format(GetText(texts::kRatingFromAge), age));
         }
     }
     return {};
@@ -113,8 +113,7 @@ TCFString TagForLabel(const TCFString& text, int64_t guideSourceID, const std::s
     if (name == "X") name = "NC-17";
     for (const std::span<const Label> system : kSystems) {
         for (const Label& label : system) {
-            if (label.name == name)
-                return WithAnnotation(label.tag, GetLocalizedString(kDisplayTexts, label.displayText));
+            if (label.name == name) return WithAnnotation(label.tag, GetText(label.displayText));
         }
     }
     const int32_t age = TCFString(name).ToLong();

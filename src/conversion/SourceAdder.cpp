@@ -2,6 +2,7 @@
 
 #include "conversion/SourceDescriptions.h"
 #include "core/LXThread.h"
+#include "core/Texts.h"
 #include "import/FormatNames.h"
 #include "media/discs/DiscTitles.h"
 #include "media/sources/CameraVolumeDiscover.h"
@@ -35,8 +36,6 @@ struct SourceAdder::Event {
 };
 
 namespace {
-
-constexpr int kTexts = 4000;
 
 class KavelAssetInitializerThread : public LXThreadRunner {
 public:
@@ -89,40 +88,41 @@ TCFString JoinCodecNames(const std::vector<const SourceNotAdded*>& entries, TCFS
 }
 
 /// The text about one source takes its name, the text about several their number.
-TCFString OneOrMany(const std::vector<const SourceNotAdded*>& entries, int oneText, int manyText,
+TCFString OneOrMany(const std::vector<const SourceNotAdded*>& entries, TextID oneText, TextID manyText,
                     const TCFString& more = {}) {
     if (entries.size() == 1) {
-        return TCFString::ReplaceParams(GetLocalizedString(kTexts, oneText),
-                                        entries[0]->source.GetDisplayName(), more);
+        return GetText(oneText, entries[0]->source.GetDisplayName(), more);
     }
-    return TCFString::ReplaceParams(GetLocalizedString(kTexts, manyText),
-                                    TCFString::Format("%d", entries.size()), more);
+    return GetText(manyText, TCFString::Format("%d", entries.size()), more);
 }
 
 /// What the person reads about sources that were left out, or lost their audio, for one reason.
 AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
                              const std::vector<const SourceNotAdded*>& entries) {
-    const auto needsComponent = [&](int component) {
-        return AddingMessage{
-            TCFString::ReplaceParams(GetLocalizedString(kTexts, 52), GetLocalizedString(kTexts, component)),
-            OneOrMany(entries, 53, 54)};
+    const auto needsComponent = [&](TextID component) {
+        return AddingMessage{GetText(texts::kDecoderMissing, GetText(component)),
+                             OneOrMany(entries, texts::kDecoderMissingOne, texts::kDecoderMissingMany)};
     };
     switch (reason) {
         case SourceNotAdded::kUnrecognised:
-            return {OneOrMany(entries, 16, 17), {}};
+            return {OneOrMany(entries, texts::kUnreadableOne, texts::kUnreadableMany), {}};
         case SourceNotAdded::kRefused:
-            return {OneOrMany(entries, 18, 19), {}};
+            return {OneOrMany(entries, texts::kProtectedOne, texts::kProtectedMany), {}};
         case SourceNotAdded::kNeedsMPEG2:
-            return needsComponent(55);
+            return needsComponent(texts::kMPEG2DecoderName);
         case SourceNotAdded::kNeedsASF:
-            return needsComponent(57);
+            return needsComponent(texts::kASFDecoderName);
         case SourceNotAdded::kNoVideoDecoder:
-            return {OneOrMany(entries, 76, 77, JoinCodecNames(entries, CopyVideoCodecName)), {}};
+            return {OneOrMany(entries, texts::kNoVideoDecoderOne, texts::kNoVideoDecoderMany,
+                              JoinCodecNames(entries, CopyVideoCodecName)),
+                    {}};
         case SourceNotAdded::kSetAside:
-            return {GetLocalizedString(kTexts, 102), OneOrMany(entries, 103, 104)};
+            return {GetText(texts::kNoFilmsFound),
+                    OneOrMany(entries, texts::kNoFilmsInFolderOne, texts::kNoFilmsInFolderMany)};
         case SourceNotAdded::kUndecodableAudio:
-            return {OneOrMany(entries, 122, 123, JoinCodecNames(entries, CopyAudioFormatName)),
-                    GetLocalizedString(kTexts, 124)};
+            return {OneOrMany(entries, texts::kNoAudioDecoderOne, texts::kNoAudioDecoderMany,
+                              JoinCodecNames(entries, CopyAudioFormatName)),
+                    GetText(texts::kNoAudioDecoderAdvice)};
     }
     return {};
 }

@@ -1,6 +1,7 @@
 #include "conversion/SourceDescriptions.h"
 
 #include "core/Languages.h"
+#include "core/Texts.h"
 #include "import/FormatNames.h"
 #include "media/discs/DiscTitles.h"
 
@@ -50,7 +51,7 @@ TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool wit
         if (rate > 99) {
             text += rate % 100 ? TCFString::Format(", %.2f ", info.video.frameRate)
                                : TCFString::Format(", %d ", rate / 100);
-            text += GetLocalizedString(4000, 129);
+            text += GetText(texts::kFramesPerSecond);
         }
     }
     const auto appendLine = [&text](const TCFString& line) {
@@ -87,8 +88,7 @@ TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
         return {};
     }
     if (!fromCameraVolume && disc.GetName() != "AVCHD") return NumberedDiscName(disc, clip);
-    return TCFString::Format(GetLocalizedString(4000, 105), clip,
-                             TCFString(source.GetModificationDate(), 2, 2));
+    return TCFString::Format(GetText(texts::kClipName), clip, TCFString(source.GetModificationDate(), 2, 2));
 }
 
 TCFString JoinSentences(const TCFString& message, const TCFString& explanation) {

@@ -1,22 +1,18 @@
 #include "conversion/SourceVolumeNames.h"
 
+#include "core/Texts.h"
+
 namespace {
 
-enum Separator { kBeforeMedia = 1, kBeforeProduct = 2, kBetweenVendorAndProduct = 3, kUnknownVolume = 4 };
-
-TCFString Text(Separator item) {
-    return GetLocalizedString(4013, item);
-}
-
 /// The parts that aren't empty, with the separator between them.
-TCFString Join(const TCFString& a, Separator separator, const TCFString& b) {
-    return a.IsEmpty() ? b : b.IsEmpty() ? a : a + Text(separator) + b;
+TCFString Join(const TCFString& a, TextID separator, const TCFString& b) {
+    return a.IsEmpty() ? b : b.IsEmpty() ? a : a + GetText(separator) + b;
 }
 
 TCFString ComposeDeviceDisplayName(const SourceDeviceNames& device) {
     const TCFString volume = device.volume == "NO NAME" ? TCFString() : device.volume;
-    return Join(Join(volume, kBeforeMedia, device.media), kBeforeProduct,
-                Join(device.vendor, kBetweenVendorAndProduct, device.product));
+    return Join(Join(volume, texts::kBeforeMedia, device.media), texts::kBeforeProduct,
+                Join(device.vendor, texts::kBetweenVendorAndProduct, device.product));
 }
 
 }  // namespace
@@ -30,14 +26,15 @@ std::vector<TCFString> BuildDistinctDisplayNames(const std::vector<SourceDeviceN
             if (names[a] != names[b]) continue;
             for (size_t i : {a, b}) {
                 if (!devices[i].media.IsEmpty())
-                    names[i] = Join(devices[i].media, kBeforeProduct, devices[i].product);
+                    names[i] = Join(devices[i].media, texts::kBeforeProduct, devices[i].product);
             }
             if (names[a] != names[b]) continue;
             for (size_t i : {a, b}) names[i] = ComposeDeviceDisplayName(devices[i]);
         }
     }
     for (size_t i = 0; i < devices.size(); ++i) {
-        for (const TCFString& fallback : {devices[i].media, devices[i].volume, Text(kUnknownVolume)}) {
+        for (const TCFString& fallback :
+             {devices[i].media, devices[i].volume, GetText(texts::kUnknownVolume)}) {
             if (names[i].IsEmpty()) names[i] = fallback;
         }
     }

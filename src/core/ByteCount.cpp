@@ -1,16 +1,15 @@
 #include "core/ByteCount.h"
 
+#include "core/Texts.h"
+
 #include <unicode/decimfmt.h>
 
 #include <memory>
 
 namespace {
 
-constexpr int kUnits = 4010;
-enum Unit { kTerabytes = 1, kGigabytes = 2, kMegabytes = 3, kKilobytes = 4, kBytes = 5 };
-
-TCFString WithUnit(Unit unit, const TCFString& number) {
-    return TCFString::Format(GetLocalizedString(kUnits, unit), number);
+TCFString WithUnit(TextID unit, const TCFString& number) {
+    return TCFString::Format(GetText(unit), number);
 }
 
 TCFString FormatFraction(double number) {
@@ -28,13 +27,14 @@ TCFString FormatByteCount(int64_t count, bool allowBytes) {
     constexpr int64_t kBase = 1000;
     struct Step {
         int64_t from;
-        Unit unit;
+        TextID unit;
     };
-    for (const Step& step : {Step{kBase * kBase * kBase * kBase, kTerabytes},
-                             Step{kBase * kBase * kBase, kGigabytes}, Step{kBase * kBase, kMegabytes}}) {
+    for (const Step& step :
+         {Step{kBase * kBase * kBase * kBase, texts::kTerabytes},
+          Step{kBase * kBase * kBase, texts::kGigabytes}, Step{kBase * kBase, texts::kMegabytes}}) {
         if (count >= step.from)
             return WithUnit(step.unit, FormatFraction(double(count / (step.from / kBase)) / kBase));
     }
-    if (allowBytes && count < 10 * kBase) return WithUnit(kBytes, TCFString::Format("%lld", count));
-    return WithUnit(kKilobytes, TCFString::Format("%lld", count / kBase));
+    if (allowBytes && count < 10 * kBase) return WithUnit(texts::kBytes, TCFString::Format("%lld", count));
+    return WithUnit(texts::kKilobytes, TCFString::Format("%lld", count / kBase));
 }

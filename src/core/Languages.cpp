@@ -1,5 +1,6 @@
 #include "core/Languages.h"
 
+#include "core/Texts.h"
 #include "platform/base/Locale.h"
 
 #include <unicode/uloc.h>
@@ -182,8 +183,8 @@ TCFString CopyLanguageDisplayName(uint32_t code) {
     if (code == 0) return {};
     const uint32_t letters = (code & 0xFFFFFF) | 0x202020;
     if (letters == (CodeOf("und") & 0xFFFFFF)) return {};  // "undetermined" says nothing to a person
-    if (letters == (CodeOf("qad") & 0xFFFFFF)) return GetLocalizedString(1042, 13);
-    if (letters == (CodeOf("qaa") & 0xFFFFFF)) return GetLocalizedString(1042, 12);
+    if (letters == (CodeOf("qad") & 0xFFFFFF)) return GetText(texts::kAudioDescription);
+    if (letters == (CodeOf("qaa") & 0xFFFFFF)) return GetText(texts::kOriginalLanguage);
     uint32_t two = 0;
     if ((letters & 0xFF) == ' ')
         two = letters >> 8;

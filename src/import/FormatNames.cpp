@@ -1,5 +1,6 @@
 #include "import/FormatNames.h"
 
+#include "core/Texts.h"
 #include "movies/decode/Components.h"
 
 #include <algorithm>
@@ -328,25 +329,6 @@ constexpr PCMCode kPCMCodes[] = {{0, "16", false},
                                  {FourCC("fl64"), "64", true},
                                  {FourCC("46lf"), "64", true}};
 
-constexpr int kTexts = 1042;
-enum Item {
-    kOneChannel = 1,
-    kTwoChannels,
-    kChannels,
-    kSampleRate,
-    kPCM,
-    kFloat,
-    kSixChannels,
-    kEightChannels,
-    kVisuallyImpaired,
-    kComments,
-    kOtherKind
-};
-
-TCFString Text(Item item, const TCFString& value = {}) {
-    return TCFString::ReplaceParams(GetLocalizedString(kTexts, item), value);
-}
-
 TCFString FindName(std::span<const NamedCode> names, OSType code) {
     const auto row =
         std::find_if(names.begin(), names.end(), [code](const NamedCode& name) { return name.code == code; });
@@ -391,7 +373,9 @@ TCFString CopyVideoCodecName(OSType codec) {
 
 TCFString CopyAudioFormatName(OSType codec) {
     for (const PCMCode& pcm : kPCMCodes) {
-        if (pcm.code == codec) return Text(kPCM, pcm.bits) + (pcm.isFloat ? " " + Text(kFloat) : TCFString());
+        if (pcm.code == codec)
+            return GetText(texts::kPCM, pcm.bits) +
+                   (pcm.isFloat ? " " + GetText(texts::kFloat) : TCFString());
     }
     return FirstOf(FindName(kAudioNames, codec), CopyComponentName(FourCC("scom"), codec),
                    CopyComponentName(FourCC("sdec"), codec), WaveName(codec), CodeAsText(codec));
@@ -404,27 +388,30 @@ TCFString CopySubtitleFormatName(OSType codec) {
 TCFString CopyChannelCountLabel(int channels) {
     switch (channels) {
         case 1:
-            return Text(kOneChannel);
+            return GetText(texts::kMono);
         case 2:
-            return Text(kTwoChannels);
+            return GetText(texts::kStereo);
         case 6:
-            return Text(kSixChannels);
+            return GetText(texts::kSixChannels);
         case 8:
-            return Text(kEightChannels);
+            return GetText(texts::kEightChannels);
         default:
-            return Text(kChannels, TCFString::Format("%d", channels));
+            return GetText(texts::kChannels, TCFString::Format("%d", channels));
     }
 }
 
 TCFString CopySampleRateLabel(int hertz) {
-    return Text(kSampleRate, TCFString::Format("%d", hertz));
+    return GetText(texts::kSampleRate, TCFString::Format("%d", hertz));
 }
 
 TCFString CopyTrackKindLabel(uint8_t kind, bool subtitle) {
-    if (subtitle) return kind > 15 ? Text(kOtherKind) : kind >= 13 ? Text(kComments) : TCFString();
-    return kind > 4    ? Text(kOtherKind)
-           : kind >= 3 ? Text(kComments)
-           : kind == 2 ? Text(kVisuallyImpaired)
+    if (subtitle)
+        return kind > 15    ? GetText(texts::kOtherTrackKind)
+               : kind >= 13 ? GetText(texts::kCommentary)
+                            : TCFString();
+    return kind > 4    ? GetText(texts::kOtherTrackKind)
+           : kind >= 3 ? GetText(texts::kCommentary)
+           : kind == 2 ? GetText(texts::kVisuallyImpaired)
                        : TCFString();
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/AppPreferences.h"
 #include "core/SystemInfo.h"
+#include "core/Texts.h"
 #include "platform/base/XmlParser.h"
 
 #include <map>
@@ -9,21 +10,11 @@
 
 namespace {
 
-constexpr int kTexts = 4008;
-enum {
-    kDefaultDescription = 1,
-    kDefaultKeywords = 2,
-    kCheckAccount = 9,
-    kBusy = 23,
-    kNotSetUp = 26,
-    kRefused = 27,
-};
-
 /// "https://host", of the preferences.
 std::string GetServer(const char* key) {
     const platform::PropertyValue host = GetAppPreference(key);
     if (!host.As<std::string>() || host.As<std::string>()->empty())
-        throw LException(kErrBadParameter, GetLocalizedString(kTexts, kNotSetUp));
+        throw LException(kErrBadParameter, GetText(texts::kServiceNotSetUp));
     return "https://" + *host.As<std::string>();
 }
 
@@ -40,18 +31,18 @@ std::string EscapeXML(const TCFString& text) {
 
 /// The movie's entry in the service's list: Atom (RFC 4287) with the elements of Media RSS.
 std::string MakeEntry(const YouTubeParameters& parameters, const std::string& server) {
-    const auto orDefault = [](const TCFString& text, int item) {
-        return EscapeXML(text.IsEmpty() ? GetLocalizedString(kTexts, item) : text);
+    const auto orDefault = [](const TCFString& text, TextID item) {
+        return EscapeXML(text.IsEmpty() ? GetText(item) : text);
     };
     return "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
            "<entry xmlns=\"http://www.w3.org/2005/Atom\" xmlns:media=\"http://search.yahoo.com/mrss/\" "
            "xmlns:yt=\"" +
            server + "/schemas\"><media:group>\n<media:title type=\"plain\">" + EscapeXML(parameters.title) +
            "</media:title>\n<media:description type=\"plain\">" +
-           orDefault(parameters.description, kDefaultDescription) +
+           orDefault(parameters.description, texts::kDefaultUploadDescription) +
            "</media:description>\n<media:category scheme=\"" + server + "/schemas/categories\">" +
            EscapeXML(parameters.category) + "</media:category>\n<media:keywords>" +
-           orDefault(parameters.keywords, kDefaultKeywords) + "</media:keywords>\n" +
+           orDefault(parameters.keywords, texts::kDefaultUploadKeywords) + "</media:keywords>\n" +
            (parameters.isPrivate ? "<yt:private/>\n" : "") + "</media:group></entry>";
 }
 
@@ -59,12 +50,12 @@ std::string MakeEntry(const YouTubeParameters& parameters, const std::string& se
 std::map<std::string, std::string> ReadTexts(const std::string& reply) {
     class Reader : public platform::XMLHandler {
     public:
-        std::map<std::string, std::string> texts;
+        std::map<std::string, std::string> fields;
 
     private:
         void StartElement(const char* name, const char* const*) override {
             const std::string_view whole(name);
-            current_ = &texts[std::string(whole.substr(whole.rfind(':') + 1))];
+            current_ = &fields[std::string(whole.substr(whole.rfind(':') + 1))];
             current_->clear();
         }
         void EndElement() override { current_ = nullptr; }
@@ -74,26 +65,26 @@ std::map<std::string, std::string> ReadTexts(const std::string& reply) {
         std::string* current_ = nullptr;
     } reader;
     const std::span bytes(reinterpret_cast<const uint8_t*>(reply.data()), reply.size());
-    if (platform::ParseXML(bytes, false, reader)) reader.texts.clear();
-    return std::move(reader.texts);
+    if (platform::ParseXML(bytes, false, reader)) reader.fields.clear();
+    return std::move(reader.fields);
 }
 
 TCFString DescribeFailure(const platform::TransferResult& result) {
     if (result.status != 0) return result.message;
     if (result.serverStatus == 400) {
-        std::map<std::string, std::string> texts = ReadTexts(result.reply);
-        const std::map<std::string, int> kReasons = {{"required", 10},
-                                                     {"deprecated", 11},
-                                                     {"invalid_format", 12},
-                                                     {"invalid_character", 13},
-                                                     {"too_long", 14}};
-        const auto reason = kReasons.find(texts["code"]);
-        if (texts["domain"] == "yt:validation" && reason != kReasons.end())
-            return GetLocalizedString(kTexts, reason->second);
+        std::map<std::string, std::string> fields = ReadTexts(result.reply);
+        const std::map<std::string, TextID> kReasons = {{"required", texts::kFieldEmpty},
+                                                        {"deprecated", texts::kFieldDeprecated},
+                                                        {"invalid_format", texts::kFieldMalformed},
+                                                        {"invalid_character", texts::kFieldBadCharacter},
+                                                        {"too_long", texts::kFieldTooLong}};
+        const auto reason = kReasons.find(fields["code"]);
+        if (fields["domain"] == "yt:validation" && reason != kReasons.end()) return GetText(reason->second);
     }
-    if (result.serverStatus == 401) return GetLocalizedString(kTexts, kCheckAccount);
-    return TCFString::Format(GetLocalizedString(kTexts, result.serverStatus == 502 ? kBusy : kRefused),
-                             result.serverStatus);
+    if (result.serverStatus == 401) return GetText(texts::kCheckAccount);
+    return TCFString::Format(
+        GetText(result.serverStatus == 502 ? texts::kServiceBusy : texts::kServiceRefused),
+        result.serverStatus);
 }
 
 /// Lines "Key=value" in a fixed order, each of which may be missing.
@@ -120,7 +111,7 @@ YouTubeAccountAuthentication::Outcome ReadLoginReply(const platform::TransferRes
     const bool isAccepted = !lines.Take("Auth=").empty();
     const std::string linkedName = lines.Take("YouTubeUser="), error = lines.Take("Error=");
     if (!error.empty()) return {.error = error};
-    if (!isAccepted) return {.error = GetLocalizedString(kTexts, kCheckAccount)};
+    if (!isAccepted) return {.error = GetText(texts::kCheckAccount)};
     return {.isAccepted = true, .linkedName = linkedName};
 }
 

@@ -4,6 +4,7 @@
 #include "conversion/SourceAdder.h"
 #include "conversion/SourceDescriptions.h"
 #include "core/Languages.h"
+#include "core/Texts.h"
 #include "platform/base/MainLoop.h"
 
 #include <unistd.h>
@@ -350,7 +351,7 @@ int Main(const Options& options) {
     if (adder.AddFiles(files, rows) != noErr) all = false;
     for (const SourceNotAdded& entry : adder.GetNotAdded()) Print(stderr, SourceAdder::Describe(entry));
     if (all && rows.empty()) {
-        Print(stderr, GetLocalizedString(4000, 102));  // "No films found"
+        Print(stderr, GetText(texts::kNoFilmsFound));
         all = false;
     }
 

@@ -1,0 +1,6 @@
+// The unit of timestamps and durations in MPEG streams, stream layouts and the frame reader.
+#pragma once
+
+#include <cstdint>
+
+constexpr int32_t kTicksPerSecond = 90'000;

@@ -1,0 +1,5 @@
+#include "core/Texts.h"
+
+TCFString GetText(TextID id, const TCFString& p0, const TCFString& p1, const TCFString& p2) {
+    return TCFString::ReplaceParams(GetLocalizedString(id.list, id.item), p0, p1, p2);
+}
