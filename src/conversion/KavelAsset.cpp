@@ -2,6 +2,7 @@
 
 #include "conversion/MP4MetadataAtom.h"
 #include "conversion/PreviewGenerator.h"
+#include "core/MediaTime.h"
 
 #include <algorithm>
 #include <cmath>
@@ -142,19 +143,19 @@ void KavelAsset::SetCutRanges(const GorimMarkers& ranges) {
 double KavelAsset::GetEffectiveDuration() const {
     double duration = movieInfo_.duration;
     for (const GorimMarker& cut : cutRanges_.GetRanges()) {  // they may reach beyond the end
-        duration -= std::max(0.0, std::min(double(cut.end) / 90000, movieInfo_.duration) -
-                                      std::max(double(cut.start) / 90000, 0.0));
+        duration -= std::max(0.0, std::min(double(cut.end) / kTicksPerSecond, movieInfo_.duration) -
+                                      std::max(double(cut.start) / kTicksPerSecond, 0.0));
     }
     return std::max(0.0, duration);
 }
 
 int64_t KavelAsset::GetDuration90k() const {
     return IsMPEGAnalysed() && mpegInfo_.duration > 0 ? mpegInfo_.duration
-                                                      : int64_t(movieInfo_.duration * 90000);
+                                                      : int64_t(movieInfo_.duration * kTicksPerSecond);
 }
 
 int64_t KavelAsset::GetStartTime() const {
-    return mpegInfo_.startTime > 0 ? mpegInfo_.startTime : int64_t(movieInfo_.secondTime * 90000);
+    return mpegInfo_.startTime > 0 ? mpegInfo_.startTime : int64_t(movieInfo_.secondTime * kTicksPerSecond);
 }
 
 MPEGStreamInfo& KavelAsset::GetStreamInfo() {
@@ -175,7 +176,7 @@ void KavelAsset::SetStreamInfo(std::unique_ptr<MPEGStreamInfo> index) {
     streamIndex_ = std::move(index);
     if (!streamIndex_ || streamIndex_->GetEntryCount() == 0) return;
     mpegInfo_.duration = streamIndex_->GetDuration();
-    movieInfo_.duration = double(mpegInfo_.duration) / 90000;
+    movieInfo_.duration = double(mpegInfo_.duration) / kTicksPerSecond;
 }
 
 void KavelAsset::RebuildCutByteRanges() {

@@ -4,6 +4,7 @@
 #include "conversion/ParentalControls.h"
 #include "conversion/PreviewGenerator.h"
 #include "conversion/SourceDescriptions.h"
+#include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
@@ -101,7 +102,7 @@ double TakeOffPulldown(double frameRate, int32_t pulldown) {
 
 BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
     BasicMovieInfo info;
-    info.duration = double(mpeg.duration) / 90000;
+    info.duration = double(mpeg.duration) / kTicksPerSecond;
     info.pulldown = mpeg.pulldown;
     info.container = FourCC("mpeg");
     info.video = {.codec = mpeg.video.codec,

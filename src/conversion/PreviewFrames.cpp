@@ -1,5 +1,6 @@
 #include "conversion/PreviewFrames.h"
 
+#include "core/MediaTime.h"
 #include "import/FramePictures.h"
 #include "movies/decode/SampleAdapter.h"
 
@@ -32,7 +33,7 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
             .location = source, .titleOrProgram = info.titleOrProgram, .ranges = ranges, .openFile = nullptr},
         options);
     const int64_t latest = std::max<int64_t>(0, info.duration - 45000);  // half a second before the end
-    const int64_t target = std::clamp<int64_t>(int64_t(seconds * 90000 + 0.5), 0, latest);
+    const int64_t target = std::clamp<int64_t>(int64_t(seconds * kTicksPerSecond + 0.5), 0, latest);
     if (target > 0) reader->Seek(target * kReaderTimePerTick);
 
     PreviewFrame result;
@@ -71,7 +72,7 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
                 if (IsBrightPicture(picture.image)) break;
             }
         }
-        time = frame.time + 90000;  // a second further on
+        time = frame.time + kTicksPerSecond;  // a second further on
     }
     return result;
 }

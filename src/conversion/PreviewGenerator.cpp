@@ -2,6 +2,7 @@
 
 #include "conversion/KavelAsset.h"
 #include "conversion/PreviewFrames.h"
+#include "core/MediaTime.h"
 #include "import/SourceOpening.h"
 #include "import/atoms/PictureSize.h"
 
@@ -95,18 +96,18 @@ void KavelAsset::MakePreview() {
             // Halves keep the pictures of large movies small.
             int32_t width = movieInfo_.video.width, height = movieInfo_.video.height;
             while (width > 960 && height > 576) width /= 2, height /= 2;
-            frame.time = int64_t(previewTime_ * 90000);
+            frame.time = int64_t(previewTime_ * kTicksPerSecond);
             const FittedSize size = FitPictureSize(movieInfo_.video, 0, width, height);
             frame.picture = CopyMoviePosterImage(*movie_, frame.time, size.width, size.height);
         } else if (reader_) {
             const bool fromStart = reader_->GetContainer() == FourCC("flv ");
-            frame =
-                MakeReaderPreviewFrame(*reader_, movieInfo_, fromStart ? 0 : int64_t(previewTime_ * 90000));
+            frame = MakeReaderPreviewFrame(*reader_, movieInfo_,
+                                           fromStart ? 0 : int64_t(previewTime_ * kTicksPerSecond));
         }
         previewFailed_ = !frame.picture;
         if (frame.picture) {
             previewImage_ = frame.picture;
-            if (!IsMPEGAnalysed()) previewTime_ = double(frame.time) / 90000;
+            if (!IsMPEGAnalysed()) previewTime_ = double(frame.time) / kTicksPerSecond;
         }
     } catch (const std::exception&) {
         previewFailed_ = true;  // the row keeps the picture it had
@@ -118,7 +119,7 @@ void KavelAsset::MakePreview() {
 double KavelAsset::GetPreviewTime() {
     MakePreviewIfNeeded();
     if (previewTime_ < 0 && streamIndex_)
-        previewTime_ = double(streamIndex_->GetTimeAtOffset(previewOffset_)) / 90000;
+        previewTime_ = double(streamIndex_->GetTimeAtOffset(previewOffset_)) / kTicksPerSecond;
     return std::max(0.0, previewTime_);
 }
 

@@ -3,4 +3,4 @@
 
 #include <cstdint>
 
-constexpr int32_t kTicksPerSecond = 90'000;
+constexpr int64_t kTicksPerSecond = 90'000;

@@ -2,6 +2,7 @@
 
 #include "core/ByteWriter.h"
 #include "core/LXTime.h"
+#include "core/MediaTime.h"
 
 #include <algorithm>
 
@@ -9,7 +10,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr int64_t kMovieTimeScale = 90'000;
+constexpr int64_t kMovieTimeScale = kTicksPerSecond;
 
 /// Seconds since 1904, as files count them.
 uint64_t Now() {

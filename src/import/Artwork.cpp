@@ -1,6 +1,7 @@
 #include "import/Artwork.h"
 
 #include "core/BitStream.h"
+#include "core/MediaTime.h"
 #include "import/atoms/BuiltDescriptions.h"
 #include "platform/graphics/ImageFile.h"
 
@@ -73,7 +74,7 @@ std::unique_ptr<Movie> NewMovieFromImageFile(const TFSSpec& file, int64_t ticks)
 
     auto movie = std::make_unique<Movie>();
     const int32_t timeScale = movie->GetTimeScale();
-    auto duration = int32_t(std::clamp<int64_t>(ticks * timeScale / 90'000, 0, INT32_MAX));
+    auto duration = int32_t(std::clamp<int64_t>(ticks * timeScale / kTicksPerSecond, 0, INT32_MAX));
     if (duration == 0) duration = timeScale / 3;
     const DataReference source = DataReference::ForFile(file, DataReference::kSelfReference);
     Track& track = movie->NewTrack(image.width, image.height, 0);

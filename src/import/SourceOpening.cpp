@@ -1,6 +1,7 @@
 #include "import/SourceOpening.h"
 
 #include "core/BitStream.h"
+#include "core/MediaTime.h"
 #include "import/Artwork.h"
 #include "import/FramePictures.h"
 #include "import/atoms/MovieHeaderRewrite.h"
@@ -105,7 +106,7 @@ OSStatus OpenMovieFromSource(const TFSSpec& source, std::unique_ptr<Movie>& movi
 TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight) {
     constexpr int kMaxTries = 15;
     const int64_t scale = movie.GetTimeScale();
-    int64_t movieTime = std::clamp<int64_t>(time * scale / 90000, 0, movie.GetDuration());
+    int64_t movieTime = std::clamp<int64_t>(time * scale / kTicksPerSecond, 0, movie.GetDuration());
     ReaderOptions options;
     options.audio = options.subtitle = -1;
     options.decoder.threads = 1;
@@ -118,7 +119,7 @@ TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidt
         if (!item || !reader->GetVideo()) break;
         if (TCGImage picture = MakeFramePicture(item->picture, *reader->GetVideo(), maxWidth, maxHeight)) {
             poster = picture;
-            time = movieTime * 90000 / scale;
+            time = movieTime * kTicksPerSecond / scale;
             if (IsBrightPicture(picture.image)) break;
         }
         // On to the next key frame, or half a second where there is none.

@@ -2,6 +2,7 @@
 
 #include "core/Errors.h"
 #include "core/Languages.h"
+#include "core/MediaTime.h"
 #include "media/mp4/SampleDescription.h"
 #include "media/sources/SourceScanner.h"
 #include "movies/TimeScale.h"
@@ -18,7 +19,7 @@ using platform::DemuxerStream;
 using platform::StreamKind;
 
 /// Fine enough for the starts of all streams.
-constexpr int32_t kMovieTimeScale = 90'000;
+constexpr int32_t kMovieTimeScale = kTicksPerSecond;
 
 struct CodecFormat {
     const char* codec;

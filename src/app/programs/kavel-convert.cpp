@@ -4,6 +4,7 @@
 #include "conversion/SourceAdder.h"
 #include "conversion/SourceDescriptions.h"
 #include "core/Languages.h"
+#include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "platform/base/MainLoop.h"
 
@@ -76,7 +77,7 @@ int64_t ParseTime(std::string_view text) {
         seconds = seconds * 60 + part;
         start = end + 1;
     }
-    return std::llround(seconds * 90000);
+    return std::llround(seconds * kTicksPerSecond);
 }
 
 GorimMarker ParseCut(const std::string& text) {

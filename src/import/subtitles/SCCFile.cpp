@@ -1,5 +1,6 @@
 #include "import/subtitles/SCCFile.h"
 
+#include "core/MediaTime.h"
 #include "import/subtitles/TextEncoding.h"
 
 #include <charconv>
@@ -21,7 +22,7 @@ std::optional<int64_t> ParseTimeCode(std::string_view line) {
         if (std::from_chars(digits, digits + 2, parts[i]).ptr != digits + 2) return std::nullopt;
         if (i < 3 && digits[2] != ':' && !(i == 2 && digits[2] == ';')) return std::nullopt;
     }
-    return int64_t(parts[0] * 3600 + parts[1] * 60 + parts[2]) * 90000 + parts[3] * kTicksPerFrame;
+    return int64_t(parts[0] * 3600 + parts[1] * 60 + parts[2]) * kTicksPerSecond + parts[3] * kTicksPerFrame;
 }
 
 std::vector<uint8_t> ParsePairs(std::string_view text) {

@@ -1,5 +1,6 @@
 #include "import/subtitles/SubtitleFiles.h"
 
+#include "core/MediaTime.h"
 #include "import/subtitles/FileLanguage.h"
 #include "import/subtitles/LineReaders.h"
 #include "import/subtitles/SAMIFile.h"
@@ -69,7 +70,7 @@ void AddFile(const TFSSpec& file, std::vector<SubtitleTrackSource>& sources) {
             return AddVobSub(file, sources);
         case Kind::kSCC:
             source.codec = FourCC("c608");
-            source.timeScale = 90000;
+            source.timeScale = kTicksPerSecond;
             source.language = LanguageFromFileName(file);
             source.captions = ReadSCCFile(file);
             if (!source.captions.empty()) sources.push_back(std::move(source));

@@ -1,4 +1,5 @@
 // AC-3 and E-AC-3 (ETSI TS 102 366).
+#include "core/MediaTime.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 #include <algorithm>
@@ -127,7 +128,7 @@ AC3HeaderInfo ReadHeader(std::span<const uint8_t> bytes) {
             int32_t(int64_t(header.frameLength) * 8 * header.sampleRate / header.samplesPerFrame / 1000);
     }
     header.channels = header.codedChannels = CountChannels(frame.places);
-    header.duration = int32_t(int64_t(header.samplesPerFrame) * 90000 / header.sampleRate);
+    header.duration = int32_t(int64_t(header.samplesPerFrame) * kTicksPerSecond / header.sampleRate);
     return header;
 }
 

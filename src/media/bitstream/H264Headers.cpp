@@ -220,7 +220,7 @@ void SetH264SequenceParameterSet(H264StreamInfo& info, H264SequenceParameterSet 
     info.width = int32_t(width > 0 ? width : codedWidth);
     info.height = int32_t(height > 0 ? height : codedHeight);
 
-    info.pixelAspect = PixelAspectOf(sps);
+    info.pixelRatio = PixelAspectOf(sps);
     const bool hasTiming = sps.timing_info_present_flag && sps.num_units_in_tick > 0 && sps.time_scale > 0;
     info.sequenceFrameDuration = hasTiming ? 180000.0 * sps.num_units_in_tick / sps.time_scale : 0;
     if (!sps.pic_struct_present_flag) info.flags &= ~uint32_t(H264StreamInfo::kPictureTiming);
@@ -394,21 +394,21 @@ bool IsH264PALStream(const H264StreamInfo& info) {
     return info.height == 576 || info.height == 288;
 }
 
-H264AspectRatio GetH264AspectRatioIdc(double pixelAspect) {
-    if (!(pixelAspect > 0)) return {};
+H264AspectRatio GetH264AspectRatioIdc(double pixelRatio) {
+    if (!(pixelRatio > 0)) return {};
     for (uint8_t idc = 1; idc < std::size(kSampleAspects); ++idc) {
         const SampleAspect aspect = kSampleAspects[idc];
-        if (std::abs(double(aspect.height) / aspect.width - pixelAspect) < 1e-5) {
+        if (std::abs(double(aspect.height) / aspect.width - pixelRatio) < 1e-5) {
             return {idc, aspect.width, aspect.height};
         }
     }
     // The simplest fraction that is exact for every usual shape.
     H264AspectRatio best{255, 1, 1};
-    double bestError = std::abs(1 - pixelAspect);
+    double bestError = std::abs(1 - pixelRatio);
     for (int width = 1; width < 4096 && bestError > 1e-9; ++width) {
-        const double height = std::round(pixelAspect * width);
+        const double height = std::round(pixelRatio * width);
         if (height < 1 || height > 65535) continue;
-        const double error = std::abs(height / width - pixelAspect);
+        const double error = std::abs(height / width - pixelRatio);
         if (error < bestError) {
             best = {255, uint16_t(width), uint16_t(height)};
             bestError = error;

@@ -157,7 +157,7 @@ struct H264StreamInfo {
 
     int32_t width = 0;  // after cropping
     int32_t height = 0;
-    double pixelAspect = 1.0;          // height of a pixel divided by its width
+    double pixelRatio = 1.0;           // height of a pixel divided by its width
     double sequenceFrameDuration = 0;  // ticks of a plain frame, 0 when the stream doesn't tell
     double frameDuration = 0;  // ticks of the current picture with its repeats, never 0 behind a sequence set
 
@@ -218,7 +218,7 @@ struct H264AspectRatio {
     uint16_t sar_width = 0;
     uint16_t sar_height = 0;
 };
-H264AspectRatio GetH264AspectRatioIdc(double pixelAspect);
+H264AspectRatio GetH264AspectRatioIdc(double pixelRatio);
 
 /// The set as a NAL unit with header byte and emulation-prevention bytes.
 std::vector<uint8_t> WriteH264SequenceParameterSet(const H264SequenceParameterSet& sps);

@@ -1,4 +1,5 @@
 // The headers that discs and transport streams put before linear PCM.
+#include "core/MediaTime.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 namespace {
@@ -49,7 +50,7 @@ MPEGAudioHeaderInfo ReadHeader(const CBitStream& in, Parser parse, int32_t heade
     header.bitsPerSample = info.bitsPerSample;
     header.sampleRate = info.sampleRate;
     header.samplesPerFrame = info.samplesPerFrame;
-    header.duration = int32_t(int64_t(info.samplesPerFrame) * 90000 / info.sampleRate);
+    header.duration = int32_t(int64_t(info.samplesPerFrame) * kTicksPerSecond / info.sampleRate);
     header.frameLength = info.frameLength;
     header.lpcmHeaderLength = headerLength;
     return header;

@@ -1,5 +1,6 @@
 #include "media/bitstream/MPEG4VideoHeaders.h"
 
+#include "core/MediaTime.h"
 #include "media/bitstream/StartCodes.h"
 
 #include <algorithm>
@@ -151,11 +152,11 @@ bool ParseMPEG4VOL(CBitStream& in, MPEG4StreamInfo& info) {
     }
 
     if (layer.vop_time_increment_resolution != info.vop_time_increment_resolution) layer.measure = {};
-    layer.pixelAspect = GetMPEG4VOLPixelAspect(layer);
+    layer.pixelRatio = GetMPEG4VOLPixelAspect(layer);
     layer.flags |= MPEG4StreamInfo::kVideoObjectLayer;
     if (layer.fixed_vop_time_increment > 0) {
         layer.sequenceFrameDuration =
-            90000.0 * layer.fixed_vop_time_increment / layer.vop_time_increment_resolution;
+            double(kTicksPerSecond) * layer.fixed_vop_time_increment / layer.vop_time_increment_resolution;
     } else if (layer.measure.pictures == 0) {
         layer.sequenceFrameDuration = 0;
     }
@@ -233,13 +234,14 @@ void ComputeMPEG4VOPTiming(MPEG4StreamInfo& info) {
     const int64_t resolution = info.vop_time_increment_resolution;
     if (resolution <= 0) return;
     const int64_t time = info.modulo_time_base * resolution + info.vop_time_increment;
-    info.vopTime = info.modulo_time_base * 90000 + info.vop_time_increment * int64_t(90000) / resolution;
+    info.vopTime =
+        info.modulo_time_base * kTicksPerSecond + info.vop_time_increment * kTicksPerSecond / resolution;
     if (info.fixed_vop_time_increment > 0) return;  // the layer header gave the duration
 
     MeasureRate(info.measure, time, resolution, info.vop_coding_type == kB);
     if (info.measure.pictures == 0) return;
-    info.sequenceFrameDuration =
-        90000.0 * double(info.measure.time) / (double(resolution) * double(info.measure.pictures));
+    info.sequenceFrameDuration = double(kTicksPerSecond) * double(info.measure.time) /
+                                 (double(resolution) * double(info.measure.pictures));
     info.frameDuration = info.sequenceFrameDuration;
 }
 

@@ -53,7 +53,7 @@ struct MPEG4StreamInfo {
     bool vop_coded = false;
     bool top_field_first = false;
 
-    double pixelAspect = 1.0;          // height of a pixel divided by its width
+    double pixelRatio = 1.0;           // height of a pixel divided by its width
     double sequenceFrameDuration = 0;  // ticks of a plain frame, 0 when the stream doesn't tell (yet)
     double frameDuration = 0;          // ticks of the current VOP, never 0 behind a layer header
     int64_t vopTime = 0;               // ticks

@@ -1,6 +1,7 @@
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 #include "Lib/AV/mpegaudio/MPAudioHeader.h"
+#include "core/MediaTime.h"
 
 namespace {
 
@@ -16,7 +17,7 @@ MPEGAudioHeaderInfo MakeHeader(bool isMPEG1, int32_t layer, int32_t bitRate, int
     header.samplesPerFrame = samples;
     header.channels = header.codedChannels = channels;
     header.frameLength = frameLength;
-    header.duration = int32_t(int64_t(samples) * 90000 / sampleRate);
+    header.duration = int32_t(int64_t(samples) * kTicksPerSecond / sampleRate);
     return header;
 }
 

@@ -1,5 +1,6 @@
 #include "media/bitstream/VC1Headers.h"
 
+#include "core/MediaTime.h"
 #include "media/bitstream/StartCodes.h"
 
 #include <algorithm>
@@ -12,9 +13,9 @@ enum FrameCodingMode { kProgressive, kInterlacedFrame, kFieldPair };
 constexpr uint8_t kSequenceCode = 0x0F, kEntryPointCode = 0x0E, kFrameCode = 0x0D;
 
 // Height divided by width, by ASPECT_RATIO
-constexpr double kPixelAspects[] = {1,         1,         11.0 / 12, 11.0 / 10, 11.0 / 16,
-                                    33.0 / 40, 11.0 / 24, 11.0 / 20, 11.0 / 32, 33.0 / 80,
-                                    11.0 / 18, 11.0 / 15, 33.0 / 64, 99.0 / 160};
+constexpr double kPixelRatios[] = {1,         1,         11.0 / 12, 11.0 / 10, 11.0 / 16,
+                                   33.0 / 40, 11.0 / 24, 11.0 / 20, 11.0 / 32, 33.0 / 80,
+                                   11.0 / 18, 11.0 / 15, 33.0 / 64, 99.0 / 160};
 
 constexpr int32_t kFrameRates[] = {0, 24, 25, 30, 50, 60, 48, 72};
 
@@ -40,11 +41,11 @@ void ReadPixelAspect(CBitStream& in, VC1StreamInfo& info) {
     const uint32_t aspect = in.GetBit() ? in.GetBits(4) : 0;
     if (aspect == 15) {
         const double width = in.GetByte() + 1;
-        info.pixelAspect = (in.GetByte() + 1) / width;
-    } else if (aspect > 0 && aspect < std::size(kPixelAspects)) {
-        info.pixelAspect = kPixelAspects[aspect];
+        info.pixelRatio = (in.GetByte() + 1) / width;
+    } else if (aspect > 0 && aspect < std::size(kPixelRatios)) {
+        info.pixelRatio = kPixelRatios[aspect];
     } else {  // the coded picture fills the display size
-        info.pixelAspect =
+        info.pixelRatio =
             double(info.width) * info.disp_vert_size / (double(info.height) * info.disp_horiz_size);
     }
 }
@@ -52,13 +53,14 @@ void ReadPixelAspect(CBitStream& in, VC1StreamInfo& info) {
 void ReadFrameRate(CBitStream& in, VC1StreamInfo& info) {
     if (!in.GetBit()) return;
     if (in.GetBit()) {
-        info.sequenceFrameDuration = 90000.0 * 32 / (in.GetWord16() + 1);
+        info.sequenceFrameDuration = double(kTicksPerSecond) * 32 / (in.GetWord16() + 1);
         return;
     }
     const uint32_t numerator = in.GetByte();
     const uint32_t denominator = in.GetBits(4);
     if (numerator == 0 || numerator >= std::size(kFrameRates) || denominator < 1 || denominator > 2) return;
-    info.sequenceFrameDuration = 90000.0 / kFrameRates[numerator] * (denominator == 2 ? 1.001 : 1);
+    info.sequenceFrameDuration =
+        double(kTicksPerSecond) / kFrameRates[numerator] * (denominator == 2 ? 1.001 : 1);
 }
 
 // 6.1.14

@@ -46,7 +46,7 @@ struct VC1StreamInfo {
     bool tff = true;
     bool rff = false;
 
-    double pixelAspect = 1.0;          // height of a pixel divided by its width
+    double pixelRatio = 1.0;           // height of a pixel divided by its width
     double sequenceFrameDuration = 0;  // ticks of a plain frame, 0 when the stream doesn't tell
     double frameDuration =
         0;  // ticks of the current frame with its repeats, never 0 behind a sequence header

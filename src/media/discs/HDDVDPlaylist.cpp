@@ -1,5 +1,6 @@
 // Titles of HD DVD sets, from the disc's playlists: a title's clip names the time map that lies beside its
 // EVO file.
+#include "core/MediaTime.h"
 #include "core/Xml.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
@@ -14,8 +15,8 @@ namespace {
 int64_t ReadTime(const std::string& text, int framesPerSecond) {
     int hours = 0, minutes = 0, seconds = 0, frames = 0;
     if (std::sscanf(text.c_str(), "%3d:%2d:%2d:%2d", &hours, &minutes, &seconds, &frames) != 4) return 0;
-    return ((hours * int64_t(60) + minutes) * 60 + seconds) * 90000 +
-           frames * int64_t(90000) / framesPerSecond;
+    return ((hours * int64_t(60) + minutes) * 60 + seconds) * kTicksPerSecond +
+           frames * kTicksPerSecond / framesPerSecond;
 }
 
 /// The disc's newest playlist.

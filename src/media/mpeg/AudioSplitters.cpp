@@ -1,5 +1,6 @@
 // Frames of audio, and subtitles.
 #include "core/BitStream.h"
+#include "core/MediaTime.h"
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/DRAHeaders.h"
 #include "media/bitstream/DTSHeaders.h"
@@ -12,8 +13,6 @@
 
 namespace {
 
-constexpr double kTicksPerSecond = 90000;
-
 /// What stands at the start of some bytes.
 struct Frame {
     enum Kind { kNone, kNeedsMore, kFound };
@@ -23,7 +22,7 @@ struct Frame {
 
     static Frame Found(int32_t length, int32_t samples, int32_t sampleRate) {
         if (length <= 0 || sampleRate <= 0) return {};
-        return {kFound, size_t(length), samples * kTicksPerSecond / sampleRate};
+        return {kFound, size_t(length), samples * double(kTicksPerSecond) / sampleRate};
     }
     static Frame FromStatus(OSStatus status, int32_t length, int32_t samples, int32_t sampleRate) {
         if (status == kErrNeedMoreBytes || status == kErrBadParameter) return {kNeedsMore};
@@ -196,7 +195,7 @@ private:
         if (codec_ == FourCC("pcmv")) info = ParseLPCMHeaderPCMV(in);
         if (codec_ == FourCC("pcmd")) info = ParseLPCMHeaderPCMD(in);
         if (codec_ == FourCC("pcmh")) info = ParseLPCMHeaderPCMH(in);
-        return info ? info.samplesPerFrame * kTicksPerSecond / info.sampleRate : 0;
+        return info ? info.samplesPerFrame * double(kTicksPerSecond) / info.sampleRate : 0;
     }
 
     const OSType codec_;

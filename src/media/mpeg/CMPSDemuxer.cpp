@@ -2,6 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
+#include "core/MediaTime.h"
 #include "media/mpeg/PESHeaders.h"
 #include "media/sources/SourceFiles.h"
 
@@ -14,7 +15,7 @@ constexpr size_t kWindowSize = 256 << 10;
 constexpr size_t kMaxPESPacketSize = 6 + 0xFFFF;
 constexpr size_t kElementaryPiece = 16384;
 constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
-constexpr int64_t kClockJump = 10 * 90000;
+constexpr int64_t kClockJump = 10 * kTicksPerSecond;
 
 constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, kPrivateStream1 = 0xBD;
 

@@ -1,5 +1,6 @@
 #include "media/mpeg/CMPSProvider.h"
 
+#include "core/MediaTime.h"
 #include "media/mpeg/AccessUnitTimestamper.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/StreamStart.h"
@@ -10,7 +11,6 @@
 
 namespace {
 
-constexpr int64_t kTicksPerSecond = 90000;
 constexpr int64_t kMegabyte = 1 << 20;
 
 struct ChosenStream {

@@ -1,6 +1,7 @@
 #include "media/mpeg/StreamDescriber.h"
 
 #include "core/BitStream.h"
+#include "core/MediaTime.h"
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/ClosedCaptions.h"
 #include "media/bitstream/DRAHeaders.h"
@@ -17,7 +18,6 @@
 
 namespace {
 
-constexpr double kTicksPerSecond = 90000;
 constexpr int kEnoughPictures = 60;  // film at 24 shown at 25 repeats a field every half second
 constexpr size_t kMaxUnknownVideo = 4 << 20;
 

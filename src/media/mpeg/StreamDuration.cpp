@@ -1,5 +1,6 @@
 #include "media/mpeg/StreamDuration.h"
 
+#include "core/MediaTime.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/StreamStart.h"
 
@@ -9,7 +10,6 @@
 
 namespace {
 
-constexpr int64_t kSecond = 90000;
 constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1;
 constexpr int64_t kMegabyte = 1 << 20;
 
@@ -97,7 +97,7 @@ private:
         while (demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
             const int64_t at = Distance(end.from->timestamp, packet.pts);
-            if (std::abs(at) > 3600 * kSecond) continue;
+            if (std::abs(at) > 3600 * kTicksPerSecond) continue;
             int64_t& latest = last[size_t(packet.streamID)];
             int64_t& unit = step[size_t(packet.streamID)];
             // Of pictures that are coded out of order the smallest step is the unit.
@@ -106,7 +106,7 @@ private:
             latest = std::max(latest, at);
         }
         for (size_t id = 0; id < last.size(); ++id)
-            end.length = std::max(end.length, last[id] + std::min(step[id], kSecond));
+            end.length = std::max(end.length, last[id] + std::min(step[id], kTicksPerSecond));
         // The last pictures may have no timestamps.
         if (IsVideoCodec(mainStream_.codec))
             end.length = std::max(end.length, MeasureFromTimestamp(demuxer_.GetFile(), end.from->position,
@@ -118,7 +118,7 @@ private:
     /// again, only the data rate tells what lies between two places.
     void WeighTimestamps(const std::vector<Point>& points) {
         for (size_t i = 1; i < points.size(); ++i)
-            startsAgain_ |= Distance(points[i - 1].timestamp, points[i].timestamp) < -kSecond / 2;
+            startsAgain_ |= Distance(points[i - 1].timestamp, points[i].timestamp) < -kTicksPerSecond / 2;
         if (!startsAgain_) {
             ticksPerByte_ = double((points.back().timestamp - points[0].timestamp) & kTimestampMask) /
                             double(points.back().position - points[0].position);
@@ -135,10 +135,10 @@ private:
         FindTimestamp(point.position, 4 * kMegabyte);  // goes there
         int64_t length = 0, position = point.position;
         MPSPacket packet;
-        while (length < kSecond && demuxer_.ReadNextPacket(packet)) {
+        while (length < kTicksPerSecond && demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
             const int64_t at = Distance(point.timestamp, packet.pts);
-            if (std::abs(at) > 2 * kSecond) break;
+            if (std::abs(at) > 2 * kTicksPerSecond) break;
             if (at <= length) continue;
             length = at;
             position = packet.position;
@@ -148,8 +148,9 @@ private:
 
     bool IsLikely(int64_t step, int64_t bytes) const {
         const double expected = double(bytes) * ticksPerByte_;
-        if (!startsAgain_) return double(step) <= expected * 4 + kSecond;
-        return double(step) <= expected * 2 + kSecond && double(step) >= expected / 2 - kSecond;
+        if (!startsAgain_) return double(step) <= expected * 4 + kTicksPerSecond;
+        return double(step) <= expected * 2 + kTicksPerSecond &&
+               double(step) >= expected / 2 - kTicksPerSecond;
     }
 
     /// Looks closer where the timestamps aren't likely.
@@ -164,7 +165,7 @@ private:
         const std::optional<Point> middle =
             FindTimestamp(from.position + bytes / 2, std::min(bytes / 2, 4 * kMegabyte));
         if (!middle || middle->position <= from.position || middle->position >= to.position)
-            return step >= 0 && step < 30 * kSecond ? step : expected;
+            return step >= 0 && step < 30 * kTicksPerSecond ? step : expected;
         // A jump lies in one place; pictures that take next to no data go on for a while.
         const int64_t half = Distance(from.timestamp, middle->timestamp);
         if (step > expected && std::min(half, step - half) > step / 10) return step;
@@ -173,12 +174,12 @@ private:
 
     /// Timestamp by timestamp; a jump counts as one usual step.
     int64_t AddUpTimestamps(const Point& from, const Point& to) {
-        constexpr int64_t kMaxStep = 10 * kSecond;
+        constexpr int64_t kMaxStep = 10 * kTicksPerSecond;
         int64_t length = 0, last = from.timestamp, usual = 0;
         const auto add = [&](int64_t timestamp) {
             const int64_t step = Distance(last, timestamp);
             last = timestamp;
-            if (std::abs(step) < kMaxStep && step >= -kSecond / 2) {
+            if (std::abs(step) < kMaxStep && step >= -kTicksPerSecond / 2) {
                 length += step;
                 if (step > 0) usual = usual == 0 ? step : std::min(usual, step);
             } else {

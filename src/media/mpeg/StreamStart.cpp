@@ -1,5 +1,6 @@
 #include "media/mpeg/StreamStart.h"
 
+#include "core/MediaTime.h"
 #include "media/mpeg/AccessUnitTimestamper.h"
 #include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/StreamKinds.h"
@@ -43,7 +44,7 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
         if (timestamps.chosen != 0 && timestamps.video != 0 && !isVideoChosen) break;
     }
     // Another program's pictures may go by another clock.
-    constexpr int64_t kTogether = 10 * 90000;
+    constexpr int64_t kTogether = 10 * kTicksPerSecond;
     if (timestamps.chosen != 0 && std::abs(timestamps.video - timestamps.chosen) > kTogether)
         timestamps.video = 0;
     return timestamps;

@@ -1,11 +1,13 @@
 #include "media/mpeg/StreamTimeline.h"
 
+#include "core/MediaTime.h"
+
 #include <algorithm>
 #include <cstdlib>
 
 namespace {
 
-constexpr int64_t kSecond = 90000, kHour = 3600 * kSecond;
+constexpr int64_t kHour = 3600 * kTicksPerSecond;
 constexpr int64_t kRange = int64_t(1) << 33;
 constexpr size_t kMaxCounts = 4;
 
@@ -47,10 +49,11 @@ int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJu
     } else {
         time = FindNearest(timestamp, expected);
         const int64_t step = time - expected;
-        const int64_t mostBack = clockHasJumped ? kSecond / 4 : kSecond;
-        const int64_t mostAhead = clockHasJumped ? kSecond / 4 : 10 * kSecond;
+        const int64_t mostBack = clockHasJumped ? kTicksPerSecond / 4 : kTicksPerSecond;
+        const int64_t mostAhead = clockHasJumped ? kTicksPerSecond / 4 : 10 * kTicksPerSecond;
         // Where other streams already are it is only this one that paused.
-        const bool goesOn = (step >= -mostBack && step <= mostAhead) || std::abs(time - latest_) <= kSecond;
+        const bool goesOn =
+            (step >= -mostBack && step <= mostAhead) || std::abs(time - latest_) <= kTicksPerSecond;
         if (!goesOn) {
             if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
             offsets_.push_back(expected - timestamp);

@@ -225,7 +225,7 @@ private:
         next_.isGroupClosed = info_.closed_gov;
         next_.width = info_.width;
         next_.height = info_.height;
-        next_.pixelRatio = info_.pixelAspect;
+        next_.pixelRatio = info_.pixelRatio;
         next_.duration = info_.frameDuration;
         next_.sequenceDuration = info_.sequenceFrameDuration;
         next_.isInterlaced = info_.interlaced;
@@ -266,7 +266,7 @@ private:
         next_.isGroupClosed = info_.closed_entry;
         next_.width = info_.width;
         next_.height = info_.height;
-        next_.pixelRatio = info_.pixelAspect;
+        next_.pixelRatio = info_.pixelRatio;
         next_.duration = info_.frameDuration;
         next_.sequenceDuration = info_.sequenceFrameDuration;
         next_.isInterlaced = info_.fcm != 0;
@@ -355,7 +355,7 @@ private:
         next_.frameType = next_.canStart ? kKey : sliceType == 1 ? kBidirectional : kPredicted;
         next_.width = info_.width;
         next_.height = info_.height;
-        next_.pixelRatio = info_.pixelAspect;
+        next_.pixelRatio = info_.pixelRatio;
         next_.duration = info_.frameDuration;
         next_.sequenceDuration = info_.sequenceFrameDuration;
         SetFields();

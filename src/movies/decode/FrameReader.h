@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/CBigFile.h"
+#include "core/MediaTime.h"
 #include "media/discs/CFileRangeList.h"
 #include "movies/Movie.h"
 #include "platform/codecs/Decoders.h"
@@ -12,7 +13,7 @@ class SubtitleContent;  // movies/subtitles/Subtitles.h draws it
 /// The reader's times count in this many parts of a second. The lengths of all usual frames (30,000/1,001 a
 /// second, too), audio samples, milliseconds and ticks of 90 kHz are whole numbers of them.
 inline constexpr int64_t kReaderTimeScale = 705'600'000;
-inline constexpr int64_t kReaderTimePerTick = kReaderTimeScale / 90'000;
+inline constexpr int64_t kReaderTimePerTick = kReaderTimeScale / kTicksPerSecond;
 
 struct ReaderTimeRange {
     int64_t start = 0, end = 0;  // the end is not part of it

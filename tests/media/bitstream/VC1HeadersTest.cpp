@@ -35,7 +35,7 @@ TEST(VC1Headers, AgreeWithFFprobe) {
         sscanf(probed["sample_aspect_ratio"].c_str(), "%lf:%lf", &width, &height);
         EXPECT_EQ(std::to_string(info.width) + "x" + std::to_string(info.height),
                   probed["width"] + "x" + probed["height"]);
-        EXPECT_DOUBLE_EQ(info.pixelAspect, height / width);
+        EXPECT_DOUBLE_EQ(info.pixelRatio, height / width);
         EXPECT_NEAR(90000 / info.sequenceFrameDuration, rate / divisor, 1e-6);
         EXPECT_EQ(info.color_prim == 1 && info.matrix_coef == 1, probed["color_space"] == "bt709");
     }

@@ -23,10 +23,10 @@ struct StreamProperties {
     }
 };
 
-std::string StreamText(int width, int height, double pixelAspect, double frameRate, int primaries,
+std::string StreamText(int width, int height, double pixelRatio, double frameRate, int primaries,
                        int transfer, int matrix) {
     char text[200];
-    snprintf(text, sizeof text, "%dx%d pixel %.2f rate %.3f colour %d %d %d", width, height, pixelAspect,
+    snprintf(text, sizeof text, "%dx%d pixel %.2f rate %.3f colour %d %d %d", width, height, pixelRatio,
              frameRate, primaries, transfer, matrix);
     return text;
 }
@@ -122,7 +122,7 @@ StreamProperties ReadMPEG4(const std::vector<uint8_t>& bytes) {
         return true;
     });
     properties.stream =
-        StreamText(info.width, info.height, info.pixelAspect, 90000 / info.sequenceFrameDuration,
+        StreamText(info.width, info.height, info.pixelRatio, 90000 / info.sequenceFrameDuration,
                    info.colour_description ? info.colour_primaries : 2,
                    info.colour_description ? info.transfer_characteristics : 2,
                    info.colour_description ? info.matrix_coefficients : 2);
@@ -154,7 +154,7 @@ StreamProperties ReadH264(const std::vector<uint8_t>& bytes) {
     });
     const H264SequenceParameterSet& sps = info.sps;
     properties.stream =
-        StreamText(info.width, info.height, info.pixelAspect, 90000 / info.sequenceFrameDuration,
+        StreamText(info.width, info.height, info.pixelRatio, 90000 / info.sequenceFrameDuration,
                    sps.colour_primaries, sps.transfer_characteristics, sps.matrix_coefficients);
     return properties;
 }

@@ -1,5 +1,7 @@
 #include "Lib/AV/runtime/AVTime.h"
 
+#include "core/MediaTime.h"
+
 #include <algorithm>
 #include <chrono>
 
@@ -17,8 +19,7 @@ void AVTimeStampTracker::NoteTime(int64_t time) {
 
 bool AVTimeStampTracker::IsPlausibleStep(int64_t delta) const {
     if (largestStep_ < 0) return true;
-    constexpr int64_t kSecond = 90000;
-    const int64_t limit = std::clamp(2 * largestStep_, 6 * kSecond, 60 * kSecond);
+    const int64_t limit = std::clamp(2 * largestStep_, 6 * kTicksPerSecond, 60 * kTicksPerSecond);
     return -limit <= delta && delta <= limit;
 }
 

@@ -1,5 +1,6 @@
 #include "import/readers/avi/CAVIImporter.h"
 
+#include "core/MediaTime.h"
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/AVIDescriptions.h"
 #include "movies/TimeScale.h"
@@ -153,19 +154,19 @@ ImporterMovieInfo CAVIImporter::DescribeStreams() {
 }
 
 ReaderKeyFrame CAVIImporter::FindKeyFrame(int64_t time) {
-    constexpr int64_t kSecond = 90'000;
     const ImporterVideoInfo info = GetVideoInfo();
     if (info.codec == 0) return {};
     const AVIStream& stream = *avi_->GetVideo();
     const auto vc1 = ParseVC1BitmapFormat(stream.codec, stream.format, info.width, info.height);
-    const auto duration = int64_t(avi_->GetDuration() * kSecond);
-    if (time >= duration) time = duration - kSecond;
+    const auto duration = int64_t(avi_->GetDuration() * kTicksPerSecond);
+    if (time >= duration) time = duration - kTicksPerSecond;
     time = std::max<int64_t>(time, 0);
     const AVITimeBase base = SnapNTSCTimeBase(GetVideoTimeBase());
     const auto first = size_t(MultiplyDivide(int64_t(stream.index.size()), time, duration, Rounding::kDown));
     for (size_t i = first; i < stream.index.size(); ++i) {
         const AVIIndexEntry& entry = stream.index[i];
-        const int64_t entryTime = MultiplyDivide(int64_t(i) * base.numerator, kSecond, base.denominator);
+        const int64_t entryTime =
+            MultiplyDivide(int64_t(i) * base.numerator, kTicksPerSecond, base.denominator);
         if (entry.size == 0 || (!entry.isKeyFrame && i > 0) || entryTime < time) continue;
         if (!keyFrameDescription_) keyFrameDescription_ = Handle(MakeAVIImageDescription(info, stream));
         const auto bytes = avi_->Read(entry.offset, entry.size);

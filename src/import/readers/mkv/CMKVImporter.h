@@ -1,6 +1,7 @@
 // Reads Matroska and WebM files.
 #pragma once
 
+#include "core/MediaTime.h"
 #include "import/readers/COwnReader.h"
 #include "import/readers/mkv/MatroskaFile.h"
 
@@ -34,7 +35,9 @@ private:
 
     ReaderKeyFrame FindKeyFrameInBlocks(int64_t time);
     ReaderKeyFrame ReadKeyFrame(int64_t position, int64_t size, int64_t time);
-    int64_t ToTicks(int64_t timeCode) const { return matroska_->GetClock().Convert(timeCode, 90'000); }
+    int64_t ToTicks(int64_t timeCode) const {
+        return matroska_->GetClock().Convert(timeCode, kTicksPerSecond);
+    }
 
     void BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info);
     void BuildAudioTrack(Movie& movie, const MatroskaStream& stream, uint32_t id);

@@ -1,5 +1,7 @@
 #include "Lib/AV/mpegvideo/engine/MDProcessor.h"
 
+#include "core/MediaTime.h"
+
 #include <algorithm>
 
 namespace av {
@@ -53,7 +55,8 @@ int32_t MDProcessor::GetRequiredBufferSize() const {
 
 double MDProcessor::GetStartupDelay(double limit) const {
     constexpr uint16_t kNotStated = 0xFFFF;
-    if (state_ >= State::Picture && picture_.vbvDelay != kNotStated) return picture_.vbvDelay / 90000.0;
+    if (state_ >= State::Picture && picture_.vbvDelay != kNotStated)
+        return picture_.vbvDelay / double(kTicksPerSecond);
     if (!HasSequence() || sequence_.bitRate <= 0) return 0;
     const double delay = GetRequiredBufferSize() * 8.0 / sequence_.bitRate;
     return limit > 0 ? std::min(delay, limit) : delay;
