@@ -1,5 +1,5 @@
-// Every text that people read, by name. The words stand in resources/, in each language's Localizable.strings;
-// tests/texts checks this file against them.
+// Every text that people read, by name. The words stand in resources/, in each language's
+// Localizable.strings; tests/texts checks this file against them.
 #pragma once
 
 #include "core/TCFString.h"

@@ -65,8 +65,7 @@ public:
         if (streams_.empty()) ThrowLException(kErrNoUsableStream);
 
         std::vector<CMPSProvider::Stream> wanted;
-        for (const Stream& stream : streams_)
-            wanted.push_back({stream.properties.format, stream.properties.id});
+        for (const Stream& stream : streams_) wanted.push_back({stream.info.format, stream.info.id});
         const OSStatus status =
             provider_.OpenStreams(source_.location, wanted, source_.ranges, source_.openFile);
         if (status) ThrowLException(status);
@@ -115,8 +114,8 @@ private:
         return titles.empty() ? CFileRangeList() : titles.front().ranges;
     }
 
-    void Add(StreamKind kind, const ReaderStream& properties, const SourceSegment& segment) {
-        streams_.push_back({kind, properties, segment.adapter});
+    void Add(StreamKind kind, const ReaderStream& info, const SourceSegment& segment) {
+        streams_.push_back({kind, info, segment.adapter});
         segments_.push_back(std::make_shared<SourceSegment>(segment));
     }
 
@@ -125,14 +124,14 @@ private:
         CodecParameters codec = DescribeCodec(StreamKind::Video, video.codec);
         codec.width = video.width;
         codec.height = video.height;
-        ReaderStream properties;
-        properties.id = video.streamID;
-        properties.format = video.codec;
-        properties.frameRate = video.frameRate;
-        properties.codec = codec;
+        ReaderStream info;
+        info.id = video.streamID;
+        info.format = video.codec;
+        info.frameRate = video.frameRate;
+        info.codec = codec;
         if (video.height > 0 && video.pixelRatio > 0)
-            properties.displayAspect = video.width / (video.height * video.pixelRatio);
-        Add(StreamKind::Video, properties, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
+            info.displayAspect = video.width / (video.height * video.pixelRatio);
+        Add(StreamKind::Video, info, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
     }
 
     void AddAudio(const MPSAudioInfo& audio) {
@@ -140,12 +139,12 @@ private:
         CodecParameters codec = DescribeCodec(StreamKind::Audio, lpcm ? audio.subCode : audio.codec);
         codec.sampleRate = audio.sampleRate;
         codec.channels = audio.channels;
-        ReaderStream properties;
-        properties.id = audio.streamID;
-        properties.format = lpcm ? audio.subCode : audio.codec;
-        properties.language = uint32_t(audio.language) & 0xFFFFFF;
-        properties.codec = codec;
-        Add(StreamKind::Audio, properties, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
+        ReaderStream info;
+        info.id = audio.streamID;
+        info.format = lpcm ? audio.subCode : audio.codec;
+        info.language = uint32_t(audio.language) & 0xFFFFFF;
+        info.codec = codec;
+        Add(StreamKind::Audio, info, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
     }
 
     /// The colors of a DVD's subpictures, as the decoder reads them.
@@ -175,11 +174,11 @@ private:
         std::shared_ptr<SubtitleDecoder> decoder = SubtitleDecoder::CreateForStream(
             subtitle.codec, MakePaletteText(), width, height, int(kReaderTimeScale), &status);
         if (!decoder) ThrowLException(status ? status : kErrNoVideoDecoder);
-        ReaderStream properties;
-        properties.id = subtitle.streamID;
-        properties.format = subtitle.codec;
-        properties.language = uint32_t(subtitle.language) & 0xFFFFFF;
-        Add(StreamKind::Subtitle, properties, {kAlways, nullptr, decoder});
+        ReaderStream info;
+        info.id = subtitle.streamID;
+        info.format = subtitle.codec;
+        info.language = uint32_t(subtitle.language) & 0xFFFFFF;
+        Add(StreamKind::Subtitle, info, {kAlways, nullptr, decoder});
     }
 
     /// VC-1 wants its sequence header before the first packet; it stands before the first picture.
@@ -202,8 +201,7 @@ private:
     /// Captions have the id of the pictures that they lie in.
     size_t FindStream(const MPSAccessUnit& unit) const {
         for (size_t i = 0; i < streams_.size(); ++i)
-            if (streams_[i].properties.id == unit.streamID && streams_[i].properties.format == unit.codec)
-                return i;
+            if (streams_[i].info.id == unit.streamID && streams_[i].info.format == unit.codec) return i;
         return 0;
     }
 
