@@ -5,7 +5,7 @@
 
 namespace {
 
-std::atomic<OSType> encoderChoice = FourCC("TcHW");
+std::atomic<OSType> encoderChoice = FourCC("TcMC");
 
 void* FindEntryPoint(const char* name) {
     const std::shared_ptr<CBundle> bundle = GetEncoderComponentBundle();

@@ -100,16 +100,17 @@ double KavelAsset::GetEstimatedSize() const {
            GetEffectiveDuration() / 8;
 }
 
-void KavelAsset::SetSettings(const KavelSettings& settings) {
+void KavelAsset::SetSettings(const KavelSettings& settings, bool revalidate) {
     settings_ = settings;
+    if (revalidate) RevalidatePreset();
 }
 
-void KavelAsset::SelectPreset(int32_t code, bool force) {
+void KavelAsset::SelectPreset(int32_t code, bool force, bool revalidate) {
     if (code == settings_.code && !force) return;
     const std::vector<KavelSettings> presets = GetEncoderPresets();
     const auto preset =
         std::find_if(presets.begin(), presets.end(), [code](const auto& each) { return each.code == code; });
-    if (preset != presets.end()) SetSettings(*preset);
+    if (preset != presets.end()) SetSettings(*preset, revalidate);
 }
 
 void KavelAsset::RevalidatePreset() {
@@ -130,7 +131,7 @@ bool KavelAsset::IsWithinYouTubeLimits() const {
 }
 
 bool KavelAsset::IsPSPPreset() const {
-    return OutputKind(settings_.params) != int32_t(FourCC("PspH"));
+    return OutputKind(settings_.params) == int32_t(FourCC("PspH"));
 }
 
 // ---- Cuts and durations ----

@@ -91,13 +91,12 @@ public:
     double GetEstimatedSize() const;       // bytes
 
     const KavelSettings& GetSettings() const { return settings_; }
-    void SetSettings(const KavelSettings& settings);
+    void SetSettings(const KavelSettings& settings, bool revalidate = false);
     int32_t GetPresetCode() const { return settings_.code; }
     const TCFString& GetPresetName() const { return settings_.name; }
     /// Nothing for a code that no preset has, or the one it has unless forced.
-    void SelectPreset(int32_t code, bool force = false);
-    /// False for the PSP preset and custom ones made from it.
-    bool IsPSPPreset() const;
+    void SelectPreset(int32_t code, bool force = false, bool revalidate = false);
+    bool IsPSPPreset() const;  // or a custom one made from it
     /// A preset for the video-sharing service needs an account; without one the item gets another preset.
     void RevalidatePreset();
 
@@ -246,6 +245,15 @@ private:
     bool previewFailed_ = false;  // drawing alone doesn't try again
     TCGImage customThumbnail_;
 };
+
+/// The streams of an MPEG source's layout as a player names them.
+struct StreamPIDLists {
+    av::AVStreamPIDEntry video;
+    std::vector<av::AVStreamPIDEntry> audio, subtitles;
+};
+StreamPIDLists BuildStreamPIDLists(const BasicMovieInfo& info);
+av::AVStreamPIDEntry GetSelectedAudioPIDEntry(const BasicMovieInfo& info);
+av::AVStreamPIDEntry GetSelectedSubtitlePIDEntry(const BasicMovieInfo& info);
 
 /// The preset for new items: the one that the person chose last. Presets for the video-sharing service only
 /// when allowed.

@@ -1,6 +1,7 @@
 #include "conversion/KavelAssetGroup.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 namespace {
@@ -29,6 +30,11 @@ std::unique_ptr<KavelAsset> KavelAssetGroup::RemoveAsset(int32_t index) {
     return item;
 }
 
+std::vector<std::unique_ptr<KavelAsset>> KavelAssetGroup::RemoveAllAssets() {
+    SetClient(nullptr);
+    return std::exchange(assets_, {});
+}
+
 void KavelAssetGroup::MoveAsset(int32_t from, int32_t to) {
     SetClient(nullptr);
     if (from == to || !GetAsset(from) || !GetAsset(to)) return;
@@ -52,6 +58,10 @@ KavelAssetID KavelAssetGroup::NextAssetID() const {
     for (const auto& asset : assets_) member = std::max(member, asset->GetAssetID().member);
     const int32_t group = assets_.empty() ? 0 : assets_.front()->GetAssetID().group;
     return {group > 0 ? group : ++lastGroupNumber, member + 1};
+}
+
+void KavelAssetGroup::SetDisplayName(const TCFString& name, bool typedByUser) {
+    if (!assets_.empty()) assets_.front()->SetDisplayName(name, typedByUser);
 }
 
 double KavelAssetGroup::GetTotalDuration() const {
@@ -87,6 +97,20 @@ void KavelAssetGroup::SetCustomAspect(double aspect) {
 void KavelAssetGroup::RefreshSourceLocations() {
     for (const auto& asset : assets_) asset->RefreshSourceLocation();
 }
-void KavelAssetGroup::SelectPreset(int32_t code, bool force) {
-    for (const auto& asset : assets_) asset->SelectPreset(code, force);
+void KavelAssetGroup::SelectPreset(int32_t code, bool force, bool revalidate) {
+    // The first member may end up with another preset, which then holds for the row.
+    for (const auto& asset : assets_)
+        asset->SelectPreset(asset == assets_.front() ? code : GetPresetCode(), force,
+                            revalidate && asset == assets_.front());
+}
+
+void RegroupAssets(std::vector<std::unique_ptr<KavelAssetGroup>>& rows, bool byEvent) {
+    std::map<int32_t, KavelAssetGroup*> events;
+    for (const auto& oldRow : std::exchange(rows, {})) {
+        for (auto& item : oldRow->RemoveAllAssets()) {
+            KavelAssetGroup*& row = events[item->GetAssetID().group];
+            if (!row || !byEvent) row = rows.emplace_back(std::make_unique<KavelAssetGroup>()).get();
+            row->AddAsset(std::move(item));
+        }
+    }
 }

@@ -36,7 +36,32 @@ void EnableOnly(Movie& movie, const Entries& entries, int32_t count, int32_t sel
     }
 }
 
+av::AVStreamPIDEntry GetEntry(const std::vector<av::AVStreamPIDEntry>& entries, int32_t index) {
+    return index >= 0 && size_t(index) < entries.size() ? entries[size_t(index)] : kNoStream;
+}
+
 }  // namespace
+
+StreamPIDLists BuildStreamPIDLists(const BasicMovieInfo& info) {
+    StreamPIDLists lists{kNoStream, {}, {}};
+    if (info.video.streamID > 0)
+        lists.video = {info.video.streamID, AVStreamKindFromCodec(info.video.codec), 0};
+    for (const BasicAudioInfo& audio : std::span(info.audio).first(size_t(info.audioCount)))
+        lists.audio.push_back(
+            MakeEntry(audio.streamID, StreamKind(audio.codec, audio.subCode), audio.language));
+    for (const BasicSubtitleInfo& subtitle : std::span(info.subtitles).first(size_t(info.subtitleCount)))
+        lists.subtitles.push_back(
+            MakeEntry(subtitle.streamID, AVStreamKindFromCodec(subtitle.codec), subtitle.language));
+    return lists;
+}
+
+av::AVStreamPIDEntry GetSelectedAudioPIDEntry(const BasicMovieInfo& info) {
+    return GetEntry(BuildStreamPIDLists(info).audio, info.selectedAudio);
+}
+
+av::AVStreamPIDEntry GetSelectedSubtitlePIDEntry(const BasicMovieInfo& info) {
+    return GetEntry(BuildStreamPIDLists(info).subtitles, info.selectedSubtitle);
+}
 
 int32_t KavelAsset::GetSelectedAudioID() const {
     const int32_t selected = movieInfo_.selectedAudio;

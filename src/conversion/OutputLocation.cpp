@@ -1,5 +1,6 @@
 #include "conversion/OutputLocation.h"
 
+#include "conversion/MediaLibrary.h"
 #include "core/AppPreferences.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/Files.h"
@@ -28,6 +29,8 @@ TFSSpec ChooseFolder(const KavelAsset& item, const OutputPreferences& preference
             return GetDesktopFolder();
         case int32_t(FourCC("docs")):
             return GetDocumentsFolder();
+        case int32_t(FourCC("iTun")):
+            return item.IsPSPPreset() ? GetMoviesFolder() : GetITunesMoviesFolder(true);
         case -1:
             return preferences.customFolder;
         case -2:
