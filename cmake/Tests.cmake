@@ -55,7 +55,7 @@ function(kavel_tests folder)
   endif()
 endfunction()
 
-kavel_tests(platform bytes)
+kavel_tests(platform bytes threads=PulledAudioOutput.*)
 kavel_tests(core bytes threads)
 kavel_tests(Lib/AV/runtime threads)
 kavel_tests(Lib/AV/ts bytes)

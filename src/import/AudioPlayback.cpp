@@ -12,19 +12,19 @@ constexpr int kChannels = 2, kSampleRate = 48000;
 
 struct Playback {
     std::unique_ptr<FrameReader> reader;
-    std::unique_ptr<platform::AudioOutput> output;
+    platform::AudioOutput output{{.channels = kChannels, .sampleRate = kSampleRate}};
 
     void Play() {
         platform::Resampler resampler(
             {.format = platform::SampleFormat::S16, .sampleRate = kSampleRate, .channels = kChannels});
         const auto write = [this](const platform::AudioFrame& frame) {
             const auto count = size_t(frame.samples) * kChannels;
-            return !frame || output->Write({reinterpret_cast<const int16_t*>(frame.Plane()), count});
+            return !frame || output.Write(std::span(reinterpret_cast<const int16_t*>(frame.Plane()), count));
         };
         while (const std::optional<ReaderItem> item = reader->Read()) {
             if (item->kind == ReaderItem::Kind::kAudio && !write(resampler.Convert(item->audioFrame))) return;
         }
-        if (reader->GetStatus() != kErrCancelled && write(resampler.Finish())) output->Drain();
+        if (reader->GetStatus() != kErrCancelled && write(resampler.Finish())) output.Drain();
     }
 };
 
@@ -45,8 +45,7 @@ OSStatus PlayMovieFile(const TFSSpec& file, bool asynchronous) try {
     if (const OSStatus status = OpenMovieFromSource(file, movie)) return status;
     const auto playback = std::make_shared<Playback>();
     playback->reader = FrameReader::Open(*movie, {.video = -1, .subtitle = -1});
-    playback->output = platform::AudioOutput::Open(kChannels, kSampleRate);
-    if (!playback->output) return kErrNotFound;
+    if (playback->output.Open() != noErr) return kErrNotFound;
     if (!asynchronous) {
         playback->Play();
         return playback->reader->GetStatus();

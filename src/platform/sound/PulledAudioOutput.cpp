@@ -1,0 +1,204 @@
+#include "platform/sound/PulledAudioOutput.h"
+
+#include "platform/base/Threads.h"
+#include "platform/codecs/Resampler.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <condition_variable>
+#include <numbers>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace platform {
+namespace {
+
+// The device keeps one format, so that a change of speed never opens it again.
+constexpr int kRate = 48000, kChannels = 2;
+constexpr int kBlocksPerSecond = 50;
+constexpr size_t kBlockFrames = kRate / kBlocksPerSecond;
+constexpr int kBlocksAfterStop = 10;  // of silence, which push the last samples out
+constexpr int64_t kReopenMicroseconds = 2'000'000;
+
+/// Takes the steps out of a stereo signal: at a cut, the last value glides to zero while the new signal
+/// rises.
+class Declicker {
+public:
+    void Cut() {
+        std::ranges::copy(last_, from_);
+        position_ = 0;
+    }
+
+    void Process(std::span<float> samples, float volume) {
+        for (size_t i = 0; i + kChannels <= samples.size(); i += kChannels) {
+            gain_ += std::clamp(volume - gain_, -kGainStep, kGainStep);
+            const float rise = position_ < kFrames ? Rise(position_++) : 1;
+            for (size_t channel = 0; channel < kChannels; ++channel) {
+                float& sample = samples[i + channel];
+                last_[channel] = sample = sample * gain_ * rise + from_[channel] * (1 - rise);
+            }
+        }
+    }
+
+    void JumpToVolume(float volume) { gain_ = volume; }
+
+private:
+    static constexpr int kFrames = kRate / 200;
+    static constexpr float kGainStep = 1.0f / kBlockFrames;
+    static float Rise(int position) {
+        return 0.5f - 0.5f * std::cos(std::numbers::pi_v<float> * float(position) / kFrames);
+    }
+
+    float last_[kChannels] = {}, from_[kChannels] = {};
+    int position_ = 0;
+    float gain_ = 1;
+};
+
+}  // namespace
+
+class PulledAudioOutput::Implementation {
+public:
+    Implementation(Render render, const std::string& device)
+        : render_(std::move(render)),
+          device_({.device = device, .channels = kChannels, .sampleRate = kRate, .isFloat = true}) {}
+
+    ~Implementation() {
+        Change([this] { isEnding_ = true; });
+        thread_.join();
+    }
+
+    void SetRunning(bool isRunning) {
+        Change([&] { isRunning_ = isRunning; });
+    }
+    void SetFormat(int sampleRate, int channels) {
+        Change([&] { sourceRate_ = sampleRate, sourceChannels_ = channels; });
+    }
+
+    std::atomic<float> volume = 1;
+    std::atomic<bool> isDiscontinuous = false, hasDevice = false;
+
+private:
+    void Change(const std::function<void()>& change) {
+        const std::lock_guard lock(mutex_);
+        change();
+        changed_.notify_one();
+    }
+
+    void Run() {
+        SetThreadName("audio output");
+        while (WaitForStart()) {
+            nextOpening_ = 0;
+            declicker_.JumpToVolume(volume);
+            for (int idleBlocks = 0; idleBlocks < kBlocksAfterStop && !isEnding_;)
+                idleBlocks = PlayBlock() ? 0 : idleBlocks + 1;
+            device_.Close();
+            hasDevice = false;
+        }
+    }
+
+    bool WaitForStart() {
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [this] { return isRunning_ || isEnding_; });
+        return !isEnding_;
+    }
+
+    /// False while stopped.
+    bool PlayBlock() {
+        if (!device_.IsOpen() && GetAudioHostTime() >= nextOpening_) {
+            (void)device_.Open();
+            nextOpening_ = GetAudioHostTime() + kReopenMicroseconds;
+        }
+        hasDevice = device_.IsOpen();
+        const int64_t heardAt = device_.WaitForRoom(kBlockFrames);
+
+        std::unique_lock lock(mutex_);
+        const bool isRunning = isRunning_;
+        const int sourceFrames = std::max(sourceRate_ / kBlocksPerSecond, 1);
+        AudioFrame source =
+            AudioFrame::Allocate(SampleFormat::F32, false, sourceRate_, sourceChannels_, sourceFrames);
+        size_t filled = 0;
+        if (isDiscontinuous.exchange(false)) Cut();
+        if (isRunning && source) {
+            const std::span samples(reinterpret_cast<float*>(source.Plane()),
+                                    size_t(sourceFrames) * size_t(sourceChannels_));
+            filled = std::min(render_(samples, heardAt), samples.size()) / size_t(sourceChannels_);
+        }
+        lock.unlock();
+
+        block_.clear();
+        if (filled > 0) AppendSignal(source, int(filled));
+        if (int(filled) < sourceFrames) AppendSilence();
+        device_.Write(block_);
+        return isRunning;
+    }
+
+    void AppendSignal(AudioFrame& source, int frames) {
+        if (std::exchange(isSilent_, false)) declicker_.Cut();
+        source.samples = frames;
+        const AudioFrame converted = resampler_.Convert(source);
+        if (!converted) return;
+        const auto* samples = reinterpret_cast<const float*>(converted.Plane());
+        block_.assign(samples, samples + converted.samples * kChannels);
+        declicker_.Process(block_, volume);
+    }
+
+    void AppendSilence() {
+        if (!std::exchange(isSilent_, true)) Cut();
+        const size_t begin = block_.size();
+        block_.resize(std::max(begin, kBlockFrames * kChannels));
+        declicker_.Process(std::span(block_).subspan(begin), volume);
+    }
+
+    void Cut() {
+        resampler_.Flush();
+        declicker_.Cut();
+    }
+
+    const Render render_;
+
+    std::mutex mutex_;  // for these; held while rendering
+    std::condition_variable changed_;
+    bool isRunning_ = false;
+    std::atomic<bool> isEnding_ = false;
+    int sourceRate_ = kRate, sourceChannels_ = kChannels;
+
+    // The thread's own
+    AudioOutput device_;
+    int64_t nextOpening_ = 0;
+    Resampler resampler_{{.format = SampleFormat::F32, .sampleRate = kRate, .channels = kChannels}};
+    Declicker declicker_;
+    bool isSilent_ = true;
+    std::vector<float> block_;
+
+    std::thread thread_{[this] { Run(); }};
+};
+
+PulledAudioOutput::PulledAudioOutput(Render render, const std::string& device)
+    : implementation_(std::make_unique<Implementation>(std::move(render), device)) {}
+PulledAudioOutput::~PulledAudioOutput() = default;
+
+void PulledAudioOutput::SetFormat(int sampleRate, int channels) {
+    implementation_->SetFormat(sampleRate, channels);
+}
+void PulledAudioOutput::SetVolume(float volume) {
+    implementation_->volume = std::clamp(volume, 0.0f, 1.0f);
+}
+float PulledAudioOutput::GetVolume() const {
+    return implementation_->volume;
+}
+void PulledAudioOutput::Start() {
+    implementation_->SetRunning(true);
+}
+void PulledAudioOutput::Stop() {
+    implementation_->SetRunning(false);
+}
+void PulledAudioOutput::MarkDiscontinuity() {
+    implementation_->isDiscontinuous = true;
+}
+bool PulledAudioOutput::HasDevice() const {
+    return implementation_->hasDevice;
+}
+
+}  // namespace platform

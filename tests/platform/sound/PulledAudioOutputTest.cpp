@@ -1,0 +1,114 @@
+#include "platform/sound/PulledAudioOutput.h"
+#include "support/SoundServer.h"
+
+#include <atomic>
+#include <numbers>
+
+using platform::GetAudioHostTime;
+using platform::PulledAudioOutput;
+
+namespace {
+
+void Sleep(double seconds) {
+    usleep(useconds_t(seconds * 1e6));
+}
+
+TEST(PulledAudioOutput, SamplesAreHeardAtTheAnnouncedTime) {
+    for (const int rate : {48000, 44100, 96000}) {
+        ExpectOneGoodAttempt([&]() -> std::string {
+            SoundServer server;
+            std::vector<int64_t> announced;
+            int blocks = 0;
+            PulledAudioOutput output([&](std::span<float> samples, int64_t heardAt) {
+                const bool isBeep = blocks++ % 10 == 0;
+                std::ranges::fill(samples, isBeep ? 0.5f : 0);
+                if (isBeep) announced.push_back(heardAt);
+                return samples.size();
+            });
+            output.SetFormat(rate, 1);
+            const int64_t start = GetAudioHostTime();
+            output.Start();
+            server.WaitFor(0.9);
+            output.Stop();
+            const std::vector<int64_t> heard = server.WaitFor(0.2).FindOnsets(0.05f);
+            REQUIRE_BETWEEN(heard.size(), announced.size(), announced.size());
+            REQUIRE_BETWEEN(heard.size(), 5, 6);
+            REQUIRE_BETWEEN(heard[0] - start, 0, 200'000);
+            for (size_t i = 0; i < heard.size(); ++i)
+                REQUIRE_BETWEEN(heard[i] - announced[i], -20'000, 20'000);
+            return {};
+        });
+    }
+}
+
+TEST(PulledAudioOutput, StopsJumpsGapsAndVolumeDontClick) {
+    ExpectOneGoodAttempt([]() -> std::string {
+        SoundServer server;
+        // Every block of this tone ends at its peak: the worst place for a cut.
+        constexpr double kStep = 2 * std::numbers::pi * 100 / 48000;
+        std::atomic<bool> jumps = false, isStarved = false;
+        double phase = 0;
+        PulledAudioOutput output([&](std::span<float> samples, int64_t) {
+            if (isStarved) return size_t(0);
+            if (jumps.exchange(false)) phase += std::numbers::pi;
+            for (size_t i = 0; i < samples.size(); i += 2, phase += kStep)
+                samples[i] = samples[i + 1] = float(0.8 * std::cos(phase));
+            return samples.size();
+        });
+        output.Start();
+        Sleep(0.2);
+        output.MarkDiscontinuity();
+        jumps = true;
+        Sleep(0.1);
+        isStarved = true;
+        Sleep(0.1);
+        isStarved = false;
+        Sleep(0.1);
+        output.Stop();
+        const int64_t stop = GetAudioHostTime();
+        Sleep(0.4);
+        output.Start();
+        Sleep(0.2);
+        output.SetVolume(0.25);
+        const int64_t softer = GetAudioHostTime();
+        const SoundRecording heard = server.WaitFor(0.3);
+        REQUIRE_BETWEEN(heard.GetLargestStep(), 0.01, 0.025);
+        REQUIRE_BETWEEN(heard.GetPeak(stop + 150'000, stop + 390'000), 0, 0);
+        REQUIRE_BETWEEN(heard.GetPeak(softer - 50'000, softer), 0.79, 0.81);
+        REQUIRE_BETWEEN(heard.GetPeak(softer + 200'000, softer + 300'000), 0.195, 0.205);
+        return {};
+    });
+}
+
+TEST(PulledAudioOutput, KeepsItsSpeedWhateverBecomesOfTheDevice) {
+    enum Case { kMissing, kTimeless, kUnplugged };
+    for (const Case device : {kMissing, kTimeless, kUnplugged}) {
+        SCOPED_TRACE(device);
+        ExpectOneGoodAttempt([&]() -> std::string {
+            std::optional<SoundServer> server;
+            std::optional<SoundDevices> devices;
+            if (device == kUnplugged)
+                server.emplace();
+            else
+                devices.emplace(device == kTimeless ? "pcm.!default { type null }" : "");
+            std::vector<int64_t> times;
+            PulledAudioOutput output([&](std::span<float>, int64_t heardAt) {
+                times.push_back(heardAt);
+                return size_t(0);
+            });
+            output.Start();
+            Sleep(0.3);
+            REQUIRE_BETWEEN(output.HasDevice(), device != kMissing, device != kMissing);
+            if (server) server->Kill();
+            Sleep(0.5);
+            output.Stop();
+            REQUIRE_BETWEEN(output.HasDevice(), device == kTimeless, device == kTimeless);
+            REQUIRE_BETWEEN(times.back() - GetAudioHostTime(), 0, 100'000);
+            REQUIRE_BETWEEN(times.back() - times.front() - 20'000 * int64_t(times.size() - 1), -20'000,
+                            20'000);
+            return {};
+        });
+    }
+}
+
+}  // namespace
