@@ -36,3 +36,21 @@ std::optional<double> EstimateTimeLeft(double materialDone, double materialTotal
     if (materialDone <= 0 || elapsed <= 0) return std::nullopt;
     return std::max(0.0, materialTotal - materialDone) * elapsed / materialDone;
 }
+
+int SteadyFrameRate::Update(int framesPerSecond, double now) {
+    constexpr int kSmallDrop = 5;
+    constexpr double kHoldTime = 5;
+    const int drop = shown_ - framesPerSecond;
+    if (now - changeTime_ > kHoldTime || drop < 0 || drop > kSmallDrop) {
+        shown_ = framesPerSecond;
+        changeTime_ = now;
+    }
+    return shown_;
+}
+
+TimeLeft TimeLeft::FromSeconds(double seconds) {
+    const auto count = [&](double unit) { return int(std::min(std::ceil(seconds / unit), 1e6)); };
+    if (seconds < 60) return {count(1), kSeconds};
+    if (seconds >= 3569 && seconds <= 3630) return {1, kHours};  // about an hour
+    return seconds < 7200 ? TimeLeft{count(60), kMinutes} : TimeLeft{count(3600), kHours};
+}

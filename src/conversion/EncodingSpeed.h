@@ -28,3 +28,23 @@ private:
 
 /// Seconds left when that much of the whole material took so long; none while nothing can be said.
 std::optional<double> EstimateTimeLeft(double materialDone, double materialTotal, double elapsed);
+
+/// A frame rate that can be read: it rises at once, and sinks by a little only every five seconds.
+class SteadyFrameRate {
+public:
+    int Update(int framesPerSecond, double now);
+
+private:
+    int shown_ = 0;
+    double changeTime_ = 0;
+};
+
+/// The time left in the unit that a person would say it in, rounded up.
+struct TimeLeft {
+    enum Unit { kSeconds, kMinutes, kHours };
+    int count;
+    Unit unit;
+
+    static TimeLeft FromSeconds(double seconds);
+    bool operator==(const TimeLeft&) const = default;
+};

@@ -234,6 +234,11 @@ void SetAppPreference(const std::string& key, const platform::PropertyValue& val
     platform::SetPreference(domain, key, value);
 }
 
+std::string GetAppPreferenceText(const std::string& key) {
+    const platform::PropertyValue value = GetAppPreference(key);
+    return value.As<std::string>() ? *value.As<std::string>() : std::string();
+}
+
 bool GetAppPreferenceBoolean(const std::string& key, bool* wasThere) {
     const platform::PropertyValue value = GetAppPreference(key);
     if (wasThere) *wasThere = true;

@@ -55,6 +55,7 @@ platform::PropertyValue GetAppPreference(const std::string& key,
                                          const std::string& domain = kAppPreferencesDomain);
 void SetAppPreference(const std::string& key, const platform::PropertyValue& value,
                       const std::string& domain = kAppPreferencesDomain);  // an empty value removes the key
+std::string GetAppPreferenceText(const std::string& key);                  // empty when there is none
 bool GetAppPreferenceBoolean(const std::string& key, bool* wasThere = nullptr);
 int64_t GetAppPreferenceInteger(const std::string& key, bool* wasThere = nullptr);
 /// Writes the domain out and reads what others changed.

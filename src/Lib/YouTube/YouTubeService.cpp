@@ -3,6 +3,7 @@
 #include "core/AppPreferences.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
+#include "core/Xml.h"
 #include "platform/base/XmlParser.h"
 
 #include <map>
@@ -12,10 +13,9 @@ namespace {
 
 /// "https://host", of the preferences.
 std::string GetServer(const char* key) {
-    const platform::PropertyValue host = GetAppPreference(key);
-    if (!host.As<std::string>() || host.As<std::string>()->empty())
-        throw LException(kErrBadParameter, GetText(texts::kServiceNotSetUp));
-    return "https://" + *host.As<std::string>();
+    const std::string host = GetAppPreferenceText(key);
+    if (host.empty()) throw LException(kErrBadParameter, GetText(texts::kServiceNotSetUp));
+    return "https://" + host;
 }
 
 std::string EscapeXML(const TCFString& text) {
@@ -115,7 +115,52 @@ YouTubeAccountAuthentication::Outcome ReadLoginReply(const platform::TransferRes
     return {.isAccepted = true, .linkedName = linkedName};
 }
 
+/// An Atom Publishing Protocol category document (RFC 5023). Throws when it is no XML.
+std::vector<YouTubeCategory> ReadCategories(const std::string& document) {
+    std::vector<YouTubeCategory> categories;
+    const XmlNode root = XmlNode::Parse(document.data(), document.size());
+    for (const auto& element : root.GetElements()) {
+        if (element->GetName() != "atom:category" || element->GetElement("yt:assignable").IsEmpty()) continue;
+        const std::string &term = element->GetAttribute("term").GetText(),
+                          &label = element->GetAttribute("label").GetText();
+        categories.push_back({term, label.empty() ? term : label});
+    }
+    return categories;
+}
+
 }  // namespace
+
+TCFString CleanUploadKeywords(const TCFString& keywords) {
+    constexpr int32_t kMinLength = 2, kMaxLength = 30;
+    TCFString clean;
+    for (TCFString rest = keywords.FindAndReplace(", ", ",") + ","; !rest.IsEmpty();) {
+        const int32_t length = rest.Find(",").location;
+        if (length >= kMinLength && length <= kMaxLength)
+            clean += (clean.IsEmpty() ? "" : ",") + rest.SubString(0, length);
+        rest = rest.SubString(length + 1);
+    }
+    return clean;
+}
+
+std::unique_ptr<BackgroundTransfer> FetchStandardCategories(
+    std::function<void(const std::vector<YouTubeCategory>&)> ended) {
+    std::string server;
+    if (CatchStatus("categories", [&] { server = GetServer("YouTubeUploadHost"); }) != noErr) return nullptr;
+    return std::make_unique<BackgroundTransfer>(
+        platform::TransferRequest{.address = server + "/schemas/categories"}, nullptr,
+        [ended = std::move(ended)](const platform::TransferResult& result) {
+            std::vector<YouTubeCategory> categories;
+            CatchAndReport("category fetch", [&] {
+                if (result.status != 0) throw LException(result.status, result.message);
+                categories = ReadCategories(result.reply);
+            });
+            ended(categories);
+        });
+}
+
+void OpenYouTubeSignUpPage() {
+    platform::OpenInBrowser(GetServer("YouTubeWebHost") + "/signup");
+}
 
 TCFString SanitizeUploadText(const TCFString& text, int32_t longest) {
     const TCFString clean = text.FindAndReplace("<", "'").FindAndReplace(">", "'");
@@ -127,7 +172,6 @@ TCFString SanitizeUploadText(const TCFString& text, int32_t longest) {
 YouTubeUploadController::YouTubeUploadController(const YouTubeParameters& parameters, const TFSSpec& file,
                                                  BackgroundTransfer::Progressed progressed, Ended ended) {
     const std::string server = GetServer("YouTubeUploadHost");
-    const platform::PropertyValue key = GetAppPreference("YouTubeDeveloperKey");
     const std::string boundary =
         "film-" + std::to_string(std::random_device()()) + std::to_string(std::random_device()());
     const std::string channel =
@@ -137,7 +181,7 @@ YouTubeUploadController::YouTubeUploadController(const YouTubeParameters& parame
         .headers = {"Content-Type: multipart/related; boundary=" + boundary,
                     "Slug: " + platform::EscapeForAddress(file.GetNameBytes()),
                     "User-Agent: Ostrev-Kavel-" + std::to_string(GetBuildNumber()),
-                    "X-Developer-Key: " + (key.As<std::string>() ? *key.As<std::string>() : "")},
+                    "X-Developer-Key: " + GetAppPreferenceText("YouTubeDeveloperKey")},
         .body = "--" + boundary + "\r\nContent-Type: application/atom+xml; charset=UTF-8\r\n\r\n" +
                 MakeEntry(parameters, server) + "\r\n--" + boundary + "\r\nContent-Type: video/mp4\r\n\r\n",
         .file = file.GetPOSIXPath(),

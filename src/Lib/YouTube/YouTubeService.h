@@ -19,10 +19,22 @@ struct YouTubeParameters {
     bool isPrivate = false;
 };
 
-constexpr int32_t kMaxUploadTitleLength = 60, kMaxUploadDescriptionLength = 2000;
+constexpr int32_t kMaxUploadTitleLength = 60, kMaxUploadDescriptionLength = 2000,
+                  kMaxUploadKeywordsLength = 120;
 
 /// As the service takes texts: without angle brackets, and no longer than that many characters.
 TCFString SanitizeUploadText(const TCFString& text, int32_t longest);
+
+/// Those of 2 to 30 characters, with bare commas between them.
+TCFString CleanUploadKeywords(const TCFString& keywords);
+
+struct YouTubeCategory {
+    TCFString term, label;
+};
+/// Asks the service for the categories that a film may have; the list is empty when that fails. Null when the
+/// service isn't set up.
+std::unique_ptr<BackgroundTransfer> FetchStandardCategories(
+    std::function<void(const std::vector<YouTubeCategory>&)> ended);
 
 /// One upload. Main thread. Destroying it cancels.
 class YouTubeUploadController {
@@ -43,6 +55,8 @@ private:
 
 /// The page with the person's movies.
 void OpenYouTubeWebsiteToShowVideo();
+/// Throws like an upload when the service isn't set up.
+void OpenYouTubeSignUpPage();
 
 /// Asks the service whether an account is right before it is kept. Main thread; destroying it cancels.
 class YouTubeAccountAuthentication {
