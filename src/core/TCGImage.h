@@ -1,10 +1,14 @@
 // The program's holder of one picture and its scale.
 #pragma once
 
+#include "core/Errors.h"
 #include "platform/graphics/Image.h"
 
-/// May hold no picture. A copy shares it. The scale is the picture's pixel ratio where a movie's picture is
-/// meant.
+namespace platform {
+class Canvas;
+}
+
+/// May hold no picture. A copy shares it. The scale is the pixel ratio of a video frame: it narrows the width only.
 struct TCGImage {
     platform::Image image;
     double scale = 1.0;
@@ -13,6 +17,16 @@ struct TCGImage {
     explicit TCGImage(platform::Image picture, double pictureScale = 1.0)
         : image(std::move(picture)), scale(pictureScale) {}
     explicit operator bool() const { return bool(image); }
-    double GetWidth() const { return image.GetWidth() / scale; }  // as drawn
-    double GetHeight() const { return image.GetHeight() / scale; }
+
+    // As drawn, in whole points; 0 without a picture.
+    double GetWidth() const;
+    double GetHeight() const;
+    platform::Size GetSize() const { return {GetWidth(), GetHeight()}; }
 };
+
+/// The same pixels with premultiplied alpha and without padding behind the rows.
+platform::Image CreateRGBACopyOfImage(const platform::Image& image);
+
+/// Draws the picture upright into the rectangle; kErrBadParameter without a canvas or a picture.
+OSStatus DrawImageInFlippedContext(platform::Canvas* canvas, const platform::Rect& rect,
+                                   const platform::Image& image);

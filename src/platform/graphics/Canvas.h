@@ -1,80 +1,104 @@
-// Draws pictures and text into bitmaps, on any thread and without a display.
+// Draws shapes, pictures and text into windows and bitmaps; into bitmaps on any thread and without a display.
+// Everything is in points, from the top left, with y growing downwards.
 #pragma once
 
+#include "platform/graphics/Geometry.h"
 #include "platform/graphics/Image.h"
+#include "platform/graphics/Path.h"
+#include "platform/graphics/Region.h"
+#include "platform/graphics/TextLayout.h"
 
 #include <memory>
-#include <string>
 #include <vector>
 
 namespace platform {
 
-struct Rect {
-    double x = 0, y = 0, width = 0, height = 0;
+struct NativePainter;  // QtGraphics.h
+
+/// Pixels per point of the densest screen; 1 without windows.
+double GetScreenDensity();
+
+/// Colors along the line from start to end; beyond its ends the first and the last go on.
+struct Gradient {
+    struct Stop {
+        double position;  // 0 to 1
+        Color color;
+    };
+    Point start, end;
+    std::vector<Stop> stops;
 };
 
-struct Color {
-    uint8_t red = 0, green = 0, blue = 0, alpha = 255;
-    bool operator==(const Color&) const = default;
-};
-
-struct Font {
-    std::string family;  // empty or missing: the system's sans serif
-    double size = 12;    // pixels
-    bool bold = false, italic = false, underline = false;
-    bool operator==(const Font&) const = default;
-};
-
-struct TextRun {
-    std::string text;  // UTF-8; "\n" begins a line
-    Font font;
+/// Falls the same way however the canvas is rotated or scaled.
+struct Shadow {
+    Point offset;
+    double blur = 0;  // how far it spreads beyond the shape
     Color color;
-};
-
-enum class TextAlign { Left, Center, Right };
-
-/// Text broken into lines no wider than asked. Any thread; a program with a main loop has called
-/// EnsureApplication on it before the first text.
-class TextLayout {
-public:
-    TextLayout(const std::vector<TextRun>& runs, double width, TextAlign align = TextAlign::Left);
-    ~TextLayout();
-    TextLayout(TextLayout&&) noexcept;
-    double GetHeight() const;
-    double GetWidth() const;  // of the widest line
-
-private:
-    friend class Canvas;
-    struct Implementation;
-    std::unique_ptr<Implementation> implementation_;
 };
 
 class Canvas {
 public:
-    /// A transparent picture of its own.
+    /// A transparent bitmap of its own, with a pixel for each point.
     Canvas(int width, int height);
+    /// The same with `density` pixels for each point.
+    Canvas(Size size, double density);
     /// The caller's memory: BGRA premultiplied or BGRX. It must outlive the canvas.
     Canvas(uint8_t* pixels, PixelLayout layout, int width, int height, int rowBytes);
+    explicit Canvas(NativePainter painter);
     ~Canvas();
 
+    double GetDensity() const;
+    NativePainter GetNativePainter();
+
+    // The state: transformation, clip, masks, alpha and shadow.
     void Save();
     void Restore();
     void Translate(double x, double y);
     void Scale(double x, double y);
+    void Rotate(double radians);  // clockwise on screen
     void Clip(const Rect& rect);
+    void Clip(const Region& region);
+    void Clip(const Path& path);
+    /// Lets drawing through as far as the mask, stretched over the rectangle, is opaque.
+    void ClipToMask(const Image& mask, const Rect& rect);
+    /// Multiplies the opacity of all that follows.
+    void MultiplyAlpha(double alpha);
+    /// Each thing drawn from now on casts it.
+    void SetShadow(const Shadow& shadow);
 
+    void ClearRect(const Rect& rect);  // to transparent
     void FillRect(const Rect& rect, Color color);
-    /// The whole picture, scaled smoothly into the rectangle.
+    void FillRegion(const Region& region, Color color);
+    void FillPath(const Path& path, Color color);
+    void FillGradient(const Path& path, const Gradient& gradient);
+    // Strokes are centered on their line.
+    void StrokeLine(Point from, Point to, Color color, double width = 1);
+    void StrokeRect(const Rect& rect, Color color, double width = 1);
+    void StrokePath(const Path& path, Color color, double width = 1);
+
+    /// The whole picture, scaled smoothly into the rectangle. Unless rotated, its edges fall on whole pixels.
     void DrawImage(const Image& image, const Rect& target, double opacity = 1);
-    /// With an outline of that many pixels around the letters, so that they can be read on any ground.
+    /// From its top left corner. With an outline of that width around the letters they can be read on any ground.
     void DrawText(const TextLayout& text, double x, double y, double outline = 0, Color outlineColor = {});
 
-    /// What was drawn; the canvas is empty afterwards. No picture for a canvas over the caller's memory.
+    /// What was drawn so far; no picture unless the canvas has a bitmap of its own.
+    Image CopyImage() const;
+    /// The same without copying; nothing more can be drawn.
     Image TakeImage();
 
 private:
     struct Implementation;
     std::unique_ptr<Implementation> implementation_;
+};
+
+/// Saves the state of a canvas, and restores it at the end of the scope.
+class CanvasStateSaver {
+public:
+    explicit CanvasStateSaver(Canvas& canvas) : canvas_(canvas) { canvas_.Save(); }
+    ~CanvasStateSaver() { canvas_.Restore(); }
+    CanvasStateSaver(const CanvasStateSaver&) = delete;
+
+private:
+    Canvas& canvas_;
 };
 
 }  // namespace platform

@@ -68,10 +68,40 @@ Image Image::Copy(const uint8_t* pixels, PixelLayout layout, int width, int heig
                  height, width * 4);
 }
 
+Color Image::GetPixel(int x, int y) const {
+    if (x < 0 || y < 0 || x >= width_ || y >= height_) return kTransparent;
+    const uint8_t* const pixel = GetRow(y) + ptrdiff_t(x) * 4;
+    const QRgb color = qUnpremultiply(qRgba(pixel[2], pixel[1], pixel[0], hasAlpha_ ? pixel[3] : 255));
+    return {uint8_t(qRed(color)), uint8_t(qGreen(color)), uint8_t(qBlue(color)), uint8_t(qAlpha(color))};
+}
+
+Image Image::WithDensity(double density) const {
+    Image result = *this;
+    if (density > 0) result.density_ = density;
+    return result;
+}
+
+Image Image::Cropped(int x, int y, int width, int height) const {
+    const Rect part = Rect{double(x), double(y), double(width), double(height)}.Intersected(
+        {0, 0, double(width_), double(height_)});
+    if (part.IsEmpty()) return {};
+    Image result = *this;
+    result.pixels_ = {pixels_, pixels_.get() + ptrdiff_t(part.y) * rowBytes_ + ptrdiff_t(part.x) * 4};
+    result.width_ = int(part.width);
+    result.height_ = int(part.height);
+    return result;
+}
+
 Image Image::Scaled(int width, int height) const {
     if (!pixels_ || width <= 0 || height <= 0) return {};
     return FromQImage(
         ShareAsQImage(*this).scaled(width, height, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+}
+
+QImage ToQImage(const Image& image) {
+    QImage copy = ShareAsQImage(image).copy();
+    copy.setDevicePixelRatio(image.GetDensity());
+    return copy;
 }
 
 Image FromQImage(QImage image) {
@@ -82,7 +112,7 @@ Image FromQImage(QImage image) {
     auto owner = std::make_shared<QImage>(std::move(image));
     std::shared_ptr<uint8_t[]> pixels(owner, owner->bits());
     return Image(std::move(pixels), hasAlpha ? PixelLayout::BGRA : PixelLayout::BGRX, owner->width(),
-                 owner->height(), int(owner->bytesPerLine()));
+                 owner->height(), int(owner->bytesPerLine())).WithDensity(owner->devicePixelRatio());
 }
 
 }  // namespace platform

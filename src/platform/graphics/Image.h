@@ -2,6 +2,8 @@
 // threads.
 #pragma once
 
+#include "platform/graphics/Geometry.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -27,14 +29,26 @@ public:
     bool HasAlpha() const { return hasAlpha_; }
     /// BGRA, premultiplied, or BGRX when it has no alpha.
     const uint8_t* GetRow(int y) const { return pixels_.get() + ptrdiff_t(y) * rowBytes_; }
-    bool IsSame(const Image& other) const { return pixels_ == other.pixels_; }
+    /// With straight alpha; transparent outside the picture.
+    Color GetPixel(int x, int y) const;
+    /// The same pixels in memory, not just equal ones.
+    bool operator==(const Image&) const = default;
 
-    Image Scaled(int width, int height) const;  // smooth
+    /// Pixels for each point; 1 unless the picture was made for a denser screen.
+    double GetDensity() const { return density_; }
+    Size GetSize() const { return {width_ / density_, height_ / density_}; }  // in points
+    Image WithDensity(double density) const;
+
+    /// Smoothly, to a size in pixels with the density 1.
+    Image Scaled(int width, int height) const;
+    /// Those of the pixels that lie inside the picture, shared with it; no picture when there are none.
+    Image Cropped(int x, int y, int width, int height) const;
 
 private:
     std::shared_ptr<uint8_t[]> pixels_;
     int width_ = 0, height_ = 0, rowBytes_ = 0;
     bool hasAlpha_ = false;
+    double density_ = 1;
 };
 
 }  // namespace platform

@@ -6,6 +6,7 @@
 #include <QBuffer>
 #include <QImageReader>
 #include <QImageWriter>
+#include <QtMath>
 
 namespace platform {
 namespace {
@@ -28,6 +29,8 @@ struct Reader {
         reader.setAutoTransform(true);
         QImageReader::setAllocationLimit(kMaxPictureSize);
     }
+
+    bool IsBitmap() const { return !reader.format().startsWith("svg"); }
 };
 
 std::vector<uint8_t> Write(const Image& image, const char* format, int quality) {
@@ -45,6 +48,7 @@ std::vector<uint8_t> Write(const Image& image, const char* format, int quality) 
 
 ImageFileInfo ReadImageInfo(std::span<const uint8_t> bytes) {
     Reader source(bytes);
+    if (!source.IsBitmap()) return {};
     const QSize size = source.reader.size();
     if (!source.reader.canRead() || size.isEmpty()) return {};
     const QImage::Format format = source.reader.imageFormat();
@@ -55,7 +59,7 @@ ImageFileInfo ReadImageInfo(std::span<const uint8_t> bytes) {
 
 Image ReadImage(std::span<const uint8_t> bytes) {
     Reader source(bytes);
-    return FromQImage(source.reader.read());
+    return source.IsBitmap() ? FromQImage(source.reader.read()) : Image();
 }
 
 Image ReadImageFile(const std::string& path) {
@@ -63,6 +67,20 @@ Image ReadImageFile(const std::string& path) {
     return ReadWholeFile(path, bytes, kMaxFileSize) == 0 ? ReadImage(bytes) : Image();
 }
 
+Image ReadSVGFile(const std::string& path, double density) {
+    std::vector<uint8_t> bytes;
+    if (ReadWholeFile(path, bytes, kMaxFileSize) != 0) return {};
+    Reader source(bytes);
+    source.reader.setDecideFormatFromContent(false);
+    source.reader.setFormat("svg");
+    const QSizeF size = QSizeF(source.reader.size()) * density;
+    source.reader.setScaledSize({qCeil(size.width()), qCeil(size.height())});
+    return FromQImage(source.reader.read()).WithDensity(density);
+}
+
+std::vector<uint8_t> WriteTIFF(const Image& image) {
+    return Write(image, "tiff", -1);
+}
 std::vector<uint8_t> WritePNG(const Image& image) {
     return Write(image, "png", -1);
 }

@@ -1,4 +1,4 @@
-// Picture files: PNG, JPEG, TIFF, BMP, GIF and others are read, PNG and JPEG written.
+// Picture files: PNG, JPEG, TIFF, BMP, GIF and others are read, PNG, JPEG and TIFF written.
 #pragma once
 
 #include "platform/graphics/Image.h"
@@ -20,7 +20,10 @@ ImageFileInfo ReadImageInfo(std::span<const uint8_t> bytes);
 /// No picture when the bytes don't decode. Turned upright when the file says so.
 Image ReadImage(std::span<const uint8_t> bytes);
 Image ReadImageFile(const std::string& path);
+/// Only for our own drawings, since SVG can name other files: ReadImage refuses it. A unit becomes a point.
+Image ReadSVGFile(const std::string& path, double density);
 
+std::vector<uint8_t> WriteTIFF(const Image& image);
 std::vector<uint8_t> WritePNG(const Image& image);
 std::vector<uint8_t> WriteJPEG(const Image& image, int quality = 90);  // 0 to 100; on black where transparent
 

@@ -1,4 +1,4 @@
-// Our pictures as Qt sees them; for this folder only.
+// Our pictures as Qt sees them; for sources in platform/ only.
 #pragma once
 
 #include "platform/graphics/Image.h"
@@ -13,7 +13,10 @@ inline QImage ShareAsQImage(const Image& image) {
                   image.HasAlpha() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
 }
 
-/// Takes the pixels over without copying them when their layout is ours.
+/// A copy that Qt may keep, with the density.
+QImage ToQImage(const Image& image);
+
+/// Takes the pixels over without copying them when their layout is ours, and the density.
 Image FromQImage(QImage image);
 
 }  // namespace platform
