@@ -8,7 +8,8 @@ namespace platform {
 class Canvas;
 }
 
-/// May hold no picture. A copy shares it. The scale is the pixel ratio of a video frame: it narrows the width only.
+/// May hold no picture. A copy shares it. The scale is the pixel ratio of a video frame: it narrows the width
+/// only.
 struct TCGImage {
     platform::Image image;
     double scale = 1.0;

@@ -12,7 +12,8 @@
 namespace platform {
 namespace {
 
-constexpr auto kSmooth = QPainter::Antialiasing | QPainter::SmoothPixmapTransform | QPainter::TextAntialiasing;
+constexpr auto kSmooth =
+    QPainter::Antialiasing | QPainter::SmoothPixmapTransform | QPainter::TextAntialiasing;
 
 QImage TransparentImage(QSize pixels, double density = 1) {
     QImage image(pixels.expandedTo({1, 1}), QImage::Format_ARGB32_Premultiplied);
@@ -42,7 +43,8 @@ QImage ShadowOf(const QImage& layer, int spread, Color color) {
     QImage alpha = layer.convertToFormat(QImage::Format_Alpha8);
     std::vector<int> sums;
     for (const int radius : {spread / 3, (spread + 1) / 3, (spread + 2) / 3}) {
-        for (int y = 0; radius > 0 && y < alpha.height(); ++y) BoxBlur(alpha.scanLine(y), alpha.width(), 1, radius, sums);
+        for (int y = 0; radius > 0 && y < alpha.height(); ++y)
+            BoxBlur(alpha.scanLine(y), alpha.width(), 1, radius, sums);
         for (int x = 0; radius > 0 && x < alpha.width(); ++x)
             BoxBlur(alpha.bits() + x, alpha.height(), alpha.bytesPerLine(), radius, sums);
     }
@@ -57,7 +59,8 @@ QImage ShadowOf(const QImage& layer, int spread, Color color) {
 /// The rectangle with its edges on the nearest pixels, so that neighbours meet without a seam.
 QRect SnapToPixels(const QRectF& rect) {
     const auto snap = [](double value) { return int(std::floor(std::clamp(value, -1e8, 1e8) + 0.501)); };
-    return QRect(QPoint(snap(rect.left()), snap(rect.top())), QPoint(snap(rect.right()) - 1, snap(rect.bottom()) - 1));
+    return QRect(QPoint(snap(rect.left()), snap(rect.top())),
+                 QPoint(snap(rect.right()) - 1, snap(rect.bottom()) - 1));
 }
 
 void PaintImage(QPainter& painter, const Image& image, QRectF target) {
@@ -67,8 +70,8 @@ void PaintImage(QPainter& painter, const Image& image, QRectF target) {
     if (pixels.isEmpty()) return;
     target = toPixels.inverted().mapRect(QRectF(pixels));
     // At fractional densities a picture's place can be a pixel off its size: better lose a row than blur all.
-    const bool isNaturalSize =
-        std::abs(pixels.width() - image.GetWidth()) <= 1 && std::abs(pixels.height() - image.GetHeight()) <= 1;
+    const bool isNaturalSize = std::abs(pixels.width() - image.GetWidth()) <= 1 &&
+                               std::abs(pixels.height() - image.GetHeight()) <= 1;
     painter.setRenderHint(QPainter::SmoothPixmapTransform, !isNaturalSize);
     painter.setRenderHint(QPainter::Antialiasing, false);
     // Qt's painter samples; much smaller pictures need every pixel of the source.
@@ -112,7 +115,8 @@ struct Canvas::Implementation {
     QPainter& painter;
     std::vector<Effects> effects{1};  // the last one holds
 
-    Implementation(QImage target, bool owns) : bitmap(std::move(target)), ownsPixels(owns), painter(bitmapPainter) {
+    Implementation(QImage target, bool owns)
+        : bitmap(std::move(target)), ownsPixels(owns), painter(bitmapPainter) {
         painter.begin(&bitmap);
         painter.setRenderHints(kSmooth);
     }
@@ -120,7 +124,8 @@ struct Canvas::Implementation {
 
     double GetDensity() const { return painter.isActive() ? painter.device()->devicePixelRatio() : 1; }
 
-    /// Has `paint` draw something within the bounds: directly, or into a layer that is then masked and shadowed.
+    /// Has `paint` draw something within the bounds: directly, or into a layer that is then masked and
+    /// shadowed.
     template <class Function>
     void Paint(const QRectF& bounds, const Function& paint) {
         if (effects.back().masks.empty() && !effects.back().shadow) return paint(painter);
@@ -129,7 +134,8 @@ struct Canvas::Implementation {
         QImage layer = TransparentImage(area.size());
         QPainter layerPainter(&layer);
         layerPainter.setRenderHints(kSmooth);
-        layerPainter.setTransform(painter.deviceTransform() * QTransform::fromTranslate(-area.x(), -area.y()));
+        layerPainter.setTransform(painter.deviceTransform() *
+                                  QTransform::fromTranslate(-area.x(), -area.y()));
         paint(layerPainter);
         layerPainter.end();
         if (const auto& shadow = effects.back().shadow) {
@@ -238,7 +244,9 @@ void Canvas::Clip(const Path& path) {
 
 void Canvas::ClipToMask(const Image& mask, const Rect& rect) {
     Clip(mask ? rect : Rect());
-    if (mask) implementation_->effects.back().masks.push_back({mask, ToQt(rect), implementation_->painter.deviceTransform()});
+    if (mask)
+        implementation_->effects.back().masks.push_back(
+            {mask, ToQt(rect), implementation_->painter.deviceTransform()});
 }
 
 void Canvas::MultiplyAlpha(double alpha) {
@@ -289,7 +297,8 @@ void Canvas::DrawImage(const Image& image, const Rect& target, double opacity) {
     if (!image || target.IsEmpty()) return;
     const double before = implementation_->painter.opacity();
     MultiplyAlpha(opacity);
-    implementation_->Paint(ToQt(target), [&](QPainter& painter) { PaintImage(painter, image, ToQt(target)); });
+    implementation_->Paint(ToQt(target),
+                           [&](QPainter& painter) { PaintImage(painter, image, ToQt(target)); });
     implementation_->painter.setOpacity(before);
 }
 

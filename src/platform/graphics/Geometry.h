@@ -24,7 +24,9 @@ struct Size {
 struct Rect {
     double x = 0, y = 0, width = 0, height = 0;
 
-    static constexpr Rect At(Point origin, Size size) { return {origin.x, origin.y, size.width, size.height}; }
+    static constexpr Rect At(Point origin, Size size) {
+        return {origin.x, origin.y, size.width, size.height};
+    }
 
     bool operator==(const Rect&) const = default;
     constexpr Point GetOrigin() const { return {x, y}; }
@@ -41,7 +43,9 @@ struct Rect {
 
     constexpr Rect Offset(double dx, double dy) const { return {x + dx, y + dy, width, height}; }
     /// Negative amounts enlarge it.
-    constexpr Rect Inset(double dx, double dy) const { return {x + dx, y + dy, width - 2 * dx, height - 2 * dy}; }
+    constexpr Rect Inset(double dx, double dy) const {
+        return {x + dx, y + dy, width - 2 * dx, height - 2 * dy};
+    }
     /// All zeros when they don't meet.
     constexpr Rect Intersected(const Rect& other) const {
         const double left = std::max(x, other.x), top = std::max(y, other.y);
@@ -66,7 +70,9 @@ struct Color {
     static constexpr Color FromFloats(double red, double green, double blue, double alpha = 1) {
         return {ToByte(red), ToByte(green), ToByte(blue), ToByte(alpha)};
     }
-    static constexpr Color FromGray(double gray, double alpha = 1) { return FromFloats(gray, gray, gray, alpha); }
+    static constexpr Color FromGray(double gray, double alpha = 1) {
+        return FromFloats(gray, gray, gray, alpha);
+    }
     /// From 0xRRGGBB.
     static constexpr Color FromHex(uint32_t rgb, double alpha = 1) {
         return {uint8_t(rgb >> 16), uint8_t(rgb >> 8), uint8_t(rgb), ToByte(alpha)};
@@ -76,7 +82,9 @@ struct Color {
     constexpr Color WithAlpha(double newAlpha) const { return {red, green, blue, ToByte(newAlpha)}; }
 
 private:
-    static constexpr uint8_t ToByte(double value) { return value > 0 ? uint8_t(std::min(value, 1.0) * 255 + 0.5) : 0; }
+    static constexpr uint8_t ToByte(double value) {
+        return value > 0 ? uint8_t(std::min(value, 1.0) * 255 + 0.5) : 0;
+    }
 };
 
 inline constexpr Color kBlack{0, 0, 0, 255}, kWhite{255, 255, 255, 255}, kTransparent{0, 0, 0, 0};

@@ -112,7 +112,8 @@ Image FromQImage(QImage image) {
     auto owner = std::make_shared<QImage>(std::move(image));
     std::shared_ptr<uint8_t[]> pixels(owner, owner->bits());
     return Image(std::move(pixels), hasAlpha ? PixelLayout::BGRA : PixelLayout::BGRX, owner->width(),
-                 owner->height(), int(owner->bytesPerLine())).WithDensity(owner->devicePixelRatio());
+                 owner->height(), int(owner->bytesPerLine()))
+        .WithDensity(owner->devicePixelRatio());
 }
 
 }  // namespace platform

@@ -17,7 +17,8 @@ public:
     Path& MoveTo(Point point);
     Path& LineTo(Point point);
     Path& CurveTo(Point control1, Point control2, Point end);
-    /// Joined to the current point by a line. Radians from the x axis; a positive sweep runs clockwise on screen.
+    /// Joined to the current point by a line. Radians from the x axis; a positive sweep runs clockwise on
+    /// screen.
     Path& AddArc(Point center, double radius, double startAngle, double sweep);
     Path& AddRect(const Rect& rect);
     Path& AddRoundedRect(const Rect& rect, double radius);

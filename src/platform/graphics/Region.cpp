@@ -47,7 +47,8 @@ Region FromQt(const QRegion& region) {
 Region::Region(const Rect& rect) : Region(FromQt(QRegion(Covering(rect)))) {}
 
 Region Region::FromBitmap(std::span<const uint8_t> bits, int width, int height, int rowBytes) {
-    if (width <= 0 || height <= 0 || rowBytes < (width + 7) / 8 || bits.size() / size_t(rowBytes) < size_t(height))
+    if (width <= 0 || height <= 0 || rowBytes < (width + 7) / 8 ||
+        bits.size() / size_t(rowBytes) < size_t(height))
         return {};
     QRegion result;
     for (int y = 0; y < height; ++y) {

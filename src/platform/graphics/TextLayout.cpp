@@ -43,18 +43,24 @@ Formats Slice(const Formats& formats, int start, int end) {
 
 Qt::Alignment AlignmentOf(TextAlign align) {
     switch (align) {
-        case TextAlign::Left: return Qt::AlignLeft | Qt::AlignAbsolute;
-        case TextAlign::Center: return Qt::AlignHCenter;
-        case TextAlign::Right: return Qt::AlignRight | Qt::AlignAbsolute;
-        case TextAlign::Natural: return Qt::AlignLeading;
-        case TextAlign::Justified: return Qt::AlignJustify;
+        case TextAlign::Left:
+            return Qt::AlignLeft | Qt::AlignAbsolute;
+        case TextAlign::Center:
+            return Qt::AlignHCenter;
+        case TextAlign::Right:
+            return Qt::AlignRight | Qt::AlignAbsolute;
+        case TextAlign::Natural:
+            return Qt::AlignLeading;
+        case TextAlign::Justified:
+            return Qt::AlignJustify;
     }
     return {};
 }
 
 QTextOption OptionFor(TextAlign align, TextWrap wrap) {
     QTextOption option(AlignmentOf(align));
-    option.setWrapMode(wrap == TextWrap::Words ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::WrapAnywhere);
+    option.setWrapMode(wrap == TextWrap::Words ? QTextOption::WrapAtWordBoundaryOrAnywhere
+                                               : QTextOption::WrapAnywhere);
     return option;
 }
 
@@ -83,7 +89,9 @@ double MeasureText(const std::string& text, const Font& font) {
 
 std::string TruncateText(const std::string& text, const Font& font, double width, Truncation place) {
     if (place == Truncation::None || MeasureText(text, font) <= width) return text;
-    const Qt::TextElideMode mode = place == Truncation::Start ? Qt::ElideLeft : place == Truncation::End ? Qt::ElideRight : Qt::ElideMiddle;
+    const Qt::TextElideMode mode = place == Truncation::Start ? Qt::ElideLeft
+                                   : place == Truncation::End ? Qt::ElideRight
+                                                              : Qt::ElideMiddle;
     return QFontMetricsF(ToQt(font)).elidedText(QString::fromStdString(text), mode, width).toStdString();
 }
 

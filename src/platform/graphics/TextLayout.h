@@ -1,5 +1,5 @@
-// Fonts, and text broken into lines. Any thread; a program with a main loop has called EnsureApplication on it
-// before the first text.
+// Fonts, and text broken into lines. Any thread; a program with a main loop has called EnsureApplication on
+// it before the first text.
 #pragma once
 
 #include "platform/graphics/Geometry.h"
@@ -52,7 +52,8 @@ public:
     static constexpr double kUnlimited = 1 << 22;
 
     /// Lines no wider than `width`, aligned within it.
-    TextLayout(const std::vector<TextRun>& runs, double width = kUnlimited, TextAlign align = TextAlign::Left, TextWrap wrap = TextWrap::Words);
+    TextLayout(const std::vector<TextRun>& runs, double width = kUnlimited, TextAlign align = TextAlign::Left,
+               TextWrap wrap = TextWrap::Words);
     ~TextLayout();
     TextLayout(TextLayout&&) noexcept;
     TextLayout& operator=(TextLayout&&) noexcept;

@@ -46,7 +46,9 @@ TEST(Canvas, ShadowsFallTheSameWayUnderRotationAndEndWithTheirState) {
         }
         canvas.FillRect({0, 0, 10, 10}, kRed);
         const Image image = canvas.TakeImage();
-        const auto at = [&](double x, double y) { return image.GetPixel(int(x * density), int(y * density)); };
+        const auto at = [&](double x, double y) {
+            return image.GetPixel(int(x * density), int(y * density));
+        };
         EXPECT_EQ(at(50, 30), kRed);
         EXPECT_EQ(at(50, 15), kTransparent);
         EXPECT_EQ(at(50, 50), kBlue);
@@ -112,8 +114,10 @@ TEST(ImageFile, KeepsThePixelsOfEveryKindOfPNGAndWritesTIFF) {
         return ReadWholeFile(folder / "raw");
     };
     for (const std::string options : {"pal8", "rgb48be", "ya8", "rgb24 -flags +ildct"}) {
-        RunFFmpeg("-f lavfi -i testsrc=size=64x48 -frames:v 1 -pix_fmt " + options + " " + (folder / "in.png"));
-        WriteWholeFile(folder / "out.tiff", WriteTIFF(ReadImageFile(folder / "in.png").Cropped(0, 0, 99, 99)));
+        RunFFmpeg("-f lavfi -i testsrc=size=64x48 -frames:v 1 -pix_fmt " + options + " " +
+                  (folder / "in.png"));
+        WriteWholeFile(folder / "out.tiff",
+                       WriteTIFF(ReadImageFile(folder / "in.png").Cropped(0, 0, 99, 99)));
         const std::vector<uint8_t> expected = decode("in.png"), actual = decode("out.tiff");
         ASSERT_EQ(actual.size(), expected.size()) << options;
         int worst = 0;
