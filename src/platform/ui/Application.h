@@ -1,0 +1,22 @@
+// The program as the desktop sees it.
+#pragma once
+
+#include "platform/ui/Event.h"
+
+namespace platform {
+
+/// Connects to the display; before the first timer, loop or text. `name` is shown to people, `id` is the name
+/// of the program's desktop file. False, and nothing is made, when the environment names no display.
+bool StartApplication(const std::string& name, const std::string& id);
+
+/// One of our windows has the keyboard.
+bool IsApplicationActive();
+void Beep();
+
+/// Where keys and menu commands begin to climb: the front window's focus, else that window, else the
+/// application.
+EventTarget& GetUserFocusEventTarget();
+/// Sends the command there, as a menu would.
+EventStatus ProcessCommand(Code commandID);
+
+}  // namespace platform

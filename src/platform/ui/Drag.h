@@ -1,0 +1,54 @@
+// What is dragged, and what is on the clipboard.
+#pragma once
+
+#include "platform/graphics/Image.h"
+#include "platform/ui/Event.h"
+
+#include <map>
+
+namespace platform {
+
+enum : Code {
+    kFlavorFile = MakeCode("file"),   // the bytes of its path
+    kFlavorImage = MakeCode("imag"),  // the bytes of a picture file
+    kFlavorText = MakeCode("utf8"),
+};
+
+struct PasteboardItem {
+    uint32_t id = 0;
+    std::map<Code, std::vector<uint8_t>> flavors;
+    Rect bounds;  // of a dragged item; global
+
+    /// Null when it has no such flavor.
+    const std::vector<uint8_t>* Find(Code flavor) const;
+    std::string GetPath() const;  // empty when it is no file
+};
+
+/// A copy of what another program offers: one item for each local file, a picture and a text on the first.
+struct Pasteboard {
+    std::vector<PasteboardItem> items;
+};
+
+Pasteboard ReadClipboard();
+/// As PNG and TIFF; no picture clears it.
+void WriteImageToClipboard(const Image& image);
+void WriteTextToClipboard(const std::string& text);
+
+class Drag {
+public:
+    Pasteboard pasteboard;
+    Point mouse;  // global
+    Modifiers modifiersAtStart = 0, modifiers = 0;
+    bool isInsideSenderWindow = false;
+    Image image;        // of a drag of our own: shown half transparent,
+    Point imageOffset;  // this far from the mouse
+
+    /// Adds to the item with this id, which is made when it is new.
+    PasteboardItem& GetItem(uint32_t id);
+
+    /// A drag of our own, inside a click: follows the mouse until its button comes up or Escape is pressed.
+    /// It stays in the view's window. True when a view took the drop.
+    bool Track(View& source);
+};
+
+}  // namespace platform
