@@ -1,9 +1,9 @@
 #include "conversion/ConversionRun.h"
 
 #include "conversion/CoverArt.h"
-#include "conversion/MP4MetadataAtom.h"
 #include "core/ByteCount.h"
 #include "core/Texts.h"
+#include "media/mp4/MP4MetadataAtom.h"
 #include "platform/base/Files.h"
 
 #include <algorithm>

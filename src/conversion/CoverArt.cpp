@@ -1,6 +1,6 @@
 #include "conversion/CoverArt.h"
 
-#include "conversion/MP4MetadataAtom.h"
+#include "media/mp4/MP4MetadataAtom.h"
 #include "platform/graphics/Canvas.h"
 #include "platform/graphics/ImageFile.h"
 

@@ -3,8 +3,8 @@
 // here throws -2802.
 #pragma once
 
+#include "contract/KavelEncoder.h"
 #include "core/SystemInfo.h"
-#include "encoder/KavelEncoder.h"
 
 /// Null when the component is missing; a later call tries again. Any thread.
 std::shared_ptr<CBundle> GetEncoderComponentBundle();

@@ -2,7 +2,7 @@
 // offsets of the source file. A range covers start up to, not including, end.
 #pragma once
 
-#include "encoder/KavelEncoder.h"
+#include "contract/KavelEncoder.h"
 #include "platform/base/PropertyList.h"
 
 #include <cstdint>

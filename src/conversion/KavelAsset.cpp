@@ -1,8 +1,8 @@
 #include "conversion/KavelAsset.h"
 
-#include "conversion/MP4MetadataAtom.h"
 #include "conversion/PreviewGenerator.h"
 #include "core/MediaTime.h"
+#include "media/mp4/MP4MetadataAtom.h"
 
 #include <algorithm>
 #include <cmath>

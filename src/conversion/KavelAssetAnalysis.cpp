@@ -1,6 +1,5 @@
 // How an item finds out what its source is and what is in it.
 #include "conversion/KavelAsset.h"
-#include "conversion/MP4MetadataAtom.h"
 #include "conversion/ParentalControls.h"
 #include "conversion/PreviewGenerator.h"
 #include "conversion/SourceDescriptions.h"
@@ -10,6 +9,7 @@
 #include "import/SourceOpening.h"
 #include "media/bitstream/CodecCodes.h"
 #include "media/discs/DiscTitles.h"
+#include "media/mp4/MP4MetadataAtom.h"
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
 #include "movies/decode/Components.h"

@@ -1,8 +1,8 @@
 // Now and then a small picture of what is being encoded, for the person who waits.
 #pragma once
 
+#include "contract/KavelEncoder.h"
 #include "encoder/FFmpegObjects.h"
-#include "encoder/KavelEncoder.h"
 #include "platform/codecs/Scaler.h"
 
 #include <atomic>

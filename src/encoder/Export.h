@@ -5,7 +5,7 @@
 // whether to stop.
 #pragma once
 
-#include "encoder/KavelEncoder.h"
+#include "contract/KavelEncoder.h"
 #include "movies/decode/FrameReader.h"
 
 #include <functional>

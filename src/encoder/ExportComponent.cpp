@@ -1,7 +1,7 @@
 #include "encoder/ExportComponent.h"
 
-#include "conversion/MP4MetadataAtom.h"
 #include "encoder/SourceReaders.h"
+#include "media/mp4/MP4MetadataAtom.h"
 
 extern "C" {
 #include <libavutil/log.h>

@@ -1,6 +1,6 @@
 // The export component: takes a job's properties and runs its export.
 #pragma once
 
-#include "encoder/KavelEncoder.h"
+#include "contract/KavelEncoder.h"
 
 std::unique_ptr<KavelExportComponent> NewExportComponent();

@@ -1,7 +1,7 @@
 // From a source's picture to the output's: what is cut off, and how large the rest becomes.
 #pragma once
 
-#include "encoder/KavelEncoder.h"
+#include "contract/KavelEncoder.h"
 
 struct PictureShape {
     int left = 0, top = 0;  // of the part that stays, in the source's pixels

@@ -2,7 +2,7 @@
 // component's own preferences.
 #pragma once
 
-#include "encoder/KavelEncoder.h"
+#include "contract/KavelEncoder.h"
 
 /// The built-in presets, then the person's own.
 std::vector<KavelSettings> GetAllPresets();

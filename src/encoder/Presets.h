@@ -1,7 +1,7 @@
 // The presets that come with the component.
 #pragma once
 
-#include "encoder/KavelEncoder.h"
+#include "contract/KavelEncoder.h"
 
 constexpr int32_t kCustomPresetKind = int32_t(FourCC("Cust"));
 

@@ -1,8 +1,8 @@
-#include "conversion/MP4MetadataAtom.h"
 #include "conversion/ParentalControls.h"
 #include "conversion/SourceVolumeNames.h"
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "media/mp4/MP4MetadataAtom.h"
 #include "support/Tools.h"
 
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 // Conversions judged by foreign tools: the right pictures at the right time, in step with the audio.
-#include "conversion/MP4MetadataAtom.h"
 #include "encoder/BitRates.h"
 #include "encoder/ExportJob.h"
 #include "encoder/NumberedClip.h"
 #include "import/MovieInspection.h"
 #include "media/BasicMovieInfo.h"
+#include "media/mp4/MP4MetadataAtom.h"
 
 #include <sys/resource.h>
 

@@ -1,5 +1,5 @@
 // The component as the program finds it: a bundle with entry points, presets and what the person chose.
-#include "encoder/KavelEncoder.h"
+#include "contract/KavelEncoder.h"
 #include "encoder/PresetStore.h"
 #include "encoder/Presets.h"
 #include "media/BasicMovieInfo.h"

@@ -1,4 +1,4 @@
-#include "conversion/MP4MetadataAtom.h"
+#include "media/mp4/MP4MetadataAtom.h"
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
