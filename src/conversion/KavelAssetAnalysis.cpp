@@ -9,6 +9,7 @@
 #include "import/SourceOpening.h"
 #include "media/bitstream/CodecCodes.h"
 #include "media/discs/DiscTitles.h"
+#include "media/mp4/Atoms.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"

@@ -183,15 +183,6 @@ Bytes TrackAtom(const MP4Track& track, uint32_t id) {
 
 }  // namespace
 
-std::vector<uint8_t> MakeAtom(OSType type, std::initializer_list<std::span<const uint8_t>> parts) {
-    size_t size = 8;
-    for (const auto& part : parts) size += part.size();
-    ByteWriter out;
-    out.BE32(uint32_t(size)).BE32(type);
-    for (const auto& part : parts) out.Bytes(part);
-    return out.Take();
-}
-
 std::vector<uint8_t> BuildMP4Header(std::span<const MP4Track> tracks, std::span<const uint8_t> metadata) {
     int64_t duration = 0;
     ByteWriter atoms;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/Errors.h"
+#include "media/mp4/Atoms.h"
 
 #include <cstdint>
 #include <span>
@@ -55,6 +56,3 @@ struct MP4Track : MP4TrackInfo {
 
 /// The 'moov' atom. The metadata is a whole 'meta' atom or empty.
 std::vector<uint8_t> BuildMP4Header(std::span<const MP4Track> tracks, std::span<const uint8_t> metadata);
-
-/// An atom around the parts.
-std::vector<uint8_t> MakeAtom(OSType type, std::initializer_list<std::span<const uint8_t>> parts);

@@ -1,6 +1,6 @@
 #include "movies/MovieHeader.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/CBigFile.h"
 #include "core/Errors.h"
 #include "media/mp4/SampleDescription.h"
@@ -13,33 +13,22 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr int64_t kMaxHeaderSize = int64_t(256) << 20;
-
-Bytes FindAtom(Bytes container, OSType type) {
-    for (AtomWalker walker(container); const std::optional<Atom> atom = walker.Next();)
-        if (atom->type == type) return atom->body;
-    return {};
-}
-
 /// Fields of a header atom in order. Version 1 has times of 64 bits, version 0 of 32, in which all ones mean
 /// unknown.
-class HeaderFields {
+class HeaderFields : public ByteReader {
 public:
-    explicit HeaderFields(Bytes body) : in_(body), wide_(in_.GetByte() == 1), flags_(in_.GetBits(24)) {}
+    explicit HeaderFields(std::span<const uint8_t> body)
+        : ByteReader(body), wide_(U8() == 1), flags_(BE24()) {}
     uint32_t GetFlags() const { return flags_; }
-    uint32_t Get32() { return in_.GetWord32(); }
-    uint16_t Get16() { return uint16_t(in_.GetWord16()); }
-    int64_t GetTime() { return wide_ ? int64_t(in_.GetWord64()) : int64_t(in_.GetWord32()); }
-    int64_t GetSignedTime() { return wide_ ? int64_t(in_.GetWord64()) : int32_t(in_.GetWord32()); }
-    void Skip(int bytes) { in_.SkipBytes(bytes); }
+    int64_t GetTime() { return wide_ ? int64_t(BE64()) : int64_t(BE32()); }
+    int64_t GetSignedTime() { return wide_ ? int64_t(BE64()) : int32_t(BE32()); }
     MatrixRecord GetMatrix() {
         uint8_t words[36] = {};
-        in_.GetBytes(words, sizeof words);
+        std::ranges::copy(Bytes(sizeof words), words);
         return MatrixRecord::FromHeader(words);
     }
 
 private:
-    CBitStream in_;
     bool wide_;
     uint32_t flags_;
 };
@@ -52,9 +41,9 @@ struct MediaHeader {
 MediaHeader ReadMDHD(Bytes body) {
     HeaderFields in(body);
     in.GetTime(), in.GetTime();  // creation and modification
-    const uint32_t timeScale = in.Get32();
+    const uint32_t timeScale = in.BE32();
     in.GetTime();  // the duration: the samples tell it better
-    return {timeScale <= INT32_MAX ? int32_t(timeScale) : 0, in.Get16()};
+    return {timeScale <= INT32_MAX ? int32_t(timeScale) : 0, in.BE16()};
 }
 
 std::vector<DataReference> ReadDREF(Bytes body, const DataReference& source) {
@@ -72,7 +61,10 @@ std::vector<DataReference> ReadDREF(Bytes body, const DataReference& source) {
 int16_t ReadGraphicsMode(Bytes minf) {
     Bytes body = FindAtom(minf, FourCC("vmhd"));
     if (body.empty()) body = FindAtom(FindAtom(minf, FourCC("gmhd")), FourCC("gmin"));
-    return body.size() >= 6 ? int16_t(GetBE16(body.data() + 4)) : 0x40;
+    ByteReader in(body);
+    in.Skip(4);  // version, flags
+    const auto mode = int16_t(in.BE16());
+    return in.IsGood() ? mode : 0x40;
 }
 
 /// Whole seconds of the media's length that a rounded edit doesn't quite reach belong to it all the same.
@@ -86,12 +78,12 @@ void ReadELST(Bytes body, Track& track) {
     const int64_t mediaEnd = media.GetDisplayStartTime() + media.GetDisplayDuration();
     const size_t rowSize = !body.empty() && body[0] == 1 ? 20 : 12;
     HeaderFields in(body);
-    const uint32_t stated = in.Get32();
+    const uint32_t stated = in.BE32();
     const size_t count = body.size() < 8 ? 0 : std::min<size_t>(stated, (body.size() - 8) / rowSize);
     for (size_t i = 0; i < count; ++i) {
         int64_t duration = in.GetTime();
         const int64_t mediaStart = in.GetSignedTime();
-        const int32_t rate = int32_t(in.Get32());  // 16.16; 0 holds one picture
+        const int32_t rate = int32_t(in.BE32());  // 16.16; 0 holds one picture
         if (duration < 0 || duration > INT64_MAX / 4 - track.GetDuration())
             ThrowLException(kErrNoUsableStream);
         if (mediaStart < 0) {
@@ -110,8 +102,8 @@ void ReadELST(Bytes body, Track& track) {
 
 void ReadTREF(Bytes body, Track& track) {
     for (AtomWalker walker(body); const std::optional<Atom> atom = walker.Next();)
-        for (size_t i = 0; i + 4 <= atom->body.size(); i += 4)
-            if (const uint32_t id = GetBE32(atom->body.data() + i)) track.AddReference(atom->type, id);
+        for (ByteReader in(atom->body); in.GetLeft() > 0;)
+            if (const uint32_t id = in.BE32()) track.AddReference(atom->type, id);
 }
 
 bool IsEncrypted(OSType format) {
@@ -132,23 +124,24 @@ bool IsEncrypted(OSType format) {
 void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source) {
     HeaderFields header(FindAtom(trak, FourCC("tkhd")));
     header.GetTime(), header.GetTime();  // creation and modification
-    const uint32_t id = header.Get32();
+    const uint32_t id = header.BE32();
     header.Skip(4);
     header.GetTime();  // the duration: the edits tell it
     header.Skip(8);
-    const auto layer = int16_t(header.Get16());
-    const int32_t alternateGroup = header.Get16();
-    const double volume = int16_t(header.Get16()) / 256.0;
+    const auto layer = int16_t(header.BE16());
+    const int32_t alternateGroup = header.BE16();
+    const double volume = int16_t(header.BE16()) / 256.0;
     header.Skip(2);
     const MatrixRecord matrix = header.GetMatrix();
-    const double width = header.Get32() / 65536.0, height = header.Get32() / 65536.0;
+    const double width = header.BE32() / 65536.0, height = header.BE32() / 65536.0;
 
     const Bytes mdia = FindAtom(trak, FourCC("mdia"));
     const Bytes minf = FindAtom(mdia, FourCC("minf"));
-    const Bytes hdlr = FindAtom(mdia, FourCC("hdlr"));
+    ByteReader handler(FindAtom(mdia, FourCC("hdlr")));
+    handler.Skip(8);  // version, flags, pre_defined
+    const OSType type = handler.BE32();
     const MediaHeader mediaHeader = ReadMDHD(FindAtom(mdia, FourCC("mdhd")));
-    if (!id || movie.FindTrack(id) || hdlr.size() < 12 || mediaHeader.timeScale < 1) return;
-    const OSType type = GetBE32(hdlr.data() + 8);
+    if (!id || movie.FindTrack(id) || !handler.IsGood() || mediaHeader.timeScale < 1) return;
 
     Track& track = movie.NewTrack(width, height, volume, id);
     track.SetEnabled(header.GetFlags() & 1);
@@ -176,37 +169,24 @@ void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source) {
 }  // namespace
 
 Handle ReadMovieHeaderOfFile(CBigFile& file) {
-    const int64_t end = file.GetLength();
-    for (int64_t position = 0; position <= end - 8;) {
-        uint8_t header[16];
-        const size_t count = file.ReadAtMost(header, sizeof header, position);
-        if (count < 8) break;
-        int64_t size = GetBE32(header), headerSize = 8;
-        if (size == 1 && count == 16) size = int64_t(GetBE64(header + 8)), headerSize = 16;
-        if (size == 0) size = end - position;
-        if (size < headerSize || size > end - position) break;
-        if (GetBE32(header + 4) == FourCC("moov")) {
-            if (size > kMaxHeaderSize) break;
-            std::vector<uint8_t> body(size_t(size - headerSize));
-            file.ReadAt(body.data(), body.size(), position + headerSize);
-            return Handle(std::move(body));
-        }
-        position += size;
-    }
-    return {};
+    const auto moov = FindAtom(file, {FourCC("moov")});
+    if (!moov || moov->end - moov->start > kMaxAtomSizeInMemory) return {};
+    std::vector<uint8_t> body(size_t(moov->end - moov->body));
+    file.ReadAt(body.data(), body.size(), moov->body);
+    return Handle(std::move(body));
 }
 
 std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const DataReference& source) {
     HeaderFields header(FindAtom(moov, FourCC("mvhd")));
     header.GetTime(), header.GetTime();  // creation and modification
-    const uint32_t timeScale = header.Get32();
+    const uint32_t timeScale = header.BE32();
     if (timeScale < 1 || timeScale > INT32_MAX || !FindAtom(moov, FourCC("mvex")).empty())
         ThrowLException(kErrNoUsableStream);
     header.GetTime();  // the duration: the tracks tell it
     header.Skip(4);    // the preferred rate
 
     auto movie = std::make_unique<Movie>(int32_t(timeScale));
-    movie->SetVolume(int16_t(header.Get16()) / 256.0);
+    movie->SetVolume(int16_t(header.BE16()) / 256.0);
     header.Skip(10);
     movie->SetMatrix(header.GetMatrix());
     for (AtomWalker walker(moov); const std::optional<Atom> atom = walker.Next();)

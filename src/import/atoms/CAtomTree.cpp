@@ -1,6 +1,7 @@
 #include "import/atoms/CAtomTree.h"
 
 #include "core/BitStream.h"
+#include "media/mp4/Atoms.h"
 
 #include <algorithm>
 
@@ -75,9 +76,9 @@ int64_t CAtomTree::GetNextChild(int64_t parent, int64_t previous) const {
     const Range children = GetChildren(parent);
     const size_t place =
         previous == kNone ? children.begin : size_t(previous) + GetBE32(&bytes_[size_t(previous)]);
-    if (place + kHeaderSize > children.end) return kNone;
-    const size_t size = GetBE32(&bytes_[place]);
-    return size < kHeaderSize || size > children.end - place ? kNone : int64_t(place);
+    if (place > children.end) return kNone;
+    const auto child = AtomWalker(std::span(bytes_).subspan(place, children.end - place)).Next();
+    return child && child->headerSize == kHeaderSize ? int64_t(place) : kNone;  // sizes are edited in place
 }
 
 int64_t CAtomTree::FindChild(int64_t parent, OSType type, int index) const {
@@ -95,18 +96,11 @@ int64_t CAtomTree::FindPath(int64_t parent, std::initializer_list<OSType> types)
 
 std::vector<size_t> CAtomTree::FindParents(size_t target) const {
     std::vector<size_t> parents;
-    for (size_t atom = 0; atom != target;) {
-        const Range children = GetChildren(int64_t(atom));
-        if (target < children.begin || target >= children.end) return {};
-        parents.push_back(atom);
-        size_t child = children.begin;
-        while (child != target) {
-            if (child + kHeaderSize > children.end) return {};
-            const size_t size = GetBE32(&bytes_[child]);
-            if (size < kHeaderSize || size > children.end - child) return {};
-            if (target < child + size) break;
-            child += size;
-        }
+    for (int64_t atom = 0; size_t(atom) != target;) {
+        parents.push_back(size_t(atom));
+        int64_t child = GetNextChild(atom);
+        while (child != kNone && size_t(child) + GetSize(child) <= target) child = GetNextChild(atom, child);
+        if (child == kNone || size_t(child) > target) return {};
         atom = child;
     }
     return parents;

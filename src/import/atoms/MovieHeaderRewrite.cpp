@@ -14,12 +14,6 @@ namespace {
 
 constexpr int64_t kNone = CAtomTree::kNone;
 
-std::vector<uint8_t> MakeAtom(OSType type, std::span<const uint8_t> body) {
-    ByteWriter out;
-    AppendAtom(out, type, body);
-    return out.Take();
-}
-
 /// The header inside a 'moov' that holds nothing but a compressed one.
 std::vector<uint8_t> UnpackMovieAtom(std::span<const uint8_t> moov) {
     constexpr size_t kData = 40, kMaxValue = 16'777'215;
@@ -127,8 +121,9 @@ private:
                 .BE16(kGrey);
             if (!isPicture) graphics.BE32(0);  // balance
             tree_.ReplaceAtom(mediaHeader,
-                              isPicture ? MakeAtom(FourCC("vmhd"), graphics.Get())
-                                        : MakeAtom(FourCC("gmhd"), MakeAtom(FourCC("gmin"), graphics.Get())));
+                              isPicture
+                                  ? MakeAtom(FourCC("vmhd"), {graphics.Get()})
+                                  : MakeAtom(FourCC("gmhd"), {MakeAtom(FourCC("gmin"), {graphics.Get()})}));
         }
         // Empty references mean the file itself.
         const int64_t references = tree_.FindPath(information, {FourCC("dinf"), FourCC("dref")});
@@ -244,7 +239,7 @@ std::vector<uint8_t> ReadMovieAtomFromFile(const TFSSpec& source) {
     if (file.GetLength() < kSmallestFile) return {};
     const Handle body = ReadMovieHeaderOfFile(file);
     if (!body) return {};
-    std::vector<uint8_t> moov = MakeAtom(FourCC("moov"), body.GetBytes());
+    std::vector<uint8_t> moov = MakeAtom(FourCC("moov"), {body.GetBytes()});
     std::vector<uint8_t> unpacked = UnpackMovieAtom(moov);
     return unpacked.empty() ? std::move(moov) : std::move(unpacked);
 }

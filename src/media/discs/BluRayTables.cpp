@@ -1,6 +1,6 @@
 #include "media/discs/BluRayTables.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "media/discs/DiscFolders.h"
 #include "platform/base/Files.h"
 
@@ -10,55 +10,56 @@
 
 namespace {
 
-using Bytes = std::span<const uint8_t>;
-
 constexpr size_t kMaxTableSize = 16 << 20;
 
 /// The whole file when it begins with the magic.
 std::vector<uint8_t> ReadTable(const TFSSpec& file, const char (&magic)[5]) {
     std::vector<uint8_t> bytes;
     if (file.IsValid()) platform::ReadWholeFile(file.GetPOSIXPath(), bytes, kMaxTableSize);
-    if (bytes.size() < 40 || GetBE32(bytes.data()) != FourCC(magic)) return {};
+    if (bytes.size() < 40 || ByteReader(bytes).BE32() != FourCC(magic)) return {};
     return bytes;
-}
-Bytes From(Bytes bytes, size_t at) {
-    return bytes.subspan(std::min(at, bytes.size()));
 }
 
 std::vector<std::string> ReadPlaylist(const TFSSpec& file) {
     const std::vector<uint8_t> bytes = ReadTable(file, "MPLS");
-    if (bytes.empty()) return {};
-    const Bytes list = From(bytes, GetBE32(&bytes[8]));
+    ByteReader in(bytes);
+    in.Skip(8);          // type_indicator, version_number
+    in.Seek(in.BE32());  // PlayList_start_address
+    in.Skip(6);          // length, reserved
+    const unsigned playItemCount = in.BE16();
+    in.Skip(2);  // number_of_SubPaths
     std::vector<std::string> clips;
-    if (list.size() < 10) return clips;
-    Bytes item = list.subspan(10);
-    for (int count = GetBE16(&list[6]); count > 0 && item.size() >= 11; --count) {
-        if (GetBE32(&item[7]) == FourCC("M2TS")) clips.emplace_back(item.begin() + 2, item.begin() + 7);
-        item = From(item, 2u + GetBE16(item.data()));
+    for (unsigned i = 0; i < playItemCount && in.IsGood(); ++i) {
+        ByteReader item = in.Take(in.BE16());
+        const std::string_view clipName = item.Text(5);
+        if (item.BE32() == FourCC("M2TS")) clips.emplace_back(clipName);
     }
     return clips;
 }
 
 /// The number of the playlist that a movie object plays first; -1 for none.
-int32_t FindPlayedPlaylist(Bytes commands) {
-    for (; commands.size() >= 12; commands = commands.subspan(12)) {
-        const int group = commands[0] >> 3 & 3, subgroup = commands[0] & 7, option = commands[1] & 15;
-        const bool isPlay = group == 0 && subgroup == 2 && option <= 2, isNumber = commands[1] & 0x80;
-        if (isPlay && isNumber) return int32_t(GetBE32(&commands[4]) & 0xFFFF);
+int32_t FindPlayedPlaylist(ByteReader commands) {
+    while (commands.GetLeft() > 0) {
+        const uint8_t operation = commands.U8(), options = commands.U8();
+        commands.Skip(2);
+        const uint32_t destination = commands.BE32();
+        commands.Skip(4);  // source
+        const int group = operation >> 3 & 3, subgroup = operation & 7;
+        const bool isPlay = group == 0 && subgroup == 2 && (options & 15) <= 2, isNumber = options & 0x80;
+        if (isPlay && isNumber) return int32_t(destination & 0xFFFF);
     }
     return -1;
 }
 
 std::vector<int32_t> ReadPlayedPlaylists(const TFSSpec& file) {
     const std::vector<uint8_t> bytes = ReadTable(file, "MOBJ");
+    ByteReader in(bytes);
+    in.Seek(48);  // behind the file's header, length, reserved
+    const unsigned objectCount = in.BE16();
     std::vector<int32_t> playlists;
-    if (bytes.size() < 50) return playlists;
-    Bytes object = Bytes(bytes).subspan(50);
-    for (int count = GetBE16(&bytes[48]); count > 0 && object.size() >= 4; --count) {
-        const size_t size = GetBE16(&object[2]) * size_t(12);
-        const Bytes commands = object.subspan(4);
-        playlists.push_back(FindPlayedPlaylist(commands.first(std::min(size, commands.size()))));
-        object = From(commands, size);
+    for (unsigned i = 0; i < objectCount && in.IsGood(); ++i) {
+        in.Skip(2);  // flags
+        playlists.push_back(FindPlayedPlaylist(in.Take(in.BE16() * 12u)));
     }
     return playlists;
 }
@@ -66,16 +67,34 @@ std::vector<int32_t> ReadPlayedPlaylists(const TFSSpec& file) {
 /// The movie objects of the titles, in their order.
 std::vector<uint32_t> ReadTitleObjects(const TFSSpec& file) {
     const std::vector<uint8_t> bytes = ReadTable(file, "INDX");
-    if (bytes.empty()) return {};
-    const Bytes indexes = From(bytes, GetBE32(&bytes[8]));
+    ByteReader in(bytes);
+    in.Skip(8);            // type_indicator, version_number
+    in.Seek(in.BE32());    // Indexes_start_address
+    in.Skip(4 + 12 + 12);  // length, first playback, top menu
+    const unsigned titleCount = in.BE16();
     std::vector<uint32_t> objects;
-    constexpr size_t kTitles = 4 + 12 + 12;  // behind the length, the first playback and the top menu
-    if (indexes.size() < kTitles + 2) return objects;
-    Bytes title = indexes.subspan(kTitles + 2);
-    for (int count = GetBE16(&indexes[kTitles]); count > 0 && title.size() >= 12;
-         --count, title = title.subspan(12))
-        if (title[0] >> 6 == 1) objects.push_back(GetBE16(&title[6]));  // else a program plays it
+    for (unsigned i = 0; i < titleCount && in.IsGood(); ++i) {
+        ByteReader title = in.Take(12);
+        const bool isMovieObject = title.U8() >> 6 == 1;  // else a program plays it
+        title.Skip(5);                                    // reserved, playback type
+        if (isMovieObject) objects.push_back(title.BE16());
+    }
     return objects;
+}
+
+/// Three small letters out of a stream's coding information; 0 for none.
+int32_t ReadStreamLanguage(ByteReader in) {
+    const uint8_t coding = in.U8();
+    const bool isVideo = coding == 0x01 || coding == 0x02 || coding == 0x1B || coding == 0xEA;
+    const bool isGraphics = coding == 0x90 || coding == 0x91;
+    if (isVideo) return 0;
+    if (!isGraphics) in.Skip(1);  // the audio's format and rate, or the text's character code
+    int32_t language = 0;
+    for (const uint8_t letter : in.Bytes(3)) {
+        if (!std::isalpha(letter)) return 0;
+        language = language << 8 | std::tolower(letter);
+    }
+    return language;
 }
 
 TFSSpec FindEither(const TFSSpec& folder, const char* name, const char* shortName) {
@@ -113,26 +132,20 @@ std::vector<std::string> ReadTitleClips(const TFSSpec& bdmvFolder) {
 
 std::map<int32_t, int32_t> ReadClipInformation(const TFSSpec& file) {
     const std::vector<uint8_t> bytes = ReadTable(file, "HDMV");
+    ByteReader in(bytes);
+    in.Skip(12);         // type_indicator, version_number, SequenceInfo_start_address
+    in.Seek(in.BE32());  // ProgramInfo_start_address
+    in.Skip(5);          // length, reserved
+    const unsigned programCount = in.U8();
     std::map<int32_t, int32_t> languages;
-    if (bytes.empty()) return languages;
-    const Bytes programs = From(bytes, GetBE32(&bytes[12]));
-    if (programs.size() < 6) return languages;
-    Bytes program = programs.subspan(6);
-    for (int count = programs[5]; count > 0 && program.size() >= 8; --count) {
-        Bytes stream = program.subspan(8);
-        for (int streams = program[6]; streams > 0 && stream.size() >= 8; --streams) {
-            const uint8_t coding = stream[3];
-            // Graphics name their language at once; audio and texts have one more byte in front.
-            const Bytes letters = stream.subspan(coding == 0x90 || coding == 0x91 ? 4 : 5, 3);
-            const bool isVideo = coding == 0x01 || coding == 0x02 || coding == 0x1B || coding == 0xEA;
-            const bool areLetters =
-                std::all_of(letters.begin(), letters.end(), [](uint8_t c) { return std::isalpha(c); });
-            if (!isVideo && areLetters)
-                languages[GetBE16(stream.data())] =
-                    std::tolower(letters[0]) << 16 | std::tolower(letters[1]) << 8 | std::tolower(letters[2]);
-            stream = From(stream, 3u + stream[2]);
+    for (unsigned program = 0; program < programCount; ++program) {
+        in.Skip(6);  // SPN_program_sequence_start, program_map_PID
+        const unsigned streamCount = in.U8();
+        in.Skip(1);  // number_of_groups
+        for (unsigned stream = 0; stream < streamCount; ++stream) {
+            const int32_t pid = in.BE16();
+            if (const int32_t language = ReadStreamLanguage(in.Take(in.U8()))) languages[pid] = language;
         }
-        program = stream;
     }
     return languages;
 }

@@ -1,6 +1,6 @@
 #include "media/discs/DVDTitleSet.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Languages.h"
 #include "media/discs/DiscTitles.h"
 #include "platform/base/Files.h"
@@ -11,48 +11,37 @@
 
 namespace {
 
-using Bytes = std::span<const uint8_t>;
-
 constexpr size_t kMaxTablesSize = 16 << 20;
 constexpr size_t kMaxPieces = 100000;
 
-/// A number of the tables, 0 where they are cut off.
-uint32_t Get16(Bytes bytes, size_t at) {
-    return at + 2 <= bytes.size() ? GetBE16(&bytes[at]) : 0;
-}
-uint32_t Get32(Bytes bytes, size_t at) {
-    return at + 4 <= bytes.size() ? GetBE32(&bytes[at]) : 0;
-}
-uint8_t Get8(Bytes bytes, size_t at) {
-    return at < bytes.size() ? bytes[at] : 0;
-}
-Bytes From(Bytes bytes, size_t at) {
-    return bytes.subspan(std::min(at, bytes.size()));
+/// The tables point into themselves; a table counts its offsets from its own beginning.
+ByteReader TableAt(const ByteReader& parent, uint64_t offset) {
+    return ByteReader(parent.At(offset).Rest());
 }
 
 /// Hours, minutes, seconds and frames in BCD; the frame rate in the top bits.
-int64_t ReadPlayingTime(Bytes time) {
+int64_t ReadPlayingTime(ByteReader& in) {
     const auto decimal = [](uint8_t byte) { return int64_t(byte >> 4) * 10 + (byte & 15); };
-    const bool isPAL = Get8(time, 3) >> 6 == 1;
-    const int64_t seconds =
-        decimal(Get8(time, 0)) * 3600 + decimal(Get8(time, 1)) * 60 + decimal(Get8(time, 2));
-    const int64_t frames = seconds * (isPAL ? 25 : 30) + decimal(Get8(time, 3) & 0x3F);
-    return frames * (isPAL ? 3600 : 3003);
+    const uint8_t hours = in.U8(), minutes = in.U8(), seconds = in.U8(), frames = in.U8();
+    const bool isPAL = frames >> 6 == 1;
+    const int64_t allSeconds = decimal(hours) * 3600 + decimal(minutes) * 60 + decimal(seconds);
+    return (allSeconds * (isPAL ? 25 : 30) + decimal(frames & 0x3F)) * (isPAL ? 3600 : 3003);
 }
 
 /// Between the units of one angle lie those of the others; its navigation packs tell where it goes on.
-std::vector<DVDTitleSet::Piece> FollowInterleavedUnits(CBigFile& film, const DVDTitleSet::Piece& cell) {
-    constexpr size_t kUnitEnd = 0x429, kNextUnit = 0x42D;
+std::vector<DVDTitleSet::Piece> FollowInterleavedUnits(CBigFile& video, const DVDTitleSet::Piece& cell) {
+    constexpr size_t kSearchPacket = 0x400, kUnitEnd = 0x429;
     constexpr uint32_t kNone = 0xFFFFFFFF;
     std::vector<DVDTitleSet::Piece> units;
     uint32_t sector = cell.firstSector;
     while (sector <= cell.lastSector && units.size() < kMaxPieces) {
         uint8_t pack[DVDTitleSet::kSectorSize];
-        if (film.ReadAtMost(pack, sizeof pack, int64_t(sector) * DVDTitleSet::kSectorSize) < sizeof pack)
+        if (video.ReadAtMost(pack, sizeof pack, int64_t(sector) * DVDTitleSet::kSectorSize) < sizeof pack)
             break;
-        constexpr uint8_t kNavigationPacket[] = {0, 0, 1, 0xBF};
-        if (std::memcmp(&pack[0x400], kNavigationPacket, 4) != 0) break;
-        const uint32_t length = GetBE32(&pack[kUnitEnd]), next = GetBE32(&pack[kNextUnit]);
+        ByteReader in(pack);
+        if (in.At(kSearchPacket).BE32() != 0x1BF) break;  // private stream 2
+        in.Seek(kUnitEnd);
+        const uint32_t length = in.BE32(), next = in.BE32();
         if (length > cell.lastSector - sector) break;
         units.push_back({sector, sector + length, 0});
         if (next == 0 || next == kNone || next <= length || next > cell.lastSector - sector) break;
@@ -67,65 +56,83 @@ std::vector<DVDTitleSet::Piece> FollowInterleavedUnits(CBigFile& film, const DVD
 }
 
 /// 0, Y, Cr, Cb by ITU-R BT.601.
-uint32_t ReadColor(Bytes color) {
-    const double y = 1.164 * (Get8(color, 1) - 16), cr = Get8(color, 2) - 128, cb = Get8(color, 3) - 128;
+uint32_t ReadColor(ByteReader& in) {
+    in.Skip(1);
+    const double y = 1.164 * (in.U8() - 16), cr = in.U8() - 128, cb = in.U8() - 128;
     const auto part = [](double value) { return uint32_t(std::clamp(std::lround(value), 0l, 255l)); };
     return part(y + 1.596 * cr) << 16 | part(y - 0.813 * cr - 0.391 * cb) << 8 | part(y + 2.018 * cb);
 }
 
 class TableReader {
 public:
-    TableReader(Bytes tables, CBigFile& film) : tables_(tables), film_(film) {}
+    TableReader(std::span<const uint8_t> tables, CBigFile& video) : tables_(tables), video_(video) {}
 
     DVDTitleSet Read() {
         DVDTitleSet set;
-        set.hasClosedCaptions = Get8(tables_, 0x201) & 0xC0;
-        const Bytes chapters = GetTable(0x0C8), chains = GetTable(0x0CC);
-        const size_t titles = std::min<size_t>(Get16(chapters, 0), 99);
-        for (size_t i = 0; i < titles; ++i) {
-            const size_t start = Get32(chapters, 8 + i * 4);
-            const size_t end = i + 1 < titles ? Get32(chapters, 12 + i * 4) : Get32(chapters, 4) + size_t(1);
-            const Bytes entries = From(chapters, start);
-            set.titles.push_back(
-                ReadTitle(entries.first(std::min(end - std::min(start, end), entries.size())), chains));
+        set.hasClosedCaptions = tables_.At(kVideoAttributes + 1).U8() & 0xC0;
+        const ByteReader chains = GetTable(kChainTable);
+        ByteReader chapters = GetTable(kChapterTable);
+        const size_t titleCount = std::min<size_t>(chapters.BE16(), 99);
+        chapters.Skip(2);  // reserved
+        const uint64_t tableEnd = chapters.BE32() + uint64_t(1);
+        uint64_t start = chapters.BE32();
+        for (size_t i = 0; i < titleCount; ++i) {
+            const uint64_t end = i + 1 < titleCount ? chapters.BE32() : tableEnd;
+            set.titles.push_back(ReadTitle(chapters.At(start), (std::max(start, end) - start) / 4, chains));
+            start = end;
         }
         return set;
     }
 
 private:
-    Bytes GetTable(size_t pointer) const {
-        const uint64_t sector = Get32(tables_, pointer);
-        return sector == 0 ? Bytes() : From(tables_, size_t(sector * DVDTitleSet::kSectorSize));
+    // Places in the title set's header, and in a program chain.
+    static constexpr size_t kChapterTable = 0xC8, kChainTable = 0xCC, kVideoAttributes = 0x200,
+                            kAudioAttributes = 0x202, kSubpictureAttributes = 0x254;
+    static constexpr size_t kCellCount = 0x03, kAudioControl = 0x0C, kSubpictureControl = 0x1C,
+                            kPalette = 0xA4, kCellTable = 0xE8;
+
+    ByteReader GetTable(size_t pointer) const {
+        const uint64_t sector = tables_.At(pointer).BE32();
+        return sector == 0 ? ByteReader() : TableAt(tables_, sector * DVDTitleSet::kSectorSize);
     }
 
     /// A title is made of the chains that its chapters lie in.
-    DVDTitleSet::Title ReadTitle(Bytes chapters, Bytes chains) {
+    DVDTitleSet::Title ReadTitle(ByteReader chapters, uint64_t chapterCount, const ByteReader& chains) {
         DVDTitleSet::Title title;
         std::vector<uint32_t> played;
-        for (; chapters.size() >= 4; chapters = chapters.subspan(4)) {
-            const uint32_t number = Get16(chapters, 0);
-            if (number == 0 || number > Get16(chains, 0)) continue;
+        const uint32_t chainCount = chains.At(0).BE16();
+        for (uint64_t i = 0; i < chapterCount && chapters.IsGood(); ++i) {
+            const uint32_t number = chapters.BE16();
+            chapters.Skip(2);  // the program in the chain
+            if (number == 0 || number > chainCount) continue;
             if (std::find(played.begin(), played.end(), number) != played.end()) continue;
             played.push_back(number);
-            const Bytes chain = From(chains, Get32(chains, 8 + (number - 1) * 8 + 4));
+            const ByteReader chain = TableAt(chains, chains.At(8 + (number - 1) * 8 + 4).BE32());
             ReadCells(chain, title.pieces);
-            if (played.size() == 1) ReadStreams(chain, title);
+            if (played.size() > 1) continue;
+            ByteReader palette = chain.At(kPalette);
+            for (auto& color : title.palette) color = ReadColor(palette);
+            ReadAudioStreams(chain.At(kAudioControl), title);
+            ReadSubpictureStreams(chain.At(kSubpictureControl), title);
         }
         return title;
     }
 
-    void ReadCells(Bytes chain, std::vector<DVDTitleSet::Piece>& pieces) {
-        const Bytes table = From(chain, Get16(chain, 0x0E8));
-        const size_t cells = Get8(chain, 3);
-        for (size_t i = 0; i < cells && pieces.size() < kMaxPieces; ++i) {
-            const Bytes cell = From(table, i * 24);
-            const uint8_t flags = Get8(cell, 0);
+    void ReadCells(const ByteReader& chain, std::vector<DVDTitleSet::Piece>& pieces) {
+        ByteReader in = chain.At(chain.At(kCellTable).BE16());
+        const size_t cellCount = chain.At(kCellCount).U8();
+        for (size_t i = 0; i < cellCount && pieces.size() < kMaxPieces; ++i) {
+            const uint8_t flags = in.U8();
+            in.Skip(3);  // more flags, still time, command
+            const int64_t duration = ReadPlayingTime(in);
+            const uint32_t firstSector = in.BE32();
+            in.Skip(8);  // the first interleaved unit's end, the last unit's start
+            const DVDTitleSet::Piece piece{firstSector, in.BE32(), duration};
             const bool isOtherAngle = flags >> 6 >= 2;  // behind the first cell of a block
-            const DVDTitleSet::Piece piece{Get32(cell, 8), Get32(cell, 0x14), ReadPlayingTime(From(cell, 4))};
-            if (isOtherAngle || cell.size() < 24 || piece.lastSector < piece.firstSector) continue;
+            if (isOtherAngle || !in.IsGood() || piece.lastSector < piece.firstSector) continue;
             const bool isInterleaved = flags & 4, clockRestarts = flags & 2;
             if (isInterleaved) {
-                for (const DVDTitleSet::Piece& unit : FollowInterleavedUnits(film_, piece))
+                for (const DVDTitleSet::Piece& unit : FollowInterleavedUnits(video_, piece))
                     pieces.push_back(unit);
             } else if (!pieces.empty() && pieces.back().lastSector + 1 == piece.firstSector &&
                        !clockRestarts) {
@@ -137,37 +144,48 @@ private:
         }
     }
 
-    void ReadStreams(Bytes chain, DVDTitleSet::Title& title) {
-        for (size_t i = 0; i < title.palette.size(); ++i)
-            title.palette[i] = ReadColor(From(chain, 0x0A4 + i * 4));
-        const size_t audio = std::min<size_t>(Get16(tables_, 0x202), 8);
-        for (size_t i = 0; i < audio; ++i) {
-            const uint32_t control = Get16(chain, 0x00C + i * 2);
-            const Bytes attributes = From(tables_, 0x204 + i * 8);
-            constexpr int32_t kFirstIDs[] = {0x180, -1, 0xC0, 0xC0, 0x1A0, -1, 0x188, -1};  // by coding
-            const int32_t firstID = kFirstIDs[Get8(attributes, 0) >> 5];
+    void ReadAudioStreams(ByteReader controls, DVDTitleSet::Title& title) const {
+        constexpr int32_t kFirstIDs[] = {0x180, -1, 0xC0, 0xC0, 0x1A0, -1, 0x188, -1};  // by coding
+        ByteReader in = tables_.At(kAudioAttributes);
+        const size_t count = std::min<size_t>(in.BE16(), 8);
+        for (size_t i = 0; i < count; ++i) {
+            const uint32_t control = controls.BE16();
+            const StreamAttributes stream = ReadAttributes(in.Take(8));
+            const int32_t firstID = kFirstIDs[stream.coding];
             if (!(control & 0x8000) || firstID < 0) continue;
-            title.audio.push_back(
-                {firstID + int32_t(control >> 8 & 7), ReadLanguage(attributes), Get8(attributes, 5)});
-        }
-        const bool isWide = (Get8(tables_, 0x200) >> 2 & 3) == 3;
-        const size_t subpictures = std::min<size_t>(Get16(tables_, 0x254), 32);
-        for (size_t i = 0; i < subpictures; ++i) {
-            const Bytes control = From(chain, 0x01C + i * 4);
-            const Bytes attributes = From(tables_, 0x256 + i * 6);
-            if (!(Get8(control, 0) & 0x80)) continue;
-            title.subpictures.push_back({0x120 + (Get8(control, isWide ? 1 : 0) & 0x1F),
-                                         ReadLanguage(attributes), Get8(attributes, 5)});
+            title.audio.push_back({firstID + int32_t(control >> 8 & 7), stream.language, stream.extension});
         }
     }
 
-    static int32_t ReadLanguage(Bytes attributes) {
-        const uint32_t letters = Get16(attributes, 2);
-        return letters == 0 || letters == 0xFFFF ? 0 : int32_t(ISO639TwoToThreeLetter(letters) & 0xFFFFFF);
+    void ReadSubpictureStreams(ByteReader controls, DVDTitleSet::Title& title) const {
+        const bool isWide = (tables_.At(kVideoAttributes).U8() >> 2 & 3) == 3;
+        ByteReader in = tables_.At(kSubpictureAttributes);
+        const size_t count = std::min<size_t>(in.BE16(), 32);
+        for (size_t i = 0; i < count; ++i) {
+            const uint8_t normal = controls.U8(), wide = controls.U8();
+            controls.Skip(2);  // letterbox, pan and scan
+            const StreamAttributes stream = ReadAttributes(in.Take(6));
+            if (!(normal & 0x80)) continue;
+            title.subpictures.push_back(
+                {0x120 + ((isWide ? wide : normal) & 0x1F), stream.language, stream.extension});
+        }
     }
 
-    const Bytes tables_;
-    CBigFile& film_;
+    struct StreamAttributes {
+        int coding;
+        int32_t language;
+        uint8_t extension;
+    };
+    static StreamAttributes ReadAttributes(ByteReader in) {
+        const int coding = in.BE16() >> 13;
+        const uint32_t letters = in.BE16();
+        in.Skip(1);  // reserved
+        const bool hasLanguage = letters != 0 && letters != 0xFFFF;
+        return {coding, hasLanguage ? int32_t(ISO639TwoToThreeLetter(letters) & 0xFFFFFF) : 0, in.U8()};
+    }
+
+    const ByteReader tables_;
+    CBigFile& video_;
 };
 
 std::vector<uint8_t> ReadTables(const TFSSpec& vobFile, const char* extension) {
@@ -193,10 +211,10 @@ std::optional<DVDTitleSet> DVDTitleSet::Read(const TFSSpec& vobFile) {
     std::vector<uint8_t> tables = ReadTables(vobFile, ".IFO");
     if (tables.empty()) tables = ReadTables(vobFile, ".BUP");
     if (tables.empty()) return {};
-    CVOBFile film(vobFile, 1073709056);
+    CVOBFile video(vobFile, 1073709056);
     try {
-        film.OpenDataFork();
-        return TableReader(tables, film).Read();
+        video.OpenDataFork();
+        return TableReader(tables, video).Read();
     } catch (const LException&) {
         return {};
     }

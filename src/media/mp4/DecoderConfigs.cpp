@@ -1,6 +1,7 @@
 #include "media/mp4/DecoderConfigs.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "media/mp4/SampleDescription.h"
 
 namespace {
@@ -15,20 +16,10 @@ AtomWalker GetAtoms(Bytes description) {
     return reader.Get16(ImageField::kColorTable) == 0 ? AtomWalker({}) : reader.GetImageAtoms();
 }
 
-std::optional<Bytes> FindAtom(AtomWalker atoms, OSType type) {
-    while (const auto atom = atoms.Next())
-        if (atom->type == type) return atom->body;
-    return std::nullopt;
-}
-
 // The 'esds' atom, which QuickTime files keep inside a 'wave' atom.
-std::optional<Bytes> FindStreamDescriptor(AtomWalker atoms) {
-    while (const auto atom = atoms.Next()) {
-        if (atom->type == FourCC("esds")) return atom->body;
-        if (atom->type != FourCC("wave")) continue;
-        if (const auto inner = FindAtom(AtomWalker(atom->body), FourCC("esds"))) return inner;
-    }
-    return std::nullopt;
+Bytes FindStreamDescriptor(AtomWalker atoms) {
+    const Bytes descriptor = FindAtom(atoms, FourCC("esds"));
+    return descriptor.empty() ? FindAtom(FindAtom(atoms, FourCC("wave")), FourCC("esds")) : descriptor;
 }
 
 // A parameter set in an atom of its own, behind a start code; empty when it is of another type.
@@ -79,34 +70,40 @@ std::vector<uint8_t> GetVC1DecoderConfig(Bytes description) {
 
 std::vector<uint8_t> GetMPEG4AudioConfig(Bytes description) {
     const auto body = FindStreamDescriptor(SampleDescriptionReader(description).GetAudioAtoms());
-    const auto stream = body ? ParseElementaryStreamDescriptor(*body) : std::nullopt;
+    const auto stream = ParseElementaryStreamDescriptor(body);
     if (!stream || stream->objectType != ElementaryStreamDescriptor::kAudio) return {};
     return {stream->config.begin(), stream->config.end()};
 }
 
 int GetESDSObjectTypeIndication(Bytes description) {
     const auto body = FindAtom(GetAtoms(description), FourCC("esds"));
-    const auto stream = body ? ParseElementaryStreamDescriptor(*body) : std::nullopt;
+    const auto stream = ParseElementaryStreamDescriptor(body);
     return stream ? stream->objectType : -1;
 }
 
+std::optional<PixelSpacing> GetPixelSpacing(Bytes description) {
+    ByteReader in(FindAtom(SampleDescriptionReader(description).GetImageAtoms(), FourCC("pasp")));
+    const PixelSpacing spacing{int32_t(in.BE32()), int32_t(in.BE32())};
+    if (spacing.horizontal <= 0 || spacing.vertical <= 0) return std::nullopt;
+    return spacing;
+}
+
 double GetPixelAspectFromDescription(Bytes description) {
-    const auto body = FindAtom(GetAtoms(description), FourCC("pasp"));
-    if (!body || body->size() != 8) return 0;
-    const auto horizontal = int32_t(GetBE32(body->data())), vertical = int32_t(GetBE32(body->data() + 4));
-    return horizontal > 0 && vertical > 0 ? double(vertical) / horizontal : 0;
+    const auto spacing = GetPixelSpacing(description);
+    return spacing ? double(spacing->vertical) / spacing->horizontal : 0;
 }
 
 std::optional<FieldInfo> GetFieldInfo(Bytes description) {
-    const auto body = FindAtom(GetAtoms(description), FourCC("fiel"));
-    if (!body || body->size() != 2) return std::nullopt;
-    return FieldInfo{(*body)[0], (*body)[1]};
+    const Bytes body = FindAtom(GetAtoms(description), FourCC("fiel"));
+    if (body.size() != 2) return std::nullopt;
+    return FieldInfo{body[0], body[1]};
 }
 
 std::optional<ColorInfo> GetColorInfo(Bytes description) {
-    const auto body = FindAtom(GetAtoms(description), FourCC("colr"));
-    if (!body || body->size() < 10) return std::nullopt;
-    const OSType type = GetBE32(body->data());
-    if (type != FourCC("nclc") && type != FourCC("nclx")) return std::nullopt;
-    return ColorInfo{GetBE16(&(*body)[4]), GetBE16(&(*body)[6]), GetBE16(&(*body)[8])};
+    ByteReader in(FindAtom(SampleDescriptionReader(description).GetImageAtoms(), FourCC("colr")));
+    const OSType type = in.BE32();
+    ColorInfo color{in.BE16(), in.BE16(), in.BE16()};
+    if (!in.IsGood() || (type != FourCC("nclc") && type != FourCC("nclx"))) return std::nullopt;
+    color.isFullRange = type == FourCC("nclx") && in.U8() >> 7;
+    return color;
 }

@@ -20,6 +20,11 @@ std::vector<uint8_t> GetMPEG4AudioConfig(std::span<const uint8_t> soundDescripti
 /// What the 'esds' atom holds by ISO/IEC 14496-1; -1 without one.
 int GetESDSObjectTypeIndication(std::span<const uint8_t> imageDescription);
 
+/// The width and the height of a pixel, out of the 'pasp' atom.
+struct PixelSpacing {
+    int32_t horizontal, vertical;
+};
+std::optional<PixelSpacing> GetPixelSpacing(std::span<const uint8_t> imageDescription);
 /// Height of a pixel divided by its width; 0 when the description doesn't say.
 double GetPixelAspectFromDescription(std::span<const uint8_t> imageDescription);
 
@@ -30,6 +35,7 @@ std::optional<FieldInfo> GetFieldInfo(std::span<const uint8_t> imageDescription)
 
 struct ColorInfo {
     uint16_t primaries = 0, transferFunction = 0, matrix = 0;
+    bool isFullRange = false;
 };
 /// Out of 'colr' atoms of both kinds, that of QuickTime and that of ISO/IEC 14496-12.
 std::optional<ColorInfo> GetColorInfo(std::span<const uint8_t> imageDescription);

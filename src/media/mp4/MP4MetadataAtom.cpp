@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "media/mp4/Atoms.h"
 
 #include <algorithm>
 #include <chrono>
@@ -28,11 +29,10 @@ uint32_t TypeAt(std::span<const uint8_t> bytes, size_t offset) {
 /// walk.
 template <class Action>
 std::optional<Child> FindChild(std::span<const uint8_t> bytes, size_t offset, size_t end, Action action) {
-    while (offset + 8 <= end) {
-        const Child child{offset, GetBE32(&bytes[offset])};
-        if (child.size < 8 || child.size > end - offset) break;
+    AtomWalker children(bytes.first(end).subspan(offset));
+    for (auto atom = children.Next(); atom && atom->headerSize == 8; atom = children.Next()) {
+        const Child child{size_t(atom->GetWhole().data() - bytes.data()), atom->GetWhole().size()};
         if (action(child)) return child;
-        offset = child.End();
     }
     return std::nullopt;
 }
@@ -249,7 +249,7 @@ void MP4MetadataAtom::SetMovieInfo(const MP4MovieInfo& info) {
                                                     {"flavor", text(info.flavor)},
                                                     {"high-definition", info.highDefinition},
                                                     {"screen-format", text(info.screenFormat)},
-                                                    {"soundtrack", text(info.audiotrack)}}},
+                                                    {"soundtrack", text(info.soundtrack)}}},
         {"cast", SplitPeopleList(info.cast)},
         {"codirectors", SplitPeopleList(info.codirectors)},
         {"copy-warning", text(info.copyWarning)},

@@ -16,7 +16,7 @@ struct MP4MovieInfo {
     int64_t fileSize = 0;
     TCFString flavor;
     bool highDefinition = false;
-    TCFString screenFormat, audiotrack;
+    TCFString screenFormat, soundtrack;
     TCFString cast, codirectors;
     TCFString copyWarning;
     TCFString directors, producers, screenwriters;

@@ -36,23 +36,6 @@ void AddAtom(std::vector<uint8_t>& description, AtomWalker atoms, OSType type, s
     SetHost32(description, 0, uint32_t(description.size()));
 }
 
-}  // namespace
-
-std::optional<Atom> AtomWalker::Next() {
-    if (rest_.size() < 8) return std::nullopt;
-    const uint32_t size = GetBE32(rest_.data());
-    if (size < 8 || size > rest_.size()) return std::nullopt;
-    const Atom atom = {GetBE32(rest_.data() + 4), rest_.subspan(8, size - 8)};
-    rest_ = rest_.subspan(size);
-    return atom;
-}
-
-void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body) {
-    out.BE32(uint32_t(body.size() + 8)).BE32(type).Bytes(body);
-}
-
-namespace {
-
 // The widths of the number fields behind the 16 bytes that all descriptions begin with; negative ones are
 // bytes to pass over, 0 ends the list.
 constexpr int kImageFields[] = {2, 2, 4, 4, 4, 2, 2, 4, 4, 4, 2, -32, 2, 2, 0};

@@ -5,30 +5,13 @@
 
 #include "core/ByteWriter.h"
 #include "core/Errors.h"
+#include "media/mp4/Atoms.h"
 
 #include <cstdint>
 #include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
-
-struct Atom {
-    OSType type;
-    std::span<const uint8_t> body;
-};
-
-/// Walks atoms laid end to end; over at the first one that is too short or passes the end.
-class AtomWalker {
-public:
-    explicit AtomWalker(std::span<const uint8_t> atoms) : rest_(atoms) {}
-    std::optional<Atom> Next();
-    std::span<const uint8_t> GetRest() const { return rest_; }  // from the next atom on
-
-private:
-    std::span<const uint8_t> rest_;
-};
-
-void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body);
 
 /// A description as files store it, in the machine's byte order. Kinds of media without known fields keep
 /// theirs behind the first 16 bytes.

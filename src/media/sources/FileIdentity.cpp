@@ -1,5 +1,4 @@
 // How files, their volumes and the devices behind them are known again.
-#include "core/BitStream.h"
 #include "media/sources/SourceFiles.h"
 #include "platform/base/Files.h"
 #include "platform/base/Volumes.h"
@@ -61,50 +60,4 @@ SourceDeviceNames GetSourceDeviceNames(const TFSSpec& location) {
     const platform::Volume volume = platform::FindVolume(location.GetPOSIXPath());
     const platform::Disk disk = platform::GetDisk(volume.device);
     return {disk.usbMaker, disk.usbProduct, disk.model, volume.GetLabel()};
-}
-
-namespace {
-
-struct Atom {
-    int64_t start = 0, headerSize = 0, end = 0;
-};
-
-/// The first atom of a type between two places of a file; its end is 0 when there is none or when one breaks
-/// out of its parent.
-Atom FindAtom(CBigFile& file, OSType type, int64_t start, int64_t end) {
-    while (end - start >= 8) {
-        uint8_t header[16] = {};
-        const size_t count = file.ReadAtMost(header, sizeof header, start);
-        if (count < 8) break;
-        uint64_t size = GetBE32(header);
-        const bool isLarge = size == 1;
-        if (isLarge) size = GetBE64(header + 8);
-        if (size == 0) size = uint64_t(end - start);
-        const int64_t headerSize = isLarge ? 16 : 8;
-        if (size < uint64_t(headerSize) || size > uint64_t(end - start)) break;
-        if (GetBE32(header + 4) == type) return {start, headerSize, start + int64_t(size)};
-        start += int64_t(size);
-    }
-    return {};
-}
-
-}  // namespace
-
-std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location) {
-    constexpr int64_t kMaxValue = 256 << 20;
-    try {
-        CBigFile file(location);
-        file.OpenDataFork();
-        Atom atom{0, 0, file.GetLength()};
-        for (const OSType type : {FourCC("moov"), FourCC("udta"), FourCC("meta")}) {
-            atom = FindAtom(file, type, atom.start + atom.headerSize, atom.end);
-            if (atom.end == 0) return {};
-        }
-        if (atom.end - atom.start > kMaxValue) return {};
-        std::vector<uint8_t> bytes(size_t(atom.end - atom.start));
-        file.ReadAt(bytes.data(), bytes.size(), atom.start);
-        return bytes;
-    } catch (const LException&) {
-        return {};
-    }
 }

@@ -50,6 +50,3 @@ struct SourceDeviceNames {
     TCFString volume;           // its label
 };
 SourceDeviceNames GetSourceDeviceNames(const TFSSpec& location);
-
-/// The file's MP4 'meta' atom with its header; empty when there is none.
-std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location);

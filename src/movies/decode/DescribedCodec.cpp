@@ -27,13 +27,6 @@ Bytes From(Bytes bytes, size_t offset) {
     return bytes.subspan(std::min(offset, bytes.size()));
 }
 
-Bytes FindAtom(AtomWalker atoms, OSType type) {
-    while (std::optional<Atom> atom = atoms.Next()) {
-        if (atom->type == type) return atom->body;
-    }
-    return {};
-}
-
 /// The coding that the object type of an MPEG-4 descriptor stands for (ISO/IEC 14496-1 and its registry).
 const char* FindObjectCodec(int objectType) {
     switch (objectType) {
@@ -99,21 +92,6 @@ constexpr PrivateAtom kPicturePrivateAtoms[] = {
     {FourCC("avcC"), 0}, {FourCC("hvcC"), 0}, {FourCC("av1C"), 0}, {FourCC("glbl"), 0},
     {FourCC("dvc1"), 7}, {FourCC("SMI "), 0}, {FourCC("jp2h"), 0}, {FourCC(".IDX"), 0},
 };
-
-void TakePixelShape(CodecParameters& codec, Bytes pasp) {
-    if (pasp.size() < 8) return;
-    const uint32_t horizontal = GetBE32(&pasp[0]), vertical = GetBE32(&pasp[4]);
-    if (horizontal && vertical && horizontal <= INT32_MAX && vertical <= INT32_MAX) {
-        codec.pixelAspect = {int32_t(horizontal), int32_t(vertical)};
-    }
-}
-
-void TakeColors(CodecParameters& codec, Bytes colr) {
-    if (colr.size() < 10) return;
-    const OSType type = GetBE32(&colr[0]);
-    if (type != FourCC("nclc") && type != FourCC("nclx")) return;
-    codec.color = {colr[5], colr[7], colr[9], type == FourCC("nclx") && colr.size() > 10 && colr[10] >> 7};
-}
 
 /// The colors that old pictures without a table of their own mean: a cube of 6 x 6 x 6 from white down, then
 /// ramps of red, green, blue and grey, and black.
@@ -245,12 +223,6 @@ void TakePictureAtom(CodecParameters& codec, OSType format, const Atom& atom) {
         case FourCC("esds"):
             TakeElementaryStream(codec, atom.body);
             break;
-        case FourCC("pasp"):
-            TakePixelShape(codec, atom.body);
-            break;
-        case FourCC("colr"):
-            TakeColors(codec, atom.body);
-            break;
         case FourCC("strf"):
             TakeBitmapHeader(codec, format, atom.body);
             break;
@@ -276,8 +248,7 @@ std::string MakePCMName(int bits, bool isFloat, bool isSigned, bool bigEndian) {
 
 /// True when 'enda' in the description turns the byte order round.
 bool HasLittleEndianMark(const SampleDescriptionReader& description) {
-    const Bytes enda =
-        FindAtom(AtomWalker(FindAtom(description.GetAudioAtoms(), FourCC("wave"))), FourCC("enda"));
+    const Bytes enda = FindAtom(FindAtom(description.GetAudioAtoms(), FourCC("wave")), FourCC("enda"));
     return enda.size() >= 2 && GetBE16(enda.data()) != 0;
 }
 
@@ -439,6 +410,11 @@ CodecParameters DescribePictureCodec(Bytes bytes) {
 
     AtomWalker atoms = description.GetImageAtoms();
     while (std::optional<Atom> atom = atoms.Next()) TakePictureAtom(codec, format, *atom);
+    if (const auto spacing = GetPixelSpacing(bytes))
+        codec.pixelAspect = {spacing->horizontal, spacing->vertical};
+    if (const auto color = GetColorInfo(bytes))
+        codec.color = {uint8_t(color->primaries), uint8_t(color->transferFunction), uint8_t(color->matrix),
+                       color->isFullRange};
     if (codec.extradata.empty() && codec.codec == "h264") codec.extradata = GetAVCDecoderConfig(bytes);
     if (codec.extradata.empty() && (codec.codec == "wmv3" || codec.codec == "vc1"))
         codec.extradata = GetVC1DecoderConfig(bytes);
@@ -477,7 +453,7 @@ Bytes FindWaveFormat(Bytes bytes) {
     const Bytes header = FindAtom(description.GetAudioAtoms(), FourCC("strf"));
     if (!header.empty()) return header;
     const Bytes wave = FindAtom(description.GetAudioAtoms(), FourCC("wave"));
-    const Bytes named = FindAtom(AtomWalker(wave), description.GetFormat());
+    const Bytes named = FindAtom(wave, description.GetFormat());
     return named.size() >= 16 ? named : Bytes();
 }
 

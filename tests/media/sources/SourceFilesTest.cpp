@@ -1,6 +1,7 @@
 // Probes, recordings, the recording index, identities of files, camera volumes.
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "media/mp4/Atoms.h"
 #include "media/mpeg/MPEGStreamInfo.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/CameraVolumeDiscover.h"

@@ -1,0 +1,51 @@
+// The atoms (boxes) that MP4 and QuickTime files are made of: walked and found in memory and in files, and made.
+#pragma once
+
+#include "core/ByteWriter.h"
+
+#include <optional>
+
+class CBigFile;
+class TFSSpec;
+
+struct Atom {
+    OSType type;
+    std::span<const uint8_t> body;
+    size_t headerSize = 8;  // 16 with a size of 64 bits
+
+    std::span<const uint8_t> GetWhole() const { return {body.data() - headerSize, headerSize + body.size()}; }
+};
+
+/// Walks atoms laid end to end; over at a size of 0 and at the first one that is too short or passes the end.
+class AtomWalker {
+public:
+    explicit AtomWalker(std::span<const uint8_t> atoms) : rest_(atoms) {}
+    std::optional<Atom> Next();
+    std::span<const uint8_t> GetRest() const { return rest_; }  // from the next atom on
+
+private:
+    std::span<const uint8_t> rest_;
+};
+
+/// The body of the first atom of a type; empty when there is none.
+std::span<const uint8_t> FindAtom(AtomWalker atoms, OSType type);
+inline std::span<const uint8_t> FindAtom(std::span<const uint8_t> atoms, OSType type) {
+    return FindAtom(AtomWalker(atoms), type);
+}
+
+/// Positions in a file.
+struct AtomPlace {
+    int64_t start, body, end;
+};
+/// The atom that the types lead to, from the top level down. Throws read errors.
+std::optional<AtomPlace> FindAtom(CBigFile& file, std::initializer_list<OSType> path);
+
+/// No real header or metadata is larger.
+constexpr int64_t kMaxAtomSizeInMemory = 256 << 20;
+
+/// The whole 'meta' atom of a file's user data; empty when there is none, or the file can't be read.
+std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location);
+
+void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body);
+/// An atom around the parts.
+std::vector<uint8_t> MakeAtom(OSType type, std::initializer_list<std::span<const uint8_t>> parts);
