@@ -21,10 +21,6 @@
 
 namespace {
 
-constexpr OSType WaveTag(uint16_t tag) {
-    return uint32_t('m') << 24 | uint32_t('s') << 16 | tag;
-}
-
 /// Codes of audio formats that one of our decoders takes on, whatever the container calls them.
 struct AudioFamily {
     OSType codec, family;
@@ -210,10 +206,8 @@ OSStatus KavelAsset::Analyze() {
     const int32_t askedTitleOrProgram = titleOrProgram_;
 
     CBigFile* const file = openFile_.get();
-    const bool isVideoCD = ProbeVideoCD(source_, file).has_value();
-    const auto program = isVideoCD ? std::nullopt : ProbeProgramStream(source_, file);
-    auto transport = isVideoCD || program ? std::nullopt : ProbeTransportStream(source_, file);
-    const bool isElementary = !isVideoCD && !program && !transport && ProbeElementaryStream(source_, file);
+    auto [videoCD, program, transport, elementary] = ProbeMPEGSource(source_, file);
+    const bool isVideoCD = videoCD.has_value(), isElementary = elementary.has_value();
     bool isProgramStream = isVideoCD || program;
     if (program && !file) {
         if (const auto recording = FindRecordingFiles(source_)) {

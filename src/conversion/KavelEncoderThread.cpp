@@ -8,8 +8,7 @@ namespace {
 
 /// The component reads these itself; of everything else it gets a movie.
 bool GoesToComponent(const TFSSpec& source) {
-    return ProbeVideoCD(source) || ProbeProgramStream(source) || ProbeTransportStream(source) ||
-           ProbeElementaryStream(source) || IsDVFile(source);
+    return ProbeMPEGSource(source) || IsDVFile(source);
 }
 
 }  // namespace

@@ -181,9 +181,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
             notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
         return;
     }
-    const bool isVideoCD = ProbeVideoCD(source).has_value();
-    const auto program = isVideoCD ? std::nullopt : ProbeProgramStream(source);
-    const auto transport = isVideoCD || program ? std::nullopt : ProbeTransportStream(source);
+    const auto [videoCD, program, transport, elementary] = ProbeMPEGSource(source);
     if (program && program->isMPEG2 && !GetExportComponentMpgOption()) {
         notAdded_.push_back({source, SourceNotAdded::kNeedsMPEG2});
         return;

@@ -1,4 +1,5 @@
 // Several places presented as one stream: stripped transport streams, title sets in parts, lists of pieces.
+#include "core/ASCII.h"
 #include "core/CBigFile.h"
 
 #include <algorithm>
@@ -16,11 +17,6 @@ bool HasPackets(const uint8_t* bytes, size_t count, size_t first, size_t packetS
     for (size_t i = first; i < end; i += packetSize)
         if (bytes[i] != 0x47) return false;
     return true;
-}
-
-std::string UpperCase(std::string text) {
-    for (char& c : text) c = char(std::toupper(uint8_t(c)));
-    return text;
 }
 
 /// The name of a title set's part: what stands before its number, the number and what follows.

@@ -7,11 +7,6 @@
 
 namespace {
 
-bool IsMPEGSource(const TFSSpec& source) {
-    return ProbeVideoCD(source) || ProbeProgramStream(source) || ProbeTransportStream(source) ||
-           ProbeElementaryStream(source);
-}
-
 std::vector<ReaderTimeRange> MakeCuts(std::vector<GorimMarker> ranges) {
     std::ranges::sort(ranges);
     std::vector<ReaderTimeRange> cuts;
@@ -31,7 +26,7 @@ std::vector<ReaderTimeRange> MakeCuts(std::vector<GorimMarker> ranges) {
 std::unique_ptr<FrameReader> OpenSource(const KavelEncoderSource& source, const ReaderOptions& options) {
     if (source.movie) return FrameReader::Open(*source.movie, options);
     if (!source.source.Exists()) ThrowLException(kErrNotFound);
-    if (IsMPEGSource(source.source)) {
+    if (ProbeMPEGSource(source.source)) {
         return FrameReader::Open(MPEGSource{source.source, source.programNumber, {}, {}}, options);
     }
     std::unique_ptr<Movie> movie;

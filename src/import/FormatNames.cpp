@@ -1,6 +1,7 @@
 #include "import/FormatNames.h"
 
 #include "core/Texts.h"
+#include "media/bitstream/CodecCodes.h"
 #include "movies/decode/Components.h"
 
 #include <algorithm>
@@ -261,10 +262,6 @@ constexpr NamedWaveTag kWaveNames[] = {
 };
 static_assert(std::is_sorted(std::begin(kWaveNames), std::end(kWaveNames),
                              [](const NamedWaveTag& a, const NamedWaveTag& b) { return a.tag < b.tag; }));
-
-constexpr OSType WaveTag(uint16_t tag) {
-    return uint32_t('m') << 24 | uint32_t('s') << 16 | tag;
-}
 
 constexpr NamedCode kAudioNames[] = {{FourCC(".mp1"), "MPEG"},
                                      {FourCC(".mp2"), "MPEG"},

@@ -4,17 +4,16 @@
 
 #include <algorithm>
 
-std::optional<std::vector<uint8_t>> Inflate(std::span<const uint8_t> packed) {
-    constexpr size_t kMaxSize = 16 << 20;
+std::optional<std::vector<uint8_t>> Inflate(std::span<const uint8_t> packed, size_t maxSize) {
     z_stream stream = {};
-    if (packed.size() > kMaxSize || inflateInit(&stream) != Z_OK) return std::nullopt;
+    if (packed.size() > maxSize || inflateInit(&stream) != Z_OK) return std::nullopt;
     stream.next_in = const_cast<Bytef*>(packed.data());  // zlib only reads there
     stream.avail_in = uInt(packed.size());
     std::vector<uint8_t> unpacked;
     int result = Z_OK;
-    while (result == Z_OK && unpacked.size() < kMaxSize) {
+    while (result == Z_OK && unpacked.size() < maxSize) {
         const size_t done = unpacked.size();
-        unpacked.resize(std::min(kMaxSize, std::max<size_t>(4096, done * 2)));
+        unpacked.resize(std::min(maxSize, std::max<size_t>(4096, done * 2)));
         stream.next_out = unpacked.data() + done;
         stream.avail_out = uInt(unpacked.size() - done);
         result = inflate(&stream, Z_SYNC_FLUSH);
@@ -25,11 +24,10 @@ std::optional<std::vector<uint8_t>> Inflate(std::span<const uint8_t> packed) {
 }
 
 std::optional<std::vector<uint8_t>> UnpackFrame(std::span<const uint8_t> packing,
-                                                std::span<const uint8_t> frame) {
-    enum Method { kZlib = 0, kLeftOutBytes = 3 };
+                                                std::span<const uint8_t> frame, size_t maxSize) {
     if (packing.empty()) return std::nullopt;
-    if (packing[0] == kZlib) return Inflate(frame);
-    if (packing[0] != kLeftOutBytes) return std::nullopt;
+    if (packing[0] == kCompressionZlib) return Inflate(frame, maxSize);
+    if (packing[0] != kCompressionHeaderStripping) return std::nullopt;
     std::vector<uint8_t> whole(packing.begin() + 1, packing.end());
     whole.insert(whole.end(), frame.begin(), frame.end());
     return whole;

@@ -4,7 +4,6 @@
 #include "core/Languages.h"
 #include "core/MediaTime.h"
 #include "media/mp4/SampleDescription.h"
-#include "media/sources/SourceScanner.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/Components.h"
 #include "platform/codecs/Demuxer.h"
@@ -188,20 +187,6 @@ void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& so
     if (rate > 0) media.SetStatedFrameRate(rate);
     track.InsertMedia(std::llround(trackStart * kMovieTimeScale), demuxed.startTime, demuxed.duration);
 }
-
-/// By its headers alone: a file with moving pictures, not one picture or a text.
-bool HoldsMovie(const TFSSpec& location) {
-    platform::DemuxerOptions options;
-    options.findStreamInfo = false;
-    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), options);
-    if (!demuxer || demuxer->GetFormatName().find("_pipe") != std::string::npos) return false;
-    return std::ranges::any_of(demuxer->GetStreams(), [](const DemuxerStream& stream) {
-        return stream.codec.kind == StreamKind::Video && !stream.isAttachedPicture &&
-               stream.codec.codec != "ansi";
-    });
-}
-
-[[maybe_unused]] const bool kToldScanner = (SetMovieBeginningTest(HoldsMovie), true);
 
 }  // namespace
 

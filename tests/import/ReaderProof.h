@@ -74,7 +74,7 @@ inline void ExpectSamplesArePackets(const Track& track, const std::string& path,
         const auto entry = samples.GetEntry(i);
         std::vector<uint8_t> bytes(size_t(entry.size));
         data.Read(entry.offset, bytes);
-        if (!packing.empty()) bytes = UnpackFrame(packing, bytes).value();
+        if (!packing.empty()) bytes = UnpackFrame(packing, bytes, kMaxUnpackedHeaderSize).value();
         ASSERT_EQ(std::to_string(bytes.size()), packets[i].at("size"));
         ASSERT_THAT(packets[i].at("data_hash"), testing::EndsWith(Adler32(bytes)));
         if (isVideo && rules.keyFlags) {

@@ -19,19 +19,21 @@ std::vector<uint8_t> Deflate(const std::vector<uint8_t>& bytes) {
 
 TEST(ContentCompression, UndoesEachMethod) {
     const std::vector<uint8_t> frame = {0, 0, 1, 2, 3};
-    EXPECT_EQ(UnpackFrame(std::vector<uint8_t>{3, 0, 0}, std::vector<uint8_t>{1, 2, 3}), frame);
-    EXPECT_EQ(UnpackFrame(std::vector<uint8_t>{0}, Deflate(frame)), frame);
-    EXPECT_FALSE(UnpackFrame(std::vector<uint8_t>{1}, frame));
-    EXPECT_FALSE(UnpackFrame({}, frame));
+    EXPECT_EQ(
+        UnpackFrame(std::vector<uint8_t>{3, 0, 0}, std::vector<uint8_t>{1, 2, 3}, kMaxUnpackedHeaderSize),
+        frame);
+    EXPECT_EQ(UnpackFrame(std::vector<uint8_t>{0}, Deflate(frame), kMaxUnpackedHeaderSize), frame);
+    EXPECT_FALSE(UnpackFrame(std::vector<uint8_t>{1}, frame, kMaxUnpackedHeaderSize));
+    EXPECT_FALSE(UnpackFrame({}, frame, kMaxUnpackedHeaderSize));
 }
 
 TEST(ContentCompression, DamagedAndHugeStreamsGiveNothing) {
     const std::vector<uint8_t> large(15 << 20, 7);
     auto packed = Deflate(large);
-    EXPECT_EQ(Inflate(packed), large);
+    EXPECT_EQ(Inflate(packed, kMaxUnpackedHeaderSize), large);
     packed.resize(packed.size() / 2);
-    EXPECT_FALSE(Inflate(packed));
-    EXPECT_FALSE(Inflate(std::vector<uint8_t>(100, 0x55)));
-    EXPECT_FALSE(Inflate(Deflate(std::vector<uint8_t>(17 << 20, 7))))
+    EXPECT_FALSE(Inflate(packed, kMaxUnpackedHeaderSize));
+    EXPECT_FALSE(Inflate(std::vector<uint8_t>(100, 0x55), kMaxUnpackedHeaderSize));
+    EXPECT_FALSE(Inflate(Deflate(std::vector<uint8_t>(17 << 20, 7)), kMaxUnpackedHeaderSize))
         << "a small stream must not fill the memory";
 }

@@ -23,7 +23,8 @@ std::vector<uint8_t> UnpackMovieAtom(std::span<const uint8_t> moov) {
         GetBE32(&moov[28]) != moov.size() - 28 || GetBE32(&moov[32]) != FourCC("cmvd"))
         return {};
     const uint32_t size = GetBE32(&moov[36]);
-    auto header = size > 8 && size <= kMaxValue ? Inflate(moov.subspan(kData)) : std::nullopt;
+    auto header =
+        size > 8 && size <= kMaxValue ? Inflate(moov.subspan(kData), kMaxUnpackedHeaderSize) : std::nullopt;
     if (!header || header->size() != size || GetBE32(header->data()) != size ||
         GetBE32(header->data() + 4) != FourCC("moov"))
         return {};

@@ -1,5 +1,6 @@
 #include "import/subtitles/LineReaders.h"
 
+#include "core/ASCII.h"
 #include "core/CBigFile.h"
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/TextEncoding.h"

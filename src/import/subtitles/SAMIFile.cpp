@@ -1,5 +1,6 @@
 #include "import/subtitles/SAMIFile.h"
 
+#include "core/ASCII.h"
 #include "import/subtitles/FileLanguage.h"
 #include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
@@ -11,16 +12,6 @@
 namespace {
 
 constexpr std::string_view kBlanks = " \t\n\r";
-
-std::string_view Trim(std::string_view text) {
-    const size_t start = text.find_first_not_of(kBlanks);
-    return start == std::string_view::npos ? std::string_view()
-                                           : text.substr(start, text.find_last_not_of(kBlanks) - start + 1);
-}
-
-bool IsSameNoCase(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && BeginsWithNoCase(a, b);
-}
 
 /// Lines mean nothing in the source; tags make them.
 std::string CleanSAMIText(const std::string& text) {

@@ -1,5 +1,6 @@
 #include "import/subtitles/SSAScript.h"
 
+#include "core/ASCII.h"
 #include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
 
@@ -23,17 +24,6 @@ constexpr std::string_view kNewEvents =
     "Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text";
 constexpr std::string_view kOldEvents =
     "Marked, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text";
-
-std::string_view Trim(std::string_view text) {
-    constexpr std::string_view kBlanks = " \t";
-    const size_t start = text.find_first_not_of(kBlanks);
-    return start == std::string_view::npos ? std::string_view()
-                                           : text.substr(start, text.find_last_not_of(kBlanks) - start + 1);
-}
-
-bool IsSameNoCase(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && BeginsWithNoCase(a, b);
-}
 
 /// At most that many fields; the last one takes the rest, commas and all.
 std::vector<std::string_view> SplitFields(std::string_view value, size_t count) {

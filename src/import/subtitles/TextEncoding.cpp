@@ -1,5 +1,6 @@
 #include "import/subtitles/TextEncoding.h"
 
+#include "core/ASCII.h"
 #include "platform/base/Files.h"
 
 #include <strings.h>
@@ -83,21 +84,25 @@ struct Guess {
     double confidence = 0;
 };
 
-bool IsSameName(const std::string& a, const char* b) {
-    return strcasecmp(a.c_str(), b) == 0;
-}
-
 /// Statistics of letters and byte pairs. The detector doesn't say how sure it is, so what can't be chance
 /// counts for sure.
-Guess GuessByProbers(std::string_view bytes) {
-    const std::unique_ptr<uchardet, void (*)(uchardet_t)> detector(uchardet_new(), uchardet_delete);
-    if (uchardet_handle_data(detector.get(), bytes.data(), bytes.size()) != 0) return {};
-    uchardet_data_end(detector.get());
-    Guess guess{uchardet_get_charset(detector.get())};
-    if (IsSameName(guess.name, "ASCII")) return guess;
-    guess.confidence = guess.name.starts_with("UTF-") ? 1.0 : 0.75;
-    return guess;
-}
+class UCSDetector {
+public:
+    explicit UCSDetector(std::string_view bytes) {
+        if (uchardet_handle_data(detector_.get(), bytes.data(), bytes.size()) == 0)
+            uchardet_data_end(detector_.get());
+    }
+
+    Guess GetDetectedCharset() const {
+        Guess guess{uchardet_get_charset(detector_.get())};
+        if (guess.name.empty() || IsSameNoCase(guess.name, "ASCII")) return guess;
+        guess.confidence = guess.name.starts_with("UTF-") ? 1.0 : 0.75;
+        return guess;
+    }
+
+private:
+    const std::unique_ptr<uchardet, void (*)(uchardet_t)> detector_{uchardet_new(), uchardet_delete};
+};
 
 Guess GuessByICU(std::string_view bytes) {
     constexpr double kBias = 0.2;
@@ -119,8 +124,9 @@ bool HasWindowsLetters(std::string_view bytes) {
 }
 
 TCFString Decode(std::string_view bytes, const std::string& charset) {
-    const auto* const row = std::find_if(std::begin(kCharsets), std::end(kCharsets),
-                                         [&](const Charset& each) { return IsSameName(charset, each.name); });
+    const auto* const row =
+        std::find_if(std::begin(kCharsets), std::end(kCharsets),
+                     [&](const Charset& each) { return IsSameNoCase(charset, each.name); });
     if (row == std::end(kCharsets)) return {};
     if (row->encoding == kLatin2 && !HasWindowsLetters(bytes))
         return TCFString::FromBytes(bytes.data(), bytes.size(), kLatin2);
@@ -143,7 +149,7 @@ std::string LoadTextFileAsUTF8(const TFSSpec& file) {
     std::vector<uint8_t> data;
     if (platform::ReadWholeFile(file.GetPOSIXPath(), data, kMaxFileSize) != 0 || data.empty()) return {};
     const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
-    Guess first = GuessByICU(bytes), second = GuessByProbers(bytes);
+    Guess first = GuessByICU(bytes), second = UCSDetector(bytes).GetDetectedCharset();
     if (first.confidence < second.confidence) std::swap(first, second);
     TCFString text = Decode(bytes, first.name);
     if (text.IsEmpty()) text = Decode(bytes, second.name);

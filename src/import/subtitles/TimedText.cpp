@@ -1,5 +1,7 @@
 #include "import/subtitles/TimedText.h"
 
+#include "core/ASCII.h"
+
 #include <algorithm>
 #include <array>
 #include <cctype>
@@ -184,10 +186,4 @@ std::string MakeFontTag(std::optional<uint32_t> color, int size) {
     }
     if (size >= 1) tag += " size=" + std::to_string(size % 100);
     return tag + ">";
-}
-
-bool BeginsWithNoCase(std::string_view text, std::string_view prefix) {
-    return text.size() >= prefix.size() &&
-           std::equal(prefix.begin(), prefix.end(), text.begin(),
-                      [](char a, char b) { return std::tolower(uint8_t(a)) == std::tolower(uint8_t(b)); });
 }

@@ -27,6 +27,3 @@ std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTe
 std::optional<uint32_t> ParseHTMLColor(std::string_view text);
 /// Empty without a color and a size.
 std::string MakeFontTag(std::optional<uint32_t> color, int size);
-
-/// Letter case of ASCII ignored.
-bool BeginsWithNoCase(std::string_view text, std::string_view prefix);

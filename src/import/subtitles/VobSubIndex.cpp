@@ -1,5 +1,6 @@
 #include "import/subtitles/VobSubIndex.h"
 
+#include "core/ASCII.h"
 #include "core/BitStream.h"
 #include "core/CBigFile.h"
 #include "import/subtitles/SSAScript.h"

@@ -6,6 +6,11 @@
 #include <cstdint>
 #include <span>
 
+/// The code of the audio format that WAVE headers know by this tag.
+constexpr OSType WaveTag(uint16_t tag) {
+    return uint32_t('m') << 24 | uint32_t('s') << 16 | tag;
+}
+
 /// With its letters from 'a' to 'z' as capitals.
 OSType UpperCaseFourCC(OSType code);
 

@@ -1,5 +1,6 @@
 #include "media/discs/DiscFolders.h"
 
+#include "core/ASCII.h"
 #include "media/discs/BluRayTables.h"
 #include "media/discs/DiscTitles.h"
 #include "media/sources/SourceScanner.h"
@@ -11,12 +12,6 @@
 #include <set>
 
 namespace {
-
-std::string UpperCase(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(),
-                   [](char c) { return char(std::toupper(uint8_t(c))); });
-    return text;
-}
 
 std::vector<TFSSpec> ListFiles(const TFSSpec& folder,
                                const std::function<bool(const std::string&)>& isWanted) {

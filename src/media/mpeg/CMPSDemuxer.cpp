@@ -19,11 +19,6 @@ constexpr int64_t kClockJump = 10 * kTicksPerSecond;
 
 constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, kPrivateStream1 = 0xBD;
 
-bool HasPESHeader(uint8_t streamID) {
-    return streamID == kPrivateStream1 || (streamID >= 0xC0 && streamID <= 0xEF) || streamID == 0xFA ||
-           streamID == 0xFD;
-}
-
 bool IsClockJump(int64_t before, int64_t now) {
     if (before < 0) return false;
     const int64_t step = (now - before) & 0x1FFFFFFFF;  // wraps with 33 bits

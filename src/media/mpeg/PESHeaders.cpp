@@ -55,10 +55,6 @@ PESHeader ReadMPEG1Header(CBitStream& in, size_t start) {
     return header;
 }
 
-bool HasPESHeader(uint8_t streamId) {
-    return streamId == 0xBD || (streamId >= 0xC0 && streamId <= 0xEF) || streamId == 0xFA || streamId == 0xFD;
-}
-
 int32_t StreamFormatKey(uint8_t streamType) {
     switch (streamType) {
         case 0x01:

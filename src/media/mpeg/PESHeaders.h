@@ -38,3 +38,8 @@ OSStatus ParseProgramStreamMap(std::span<const uint8_t> bytes, ProgramStreamMap&
 
 /// The distance of the packs when the bytes begin with a pack header: 2,048, 2,324, 2,352, 4,096, or 0.
 int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes);
+
+/// The packets of this stream carry flags and timestamps before their payload.
+constexpr bool HasPESHeader(uint8_t streamId) {
+    return streamId == 0xBD || (streamId >= 0xC0 && streamId <= 0xEF) || streamId == 0xFA || streamId == 0xFD;
+}

@@ -146,6 +146,15 @@ std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& locati
     });
 }
 
+MPEGSourceProbe ProbeMPEGSource(const TFSSpec& location, CBigFile* openFile) {
+    MPEGSourceProbe found;
+    found.videoCD = ProbeVideoCD(location, openFile);
+    if (!found) found.program = ProbeProgramStream(location, openFile);
+    if (!found) found.transport = ProbeTransportStream(location, openFile);
+    if (!found) found.elementary = ProbeElementaryStream(location, openFile);
+    return found;
+}
+
 bool ProbeASFFile(const TFSSpec& location) {
     constexpr std::array<uint8_t, 16> kHeaderObject = {0x30, 0x26, 0xB2, 0x75, 0x8E, 0x66, 0xCF, 0x11,
                                                        0xA6, 0xD9, 0x00, 0xAA, 0x00, 0x62, 0xCE, 0x6C};

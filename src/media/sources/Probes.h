@@ -32,5 +32,16 @@ struct ElementaryStreamProbe {
 std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& location,
                                                            CBigFile* openFile = nullptr);
 
+/// What the first of the four probes above that hits has found; the others are empty.
+struct MPEGSourceProbe {
+    std::optional<VideoCDProbe> videoCD;
+    std::optional<ProgramStreamProbe> program;
+    std::optional<TransportStreamProbe> transport;
+    std::optional<ElementaryStreamProbe> elementary;
+
+    explicit operator bool() const { return videoCD || program || transport || elementary; }
+};
+MPEGSourceProbe ProbeMPEGSource(const TFSSpec& location, CBigFile* openFile = nullptr);
+
 bool ProbeASFFile(const TFSSpec& location);
 bool ProbeQuickTimeFile(const TFSSpec& location);

@@ -7,9 +7,9 @@
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
 #include "platform/base/Files.h"
+#include "platform/codecs/Demuxer.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cctype>
 #include <map>
 
@@ -18,7 +18,17 @@ namespace {
 constexpr size_t kMaxFiles = 9999;
 constexpr int kDeepest = 64;
 
-std::atomic<MovieBeginningTest> movieBeginningTest = nullptr;
+/// By its headers alone: a file with moving pictures, not one picture or a text.
+bool HoldsMovie(const TFSSpec& location) {
+    platform::DemuxerOptions options;
+    options.findStreamInfo = false;
+    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), options);
+    if (!demuxer || demuxer->GetFormatName().find("_pipe") != std::string::npos) return false;
+    return std::ranges::any_of(demuxer->GetStreams(), [](const platform::DemuxerStream& stream) {
+        return stream.codec.kind == platform::StreamKind::Video && !stream.isAttachedPicture &&
+               stream.codec.codec != "ansi";
+    });
+}
 
 /// Numbers in names count by their value, letters without their case.
 bool IsBefore(const std::string& a, const std::string& b) {
@@ -186,10 +196,6 @@ void MergeSplitFileParts(SourceList& sources) {
     sources = std::move(result);
 }
 
-void SetMovieBeginningTest(MovieBeginningTest test) {
-    movieBeginningTest = test;
-}
-
 bool AcceptsSourceFile(const TFSSpec& location) {
     platform::FileInfo info;
     if (location.GetNameBytes().starts_with('.') || platform::GetFileInfo(location.GetPOSIXPath(), info) != 0)
@@ -199,10 +205,6 @@ bool AcceptsSourceFile(const TFSSpec& location) {
         IsNonMediaFileName(location))
         return false;
     if (IsMovieFileName(location)) return true;
-    if (ProbeVideoCD(location) || ProbeProgramStream(location) || ProbeTransportStream(location) ||
-        ProbeElementaryStream(location) || ProbeASFFile(location) || ProbeQuickTimeFile(location) ||
-        HasKnownBeginning(location))
-        return true;
-    const MovieBeginningTest knowsBeginning = movieBeginningTest;
-    return knowsBeginning && knowsBeginning(location);
+    return ProbeMPEGSource(location) || ProbeASFFile(location) || ProbeQuickTimeFile(location) ||
+           HasKnownBeginning(location) || HoldsMovie(location);
 }

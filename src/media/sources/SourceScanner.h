@@ -26,7 +26,3 @@ bool IsMovieFileName(const TFSSpec& location);
 /// Would the program take this file or folder? Asked for every file on show, so it opens only what the name
 /// doesn't tell.
 bool AcceptsSourceFile(const TFSSpec& location);
-/// Whether the platform's movie opener knows the beginning of a file. It lies above this folder and registers
-/// here.
-using MovieBeginningTest = bool (*)(const TFSSpec& location);
-void SetMovieBeginningTest(MovieBeginningTest test);

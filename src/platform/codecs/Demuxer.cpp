@@ -81,8 +81,6 @@ struct Demuxer::Implementation {
 
     std::string formatName;
     std::vector<DemuxerStream> streams;
-    std::vector<DemuxerChapter> chapters;
-    std::map<std::string, std::string> metadata;
 
     ~Implementation() {
         avformat_close_input(&format);
@@ -157,17 +155,6 @@ struct Demuxer::Implementation {
     void Describe() {
         formatName = format->iformat->name;
         DescribeNewStreams();
-        for (unsigned i = 0; i < format->nb_chapters; i++) {
-            const AVChapter& chapter = *format->chapters[i];
-            constexpr AVRational kMilliseconds = {1, 1000};
-            chapters.push_back({av_rescale_q(chapter.start, chapter.time_base, kMilliseconds),
-                                av_rescale_q(chapter.end, chapter.time_base, kMilliseconds),
-                                GetText(chapter.metadata, "title")});
-        }
-        const AVDictionaryEntry* entry = nullptr;
-        while ((entry = av_dict_get(format->metadata, "", entry, AV_DICT_IGNORE_SUFFIX))) {
-            metadata[entry->key] = entry->value;
-        }
     }
 
     // Some formats announce their streams only when packets of them come.
@@ -204,12 +191,6 @@ const std::string& Demuxer::GetFormatName() const {
 const std::vector<DemuxerStream>& Demuxer::GetStreams() const {
     return implementation_->streams;
 }
-const std::vector<DemuxerChapter>& Demuxer::GetChapters() const {
-    return implementation_->chapters;
-}
-const std::map<std::string, std::string>& Demuxer::GetMetadata() const {
-    return implementation_->metadata;
-}
 int64_t Demuxer::GetDurationMicroseconds() const {
     return implementation_->format->duration;
 }
@@ -239,11 +220,6 @@ int32_t Demuxer::Seek(int stream, int64_t time) {
     AVFormatContext* format = implementation_->format;
     if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
     int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
-    return error < 0 ? StatusFromAVError(error) : kStatusOK;
-}
-
-int32_t Demuxer::SeekToPosition(int64_t position) {
-    int error = av_seek_frame(implementation_->format, -1, position, AVSEEK_FLAG_BYTE);
     return error < 0 ? StatusFromAVError(error) : kStatusOK;
 }
 

@@ -6,7 +6,6 @@
 #include "platform/codecs/Packet.h"
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -42,11 +41,6 @@ struct DemuxerStream {
     int rotation = 0;  // degrees clockwise by which a player turns the picture: 0, 90, 180, 270
 };
 
-struct DemuxerChapter {
-    int64_t startMilliseconds, endMilliseconds;
-    std::string title;
-};
-
 struct IndexEntry {
     int64_t position;
     int64_t time;  // in the stream's time base
@@ -65,8 +59,6 @@ public:
 
     const std::string& GetFormatName() const;  // "matroska,webm"
     const std::vector<DemuxerStream>& GetStreams() const;
-    const std::vector<DemuxerChapter>& GetChapters() const;
-    const std::map<std::string, std::string>& GetMetadata() const;
     int64_t GetDurationMicroseconds() const;  // kNoTime unknown
     int64_t GetStartMicroseconds() const;
 
@@ -77,7 +69,6 @@ public:
     /// To the last key frame at or before the time (in the stream's time base); to the first one when none
     /// is.
     int32_t Seek(int stream, int64_t time);
-    int32_t SeekToPosition(int64_t position);
     /// The key frames, or all frames, that the file's index or the reading so far has told.
     std::vector<IndexEntry> GetIndex(int stream) const;
 

@@ -194,7 +194,7 @@ std::span<const uint8_t> MatroskaFile::ReadFrame(const MatroskaStream& stream, i
     const auto bytes = frames_.Read(position, size);
     const MatroskaCompression* compression = stream.entry.GetCompression();
     if (!compression || bytes.empty()) return bytes;
-    auto whole = UnpackFrame(compression->GetPacking(), bytes);
+    auto whole = UnpackFrame(compression->GetPacking(), bytes, kMaxUnpackedHeaderSize);
     if (!whole) return bytes;
     unpacked_ = std::move(*whole);
     return unpacked_;
