@@ -187,7 +187,7 @@ private:
     friend class KavelAssetPreviewGenerator;
 
     OSStatus Analyze();
-    OSStatus AnalyzeAsMPEG();
+    OSStatus AnalyzeMPEGSource();
     OSStatus AnalyzeAsMovie();
     void FindUndecodableAudio();
     void NameItem(int32_t askedTitleOrProgram);

@@ -239,7 +239,7 @@ OSStatus KavelAsset::Analyze() {
     if (program && program->isScrambled) return kErrSourceProtected;
 
     const bool asMPEG = isVideoCD || transport || isElementary || (program && GetExportComponentMpgOption());
-    if (const OSStatus status = asMPEG ? AnalyzeAsMPEG() : AnalyzeAsMovie()) return status;
+    if (const OSStatus status = asMPEG ? AnalyzeMPEGSource() : AnalyzeAsMovie()) return status;
 
     if (movieInfo_.container != FourCC("qtmg")) {
         if (!HasVideoDecoder(movieInfo_)) return kErrNoVideoDecoder;
@@ -253,7 +253,7 @@ OSStatus KavelAsset::Analyze() {
     return noErr;
 }
 
-OSStatus KavelAsset::AnalyzeAsMPEG() {
+OSStatus KavelAsset::AnalyzeMPEGSource() {
     MPSAnalysis analysis = AnalyzeMPEGStreams(source_, titleOrProgram_, fileRanges_, openFile_);
     if (!analysis) return analysis.status;
     const OSType codec = analysis.info.video.codec;
@@ -290,7 +290,8 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
     if (const OSStatus status = OpenMovieFromSource(source_, movie)) return status;
     movie_ = std::move(movie);
     movieBuildTried_ = true;
-    if (movie_->IsProtected() || GetMovieNoSaveFlag(*movie_) != 0) return kErrSourceProtected;
+    if ((IsMovieProtected(*movie_) && !IsMovieAuthorized(*movie_)) || GetMovieNoSaveFlag(*movie_) != 0)
+        return kErrSourceProtected;
     if (const OSStatus status = InspectMovie(*movie_, movieInfo_, true)) return status;
     metadata_ = ReadMetaAtomOfFile(source_);
     if (!metadata_.empty()) displayName_ = MP4MetadataAtom(metadata_).GetTitle();

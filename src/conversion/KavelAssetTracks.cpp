@@ -196,7 +196,7 @@ void KavelAsset::BuildMovieOnce() {
 std::unique_ptr<Movie> KavelAsset::CopyMovie() {
     BuildMovieOnce();
     if (!movie_) return nullptr;
-    auto copy = std::make_unique<Movie>(*movie_);
+    auto copy = DuplicateMovie(*movie_);
     ApplyTrackChoice(*copy);
     return copy;
 }

@@ -40,7 +40,8 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
     for (int i = 0; i < kMaxPictures; ++i) {
         const std::optional<ReaderItem> item = reader->Read();
         if (!item || !reader->GetVideo()) break;
-        if (TCGImage picture = MakeFramePicture(item->picture, *reader->GetVideo(), kMaxWidth, kMaxHeight)) {
+        if (TCGImage picture =
+                CreateCGImageFromFrame(item->picture, *reader->GetVideo(), kMaxWidth, kMaxHeight)) {
             result = {picture, item->time / kReaderTimePerTick, item->picture.position};
             if (IsBrightPicture(picture.image)) break;
         }
@@ -67,7 +68,7 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
         decoder->Finish();
         platform::VideoFrame decoded;
         if (decoder->Receive(decoded) == platform::DecodeResult::Done) {
-            if (TCGImage picture = MakeFramePicture(decoded, shape, kMaxWidth, kMaxHeight)) {
+            if (TCGImage picture = CreateCGImageFromFrame(decoded, shape, kMaxWidth, kMaxHeight)) {
                 result = {picture, frame.time, -1};
                 if (IsBrightPicture(picture.image)) break;
             }

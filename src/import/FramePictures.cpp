@@ -41,8 +41,8 @@ Image Turn(const platform::VideoFrame& picture, int rotation, bool mirrored) {
 
 }  // namespace
 
-TCGImage MakeFramePicture(const platform::VideoFrame& frame, const ReaderStream& stream, int maxWidth,
-                          int maxHeight) {
+TCGImage CreateCGImageFromFrame(const platform::VideoFrame& frame, const ReaderStream& stream, int maxWidth,
+                                int maxHeight) {
     const bool onItsSide = stream.rotation == 90 || stream.rotation == 270;
     const double stored = double(frame.width) / frame.height;
     double shown = stored;  // width / height before turning

@@ -45,7 +45,7 @@ void FixUpOpenedMovieTracks(Movie& movie) {
 /// They are there to be chosen, and end with the movie.
 void AddSubtitleFiles(Movie& movie, const TFSSpec& source) {
     const int64_t duration = movie.GetDuration();
-    for (SubtitleTrackSource& file : ReadSubtitleFilesBeside(source)) {
+    for (SubtitleTrackSource& file : SubtitleFileImporter::Import(source)) {
         Track* const track = BuildSubtitleTrack(movie, std::move(file));
         if (!track) continue;
         track->SetEnabled(false);
@@ -117,7 +117,8 @@ TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidt
         reader->Seek(movieTime * kReaderTimeScale / scale);
         const std::optional<ReaderItem> item = reader->Read();
         if (!item || !reader->GetVideo()) break;
-        if (TCGImage picture = MakeFramePicture(item->picture, *reader->GetVideo(), maxWidth, maxHeight)) {
+        if (TCGImage picture =
+                CreateCGImageFromFrame(item->picture, *reader->GetVideo(), maxWidth, maxHeight)) {
             poster = picture;
             time = movieTime * kTicksPerSecond / scale;
             if (IsBrightPicture(picture.image)) break;
@@ -128,6 +129,18 @@ TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidt
         if (movieTime >= movie.GetDuration()) break;
     }
     return poster;
+}
+
+std::unique_ptr<Movie> DuplicateMovie(const Movie& source) {
+    return std::make_unique<Movie>(source);
+}
+
+bool IsMovieProtected(const Movie& movie) {
+    return movie.IsProtected();
+}
+
+bool IsMovieAuthorized(const Movie& movie) {
+    return !movie.IsProtected();
 }
 
 uint32_t GetMovieNoSaveFlag(const Movie& movie) {

@@ -11,5 +11,12 @@ OSStatus OpenMovieFromSource(const TFSSpec& source, std::unique_ptr<Movie>& movi
 /// when none could be made. `time` becomes the picture's own.
 TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight);
 
+/// A movie with tracks and switches of its own, over the same samples.
+std::unique_ptr<Movie> DuplicateMovie(const Movie& source);
+
+/// Its samples are encrypted.
+bool IsMovieProtected(const Movie& movie);
+/// It may be played. Nobody here has the keys of a protected movie.
+bool IsMovieAuthorized(const Movie& movie);
 /// The movie's 'nsav' mark; 0 when it has none.
 uint32_t GetMovieNoSaveFlag(const Movie& movie);

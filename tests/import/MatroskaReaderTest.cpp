@@ -184,7 +184,7 @@ TEST(MatroskaReader, LaceSizes) {
         Bytes block = Join(Bytes{0x81, 0, 0}, row.header);
         block.resize(row.size);
         WriteWholeFile(folder / "block", block);
-        EBMLReader in(OpenSourceFile(TFSSpec(folder / "block")));
+        EBMLByteReader in(OpenSourceFile(TFSSpec(folder / "block")));
         MatroskaBlock read;
         MatroskaReadBlock(in, int64_t(row.size), read);
         std::vector<int> frames;

@@ -86,7 +86,8 @@ TEST(SubtitleFiles, EveryKindOfText) {
         const ScratchFolder folder;
         Write(folder / "F.mkv", "x");
         Write(folder / c.name, c.text);
-        const std::vector<SubtitleTrackSource> files = ReadSubtitleFilesBeside(TFSSpec(folder / "F.mkv"));
+        const std::vector<SubtitleTrackSource> files =
+            SubtitleFileImporter::Import(TFSSpec(folder / "F.mkv"));
         ASSERT_EQ(files.size(), 1u) << c.text;
         EXPECT_EQ(Show(files[0].cues), c.shown);
         EXPECT_EQ(files[0].timeScale, c.timeScale);
@@ -104,7 +105,7 @@ TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
         Write(folder / name, text);
     }
     std::vector<uint32_t> languages;
-    for (const SubtitleTrackSource& file : ReadSubtitleFilesBeside(TFSSpec(folder / "Film.mkv")))
+    for (const SubtitleTrackSource& file : SubtitleFileImporter::Import(TFSSpec(folder / "Film.mkv")))
         languages.push_back(file.language);
     EXPECT_EQ(languages, (std::vector<uint32_t>{Language("eng"), Language("fra"), Language("deu"), 0}));
     EXPECT_EQ(LanguageFromCode("chs"), Language("zho"));
@@ -220,7 +221,7 @@ TEST(SubtitleFiles, VobSubPicturesStayInTheirFile) {
           "delay: 00:00:01:000\ntimestamp: 00:00:03:000, filepos: 000001000\ntimestamp: 00:00:09:000, "
           "filepos: 0000f0000\n"
           "id: en, index: 2\ntimestamp: 00:00:01:000, filepos: 0000f0000\n");
-    const std::vector<SubtitleTrackSource> files = ReadSubtitleFilesBeside(TFSSpec(folder / "Film.mkv"));
+    const std::vector<SubtitleTrackSource> files = SubtitleFileImporter::Import(TFSSpec(folder / "Film.mkv"));
     ASSERT_EQ(files.size(), 1u);
     EXPECT_EQ(files[0].language, Language("deu"));
     ASSERT_EQ(files[0].pictures.size(), 2u);
@@ -272,7 +273,7 @@ TEST(SubtitleFiles, DamagedFilesEndInTime) {
         for (unsigned i = random() % 60; i > 0; --i) text += pieces[random() % std::size(pieces)];
         for (const char* name : {"f.srt", "f.sub", "f.smi", "f.ass", "f.idx", "f.scc"})
             Write(folder / name, text);
-        for (SubtitleTrackSource& file : ReadSubtitleFilesBeside(TFSSpec(folder / "f.mkv"))) {
+        for (SubtitleTrackSource& file : SubtitleFileImporter::Import(TFSSpec(folder / "f.mkv"))) {
             Movie movie;
             BuildSubtitleTrack(movie, std::move(file));
         }

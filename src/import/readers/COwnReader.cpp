@@ -80,7 +80,7 @@ OSStatus COwnReader::Open(int32_t scanAmount) {
     if (!file_->IsOpen()) return kErrNoUsableStream;
     return StatusOf([&] {
         const OSStatus status = OpenStreams(scanAmount);
-        if (status == noErr) subtitleFiles_ = ReadSubtitleFilesBeside(source_);
+        if (status == noErr) subtitleFiles_ = SubtitleFileImporter::Import(source_);
         return status;
     });
 }

@@ -28,14 +28,14 @@ Kind KindOf(const TFSSpec& file) {
     return IsMPSubFile(file) ? Kind::kMPSub : Kind::kNone;
 }
 
-std::vector<TFSSpec> FindSubtitleFilesBeside(const TFSSpec& film) {
+std::vector<TFSSpec> FindSubtitleFilesBeside(const TFSSpec& movie) {
     TFSSpec folder;
     std::vector<std::string> names;
     std::vector<TFSSpec> files;
-    if (film.IsFolder() || !film.TryGetParentFSRef(folder) ||
+    if (movie.IsFolder() || !movie.TryGetParentFSRef(folder) ||
         platform::ListFolder(folder.GetPOSIXPath(), names) != 0)
         return files;
-    const std::string& movieName = film.GetNameBytes();
+    const std::string& movieName = movie.GetNameBytes();
     const size_t dot = movieName.rfind('.');
     const TCFString base(movieName.substr(0, dot == 0 ? std::string::npos : dot));
     for (const std::string& name : names) {
@@ -108,8 +108,8 @@ void AddFile(const TFSSpec& file, std::vector<SubtitleTrackSource>& sources) {
 
 }  // namespace
 
-std::vector<SubtitleTrackSource> ReadSubtitleFilesBeside(const TFSSpec& film) {
+std::vector<SubtitleTrackSource> SubtitleFileImporter::Import(const TFSSpec& movie) {
     std::vector<SubtitleTrackSource> sources;
-    for (const TFSSpec& file : FindSubtitleFilesBeside(film)) AddFile(file, sources);
+    for (const TFSSpec& file : FindSubtitleFilesBeside(movie)) AddFile(file, sources);
     return sources;
 }

@@ -20,8 +20,10 @@ struct SubtitleTrackSource {
     TFSSpec pictureFile;
 };
 
-/// In the order of the files' names, whatever the file system.
-std::vector<SubtitleTrackSource> ReadSubtitleFilesBeside(const TFSSpec& film);
+struct SubtitleFileImporter {
+    /// The tracks of the files beside the movie, in the order of the files' names, whatever the file system.
+    static std::vector<SubtitleTrackSource> Import(const TFSSpec& movie);
+};
 
 /// Adds the track in front of the picture; 0 takes the next free id. Null, and no track, when there is
 /// nothing to show.

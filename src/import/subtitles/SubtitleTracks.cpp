@@ -11,11 +11,11 @@
 namespace {
 
 /// Samples that are made here and stay in memory.
-struct MemorySamples {
+struct SampleDataBuffer {
     std::vector<uint8_t> bytes;
     std::vector<SampleReference> references;
 
-    void Add(std::span<const uint8_t> sample, int64_t duration) {
+    void Append(std::span<const uint8_t> sample, int64_t duration) {
         references.push_back({.offset = int64_t(bytes.size()),
                               .size = int32_t(sample.size()),
                               .duration = int32_t(std::min<int64_t>(duration, INT32_MAX))});
@@ -23,7 +23,7 @@ struct MemorySamples {
     }
 };
 
-Track& AddTrack(Movie& movie, const MemorySamples& samples, OSType mediaType, int32_t timeScale,
+Track& AddTrack(Movie& movie, const SampleDataBuffer& samples, OSType mediaType, int32_t timeScale,
                 uint32_t language, uint32_t id, int width, int height, std::vector<uint8_t> description,
                 int64_t start) {
     Track& track = movie.NewTrack(width, height, 0, id);
@@ -55,7 +55,7 @@ double GetMovieFrameDuration(const Movie& movie) {
 Track* BuildClosedCaptionTrack(Movie& movie, const SubtitleTrackSource& source, uint32_t id) {
     constexpr int32_t kTimeScale = 1000;
     const auto inMilliseconds = [&](int64_t time) { return time * kTimeScale / source.timeScale; };
-    MemorySamples samples;
+    SampleDataBuffer samples;
     const int64_t start = inMilliseconds(source.captions.front().time);
     int64_t time = start;
     for (size_t i = 0; i < source.captions.size(); ++i) {
@@ -66,7 +66,7 @@ Track* BuildClosedCaptionTrack(Movie& movie, const SubtitleTrackSource& source, 
         const int64_t duration = std::max<int64_t>(1, end - time);
         ByteWriter sample;
         AppendAtom(sample, FourCC("cdat"), caption.bytes);
-        samples.Add(sample.Get(), duration);
+        samples.Append(sample.Get(), duration);
         time += duration;
     }
     ByteWriter description;
@@ -109,12 +109,12 @@ Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale,
     TimedTextStyle standard;
     standard.size = uint8_t(std::clamp(fontSize, 0, 255));
 
-    MemorySamples samples;
+    SampleDataBuffer samples;
     cues.SetFlushing();
     while (const std::optional<SubtitleCue> sample = cues.NextSample()) {
         const int64_t duration =
             std::llround(double(sample->end) * unit) - std::llround(double(sample->start) * unit);
-        if (duration > 0) samples.Add(BuildTimedTextSample(sample->text, standard), duration);
+        if (duration > 0) samples.Append(BuildTimedTextSample(sample->text, standard), duration);
     }
     Track& track = AddTrack(movie, samples, FourCC("sbtl"), inFrames ? 1000 : timeScale, language, id, width,
                             height, MakeTimedTextDescription(width, height, fontSize), 0);

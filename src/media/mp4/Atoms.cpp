@@ -39,7 +39,8 @@ std::optional<AtomPlace> FindChild(CBigFile& file, const AtomPlace& parent, OSTy
 std::optional<Atom> AtomWalker::Next() {
     const auto header = AtomHeader::Read(rest_, rest_.size());
     if (!header || header->size == 0) return std::nullopt;
-    const Atom atom = {header->type, rest_.first(header->size).subspan(header->headerSize), header->headerSize};
+    const Atom atom = {header->type, rest_.first(header->size).subspan(header->headerSize),
+                       header->headerSize};
     rest_ = rest_.subspan(header->size);
     return atom;
 }

@@ -1,4 +1,5 @@
-// The atoms (boxes) that MP4 and QuickTime files are made of: walked and found in memory and in files, and made.
+// The atoms (boxes) that MP4 and QuickTime files are made of: walked and found in memory and in files, and
+// made.
 #pragma once
 
 #include "core/ByteWriter.h"

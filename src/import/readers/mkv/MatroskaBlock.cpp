@@ -4,14 +4,14 @@ namespace {
 
 enum Lacing { kNone = 0, kXiph = 1, kFixedSize = 2, kEBML = 3 };
 
-int64_t ReadXiphLaceSize(EBMLReader& in) {
+int64_t ReadXiphLaceSize(EBMLByteReader& in) {
     int64_t size = 0;
     for (uint64_t byte = 255; byte == 255 && in.IsGood(); size += int64_t(byte)) byte = in.ReadUInt(1);
     return size;
 }
 
 // The sizes of all frames but the last, which has the rest of the block.
-void ReadLaceSizes(EBMLReader& in, int lacing, int64_t end, MatroskaBlock& block) {
+void ReadLaceSizes(EBMLByteReader& in, int lacing, int64_t end, MatroskaBlock& block) {
     auto sizes = std::make_unique<int32_t[]>(size_t(block.GetFrameCount()));
     int64_t size = 0, sum = 0;
     for (int i = 0; i < block.laceCount; ++i) {
@@ -33,7 +33,7 @@ void ReadLaceSizes(EBMLReader& in, int lacing, int64_t end, MatroskaBlock& block
 
 }  // namespace
 
-void MatroskaReadBlock(EBMLReader& in, int64_t size, MatroskaBlock& block) {
+void MatroskaReadBlock(EBMLByteReader& in, int64_t size, MatroskaBlock& block) {
     const int64_t end = in.GetPosition() + size;
     if (size < 4 || size > INT32_MAX) return in.Fail(kErrNoUsableStream);
     block.trackNumber = in.ReadVInt();

@@ -51,7 +51,8 @@ OSStatus MatroskaFile::ReadSegment() {
         const auto element = in_.ReadElement();
         if (!in_.IsGood()) return kErrNoUsableStream;
         const int64_t start = in_.GetPosition(), rest = in_.GetFileSize() - start;
-        const int64_t size = element.size == EBMLReader::kUnknownSize ? rest : std::min(element.size, rest);
+        const int64_t size =
+            element.size == EBMLByteReader::kUnknownSize ? rest : std::min(element.size, rest);
         if (element.id == kSegmentID) {
             if (!ReadTopLevel(start, start + size)) return kErrNoUsableStream;
             clock_ = MatroskaClock::FromTimecodeScale(info_.TimecodeScale);
@@ -72,7 +73,7 @@ bool MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
         const auto element = in_.ReadElement();
         if (!in_.IsGood()) return true;
         const int64_t start = in_.GetPosition();
-        const bool hasSize = element.size != EBMLReader::kUnknownSize;
+        const bool hasSize = element.size != EBMLByteReader::kUnknownSize;
         if (hasSize ? element.size > end - start : element.id != kClusterID) return true;
         position = start + element.size;
         switch (element.id) {
@@ -106,7 +107,7 @@ bool MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
 
 // Reads the cluster's time. A cluster of unknown size, as live streams have them, is walked to its end.
 bool MatroskaFile::AddCluster(MatroskaCluster cluster, int64_t segmentEnd) {
-    const bool hasSize = cluster.size != EBMLReader::kUnknownSize;
+    const bool hasSize = cluster.size != EBMLByteReader::kUnknownSize;
     const int64_t end = hasSize ? cluster.position + cluster.size : segmentEnd;
     int64_t position = cluster.position;
     while (position + kLeastElement <= end) {

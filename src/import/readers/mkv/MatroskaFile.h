@@ -94,7 +94,7 @@ private:
     void SetDecodingOrder();
     void SetKeyFramesFromData();
 
-    EBMLReader in_;
+    EBMLByteReader in_;
     ReadWindow frames_;
     std::vector<uint8_t> unpacked_;
     int64_t headerEnd_ = 0;

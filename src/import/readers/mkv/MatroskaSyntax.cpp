@@ -112,13 +112,13 @@ namespace {
 struct BlockGroup {
     MatroskaBlock block;
 
-    static void ReadBlock(EBMLReader& in, int64_t size, BlockGroup& group) {
+    static void ReadBlock(EBMLByteReader& in, int64_t size, BlockGroup& group) {
         MatroskaReadBlock(in, size, group.block);
     }
-    static void ReadDuration(EBMLReader& in, int64_t size, BlockGroup& group) {
+    static void ReadDuration(EBMLByteReader& in, int64_t size, BlockGroup& group) {
         group.block.duration = uint32_t(std::min<uint64_t>(in.ReadUInt(size), INT32_MAX));
     }
-    static void ReadReference(EBMLReader& in, int64_t size, BlockGroup& group) {
+    static void ReadReference(EBMLByteReader& in, int64_t size, BlockGroup& group) {
         in.Skip(size);
         group.block.hasReferences = true;
     }
@@ -129,13 +129,13 @@ struct BlockGroup {
     }
 };
 
-void ReadBlockGroup(EBMLReader& in, int64_t size, MatroskaCluster& cluster) {
+void ReadBlockGroup(EBMLByteReader& in, int64_t size, MatroskaCluster& cluster) {
     BlockGroup group;
     EBMLParseMaster(in, size, group);
     if (group.block.position > 0) cluster.blocks.push_back(std::move(group.block));
 }
 
-void ReadSimpleBlock(EBMLReader& in, int64_t size, MatroskaCluster& cluster) {
+void ReadSimpleBlock(EBMLByteReader& in, int64_t size, MatroskaCluster& cluster) {
     MatroskaBlock block;
     block.isSimple = true;
     MatroskaReadBlock(in, size, block);

@@ -1,7 +1,7 @@
 // The elements of Matroska and WebM files that matter for a movie, as records with the names of RFC 9559.
 #pragma once
 
-#include "import/readers/mkv/EBMLReader.h"
+#include "import/readers/mkv/EBMLByteReader.h"
 
 #include <algorithm>
 #include <memory>
@@ -122,7 +122,7 @@ struct MatroskaBlock {
 };
 /// The header of a Block or SimpleBlock of that size, with its lacing; leaves the reader at the end of the
 /// block.
-void MatroskaReadBlock(EBMLReader& in, int64_t size, MatroskaBlock& block);
+void MatroskaReadBlock(EBMLByteReader& in, int64_t size, MatroskaBlock& block);
 
 struct MatroskaCluster {
     static constexpr uint64_t kLatestTime = uint64_t(1) << 48;  // later ones come from damaged files

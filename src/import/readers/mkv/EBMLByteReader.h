@@ -9,7 +9,7 @@
 
 /// Reads numbers and elements one after another. The first failure stays: what is read after it is 0 or
 /// empty, until the next Seek.
-class EBMLReader {
+class EBMLByteReader {
 public:
     static constexpr int64_t kUnknownSize = -1;
     struct Element {
@@ -17,7 +17,7 @@ public:
         int64_t size = 0;
     };
 
-    explicit EBMLReader(SourceFile file);
+    explicit EBMLByteReader(SourceFile file);
 
     /// 0; -39 the data ends too early, -50 a number of an impossible size, -208 malformed.
     OSStatus GetStatus() const { return status_; }
@@ -50,16 +50,16 @@ private:
 template <class Record>
 struct EBMLSyntax {
     uint32_t id;
-    void (*read)(EBMLReader& in, int64_t size, Record& record);
+    void (*read)(EBMLByteReader& in, int64_t size, Record& record);
 };
 
 /// Reads the children of an element into the record, by the record's table. Unknown ones are skipped; an
 /// error ends it, and what was read before stays.
 template <class Record>
-void EBMLParseMaster(EBMLReader& in, int64_t size, Record& record) {
+void EBMLParseMaster(EBMLByteReader& in, int64_t size, Record& record) {
     const int64_t end = in.GetPosition() + size;
     while (in.IsGood() && in.GetPosition() < end) {
-        const EBMLReader::Element element = in.ReadElement();
+        const EBMLByteReader::Element element = in.ReadElement();
         if (!in.IsGood()) return;
         bool known = false;
         for (const EBMLSyntax<Record>& row : Record::GetSyntax()) {
@@ -73,31 +73,31 @@ void EBMLParseMaster(EBMLReader& in, int64_t size, Record& record) {
 }
 
 // How a field is read follows from its type: a record is a master, a vector takes one item an element.
-inline void EBMLReadValue(EBMLReader& in, int64_t size, uint64_t& value) {
+inline void EBMLReadValue(EBMLByteReader& in, int64_t size, uint64_t& value) {
     value = in.ReadUInt(size);
 }
-inline void EBMLReadValue(EBMLReader& in, int64_t size, double& value) {
+inline void EBMLReadValue(EBMLByteReader& in, int64_t size, double& value) {
     value = in.ReadFloat(size);
 }
-inline void EBMLReadValue(EBMLReader& in, int64_t size, std::string& value) {
+inline void EBMLReadValue(EBMLByteReader& in, int64_t size, std::string& value) {
     value = in.ReadString(size);
 }
-inline void EBMLReadValue(EBMLReader& in, int64_t size, std::vector<uint8_t>& value) {
+inline void EBMLReadValue(EBMLByteReader& in, int64_t size, std::vector<uint8_t>& value) {
     value = in.ReadBinary(size);
 }
 template <class Record>
 requires requires {
     Record::GetSyntax();
 }
-void EBMLReadValue(EBMLReader& in, int64_t size, Record& record) {
+void EBMLReadValue(EBMLByteReader& in, int64_t size, Record& record) {
     EBMLParseMaster(in, size, record);
 }
 template <class Item>
-void EBMLReadValue(EBMLReader& in, int64_t size, std::vector<Item>& items) {
+void EBMLReadValue(EBMLByteReader& in, int64_t size, std::vector<Item>& items) {
     EBMLReadValue(in, size, items.emplace_back());
 }
 template <class Item>
-void EBMLReadValue(EBMLReader& in, int64_t size, std::optional<Item>& item) {
+void EBMLReadValue(EBMLByteReader& in, int64_t size, std::optional<Item>& item) {
     if (!item) item.emplace();
     EBMLReadValue(in, size, *item);
 }
@@ -107,7 +107,9 @@ template <auto Field>
 struct EBMLFieldReader;
 template <class Record, class Value, Value Record::*Field>
 struct EBMLFieldReader<Field> {
-    static void Read(EBMLReader& in, int64_t size, Record& record) { EBMLReadValue(in, size, record.*Field); }
+    static void Read(EBMLByteReader& in, int64_t size, Record& record) {
+        EBMLReadValue(in, size, record.*Field);
+    }
 };
 template <auto Field>
 constexpr auto EBMLField = &EBMLFieldReader<Field>::Read;

@@ -1,4 +1,4 @@
-#include "import/readers/mkv/EBMLReader.h"
+#include "import/readers/mkv/EBMLByteReader.h"
 
 #include "core/BitStream.h"
 
@@ -12,23 +12,23 @@ constexpr size_t kReadAhead = 4096;
 constexpr int64_t kMaxBinarySize = 64 << 20;
 }  // namespace
 
-EBMLReader::EBMLReader(SourceFile file) : window_(std::move(file), kReadAhead) {}
+EBMLByteReader::EBMLByteReader(SourceFile file) : window_(std::move(file), kReadAhead) {}
 
-void EBMLReader::Fail(OSStatus status) {
+void EBMLByteReader::Fail(OSStatus status) {
     if (IsGood()) status_ = status;
 }
 
-void EBMLReader::Seek(int64_t position) {
+void EBMLByteReader::Seek(int64_t position) {
     status_ = noErr;
     position_ = std::clamp<int64_t>(position, 0, GetFileSize());
 }
 
-void EBMLReader::Skip(int64_t size) {
+void EBMLByteReader::Skip(int64_t size) {
     if (size < 0 || size > GetFileSize() - position_) return Fail(kErrEndOfFile);
     position_ += size;
 }
 
-std::span<const uint8_t> EBMLReader::Take(int64_t size) {
+std::span<const uint8_t> EBMLByteReader::Take(int64_t size) {
     if (!IsGood()) return {};
     const auto bytes = window_.Read(position_, size);
     if (int64_t(bytes.size()) < size) {
@@ -39,7 +39,7 @@ std::span<const uint8_t> EBMLReader::Take(int64_t size) {
     return bytes;
 }
 
-EBMLReader::Element EBMLReader::ReadElement() {
+EBMLByteReader::Element EBMLByteReader::ReadElement() {
     int length = 1;
     Element element;
     element.id = uint32_t(ReadVInt(4, &length));
@@ -49,7 +49,7 @@ EBMLReader::Element EBMLReader::ReadElement() {
     return element;
 }
 
-uint64_t EBMLReader::ReadVInt(int maximumLength, int* length) {
+uint64_t EBMLByteReader::ReadVInt(int maximumLength, int* length) {
     const auto first = Take(1);
     if (first.empty()) return 0;
     const int size = std::countl_zero(first[0]) + 1;
@@ -65,13 +65,13 @@ uint64_t EBMLReader::ReadVInt(int maximumLength, int* length) {
     return IsGood() ? value : 0;
 }
 
-int64_t EBMLReader::ReadSignedVInt() {
+int64_t EBMLByteReader::ReadSignedVInt() {
     int length = 1;
     const uint64_t value = ReadVInt(8, &length);
     return int64_t(value) - ((int64_t(1) << (7 * length - 1)) - 1);
 }
 
-uint64_t EBMLReader::ReadUInt(int64_t size) {
+uint64_t EBMLByteReader::ReadUInt(int64_t size) {
     if (size < 1 || size > 8) {
         Fail(kErrBadParameter);
         return 0;
@@ -81,12 +81,12 @@ uint64_t EBMLReader::ReadUInt(int64_t size) {
     return value;
 }
 
-int64_t EBMLReader::ReadSInt(int64_t size) {
+int64_t EBMLByteReader::ReadSInt(int64_t size) {
     const int unused = 64 - 8 * int(std::clamp<int64_t>(size, 1, 8));
     return int64_t(ReadUInt(size) << unused) >> unused;
 }
 
-double EBMLReader::ReadFloat(int64_t size) {
+double EBMLByteReader::ReadFloat(int64_t size) {
     if (size != 4 && size != 8) {
         Fail(kErrBadParameter);
         return 0;
@@ -97,7 +97,7 @@ double EBMLReader::ReadFloat(int64_t size) {
                      : std::bit_cast<double>(GetBE64(bytes.data()));
 }
 
-std::vector<uint8_t> EBMLReader::ReadBinary(int64_t size) {
+std::vector<uint8_t> EBMLByteReader::ReadBinary(int64_t size) {
     if (size < 0 || size > kMaxBinarySize) {
         Fail(kErrEndOfFile);
         return {};
@@ -106,7 +106,7 @@ std::vector<uint8_t> EBMLReader::ReadBinary(int64_t size) {
     return {bytes.begin(), bytes.end()};
 }
 
-std::string EBMLReader::ReadString(int64_t size) {
+std::string EBMLByteReader::ReadString(int64_t size) {
     const auto bytes = ReadBinary(size);
     return {bytes.begin(), std::ranges::find(bytes, 0)};
 }
