@@ -1,8 +1,11 @@
 #include "platform/base/Threads.h"
 
 #include <pthread.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 namespace platform {
 
@@ -25,6 +28,20 @@ void SetThreadPriority(ThreadPriority priority) {
     // On Linux the niceness belongs to the thread, and 0 stands for the calling one.
     const int wanted = niceness[int(priority)];
     if (getpriority(PRIO_PROCESS, 0) < wanted) setpriority(PRIO_PROCESS, 0, wanted);
+}
+
+int SetScheduling(uint64_t threadNumber, Scheduling scheduling) {
+    static constexpr int policies[] = {SCHED_BATCH, SCHED_OTHER, SCHED_RR};
+    const int policy = policies[int(scheduling)];
+    const sched_param parameters{.sched_priority = sched_get_priority_min(policy)};
+    return sched_setscheduler(pid_t(threadNumber), policy | SCHED_RESET_ON_FORK, &parameters) == 0 ? 0
+                                                                                                   : errno;
+}
+
+Scheduling GetScheduling(uint64_t threadNumber) {
+    const int policy = sched_getscheduler(pid_t(threadNumber)) & ~SCHED_RESET_ON_FORK;
+    if (policy == SCHED_RR || policy == SCHED_FIFO) return Scheduling::kRealTime;
+    return policy == SCHED_BATCH ? Scheduling::kBatch : Scheduling::kNormal;
 }
 
 }  // namespace platform

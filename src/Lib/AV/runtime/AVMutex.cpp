@@ -21,6 +21,11 @@ bool WaitFor(std::condition_variable& condition, std::unique_lock<std::mutex>& l
     return condition.wait_until(lock, end, test);
 }
 
+LXTime DeadlineIn(int32_t milliseconds) {
+    if (milliseconds == -1) return kAVTimeForever;
+    return milliseconds == 0 ? kAVTimeNow : AVNowNanoseconds() + int64_t(milliseconds) * 1'000'000;
+}
+
 uint64_t CurrentThread() {
     thread_local const char mark = 0;
     return uint64_t(uintptr_t(&mark));
@@ -38,9 +43,7 @@ bool AVMutex::Lock(LXTime deadline) {
 }
 
 bool AVMutex::LockWithTimeout(int32_t milliseconds) {
-    if (milliseconds == -1) return Lock(kAVTimeForever);
-    if (milliseconds == 0) return Lock(kAVTimeNow);
-    return Lock(AVNowNanoseconds() + int64_t(milliseconds) * 1'000'000);
+    return Lock(DeadlineIn(milliseconds));
 }
 
 void AVMutex::Unlock() {
@@ -49,15 +52,20 @@ void AVMutex::Unlock() {
     free_.notify_one();
 }
 
-void AVRecursiveMutex::LockCounted() {
+bool AVRecursiveMutex::Lock(LXTime deadline) {
     if (owner_.load(std::memory_order_relaxed) != CurrentThread()) {
-        mutex_.Lock();
+        if (!mutex_.Lock(deadline)) return false;
         owner_.store(CurrentThread(), std::memory_order_relaxed);
     }
     ++depth_;
+    return true;
 }
 
-void AVRecursiveMutex::UnlockCounted() {
+bool AVRecursiveMutex::LockWithTimeout(int32_t milliseconds) {
+    return Lock(DeadlineIn(milliseconds));
+}
+
+void AVRecursiveMutex::Unlock() {
     if (--depth_ > 0) return;
     owner_.store(0, std::memory_order_relaxed);
     mutex_.Unlock();
@@ -77,12 +85,13 @@ bool AVCondition::WaitUntil(AVMutex& mutex, LXTime deadline) {
     return signalled;
 }
 
-void AVCondition::WaitRecursive(AVRecursiveMutex& mutex) {
+bool AVCondition::WaitUntil(AVRecursiveMutex& mutex, LXTime deadline) {
     const int32_t depth = std::exchange(mutex.depth_, 0);
     mutex.owner_.store(0, std::memory_order_relaxed);
-    WaitUntil(mutex.mutex_, kAVTimeForever);
+    const bool signalled = WaitUntil(mutex.mutex_, deadline);
     mutex.owner_.store(CurrentThread(), std::memory_order_relaxed);
     mutex.depth_ = depth;
+    return signalled;
 }
 
 void AVCondition::Signal() {

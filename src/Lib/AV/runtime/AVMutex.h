@@ -17,6 +17,9 @@ public:
     /// -1 waits without a limit, 0 tries once.
     bool LockWithTimeout(int32_t milliseconds);
     void Unlock();
+    // For std::lock_guard and its like.
+    void lock() { Lock(); }
+    void unlock() { Unlock(); }
 
 private:
     std::mutex mutex_;
@@ -28,8 +31,11 @@ private:
 /// completely.
 class AVRecursiveMutex {
 public:
-    void LockCounted();
-    void UnlockCounted();
+    bool Lock(LXTime deadline = kAVTimeForever);
+    bool LockWithTimeout(int32_t milliseconds);
+    void Unlock();
+    void lock() { Lock(); }
+    void unlock() { Unlock(); }
 
 private:
     friend class AVCondition;
@@ -44,7 +50,8 @@ public:
     bool Wait(AVMutex& mutex) { return WaitUntil(mutex, kAVTimeForever); }
     /// True when this thread was signalled, false when the deadline passed first.
     bool WaitUntil(AVMutex& mutex, LXTime deadline);
-    void WaitRecursive(AVRecursiveMutex& mutex);
+    bool Wait(AVRecursiveMutex& mutex) { return WaitUntil(mutex, kAVTimeForever); }
+    bool WaitUntil(AVRecursiveMutex& mutex, LXTime deadline);
     /// Wakes the oldest waiter that isn't signalled yet; a signal without a waiter is lost.
     void Signal();
     void Broadcast();

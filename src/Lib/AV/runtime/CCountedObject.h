@@ -4,6 +4,7 @@
 #include <atomic>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 #include <cstdint>
+#include <utility>
 
 namespace av {
 
@@ -38,8 +39,13 @@ inline void intrusive_ptr_release(const CCountedObject* object) {
     object->Release();
 }
 
-/// Holds a counted object: `TCounted<MDExternalRef> ref(new MyRef)`.
+/// Holds a counted object.
 template <class T>
 using TCounted = boost::intrusive_ptr<T>;
+
+template <class T, class... Arguments>
+TCounted<T> MakeCounted(Arguments&&... arguments) {
+    return TCounted<T>(new T(std::forward<Arguments>(arguments)...));
+}
 
 }  // namespace av

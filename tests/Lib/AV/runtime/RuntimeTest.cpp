@@ -99,17 +99,17 @@ TEST(AVCondition, ARecursiveWaitGivesTheMutexUpCompletely) {
     AVRecursiveMutex mutex;
     AVCondition condition;
     bool changed = false;
-    mutex.LockCounted();
-    mutex.LockCounted();
+    mutex.Lock();
+    mutex.Lock();
     std::thread other([&] {
-        mutex.LockCounted();
+        mutex.Lock();
         changed = true;
-        mutex.UnlockCounted();
+        mutex.Unlock();
         condition.Signal();
     });
-    while (!changed) condition.WaitRecursive(mutex);
-    mutex.UnlockCounted();
-    mutex.UnlockCounted();
+    while (!changed) condition.Wait(mutex);
+    mutex.Unlock();
+    mutex.Unlock();
     other.join();
 }
 

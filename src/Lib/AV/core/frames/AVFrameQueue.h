@@ -1,0 +1,66 @@
+// The bounded hand-over of frames between two threads.
+#pragma once
+
+#include "Lib/AV/core/frames/AVFrame.h"
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+
+namespace av {
+
+class AVFrameQueue {
+public:
+    /// The queued durations stay below the limit. A frame that is longer by itself counts as half the limit,
+    /// so that very slow video is shown too.
+    AVFrameQueue(int64_t durationLimit, size_t capacity)
+        : durationLimit_(durationLimit), capacity_(capacity) {}
+
+    /// A full queue makes the caller wait, or gives up its oldest frames. False when it was aborted
+    /// meanwhile. A frame with a negative duration is dropped.
+    bool Push(TCounted<AVFrame> frame, bool wait);
+    // None when the queue is empty and the caller doesn't wait, and once after every Abort.
+    TCounted<AVFrame> Pop(bool wait);
+    TCounted<AVFrame> Peek(bool wait);
+    /// The oldest frame or none, for onlookers: an Abort is left for the consumer to notice.
+    TCounted<AVFrame> GetHead() const;
+
+    void Flush();
+    /// Empties the queue and ends every wait; the queue works on afterwards.
+    void Abort();
+    void WaitUntilEmpty();
+
+    int32_t GetCount() const;
+    int64_t GetQueuedDuration() const;
+    int64_t GetQueuedBytes() const;
+    bool IsPushWaiting() const;
+    bool IsFullOrPushWaiting() const;
+    bool IsPopWaiting() const;
+    /// Oldest first, with the queue locked.
+    void ForEach(const std::function<void(const TCounted<AVFrame>&)>& function) const;
+
+private:
+    struct Entry {
+        TCounted<AVFrame> frame;
+        int64_t duration, bytes;
+    };
+    using Lock = std::unique_lock<std::mutex>;
+
+    bool HasRoomFor(int64_t duration) const;
+    bool AwaitFrame(Lock& lock, bool wait);
+    TCounted<AVFrame> RemoveHead();
+    std::deque<Entry> RemoveAll();
+
+    const int64_t durationLimit_;
+    const size_t capacity_;
+
+    mutable std::mutex mutex_;  // never held while a frame is let go: that may take other locks
+    std::condition_variable frameAdded_, frameRemoved_;
+    std::deque<Entry> entries_;
+    int64_t duration_ = 0, bytes_ = 0, generation_ = 0;
+    int32_t waitingPushes_ = 0, waitingPops_ = 0;
+    bool isInterrupted_ = false;
+};
+
+}  // namespace av
