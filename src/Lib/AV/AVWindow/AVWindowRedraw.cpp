@@ -1,0 +1,168 @@
+// How requests from many threads become frames: accesses, the display link, animation.
+#include "Lib/AV/AVWindow/AVGLContext.h"
+#include "Lib/AV/AVWindow/AVSurface.h"
+#include "Lib/AV/AVWindow/AVView.h"
+#include "Lib/AV/AVWindow/AVWindow.h"
+#include "Lib/AV/AVWindow/AVWindowState.h"
+#include "core/MainThread.h"
+#include "core/MediaTime.h"
+#include "platform/gl/OpenGL.h"
+
+#include <cmath>
+
+namespace av {
+namespace {
+
+using Redraw = AVWindowState::Redraw;
+constexpr double kAnimationInterval = 0.02;
+
+}  // namespace
+
+void AVWindow::BeginAccess(int32_t flags) {
+    WindowLock lock = Lock();
+    if (!accesses_.contains(std::this_thread::get_id())) {
+        if (flags & kAVAccessExclusive) {
+            WaitForAccesses(lock);
+            DisplayIfNeeded(kAVAccessDrawNow);
+        }
+        if (flags & kAVAccessDropRequest) state_->redraw = Redraw::kNone;
+    }
+    accesses_.insert(std::this_thread::get_id());
+}
+
+void AVWindow::EndAccess(int32_t flags) {
+    WindowLock lock = Lock();
+    accesses_.extract(std::this_thread::get_id());
+    if (flags & kAVAccessChanged) SetNeedsDisplay();
+    if (!accesses_.empty()) return;
+    ++timesWithoutAccess_;
+    state_->changed.notify_all();
+    if ((flags & kAVAccessFlush) || hasMissedRefresh_ || !hasDisplayLink_) DisplayIfNeeded(flags, &lock);
+}
+
+// One moment without an access is enough: a busy thread may have begun the next before this one wakes.
+void AVWindow::WaitForAccesses(WindowLock& lock) {
+    const uint64_t before = timesWithoutAccess_;
+    state_->changed.wait(lock, [&] { return accesses_.empty() || timesWithoutAccess_ != before; });
+}
+
+void AVWindow::SetNeedsDisplay() {
+    state_->Request(Redraw::kDisplay);
+}
+
+void AVWindow::SetNeedsClear() {
+    state_->Request(Redraw::kClear);
+}
+
+void AVWindow::Freeze() {
+    const WindowLock lock = Lock();
+    isFrozen_ = true;
+}
+
+void AVWindow::Thaw() {
+    const WindowLock lock = Lock();
+    isFrozen_ = false;
+}
+
+void AVWindow::SuspendDrawing() {
+    const WindowLock lock = Lock();
+    ++suspensions_;
+}
+
+void AVWindow::ResumeDrawing() {
+    WindowLock lock = Lock();
+    if (--suspensions_ > 0 || state_->redraw == Redraw::kNone) return;
+    if (!accesses_.contains(std::this_thread::get_id())) WaitForAccesses(lock);
+    DisplayIfNeeded(kAVAccessDrawNow, &lock);
+}
+
+void AVWindow::SetUpDisplayLink(const AVDeviceList& displays) {
+    displayLink_ = nullptr;  // outside the lock, which its thread may be waiting for
+    if (HasGLContext() && std::thread::hardware_concurrency() != 1) {
+        const double rate = displays.empty() ? 0 : platform::GetRefreshRate(displays.front().GetDisplayID());
+        displayLink_ = std::make_unique<platform::DisplayLink>(rate, [this, rate](auto nextRefresh) {
+            CatchAndReport("display link", [&] { DisplayLinkFired(nextRefresh, rate); });
+        });
+    }
+    const WindowLock lock = Lock();
+    hasDisplayLink_ = displayLink_ != nullptr;
+}
+
+void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh, double refreshRate) {
+    const auto now = std::chrono::steady_clock::now();
+    const auto deadline = now + (nextRefresh - now) * 9 / 10;
+    WindowLock lock = Lock();
+    // At the display's own rate, a frame that comes just after the tick would be replaced before the next one.
+    const bool matchesRate = frameDuration_ > 0 && std::abs(kTicksPerSecond / frameDuration_ - refreshRate) < 1;
+    if (state_->redraw == Redraw::kNone && !matchesRate) return;
+    if (state_->changed.wait_until(lock, deadline, [&] { return state_->redraw != Redraw::kNone && accesses_.empty(); }))
+        DisplayIfNeeded(0, &lock);
+    else
+        hasMissedRefresh_ = state_->redraw != Redraw::kNone;
+}
+
+// A refused frame stays pending. One that has nowhere to go doesn't: the drawable asks again when it appears.
+void AVWindow::DisplayIfNeeded(int32_t flags, WindowLock* releasedForSwap) {
+    if (state_->redraw == Redraw::kNone || !accesses_.empty() || suspensions_ > 0) return;
+    if (isFrozen_ && !(flags & kAVAccessFlush)) return;
+    hasMissedRefresh_ = false;
+    const bool isClear = std::exchange(state_->redraw, Redraw::kNone) == Redraw::kClear;
+    const std::shared_ptr<AVGLContext> context = context_;
+    if (!context || !context->HasDrawable()) return;
+
+    const StAVGLContextLock contextLock(*context);
+    if (!contextLock.CanDraw() || !DrawFrame(*context, isClear)) return;
+    // The swap waits for the screen, and is where software GL does its work: others go on meanwhile.
+    if (releasedForSwap) releasedForSwap->unlock();
+    context->FlushDrawing();
+    if (flags & kAVAccessFinish) glFinish();
+}
+
+bool AVWindow::DrawFrame(AVGLContext& context, bool isClear) {
+    platform::GLRenderer& renderer = context.GetRenderer();
+    if (!renderer.BeginFrame()) return false;
+    AVSurface& surface = *GetSurface();
+    if (isClear || surface.IsAreaUncovered(platform::Rect::At({}, bounds_.GetSize()))) renderer.Clear();
+    if (!isClear) surface.Draw(context);
+    renderer.EndFrame();
+    return true;
+}
+
+void AVWindow::StartAnimating(const std::shared_ptr<AVView>& view) {
+    const WindowLock lock = Lock();
+    animatingViews_.push_back(view);
+    ScheduleAnimation();
+}
+
+void AVWindow::StopAnimating(const AVView& view) {
+    const auto wanted = view.weak_from_this();
+    const WindowLock lock = Lock();
+    const auto found = std::ranges::find_if(
+        animatingViews_, [&](const auto& entry) { return !entry.owner_before(wanted) && !wanted.owner_before(entry); });
+    if (found != animatingViews_.end()) animatingViews_.erase(found);
+}
+
+void AVWindow::ScheduleAnimation() {
+    if (animatingViews_.empty() || std::exchange(isAnimationScheduled_, true)) return;
+    COneShot::Post(
+        [weak = weak_from_this()] {
+            if (const auto window = weak.lock()) window->Animate();
+        },
+        kAnimationInterval);
+}
+
+void AVWindow::Animate() {
+    WindowLock lock = Lock();
+    isAnimationScheduled_ = false;
+    std::erase_if(animatingViews_, [](const auto& view) { return view.expired(); });
+    const auto views = animatingViews_;
+    ScheduleAnimation();
+    lock.unlock();
+
+    const auto treeLock = rootView_->LockTree();
+    for (const auto& entry : views)
+        if (const auto view = entry.lock()) view->PrepareContent();
+    rootView_->RedrawNow(false);
+}
+
+}  // namespace av

@@ -1,0 +1,65 @@
+#include "platform/gl/DisplayLink.h"
+
+#include "platform/base/Threads.h"
+#include "platform/gl/QtVideoSurface.h"
+#include "platform/ui/QtView.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <QWidget>
+
+namespace platform {
+namespace {
+
+DisplayID GetID(const QScreen* screen) {
+    return screen ? DisplayID(qHash(screen)) | 1 : 0;
+}
+
+QList<QScreen*> GetScreens() {
+    return qGuiApp ? QGuiApplication::screens() : QList<QScreen*>();
+}
+
+}  // namespace
+
+std::vector<DisplayID> GetActiveDisplays() {
+    std::vector<DisplayID> displays;
+    for (const QScreen* screen : GetScreens()) displays.push_back(GetID(screen));
+    return displays;
+}
+
+DisplayID GetDisplayOfView(View& view) {
+    return GetID(GetWidget(view)->screen());
+}
+
+double GetRefreshRate(DisplayID display) {
+    for (const QScreen* screen : GetScreens())
+        if (GetID(screen) == display) return screen->refreshRate();
+    return 0;
+}
+
+DisplayWatcher::DisplayWatcher(std::function<void(DisplayID, bool)> changed) {
+    if (!qGuiApp) return;
+    const auto receiver = std::make_shared<QObject>();
+    QObject::connect(qGuiApp, &QGuiApplication::screenAdded, receiver.get(),
+                     [changed](QScreen* screen) { changed(GetID(screen), true); });
+    QObject::connect(qGuiApp, &QGuiApplication::screenRemoved, receiver.get(),
+                     [changed](QScreen* screen) { changed(GetID(screen), false); });
+    connection_ = receiver;
+}
+
+DisplayWatcher::~DisplayWatcher() {
+    ReleaseOnMainThread(std::move(connection_));
+}
+
+DisplayLink::DisplayLink(double refreshRate, std::function<void(Time)> tick)
+    : thread_([refreshRate, tick = std::move(tick)](std::stop_token stop) {
+          using Clock = std::chrono::steady_clock;
+          SetThreadName("display link");
+          const std::chrono::nanoseconds period(int64_t(1e9 / (refreshRate >= 20 ? refreshRate : 60)));
+          for (Time next = Clock::now(); !stop.stop_requested(); std::this_thread::sleep_until(next)) {
+              next += period * (1 + (Clock::now() - next) / period);
+              tick(next);
+          }
+      }) {}
+
+}  // namespace platform

@@ -1,0 +1,55 @@
+// Shows a frame with whatever lies over it in a part of a view: with GL where there is some, else in software.
+//
+//     VideoPresenter presenter(view);
+//     presenter.SetBounds({0, 0, 640, 360});
+//     presenter.Show({{.frame = frame, .target = {0, 0, 640, 360}}, {.image = subtitle, .target = place}});
+#pragma once
+
+#include "platform/codecs/Scaler.h"
+#include "platform/gl/Layer.h"
+
+#include <mutex>
+#include <vector>
+
+namespace platform {
+
+class GLContext;
+class GLRenderer;
+class VideoView;
+class View;
+
+/// Made on the main thread, used on any.
+class VideoPresenter {
+public:
+    enum class Mode { kAutomatic, kSoftware };
+
+    explicit VideoPresenter(View& host, Mode mode = Mode::kAutomatic);
+    ~VideoPresenter();
+
+    bool UsesGL() const { return context_ != nullptr; }
+    /// In the host's coordinates; empty bounds hide it. The layers on show are stretched along.
+    void SetBounds(const Rect& bounds);
+    /// Rear to front over black, in points from the top left of the bounds. They are drawn before this returns,
+    /// and held to be drawn again when the window needs it. In software, edge fades and external textures are left
+    /// out.
+    void Show(std::vector<Layer> layers);
+
+private:
+    void Draw();
+    void DrawWithGL();
+    void DrawInSoftware();
+    Image ConvertFrame(const Layer& layer, double density);
+
+    std::mutex mutex_;
+    Size size_;
+    std::vector<Layer> layers_;
+    Scaler scaler_;
+    std::unique_ptr<GLContext> context_;
+    std::unique_ptr<GLRenderer> renderer_;
+    std::unique_ptr<VideoView> view_;
+};
+
+/// The frame in RGB at that size; no picture when it can't be converted.
+Image ConvertToImage(Scaler& scaler, const VideoFrame& frame, int width, int height);
+
+}  // namespace platform
