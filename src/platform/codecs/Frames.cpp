@@ -127,6 +127,27 @@ VideoFrame VideoFrame::Allocate(PixelFormat format, int width, int height) {
     return MakeVideoFrame(std::move(native));
 }
 
+VideoFrame VideoFrame::Share(PixelFormat format, int width, int height, std::shared_ptr<uint8_t[]> pixels,
+                             int rowBytes) {
+    struct SharedFrame : NativeFrame {
+        std::shared_ptr<uint8_t[]> pixels;
+    };
+    auto native = std::make_shared<SharedFrame>();
+    if (!native->frame) return {};
+    AVFrame& frame = *native->frame;
+    frame.format = ToAVPixelFormat(format);
+    frame.width = width;
+    frame.height = height;
+    frame.data[0] = pixels.get();
+    frame.linesize[0] = rowBytes;
+    // With a buffer of its own, references to the frame don't copy it.
+    frame.buf[0] = av_buffer_create(
+        pixels.get(), size_t(rowBytes) * size_t(height), [](void*, uint8_t*) {}, nullptr, 0);
+    if (!frame.buf[0]) return {};
+    native->pixels = std::move(pixels);
+    return MakeVideoFrame(std::move(native));
+}
+
 uint8_t* AudioFrame::Plane(int index) const {
     if (!native || index < 0 || index >= (planar ? channels : 1)) return nullptr;
     return native->frame->extended_data[index];

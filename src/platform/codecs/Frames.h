@@ -48,6 +48,13 @@ struct VideoFrame {
     explicit operator bool() const { return native != nullptr; }
     /// Own memory for a picture; rows aligned for fast code. Empty when there is no memory.
     static VideoFrame Allocate(PixelFormat format, int width, int height);
+    /// A frame of one plane over the caller's memory, which it holds.
+    static VideoFrame Share(PixelFormat format, int width, int height, std::shared_ptr<uint8_t[]> pixels,
+                            int rowBytes);
+    /// The color description's; where that names none, BT.709 above 576 rows and else BT.601.
+    int GetMatrix() const {
+        return color.matrix != 2 && color.matrix != 0 ? color.matrix : height > 576 ? 1 : 5;
+    }
 };
 
 enum class SampleFormat { None, U8, S16, S32, S64, F32, F64 };

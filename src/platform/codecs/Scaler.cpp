@@ -26,13 +26,6 @@ bool IsRGB(int format) {
     return descriptor && (descriptor->flags & AV_PIX_FMT_FLAG_RGB);
 }
 
-/// Unspecified matrices follow the size of the picture, as everybody reads them.
-int FindMatrix(const VideoFrame& frame) {
-    if (frame.color.matrix == 2 || frame.color.matrix == 0)
-        return frame.height > 576 ? SWS_CS_ITU709 : SWS_CS_ITU601;
-    return frame.color.matrix;
-}
-
 }  // namespace
 
 struct Scaler::Implementation {
@@ -101,7 +94,7 @@ bool Scaler::Convert(const VideoFrame& source, VideoFrame& target) {
     if (!from || !to || source.width <= 0 || source.height <= 0) return false;
 
     Conversion wanted = {source.width,           source.height, from->format,       target.width,
-                         target.height,          to->format,    FindMatrix(source), 0,
+                         target.height,          to->format,    source.GetMatrix(), 0,
                          source.color.fullRange, false};
     bool sourceRGB = IsRGB(from->format), targetRGB = IsRGB(to->format);
     if (sourceRGB) wanted.sourceFullRange = true;
@@ -110,7 +103,7 @@ bool Scaler::Convert(const VideoFrame& source, VideoFrame& target) {
         wanted.fullRange = true;
     } else {
         if (target.color.matrix == 2 && !sourceRGB) target.color = source.color;
-        wanted.matrix = FindMatrix(target);
+        wanted.matrix = target.GetMatrix();
         wanted.fullRange = target.color.fullRange;
     }
     if (!implementation_->Prepare(wanted)) return false;

@@ -1,7 +1,6 @@
 #include "platform/gl/DisplayLink.h"
 
-#include "platform/base/Threads.h"
-#include "platform/gl/QtVideoSurface.h"
+#include "platform/base/MainThreadRelease.h"
 #include "platform/ui/QtView.h"
 
 #include <QGuiApplication>

@@ -1,7 +1,6 @@
 #include "platform/gl/GLContext.h"
 
-#include "platform/base/MainLoop.h"
-#include "platform/base/Threads.h"
+#include "platform/base/MainThreadRelease.h"
 #include "platform/gl/QtVideoSurface.h"
 #include "platform/gl/VideoView.h"
 
@@ -9,6 +8,7 @@
 #include <QOffscreenSurface>
 #include <QOpenGLContext>
 #include <QWindow>
+#include <utility>
 
 namespace platform {
 
@@ -38,12 +38,14 @@ std::unique_ptr<GLContext> GLContext::Create() {
     if (gl->context.format().majorVersion() < 2 || !gl->context.makeCurrent(&gl->offscreen)) return nullptr;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &gl->maxTextureSize);
     if (QGuiApplication::platformName() == "xcb")
-        gl->setSwapInterval = reinterpret_cast<int (*)(unsigned)>(gl->context.getProcAddress("glXSwapIntervalMESA"));
+        gl->setSwapInterval =
+            reinterpret_cast<int (*)(unsigned)>(gl->context.getProcAddress("glXSwapIntervalMESA"));
     gl->context.doneCurrent();
     return std::unique_ptr<GLContext>(new GLContext(std::move(gl)));
 }
 
-GLContext::GLContext(std::shared_ptr<Implementation> implementation) : implementation_(std::move(implementation)) {}
+GLContext::GLContext(std::shared_ptr<Implementation> implementation)
+    : implementation_(std::move(implementation)) {}
 
 GLContext::~GLContext() {
     ReleaseOnMainThread(std::move(implementation_));

@@ -1,4 +1,5 @@
-// An OpenGL 2.1 compatibility context that any thread may use, one at a time. Callers include GL/gl.h themselves.
+// An OpenGL 2.1 compatibility context that any thread may use, one at a time. Callers include GL/gl.h
+// themselves.
 #pragma once
 
 #include "platform/graphics/Image.h"
@@ -15,8 +16,8 @@ public:
     static std::unique_ptr<GLContext> Create();
     ~GLContext();
 
-    /// Recursive. The outermost lock makes the context current, on its view if that can be seen; the outermost
-    /// unlock releases it. Meanwhile the view keeps its size.
+    /// Recursive. The outermost lock makes the context current, on its view if that can be seen; the
+    /// outermost unlock releases it. Meanwhile the view keeps its size.
     void lock();
     void unlock();
 

@@ -1,5 +1,5 @@
-// A GLSL program that keeps its sources, so that it can be built again. Building, releasing and using it need a
-// current context.
+// A GLSL program that keeps its sources, so that it can be built again. Building, releasing and using it need
+// a current context.
 #pragma once
 
 #include <cstdint>

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <span>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -32,12 +33,25 @@ constexpr PlaneTexture kLumaPlane = {0, GL_LUMINANCE, 1, 0, 0};
 
 // Packed 4:2:2 is read twice, so that luma and chroma are each filtered at their own resolution.
 constexpr FrameLayout kLayouts[] = {
-    {PixelFormat::YUV420P, kPlanar, 3, {{kLumaPlane, {1, GL_LUMINANCE, 1, 1, 1}, {2, GL_LUMINANCE, 1, 1, 1}}}},
-    {PixelFormat::YUV422P, kPlanar, 3, {{kLumaPlane, {1, GL_LUMINANCE, 1, 1, 0}, {2, GL_LUMINANCE, 1, 1, 0}}}},
-    {PixelFormat::YUV444P, kPlanar, 3, {{kLumaPlane, {1, GL_LUMINANCE, 1, 0, 0}, {2, GL_LUMINANCE, 1, 0, 0}}}},
-    {PixelFormat::NV12, "texture2D(t0, luma).r, texture2D(t1, chroma).ra", 2,
+    {PixelFormat::YUV420P,
+     kPlanar,
+     3,
+     {{kLumaPlane, {1, GL_LUMINANCE, 1, 1, 1}, {2, GL_LUMINANCE, 1, 1, 1}}}},
+    {PixelFormat::YUV422P,
+     kPlanar,
+     3,
+     {{kLumaPlane, {1, GL_LUMINANCE, 1, 1, 0}, {2, GL_LUMINANCE, 1, 1, 0}}}},
+    {PixelFormat::YUV444P,
+     kPlanar,
+     3,
+     {{kLumaPlane, {1, GL_LUMINANCE, 1, 0, 0}, {2, GL_LUMINANCE, 1, 0, 0}}}},
+    {PixelFormat::NV12,
+     "texture2D(t0, luma).r, texture2D(t1, chroma).ra",
+     2,
      {{kLumaPlane, {1, GL_LUMINANCE_ALPHA, 2, 1, 1}}}},
-    {PixelFormat::UYVY, "texture2D(t0, luma).a, texture2D(t1, chroma).rb", 2,
+    {PixelFormat::UYVY,
+     "texture2D(t0, luma).a, texture2D(t1, chroma).rb",
+     2,
      {{{0, GL_LUMINANCE_ALPHA, 2, 0, 0}, {0, GL_RGBA, 4, 1, 0}}}},
 };
 
@@ -62,12 +76,17 @@ bool FitsTextures(const VideoFrame& frame) {
 /// The weights of red and blue in luma, ITU-T H.273 table 4.
 std::pair<float, float> GetLumaWeights(const VideoFrame& frame) {
     switch (frame.GetMatrix()) {
-        case 1: return {0.2126f, 0.0722f};
-        case 4: return {0.30f, 0.11f};
-        case 7: return {0.212f, 0.087f};
+        case 1:
+            return {0.2126f, 0.0722f};
+        case 4:
+            return {0.30f, 0.11f};
+        case 7:
+            return {0.212f, 0.087f};
         case 9:
-        case 10: return {0.2627f, 0.0593f};
-        default: return {0.299f, 0.114f};
+        case 10:
+            return {0.2627f, 0.0593f};
+        default:
+            return {0.299f, 0.114f};
     }
 }
 
@@ -85,8 +104,8 @@ void SetColorUniforms(GLuint program, const VideoFrame& frame) {
     const PlaneTexture& chroma = FindLayout(frame.format)->textures[1];
     const float width = float(Subsampled(frame.width, chroma.columnShift) << chroma.columnShift);
     const float height = float(Subsampled(frame.height, chroma.rowShift) << chroma.rowShift);
-    glUniform4f(glGetUniformLocation(program, "siting"), float(frame.width) / width, float(frame.height) / height,
-                0.5f * float(chroma.columnShift) / width, 0);
+    glUniform4f(glGetUniformLocation(program, "siting"), float(frame.width) / width,
+                float(frame.height) / height, 0.5f * float(chroma.columnShift) / width, 0);
 }
 
 constexpr const char* kVertexShader = R"(
@@ -114,7 +133,8 @@ std::string MakeFragmentShader(const FrameLayout& layout) {
 
 class Texture {
 public:
-    void Fill(GLenum format, GLint internalFormat, int width, int height, const uint8_t* pixels, int rowLength) {
+    void Fill(GLenum format, GLint internalFormat, int width, int height, const uint8_t* pixels,
+              int rowLength) {
         if (!name_) glGenTextures(1, &name_);
         glBindTexture(GL_TEXTURE_2D, name_);
         glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -278,7 +298,8 @@ void GLRenderer::UploadFrame(Upload& upload, VideoFrame frame) {
     const int limit = context_.GetMaxTextureSize();
     if (!FitsTextures(frame) || frame.width > limit || frame.height > limit) {
         // Unnamed formats are mostly deeper kinds of 4:2:0; RGB keeps its full chroma.
-        const PixelFormat format = frame.format == PixelFormat::Other ? PixelFormat::YUV420P : PixelFormat::YUV444P;
+        const PixelFormat format =
+            frame.format == PixelFormat::Other ? PixelFormat::YUV420P : PixelFormat::YUV444P;
         frame = scaler_.Convert(frame, format, std::min(frame.width, limit), std::min(frame.height, limit));
     }
     upload.frame = frame;
@@ -286,7 +307,8 @@ void GLRenderer::UploadFrame(Upload& upload, VideoFrame frame) {
     const FrameLayout& layout = *FindLayout(frame.format);
     for (size_t index = 0; index < layout.textureCount; ++index) {
         const PlaneTexture& texture = layout.textures[index];
-        upload.textures[index].Fill(texture.format, GLint(texture.format), Subsampled(frame.width, texture.columnShift),
+        upload.textures[index].Fill(texture.format, GLint(texture.format),
+                                    Subsampled(frame.width, texture.columnShift),
                                     Subsampled(frame.height, texture.rowShift), frame.planes[texture.plane],
                                     frame.rowBytes[texture.plane] / texture.bytesPerTexel);
     }
@@ -295,7 +317,8 @@ void GLRenderer::UploadFrame(Upload& upload, VideoFrame frame) {
 void GLRenderer::UploadImage(Upload& upload, const Image& image) {
     const int limit = context_.GetMaxTextureSize();
     const int width = std::min(image.GetWidth(), limit), height = std::min(image.GetHeight(), limit);
-    const Image fitted = width == image.GetWidth() && height == image.GetHeight() ? image : image.Scaled(width, height);
+    const Image fitted =
+        width == image.GetWidth() && height == image.GetHeight() ? image : image.Scaled(width, height);
     upload.textures[0].Fill(GL_BGRA, fitted.HasAlpha() ? GL_RGBA : GL_RGB, width, height, fitted.GetRow(0),
                             fitted.GetRowBytes() / 4);
 }

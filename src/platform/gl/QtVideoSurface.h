@@ -4,7 +4,6 @@
 #include "platform/graphics/Geometry.h"
 
 #include <functional>
-#include <memory>
 #include <mutex>
 
 class QSurfaceFormat;
@@ -22,8 +21,5 @@ struct VideoSurface {
 };
 
 QSurfaceFormat GetVideoSurfaceFormat();
-
-/// Qt's windows die on the main thread, wherever their owner does.
-void ReleaseOnMainThread(std::shared_ptr<void> object);
 
 }  // namespace platform

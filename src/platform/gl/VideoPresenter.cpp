@@ -18,8 +18,8 @@ Size GetUnturnedSize(const Layer& layer) {
 }
 
 bool IsPlainFrame(const Layer& layer, Size size) {
-    return layer.frame && layer.target == Rect::At({}, size) && layer.quarterTurns == 0 && layer.opacity >= 1 &&
-           !layer.clip;
+    return layer.frame && layer.target == Rect::At({}, size) && layer.quarterTurns == 0 &&
+           layer.opacity >= 1 && !layer.clip;
 }
 
 }  // namespace
@@ -27,10 +27,11 @@ bool IsPlainFrame(const Layer& layer, Size size) {
 VideoPresenter::VideoPresenter(View& host, Mode mode)
     : context_(mode == Mode::kAutomatic ? GLContext::Create() : nullptr),
       renderer_(context_ ? std::make_unique<GLRenderer>(*context_) : nullptr),
-      view_(std::make_unique<VideoView>(host, context_ ? VideoView::Mode::kGL : VideoView::Mode::kImages, [this] {
-          const std::lock_guard lock(mutex_);
-          Draw();
-      })) {
+      view_(std::make_unique<VideoView>(host, context_ ? VideoView::Mode::kGL : VideoView::Mode::kImages,
+                                        [this] {
+                                            const std::lock_guard lock(mutex_);
+                                            Draw();
+                                        })) {
     if (context_) context_->SetView(view_.get());
 }
 
@@ -41,7 +42,9 @@ void VideoPresenter::SetBounds(const Rect& bounds) {
         const std::lock_guard lock(mutex_);
         if (!size_.IsEmpty()) {
             const double x = bounds.width / size_.width, y = bounds.height / size_.height;
-            const auto stretch = [&](Rect& rect) { rect = {rect.x * x, rect.y * y, rect.width * x, rect.height * y}; };
+            const auto stretch = [&](Rect& rect) {
+                rect = {rect.x * x, rect.y * y, rect.width * x, rect.height * y};
+            };
             for (Layer& layer : layers_) {
                 stretch(layer.target);
                 if (layer.clip) stretch(*layer.clip);

@@ -1,4 +1,5 @@
-// Shows a frame with whatever lies over it in a part of a view: with GL where there is some, else in software.
+// Shows a frame with whatever lies over it in a part of a view: with GL where there is some, else in
+// software.
 //
 //     VideoPresenter presenter(view);
 //     presenter.SetBounds({0, 0, 640, 360});
@@ -29,9 +30,9 @@ public:
     bool UsesGL() const { return context_ != nullptr; }
     /// In the host's coordinates; empty bounds hide it. The layers on show are stretched along.
     void SetBounds(const Rect& bounds);
-    /// Rear to front over black, in points from the top left of the bounds. They are drawn before this returns,
-    /// and held to be drawn again when the window needs it. In software, edge fades and external textures are left
-    /// out.
+    /// Rear to front over black, in points from the top left of the bounds. They are drawn before this
+    /// returns, and held to be drawn again when the window needs it. In software, edge fades and external
+    /// textures are left out.
     void Show(std::vector<Layer> layers);
 
 private:

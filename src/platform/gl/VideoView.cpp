@@ -1,7 +1,6 @@
 #include "platform/gl/VideoView.h"
 
-#include "platform/base/MainLoop.h"
-#include "platform/base/Threads.h"
+#include "platform/base/MainThreadRelease.h"
 #include "platform/gl/QtVideoSurface.h"
 #include "platform/graphics/QtImage.h"
 #include "platform/ui/QtView.h"
@@ -12,6 +11,7 @@
 #include <QPointer>
 #include <QWidget>
 #include <QWindow>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -101,7 +101,8 @@ private:
 /// Keeps the child window or the widget at its place. Lives on the main thread.
 class VideoView::Follower : public QObject, public std::enable_shared_from_this<Follower> {
 public:
-    Follower(QWidget* host, Mode mode, std::shared_ptr<VideoSurface> surface, std::function<void()> needsDrawing)
+    Follower(QWidget* host, Mode mode, std::shared_ptr<VideoSurface> surface,
+             std::function<void()> needsDrawing)
         : host_(host), mode_(mode), surface_(std::move(surface)), needsDrawing_(std::move(needsDrawing)) {
         WatchAncestors();
     }
@@ -141,7 +142,8 @@ private:
     void Later(void (Follower::*action)()) { CallOnMainLoop(Deferred(action)); }
 
     void WatchAncestors() {
-        for (QWidget* widget = host_; widget; widget = widget->parentWidget()) widget->installEventFilter(this);
+        for (QWidget* widget = host_; widget; widget = widget->parentWidget())
+            widget->installEventFilter(this);
     }
 
     bool eventFilter(QObject*, QEvent* event) override {
@@ -178,11 +180,14 @@ private:
             if (window_) window_->SetDrawable(false), window_->hide();
             return false;
         }
-        if (!window_) window_ = new ChildWindow(parent, surface_, [this] { RequestDrawing(); });  // Qt's to delete
+        if (!window_)
+            window_ = new ChildWindow(parent, surface_,
+                                      [this] { Later(&Follower::RequestDrawing); });  // Qt's to delete
         const bool isResized = window_->size() != bounds_.size();
         window_->setGeometry(bounds_.translated(host_->mapTo(host_->window(), QPoint())));
         if (isResized || !window_->isVisible()) {
-            // Under Wayland a child appears only with a repaint of its parent that follows its own first frame.
+            // Under Wayland a child appears only with a repaint of its parent that follows its own first
+            // frame.
             surface_->afterNextSwap = Deferred(&Follower::RepaintHost);
         }
         window_->show();
@@ -196,7 +201,8 @@ private:
         widget_->setGeometry(bounds_);
         widget_->setVisible(!bounds_.isEmpty());
         surface_->density = host_->devicePixelRatio();
-        const Size size = widget_->isVisible() ? Size{double(bounds_.width()), double(bounds_.height())} : Size();
+        const Size size =
+            widget_->isVisible() ? Size{double(bounds_.width()), double(bounds_.height())} : Size();
         return std::exchange(surface_->size, size) != size;
     }
 
@@ -262,13 +268,6 @@ QSurfaceFormat GetVideoSurfaceFormat() {
     format.setStencilBufferSize(0);
     format.setSwapInterval(0);  // under Wayland, each synchronized swap of a covered window waits 100 ms
     return format;
-}
-
-void ReleaseOnMainThread(std::shared_ptr<void> object) {
-    if (IsMainThread()) return;
-    // Emptied by the call: this thread may be the last to let go of the function.
-    const auto holder = std::make_shared<std::shared_ptr<void>>(std::move(object));
-    CallOnMainLoop([holder] { holder->reset(); });
 }
 
 }  // namespace platform

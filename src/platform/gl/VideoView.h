@@ -12,8 +12,8 @@ namespace platform {
 class View;
 struct VideoSurface;  // QtVideoSurface.h
 
-/// Made on the main thread; everything else, destruction too, works on any thread. It follows its host as that
-/// moves, hides and shows, and may outlive it.
+/// Made on the main thread; everything else, destruction too, works on any thread. It follows its host as
+/// that moves, hides and shows, and may outlive it.
 class VideoView {
 public:
     enum class Mode {
@@ -21,8 +21,8 @@ public:
         kImages,  // painted by the main thread
     };
 
-    /// `needsDrawing` is called on the main thread whenever the view has appeared, changed its size or lost its
-    /// content.
+    /// `needsDrawing` is called on the main thread whenever the view has appeared, changed its size or lost
+    /// its content.
     VideoView(View& host, Mode mode, std::function<void()> needsDrawing);
     ~VideoView();
     VideoView(const VideoView&) = delete;

@@ -1,6 +1,7 @@
 #include "platform/graphics/ImageFile.h"
 
 #include "platform/base/Files.h"
+#include "platform/graphics/Canvas.h"
 #include "platform/graphics/QtImage.h"
 
 #include <QBuffer>
@@ -81,6 +82,18 @@ Image ReadSVGFile(const std::string& path, double density) {
 std::vector<uint8_t> WriteTIFF(const Image& image) {
     return Write(image, "tiff", -1);
 }
+Image ReadSkinImage(const std::string& resources, const std::string& name) {
+    for (const char* folder : {"/Skin/", "/"}) {
+        const std::string path = resources + folder + name;
+        if (path.ends_with(".png")) {
+            if (Image drawing = ReadSVGFile(path.substr(0, path.size() - 3) + "svg", GetScreenDensity()))
+                return drawing;
+        }
+        if (Image bitmap = ReadImageFile(path)) return bitmap;
+    }
+    return {};
+}
+
 std::vector<uint8_t> WritePNG(const Image& image) {
     return Write(image, "png", -1);
 }

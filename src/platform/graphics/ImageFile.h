@@ -23,7 +23,10 @@ Image ReadImageFile(const std::string& path);
 /// Only for our own drawings, since SVG can name other files: ReadImage refuses it. A unit becomes a point.
 Image ReadSVGFile(const std::string& path, double density);
 
-std::vector<uint8_t> WriteTIFF(const Image& image);
+std::vector<uint8_t> WriteTIFF(const Image& image);  /// A picture of a resources folder or of the skin in it.
+                                                     /// For "name.png" a drawing "name.svg" comes first.
+Image ReadSkinImage(const std::string& resources, const std::string& name);
+
 std::vector<uint8_t> WritePNG(const Image& image);
 std::vector<uint8_t> WriteJPEG(const Image& image, int quality = 90);  // 0 to 100; on black where transparent
 

@@ -1,7 +1,6 @@
 #include "ui/draw/SkinImages.h"
 
 #include "platform/base/ApplicationFolder.h"
-#include "platform/graphics/Canvas.h"
 #include "platform/graphics/ImageFile.h"
 
 #include <map>
@@ -18,24 +17,10 @@ Skin& GetSkin() {
     return skin;
 }
 
-platform::Image ReadDrawingOrBitmap(const std::string& path) {
-    if (path.ends_with(".png")) {
-        const std::string drawing = path.substr(0, path.size() - 3) + "svg";
-        if (platform::Image image = platform::ReadSVGFile(drawing, platform::GetScreenDensity()))
-            return image;
-    }
-    return platform::ReadImageFile(path);
-}
-
 }  // namespace
 
 TCGImage LoadBundlePNGImage(const TCFString& name) {
-    for (const char* folder : {"/Skin/", "/"}) {
-        if (const platform::Image image =
-                ReadDrawingOrBitmap(GetSkin().folder + folder + name.GetUTF8CString()))
-            return TCGImage(image);
-    }
-    return {};
+    return TCGImage(platform::ReadSkinImage(GetSkin().folder, name.GetUTF8CString()));
 }
 
 TCGImage GetCachedBundleImage(const TCFString& name, const TCFString& subfolder) {

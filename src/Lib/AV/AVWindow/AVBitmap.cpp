@@ -34,7 +34,8 @@ bool AVBitmap::Resize(int32_t width, int32_t height, int32_t lineStep) {
     if (std::min({width, height, lineStep}) < 1 || std::max(width, height) > kMaxSide) return false;
 
     const int32_t neededBytes = (IsRGBA() ? width : (width + 1) & ~1) * GetBytesPerPixel();
-    if (externalSize_ && (rowBytes_ < neededBytes || *externalSize_ < size_t(height) * size_t(rowBytes_))) return false;
+    if (externalSize_ && (rowBytes_ < neededBytes || *externalSize_ < size_t(height) * size_t(rowBytes_)))
+        return false;
     const bool isNew = !pixels_;
     if (isNew) {
         rowBytes_ = neededBytes;
@@ -74,12 +75,14 @@ std::shared_ptr<AVBitmap> AVBitmap::Clone() const {
     auto clone = std::make_shared<AVBitmap>(format_);
     clone->colorCode_ = colorCode_;
     if (!pixels_ || !clone->Resize(width_, height_, lineStep_)) ThrowLException(kErrBadParameter);
-    CopyPlaneRows(GetPixels(), clone->GetPixels(), size_t(clone->rowBytes_), height_, rowBytes_, clone->rowBytes_);
+    CopyPlaneRows(GetPixels(), clone->GetPixels(), size_t(clone->rowBytes_), height_, rowBytes_,
+                  clone->rowBytes_);
     return clone;
 }
 
 void AVBitmap::Clear() {
-    FillBlackPixels({GetPixels(), size_t(height_) * size_t(rowBytes_)}, IsRGBA() ? FourCC("BGRA") : FourCC("2vuy"));
+    FillBlackPixels({GetPixels(), size_t(height_) * size_t(rowBytes_)},
+                    IsRGBA() ? FourCC("BGRA") : FourCC("2vuy"));
     FlushPixels();
 }
 
@@ -104,13 +107,14 @@ platform::Layer AVBitmap::MakeLayer(const platform::Rect& source) const {
     if (width < 1 || height < 1) return {};
 
     const int32_t rowBytes = rowBytes_ * lineStep_;
-    const std::shared_ptr<uint8_t[]> origin(pixels_,
-                                            GetPixels() + ptrdiff_t(top) * rowBytes + left * GetBytesPerPixel());
+    const std::shared_ptr<uint8_t[]> origin(
+        pixels_, GetPixels() + ptrdiff_t(top) * rowBytes + left * GetBytesPerPixel());
     platform::Layer layer = {.revision = revision_};
     if (IsRGBA()) {
         layer.image = platform::Image(origin, platform::PixelLayout::BGRA, width, height, rowBytes);
     } else {
-        layer.frame = platform::VideoFrame::Share(platform::PixelFormat::UYVY, width, height, origin, rowBytes);
+        layer.frame =
+            platform::VideoFrame::Share(platform::PixelFormat::UYVY, width, height, origin, rowBytes);
         layer.frame.color = DescribeColorCode(colorCode_);
     }
     return layer;

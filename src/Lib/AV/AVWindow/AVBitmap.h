@@ -21,7 +21,8 @@ public:
     AVBitmap(const AVBitmap&) = delete;
 
     /// A line step of 2 shows every second row: one field. The pixels stay if the size does, else they are
-    /// black or transparent. False, and the bitmap empty, when a size is below 1 or external storage too small.
+    /// black or transparent. False, and the bitmap empty, when a size is below 1 or external storage too
+    /// small.
     bool Resize(int32_t width, int32_t height, int32_t lineStep = 1);
     /// The pixels lie in somebody else's memory from now on; Resize follows.
     void SetStorage(std::shared_ptr<uint8_t[]> memory, size_t size, int32_t rowBytes);

@@ -17,7 +17,8 @@ AVGLContext::~AVGLContext() = default;
 
 void AVGLContext::SetDrawable(platform::View* port, std::function<void()> needsDrawing) {
     using platform::VideoView;
-    view_ = port ? std::make_unique<VideoView>(*port, VideoView::Mode::kGL, std::move(needsDrawing)) : nullptr;
+    view_ =
+        port ? std::make_unique<VideoView>(*port, VideoView::Mode::kGL, std::move(needsDrawing)) : nullptr;
     context_->SetView(view_.get());
 }
 

@@ -98,7 +98,8 @@ bool AVSurface::IsAreaUncovered(const Rect& area) const {
     if (!isVisible_ || transparency_ > 0) return true;
     if (bitmap_ && !bitmap_->IsRGBA() && bitmap_->GetPixels() && !edgeFade_.IsActive()) {
         const Rect covered = frame_.Inset(-kTolerance, -kTolerance);
-        if (covered.Contains(area.GetOrigin()) && covered.Contains({area.GetRight(), area.GetBottom()})) return false;
+        if (covered.Contains(area.GetOrigin()) && covered.Contains({area.GetRight(), area.GetBottom()}))
+            return false;
     }
     return clipsChildren_ ||
            std::ranges::all_of(children_, [&](const auto& child) { return child->IsAreaUncovered(area); });

@@ -1,4 +1,5 @@
-// A node of the tree that a video window draws: a rectangle that may show a bitmap, and children on top of it.
+// A node of the tree that a video window draws: a rectangle that may show a bitmap, and children on top of
+// it.
 #pragma once
 
 #include "Lib/AV/AVWindow/AVBitmap.h"

@@ -1,7 +1,8 @@
 // The video window of a player: the video and its overlay views, drawn with GL into a part of a view.
 //
 // Any thread changes surfaces and bitmaps inside a StAVWindowAccess and asks for a redraw. No frame is drawn
-// while an access is open; the display link draws it at the next refresh, unless the access asks for it at once.
+// while an access is open; the display link draws it at the next refresh, unless the access asks for it at
+// once.
 #pragma once
 
 #include "Lib/AV/AVWindow/AVDevice.h"
@@ -14,6 +15,10 @@
 #include <mutex>
 #include <set>
 #include <string>
+
+namespace platform {
+class EventHandler;
+}
 
 namespace av {
 
@@ -30,7 +35,7 @@ enum AVAccessFlags : int32_t {
     kAVAccessFinish = 0x02,       // and waits until it is on screen
     kAVAccessDropRequest = 0x04,  // forgets a pending redraw at its beginning
     kAVAccessChanged = 0x08,      // asks for a redraw at its end
-    kAVAccessExclusive = 0x10,    // first waits for the accesses of other threads, and draws the pending frame
+    kAVAccessExclusive = 0x10,  // first waits for the accesses of other threads, and draws the pending frame
     kAVAccessDrawNow = kAVAccessFlush | kAVAccessFinish,
 };
 
@@ -147,6 +152,7 @@ private:
     // The main thread's.
     platform::View* trackingPort_ = nullptr;
     std::weak_ptr<AVView> mouseView_;
+    std::shared_ptr<platform::EventHandler> accessibilityHandler_;
     std::unique_ptr<platform::DisplayWatcher> displayWatcher_;
     std::unique_ptr<platform::DisplayLink> displayLink_;
 };

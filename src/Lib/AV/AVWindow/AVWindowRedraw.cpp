@@ -9,6 +9,7 @@
 #include "platform/gl/OpenGL.h"
 
 #include <cmath>
+#include <utility>
 
 namespace av {
 namespace {
@@ -92,10 +93,13 @@ void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh, double 
     const auto now = std::chrono::steady_clock::now();
     const auto deadline = now + (nextRefresh - now) * 9 / 10;
     WindowLock lock = Lock();
-    // At the display's own rate, a frame that comes just after the tick would be replaced before the next one.
-    const bool matchesRate = frameDuration_ > 0 && std::abs(kTicksPerSecond / frameDuration_ - refreshRate) < 1;
+    // At the display's own rate, a frame that comes just after the tick would be replaced before the next
+    // one.
+    const bool matchesRate =
+        frameDuration_ > 0 && std::abs(kTicksPerSecond / frameDuration_ - refreshRate) < 1;
     if (state_->redraw == Redraw::kNone && !matchesRate) return;
-    if (state_->changed.wait_until(lock, deadline, [&] { return state_->redraw != Redraw::kNone && accesses_.empty(); }))
+    if (state_->changed.wait_until(lock, deadline,
+                                   [&] { return state_->redraw != Redraw::kNone && accesses_.empty(); }))
         DisplayIfNeeded(0, &lock);
     else
         hasMissedRefresh_ = state_->redraw != Redraw::kNone;
@@ -137,8 +141,9 @@ void AVWindow::StartAnimating(const std::shared_ptr<AVView>& view) {
 void AVWindow::StopAnimating(const AVView& view) {
     const auto wanted = view.weak_from_this();
     const WindowLock lock = Lock();
-    const auto found = std::ranges::find_if(
-        animatingViews_, [&](const auto& entry) { return !entry.owner_before(wanted) && !wanted.owner_before(entry); });
+    const auto found = std::ranges::find_if(animatingViews_, [&](const auto& entry) {
+        return !entry.owner_before(wanted) && !wanted.owner_before(entry);
+    });
     if (found != animatingViews_.end()) animatingViews_.erase(found);
 }
 

@@ -43,10 +43,11 @@ void TProportionalViewLayoutScheme::Capture(const Rect& frame, const Rect& area)
 }
 
 Rect TProportionalViewLayoutScheme::Apply(const Rect& frame, const Rect& area) {
-    const Rect centered = Rect::At(area.GetCenter(), frame.GetSize()).Offset(-frame.width / 2, -frame.height / 2);
+    const Rect centered =
+        Rect::At(area.GetCenter(), frame.GetSize()).Offset(-frame.width / 2, -frame.height / 2);
     Rect result = Anchor(centered, area,
-                         {fractions_.left * area.width, fractions_.top * area.height, fractions_.right * area.width,
-                          fractions_.bottom * area.height});
+                         {fractions_.left * area.width, fractions_.top * area.height,
+                          fractions_.right * area.width, fractions_.bottom * area.height});
     if (HasAnchors(kAnchorMinX | kAnchorMaxX))
         result.width = std::min(std::max(result.width, minimum_.width), maximum_.width);
     if (HasAnchors(kAnchorMinY | kAnchorMaxY))

@@ -9,7 +9,13 @@
 namespace av {
 
 /// The edges whose distance to the area is kept. Both of an axis stretch the view.
-enum AVAnchor : int32_t { kAnchorMinX = 1, kAnchorMinY = 2, kAnchorMaxX = 4, kAnchorMaxY = 8, kAnchorAll = 15 };
+enum AVAnchor : int32_t {
+    kAnchorMinX = 1,
+    kAnchorMinY = 2,
+    kAnchorMaxX = 4,
+    kAnchorMaxY = 8,
+    kAnchorAll = 15
+};
 
 class TViewLayoutScheme {
 public:
@@ -57,7 +63,9 @@ public:
     void Capture(const platform::Rect& frame, const platform::Rect& area) override;
     platform::Rect Apply(const platform::Rect& frame, const platform::Rect& area) override;
 
-    void SetFractions(double left, double top, double right, double bottom) { fractions_ = {left, top, right, bottom}; }
+    void SetFractions(double left, double top, double right, double bottom) {
+        fractions_ = {left, top, right, bottom};
+    }
     void SetRelativeRect(const platform::Rect& rect) { fractions_ = Measure(rect, {0, 0, 1, 1}); }
     // For stretched axes; the maximum wins.
     void SetMinimumSize(platform::Size size) { minimum_ = size; }

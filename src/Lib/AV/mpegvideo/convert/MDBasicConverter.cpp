@@ -17,19 +17,13 @@ struct Window {
     int32_t x, y;
 
     explicit Window(const MDPlaneLayout& layout) {
-        const int half = layout.isHalfSize ? 1 : 0;
-        const double scale = layout.isHalfSize ? 0.5 : 1;
-        const int32_t alignedWidth = layout.GetAlignedWidth(), alignedHeight = layout.GetAlignedHeight();
-        const int32_t columns = layout.GetRemovedColumns(), rows = layout.GetRemovedRows();
-        const double left = layout.cropLeft - columns, top = layout.cropTop - rows;
-        const double right = alignedWidth - layout.width + layout.cropRight - columns;
-        const double bottom = alignedHeight - layout.height + layout.cropBottom - rows;
-        activeWidth = (alignedWidth - 2 * columns) >> half;
-        activeHeight = (alignedHeight - 2 * rows) >> half;
-        x = std::max(0, int32_t(left * scale) & -16);
-        y = std::max(0, int32_t(top * scale));
-        width = int32_t(activeWidth - (left + right) * scale);
-        height = int32_t(activeHeight - (top + bottom) * scale);
+        const MDVisibleRect visible = layout.GetVisibleRect();
+        activeWidth = layout.GetActiveWidth();
+        activeHeight = layout.GetActiveHeight();
+        x = std::max(0, visible.x & -16);
+        y = std::max(0, visible.y);
+        width = visible.width;
+        height = visible.height;
         if (layout.GetPlaneCount() == 0) width = height = 0;
         // Whatever a caller set: nothing outside the planes.
         width = std::clamp(width, 0, std::max(0, layout.GetRowLength(0) - x)) & ~1;

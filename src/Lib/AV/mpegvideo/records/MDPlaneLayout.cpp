@@ -45,18 +45,26 @@ int32_t AVPictureInfo::GetRemovedRows() const {
     return GetRemoved(aligned, cropTop, aligned - height + cropBottom, 16);
 }
 
+MDVisibleRect AVPictureInfo::GetVisibleRect() const {
+    const double scale = isHalfSize ? 0.5 : 1;
+    const int32_t columns = GetRemovedColumns(), removedRows = GetRemovedRows();
+    const double left = cropLeft - columns, right = GetAlignedWidth() - width + cropRight - columns;
+    const double top = cropTop - removedRows, bottom = GetAlignedHeight() - height + cropBottom - removedRows;
+    return {int32_t(left * scale), int32_t(top * scale), int32_t(GetActiveWidth() - (left + right) * scale),
+            int32_t(GetActiveHeight() - (top + bottom) * scale)};
+}
+
 int32_t AVPictureInfo::GetRowLength(int plane) const {
     if (rowLength != 0) return rowLength;
     if (const int32_t own = planeRowLengths[size_t(plane)]; own != 0) return own;
-    const int32_t length = (GetAlignedWidth() - 2 * GetRemovedColumns()) >> int(isHalfSize);
-    return rowLengthTo32 ? AlignUp(length, 5) : length;
+    return rowLengthTo32 ? AlignUp(GetActiveWidth(), 5) : GetActiveWidth();
 }
 
 int32_t AVPictureInfo::GetRows(int plane) const {
     if (rows != 0) return rows;
     if (const int32_t own = planeRows[size_t(plane)]; own != 0) return own;
     constexpr int32_t kSpareRows = 2;  // blending writes one row too many
-    return ((GetAlignedHeight() - 2 * GetRemovedRows()) >> int(isHalfSize)) + kSpareRows;
+    return GetActiveHeight() + kSpareRows;
 }
 
 }  // namespace av

@@ -59,6 +59,12 @@ struct MDOutputGeometry {
     int32_t rows = 0;       // for every plane; 0: computed
 };
 
+/// In pixels of the planes.
+struct MDVisibleRect {
+    int32_t x = 0, y = 0, width = 0, height = 0;
+    bool operator==(const MDVisibleRect&) const = default;
+};
+
 struct AVPictureInfo : MDOutputGeometry {
     MDPixelFormat format = kMDFormatNone;
     int32_t width = 0, height = 0;
@@ -78,6 +84,13 @@ struct AVPictureInfo : MDOutputGeometry {
     /// Whole macroblocks that a valid crop takes off each side; the same left and right, top and bottom.
     int32_t GetRemovedColumns() const;
     int32_t GetRemovedRows() const;
+    /// What the planes hold of the picture: whole macroblocks, less those that are removed.
+    int32_t GetActiveWidth() const {
+        return (GetAlignedWidth() - 2 * GetRemovedColumns()) >> int(isHalfSize);
+    }
+    int32_t GetActiveHeight() const { return (GetAlignedHeight() - 2 * GetRemovedRows()) >> int(isHalfSize); }
+    /// What the crop leaves of that.
+    MDVisibleRect GetVisibleRect() const;
 
     int32_t GetRowLength(int plane) const;  // in pixels
     int32_t GetRows(int plane) const;       // in rows of the picture
