@@ -17,7 +17,7 @@ pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
 file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS
   src/platform/*.cpp src/core/*.cpp src/Lib/*.cpp src/media/*.cpp src/movies/*.cpp
   src/import/*.cpp src/conversion/*.cpp src/ui/*.cpp src/preview/*.cpp src/app/*.cpp)
-list(FILTER KAVEL_SOURCES EXCLUDE REGEX "/src/app/programs/")
+list(FILTER KAVEL_SOURCES EXCLUDE REGEX "/src/(app|Lib/AV/codecs)/programs/")
 add_library(kavel SHARED ${KAVEL_SOURCES})
 target_include_directories(kavel PUBLIC src)
 target_link_libraries(kavel PUBLIC Threads::Threads
@@ -51,6 +51,8 @@ set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kav
   LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
   BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
 
+include(cmake/Codecs.cmake)
+
 # Sanitizer builds hold what is tested there, and no programs.
 if(KAVEL_SANITIZE)
   # The library calls its own copies of inline functions, not those of the tests, which are checked less.
@@ -60,7 +62,7 @@ if(KAVEL_SANITIZE)
 endif()
 
 # What a person needs, without tests and tools.
-add_custom_target(application DEPENDS kavel kavel-encoder)
+add_custom_target(application DEPENDS kavel kavel-encoder kavel-codecs)
 
 # Programs are thin: one source file each in src/app/programs.
 file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/programs/*.cpp)
@@ -70,6 +72,7 @@ foreach(source ${KAVEL_PROGRAM_SOURCES})
   target_link_libraries(${name} PRIVATE kavel)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS}
     BUILD_RPATH "\$ORIGIN" INSTALL_RPATH "\$ORIGIN")
+  add_dependencies(${name} kavel-codecs)
   add_dependencies(application ${name})
 endforeach()
 

@@ -1,4 +1,6 @@
 // AC-3 and E-AC-3 (ETSI TS 102 366).
+#include "media/bitstream/AC3Headers.h"
+
 #include "core/MediaTime.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
@@ -10,8 +12,6 @@ namespace {
 constexpr size_t kHeaderBytes = 8;
 constexpr size_t kLongHeaderBytes = 16;  // up to the channel map of E-AC-3
 constexpr int32_t kSampleRates[] = {48000, 44100, 32000};
-constexpr int32_t kBitRates[] = {32,  40,  48,  56,  64,  80,  96,  112, 128, 160,
-                                 192, 224, 256, 320, 384, 448, 512, 576, 640};
 constexpr int32_t kBlocks[] = {1, 2, 3, 6};
 constexpr int32_t kSamplesPerBlock = 256;
 constexpr int kMaxSubstreams = 8;
@@ -33,6 +33,7 @@ struct SyncFrame {
     AC3HeaderInfo header;
     uint32_t places = 0;
     bool isDependent = false;  // carries further channels for the frame before it
+    AC3FrameInfo info;         // what only decoders need
 };
 
 int32_t CountChannels(uint32_t places) {
@@ -45,18 +46,19 @@ SyncFrame ReadAC3(CBitStream in) {
     const uint32_t fscod = in.GetBits(2);
     const uint32_t frmsizecod = in.GetBits(6);
     const uint32_t bsid = in.GetBits(5);
-    if (fscod == 3 || frmsizecod / 2 >= std::size(kBitRates)) return {};
+    if (fscod == 3 || frmsizecod / 2 >= std::size(kAC3BitRates)) return {};
     in.SkipBits(3);  // bsmod
     const uint32_t acmod = in.GetBits(3);
-    if (acmod & 1 && acmod != 1) in.SkipBits(2);  // cmixlev
-    if (acmod & 4) in.SkipBits(2);                // surmixlev
-    if (acmod == 2) in.SkipBits(2);               // dsurmod
-
     SyncFrame frame;
-    frame.places = kPlaces[acmod] | (in.GetBit() ? kLFE : 0);
+    frame.info.acmod = int32_t(acmod);
+    if (acmod & 1 && acmod != 1) frame.info.cmixlev = int32_t(in.GetBits(2));
+    if (acmod & 4) frame.info.surmixlev = int32_t(in.GetBits(2));
+    if (acmod == 2) in.SkipBits(2);  // dsurmod
+    frame.info.hasLFE = in.GetBit();
+    frame.places = kPlaces[acmod] | (frame.info.hasLFE ? kLFE : 0);
     AC3HeaderInfo& header = frame.header;
     const uint32_t reduction = bsid > 8 ? bsid - 8 : 0;  // half and quarter sample rates
-    const int32_t bitRate = kBitRates[frmsizecod / 2];
+    const int32_t bitRate = kAC3BitRates[frmsizecod / 2];
     int32_t words = bitRate * 96000 / kSampleRates[fscod];
     if (fscod == 1) words += int32_t(frmsizecod & 1);
     header.codec = FourCC("ac-3");
@@ -71,7 +73,7 @@ SyncFrame ReadAC3(CBitStream in) {
 SyncFrame ReadEAC3(CBitStream in) {
     in.SkipBits(16);
     const uint32_t strmtyp = in.GetBits(2);
-    in.SkipBits(3);  // substreamid
+    const uint32_t substreamid = in.GetBits(3);
     const int32_t frmsiz = int32_t(in.GetBits(11));
     const uint32_t fscod = in.GetBits(2);
     const uint32_t second = in.GetBits(2);  // fscod2 or numblkscod
@@ -79,8 +81,12 @@ SyncFrame ReadEAC3(CBitStream in) {
     const uint32_t acmod = in.GetBits(3);
 
     SyncFrame frame;
-    frame.places = kPlaces[acmod] | (in.GetBit() ? kLFE : 0);
+    frame.info.hasLFE = in.GetBit();
+    frame.places = kPlaces[acmod] | (frame.info.hasLFE ? kLFE : 0);
     frame.isDependent = strmtyp == 1;
+    frame.info.acmod = int32_t(acmod);
+    frame.info.streamType = int32_t(strmtyp);
+    frame.info.substreamID = int32_t(substreamid);
     in.SkipBits(5);  // bsid
     for (int program = 0; program < (acmod == 0 ? 2 : 1); ++program) {
         in.SkipBits(5);                   // dialnorm
@@ -133,6 +139,29 @@ AC3HeaderInfo ReadHeader(std::span<const uint8_t> bytes) {
 }
 
 }  // namespace
+
+OSStatus ParseAC3SyncFrame(std::span<const uint8_t> bytes, AC3FrameInfo& info) {
+    if (bytes.size() < kHeaderBytes) return kErrBadParameter;
+    const int bsid = bytes[5] >> 3;
+    if (GetBE16(bytes.data()) != 0x0B77 || (bsid > 10 && bsid != 16)) return kErrNoUsableStream;
+    const SyncFrame frame = ReadSyncFrame(bytes);
+    const AC3HeaderInfo& header = frame.header;
+    if (header.codec == 0 || header.frameLength < header.samplesPerFrame / 16) return kErrNoUsableStream;
+
+    constexpr uint32_t kLayouts[] = {0x101, 0x100, 0x200, 0x300, 0x201, 0x301, 0x202, 0x302};
+    info = frame.info;
+    info.codec = header.codec;
+    info.channels = CountChannels(kPlaces[info.acmod]) + info.hasLFE;
+    info.sampleRate = header.sampleRate;
+    info.bitRate =
+        header.bitRate > 0
+            ? header.bitRate * 1000
+            : int32_t(int64_t(header.frameLength) * 8 * header.sampleRate / header.samplesPerFrame);
+    info.frameSize = header.frameLength;
+    info.samplesPerFrame = header.samplesPerFrame;
+    info.layout = kLayouts[info.acmod] << 16 | uint32_t(info.hasLFE) << 8;
+    return noErr;
+}
 
 AC3HeaderInfo ParseAC3Header(const CBitStream& in, bool search) {
     const std::span<const uint8_t> bytes(in.GetData() + in.GetBytePosition(), in.BytesLeft());

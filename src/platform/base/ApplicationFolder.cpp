@@ -39,8 +39,12 @@ PropertyDictionary ReadBundleInfo(const std::string& bundle) {
 
 void* FindBundleFunction(const std::string& bundle, const char* name) {
     const std::string code = std::filesystem::path(bundle).stem().string();
+    return FindLibraryFunction(bundle + "/Contents/Linux/" + code + ".so", name);
+}
+
+void* FindLibraryFunction(const std::string& path, const char* name) {
     // Loading an image again only counts its users.
-    void* const image = dlopen((bundle + "/Contents/Linux/" + code + ".so").c_str(), RTLD_NOW | RTLD_LOCAL);
+    void* const image = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     return image ? dlsym(image, name) : nullptr;
 }
 

@@ -21,6 +21,8 @@ PropertyDictionary ReadBundleInfo(const std::string& bundle);
 /// Loads the code of a bundle, Contents/Linux/NAME.so after the name of its folder, and looks up an entry
 /// point. Null when either is missing. Code that was loaded stays.
 void* FindBundleFunction(const std::string& bundle, const char* name);
+/// The same for a library that is no bundle.
+void* FindLibraryFunction(const std::string& path, const char* name);
 
 /// The text of a key in the bundle's table Resources/LANGUAGE.lproj/TABLE.strings; empty when it is missing.
 /// The languages are the user's, chosen once; what they lack comes in English.

@@ -2,11 +2,35 @@
 
 #include "platform/codecs/FFmpegFrame.h"
 
+extern "C" {
+#include <libavutil/hwcontext.h>
+}
+
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace platform {
 namespace {
+
+/// Opened once; null without one.
+AVBufferRef* GetDecodingDevice() {
+    static AVBufferRef* const device = [] {
+        AVBufferRef* opened = nullptr;
+        av_hwdevice_ctx_create(&opened, AV_HWDEVICE_TYPE_VAAPI, nullptr, nullptr, 0);
+        return opened;
+    }();
+    return device;
+}
+
+/// A frame that lies on the graphics device comes into memory; null when that fails.
+std::shared_ptr<NativeFrame> Download(std::shared_ptr<NativeFrame> frame) {
+    if (!frame || !frame->frame->hw_frames_ctx) return frame;
+    auto copy = std::make_shared<NativeFrame>();
+    const bool isCopied = copy->frame && av_hwframe_transfer_data(copy->frame, frame->frame, 0) >= 0 &&
+                          av_frame_copy_props(copy->frame, frame->frame) >= 0;
+    return isCopied ? copy : nullptr;
+}
 
 /// What all decoders share: FFmpeg's context and the hand-over of packets.
 class CodecContext {
@@ -29,6 +53,13 @@ public:
         if (options.lowDelay) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
         if (options.showDamaged) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
         context_->err_recognition = 0;
+        if (options.codedOrder) {
+            context_->thread_count = 1;
+            context_->opaque = this;
+            context_->get_buffer2 = NoteBuffer;
+        } else if (options.hardware && GetDecodingDevice()) {
+            context_->hw_device_ctx = av_buffer_ref(GetDecodingDevice());
+        }
         if (avcodec_open2(context_, codec, nullptr) < 0) return kStatusNoDecoder;
         SetPalette(parameters.palette);
         return kStatusOK;
@@ -61,12 +92,17 @@ public:
             error = avcodec_receive_frame(context_, frame->frame);
         }
         result = ToResult(error, DecodeResult::NeedsInput);
-        return result == DecodeResult::Done ? frame : nullptr;
+        if (context_->opaque) return ReceiveInCodedOrder(result);
+        if (result != DecodeResult::Done) return nullptr;
+        frame = Download(std::move(frame));
+        if (!frame) result = DecodeResult::Damaged;
+        return frame;
     }
 
     void Flush() {
         avcodec_flush_buffers(context_);
         paletteSent_ = finishing_ = false;
+        newest_ = nullptr;
     }
 
     AVCodecContext* get() const { return context_; }
@@ -77,6 +113,23 @@ private:
         if (error == AVERROR(EAGAIN)) return again;
         if (error == AVERROR_EOF) return DecodeResult::End;
         return DecodeResult::Damaged;
+    }
+
+    // FFmpeg always reorders. The picture of a packet is the last one that it asked memory for.
+    static int NoteBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
+        if (const int error = avcodec_default_get_buffer2(context, frame, flags); error < 0) return error;
+        auto& newest = static_cast<CodecContext*>(context->opaque)->newest_ = std::make_shared<NativeFrame>();
+        if (!newest->frame || av_frame_ref(newest->frame, frame) < 0) newest = nullptr;
+        return 0;
+    }
+
+    std::shared_ptr<NativeFrame> ReceiveInCodedOrder(DecodeResult& result) {
+        if (result == DecodeResult::Done) return Receive(result);  // one that was delivered before, or is now
+        if (!newest_) return nullptr;
+        result = DecodeResult::Done;
+        newest_->frame->width = std::min(newest_->frame->width, context_->width);
+        newest_->frame->height = std::min(newest_->frame->height, context_->height);
+        return std::exchange(newest_, nullptr);
     }
 
     void SetPalette(const std::vector<uint32_t>& colors) {
@@ -94,6 +147,7 @@ private:
     }
 
     AVCodecContext* context_ = nullptr;
+    std::shared_ptr<NativeFrame> newest_;
     std::vector<uint32_t> palette_;
     bool paletteSent_ = false;
     bool finishing_ = false;  // the end is still to be told
@@ -165,6 +219,10 @@ std::unique_ptr<Interface> Open(const CodecParameters& parameters, const VideoDe
 std::unique_ptr<VideoDecoder> OpenVideoDecoder(const CodecParameters& parameters,
                                                const VideoDecoderOptions& options, int32_t* status) {
     return Open<FFmpegVideoDecoder, VideoDecoder>(parameters, options, AVMEDIA_TYPE_VIDEO, status);
+}
+
+bool HasVideoDecodingHardware() {
+    return GetDecodingDevice() != nullptr;
 }
 
 std::unique_ptr<AudioDecoder> OpenAudioDecoder(const CodecParameters& parameters, int32_t* status) {

@@ -24,6 +24,8 @@ struct VideoDecoderOptions {
     bool lowDelay = false;     // no frame threads: a frame comes out as soon as it can (single pictures)
     bool showDamaged = false;  // deliver frames from before the first whole one, too
     int lowres = 0;            // 1 half, 2 a quarter of the size, where the coding can; for small previews
+    bool codedOrder = false;   // each packet gives its own picture at once; one thread, in software
+    bool hardware = false;     // on the graphics device where that takes the stream, else in software
 };
 
 class VideoDecoder {
@@ -79,6 +81,8 @@ std::unique_ptr<PictureSubtitleDecoder> OpenPictureSubtitleDecoder(const CodecPa
 
 /// True when a decoder is installed that opens for this coding ("h264").
 bool HasDecoder(const std::string& codec);
+/// True when a graphics device offers to decode video.
+bool HasVideoDecodingHardware();
 /// The coding's long name ("H.264 / AVC / …"); empty when unknown.
 std::string GetCodecLongName(const std::string& codec);
 /// The coding that a code stands for in AVI files (also WAVE format tags) or in QuickTime files; empty when

@@ -34,6 +34,7 @@ struct MDOutputPicture {
     const MDPictureInfo& info;
     const TCounted<MDExternalRef>& externalRef;  // may be none
     bool isProgressive;
+    bool isProgressiveSequence;
 };
 
 /// Everything is called on the thread that decodes. The emitter outlives the decoder and gets all planes and

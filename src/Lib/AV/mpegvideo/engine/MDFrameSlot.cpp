@@ -192,7 +192,7 @@ MDPlaneLayout MDFrameSlot::GetCroppedSource() const {
 }
 
 void MDFrameSlot::Convert(bool isProgressive) {
-    if (!output_.planes[0]) return;
+    if (!planes_ || !output_.planes[0]) return;
     output_.isCropValid = true;
     MDPlaneLayout destination = output_;
     if (isProgressive || GetInfo().progressiveFrame) destination.outputMode = {};  // nothing to blend
@@ -208,9 +208,10 @@ void MDFrameSlot::Convert(bool isProgressive) {
 void MDFrameSlot::PictureDecoded(bool isProgressive) {
     const MDPlaneLayout source = HasConvertedOutput() ? output_ : GetCroppedSource();
     TCounted<MDOTFBuffer> buffer = buffer_;
-    const bool keepsPlanes = emitter_.PictureDecoded(
-        {source, output_, buffer, GetInfo(), externalRef_, isProgressive || GetInfo().progressiveFrame},
-        planes_);
+    const bool keepsPlanes =
+        emitter_.PictureDecoded({source, output_, buffer, GetInfo(), externalRef_,
+                                 isProgressive || GetInfo().progressiveFrame, isProgressive},
+                                planes_);
     if (!keepsPlanes && !GetInfo().isReference && options_.isReturnedBetweenPictures) ReturnPlanes();
     if (buffer != buffer_) SetUserItem(std::move(buffer));
 }
@@ -219,7 +220,8 @@ void MDFrameSlot::Emit(bool isShown, bool isProgressive) {
     if (isShown) {
         if (userData_) emitter_.PictureUserData(*userData_);
         emitter_.OutputPicture({HasConvertedOutput() ? output_ : GetSourceLayout(), output_, buffer_,
-                                GetInfo(), externalRef_, isProgressive || GetInfo().progressiveFrame});
+                                GetInfo(), externalRef_, isProgressive || GetInfo().progressiveFrame,
+                                isProgressive});
     }
     ReturnOutputBuffer(isShown);
 }

@@ -154,9 +154,16 @@ void MDFrameStore::Emit(MDFrameSlot& slot, MDEmitStatus& status) {
     slot.Emit(isShown, settings_.isProgressive);
 }
 
-void MDFrameStore::Flush(MDEmitStatus& status) {
-    if (hasHeldPicture_ && !codedOrder_) Emit(*newer_, status);
+void MDFrameStore::EmitHeldPicture(MDEmitStatus& status) {
+    if (hasHeldPicture_ && !codedOrder_) {
+        Emit(*newer_, status);
+        newer_->Recycle();
+    }
     hasHeldPicture_ = false;
+}
+
+void MDFrameStore::Flush(MDEmitStatus& status) {
+    EmitHeldPicture(status);
     for (MDFrameSlot* slot : {&bidirectional_, older_, newer_}) {
         slot->Recycle();
         slot->ClearAllValidity();

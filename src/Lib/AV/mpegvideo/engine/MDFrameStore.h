@@ -49,6 +49,7 @@ public:
     /// `mustConvert`: the slices didn't write the output picture. `extent`: the highest macroblock address
     /// that the picture's slices reached.
     void EndPicture(MDFrameSlot& slot, bool mustConvert, MDEmitStatus& status, int32_t extent);
+    void EmitHeldPicture(MDEmitStatus& status);
     void Flush(MDEmitStatus& status);
 
     /// A decoded reference picture waits for its turn.

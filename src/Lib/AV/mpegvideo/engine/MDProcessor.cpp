@@ -165,6 +165,11 @@ void MDProcessor::EndPicture(MDEmitStatus status) {
     pictureUserData_ = nullptr;
 }
 
+void MDProcessor::EmitHeldPicture() {
+    MDEmitStatus status = MDEmitStatus::All;
+    if (store_) store_->EmitHeldPicture(status);
+}
+
 void MDProcessor::Flush(MDEmitStatus status) {
     EndPicture(status);
     if (store_) store_->Flush(status);

@@ -45,6 +45,8 @@ public:
     void DecodeStream(bool stopAtSequenceEnd, bool keepPending);
     /// Before decoding goes on somewhere else.
     void Flush(MDEmitStatus status);
+    /// Puts out the reference picture that waits for its turn; later pictures may still refer to it.
+    void EmitHeldPicture();
 
     int32_t GetOutputFormat() const { return settings_.outputFormat; }
     void SetOutputFormat(int32_t format) { settings_.outputFormat = format; }  // from the next sequence on

@@ -1,0 +1,81 @@
+#include "Lib/AV/codecs/CodecInstance.h"
+
+#include "Lib/AV/codecs/CodecRegistry.h"
+#include "Lib/AV/codecs/library/CVDADecoder.h"
+#include "Lib/AV/codecs/library/MPEG4Library.h"
+#include "Lib/AV/codecs/library/VC1Decoders.h"
+#include "Lib/AV/codecs/mpeg2/CMDXDecoder.h"
+
+namespace av {
+namespace {
+
+/// Null for what the MPEG-4 library serves.
+std::unique_ptr<CodecBackEnd> MakeDecoder(CodecBackEndID id) {
+    if (!IsCodecBackEndAvailable(id)) return nullptr;
+    switch (id) {
+        case FourCC("M2DX"):
+            return std::make_unique<CMDXDecoder>();
+        case FourCC("H2VA"):
+            return std::make_unique<CVDADecoder>();
+        case FourCC("V1QT"):
+            return FindVC1Decompressor() ? std::make_unique<CQTVC1Decoder>() : nullptr;
+        default:
+            return nullptr;
+    }
+}
+
+std::unique_ptr<CodecBackEnd> MakeBackEnd(OSType codecKind) {
+    switch (codecKind) {
+        case kCodecMPEG1Video:
+        case kCodecMPEG2Video:
+            return MakeDecoder(GetMPEG2DecoderID());
+        case kCodecH264:
+            return MakeDecoder(GetH264DecoderID());
+        case kCodecVC1:
+            return MakeDecoder(GetVC1DecoderID());
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+OSStatus CodecInstanceInit(CodecInstance& instance) {
+    CodecInstanceClose(instance);
+    return LoadMPEG4Library();
+}
+
+OSStatus CodecInstanceOpen(CodecInstance& instance, const CodecDescription& description) {
+    CodecInstanceClose(instance);
+    instance.backEnd = MakeBackEnd(description.codecKind);
+    if (instance.backEnd) return instance.backEnd->Open(description);
+
+    auto library = std::make_unique<MPEG4LibraryBackEnd>();
+    const OSStatus status = library->Open(description);
+    if (status == noErr) instance.backEnd = std::move(library);
+    return status;
+}
+
+void CodecInstanceClose(CodecInstance& instance) {
+    instance.backEnd.reset();
+}
+
+bool CodecInstanceIsOpen(const CodecInstance& instance) {
+    return instance.backEnd != nullptr;
+}
+
+int32_t CodecInstanceProcessFrame(CodecInstance& instance, std::span<const uint8_t> input, void* output) {
+    constexpr size_t kMaxInputSize = 0x10000000;
+    if (input.size() > kMaxInputSize) ThrowLException(kErrBadParameter);
+    return instance.backEnd ? instance.backEnd->ProcessFrame(input, output) : 0;
+}
+
+const CodecDescription* CodecInstanceGetContext(const CodecInstance& instance) {
+    return instance.backEnd ? &instance.backEnd->GetContext().description : nullptr;
+}
+
+int64_t CodecInstanceGetPictureInput(const CodecInstance& instance) {
+    return instance.backEnd ? instance.backEnd->GetContext().pictureInput : kUnknownInput;
+}
+
+}  // namespace av

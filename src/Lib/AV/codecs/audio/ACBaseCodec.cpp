@@ -1,0 +1,170 @@
+#include "Lib/AV/codecs/audio/ACBaseCodec.h"
+
+#include <algorithm>
+#include <deque>
+#include <numeric>
+#include <utility>
+
+namespace av {
+namespace {
+
+using platform::DecodeResult;
+
+bool IsSupportedRate(double rate) {
+    return rate == 32000 || rate == 44100 || rate == 48000;
+}
+
+class ComponentAudioDecoder : public platform::AudioDecoder {
+public:
+    ComponentAudioDecoder(std::unique_ptr<ACBaseCodec> codec, ACPacketDescriber describe,
+                          const platform::CodecParameters& parameters)
+        : codec_(std::move(codec)), describe_(std::move(describe)), parameters_(parameters) {}
+
+    DecodeResult Send(const platform::Packet& packet) override {
+        const std::optional<ACFormat> format = describe_(packet.Data());
+        if (!format || !IsSupportedRate(format->sampleRate)) return SendToPlatform(packet);
+        const OSStatus status = CatchStatus("audio component", [&] { Decode(packet, *format); });
+        if (status != noErr) codec_->Reset();
+        return status == noErr ? DecodeResult::Done : DecodeResult::Damaged;
+    }
+    void Finish() override { isFinished_ = true; }
+    DecodeResult Receive(platform::AudioFrame& frame) override {
+        if (frames_.empty()) return isFinished_ ? DecodeResult::End : DecodeResult::NeedsInput;
+        frame = std::move(frames_.front());
+        frames_.pop_front();
+        return DecodeResult::Done;
+    }
+    void Flush() override {
+        codec_->Reset();
+        if (fallback_) fallback_->Flush();
+        frames_.clear();
+        isFinished_ = false;
+    }
+
+private:
+    DecodeResult SendToPlatform(const platform::Packet& packet) {
+        if (!fallback_) fallback_ = platform::OpenAudioDecoder(parameters_);
+        if (!fallback_) return DecodeResult::Damaged;
+        const DecodeResult result = fallback_->Send(packet);
+        for (platform::AudioFrame frame; fallback_->Receive(frame) == DecodeResult::Done;)
+            frames_.push_back(frame);
+        return result;
+    }
+
+    void Decode(const platform::Packet& packet, const ACFormat& format) {
+        if (!codec_->IsInitialized() || codec_->GetInputFormat() != format) {
+            codec_->Uninitialize();
+            codec_->Initialize(format, ACFormat::PCM(true, format.sampleRate, format.channels), {});
+        }
+        constexpr size_t kMaxPacketFrames = 1536;
+        samples_.resize(kMaxPacketFrames * size_t(format.channels));
+        int64_t timestamp = packet.pts;
+        for (std::span<const uint8_t> rest = packet.Data(); !rest.empty();) {
+            const size_t taken = codec_->AppendInputData(rest, {}).bytes;
+            rest = taken > 0 ? rest.subspan(taken) : rest.first(0);
+            ACProduced produced;
+            do {
+                produced = codec_->ProduceOutputPackets(
+                    {reinterpret_cast<uint8_t*>(samples_.data()), samples_.size() * sizeof(float)});
+                if (produced.bytes == 0 || packet.discard) continue;
+                frames_.push_back(MakeFrame(produced.bytes / sizeof(float)));
+                frames_.back().pts = std::exchange(timestamp, platform::kNoTime);
+            } while (produced.status == ACProduced::kSuccessHasMore);
+        }
+    }
+
+    platform::AudioFrame MakeFrame(size_t sampleCount) const {
+        const std::vector<platform::Speaker> speakers = codec_->GetSpeakers();
+        const uint64_t layout = std::accumulate(speakers.begin(), speakers.end(), uint64_t(0));
+        const size_t channels = speakers.size(), length = sampleCount / channels;
+        platform::AudioFrame frame = platform::AudioFrame::Allocate(platform::SampleFormat::F32, true,
+                                                                    int(codec_->GetOutputFormat().sampleRate),
+                                                                    int(channels), int(length), layout);
+        if (!frame) ThrowLException(kErrNoMemory);
+        for (size_t slot = 0; slot < channels; ++slot) {
+            auto* plane =
+                reinterpret_cast<float*>(frame.Plane(platform::GetChannelIndex(layout, speakers[slot])));
+            for (size_t i = 0; i < length; ++i) plane[i] = samples_[i * channels + slot];
+        }
+        return frame;
+    }
+
+    const std::unique_ptr<ACBaseCodec> codec_;
+    const ACPacketDescriber describe_;
+    const platform::CodecParameters parameters_;
+    std::unique_ptr<platform::AudioDecoder> fallback_;
+    std::vector<float> samples_;
+    std::deque<platform::AudioFrame> frames_;
+    bool isFinished_ = false;
+};
+
+}  // namespace
+
+ACBaseCodec::ACBaseCodec(std::vector<ACFormat> supportedInputs)
+    : supportedInputs_(std::move(supportedInputs)), output_(ACFormat::PCM(true)) {
+    ACFormat first = supportedInputs_.front();
+    first.sampleRate = 44100;
+    first.channels = 2;
+    SetInputFormat(first);
+}
+
+void ACBaseCodec::RequireInitialized(bool isInitialized) const {
+    if (isInitialized_ != isInitialized) ThrowLException(kErrCodecState);
+}
+
+void ACBaseCodec::SetInputFormat(const ACFormat& format) {
+    RequireInitialized(false);
+    if (!std::ranges::count(supportedInputs_, format.formatID, &ACFormat::formatID))
+        ThrowLException(kErrCodecFormat);
+    input_ = format;
+    output_.sampleRate = format.sampleRate;
+    output_.channels = format.channels;
+}
+
+void ACBaseCodec::SetOutputFormat(const ACFormat& format) {
+    RequireInitialized(false);
+    if (format != ACFormat::PCM(format.IsFloat(), format.sampleRate, format.channels))
+        ThrowLException(kErrCodecFormat);
+    output_ = format;
+}
+
+std::vector<platform::Speaker> ACBaseCodec::GetSpeakers() const {
+    if (output_.channels == 1) return {platform::kSpeakerCenter};
+    return {platform::kSpeakerLeft, platform::kSpeakerRight};
+}
+
+ACProperty ACBaseCodec::GetProperty(OSType id) const {
+    if (id == FourCC("cisr")) return input_.sampleRate;
+    if (id == FourCC("cosr")) return output_.sampleRate;
+    ThrowLException(kErrCodecUnknownProperty);
+}
+
+void ACBaseCodec::SetProperty(OSType id, const ACProperty&) {
+    GetProperty(id);
+    ThrowLException(kErrCodecReadOnly);
+}
+
+void ACBaseCodec::Initialize(const std::optional<ACFormat>& input, const std::optional<ACFormat>& output,
+                             std::span<const uint8_t> cookie) {
+    RequireInitialized(false);
+    const ACFormat wanted = input.value_or(input_);
+    if (!IsSupportedRate(wanted.sampleRate) || (output && output->sampleRate != wanted.sampleRate))
+        ThrowLException(kErrCodecFormat);
+    SetInputFormat(wanted);
+    if (output) SetOutputFormat(*output);
+    if (!cookie.empty()) SetMagicCookie(cookie);
+    isInitialized_ = true;
+}
+
+void ACBaseCodec::Uninitialize() {
+    Reset();
+    isInitialized_ = false;
+}
+
+std::unique_ptr<platform::AudioDecoder> MakeComponentAudioDecoder(
+    std::unique_ptr<ACBaseCodec> codec, ACPacketDescriber describe,
+    const platform::CodecParameters& parameters) {
+    return std::make_unique<ComponentAudioDecoder>(std::move(codec), std::move(describe), parameters);
+}
+
+}  // namespace av

@@ -1,0 +1,86 @@
+#include "Lib/AV/codecs/audio/DTSDecoderContext.h"
+
+#include "import/AudioConversion.h"
+#include "platform/codecs/Speakers.h"
+
+namespace av {
+namespace {
+
+using enum platform::Speaker;
+
+/// In 256ths, by where each channel's speaker stands.
+StereoDownmixMatrix MakeDownmixMatrix(uint64_t layout) {
+    const bool isMono = (layout & ~kSpeakerLFE) == kSpeakerCenter;
+    StereoDownmixMatrix matrix = {};
+    for (size_t at = 0; layout && at < matrix.size(); layout &= layout - 1, at += 2) {
+        const uint64_t speaker = layout & -layout;
+        const auto share = [&](uint64_t front, uint64_t surround) {
+            if (speaker & front) return 256;
+            if (speaker & surround) return 160;
+            if (speaker == kSpeakerCenter) return isMono ? 256 : 224;
+            return speaker == kSpeakerBackCenter ? 128 : speaker == kSpeakerLFE ? 64 : 0;
+        };
+        matrix[at] = share(kSpeakerLeft | kSpeakerLeftOfCenter, kSpeakerSideLeft | kSpeakerBackLeft);
+        matrix[at + 1] = share(kSpeakerRight | kSpeakerRightOfCenter, kSpeakerSideRight | kSpeakerBackRight);
+    }
+    return matrix;
+}
+
+uint16_t ComputeCRC16CCITT(std::span<const uint8_t> bytes) {
+    unsigned crc = 0xFFFF;
+    for (const uint8_t byte : bytes) {
+        crc ^= unsigned(byte) << 8;
+        for (int bit = 0; bit < 8; ++bit) crc = crc << 1 ^ (crc & 0x8000 ? 0x1021 : 0);
+    }
+    return uint16_t(crc);
+}
+
+}  // namespace
+
+void StripDTSCoreExtensions(std::span<uint8_t> frame) {
+    if (frame.size() < 16) return;
+    const bool hasCRC = frame[4] & 2;  // CPF
+    if (frame[10] >= 16) {             // EXT_AUDIO_ID, EXT_AUDIO
+        frame[10] &= 0x0F;
+        if (hasCRC) {
+            const uint16_t crc = ComputeCRC16CCITT(frame.first(11));
+            frame[11] = uint8_t(crc >> 8);
+            frame[12] = uint8_t(crc);
+        }
+    }
+    // Odd values of PCMR mark extended surround.
+    constexpr int kPlainPCMR[] = {0, 0, 2, 2, 4, 6, 6, 6};
+    uint8_t &high = frame[hasCRC ? 13 : 11], &low = frame[hasCRC ? 14 : 12];
+    const int pcmr = kPlainPCMR[(high & 1) << 2 | low >> 6];
+    high = uint8_t((high & 0xFE) | pcmr >> 2);
+    low = uint8_t((low & 0x3F) | pcmr << 6);
+}
+
+DTSDecoderContext::DTSDecoderContext()
+    : decoder_(OpenDefaultAudioDecoder(
+          {FourCC("DTS1"), FourCC("dtsl"), FourCC("DTS "), 0x6D732001, FourCC("dts ")})) {}
+
+int32_t DTSDecoderContext::DecodeFrame(std::span<const uint8_t> frame, bool floatOutput, void* output) {
+    DTSFrameInfo info;
+    if (ParseDTSFrameHeader(frame, info, false, lbr_) != noErr)
+        return WriteSilence(512, 2, floatOutput, output);
+
+    platform::AudioFrame decoded;
+    if (decoder_ && frame.size() >= size_t(info.frameSize)) {
+        platform::Packet packet(frame.first(size_t(info.frameSize)));
+        if (info.variant == 0) StripDTSCoreExtensions({packet.WritableData(), packet.Size()});
+        decoded = DecodePacket(*decoder_, packet);
+    }
+    if (!decoded) return WriteSilence(info.samplesPerFrame, 2, floatOutput, output);
+
+    const float* samples = interleaver_.Convert(decoded, info.sampleRate, info.samplesPerFrame).data();
+    const StereoDownmixMatrix matrix = MakeDownmixMatrix(decoded.channelLayout);
+    const size_t count = size_t(info.samplesPerFrame);
+    if (floatOutput)
+        DownmixFloatToFloatStereo(samples, static_cast<float*>(output), count, decoded.channels, &matrix);
+    else
+        DownmixFloatToInt16Stereo(samples, static_cast<int16_t*>(output), count, decoded.channels, &matrix);
+    return GetPCMSize(info.samplesPerFrame, 2, floatOutput);
+}
+
+}  // namespace av

@@ -1,0 +1,43 @@
+// A video decoder of the platform as the back-ends want it: one access unit in, at most one picture out, and
+// a drain after which decoding may go on.
+#pragma once
+
+#include "Lib/AV/codecs/VideoBackEnd.h"
+#include "platform/codecs/Decoders.h"
+#include "platform/codecs/Scaler.h"
+
+#include <deque>
+
+namespace av {
+
+class PlatformDecoder {
+public:
+    explicit PlatformDecoder(std::unique_ptr<platform::VideoDecoder> decoder)
+        : decoder_(std::move(decoder)) {}
+
+    /// False when the decoder refused the unit.
+    bool Send(std::span<const uint8_t> accessUnit, int64_t number);
+    /// Makes every picture that is still inside available.
+    void Drain();
+    /// The next picture as planar 4:2:0, valid until another one is taken.
+    std::optional<DecodedPicture> TakePicture();
+
+private:
+    bool SendPacket(const platform::Packet& packet);
+    void Collect();
+    void Resume();
+
+    std::unique_ptr<platform::VideoDecoder> decoder_;
+    platform::Scaler scaler_{platform::ScaleQuality::Fast};
+    std::deque<platform::VideoFrame> frames_;
+    platform::VideoFrame shown_;
+    std::deque<platform::Packet>
+        history_;  // since the last key frame: a drained decoder forgets its references
+    bool isDrained_ = false;
+    int64_t lastInput_ = kUnknownInput, lastDrainedInput_ = kUnknownInput;
+};
+
+/// Decodes single-sliced streams of great size on several threads, at the price of a few pictures' delay.
+platform::VideoDecoderOptions ChooseDecoderOptions(const CodecDescription& description);
+
+}  // namespace av
