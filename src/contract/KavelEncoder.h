@@ -13,6 +13,7 @@
 #include <type_traits>
 #include <variant>
 #include <vector>
+#include <future>
 
 class CHIView;
 class Movie;
@@ -115,6 +116,8 @@ struct KavelMarkerInfo {
 struct KavelMetadataInfo {
     TCFString displayName = {};
     std::span<const uint8_t> metadata = {};  // an MP4 'meta' atom, or nothing
+    /// A JPEG for that atom, or no bytes. It is made while the export is under way already.
+    std::shared_future<std::vector<uint8_t>> coverArt = {};
 };
 
 using KavelPropertyValue = std::variant<int32_t, KavelPreviewProc, KavelMarkerInfo, KavelMetadataInfo>;
@@ -128,6 +131,7 @@ enum KavelProperty : OSType {
     kKavelSubtitleID = FourCC("TSud"),  // -1: none
     kKavelMarkers = FourCC("TMrk"),     // KavelMarkerInfo
     kKavelMetadata = FourCC("TMet"),    // KavelMetadataInfo
+    kKavelKeepsExisting = FourCC("TKep"),  // 1: the output replaces nothing
     kKavelOverlay = FourCC("TOvl"),     // these three act on all instances
     kKavelVerbose = FourCC("TVrb"),
     kKavelPower = FourCC("TPwr"),
@@ -138,6 +142,18 @@ enum KavelProperty : OSType {
     kKavelVC1Decoder = FourCC("TdV1"),
     kKavelDecoderHelpers = FourCC("TExD"),
     kKavelImplicitSBR = FourCC("TSrX"),
+};
+
+/// What an export got out of one source, cuts taken out.
+struct KavelSourceReport {
+    double statedSeconds = 0;
+    double lostSeconds = 0;  // of those: the file doesn't hold them, or they can't be decoded
+    bool hasAudio = false;
+};
+
+struct KavelExportReport {
+    TFSSpec output = {};                          // where the result is; invalid when there is none
+    std::vector<KavelSourceReport> sources = {};  // those that were read to their end, in order
 };
 
 /// What the export settings of a job are handed over as.
@@ -156,11 +172,13 @@ public:
     virtual void MovieExportSetProgressProc(MovieProgressProc proc, void* refCon) = 0;
 
     /// Each exports on the calling thread and returns when it's done. The output appears in its place when it
-    /// is complete, and replaces what was there; after any result but 0 and -39 what was there is untouched.
+    /// is complete. It replaces a regular file; beside anything else it gets a number in its name. After any
+    /// result but 0 and kErrEndOfFile what was there is untouched.
     virtual OSStatus MovieExportToDataRef(const TFSSpec& output, std::shared_ptr<Movie> movie) = 0;
     /// The component reads the source itself: MPEG streams, discs, DV.
     virtual OSStatus ExportFromDataRef(const TFSSpec& source, const TFSSpec& output) = 0;
     virtual OSStatus ExportFromDataRef(const KavelJoinedSourceList& sources, const TFSSpec& output) = 0;
+    virtual KavelExportReport GetReport() const = 0;  // of the last export
 };
 
 /// How the component is registered.

@@ -1,13 +1,11 @@
 #include "conversion/ConversionRun.h"
 
-#include "conversion/CoverArt.h"
+#include "media/mp4/MP4MetadataAtom.h"
 #include "core/ByteCount.h"
 #include "core/Texts.h"
-#include "media/mp4/MP4MetadataAtom.h"
-#include "platform/base/Files.h"
+#include "import/FormatNames.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cmath>
 #include <utility>
 
@@ -41,8 +39,7 @@ KavelSettings MakeJobSettings(const KavelAsset& item) {
     return settings;
 }
 
-void AddCoverArt(KavelAsset& item) {
-    const std::vector<uint8_t> cover = ComposeCoverArt(item);
+void AddCoverArt(KavelAsset& item, const std::vector<uint8_t>& cover) {
     if (cover.empty()) return;
     MP4MetadataAtom atom(item.GetMetadataAtom());
     atom.SetCoverArt(cover);
@@ -80,6 +77,8 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
         case -61:
         case kErrAccessDenied:
             return {GetText(texts::kNotConverted), GetText(texts::kNoPermission)};
+        case kErrRead:
+            return {GetText(texts::kNotConverted), GetText(texts::kReadFailed)};
         case kErrNoUsableStream:
             return {GetText(texts::kNoPictures), GetText(texts::kNoPicturesAdvice)};
         case -33:
@@ -98,7 +97,10 @@ ConversionRun::ConversionRun(Rows& rows, ConversionRunClient& client, Conversion
 ConversionRun::~ConversionRun() {
     cancelRequested_ = true;
     while (jobRunning_.load(std::memory_order_acquire)) LXThread::SleepMilliseconds(10);
-    ReleaseOutput();
+    followUps_.Cancel();
+    if (!cover_) return;
+    cover_->Cancel();
+    cover_->GetResult().wait();
 }
 
 double ConversionRun::SumDurations(size_t from, size_t to) const {
@@ -115,7 +117,9 @@ void ConversionRun::StartEncoding() {
     lastError_ = noErr;
     earlierJobsTime_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
     speed_.Reset();
-    state_ = State::kExporting;
+    for (const auto& row : rows_) {
+        for (const auto& item : row->GetAssets()) keptFiles.AddSources(*item);
+    }
     StartTimerWithInterval(kTickInterval);
     EncodeNext();
 }
@@ -126,40 +130,84 @@ void ConversionRun::StopEncoding(bool keepPartialOutput) {
 }
 
 void ConversionRun::EncodeNext() {
-    if (nextRow_ >= rows_.size()) return EndRun();
+    state_ = State::kBetweenJobs;
     firstJobRow_ = nextRow_;
+    if (nextRow_ >= rows_.size() || cancelRequested_) return EndRun();
     nextRow_ = joinMode ? rows_.size() : nextRow_ + 1;
-    if (const OSStatus status = CatchStatus("starting a job", [&] { StartJob(nextRow_); }))
+    if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); })) {
         lastError_ = status;
-    if (lastError_ != noErr || refused_) EndRun();
+        if (!jobItems_.empty()) client_.RowFailed(firstJobRow_, *jobItems_[0].item);
+    }
+    if (state_ != State::kExporting) EndRun();
 }
 
-void ConversionRun::StartJob(size_t lastRow) {
-    std::vector<TFSSpec> sources;
-    std::vector<KavelAsset*> items;
-    for (size_t row = firstJobRow_; row < lastRow; ++row) {
+void ConversionRun::PrepareJob() {
+    jobItems_.clear();
+    for (size_t row = firstJobRow_; row < nextRow_; ++row) {
         rows_[row]->RefreshSourceLocations();
-        for (const auto& item : rows_[row]->GetAssets()) {
-            if (!item->GetSourceSpec().Exists()) ThrowLException(kErrNotFound);
-            sources.push_back(item->GetSourceSpec());
-            items.push_back(item.get());
-        }
+        for (const auto& item : rows_[row]->GetAssets()) jobItems_.push_back({row, item.get()});
     }
-    if (items.empty()) ThrowLException(kErrNotFound);
-    KavelAsset& first = *items.front();
-    do {
-        jobOutput_ = ChooseOutput(first, sources, output);
-        if (!FitsVolume(first, jobOutput_)) {
-            refused_ = true;
-            return;
-        }
-    } while (!ReserveOutput());
-    AddCoverArt(first);
+    if (jobItems_.empty()) ThrowLException(kErrNotFound);
+    if (!CheckSources()) return;
+    const ChosenOutput chosen = ChooseOutput(*jobItems_[0].item, keptFiles, output);
+    jobOutput_ = chosen.location;
+    if (FitsVolume() && !cancelRequested_) StartJob(chosen.replaces);
+}
+
+bool ConversionRun::CheckSources() {
+    for (const auto& [row, item] : jobItems_) {
+        const bool exists = item->GetSourceSpec().Exists();
+        if (exists && (item->GetDuration() <= 0 || item->GetEffectiveDuration() > 0)) continue;
+        client_.RowFailed(row, *item);
+        if (exists)
+            Refuse(GetText(texts::kCutsLeaveNothing, item->GetDisplayName()));
+        else
+            lastError_ = kErrNotFound;
+        return false;
+    }
+    return true;
+}
+
+/// A file that is replaced gives up its room only when the new one is complete.
+bool ConversionRun::FitsVolume() {
+    constexpr double kFileSizeLimit = 4294967296.0;
+    const KavelAsset& first = *jobItems_[0].item;
+    const KavelParams params = MakeJobSettings(first).params;
+    double needed = 0;
+    for (const JobItem& each : jobItems_) needed += each.item->GetEstimatedSize(params);
+    const int64_t available = world_.getFreeBytes(jobOutput_);
+    const bool hasRoom = double(available) >= needed;
+    if (hasRoom && (needed <= kFileSizeLimit || !world_.hasFileSizeLimit(jobOutput_))) return true;
+
+    client_.RowFailed(firstJobRow_, first);
+    const TCFString volume = GetVolumeDisplayName(jobOutput_);
+    if (hasRoom) {
+        refused_ = !client_.AskWhetherToGoOn(GetText(texts::kTooLargeForVolume, volume),
+                                             GetText(texts::kTooLargeForVolumeAdvice));
+    } else {
+        Refuse(GetText(texts::kTooLittleRoom, volume, FormatByteCount(int64_t(std::min(needed, 1e18))),
+                       FormatByteCount(available)));
+    }
+    return !refused_;
+}
+
+void ConversionRun::Refuse(const TCFString& message) {
+    refused_ = true;
+    client_.ShowRefusal(message, {});
+}
+
+void ConversionRun::StartJob(bool replacesOutput) {
+    const KavelAsset& first = *jobItems_[0].item;
+    cover_ = ComposeCoverArt(first);
+    report_ = {};
 
     KavelEncoderJob job;
-    for (const KavelAsset* item : items) job.sources.push_back(MakeEncoderSource(*item));
+    for (const JobItem& each : jobItems_) job.sources.push_back(MakeEncoderSource(*each.item));
     job.name = first.GetDisplayName();
     job.output = jobOutput_;
+    job.replacesOutput = replacesOutput;
+    job.coverArt = cover_->GetResult();
+    job.report = &report_;
     job.settings = MakeJobSettings(first);
     job.running = &jobRunning_;
     job.result = &lastError_;
@@ -167,8 +215,7 @@ void ConversionRun::StartJob(size_t lastRow) {
     job.progressRefCon = this;
     job.previewProc = {PreviewCallback, this};
 
-    for (size_t row = firstJobRow_; row < lastRow; ++row) rows_[row]->SetConverting(true);
-    state_ = State::kExporting;
+    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(true);
     progress_ = {.row = firstJobRow_};
     fraction_ = 0;
     frames_ = 0;
@@ -176,51 +223,13 @@ void ConversionRun::StartJob(size_t lastRow) {
     speed_.Reset();
     wantsPreview_ = showPreviews;
     jobBeginTime_ = world_.now();
-    jobRunning_ = true;
     client_.JobStarted(firstJobRow_, jobOutput_);
-    try {
-        world_.startJob(std::move(job));
-    } catch (...) {
+    jobRunning_ = true;
+    state_ = State::kExporting;
+    if (const OSStatus status = CatchStatus("starting a job", [&] { world_.startJob(std::move(job)); })) {
+        lastError_ = status;
         jobRunning_ = false;
-        ReleaseOutput();
-        throw;
     }
-}
-
-/// An empty file keeps the name from other conversions until the result takes its place. False when one was
-/// faster.
-bool ConversionRun::ReserveOutput() {
-    hasReserved_ = false;
-    if (jobOutput_.Exists()) return true;  // it is replaced
-    platform::OutputFile file;
-    if (file.Create(jobOutput_.GetPOSIXPath()) != 0) return true;  // the encoder will say why
-    const int error = file.Commit(false);
-    hasReserved_ = error == 0;
-    return error != EEXIST;
-}
-
-void ConversionRun::ReleaseOutput() {
-    if (std::exchange(hasReserved_, false) && jobOutput_.GetForkSize() == 0) jobOutput_.DeleteTree();
-}
-
-bool ConversionRun::FitsVolume(const KavelAsset& item, const TFSSpec& location) {
-    constexpr double kFileSizeLimit = 4294967296.0;
-    double needed = 0;
-    for (size_t row = firstJobRow_; row < nextRow_; ++row) {
-        for (const auto& each : rows_[row]->GetAssets()) needed += each->GetEstimatedSize();
-    }
-    const int64_t replaced = item.ShouldReplaceOutput() ? location.GetForkSize() : 0;
-    const int64_t available = world_.getFreeBytes(location) + replaced;
-    const TCFString volume = GetVolumeDisplayName(location);
-    if (double(available) < needed) {
-        client_.ShowMessage(GetText(texts::kTooLittleRoom, volume, FormatByteCount(int64_t(needed)),
-                                    FormatByteCount(available)),
-                            {});
-        return false;
-    }
-    return needed <= kFileSizeLimit || !world_.hasFileSizeLimit(location) ||
-           client_.AskWhetherToGoOn(GetText(texts::kTooLargeForVolume, volume),
-                                    GetText(texts::kTooLargeForVolumeAdvice));
 }
 
 OSErr ConversionRun::ExportProgressProc(Movie*, int16_t message, int16_t, int32_t percentDone, void* refCon) {
@@ -248,6 +257,7 @@ void ConversionRun::PreviewCallback(const void* picture, OSType format, int32_t 
 void ConversionRun::Tick() {
     switch (state_) {
         case State::kIdle:
+        case State::kBetweenJobs:  // an alert is open
             return;
         case State::kExporting:
             if (jobRunning_.load(std::memory_order_acquire))
@@ -256,15 +266,7 @@ void ConversionRun::Tick() {
                 JobHasEnded();
             return;
         case State::kFollowingUp:
-            if (cancelRequested_)
-                client_.CancelFollowUp();
-            else if (client_.IsFollowUpActive())
-                return;
-            if (cancelRequested_)
-                EndRun();
-            else
-                EncodeNext();
-            return;
+            return WatchFollowUp();
     }
 }
 
@@ -298,25 +300,63 @@ void ConversionRun::ShowProgress() {
 }
 
 void ConversionRun::JobHasEnded() {
+    state_ = State::kBetweenJobs;
     earlierJobsTime_ += world_.now() - jobBeginTime_;
     for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(false);
+    KavelAsset& first = *jobItems_[0].item;
+    if (cover_->IsDone()) AddCoverArt(first, cover_->GetResult().get());
+    cover_->Cancel();
+    if (report_.output.IsValid()) jobOutput_ = report_.output;
     const OSStatus status = lastError_;
-    ReleaseOutput();
+    if (status == noErr || status == kErrEndOfFile) keptFiles.Add(jobOutput_);
     client_.JobEnded(firstJobRow_, jobOutput_, status);
+    if (status == noErr) {
+        ShowLosses();
+    } else if (!cancelRequested_) {
+        const JobItem& failed = jobItems_[report_.sources.size() < jobItems_.size() ? report_.sources.size() : 0];
+        client_.RowFailed(failed.row, *failed.item);
+    }
     if (status != noErr || cancelRequested_) return EndRun();
-    KavelAsset& first = *rows_[firstJobRow_]->GetAsset(0);
-    if (client_.StartFollowUp(first, jobOutput_, nextRow_ >= rows_.size()))
-        state_ = State::kFollowingUp;
-    else
-        EncodeNext();
+    followUps_.Start(first, jobOutput_, nextRow_ >= rows_.size());
+    state_ = State::kFollowingUp;
+    WatchFollowUp();
+}
+
+void ConversionRun::ShowLosses() {
+    for (size_t i = 0; i < report_.sources.size(); ++i) {
+        const KavelSourceReport& source = report_.sources[i];
+        const KavelAsset& item = *jobItems_[i].item;
+        const TCFString name = item.GetSourceSpec().GetName();
+        if (source.lostSeconds > 0) {
+            const TCFString read = TCFString::Format("%.1f", source.statedSeconds - source.lostSeconds);
+            client_.ShowLoss(GetText(texts::kPartlyRead, name, read, TCFString::Format("%.1f", source.statedSeconds)),
+                             GetText(texts::kPartlyReadAdvice));
+        }
+        // Of a format without a decoder the person has heard when the item was added.
+        const OSType codec = item.GetSelectedAudioCodec();
+        if (!source.hasAudio && codec != 0 && !std::ranges::count(item.GetUndecodableAudioFormats(), codec)) {
+            client_.ShowLoss(GetText(texts::kNoAudioDecoderOne, name, CopyAudioFormatName(codec)),
+                             GetText(texts::kConvertedWithoutAudio));
+        }
+    }
+}
+
+void ConversionRun::WatchFollowUp() {
+    if (cancelRequested_) {
+        followUps_.Cancel();
+        return EndRun();
+    }
+    if (followUps_.IsActive()) return client_.UploadChanged(firstJobRow_, followUps_.GetProgress());
+    if (const auto failure = followUps_.GetFailure()) client_.UploadFailed(failure->message, failure->explanation);
+    EncodeNext();
 }
 
 void ConversionRun::EndRun() {
     RemoveFromSecondList();  // also ends the timer
-    state_ = State::kIdle;
     const OSStatus status = lastError_;
     const bool failed = status != noErr || refused_ || cancelRequested_;
     if (!cancelRequested_ && status != noErr && status != kErrCancelled) ShowConversionErrorAlert(status);
+    state_ = State::kIdle;
     client_.RunEnded(cancelRequested_ ? kErrCancelled : status, failed ? firstJobRow_ : rows_.size());
 }
 

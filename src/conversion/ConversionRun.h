@@ -6,6 +6,8 @@
 #include "conversion/KavelEncoderThread.h"
 #include "conversion/OutputLocation.h"
 #include "core/MainThread.h"
+#include "conversion/CoverArt.h"
+#include "conversion/FollowUps.h"
 
 #include <mutex>
 
@@ -23,20 +25,31 @@ struct ConversionProgress {
 class ConversionRunClient {
 public:
     virtual ~ConversionRunClient() = default;
+    /// The run is about to end because of this item, or to ask about it; what is wrong follows.
+    virtual void RowFailed(size_t /*row*/, const KavelAsset& /*item*/) {}
+    /// An error has ended the run.
     virtual void ShowMessage(const TCFString& message, const TCFString& explanation) = 0;
+    /// The row isn't begun, because there is no room or nothing to convert.
+    virtual void ShowRefusal(const TCFString& message, const TCFString& explanation) {
+        ShowMessage(message, explanation);
+    }
     /// The result may not fit the volume's rules; true converts all the same.
     virtual bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) = 0;
     virtual void JobStarted(size_t /*row*/, const TFSSpec& /*output*/) {}
     virtual void ProgressChanged(const ConversionProgress&) {}
-    /// With 0 the output is there; also after a stop that keeps what there is (-39).
+    /// With 0 the output is there, perhaps under another name than at the start; also after a stop that keeps
+    /// what there is (kErrEndOfFile).
     virtual void JobEnded(size_t /*row*/, const TFSSpec& /*output*/, OSStatus /*status*/) {}
-
-    // What follows a conversion, such as an upload: the next job waits for its end.
-    virtual bool StartFollowUp(KavelAsset& /*item*/, const TFSSpec& /*output*/, bool /*last*/) {
-        return false;
+    /// After a job: its result lacks something of a source. The run goes on.
+    virtual void ShowLoss(const TCFString& message, const TCFString& explanation) {
+        ShowMessage(message, explanation);
     }
-    virtual bool IsFollowUpActive() { return false; }
-    virtual void CancelFollowUp() {}
+
+    // A result's preset may send it on. The next job waits for the upload's end, and follows a failure too.
+    virtual void UploadChanged(size_t /*row*/, const UploadProgress&) {}
+    virtual void UploadFailed(const TCFString& message, const TCFString& explanation) {
+        ShowMessage(message, explanation);
+    }
 
     /// The first rows are done; a failed or stopped one stays. 0, or what ended the run.
     virtual void RunEnded(OSStatus status, size_t rowsDone) = 0;
@@ -50,7 +63,7 @@ struct ConversionWorld {
     std::function<void(KavelEncoderJob)> startJob;  // by default a thread of its own
 };
 
-/// Main thread. The rows stay as they are while it runs.
+/// Main thread. The rows stay as they are while it runs. The client may run a loop inside any call.
 class ConversionRun : private LPeriodical {
 public:
     using Rows = std::vector<std::unique_ptr<KavelAssetGroup>>;
@@ -61,6 +74,7 @@ public:
     bool joinMode = false;     // all rows into one file
     bool showPreviews = true;  // during the conversion
     OutputPreferences output = OutputPreferences::Load();
+    KeptFiles keptFiles;  // the run adds the sources of all rows, and its results
 
     void StartEncoding();
     bool IsConverting() const { return state_ != State::kIdle; }
@@ -68,16 +82,19 @@ public:
     void StopEncoding(bool keepPartialOutput);
 
 private:
-    enum class State { kIdle, kExporting, kFollowingUp };
+    enum class State { kIdle, kBetweenJobs, kExporting, kFollowingUp };
 
     void Tick() override;
     void EncodeNext();
-    void StartJob(size_t lastRow);
-    bool FitsVolume(const KavelAsset& item, const TFSSpec& output);
-    bool ReserveOutput();
-    void ReleaseOutput();
+    void PrepareJob();
+    bool CheckSources();
+    bool FitsVolume();
+    void Refuse(const TCFString& message);
+    void StartJob(bool replacesOutput);
     void ShowProgress();
     void JobHasEnded();
+    void ShowLosses();
+    void WatchFollowUp();
     void EndRun();
     void ShowConversionErrorAlert(OSStatus code);
     double SumDurations(size_t from, size_t to) const;  // of the rows, seconds
@@ -92,14 +109,21 @@ private:
     State state_ = State::kIdle;
     size_t nextRow_ = 0;      // behind those of the current job
     size_t firstJobRow_ = 0;  // of the current job
+    struct JobItem {
+        size_t row;
+        KavelAsset* item;
+    };
+    std::vector<JobItem> jobItems_;
     TFSSpec jobOutput_;
-    bool hasReserved_ = false;  // an empty file stands there
+    std::unique_ptr<CoverArtTask> cover_;
+    FollowUps followUps_;
     bool refused_ = false;      // the person was told why and the run ends
     double earlierJobsTime_ = 0, jobBeginTime_ = 0, lastStatisticsTime_ = 0, lastPreviewTime_ = 0;
     EncodingSpeed speed_;
     ConversionProgress progress_;
 
     // What the job's thread writes, and reads.
+    KavelExportReport report_;
     std::atomic<bool> jobRunning_ = false;
     std::atomic<OSStatus> lastError_ = noErr;
     std::atomic<float> fraction_ = 0;
@@ -110,8 +134,4 @@ private:
     TCGImage preview_;  // one picture; the job never waits for it to be taken
 };
 
-/// What to tell the person of a conversion's failure.
-struct ConversionErrorText {
-    TCFString message, explanation;
-};
 ConversionErrorText DescribeConversionError(OSStatus code);

@@ -112,18 +112,20 @@ std::vector<uint8_t> ComposeFramed(const TCGImage& preview, const Image& frame, 
 
 }  // namespace
 
-std::vector<uint8_t> ComposeCoverArt(KavelAsset& item) {
+std::unique_ptr<CoverArtTask> ComposeCoverArt(const KavelAsset& item) {
     const MP4MetadataAtom metadata(item.GetMetadataAtom());
     const bool isShow = metadata.GetMediaKind() != 0;
-    if (item.GetCustomThumbnail()) return ComposePoster(item.GetCustomThumbnail(), isShow);
-
-    const TCGImage preview = item.GetPreviewImage(true);
-    TFSSpec frameFile;
-    if (!preview ||
-        FindComponentBundleResource(isShow ? "kavel_tvshow.png" : "kavel_movie.png", frameFile) != noErr)
-        return {};
-    const Image frame = platform::ReadImageFile(frameFile.GetPOSIXPath());
-    const TCFString title = isShow ? metadata.GetArtist() : metadata.GetTitle();
-    return frame ? ComposeFramed(preview, frame, title.IsEmpty() ? item.GetDisplayName() : title)
-                 : std::vector<uint8_t>();
+    TCFString title = isShow ? metadata.GetArtist() : metadata.GetTitle();
+    if (title.IsEmpty()) title = item.GetDisplayName();
+    const auto compose = [isShow, title, thumbnail = item.GetCustomThumbnail(), makePreview = item.PreparePreviewImage()](const IsCancelled& isCancelled) -> std::vector<uint8_t> {
+        if (thumbnail) return ComposePoster(thumbnail, isShow);
+        const TCGImage preview = makePreview(isCancelled);
+        TFSSpec frameFile;
+        if (!preview || isCancelled() ||
+            FindComponentBundleResource(isShow ? "kavel_tvshow.png" : "kavel_movie.png", frameFile) != noErr)
+            return {};
+        const Image frame = platform::ReadImageFile(frameFile.GetPOSIXPath());
+        return frame ? ComposeFramed(preview, frame, title) : std::vector<uint8_t>();
+    };
+    return std::make_unique<CoverArtTask>("cover", compose);
 }

@@ -3,6 +3,8 @@
 
 #include "conversion/KavelAsset.h"
 
-/// JPEG: the person's own picture in the shape of a poster, or the preview in a frame with the title above
-/// it. Empty when there is nothing to make it of. Main thread.
-std::vector<uint8_t> ComposeCoverArt(KavelAsset& item);
+/// A JPEG that is made on a thread of its own; no bytes when the item has no picture.
+using CoverArtTask = BackgroundTask<std::vector<uint8_t>>;
+
+/// The item's own thumbnail as a poster, else its preview picture in a frame with its title.
+std::unique_ptr<CoverArtTask> ComposeCoverArt(const KavelAsset& item);

@@ -36,9 +36,9 @@ void FollowUps::Cancel() {
     item_->CancelFTPUpload();
 }
 
-TCFString FollowUps::GetFailure() const {
+std::optional<ConversionErrorText> FollowUps::GetFailure() const {
     if (progress_.isActive || (progress_.result == 0 && progress_.errorMessage.IsEmpty())) return {};
-    if (!byFTP_) return GetText(texts::kNotUploaded) + ". " + progress_.errorMessage;
-    const TCFString failure = GetText(texts::kNotSentByFTP, TCFString::Format("%d", progress_.result));
-    return progress_.errorMessage.IsEmpty() ? failure : failure + ": " + progress_.errorMessage;
+    return ConversionErrorText{byFTP_ ? GetText(texts::kNotSentByFTP, TCFString::Format("%d", progress_.result))
+                                      : GetText(texts::kNotUploaded),
+                               progress_.errorMessage};
 }

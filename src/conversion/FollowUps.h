@@ -4,6 +4,11 @@
 
 #include "conversion/KavelAsset.h"
 
+/// What to tell the person of a failure or a loss.
+struct ConversionErrorText {
+    TCFString message, explanation;
+};
+
 /// Main thread; one movie at a time, whose item must outlive the upload.
 class FollowUps {
 public:
@@ -12,8 +17,8 @@ public:
     void Cancel();
     bool IsActive() const { return progress_.isActive; }
     const UploadProgress& GetProgress() const { return progress_; }
-    /// Why the last movie isn't where it should be; empty when it is, or when nothing was to be done.
-    TCFString GetFailure() const;
+    /// Why the last movie isn't where it should be; none when it is, or when nothing was to be done.
+    std::optional<ConversionErrorText> GetFailure() const;
 
 private:
     bool UploadToFTP(const TFSSpec& output);

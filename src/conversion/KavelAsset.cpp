@@ -95,8 +95,8 @@ TCFString KavelAsset::GetOutputExtension() const {
                : ".mp4";
 }
 
-double KavelAsset::GetEstimatedSize() const {
-    return double(GetPresetBitRate(settings_.params, GetFirstEncoderDeviceKind(), movieInfo_)) *
+double KavelAsset::GetEstimatedSize(const KavelParams& params) const {
+    return double(GetPresetBitRate(params, GetFirstEncoderDeviceKind(), movieInfo_)) *
            GetEffectiveDuration() / 8;
 }
 

@@ -13,6 +13,7 @@
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/SourceFiles.h"
 #include "movies/Movie.h"
+#include "conversion/PreviewFrames.h"
 
 #include <atomic>
 
@@ -77,6 +78,8 @@ public:
     /// What the row shows and the output is called: the name given, the show's, or the file's.
     TCFString GetDisplayName(bool* typedByUser = nullptr) const;
     void SetDisplayName(const TCFString& name, bool typedByUser);
+    /// The name is what the source says of itself, not its place's or the person's.
+    bool IsNamedByContent() const { return isNamedByContent_ && !displayNameTyped_; }
 
     const std::vector<uint8_t>& GetMetadataAtom() const { return metadata_; }
     void SetMetadataAtom(std::span<const uint8_t> atom);
@@ -88,7 +91,8 @@ public:
     bool ShouldReplaceOutput() const { return replaceOutput_; }
     void SetReplaceOutput(bool replace) { replaceOutput_ = replace; }
     TCFString GetOutputExtension() const;  // ".mp4" or ".m4v"
-    double GetEstimatedSize() const;       // bytes
+    double GetEstimatedSize() const { return GetEstimatedSize(settings_.params); }  // bytes
+    double GetEstimatedSize(const KavelParams& params) const;
 
     const KavelSettings& GetSettings() const { return settings_; }
     void SetSettings(const KavelSettings& settings, bool revalidate = false);
@@ -173,8 +177,13 @@ public:
 
     // ---- Preview ----
 
+    // Pictures are made on a thread of their own. What makes one at once waits a twentieth of a second for it;
+    // either way the generator tells when it is there.
+
     /// Cut to the output's shape. Without a picture yet it is asked for, or made at once.
     TCGImage GetPreviewImage(bool makeNow);
+    /// The same for another thread, which waits as long as it takes. It outlives the item.
+    BackgroundTask<TCGImage>::Work PreparePreviewImage() const;
     double GetPreviewTime();
     void SetPreviewTime(double seconds);
     bool HasPreview() const { return previewPending_; }  // asked for and not yet made
@@ -198,6 +207,9 @@ private:
     void ApplyTrackChoice(Movie& movie) const;
     void RebuildCutByteRanges();
     void MakePreviewIfNeeded();
+    BackgroundTask<PreviewFrame>::Work PreparePreviewFrame() const;
+    void StartPreview();
+    bool TakePreview();  // false while it is still being made
 
     KavelAssetID assetID_;
     KavelSettings settings_;
@@ -223,7 +235,7 @@ private:
 
     TCFString descriptionText_;
     TCFString displayName_;
-    bool displayNameTyped_ = false;
+    bool displayNameTyped_ = false, isNamedByContent_ = false;
     std::vector<uint8_t> metadata_;
 
     TFSSpec output_;
@@ -238,6 +250,7 @@ private:
     bool markersEdited_ = false;
 
     TCGImage previewImage_;
+    std::unique_ptr<BackgroundTask<PreviewFrame>> previewTask_;
     double previewTime_ = 0;     // seconds; below 0: to be taken from previewOffset_
     int64_t previewOffset_ = 0;  // of the picture in an MPEG source
     bool previewMade_ = false;

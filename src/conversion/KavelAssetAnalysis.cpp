@@ -202,6 +202,8 @@ OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram
 
 OSStatus KavelAsset::Analyze() {
     if (!source_.IsValid()) return kErrBadParameter;
+    // The probes take a file that they can't open for one of another kind.
+    if (!openFile_) CBigFile(source_).OpenDataFork();
     sourceIdentity_ = MakeFileIdentity(source_);
     const int32_t askedTitleOrProgram = titleOrProgram_;
 
@@ -306,6 +308,7 @@ void KavelAsset::FindUndecodableAudio() {
 }
 
 void KavelAsset::NameItem(int32_t askedTitleOrProgram) {
+    isNamedByContent_ = !displayName_.IsEmpty() || isRecording_;
     if (displayName_.IsEmpty()) {
         displayName_ = isRecording_ ? ReadRecordingTitles(source_).name
                                     : MakeSourceDisplayName(source_, fromCameraVolume_);
@@ -383,6 +386,7 @@ void KavelAsset::TakeNameFromMetadata() {
         const TCFString name =
             show.IsEmpty() || episode.IsEmpty() ? either(show, episode) : show + " - " + episode;
         if (!name.IsEmpty()) displayName_ = name;
+        isNamedByContent_ |= !name.IsEmpty();
 
         const TCFString tvShow = atom.GetTVShow(), tvEpisode = atom.GetEpisodeID();
         YouTubeParameters upload = GetUploadParameters();

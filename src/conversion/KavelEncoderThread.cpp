@@ -32,6 +32,7 @@ OSStatus KavelEncoderThread::Encode() {
     if (const OSStatus status = component->MovieExportSetSettingsFromAtomContainer(settings)) return status;
 
     component->QTSetComponentProperty(kKavelEncoderChoice, int32_t(GetEncoderChoice()));
+    component->QTSetComponentProperty(kKavelKeepsExisting, int32_t(!job_.replacesOutput));
     if (job_.previewProc.callback) component->QTSetComponentProperty(kKavelPreviewProc, job_.previewProc);
     if (job_.sources.size() == 1) {
         const auto setUnlessZero = [&](OSType property, int32_t value) {
@@ -43,18 +44,25 @@ OSStatus KavelEncoderThread::Encode() {
         component->QTSetComponentProperty(kKavelMarkers,
                                           KavelMarkerInfo{first.cutRanges, first.cutByteRanges});
     }
-    const KavelMetadataInfo metadata{first.displayName, first.metadata};
+    const KavelMetadataInfo metadata{first.displayName, first.metadata, job_.coverArt};
     if (const OSStatus status = component->QTSetComponentProperty(kKavelMetadata, metadata)) return status;
     if (job_.progressProc) component->MovieExportSetProgressProc(job_.progressProc, job_.progressRefCon);
 
+    const OSStatus status = ExportSources(*component);
+    if (job_.report) *job_.report = component->GetReport();
+    return status;
+}
+
+OSStatus KavelEncoderThread::ExportSources(KavelExportComponent& component) {
+    const KavelEncoderSource& first = job_.sources.front();
     if (job_.sources.size() > 1)
-        return component->ExportFromDataRef(KavelJoinedSourceList{job_.sources, job_.name}, job_.output);
-    if (GoesToComponent(first.source)) return component->ExportFromDataRef(first.source, job_.output);
+        return component.ExportFromDataRef(KavelJoinedSourceList{job_.sources, job_.name}, job_.output);
+    if (GoesToComponent(first.source)) return component.ExportFromDataRef(first.source, job_.output);
     std::shared_ptr<Movie> movie = first.movie;
     if (!movie) {
         std::unique_ptr<Movie> opened;
         if (const OSStatus status = OpenMovieFromSource(first.source, opened)) return status;
         movie = std::move(opened);
     }
-    return component->MovieExportToDataRef(job_.output, movie);
+    return component.MovieExportToDataRef(job_.output, movie);
 }

@@ -10,9 +10,12 @@ struct KavelEncoderJob {
     std::vector<KavelEncoderSource> sources;
     TCFString name;
     TFSSpec output;
+    bool replacesOutput = false;
+    std::shared_future<std::vector<uint8_t>> coverArt;
     KavelSettings settings;
     std::atomic<bool>* running = nullptr;     // cleared last
     std::atomic<OSStatus>* result = nullptr;  // stored before
+    KavelExportReport* report = nullptr;  // likewise
     MovieProgressProc progressProc = nullptr;
     void* progressRefCon = nullptr;
     KavelPreviewProc previewProc;
@@ -26,6 +29,7 @@ public:
 
 private:
     OSStatus Encode();
+    OSStatus ExportSources(KavelExportComponent& component);
 
     KavelEncoderJob job_;
 };

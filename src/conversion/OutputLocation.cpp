@@ -5,7 +5,6 @@
 #include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/Files.h"
 
-#include <algorithm>
 
 namespace {
 
@@ -47,11 +46,6 @@ bool IsNamedByItem(const KavelAsset& item, const TCFString& sourceName, bool typ
            item.IsRecording() || item.GetProgramNumber() != 0;
 }
 
-bool IsSameFile(const TFSSpec& a, const TFSSpec& b) {
-    platform::FileInfo first, second;
-    return platform::GetFileInfo(a.GetPOSIXPath(), first) == 0 &&
-           platform::GetFileInfo(b.GetPOSIXPath(), second) == 0 && first.IsSameItem(second);
-}
 
 }  // namespace
 
@@ -61,27 +55,47 @@ OutputPreferences OutputPreferences::Load() {
     return {destination, int32_t(destination) == -1 ? GetEncoderCustomDestination() : TFSSpec()};
 }
 
-TFSSpec ChooseOutput(const KavelAsset& item, const std::vector<TFSSpec>& sources,
-                     const OutputPreferences& preferences) {
+void KeptFiles::Add(const TFSSpec& file) {
+    platform::FileInfo info;
+    if (platform::GetFileInfo(file.GetPOSIXPath(), info) == 0) files_.insert({info.device, info.number});
+}
+
+void KeptFiles::AddSources(const KavelAsset& item) {
+    Add(item.GetSourceSpec());
+    const Movie* const movie = item.GetMovie().get();
+    for (size_t i = 0; movie && i < movie->GetTrackCount(); ++i) {
+        const Track& track = movie->GetTrack(i);
+        for (int32_t k = 1; track.HasMedia() && k <= track.GetMedia().GetDataReferenceCount(); ++k)
+            Add(track.GetMedia().GetDataReference(k).GetFile());
+    }
+}
+
+ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept, const OutputPreferences& preferences) {
     const TCFString extension = item.GetOutputExtension(), sourceName = item.GetSourceSpec().GetName();
     const TFSSpec& own = item.GetOutputSpec();
     TFSSpec folder;
     TCFString name = sourceName.WithoutExtension();
+    bool mayReplace = item.ShouldReplaceOutput();
     if (own.IsValid() && !own.IsFolder() && own.TryGetParentFSRef(folder)) {
         name = own.GetName().WithoutExtension();
     } else {
         folder = own.IsFolder() ? own : ChooseFolder(item, preferences);
         bool typedByUser;
         const TCFString displayName = item.GetDisplayName(&typedByUser);
-        if (!displayName.IsEmpty() && IsNamedByItem(item, sourceName, typedByUser)) name = displayName;
+        if (!displayName.IsEmpty() && IsNamedByItem(item, sourceName, typedByUser)) {
+            if (item.IsNamedByContent() && displayName != name) mayReplace = false;
+            name = displayName;
+        }
     }
     if (!folder.IsWritable()) folder = GetMoviesFolder();
 
     const std::string folderPath = folder.GetPOSIXPath();
     const size_t room = kMaxNameLength - extension.GetUTF8CString().size();
     const TFSSpec output = folder.Child(name.ToFileName(room, folderPath.c_str()) + extension);
-    const bool mayReplace = item.ShouldReplaceOutput() && !output.IsFolder() &&
-                            std::none_of(sources.begin(), sources.end(),
-                                         [&](const TFSSpec& source) { return IsSameFile(source, output); });
-    return mayReplace ? output : output.MakeUniqueName();
+    platform::FileInfo there;
+    if (mayReplace && platform::GetFileInfo(output.GetPOSIXPath(), there, false) == 0 &&
+        there.kind == platform::FileInfo::kFile && !kept.Contains(there)) {
+        return {output, true};
+    }
+    return {output.MakeUniqueName()};
 }

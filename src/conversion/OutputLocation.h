@@ -2,6 +2,9 @@
 #pragma once
 
 #include "conversion/KavelAssetGroup.h"
+#include "platform/base/Files.h"
+
+#include <set>
 
 /// What the person chose in the preferences.
 struct OutputPreferences {
@@ -11,7 +14,22 @@ struct OutputPreferences {
     static OutputPreferences Load();
 };
 
-/// The place of the row's result. Nothing that exists is there, unless the item replaces its output; and
-/// never a folder or one of the sources.
-TFSSpec ChooseOutput(const KavelAsset& item, const std::vector<TFSSpec>& sources,
-                     const OutputPreferences& preferences);
+/// Files that no result may replace, under whatever name.
+class KeptFiles {
+public:
+    void Add(const TFSSpec& file);
+    void AddSources(const KavelAsset& item);  // also those that its movie refers to
+    bool Contains(const platform::FileInfo& file) const { return files_.contains({file.device, file.number}); }
+
+private:
+    std::set<std::pair<uint64_t, uint64_t>> files_;
+};
+
+struct ChosenOutput {
+    TFSSpec location;
+    bool replaces = false;  // else something that is there at the end stays, and the result gets a number
+};
+
+/// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a
+/// regular file that isn't kept, and whose name the source didn't choose by itself.
+ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept, const OutputPreferences& preferences);

@@ -13,40 +13,27 @@ constexpr int kMaxPictures = 8;  // looked at for one that isn't black
 /// List rows are small; larger pictures only cost time.
 constexpr int kMaxWidth = 960, kMaxHeight = 960;
 
-platform::VideoDecoderOptions SinglePictures() {
-    platform::VideoDecoderOptions options;
-    options.threads = 1;
-    options.lowDelay = true;
-    return options;
-}
+constexpr platform::VideoDecoderOptions kSingleFrames = {.lowDelay = true};
 
 }  // namespace
 
 PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info,
-                                  const CFileRangeList& ranges, double seconds) {
-    ReaderOptions options;
+                                  const CFileRangeList& ranges, double seconds, const IsCancelled& isCancelled) {
+    ReaderOptions options = MakePosterOptions();
     options.video = info.video.streamID;
-    options.audio = options.subtitle = -1;
-    options.decoder = SinglePictures();
     const auto reader = FrameReader::Open(
         MPEGSource{
             .location = source, .titleOrProgram = info.titleOrProgram, .ranges = ranges, .openFile = nullptr},
         options);
     const int64_t latest = std::max<int64_t>(0, info.duration - 45000);  // half a second before the end
     const int64_t target = std::clamp<int64_t>(int64_t(seconds * kTicksPerSecond + 0.5), 0, latest);
-    if (target > 0) reader->Seek(target * kReaderTimePerTick);
-
-    PreviewFrame result;
-    for (int i = 0; i < kMaxPictures; ++i) {
-        const std::optional<ReaderItem> item = reader->Read();
-        if (!item || !reader->GetVideo()) break;
-        if (TCGImage picture =
-                CreateCGImageFromFrame(item->picture, *reader->GetVideo(), kMaxWidth, kMaxHeight)) {
-            result = {picture, item->time / kReaderTimePerTick, item->picture.position};
-            if (IsBrightPicture(picture.image)) break;
-        }
-    }
-    return result;
+    const Poster poster = FindPoster(*reader, {.time = target * kReaderTimePerTick,
+                                               .maxTries = kMaxPictures,
+                                               .step = kReaderTimeScale / 8,
+                                               .maxWidth = kMaxWidth,
+                                               .maxHeight = kMaxHeight,
+                                               .isCancelled = isCancelled});
+    return {poster.picture, poster.time / kReaderTimePerTick, poster.position};
 }
 
 PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& info, int64_t time) {
@@ -61,7 +48,7 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
         if (frame.bytes.empty()) break;
         const auto adapter = SampleAdapter::Create(FourCC("vide"), frame.description.GetBytes());
         const auto decoder =
-            adapter ? OpenVideoDecoder(*adapter, info.video.codec, SinglePictures()) : nullptr;
+            adapter ? OpenVideoDecoder(*adapter, info.video.codec, kSingleFrames) : nullptr;
         if (!decoder) break;
         for (const platform::Packet& packet : adapter->Convert(platform::Packet(frame.bytes)))
             decoder->Send(packet);

@@ -6,6 +6,7 @@
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
 #include "media/mpeg/MPSFileInfo.h"
+#include "conversion/BackgroundTask.h"
 
 struct PreviewFrame {
     TCGImage picture;
@@ -15,6 +16,6 @@ struct PreviewFrame {
 
 /// From about that time on (seconds). An empty picture when none came out.
 PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info,
-                                  const CFileRangeList& ranges, double seconds);
+                                  const CFileRangeList& ranges, double seconds, const IsCancelled& isCancelled = {});
 /// From the key frames that the reader knows, from that time on (90 kHz).
 PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& info, int64_t time);

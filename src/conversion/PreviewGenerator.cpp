@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 KavelAssetPreviewGenerator& KavelAssetPreviewGenerator::GetInstance() {
     // Never destroyed: items that live until the end of the process take themselves off.
@@ -33,6 +34,7 @@ void KavelAssetPreviewGenerator::AddBackground(KavelAsset* item) {
 
 bool KavelAssetPreviewGenerator::Remove(KavelAsset* item) {
     std::lock_guard lock(mutex_);
+    std::erase(underWay_, item);
     return RemoveLocked(item);
 }
 
@@ -42,78 +44,161 @@ bool KavelAssetPreviewGenerator::RemoveLocked(KavelAsset* item) {
 
 void KavelAssetPreviewGenerator::SetImmediateMode(bool on) {
     immediateMode_ = on;
-    if (on)
-        RemoveFromFirstList();
-    else
-        AddToFirstList();
+    StartTicking();
+}
+
+void KavelAssetPreviewGenerator::StartTicking() {
+    constexpr double kInterval = 0.02;
+    if (!IsActive()) StartTimerWithInterval(kInterval);
+}
+
+void KavelAssetPreviewGenerator::Watch(KavelAsset* item) {
+    {
+        std::lock_guard lock(mutex_);
+        RemoveLocked(item);
+        if (std::ranges::find(underWay_, item) == underWay_.end()) underWay_.push_back(item);
+    }
+    StartTicking();
+}
+
+KavelAsset* KavelAssetPreviewGenerator::TakeFinished() {
+    std::lock_guard lock(mutex_);
+    const auto finished = std::ranges::find_if(underWay_, [](KavelAsset* item) { return item->TakePreview(); });
+    if (finished == underWay_.end()) return nullptr;
+    KavelAsset* const item = *finished;
+    underWay_.erase(finished);
+    return item;
+}
+
+/// Stops the ticks when there is nothing to wait for and nothing to begin.
+KavelAsset* KavelAssetPreviewGenerator::TakeNext() {
+    std::lock_guard lock(mutex_);
+    if (!underWay_.empty()) return nullptr;
+    if (!urgent_.empty()) return urgent_.front();
+    if (!background_.empty() && !immediateMode_ && countdown_ > 0) {
+        --countdown_;
+        return background_.front();
+    }
+    RemoveFromSecondList();
+    return nullptr;
 }
 
 void KavelAssetPreviewGenerator::Tick() {
-    KavelAsset* item = nullptr;
-    {
-        std::lock_guard lock(mutex_);
-        if (!urgent_.empty()) {
-            item = urgent_.front();
-            urgent_.pop_front();
-        } else if (!background_.empty()) {
-            if (countdown_ == 0) return;
-            --countdown_;
-            item = background_.front();
-            background_.pop_front();
-        }
-    }
-    if (!item) return RemoveFromFirstList();
-    item->MakePreview();
-    Broadcast(kPreviewMade, item);
+    while (KavelAsset* item = TakeFinished()) Broadcast(kPreviewMade, item);
+    if (KavelAsset* item = TakeNext()) item->StartPreview();
 }
 
 // ---- The item's own part ----
+
+namespace {
+
+/// What an item's settings say about the shape (height / width) of its picture; 0 says nothing.
+struct PreviewShape {
+    double source, output;
+};
+
+PreviewShape GetPreviewShape(const KavelAsset& item) {
+    const KavelParams& params = item.GetSettings().params;
+    return {params.presetKind == kCustomPreset ? params.sourceAspect : 0,
+            item.HasCustomAspect() && item.GetCustomAspect() > 0 ? item.GetCustomAspect() : params.aspectRatio};
+}
+
+TCGImage CropPreview(const TCGImage& picture, const PreviewShape& wanted) {
+    if (!picture) return picture;
+    const platform::Image& whole = picture.image;
+    const double width = whole.GetWidth(), height = whole.GetHeight();
+    const double ratio = wanted.source > 0 ? wanted.source * width / height : picture.scale > 0 ? picture.scale : 1;
+    const double shape = height / width * ratio, target = wanted.output;
+    TCGImage result(whole, ratio);
+    if (target <= 0 || shape == target) return result;
+
+    const auto even = [](double value) { return int(std::lround(value)) & ~1; };
+    int x = 0, y = 0, newWidth = whole.GetWidth(), newHeight = whole.GetHeight();
+    if (shape < target) {
+        newWidth = std::min(newWidth, even(height / target * ratio));
+        x = (whole.GetWidth() - newWidth) / 2 & ~1;
+    } else {
+        newHeight = std::min(newHeight, even(width * target / ratio));
+        y = (whole.GetHeight() - newHeight) / 2 & ~1;
+    }
+    if (platform::Image cut = platform::Image::Copy(whole.GetRow(y) + 4 * x, platform::PixelLayout::BGRX,
+                                                    newWidth, newHeight, whole.GetRowBytes())) {
+        result.image = cut;
+    }
+    return result;
+}
+
+}  // namespace
 
 void KavelAsset::RequestPreview() {
     if (previewPending_ || previewMade_ || previewFailed_) return;
     previewPending_ = true;
     KavelAssetPreviewGenerator& generator = KavelAssetPreviewGenerator::GetInstance();
     generator.AddUrgent(this);
-    if (generator.IsImmediate())
-        generator.Tick();
-    else
-        generator.AddToFirstList();
+    generator.StartTicking();
 }
 
 void KavelAsset::MakePreviewIfNeeded() {
-    if (previewPending_ || previewMade_) return;
-    previewPending_ = true;
-    MakePreview();
+    if (!previewMade_ && !previewTask_) MakePreview();
 }
 
 void KavelAsset::MakePreview() {
-    try {
-        PreviewFrame frame;
-        if (IsMPEGAnalysed()) {
-            frame = MakeMPEGPreviewFrame(source_, mpegInfo_, fileRanges_, previewTime_);
-            previewOffset_ = frame.position;
-        } else if (movie_) {
-            // Halves keep the pictures of large movies small.
-            int32_t width = movieInfo_.video.width, height = movieInfo_.video.height;
-            while (width > 960 && height > 576) width /= 2, height /= 2;
-            frame.time = int64_t(previewTime_ * kTicksPerSecond);
-            const FittedSize size = FitPictureSize(movieInfo_.video, 0, width, height);
-            frame.picture = CopyMoviePosterImage(*movie_, frame.time, size.width, size.height);
-        } else if (reader_) {
-            const bool fromStart = reader_->GetContainer() == FourCC("flv ");
-            frame = MakeReaderPreviewFrame(*reader_, movieInfo_,
-                                           fromStart ? 0 : int64_t(previewTime_ * kTicksPerSecond));
-        }
-        previewFailed_ = !frame.picture;
-        if (frame.picture) {
-            previewImage_ = frame.picture;
-            if (!IsMPEGAnalysed()) previewTime_ = double(frame.time) / kTicksPerSecond;
-        }
-    } catch (const std::exception&) {
-        previewFailed_ = true;  // the row keeps the picture it had
+    constexpr std::chrono::milliseconds kPatience(50);
+    StartPreview();
+    if (previewTask_->IsDone(kPatience)) TakePreview();
+}
+
+void KavelAsset::StartPreview() {
+    KavelAssetPreviewGenerator::GetInstance().Watch(this);
+    previewTask_ = std::make_unique<BackgroundTask<PreviewFrame>>("preview", PreparePreviewFrame());
+    previewPending_ = true;
+}
+
+bool KavelAsset::TakePreview() {
+    if (!previewTask_) return true;
+    if (!previewTask_->IsDone()) return false;
+    const PreviewFrame frame = std::exchange(previewTask_, nullptr)->GetResult().get();
+    if (IsMPEGAnalysed()) previewOffset_ = frame.position;
+    if (frame.picture) {  // else the row keeps the picture it had
+        previewImage_ = frame.picture;
+        if (!IsMPEGAnalysed()) previewTime_ = double(frame.time) / kTicksPerSecond;
     }
+    previewFailed_ = !frame.picture;
     previewMade_ = !previewFailed_;
     previewPending_ = false;
+    return true;
+}
+
+BackgroundTask<PreviewFrame>::Work KavelAsset::PreparePreviewFrame() const {
+    const auto time = int64_t(previewTime_ * kTicksPerSecond);
+    if (IsMPEGAnalysed()) {
+        return [source = source_, info = mpegInfo_, ranges = fileRanges_, seconds = previewTime_](const IsCancelled& isCancelled) {
+            return MakeMPEGPreviewFrame(source, info, ranges, seconds, isCancelled);
+        };
+    }
+    if (movie_) {
+        // Halves keep the pictures of large movies small.
+        int32_t width = movieInfo_.video.width, height = movieInfo_.video.height;
+        while (width > 960 && height > 576) width /= 2, height /= 2;
+        const FittedSize size = FitPictureSize(movieInfo_.video, 0, width, height);
+        return [movie = std::make_shared<const Movie>(*movie_), time, size](const IsCancelled& isCancelled) {
+            PreviewFrame frame{{}, time};
+            frame.picture = CopyMoviePosterImage(*movie, frame.time, size.width, size.height, isCancelled);
+            return frame;
+        };
+    }
+    // The item's own reader belongs to the main thread.
+    return [source = source_, info = movieInfo_, time](const IsCancelled&) {
+        const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(source);
+        if (!reader || reader->Open(1) != noErr) return PreviewFrame();
+        return MakeReaderPreviewFrame(*reader, info, reader->GetContainer() == FourCC("flv ") ? 0 : time);
+    };
+}
+
+BackgroundTask<TCGImage>::Work KavelAsset::PreparePreviewImage() const {
+    return [made = previewTask_ ? TCGImage() : previewImage_, make = PreparePreviewFrame(), shape = GetPreviewShape(*this)](const IsCancelled& isCancelled) {
+        return CropPreview(made ? made : make(isCancelled).picture, shape);
+    };
 }
 
 double KavelAsset::GetPreviewTime() {
@@ -136,33 +221,5 @@ TCGImage KavelAsset::GetPreviewImage(bool makeNow) {
         return previewImage_;
     }
     MakePreviewIfNeeded();
-    if (!previewImage_) return previewImage_;
-
-    const platform::Image& whole = previewImage_.image;
-    const double width = whole.GetWidth(), height = whole.GetHeight();
-    // A custom preset may say what shape the source really has.
-    const KavelParams& params = settings_.params;
-    const double forced = params.presetKind == kCustomPreset ? params.sourceAspect : 0;
-    const double ratio = forced > 0                ? forced * width / height
-                         : previewImage_.scale > 0 ? previewImage_.scale
-                                                   : 1;
-    const double shape = height / width * ratio;
-    const double target = wide_ && customAspect_ > 0 ? customAspect_ : params.aspectRatio;
-    TCGImage result(whole, ratio);
-    if (target <= 0 || shape == target) return result;
-
-    const auto even = [](double value) { return int(std::lround(value)) & ~1; };
-    int x = 0, y = 0, newWidth = whole.GetWidth(), newHeight = whole.GetHeight();
-    if (shape < target) {
-        newWidth = std::min(newWidth, even(height / target * ratio));
-        x = (whole.GetWidth() - newWidth) / 2 & ~1;
-    } else {
-        newHeight = std::min(newHeight, even(width * target / ratio));
-        y = (whole.GetHeight() - newHeight) / 2 & ~1;
-    }
-    if (platform::Image cut = platform::Image::Copy(whole.GetRow(y) + 4 * x, platform::PixelLayout::BGRX,
-                                                    newWidth, newHeight, whole.GetRowBytes())) {
-        result.image = cut;
-    }
-    return result;
+    return CropPreview(previewImage_, GetPreviewShape(*this));
 }

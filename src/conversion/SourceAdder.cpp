@@ -116,6 +116,16 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
             return {OneOrMany(entries, texts::kNoVideoDecoderOne, texts::kNoVideoDecoderMany,
                               JoinCodecNames(entries, CopyVideoCodecName)),
                     {}};
+        case SourceNotAdded::kCannotOpen: {
+            const OSStatus status = entries[0]->status;
+            return {OneOrMany(entries, texts::kCannotOpenOne, texts::kCannotOpenMany),
+                    status == kErrAccessDenied ? GetText(texts::kMayNotRead)
+                    : status == kErrNotFound   ? GetText(texts::kSourceGone)
+                                               : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
+        }
+        case SourceNotAdded::kForeignData:
+            return {OneOrMany(entries, texts::kForeignDataOne, texts::kForeignDataMany),
+                    GetText(texts::kForeignDataAdvice)};
         case SourceNotAdded::kSetAside:
             return {GetText(texts::kNoFilmsFound),
                     OneOrMany(entries, texts::kNoFilmsInFolderOne, texts::kNoFilmsInFolderMany)};
@@ -129,7 +139,7 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
 
 constexpr SourceNotAdded::Reason kFailures[] = {SourceNotAdded::kUnrecognised, SourceNotAdded::kRefused,
                                                 SourceNotAdded::kNeedsMPEG2, SourceNotAdded::kNeedsASF,
-                                                SourceNotAdded::kNoVideoDecoder};
+                                                SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kCannotOpen, SourceNotAdded::kForeignData};
 
 }  // namespace
 
@@ -144,6 +154,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     ScanDiscStructures(sources);
     ScanDVDProjects(sources);
     ExpandSourceFolders(sources, setAside, cancelled);
+    seen_ = sources;
     MergeSplitFileParts(sources);
     for (const TFSSpec& folder : setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
 
@@ -170,6 +181,9 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         for (auto& item : snippets_) PlaceItem(std::move(item), rows, insertAt);
     }
     snippets_.clear();
+    if (rows.size() == rowsBefore && notAdded_.empty() && !cancelled()) {
+        for (const TFSSpec& location : locations) notAdded_.push_back({location, SourceNotAdded::kSetAside});
+    }
     return GetResult();
 }
 
@@ -257,8 +271,14 @@ void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_
 
 void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
     SourceNotAdded entry{source, SourceNotAdded::kUnrecognised, status};
-    if (status == kErrSourceProtected || status == kErrAccessDenied) {
+    constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied, kErrNotFound, kErrNoSuchVolume, kErrTooManyOpenFiles,
+                                           kErrRead, kErrBusy};
+    if (status == kErrSourceProtected) {
         entry.reason = SourceNotAdded::kRefused;
+    } else if (std::ranges::count(kOpeningErrors, status)) {
+        entry.reason = SourceNotAdded::kCannotOpen;
+    } else if (status == kErrForeignData) {
+        entry.reason = SourceNotAdded::kForeignData;
     } else if ((status == kErrNoVideoDecoder || status == kErrNoUsableStream) && item &&
                item->GetVideoCodec() != 0) {
         entry.reason = SourceNotAdded::kNoVideoDecoder;
@@ -282,7 +302,8 @@ OSStatus SourceAdder::GetResult() const {
     for (SourceNotAdded::Reason reason : kFailures) {
         if (Find(reason).empty()) continue;
         if (result != noErr) return kErrBadParameter;  // several kinds
-        result = reason == SourceNotAdded::kRefused          ? kErrNoWritePermission
+        const bool isRefused = reason == SourceNotAdded::kRefused || Find(reason)[0]->status == kErrAccessDenied;
+        result = isRefused ? kErrNoWritePermission
                  : reason == SourceNotAdded::kNoVideoDecoder ? kErrNoVideoDecoder
                                                              : kErrNoUsableStream;
     }

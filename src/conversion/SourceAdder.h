@@ -14,6 +14,8 @@ struct SourceNotAdded {
         kNeedsMPEG2,        // the export component doesn't take it and nothing plays it
         kNeedsASF,          // a Windows Media file that isn't understood
         kNoVideoDecoder,    // `codecs` names the format
+        kCannotOpen,  // `status` tells why
+        kForeignData,  // its samples lie in a file that it may not open
         kSetAside,          // a folder without movies
         kUndecodableAudio,  // added, but without these audio formats
     };
@@ -43,6 +45,8 @@ public:
     OSStatus AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt = -1);
 
     const std::vector<SourceNotAdded>& GetNotAdded() const { return notAdded_; }
+    /// All files that were looked at, whether they gave an item or not.
+    const std::vector<TFSSpec>& GetSeenFiles() const { return seen_; }
     /// One message for each kind, as a window shows them.
     std::vector<AddingMessage> ComposeMessages() const;
     /// One sentence about one source.
@@ -58,7 +62,7 @@ private:
     std::vector<const SourceNotAdded*> Find(SourceNotAdded::Reason reason) const;
     OSStatus GetResult() const;
 
-    std::vector<TFSSpec> asked_;
+    std::vector<TFSSpec> asked_, seen_;
     std::vector<SourceNotAdded> notAdded_;
     std::vector<std::unique_ptr<KavelAsset>>
         snippets_;                  // short titles, wanted only when there is nothing else

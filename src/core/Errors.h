@@ -39,6 +39,7 @@ enum : OSStatus {
     kErrSourceProtected = -927,
     kErrEventNotHandled = -1708,
     kErrNoSuchObject = -1728,
+    kErrForeignData = -2000,  // a movie's data reference leads where it may not
     kErrNeedMoreBytes = -2149,
     kErrMissingEntryPoint = -2802,
     kErrAccessDenied = -5000,

@@ -172,6 +172,44 @@ constexpr TextID kUpToDate{4020, 20};
 constexpr TextID kUpdateCheckFailed{4020, 21};
 constexpr TextID kUpdateFeedUnreadable{4020, 22};
 
+// What kavel-convert says
+constexpr TextID kUsage{4041, 1};
+constexpr TextID kWhichFiles{4041, 2};
+constexpr TextID kNoSuchOption{4041, 3};
+constexpr TextID kOptionNeedsValue{4041, 4};
+constexpr TextID kEmptyFileName{4041, 5};
+constexpr TextID kNoTime{4041, 6};
+constexpr TextID kNoRange{4041, 7};
+constexpr TextID kBackwardRange{4041, 8};
+constexpr TextID kNoSuchEncoder{4041, 9};
+constexpr TextID kNoSuchPreset{4041, 10};
+constexpr TextID kNoSuchFolder{4041, 11};
+constexpr TextID kNoSuchFile{4041, 12};
+constexpr TextID kFolderLocked{4041, 13};
+constexpr TextID kNoSuchAudio{4041, 14};
+constexpr TextID kNoSuchSubtitles{4041, 15};
+constexpr TextID kNothingJoined{4041, 16};
+constexpr TextID kChosenMark{4041, 17};
+constexpr TextID kDefaultMark{4041, 18};
+constexpr TextID kTimeLeft{4041, 19};
+constexpr TextID kUploading{4041, 20};
+constexpr TextID kCannotPrint{4041, 21};
+constexpr TextID kInPreferences{4041, 22};
+constexpr TextID kWithToOption{4041, 23};
+
+// Sources that are damaged or out of reach
+constexpr TextID kPartlyRead{4040, 1};
+constexpr TextID kPartlyReadAdvice{4040, 2};
+constexpr TextID kConvertedWithoutAudio{4040, 3};
+constexpr TextID kReadFailed{4040, 4};
+constexpr TextID kCutsLeaveNothing{4040, 5};
+constexpr TextID kMayNotRead{4040, 6};
+constexpr TextID kCannotOpenOne{4040, 7};
+constexpr TextID kCannotOpenMany{4040, 8};
+constexpr TextID kForeignDataOne{4040, 9};
+constexpr TextID kForeignDataMany{4040, 10};
+constexpr TextID kForeignDataAdvice{4040, 11};
+
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};
 constexpr TextID kDefaultUploadKeywords{4008, 2};

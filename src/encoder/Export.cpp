@@ -7,6 +7,7 @@
 #include "encoder/SurroundTrack.h"
 #include "encoder/Thumbnail.h"
 #include "encoder/VideoEncoder.h"
+#include "media/mp4/MP4MetadataAtom.h"
 
 extern "C" {
 #include <libavutil/mathematics.h>
@@ -15,6 +16,7 @@ extern "C" {
 #include <algorithm>
 #include <atomic>
 #include <thread>
+#include <utility>
 
 namespace {
 
@@ -47,7 +49,7 @@ using Task = std::variant<SourceStart, ReaderItem>;
 
 class Export {
 public:
-    explicit Export(const ExportOrder& order) : order_(order), preview_(order.previewProc) {}
+    Export(const ExportOrder& order, KavelExportReport& report) : order_(order), report_(report), preview_(order.previewProc) {}
 
     OSStatus Run();
 
@@ -84,6 +86,7 @@ private:
 
     // On the calling thread.
     void WriteOutput();
+    bool WaitForCover(std::chrono::milliseconds time) const;
     void Write(Plan& plan);
     void Write(TrackStart& start);
     void Write(Sample& sample);
@@ -91,6 +94,7 @@ private:
     OSStatus Report(MovieProgressMessage message);
 
     const ExportOrder& order_;
+    KavelExportReport& report_;  // its sources are the reading thread's
     EncodingPreview preview_;
 
     // A few pictures are enough to keep everybody busy; many would take more memory than the encoder itself.
@@ -132,7 +136,7 @@ OSStatus Export::Run() {
     if (status != noErr) Fail(status);
     for (std::thread& thread : threads_) thread.join();
     if (status_ != noErr) return status_;
-    thumbnail_.WriteBeside(order_.output);
+    if (report_.output.IsValid()) thumbnail_.WriteBeside(report_.output);
     Report(movieProgressClose);
     return finishEarly_ ? kErrEndOfFile : noErr;
 }
@@ -205,14 +209,22 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start) {
     if (const ReaderStream* video = reader.GetVideo()) decodedPictures_.Push(SourceStart{*video, start});
     if (const ReaderStream* audio = reader.GetAudio()) decodedAudio_.Push(SourceStart{*audio, start});
     int64_t end = start;
+    bool hasFrames = false;
     while (!finishEarly_) {
         std::optional<ReaderItem> item = reader.Read();
         if (!item) break;
         item->time += start;
+        hasFrames |= item->kind == ReaderItem::Kind::kPicture;
         if (item->kind != ReaderItem::Kind::kSubtitle) end = std::max(end, item->time + item->duration);
         if (!Deliver(std::move(*item))) break;
     }
-    if (!finishEarly_ && reader.GetStatus() != noErr) ThrowLException(reader.GetStatus());
+    if (finishEarly_ || status_ != noErr) return end;
+    if (reader.GetStatus() != noErr) ThrowLException(reader.GetStatus());
+    if (reader.GetVideo() && !hasFrames && reader.GetDuration() > 0) ThrowLException(kErrNoUsableStream);
+    const ReaderLoss loss = reader.GetLoss();
+    report_.sources.push_back({.statedSeconds = double(loss.statedTime) / kReaderTimeScale,
+                               .lostSeconds = double(loss.lostTime) / kReaderTimeScale,
+                               .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable});
     return end;
 }
 
@@ -313,14 +325,22 @@ void Export::EndTrack(Track track) {
 
 // ---- The calling thread ----
 
+bool Export::WaitForCover(std::chrono::milliseconds time) const {
+    return writer_ || !order_.coverArt.valid() || order_.coverArt.wait_for(time) == std::future_status::ready;
+}
+
 void Export::WriteOutput() {
     constexpr auto kMaxSilence = std::chrono::milliseconds(50);
-    for (;;) {
+    // The room for the header depends on the cover; the other threads don't wait for it.
+    std::vector<Message> held;
+    while (status_ == noErr) {
         std::optional<Message> message = messages_.PopWithin(kMaxSilence);
-        if (message) {
-            std::visit([this](auto& content) { Write(content); }, *message);
-        } else if (messages_.IsAtEnd()) {
-            break;
+        const bool isAtEnd = !message && messages_.IsAtEnd();
+        if (message) held.push_back(std::move(*message));
+        if (WaitForCover(isAtEnd ? kMaxSilence : std::chrono::milliseconds(0))) {
+            for (Message& each : held) std::visit([this](auto& content) { Write(content); }, each);
+            held.clear();
+            if (isAtEnd) break;
         }
         const OSStatus answer = Report(movieProgressUpdatePercent);
         if (answer == noErr) continue;
@@ -328,13 +348,21 @@ void Export::WriteOutput() {
         if (!finishEarly_.exchange(true)) CancelReading();
     }
     if (status_ != noErr) return;
-    if (written_ > 0) return writer_->Finish();
-    if (!finishEarly_) Fail(kErrNoUsableStream);
+    if (written_ > 0)
+        report_.output = writer_->Finish(order_.replaces);
+    else if (!finishEarly_)
+        Fail(kErrNoUsableStream);
 }
 
 void Export::Write(Plan& plan) {
     duration_ = double(plan.duration) / kReaderTimeScale;
-    writer_ = std::make_unique<MP4Writer>(order_.output.GetPOSIXPath(), kTrackCount, order_.metadata,
+    std::vector<uint8_t> metadata = order_.metadata;
+    if (order_.coverArt.valid() && !order_.coverArt.get().empty()) {
+        MP4MetadataAtom atom(metadata);
+        atom.SetCoverArt(order_.coverArt.get());
+        metadata.assign(atom.GetAtom().begin(), atom.GetAtom().end());
+    }
+    writer_ = std::make_unique<MP4Writer>(order_.output, kTrackCount, std::move(metadata),
                                           duration_, GetOutputFrameRate(order_.params, plan.frameRate));
 }
 
@@ -361,6 +389,6 @@ OSStatus Export::Report(MovieProgressMessage message) {
 
 }  // namespace
 
-OSStatus RunExport(const ExportOrder& order) {
-    return Export(order).Run();
+OSStatus RunExport(const ExportOrder& order, KavelExportReport& report) {
+    return Export(order, report).Run();
 }

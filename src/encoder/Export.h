@@ -20,7 +20,9 @@ struct ExportOrder {
     OSType encoderChoice = 0;
     std::vector<ExportSource> sources;
     TFSSpec output;
+    bool replaces = true;
     std::vector<uint8_t> metadata;  // a 'meta' atom, or nothing
+    std::shared_future<std::vector<uint8_t>> coverArt;
     std::shared_ptr<Movie> movie;   // for the progress procedure
     MovieProgressProc progressProc = nullptr;
     void* progressRefCon = nullptr;
@@ -29,4 +31,4 @@ struct ExportOrder {
 
 /// 0 and -39 (stopped, but complete) leave the output in its place; anything else leaves what was there
 /// before.
-OSStatus RunExport(const ExportOrder& order);
+OSStatus RunExport(const ExportOrder& order, KavelExportReport& report);

@@ -31,6 +31,7 @@ public:
     OSStatus MovieExportToDataRef(const TFSSpec& output, std::shared_ptr<Movie> movie) override;
     OSStatus ExportFromDataRef(const TFSSpec& source, const TFSSpec& output) override;
     OSStatus ExportFromDataRef(const KavelJoinedSourceList& sources, const TFSSpec& output) override;
+    KavelExportReport GetReport() const override { return report_; }
 
 private:
     OSStatus Set(OSType property, int32_t value);
@@ -40,6 +41,7 @@ private:
     OSStatus ExportSources(std::span<const KavelEncoderSource> sources, const TFSSpec& output);
 
     ExportOrder order_;
+    KavelExportReport report_;
     KavelEncoderSource source_;  // as the properties describe a single one
 };
 
@@ -51,6 +53,9 @@ OSStatus ExportComponent::Set(OSType property, int32_t value) {
     switch (property) {
         case kKavelEncoderChoice:
             order_.encoderChoice = OSType(value);
+            return noErr;
+        case kKavelKeepsExisting:
+            order_.replaces = value == 0;
             return noErr;
         case kKavelProgram:
             source_.programNumber = value;
@@ -92,6 +97,7 @@ OSStatus ExportComponent::Set(OSType property, const KavelMetadataInfo& value) {
     atom.SetStringTag(kEncodingTool, "Kavel");
     const std::span<const uint8_t> bytes = atom.GetAtom();
     order_.metadata.assign(bytes.begin(), bytes.end());
+    order_.coverArt = value.coverArt;
     return noErr;
 }
 
@@ -128,6 +134,7 @@ OSStatus ExportComponent::ExportFromDataRef(const KavelJoinedSourceList& sources
 }
 
 OSStatus ExportComponent::ExportSources(std::span<const KavelEncoderSource> sources, const TFSSpec& output) {
+    report_ = {};
     if (sources.empty()) return kErrBadParameter;
     if (!output.IsValid()) return kErrNotFound;  // its folder doesn't exist
     ExportOrder order = order_;
@@ -139,7 +146,7 @@ OSStatus ExportComponent::ExportSources(std::span<const KavelEncoderSource> sour
         options.audioPackets = order.params.surroundTrack >= 0;
         if (order.params.subtitleTrack < 0) options.subtitle = -1;
     }
-    return RunExport(order);
+    return RunExport(order, report_);
 }
 
 }  // namespace

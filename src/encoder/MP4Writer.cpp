@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cerrno>
 
 namespace {
 
@@ -19,21 +20,24 @@ int64_t EstimateHeaderSize(double seconds, double frameRate) {
     // Each picture takes 4 bytes for its size and up to 8 for its display offset, each frame of audio 4; the
     // chunks take some 50 bytes a second.
     constexpr double kAudioFrames = 48000 / 1024.0, kFixed = 8192;
-    return std::llround(seconds * (12 * frameRate + 4 * kAudioFrames + 50) + kFixed);
+    // Both numbers are the source's claims. Where the room is too small, the header comes last.
+    constexpr double kMaxFrameRate = 240, kMaxSize = 16 << 20;
+    const double perSecond = 12 * std::min(frameRate, kMaxFrameRate) + 4 * kAudioFrames + 50;
+    return std::llround(std::clamp(seconds * perSecond, 0.0, kMaxSize) + kFixed);
 }
 
 }  // namespace
 
-MP4Writer::MP4Writer(const std::string& path, size_t trackCount, std::vector<uint8_t> metadata,
+MP4Writer::MP4Writer(const TFSSpec& location, size_t trackCount, std::vector<uint8_t> metadata,
                      double expectedSeconds, double expectedFrameRate)
-    : metadata_(std::move(metadata)), tracks_(trackCount), states_(trackCount) {
-    Check(file_.Create(path));
+    : location_(location), metadata_(std::move(metadata)), tracks_(trackCount), states_(trackCount) {
+    Check(file_.Create(location.GetPOSIXPath()));
     ByteWriter type;
     type.Text("mp42").BE32(0).Text("mp42isomavc1M4V ");
     Append(MakeAtom(FourCC("ftyp"), {type.Get()}));
 
     reservedStart_ = position_;
-    reservedSize_ = EstimateHeaderSize(std::clamp(expectedSeconds, 0.0, 1e5), expectedFrameRate) +
+    reservedSize_ = EstimateHeaderSize(expectedSeconds, expectedFrameRate) +
                     int64_t(metadata_.size());
     ByteWriter room;
     room.BE32(uint32_t(reservedSize_)).Text("free").Zeros(size_t(reservedSize_) - 8);
@@ -129,7 +133,7 @@ void MP4Writer::Append(std::span<const uint8_t> bytes) {
     position_ += int64_t(bytes.size());
 }
 
-void MP4Writer::Finish() {
+TFSSpec MP4Writer::Finish(bool replace) {
     for (size_t i = 0; i < tracks_.size(); ++i) EndTrack(i);
     std::erase_if(tracks_, [](const MP4Track& track) { return track.sizes.empty(); });
 
@@ -137,7 +141,15 @@ void MP4Writer::Finish() {
     dataSize.BE64(uint64_t(position_ - dataStart_));
     Check(file_.WriteAt(dataSize.Get(), dataStart_ + 8));
     WriteHeader();
-    Check(file_.Commit());
+    constexpr int kMaxTries = 100;  // others may take each free name first
+    TFSSpec place = location_;
+    int error = file_.Commit(replace);
+    for (int i = 0; i < kMaxTries && error == EEXIST; ++i) {
+        place = location_.MakeUniqueName();
+        error = file_.CommitAs(place.GetPOSIXPath(), false);
+    }
+    Check(error);
+    return place;
 }
 
 void MP4Writer::WriteHeader() {

@@ -3,6 +3,7 @@
 
 #include "encoder/MP4Header.h"
 #include "platform/base/Files.h"
+#include "core/TFSSpec.h"
 
 #include <deque>
 #include <memory>
@@ -22,7 +23,7 @@ public:
     /// The metadata is a whole 'meta' atom or empty. The expected length leaves room for the header at the
     /// front of the file, so that playing over a network can begin at once; when the room is too small the
     /// header comes last.
-    MP4Writer(const std::string& path, size_t trackCount, std::vector<uint8_t> metadata,
+    MP4Writer(const TFSSpec& location, size_t trackCount, std::vector<uint8_t> metadata,
               double expectedSeconds, double expectedFrameRate);
 
     /// Before the track's first sample. Tracks that never get one are left out.
@@ -32,7 +33,8 @@ public:
     void Write(size_t track, MP4Sample sample);
     /// No more samples of this track; the others needn't wait for it.
     void EndTrack(size_t track);
-    void Finish();
+    /// Answers where the file is: beside its place, with a number in its name, when something there must stay.
+    TFSSpec Finish(bool replace);
 
 private:
     struct State {
@@ -48,6 +50,7 @@ private:
     void WriteHeader();
     void Append(std::span<const uint8_t> bytes);
 
+    const TFSSpec location_;
     platform::OutputFile file_;
     std::vector<uint8_t> metadata_;
     int64_t position_ = 0;

@@ -73,3 +73,53 @@ bool IsBrightPicture(const Image& picture) {
     }
     return false;
 }
+
+bool HasBrightColor(const Image& picture) {
+    constexpr int kMaxDark = 95;
+    for (int y = 0; y < picture.GetHeight(); ++y) {
+        const uint8_t* pixel = picture.GetRow(y);
+        for (int x = 0; x < picture.GetWidth(); ++x, pixel += 4) {
+            if (std::max({pixel[0], pixel[1], pixel[2]}) > kMaxDark) return true;
+        }
+    }
+    return false;
+}
+
+ReaderOptions MakePosterOptions() {
+    return {.audio = -1, .subtitle = -1, .skims = true};
+}
+
+Poster FindPoster(FrameReader& reader, const PosterSearch& search) {
+    constexpr int64_t kMaxPixels = 300 * 1920 * 1080, kLeastFramePixels = 320 * 240;
+    constexpr int64_t kRounding = kReaderTimeScale / 1000;
+    Poster poster;
+    int64_t wanted = search.time, pixels = 0;
+    int tries = 0;
+    std::optional<ReaderItem> item;
+    const auto tryItem = [&] {
+        const TCGImage picture =
+            CreateCGImageFromFrame(item->picture, *reader.GetVideo(), search.maxWidth, search.maxHeight);
+        const int64_t time = std::clamp(wanted, item->time, item->time + item->duration);
+        if (picture) poster = {picture, time, item->picture.position};
+        return picture && search.isBright(picture.image);
+    };
+    if (wanted > 0) reader.Seek(wanted);
+    while (!search.isCancelled || !search.isCancelled()) {
+        std::optional<ReaderItem> next = reader.Read();
+        if (!next) {
+            if (item && !poster.picture) tryItem();
+            break;
+        }
+        item = std::move(next);
+        pixels += std::max(int64_t(item->picture.width) * item->picture.height, kLeastFramePixels);
+        const bool isSpent = pixels >= kMaxPixels;
+        if (item->time + item->duration <= wanted + kRounding && !isSpent) continue;
+        if (tryItem() || isSpent || ++tries >= search.maxTries) break;
+        wanted = std::max(wanted, item->time);
+        const int64_t keyTime = search.findNextKeyFrame ? search.findNextKeyFrame(wanted) : -1;
+        // What is near has been decoded already, by the threads that work ahead.
+        if (keyTime > wanted + search.step) reader.Seek(keyTime);
+        wanted = keyTime > wanted ? keyTime : wanted + search.step;
+    }
+    return poster;
+}

@@ -9,6 +9,7 @@
 #include "import/subtitles/SubtitleFiles.h"
 #include "movies/MovieOpening.h"
 #include "movies/TrackKinds.h"
+#include "movies/TimeScale.h"
 
 #include <algorithm>
 
@@ -103,32 +104,26 @@ OSStatus OpenMovieFromSource(const TFSSpec& source, std::unique_ptr<Movie>& movi
     return status == noErr && !movie ? kErrNoUsableStream : status;
 }
 
-TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight) {
-    constexpr int kMaxTries = 15;
+TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight,
+                              const std::function<bool()>& isCancelled) {
     const int64_t scale = movie.GetTimeScale();
-    int64_t movieTime = std::clamp<int64_t>(time * scale / kTicksPerSecond, 0, movie.GetDuration());
-    ReaderOptions options;
-    options.audio = options.subtitle = -1;
-    options.decoder.threads = 1;
-    options.decoder.lowDelay = true;
-    const std::unique_ptr<FrameReader> reader = FrameReader::Open(movie, options);
-    TCGImage poster;
-    for (int i = 0; i < kMaxTries; ++i) {
-        reader->Seek(movieTime * kReaderTimeScale / scale);
-        const std::optional<ReaderItem> item = reader->Read();
-        if (!item || !reader->GetVideo()) break;
-        if (TCGImage picture =
-                CreateCGImageFromFrame(item->picture, *reader->GetVideo(), maxWidth, maxHeight)) {
-            poster = picture;
-            time = movieTime * kTicksPerSecond / scale;
-            if (IsBrightPicture(picture.image)) break;
-        }
-        // On to the next key frame, or half a second where there is none.
-        const int64_t next = movie.GetNextVideoSyncTime(movieTime);
-        movieTime = next > movieTime ? next : movieTime + scale / 2;
-        if (movieTime >= movie.GetDuration()) break;
-    }
-    return poster;
+    const int64_t start = std::clamp<int64_t>(ConvertTime(time, kTicksPerSecond, scale), 0, movie.GetDuration());
+    const auto findNextKeyFrame = [&](int64_t after) {
+        const int64_t next = movie.GetNextVideoSyncTime(ConvertTime(after, kReaderTimeScale, scale));
+        // Its time is rounded, and a little too early would mean the key frame before it.
+        return next < 0 ? next : ConvertTime(next, scale, kReaderTimeScale) + kReaderTimeScale / scale / 2;
+    };
+    const Poster poster = FindPoster(*FrameReader::Open(movie, MakePosterOptions()),
+                                     {.time = ConvertTime(start, scale, kReaderTimeScale),
+                                      .maxTries = 15,
+                                      .step = kReaderTimeScale / 2,
+                                      .findNextKeyFrame = findNextKeyFrame,
+                                      .isBright = HasBrightColor,
+                                      .maxWidth = maxWidth,
+                                      .maxHeight = maxHeight,
+                                      .isCancelled = isCancelled});
+    if (poster.picture) time = poster.time / kReaderTimePerTick;
+    return poster.picture;
 }
 
 std::unique_ptr<Movie> DuplicateMovie(const Movie& source) {

@@ -3,13 +3,15 @@
 
 #include "core/TCGImage.h"
 #include "movies/Movie.h"
+#include <functional>
 
 /// 0 with a movie, or the reason why there is none: -43 missing, -208 nothing that plays. Any thread.
 OSStatus OpenMovieFromSource(const TFSSpec& source, std::unique_ptr<Movie>& movie);
 
 /// The first picture from the time on (90 kHz ticks) that shows something, in the movie's own shape; empty
 /// when none could be made. `time` becomes the picture's own.
-TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight);
+TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight,
+                              const std::function<bool()>& isCancelled = {});
 
 /// A movie with tracks and switches of its own, over the same samples.
 std::unique_ptr<Movie> DuplicateMovie(const Movie& source);

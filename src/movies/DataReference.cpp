@@ -37,6 +37,7 @@ SampleData::SampleData(const DataReference& reference) {
     if (reference.type == FourCC("hndl")) {
         memory_ = reference.handle;
         if (memory_.GetSize() < kMemoryHeader) ThrowLException(kErrBadParameter);
+        length_ = GetLength();
         return;
     }
     if (reference.type != FourCC("alis") && reference.type != FourCC("url "))
@@ -45,6 +46,7 @@ SampleData::SampleData(const DataReference& reference) {
     if (!file.IsValid()) ThrowLException(kErrNotFound);
     file_ = std::make_unique<CBigFile>(file);
     file_->OpenDataFork();
+    length_ = GetLength();
 }
 
 int64_t SampleData::GetLength() {

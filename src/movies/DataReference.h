@@ -33,10 +33,13 @@ public:
     explicit SampleData(const DataReference& reference);
 
     int64_t GetLength();
+    /// The data had these bytes when it was opened.
+    bool Holds(int64_t offset, int64_t size) const { return offset >= 0 && offset <= length_ - size; }
     /// Throws -39 when the range passes the end.
     void Read(int64_t offset, std::span<uint8_t> bytes);
 
 private:
     std::unique_ptr<CBigFile> file_;
     Handle memory_;
+    int64_t length_ = 0;
 };

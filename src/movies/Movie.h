@@ -22,6 +22,9 @@ public:
     int32_t GetTimeScale() const { return timeScale_; }
     int64_t GetDuration() const;  // the longest track's
     double GetSeconds() const { return double(GetDuration()) / timeScale_; }
+    /// The length that a file states which was found to be cut off or damaged; else 0.
+    double GetSecondsWhenWhole() const { return secondsWhenWhole_; }
+    void SetSecondsWhenWhole(double seconds) { secondsWhenWhole_ = seconds; }
     /// Around the enabled tracks that can be seen, after all matrices.
     Rect GetBox() const;
     const MatrixRecord& GetMatrix() const { return matrix_; }
@@ -55,4 +58,5 @@ private:
     std::vector<std::unique_ptr<Track>> tracks_;
     std::map<OSType, Handle> userData_;
     bool protected_ = false;
+    double secondsWhenWhole_ = 0;
 };

@@ -14,10 +14,14 @@ struct Client : ConversionRunClient {
     std::optional<OSStatus> ended;
     size_t rowsDone = 0;
     bool goesOn = false;
-    int followUps = 0;
+    int runEnds = 0;
+    std::optional<size_t> failedRow;
+
+    void RowFailed(size_t row, const KavelAsset&) override { failedRow = row; }
 
     void ShowMessage(const TCFString& message, const TCFString& explanation) override {
         messages.push_back((message + explanation).GetUTF8CString());
+        for (int i = 0; i < 5; ++i) platform::RunMainLoopSlice(0.02);  // as a modal alert does
     }
     bool AskWhetherToGoOn(const TCFString& message, const TCFString&) override {
         messages.push_back(message.GetUTF8CString());
@@ -26,8 +30,7 @@ struct Client : ConversionRunClient {
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         if (status == noErr) outputs.push_back(output.GetNameBytes());
     }
-    bool StartFollowUp(KavelAsset&, const TFSSpec&, bool) override { return ++followUps, false; }
-    void RunEnded(OSStatus status, size_t rows) override { ended = status, rowsDone = rows; }
+    void RunEnded(OSStatus status, size_t rows) override { ended = status, rowsDone = rows, ++runEnds; }
 };
 
 class ConversionRunTest : public testing::Test {
@@ -75,7 +78,6 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
     Run(run);
     EXPECT_EQ(*client.ended, noErr);
     EXPECT_EQ(client.rowsDone, 3u);
-    EXPECT_EQ(client.followUps, 3);
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a.mp4", "b.mp4", "c.mp4"}));
     EXPECT_TRUE(client.messages.empty());
 
@@ -85,7 +87,8 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
     rows[1]->GetAsset(0)->SetReplaceOutput(true);
     rows[2]->GetAsset(0)->SetReplaceOutput(true);
     rows[2]->GetAsset(0)->SetOutputSpec(TFSSpec(folder.GetPath().string()));
-    Run(run);
+    ConversionRun again(rows, client, world);
+    Run(again);
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a[1].mp4", "b.mp4", "c[1].mp4"}));
 }
 
@@ -111,9 +114,15 @@ TEST_F(ConversionRunTest, JoinedRowsAreOneJob) {
     run.joinMode = true;
     Run(run);
     EXPECT_EQ(client.rowsDone, 3u);
-    EXPECT_EQ(client.followUps, 1);
     ASSERT_EQ(jobs.size(), 1u);
     EXPECT_EQ(jobs[0].sources.size(), 3u);
+
+    client.ended.reset();
+    std::filesystem::remove(folder / "c.mp4");
+    Run(run);
+    EXPECT_EQ(*client.ended, kErrNotFound);
+    EXPECT_EQ(client.failedRow, 2u);
+    EXPECT_EQ(client.rowsDone, 0u);
 }
 
 TEST_F(ConversionRunTest, AFullVolumeIsToldBeforeItIsFull) {
@@ -123,6 +132,34 @@ TEST_F(ConversionRunTest, AFullVolumeIsToldBeforeItIsFull) {
     EXPECT_EQ(client.rowsDone, 0u);
     EXPECT_EQ(client.messages.size(), 1u);
     EXPECT_TRUE(jobs.empty());
+    EXPECT_TRUE(client.outputs.empty()) << "a tick inside the alert took the job for ended";
+    EXPECT_EQ(client.runEnds, 1);
+}
+
+TEST_F(ConversionRunTest, RoomIsNeededForTheFirstRowsPresetAndBesideWhatIsReplaced) {
+    KavelAsset& first = *rows[0]->GetAsset(0);
+    first.SelectPreset(int32_t(FourCC("H180")));
+    for (size_t row : {1, 2}) rows[row]->SelectPreset(int32_t(FourCC("IpdS")));
+    first.SetReplaceOutput(true);
+    WriteWholeFile(folder / "out/a.mp4", std::vector<uint8_t>(100'000));
+    for (const int margin : {-10, 10}) {
+        world.getFreeBytes = [&](const TFSSpec&) { return int64_t(3 * first.GetEstimatedSize()) + margin; };
+        ConversionRun run(rows, client, world);
+        run.joinMode = true;
+        client.ended.reset();
+        Run(run);
+        EXPECT_EQ(jobs.size(), margin > 0 ? 1u : 0u);
+    }
+}
+
+TEST_F(ConversionRunTest, CutsThatLeaveNothingAreRefused) {
+    GorimMarkers cuts;
+    cuts.Add({0, 5 * 90'000});
+    rows[1]->GetAsset(0)->SetCutRanges(cuts);
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(client.rowsDone, 1u);
+    EXPECT_EQ(client.messages, std::vector<std::string>{"The cuts leave nothing of “b”"});
 }
 
 TEST_F(ConversionRunTest, AStopIsNoFailure) {

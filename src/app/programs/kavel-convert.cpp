@@ -1,6 +1,5 @@
 // Converts movies in a terminal, with the same parts that the window uses.
 #include "conversion/ConversionRun.h"
-#include "conversion/FollowUps.h"
 #include "conversion/SourceAdder.h"
 #include "conversion/SourceDescriptions.h"
 #include "core/Languages.h"
@@ -8,6 +7,7 @@
 #include "core/Texts.h"
 #include "platform/base/MainLoop.h"
 
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,52 +16,92 @@
 #include <cmath>
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace {
-
-constexpr const char* kUsage = R"(Usage: kavel-convert [options] FILE…
-
-  --to FOLDER            where the results go; the current folder by default
-  --preset CODE|NAME     the kind of output; --presets lists them
-  --presets              list the presets and stop
-  --encoder HW|QT|MC     USB encoder, fast or thorough software encoder
-  --replace              overwrite a result of the same name
-  --join                 all files become one result
-  --audio N|LANG         choose a sound track; --info lists them
-  --subtitle N|LANG|off  choose subtitles
-  --cut FROM-TO          leave this range out (seconds or h:mm:ss); may be given several times
-  --info                 print what the sources hold and stop
-)";
 
 enum ExitStatus { kAllConverted = 0, kSomethingFailed = 1, kWrongUsage = 2 };
 
 struct UsageError {
-    std::string text;
+    TCFString text;
 };
 
 struct Options {
-    std::vector<TFSSpec> files;
+    std::vector<std::string> files;
     TFSSpec folder;
-    std::string preset, audio, subtitle;
+    TCFString preset, audio, subtitle;
     OSType encoder = 0;
     GorimMarkers cuts;
-    bool listPresets = false, replace = false, join = false, info = false;
+    bool help = false, listPresets = false, replace = false, join = false, info = false;
+
+    bool Converts() const { return !help && !listPresets && !info; }
 };
+
+constexpr struct {
+    const char* name;
+    OSType choice;
+} kEncoders[] = {{"MC", FourCC("TcMC")}, {"QT", FourCC("TcQT")}, {"HW", FourCC("TcHW")}};
+
+// ---- Signals ----
 
 std::atomic<bool> interrupted = false;
 
+/// A second interrupt ends the program, whatever it is busy with.
+void Interrupt(int signal) {
+    if (!interrupted.exchange(true) || signal != SIGINT) return;
+    std::signal(signal, SIG_DFL);
+    std::raise(signal);
+}
+
+void HandleSignals() {
+    std::signal(SIGINT, Interrupt);
+    std::signal(SIGTERM, Interrupt);
+    if (std::signal(SIGHUP, Interrupt) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);  // under nohup
+    // The write fails instead.
+    std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGXFSZ, SIG_IGN);
+}
+
+// ---- Printing ----
+
+/// Names and titles come from strangers, and a terminal obeys control characters.
+std::string MakePrintable(const TCFString& text) {
+    std::u16string units = text.GetUTF16();
+    std::ranges::replace_if(
+        units, [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); }, u'\uFFFD');
+    return TCFString(std::move(units)).GetUTF8CString();
+}
+
 void Print(FILE* out, const TCFString& text) {
-    std::fprintf(out, "%s\n", text.GetUTF8CString().c_str());
+    std::fprintf(out, "%s\n", MakePrintable(text).c_str());
+}
+
+/// At most that many columns; whatever may be a wide character counts as one.
+TCFString Shorten(const TCFString& text, int columns) {
+    constexpr char16_t kFirstWide = 0x1100;
+    const auto isSecondHalf = [&](int32_t i) { return (text[size_t(i)] & 0xFC00) == 0xDC00; };
+    int32_t fitting = 0;
+    for (int32_t i = 0, used = 0; i < text.GetLength(); ++i) {
+        if (isSecondHalf(i)) continue;
+        if (used < columns) fitting = i;
+        used += text[size_t(i)] < kFirstWide ? 1 : 2;
+        if (used > columns) return columns > 0 ? text.SubString(0, fitting) + "…" : "";
+    }
+    return text;
+}
+
+// ---- Options ----
+
+TCFString Shown(std::string_view argument) {
+    return TCFString::FromDamagedUTF8(argument);
 }
 
 TFSSpec Locate(const std::string& path) {
-    if (path.starts_with("/") || path.starts_with("file://")) return TFSSpec(path);
-    char* const current = realpath(".", nullptr);
-    const std::string absolute = std::string(current ? current : "") + "/" + path;
-    free(current);
-    return TFSSpec(absolute);
+    std::error_code error;
+    return TFSSpec(path.starts_with("file://") ? path : std::filesystem::absolute(path, error).native());
 }
 
 /// "90.5", "1:30" or "1:02:03" in ticks of 90 kHz.
@@ -71,42 +111,55 @@ int64_t ParseTime(std::string_view text) {
         const size_t end = std::min(text.find(':', start), text.size());
         double part = 0;
         const auto [rest, error] = std::from_chars(text.data() + start, text.data() + end, part);
-        if (error != std::errc() || rest != text.data() + end || part < 0 || part > 1e6) {
-            throw UsageError{"“" + std::string(text) + "” is no time; write seconds or h:mm:ss."};
-        }
         seconds = seconds * 60 + part;
+        if (error != std::errc() || rest != text.data() + end || !(part >= 0 && seconds <= 1e6))
+            throw UsageError{GetText(texts::kNoTime, Shown(text))};
         start = end + 1;
     }
     return std::llround(seconds * kTicksPerSecond);
 }
 
-GorimMarker ParseCut(const std::string& text) {
+GorimMarker ParseCut(std::string_view text) {
+    constexpr int64_t kBehindAnyEnd = 10'000'000 * kTicksPerSecond;
     const size_t dash = text.find('-');
-    if (dash == std::string::npos) throw UsageError{"--cut wants a range such as 0:30-1:15."};
-    const GorimMarker cut = {ParseTime(std::string_view(text).substr(0, dash)),
-                             ParseTime(std::string_view(text).substr(dash + 1))};
-    if (cut.end <= cut.start) throw UsageError{"The range “" + text + "” ends before it begins."};
+    if (dash == text.npos || dash == 0) throw UsageError{GetText(texts::kNoRange)};
+    const std::string_view end = text.substr(dash + 1);
+    const GorimMarker cut = {ParseTime(text.substr(0, dash)), end.empty() ? kBehindAnyEnd : ParseTime(end)};
+    if (cut.end <= cut.start) throw UsageError{GetText(texts::kBackwardRange, Shown(text))};
     return cut;
+}
+
+bool IsSameName(const TCFString& a, const TCFString& b) {
+    return a.Compare(b, TCFString::kIgnoreCase) == 0;
+}
+
+OSType FindEncoder(const TCFString& name) {
+    for (const auto& encoder : kEncoders) {
+        if (IsSameName(name, encoder.name)) return encoder.choice;
+    }
+    throw UsageError{GetText(texts::kNoSuchEncoder)};
 }
 
 Options ParseOptions(int count, char** arguments) {
     Options options;
-    options.folder = Locate(".");
+    std::string folder = ".";
     bool onlyFiles = false;
     for (int i = 1; i < count; ++i) {
         const std::string argument = arguments[i];
         const auto value = [&]() -> std::string {
-            if (++i >= count) throw UsageError{argument + " needs a value."};
+            if (++i >= count || !*arguments[i]) throw UsageError{GetText(texts::kOptionNeedsValue, argument)};
             return arguments[i];
         };
-        if (onlyFiles || !argument.starts_with("--"))
-            options.files.push_back(Locate(argument));
+        if (argument.empty())
+            throw UsageError{GetText(texts::kEmptyFileName)};
+        else if (onlyFiles || !argument.starts_with('-'))
+            options.files.push_back(argument);
         else if (argument == "--")
             onlyFiles = true;
         else if (argument == "--to")
-            options.folder = Locate(value());
+            folder = value();
         else if (argument == "--preset")
-            options.preset = value();
+            options.preset = Shown(value());
         else if (argument == "--presets")
             options.listPresets = true;
         else if (argument == "--replace")
@@ -114,31 +167,26 @@ Options ParseOptions(int count, char** arguments) {
         else if (argument == "--join")
             options.join = true;
         else if (argument == "--audio")
-            options.audio = value();
+            options.audio = Shown(value());
         else if (argument == "--subtitle")
-            options.subtitle = value();
+            options.subtitle = Shown(value());
         else if (argument == "--cut")
             options.cuts.Add(ParseCut(value()));
         else if (argument == "--info")
             options.info = true;
-        else if (argument == "--help")
-            std::exit((std::fputs(kUsage, stdout), kAllConverted));
-        else if (argument == "--encoder") {
-            const std::string name = value();
-            if (name != "HW" && name != "QT" && name != "MC") throw UsageError{"--encoder is HW, QT or MC."};
-            options.encoder = name == "HW" ? FourCC("TcHW") : name == "QT" ? FourCC("TcQT") : FourCC("TcMC");
-        } else {
-            throw UsageError{"There is no option " + argument + "."};
-        }
+        else if (argument == "--help" || argument == "-h")
+            return (options.help = true), options;
+        else if (argument == "--encoder")
+            options.encoder = FindEncoder(value());
+        else
+            throw UsageError{GetText(texts::kNoSuchOption, Shown(argument))};
     }
     options.cuts.Normalize();
-    if (options.files.empty() && !options.listPresets) throw UsageError{"Which files?"};
-    if (!options.folder.IsFolder())
-        throw UsageError{"There is no folder " + options.folder.GetPOSIXPath() + "."};
-    if (!options.info && !options.listPresets && !options.folder.IsWritable()) {
-        throw UsageError{"The folder " + options.folder.GetPOSIXPath() +
-                         " takes no new files; choose another one with --to."};
-    }
+    if (options.files.empty() && !options.listPresets) throw UsageError{GetText(texts::kWhichFiles)};
+    options.folder = Locate(folder);
+    if (!options.folder.IsFolder()) throw UsageError{GetText(texts::kNoSuchFolder, Shown(folder))};
+    if (options.Converts() && !options.folder.IsWritable())
+        throw UsageError{GetText(texts::kFolderLocked, options.folder.GetPath())};
     return options;
 }
 
@@ -147,32 +195,44 @@ std::string CodeText(int32_t code) {
     return {char(code >> 24), char(code >> 16), char(code >> 8), char(code)};
 }
 
+void PrintHelp() {
+    const auto chosen = std::ranges::find(kEncoders, GetEncoderChoice(), [](const auto& row) { return row.choice; });
+    const TCFString help = GetText(texts::kUsage, SelectDefaultPreset(true).name,
+                                   (chosen == std::end(kEncoders) ? kEncoders : chosen)->name);
+    std::puts(help.GetUTF8CString().c_str());
+}
+
 void ListPresets() {
+    const int32_t usual = SelectDefaultPreset(true).code;
     for (const KavelSettings& preset : GetEncoderPresets()) {
-        std::printf("%-4s  %s\n", CodeText(preset.code).c_str(), preset.name.GetUTF8CString().c_str());
+        std::printf("%-4s  ", CodeText(preset.code).c_str());
+        Print(stdout, preset.code == usual ? preset.name + " " + GetText(texts::kDefaultMark) : preset.name);
     }
 }
 
-int32_t FindPreset(const std::string& text) {
+int32_t FindPreset(const TCFString& text) {
     for (const KavelSettings& preset : GetEncoderPresets()) {
-        if (CodeText(preset.code) == text || preset.name.Compare(text, TCFString::kIgnoreCase) == 0)
-            return preset.code;
+        if (IsSameName(CodeText(preset.code), text) || IsSameName(preset.name, text)) return preset.code;
     }
-    throw UsageError{"There is no preset “" + text + "”; --presets lists them."};
+    throw UsageError{GetText(texts::kNoSuchPreset, text)};
 }
 
-/// The index of the track that a number (from 1) or a language names; -1 for none.
+// ---- Items ----
+
+/// The index of the track that a number (from 1), a language's code or its name means; -1 for none.
 template <class Entries>
-int32_t FindTrack(const Entries& entries, int32_t count, const std::string& text) {
+int32_t FindTrack(const Entries& entries, int32_t count, const TCFString& text) {
     bool isNumber = false;
-    const int32_t number = TCFString(text).ToLong(10, &isNumber);
+    const int32_t number = text.ToLong(10, &isNumber);
     if (isNumber) return number >= 1 && number <= count ? number - 1 : -1;
-    uint32_t language = 0;
-    for (char c : text) language = language << 8 | uint8_t(std::tolower(uint8_t(c)));
-    if (text.size() == 2) language = ISO639TwoToThreeLetter(language);
+    uint32_t code = 0;
+    for (char c : text.GetUTF8CString()) code = code << 8 | uint8_t(std::tolower(uint8_t(c)));
+    code = text.GetLength() == 2 ? ISO639TwoToThreeLetter(code) : text.GetLength() == 3 ? code : 0;
     for (int32_t i = 0; i < count; ++i) {
-        const uint32_t other = entries[size_t(i)].language;
-        if (other != 0 && NormalizeLanguageCode(other) == NormalizeLanguageCode(language)) return i;
+        const uint32_t language = entries[size_t(i)].language;
+        if (language == 0) continue;
+        if (code != 0 && NormalizeLanguageCode(language) == NormalizeLanguageCode(code)) return i;
+        if (IsSameName(CopyLanguageDisplayName(language), text)) return i;
     }
     return -1;
 }
@@ -180,117 +240,106 @@ int32_t FindTrack(const Entries& entries, int32_t count, const std::string& text
 /// False when a track that was asked for isn't there.
 bool ChooseTracks(KavelAsset& item, const Options& options) {
     const BasicMovieInfo& info = item.GetMovieInfo();
-    const auto missing = [&](const char* kind, const std::string& wanted) {
-        std::fprintf(stderr, "%s has no %s “%s”; --info lists what it has.\n",
-                     item.GetSourceSpec().GetName().GetUTF8CString().c_str(), kind, wanted.c_str());
+    const auto missing = [&](TextID text, const TCFString& wanted) {
+        Print(stderr, GetText(text, item.GetSourceSpec().GetName(), wanted));
         return false;
     };
-    if (!options.audio.empty()) {
+    if (!options.audio.IsEmpty()) {
         const int32_t index = FindTrack(info.audio, info.audioCount, options.audio);
-        if (index < 0) return missing("sound track", options.audio);
+        if (index < 0) return missing(texts::kNoSuchAudio, options.audio);
         item.SelectAudioTrack(index, false);
     }
-    if (options.subtitle == "off") {
+    if (IsSameName(options.subtitle, "off")) {
         item.SelectSubtitle(-1, false);
-    } else if (!options.subtitle.empty()) {
+    } else if (!options.subtitle.IsEmpty()) {
         const int32_t index = FindTrack(info.subtitles, info.subtitleCount, options.subtitle);
-        if (index < 0) return missing("subtitles", options.subtitle);
+        if (index < 0) return missing(texts::kNoSuchSubtitles, options.subtitle);
         item.SelectSubtitle(index, false);
     }
     return true;
 }
 
+/// The keys are for scripts, and the same in every language.
 void PrintInfo(const KavelAsset& item) {
     const BasicMovieInfo& info = item.GetMovieInfo();
-    const auto line = [](const std::string& key, const TCFString& value) {
-        std::printf("%s: %s\n", key.c_str(), value.GetUTF8CString().c_str());
+    const auto line = [](const TCFString& key, const TCFString& value, bool isChosen = false) {
+        Print(stdout, key + ": " + value + (isChosen ? " " + GetText(texts::kChosenMark) : ""));
     };
     line("file", item.GetSourceSpec().GetPath());
     line("name", item.GetDisplayName());
     line("duration", TCFString::Format("%.2f", item.GetDuration()));
     line("video", item.GetDescriptionText());
     for (int32_t i = 0; i < info.audioCount; ++i) {
-        line("audio " + std::to_string(i + 1), DescribeAudioEntry(info.audio[size_t(i)]) +
-                                                   (i == item.GetSelectedAudioTrack() ? " (chosen)" : ""));
+        line("audio " + std::to_string(i + 1), DescribeAudioEntry(info.audio[size_t(i)]),
+             i == item.GetSelectedAudioTrack());
     }
     for (int32_t i = 0; i < info.subtitleCount; ++i) {
-        line("subtitle " + std::to_string(i + 1), DescribeSubtitleEntry(info.subtitles[size_t(i)]) +
-                                                      (i == item.GetSelectedSubtitle() ? " (chosen)" : ""));
+        line("subtitle " + std::to_string(i + 1), DescribeSubtitleEntry(info.subtitles[size_t(i)]),
+             i == item.GetSelectedSubtitle());
     }
     if (item.GetProgramNumber() != 0)
         line("title or program", TCFString::Format("%d", item.GetProgramNumber()));
     std::printf("\n");
 }
 
+// ---- Converting ----
+
 /// Shows a run in the terminal.
 class Terminal : public ConversionRunClient {
 public:
     explicit Terminal(const SourceAdder::Rows& rows) : rows_(rows) {}
 
-    bool HasEnded() const { return ended_; }
     size_t GetRowsDone() const { return rowsDone_; }
-    OSStatus GetStatus() const { return status_; }
-    void Begin() { ended_ = false; }
+    bool HasUploadFailed() const { return hasUploadFailed_; }
 
+    void RowFailed(size_t, const KavelAsset& item) override { subject_ = item.GetSourceSpec().GetName() + ": "; }
     void ShowMessage(const TCFString& message, const TCFString& explanation) override {
         ClearLine();
-        const TCFString name =
-            current_ < rows_.size() ? rows_[current_]->GetAsset(0)->GetSourceSpec().GetName() + ": " : "";
-        Print(stderr, name + JoinSentences(message, explanation));
+        const TCFString advice =
+            explanation.FindAndReplace(GetText(texts::kInPreferences), GetText(texts::kWithToOption));
+        Print(stderr, std::exchange(subject_, {}) + JoinSentences(message, advice));
     }
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override {
         ShowMessage(message, explanation);
         return false;
     }
-    void JobStarted(size_t row, const TFSSpec&) override { current_ = row; }
     void ProgressChanged(const ConversionProgress& progress) override {
-        TCFString line = rows_[progress.row]->GetAsset(0)->GetDisplayName() +
-                         TCFString::Format("  %d %%", int(progress.done * 100));
-        if (progress.framesPerSecond > 0) line += TCFString::Format("  %d fps", progress.framesPerSecond);
-        if (progress.secondsLeft) line += "  " + FormatDuration(*progress.secondsLeft, true) + " left";
-        ShowLine(line);
+        TCFString figures = TCFString::Format("  %d %%", int(progress.done * 100));
+        if (progress.framesPerSecond > 0)
+            figures += TCFString::Format("  %d %@", progress.framesPerSecond, GetText(texts::kFramesPerSecond));
+        if (progress.secondsLeft)
+            figures += "  " + GetText(texts::kTimeLeft, FormatDuration(*progress.secondsLeft, true));
+        ShowLine(rows_[progress.row]->GetAsset(0)->GetDisplayName(), figures);
     }
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         ClearLine();
         if (status != noErr) return;
-        std::printf("%s\n", output.GetPOSIXPath().c_str());
+        // A script needs the bytes as they are.
+        std::puts((isatty(STDOUT_FILENO) ? MakePrintable(output.GetPath()) : output.GetPOSIXPath()).c_str());
         std::fflush(stdout);
     }
-    bool StartFollowUp(KavelAsset& item, const TFSSpec& output, bool last) override {
-        const bool isStarted = followUps_.Start(item, output, last);
-        ReportFollowUp();
-        return isStarted;
+    void UploadChanged(size_t, const UploadProgress& progress) override {
+        ShowLine(GetText(texts::kUploading), TCFString::Format("  %d %%", int(progress.GetFraction() * 100)));
     }
-    bool IsFollowUpActive() override {
-        const UploadProgress& progress = followUps_.GetProgress();
-        if (progress.isActive)
-            ShowLine(TCFString::Format("Uploading  %d %%", int(progress.GetFraction() * 100)));
-        else
-            ReportFollowUp();
-        return progress.isActive;
+    void UploadFailed(const TCFString& message, const TCFString& explanation) override {
+        ShowMessage(message, explanation);
+        hasUploadFailed_ = true;
     }
-    void CancelFollowUp() override { followUps_.Cancel(); }
-    bool HasFollowUpFailed() const { return hasFollowUpFailed_; }
-    void RunEnded(OSStatus status, size_t rowsDone) override {
-        status_ = status;
+    void RunEnded(OSStatus, size_t rowsDone) override {
+        ClearLine();
         rowsDone_ = rowsDone;
-        current_ = rowsDone + 1;
-        ended_ = true;
     }
 
 private:
-    void ReportFollowUp() {
-        const TCFString failure = followUps_.GetFailure();
+    /// A line that wrapped couldn't be taken back.
+    void ShowLine(const TCFString& name, const TCFString& figures) {
+        winsize size{};
+        if (ioctl(STDERR_FILENO, TIOCGWINSZ, &size) != 0) return;  // no terminal
+        const int columns = (size.ws_col > 0 ? size.ws_col : 80) - 1;
+        const TCFString line = Shorten(name, columns - figures.GetLength()) + Shorten(figures, columns);
+        if (line == shown_) return;
         ClearLine();
-        if (failure.IsEmpty()) return;
-        Print(stderr, failure);
-        hasFollowUpFailed_ = true;
-    }
-    void ShowLine(const TCFString& line) {
-        if (!isTerminal_ || line == shown_) return;
-        ClearLine();
-        std::fputs(line.GetUTF8CString().c_str(), stderr);
-        std::fflush(stderr);
+        std::fputs(MakePrintable(line).c_str(), stderr);
         shown_ = line;
     }
     void ClearLine() {
@@ -299,27 +348,24 @@ private:
     }
 
     const SourceAdder::Rows& rows_;
-    const bool isTerminal_ = isatty(STDERR_FILENO);
-    TCFString shown_;
-    size_t current_ = 0, rowsDone_ = 0;
-    OSStatus status_ = noErr;
-    bool ended_ = false, hasFollowUpFailed_ = false;
-    FollowUps followUps_;
+    TCFString shown_, subject_;
+    size_t rowsDone_ = 0;
+    bool hasUploadFailed_ = false;
 };
 
 /// Runs until every row was tried; one that fails doesn't keep the others waiting. True when all are
 /// converted.
-bool Convert(SourceAdder::Rows& rows, const Options& options) {
+bool Convert(SourceAdder::Rows& rows, const std::vector<TFSSpec>& sources, const Options& options) {
     bool all = true;
     Terminal terminal(rows);
+    ConversionRun run(rows, terminal);
+    run.joinMode = options.join;
+    run.showPreviews = false;
+    for (const TFSSpec& source : sources) run.keptFiles.Add(source);
     while (!rows.empty() && !interrupted) {
-        ConversionRun run(rows, terminal);
-        run.joinMode = options.join;
-        run.showPreviews = false;
-        terminal.Begin();
         run.StartEncoding();
-        while (!terminal.HasEnded()) {
-            platform::RunMainLoopSlice(0.05);
+        while (run.IsConverting()) {
+            platform::RunMainLoopSlice(0.02);
             if (interrupted) run.StopEncoding(false);
         }
         if (terminal.GetRowsDone() == rows.size()) break;
@@ -327,45 +373,33 @@ bool Convert(SourceAdder::Rows& rows, const Options& options) {
         if (options.join) break;
         rows.erase(rows.begin(), rows.begin() + long(terminal.GetRowsDone()) + 1);
     }
-    return all && !interrupted && !terminal.HasFollowUpFailed();
+    return all && !interrupted && !terminal.HasUploadFailed();
 }
 
 int Main(const Options& options) {
-    if (options.listPresets) {
-        ListPresets();
-        return kAllConverted;
-    }
-    const int32_t preset = options.preset.empty() ? 0 : FindPreset(options.preset);
     if (options.encoder) SetEncoderChoice(options.encoder);
+    if (options.help) return PrintHelp(), kAllConverted;
+    if (options.listPresets) return ListPresets(), kAllConverted;
+    const int32_t preset = options.preset.IsEmpty() ? 0 : FindPreset(options.preset);
 
+    std::vector<TFSSpec> files;
+    for (const std::string& path : options.files) {
+        if (const TFSSpec file = Locate(path); file.Exists())
+            files.push_back(file);
+        else
+            Print(stderr, GetText(texts::kNoSuchFile, Shown(path)));
+    }
     SourceAdder adder;
     adder.cancelled = [] { return interrupted.load(); };
     SourceAdder::Rows rows;
-    bool all = true;
-    std::vector<TFSSpec> files = options.files;
-    std::erase_if(files, [&](const TFSSpec& file) {
-        if (file.Exists()) return false;
-        std::fprintf(stderr, "There is no file %s.\n", file.GetPOSIXPath().c_str());
-        return !(all = false);
-    });
-    if (files.empty()) return kSomethingFailed;
-    if (adder.AddFiles(files, rows) != noErr) all = false;
+    bool all = adder.AddFiles(files, rows) == noErr && files.size() == options.files.size() && !interrupted;
     for (const SourceNotAdded& entry : adder.GetNotAdded()) Print(stderr, SourceAdder::Describe(entry));
-    if (all && rows.empty()) {
-        Print(stderr, GetText(texts::kNoFilmsFound));
-        all = false;
-    }
 
     std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
         for (const auto& item : row->GetAssets()) {
             if (!ChooseTracks(*item, options)) return !(all = false);
             if (preset) item->SelectPreset(preset);
             if (options.cuts.GetCount() > 0) item->SetCutRanges(options.cuts);
-            if (item->GetDuration() > 0 && item->GetEffectiveDuration() <= 0) {
-                std::fprintf(stderr, "The cuts leave nothing of %s.\n",
-                             item->GetSourceSpec().GetName().GetUTF8CString().c_str());
-                return !(all = false);
-            }
             item->SetOutputSpec(options.folder);
             item->SetReplaceOutput(options.replace);
         }
@@ -378,24 +412,28 @@ int Main(const Options& options) {
         return all ? kAllConverted : kSomethingFailed;
     }
     if (options.join && !all) {
-        std::fputs("Nothing was joined, because a part would be missing.\n", stderr);
+        Print(stderr, GetText(texts::kNothingJoined));
         return kSomethingFailed;
     }
-    return Convert(rows, options) && all ? kAllConverted : kSomethingFailed;
+    return Convert(rows, adder.GetSeenFiles(), options) && all ? kAllConverted : kSomethingFailed;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-    std::signal(SIGINT, [](int) { interrupted = true; });
-    std::signal(SIGTERM, [](int) { interrupted = true; });
+    HandleSignals();
     LXThreadsInitialize();
     COneShotMgr::CreateInstance();
     int status;
     try {
-        status = Main(ParseOptions(count, arguments));
+        const Options options = ParseOptions(count, arguments);
+        status = Main(options);
+        if (!options.Converts() && (std::fflush(stdout) != 0 || std::ferror(stdout))) {
+            Print(stderr, GetText(texts::kCannotPrint));
+            status = kSomethingFailed;
+        }
     } catch (const UsageError& error) {
-        std::fprintf(stderr, "%s\n%s", error.text.c_str(), error.text == "Which files?" ? kUsage : "");
+        Print(stderr, error.text);
         status = kWrongUsage;
     } catch (const LException& exception) {
         const ConversionErrorText text = DescribeConversionError(exception.GetCode());

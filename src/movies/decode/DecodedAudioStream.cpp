@@ -13,6 +13,8 @@ namespace {
 /// heard beside the picture.
 constexpr int64_t kTolerance = kReaderTimeScale / 30;
 
+constexpr int kMaxSampleRate = 768'000;
+
 int64_t ToSamples(int64_t time, int rate) {
     return MultiplyDivide(time, rate, kReaderTimeScale);
 }
@@ -80,8 +82,14 @@ void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     platform::Packet sent = packet;
     if (sent.pts == platform::kNoTime) sent.pts = sent.dts;
     if (keepsPackets_) packets_.push_back(sent);
-    while (decoder_->Send(sent) == platform::DecodeResult::NeedsOutput) ReceiveAll();
+    platform::DecodeResult result;
+    while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
+    if (result == platform::DecodeResult::Damaged) ++tally_.damagedPackets;
     ReceiveAll();
+}
+
+int64_t DecodedAudioStream::GetLostTime() const {
+    return tally_.frames > 0 ? decodedTime_ / tally_.frames * tally_.damagedPackets : 0;
 }
 
 void DecodedAudioStream::ReceiveAll() {
@@ -119,7 +127,9 @@ void DecodedAudioStream::Reset() {
 /// Puts a decoded frame behind what is there, cut to what is shown.
 void DecodedAudioStream::Take(const platform::AudioFrame& frame) {
     const int rate = frame.sampleRate;
-    if (rate < 1 || frame.samples < 1) return;
+    if (rate < 1 || rate > kMaxSampleRate || frame.samples < 1) return;
+    ++tally_.frames;
+    decodedTime_ += ToTime(frame.samples, rate);
     const int64_t time = frame.pts == platform::kNoTime ? nextSourceTime_ : frame.pts;
     nextSourceTime_ = time + ToTime(frame.samples, rate);
     const ReaderTimeRange shown = GetShown();

@@ -52,6 +52,7 @@ void DecodedStream::Decode(const SourcePacket& packet) {
         segment_ = packet.segment;
         BeginSegment(*segment_);
     }
+    if (packet.packet.Size() > 0) ++tally_.packets;
     Send(packet.packet);
 }
 

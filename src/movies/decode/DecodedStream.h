@@ -32,6 +32,10 @@ public:
     int64_t GetItemTime() const { return items_.front().item.time; }
     ReaderItem TakeItem();
 
+    /// About how long the packets last that couldn't be decoded, when others could.
+    virtual int64_t GetLostTime() const { return 0; }
+    bool IsUndecodable() const { return tally_.packets > 0 && tally_.frames == 0; }
+
 protected:
     virtual void BeginSegment(const SourceSegment& segment) = 0;
     virtual void Send(const platform::Packet& packet) = 0;
@@ -42,6 +46,9 @@ protected:
     void Put(ReaderItem item, int64_t times = 1) { items_.push_back({std::move(item), times}); }
     ReaderTimeRange GetShown() const;  // what is shown of the segment in the window
 
+    struct Tally {
+        int64_t packets = 0, damagedPackets = 0, frames = 0;
+    } tally_;
     ReadingWindow window_;
     std::shared_ptr<const SourceSegment> segment_;
 

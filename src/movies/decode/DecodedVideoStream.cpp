@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <cmath>
 
 namespace {
 
@@ -29,7 +30,7 @@ int64_t DecodingOrderClock::Shown(int64_t decodingTime, char pictureType) {
 }
 
 DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : format_(stream.info.format), options_(options.decoder) {
+    : format_(stream.info.format), options_(options.decoder), skims_(options.skims), frameRate_(stream.facts.frameRate) {
     if (stream.adapter) OpenDecoder(stream.adapter);
 }
 
@@ -57,8 +58,22 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
         usesClock_ = true;
     }
     sent.dts = platform::kNoTime;
-    while (decoder_->Send(sent) == platform::DecodeResult::NeedsOutput) ReceiveAll();
+    if (skims_) {
+        constexpr int64_t kAround = kReaderTimeScale / 5;
+        const bool isFar = sent.pts != platform::kNoTime && std::abs(sent.pts - window_.shown.start) > kAround;
+        decoder_->SetSkip(isFar ? platform::SkipPictures::NonReference : platform::SkipPictures::None);
+    }
+    platform::DecodeResult result;
+    while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
+    // Some decoders pass over the holes of an unfinished download without a word.
+    const bool isBlank = sent.Size() > 0 && std::ranges::none_of(sent.Data(), std::identity());
+    if (result == platform::DecodeResult::Damaged || isBlank) ++tally_.damagedPackets;
     ReceiveAll();
+}
+
+int64_t DecodedVideoStream::GetLostTime() const {
+    const int64_t frames = std::clamp<int64_t>(tally_.packets - tally_.frames, 0, tally_.damagedPackets);
+    return std::llround(double(frames) * kReaderTimeScale / (frameRate_ >= 1 ? frameRate_ : 1));
 }
 
 void DecodedVideoStream::ReceiveAll() {
@@ -67,7 +82,9 @@ void DecodedVideoStream::ReceiveAll() {
         const platform::DecodeResult result = decoder_->Receive(frame);
         if (result == platform::DecodeResult::Done)
             Take(std::move(frame));
-        else if (result != platform::DecodeResult::Damaged)
+        else if (result == platform::DecodeResult::Damaged)
+            ++tally_.damagedPackets;
+        else
             return;
     }
 }
@@ -100,12 +117,13 @@ void DecodedVideoStream::Reset() {
 void DecodedVideoStream::Take(platform::VideoFrame frame) {
     int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
     if (usesClock_) time = clock_.Shown(time, frame.pictureType);
+    ++tally_.frames;
     lastTime_ = time;
     if (frame.duration > 0) lastDuration_ = frame.duration;
 
     const ReaderTimeRange shown = GetShown();
     const int64_t tolerance = window_.shown.start > window_.pieceStart ? kRounding : kLeastShown;
-    if (time + tolerance <= shown.start) {
+    if (time + tolerance <= (skims_ ? segment_->shown.start : shown.start)) {
         early_ = Picture{std::move(frame), time};
         return;
     }

@@ -25,6 +25,7 @@ public:
 
     void Close() override;
     void Reset() override;
+    int64_t GetLostTime() const override;
 
 protected:
     void BeginSegment(const SourceSegment& segment) override;
@@ -45,6 +46,8 @@ private:
 
     const OSType format_;
     const platform::VideoDecoderOptions options_;
+    const bool skims_;
+    const double frameRate_;
     std::shared_ptr<SampleAdapter> adapter_;
     std::unique_ptr<platform::VideoDecoder> decoder_;
     DecodingOrderClock clock_;

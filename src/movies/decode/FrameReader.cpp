@@ -238,6 +238,23 @@ void FrameReader::Seek(int64_t time) try { implementation_->Seek(time); } catch 
     implementation_->status = error.GetCode();
 }
 
+ReaderLoss FrameReader::GetLoss() const {
+    // Streams begin and end with a few frames that lean on what was cut away before the file was made.
+    constexpr int64_t kTolerance = kReaderTimeScale / 5;
+    const Implementation& own = *implementation_;
+    const bool wantsEnd = !own.pieces.empty() && own.pieces.back().range.end == kOpenEnd;
+    const int64_t missingEnd = wantsEnd ? own.source->GetMissingEnd() : 0;
+    ReaderLoss loss{.statedTime = GetDuration() + missingEnd};
+    int64_t undecoded = 0;
+    for (const Lane& lane : own.lanes) {
+        undecoded = std::max(undecoded, lane.decoded->GetLostTime());
+        loss.isAudioUndecodable |= lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable();
+    }
+    const int64_t lost = missingEnd + own.source->GetSkippedTime() + undecoded;
+    if (lost > std::min(kTolerance, loss.statedTime / 4)) loss.lostTime = std::min(lost, loss.statedTime);
+    return loss;
+}
+
 OSStatus FrameReader::GetStatus() const {
     return implementation_->isCancelled ? kErrCancelled : implementation_->status;
 }

@@ -31,6 +31,9 @@ struct ReaderOptions {
     /// Leaves out the little audio that many files have before their first picture, so that pictures come in
     /// even steps from time 0 on.
     bool fromFirstPicture = false;
+    /// For a look at single frames. After a seek those from the key frame on come out too, so that the caller
+    /// can bound the work; frames that nothing refers to are decoded only around the time that was sought.
+    bool skims = false;
     platform::VideoDecoderOptions decoder = {};
 };
 
@@ -59,6 +62,13 @@ struct ReaderItem {
     platform::AudioFrame audioFrame;
     platform::Packet packet;
     std::shared_ptr<const SubtitleContent> subtitle;  // null: nothing is shown from this time on
+};
+
+/// What a source promised and didn't give. Cuts are taken out.
+struct ReaderLoss {
+    int64_t statedTime = 0;
+    int64_t lostTime = 0;             // of that: it isn't in the file, or can't be decoded
+    bool isAudioUndecodable = false;  // not one of its packets; this doesn't count as lost time
 };
 
 /// An MPEG program, transport or elementary stream, one file or the title of a disc.
@@ -101,6 +111,7 @@ public:
     /// The next picture is the one that is shown at this time, the next audio begins exactly there.
     void Seek(int64_t time);
 
+    ReaderLoss GetLoss() const;  // when all was read, without a seek
     OSStatus GetStatus() const;  // -128 after Cancel, -36 for a read error, else 0
     void Cancel();               // on any thread; the reader is of no use afterwards
 

@@ -30,6 +30,11 @@ public:
         for (const Part& part : parts_) duration = std::max(duration, part.source->GetDuration());
         return duration;
     }
+    int64_t GetSkippedTime() const override {
+        int64_t time = 0;
+        for (const Part& part : parts_) time = std::max(time, part.source->GetSkippedTime());
+        return time;
+    }
     void Start(const ReaderTimeRange& range) override {
         for (Part& part : parts_) {
             part.source->Start(range);
@@ -74,6 +79,12 @@ public:
     int64_t GetDuration() const override { return source_->GetDuration(); }
     void Start(const ReaderTimeRange& range) override { source_->Start(range); }
     bool Read(SourcePacket& packet) override { return source_->Read(packet); }
+    int64_t GetSkippedTime() const override { return source_->GetSkippedTime(); }
+    int64_t GetMissingEnd() const override {
+        constexpr double kMaxSeconds = 1e8;
+        const double stated = std::min(movie_->GetSecondsWhenWhole(), kMaxSeconds);
+        return std::max<int64_t>(std::llround(stated * kReaderTimeScale) - GetDuration(), 0);
+    }
 
 private:
     std::unique_ptr<const Movie> movie_;

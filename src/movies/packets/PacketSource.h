@@ -48,6 +48,11 @@ public:
     /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
     virtual bool Read(SourcePacket& packet) = 0;
 
+    /// Of the ranges read so far: how long the file had no packets where it should.
+    virtual int64_t GetSkippedTime() const { return 0; }
+    /// By how much the source says that it is longer than its duration.
+    virtual int64_t GetMissingEnd() const { return 0; }
+
 protected:
     std::vector<Stream> streams_;
 };

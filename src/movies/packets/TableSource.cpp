@@ -101,7 +101,10 @@ public:
     bool IsOver() const { return isOver_; }
     int64_t GetNextTime() const { return segments_[segment_].ToReaderTime(entry_.time); }
 
-    void Read(SourcePacket& out) {
+    int64_t GetSkippedTime() const { return kind_ == StreamKind::Subtitle ? 0 : skippedTime_; }
+
+    /// False for a sample that the data doesn't hold: a file that was cut off plays up to there.
+    bool Read(SourcePacket& out) {
         const TrackSegment& place = segments_[segment_];
         const int64_t time = entry_.time + samplesDone_ * entry_.duration;
         int32_t size = entry_.size, count = entry_.count;
@@ -117,9 +120,14 @@ public:
                        : int32_t(int64_t(count) / packetLayout_.samples * packetLayout_.bytes);
         }
 
-        out.packet = platform::Packet(size_t(size));
-        if (out.packet.Size() != size_t(size)) ThrowLException(kErrNoMemory);
-        if (size) data_->Read(offset, {out.packet.WritableData(), size_t(size)});
+        const bool isThere = data_->Holds(offset, size);
+        if (isThere) {
+            out.packet = platform::Packet(size_t(size));
+            if (out.packet.Size() != size_t(size)) ThrowLException(kErrNoMemory);
+            if (size) data_->Read(offset, {out.packet.WritableData(), size_t(size)});
+        } else {
+            count = entry_.count - samplesDone_;
+        }
         out.packet.dts = place.ToReaderTime(time);
         // Without display offsets pictures may still come in another order than they are shown in.
         const bool ordered = kind_ != StreamKind::Video || samples_.HasDisplayOffsets();
@@ -129,13 +137,19 @@ public:
         out.packet.key = entry_.IsSync();
         out.segment = shownSegment_;
 
-        samplesDone_ += count;
-        if (samplesDone_ < entry_.count) return;
-        LoadEntry(index_ + 1);
-        Settle();
-    }
+        if (!isThere) {
+            const int64_t start = std::max({out.packet.dts, place.shown.start, range_.start});
+            const int64_t end = std::min({out.packet.dts + out.packet.duration, place.shown.end, range_.end});
+            if (end > start) skippedTime_ += end - start;
+        }
 
-    void End() { isOver_ = true; }
+        samplesDone_ += count;
+        if (samplesDone_ >= entry_.count) {
+            LoadEntry(index_ + 1);
+            Settle();
+        }
+        return isThere;
+    }
 
 private:
     /// Goes to where decoding has to start for what is shown of the segment.
@@ -217,7 +231,7 @@ private:
 
     ReaderTimeRange range_;
     size_t segment_ = 0;
-    int64_t mediaEnd_ = 0;
+    int64_t mediaEnd_ = 0, skippedTime_ = 0;
     bool isOver_ = true;
     size_t index_ = 0;
     SampleTable::Entry entry_;
@@ -249,30 +263,30 @@ void TableSource::Start(const ReaderTimeRange& range) {
     ended_.assign(cursors_.size(), false);
 }
 
+int64_t TableSource::GetSkippedTime() const {
+    int64_t time = 0;
+    for (const auto& cursor : cursors_) time = std::max(time, cursor->GetSkippedTime());
+    return time;
+}
+
 bool TableSource::Read(SourcePacket& packet) {
-    Cursor* next = nullptr;
-    for (size_t i = 0; i < cursors_.size(); ++i) {
-        Cursor& cursor = *cursors_[i];
-        if (!cursor.IsOver()) {
-            if (next && cursor.GetNextTime() >= next->GetNextTime()) continue;
-            next = &cursor;
-            packet = {};
-            packet.stream = i;
-        } else if (!ended_[i]) {
-            ended_[i] = true;
-            packet = {};
-            packet.stream = i;
-            packet.isEnd = true;
-            return true;
+    for (;;) {
+        Cursor* next = nullptr;
+        packet = {};
+        for (size_t i = 0; i < cursors_.size(); ++i) {
+            Cursor& cursor = *cursors_[i];
+            if (!cursor.IsOver()) {
+                if (next && cursor.GetNextTime() >= next->GetNextTime()) continue;
+                next = &cursor;
+                packet.stream = i;
+            } else if (!ended_[i]) {
+                ended_[i] = true;
+                packet.stream = i;
+                packet.isEnd = true;
+                return true;
+            }
         }
+        if (!next) return false;
+        if (next->Read(packet)) return true;
     }
-    if (!next) return false;
-    try {
-        next->Read(packet);
-    } catch (const LException& error) {
-        if (error.GetCode() != kErrEndOfFile) throw;
-        next->End();  // a file that was cut off plays up to there
-        return Read(packet);
-    }
-    return true;
 }

@@ -110,6 +110,16 @@ private:
     int error_ = 0;
 };
 
+/// Short and of its own: the full name may already have the greatest length.
+std::string MakeTemporaryPath(const std::string& neighbor) {
+    static std::atomic<unsigned> last = std::random_device()();
+    return FolderOf(neighbor) + "/.kavel-" + std::to_string(++last);
+}
+
+std::string PathOfDescriptor(int descriptor) {
+    return "/proc/self/fd/" + std::to_string(descriptor);
+}
+
 int CopyContents(const InputFile& in, OutputFile& out) {
     std::vector<uint8_t> block(1 << 20);
     for (int64_t position = 0;;) {
@@ -211,6 +221,7 @@ int InputFile::Open(const std::string& path) {
         return error;
     }
     descriptor_ = descriptor;
+lengthWhenOpened_ = status.st_size;
     return 0;
 }
 
@@ -230,7 +241,7 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
     while (read < count) {
         const ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + read,
                                   std::min<size_t>(count - read, 1 << 30), position + int64_t(read));
-        if (got == 0) return 0;
+        if (got == 0) return GetLength() < lengthWhenOpened_ ? EIO : 0;
         if (got > 0)
             read += size_t(got);
         else if (errno != EINTR)
@@ -254,20 +265,17 @@ int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t l
 int OutputFile::Create(const std::string& path) {
     Discard();
     path_ = path;
-    if (char* target = realpath(path.c_str(), nullptr)) {
-        path_ = target;
-        std::free(target);
-    }
+    position_ = sentToDisk_ = 0;
     // Whoever may not read the old file must not read the new one while it is written.
     struct stat old;
-    const mode_t mode = stat(path_.c_str(), &old) == 0 ? old.st_mode & 0777 : 0666;
-    static std::atomic<unsigned> last = std::random_device()();
+    const mode_t mode = lstat(path.c_str(), &old) == 0 && S_ISREG(old.st_mode) ? old.st_mode & 0777 : 0666;
+    descriptor_ = open(FolderOf(path).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
+    if (descriptor_ >= 0 && access(PathOfDescriptor(descriptor_).c_str(), F_OK) == 0) return 0;
+    Discard();
     do {
-        // A short name of its own: the full name may already have the greatest length.
-        temporaryPath_ = FolderOf(path_) + "/.kavel-" + std::to_string(++last);
+        temporaryPath_ = MakeTemporaryPath(path);
         descriptor_ = open(temporaryPath_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     } while (descriptor_ < 0 && errno == EEXIST);
-    position_ = 0;
     if (descriptor_ >= 0) return 0;
     temporaryPath_.clear();
     return errno;
@@ -298,21 +306,33 @@ int OutputFile::WriteAt(std::span<const uint8_t> bytes, int64_t position) {
     return 0;
 }
 
-int OutputFile::Commit(bool replace) {
-    if (descriptor_ < 0) return EBADF;
+int OutputFile::LinkTo(const std::string& path) const {
+    const std::string self = PathOfDescriptor(descriptor_);
+    return linkat(AT_FDCWD, self.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0 ? 0 : errno;
+}
+
+int OutputFile::TakeName(const std::string& path, bool replace) {
     struct stat old;
-    if (replace && stat(path_.c_str(), &old) == 0) fchmod(descriptor_, old.st_mode & 0777);
-    int error = fsync(descriptor_) == 0 ? 0 : errno;
-    if (close(descriptor_) != 0 && !error) error = errno;
-    descriptor_ = -1;
-    if (!error && replace) error = rename(temporaryPath_.c_str(), path_.c_str()) == 0 ? 0 : errno;
-    if (!error && !replace) error = RenameWithoutReplacing(temporaryPath_, path_);
-    if (error) {
-        Discard();
-        return error;
+    if (!replace || lstat(path.c_str(), &old) != 0 || !S_ISREG(old.st_mode))
+        return temporaryPath_.empty() ? LinkTo(path) : RenameWithoutReplacing(temporaryPath_, path);
+    fchmod(descriptor_, old.st_mode & 0777);
+    while (temporaryPath_.empty()) {
+        const std::string name = MakeTemporaryPath(path);
+        const int error = LinkTo(name);
+        if (error && error != EEXIST) return error;
+        if (!error) temporaryPath_ = name;
     }
-    temporaryPath_.clear();
-    const int folder = open(FolderOf(path_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    return rename(temporaryPath_.c_str(), path.c_str()) == 0 ? 0 : errno;
+}
+
+int OutputFile::CommitAs(const std::string& path, bool replace) {
+    if (descriptor_ < 0) return EBADF;
+    const int error = fsync(descriptor_) == 0 ? TakeName(path, replace) : errno;
+    if (error == EEXIST) return error;
+    if (!error) temporaryPath_.clear();
+    Discard();
+    if (error) return error;
+    const int folder = open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder >= 0) {
         fsync(folder);
         close(folder);
@@ -328,8 +348,10 @@ void OutputFile::Discard() {
 }
 
 int ReplaceFile(const std::string& path, std::span<const uint8_t> bytes) {
+    const std::unique_ptr<char, void (*)(void*)> target(realpath(path.c_str(), nullptr), std::free);
+    if (!target && errno == ENOENT) unlink(path.c_str());  // a link that leads nowhere
     OutputFile file;
-    if (int error = file.Create(path)) return error;
+    if (int error = file.Create(target ? target.get() : path)) return error;
     if (int error = file.Write(bytes)) return error;
     return file.Commit();
 }

@@ -51,38 +51,45 @@ public:
     void Close();
     bool IsOpen() const { return descriptor_ >= 0; }
     int64_t GetLength() const;  // now; 0 when not open
-    /// Reads until the buffer is full or the file ends; what was read before an error counts.
+    /// Reads until the buffer is full or the file ends; what was read before an error counts. The end of a file
+/// that has become shorter since it was opened is no end but EIO.
     int ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const;
 
 private:
     int descriptor_ = -1;
+    int64_t lengthWhenOpened_ = 0;
 };
 
 int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit);  // EFBIG above it
 
-/// A file that is written beside its place and renamed into it when it is complete. Without Commit nothing
-/// remains of it.
+/// A file that gets its name when it is complete. Without Commit nothing remains of it; on volumes that have
+/// nameless files not even when the process is killed.
 class OutputFile {
 public:
     OutputFile() = default;
     ~OutputFile() { Discard(); }
     OutputFile(const OutputFile&) = delete;
 
-    int Create(const std::string& path);  // where a link stands, its target is replaced
+    int Create(const std::string& path);
     int Write(std::span<const uint8_t> bytes);
     int WriteAt(std::span<const uint8_t> bytes, int64_t position);
-    /// Makes sure that all is on the disk, then renames; an existing file keeps its permissions. When that
-    /// file must stay, fails with EEXIST.
-    int Commit(bool replace = true);
+    /// Makes sure that all is on the disk, then takes the name. Only a regular file is ever replaced, and keeps
+/// its permissions. Fails with EEXIST when what has the name must stay; another name may be tried then.
+int Commit(bool replace = true) { return CommitAs(path_, replace); }
+int CommitAs(const std::string& pathInSameFolder, bool replace);
     void Discard();
 
 private:
-    std::string path_, temporaryPath_;
+    int LinkTo(const std::string& path) const;
+    int TakeName(const std::string& path, bool replace);
+
+    std::string path_, temporaryPath_;  // the second is empty while the file has no name
     int descriptor_ = -1;
     int64_t position_ = 0, sentToDisk_ = 0;
 };
 
 /// Writes a small file as a whole: afterwards it is there with the old or the new bytes, never in between.
+/// Where a link stands, its target is replaced.
 int ReplaceFile(const std::string& path, std::span<const uint8_t> bytes);
 
 }  // namespace platform

@@ -1,0 +1,72 @@
+#include "conversion/PreviewGenerator.h"
+#include "conversion/SourceAdder.h"
+#include "import/FramePictures.h"
+#include "import/SourceOpening.h"
+#include "platform/base/MainLoop.h"
+#include "support/Tools.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace {
+
+struct Listener : LListener {
+    std::set<void*> items;
+    void HandleMessage(int32_t message, void* item) override {
+        if (message == KavelAssetPreviewGenerator::kPreviewMade) items.insert(item);
+    }
+};
+
+/// Black up to that second, then of that color; one key frame.
+std::string MakeLateClip(const std::string& path, double black, const std::string& color, double seconds) {
+    RunFFmpeg("-f lavfi -i color=black:s=64x48:r=25:d=" + std::to_string(seconds) + " -vf " +
+              Quoted("drawbox=c=" + color + ":t=fill:enable='gte(t," + std::to_string(black) + ")'") +
+              " -c:v libx264 -x264-params keyint=infinite:scenecut=0 " + path);
+    return path;
+}
+
+double FindPosterTime(const std::string& path, double seconds) {
+    std::unique_ptr<Movie> movie;
+    EXPECT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+    auto time = int64_t(seconds * 90'000);
+    EXPECT_TRUE(CopyMoviePosterImage(*movie, time, 64, 48));
+    return double(time) / 90'000;
+}
+
+}  // namespace
+
+TEST(Preview, PicturesArriveLaterAndItemsMayGoMeanwhile) {
+    const ScratchFolder folder;
+    std::vector<TFSSpec> files;
+    for (const char* name : {"a.mp4", "a.mkv", "a.ts", "gone.mp4"})
+        files.emplace_back(MakeClip(folder / name, "-c:v libx264 -an", 1));
+    SourceAdder::Rows rows;
+    ASSERT_EQ(SourceAdder().AddFiles(files, rows), noErr);
+    Listener listener;
+    KavelAssetPreviewGenerator& generator = KavelAssetPreviewGenerator::GetInstance();
+    generator.AddListener(&listener);
+    for (const auto& row : rows) EXPECT_FALSE(row->GetAsset(0)->GetPreviewImage(false));
+    generator.Tick();  // the last one's is under way
+    rows.pop_back();
+    while (listener.items.size() < rows.size()) platform::RunMainLoopSlice(0.01);
+    for (const auto& row : rows) {
+        EXPECT_TRUE(listener.items.contains(row->GetAsset(0)));
+        EXPECT_EQ(row->GetAsset(0)->GetPreviewImage(false).image.GetWidth(), 320);
+    }
+    LXThread::WaitForAll();
+}
+
+TEST(Preview, ThePosterIsTheFirstFrameWithABrightColor) {
+    const ScratchFolder folder;
+    MakeLateClip(folder / "red.mp4", 3.2, "red", 9);
+    EXPECT_NEAR(FindPosterTime(folder / "red.mp4", 2), 3.5, 0.01);
+    EXPECT_NEAR(FindPosterTime(folder / "red.mp4", 6.1), 6.1, 0.01);
+}
+
+TEST(Preview, TheWayFromTheKeyFrameHasABound) {
+    const ScratchFolder folder;
+    RunFFmpeg("-f lavfi -i color=white:s=16x16:r=100:d=100 -c:v libx264 -preset ultrafast -g 99999 " +
+              (folder / "long.mp4"));
+    EXPECT_LT(FindPosterTime(folder / "long.mp4", 99), 90);
+}
