@@ -7,13 +7,13 @@
 #include "core/TFSSpec.h"
 
 #include <array>
+#include <future>
 #include <memory>
 #include <optional>
 #include <span>
 #include <type_traits>
 #include <variant>
 #include <vector>
-#include <future>
 
 class CHIView;
 class Movie;
@@ -128,11 +128,11 @@ enum KavelProperty : OSType {
     kKavelPreviewProc = FourCC("TDrg"),    // KavelPreviewProc
     kKavelProgram = FourCC("TPrg"),        // of a transport stream; or the title of a disc
     kKavelAudioID = FourCC("TAid"),
-    kKavelSubtitleID = FourCC("TSud"),  // -1: none
-    kKavelMarkers = FourCC("TMrk"),     // KavelMarkerInfo
-    kKavelMetadata = FourCC("TMet"),    // KavelMetadataInfo
+    kKavelSubtitleID = FourCC("TSud"),     // -1: none
+    kKavelMarkers = FourCC("TMrk"),        // KavelMarkerInfo
+    kKavelMetadata = FourCC("TMet"),       // KavelMetadataInfo
     kKavelKeepsExisting = FourCC("TKep"),  // 1: the output replaces nothing
-    kKavelOverlay = FourCC("TOvl"),     // these three act on all instances
+    kKavelOverlay = FourCC("TOvl"),        // these three act on all instances
     kKavelVerbose = FourCC("TVrb"),
     kKavelPower = FourCC("TPwr"),
     kKavelTakesMPEG = FourCC("TMpg"),  // from here on: read

@@ -9,8 +9,8 @@
 /// Asked now and then by long work, which ends soon when the answer is true.
 using IsCancelled = std::function<bool()>;
 
-/// Destroying it cancels the work and doesn't wait, so the work must own all that it uses. Work that throws has
-/// an empty result.
+/// Destroying it cancels the work and doesn't wait, so the work must own all that it uses. Work that throws
+/// has an empty result.
 template <class Result>
 class BackgroundTask {
 public:
@@ -34,7 +34,9 @@ private:
     struct Runner : LXThreadRunner {
         Runner(std::string name, Work task) : LXThreadRunner(std::move(name)), work(std::move(task)) {}
         void Run() override {
-            const IsCancelled isCancelled = [thread = LXThread::GetCurrent()] { return thread->GetKillCode() != 0; };
+            const IsCancelled isCancelled = [thread = LXThread::GetCurrent()] {
+                return thread->GetKillCode() != 0;
+            };
             Result made{};
             const OSStatus status = CatchStatus(GetName().c_str(), [&] { made = work(isCancelled); });
             result.set_value(status == noErr ? std::move(made) : Result{});

@@ -1,9 +1,9 @@
 #include "conversion/ConversionRun.h"
 
-#include "media/mp4/MP4MetadataAtom.h"
 #include "core/ByteCount.h"
 #include "core/Texts.h"
 #include "import/FormatNames.h"
+#include "media/mp4/MP4MetadataAtom.h"
 
 #include <algorithm>
 #include <cmath>
@@ -313,7 +313,8 @@ void ConversionRun::JobHasEnded() {
     if (status == noErr) {
         ShowLosses();
     } else if (!cancelRequested_) {
-        const JobItem& failed = jobItems_[report_.sources.size() < jobItems_.size() ? report_.sources.size() : 0];
+        const JobItem& failed =
+            jobItems_[report_.sources.size() < jobItems_.size() ? report_.sources.size() : 0];
         client_.RowFailed(failed.row, *failed.item);
     }
     if (status != noErr || cancelRequested_) return EndRun();
@@ -329,8 +330,9 @@ void ConversionRun::ShowLosses() {
         const TCFString name = item.GetSourceSpec().GetName();
         if (source.lostSeconds > 0) {
             const TCFString read = TCFString::Format("%.1f", source.statedSeconds - source.lostSeconds);
-            client_.ShowLoss(GetText(texts::kPartlyRead, name, read, TCFString::Format("%.1f", source.statedSeconds)),
-                             GetText(texts::kPartlyReadAdvice));
+            client_.ShowLoss(
+                GetText(texts::kPartlyRead, name, read, TCFString::Format("%.1f", source.statedSeconds)),
+                GetText(texts::kPartlyReadAdvice));
         }
         // Of a format without a decoder the person has heard when the item was added.
         const OSType codec = item.GetSelectedAudioCodec();
@@ -347,7 +349,8 @@ void ConversionRun::WatchFollowUp() {
         return EndRun();
     }
     if (followUps_.IsActive()) return client_.UploadChanged(firstJobRow_, followUps_.GetProgress());
-    if (const auto failure = followUps_.GetFailure()) client_.UploadFailed(failure->message, failure->explanation);
+    if (const auto failure = followUps_.GetFailure())
+        client_.UploadFailed(failure->message, failure->explanation);
     EncodeNext();
 }
 

@@ -1,13 +1,13 @@
 // The conversion run: rows become files, one after another, or all of them one file.
 #pragma once
 
+#include "conversion/CoverArt.h"
 #include "conversion/EncodingSpeed.h"
+#include "conversion/FollowUps.h"
 #include "conversion/KavelAssetGroup.h"
 #include "conversion/KavelEncoderThread.h"
 #include "conversion/OutputLocation.h"
 #include "core/MainThread.h"
-#include "conversion/CoverArt.h"
-#include "conversion/FollowUps.h"
 
 #include <mutex>
 
@@ -117,7 +117,7 @@ private:
     TFSSpec jobOutput_;
     std::unique_ptr<CoverArtTask> cover_;
     FollowUps followUps_;
-    bool refused_ = false;      // the person was told why and the run ends
+    bool refused_ = false;  // the person was told why and the run ends
     double earlierJobsTime_ = 0, jobBeginTime_ = 0, lastStatisticsTime_ = 0, lastPreviewTime_ = 0;
     EncodingSpeed speed_;
     ConversionProgress progress_;

@@ -38,7 +38,8 @@ void FollowUps::Cancel() {
 
 std::optional<ConversionErrorText> FollowUps::GetFailure() const {
     if (progress_.isActive || (progress_.result == 0 && progress_.errorMessage.IsEmpty())) return {};
-    return ConversionErrorText{byFTP_ ? GetText(texts::kNotSentByFTP, TCFString::Format("%d", progress_.result))
-                                      : GetText(texts::kNotUploaded),
+    return ConversionErrorText{byFTP_
+                                   ? GetText(texts::kNotSentByFTP, TCFString::Format("%d", progress_.result))
+                                   : GetText(texts::kNotUploaded),
                                progress_.errorMessage};
 }

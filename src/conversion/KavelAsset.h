@@ -6,6 +6,7 @@
 #include "Lib/YouTube/YouTubeClient.h"
 #include "conversion/EncoderComponent.h"
 #include "conversion/GorimMarkers.h"
+#include "conversion/PreviewFrames.h"
 #include "core/TCGImage.h"
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
@@ -13,7 +14,6 @@
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/SourceFiles.h"
 #include "movies/Movie.h"
-#include "conversion/PreviewFrames.h"
 
 #include <atomic>
 
@@ -90,7 +90,7 @@ public:
     void SetOutputSpec(const TFSSpec& output) { output_ = output; }
     bool ShouldReplaceOutput() const { return replaceOutput_; }
     void SetReplaceOutput(bool replace) { replaceOutput_ = replace; }
-    TCFString GetOutputExtension() const;  // ".mp4" or ".m4v"
+    TCFString GetOutputExtension() const;                                           // ".mp4" or ".m4v"
     double GetEstimatedSize() const { return GetEstimatedSize(settings_.params); }  // bytes
     double GetEstimatedSize(const KavelParams& params) const;
 
@@ -177,8 +177,8 @@ public:
 
     // ---- Preview ----
 
-    // Pictures are made on a thread of their own. What makes one at once waits a twentieth of a second for it;
-    // either way the generator tells when it is there.
+    // Pictures are made on a thread of their own. What makes one at once waits a twentieth of a second for
+    // it; either way the generator tells when it is there.
 
     /// Cut to the output's shape. Without a picture yet it is asked for, or made at once.
     TCGImage GetPreviewImage(bool makeNow);

@@ -15,7 +15,7 @@ struct KavelEncoderJob {
     KavelSettings settings;
     std::atomic<bool>* running = nullptr;     // cleared last
     std::atomic<OSStatus>* result = nullptr;  // stored before
-    KavelExportReport* report = nullptr;  // likewise
+    KavelExportReport* report = nullptr;      // likewise
     MovieProgressProc progressProc = nullptr;
     void* progressRefCon = nullptr;
     KavelPreviewProc previewProc;

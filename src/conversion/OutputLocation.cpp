@@ -5,7 +5,6 @@
 #include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/Files.h"
 
-
 namespace {
 
 constexpr size_t kMaxNameLength = 255;
@@ -46,7 +45,6 @@ bool IsNamedByItem(const KavelAsset& item, const TCFString& sourceName, bool typ
            item.IsRecording() || item.GetProgramNumber() != 0;
 }
 
-
 }  // namespace
 
 OutputPreferences OutputPreferences::Load() {
@@ -70,7 +68,8 @@ void KeptFiles::AddSources(const KavelAsset& item) {
     }
 }
 
-ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept, const OutputPreferences& preferences) {
+ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
+                          const OutputPreferences& preferences) {
     const TCFString extension = item.GetOutputExtension(), sourceName = item.GetSourceSpec().GetName();
     const TFSSpec& own = item.GetOutputSpec();
     TFSSpec folder;

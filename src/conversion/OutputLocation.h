@@ -19,7 +19,9 @@ class KeptFiles {
 public:
     void Add(const TFSSpec& file);
     void AddSources(const KavelAsset& item);  // also those that its movie refers to
-    bool Contains(const platform::FileInfo& file) const { return files_.contains({file.device, file.number}); }
+    bool Contains(const platform::FileInfo& file) const {
+        return files_.contains({file.device, file.number});
+    }
 
 private:
     std::set<std::pair<uint64_t, uint64_t>> files_;
@@ -32,4 +34,5 @@ struct ChosenOutput {
 
 /// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a
 /// regular file that isn't kept, and whose name the source didn't choose by itself.
-ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept, const OutputPreferences& preferences);
+ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
+                          const OutputPreferences& preferences);

@@ -18,7 +18,8 @@ constexpr platform::VideoDecoderOptions kSingleFrames = {.lowDelay = true};
 }  // namespace
 
 PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info,
-                                  const CFileRangeList& ranges, double seconds, const IsCancelled& isCancelled) {
+                                  const CFileRangeList& ranges, double seconds,
+                                  const IsCancelled& isCancelled) {
     ReaderOptions options = MakePosterOptions();
     options.video = info.video.streamID;
     const auto reader = FrameReader::Open(
@@ -47,8 +48,7 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
         if (frame.bytes.empty() && i == 0) frame = reader.GetKeyFrameAtTime(0);  // the only one is the first
         if (frame.bytes.empty()) break;
         const auto adapter = SampleAdapter::Create(FourCC("vide"), frame.description.GetBytes());
-        const auto decoder =
-            adapter ? OpenVideoDecoder(*adapter, info.video.codec, kSingleFrames) : nullptr;
+        const auto decoder = adapter ? OpenVideoDecoder(*adapter, info.video.codec, kSingleFrames) : nullptr;
         if (!decoder) break;
         for (const platform::Packet& packet : adapter->Convert(platform::Packet(frame.bytes)))
             decoder->Send(packet);

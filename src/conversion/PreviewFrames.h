@@ -2,11 +2,11 @@
 // is one.
 #pragma once
 
+#include "conversion/BackgroundTask.h"
 #include "core/TCGImage.h"
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
 #include "media/mpeg/MPSFileInfo.h"
-#include "conversion/BackgroundTask.h"
 
 struct PreviewFrame {
     TCGImage picture;
@@ -16,6 +16,7 @@ struct PreviewFrame {
 
 /// From about that time on (seconds). An empty picture when none came out.
 PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info,
-                                  const CFileRangeList& ranges, double seconds, const IsCancelled& isCancelled = {});
+                                  const CFileRangeList& ranges, double seconds,
+                                  const IsCancelled& isCancelled = {});
 /// From the key frames that the reader knows, from that time on (90 kHz).
 PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& info, int64_t time);

@@ -63,7 +63,8 @@ void KavelAssetPreviewGenerator::Watch(KavelAsset* item) {
 
 KavelAsset* KavelAssetPreviewGenerator::TakeFinished() {
     std::lock_guard lock(mutex_);
-    const auto finished = std::ranges::find_if(underWay_, [](KavelAsset* item) { return item->TakePreview(); });
+    const auto finished =
+        std::ranges::find_if(underWay_, [](KavelAsset* item) { return item->TakePreview(); });
     if (finished == underWay_.end()) return nullptr;
     KavelAsset* const item = *finished;
     underWay_.erase(finished);
@@ -99,15 +100,18 @@ struct PreviewShape {
 
 PreviewShape GetPreviewShape(const KavelAsset& item) {
     const KavelParams& params = item.GetSettings().params;
-    return {params.presetKind == kCustomPreset ? params.sourceAspect : 0,
-            item.HasCustomAspect() && item.GetCustomAspect() > 0 ? item.GetCustomAspect() : params.aspectRatio};
+    return {
+        params.presetKind == kCustomPreset ? params.sourceAspect : 0,
+        item.HasCustomAspect() && item.GetCustomAspect() > 0 ? item.GetCustomAspect() : params.aspectRatio};
 }
 
 TCGImage CropPreview(const TCGImage& picture, const PreviewShape& wanted) {
     if (!picture) return picture;
     const platform::Image& whole = picture.image;
     const double width = whole.GetWidth(), height = whole.GetHeight();
-    const double ratio = wanted.source > 0 ? wanted.source * width / height : picture.scale > 0 ? picture.scale : 1;
+    const double ratio = wanted.source > 0   ? wanted.source * width / height
+                         : picture.scale > 0 ? picture.scale
+                                             : 1;
     const double shape = height / width * ratio, target = wanted.output;
     TCGImage result(whole, ratio);
     if (target <= 0 || shape == target) return result;
@@ -172,7 +176,8 @@ bool KavelAsset::TakePreview() {
 BackgroundTask<PreviewFrame>::Work KavelAsset::PreparePreviewFrame() const {
     const auto time = int64_t(previewTime_ * kTicksPerSecond);
     if (IsMPEGAnalysed()) {
-        return [source = source_, info = mpegInfo_, ranges = fileRanges_, seconds = previewTime_](const IsCancelled& isCancelled) {
+        return [source = source_, info = mpegInfo_, ranges = fileRanges_,
+                seconds = previewTime_](const IsCancelled& isCancelled) {
             return MakeMPEGPreviewFrame(source, info, ranges, seconds, isCancelled);
         };
     }
@@ -196,7 +201,8 @@ BackgroundTask<PreviewFrame>::Work KavelAsset::PreparePreviewFrame() const {
 }
 
 BackgroundTask<TCGImage>::Work KavelAsset::PreparePreviewImage() const {
-    return [made = previewTask_ ? TCGImage() : previewImage_, make = PreparePreviewFrame(), shape = GetPreviewShape(*this)](const IsCancelled& isCancelled) {
+    return [made = previewTask_ ? TCGImage() : previewImage_, make = PreparePreviewFrame(),
+            shape = GetPreviewShape(*this)](const IsCancelled& isCancelled) {
         return CropPreview(made ? made : make(isCancelled).picture, shape);
     };
 }

@@ -26,7 +26,7 @@ public:
     bool IsImmediate() const { return immediateMode_; }
     void Tick() override;
 
-/// For the items: one whose picture is under way is watched until that is there. Main thread.
+    /// For the items: one whose picture is under way is watched until that is there. Main thread.
     void Watch(KavelAsset* item);
     void StartTicking();
 

@@ -120,8 +120,9 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
             const OSStatus status = entries[0]->status;
             return {OneOrMany(entries, texts::kCannotOpenOne, texts::kCannotOpenMany),
                     status == kErrAccessDenied ? GetText(texts::kMayNotRead)
-                    : status == kErrNotFound   ? GetText(texts::kSourceGone)
-                                               : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
+                    : status == kErrNotFound
+                        ? GetText(texts::kSourceGone)
+                        : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
         }
         case SourceNotAdded::kForeignData:
             return {OneOrMany(entries, texts::kForeignDataOne, texts::kForeignDataMany),
@@ -137,9 +138,10 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
     return {};
 }
 
-constexpr SourceNotAdded::Reason kFailures[] = {SourceNotAdded::kUnrecognised, SourceNotAdded::kRefused,
-                                                SourceNotAdded::kNeedsMPEG2, SourceNotAdded::kNeedsASF,
-                                                SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kCannotOpen, SourceNotAdded::kForeignData};
+constexpr SourceNotAdded::Reason kFailures[] = {SourceNotAdded::kUnrecognised,   SourceNotAdded::kRefused,
+                                                SourceNotAdded::kNeedsMPEG2,     SourceNotAdded::kNeedsASF,
+                                                SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kCannotOpen,
+                                                SourceNotAdded::kForeignData};
 
 }  // namespace
 
@@ -271,8 +273,8 @@ void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_
 
 void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
     SourceNotAdded entry{source, SourceNotAdded::kUnrecognised, status};
-    constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied, kErrNotFound, kErrNoSuchVolume, kErrTooManyOpenFiles,
-                                           kErrRead, kErrBusy};
+    constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied,     kErrNotFound, kErrNoSuchVolume,
+                                           kErrTooManyOpenFiles, kErrRead,     kErrBusy};
     if (status == kErrSourceProtected) {
         entry.reason = SourceNotAdded::kRefused;
     } else if (std::ranges::count(kOpeningErrors, status)) {
@@ -302,8 +304,9 @@ OSStatus SourceAdder::GetResult() const {
     for (SourceNotAdded::Reason reason : kFailures) {
         if (Find(reason).empty()) continue;
         if (result != noErr) return kErrBadParameter;  // several kinds
-        const bool isRefused = reason == SourceNotAdded::kRefused || Find(reason)[0]->status == kErrAccessDenied;
-        result = isRefused ? kErrNoWritePermission
+        const bool isRefused =
+            reason == SourceNotAdded::kRefused || Find(reason)[0]->status == kErrAccessDenied;
+        result = isRefused                                   ? kErrNoWritePermission
                  : reason == SourceNotAdded::kNoVideoDecoder ? kErrNoVideoDecoder
                                                              : kErrNoUsableStream;
     }

@@ -14,8 +14,8 @@ struct SourceNotAdded {
         kNeedsMPEG2,        // the export component doesn't take it and nothing plays it
         kNeedsASF,          // a Windows Media file that isn't understood
         kNoVideoDecoder,    // `codecs` names the format
-        kCannotOpen,  // `status` tells why
-        kForeignData,  // its samples lie in a file that it may not open
+        kCannotOpen,        // `status` tells why
+        kForeignData,       // its samples lie in a file that it may not open
         kSetAside,          // a folder without movies
         kUndecodableAudio,  // added, but without these audio formats
     };

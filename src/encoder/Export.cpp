@@ -49,7 +49,8 @@ using Task = std::variant<SourceStart, ReaderItem>;
 
 class Export {
 public:
-    Export(const ExportOrder& order, KavelExportReport& report) : order_(order), report_(report), preview_(order.previewProc) {}
+    Export(const ExportOrder& order, KavelExportReport& report)
+        : order_(order), report_(report), preview_(order.previewProc) {}
 
     OSStatus Run();
 
@@ -362,8 +363,8 @@ void Export::Write(Plan& plan) {
         atom.SetCoverArt(order_.coverArt.get());
         metadata.assign(atom.GetAtom().begin(), atom.GetAtom().end());
     }
-    writer_ = std::make_unique<MP4Writer>(order_.output, kTrackCount, std::move(metadata),
-                                          duration_, GetOutputFrameRate(order_.params, plan.frameRate));
+    writer_ = std::make_unique<MP4Writer>(order_.output, kTrackCount, std::move(metadata), duration_,
+                                          GetOutputFrameRate(order_.params, plan.frameRate));
 }
 
 void Export::Write(TrackStart& start) {

@@ -3,8 +3,8 @@
 #include "core/ByteWriter.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cerrno>
+#include <cmath>
 
 namespace {
 
@@ -37,8 +37,7 @@ MP4Writer::MP4Writer(const TFSSpec& location, size_t trackCount, std::vector<uin
     Append(MakeAtom(FourCC("ftyp"), {type.Get()}));
 
     reservedStart_ = position_;
-    reservedSize_ = EstimateHeaderSize(expectedSeconds, expectedFrameRate) +
-                    int64_t(metadata_.size());
+    reservedSize_ = EstimateHeaderSize(expectedSeconds, expectedFrameRate) + int64_t(metadata_.size());
     ByteWriter room;
     room.BE32(uint32_t(reservedSize_)).Text("free").Zeros(size_t(reservedSize_) - 8);
     Append(room.Get());

@@ -1,9 +1,9 @@
 // Writes an MP4 file in one pass: the samples of all tracks side by side, the header in front of them.
 #pragma once
 
+#include "core/TFSSpec.h"
 #include "encoder/MP4Header.h"
 #include "platform/base/Files.h"
-#include "core/TFSSpec.h"
 
 #include <deque>
 #include <memory>
@@ -33,7 +33,8 @@ public:
     void Write(size_t track, MP4Sample sample);
     /// No more samples of this track; the others needn't wait for it.
     void EndTrack(size_t track);
-    /// Answers where the file is: beside its place, with a number in its name, when something there must stay.
+    /// Answers where the file is: beside its place, with a number in its name, when something there must
+    /// stay.
     TFSSpec Finish(bool replace);
 
 private:

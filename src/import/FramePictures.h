@@ -3,6 +3,7 @@
 
 #include "core/TCGImage.h"
 #include "movies/decode/FrameReader.h"
+
 #include <functional>
 
 /// The frame as a player shows it (upright, square pixels when the stream tells its shape), no larger than
@@ -31,5 +32,6 @@ struct Poster {
 };
 ReaderOptions MakePosterOptions();
 /// In one pass forward through a reader with those options, and with a bound on the work: where the time lies
-/// too far behind its key frame, an earlier frame is the answer. Without a bright one it is the last one tried.
+/// too far behind its key frame, an earlier frame is the answer. Without a bright one it is the last one
+/// tried.
 Poster FindPoster(FrameReader& reader, const PosterSearch& search);

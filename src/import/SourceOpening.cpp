@@ -8,8 +8,8 @@
 #include "import/readers/COwnReader.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "movies/MovieOpening.h"
-#include "movies/TrackKinds.h"
 #include "movies/TimeScale.h"
+#include "movies/TrackKinds.h"
 
 #include <algorithm>
 
@@ -107,7 +107,8 @@ OSStatus OpenMovieFromSource(const TFSSpec& source, std::unique_ptr<Movie>& movi
 TCGImage CopyMoviePosterImage(const Movie& movie, int64_t& time, int32_t maxWidth, int32_t maxHeight,
                               const std::function<bool()>& isCancelled) {
     const int64_t scale = movie.GetTimeScale();
-    const int64_t start = std::clamp<int64_t>(ConvertTime(time, kTicksPerSecond, scale), 0, movie.GetDuration());
+    const int64_t start =
+        std::clamp<int64_t>(ConvertTime(time, kTicksPerSecond, scale), 0, movie.GetDuration());
     const auto findNextKeyFrame = [&](int64_t after) {
         const int64_t next = movie.GetNextVideoSyncTime(ConvertTime(after, kReaderTimeScale, scale));
         // Its time is rounded, and a little too early would mean the key frame before it.

@@ -3,6 +3,7 @@
 
 #include "core/TCGImage.h"
 #include "movies/Movie.h"
+
 #include <functional>
 
 /// 0 with a movie, or the reason why there is none: -43 missing, -208 nothing that plays. Any thread.

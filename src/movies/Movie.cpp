@@ -11,7 +11,8 @@ Movie::Movie(const Movie& other)
       matrix_(other.matrix_),
       volume_(other.volume_),
       userData_(other.userData_),
-      protected_(other.protected_), secondsWhenWhole_(other.secondsWhenWhole_) {
+      protected_(other.protected_),
+      secondsWhenWhole_(other.secondsWhenWhole_) {
     for (const auto& track : other.tracks_) tracks_.push_back(std::make_unique<Track>(*this, *track));
 }
 

@@ -196,7 +196,8 @@ std::string CodeText(int32_t code) {
 }
 
 void PrintHelp() {
-    const auto chosen = std::ranges::find(kEncoders, GetEncoderChoice(), [](const auto& row) { return row.choice; });
+    const auto chosen =
+        std::ranges::find(kEncoders, GetEncoderChoice(), [](const auto& row) { return row.choice; });
     const TCFString help = GetText(texts::kUsage, SelectDefaultPreset(true).name,
                                    (chosen == std::end(kEncoders) ? kEncoders : chosen)->name);
     std::puts(help.GetUTF8CString().c_str());
@@ -292,7 +293,9 @@ public:
     size_t GetRowsDone() const { return rowsDone_; }
     bool HasUploadFailed() const { return hasUploadFailed_; }
 
-    void RowFailed(size_t, const KavelAsset& item) override { subject_ = item.GetSourceSpec().GetName() + ": "; }
+    void RowFailed(size_t, const KavelAsset& item) override {
+        subject_ = item.GetSourceSpec().GetName() + ": ";
+    }
     void ShowMessage(const TCFString& message, const TCFString& explanation) override {
         ClearLine();
         const TCFString advice =
@@ -306,7 +309,8 @@ public:
     void ProgressChanged(const ConversionProgress& progress) override {
         TCFString figures = TCFString::Format("  %d %%", int(progress.done * 100));
         if (progress.framesPerSecond > 0)
-            figures += TCFString::Format("  %d %@", progress.framesPerSecond, GetText(texts::kFramesPerSecond));
+            figures +=
+                TCFString::Format("  %d %@", progress.framesPerSecond, GetText(texts::kFramesPerSecond));
         if (progress.secondsLeft)
             figures += "  " + GetText(texts::kTimeLeft, FormatDuration(*progress.secondsLeft, true));
         ShowLine(rows_[progress.row]->GetAsset(0)->GetDisplayName(), figures);

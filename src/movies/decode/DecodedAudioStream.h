@@ -35,6 +35,6 @@ private:
     bool isExact_ = true;                              // the next frame begins a segment: every sample counts
     int64_t nextSourceTime_ = 0;                       // for frames without a time
     int64_t end_ = 0;                                  // of the audio handed out so far
-    int64_t decodedTime_ = 0;  // of all frames
+    int64_t decodedTime_ = 0;                          // of all frames
     int64_t packetEnd_ = 0;                            // the same of the packets
 };

@@ -3,8 +3,8 @@
 #include "core/Errors.h"
 
 #include <algorithm>
-#include <utility>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -30,7 +30,10 @@ int64_t DecodingOrderClock::Shown(int64_t decodingTime, char pictureType) {
 }
 
 DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : format_(stream.info.format), options_(options.decoder), skims_(options.skims), frameRate_(stream.facts.frameRate) {
+    : format_(stream.info.format),
+      options_(options.decoder),
+      skims_(options.skims),
+      frameRate_(stream.info.frameRate) {
     if (stream.adapter) OpenDecoder(stream.adapter);
 }
 
@@ -60,7 +63,8 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     sent.dts = platform::kNoTime;
     if (skims_) {
         constexpr int64_t kAround = kReaderTimeScale / 5;
-        const bool isFar = sent.pts != platform::kNoTime && std::abs(sent.pts - window_.shown.start) > kAround;
+        const bool isFar =
+            sent.pts != platform::kNoTime && std::abs(sent.pts - window_.shown.start) > kAround;
         decoder_->SetSkip(isFar ? platform::SkipPictures::NonReference : platform::SkipPictures::None);
     }
     platform::DecodeResult result;

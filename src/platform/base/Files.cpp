@@ -221,7 +221,7 @@ int InputFile::Open(const std::string& path) {
         return error;
     }
     descriptor_ = descriptor;
-lengthWhenOpened_ = status.st_size;
+    lengthWhenOpened_ = status.st_size;
     return 0;
 }
 

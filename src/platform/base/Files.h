@@ -51,8 +51,9 @@ public:
     void Close();
     bool IsOpen() const { return descriptor_ >= 0; }
     int64_t GetLength() const;  // now; 0 when not open
-    /// Reads until the buffer is full or the file ends; what was read before an error counts. The end of a file
-/// that has become shorter since it was opened is no end but EIO.
+    /// Reads until the buffer is full or the file ends; what was read before an error counts. The end of a
+    /// file
+    /// that has become shorter since it was opened is no end but EIO.
     int ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const;
 
 private:
@@ -73,10 +74,11 @@ public:
     int Create(const std::string& path);
     int Write(std::span<const uint8_t> bytes);
     int WriteAt(std::span<const uint8_t> bytes, int64_t position);
-    /// Makes sure that all is on the disk, then takes the name. Only a regular file is ever replaced, and keeps
-/// its permissions. Fails with EEXIST when what has the name must stay; another name may be tried then.
-int Commit(bool replace = true) { return CommitAs(path_, replace); }
-int CommitAs(const std::string& pathInSameFolder, bool replace);
+    /// Makes sure that all is on the disk, then takes the name. Only a regular file is ever replaced, and
+    /// keeps
+    /// its permissions. Fails with EEXIST when what has the name must stay; another name may be tried then.
+    int Commit(bool replace = true) { return CommitAs(path_, replace); }
+    int CommitAs(const std::string& pathInSameFolder, bool replace);
     void Discard();
 
 private:
