@@ -294,6 +294,7 @@ void ConversionRun::ShowProgress() {
         progress_.framesPerSecond = speed_.GetFramesPerSecond();
         // The first moments of a run say nothing about its speed.
         const double elapsed = earlierJobsTime_ + now - jobBeginTime_;
+        progress_.speedFactor = elapsed > 2 ? runDone / elapsed : 0;
         progress_.secondsLeft = elapsed > 2 ? EstimateTimeLeft(runDone, total, elapsed) : std::nullopt;
     }
     client_.ProgressChanged(progress_);

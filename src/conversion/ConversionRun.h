@@ -17,6 +17,7 @@ struct ConversionProgress {
     double secondsDone = 0;                            // of its material
     double runDone = 0;                                // of all rows, 0 to 1
     int framesPerSecond = 0;                           // 0 while nothing can be said
+    double speedFactor = 0;                            // seconds of material in a second; 0 likewise
     std::optional<double> secondsLeft = std::nullopt;  // of all rows
     TCGImage preview = {};                             // a new picture now and then
 };

@@ -1,6 +1,7 @@
 #include "conversion/FollowUps.h"
 
-#include "core/AppPreferences.h"
+#include "contract/FTPAccount.h"
+#include "core/BackgroundWork.h"
 #include "core/Texts.h"
 
 bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
@@ -17,15 +18,12 @@ bool FollowUps::UploadToFTP(const TFSSpec& output) {
     if (!item_->WantsFTPUpload()) return false;
     const KavelUploadDestination destination =
         GetUploadDestination(item_->GetSettings().params.uploadDestinationID);
-    TCFString address = MakeFTPAddress(destination.host, destination.port, destination.folder),
-              server = destination.host, user = destination.user;
-    constexpr int32_t kMediaSharingService = 1;  // its address is a preference, for nobody has given it to us
-    if (destination.kind == kMediaSharingService) {
-        const platform::PropertyValue endpoint = GetAppPreference("MediaSharingFTPAddress");
-        address = server = endpoint.As<std::string>() ? TCFString(*endpoint.As<std::string>()) : TCFString();
-        user = destination.user + "@" + destination.host;
-    }
-    if (item_->StartFTPUpload(output, address, user, CopyFTPPassword(server, user), progress_)) return true;
+    const FTPAccount account = GetFTPAccount(destination);
+    const TCFString address = destination.kind == kMediaSharingDestination
+                                  ? account.server
+                                  : MakeFTPAddress(destination.host, destination.port, destination.folder);
+    const TCFString password = RunInBackground([&] { return CopyFTPPassword(account.server, account.user); });
+    if (item_->StartFTPUpload(output, address, account.user, password, progress_)) return true;
     progress_.result = kErrBadParameter;
     return false;
 }

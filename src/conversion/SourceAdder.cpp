@@ -1,6 +1,7 @@
 #include "conversion/SourceAdder.h"
 
 #include "conversion/SourceDescriptions.h"
+#include "core/BackgroundWork.h"
 #include "core/LXThread.h"
 #include "core/Texts.h"
 #include "import/FormatNames.h"
@@ -134,6 +135,8 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
             return {OneOrMany(entries, texts::kNoAudioDecoderOne, texts::kNoAudioDecoderMany,
                               JoinCodecNames(entries, CopyAudioFormatName)),
                     GetText(texts::kNoAudioDecoderAdvice)};
+        case SourceNotAdded::kBeyondUploadLimits:
+            return DescribeBeyondUploadLimits(entries.size());
     }
     return {};
 }
@@ -145,6 +148,12 @@ constexpr SourceNotAdded::Reason kFailures[] = {SourceNotAdded::kUnrecognised,  
 
 }  // namespace
 
+AddingMessage DescribeBeyondUploadLimits(size_t count) {
+    return {count == 1 ? GetText(texts::kBeyondServiceLimitsOne)
+                       : GetText(texts::kBeyondServiceLimitsMany, TCFString::Format("%d", count)),
+            GetText(texts::kBeyondServiceLimitsAdvice)};
+}
+
 OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt) {
     notAdded_.clear();
     event_ = nullptr;
@@ -152,17 +161,17 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     asked_ = locations;
     if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
 
-    SourceList sources = locations, setAside;
-    ScanDiscStructures(sources);
-    ScanDVDProjects(sources);
-    ExpandSourceFolders(sources, setAside, cancelled);
-    seen_ = sources;
-    MergeSplitFileParts(sources);
-    for (const TFSSpec& folder : setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
+    isCancelled_ = false;
+    const SourceList sources = RunInBackground([this] { return FindSources(); }, [this] { IsCancelled(); });
+    uploadAccount_ = RunInBackground([] {
+        YouTubeClient client;
+        client.SetDefaultYouTubeAccount();
+        return client.GetUploadParameters();
+    });
 
     // Further titles and programs of a source come right behind it.
     std::vector<Entry> pending;
-    for (size_t next = 0; !cancelled() && (!pending.empty() || next < sources.size());) {
+    for (size_t next = 0; !IsCancelled() && (!pending.empty() || next < sources.size());) {
         Entry entry;
         if (pending.empty()) {
             entry.source = sources[next++];
@@ -179,14 +188,30 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         }
     }
     // A disc that holds nothing but short titles: they are what the person wants.
-    if (rows.size() == rowsBefore && notAdded_.empty() && !cancelled()) {
+    if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
         for (auto& item : snippets_) PlaceItem(std::move(item), rows, insertAt);
     }
     snippets_.clear();
-    if (rows.size() == rowsBefore && notAdded_.empty() && !cancelled()) {
+    if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
         for (const TFSSpec& location : locations) notAdded_.push_back({location, SourceNotAdded::kSetAside});
     }
     return GetResult();
+}
+
+bool SourceAdder::IsCancelled() {
+    if (cancelled()) isCancelled_ = true;
+    return isCancelled_;
+}
+
+SourceList SourceAdder::FindSources() {
+    SourceList sources = asked_, setAside;
+    ScanDiscStructures(sources);
+    ScanDVDProjects(sources);
+    ExpandSourceFolders(sources, setAside, [this] { return isCancelled_.load(); });
+    seen_ = sources;
+    MergeSplitFileParts(sources);
+    for (const TFSSpec& folder : setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
+    return sources;
 }
 
 void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending) {
@@ -197,7 +222,8 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
             notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
         return;
     }
-    const auto [videoCD, program, transport, elementary] = ProbeMPEGSource(source);
+    const auto [videoCD, program, transport, elementary] =
+        RunInBackground([&] { return ProbeMPEGSource(source); });
     if (program && program->isMPEG2 && !GetExportComponentMpgOption()) {
         notAdded_.push_back({source, SourceNotAdded::kNeedsMPEG2});
         return;
@@ -212,7 +238,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     int32_t titleOrProgram = entry.titleOrProgram;
     CFileRangeList ranges = entry.ranges;
     if (titleOrProgram == 0 && program) {
-        std::vector<DiscTitle> titles = ScanTitleSet(source);
+        std::vector<DiscTitle> titles = RunInBackground([&] { return ScanTitleSet(source); });
         for (size_t i = 0; i < titles.size(); ++i) {
             if (i == 0)
                 titleOrProgram = titles[0].number, ranges = std::move(titles[0].ranges);
@@ -221,7 +247,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         }
     }
     auto item = std::make_unique<KavelAsset>();
-    item->SetDefaultYouTubeAccount();
+    item->SetUploadParameters(uploadAccount_);
     const OSStatus status = AnalyzeOnItsThread(*item, source, titleOrProgram, ranges,
                                                addingFromCamera || IsOnCameraVolume(source));
     if (status != noErr) {
@@ -243,6 +269,8 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         return;
     }
     item->RevalidatePreset();
+    if (item->WantsYouTubeUpload() && !item->IsWithinYouTubeLimits())
+        notAdded_.push_back({source, SourceNotAdded::kBeyondUploadLimits});
     PlaceItem(std::move(item), rows, insertAt);
 }
 
@@ -268,7 +296,7 @@ void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_
         rows.insert(rows.begin() + insertAt++, std::move(row));
     }
     event_ = std::make_shared<Event>(event);
-    rowsChanged();
+    itemAdded(*event.row->GetAssets().back());
 }
 
 void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
@@ -310,25 +338,28 @@ OSStatus SourceAdder::GetResult() const {
                  : reason == SourceNotAdded::kNoVideoDecoder ? kErrNoVideoDecoder
                                                              : kErrNoUsableStream;
     }
-    return result == noErr && !Find(SourceNotAdded::kSetAside).empty() ? kErrNoUsableStream : result;
+    if (Find(SourceNotAdded::kSetAside).empty()) return result;
+    // A folder without movies counts as not recognised.
+    return result == noErr || !Find(SourceNotAdded::kUnrecognised).empty() ? kErrNoUsableStream
+                                                                           : kErrBadParameter;
 }
 
 std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
     std::vector<AddingMessage> messages;
-    std::vector<const SourceNotAdded*> all;
-    int kinds = 0;
-    for (SourceNotAdded::Reason reason : kFailures) {
-        const auto entries = Find(reason);
-        if (entries.empty()) continue;
-        ++kinds;
-        all.insert(all.end(), entries.begin(), entries.end());
-        messages = {ComposeMessage(reason, entries)};
-    }
-    if (kinds > 1) messages = {ComposeMessage(SourceNotAdded::kUnrecognised, all)};
-    const auto setAside = Find(SourceNotAdded::kSetAside), audio = Find(SourceNotAdded::kUndecodableAudio);
-    if (kinds == 0 && !setAside.empty())
-        messages.push_back(ComposeMessage(SourceNotAdded::kSetAside, setAside));
-    if (!audio.empty()) messages.push_back(ComposeMessage(SourceNotAdded::kUndecodableAudio, audio));
+    const auto tell = [&](SourceNotAdded::Reason reason, const std::vector<const SourceNotAdded*>& entries) {
+        if (entries.empty()) return;
+        messages.push_back(ComposeMessage(reason, entries));
+        messages.back().reason = reason;
+    };
+    // Whatever was left out gets one message, which gives the reason when all have the same.
+    std::vector<const SourceNotAdded*> leftOut = Find(SourceNotAdded::kSetAside);
+    for (SourceNotAdded::Reason reason : kFailures)
+        std::ranges::copy(Find(reason), std::back_inserter(leftOut));
+    const bool hasOneReason = !leftOut.empty() && leftOut.front()->reason == leftOut.back()->reason;
+    tell(hasOneReason ? leftOut.front()->reason : SourceNotAdded::kUnrecognised, leftOut);
+    for (SourceNotAdded::Reason reason :
+         {SourceNotAdded::kBeyondUploadLimits, SourceNotAdded::kUndecodableAudio})
+        tell(reason, Find(reason));
     return messages;
 }
 

@@ -10,14 +10,15 @@
 struct SourceNotAdded {
     enum Reason {
         kUnrecognised,
-        kRefused,           // protected
-        kNeedsMPEG2,        // the export component doesn't take it and nothing plays it
-        kNeedsASF,          // a Windows Media file that isn't understood
-        kNoVideoDecoder,    // `codecs` names the format
-        kCannotOpen,        // `status` tells why
-        kForeignData,       // its samples lie in a file that it may not open
-        kSetAside,          // a folder without movies
-        kUndecodableAudio,  // added, but without these audio formats
+        kRefused,             // protected
+        kNeedsMPEG2,          // the export component doesn't take it and nothing plays it
+        kNeedsASF,            // a Windows Media file that isn't understood
+        kNoVideoDecoder,      // `codecs` names the format
+        kCannotOpen,          // `status` tells why
+        kForeignData,         // its samples lie in a file that it may not open
+        kSetAside,            // a folder without movies
+        kUndecodableAudio,    // added, but without these audio formats
+        kBeyondUploadLimits,  // added, but the video-sharing service would refuse it
     };
     TFSSpec source;
     Reason reason;
@@ -28,7 +29,11 @@ struct SourceNotAdded {
 /// A message for the person, and what explains it.
 struct AddingMessage {
     TCFString message, explanation;
+    SourceNotAdded::Reason reason = SourceNotAdded::kUnrecognised;
 };
+
+/// About that many films which are too long or too large for the video-sharing service.
+AddingMessage DescribeBeyondUploadLimits(size_t count);
 
 class SourceAdder {
 public:
@@ -36,8 +41,9 @@ public:
 
     bool eventsMode = false;                                 // clips of one event share a row
     bool addingFromCamera = false;                           // whatever the volume says
-    std::function<bool()> cancelled = [] { return false; };  // asked between sources
-    std::function<void()> rowsChanged = [] {};  // after each item, so that rows appear one by one
+    std::function<bool()> cancelled = [] { return false; };  // on the main thread; one yes is enough
+    /// After each item, so that rows appear one by one.
+    std::function<void(const KavelAsset&)> itemAdded = [](const KavelAsset&) {};
 
     /// Adds rows at the index (-1: at the end) and serves the main loop meanwhile. 0 when everything was
     /// added, else what the messages are about: -50 several kinds, -54 refused, -208 not recognised, -8961 no
@@ -56,12 +62,16 @@ private:
     struct Entry;
     struct Event;
 
+    bool IsCancelled();
+    std::vector<TFSSpec> FindSources();
     void AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending);
     void PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt);
     void NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item);
     std::vector<const SourceNotAdded*> Find(SourceNotAdded::Reason reason) const;
     OSStatus GetResult() const;
 
+    std::atomic<bool> isCancelled_ = false;
+    YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
     std::vector<SourceNotAdded> notAdded_;
     std::vector<std::unique_ptr<KavelAsset>>

@@ -1,0 +1,21 @@
+// Whom an upload destination signs in with: the component stores the password under it, the program finds it.
+#pragma once
+
+#include "contract/KavelEncoder.h"
+#include "core/AppPreferences.h"
+
+constexpr int32_t kMediaSharingDestination = 1;
+
+/// A preference, for nobody has given it to us.
+inline TCFString GetMediaSharingFTPAddress() {
+    return GetAppPreferenceText("MediaSharingFTPAddress");
+}
+
+struct FTPAccount {
+    TCFString server, user;
+};
+
+inline FTPAccount GetFTPAccount(const KavelUploadDestination& destination) {
+    if (destination.kind != kMediaSharingDestination) return {destination.host, destination.user};
+    return {GetMediaSharingFTPAddress(), destination.user + "@" + destination.host};
+}
