@@ -83,7 +83,7 @@ kavel_tests(Lib/AV/player)
 
 kavel_tests(Lib/YouTube)
 kavel_tests(media bytes)
-kavel_tests(movies bytes threads=FrameReader.*-*.Damaged*)
+kavel_tests(movies bytes threads=MoviePlayer.*:FrameReader.*-*.Damaged*)
 kavel_tests(import bytes)
 kavel_tests(conversion bytes=MP4MetadataAtom.* threads=ConversionRunTest.*)
 

@@ -6,7 +6,6 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
-#include <libavfilter/avfilter.h>
 #include <libavutil/frame.h>
 }
 
@@ -23,7 +22,6 @@ struct FFmpegDeleter {
 using FramePtr = std::unique_ptr<AVFrame, FFmpegDeleter<av_frame_free>>;
 using PacketPtr = std::unique_ptr<AVPacket, FFmpegDeleter<av_packet_free>>;
 using CodecPtr = std::unique_ptr<AVCodecContext, FFmpegDeleter<avcodec_free_context>>;
-using FilterGraphPtr = std::unique_ptr<AVFilterGraph, FFmpegDeleter<avfilter_graph_free>>;
 
 /// Throws for a negative answer.
 inline int CheckFFmpeg(int result) {

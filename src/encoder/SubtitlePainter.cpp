@@ -16,21 +16,10 @@ void Blend(uint8_t* row, const uint8_t* color, const uint8_t* alpha, int count) 
 
 }  // namespace
 
-void SubtitlePainter::Add(const ReaderItem& subtitle) {
-    events_.push_back(subtitle);
-}
-
-bool SubtitlePainter::IsShown(int64_t time) {
-    while (events_.size() > 1 && events_[1].time <= time) events_.pop_front();
-    if (events_.empty() || events_.front().time > time || !events_.front().subtitle) return false;
-    const ReaderItem& event = events_.front();
-    return event.duration <= 0 || time < event.time + event.duration;
-}
-
-void SubtitlePainter::Paint(AVFrame& picture, const PictureShape& shape, int sourceWidth, int sourceHeight,
+void SubtitlePainter::Paint(const std::shared_ptr<const SubtitleContent>& subtitle, AVFrame& picture, const PictureShape& shape, int sourceWidth, int sourceHeight,
                             int left, int top) {
-    if (drawn_ != events_.front().subtitle) {
-        drawn_ = events_.front().subtitle;
+    if (drawn_ != subtitle) {
+        drawn_ = subtitle;
         layers_.clear();
         const double scaleX = double(shape.width) / shape.cropWidth,
                      scaleY = double(shape.height) / shape.cropHeight;

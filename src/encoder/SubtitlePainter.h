@@ -3,21 +3,13 @@
 
 #include "encoder/FFmpegObjects.h"
 #include "encoder/PictureShape.h"
-#include "movies/decode/FrameReader.h"
 #include "movies/subtitles/Subtitles.h"
-
-#include <deque>
 
 class SubtitlePainter {
 public:
-    void Add(const ReaderItem& subtitle);
-    void Clear() { events_.clear(); }
-
-    /// Whether something is shown at this time. Times only go forward.
-    bool IsShown(int64_t time);
     /// Into a 4:2:0 picture that may be written to. The shape tells which part of the source's picture it
     /// shows, and left and top where in the output that part stands.
-    void Paint(AVFrame& picture, const PictureShape& shape, int sourceWidth, int sourceHeight, int left,
+    void Paint(const std::shared_ptr<const SubtitleContent>& subtitle, AVFrame& picture, const PictureShape& shape, int sourceWidth, int sourceHeight, int left,
                int top);
 
 private:
@@ -29,7 +21,6 @@ private:
     };
     Layer MakeLayer(const SubtitlePicture& picture, int left, int top, bool isHD) const;
 
-    std::deque<ReaderItem> events_;
     std::shared_ptr<const SubtitleContent> drawn_;  // what the layers show
     std::vector<Layer> layers_;
 };

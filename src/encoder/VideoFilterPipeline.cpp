@@ -13,17 +13,12 @@ extern "C" {
 
 namespace {
 
-/// Brighter and more colorful than the output can be: PQ and HLG.
-bool IsHighDynamicRange(const platform::ColorDescription& color) {
-    return color.transfer == 16 || color.transfer == 18;
-}
-
 platform::ColorDescription ChooseColor(const platform::VideoFrame& picture) {
-    // Players guess missing facts by the size, which may change on the way; so the guess is made here and
+    // Players guess missing color descriptions by the size, which may change on the way; so the guess is made here and
     // written.
     platform::ColorDescription color = picture.color;
     if (IsHighDynamicRange(color)) return {.primaries = 1, .transfer = 1, .matrix = 1};
-    const auto [shorter, longer] = std::minmax(picture.width, picture.height);  // phones movie upright
+    const auto [shorter, longer] = std::minmax(picture.width, picture.height);  // phones film upright
     const bool isHD = shorter > 576 || longer > 1024;
     const uint8_t guess = isHD ? 1 : picture.height == 576 || picture.height == 288 ? 5 : 6;
     if (color.matrix == 2 || color.matrix == 0) color.matrix = guess;
@@ -47,7 +42,7 @@ VideoFilterPipeline::~VideoFilterPipeline() {
 void VideoFilterPipeline::BeginSource(const ReaderStream& stream) {
     Finish();
     source_ = stream;
-    deinterlaces_ = false;
+    upright_ = platform::UprightFilter(stream.mirrored, stream.rotation);
     pixelRatio_ = 0;
     subtitles_.Clear();
     if (timer_) {
@@ -58,53 +53,26 @@ void VideoFilterPipeline::BeginSource(const ReaderStream& stream) {
 void VideoFilterPipeline::Add(const ReaderItem& item) {
     if (item.kind == ReaderItem::Kind::kSubtitle) return subtitles_.Add(item);
 
-    const AVFrame* frame = platform::GetAVFrame(item.picture);
-    const bool turns = source_.rotation != 0 || source_.mirrored;
-    const bool deinterlaces = item.picture.interlaced || deinterlaces_;
-    if (filter_ && (!filter_->Takes(*frame) || deinterlaces != deinterlaces_)) Finish();
-    deinterlaces_ = deinterlaces;
-    if (!deinterlaces && !turns) return Prepare(item.picture, item.time, item.duration);
-
-    if (!filter_) filter_ = std::make_unique<FilterChain>(*frame, int(kReaderTimeScale), ChooseFilters());
-    FramePtr copy(CheckMemory(av_frame_clone(frame)));
-    copy->pts = item.time;
-    copy->pkt_duration = item.duration;
-    filter_->Add(std::move(copy));
-    TakeFiltered();
-}
-
-/// For what concerns the whole picture: stripes and turning.
-std::vector<FilterChain::Filter> VideoFilterPipeline::ChooseFilters() const {
-    std::vector<FilterChain::Filter> filters;
-    if (deinterlaces_) filters.push_back({"bwdif", "mode=send_frame:deint=interlaced"});
-    if (source_.mirrored) filters.push_back({"hflip", ""});
-    if (source_.rotation == 90) filters.push_back({"transpose", "clock"});
-    if (source_.rotation == 270) filters.push_back({"transpose", "cclock"});
-    if (source_.rotation == 180) filters.insert(filters.end(), {{"hflip", ""}, {"vflip", ""}});
-    return filters;
+    platform::VideoFrame frame = item.picture;
+    frame.pts = item.time;
+    frame.duration = item.duration;
+    for (const platform::VideoFrame& ready : upright_.Add(frame)) Prepare(ready);
 }
 
 void VideoFilterPipeline::Finish() {
-    if (!filter_) return;
-    filter_->Add(nullptr);
-    TakeFiltered();
-    filter_.reset();
+    for (const platform::VideoFrame& ready : upright_.Finish()) Prepare(ready);
 }
 
-void VideoFilterPipeline::TakeFiltered() {
-    while (const FramePtr ready = filter_->Take())
-        Prepare(ShareFrame(*ready), ready->pts, ready->pkt_duration);
-}
-
-void VideoFilterPipeline::Prepare(const platform::VideoFrame& picture, int64_t time, int64_t duration) {
+void VideoFilterPipeline::Prepare(const platform::VideoFrame& picture) {
+    const int64_t time = picture.pts, duration = picture.duration;
     UpdateShape(picture);
     const std::optional<int64_t> place = timer_->Place(time, duration);
     if (!place) return;
 
     FramePtr ready = Scale(picture);
-    if (subtitles_.IsShown(time)) {
+    if (const auto subtitle = subtitles_.GetShown(time)) {
         CheckFFmpeg(av_frame_make_writable(ready.get()));
-        subtitles_.Paint(*ready, shape_, pictureWidth_, pictureHeight_, left_, top_);
+        painter_.Paint(subtitle, *ready, shape_, pictureWidth_, pictureHeight_, left_, top_);
     }
     ready->pts = *place;
     ready->pkt_duration = timer_->GetLength(duration);
@@ -155,7 +123,8 @@ FramePtr VideoFilterPipeline::Scale(const platform::VideoFrame& picture) {
     part->crop_right = size_t(pictureWidth_ - shape_.left - shape_.cropWidth);
     part->crop_bottom = size_t(pictureHeight_ - shape_.top - shape_.cropHeight);
     CheckFFmpeg(av_frame_apply_cropping(part.get(), AV_FRAME_CROP_UNALIGNED));
-    if (IsHighDynamicRange(picture.color)) part = MapTones(std::move(part));
+    if (IsHighDynamicRange(picture.color)) { const platform::VideoFrame mapped = toneMapper_.Convert(ShareFrame(*part), shape_.width, shape_.height);
+part.reset(CheckMemory(av_frame_clone(platform::GetAVFrame(mapped))));}
 
     const bool fills = shape_.width == format_->width && shape_.height == format_->height;
     const bool fits = fills && part->width == shape_.width && part->height == shape_.height;
@@ -181,24 +150,6 @@ FramePtr VideoFilterPipeline::Scale(const platform::VideoFrame& picture) {
     target.color = format_->color;
     if (!scaler_.Convert(source, target)) ThrowLException(kErrNoVideoDecoder);
     return frame;
-}
-
-/// To the output's size and to what its colors can show. 203 cd/m² is white paper (ITU-R BT.2408).
-FramePtr VideoFilterPipeline::MapTones(FramePtr picture) {
-    if (!toneMap_ || !toneMap_->Takes(*picture)) {
-        const std::string size = "w=" + std::to_string(shape_.width) + ":h=" + std::to_string(shape_.height);
-        toneMap_ = std::make_unique<FilterChain>(
-            *picture, int(kReaderTimeScale),
-            std::vector<FilterChain::Filter>{{"zscale", size + ":filter=bicubic"},
-                                             {"zscale", "transfer=linear:npl=203"},
-                                             {"format", "gbrpf32le"},
-                                             {"zscale", "primaries=bt709"},
-                                             {"tonemap", "mobius:param=0.6:desat=0:peak=5"},
-                                             {"zscale", "transfer=bt709:matrix=bt709:range=tv"},
-                                             {"format", "yuv420p"}});
-    }
-    toneMap_->Add(std::move(picture));
-    return CheckMemory(toneMap_->Take());
 }
 
 /// Memory goes round: a new block for every picture would cost more than the scaling.

@@ -1,12 +1,12 @@
-// The road of a picture from the decoder to the encoder: without stripes, upright, cut to shape, scaled, with
-// its subtitle.
+// Prepares decoded frames for the encoder: deinterlace, rotate, crop, scale, burn in subtitles.
 #pragma once
 
-#include "encoder/FilterChain.h"
 #include "encoder/FrameTimer.h"
 #include "encoder/PictureShape.h"
 #include "encoder/SubtitlePainter.h"
 #include "platform/codecs/Scaler.h"
+#include "platform/codecs/VideoFilter.h"
+#include "movies/subtitles/SubtitleQueue.h"
 
 #include <functional>
 
@@ -26,36 +26,34 @@ public:
     VideoFilterPipeline(const KavelParams& params, Output output);
     ~VideoFilterPipeline();
 
-    /// The pictures of a source follow; what was inside of the one before comes out first.
+    /// Flushes the previous source's frames, then starts on this one.
     void BeginSource(const ReaderStream& stream);
     /// A picture or a subtitle; times go on from source to source.
     void Add(const ReaderItem& item);
     void Finish();
 
 private:
-    std::vector<FilterChain::Filter> ChooseFilters() const;
-    void TakeFiltered();
-    void Prepare(const platform::VideoFrame& picture, int64_t time, int64_t duration);
+    void Prepare(const platform::VideoFrame& picture);
     void UpdateShape(const platform::VideoFrame& picture);
     FramePtr Scale(const platform::VideoFrame& picture);
-    FramePtr MapTones(FramePtr picture);
     FramePtr NewFrame();
 
     const KavelParams params_;
     const Output output_;
     ReaderStream source_;
-    std::unique_ptr<FilterChain> filter_, toneMap_;
-    bool deinterlaces_ = false;  // once a picture of the source had stripes
+    platform::UprightFilter upright_;
+platform::ToneMapper toneMapper_;
     std::optional<PictureFormat> format_;
     std::optional<FrameTimer> timer_;
 
     // Of the pictures that come now.
     int pictureWidth_ = 0, pictureHeight_ = 0;
-    double pixelRatio_ = 0;
+    double pixelRatio_ = 0;  // height / width of a pixel
     PictureShape shape_;
     int left_ = 0, top_ = 0;  // where a source of another shape stands in the output
 
     platform::Scaler scaler_;
     AVBufferPool* pool_ = nullptr;
-    SubtitlePainter subtitles_;
+    SubtitleQueue subtitles_;
+SubtitlePainter painter_;
 };

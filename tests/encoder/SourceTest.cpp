@@ -1,6 +1,6 @@
 // What may go into a conversion: chosen programs, tracks and subtitles, cuts, several sources, odd pictures.
 #include "encoder/ExportJob.h"
-#include "encoder/NumberedClip.h"
+#include "support/NumberedClip.h"
 #include "platform/base/MainLoop.h"
 
 #include <cmath>

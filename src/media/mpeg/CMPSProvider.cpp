@@ -130,6 +130,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.duration = unit.duration;
     answer.position = unit.position;
     answer.frameType = unit.picture.frameType;
+    answer.canStart = unit.picture.canStart;
     answer.width = unit.picture.width;
     answer.height = unit.picture.height;
     answer.pixelRatio = unit.picture.pixelRatio;

@@ -1,0 +1,137 @@
+#include "platform/codecs/VideoFilter.h"
+
+#include "platform/codecs/FFmpegFrame.h"
+
+extern "C" {
+#include <libavfilter/buffersink.h>
+#include <libavfilter/buffersrc.h>
+}
+
+#include <stdexcept>
+
+namespace platform {
+
+namespace {
+
+struct Filter {
+    const char* name;
+    std::string options = {};
+};
+
+void Check(int result) {
+    if (result == AVERROR(ENOMEM)) throw std::bad_alloc();
+    if (result < 0) throw std::runtime_error("a video filter fails with " + std::to_string(result));
+}
+
+}  // namespace
+
+/// FFmpeg's filters, one behind the other, for frames of one size and format.
+class FilterGraph {
+public:
+    FilterGraph(const AVFrame& first, const std::vector<Filter>& filters)
+        : width_(first.width), height_(first.height), format_(first.format) {
+        if (!graph_) throw std::bad_alloc();
+        in_ = Append({"buffer", "width=" + std::to_string(width_) + ":height=" + std::to_string(height_) +
+                                    ":pix_fmt=" + std::to_string(format_) + ":time_base=1/1"});
+        for (const Filter& filter : filters) Append(filter);
+        Append({"buffersink"});
+        Check(avfilter_graph_config(graph_.get(), nullptr));
+    }
+
+    bool Takes(const AVFrame& frame) const {
+        return frame.width == width_ && frame.height == height_ && frame.format == format_;
+    }
+
+    /// An empty frame: nothing follows.
+    void Run(const VideoFrame& frame, std::vector<VideoFrame>& ready) {
+        NativeFrame copy;
+        if (frame) {
+            Check(av_frame_ref(copy.frame, GetAVFrame(frame)));
+            copy.frame->pts = frame.pts;
+            copy.frame->pkt_duration = frame.duration;
+        }
+        Check(av_buffersrc_add_frame(in_, frame ? copy.frame : nullptr));
+        for (;;) {
+            auto native = std::make_shared<NativeFrame>();
+            const int result = av_buffersink_get_frame(last_, native->frame);
+            if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
+            Check(result);
+            const int64_t pts = av_rescale_q(native->frame->pts, av_buffersink_get_time_base(last_), {1, 1});
+            const int64_t duration = native->frame->pkt_duration;
+            VideoFrame& filtered = ready.emplace_back(MakeVideoFrame(std::move(native)));
+            filtered.pts = pts;
+            filtered.duration = duration;
+        }
+    }
+
+private:
+    AVFilterContext* Append(const Filter& filter) {
+        const AVFilter* kind = avfilter_get_by_name(filter.name);
+        if (!kind) throw std::runtime_error(std::string("no video filter ") + filter.name);
+        AVFilterContext* next = nullptr;
+        Check(avfilter_graph_create_filter(&next, kind, nullptr, filter.options.c_str(), nullptr, graph_.get()));
+        if (last_) Check(avfilter_link(last_, 0, next, 0));
+        return last_ = next;
+    }
+
+    const int width_, height_, format_;
+    const std::unique_ptr<AVFilterGraph, void (*)(AVFilterGraph*)> graph_{
+        avfilter_graph_alloc(), [](AVFilterGraph* graph) { avfilter_graph_free(&graph); }};
+    AVFilterContext* in_ = nullptr;
+    AVFilterContext* last_ = nullptr;
+};
+
+UprightFilter::UprightFilter(bool mirrored, int rotation) : mirrored_(mirrored), rotation_(rotation) {}
+UprightFilter::~UprightFilter() = default;
+UprightFilter& UprightFilter::operator=(UprightFilter&&) noexcept = default;
+
+std::vector<VideoFrame> UprightFilter::Add(const VideoFrame& frame) {
+    std::vector<VideoFrame> ready;
+    const bool deinterlaces = frame.interlaced || deinterlaces_;
+    if (graph_ && (!graph_->Takes(*GetAVFrame(frame)) || deinterlaces != deinterlaces_)) ready = Finish();
+    deinterlaces_ = deinterlaces;
+
+    std::vector<Filter> filters;
+    if (deinterlaces_) filters.push_back({"bwdif", "mode=send_frame:deint=interlaced"});
+    if (mirrored_) filters.push_back({"hflip"});
+    if (rotation_ == 90) filters.push_back({"transpose", "clock"});
+    if (rotation_ == 270) filters.push_back({"transpose", "cclock"});
+    if (rotation_ == 180) filters.insert(filters.end(), {{"hflip"}, {"vflip"}});
+    if (filters.empty()) return {frame};
+
+    if (!graph_) graph_ = std::make_unique<FilterGraph>(*GetAVFrame(frame), filters);
+    graph_->Run(frame, ready);
+    return ready;
+}
+
+std::vector<VideoFrame> UprightFilter::Finish() {
+    std::vector<VideoFrame> ready;
+    if (graph_) graph_->Run({}, ready);
+    graph_.reset();
+    return ready;
+}
+
+ToneMapper::ToneMapper() = default;
+ToneMapper::~ToneMapper() = default;
+
+VideoFrame ToneMapper::Convert(const VideoFrame& frame, int width, int height) {
+    if (!graph_ || !graph_->Takes(*GetAVFrame(frame)) || width != width_ || height != height_) {
+        width_ = width;
+        height_ = height;
+        const std::string size = "w=" + std::to_string(width) + ":h=" + std::to_string(height);
+        // 203 cd/m² is white paper (ITU-R BT.2408).
+        graph_ = std::make_unique<FilterGraph>(
+            *GetAVFrame(frame), std::vector<Filter>{{"zscale", size + ":filter=bicubic"},
+                                                    {"zscale", "transfer=linear:npl=203"},
+                                                    {"format", "gbrpf32le"},
+                                                    {"zscale", "primaries=bt709"},
+                                                    {"tonemap", "mobius:param=0.6:desat=0:peak=5"},
+                                                    {"zscale", "transfer=bt709:matrix=bt709:range=tv"},
+                                                    {"format", "yuv420p"}});
+    }
+    std::vector<VideoFrame> ready;
+    graph_->Run(frame, ready);
+    return ready.at(0);
+}
+
+}  // namespace platform

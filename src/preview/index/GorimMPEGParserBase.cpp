@@ -1,0 +1,95 @@
+#include "preview/index/GorimMPEGParserBase.h"
+
+#include "Lib/AV/ts/TSPacket.h"
+#include "core/ByteReader.h"
+#include "core/MediaTime.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr int64_t kBlockSize = 4096 * av::kTSPacketSize;
+constexpr int64_t kAudioAccessPointDistance = kTicksPerSecond / 2;
+
+/// The section in which the TV recorder lists the streams that follow.
+bool IsRecordingInformation(const av::TSPacketRef& packet) {
+    constexpr int kPID = 0x1FFE;
+    return packet.GetPID() == kPID && packet.StartsUnit() &&
+           ByteReader(av::TSPacketGetPayload(packet)).At(9).BE32() == FourCC("Gorm");
+}
+
+}  // namespace
+
+void GorimMPEGParserBase::Begin(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges,
+                                std::shared_ptr<CBigFile> openFile) {
+    isTransportStream_ = info.IsTransportStream();
+    CMPSProvider::Stream stream{info.video.codec, info.video.streamID};
+    if (stream.codec == 0) {
+        if (!isTransportStream_ || info.audio.empty()) ThrowLException(kErrNoUsableStream);
+        const MPSAudioInfo& audio = info.audio.front();
+        stream = {audio.codec == FourCC("lpcm") ? audio.subCode : audio.codec, audio.streamID};
+    }
+    if (const OSStatus status = provider_.OpenStreams(source, {stream}, ranges, std::move(openFile)))
+        ThrowLException(status);
+    index_ = std::make_unique<MPEGStreamInfo>();
+}
+
+bool GorimMPEGParserBase::ParseNextBlock() {
+    for (const int64_t end = provider_.GetPosition() + kBlockSize; provider_.GetPosition() < end;) {
+        const MPSAccessUnit* const unit = provider_.ReadNextFrame();
+        if (const OSStatus status = provider_.GetStatus()) ThrowLException(status);
+        if (!unit) return false;
+        if (unit->time != MPSAccessUnit::kNoTime) Add(*unit);
+    }
+    return true;
+}
+
+double GorimMPEGParserBase::GetProgress() const {
+    const int64_t size = provider_.GetFileSize();
+    return size > 0 ? std::min(1.0, double(provider_.GetPosition()) / double(size)) : 0;
+}
+
+void GorimMPEGParserBase::Add(const MPSAccessUnit& unit) {
+    endTime_ = std::max<int64_t>(endTime_, unit.time + std::llround(unit.duration));
+    if (pending_ && pending_->firstPictureSize == 0 && unit.frameType != 0)
+        pending_->firstPictureSize = int32_t(std::min<int64_t>(unit.position - pending_->byteOffset, INT32_MAX));
+    if (!IsAccessPoint(unit)) return;
+
+    MPEGStreamInfoEntry entry{.byteOffset = ChooseAccessPointOffset(unit.position),
+                              .time = pending_ ? unit.time : 0,
+                              .flags = MPEGStreamInfoEntry::kAccessPoint};
+    if (pending_) index_->AddEntry(*pending_);
+    pending_ = entry;
+}
+
+bool GorimMPEGParserBase::IsAccessPoint(const MPSAccessUnit& unit) const {
+    const bool isAudio = unit.frameType == 0;
+    if (!isAudio && !unit.canStart) return false;
+    if (!pending_) return true;
+    return unit.position > pending_->byteOffset &&
+           unit.time >= pending_->time + (isAudio ? kAudioAccessPointDistance : 1);
+}
+
+/// A player needs the tables before a transport stream's first picture, and a recording's section before each.
+int64_t GorimMPEGParserBase::ChooseAccessPointOffset(int64_t unitPosition) const {
+    if (!isTransportStream_) return unitPosition;
+    if (!pending_) return 0;
+    constexpr int64_t kMaxDistance = 32 * av::kTSPacketSize;
+    const int64_t start = std::max(unitPosition - kMaxDistance, pending_->byteOffset + av::kTSPacketSize);
+    std::vector<uint8_t> packets(size_t(std::max<int64_t>(unitPosition - start, 0)));
+    provider_.GetFile()->ReadAt(packets.data(), packets.size(), start);
+    for (int64_t at = int64_t(packets.size()) - av::kTSPacketSize; at >= 0; at -= av::kTSPacketSize)
+        if (IsRecordingInformation({&packets[size_t(at)]})) return start + at;
+    return unitPosition;
+}
+
+std::unique_ptr<MPEGStreamInfo> GorimMPEGParserBase::Finish() {
+    if (pending_) {
+        index_->AddEntry(*pending_);
+        index_->AddEntry({.byteOffset = provider_.GetFileSize(),
+                          .time = std::max(endTime_, pending_->time + 1),
+                          .flags = MPEGStreamInfoEntry::kAccessPoint});
+    }
+    index_->FinishIndex();
+    return std::move(index_);
+}

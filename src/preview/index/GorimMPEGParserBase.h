@@ -1,0 +1,32 @@
+// Builds the access-point index of a program or transport stream, one block at a time.
+#pragma once
+
+#include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/MPEGStreamInfo.h"
+#include "media/mpeg/MPSFileInfo.h"
+
+/// It reads through the provider that conversions read through, so a time of the index is the same time in a cut.
+/// One thread at a time uses it.
+class GorimMPEGParserBase {
+public:
+    /// Opens the source for the video of its analysis, or without video for its first audio. Throws the file's
+    /// error, and kErrNoUsableStream for a program stream without video.
+    void Begin(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges = {},
+               std::shared_ptr<CBigFile> openFile = nullptr);
+    /// False when all is read. Throws read errors.
+    bool ParseNextBlock();
+    double GetProgress() const;
+    /// The last entry stands at the end of the source.
+    std::unique_ptr<MPEGStreamInfo> Finish();
+
+private:
+    void Add(const MPSAccessUnit& unit);
+    bool IsAccessPoint(const MPSAccessUnit& unit) const;
+    int64_t ChooseAccessPointOffset(int64_t unitPosition) const;
+
+    CMPSProvider provider_;
+    bool isTransportStream_ = false;
+    std::unique_ptr<MPEGStreamInfo> index_;
+    std::optional<MPEGStreamInfoEntry> pending_;  // the access point whose first picture is being measured
+    int64_t endTime_ = 0;
+};

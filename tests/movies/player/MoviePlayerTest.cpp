@@ -1,0 +1,157 @@
+#include "movies/player/MoviePlayer.h"
+
+#include "import/SourceOpening.h"
+#include "movies/player/FrameTimes.h"
+#include "support/NumberedClip.h"
+
+#include <random>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int64_t kFrame = kReaderTimeScale / 25;
+
+std::unique_ptr<Movie> Open(const std::string& path) {
+    std::unique_ptr<Movie> movie;
+    EXPECT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+    return movie;
+}
+
+template <class Condition>
+bool Eventually(Condition condition) {
+    for (int i = 0; i < 6000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+    return condition();
+}
+
+/// A player without a sound card, and what it has shown.
+class Watched {
+public:
+    explicit Watched(const Movie& movie)
+        : player((setenv("ALSA_CONFIG_PATH", "/dev/null", 1), movie), [this](const PlaybackFrame& frame) {
+              const std::lock_guard lock(mutex_);
+              numbers_.push_back(ReadNumber(frame.picture));
+              last_ = frame;
+          }) {}
+
+    int Seek(int64_t time) {
+        player.SetTime(time);
+        EXPECT_TRUE(player.WaitForFrame(60s));
+        return GetNumbers().back();
+    }
+    std::vector<int> GetNumbers() {
+        const std::lock_guard lock(mutex_);
+        return numbers_;
+    }
+    PlaybackFrame GetLast() {
+        const std::lock_guard lock(mutex_);
+        return last_;
+    }
+
+private:
+    static int ReadNumber(const platform::VideoFrame& picture) {
+        const uint8_t* const row = picture.planes[0] + picture.height / 2 * picture.rowBytes[0];
+        int number = 0;
+        for (int bit = 0; bit < kNumberBits; ++bit)
+            number |= (row[picture.width * (2 * bit + 1) / (2 * kNumberBits)] > 127) << bit;
+        return number;
+    }
+
+    std::mutex mutex_;
+    std::vector<int> numbers_;
+    PlaybackFrame last_;
+
+public:
+    MoviePlayer player;
+};
+
+TEST(MoviePlayer, APausedSeekShowsThatVeryFrame) {
+    const ScratchFolder folder;
+    for (const auto& [name, coding] : {std::pair("a.mp4", "-c:v libx264 -g 30 -bf 3 -an"),
+                                       {"a.mkv", "-c:v libx264 -g 30 -bf 3 -flags +ildct -an"},
+                                       {"a.avi", "-c:v mpeg4 -g 30 -c:a pcm_s16le"},
+                                       {"a.wmv", "-c:v wmv2 -g 30 -an"}}) {
+        SCOPED_TRACE(name);
+        Watched watched(*Open(MakeNumberedClip(folder / name, coding, 4, "25", "160x96")));
+        for (const int number : {50, 51, 52, 49, 60, 0, 99, 29, 30, 31, 7})
+            EXPECT_EQ(watched.Seek(number * kFrame + (number % 2 ? kFrame / 2 : 0)), number);
+        EXPECT_EQ(watched.Seek(4 * kReaderTimeScale), 99);
+    }
+}
+
+TEST(MoviePlayer, OvertakenSeeksAreDropped) {
+    const ScratchFolder folder;
+    Watched watched(*Open(MakeNumberedClip(folder / "a.mp4", "-c:v libx264 -g 100 -c:a aac", 4, "25", "160x96")));
+    for (int number = 99; number > 10; --number) watched.player.SetTime(number * kFrame);
+    EXPECT_EQ(watched.Seek(10 * kFrame), 10);
+    EXPECT_LT(watched.GetNumbers().size(), 45u);
+}
+
+TEST(MoviePlayer, PlaysInOrderAtItsSpeedAndStopsAtTheEnd) {
+    const ScratchFolder folder;
+    for (const char* audio : {"-c:a aac", "-an"}) {
+        Watched watched(*Open(MakeNumberedClip(folder / "a.mp4", audio, 2, "25", "160x96")));
+        EXPECT_EQ(watched.Seek(20 * kFrame), 20);
+        const auto start = std::chrono::steady_clock::now();
+        watched.player.SetPaused(false);
+        ASSERT_TRUE(Eventually([&] { return watched.player.IsPaused(); }));
+        EXPECT_GE(std::chrono::steady_clock::now() - start, 1150ms);
+        const std::vector<int> numbers = watched.GetNumbers();
+        EXPECT_EQ(std::ranges::adjacent_find(numbers, std::greater_equal()), numbers.end());
+        EXPECT_EQ(numbers.back(), 49);
+        EXPECT_NEAR(double(watched.player.GetTime()) / kReaderTimeScale, 2, 0.03);
+    }
+}
+
+TEST(MoviePlayer, ShowsRotatedMoviesUprightAndSubtitlesThatAreSwitchedOn) {
+    const ScratchFolder folder;
+    std::ofstream(folder / "turned.srt") << "1\n00:00:01,000 --> 00:00:02,000\nHello\n";
+    MakeClip(folder / "plain.mp4", "-an", 3);
+    RunFFmpeg("-i " + Quoted(folder / "plain.mp4") + " -c copy -metadata:s:v rotate=90 " + Quoted(folder / "turned.mp4"));
+    const auto movie = Open(folder / "turned.mp4");
+    Watched watched(*movie);
+    watched.Seek(35 * kFrame);
+    EXPECT_EQ(watched.GetLast().picture.width, 240);
+    EXPECT_FALSE(watched.GetLast().subtitle);
+
+    movie->GetTrack(1).SetEnabled(true);
+    watched.player.SetMovie(*movie);
+    ASSERT_TRUE(watched.player.WaitForFrame(60s));
+    EXPECT_EQ(watched.GetLast().time, 35 * kFrame);
+    EXPECT_TRUE(watched.GetLast().subtitle);
+    watched.Seek(51 * kFrame);
+    EXPECT_FALSE(watched.GetLast().subtitle);
+}
+
+TEST(MoviePlayer, SurvivesAnyOrderOfCallsAndASourceThatVanishes) {
+    const ScratchFolder folder;
+    const auto movie = Open(MakeNumberedClip(folder / "a.mp4", "-c:v libx264 -g 12 -c:a aac", 4, "25", "160x96"));
+    Watched watched(*movie);
+    std::mt19937 random(1);
+    for (int i = 0; i < 300; ++i) {
+        const int number = int(random() % 100), action = int(random() % 8);
+        if (action < 3) watched.player.SetPaused(action == 0);
+        if (action == 3) watched.player.SetMovie(*movie);
+        if (action == 4) watched.player.SetTime(number * kFrame);
+        if (action == 5) std::this_thread::sleep_for(30ms);
+        if (action != 6) continue;
+        watched.player.SetPaused(true);
+        ASSERT_EQ(watched.Seek(number * kFrame), number);
+    }
+    std::filesystem::remove(folder / "a.mp4");
+    watched.player.SetMovie(*movie);
+    watched.player.SetPaused(false);
+    EXPECT_TRUE(Eventually([&] { return watched.player.GetStatus() == kErrNotFound && watched.player.IsPaused(); }));
+}
+
+TEST(FrameTimes, AreThoseThatFFprobeFinds) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "uneven.mp4", "-vf \"select='lt(mod(n,10),4)'\" -fps_mode vfr -bf 2 -an");
+    const auto movie = Open(path);
+    for (const ProbeRow& frame : Probe(path, "-show_frames")) {
+        const int64_t start = std::llround(std::stod(frame.at("pts_time")) * 25) * kFrame;
+        EXPECT_EQ(FindFrameStart(movie->GetTrack(0), start + kFrame - 1), start);
+    }
+}
+
+}  // namespace

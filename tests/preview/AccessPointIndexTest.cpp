@@ -1,0 +1,68 @@
+#include "preview/index/GorimMPEGParserBase.h"
+#include "support/Tools.h"
+
+namespace {
+
+std::unique_ptr<MPEGStreamInfo> BuildIndex(const std::string& path) {
+    GorimMPEGParserBase parser;
+    parser.Begin(TFSSpec(path), AnalyzeMPEGStreams(TFSSpec(path)).info);
+    while (parser.ParseNextBlock()) {
+    }
+    EXPECT_EQ(parser.GetProgress(), 1);
+    return parser.Finish();
+}
+
+TEST(AccessPointIndex, AgreesWithFFprobesKeyPacketsAndReachesTheEnd) {
+    const ScratchFolder folder;
+    const struct {
+        const char *name, *coding;
+        int packetSize;  // in the file; 0 for packs
+    } cases[] = {
+        {"open-gop.ts", "-c:v mpeg2video -g 12 -bf 2 -b:v 4M -c:a mp2", 188},
+        {"h264.ts", "-c:v libx264 -g 20 -bf 2 -sc_threshold 0 -c:a aac", 188},
+        {"h264.m2ts", "-c:v libx264 -g 20 -sc_threshold 0 -c:a ac3 -mpegts_m2ts_mode 1", 192},
+        {"mpeg4.ts", "-c:v mpeg4 -g 15 -c:a mp2", 188},
+        {"dvd.vob", "-c:v mpeg2video -g 15 -bf 2 -b:v 3M -c:a ac3 -f dvd", 0},
+        {"svcd.mpg", "-c:v mpeg2video -g 15 -b:v 2M -c:a mp2 -f svcd -packetsize 2324", 0},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        const std::string path = MakeClip(folder / test.name, test.coding, 4);
+        const auto index = BuildIndex(path);
+        const std::vector<MPEGStreamInfoEntry>& entries = index->GetEntries();
+
+        std::vector<ProbeRow> keys = Probe(path, "-fflags +genpts -select_streams v:0 -show_packets");
+        std::erase_if(keys, [](const ProbeRow& packet) { return packet.at("flags")[0] != 'K'; });
+        ASSERT_EQ(entries.size(), keys.size() + 1);
+        for (size_t i = 1; i < keys.size(); ++i) {
+            EXPECT_EQ(entries[i].time, std::stoll(keys[i]["pts"]) - std::stoll(keys[0]["pts"]));
+            if (test.packetSize == 0) continue;
+            EXPECT_EQ(entries[i].byteOffset / 188, std::stoll(keys[i]["pos"]) / test.packetSize);
+            EXPECT_GE(entries[i].firstPictureSize, std::stoi(keys[i]["size"]));
+        }
+        EXPECT_EQ(index->GetDuration(), 4 * 90000);
+        const auto size = int64_t(std::filesystem::file_size(path));
+        EXPECT_EQ(entries.back().byteOffset, test.packetSize == 192 ? size / 192 * 188 : size);
+    }
+}
+
+TEST(AccessPointIndex, TimesGoOnAcrossJoinedRecordings) {
+    const ScratchFolder folder;
+    const std::string coding = "-c:v mpeg2video -g 25 -sc_threshold 1000000000 -c:a mp2";
+    MakeClip(folder / "a.ts", coding + " -output_ts_offset 500");
+    MakeClip(folder / "b.ts", coding);
+    RunCommand("cd " + Quoted(folder.GetPath()) + " && cat a.ts b.ts > joined.ts");
+    std::vector<int64_t> times;
+    const auto index = BuildIndex(folder / "joined.ts");
+    for (const MPEGStreamInfoEntry& entry : index->GetEntries()) times.push_back(entry.time);
+    EXPECT_EQ(times, (std::vector<int64_t>{0, 90000, 180000, 270000, 360000}));
+}
+
+TEST(AccessPointIndex, RadioHasOneEveryHalfSecond) {
+    const ScratchFolder folder;
+    const auto index = BuildIndex(MakeClip(folder / "radio.ts", "-vn -c:a mp2", 4));
+    EXPECT_EQ(index->GetEntryCount(), 9);
+    EXPECT_NEAR(double(index->GetDuration()), 4 * 90000, 3000);
+}
+
+}  // namespace
