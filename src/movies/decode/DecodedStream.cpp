@@ -15,8 +15,10 @@ protected:
     void Send(const platform::Packet& packet) override {
         const ReaderTimeRange shown = GetShown();
         for (const SubtitleEvent& event : segment_->subtitles->Decode(packet)) {
-            const int64_t start = std::max(event.start, shown.start), end = std::min(event.end, shown.end);
-            if (start >= shown.end || (event.content && end <= start)) continue;
+            // After a seek it keeps the time at which it really began, as frames do.
+const int64_t start = std::max({event.start, segment_->shown.start, window_.pieceStart});
+const int64_t end = std::min(event.end, shown.end);
+if (start >= shown.end || (event.content && end <= std::max(start, shown.start))) continue;
             ReaderItem item;
             item.kind = ReaderItem::Kind::kSubtitle;
             item.time = start - window_.removed;
