@@ -16,8 +16,8 @@ void Blend(uint8_t* row, const uint8_t* color, const uint8_t* alpha, int count) 
 
 }  // namespace
 
-void SubtitlePainter::Paint(const std::shared_ptr<const SubtitleContent>& subtitle, AVFrame& picture, const PictureShape& shape, int sourceWidth, int sourceHeight,
-                            int left, int top) {
+void SubtitlePainter::Paint(const std::shared_ptr<const SubtitleContent>& subtitle, AVFrame& picture,
+                            const PictureShape& shape, int sourceWidth, int sourceHeight, int left, int top) {
     if (drawn_ != subtitle) {
         drawn_ = subtitle;
         layers_.clear();

@@ -9,8 +9,8 @@ class SubtitlePainter {
 public:
     /// Into a 4:2:0 picture that may be written to. The shape tells which part of the source's picture it
     /// shows, and left and top where in the output that part stands.
-    void Paint(const std::shared_ptr<const SubtitleContent>& subtitle, AVFrame& picture, const PictureShape& shape, int sourceWidth, int sourceHeight, int left,
-               int top);
+    void Paint(const std::shared_ptr<const SubtitleContent>& subtitle, AVFrame& picture,
+               const PictureShape& shape, int sourceWidth, int sourceHeight, int left, int top);
 
 private:
     /// Ready to be laid over a picture: premultiplied, in the picture's own colors.

@@ -14,8 +14,8 @@ extern "C" {
 namespace {
 
 platform::ColorDescription ChooseColor(const platform::VideoFrame& picture) {
-    // Players guess missing color descriptions by the size, which may change on the way; so the guess is made here and
-    // written.
+    // Players guess missing color descriptions by the size, which may change on the way; so the guess is made
+    // here and written.
     platform::ColorDescription color = picture.color;
     if (IsHighDynamicRange(color)) return {.primaries = 1, .transfer = 1, .matrix = 1};
     const auto [shorter, longer] = std::minmax(picture.width, picture.height);  // phones film upright
@@ -123,8 +123,11 @@ FramePtr VideoFilterPipeline::Scale(const platform::VideoFrame& picture) {
     part->crop_right = size_t(pictureWidth_ - shape_.left - shape_.cropWidth);
     part->crop_bottom = size_t(pictureHeight_ - shape_.top - shape_.cropHeight);
     CheckFFmpeg(av_frame_apply_cropping(part.get(), AV_FRAME_CROP_UNALIGNED));
-    if (IsHighDynamicRange(picture.color)) { const platform::VideoFrame mapped = toneMapper_.Convert(ShareFrame(*part), shape_.width, shape_.height);
-part.reset(CheckMemory(av_frame_clone(platform::GetAVFrame(mapped))));}
+    if (IsHighDynamicRange(picture.color)) {
+        const platform::VideoFrame mapped =
+            toneMapper_.Convert(ShareFrame(*part), shape_.width, shape_.height);
+        part.reset(CheckMemory(av_frame_clone(platform::GetAVFrame(mapped))));
+    }
 
     const bool fills = shape_.width == format_->width && shape_.height == format_->height;
     const bool fits = fills && part->width == shape_.width && part->height == shape_.height;

@@ -4,9 +4,9 @@
 #include "encoder/FrameTimer.h"
 #include "encoder/PictureShape.h"
 #include "encoder/SubtitlePainter.h"
+#include "movies/subtitles/SubtitleQueue.h"
 #include "platform/codecs/Scaler.h"
 #include "platform/codecs/VideoFilter.h"
-#include "movies/subtitles/SubtitleQueue.h"
 
 #include <functional>
 
@@ -42,7 +42,7 @@ private:
     const Output output_;
     ReaderStream source_;
     platform::UprightFilter upright_;
-platform::ToneMapper toneMapper_;
+    platform::ToneMapper toneMapper_;
     std::optional<PictureFormat> format_;
     std::optional<FrameTimer> timer_;
 
@@ -55,5 +55,5 @@ platform::ToneMapper toneMapper_;
     platform::Scaler scaler_;
     AVBufferPool* pool_ = nullptr;
     SubtitleQueue subtitles_;
-SubtitlePainter painter_;
+    SubtitlePainter painter_;
 };

@@ -1,10 +1,10 @@
 // Conversions judged by foreign tools: the right pictures at the right time, in step with the audio.
 #include "encoder/BitRates.h"
 #include "encoder/ExportJob.h"
-#include "support/NumberedClip.h"
 #include "import/MovieInspection.h"
 #include "media/BasicMovieInfo.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "support/NumberedClip.h"
 
 #include <sys/resource.h>
 

@@ -1,7 +1,7 @@
 // What may go into a conversion: chosen programs, tracks and subtitles, cuts, several sources, odd pictures.
 #include "encoder/ExportJob.h"
-#include "support/NumberedClip.h"
 #include "platform/base/MainLoop.h"
+#include "support/NumberedClip.h"
 
 #include <cmath>
 

@@ -16,9 +16,9 @@ protected:
         const ReaderTimeRange shown = GetShown();
         for (const SubtitleEvent& event : segment_->subtitles->Decode(packet)) {
             // After a seek it keeps the time at which it really began, as frames do.
-const int64_t start = std::max({event.start, segment_->shown.start, window_.pieceStart});
-const int64_t end = std::min(event.end, shown.end);
-if (start >= shown.end || (event.content && end <= std::max(start, shown.start))) continue;
+            const int64_t start = std::max({event.start, segment_->shown.start, window_.pieceStart});
+            const int64_t end = std::min(event.end, shown.end);
+            if (start >= shown.end || (event.content && end <= std::max(start, shown.start))) continue;
             ReaderItem item;
             item.kind = ReaderItem::Kind::kSubtitle;
             item.time = start - window_.removed;

@@ -45,11 +45,23 @@ void DecodedVideoStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapt
 }
 
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
+    latestEarly_ = INT64_MIN;
     if (segment.adapter != adapter_) OpenDecoder(segment.adapter);
 }
 
 void DecodedVideoStream::Send(const platform::Packet& packet) {
     for (const platform::Packet& part : adapter_->Convert(packet)) SendToDecoder(part);
+}
+
+/// Such a frame is decoded only when others refer to it.
+bool DecodedVideoStream::IsUnwanted(int64_t time) {
+    if (time == platform::kNoTime) return false;
+    constexpr int64_t kAround = kReaderTimeScale / 5;
+    if (skims_) return std::abs(time - window_.shown.start) > kAround;
+    // Of the frames before what is shown only the last can still be on screen.
+    if (usesClock_ || time + kLeastShown > GetShown().start) return false;
+    latestEarly_ = std::max(latestEarly_, time);
+    return time < latestEarly_;
 }
 
 void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
@@ -61,12 +73,8 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
         usesClock_ = true;
     }
     sent.dts = platform::kNoTime;
-    if (skims_) {
-        constexpr int64_t kAround = kReaderTimeScale / 5;
-        const bool isFar =
-            sent.pts != platform::kNoTime && std::abs(sent.pts - window_.shown.start) > kAround;
-        decoder_->SetSkip(isFar ? platform::SkipPictures::NonReference : platform::SkipPictures::None);
-    }
+    decoder_->SetSkip(IsUnwanted(sent.pts) ? platform::SkipPictures::NonReference
+                                           : platform::SkipPictures::None);
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
     // Some decoders pass over the holes of an unfinished download without a word.

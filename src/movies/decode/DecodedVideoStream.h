@@ -38,6 +38,7 @@ private:
         int64_t time = 0;  // source time, later the reader's
     };
     void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter);
+    bool IsUnwanted(int64_t time);
     void SendToDecoder(const platform::Packet& packet);
     void ReceiveAll();
     void Take(platform::VideoFrame frame);
@@ -54,6 +55,7 @@ private:
     bool usesClock_ = false;
     bool hasPackets_ = false;  // the decoder may hold some
 
+    int64_t latestEarly_ = INT64_MIN;  // of the packets that were sent from before what is shown
     std::optional<Picture> early_;  // the last one from before what is shown; it may still be on screen then
     std::optional<Picture> shown_;  // lasts until the next one comes
     int64_t lastTime_ = 0, lastDuration_ = kReaderTimeScale / 25;

@@ -14,11 +14,13 @@ std::optional<int64_t> FindFrameStart(const Track& track, int64_t time) {
         const int64_t mediaLength = ConvertTime(edit.mediaDuration, media.GetTimeScale(), kReaderTimeScale);
         if (edit.IsEmpty() || std::abs(mediaLength - length) > kReaderTimeScale / 10) return std::nullopt;
 
-        const int64_t inEdit = ConvertTime(time - start, kReaderTimeScale, media.GetTimeScale(), Rounding::kDown);
+        const int64_t inEdit =
+            ConvertTime(time - start, kReaderTimeScale, media.GetTimeScale(), Rounding::kDown);
         const std::optional<size_t> entry = media.GetSamples().FindEntryShownAt(edit.mediaStart + inEdit);
         if (!entry) return std::nullopt;
         const int64_t shown = media.GetSamples().GetEntry(*entry).GetDisplayTime() - edit.mediaStart;
-        return start + ConvertTime(std::clamp<int64_t>(shown, 0, inEdit), media.GetTimeScale(), kReaderTimeScale);
+        return start +
+               ConvertTime(std::clamp<int64_t>(shown, 0, inEdit), media.GetTimeScale(), kReaderTimeScale);
     }
     return std::nullopt;
 }

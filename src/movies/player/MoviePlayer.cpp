@@ -17,8 +17,8 @@ constexpr int64_t kReadAhead = 300 * kMillisecond;
 constexpr int64_t kMaxReadAhead = 5 * kReaderTimeScale;
 /// Reading on for that long is faster than beginning again at a key frame.
 constexpr int64_t kMaxReadThrough = 500 * kMillisecond;
-/// A frame that begins this soon counts as the one at a time: times are rounded on their way through ticks, and
-/// cuts are as tolerant.
+/// A frame that begins this soon counts as the one at a time: times are rounded on their way through ticks,
+/// and cuts are as tolerant.
 constexpr int64_t kRounding = 3 * kMillisecond / 2;
 /// Frames that are less late are still shown, so that a short hold-up drops none.
 constexpr int64_t kMaxLateness = 50 * kMillisecond;
@@ -91,7 +91,8 @@ int64_t MoviePlayer::GetTime() const {
 
 std::optional<MoviePlayer::Span> MoviePlayer::WaitForFrame(std::chrono::milliseconds patience) const {
     Lock lock(mutex_);
-    return changed_.wait_for(lock, patience, [this] { return !seek_ && !isSeeking_; }) ? shown_ : std::nullopt;
+    return changed_.wait_for(lock, patience, [this] { return !seek_ && !isSeeking_; }) ? shown_
+                                                                                       : std::nullopt;
 }
 
 OSStatus MoviePlayer::GetStatus() const {
@@ -104,7 +105,8 @@ OSStatus MoviePlayer::GetStatus() const {
 /// It never passes what the output has got, so it waits for a reader that is too slow.
 int64_t MoviePlayer::GetPosition() const {
     if (!clockOffset_) return position_;
-    const int64_t heard = ConvertTime(platform::GetAudioHostTime() - *clockOffset_, 1'000'000, kReaderTimeScale);
+    const int64_t heard =
+        ConvertTime(platform::GetAudioHostTime() - *clockOffset_, 1'000'000, kReaderTimeScale);
     return std::max(position_, std::min(heard, nextSample_ * kTimePerSample));
 }
 
@@ -118,7 +120,8 @@ size_t MoviePlayer::Render(std::span<float> samples, int64_t heardAt) {
     const Lock lock(mutex_);
     const int64_t count = int64_t(samples.size() / kChannels);
     const int64_t endOfSamples = firstSample_ + int64_t(samples_.size() / kChannels);
-    const bool isRead = isAllRead_ || std::max(endOfSamples, readTime_ / kTimePerSample) >= nextSample_ + count;
+    const bool isRead =
+        isAllRead_ || std::max(endOfSamples, readTime_ / kTimePerSample) >= nextSample_ + count;
     if (isPaused_ || seek_ || isSeeking_ || !isRead) return 0;
 
     // The output's estimates jitter by some milliseconds, which the frames mustn't.
@@ -132,7 +135,8 @@ size_t MoviePlayer::Render(std::span<float> samples, int64_t heardAt) {
     const int64_t end = std::clamp(endOfSamples, first, nextSample_ + count);
     std::ranges::fill(samples, 0.f);
     if (end > first) {
-        std::copy_n(samples_.begin() + (first - firstSample_) * int64_t(kChannels), size_t(end - first) * kChannels,
+        std::copy_n(samples_.begin() + (first - firstSample_) * int64_t(kChannels),
+                    size_t(end - first) * kChannels,
                     samples.begin() + (first - nextSample_) * int64_t(kChannels));
     }
     nextSample_ += count;
@@ -223,8 +227,10 @@ void MoviePlayer::Present() {
         while (frames_.size() > 1 && frames_.front().GetEnd() <= passed) frames_.pop_front();
 
         const bool isPlaying = !isPaused_ && !seek_ && !isSeeking_;
-        const bool isReached = isSeeking_ && (isAllRead_ || (!frames_.empty() && frames_.front().GetEnd() > passed));
-        const int64_t due = !frames_.empty() ? frames_.front().time : std::max(shown_ ? shown_->end : 0, readTime_);
+        const bool isReached =
+            isSeeking_ && (isAllRead_ || (!frames_.empty() && frames_.front().GetEnd() > passed));
+        const int64_t due =
+            !frames_.empty() ? frames_.front().time : std::max(shown_ ? shown_->end : 0, readTime_);
         if (isReached || (isPlaying && !frames_.empty() && due <= position)) {
             ShowFirstFrame(lock);
         } else if (isPlaying && frames_.empty() && isAllRead_ && due <= position) {
@@ -232,7 +238,8 @@ void MoviePlayer::Present() {
             StandAt(due);
         } else if (isPlaying && clockOffset_ && due > position) {
             constexpr int64_t kShortestWait = 500;
-            changed_.wait_for(lock, std::chrono::microseconds(std::max(ToMicroseconds(due - position), kShortestWait)));
+            changed_.wait_for(
+                lock, std::chrono::microseconds(std::max(ToMicroseconds(due - position), kShortestWait)));
         } else {
             changed_.wait(lock);
         }

@@ -9,9 +9,9 @@
 #include <mutex>
 #include <thread>
 
-/// Three threads work for it: one reads and decodes a little ahead, one hands the frames over when they are due,
-/// and the audio output's takes the samples. No call waits for any of them, unless it says so. Times are in the
-/// reader's time scale.
+/// Three threads work for it: one reads and decodes a little ahead, one hands the frames over when they are
+/// due, and the audio output's takes the samples. No call waits for any of them, unless it says so. Times are
+/// in the reader's time scale.
 class MoviePlayer {
 public:
     /// Shows the frame; called on a thread of the player.
@@ -33,7 +33,8 @@ public:
     bool IsPaused() const;
     /// Goes to the frame that is shown at this time. Of several seeks that wait only the last is made.
     void SetTime(int64_t time);
-    /// While playing what is heard now; else the last seek's time, or the start of the frame that was paused on.
+    /// While playing what is heard now; else the last seek's time, or the start of the frame that was paused
+    /// on.
     int64_t GetTime() const;
     /// The frame on show, once the last seek has reached it; waits that long for it.
     std::optional<Span> WaitForFrame(std::chrono::milliseconds patience) const;

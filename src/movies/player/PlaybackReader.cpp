@@ -26,16 +26,17 @@ void AddSamples(const platform::AudioFrame& frame, std::vector<float>& samples) 
 PlaybackReader::PlaybackReader(const Movie& movie) : reader_(OpenWhatPlays(movie)) {
     if (!reader_->GetVideo()) ThrowLException(kErrNoUsableStream);
     const int64_t duration = movie.FindTrack(uint32_t(reader_->GetVideo()->id))->GetDuration();
-    lastVideoTime_ = std::max<int64_t>(ConvertTime(duration, movie.GetTimeScale(), kReaderTimeScale) - kReaderTimeScale / 200, 0);
+    lastVideoTime_ = std::max<int64_t>(
+        ConvertTime(duration, movie.GetTimeScale(), kReaderTimeScale) - kReaderTimeScale / 200, 0);
 }
 
 int64_t PlaybackReader::Seek(int64_t time) {
-time = std::min(time, lastVideoTime_);
+    time = std::min(time, lastVideoTime_);
     reader_->Seek(time);
     upright_ = platform::UprightFilter(reader_->GetVideo()->mirrored, reader_->GetVideo()->rotation);
     resampler_.Flush();
     subtitles_.Clear();
-return time;
+    return time;
 }
 
 PlaybackReader::Batch PlaybackReader::Read() {
@@ -50,7 +51,8 @@ PlaybackReader::Batch PlaybackReader::Read() {
     }
     batch.time = item->time;
     if (item->kind == ReaderItem::Kind::kSubtitle) subtitles_.Add(*item);
-    if (item->kind == ReaderItem::Kind::kAudio) AddSamples(resampler_.Convert(item->audioFrame), batch.samples);
+    if (item->kind == ReaderItem::Kind::kAudio)
+        AddSamples(resampler_.Convert(item->audioFrame), batch.samples);
     if (item->kind == ReaderItem::Kind::kPicture) {
         item->picture.pts = item->time;
         item->picture.duration = item->duration;
@@ -64,7 +66,8 @@ void PlaybackReader::AddFrames(std::vector<platform::VideoFrame> pictures, Batch
     for (platform::VideoFrame& picture : pictures) {
         const int64_t time = picture.pts, duration = picture.duration;
         if (platform::IsHighDynamicRange(picture.color)) {
-            const double scale = std::min(1.0, double(kMaxToneMappedSide) / std::max(picture.width, picture.height));
+            const double scale =
+                std::min(1.0, double(kMaxToneMappedSide) / std::max(picture.width, picture.height));
             const auto even = [&](int side) { return std::max(2, int(side * scale / 2) * 2); };
             picture = toneMapper_.Convert(picture, even(picture.width), even(picture.height));
         }

@@ -26,8 +26,8 @@ public:
         bool isLast = false;
     };
 
-    /// Reads the movie's enabled tracks. Audio and subtitles that can't be decoded are left out; else it throws as
-    /// the frame reader does.
+    /// Reads the movie's enabled tracks. Audio and subtitles that can't be decoded are left out; else it
+    /// throws as the frame reader does.
     explicit PlaybackReader(const Movie& movie);
 
     /// Answers where reading goes on: earlier, for a time behind the last frame.

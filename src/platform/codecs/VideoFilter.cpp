@@ -69,7 +69,8 @@ private:
         const AVFilter* kind = avfilter_get_by_name(filter.name);
         if (!kind) throw std::runtime_error(std::string("no video filter ") + filter.name);
         AVFilterContext* next = nullptr;
-        Check(avfilter_graph_create_filter(&next, kind, nullptr, filter.options.c_str(), nullptr, graph_.get()));
+        Check(avfilter_graph_create_filter(&next, kind, nullptr, filter.options.c_str(), nullptr,
+                                           graph_.get()));
         if (last_) Check(avfilter_link(last_, 0, next, 0));
         return last_ = next;
     }

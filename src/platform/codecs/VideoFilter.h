@@ -14,8 +14,8 @@ inline bool IsHighDynamicRange(const ColorDescription& color) {
 
 class FilterGraph;
 
-/// Deinterlaces, mirrors and rotates. Frames keep their `pts` and `duration`; interlaced ones come out one frame
-/// late. Throws when there is no memory.
+/// Deinterlaces, mirrors and rotates. Frames keep their `pts` and `duration`; interlaced ones come out one
+/// frame late. Throws when there is no memory.
 class UprightFilter {
 public:
     /// Mirrored left to right first, then clockwise by 0, 90, 180 or 270 degrees.

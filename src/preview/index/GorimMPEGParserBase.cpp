@@ -52,7 +52,8 @@ double GorimMPEGParserBase::GetProgress() const {
 void GorimMPEGParserBase::Add(const MPSAccessUnit& unit) {
     endTime_ = std::max<int64_t>(endTime_, unit.time + std::llround(unit.duration));
     if (pending_ && pending_->firstPictureSize == 0 && unit.frameType != 0)
-        pending_->firstPictureSize = int32_t(std::min<int64_t>(unit.position - pending_->byteOffset, INT32_MAX));
+        pending_->firstPictureSize =
+            int32_t(std::min<int64_t>(unit.position - pending_->byteOffset, INT32_MAX));
     if (!IsAccessPoint(unit)) return;
 
     MPEGStreamInfoEntry entry{.byteOffset = ChooseAccessPointOffset(unit.position),
@@ -70,7 +71,8 @@ bool GorimMPEGParserBase::IsAccessPoint(const MPSAccessUnit& unit) const {
            unit.time >= pending_->time + (isAudio ? kAudioAccessPointDistance : 1);
 }
 
-/// A player needs the tables before a transport stream's first picture, and a recording's section before each.
+/// A player needs the tables before a transport stream's first picture, and a recording's section before
+/// each.
 int64_t GorimMPEGParserBase::ChooseAccessPointOffset(int64_t unitPosition) const {
     if (!isTransportStream_) return unitPosition;
     if (!pending_) return 0;

@@ -5,12 +5,12 @@
 #include "media/mpeg/MPEGStreamInfo.h"
 #include "media/mpeg/MPSFileInfo.h"
 
-/// It reads through the provider that conversions read through, so a time of the index is the same time in a cut.
-/// One thread at a time uses it.
+/// It reads through the provider that conversions read through, so a time of the index is the same time in a
+/// cut. One thread at a time uses it.
 class GorimMPEGParserBase {
 public:
-    /// Opens the source for the video of its analysis, or without video for its first audio. Throws the file's
-    /// error, and kErrNoUsableStream for a program stream without video.
+    /// Opens the source for the video of its analysis, or without video for its first audio. Throws the
+    /// file's error, and kErrNoUsableStream for a program stream without video.
     void Begin(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges = {},
                std::shared_ptr<CBigFile> openFile = nullptr);
     /// False when all is read. Throws read errors.

@@ -1,7 +1,6 @@
-#include "movies/player/MoviePlayer.h"
-
 #include "import/SourceOpening.h"
 #include "movies/player/FrameTimes.h"
+#include "movies/player/MoviePlayer.h"
 #include "support/NumberedClip.h"
 
 #include <random>
@@ -81,7 +80,8 @@ TEST(MoviePlayer, APausedSeekShowsThatVeryFrame) {
 
 TEST(MoviePlayer, OvertakenSeeksAreDropped) {
     const ScratchFolder folder;
-    Watched watched(*Open(MakeNumberedClip(folder / "a.mp4", "-c:v libx264 -g 100 -c:a aac", 4, "25", "160x96")));
+    Watched watched(
+        *Open(MakeNumberedClip(folder / "a.mp4", "-c:v libx264 -g 100 -c:a aac", 4, "25", "160x96")));
     for (int number = 99; number > 10; --number) watched.player.SetTime(number * kFrame);
     EXPECT_EQ(watched.Seek(10 * kFrame), 10);
     EXPECT_LT(watched.GetNumbers().size(), 45u);
@@ -107,7 +107,8 @@ TEST(MoviePlayer, ShowsRotatedMoviesUprightAndSubtitlesThatAreSwitchedOn) {
     const ScratchFolder folder;
     std::ofstream(folder / "turned.srt") << "1\n00:00:01,000 --> 00:00:02,000\nHello\n";
     MakeClip(folder / "plain.mp4", "-an", 3);
-    RunFFmpeg("-i " + Quoted(folder / "plain.mp4") + " -c copy -metadata:s:v rotate=90 " + Quoted(folder / "turned.mp4"));
+    RunFFmpeg("-i " + Quoted(folder / "plain.mp4") + " -c copy -metadata:s:v rotate=90 " +
+              Quoted(folder / "turned.mp4"));
     const auto movie = Open(folder / "turned.mp4");
     Watched watched(*movie);
     watched.Seek(35 * kFrame);
@@ -125,7 +126,8 @@ TEST(MoviePlayer, ShowsRotatedMoviesUprightAndSubtitlesThatAreSwitchedOn) {
 
 TEST(MoviePlayer, SurvivesAnyOrderOfCallsAndASourceThatVanishes) {
     const ScratchFolder folder;
-    const auto movie = Open(MakeNumberedClip(folder / "a.mp4", "-c:v libx264 -g 12 -c:a aac", 4, "25", "160x96"));
+    const auto movie =
+        Open(MakeNumberedClip(folder / "a.mp4", "-c:v libx264 -g 12 -c:a aac", 4, "25", "160x96"));
     Watched watched(*movie);
     std::mt19937 random(1);
     for (int i = 0; i < 300; ++i) {
@@ -141,12 +143,14 @@ TEST(MoviePlayer, SurvivesAnyOrderOfCallsAndASourceThatVanishes) {
     std::filesystem::remove(folder / "a.mp4");
     watched.player.SetMovie(*movie);
     watched.player.SetPaused(false);
-    EXPECT_TRUE(Eventually([&] { return watched.player.GetStatus() == kErrNotFound && watched.player.IsPaused(); }));
+    EXPECT_TRUE(
+        Eventually([&] { return watched.player.GetStatus() == kErrNotFound && watched.player.IsPaused(); }));
 }
 
 TEST(FrameTimes, AreThoseThatFFprobeFinds) {
     const ScratchFolder folder;
-    const std::string path = MakeClip(folder / "uneven.mp4", "-vf \"select='lt(mod(n,10),4)'\" -fps_mode vfr -bf 2 -an");
+    const std::string path =
+        MakeClip(folder / "uneven.mp4", "-vf \"select='lt(mod(n,10),4)'\" -fps_mode vfr -bf 2 -an");
     const auto movie = Open(path);
     for (const ProbeRow& frame : Probe(path, "-show_frames")) {
         const int64_t start = std::llround(std::stod(frame.at("pts_time")) * 25) * kFrame;
