@@ -33,9 +33,9 @@ constexpr std::array<uint16_t, 256> MakeCRCTable() {
 constexpr auto kCRCTable = MakeCRCTable();
 
 /// The halves of all header bytes, put together by exclusive or, give 0xF.
-bool HasValidCheckNibble(std::span<const uint8_t> unit, size_t substreams) {
+/// `place` is that of the substream directory.
+bool HasValidCheckNibble(std::span<const uint8_t> unit, size_t substreams, size_t place = 4) {
     uint8_t sum = unit[0] ^ unit[1] ^ unit[2] ^ unit[3];
-    size_t place = 4;
     for (size_t i = 0; i < substreams; ++i) {
         const size_t length = unit[place] & 0x80 ? 4 : 2;
         for (size_t end = place + length; place < end; ++place) sum ^= unit[place];
@@ -107,4 +107,12 @@ OSStatus ParseMLPFrameInfo(std::span<const uint8_t> bytes, MLPFrameInfo& info, M
     unit.samplesPerFrame = 40 << (rateCode & 7);
     info = unit;
     return noErr;
+}
+
+OSStatus ParseMLPAccessUnit(std::span<const uint8_t> bytes, MLPFrameInfo& info, MLPSyncState& state) {
+    if (const OSStatus status = ParseMLPFrameInfo(bytes, info, state)) return status;
+    if (!info.hasMajorSync) return noErr;
+    const size_t substreams = state.substreams >> 12;
+    if (bytes.size() < kMajorSyncBytes + 4 * substreams) return kErrNeedMoreBytes;
+    return HasValidCheckNibble(bytes, substreams, kMajorSyncBytes) ? noErr : kErrNoUsableStream;
 }

@@ -32,3 +32,5 @@ uint16_t CRC16Poly2D(std::span<const uint8_t> bytes, uint16_t initial = 0);
 
 /// 0; -50 for fewer than 8 bytes; -2149 when its header is longer than the bytes; -208 when invalid.
 OSStatus ParseMLPFrameInfo(std::span<const uint8_t> bytes, MLPFrameInfo& info, MLPSyncState& state);
+/// The same, but units with a major sync must have the right check nibble, too.
+OSStatus ParseMLPAccessUnit(std::span<const uint8_t> bytes, MLPFrameInfo& info, MLPSyncState& state);

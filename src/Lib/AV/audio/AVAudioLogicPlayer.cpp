@@ -1,0 +1,145 @@
+#include "Lib/AV/audio/AVAudioLogicPlayer.h"
+
+#include "core/MediaTime.h"
+
+#include <algorithm>
+
+namespace av {
+
+constexpr int64_t kMaxQueuedTicks = 60'000;
+constexpr size_t kMaxQueuedFrames = 256;
+
+AVAudioLogicPlayer::AVAudioLogicPlayer(TCounted<AVSynchronizer> synchronizer)
+    : queue_(kMaxQueuedTicks, kMaxQueuedFrames) {
+    SetSynchronizer(std::move(synchronizer));
+}
+
+AVAudioLogicPlayer::~AVAudioLogicPlayer() {
+    if (!output_) return;
+    output_->Pause();
+    output_->SetProvider(nullptr);
+}
+
+void AVAudioLogicPlayer::SetOutput(TCounted<AVAudioOutput> output) {
+    const std::lock_guard lock(outputMutex_);
+    if (output_ && output_ != output) output_->SetProvider(nullptr);
+    output_.swap(output);
+    if (output_) output_->SetProvider(this);
+}
+
+void AVAudioLogicPlayer::TellOutput(void (AVAudioOutput::*operation)()) {
+    const std::lock_guard lock(outputMutex_);
+    if (output_) (*output_.*operation)();
+}
+
+void AVAudioLogicPlayer::SetVolume(float volume) {
+    const std::lock_guard lock(outputMutex_);
+    if (output_) output_->SetVolume(volume);
+}
+
+float AVAudioLogicPlayer::GetVolume() const {
+    const std::lock_guard lock(outputMutex_);
+    return output_ ? output_->GetVolume() : 1;
+}
+
+bool AVAudioLogicPlayer::IsClockRunning() const {
+    const TCounted<CTimeBase> clock = GetClock();
+    return clock && clock->IsRunning();
+}
+
+void AVAudioLogicPlayer::PushFrame(const TCounted<AVFrameAudio>& frame) {
+    if (!PrepareOutput(*frame)) return;
+    // A seek must get through to its picture, however much audio lies before it.
+    const TCounted<AVSynchronizer> synchronizer = GetSynchronizer();
+    queue_.Push(frame, !(isSeeking_ && synchronizer && synchronizer->HasVideo()));
+}
+
+bool AVAudioLogicPlayer::PrepareOutput(const AVFrameAudio& frame) {
+    const AVAudioOutput::Format format = {frame.GetFormat().sampleRate, frame.GetFormat().outputChannels,
+                                          AVStreamFormatTable::AudioIndexOfFrameType(frame.GetType())};
+    const std::lock_guard lock(outputMutex_);
+    if (output_ && !output_->IsFormat(format)) {
+        queue_.Flush();
+        output_->SetFormat(format);
+    }
+    return output_ != nullptr;
+}
+
+void AVAudioLogicPlayer::Flush() {
+    queue_.Abort();
+    TellOutput(&AVAudioOutput::Flush);
+    const std::lock_guard lock(timesMutex_);
+    lastFrame_ = {};
+}
+
+void AVAudioLogicPlayer::SuspendDelivery() {
+    isSuspended_ = true;
+    TellOutput(&AVAudioOutput::DeliverySuspended);
+}
+
+void AVAudioLogicPlayer::ResumeDelivery() {
+    TellOutput(&AVAudioOutput::DeliveryResumed);
+    isSuspended_ = false;
+}
+
+void AVAudioLogicPlayer::SetSeeking(bool isSeeking) {
+    isSeeking_ = isSeeking;
+    if (isSeeking) queue_.Flush();
+}
+
+void AVAudioLogicPlayer::DropEarlyFrames() {
+    for (TCounted<AVFrame> head; (head = queue_.GetHead()) && DropsAsEarly(*head);) PopFrame();
+}
+
+/// The first pop after a flush only takes note of it.
+TCounted<AVFrame> AVAudioLogicPlayer::PopFrame() {
+    TCounted<AVFrame> frame = queue_.Pop(false);
+    return frame ? frame : queue_.Pop(false);
+}
+
+bool AVAudioLogicPlayer::DropsAsEarly(const AVFrame& frame) const {
+    const TCounted<AVSynchronizer> synchronizer = GetSynchronizer();
+    if (!synchronizer || !synchronizer->IsBeforeFirstVideo(frame.GetPTS())) return false;
+    synchronizer->NoteAudioTime(frame.GetPTS());
+    return true;
+}
+
+int64_t AVAudioLogicPlayer::GetFirstQueuedTime() const {
+    const TCounted<AVFrame> head = queue_.GetHead();
+    return head ? head->GetPTS() : 0;
+}
+
+AVAudioBufferState AVAudioLogicPlayer::GetBufferState(const AVAudioDevice& device, int32_t halves) const {
+    if (queue_.IsFullOrPushWaiting()) return kAudioBufferFull;
+    const int64_t time = GetAudioBufferTimeForDevice(device);
+    return GetQueuedDuration() > time + halves * (time / 2) ? kAudioBufferReady : kAudioBufferLow;
+}
+
+AVAudioLogicPlayer::FrameTimes AVAudioLogicPlayer::GetLastFrame() const {
+    const std::lock_guard lock(timesMutex_);
+    return lastFrame_;
+}
+
+int64_t AVAudioLogicPlayer::AdjustTime(int64_t time, int64_t referencePTS) const {
+    const FrameTimes last = GetLastFrame();
+    if (!last.isValid) return time;
+    if (time == -1) return last.cts - last.cts % kTicksPerSecond;
+    return time + std::clamp<int64_t>(last.pts - referencePTS, 0, 10 * kTicksPerSecond);
+}
+
+TCounted<AVFrameAudio> AVAudioLogicPlayer::PullFrame() {
+    if (isSuspended_ || !IsClockRunning()) return nullptr;
+    TCounted<AVFrameAudio> frame = FrameCast<AVFrameAudio>(PopFrame());
+    if (!frame || DropsAsEarly(*frame)) return nullptr;
+    const std::lock_guard lock(timesMutex_);
+    lastFrame_ = {frame->GetCTS(), frame->GetPTS(), frame->HasTimes()};
+    return frame;
+}
+
+bool AVAudioLogicPlayer::HasFrameBefore(int64_t pts) const {
+    bool isFound = false;
+    queue_.ForEach([&](const TCounted<AVFrame>& frame) { isFound |= frame->GetPTS() < pts; });
+    return isFound;
+}
+
+}  // namespace av

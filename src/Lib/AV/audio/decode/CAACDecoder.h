@@ -1,0 +1,54 @@
+// AAC in ADTS or LATM/LOAS framing to stereo.
+#pragma once
+
+#include "Lib/AV/audio/decode/PCMTarget.h"
+#include "media/bitstream/AACHeaders.h"
+#include "platform/codecs/Decoders.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+namespace av {
+
+/// Whether AAC at this rate may hide spectral band replication, and so is played at twice the rate.
+constexpr bool IsImplicitSBRRate(int32_t sampleRate) {
+    return sampleRate >= 1 && sampleRate < 32000;
+}
+
+/// Decodes the LC core. With the implicit-SBR option, low rates are doubled by interpolation.
+class CAACDecoder {
+public:
+    virtual ~CAACDecoder() = default;
+
+    void SetImplicitSBR(bool isOn) { isImplicitSBR_ = isOn; }
+    bool IsImplicitSBR() const { return isImplicitSBR_; }
+    int32_t GetOutputSampleRate() const { return info_.sampleRate * GetFactor(info_); }
+
+    /// `format` is 'aac ' (ADTS) or 'loas'. Answers the bytes written: silence for a frame that can't be
+    /// decoded.
+    int32_t Decode(std::span<const uint8_t> frame, OSType format, const PCMTarget& out);
+
+private:
+    virtual bool DecodesSBR() const { return false; }
+
+    int32_t GetFactor(const AACFrameInfo& info) const;
+    bool Configure(const AACFrameInfo& info);
+    platform::Packet GetPayload(std::span<const uint8_t> frame, const AACFrameInfo& info) const;
+    int32_t DecodePayload(const platform::Packet& payload, const PCMTarget& out);
+    int32_t Upsample2x(const platform::AudioFrame& core, const PCMTarget& out);
+
+    bool isImplicitSBR_ = false;
+    LATMState latm_;
+    AACFrameInfo info_;
+    std::vector<uint8_t> config_;
+    std::unique_ptr<platform::AudioDecoder> decoder_;
+    std::array<float, 2> previousPair_ = {};
+};
+
+/// Where a doubled stream really carries band replication, it is decoded.
+class CAACDecoderMC : public CAACDecoder {
+    bool DecodesSBR() const override { return true; }
+};
+
+}  // namespace av

@@ -1,0 +1,48 @@
+// Makes the words of a digital output from coded frames: AC-3 (also from E-AC-3) and DTS become bursts of
+// IEC 61937 for the receiver to decode, everything else becomes 16-bit stereo.
+#pragma once
+
+#include "Lib/AV/audio/decode/PCMDecoder.h"
+#include "Lib/AV/audio/output/AVAudioProvider.h"
+#include "core/Errors.h"
+
+namespace av {
+
+class AC3DecoderContext;
+
+/// kCompressedAudioFormat or kLinearPCMFormat.
+OSType PassThroughFormatForDecoderID(AVAudioIndex id);
+
+/// Its frames carry one block of the hardware as their payload, and the times of that block's beginning. For
+/// one thread at a time.
+class AVDigitalAudioPad : public AVAudioProvider {
+public:
+    /// The rate is that of the hardware.
+    AVDigitalAudioPad(AVAudioProvider& provider, int32_t sampleRate);
+    ~AVDigitalAudioPad() override;
+
+    TCounted<AVFrameAudio> PullFrame() override;
+    int64_t GetBufferedDuration() const override { return provider_.GetBufferedDuration(); }
+    bool HasFrameBefore(int64_t pts) const override { return provider_.HasFrameBefore(pts); }
+
+private:
+    enum DataType : uint16_t { kPCM = 0, kAC3 = 1, kDTS512 = 11, kDTS1024 = 12, kDTS2048 = 13 };
+
+    void Append(const AVFrameAudio& frame);
+    void AppendAC3(const AVFrameAudio& frame);
+    bool AppendDTSBurst(const AVFrameAudio& frame);
+    void AppendBurst(DataType type, std::span<const uint8_t> payload, size_t periodFrames);
+    void AppendPCM(const AVFrameAudio& frame);
+    std::span<int16_t> Extend(DataType type, size_t words);
+    int64_t ToTicks(size_t words) const;
+
+    AVAudioProvider& provider_;
+    const int32_t sampleRate_;
+    PCMDecoder decoder_;
+    std::unique_ptr<AC3DecoderContext> converter_;
+    std::vector<int16_t> words_;
+    DataType dataType_ = kPCM;
+    int64_t endPTS_ = 0, endCTS_ = 0;  // of the words that wait
+};
+
+}  // namespace av
