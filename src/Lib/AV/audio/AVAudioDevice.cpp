@@ -90,7 +90,8 @@ AVAudioDevice AVAudioDevice::MakeForDevice(const AudioCard& card, Variant varian
     device.name = TCFString::FromDamagedUTF8(
         device.transportType == kBuiltIn || source == card.name ? source : source + " (" + card.name + ")");
 
-    // A card tells its rates only while it is open. These are those of IEC 60958; a start may still refuse one.
+    // A card tells its rates only while it is open. These are those of IEC 60958; a start may still refuse
+    // one.
     AVAudioDeviceStream& stream = device.streams.emplace_back();
     for (const int32_t rate : {32000, 44100, 48000}) {
         if (variant != Variant::kDigital) stream.formats.push_back({kLinearPCMFormat, rate});
@@ -150,7 +151,9 @@ int32_t GetAudioBufferTimeForDevice(const AVAudioDevice& device) {
 
 bool CompareAudioDevices(const AVAudioDevice& a, const AVAudioDevice& b) {
     const auto rank = [](const AVAudioDevice& device) {
-        return device.isSystemDefault ? 0 : device.transportType != kBuiltIn ? 3 : 1 + device.IsDigitalCapable();
+        return device.isSystemDefault             ? 0
+               : device.transportType != kBuiltIn ? 3
+                                                  : 1 + device.IsDigitalCapable();
     };
     return rank(a) != rank(b) ? rank(a) < rank(b) : a.name < b.name;
 }

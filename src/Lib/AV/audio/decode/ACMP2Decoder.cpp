@@ -37,7 +37,8 @@ std::vector<ACFormat> ListInputFormats() {
 std::optional<ACFormat> DescribePacket(std::span<const uint8_t> packet) {
     std::optional<ACFormat> format;
     for (MPAudioHeaderInfo header; !packet.empty(); packet = packet.subspan(header.frameBytes)) {
-        if (MPAudioParseHeader(packet.data(), packet.size(), header) != noErr || header.frameBytes > packet.size())
+        if (MPAudioParseHeader(packet.data(), packet.size(), header) != noErr ||
+            header.frameBytes > packet.size())
             return std::nullopt;
         const ACFormat next = {.sampleRate = double(header.sampleRate),
                                .formatID = FourCC(".mp0") + header.layer,
@@ -133,13 +134,18 @@ std::vector<uint8_t> ACMP2Codec::GetMagicCookie() const {
     ByteWriter out;
     out.BE32(12).Text("frma").BE32(format);
     out.BE32(isLayer3 ? 38 : 48).BE32(format);  // a WAVEFORMATEX
-    out.LE16(isLayer3 ? kLayer3Tag : kLayer12Tag).LE16(channels).LE32(rate).LE32(bitRate_ / 8).LE16(1).LE16(0);
+    out.LE16(isLayer3 ? kLayer3Tag : kLayer12Tag)
+        .LE16(channels)
+        .LE32(rate)
+        .LE32(bitRate_ / 8)
+        .LE16(1)
+        .LE16(0);
     if (isLayer3) {
         out.LE16(12).LE16(1).LE32(0x102);  // wID, fdwFlags
         out.LE16(GetFramesPerPacket() * (bitRate_ / 8) / std::max(rate, 1u)).LE16(1).LE16(0);
     } else {
         out.LE16(22).LE16(uint32_t(layer_)).LE32(bitRate_).LE16(channels == 1 ? 8 : 1);  // … fwHeadMode
-        out.LE16(0).LE16(1).LE16(rate > 24000 ? 16 : 0).LE64(0);                         // … fwHeadFlags, PTS
+        out.LE16(0).LE16(1).LE16(rate > 24000 ? 16 : 0).LE64(0);  // … fwHeadFlags, PTS
     }
     out.BE32(10).Text("enda").BE16(0);
     return out.BE32(8).BE32(0).Take();
@@ -185,8 +191,8 @@ ACAppended ACMP2Decoder::AppendInputData(std::span<const uint8_t> data,
                                          std::span<const ACPacketDescription> packets) {
     const size_t room = kInputBufferSize - input_.size();
     const size_t offset = packets.empty() ? 0 : packets.front().offset;
-    const std::span<const uint8_t> taken =
-        ByteReader(data).At(offset).Bytes(packets.empty() ? std::min(data.size(), room) : packets.front().size);
+    const std::span<const uint8_t> taken = ByteReader(data).At(offset).Bytes(
+        packets.empty() ? std::min(data.size(), room) : packets.front().size);
     if (room == 0 || taken.size() > room) ThrowLException(kErrCodecBufferSize);
     if (taken.empty()) return {};
     input_.insert(input_.end(), taken.begin(), taken.end());
@@ -196,7 +202,8 @@ ACAppended ACMP2Decoder::AppendInputData(std::span<const uint8_t> data,
 /// Drops what stands before the next frame; false until that is whole.
 bool ACMP2Decoder::FindFrame(MPAudioHeaderInfo& header) {
     size_t start = 0;
-    while (MPAudioParseHeader(input_.data() + start, input_.size() - start, header) == kErrNoUsableStream) ++start;
+    while (MPAudioParseHeader(input_.data() + start, input_.size() - start, header) == kErrNoUsableStream)
+        ++start;
     input_.erase(input_.begin(), input_.begin() + ptrdiff_t(start));
     return input_.size() >= 4 && header.frameBytes <= input_.size();
 }

@@ -1,7 +1,6 @@
 #include "Lib/AV/audio/decode/CAACDecoder.h"
 
 #include "Lib/AV/codecs/audio/FrameDecoding.h"
-
 #include "import/AudioConversion.h"
 
 namespace av {
@@ -53,7 +52,8 @@ int32_t CAACDecoder::Decode(std::span<const uint8_t> frame, OSType format, const
                                                        : kErrBadParameter;
     if (status != noErr) {
         info = info_;
-    } else if (info.audioObjectType == kAACLC && size_t(info.frameLength) <= frame.size() && Configure(info)) {
+    } else if (info.audioObjectType == kAACLC && size_t(info.frameLength) <= frame.size() &&
+               Configure(info)) {
         if (const int32_t size = DecodePayload(GetPayload(frame, info), out)) return size;
     }
     return out.WriteSilence(size_t(info.samplesPerFrame * GetFactor(info)));

@@ -11,8 +11,8 @@ namespace av {
 
 class CMLPDecoder {
 public:
-    /// One access unit. Answers the bytes written: silence for a unit that can't be decoded, as are all before
-    /// the first major sync.
+    /// One access unit. Answers the bytes written: silence for a unit that can't be decoded, as are all
+    /// before the first major sync.
     int32_t Decode(std::span<const uint8_t> unit, const PCMTarget& out);
     /// Units predict from those before them: after a jump they would be noise up to the next major sync.
     void Flush() { decoder_.reset(); }

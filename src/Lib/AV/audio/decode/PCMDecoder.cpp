@@ -129,7 +129,8 @@ int32_t PCMDecoder::Decode(AVAudioIndex id, std::span<const uint8_t> frame, cons
 
 int32_t PCMDecoder::DecodeMPEGAudio(std::span<const uint8_t> frame, const PCMTarget& out) {
     if (!decoders_->mpeg) decoders_->mpeg = CreateMPEGAudioDecoder(GetMPEGAudioDecoderID());
-    if (const auto& decoder = *decoders_->mpeg) return decoder->DecodeFrame(frame, out.isFloat, out.bytes.data());
+    if (const auto& decoder = *decoders_->mpeg)
+        return decoder->DecodeFrame(frame, out.isFloat, out.bytes.data());
     return MPAudioDecodeFrame(Need(decoders_->portableMPEG), frame, out.isFloat, out.bytes.data());
 }
 

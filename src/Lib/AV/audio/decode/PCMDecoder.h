@@ -32,7 +32,8 @@ private:
     struct Decoders;
 
     template <class Sample>
-    std::span<const Sample> Decode(AVAudioIndex id, std::span<const uint8_t> frame, std::vector<Sample>& buffer);
+    std::span<const Sample> Decode(AVAudioIndex id, std::span<const uint8_t> frame,
+                                   std::vector<Sample>& buffer);
     int32_t Decode(AVAudioIndex id, std::span<const uint8_t> frame, const PCMTarget& out);
     int32_t DecodeMPEGAudio(std::span<const uint8_t> frame, const PCMTarget& out);
     int32_t DecodeAAC(std::span<const uint8_t> frame, uint32_t format, const PCMTarget& out);

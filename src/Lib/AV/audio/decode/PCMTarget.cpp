@@ -15,8 +15,8 @@ struct Gains {
 };
 // By the speaker's bit in a WAVE channel mask.
 constexpr Gains kSpeakerGains[] = {
-    {256, 0}, {0, 256}, {224, 224}, {64, 64},    // front left, right and center; LFE
-    {160, 0}, {0, 160}, {256, 0},   {0, 256},    // back; front, beside the center
+    {256, 0},   {0, 256}, {224, 224}, {64, 64},  // front left, right and center; LFE
+    {160, 0},   {0, 160}, {256, 0},   {0, 256},  // back; front, beside the center
     {128, 128}, {160, 0}, {0, 160},              // back center; sides
 };
 constexpr int kBackLeft = 4, kFrontLeftOfCenter = 6, kSideLeft = 9;

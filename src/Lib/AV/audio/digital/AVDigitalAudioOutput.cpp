@@ -113,7 +113,8 @@ void AVDigitalAudioOutput::Tick() {
     if (status != noErr) ++failures_;
     hasFailed_ = failures_ >= kMaxFailures;
     if (hasFailed_ && status != noErr)
-        errors_.ReportWarning(status == platform::kStatusAudioDeviceBusy ? AVErrorInterface::kDeviceHogged : status);
+        errors_.ReportWarning(status == platform::kStatusAudioDeviceBusy ? AVErrorInterface::kDeviceHogged
+                                                                         : status);
 }
 
 /// At rates that IEC 60958 doesn't have, the movie plays without sound.

@@ -30,7 +30,8 @@ bool IsLate(const AVFrameAudio& frame) {
 }  // namespace
 
 OSType PassThroughFormatForDecoderID(AVAudioIndex id) {
-    const bool isBurst = id == kAudioAC3 || id == kAudioDTS || (id == kAudioEAC3 && IsEAC3ConverterAvailable());
+    const bool isBurst =
+        id == kAudioAC3 || id == kAudioDTS || (id == kAudioEAC3 && IsEAC3ConverterAvailable());
     return isBurst ? kCompressedAudioFormat : kLinearPCMFormat;
 }
 
@@ -63,7 +64,8 @@ void AVDigitalAudioPad::Append(const AVFrameAudio& frame) {
 }
 
 void AVDigitalAudioPad::AppendAC3(const AVFrameAudio& frame) {
-    if (frame.GetFormat().codec != kAudioCodecEAC3) return AppendBurst(kAC3, frame.GetPayload(), kAC3FrameSamples);
+    if (frame.GetFormat().codec != kAudioCodecEAC3)
+        return AppendBurst(kAC3, frame.GetPayload(), kAC3FrameSamples);
     if (!converter_) converter_ = std::make_unique<AC3DecoderContext>();
     uint8_t converted[kMaxAC3FrameSize];
     if (const int32_t size = ConvertEAC3ToAC3(*converter_, frame.GetPayload(), converted); size > 0)
@@ -80,7 +82,10 @@ bool AVDigitalAudioPad::AppendDTSBurst(const AVFrameAudio& frame) {
     if (const size_t size = (in.BE32() >> 4 & 0x3FFF) + 1; size >= kHeaderSize)
         core = core.first(std::min(size, core.size()));
     const auto samples = size_t(frame.GetFormat().samplesPerFrame);
-    const DataType type = samples == 512 ? kDTS512 : samples == 1024 ? kDTS1024 : samples == 2048 ? kDTS2048 : kPCM;
+    const DataType type = samples == 512    ? kDTS512
+                          : samples == 1024 ? kDTS1024
+                          : samples == 2048 ? kDTS2048
+                                            : kPCM;
     if (type == kPCM || core.size() > GetMaxPayload(samples)) return false;
     AppendBurst(type, core, samples);
     return true;
@@ -101,7 +106,8 @@ void AVDigitalAudioPad::AppendPCM(const AVFrameAudio& frame) {
     if (frame.GetFlags() & AVFrame::kHasPCM) {
         const int channels = std::max(frame.GetFormat().outputChannels, 1);
         const size_t frames = frame.GetPCM().size() / size_t(channels);
-        DownmixFloatToInt16Stereo(frame.GetPCM().data(), Extend(kPCM, 2 * frames).data(), frames, channels, nullptr);
+        DownmixFloatToInt16Stereo(frame.GetPCM().data(), Extend(kPCM, 2 * frames).data(), frames, channels,
+                                  nullptr);
         return;
     }
     const std::span<const int16_t> pcm = decoder_.DecodeToInt16(GetAudioIndex(frame), frame.GetPayload());

@@ -150,7 +150,8 @@ void AVAnalogAudioOutput::StopUnit() {
 void AVAnalogAudioOutput::ApplyFormat() {
     constexpr double kLeastRate = 1000, kMostRate = 1'536'000;
     if (!unit_ || format_.sampleRate < 1) return;
-    unit_->SetFormat(int(std::clamp(format_.sampleRate * GetRate(), kLeastRate, kMostRate)), format_.channels);
+    unit_->SetFormat(int(std::clamp(format_.sampleRate * GetRate(), kLeastRate, kMostRate)),
+                     format_.channels);
 }
 
 void AVAnalogAudioOutput::StartSucker() {
@@ -183,8 +184,8 @@ size_t AVAnalogAudioOutput::RenderCallback(std::span<float> samples, int64_t hea
 size_t AVAnalogAudioOutput::Render(std::span<float> samples, int64_t heardAt) {
     if (isTransferMode_) return Fill(samples, heardAt);
 
-    const int64_t buffered = (latencySource_ ? latencySource_->GetLatency() : 0) + ToTicks(GetQueuedSamples()) +
-                             provider_->GetBufferedDuration();
+    const int64_t buffered = (latencySource_ ? latencySource_->GetLatency() : 0) +
+                             ToTicks(GetQueuedSamples()) + provider_->GetBufferedDuration();
     const int64_t usable = isUnderrun_ ? 0 : buffered;
     if (fader_.IsSilent()) {
         if (!isPlayWanted_) return 0;

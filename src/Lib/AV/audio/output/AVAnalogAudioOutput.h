@@ -73,8 +73,8 @@ private:
     const int64_t bufferTime_;   // needed to start; under half of it the output runs short
     std::atomic<bool> isUnderrun_ = false;
 
-    mutable std::mutex mutex_;        // the device's thread only tries it
-    mutable std::mutex formatMutex_;  // asked for every frame, which mustn't silence the device
+    mutable std::mutex mutex_;         // the device's thread only tries it
+    mutable std::mutex formatMutex_;   // asked for every frame, which mustn't silence the device
     Format format_ = {.channels = 2};  // changed under both
     AVAudioProvider* provider_ = nullptr;
     const AVAudioDecoder* latencySource_ = nullptr;

@@ -14,7 +14,8 @@ constexpr int64_t kRoughAudioTolerance = 2700;
 class AVAudioFrameSucker {
 public:
     /// Without a synchroniser every frame is taken at once.
-    AVAudioFrameSucker(AVAudioProvider& provider, TCounted<AVSynchronizer> synchronizer, AVThreadGroup* group);
+    AVAudioFrameSucker(AVAudioProvider& provider, TCounted<AVSynchronizer> synchronizer,
+                       AVThreadGroup* group);
     ~AVAudioFrameSucker();
 
     bool HasRun() const { return hasRun_; }
