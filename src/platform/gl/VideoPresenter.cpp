@@ -101,12 +101,9 @@ void VideoPresenter::DrawInSoftware() {
 
 Image VideoPresenter::ConvertFrame(const Layer& layer, double density) {
     const Size size = GetUnturnedSize(layer);
-    return ConvertToImage(scaler_, layer.frame, int(std::lround(size.width * density)),
-                          int(std::lround(size.height * density)));
-}
-
-Image ConvertToImage(Scaler& scaler, const VideoFrame& frame, int width, int height) {
-    const VideoFrame rgb = scaler.Convert(frame, PixelFormat::BGRX, width, height);
+    const int width = int(std::lround(size.width * density)),
+              height = int(std::lround(size.height * density));
+    const VideoFrame rgb = scaler_.Convert(layer.frame, PixelFormat::BGRX, width, height);
     if (!rgb) return {};
     return Image(std::shared_ptr<uint8_t[]>(rgb.native, rgb.planes[0]), PixelLayout::BGRX, width, height,
                  rgb.rowBytes[0]);

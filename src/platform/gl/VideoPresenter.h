@@ -50,7 +50,4 @@ private:
     std::unique_ptr<VideoView> view_;
 };
 
-/// The frame in RGB at that size; no picture when it can't be converted.
-Image ConvertToImage(Scaler& scaler, const VideoFrame& frame, int width, int height);
-
 }  // namespace platform

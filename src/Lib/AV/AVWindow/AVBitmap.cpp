@@ -20,11 +20,6 @@ std::shared_ptr<uint8_t[]> AllocatePixels(size_t size) {
     return {block, static_cast<uint8_t*>(std::align(kAlignment, size, start, space))};
 }
 
-platform::ColorDescription DescribeColorCode(int32_t code) {
-    constexpr uint8_t kBT709 = 1, kBT601 = 6;
-    return {.matrix = code == 17 || code == 19 ? kBT709 : kBT601, .fullRange = code == 18 || code == 19};
-}
-
 }  // namespace
 
 bool AVBitmap::Resize(int32_t width, int32_t height, int32_t lineStep) {
@@ -63,10 +58,21 @@ void AVBitmap::SetExternalTexture(uint32_t target, uint32_t name, int32_t width,
     height_ = height;
 }
 
+void AVBitmap::FlushPixels() {
+    static std::atomic<uint32_t> lastRevision =
+        0;  // of all: external storage passes from one bitmap to another
+    revision_ = ++lastRevision;
+}
+
+platform::ColorDescription AVBitmap::GetColorDescription() const {
+    constexpr uint8_t kBT709 = 1, kBT601 = 6;
+    return {.matrix = colorCode_ == 17 || colorCode_ == 19 ? kBT709 : kBT601,
+            .fullRange = colorCode_ == 18 || colorCode_ == 19};
+}
+
 std::shared_ptr<AVBitmap> AVBitmap::CloneEmpty() const {
     auto clone = std::make_shared<AVBitmap>(format_);
     clone->colorCode_ = colorCode_;
-    clone->revision_ = revision_;
     if (externalSize_) clone->SetStorage(pixels_, *externalSize_, rowBytes_);
     return clone;
 }
@@ -115,7 +121,7 @@ platform::Layer AVBitmap::MakeLayer(const platform::Rect& source) const {
     } else {
         layer.frame =
             platform::VideoFrame::Share(platform::PixelFormat::UYVY, width, height, origin, rowBytes);
-        layer.frame.color = DescribeColorCode(colorCode_);
+        layer.frame.color = GetColorDescription();
     }
     return layer;
 }

@@ -29,7 +29,7 @@ public:
     /// The bitmap stands for a GL texture of the window's context.
     void SetExternalTexture(uint32_t target, uint32_t name, int32_t width, int32_t height);
     /// After writing into the pixels: the next frame reads them anew.
-    void FlushPixels() { ++revision_; }
+    void FlushPixels();
     /// An empty bitmap with the same format, color code and external storage.
     std::shared_ptr<AVBitmap> CloneEmpty() const;
     std::shared_ptr<AVBitmap> Clone() const;
@@ -43,6 +43,7 @@ public:
     uint8_t* GetPixels() const { return pixels_.get(); }
     /// 17 is BT.709, 18 full-range BT.601, 19 full-range BT.709, anything else BT.601.
     void SetColorCode(int32_t code) { colorCode_ = code; }
+    platform::ColorDescription GetColorDescription() const;
 
     /// For RGBA bitmaps that aren't empty. FlushPixels follows the drawing.
     platform::Canvas BeginDrawing();

@@ -1,0 +1,119 @@
+#include "Lib/AV/video/decoder/AV3rdPartyVideoProcessor.h"
+
+#include "Lib/AV/video/decoder/AVVideoEmitter.h"
+
+#include <utility>
+
+namespace av {
+namespace {
+
+/// Leaves out the macroblocks that the crop removes. In an interlaced picture each field has chroma rows of
+/// its own.
+void CopyPlanarPicture(const AV3rdPartyDecoderAdapter::Picture& picture, bool isInterlaced,
+                       AVImageBuffer& buffer) {
+    const AVPictureInfo& info = buffer.GetPictureInfo();
+    const int32_t left = info.GetRemovedColumns(), top = info.GetRemovedRows();
+    const int32_t width = std::min(info.GetActiveWidth(), picture.width - left);
+    const int32_t rows = std::min(info.GetActiveHeight(), picture.height - top);
+    const int32_t fields = isInterlaced && rows % 4 == 0 ? 2 : 1;
+    const ConstPicturePlanes& planes = picture.planes;
+    for (int32_t field = 0; field < fields; ++field) {
+        const ConstPicturePlanes source = {planes.y + (top + field) * planes.yRowBytes + left,
+                                           planes.cb + (top / 2 + field) * planes.cbRowBytes + left / 2,
+                                           planes.cr + (top / 2 + field) * planes.crRowBytes + left / 2,
+                                           planes.yRowBytes * fields,
+                                           planes.cbRowBytes * fields,
+                                           planes.crRowBytes * fields};
+        ConvertPlanar420To2vuy(source, buffer.GetBaseAddress() + field * buffer.GetRowBytes(), width,
+                               rows / fields, buffer.GetRowBytes() * fields);
+    }
+}
+
+MDPictureInfo DescribeTiming(const AVFrameVideo& frame) {
+    return {
+        .structure = kMDFrame,
+        .codingType = frame.GetPictureType() <= kPictureB ? frame.GetPictureType() : 0,
+        .topFieldFirst = frame.IsTopFieldFirst(),
+        .progressiveFrame = !frame.IsInterlaced(),
+        .validity = kMDAllValid,
+    };
+}
+
+}  // namespace
+
+void AV3rdPartyVideoProcessor::Setup(AVFrameSource& source, AVVideoEmitter& emitter, bool) {
+    source_ = &source;
+    emitter_ = &emitter;
+    AttachOverscanController();
+}
+
+void AV3rdPartyVideoProcessor::DecodeStep() {
+    while (source_->GetBuffer().data) {
+        const TCounted<AVFrameVideo> frame = std::exchange(frame_, nullptr);
+        CloseAfterReset();
+        if (frame && frame->GetType() == type_ && !emitter_->IsOvertaken(*frame)) Decode(frame);
+    }
+    CloseAfterReset();
+    // What follows lies earlier in the stream, and must not overtake the end of this run.
+    if (options_.isReverse) adapter_->Drain(*this);
+}
+
+void AV3rdPartyVideoProcessor::EndStream() {
+    CloseAfterReset();
+    CatchAndReport("video decoder", [&] { adapter_->Drain(*this); });
+    emitter_->EmitEndMarker();
+}
+
+void AV3rdPartyVideoProcessor::CloseAfterReset() {
+    const int64_t seed = source_->GetResetSeed();
+    if (std::exchange(resetSeed_, seed) != seed) adapter_->Close();
+}
+
+void AV3rdPartyVideoProcessor::Decode(const TCounted<AVFrameVideo>& frame) {
+    TakeOptions();
+    if (status_.picture.width == 0) NoteFormat(*frame, frame->GetGeometry());
+    const OSStatus status = CatchStatus("video decoder", [&] { adapter_->Decode(frame, *this); });
+    status_.isSupported = status == noErr && adapter_->IsAvailable();
+    PublishStatus(status_);
+}
+
+void AV3rdPartyVideoProcessor::CommitPicture(const Picture& picture, const TCounted<AVFrameVideo>& frame) {
+    if (emitter_->IsOvertaken(*frame)) return;
+    // The size is the decoder's: a damaged header may claim more than it has written.
+    const double pixelRatio = frame->GetGeometry().pixelRatio;
+    const AVVideoGeometry geometry = {picture.width, picture.height, pixelRatio > 0 ? pixelRatio : 1};
+    NoteFormat(*frame, geometry);
+    overscan_.Evaluate();
+    overscan_.StepCrop();
+
+    AVPictureInfo info;
+    static_cast<MDOutputGeometry&>(info) = crop_;
+    info.format = kMDFormatPacked422;
+    info.width = geometry.width;
+    info.height = geometry.height;
+    info.pelAspectRatio = geometry.pixelRatio;
+    info.isCropValid = info.rowLengthTo32 = true;
+    if (frame->IsInterlaced()) info.outputMode = options_.settings;
+    const TCounted<AVImageBuffer> buffer = emitter_->AllocatePicture(info);
+    if (!buffer) return;
+
+    CopyPlanarPicture(picture, frame->IsInterlaced(), *buffer);
+    const int32_t mode = GetDeinterlaceMode(info.outputMode, info.width, info.height);
+    if (mode == kDeinterlaceByBlend || mode == kDeinterlaceByCheapBlend) buffer->BlendFields();
+    emitter_->PictureDone(buffer, DescribeTiming(*frame), frame);
+}
+
+void AV3rdPartyVideoProcessor::NoteFormat(const AVFrameVideo& frame, const AVVideoGeometry& geometry) {
+    status_.picture = DescribePicture(geometry, frame.GetFrameRate(), frame.GetCodecId());
+    status_.picture.forbidsOverscan = frame.ForbidsOverscan();
+    status_.frameRate = frame.GetFrameRate();
+    status_.isInterlaced = frame.IsInterlaced();
+    PublishStatus(status_);
+}
+
+bool AV3rdPartyVideoProcessor::GetOverscanInfo(MDOverscanInfo& info) {
+    info = status_.picture;
+    return info.width > 0 && info.height > 0;
+}
+
+}  // namespace av

@@ -1,0 +1,61 @@
+// The adapters over registered decompressor components: the back-ends whose ids end in 'QT'.
+#pragma once
+
+#include "Lib/AV/video/decoder/AV3rdPartyDecoderAdapter.h"
+#include "movies/decode/Components.h"
+#include "platform/codecs/Scaler.h"
+
+namespace av {
+
+class AVErrorInterface;
+
+class AVVideoDecoderQT : public AV3rdPartyDecoderAdapter {
+public:
+    bool IsAvailable() const override { return isAvailable_; }
+
+protected:
+    AVVideoDecoderQT(CodecBackEndID id, Component component)
+        : AV3rdPartyDecoderAdapter(id),
+          component_(component),
+          isAvailable_(component && component->openVideoDecoder) {}
+    /// A stream that isn't makes the adapter unavailable for good.
+    virtual bool IsWithinLimits(const AVFrameVideo& /*frame*/) const { return true; }
+
+private:
+    bool Open(const AVFrameVideo& frame) override;
+    void DisposeSession() override { decoder_ = nullptr; }
+    void DecodeInput(const AVFrameVideo& frame, int64_t input, DecoderAdapterBuffer& buffer) override;
+    void DecodeHeldPictures(DecoderAdapterBuffer& buffer) override;
+    void DeliverReadyPictures(DecoderAdapterBuffer& buffer);
+
+    const Component component_;
+    bool isAvailable_;
+    std::unique_ptr<platform::VideoDecoder> decoder_;
+    platform::Scaler scaler_;
+};
+
+/// MPEG-4 through a DivX decompressor. Tells the host when there is none that will do.
+class AVQuickTimeDecoderAdapter : public AVVideoDecoderQT {
+public:
+    explicit AVQuickTimeDecoderAdapter(AVErrorInterface* errors);
+};
+
+class AVH264DecoderQT : public AVVideoDecoderQT {
+public:
+    AVH264DecoderQT();
+
+private:
+    bool IsWithinLimits(const AVFrameVideo& frame) const override;
+};
+
+class AVVC1DecoderQT : public AVVideoDecoderQT {
+public:
+    AVVC1DecoderQT();
+};
+
+class AVH263DecoderQT : public AVVideoDecoderQT {
+public:
+    AVH263DecoderQT();
+};
+
+}  // namespace av
