@@ -1,14 +1,14 @@
 # Sourced by ./run and ./test: what they need, and how it gets installed and built.
 
 kavel_packages="
-  libasound2-plugins
+  libasound2-plugins fonts-vlgothic
   g++ cmake ninja-build ccache mold pkg-config python3
   qt6-base-dev qt6-image-formats-plugins libgl-dev
   libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
   libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev libasound2-dev
   libqt6svg6 fonts-dejavu-core"
 kavel_test_packages="
-  pulseaudio pulseaudio-utils
+  pulseaudio pulseaudio-utils libzvbi-dev
   libgtest-dev libgmock-dev ffmpeg mkvtoolnix dvdauthor mjpegtools
   openssl python3-mutagen python3-pyftpdlib dbus gnome-keyring libsecret-tools libdvbpsi-dev"
 

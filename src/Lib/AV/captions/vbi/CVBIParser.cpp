@@ -59,7 +59,7 @@ std::optional<std::array<uint8_t, kVPSSize>> DecodeBiphase(Bytes elements) {
 }  // namespace
 
 void CVBIParser::AddData(Input input, const Piece& piece) {
-    if (piece.isUnitStart) ResetCollection();
+    if (piece.isUnitStart) Reset();
     times_.referenceTime = piece.referenceTime;
     times_.pts = piece.pts;
     if (piece.pts > 0 && times_.unitPTS < 0) times_.unitPTS = piece.pts;
@@ -69,7 +69,7 @@ void CVBIParser::AddData(Input input, const Piece& piece) {
         AddSubtitleData(input, piece);
 }
 
-void CVBIParser::ResetCollection() {
+void CVBIParser::Reset() {
     collected_.clear();
     expectedLength_ = 0;
     times_.unitPTS = -1;
@@ -82,14 +82,14 @@ void CVBIParser::AddDataField(const Piece& piece) {
         if (collected_.size() < expectedLength_) return;
         ProcessVBIData(ByteReader(collected_));
     }
-    ResetCollection();
+    Reset();
 }
 
 void CVBIParser::AddSubtitleData(Input input, const Piece& piece) {
     ByteReader in(piece.bytes);
-    if (!piece.isUnitStart && collected_.empty() && expectedLength_ == 0) return ResetCollection();
-    if (piece.isUnitStart && input == Input::kARIBCaption && in.BE24() != 0x80FFF0) return ResetCollection();
-    if (collected_.size() + in.GetLeft() > kMaxSubtitleUnit) return ResetCollection();
+    if (!piece.isUnitStart && collected_.empty() && expectedLength_ == 0) return Reset();
+    if (piece.isUnitStart && input == Input::kARIBCaption && in.BE24() != 0x80FFF0) return Reset();
+    if (collected_.size() + in.GetLeft() > kMaxSubtitleUnit) return Reset();
     const Bytes bytes = in.Rest();
     collected_.insert(collected_.end(), bytes.begin(), bytes.end());
 

@@ -52,11 +52,12 @@ public:
 
     explicit CVBIParser(CVBIParserClient& client) : client_(client) {}
     void AddData(Input input, const Piece& piece);
+    /// Forgets the unit that has begun.
+    void Reset();
 
 private:
     void AddDataField(const Piece& piece);
     void AddSubtitleData(Input input, const Piece& piece);
-    void ResetCollection();
 
     void ProcessVBIData(ByteReader in);
     void ReadDataUnit(uint8_t id, ByteReader in);
