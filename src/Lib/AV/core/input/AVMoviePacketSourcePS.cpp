@@ -1,0 +1,185 @@
+#include "Lib/AV/core/input/AVMoviePacketSourcePS.h"
+
+#include "Lib/AV/core/clock/AVSynchronizer.h"
+#include "Lib/AV/core/frames/AVStreamFormatTable.h"
+#include "Lib/AV/core/input/AVMovieMetaData.h"
+#include "media/bitstream/MPEGAudioHeaders.h"
+#include "media/mpeg/PESHeaders.h"
+#include "media/mpeg/StreamKinds.h"
+
+namespace av {
+namespace {
+
+enum StreamID : uint8_t {
+    kPack = 0xBA,
+    kMap = 0xBC,
+    kPrivateStream1 = 0xBD,
+    kFirstAudio = 0xC0,
+    kLastAudio = 0xCE,
+    kFirstVideo = 0xE0,
+    kH264Video = 0xE2,
+    kLastVideo = 0xEF,
+    kExtendedStream = 0xFD,
+};
+constexpr size_t kPacketStart = 6, kPackHeaderSize = 14, kMaxPacketSize = kPacketStart + 0xFFFF;
+constexpr size_t kUsualPacketSize = 4096;
+constexpr size_t kAudioHeader = 4;  // of a sub-stream
+
+}  // namespace
+
+AVMoviePacketSourcePS::AVMoviePacketSourcePS(AVMovieDataSource& dataSource, AVInputOwner* player,
+                                             int32_t streamKinds)
+    : AVMoviePacketSource(dataSource),
+      player_(player),
+      streamKinds_(streamKinds),
+      streams_(player ? &player->GetPublicInterface().GetPrefsInterface() : nullptr) {}
+
+size_t AVMoviePacketSourcePS::ReadPackets(const AVReadRequest& request, AVMoviePacketBuffer& buffer) {
+    buffer.packets.clear();
+    size_t consumed = 0;
+    for (const size_t slack : {kUsualPacketSize, kMaxPacketSize}) {
+        const size_t wanted = request.length + slack;
+        if (buffer.bytes.size() < wanted) buffer.bytes.resize(wanted);
+        const size_t count = dataSource_.Read(request.position, std::span(buffer.bytes).first(wanted));
+        consumed = Walk(std::span(buffer.bytes).first(count), request, buffer.packets);
+        if (consumed > 0 || count < wanted) break;
+    }
+    if (streams_.TakeChange() && player_) player_->OnStreamsChanged();
+    return consumed;
+}
+
+size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadRequest& request,
+                                   std::vector<AVFeedPacket>& records) {
+    size_t offset = 0;
+    bool isInChain = true;  // nothing but zeros was skipped since the last packet
+    while (offset < request.length && offset + kPacketStart <= bytes.size()) {
+        const size_t start = FindStartCode(bytes, offset);
+        if (start >= request.length || start + kPacketStart > bytes.size()) {
+            return std::max(offset, std::min({start, request.length, bytes.size() - 2}));
+        }
+        isInChain &= start == offset;
+        const std::span<const uint8_t> rest = bytes.subspan(start);
+        if (rest[3] <= kPack) {
+            if (rest[3] == kPack) NotePackHeader(rest);
+            offset = start + 4;
+            isInChain = false;
+            continue;
+        }
+        const size_t size = kPacketStart + GetBE16(&rest[4]);
+        if (size > rest.size()) return start;
+        // What only looks like a packet, or has lost its tail, isn't followed by a start code or by filling.
+        if (!isInChain && size < rest.size() && rest[size] != 0 && rest[size] != 0xFF) {
+            offset = start + 4;
+            continue;
+        }
+        TakePacket(rest.first(size), {.position = request.position + int64_t(start)}, request, records);
+        offset = start + size;
+        isInChain = true;
+    }
+    return offset;
+}
+
+void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
+    constexpr uint32_t kDVDRate = 25'200, kHighRate = 75'600;
+    if (bytes.size() < kPackHeaderSize || bytes[4] >> 6 != 1) return;
+    const uint32_t muxRate = GetBE24(&bytes[10]) >> 2;
+    hasDVDRate_ |= muxRate == kDVDRate;
+    hasHighRate_ |= muxRate == kHighRate;
+}
+
+void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPacket record,
+                                       const AVReadRequest& request, std::vector<AVFeedPacket>& records) {
+    if (packet[3] == kMap) {
+        ProgramStreamMap map;
+        if (ParseProgramStreamMap(packet, map) == noErr && map.videoKey >= 0) mappedVideoKey_ = map.videoKey;
+        return;
+    }
+    const PESHeader header = ParsePESHeaderBytes(packet);
+    if (header.payloadOffset < int32_t(kPacketStart) || size_t(header.payloadOffset) >= packet.size()) return;
+    const std::span<const uint8_t> payload = packet.subspan(size_t(header.payloadOffset));
+    const std::optional<Stream> stream = Identify(packet[3], payload);
+    if (!stream || payload.size() <= stream->headerLength) return;
+    const int32_t kind = stream->slot == kSlotVideo   ? kKindVideo
+                         : stream->slot == kSlotAudio ? kKindAudio
+                                                      : kKindVBI;
+    if (!(streamKinds_ & kind) || !streams_.Offer(stream->slot, stream->identifier, stream->key)) return;
+
+    const AVStreamFormatRow* row = AVStreamFormatTable::GetRow(stream->key);
+    record.kind = row ? row->formatIndex : kFeedDVDSubpicture;
+    record.payload = payload.subspan(stream->headerLength);
+    record.remainingPESLength = int32_t(record.payload.size());
+    record.pts = header.pts;
+    record.indexTime = GetIndexTime(*stream, header.pts, request);
+    record.flags = header.pts != 0 ? AVFeedPacket::kPESStart : 0u;
+    const int32_t last = std::exchange(lastIdentifiers_[stream->slot], stream->identifier);
+    if (last != 0 && last != stream->identifier) record.flags |= AVFeedPacket::kDiscontinuity;
+    record.continuityCounter = counters_[stream->slot] = (counters_[stream->slot] + 1) % 16;
+    records.push_back(record);
+}
+
+/// An estimated index knows the time better from a time stamp than from a position.
+int64_t AVMoviePacketSourcePS::GetIndexTime(const Stream& stream, int64_t pts, const AVReadRequest& request) {
+    if (!request.constraints || !request.constraints->IsEstimated()) return request.indexTime;
+    if (pts != 0 && (stream.slot == kSlotVideo || streams_.GetStream(kSlotVideo).pid <= 0)) {
+        estimatedTime_ = std::max<int64_t>(request.constraints->Lookup(pts, kIndexPTS).entry.time, 0);
+    }
+    return estimatedTime_.value_or(request.indexTime);
+}
+
+std::optional<AVMoviePacketSourcePS::Stream> AVMoviePacketSourcePS::Identify(
+    uint8_t streamID, std::span<const uint8_t> payload) {
+    if (streamID == kPrivateStream1) return IdentifySubstream(payload);
+    if (streamID >= kFirstAudio && streamID <= kLastAudio)
+        return Stream{kSlotAudio, streamID, kStreamMPEGAudio};
+    if ((streamID >= kFirstVideo && streamID <= kLastVideo) || streamID == kExtendedStream) {
+        return Stream{kSlotVideo, streamID, GetVideoKey(streamID)};
+    }
+    return std::nullopt;
+}
+
+int32_t AVMoviePacketSourcePS::GetVideoKey(uint8_t streamID) {
+    if (mappedVideoKey_) return *mappedVideoKey_;
+    // The host has looked into the stream.
+    const AVStreamPIDEntry chosen = streams_.GetStream(kSlotVideo);
+    if (chosen.pid == streamID && IsVideoStreamKey(chosen.key)) return chosen.key;
+    return streamID == kExtendedStream ? kStreamVC1 : streamID == kH264Video ? kStreamH264 : kStreamMPEGVideo;
+}
+
+std::optional<AVMoviePacketSourcePS::Stream> AVMoviePacketSourcePS::IdentifySubstream(
+    std::span<const uint8_t> payload) {
+    const uint8_t id = payload[0];
+    const auto audio = [&](int32_t key, size_t header = kAudioHeader) {
+        return Stream{kSlotAudio, 0x100 + id, key, header};
+    };
+    if (id >= 0xC0 && id <= 0xCF) {
+        OSType& codec = probedCodecs_[id - 0xC0];
+        if (codec == 0) codec = ProbeAC3Frame(payload).header.codec;
+        return codec != 0 ? std::optional(audio(AVStreamKindFromCodec(codec))) : std::nullopt;
+    }
+    switch (const int32_t key = AVStreamKindFromCodec(GetSubstreamCodec(id, hasHighRate_))) {
+        case kStreamDVDSubpicture:
+            return Stream{kSlotSubtitles, 0x100 + id, key, 1};
+        case kStreamAC3:
+        case kStreamDTS:
+        case kStreamHDDVDLPCM:
+            return audio(key);
+        case kStreamDVDLPCM:
+            return hasDVDRate_ ? std::optional(audio(key)) : std::nullopt;
+        case kStreamMLP:
+            // Some discs have one byte less in front of MLP: a unit's sync word at its usual place tells.
+            if (payload.size() >= 13 && GetBE32(&payload[9]) == 0xF8726FBA) mlpHeaderLength_ = 5;
+            return audio(key, mlpHeaderLength_);
+        default:
+            return std::nullopt;
+    }
+}
+
+void AVMoviePacketSourcePS::GetStatus(AVPlayerStatus& status) {
+    for (auto [slot, identifier] :
+         {std::pair(kSlotVideo, &status.videoID), std::pair(kSlotAudio, &status.audioID),
+          std::pair(kSlotSubtitles, &status.subtitleID)}) {
+        if (const int32_t pid = streams_.GetStream(slot).pid; pid > 0) *identifier = pid;
+    }
+}
+
+}  // namespace av

@@ -1,0 +1,36 @@
+// Turns the transport packets of the chosen streams into feed packets, and repairs their time stamps.
+#pragma once
+
+#include "Lib/AV/core/input/AVDataRateMonitor.h"
+#include "Lib/AV/core/input/AVFeedPacket.h"
+#include "Lib/AV/core/input/AVPIDInterface.h"
+#include "Lib/AV/ts/TSPacket.h"
+
+#include <optional>
+
+namespace av {
+
+class AVPESRouter {
+public:
+    /// Fills in payload, counter, flags, ids and PTS. False for a packet that carries nothing.
+    bool Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacket& record);
+    void NotePCR(const TSPacketRef& packet);
+    int64_t GetVideoDataRate() const { return monitor_.GetRate(); }
+    bool HasTimeJump() const { return hasTimeJump_; }
+
+private:
+    static bool ReadPESHeader(AVFeedPacket& record);
+    int64_t RepairVideoTime(int64_t pts);
+    int64_t RepairVBITime(int64_t pts);
+    void MeasureDataRate(int64_t pts);
+
+    int64_t lastVideoPTS_ = 0, lastAudioPTS_ = 0, lastVBIPTS_ = 0;
+    std::optional<int64_t> lastPCR_;
+    bool isAudioApart_ = false, isVBIClockOff_ = false;
+
+    AVDataRateMonitor monitor_;
+    int64_t videoBytes_ = 0, lastSamplePTS_ = 0;
+    bool hasTimeJump_ = false;
+};
+
+}  // namespace av

@@ -1,0 +1,73 @@
+// A player's input: one reader, or one for each kind of stream, moved and asked together.
+#pragma once
+
+#include "Lib/AV/core/input/AVMovieReader.h"
+
+namespace av {
+
+/// A reader and the kinds of streams that it serves.
+struct AVStreamFiber {
+    std::unique_ptr<AVMovieReader> reader;
+    int32_t streamKinds;
+};
+
+class AVStreamSource : public AVPIDInterface {
+public:
+    /// Paused. Throws kErrBadParameter when kPlayerReaderPerKind comes without an export client.
+    AVStreamSource(const AVStreamOpenParams& params, int32_t playerFlags, AVContainerKind container);
+
+    void SetPreference(AVStreamSlot slot, const AVStreamPIDEntry& entry) override;
+    AVStreamPIDEntry GetPreference(AVStreamSlot slot) override;
+    void SetStream(AVStreamSlot slot, const AVStreamPIDEntry& entry) override;
+    bool ApplyStreams(bool force) override;
+    AVStreamPIDEntry GetStream(AVStreamSlot slot) override;
+    void ClearStreamList() override;
+    std::vector<AVStreamPIDEntry> GetStreamList() override;
+    void SetStreamList(std::span<const AVStreamPIDEntry> streams) override;
+    void SetPIDLanguages(std::span<const int32_t> languages) override;
+    std::vector<int32_t> GetProgramNumbers() override;
+    int32_t GetProgramListGeneration() override;
+
+    void GetStreamInfo(AVPlayerStatus& status);
+    const AVStreamFiber* FindFiber(int32_t streamKinds) const;
+    bool IsAtEnd() const;
+    // Those of AVMovieReader
+    void SetContainer(AVContainerKind container) { ForReaders(&AVMovieReader::SetContainer, container); }
+    void SetPaused(bool paused) { ForReaders(&AVMovieReader::SetPaused, paused); }
+    void Suspend() { ForReaders(&AVMovieReader::Suspend); }
+    void Resume() { ForReaders(&AVMovieReader::Resume); }
+    void Seek(int64_t position) { ForReaders(&AVMovieReader::Seek, position); }
+    void SetReverse(bool reverse) { ForReaders(&AVMovieReader::SetReverse, reverse); }
+    void SetReadLimit(std::optional<int64_t> time) { ForReaders(&AVMovieReader::SetReadLimit, time); }
+
+private:
+    template <class Operation, class... Arguments>
+    void ForReaders(Operation operation, Arguments... arguments) {
+        for (AVStreamFiber& fiber : fibers_) (*fiber.reader.*operation)(arguments...);
+    }
+    void AddFiber(const AVStreamOpenParams& params, int32_t playerFlags, AVContainerKind container,
+                  int32_t kinds);
+    void ForInterfaces(const std::function<void(AVPIDInterface&)>& action);
+    /// Tells the player when the action leaves other streams playing.
+    void ChangeStreams(const std::function<void(AVPIDInterface&)>& action);
+
+    AVInputOwner& player_;
+    std::vector<AVStreamFiber> fibers_;
+};
+
+class StAVStreamSourceSuspend {
+public:
+    /// The source may be none.
+    explicit StAVStreamSourceSuspend(AVStreamSource* source) : source_(source) {
+        if (source_) source_->Suspend();
+    }
+    ~StAVStreamSourceSuspend() {
+        if (source_) source_->Resume();
+    }
+    StAVStreamSourceSuspend(const StAVStreamSourceSuspend&) = delete;
+
+private:
+    AVStreamSource* const source_;
+};
+
+}  // namespace av

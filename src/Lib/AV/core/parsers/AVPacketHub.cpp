@@ -1,0 +1,129 @@
+#include "Lib/AV/core/parsers/AVPacketHub.h"
+
+#include "Lib/AV/core/clock/AVSynchronizer.h"
+#include "Lib/AV/core/host/AVHostInterfaces.h"
+
+#include <algorithm>
+
+namespace av {
+
+void AVPacketHub::Push(std::span<const AVFeedPacket> packets) {
+    while (!packets.empty() && !isDiscarding_) {
+        const int32_t kind = packets.front().kind;
+        const auto end =
+            std::ranges::find_if(packets, [&](const AVFeedPacket& packet) { return packet.kind != kind; });
+        const std::span<const AVFeedPacket> run(packets.begin(), end);
+        packets = packets.subspan(run.size());
+
+        if (const AVStreamFormatRow* format = AVStreamFormatTable::GetRowOfFormatIndex(kind)) {
+            ParseRun(*format, run);
+            std::lock_guard lock(mutex_);
+            if (std::exchange(isBatchCutShort_, false)) return;
+        } else if (kind == kFeedEnd) {
+            EndStreams();
+        } else if (kind >= kFeedVBI && kind < kFeedEnd && !(playerFlags_ & kPlayerSinglePicture)) {
+            PushVBIRun(run);
+        }
+    }
+}
+
+void AVPacketHub::ParseRun(const AVStreamFormatRow& format, std::span<const AVFeedPacket> run) {
+    const bool isVideo = format.videoIndex != kVideoNone;
+    std::unique_lock lock(mutex_);
+    Lane& lane = isVideo ? video_ : audio_;
+    lane.packetCount += int64_t(run.size());
+    if (isVideo || isAudioEnabled_) {
+        SelectParser(lane, format);
+        lane.parser->Parse(run);
+    }
+    std::optional<int32_t> kinds = TakeAnnouncement();
+    PassOn(lock);
+    if (kinds) Broadcast(kStreamsAnnounced, &*kinds);
+}
+
+void AVPacketHub::PushVBIRun(std::span<const AVFeedPacket> run) {
+    for (AVFeedPacket packet : run) {
+        if (!isSlowEnough_) {
+            if (packet.kind > kFeedUserData) return;
+            packet.flags |= AVFeedPacket::kFastPlay;
+        }
+        output_.PushVBIFrame(packet);
+    }
+}
+
+void AVPacketHub::EndStreams() {
+    std::unique_lock lock(mutex_);
+    // Audio first: it asks the tracker, which the video parser's end clears.
+    for (Lane* lane : {&audio_, &video_}) {
+        if (lane->parser) lane->parser->Flush();
+    }
+    std::erase_if(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsMarker(); });
+    // The pictures go first: a full audio queue mustn't keep them from a paused player.
+    std::ranges::stable_partition(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsVideo(); });
+    parsed_.push_back(AVFrameFactory::CreateFrame(kFrameMarker));
+    PassOn(lock);
+}
+
+void AVPacketHub::SelectParser(Lane& lane, const AVStreamFormatRow& format) {
+    if (lane.parser && lane.kind == format.formatIndex) return;
+    const bool isMuted = playerFlags_ & (&lane == &video_ ? kPlayerNoVideo : kPlayerNoAudioFrames);
+    lane.parser = AVParser::Create(format, {.client = isMuted ? nullptr : static_cast<AVFrameClient*>(this),
+                                            .tracker = &tracker_,
+                                            .clampsTimeJumps = !(playerFlags_ & kPlayerNoTimeClamp)});
+    lane.kind = format.formatIndex;
+    lane.parser->SetFeedCallback(this);
+    lane.parser->SetForward(isForward_);
+    lane.parser->SetPresentationMode(audioMode_);
+}
+
+std::optional<int32_t> AVPacketHub::TakeAnnouncement() {
+    constexpr int64_t kEnoughPackets = 71;
+    if (hasAnnounced_ || std::max(video_.packetCount, audio_.packetCount) < kEnoughPackets)
+        return std::nullopt;
+    hasAnnounced_ = true;
+    return (video_.packetCount > 0 ? kKindVideo : 0) | (audio_.packetCount > 0 ? kKindAudio : 0);
+}
+
+/// No parser is at work while a pipeline waits, so that other threads are free to change the hub.
+void AVPacketHub::PassOn(std::unique_lock<std::mutex>& lock) {
+    std::vector<TCounted<AVFrame>> frames = std::exchange(parsed_, {});
+    lock.unlock();
+    for (TCounted<AVFrame>& frame : frames) {
+        if (isDiscarding_) return;
+        CatchAndReport("packet hub", [&] { output_.PushFrame(std::exchange(frame, nullptr)); });
+    }
+}
+
+void AVPacketHub::ReceiveFrame(TCounted<AVFrame> frame) {
+    if (frame->IsDeliverable()) parsed_.push_back(std::move(frame));
+}
+
+bool AVPacketHub::OnFrameParsed() {
+    AVFeedPacketCallback* callback = feedCallback_;
+    isBatchCutShort_ = callback && !callback->OnFrameParsed();
+    return !isBatchCutShort_;
+}
+
+void AVPacketHub::Reset() {
+    std::lock_guard lock(mutex_);
+    for (Lane* lane : {&video_, &audio_}) {
+        if (lane->parser) lane->parser->Reset();
+        lane->packetCount = 0;
+    }
+    tracker_.Reset();
+    hasAnnounced_ = false;
+}
+
+void AVPacketHub::SetVideoForward(bool forward) {
+    std::lock_guard lock(mutex_);
+    isForward_ = forward;
+    if (video_.parser) video_.parser->SetForward(forward);
+}
+
+void AVPacketHub::SetAudioMode(int32_t streamKinds) {
+    std::lock_guard lock(mutex_);
+    audioMode_ = streamKinds;
+    if (audio_.parser) audio_.parser->SetPresentationMode(streamKinds);
+}
+
+}  // namespace av

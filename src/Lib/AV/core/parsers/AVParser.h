@@ -1,0 +1,92 @@
+// The base of the parsers that cut elementary streams into timed frames.
+#pragma once
+
+#include "Lib/AV/core/frames/AVStreamFormatTable.h"
+#include "Lib/AV/core/input/AVFeedPacket.h"
+#include "Lib/AV/core/parsers/AVTimingStack.h"
+#include "Lib/AV/runtime/AVTime.h"
+
+#include <memory>
+
+namespace av {
+
+class AVFrameClient {
+public:
+    virtual ~AVFrameClient() = default;
+    /// Must not call the parser.
+    virtual void ReceiveFrame(TCounted<AVFrame> frame) = 0;
+};
+
+struct AVParserParams {
+    AVFrameClient* client = nullptr;  // without one no frames are delivered
+    /// Shared by a movie's parsers: audio takes its CTS from the video's.
+    AVTimeStampTracker* tracker = nullptr;
+    bool clampsTimeJumps = true;
+};
+
+/// For one thread at a time.
+class AVParser {
+public:
+    static std::unique_ptr<AVParser> Create(const AVStreamFormatRow& format, const AVParserParams& params);
+    virtual ~AVParser() = default;
+
+    void Parse(std::span<const AVFeedPacket> packets);
+    /// Forgets everything that isn't delivered; the next frame is marked as a discontinuity.
+    void Reset();
+    /// The stream has ended: delivers what is left, then a marker.
+    void Flush();
+
+    void SetFeedCallback(AVFeedPacketCallback* callback) { feedCallback_ = callback; }
+    virtual void SetForward(bool /*forward*/) {}
+    virtual void SetPresentationMode(int32_t /*streamKinds*/) {}
+
+protected:
+    enum class Ending { kComplete, kBrokenOff };
+
+    AVParser(const AVParserParams& params, size_t capacity);
+
+    /// Before the packet's bytes are added; false leaves them out.
+    virtual bool AcceptPacket(const AVFeedPacket&) { return true; }
+    /// Cuts what is complete.
+    virtual void ParseBuffer() = 0;
+    /// No bytes follow these: delivers what can be saved.
+    virtual void Finish(Ending ending) = 0;
+    virtual void ResetState() = 0;
+
+    // The bytes that aren't cut yet. Offsets count all bytes that the parser ever got.
+    std::span<const uint8_t> GetBuffered() const { return std::span(buffer_).subspan(consumed_); }
+    int64_t GetOffset() const { return bufferOffset_ + int64_t(consumed_); }
+    void Consume(size_t count) { consumed_ += count; }
+    /// Consumes the bytes into the frame's payload.
+    void CutPayload(AVFrame& frame, size_t count);
+    void Deliver(TCounted<AVFrame> frame);
+
+    int64_t GetIndexTime(int64_t offset) { return indexTimes_.Peek(offset).value_or(0); }
+    uint32_t GetLastPacketFlags() const { return lastPacketFlags_; }
+    /// Asks the feed callback; when that has had enough, the rest of the batch is dropped.
+    void NoteRandomAccessPoint();
+    bool IsRestartRequested() const { return isRestartRequested_; }
+
+    AVTimeStampTracker& tracker_;
+    AVTimingStack timeStamps_;
+
+private:
+    void CheckContinuity(const AVFeedPacket& packet);
+    void Restart(Ending ending);
+    void AppendData(const AVFeedPacket& packet);
+
+    AVFrameClient* const client_;
+    const size_t capacity_;
+    AVFeedPacketCallback* feedCallback_ = nullptr;
+
+    std::vector<uint8_t> buffer_;
+    size_t consumed_ = 0;
+    int64_t bufferOffset_ = 0;
+    AVTimingStack indexTimes_;
+    uint32_t lastPacketFlags_ = 0;
+    int64_t lastPacketPosition_ = -1;
+    std::optional<int32_t> expectedCounter_;
+    bool isDiscontinuityPending_ = true, isRestartRequested_ = false;
+};
+
+}  // namespace av

@@ -1,0 +1,131 @@
+#include "Lib/AV/core/parsers/AVParserAudioBase.h"
+
+#include "Lib/AV/core/clock/AVSynchronizer.h"
+#include "core/MediaTime.h"
+
+#include <cmath>
+
+namespace av {
+namespace {
+
+constexpr size_t kCapacity = 256 * 1024;
+constexpr int64_t kMaxWaitForVideo = 2 * kTicksPerSecond;
+constexpr int64_t kUntrustedAfterJump = 10 * kTicksPerSecond;
+
+}  // namespace
+
+AVParserAudioBase::AVParserAudioBase(const AVStreamFormatRow& format, const AVParserParams& params)
+    : AVParser(params, kCapacity), audioIndex_(format.audioIndex), frameType_(format.frameType) {}
+
+void AVParserAudioBase::SetPresentationMode(int32_t streamKinds) {
+    followsVideo_ = streamKinds & kKindVideo;
+}
+
+void AVParserAudioBase::CutFrames(bool isAtEnd) {
+    if (!isAtEnd && GetBuffered().size() < state_.bytesNeeded) return;
+    state_.bytesNeeded = 0;
+    while (GetBuffered().size() >= kLookAhead) {
+        AVAudioFormatInfo format;
+        const Header header = CheckFrame(GetBuffered(), isAtEnd, format);
+        if (header == Header::kIncomplete && (!isAtEnd || state_.isSynced)) return;
+        if (header == Header::kValid) {
+            state_.isSynced = true;
+            EmitFrame(format);
+        } else {
+            state_.isSynced = false;
+            Consume(1);
+        }
+    }
+}
+
+AVParserAudioBase::Header AVParserAudioBase::CheckFrame(std::span<const uint8_t> bytes, bool isAtEnd,
+                                                        AVAudioFormatInfo& format) {
+    if (const Header header = ParseHeader(bytes, format); header != Header::kValid) return header;
+    if (format.frameSize <= 0 || format.sampleRate <= 0 || format.samplesPerFrame <= 0)
+        return Header::kInvalid;
+
+    const auto size = size_t(format.frameSize);
+    if (bytes.size() < size + kLookAhead) {
+        state_.bytesNeeded = size + kLookAhead;
+        return isAtEnd && bytes.size() >= size ? Header::kValid : Header::kIncomplete;
+    }
+    if (state_.isSynced) return Header::kValid;
+
+    // Sync words also occur by chance: a real frame has another one of its kind behind it.
+    AVAudioFormatInfo next;
+    const Header following = ParseHeader(bytes.subspan(size), next);
+    if (following == Header::kIncomplete) return isAtEnd ? Header::kValid : following;
+    // The two codings of AC-3 take turns in one stream.
+    const bool isAlike = frameType_ == kFrameAC3 || AVAudioFormatInfo::SameFormat(format, next);
+    return following == Header::kValid && isAlike ? Header::kValid : Header::kInvalid;
+}
+
+void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
+    const double duration = double(format.samplesPerFrame) * kTicksPerSecond / format.sampleRate;
+    const std::optional<int64_t> stamp = timeStamps_.Take(GetOffset());
+    if (stamp) TakePacketTime(*stamp, duration);
+    if (!state_.pts) return Consume(size_t(format.frameSize));
+    if (stamp || !state_.ctsOffset) UpdateCTS(GetIndexTime(GetOffset()), duration);
+
+    const auto frame = MakeCounted<AVFrameAudio>(frameType_);
+    frame->SetIndexTime(GetIndexTime(GetOffset()));
+    CutPayload(*frame, size_t(format.frameSize));
+    if (GetBitRateStep() > 0) format.bitRate = EstimateBitRate(format);
+    frame->SetFormat(format);
+    frame->SetTimes(std::llround(*state_.pts), 0, format.frameDuration);
+    *state_.pts += duration;
+
+    state_.waiting.push_back(frame);
+    const bool hasWaitedLongEnough =
+        std::abs(frame->GetPTS() - state_.waiting[0]->GetPTS()) > kMaxWaitForVideo;
+    if (state_.ctsOffset || hasWaitedLongEnough) DeliverWaiting();
+}
+
+void AVParserAudioBase::TakePacketTime(int64_t stamp, double duration) {
+    const bool isExact = GetLastPacketFlags() & AVFeedPacket::kExactPTS;
+    if (isExact || !state_.pts || std::abs(*state_.pts - double(stamp)) > duration / 2) state_.pts = stamp;
+    if (double(stamp - state_.lastStamp) > 2 * duration) state_.untrustedUntil = stamp + kUntrustedAfterJump;
+    state_.lastStamp = stamp;
+}
+
+void AVParserAudioBase::UpdateCTS(int64_t indexTime, double duration) {
+    const int64_t pts = std::llround(*state_.pts);
+    int64_t offset = indexTime - pts;
+    double tolerance = kTicksPerSecond;
+    if (followsVideo_) {
+        if (!tracker_.HasBaseTime()) return;
+        const bool isNearVideo = tracker_.IsPlausibleStep(pts - tracker_.GetLastTime());
+        offset = tracker_.GetBaseTime() - (isNearVideo ? tracker_.GetLastTime() : pts);
+        tolerance = duration;
+    } else if (std::exchange(state_.lastIndexTime, indexTime) >= indexTime && state_.ctsOffset) {
+        return;
+    }
+    if (!state_.ctsOffset || double(std::abs(*state_.ctsOffset - offset)) > tolerance)
+        state_.ctsOffset = offset;
+}
+
+void AVParserAudioBase::DeliverWaiting() {
+    for (TCounted<AVFrame>& frame : std::exchange(state_.waiting, {})) {
+        if (!state_.ctsOffset) state_.ctsOffset = frame->GetIndexTime() - frame->GetPTS();
+        frame->SetTimes(frame->GetPTS(), frame->GetPTS() + *state_.ctsOffset, frame->GetDuration());
+        frame->SetTimesValid(frame->GetPTS() >= state_.untrustedUntil);
+        Deliver(std::move(frame));
+    }
+}
+
+void AVParserAudioBase::Finish(Ending) {
+    CutFrames(true);
+    DeliverWaiting();
+}
+
+int32_t AVParserAudioBase::EstimateBitRate(const AVAudioFormatInfo& format) {
+    if (format.sourceChannels != sums_.channels || format.sampleRate != sums_.sampleRate) {
+        sums_ = {format.sourceChannels, format.sampleRate};
+    }
+    sums_.bytes += format.frameSize;
+    sums_.samples += format.samplesPerFrame;
+    const double kilobits = sums_.bytes * 8 * format.sampleRate / sums_.samples / 1000;
+    return std::max(1, int32_t(kilobits / GetBitRateStep() + 0.5)) * GetBitRateStep();
+}
+
+}  // namespace av

@@ -1,0 +1,112 @@
+#include "Lib/AV/core/parsers/AVVideoParsers.h"
+
+namespace av {
+namespace {
+
+enum StartCode : uint8_t {
+    kPicture = 0x00,
+    kLastSlice = 0xAF,
+    kUserData = 0xB2,
+    kSequenceHeader = 0xB3,
+    kExtension = 0xB5,
+    kGroup = 0xB8,
+};
+constexpr int32_t kFramePicture = 3;
+constexpr size_t kMaxSequenceHeader = 4096;
+
+}  // namespace
+
+void AVParserVideoMPEG12::ResetState() {
+    AVParserVideoBase::ResetState();
+    state_ = {};
+}
+
+void AVParserVideoMPEG12::HandleUnit(const Unit& unit) {
+    CBitStream in(unit.body);
+    switch (unit.code) {
+        case kSequenceHeader:
+            NoteHeader(unit.offset);
+            if (!ParseMPEG2SequenceHeader(in, info_)) return;
+            state_.sequenceOffset = unit.offset;
+            return NoteSequenceStart(unit.offset);
+        case kGroup:
+            return HandleGroup(unit);
+        case kPicture:
+            SaveSequenceHeader(unit.offset);
+            NoteHeader(unit.offset);
+            ParseMPEG2PictureHeader(in, info_);
+            state_.pictureOffset = unit.offset;
+            return;
+        case kExtension:
+            ParseMPEG2Extension(in, info_);
+            return;
+        case kUserData:
+            return AddUserData(unit.body);
+    }
+    if (unit.code <= kLastSlice && state_.pictureOffset) {
+        HandleFirstSlice(*std::exchange(state_.pictureOffset, std::nullopt));
+    }
+}
+
+void AVParserVideoMPEG12::HandleGroup(const Unit& unit) {
+    SaveSequenceHeader(unit.offset);
+    NoteHeader(unit.offset);
+    CBitStream in(unit.body);
+    ParseMPEG2GOPHeader(in, info_);
+    if (!sequenceHeader_.empty()) NoteSequenceStart(unit.offset, sequenceHeader_);
+    state_.counter.BeginGroup(1);
+    state_.lastNumber.reset();
+    state_.previousGroup = std::exchange(state_.group, {});
+}
+
+void AVParserVideoMPEG12::SaveSequenceHeader(int64_t end) {
+    if (!state_.sequenceOffset) return;
+    const std::span<const uint8_t> bytes = GetBytes(*std::exchange(state_.sequenceOffset, std::nullopt), end);
+    if (bytes.size() <= kMaxSequenceHeader) sequenceHeader_.assign(bytes.begin(), bytes.end());
+}
+
+void AVParserVideoMPEG12::HandleFirstSlice(int64_t pictureOffset) {
+    const bool isField = info_.picture_structure != kFramePicture;
+    const int32_t firstField = std::exchange(state_.pendingField, 0);
+    if (isField && firstField != 0 && firstField != info_.picture_structure && !HasSequenceStart()) {
+        auto* frame = static_cast<AVFrameVideoMPEG12*>(GetCurrentFrame());
+        if (frame && info_.picture_coding_type == kPictureI) {
+            MPEG2SequenceInfo pair = frame->GetStreamInfo();
+            pair.picture_coding_type = kPictureI;
+            frame->SetStreamInfo(pair);
+        }
+        return ContinuePicture(pictureOffset);
+    }
+    if (isField) state_.pendingField = info_.picture_structure;
+    if (info_.framePeriod27MHz <= 0) return BeginPicture(pictureOffset, nullptr, {}, 0);
+
+    const auto frame = MakeCounted<AVFrameVideoMPEG12>();
+    frame->SetStreamInfo(info_);
+    frame->SetCodingInfo({.videoIndex = kVideoMPEG12, .hasFieldPictures = isField});
+    frame->SetColorSpace(
+        ColorSpaceOf(info_.colour_description ? info_.matrix_coefficients : 0, false, info_.height));
+    const double duration = info_.framePeriod27MHz / 300. * CountDisplayedFields() / 2;
+    BeginPicture(pictureOffset, frame, CountPicture(), duration);
+}
+
+int32_t AVParserVideoMPEG12::CountDisplayedFields() const {
+    if (info_.picture_structure != kFramePicture || !info_.repeat_first_field) return 2;
+    if (!info_.progressive_sequence) return 3;
+    return info_.top_field_first ? 6 : 4;
+}
+
+AVPictureOrder AVParserVideoMPEG12::CountPicture() {
+    int64_t number = info_.temporal_reference;
+    if (state_.lastNumber) number = *state_.lastNumber + ((number - *state_.lastNumber + 512) & 1023) - 512;
+    state_.lastNumber = number;
+
+    // Repeated fields stretch the time between two numbers: by 3:2 pulldown, or from 24 to 25 frames.
+    state_.group.coded += 2;
+    state_.group.displayed += CountDisplayedFields();
+    const double ratio = double(state_.group.displayed + state_.previousGroup.displayed) /
+                         double(state_.group.coded + state_.previousGroup.coded);
+    const double stretch = ratio > 1.5 ? ratio : ratio >= 1.15 ? 5. / 4 : ratio >= 1.02 ? 25. / 24 : 1;
+    return {state_.counter.Count(number), info_.framePeriod27MHz / 300. * stretch};
+}
+
+}  // namespace av

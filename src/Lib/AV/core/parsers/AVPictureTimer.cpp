@@ -1,0 +1,122 @@
+#include "Lib/AV/core/parsers/AVPictureTimer.h"
+
+#include "core/MediaTime.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace av {
+namespace {
+
+constexpr size_t kMaxUnstamped = 64, kMaxHeld = 20, kHistoryLength = 70;
+constexpr int64_t kMaxDrift = 100;
+constexpr int64_t kMaxDistanceFromKey = 40 * kTicksPerSecond;
+
+}  // namespace
+
+void AVPictureTimer::Reset() {
+    state_ = {};
+    tracker_.Reset();
+}
+
+std::optional<int64_t> AVPictureTimer::Predict(const AVPictureOrder& order) const {
+    if (!state_.anchor) return std::nullopt;
+    const double step = state_.measuredTicksPerCount.value_or(order.ticksPerCount);
+    const double distance = std::clamp(double(order.count - state_.anchor->count) * step, -1e12, 1e12);
+    return state_.anchor->pts + std::llround(distance);
+}
+
+bool AVPictureTimer::Add(AVCodedPicture picture) {
+    if (picture.stamp) SetAnchor(picture);
+    state_.unstamped.push_back(std::move(picture));
+    if (state_.anchor) {
+        for (AVCodedPicture& waiting : state_.unstamped) Publish(waiting);
+    } else if (state_.unstamped.size() < kMaxUnstamped) {
+        return true;
+    }
+    state_.unstamped.clear();
+    return state_.anchor.has_value();
+}
+
+void AVPictureTimer::SetAnchor(const AVCodedPicture& picture) {
+    const AVPictureOrder& order = picture.order;
+    if (state_.anchor && order.isNominal && order.count != state_.anchor->count) {
+        const double measured =
+            double(*picture.stamp - state_.anchor->pts) / double(order.count - state_.anchor->count);
+        const bool isPlausible = measured >= order.ticksPerCount / 2 && measured <= order.ticksPerCount * 2;
+        state_.measuredTicksPerCount = isPlausible ? std::optional(measured) : std::nullopt;
+    }
+    // The count of a B picture just behind a seek may rest on pictures that weren't seen.
+    if (!state_.anchor || order.isNominal || picture.frame->GetPictureType() != kPictureB) {
+        state_.anchor = Anchor{*picture.stamp, order.count};
+    }
+}
+
+void AVPictureTimer::Publish(AVCodedPicture& picture) {
+    AVFrameVideo& frame = *picture.frame;
+    const bool isKey = frame.GetPictureType() == kPictureI;
+    const int64_t pts = picture.stamp ? *picture.stamp : *Predict(picture.order);
+    const int64_t cts = ComputeCTS(pts, frame.GetIndexTime(), isKey);
+    tracker_.NoteTime(pts);
+    tracker_.SetBaseTime(cts);
+    frame.SetTimes(pts, cts, std::llround(std::clamp(picture.duration, 0., 1e9)));
+
+    if (!picture.userData.empty()) {
+        const auto userData = MakeCounted<AVUserData>();
+        for (const std::vector<uint8_t>& bytes : picture.userData) userData->AddEntry(bytes, cts);
+        frame.SetUserData(userData);
+    }
+    if (state_.history.size() == kHistoryLength) state_.history.pop_front();
+    state_.history.push_back(cts);
+
+    ReleaseUpTo(cts);
+    if (isKey) ReleaseAll();
+    if (state_.held.size() == kMaxHeld) ReleaseOldest(INT64_MAX);
+    frame.SetPreviousCTS(state_.previousCTS);
+    state_.held.push_back(std::move(picture.frame));
+    if (!isForward_) ReleaseAll();
+}
+
+int64_t AVPictureTimer::ComputeCTS(int64_t pts, int64_t indexTime, bool isKey) {
+    std::optional<TimePair>& key = state_.lastKey;
+    if (!state_.base) state_.base = TimePair{pts, indexTime};
+    if (isKey && (!key || key->indexTime != indexTime)) {
+        if (key && std::abs(indexTime - key->indexTime - (pts - key->pts)) > kMaxDrift) {
+            state_.base = TimePair{pts, indexTime};
+        }
+        key = TimePair{pts, indexTime};
+    }
+    if (clampsTimeJumps_ && key && std::abs(pts - key->pts) > kMaxDistanceFromKey) pts = key->pts;
+    return state_.base->indexTime + pts - state_.base->pts;
+}
+
+void AVPictureTimer::ReleaseUpTo(int64_t cts) {
+    while (!state_.held.empty() && state_.held.front()->GetCTS() < cts) ReleaseOldest(cts);
+}
+
+void AVPictureTimer::ReleaseOldest(int64_t limit) {
+    TCounted<AVFrameVideo> frame = std::move(state_.held.front());
+    state_.held.pop_front();
+    const int64_t cts = frame->GetCTS();
+
+    AVFrameVideo* successor = nullptr;
+    for (const TCounted<AVFrameVideo>& other : state_.held) {
+        if (other->GetCTS() <= cts || other->GetCTS() >= limit) continue;
+        successor = other.get();
+        limit = other->GetCTS();
+    }
+    frame->SetNextCTS(limit);
+    if (successor) {
+        successor->SetPreviousCTS(cts);
+    } else {
+        state_.previousCTS = cts;
+    }
+
+    const int64_t second = cts - cts % kTicksPerSecond;
+    const auto earlier =
+        std::ranges::count_if(state_.history, [&](int64_t t) { return t >= second && t < cts; });
+    frame->SetFrameInSecond(earlier, state_.history.size() == kHistoryLength);
+    deliver_(std::move(frame));
+}
+
+}  // namespace av
