@@ -30,17 +30,23 @@ public:
 
 private:
     Button();
-    void StateChanged() override;
+    EventStatus HandleByDefault(Event& event) override;
+    void Draw(Canvas& canvas);
+
+    TrackingRegion tracking_;
+    bool isUnderMouse_ = false;
 };
 
 /// Its value is 0 or 1; a click toggles it before the command is sent.
 class CheckBox : public View {
 public:
     static Ref<CheckBox> Create(const Rect& frame, std::string title);
+    void SendHit(Part part = kPartButton) override;
 
 private:
     CheckBox();
-    void StateChanged() override;
+    EventStatus HandleByDefault(Event& event) override;
+    void Draw(Canvas& canvas);
 };
 
 /// Shows the item of its menu that the value names, from 1; the maximum follows the number of items. A choice
@@ -55,10 +61,10 @@ public:
 private:
     PopupButton();
     EventStatus HandleByDefault(Event& event) override;
-    void StateChanged() override;
+    void Draw(Canvas& canvas);
     void Open();
     void Step(int direction);
-    void Choose(Command choice);
+    void Choose(const Command& choice);
 
     Ref<Menu> menu_;
     EventHandler menuWatcher_;
@@ -71,7 +77,8 @@ public:
     void SetTruncation(Truncation truncation);  // at the end unless told otherwise
     Truncation GetTruncation() const { return truncation_; }
     void SetWraps(bool wraps);
-    /// These words of the text become a link that opens the address in the browser.
+    double GetHeightForWidth(double width) const;  // wrapped
+    /// These words are shown as a link, and the text opens the address in the browser.
     void SetLink(std::string words, std::string address);
     /// The whole text when it is cut, else nothing.
     std::string GetHiddenText() const;
@@ -79,8 +86,9 @@ public:
 private:
     StaticText();
     EventStatus HandleByDefault(Event& event) override;
-    void StateChanged() override;
     bool IsClickThrough() const override;
+    TextLayout LayOut(const std::string& text, double width) const;
+    void Draw(Canvas& canvas) const;
 
     Truncation truncation_ = Truncation::End;
     bool wraps_ = false;
@@ -96,6 +104,7 @@ public:
 
     virtual void SetReadOnly(bool readOnly) = 0;
     virtual void SelectAll() = 0;
+    virtual void SelectAllIfSingleLine() = 0;  // as Tab does
     virtual void SetPlaceholder(const std::string& text) = 0;
     /// An area keeps the runs' fonts; their colors are ignored.
     virtual void SetStyledText(const std::vector<TextRun>& runs) = 0;
@@ -108,11 +117,21 @@ protected:
 class ScrollBar : public View {
 public:
     static Ref<ScrollBar> Create(bool vertical);
-    void SetLineSize(int32_t size);
+    void SetLineSize(int32_t size) { lineSize_ = size; }
 
 private:
     explicit ScrollBar(bool vertical);
-    void StateChanged() override;
+    EventStatus HandleByDefault(Event& event) override;
+    ScrollBarGeometry GetGeometry();
+    Part HitTest(Point point);
+    void DragThumb(Point start);
+    void Repeat(Part part, Point start);
+    void Draw(Canvas& canvas);
+    double Along(Point point) const { return isVertical_ ? point.y : point.x; }
+    double Along(Size size) const { return isVertical_ ? size.height : size.width; }
+
+    bool isVertical_;
+    int32_t lineSize_ = 16;
 };
 
 /// Scrolls the one subview that is added to it, which it keeps as large as the room beside the bars and talks
@@ -132,11 +151,13 @@ private:
     View* GetContent() const;
     ScrollInfo AskContent() const;
     void Arrange();
+    void PlaceViews();
+    void UpdateBars(const ScrollInfo& info);
     void ScrollToBars();
     EventStatus ScrollByWheel(const Event& event);
 
     Ref<ScrollBar> bars_[2];  // horizontal, vertical
-    EventHandler barWatchers_[2], sizeWatcher_;
+    EventHandler barWatchers_[2];
     double barWidth_;
     Point wheelRest_;
     bool autoHides_ = false, isArranging_ = false;
@@ -152,7 +173,6 @@ public:
 private:
     ProgressBar();
     EventStatus HandleByDefault(Event& event) override;
-    void StateChanged() override;
 
     bool isIndeterminate_ = false;
 };

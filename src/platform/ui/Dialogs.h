@@ -19,6 +19,7 @@ struct Alert {
         bool isChecked;
     };
 
+    std::string title;           // of the window
     bool isInformation = false;  // else it warns
     std::string message, explanation;
     std::vector<Button> buttons;

@@ -24,7 +24,7 @@ struct PasteboardItem {
     std::string GetPath() const;  // empty when it is no file
 };
 
-/// A copy of what another program offers: one item for each local file, a picture and a text on the first.
+/// A copy of what another program offers: an item for each local file, else one with a picture or a text.
 struct Pasteboard {
     std::vector<PasteboardItem> items;
 };

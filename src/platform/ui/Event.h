@@ -83,6 +83,11 @@ protected:
     virtual EventStatus HandleByDefault(Event&) { return kEventNotHandled; }
     /// The last reference is going. The object is still whole, and may be held again for a while.
     virtual void WillDie() {}
+    /// For the functions that make targets.
+    template <class T>
+    static Ref<T> Adopt(T* made) {
+        return Ref<T>(made, false);
+    }
 
 private:
     friend class Event;
@@ -92,7 +97,7 @@ private:
     struct Entry;
 
     std::vector<std::shared_ptr<Entry>> handlers_;  // the newest last
-    int references_ = 0;
+    int references_ = 1;  // its maker's, so that a constructor may send events
     bool isDying_ = false;
 };
 void intrusive_ptr_release(EventTarget* target);

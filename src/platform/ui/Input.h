@@ -1,7 +1,6 @@
 // Mouse and keyboard, outside of events.
 #pragma once
 
-#include "platform/graphics/Image.h"
 #include "platform/ui/Event.h"
 
 #include <optional>
@@ -34,7 +33,6 @@ bool TakeUserCancel();
 enum class CursorShape { kArrow, kIBeam, kResizeLeftRight, kCopyArrow, kPointingHand };
 struct Cursor {
     CursorShape shape = CursorShape::kArrow;
-    Image image = {};  // in place of the shape; it points with its top left corner
 };
 /// For all our windows, until the arrow is set again, which gives each control its own.
 void SetCursor(const Cursor& cursor);

@@ -3,7 +3,7 @@
 
 #include "platform/ui/Window.h"
 
-#include <QPointer>
+#include <QBasicTimer>
 #include <QWidget>
 
 namespace platform {
@@ -21,23 +21,26 @@ public:
     bool IsQtControl() const { return isQtControl_; }
     /// Null for a widget that is no view's, or whose view has died.
     static View* FindView(const QObject* widget);
-    /// The widget of a view that is the widget or holds it.
-    static View* FindEnclosingView(const QWidget* widget);
 
 private:
     friend class View;
     void Bind(View& view);
     bool eventFilter(QObject* watched, QEvent* event) override;
+    void timerEvent(QTimerEvent* event) override;
     bool Paint(const QRegion& dirty);
 
     QWidget* widget_;
     View* view_ = nullptr;
     bool isQtControl_;
+    bool isAnimated_ = false;
+    QBasicTimer nextFrame_;
 };
 
 inline QWidget* GetWidget(const View& view) {
     return view.GetPeer().GetWidget();
 }
+
+QWidget* GetWidget(const Window& window);
 
 /// Has the mouse events of a native child window go to the views of the window that `host` lies in, for as
 /// long as the child lives. The host must outlive it.

@@ -58,6 +58,7 @@ enum class Role {
     kNone,
     kGroup,
     kButton,
+    kLink,
     kCheckBox,
     kPopup,
     kText,
@@ -65,7 +66,8 @@ enum class Role {
     kList,
     kListItem,
     kColumnHeader,
-    kSlider,  // these two tell the view's value and limits
+    kSlider,  // these three tell the view's value and limits
+    kScrollBar,
     kProgress,
 };
 
@@ -195,11 +197,13 @@ public:
     /// the ancestor that intercepts it.
     Ref<View> GetViewForMouseEvent(const Event& mouseEvent);
     /// What ends a click: kEventControlHit, then the view's command if it has one.
-    void SendHit(Part part = kPartButton);
+    virtual void SendHit(Part part = kPartButton);
 
     // The keyboard.
     /// For views that neither answer kEventControlSetFocusPart nor have the role of a button.
     void SetFocusable(bool focusable) { isFocusable_ = focusable; }
+    bool IsPressable();  // by its role
+    bool IsFocusable();  // by this flag, its role or kFeatureFocus
     /// Else the window draws a ring around it when the keyboard brings the focus.
     void SetDrawsOwnFocus(bool draws) { drawsOwnFocus_ = draws; }
     void SetFocusRingRadius(double radius) { focusRingRadius_ = radius; }
@@ -208,7 +212,7 @@ public:
     // Screen readers. The name is the first there is of: the one set, the label's text, the tooltip.
     void SetRole(Role role) { role_ = role; }
     void SetAccessibleName(std::string name);
-    void SetLabel(Ref<View> label) { label_ = std::move(label); }
+    void SetLabel(Ref<View> label);
     /// The above, as kEventAccessibleDescribe changes it.
     Accessible Describe();
     /// Has screen readers ask again; with a child's position, that child is the one in focus.
@@ -222,23 +226,29 @@ protected:
     EventTarget* GetParentTarget() const override;
     EventStatus HandleByDefault(Event& event) override;
     void WillDie() override;
-    /// For controls: the title, the value, a limit, the font style or the size is new.
-    virtual void StateChanged() {}
+    /// For controls: the title, the value, a limit, the hilite, the font style or being enabled has changed.
+    virtual void StateChanged();
+    /// An animated view is redrawn again and again while it is on the screen.
+    void SetAnimated(bool animated);
     virtual bool IsClickThrough() const { return isClickThrough_; }
 
 private:
     friend class ViewPeer;
     friend class Window;
+    friend class WindowPeer;
 
     void SetWindow(Window* window);
-    void SendToTree(EventType type, bool View::*unlessCleared = nullptr);
+    void SendToTree(EventType type, bool View::*inheritedFlag = nullptr);
     void SetField(int32_t View::*field, int32_t value);
     void Restack(View* sibling, bool above);
     void FollowSuperview(Size previous, Size current);
     void PlaceWidget();
     void GiveUpFocus();
+    void NameQtControl();
     bool IsClickableAt(Point point);
     EventStatus TrackByHitTest(Event& event);
+    EventStatus TakeFocusPart(Event& event);
+    EventStatus PressByKey(const Event& event);
 
     std::unique_ptr<ViewPeer> peer_;
     View* superview_ = nullptr;
@@ -261,6 +271,7 @@ private:
     double cornerRadius_ = 0, focusRingRadius_ = 8;
     Role role_ = Role::kNone;
     Ref<View> label_;
+    EventHandler labelWatcher_;
     bool isVisible_ = true, isEnabled_ = true, isClickThrough_ = false;
     bool isFocusable_ = false, drawsOwnFocus_ = false;
 };
@@ -277,7 +288,7 @@ public:
     void Change(Region region);
 
 private:
-    friend class Router;
+    friend class MouseRouter;
     void Update();
 
     View& view_;

@@ -125,6 +125,7 @@ private:
     void ApplySizeLimits(Size structure);
     void Arrange(const Rect& structure);
     void SetActive(bool active);
+    void ChooseParent();
 
     std::unique_ptr<WindowPeer> peer_;
     WindowClass class_;
@@ -141,7 +142,7 @@ private:
     Size minimumSize_{1, 1}, maximumSize_{32000, 32000};
     std::unique_ptr<Timer> animation_;
     NestedLoop* modalLoop_ = nullptr;
-    bool isActive_ = false, isDisposed_ = false, wasShown_ = false;
+    bool isActive_ = false, hasOwnParent_ = false, isDisposed_ = false, wasShown_ = false;
 };
 
 }  // namespace platform

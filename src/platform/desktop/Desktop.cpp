@@ -1,0 +1,72 @@
+#include "platform/desktop/Desktop.h"
+
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/QtImage.h"
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDesktopServices>
+#include <QFileIconProvider>
+#include <QGuiApplication>
+#include <QUrl>
+
+namespace platform {
+namespace {
+
+Image applicationIcon, launcherImage;
+
+void ShowIcon() {
+    const Image& image = launcherImage ? launcherImage : applicationIcon;
+    QGuiApplication::setWindowIcon(image ? QIcon(QPixmap::fromImage(ShareAsQImage(image).copy())) : QIcon());
+}
+
+/// From the path's own bytes, which need not be UTF-8.
+QByteArray ToFileURI(const std::string& path) {
+    return "file://" + QByteArray::fromStdString(path).toPercentEncoding("/");
+}
+
+}  // namespace
+
+void SetApplicationIcon(const Image& icon) {
+    applicationIcon = icon;
+    ShowIcon();
+}
+
+void SetLauncherImage(const Image& image) {
+    launcherImage = image;
+    ShowIcon();
+}
+
+void SetLauncherProgress(std::optional<double> fraction) {
+    auto signal = QDBusMessage::createSignal("/launcher", "com.canonical.Unity.LauncherEntry", "Update");
+    signal << "application://" + QGuiApplication::desktopFileName() + ".desktop"
+           << QVariantMap{{"progress", std::clamp(fraction.value_or(0), 0.0, 1.0)}, {"progress-visible", fraction.has_value()}};
+    QDBusConnection::sessionBus().send(signal);
+}
+
+void ShowInFileManager(const std::string& path) {
+    const QString manager = "org.freedesktop.FileManager1";
+    auto call = QDBusMessage::createMethodCall(manager, "/org/freedesktop/FileManager1", manager, "ShowItems");
+    call << QStringList{QString::fromLatin1(ToFileURI(path))} << QString();
+    const QDBusPendingCall pending = QDBusConnection::sessionBus().asyncCall(call);
+    const auto openFolder = [folder = path.substr(0, std::max<size_t>(1, path.rfind('/')))] { OpenWithDesktop(folder); };
+    if (pending.isFinished() && pending.isError()) return openFolder();
+    QObject::connect(new QDBusPendingCallWatcher(pending, qGuiApp), &QDBusPendingCallWatcher::finished, [openFolder](QDBusPendingCallWatcher* watcher) {
+        if (watcher->isError()) openFolder();
+        watcher->deleteLater();
+    });
+}
+
+void OpenWithDesktop(const std::string& path) {
+    QDesktopServices::openUrl(QUrl::fromEncoded(ToFileURI(path)));
+}
+
+Image GetFileIcon(const std::string& path, int size) {
+    const double density = GetScreenDensity();
+    const QIcon icon = QFileIconProvider().icon(QFileInfo(QFile::decodeName(path.c_str())));
+    const QImage picture = icon.pixmap(QSize(size, size), density).toImage();
+    return picture.isNull() ? Image() : FromQImage(picture).WithDensity(double(picture.width()) / size);
+}
+
+}  // namespace platform

@@ -1,0 +1,95 @@
+#include "platform/ui/Application.h"
+
+#include "platform/base/MainLoop.h"
+#include "platform/graphics/QtGraphics.h"
+#include "platform/ui/Internals.h"
+
+#include <QApplication>
+#include <clocale>
+#include <cstdio>
+
+namespace platform {
+namespace {
+
+class ApplicationTarget : public EventTarget {
+    EventStatus HandleByDefault(Event& event) override {
+        if (event.GetType() != kEventCommandUpdateStatus) return kEventNotHandled;
+        // Whoever can edit has answered before.
+        const Code command = event.Get(kParamCommand).commandID;
+        for (Code edit : {kCommandUndo, kCommandCut, kCommandCopy, kCommandPaste, kCommandClear, kCommandSelectAll})
+            if (command == edit) EnableMenuCommand(command, false);
+        return kEventNotHandled;
+    }
+};
+
+QtMessageHandler otherMessages;
+
+/// A display that refuses us is no reason for a core dump.
+void EndPlainlyOnFailure(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+    if (type == QtFatalMsg) {
+        std::fprintf(stderr, "%s\n", qPrintable(message));
+        std::_Exit(1);
+    }
+    if (!message.startsWith("QStandardPaths:")) otherMessages(type, context, message);
+}
+
+}  // namespace
+
+bool StartApplication(const std::string& name, const std::string& id) {
+    if (QCoreApplication::instance()) return qobject_cast<QApplication*>(QCoreApplication::instance());
+    if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY") &&
+        qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
+        return false;
+
+    QCoreApplication::setAttribute(Qt::AA_DontCheckOpenGLContextThreadAffinity);
+    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
+    QCoreApplication::setApplicationName(QString::fromStdString(name));
+    QGuiApplication::setDesktopFileName(QString::fromStdString(id));
+
+    static std::string program = id;
+    static char* arguments[] = {program.data(), nullptr};
+    static int count = 1;
+    const std::string numbers = std::setlocale(LC_NUMERIC, nullptr);
+    otherMessages = qInstallMessageHandler(EndPlainlyOnFailure);
+    new QApplication(count, arguments);  // for the life of the process: anything may stand on it
+    QApplication::setStyle("Fusion");
+    qInstallMessageHandler(otherMessages);
+    std::setlocale(LC_NUMERIC, numbers.c_str());  // Qt sets the user's, and the program's texts need the dot
+
+    QApplication::setQuitOnLastWindowClosed(false);
+    QApplication::setFont(ToQt(GetThemeFont(kThemeSystemFont)));
+    InstallAccessibleInterfaces();
+    EnsureApplication();
+    return true;
+}
+
+EventTarget& GetApplicationEventTarget() {
+    static EventTarget* const target = new ApplicationTarget;  // handlers may outlive main
+    return *target;
+}
+
+EventTarget& GetEventDispatcherTarget() {
+    static EventTarget* const target = new EventTarget;
+    return *target;
+}
+
+bool IsApplicationActive() {
+    return QGuiApplication::focusWindow() != nullptr;
+}
+
+void Beep() {
+    QApplication::beep();
+}
+
+EventTarget& GetUserFocusEventTarget() {
+    Window* window = Window::GetFront();
+    if (!window) return GetApplicationEventTarget();
+    if (window->GetFocus()) return *window->GetFocus();
+    return *window;
+}
+
+EventStatus ProcessCommand(Code commandID) {
+    return GetUserFocusEventTarget().SendCommand({.commandID = commandID});
+}
+
+}  // namespace platform

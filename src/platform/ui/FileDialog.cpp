@@ -1,0 +1,49 @@
+#include "platform/ui/Dialogs.h"
+#include "platform/ui/Internals.h"
+#include "platform/ui/QtView.h"
+
+#include <QFileDialog>
+#include <QImageReader>
+
+namespace platform {
+namespace {
+
+/// Desktops compare endings by case, and cameras write capitals.
+QString ToNameFilter(const FileDialog::Filter& filter) {
+    QStringList patterns;
+    for (const std::string& ending : filter.endings) {
+        const QString pattern = "*." + QString::fromStdString(ending);
+        patterns << pattern.toLower() << pattern.toUpper();
+    }
+    return QString::fromStdString(filter.name) + " (" + (patterns.isEmpty() ? "*" : patterns.join(' ')) + ")";
+}
+
+}  // namespace
+
+std::vector<std::string> FileDialog::Run() const {
+    const Ref<Window> parent = Window::GetFront();
+    QFileDialog dialog(parent ? GetWidget(*parent) : nullptr, QString::fromStdString(title), QFile::decodeName(folder.c_str()));
+    dialog.setFileMode(kind == Kind::kFiles ? QFileDialog::ExistingFiles : kind == Kind::kFile ? QFileDialog::ExistingFile : QFileDialog::Directory);
+    dialog.setOption(QFileDialog::ShowDirsOnly, kind == Kind::kFolder);
+    dialog.setOption(QFileDialog::HideNameFilterDetails);
+    dialog.setSupportedSchemes({"file"});
+    if (!prompt.empty()) dialog.setLabelText(QFileDialog::Accept, QString::fromStdString(prompt));
+    QStringList nameFilters;
+    for (const Filter& filter : filters) nameFilters << ToNameFilter(filter);
+    if (!filters.empty()) dialog.setNameFilters(nameFilters);
+
+    CancelClick();
+    std::vector<std::string> paths;
+    if (dialog.exec() == QDialog::Accepted)
+        for (const QString& path : dialog.selectedFiles()) paths.push_back(QFile::encodeName(path).toStdString());
+    return paths;
+}
+
+std::vector<std::string> GetImageFileEndings() {
+    std::vector<std::string> endings;
+    for (const QByteArray& format : QImageReader::supportedImageFormats())
+        if (!format.startsWith("svg")) endings.push_back(format.toStdString());
+    return endings;
+}
+
+}  // namespace platform

@@ -1,0 +1,158 @@
+// Our menus on the screen: Qt's menus mirror them.
+#include "platform/base/MainLoop.h"
+#include "platform/graphics/QtGraphics.h"
+#include "platform/graphics/QtImage.h"
+#include "platform/ui/Application.h"
+#include "platform/ui/Controls.h"
+#include "platform/ui/Internals.h"
+#include "platform/ui/QtView.h"
+
+#include <QGuiApplication>
+#include <QMenu>
+#include <QMenuBar>
+
+namespace platform {
+namespace {
+
+using ChoiceFunction = std::function<void(Menu& menu, int item)>;
+
+QString DescribeShortcut(Shortcut shortcut) {
+    const Modifiers modifiers = shortcut.modifiers;
+    const int keys = ToQtKey(shortcut.character) | (modifiers & kCommandKey ? int(Qt::CTRL) : 0) |
+                     (modifiers & kShiftKey ? int(Qt::SHIFT) : 0) | (modifiers & kOptionKey ? int(Qt::ALT) : 0) |
+                     (modifiers & kControlKey ? int(Qt::META) : 0);
+    return QKeySequence(keys).toString(QKeySequence::NativeText);
+}
+
+QString WithoutMarks(const std::string& text) {
+    return QString::fromStdString(text).replace('&', "&&").replace('\t', ' ');
+}
+
+/// Keys are only shown here: the keyboard's own way fires them, in every window.
+class MenuMirror : public QMenu {
+public:
+    MenuMirror(Menu& menu, ChoiceFunction chosen, bool asksForStatus, QWidget* parent)
+        : QMenu(parent), menu_(&menu), chosen_(std::move(chosen)), asksForStatus_(asksForStatus) {
+        watcher_ = EventHandler(menu, {kEventMenuChanged}, [this](Event&) {
+            Mirror();
+            return kEventNotHandled;
+        });
+        connect(this, &QMenu::aboutToShow, this, [this] {
+            if (asksForStatus_) UpdateCommandStatus(*menu_, GetUserFocusEventTarget());
+        });
+        Mirror();
+    }
+
+    const Menu& GetMenu() const { return *menu_; }
+
+private:
+    void Mirror() {
+        while (actions().size() > menu_->CountItems()) {
+            QAction* last = actions().last();
+            SetSubmenu(*last, nullptr);
+            removeAction(last);
+            last->deleteLater();
+        }
+        for (int item = int(actions().size()) + 1; item <= menu_->CountItems(); ++item)
+            connect(addAction(QString()), &QAction::triggered, this, [this, item] { chosen_(*menu_, item); });
+        for (int item = 1; item <= menu_->CountItems(); ++item) Mirror(menu_->GetItem(item), *actions()[item - 1]);
+    }
+
+    void Mirror(const MenuItem& item, QAction& action) {
+        action.setText(WithoutMarks(item.text) + (item.shortcut.character ? '\t' + DescribeShortcut(item.shortcut) : QString()));
+        action.setSeparator(item.isSeparator);
+        action.setEnabled(item.isEnabled);
+        action.setCheckable(item.isChecked);
+        action.setChecked(item.isChecked);
+        if (item.icon || !action.icon().isNull()) {
+            action.setIcon(item.icon ? QIcon(QPixmap::fromImage(ShareAsQImage(item.icon).copy())) : QIcon());
+            action.setIconVisibleInMenu(true);
+        }
+        SetSubmenu(action, item.submenu.get());
+    }
+
+    void SetSubmenu(QAction& action, Menu* submenu) {
+        auto* shown = static_cast<MenuMirror*>(action.menu());
+        if ((shown ? &shown->GetMenu() : nullptr) == submenu) return;
+        action.setMenu<QMenu*>(submenu ? new MenuMirror(*submenu, chosen_, asksForStatus_, this) : nullptr);
+        if (shown) shown->deleteLater();
+    }
+
+    Ref<Menu> menu_;
+    ChoiceFunction chosen_;
+    bool asksForStatus_;
+    EventHandler watcher_;
+};
+
+class MenuBarView : public View {
+public:
+    static Ref<View> Create(Appearance appearance) { return Adopt(new MenuBarView(appearance)); }
+
+private:
+    explicit MenuBarView(Appearance appearance) : View(std::make_unique<ViewPeer>(new QMenuBar), kKindMenuBar) {
+        GetBar().setNativeMenuBar(false);
+        GetBar().setStyleSheet(MakeMenuStyleSheet(appearance));
+        watcher_ = EventHandler(GetMenuBar(), {kEventMenuChanged}, [this](Event&) {
+            Mirror();
+            return kEventNotHandled;
+        });
+        Mirror();
+    }
+
+    QMenuBar& GetBar() const { return static_cast<QMenuBar&>(*GetWidget(*this)); }
+
+    EventStatus HandleByDefault(Event& event) override {
+        if (event.GetType() != kEventMenuBarOpen || GetBar().actions().isEmpty()) return kEventNotHandled;
+        GetBar().setActiveAction(GetBar().actions().first());
+        return kEventHandled;
+    }
+
+    void Mirror() {
+        for (QAction* action : GetBar().actions()) action->menu()->deleteLater();
+        GetBar().clear();
+        // The command waits until Qt has closed the menu and given the focus back.
+        const auto chosen = [](Menu& menu, int item) {
+            CallOnMainLoop([held = Ref<Menu>(&menu), item] { ChooseMenuBarItem(*held, item); });
+        };
+        for (int number = 1; number <= GetMenuBar().CountItems(); ++number) {
+            const MenuItem& item = GetMenuBar().GetItem(number);
+            if (!item.submenu) continue;
+            QMenu* menu = new MenuMirror(*item.submenu, chosen, true, &GetBar());
+            menu->setTitle(WithoutMarks(item.text).replace('_', '&'));
+            GetBar().addMenu(menu)->setEnabled(item.isEnabled);
+        }
+        constexpr double kHeight = 28;
+        SetFrame(Rect::At(GetFrame().GetOrigin(), {double(GetBar().sizeHint().width()), kHeight}));
+    }
+
+    EventHandler watcher_;
+};
+
+}  // namespace
+
+Ref<View> CreateMenuBarView(Appearance appearance) {
+    return MenuBarView::Create(appearance);
+}
+
+std::optional<Command> Menu::Choose(View& view, Point point, int item, double minimumWidth) {
+    const Ref<Window> window = view.GetWindow();
+    if (!window || items_.empty()) return {};
+    Ref<Menu> chosenMenu;
+    int chosenItem = 0;
+    MenuMirror mirror(*this, [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false, GetWidget(*window));
+    mirror.setStyleSheet(MakeMenuStyleSheet(window->GetAppearance()));
+    mirror.setMinimumWidth(int(minimumWidth));
+    QAction* current = mirror.actions().value(item - 1);
+    if (current) {
+        current->setCheckable(true);
+        current->setChecked(true);
+        mirror.setActiveAction(current);
+    }
+    CancelClick();  // the menu takes the release
+    mirror.exec(GetWidget(*window)->mapToGlobal(ToQt(view.ConvertTo(nullptr, point)).toPoint()), current);
+    NoteModifiers(FromQtModifiers(QGuiApplication::keyboardModifiers()));
+    if (!chosenMenu) return {};
+    return Command{.commandID = chosenMenu->GetItem(chosenItem).commandID, .menu = chosenMenu.get(), .menuItem = chosenItem};
+}
+
+}  // namespace platform

@@ -1,0 +1,542 @@
+#include "platform/ui/Window.h"
+
+#include "platform/base/MainLoop.h"
+#include "platform/graphics/QtGraphics.h"
+#include "platform/ui/Controls.h"
+#include "platform/ui/Internals.h"
+#include "platform/ui/QtView.h"
+
+#include <QGuiApplication>
+#include <QHelpEvent>
+#include <QScreen>
+#include <QToolTip>
+#include <QWindow>
+#include <cmath>
+#include <numbers>
+
+namespace platform {
+namespace {
+
+constexpr double kAnimationSeconds = 0.2;
+constexpr double kFocusRingOutset = 4;
+
+bool showsFocus = false;
+
+/// The one that was last active first.
+std::vector<Window*>& GetWindows() {
+    static auto* const windows = new std::vector<Window*>;  // windows may outlive main
+    return *windows;
+}
+
+void MoveToFront(Window* window) {
+    if (std::erase(GetWindows(), window)) GetWindows().insert(GetWindows().begin(), window);
+}
+
+/// Of the frontmost view at the point that has one; views that the mouse passes count too.
+std::string FindHelpText(View& view, Point point) {
+    for (const auto& subview : view.GetSubviews()) {
+        if (!subview->IsLatentlyVisible() || !subview->GetFrame().Contains(point)) continue;
+        std::string text = FindHelpText(*subview, point - subview->GetFrame().GetOrigin());
+        if (!text.empty()) return text;
+        if (view.GetSubviewHit(point, false) == subview) break;  // it covers the rest
+    }
+    const StaticText* label = view.As<StaticText>();
+    return label && view.GetHelpText().empty() ? label->GetHiddenText() : view.GetHelpText();
+}
+
+void CollectInReadingOrder(View& view, std::vector<Ref<View>>& views) {
+    if (!view.IsLatentlyVisible() || !view.IsEnabled()) return;
+    views.emplace_back(&view);
+    for (auto subview = view.GetSubviews().rbegin(); subview != view.GetSubviews().rend(); ++subview)
+        CollectInReadingOrder(**subview, views);
+}
+
+bool Press(View* button, const Window& window) {
+    if (!button || button->GetWindow() != &window || !button->IsVisible() || !button->IsEnabled()) return false;
+    button->Send(Event(kEventAccessiblePress));
+    return true;
+}
+
+Rect Interpolate(const Rect& from, const Rect& to, double part) {
+    const auto mix = [part](double a, double b) { return std::round(std::lerp(a, b, part)); };
+    return {mix(from.x, to.x), mix(from.y, to.y), mix(from.width, to.width), mix(from.height, to.height)};
+}
+
+}  // namespace
+
+class WindowPeer::Widget : public QWidget {
+public:
+    explicit Widget(Window& owner)
+        : QWidget(nullptr, owner.GetClass() == WindowClass::kDocument ? Qt::Window : Qt::Dialog), owner(&owner) {
+        setPalette(MakePalette(owner.GetAppearance()));
+        setFocus();  // or Qt would pick a field when the window becomes active
+        connect(qGuiApp, &QGuiApplication::screenRemoved, this, [this] {
+            if (this->owner) this->owner->Send(Event(kEventWindowConstrain));
+        });
+    }
+
+    QWindow& GetNativeWindow() {
+        if (!windowHandle()) {
+            create();
+            windowHandle()->installEventFilter(this);
+        }
+        return *windowHandle();
+    }
+
+    Window* owner;  // null once that has died
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        const Ref<Window> window = owner;
+        if (!window) return false;
+        if (event->type() != QEvent::Close) return RouteInput(*window, *windowHandle(), *event);
+        event->ignore();
+        if (window->GetAttributes() & kWindowCloseBox) CallOnMainLoop([window] { window->Send(Event(kEventWindowClose)); });
+        return true;
+    }
+
+    bool event(QEvent* event) override {
+        const Ref<Window> window = owner;
+        if (!window) return QWidget::event(event);
+        switch (event->type()) {
+            case QEvent::ActivationChange: window->SetActive(isActiveWindow()); break;
+            case QEvent::Move:
+            case QEvent::Resize: window->Arrange(FromQt(QRectF(geometry()))); break;
+            case QEvent::ToolTip: ShowHelp(*static_cast<QHelpEvent*>(event)); return true;
+            default: break;
+        }
+        return QWidget::event(event);
+    }
+
+    bool focusNextPrevChild(bool) override { return false; }  // the window moves its focus itself
+
+    void ShowHelp(const QHelpEvent& event) {
+        const QString text = QString::fromStdString(FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))));
+        if (text.isEmpty()) return QToolTip::hideText();
+        // Qt would take a file name with brackets for markup.
+        QToolTip::showText(event.globalPos(), "<p style='white-space:pre'>" + text.toHtmlEscaped() + "</p>", this,
+                           QRect(event.pos(), QSize()).adjusted(-16, -16, 16, 16));
+    }
+};
+
+QWidget* GetWidget(const Window& window) {
+    return &window.GetPeer().GetWidget();
+}
+
+bool IsBlocked(const Window& window) {
+    const QWindow* modal = QGuiApplication::modalWindow();
+    const QWindow* native = GetWidget(window)->windowHandle();
+    if (!modal || !native || modal == native || modal->isAncestorOf(native)) return false;
+    return modal->modality() == Qt::ApplicationModal || native->isAncestorOf(modal);
+}
+
+WindowPeer::WindowPeer(Window& window) : window_(window), widget_(new Widget(window)), ring_(View::Create()) {
+    ringDrawer_ = EventHandler(*ring_, {kEventControlDraw}, [this](Event& event) {
+        const View* focus = window_.GetFocus();
+        DrawThemeFocusRing(*event.Get(kParamCanvas), ring_->GetBounds(), window_.GetAppearance(),
+                           (focus ? focus->focusRingRadius_ : 0) + kFocusRingOutset);
+        return kEventHandled;
+    });
+    contentDrawer_ = EventHandler(*window.root_, {kEventControlDraw},
+                                  [this](Event&) { return window_.Send(Event(kEventWindowDrawContent)); });
+    platform::GetWidget(*window.root_)->setParent(widget_);
+    platform::GetWidget(*window.root_)->show();
+}
+
+WindowPeer::~WindowPeer() {
+    widget_->owner = nullptr;
+    platform::GetWidget(*window_.root_)->setParent(nullptr);
+    widget_->deleteLater();  // Qt may be inside one of its events
+}
+
+void WindowPeer::UpdateFocusRing() {
+    const View* focus = window_.GetFocus();
+    const bool isWanted = focus && showsFocus && window_.IsActive() && !focus->drawsOwnFocus_;
+    const Rect visible = isWanted ? focus->GetVisibleRect() : Rect();
+    if (visible.IsEmpty()) return ring_->RemoveFromSuperview();
+    ring_->SetFrame(focus->ConvertTo(nullptr, visible).Inset(-kFocusRingOutset, -kFocusRingOutset));
+    window_.AddOverlay(ring_);
+}
+
+void WindowPeer::SetShowsFocus(bool shows) {
+    if (std::exchange(showsFocus, shows) == shows) return;
+    for (const auto& window : Window::GetAll()) {
+        window->GetPeer().UpdateFocusRing();
+        if (View* focus = window->GetFocus()) focus->Invalidate();
+    }
+}
+
+Window::Window(WindowClass windowClass, Size contentSize, Appearance appearance)
+    : class_(windowClass), appearance_(appearance), root_(View::Create()), content_(View::Create()) {
+    peer_ = std::make_unique<WindowPeer>(*this);
+    root_->SetWindow(this);
+    root_->AddSubview(content_);
+    content_->SetID(kContentViewID);
+    SetBackground(GetThemeColor(ThemeColor::kGround, appearance));
+    SetStructureBounds(Rect::At({}, contentSize));
+    if (class_ == WindowClass::kSheet) SetModality(Modality::kWindow);
+    GetWindows().push_back(this);
+}
+
+Window::~Window() {
+    peer_.reset();  // it needs the root view
+}
+
+Ref<Window> Window::Create(WindowClass windowClass, Size contentSize, Appearance appearance) {
+    return Adopt(new Window(windowClass, contentSize, appearance));
+}
+
+void Window::Dispose() {
+    if (std::exchange(isDisposed_, true)) return;
+    const Ref<Window> self = this;
+    Hide();
+    SetFocus(nullptr);
+    animation_.reset();
+    std::erase(GetWindows(), this);
+    Send(Event(kEventWindowDispose));
+    defaultButton_ = cancelButton_ = nullptr;
+    parent_.reset();
+    root_->SetWindow(nullptr);
+    for (View* holder : {content_.get(), root_.get()})
+        while (!holder->GetSubviews().empty()) holder->GetSubviews().back()->RemoveFromSuperview();
+}
+
+std::vector<Ref<Window>> Window::GetAll() {
+    return {GetWindows().begin(), GetWindows().end()};
+}
+
+Window* Window::GetFront() {
+    const auto front = std::ranges::find_if(GetWindows(), &Window::IsVisible);
+    return front == GetWindows().end() ? nullptr : *front;
+}
+
+Window* Window::GetActive() {
+    const auto active = std::ranges::find_if(GetWindows(), &Window::IsActive);
+    return active == GetWindows().end() ? nullptr : *active;
+}
+
+EventTarget* Window::GetParentTarget() const {
+    return &GetApplicationEventTarget();
+}
+
+EventStatus Window::HandleByDefault(Event& event) {
+    switch (event.GetType()) {
+        case kEventTextInput: return HandleKey(event);
+        case kEventCommandProcess:
+            if (event.Get(kParamCommand).commandID != kCommandClose || !(attributes_ & kWindowCloseBox))
+                return kEventNotHandled;
+            return Send(Event(kEventWindowClose));
+        case kEventWindowClose:
+            if (!Press(cancelButton_.get(), *this)) Hide();
+            return kEventHandled;
+        default: return kEventNotHandled;
+    }
+}
+
+EventStatus Window::HandleKey(const Event& event) {
+    const Modifiers modifiers = event.Get(kParamModifiers);
+    const auto status = [](bool handled) { return handled ? kEventHandled : kEventNotHandled; };
+    switch (event.Get(kParamCharacter)) {
+        case kKeyTab: AdvanceFocus(modifiers & kShiftKey); return kEventHandled;
+        case kKeyReturn:
+        case kKeyEnter: return status(Press(defaultButton_.get(), *this));
+        case kKeyEscape: return status(Press(cancelButton_.get(), *this));
+        case kKeyF1 + 9:
+            for (const auto& view : root_->GetSubviews())
+                if (view->GetKind().kind == kKindMenuBar) return view->Send(Event(kEventMenuBarOpen));
+            [[fallthrough]];
+        default: return kEventNotHandled;
+    }
+}
+
+std::string Window::GetTitle() const {
+    return GetWidget(*this)->windowTitle().toStdString();
+}
+
+void Window::SetTitle(const std::string& title) {
+    GetWidget(*this)->setWindowTitle(QString::fromStdString(title));
+}
+
+void Window::ChangeAttributes(uint32_t set, uint32_t clear) {
+    attributes_ = (attributes_ | set) & ~clear;
+    ApplySizeLimits(structure_.GetSize());
+}
+
+void Window::SetParent(Window* parent) {
+    parent_ = parent == this ? nullptr : parent;
+    hasOwnParent_ = bool(parent_);
+}
+
+void Window::SetModality(Modality modality) {
+    modality_ = modality;
+    GetWidget(*this)->setWindowModality(modality == Modality::kNone     ? Qt::NonModal
+                                        : modality == Modality::kWindow ? Qt::WindowModal
+                                                                        : Qt::ApplicationModal);
+}
+
+void Window::SetBackground(Color color) {
+    root_->SetBackground(color);
+}
+
+void Window::SetTitleStripHeight(double height) {
+    Rect structure = structure_;
+    structure.height += height - std::exchange(stripHeight_, height);
+    SetStructureBounds(structure);
+}
+
+void Window::ShowMenuBar() {
+    const Ref<View> bar = CreateMenuBarView(appearance_);
+    const Size size = bar->GetFrame().GetSize();
+    bar->SetFrame(Rect::At({16, std::floor((stripHeight_ - size.height) / 2)}, size));
+    root_->AddSubview(bar);
+}
+
+void Window::AddOverlay(Ref<View> view) {
+    view->SetClickThrough(true);
+    root_->AddSubview(std::move(view));
+}
+
+void Window::ChooseParent() {
+    if (hasOwnParent_) return;
+    parent_.reset();
+    const bool isModal = modality_ != Modality::kNone;
+    if (class_ == WindowClass::kDocument && !isModal) return;
+    const auto isAbove = [this](const Window* window) {
+        while (window && window != this) window = window->GetParent();
+        return window != nullptr;
+    };
+    for (Window* window : GetWindows()) {
+        if (!window->IsVisible() || isAbove(window)) continue;
+        if (!isModal && window->class_ != WindowClass::kDocument) continue;
+        parent_ = window;
+        return;
+    }
+}
+
+void Window::AskForSizes() {
+    const auto ask = [this](EventType type, Size known) {
+        Event event(type);
+        return Send(event) == kEventHandled ? event.Get(kParamSize) : known;
+    };
+    SetSizeLimits(ask(kEventWindowGetMinimumSize, minimumSize_), ask(kEventWindowGetMaximumSize, maximumSize_));
+    const Rect content = GetContentBounds();
+    SetContentBounds(Rect::At(content.GetOrigin(), ask(kEventWindowGetIdealSize, content.GetSize())));
+}
+
+void Window::Show() {
+    if (isDisposed_ || IsVisible()) return;
+    if (!std::exchange(wasShown_, true)) AskForSizes();
+    ChooseParent();
+    peer_->GetWidget().GetNativeWindow().setTransientParent(parent_ ? GetWidget(*parent_)->windowHandle() : nullptr);
+    MoveToFront(this);
+    if (modality_ != Modality::kNone) CancelClick();  // its release would never arrive
+    GetWidget(*this)->show();
+}
+
+void Window::Hide() {
+    const Ref<Window> self = this;
+    QuitModalLoop();
+    if (!IsVisible()) return;
+    const bool wasActive = isActive_;
+    GetWidget(*this)->hide();
+    SetActive(false);
+    if (wasActive && parent_ && parent_->IsVisible()) GetWidget(*parent_)->activateWindow();
+}
+
+void Window::Select() {
+    Show();
+    QWidget* widget = GetWidget(*this);
+    widget->setWindowState(widget->windowState() & ~Qt::WindowMinimized);
+    MoveToFront(this);
+    widget->raise();
+    widget->activateWindow();
+}
+
+void Window::Collapse() {
+    CancelClick();
+    GetWidget(*this)->showMinimized();
+}
+
+bool Window::IsVisible() const {
+    return GetWidget(*this)->isVisible();
+}
+
+bool Window::IsZoomed() const {
+    return GetWidget(*this)->isMaximized() || GetWidget(*this)->isFullScreen();
+}
+
+double Window::GetDensity() const {
+    return GetWidget(*this)->devicePixelRatioF();
+}
+
+void Window::SetActive(bool active) {
+    if (active == isActive_ || (active && !IsVisible())) return;
+    isActive_ = active;
+    if (active) MoveToFront(this);
+    ForgetKeys();
+    root_->SendToTree(active ? kEventControlActivate : kEventControlDeactivate);
+    peer_->UpdateFocusRing();
+    if (!isDisposed_) Send(Event(active ? kEventWindowActivated : kEventWindowDeactivated));
+}
+
+void Window::StartDrag() {
+    CancelClick();  // the desktop keeps the release
+    if (IsVisible()) GetWidget(*this)->windowHandle()->startSystemMove();
+}
+
+Rect Window::GetStructureBounds() const {
+    return structure_;
+}
+
+Rect Window::GetContentBounds() const {
+    return {structure_.x, structure_.y + stripHeight_, structure_.width, structure_.height - stripHeight_};
+}
+
+void Window::SetContentBounds(const Rect& bounds) {
+    SetStructureBounds({bounds.x, bounds.y - stripHeight_, bounds.width, bounds.height + stripHeight_});
+}
+
+void Window::SetStructureBounds(const Rect& bounds) {
+    const Ref<Window> self = this;
+    QWidget* widget = GetWidget(*this);
+    const QRect whole = ToQt(bounds).toRect();
+    const bool moves = bounds.GetOrigin() != structure_.GetOrigin();
+    ApplySizeLimits(bounds.GetSize());
+    // A window that is never told a place gets one from the desktop.
+    moves ? widget->setGeometry(whole) : widget->resize(whole.size());
+    Arrange(Rect::At(moves ? FromQt(QPointF(whole.topLeft())) : structure_.GetOrigin(), FromQt(QSizeF(whole.size()))));
+}
+
+void Window::AnimateStructureBounds(const Rect& bounds) {
+    animation_.reset();
+    if (!IsVisible()) return SetStructureBounds(bounds);
+    animation_ = std::make_unique<Timer>([this, from = structure_, bounds, start = GetCurrentEventTime()] {
+        const double time = std::min(1.0, (GetCurrentEventTime() - start) / kAnimationSeconds);
+        Rect next = Interpolate(from, bounds, (1 - std::cos(time * std::numbers::pi)) / 2);
+        if (from.GetOrigin() == bounds.GetOrigin()) next = Rect::At(structure_.GetOrigin(), next.GetSize());
+        if (time == 1) animation_->Stop();
+        SetStructureBounds(next);
+    });
+    animation_->Start(1 / 60.0, true);
+}
+
+void Window::SetSizeLimits(Size minimum, Size maximum) {
+    minimumSize_ = minimum;
+    maximumSize_ = maximum;
+    ApplySizeLimits(structure_.GetSize());
+}
+
+/// The limits are the user's: they make room for a size that the program sets.
+void Window::ApplySizeLimits(Size structure) {
+    const QSize size = ToQt(structure).toSize(), strip(0, int(stripHeight_));
+    QWidget* widget = GetWidget(*this);
+    if (!(attributes_ & kWindowResizable)) return widget->setFixedSize(size);
+    widget->setMinimumSize((ToQt(minimumSize_).toSize() + strip).boundedTo(size));
+    // Desktops won't maximise a window that names any maximum.
+    const auto limit = [](double value, int added) { return value >= 32000 ? QWIDGETSIZE_MAX : int(value) + added; };
+    widget->setMaximumSize(QSize(limit(maximumSize_.width, 0), limit(maximumSize_.height, strip.height())).expandedTo(size));
+}
+
+void Window::Arrange(const Rect& structure) {
+    const Rect previous = Rect::At(structure_.GetOrigin() + content_->GetFrame().GetOrigin(), content_->GetFrame().GetSize());
+    structure_ = structure;
+    const Rect current = GetContentBounds();
+    if (current == previous) return;
+    root_->SetFrame(Rect::At({}, structure.GetSize()));
+    content_->SetFrame(Rect::At({0, stripHeight_}, current.GetSize()));
+    Event event(kEventWindowBoundsChanged);
+    event.Set(kParamAttributes, (previous.GetSize() != current.GetSize() ? kBoundsSizeChanged : 0u) |
+                                    (previous.GetOrigin() != current.GetOrigin() ? kBoundsOriginChanged : 0u));
+    event.Set(kParamPreviousBounds, previous);
+    event.Set(kParamCurrentBounds, current);
+    Send(event);
+}
+
+Rect Window::GetScreenBounds() const {
+    const QScreen* screen = QGuiApplication::screenAt(ToQt(structure_.GetCenter()).toPoint());
+    return FromQt(QRectF((screen ? screen : GetWidget(*this)->screen())->availableGeometry()));
+}
+
+void Window::ConstrainToScreen() {
+    constexpr double kGrip = 80, kDesktopTitleBar = 30;  // what must be left to take it by
+    if (!GetWidget(*this)->testAttribute(Qt::WA_Moved) && !IsVisible()) return;
+    const Rect screen = GetScreenBounds();
+    Rect bounds = structure_;
+    bounds.x = std::max(screen.x + kGrip - bounds.width, std::min(bounds.x, screen.GetRight() - kGrip));
+    bounds.y = std::max(screen.y + kDesktopTitleBar, std::min(bounds.y, screen.GetBottom() - kGrip));
+    SetStructureBounds(bounds);
+}
+
+void Window::SetDefaultButton(Ref<View> button) {
+    for (const Ref<View>& changed : {defaultButton_, button})
+        if (changed) changed->Invalidate();
+    defaultButton_ = std::move(button);
+}
+
+bool Window::SetFocus(View* view, Part part) {
+    const Ref<Window> self = this;
+    const Ref<View> next = view, previous = focus_;
+    const auto offer = [](View& taker, Part offered) {
+        Event event(kEventControlSetFocusPart);
+        event.Set(kParamPart, offered);
+        return taker.Send(event) == kEventHandled ? event.Get(kParamPart) : Part(kPartNone);
+    };
+    if (next && (next->window_ != this || !next->IsVisible() || !next->IsEnabled())) return false;
+
+    // Handlers see the focus where it is going.
+    const Part previousPart = focusPart_;
+    focus_ = view;
+    if (next != previous) focusPart_ = kPartNone;
+    const Part taken = next ? offer(*next, part) : Part(kPartNone);
+    if (focus_ != view) return false;  // a handler has moved it on
+    if (next && taken == kPartNone && next != previous) {
+        focus_ = previous && previous->window_ == this ? previous.get() : nullptr;
+        focusPart_ = focus_ ? previousPart : Part(kPartNone);
+        return false;
+    }
+    focusPart_ = taken;
+    if (taken == kPartNone) focus_ = nullptr;
+    if (previous && previous != next) offer(*previous, kPartNone);
+    (focus_ ? GetWidget(*focus_) : GetWidget(*this))->setFocus(Qt::OtherFocusReason);
+    peer_->UpdateFocusRing();
+    return focus_ == view;
+}
+
+void Window::AdvanceFocus(bool backwards) {
+    const Ref<Window> self = this;
+    std::vector<Ref<View>> views;
+    CollectInReadingOrder(*root_, views);
+    if (backwards) std::ranges::reverse(views);
+    // The view that has it is asked first, for it may have further parts, and last.
+    if (const auto current = std::ranges::find(views, Ref<View>(focus_)); current != views.end()) {
+        std::ranges::rotate(views, current);
+        views.emplace_back(focus_);
+    }
+    for (const auto& view : views) {
+        if (!view->HasHandler(kEventControlSetFocusPart) && !view->IsFocusable()) continue;
+        if (!SetFocus(view.get(), backwards ? kPartFocusPrevious : kPartFocusNext)) continue;
+        if (auto* field = view->As<EditText>()) field->SelectAllIfSingleLine();
+        return;
+    }
+}
+
+bool Window::ShowsFocus() const {
+    return showsFocus;
+}
+
+void Window::RunModalLoop() {
+    const Ref<Window> self = this;
+    Show();
+    if (!IsVisible()) return;
+    NestedLoop loop;
+    NestedLoop* const outer = std::exchange(modalLoop_, &loop);
+    loop.Run();
+    modalLoop_ = outer;
+    if (!IsVisible()) QuitModalLoop();
+}
+
+void Window::QuitModalLoop() {
+    if (modalLoop_) modalLoop_->Quit();
+}
+
+}  // namespace platform
