@@ -55,6 +55,7 @@ public:
     void AddEventTypes(const std::vector<EventType>& types);
 
 protected:
+    void RemoveHandler() { handler_.Remove(); }
     virtual platform::EventTarget& GetEventTarget() = 0;
     /// Any exception is answered as not handled.
     virtual OSStatus HandleEvent(TCarbonEvent& event) = 0;
@@ -65,8 +66,10 @@ private:
 
 }  // namespace HIF
 
-/// Runs `handle` and answers its status, or `onException` when it throws.
+/// The status of `handle`, or `onException` when it throws.
 OSStatus AnswerEvent(const char* where, const std::function<OSStatus()>& handle, OSStatus onException);
+/// The same, but an LException is answered as its code.
+OSStatus AnswerEventOrCode(const char* where, const std::function<OSStatus()>& handle, OSStatus onOtherException);
 
 /// A task that runs once on the main loop, `delay` seconds after it was made. The destructor cancels it.
 class CCarbonOneShot {

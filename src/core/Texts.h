@@ -267,4 +267,14 @@ constexpr TextID kRatingQuebec16{4016, 28};
 constexpr TextID kRatingQuebec18{4016, 29};
 constexpr TextID kRatingFromAge{4016, 30};
 
+// Text fields, alerts and file dialogs
+constexpr TextID kTextRequired{4007, 1};
+constexpr TextID kTextTooLong{4007, 2};
+constexpr TextID kNotANumber{4007, 3};
+constexpr TextID kNumberOutOfRange{4007, 4};
+constexpr TextID kNotAnEMailAddress{4007, 5};
+constexpr TextID kDoNotShowAgain{4007, 11};
+constexpr TextID kAllFiles{4007, 12};
+constexpr TextID kPictureFiles{4007, 13};
+
 }  // namespace texts

@@ -5,6 +5,7 @@
 #include "platform/graphics/QtImage.h"
 
 #include <QBuffer>
+#include <QFileInfo>
 #include <QImageReader>
 #include <QImageWriter>
 #include <QtMath>
@@ -56,6 +57,14 @@ ImageFileInfo ReadImageInfo(std::span<const uint8_t> bytes) {
     const bool hasAlpha = format != QImage::Format_Invalid &&
                           QImage::toPixelFormat(format).alphaUsage() == QPixelFormat::UsesAlpha;
     return {source.reader.format().toStdString(), size.width(), size.height(), hasAlpha ? 32 : 24};
+}
+
+bool IsImageFile(const std::string& path) {
+    const QString name = QFile::decodeName(path.c_str());
+    if (!QFileInfo(name).isFile()) return false;  // reading a pipe would block
+    QImageReader reader(name);
+    reader.setDecideFormatFromContent(true);
+    return reader.canRead() && !reader.format().startsWith("svg");
 }
 
 Image ReadImage(std::span<const uint8_t> bytes) {

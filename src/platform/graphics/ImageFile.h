@@ -17,6 +17,8 @@ struct ImageFileInfo {
 
 /// What the bytes say about themselves, without decoding them.
 ImageFileInfo ReadImageInfo(std::span<const uint8_t> bytes);
+/// A plain file that begins like a picture.
+bool IsImageFile(const std::string& path);
 /// No picture when the bytes don't decode. Turned upright when the file says so.
 Image ReadImage(std::span<const uint8_t> bytes);
 Image ReadImageFile(const std::string& path);

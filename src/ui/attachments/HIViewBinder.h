@@ -28,6 +28,7 @@ private:
 
     int32_t moveFlags_ = 0, sizeFlags_ = 0;
     bool hasLeader_;
+    const platform::View* superview_;  // only compared
     int horizontalRemainder_ = 0, verticalRemainder_ = 0;
     TEventHandler<HIViewBinder> boundsHandler_{this, &HIViewBinder::HandleBoundsEvent};
 };

@@ -17,6 +17,7 @@ protected:
     TCFString GetText() const { return CHIView(view_).GetText(); }
     bool IsFull() const { return maxLength_ > 0 && GetText().GetLength() >= maxLength_; }
     void ReportError(const TCFString& message) const;
+    bool Fail(const TCFString& message) const;  // reports it and answers false
 
 private:
     friend class CEditTextFilterAttachment;
@@ -62,10 +63,11 @@ private:
     OSStatus HandleEvent(TCarbonEvent& event) override;
     OSStatus HandleKeyEvent(TCarbonEvent& event);
     OSStatus HandleCommandEvent(TCarbonEvent& event);
+    bool AcceptsText(const TCFString& text) const;
     OSStatus PassOn(TCarbonEvent& event);
 
     std::unique_ptr<CEditTextFilter> filter_;
-    bool returnSendsCommand_;
+    bool returnSendsCommand_, isPassingOn_ = false;
 };
 
 /// Has the field send a command after every change, and refuses some changes.

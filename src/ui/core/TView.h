@@ -4,7 +4,7 @@
 #include "platform/ui/Drag.h"
 #include "ui/core/CHIView.h"
 
-/// Belongs to its event target, and is deleted when that dies.
+/// Belongs to its view, and is deleted when that dies.
 class TObject {
 public:
     using Constructor = std::function<std::unique_ptr<TObject>(platform::View&)>;
@@ -24,7 +24,9 @@ public:
     virtual void PrintDebugInfo() const;
 
 protected:
-    explicit TObject(platform::EventTarget& target);
+    explicit TObject(platform::View& view);
+
+    platform::View& view_;
 
 private:
     OSStatus ObjectEventProc(TCarbonEvent& event);
@@ -114,7 +116,6 @@ private:
     OSStatus HandleControlEvent(TCarbonEvent& event);
     OSStatus HandleChange(TCarbonEvent& event);
 
-    platform::View& view_;
     TEventHandler<TView> controlHandler_{this, &TView::ControlEventProc};
     uint32_t autoInvalidate_ = 0;
 };
