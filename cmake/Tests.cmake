@@ -6,6 +6,12 @@ endif()
 enable_testing()
 include(GoogleTest)
 
+# The user of tests/support/User.h, who works windows inside the test's process.
+find_package(Qt6 REQUIRED COMPONENTS Test)
+add_library(kavel-test-user STATIC EXCLUDE_FROM_ALL tests/support/User.cpp)
+target_include_directories(kavel-test-user PRIVATE tests)
+target_link_libraries(kavel-test-user PRIVATE kavel GTest::gtest Qt6::Widgets Qt6::Test)
+
 # kavel_tests(FOLDER LABEL…): "bytes" marks code that reads foreign bytes (address sanitizer),
 # "threads" code that several threads share (thread sanitizer). Where few tests need a sanitizer, a filter
 # names them: threads=Export.*
@@ -45,6 +51,9 @@ function(kavel_tests folder)
   string(REGEX REPLACE "=[^+]*" "" labels ${labels})
   gtest_discover_tests(${name} ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 300
     PROPERTIES LABELS ${labels} TIMEOUT 600 ${environment})
+  if(folder MATCHES "^(ui|preview|app)|AVWindow")
+    target_link_libraries(${name} PRIVATE kavel-test-user)
+  endif()
   if(folder MATCHES "conversion|encoder")
     # Loaded and started at run time.
     foreach(part kavel-encoder kavel-convert)

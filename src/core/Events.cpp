@@ -6,21 +6,25 @@ OSStatus AnswerEvent(const char* where, const std::function<OSStatus()>& handle,
     return answer;
 }
 
-OSStatus AnswerEventOrCode(const char* where, const std::function<OSStatus()>& handle, OSStatus onOtherException) {
+OSStatus AnswerEventOrCode(const char* where, const std::function<OSStatus()>& handle,
+                           OSStatus onOtherException) {
     std::optional<OSStatus> answer;
-    const OSStatus thrown = CatchStatus(where, [&] { answer = handle(); }, onOtherException);
+    const OSStatus thrown = CatchStatus(
+        where, [&] { answer = handle(); }, onOtherException);
     return answer.value_or(thrown);
 }
 
 void LEventHandler::Install(platform::EventTarget& target, std::vector<EventType> types) {
     handler_ = platform::EventHandler(target, std::move(types), [this](TCarbonEvent& event) {
-        return AnswerEventOrCode("event handler", [&] { return HandleEvent(event); }, noErr);
+        return AnswerEventOrCode(
+            "event handler", [&] { return HandleEvent(event); }, noErr);
     });
 }
 
 void HIF::TEventHandler::AddEventTypes(const std::vector<EventType>& types) {
     if (!handler_.IsInstalled())
-        handler_ = platform::EventHandler(GetEventTarget(), {}, [this](TCarbonEvent& event) { return HandleEvent(event); });
+        handler_ = platform::EventHandler(GetEventTarget(), {},
+                                          [this](TCarbonEvent& event) { return HandleEvent(event); });
     for (const EventType type : types) handler_.AddType(type);
 }
 

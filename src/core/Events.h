@@ -69,7 +69,8 @@ private:
 /// The status of `handle`, or `onException` when it throws.
 OSStatus AnswerEvent(const char* where, const std::function<OSStatus()>& handle, OSStatus onException);
 /// The same, but an LException is answered as its code.
-OSStatus AnswerEventOrCode(const char* where, const std::function<OSStatus()>& handle, OSStatus onOtherException);
+OSStatus AnswerEventOrCode(const char* where, const std::function<OSStatus()>& handle,
+                           OSStatus onOtherException);
 
 /// A task that runs once on the main loop, `delay` seconds after it was made. The destructor cancels it.
 class CCarbonOneShot {

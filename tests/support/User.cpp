@@ -72,10 +72,12 @@ user::Step When(std::function<bool()> holds, user::Step then) {
 void StartTestApplication() {
     [[maybe_unused]] static const bool isStarted = [] {
         static const ScratchFolder home;
-        for (const char* name : {"XDG_CONFIG_HOME", "XDG_RUNTIME_DIR"}) setenv(name, home.GetPath().c_str(), 1);
+        for (const char* name : {"XDG_CONFIG_HOME", "XDG_RUNTIME_DIR"})
+            setenv(name, home.GetPath().c_str(), 1);
         setenv("QT_QPA_PLATFORM", "offscreen", 1);
         setenv("QT_LOGGING_RULES", "default.warning=false", 0);  // about all that this platform can't do
-        if (!StartApplication("Kavel", "kavel-test")) throw std::logic_error("the main loop was used before the windows");
+        if (!StartApplication("Kavel", "kavel-test"))
+            throw std::logic_error("the main loop was used before the windows");
         LXThreadsInitialize();
         COneShotMgr::CreateInstance();
         return true;
@@ -153,7 +155,9 @@ Step Press(View& view, std::optional<Point> point, Modifiers modifiers, MouseBut
     return [=, view = &view] {
         mouse.modifiers = ToQtModifiers(modifiers);
         Move(*view, point)();
-        mouse.button = button == MouseButton::kPrimary ? Qt::LeftButton : button == MouseButton::kSecondary ? Qt::RightButton : Qt::MiddleButton;
+        mouse.button = button == MouseButton::kPrimary     ? Qt::LeftButton
+                       : button == MouseButton::kSecondary ? Qt::RightButton
+                                                           : Qt::MiddleButton;
         mouse.time += 10000;
         mouse.Send(QEvent::MouseButtonPress);
     };
@@ -172,10 +176,12 @@ Step Key(char32_t character, Modifiers modifiers) {
         const QWidget* popup = QApplication::activePopupWidget();
         const Window* front = Window::GetFront();
         ASSERT_TRUE(popup || front);
-        const bool isSpecial = (character < ' ' && character != kKeyReturn) || character == kKeyDelete || character >= kKeyF1;
-        const QString text = isSpecial || (modifiers & kCommandKey) ? QString() : QString::fromUcs4(&character, 1);
-        QTest::sendKeyEvent(QTest::Click, (popup ? popup : GetWidget(*front))->windowHandle(), Qt::Key(ToQtKey(character)), text,
-                            ToQtModifiers(modifiers));
+        const bool isSpecial =
+            (character < ' ' && character != kKeyReturn) || character == kKeyDelete || character >= kKeyF1;
+        const QString text =
+            isSpecial || (modifiers & kCommandKey) ? QString() : QString::fromUcs4(&character, 1);
+        QTest::sendKeyEvent(QTest::Click, (popup ? popup : GetWidget(*front))->windowHandle(),
+                            Qt::Key(ToQtKey(character)), text, ToQtModifiers(modifiers));
     };
 }
 
@@ -186,11 +192,13 @@ Step Await(std::function<bool()> holds) {
 Step Answer(std::string buttonTitle) {
     const auto find = [buttonTitle]() -> View* {
         Window* front = Window::GetFront();
-        return front && front->GetModality() != Modality::kNone ? FindButton(front->GetRootView(), buttonTitle) : nullptr;
+        return front && front->GetModality() != Modality::kNone
+                   ? FindButton(front->GetRootView(), buttonTitle)
+                   : nullptr;
     };
     return When(find, [find] {
         whenArrived = Release();
-        Press(*find())();
+        Press (*find())();
     });
 }
 
@@ -198,7 +206,9 @@ Step Choose(std::string itemText) {
     const auto find = []() { return qobject_cast<QMenu*>(QApplication::activePopupWidget()); };
     return When(find, [find, itemText] {
         for (QAction* action : find()->actions()) {
-            if (action->text().section('\t', 0, 0).replace("&&", "&").toStdString() != itemText || !action->isEnabled()) continue;
+            if (action->text().section('\t', 0, 0).replace("&&", "&").toStdString() != itemText ||
+                !action->isEnabled())
+                continue;
             find()->setActiveAction(action);
             if (!action->menu()) Key(kKeyReturn)();
             return;
@@ -220,7 +230,8 @@ void Drag(View& view, Point from, Point to) {
     // The view may move on the way.
     View& root = view.GetWindow()->GetRootView();
     const Point start = view.ConvertTo(&root, from), end = view.ConvertTo(&root, to);
-    Do({Press(root, start), Move(root, Point{(start.x + end.x) / 2, (start.y + end.y) / 2}), Move(root, end), Release()});
+    Do({Press(root, start), Move(root, Point{(start.x + end.x) / 2, (start.y + end.y) / 2}), Move(root, end),
+        Release()});
 }
 
 void Type(char32_t character, Modifiers modifiers) {
@@ -241,15 +252,17 @@ void Commit(const std::string& text) {
 
 void Wheel(View& view, double notches) {
     mouse.GoTo(view, view.GetVisibleRect().GetCenter());
-    QWheelEvent event(mouse.place, mouse.window->mapToGlobal(mouse.place), {}, {0, int(notches * 120)}, Qt::NoButton,
-                      Qt::NoModifier, Qt::NoScrollPhase, false);
+    QWheelEvent event(mouse.place, mouse.window->mapToGlobal(mouse.place), {}, {0, int(notches * 120)},
+                      Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
     QCoreApplication::sendEvent(mouse.window, &event);
     Settle();
 }
 
-bool DropFiles(View& view, const std::vector<std::string>& paths, std::optional<Point> point, const Step& whileOver) {
+bool DropFiles(View& view, const std::vector<std::string>& paths, std::optional<Point> point,
+               const Step& whileOver) {
     QByteArray list;
-    for (const std::string& path : paths) list += "file://" + QByteArray::fromStdString(path).toPercentEncoding("/") + "\r\n";
+    for (const std::string& path : paths)
+        list += "file://" + QByteArray::fromStdString(path).toPercentEncoding("/") + "\r\n";
     QMimeData data;
     data.setData("text/uri-list", list);
     mouse.GoTo(view, point);

@@ -27,10 +27,11 @@ namespace user {
 
 using Step = std::function<void()>;
 
-/// A press that starts tracking, or a key that opens a dialog, returns only when that has ended. So each step is
-/// taken from the main loop when the one before has returned or waits. Returns when all have returned.
+/// A press that starts tracking, or a key that opens a dialog, returns only when that has ended. So each step
+/// is taken from the main loop when the one before has returned or waits. Returns when all have returned.
 ///
-///     user::Do({user::Press(*button), [&] { EXPECT_EQ(button->GetHilite(), kPartButton); }, user::Release()});
+///     user::Do({user::Press(*button), [&] { EXPECT_EQ(button->GetHilite(), kPartButton); },
+///     user::Release()});
 void Do(std::vector<Step> steps);
 
 // Points lie in the view's coordinates; without one, its middle is meant.
@@ -49,7 +50,8 @@ Step Answer(std::string buttonTitle);
 /// Waits for a menu, and chooses the item with that text.
 Step Choose(std::string itemText);
 
-void Click(platform::View& view, std::optional<platform::Point> point = {}, platform::Modifiers modifiers = 0);
+void Click(platform::View& view, std::optional<platform::Point> point = {},
+           platform::Modifiers modifiers = 0);
 void DoubleClick(platform::View& view, std::optional<platform::Point> point = {});
 void Drag(platform::View& view, platform::Point from, platform::Point to);
 void Type(char32_t character, platform::Modifiers modifiers = 0);
@@ -59,7 +61,7 @@ void Commit(const std::string& text);
 /// Positive notches scroll towards the top.
 void Wheel(platform::View& view, double notches);
 /// As from another program; true when the drop was accepted. `whileOver` runs before the drop.
-bool DropFiles(platform::View& view, const std::vector<std::string>& paths, std::optional<platform::Point> point = {},
-               const Step& whileOver = {});
+bool DropFiles(platform::View& view, const std::vector<std::string>& paths,
+               std::optional<platform::Point> point = {}, const Step& whileOver = {});
 
 }  // namespace user

@@ -41,21 +41,26 @@ void SetLauncherImage(const Image& image) {
 void SetLauncherProgress(std::optional<double> fraction) {
     auto signal = QDBusMessage::createSignal("/launcher", "com.canonical.Unity.LauncherEntry", "Update");
     signal << "application://" + QGuiApplication::desktopFileName() + ".desktop"
-           << QVariantMap{{"progress", std::clamp(fraction.value_or(0), 0.0, 1.0)}, {"progress-visible", fraction.has_value()}};
+           << QVariantMap{{"progress", std::clamp(fraction.value_or(0), 0.0, 1.0)},
+                          {"progress-visible", fraction.has_value()}};
     QDBusConnection::sessionBus().send(signal);
 }
 
 void ShowInFileManager(const std::string& path) {
     const QString manager = "org.freedesktop.FileManager1";
-    auto call = QDBusMessage::createMethodCall(manager, "/org/freedesktop/FileManager1", manager, "ShowItems");
+    auto call =
+        QDBusMessage::createMethodCall(manager, "/org/freedesktop/FileManager1", manager, "ShowItems");
     call << QStringList{QString::fromLatin1(ToFileURI(path))} << QString();
     const QDBusPendingCall pending = QDBusConnection::sessionBus().asyncCall(call);
-    const auto openFolder = [folder = path.substr(0, std::max<size_t>(1, path.rfind('/')))] { OpenWithDesktop(folder); };
+    const auto openFolder = [folder = path.substr(0, std::max<size_t>(1, path.rfind('/')))] {
+        OpenWithDesktop(folder);
+    };
     if (pending.isFinished() && pending.isError()) return openFolder();
-    QObject::connect(new QDBusPendingCallWatcher(pending, qGuiApp), &QDBusPendingCallWatcher::finished, [openFolder](QDBusPendingCallWatcher* watcher) {
-        if (watcher->isError()) openFolder();
-        watcher->deleteLater();
-    });
+    QObject::connect(new QDBusPendingCallWatcher(pending, qGuiApp), &QDBusPendingCallWatcher::finished,
+                     [openFolder](QDBusPendingCallWatcher* watcher) {
+                         if (watcher->isError()) openFolder();
+                         watcher->deleteLater();
+                     });
 }
 
 void OpenWithDesktop(const std::string& path) {

@@ -30,7 +30,8 @@ QVariant ToVariant(const PropertyValue& value) {
     if (const auto* dictionary = value.As<PropertyDictionary>()) {
         QVariantMap map;
         for (const auto& [key, item] : *dictionary)
-            if (const QVariant variant = ToVariant(item); variant.isValid()) map[QString::fromStdString(key)] = variant;
+            if (const QVariant variant = ToVariant(item); variant.isValid())
+                map[QString::fromStdString(key)] = variant;
         return map;
     }
     return {};
@@ -39,22 +40,28 @@ QVariant ToVariant(const PropertyValue& value) {
 /// The empty value for types that we don't speak.
 PropertyValue FromVariant(const QVariant& variant) {
     switch (variant.typeId()) {
-        case QMetaType::Bool: return variant.toBool();
+        case QMetaType::Bool:
+            return variant.toBool();
         case QMetaType::Int:
         case QMetaType::UInt:
-        case QMetaType::LongLong: return int64_t(variant.toLongLong());
-        case QMetaType::QString: return variant.toString().toStdString();
+        case QMetaType::LongLong:
+            return int64_t(variant.toLongLong());
+        case QMetaType::QString:
+            return variant.toString().toStdString();
         case QMetaType::QStringList: {
             PropertyArray texts;
             for (const QString& text : variant.toStringList()) texts.emplace_back(text.toStdString());
             return texts;
         }
-        default: break;
+        default:
+            break;
     }
-    if (!variant.canConvert<QDBusArgument>() || variant.value<QDBusArgument>().currentSignature() != "a{sv}") return {};
+    if (!variant.canConvert<QDBusArgument>() || variant.value<QDBusArgument>().currentSignature() != "a{sv}")
+        return {};
     PropertyDictionary dictionary;
     const auto map = qdbus_cast<QVariantMap>(variant);
-    for (auto entry = map.begin(); entry != map.end(); ++entry) dictionary[entry.key().toStdString()] = FromVariant(entry.value());
+    for (auto entry = map.begin(); entry != map.end(); ++entry)
+        dictionary[entry.key().toStdString()] = FromVariant(entry.value());
     return dictionary;
 }
 
@@ -79,7 +86,9 @@ public:
         // The object first: whoever sees the name may call at once.
         bus_.registerVirtualObject(GetObjectPath(table_->name), this);
         const auto reply = bus_.interface()->registerService(table_->name);
-        if (reply.isValid()) state = reply.value() == QDBusConnectionInterface::ServiceRegistered ? State::kOwner : State::kTaken;
+        if (reply.isValid())
+            state =
+                reply.value() == QDBusConnectionInterface::ServiceRegistered ? State::kOwner : State::kTaken;
     }
 
     ~Object() override {
@@ -99,17 +108,20 @@ private:
             xml += "<arg name=\"status\" type=\"i\" direction=\"out\"/></method>\n";
         }
         for (const Property& property : table_->properties)
-            xml += "<property name=\"" + property.name + "\" type=\"" + property.signature + "\" access=\"read\"/>\n";
+            xml += "<property name=\"" + property.name + "\" type=\"" + property.signature +
+                   "\" access=\"read\"/>\n";
         return QString::fromStdString(xml + "</interface>\n");
     }
 
     /// Qt calls this on its bus thread.
     bool handleMessage(const QDBusMessage& call, const QDBusConnection& bus) override {
-        if (!call.interface().isEmpty() && call.interface() != table_->name && call.interface() != kPropertiesInterface)
+        if (!call.interface().isEmpty() && call.interface() != table_->name &&
+            call.interface() != kPropertiesInterface)
             return false;
         CallOnMainLoop([call, bus, weak = std::weak_ptr(table_)] {
             QDBusMessage reply = call.createErrorReply(QDBusError::Failed, "The call failed.");
-            if (const auto table = weak.lock()) CatchAndReport("bus call", [&] { reply = table->Answer(call); });
+            if (const auto table = weak.lock())
+                CatchAndReport("bus call", [&] { reply = table->Answer(call); });
             if (call.isReplyRequired()) bus.send(reply);
         });
         return true;
@@ -121,10 +133,13 @@ private:
 
 QDBusMessage Service::Object::Table::AnswerMethod(const QDBusMessage& call) const {
     const auto method = std::ranges::find(methods, call.member().toStdString(), &Method::name);
-    if (method == methods.end()) return call.createErrorReply(QDBusError::UnknownMethod, "There is no such method.");
+    if (method == methods.end())
+        return call.createErrorReply(QDBusError::UnknownMethod, "There is no such method.");
     QString signature;
-    for (const Argument& argument : method->arguments) signature += QString::fromStdString(argument.signature);
-    if (call.signature() != signature) return call.createErrorReply(QDBusError::InvalidArgs, "The arguments must be (" + signature + ").");
+    for (const Argument& argument : method->arguments)
+        signature += QString::fromStdString(argument.signature);
+    if (call.signature() != signature)
+        return call.createErrorReply(QDBusError::InvalidArgs, "The arguments must be (" + signature + ").");
     PropertyArray arguments;
     for (const QVariant& argument : call.arguments()) arguments.push_back(FromVariant(argument));
     return call.createReply(method->call(arguments));
@@ -136,16 +151,20 @@ QDBusMessage Service::Object::Table::AnswerProperties(const QDBusMessage& call) 
         for (const Property& property : properties) values[property.name] = property.get();
         return call.createReply(ToVariant(values));
     }
-    if (call.member() != "Get") return call.createErrorReply(QDBusError::PropertyReadOnly, "Properties can only be read.");
-    const auto property = std::ranges::find(properties, call.arguments().value(1).toString().toStdString(), &Property::name);
+    if (call.member() != "Get")
+        return call.createErrorReply(QDBusError::PropertyReadOnly, "Properties can only be read.");
+    const auto property =
+        std::ranges::find(properties, call.arguments().value(1).toString().toStdString(), &Property::name);
     const QVariant value = property == properties.end() ? QVariant() : ToVariant(property->get());
-    if (!value.isValid()) return call.createErrorReply(QDBusError::UnknownProperty, "There is no such property now.");
+    if (!value.isValid())
+        return call.createErrorReply(QDBusError::UnknownProperty, "There is no such property now.");
     return call.createReply(QVariant::fromValue(QDBusVariant(value)));
 }
 
 Service::Service(const std::string& name, std::vector<Method> methods, std::vector<Property> properties) {
     EnsureApplication();
-    object_ = std::make_unique<Object>(Object::Table{QString::fromStdString(name), std::move(methods), std::move(properties)});
+    object_ = std::make_unique<Object>(
+        Object::Table{QString::fromStdString(name), std::move(methods), std::move(properties)});
 }
 
 Service::~Service() = default;
@@ -154,9 +173,11 @@ Service::State Service::GetState() const {
     return object_->state;
 }
 
-std::optional<int32_t> Service::Call(const std::string& name, const std::string& method, const PropertyArray& arguments) {
+std::optional<int32_t> Service::Call(const std::string& name, const std::string& method,
+                                     const PropertyArray& arguments) {
     const QString service = QString::fromStdString(name);
-    auto call = QDBusMessage::createMethodCall(service, GetObjectPath(service), service, QString::fromStdString(method));
+    auto call = QDBusMessage::createMethodCall(service, GetObjectPath(service), service,
+                                               QString::fromStdString(method));
     for (const PropertyValue& argument : arguments) call << ToVariant(argument);
     const QDBusMessage reply = QDBusConnection::sessionBus().call(call, QDBus::Block, kCallMilliseconds);
     if (reply.type() != QDBusMessage::ReplyMessage) return {};

@@ -13,20 +13,34 @@ namespace {
 
 QAccessible::Role ToQtRole(Role role) {
     switch (role) {
-        case Role::kNone: return QAccessible::Client;
-        case Role::kGroup: return QAccessible::Grouping;
-        case Role::kButton: return QAccessible::Button;
-        case Role::kLink: return QAccessible::Link;
-        case Role::kCheckBox: return QAccessible::CheckBox;
-        case Role::kPopup: return QAccessible::ComboBox;
-        case Role::kText: return QAccessible::StaticText;
-        case Role::kImage: return QAccessible::Graphic;
-        case Role::kList: return QAccessible::List;
-        case Role::kListItem: return QAccessible::ListItem;
-        case Role::kColumnHeader: return QAccessible::ColumnHeader;
-        case Role::kSlider: return QAccessible::Slider;
-        case Role::kScrollBar: return QAccessible::ScrollBar;
-        case Role::kProgress: return QAccessible::ProgressBar;
+        case Role::kNone:
+            return QAccessible::Client;
+        case Role::kGroup:
+            return QAccessible::Grouping;
+        case Role::kButton:
+            return QAccessible::Button;
+        case Role::kLink:
+            return QAccessible::Link;
+        case Role::kCheckBox:
+            return QAccessible::CheckBox;
+        case Role::kPopup:
+            return QAccessible::ComboBox;
+        case Role::kText:
+            return QAccessible::StaticText;
+        case Role::kImage:
+            return QAccessible::Graphic;
+        case Role::kList:
+            return QAccessible::List;
+        case Role::kListItem:
+            return QAccessible::ListItem;
+        case Role::kColumnHeader:
+            return QAccessible::ColumnHeader;
+        case Role::kSlider:
+            return QAccessible::Slider;
+        case Role::kScrollBar:
+            return QAccessible::ScrollBar;
+        case Role::kProgress:
+            return QAccessible::ProgressBar;
     }
     return QAccessible::NoRole;
 }
@@ -88,13 +102,17 @@ public:
     QRect rect() const override {
         const View* view = ViewPeer::FindView(widget_);
         const Rect frame = Get().frame;
-        return view ? ToQt(Rect::At(view->ConvertToGlobal(frame.GetOrigin()), frame.GetSize())).toRect() : QRect();
+        return view ? ToQt(Rect::At(view->ConvertToGlobal(frame.GetOrigin()), frame.GetSize())).toRect()
+                    : QRect();
     }
 
     void* interface_cast(QAccessible::InterfaceType type) override {
-        return type == QAccessible::ActionInterface ? static_cast<QAccessibleActionInterface*>(this) : nullptr;
+        return type == QAccessible::ActionInterface ? static_cast<QAccessibleActionInterface*>(this)
+                                                    : nullptr;
     }
-    QStringList actionNames() const override { return Get().press ? QStringList{pressAction()} : QStringList(); }
+    QStringList actionNames() const override {
+        return Get().press ? QStringList{pressAction()} : QStringList();
+    }
     QStringList keyBindingsForAction(const QString&) const override { return {}; }
     void doAction(const QString&) override {
         CallIfEnabled(widget_, [index = index_](View& view) {
@@ -134,7 +152,8 @@ public:
         const int count = CountElements();
         if (index < 0 || index >= count) return QAccessibleWidget::child(index - count);
         while (int(elements_.size()) <= index)
-            elements_.push_back(QAccessible::registerAccessibleInterface(new ElementInterface(widget(), elements_.size())));
+            elements_.push_back(
+                QAccessible::registerAccessibleInterface(new ElementInterface(widget(), elements_.size())));
         return QAccessible::accessibleInterface(elements_[index]);
     }
     int indexOfChild(const QAccessibleInterface* child) const override {
@@ -160,12 +179,14 @@ public:
         View* view = GetView();
         if (!view) return {};
         QStringList names;
-        if (view->IsPressable() || view->GetCommandID() || view->HasHandler(kEventAccessiblePress)) names << pressAction();
+        if (view->IsPressable() || view->GetCommandID() || view->HasHandler(kEventAccessiblePress))
+            names << pressAction();
         if (view->IsFocusable()) names << setFocusAction();
         return names;
     }
     void doAction(const QString& name) override {
-        if (name == pressAction()) return CallIfEnabled(widget(), [](View& view) { view.Send(Event(kEventAccessiblePress)); });
+        if (name == pressAction())
+            return CallIfEnabled(widget(), [](View& view) { view.Send(Event(kEventAccessiblePress)); });
         CallIfEnabled(widget(), [](View& view) {
             WindowPeer::SetShowsFocus(true);
             if (!view.HasFocus()) view.GetWindow()->SetFocus(&view);
@@ -201,8 +222,10 @@ QAccessibleInterface* MakeInterface(const QString&, QObject* object) {
         return view->GetPeer().IsQtControl() ? nullptr : new ViewInterface(static_cast<QWidget*>(object));
     for (const auto& window : Window::GetAll()) {
         if (GetWidget(*window) != object) continue;
-        const bool isDialog = window->GetClass() == WindowClass::kSheet || window->GetModality() != Modality::kNone;
-        return new QAccessibleWidget(GetWidget(*window), isDialog ? QAccessible::Dialog : QAccessible::Window);
+        const bool isDialog =
+            window->GetClass() == WindowClass::kSheet || window->GetModality() != Modality::kNone;
+        return new QAccessibleWidget(GetWidget(*window),
+                                     isDialog ? QAccessible::Dialog : QAccessible::Window);
     }
     return nullptr;
 }
@@ -240,7 +263,8 @@ void View::AccessibleChanged(std::optional<int> focusedChild) {
         QAccessible::updateAccessibility(&event);
     }
     if (!focusedChild) return;
-    QAccessibleInterface* child = QAccessible::queryAccessibleInterface(GetWidget(*this))->child(*focusedChild);
+    QAccessibleInterface* child =
+        QAccessible::queryAccessibleInterface(GetWidget(*this))->child(*focusedChild);
     if (!child) return;
     QAccessibleEvent event(child, QAccessible::Focus);
     QAccessible::updateAccessibility(&event);

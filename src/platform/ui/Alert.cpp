@@ -90,10 +90,12 @@ private:
             if (wanted.isCancel || count == 1) window_->SetCancelButton(button);
             buttons_.push_back(button);
         }
-        std::ranges::stable_partition(buttons_, [this](const auto& button) { return button != window_->GetDefaultButton(); });
+        std::ranges::stable_partition(
+            buttons_, [this](const auto& button) { return button != window_->GetDefaultButton(); });
         width_ = std::max(kLeastWidth, widths - kGap + 2 * kMargin);
 
-        // If the program ends under the alert, nobody has agreed to anything. Without a harmless answer it can't be closed.
+        // If the program ends under the alert, nobody has agreed to anything. Without a harmless answer it
+        // can't be closed.
         const auto cancel = std::ranges::find_if(alert_.buttons, &Alert::Button::isCancel);
         const auto usual = std::ranges::find_if(alert_.buttons, &Alert::Button::isDefault);
         const bool canCancel = cancel != alert_.buttons.end();
@@ -133,7 +135,8 @@ private:
     /// The menu bar's keys rest while the alert is up.
     EventStatus HandleLetter(const Event& event) {
         if (event.Get(kParamModifiers) != kCommandKey) return kEventNotHandled;
-        const auto button = std::ranges::find(alert_.buttons, event.Get(kParamCharacter), &Alert::Button::letter);
+        const auto button =
+            std::ranges::find(alert_.buttons, event.Get(kParamCharacter), &Alert::Button::letter);
         return button == alert_.buttons.end() ? kEventHandled : End(int(button - alert_.buttons.begin()));
     }
 

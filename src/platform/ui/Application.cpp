@@ -16,7 +16,8 @@ class ApplicationTarget : public EventTarget {
         if (event.GetType() != kEventCommandUpdateStatus) return kEventNotHandled;
         // Whoever can edit has answered before.
         const Code command = event.Get(kParamCommand).commandID;
-        for (Code edit : {kCommandUndo, kCommandCut, kCommandCopy, kCommandPaste, kCommandClear, kCommandSelectAll})
+        for (Code edit :
+             {kCommandUndo, kCommandCut, kCommandCopy, kCommandPaste, kCommandClear, kCommandSelectAll})
             if (command == edit) EnableMenuCommand(command, false);
         return kEventNotHandled;
     }

@@ -12,7 +12,8 @@ namespace {
 
 using enum ThemeColor;
 
-constexpr double kButtonRadius = 8, kButtonPadding = 16, kCheckBoxSide = 16, kGlyphGap = 8, kPopupArrowRoom = 28;
+constexpr double kButtonRadius = 8, kButtonPadding = 16, kCheckBoxSide = 16, kGlyphGap = 8,
+                 kPopupArrowRoom = 28;
 
 template <class Control>
 Ref<Control> Prepare(Ref<Control> control, const Rect& frame, std::string title = {}) {
@@ -30,7 +31,8 @@ Font GetFont(const View& view, ThemeFontID otherwise = kThemeSystemFont) {
 }
 
 Color GetTextColor(const View& view) {
-    return view.IsEnabled() ? view.GetFontStyle().color.value_or(GetColor(view, kText)) : GetColor(view, kDisabledText);
+    return view.IsEnabled() ? view.GetFontStyle().color.value_or(GetColor(view, kText))
+                            : GetColor(view, kDisabledText);
 }
 
 void DrawInBox(Canvas& canvas, const TextLayout& line, const Rect& box, TextAlign align) {
@@ -41,7 +43,8 @@ void DrawInBox(Canvas& canvas, const TextLayout& line, const Rect& box, TextAlig
 
 void DrawLabel(Canvas& canvas, const std::string& text, const Font& font, Color color, const Rect& box,
                TextAlign align = TextAlign::Left) {
-    DrawInBox(canvas, TextLayout({{TruncateText(text, font, box.width, Truncation::End), font, color}}), box, align);
+    DrawInBox(canvas, TextLayout({{TruncateText(text, font, box.width, Truncation::End), font, color}}), box,
+              align);
 }
 
 /// A disabled button has no fill, a pressed one a shadow inside its top edge.
@@ -50,7 +53,8 @@ void DrawButtonFace(Canvas& canvas, const View& view, ThemeColor fill, ThemeColo
     Path outline;
     outline.AddRoundedRect(bounds.Inset(0.5, 0.5), kButtonRadius - 0.5);
     if (view.IsEnabled()) canvas.FillPath(outline, GetColor(view, fill));
-    if (pressed) canvas.FillGradient(outline, {{0, 0}, {0, 5}, {{0, kBlack.WithAlpha(0.22)}, {1, kTransparent}}});
+    if (pressed)
+        canvas.FillGradient(outline, {{0, 0}, {0, 5}, {{0, kBlack.WithAlpha(0.22)}, {1, kTransparent}}});
     canvas.StrokePath(outline, GetColor(view, view.IsEnabled() ? edge : kDisabledEdge));
 }
 
@@ -83,17 +87,25 @@ Ref<Button> Button::Create(const Rect& frame, std::string title) {
 
 EventStatus Button::HandleByDefault(Event& event) {
     switch (event.GetType()) {
-        case kEventControlDraw: Draw(*event.Get(kParamCanvas)); return kEventHandled;
-        case kEventControlBoundsChanged: tracking_.Change(GetBounds()); return kEventHandled;
+        case kEventControlDraw:
+            Draw(*event.Get(kParamCanvas));
+            return kEventHandled;
+        case kEventControlBoundsChanged:
+            tracking_.Change(GetBounds());
+            return kEventHandled;
         case kEventMouseEntered:
         case kEventMouseExited:
             isUnderMouse_ = event.GetType() == kEventMouseEntered;
             Invalidate();
             return kEventHandled;
-        case kEventAccessibleDescribe: return NameByTitle(*this, event);
+        case kEventAccessibleDescribe:
+            return NameByTitle(*this, event);
         case kEventControlGetOptimalBounds:
-            return AnswerSize(event, {MeasureText(GetTitle(), GetFont(*this, kThemeEmphasizedSystemFont)) + 2 * kButtonPadding, 32});
-        default: return View::HandleByDefault(event);
+            return AnswerSize(event, {MeasureText(GetTitle(), GetFont(*this, kThemeEmphasizedSystemFont)) +
+                                          2 * kButtonPadding,
+                                      32});
+        default:
+            return View::HandleByDefault(event);
     }
 }
 
@@ -101,11 +113,13 @@ void Button::Draw(Canvas& canvas) {
     const bool isMain = GetWindow() && GetWindow()->GetDefaultButton() == this;
     const bool isPressed = GetHilite() == kPartButton;
     const ThemeColor plain = isPressed ? kButtonPressed : isUnderMouse_ ? kButtonRollover : kButton;
-    const ThemeColor main = isPressed ? kMainButtonPressed : isUnderMouse_ ? kMainButtonRollover : kMainButton;
+    const ThemeColor main = isPressed       ? kMainButtonPressed
+                            : isUnderMouse_ ? kMainButtonRollover
+                                            : kMainButton;
     DrawButtonFace(canvas, *this, isMain ? main : plain, isMain ? kMainButtonEdge : kButtonEdge, isPressed);
     DrawLabel(canvas, GetTitle(), GetFont(*this, isMain ? kThemeEmphasizedSystemFont : kThemePushButtonFont),
-              isMain && IsEnabled() ? GetColor(*this, kMainButtonText) : GetTextColor(*this), GetBounds().Inset(4, 0),
-              TextAlign::Center);
+              isMain && IsEnabled() ? GetColor(*this, kMainButtonText) : GetTextColor(*this),
+              GetBounds().Inset(4, 0), TextAlign::Center);
 }
 
 CheckBox::CheckBox() : View(std::make_unique<ViewPeer>(), kKindCheckBox) {
@@ -126,11 +140,14 @@ void CheckBox::SendHit(Part part) {
 
 EventStatus CheckBox::HandleByDefault(Event& event) {
     switch (event.GetType()) {
-        case kEventControlDraw: Draw(*event.Get(kParamCanvas)); return kEventHandled;
+        case kEventControlDraw:
+            Draw(*event.Get(kParamCanvas));
+            return kEventHandled;
         case kEventAccessibleDescribe:
             event.Get(kParamAccessible)->isChecked = GetValue() != 0;
             return NameByTitle(*this, event);
-        default: return View::HandleByDefault(event);
+        default:
+            return View::HandleByDefault(event);
     }
 }
 
@@ -144,7 +161,10 @@ void CheckBox::Draw(Canvas& canvas) {
         const Color fill = GetColor(*this, !IsEnabled() ? kDisabledText : isPressed ? kSecondText : kText);
         canvas.FillPath(Path().AddRoundedRect(box, 4), fill);
         const Point corner = box.GetOrigin();
-        canvas.StrokePath(Path().MoveTo(corner + Point{4, 8.3}).LineTo(corner + Point{6.9, 11}).LineTo(corner + Point{12, 5.2}),
+        canvas.StrokePath(Path()
+                              .MoveTo(corner + Point{4, 8.3})
+                              .LineTo(corner + Point{6.9, 11})
+                              .LineTo(corner + Point{12, 5.2}),
                           GetColor(*this, kField), 1.8);
     } else {
         if (IsEnabled()) canvas.FillPath(outline, GetColor(*this, isPressed ? kButtonPressed : kField));
@@ -152,7 +172,8 @@ void CheckBox::Draw(Canvas& canvas) {
     }
     const double left = kCheckBoxSide + kGlyphGap;
     if (bounds.width > left)
-        DrawLabel(canvas, GetTitle(), GetFont(*this), GetTextColor(*this), {left, 0, bounds.width - left, bounds.height});
+        DrawLabel(canvas, GetTitle(), GetFont(*this), GetTextColor(*this),
+                  {left, 0, bounds.width - left, bounds.height});
 }
 
 PopupButton::PopupButton() : View(std::make_unique<ViewPeer>(), kKindPopup) {
@@ -185,12 +206,17 @@ std::string PopupButton::GetText() const {
 
 EventStatus PopupButton::HandleByDefault(Event& event) {
     switch (event.GetType()) {
-        case kEventControlDraw: Draw(*event.Get(kParamCanvas)); return kEventHandled;
+        case kEventControlDraw:
+            Draw(*event.Get(kParamCanvas));
+            return kEventHandled;
         case kEventControlTrack:
-        case kEventAccessiblePress: Open(); return kEventHandled;
+        case kEventAccessiblePress:
+            Open();
+            return kEventHandled;
         case kEventAccessibleDescribe: {
             Accessible& accessible = *event.Get(kParamAccessible);
-            (accessible.name.empty() && GetHelpText().empty() ? accessible.name : accessible.description) = GetText();
+            (accessible.name.empty() && GetHelpText().empty() ? accessible.name : accessible.description) =
+                GetText();
             return kEventHandled;
         }
         case kEventTextInput:
@@ -200,7 +226,8 @@ EventStatus PopupButton::HandleByDefault(Event& event) {
                 return kEventHandled;
             }
             [[fallthrough]];
-        default: return View::HandleByDefault(event);
+        default:
+            return View::HandleByDefault(event);
     }
 }
 
@@ -209,8 +236,9 @@ void PopupButton::Draw(Canvas& canvas) {
     DrawButtonFace(canvas, *this, isOpen ? kButtonPressed : kButton, kButtonEdge, isOpen);
     Rect box = GetBounds();
     const Point arrow{box.width - 16, box.height / 2};
-    canvas.StrokePath(Path().MoveTo(arrow + Point{-4, -2}).LineTo(arrow + Point{0, 2}).LineTo(arrow + Point{4, -2}),
-                      GetColor(*this, IsEnabled() ? kSecondText : kDisabledText), 1.5);
+    canvas.StrokePath(
+        Path().MoveTo(arrow + Point{-4, -2}).LineTo(arrow + Point{0, 2}).LineTo(arrow + Point{4, -2}),
+        GetColor(*this, IsEnabled() ? kSecondText : kDisabledText), 1.5);
     box.x = kThemePopupInset;
     box.width -= kThemePopupInset + kPopupArrowRoom;
     DrawLabel(canvas, GetText(), GetFont(*this), GetTextColor(*this), box);
@@ -225,7 +253,8 @@ void PopupButton::Open() {
 }
 
 void PopupButton::Step(int direction) {
-    for (int number = GetValue() + direction; number >= 1 && number <= menu_->CountItems(); number += direction) {
+    for (int number = GetValue() + direction; number >= 1 && number <= menu_->CountItems();
+         number += direction) {
         const MenuItem& item = menu_->GetItem(number);
         if (item.isEnabled && !item.isSeparator && !item.submenu)
             return Choose({.commandID = item.commandID, .menu = menu_.get(), .menuItem = number});
@@ -273,7 +302,8 @@ bool StaticText::IsClickThrough() const {
 }
 
 std::string StaticText::GetHiddenText() const {
-    return !wraps_ && MeasureText(OnOneLine(GetTitle()), GetFont(*this)) > GetBounds().width ? GetTitle() : "";
+    return !wraps_ && MeasureText(OnOneLine(GetTitle()), GetFont(*this)) > GetBounds().width ? GetTitle()
+                                                                                             : "";
 }
 
 double StaticText::GetHeightForWidth(double width) const {
@@ -302,8 +332,11 @@ void StaticText::Draw(Canvas& canvas) const {
 
 EventStatus StaticText::HandleByDefault(Event& event) {
     switch (event.GetType()) {
-        case kEventControlDraw: Draw(*event.Get(kParamCanvas)); return kEventHandled;
-        case kEventAccessibleDescribe: return NameByTitle(*this, event);
+        case kEventControlDraw:
+            Draw(*event.Get(kParamCanvas));
+            return kEventHandled;
+        case kEventAccessibleDescribe:
+            return NameByTitle(*this, event);
         case kEventControlHit:
             if (!linkAddress_.empty()) OpenInBrowser(linkAddress_);
             return kEventHandled;
@@ -311,7 +344,8 @@ EventStatus StaticText::HandleByDefault(Event& event) {
             const TextLayout layout = LayOut(GetTitle(), wraps_ ? GetBounds().width : TextLayout::kUnlimited);
             return AnswerSize(event, {layout.GetWidth(), layout.GetHeight()});
         }
-        default: return View::HandleByDefault(event);
+        default:
+            return View::HandleByDefault(event);
     }
 }
 
@@ -333,7 +367,8 @@ EventStatus ProgressBar::HandleByDefault(Event& event) {
     if (event.GetType() != kEventControlDraw) return View::HandleByDefault(event);
     const double range = double(GetMaximum()) - GetMinimum();
     const double fraction = range > 0 ? (double(GetValue()) - GetMinimum()) / range : 0;
-    DrawThemeProgress(*event.Get(kParamCanvas), GetBounds(), GetAppearance(*this), isIndeterminate_ ? -1 : fraction);
+    DrawThemeProgress(*event.Get(kParamCanvas), GetBounds(), GetAppearance(*this),
+                      isIndeterminate_ ? -1 : fraction);
     return kEventHandled;
 }
 
@@ -352,7 +387,8 @@ EventStatus BusyIndicator::HandleByDefault(Event& event) {
     constexpr double kTurn = 2 * std::numbers::pi;
     Canvas& canvas = *event.Get(kParamCanvas);
     const Point middle = GetBounds().GetCenter();
-    const double side = std::min(GetBounds().width, GetBounds().height), width = side / 10, radius = side / 2 - width;
+    const double side = std::min(GetBounds().width, GetBounds().height), width = side / 10,
+                 radius = side / 2 - width;
     canvas.StrokePath(Path().AddArc(middle, radius, 0, kTurn), GetColor(*this, kTrack), width);
     canvas.StrokePath(Path().AddArc(middle, radius, std::fmod(GetCurrentEventTime(), 1) * kTurn, kTurn / 4),
                       GetColor(*this, kProgress), width);
@@ -388,7 +424,8 @@ EventStatus ImageView::HandleByDefault(Event& event) {
     if (keepsAspect_) {
         const Size size = image_.GetSize();
         const double scale = std::min(target.width / size.width, target.height / size.height);
-        target = target.Inset((target.width - size.width * scale) / 2, (target.height - size.height * scale) / 2);
+        target =
+            target.Inset((target.width - size.width * scale) / 2, (target.height - size.height * scale) / 2);
     }
     event.Get(kParamCanvas)->DrawImage(image_, target, alpha_);
     return kEventHandled;

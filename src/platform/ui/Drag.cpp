@@ -34,7 +34,8 @@ QByteArray GetPathOfURI(QByteArray uri) {
     if (uri.startsWith("//")) {
         const qsizetype slash = uri.indexOf('/', 2);
         const QString host = QString::fromUtf8(uri.mid(2, slash - 2));
-        if (slash < 0 || !(host.isEmpty() || host == "localhost" || host == QSysInfo::machineHostName())) return {};
+        if (slash < 0 || !(host.isEmpty() || host == "localhost" || host == QSysInfo::machineHostName()))
+            return {};
         uri.remove(0, slash);
     }
     const QByteArray path = QByteArray::fromPercentEncoding(uri);
@@ -52,9 +53,11 @@ Pasteboard ReadPasteboard(const QMimeData* data) {
         pasteboard.items.back().flavors[flavor] = ToBytes(bytes);
     };
     if (formats.contains("text/uri-list"))
-        for (const QByteArray& line : data->data("text/uri-list").split('\n')) add(kFlavorFile, GetPathOfURI(line.trimmed()));
+        for (const QByteArray& line : data->data("text/uri-list").split('\n'))
+            add(kFlavorFile, GetPathOfURI(line.trimmed()));
     if (!pasteboard.items.empty()) return pasteboard;
-    for (const char* format : {"image/png", "image/tiff", "image/jpeg", "image/webp", "image/bmp", "image/gif"}) {
+    for (const char* format :
+         {"image/png", "image/tiff", "image/jpeg", "image/webp", "image/bmp", "image/gif"}) {
         if (formats.contains(format) && pasteboard.items.empty()) add(kFlavorImage, data->data(format));
     }
     if (formats.contains("text/plain")) add(kFlavorText, data->text().toUtf8());
@@ -63,12 +66,15 @@ Pasteboard ReadPasteboard(const QMimeData* data) {
 
 /// A drag from another program. What it carries is read when it enters: a source that has quit would block.
 struct ForeignDrag {
-    ForeignDrag(Window& window, const QMimeData* data) : session(window, drag) { drag.pasteboard = ReadPasteboard(data); }
+    ForeignDrag(Window& window, const QMimeData* data) : session(window, drag) {
+        drag.pasteboard = ReadPasteboard(data);
+    }
     Drag drag;
     DropSession session;
 };
 std::shared_ptr<ForeignDrag>& GetForeignDrag() {
-    static auto* const drag = new std::shared_ptr<ForeignDrag>;  // it holds views, which must not die after main
+    static auto* const drag =
+        new std::shared_ptr<ForeignDrag>;  // it holds views, which must not die after main
     return *drag;
 }
 
@@ -102,7 +108,8 @@ void WriteTextToClipboard(const std::string& text) {
 
 PasteboardItem& Drag::GetItem(uint32_t id) {
     auto& items = pasteboard.items;
-    if (const auto known = std::ranges::find(items, id, &PasteboardItem::id); known != items.end()) return *known;
+    if (const auto known = std::ranges::find(items, id, &PasteboardItem::id); known != items.end())
+        return *known;
     items.emplace_back().id = id;
     return items.back();
 }
@@ -125,7 +132,8 @@ bool Drag::Track(View& source) {
         mouse = now.global;
         modifiers = now.modifiers;
         if (now.what == TrackedMouse::kUp) break;
-        picture->SetFrame(Rect::At(window->GetRootView().ConvertFromGlobal(mouse) + imageOffset, image.GetSize()));
+        picture->SetFrame(
+            Rect::At(window->GetRootView().ConvertFromGlobal(mouse) + imageOffset, image.GetSize()));
         session.Update();
     }
     picture->RemoveFromSuperview();

@@ -14,18 +14,21 @@
 namespace platform {
 namespace {
 
-bool MayInsert(const QObject* widget, const QString& text, qsizetype position) {
+bool MayInsert(const QObject* widget, const QString& text, qsizetype position, const QString& proposed) {
     View* view = ViewPeer::FindView(widget);
     if (!view) return true;
     Event question(kEventTextShouldChange);
     question.Set(kParamText, text.toStdString());
+    question.Set(kParamProposedText, proposed.toStdString());
     question.Set(kParamPosition, int(position));
     const EventStatus status = view->Send(question);
     return status == kEventHandled || status == kEventNotHandled;
 }
 
 Qt::Alignment ToAlignment(TextAlign align) {
-    return align == TextAlign::Center ? Qt::AlignHCenter : align == TextAlign::Right ? Qt::AlignRight : Qt::AlignLeading;
+    return align == TextAlign::Center  ? Qt::AlignHCenter
+           : align == TextAlign::Right ? Qt::AlignRight
+                                       : Qt::AlignLeading;
 }
 
 /// A line asks through a validator, which sees keys, input methods, pasting and drops alike.
@@ -59,7 +62,7 @@ private:
             const qsizetype kept = std::min(end, known.size() - (text.size() - end));
             qsizetype start = 0;
             while (start < kept && text[start] == known[start]) ++start;
-            return MayInsert(line, text.mid(start, end - start), start) ? Acceptable : Invalid;
+            return MayInsert(line, text.mid(start, end - start), start, text) ? Acceptable : Invalid;
         }
 
         const QObject* line;
@@ -97,7 +100,10 @@ public:
     void SetAlign(TextAlign align) { document()->setDefaultTextOption(QTextOption(ToAlignment(align))); }
 
 private:
-    bool Allows(const QString& text) { return MayInsert(this, text, textCursor().selectionStart()); }
+    bool Allows(const QString& text) {
+        const int start = textCursor().selectionStart(), end = textCursor().selectionEnd();
+        return MayInsert(this, text, start, toPlainText().replace(start, end - start, text));
+    }
 
     void keyPressEvent(QKeyEvent* event) override {
         const QString text = event->text();
@@ -142,7 +148,9 @@ public:
     void SelectAllIfSingleLine() override {
         if (kIsLine) SelectAll();
     }
-    void SetPlaceholder(const std::string& text) override { Get().setPlaceholderText(QString::fromStdString(text)); }
+    void SetPlaceholder(const std::string& text) override {
+        Get().setPlaceholderText(QString::fromStdString(text));
+    }
 
     void SetStyledText(const std::vector<TextRun>& runs) override {
         if constexpr (kIsLine) {
@@ -175,7 +183,8 @@ private:
         QPalette palette = MakePalette(GetAppearance(*this));
         palette.setColor(QPalette::Base, Qt::transparent);
         if (const auto color = GetFontStyle().color)
-            for (auto group : {QPalette::Active, QPalette::Inactive}) palette.setColor(group, QPalette::Text, ToQt(*color));
+            for (auto group : {QPalette::Active, QPalette::Inactive})
+                palette.setColor(group, QPalette::Text, ToQt(*color));
         Get().setPalette(palette);
     }
 
@@ -190,18 +199,28 @@ private:
     EventStatus HandleByDefault(Event& event) override {
         switch (event.GetType()) {
             case kEventControlDraw:
-                DrawThemeTextFrame(*event.Get(kParamCanvas), GetBounds(), GetAppearance(*this), HasFocus() && IsActive(), IsEnabled());
+                DrawThemeTextFrame(*event.Get(kParamCanvas), GetBounds(), GetAppearance(*this),
+                                   HasFocus() && IsActive(), IsEnabled());
                 return kEventNotHandled;  // Qt draws the text
-            case kEventControlOwningWindowChanged: SetPalette(); return kEventHandled;
+            case kEventControlOwningWindowChanged:
+                SetPalette();
+                return kEventHandled;
             case kEventRawKeyDown:
-            case kEventRawKeyRepeat: return TakeRawKey(event);
-            case kEventTextInput: return Type(event);
-            case kEventCommandUpdateStatus: return UpdateStatus(event.Get(kParamCommand).commandID);
-            case kEventCommandProcess: return Perform(event.Get(kParamCommand).commandID);
+            case kEventRawKeyRepeat:
+                return TakeRawKey(event);
+            case kEventTextInput:
+                return Type(event);
+            case kEventCommandUpdateStatus:
+                return UpdateStatus(event.Get(kParamCommand).commandID);
+            case kEventCommandProcess:
+                return Perform(event.Get(kParamCommand).commandID);
             case kEventControlActivate:
             case kEventControlDeactivate:
-            case kEventControlSetFocusPart: Invalidate(); [[fallthrough]];
-            default: return View::HandleByDefault(event);
+            case kEventControlSetFocusPart:
+                Invalidate();
+                [[fallthrough]];
+            default:
+                return View::HandleByDefault(event);
         }
     }
 
@@ -209,7 +228,8 @@ private:
     EventStatus TakeRawKey(const Event& event) {
         const QKeyEvent* native = event.Get(kParamNativeKey);
         if (!native) return kEventNotHandled;
-        if (native->matches(QKeySequence::Paste)) return SendCommand({.commandID = kCommandPaste, .view = this});
+        if (native->matches(QKeySequence::Paste))
+            return SendCommand({.commandID = kCommandPaste, .view = this});
         QKeyEvent question(QEvent::ShortcutOverride, native->key(), native->modifiers(), native->text());
         question.ignore();
         static_cast<QObject&>(Get()).event(&question);
@@ -222,8 +242,10 @@ private:
         QKeyEvent* native = event.Get(kParamNativeKey);
         const char32_t key = event.Get(kParamCharacter);
         const bool isReturn = key == kKeyReturn || key == kKeyEnter;
-        const bool breaksLines = !kIsLine && !Get().isReadOnly() && !(event.Get(kParamModifiers) & kCommandKey);
-        if (!native || key == kKeyTab || key == kKeyEscape || (isReturn && !breaksLines)) return kEventNotHandled;
+        const bool breaksLines =
+            !kIsLine && !Get().isReadOnly() && !(event.Get(kParamModifiers) & kCommandKey);
+        if (!native || key == kKeyTab || key == kKeyEscape || (isReturn && !breaksLines))
+            return kEventNotHandled;
         native->accept();
         static_cast<QObject&>(Get()).event(native);
         return native->isAccepted() ? kEventHandled : kEventNotHandled;
@@ -233,13 +255,19 @@ private:
     std::optional<bool> CanPerform(Code command) const {
         const bool writable = !Get().isReadOnly();
         switch (command) {
-            case kCommandUndo: return writable && Get().CanUndo();
+            case kCommandUndo:
+                return writable && Get().CanUndo();
             case kCommandCut:
-            case kCommandClear: return writable && Get().HasSelection();
-            case kCommandCopy: return Get().HasSelection();
-            case kCommandPaste: return writable;
-            case kCommandSelectAll: return true;
-            default: return {};
+            case kCommandClear:
+                return writable && Get().HasSelection();
+            case kCommandCopy:
+                return Get().HasSelection();
+            case kCommandPaste:
+                return writable;
+            case kCommandSelectAll:
+                return true;
+            default:
+                return {};
         }
     }
 
@@ -253,12 +281,23 @@ private:
         const auto can = CanPerform(command);
         if (!can || !*can) return can ? kEventHandled : kEventNotHandled;
         switch (command) {
-            case kCommandUndo: Get().undo(); break;
-            case kCommandCut: Get().cut(); break;
-            case kCommandClear: Get().DeleteSelection(); break;
-            case kCommandCopy: Get().copy(); break;
-            case kCommandPaste: Get().paste(); break;
-            default: Get().selectAll();
+            case kCommandUndo:
+                Get().undo();
+                break;
+            case kCommandCut:
+                Get().cut();
+                break;
+            case kCommandClear:
+                Get().DeleteSelection();
+                break;
+            case kCommandCopy:
+                Get().copy();
+                break;
+            case kCommandPaste:
+                Get().paste();
+                break;
+            default:
+                Get().selectAll();
         }
         return kEventHandled;
     }

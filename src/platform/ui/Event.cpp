@@ -20,8 +20,10 @@ bool Climbs(EventType type) {
         case kEventTextInput:
         case kEventMouseMoved:
         case kEventMouseWheel:
-        case kEventControlContextualMenuClick: return true;
-        default: return false;
+        case kEventControlContextualMenuClick:
+            return true;
+        default:
+            return false;
     }
 }
 

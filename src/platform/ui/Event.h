@@ -97,7 +97,7 @@ private:
     struct Entry;
 
     std::vector<std::shared_ptr<Entry>> handlers_;  // the newest last
-    int references_ = 1;  // its maker's, so that a constructor may send events
+    int references_ = 1;                            // its maker's, so that a constructor may send events
     bool isDying_ = false;
 };
 void intrusive_ptr_release(EventTarget* target);

@@ -124,8 +124,9 @@ enum EventType : uint64_t {
     kEventRawKeyRepeat = EventNumber("keyb", 2),
     kEventTextInput = EventNumber("text", 2),
 
-    kEventTextShouldChange = EventNumber("txfd", 2),  // text (what is put in), position; an error refuses
-    kEventTextDidChange = EventNumber("txfd", 3),     // by the user
+    kEventTextShouldChange =
+        EventNumber("txfd", 2),                    // text (put in), position, proposed text; an error refuses
+    kEventTextDidChange = EventNumber("txfd", 3),  // by the user
 
     kEventScrollableGetInfo = EventNumber("scrl", 1),      // to a scroll view's content -> scroll info
     kEventScrollableInfoChanged = EventNumber("scrl", 2),  // from it to the scroll view
@@ -231,8 +232,9 @@ constexpr Key<ClickActivation> kParamClickActivation{MakeCode("clac")};
 constexpr Key<Drag*> kParamDrag{MakeCode("drag")};
 constexpr Key<bool> kParamAcceptsDrop{MakeCode("cldg")};
 constexpr Key<const TrackingRegion*> kParamTrackingRegion{MakeCode("mtrf")};
-constexpr Key<char32_t> kParamCharacter{MakeCode("kchr")};  // with Ctrl too the plain letter
-constexpr Key<std::string> kParamText{MakeCode("tstx")};    // UTF-8; empty for keys that write nothing
+constexpr Key<char32_t> kParamCharacter{MakeCode("kchr")};        // with Ctrl too the plain letter
+constexpr Key<std::string> kParamText{MakeCode("tstx")};          // UTF-8; empty for keys that write nothing
+constexpr Key<std::string> kParamProposedText{MakeCode("prop")};  // the whole text as it would be
 constexpr Key<int> kParamPosition{MakeCode("txsl")};
 constexpr Key<ScrollInfo> kParamScrollInfo{MakeCode("sinf")};
 constexpr Key<Point> kParamOrigin{MakeCode("orgn")};

@@ -22,8 +22,11 @@ QString ToNameFilter(const FileDialog::Filter& filter) {
 
 std::vector<std::string> FileDialog::Run() const {
     const Ref<Window> parent = Window::GetFront();
-    QFileDialog dialog(parent ? GetWidget(*parent) : nullptr, QString::fromStdString(title), QFile::decodeName(folder.c_str()));
-    dialog.setFileMode(kind == Kind::kFiles ? QFileDialog::ExistingFiles : kind == Kind::kFile ? QFileDialog::ExistingFile : QFileDialog::Directory);
+    QFileDialog dialog(parent ? GetWidget(*parent) : nullptr, QString::fromStdString(title),
+                       QFile::decodeName(folder.c_str()));
+    dialog.setFileMode(kind == Kind::kFiles  ? QFileDialog::ExistingFiles
+                       : kind == Kind::kFile ? QFileDialog::ExistingFile
+                                             : QFileDialog::Directory);
     dialog.setOption(QFileDialog::ShowDirsOnly, kind == Kind::kFolder);
     dialog.setOption(QFileDialog::HideNameFilterDetails);
     dialog.setSupportedSchemes({"file"});
@@ -35,7 +38,8 @@ std::vector<std::string> FileDialog::Run() const {
     CancelClick();
     std::vector<std::string> paths;
     if (dialog.exec() == QDialog::Accepted)
-        for (const QString& path : dialog.selectedFiles()) paths.push_back(QFile::encodeName(path).toStdString());
+        for (const QString& path : dialog.selectedFiles())
+            paths.push_back(QFile::encodeName(path).toStdString());
     return paths;
 }
 

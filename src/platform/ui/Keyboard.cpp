@@ -31,19 +31,25 @@ char32_t GetCharacter(const QKeyEvent& event) {
         if (key == qtKey) return character;
     if (key >= Qt::Key_F1 && key <= Qt::Key_F12) return kKeyF1 + (key - Qt::Key_F1);
     const auto text = event.text().toUcs4();
-    if (!text.isEmpty() && QChar::isPrint(text[0]) && !(event.modifiers() & Qt::ControlModifier)) return text[0];
+    if (!text.isEmpty() && QChar::isPrint(text[0]) && !(event.modifiers() & Qt::ControlModifier))
+        return text[0];
     return key < Qt::Key_Escape ? QChar::toLower(char32_t(key)) : 0;
 }
 
 Modifiers GetModifierOfKey(int key) {
     switch (key) {
-        case Qt::Key_Control: return kCommandKey;
-        case Qt::Key_Shift: return kShiftKey;
-        case Qt::Key_Alt: return kOptionKey;
+        case Qt::Key_Control:
+            return kCommandKey;
+        case Qt::Key_Shift:
+            return kShiftKey;
+        case Qt::Key_Alt:
+            return kOptionKey;
         case Qt::Key_Meta:
         case Qt::Key_Super_L:
-        case Qt::Key_Super_R: return kControlKey;
-        default: return 0;
+        case Qt::Key_Super_R:
+            return kControlKey;
+        default:
+            return 0;
     }
 }
 
@@ -70,8 +76,10 @@ void OpenContextualMenu(View& view) {
 }  // namespace
 
 Modifiers FromQtModifiers(unsigned qtModifiers) {
-    return (qtModifiers & Qt::ControlModifier ? kCommandKey : 0u) | (qtModifiers & Qt::ShiftModifier ? kShiftKey : 0u) |
-           (qtModifiers & Qt::AltModifier ? kOptionKey : 0u) | (qtModifiers & Qt::MetaModifier ? kControlKey : 0u);
+    return (qtModifiers & Qt::ControlModifier ? kCommandKey : 0u) |
+           (qtModifiers & Qt::ShiftModifier ? kShiftKey : 0u) |
+           (qtModifiers & Qt::AltModifier ? kOptionKey : 0u) |
+           (qtModifiers & Qt::MetaModifier ? kControlKey : 0u);
 }
 
 int ToQtKey(char32_t character) {
@@ -115,7 +123,8 @@ bool RouteKey(Window& window, QKeyEvent& native) {
     cancelTime.reset();
     if (character == kKeyTab) WindowPeer::SetShowsFocus(true);
     const QString text = native.text();
-    const bool writes = !text.isEmpty() && text[0] >= u' ' && character != kKeyDelete && !(modifiers & kCommandKey);
+    const bool writes =
+        !text.isEmpty() && text[0] >= u' ' && character != kKeyDelete && !(modifiers & kCommandKey);
     Event event(native.isAutoRepeat() ? kEventRawKeyRepeat : kEventRawKeyDown);
     event.Set(kParamCharacter, character);
     event.Set(kParamText, writes ? text.toStdString() : "");

@@ -40,23 +40,28 @@ private:
 template <class T>
 using Names = std::initializer_list<std::pair<std::string_view, T>>;
 
-const Names<uint32_t> kAnchors = {{"left", kAnchorLeft}, {"right", kAnchorRight},   {"center-x", kAnchorCenterX},
-                                  {"top", kAnchorTop},   {"bottom", kAnchorBottom}, {"center-y", kAnchorCenterY},
+const Names<uint32_t> kAnchors = {{"left", kAnchorLeft},        {"right", kAnchorRight},
+                                  {"center-x", kAnchorCenterX}, {"top", kAnchorTop},
+                                  {"bottom", kAnchorBottom},    {"center-y", kAnchorCenterY},
                                   {"all", kAnchorAll}};
-const Names<ThemeColor> kColors = {{"ground", ThemeColor::kGround},     {"field", ThemeColor::kField},
-                                   {"line", ThemeColor::kLine},         {"text", ThemeColor::kText},
-                                   {"second", ThemeColor::kSecondText}, {"disabled", ThemeColor::kDisabledText},
-                                   {"link", ThemeColor::kLink}};
-const Names<Role> kRoles = {{"none", Role::kNone},         {"group", Role::kGroup},   {"button", Role::kButton},
-                            {"checkbox", Role::kCheckBox}, {"text", Role::kText},     {"image", Role::kImage},
-                            {"list", Role::kList},         {"slider", Role::kSlider}, {"progress", Role::kProgress}};
+const Names<ThemeColor> kColors = {
+    {"ground", ThemeColor::kGround},     {"field", ThemeColor::kField},
+    {"line", ThemeColor::kLine},         {"text", ThemeColor::kText},
+    {"second", ThemeColor::kSecondText}, {"disabled", ThemeColor::kDisabledText},
+    {"link", ThemeColor::kLink}};
+const Names<Role> kRoles = {
+    {"none", Role::kNone},         {"group", Role::kGroup},   {"button", Role::kButton},
+    {"checkbox", Role::kCheckBox}, {"text", Role::kText},     {"image", Role::kImage},
+    {"list", Role::kList},         {"slider", Role::kSlider}, {"progress", Role::kProgress}};
 const Names<int> kWeights = {{"medium", 500}, {"semibold", 600}, {"bold", 700}};
-const Names<Modifiers> kModifierNames = {{"Ctrl", kCommandKey}, {"Shift", kShiftKey}, {"Alt", kOptionKey}, {"Super", kControlKey}};
-const Names<char32_t> kKeyNames = {{"Home", kKeyHome},     {"End", kKeyEnd},           {"Backspace", kKeyBackspace},
-                                   {"PageUp", kKeyPageUp}, {"PageDown", kKeyPageDown}, {"Return", kKeyReturn},
-                                   {"Escape", kKeyEscape}, {"Left", kKeyLeft},         {"Right", kKeyRight},
-                                   {"Up", kKeyUp},         {"Down", kKeyDown},         {"Delete", kKeyDelete},
-                                   {"Space", U' '}};
+const Names<Modifiers> kModifierNames = {
+    {"Ctrl", kCommandKey}, {"Shift", kShiftKey}, {"Alt", kOptionKey}, {"Super", kControlKey}};
+const Names<char32_t> kKeyNames = {
+    {"Home", kKeyHome},     {"End", kKeyEnd},           {"Backspace", kKeyBackspace},
+    {"PageUp", kKeyPageUp}, {"PageDown", kKeyPageDown}, {"Return", kKeyReturn},
+    {"Escape", kKeyEscape}, {"Left", kKeyLeft},         {"Right", kKeyRight},
+    {"Up", kKeyUp},         {"Down", kKeyDown},         {"Delete", kKeyDelete},
+    {"Space", U' '}};
 
 std::vector<std::string> Split(const std::string& text, char separator) {
     std::vector<std::string> pieces;
@@ -79,7 +84,8 @@ public:
     [[noreturn]] void Fail(const std::string& what) const {
         std::string place = "layout " + home_.name + ", <" + element_.name;
         for (const char* key : {"name", "id"})
-            if (element_.attributes.contains(key)) place += std::string(" ") + key + "=\"" + element_.attributes.at(key) + '"';
+            if (element_.attributes.contains(key))
+                place += std::string(" ") + key + "=\"" + element_.attributes.at(key) + '"';
         throw LayoutError(place + ">: " + what);
     }
 
@@ -98,8 +104,10 @@ public:
         const std::string value = Find(key).value_or("");
         if (!value.starts_with('@')) return value;
         const auto numbers = Split(value.substr(1), '/');
-        const std::string text = numbers.size() == 2 ? FindBundleText(home_.bundle, "Localizable", "_" + numbers[0] + "_" + numbers[1])
-                                                     : FindBundleText(home_.bundle, home_.name, value.substr(1));
+        const std::string text =
+            numbers.size() == 2
+                ? FindBundleText(home_.bundle, "Localizable", "_" + numbers[0] + "_" + numbers[1])
+                : FindBundleText(home_.bundle, home_.name, value.substr(1));
         if (text.empty()) Fail("no text for " + value);
         return text;
     }
@@ -117,7 +125,9 @@ public:
         return word ? Named(*word, names) : otherwise;
     }
 
-    bool Flag(const char* key, bool otherwise = false) { return Choice<bool>(key, {{"yes", true}, {"no", false}}, otherwise); }
+    bool Flag(const char* key, bool otherwise = false) {
+        return Choice<bool>(key, {{"yes", true}, {"no", false}}, otherwise);
+    }
 
     double ToNumber(const std::string& text) const {
         double number = 0;
@@ -223,7 +233,8 @@ MenuItem BuildMenuItem(const Element& element, const Home& home) {
 }
 
 Appearance ReadAppearance(Attributes& window) {
-    return window.Choice<Appearance>("appearance", {{"paper", Appearance::kPaper}, {"dark", Appearance::kDark}}, Appearance::kPaper);
+    return window.Choice<Appearance>(
+        "appearance", {{"paper", Appearance::kPaper}, {"dark", Appearance::kDark}}, Appearance::kPaper);
 }
 
 class ViewBuilder {
@@ -249,14 +260,17 @@ private:
         if (element.name == "view") {
             const std::string classID = attributes.Find("class").value_or("");
             EventStatus status = 0;
-            view = View::CreateOfClass(classID, status, [&](View& made) { Configure(made, element, attributes); });
-            if (!view) attributes.Fail("no view of the class " + classID + " (" + std::to_string(status) + ")");
+            view = View::CreateOfClass(classID, status,
+                                       [&](View& made) { Configure(made, element, attributes); });
+            if (!view)
+                attributes.Fail("no view of the class " + classID + " (" + std::to_string(status) + ")");
         } else {
             view = MakeControl(element, attributes);
             Configure(*view, element, attributes);
         }
         const bool wantsLabel = view->As<EditText>() || view->As<PopupButton>() || view->As<ProgressBar>();
-        if (wantsLabel && !attributes.Find("label") && previous && previous->As<StaticText>()) view->SetLabel(previous);
+        if (wantsLabel && !attributes.Find("label") && previous && previous->As<StaticText>())
+            view->SetLabel(previous);
         attributes.CheckAllRead();
         AddSubviews(element, *view);
         return view;
@@ -296,14 +310,18 @@ private:
         const auto text = StaticText::Create({}, {});
         text->SetWraps(attributes.Flag("wrap"));
         text->SetTruncation(attributes.Choice<Truncation>(
-            "truncate", {{"end", Truncation::End}, {"middle", Truncation::Middle}, {"none", Truncation::None}}, Truncation::End));
+            "truncate",
+            {{"end", Truncation::End}, {"middle", Truncation::Middle}, {"none", Truncation::None}},
+            Truncation::End));
         text->SetLink(attributes.Text("link"), attributes.Text("address"));
         return text;
     }
 
     static Ref<View> MakeField(bool isArea, Attributes& attributes) {
         using enum EditText::Style;
-        const auto field = EditText::Create({}, isArea ? kArea : attributes.Flag("password") ? kPassword : kLine);
+        const auto field = EditText::Create({}, isArea                        ? kArea
+                                                : attributes.Flag("password") ? kPassword
+                                                                              : kLine);
         field->SetReadOnly(attributes.Flag("readonly"));
         field->SetPlaceholder(attributes.Text("placeholder"));
         return field;
@@ -326,9 +344,14 @@ private:
 
         const auto radius = attributes.Number("radius");
         if (radius) view.SetFocusRingRadius(*radius);
-        if (const auto color = attributes.GetColor("background", appearance_)) view.SetBackground(*color, radius.value_or(0));
-        view.SetFontStyle({attributes.GetFont(), attributes.GetColor("color", appearance_),
-                           attributes.Choice<TextAlign>("align", {{"left", TextAlign::Left}, {"center", TextAlign::Center}, {"right", TextAlign::Right}}, TextAlign::Left)});
+        if (const auto color = attributes.GetColor("background", appearance_))
+            view.SetBackground(*color, radius.value_or(0));
+        view.SetFontStyle(
+            {attributes.GetFont(), attributes.GetColor("color", appearance_),
+             attributes.Choice<TextAlign>(
+                 "align",
+                 {{"left", TextAlign::Left}, {"center", TextAlign::Center}, {"right", TextAlign::Right}},
+                 TextAlign::Left)});
 
         view.SetHelpText(attributes.Text("help"));
         view.SetAccessibleName(attributes.Text("label"));
@@ -359,7 +382,8 @@ struct Layout::File {
 };
 
 Layout Layout::Open(const std::string& name, const std::string& bundle) {
-    const std::string path = (bundle.empty() ? GetMainBundle() : bundle) + "/Contents/Resources/layouts/" + name + ".xml";
+    const std::string path =
+        (bundle.empty() ? GetMainBundle() : bundle) + "/Contents/Resources/layouts/" + name + ".xml";
     std::ifstream file(path, std::ios::binary);
     if (!file) throw LayoutError("there is no layout " + path);
     return Parse(std::string(std::istreambuf_iterator<char>(file), {}), name, bundle);
@@ -370,16 +394,19 @@ Layout Layout::Parse(std::string_view xml, const std::string& name, const std::s
     if (const auto fault = ParseXML({reinterpret_cast<const uint8_t*>(xml.data()), xml.size()}, false, tree))
         throw LayoutError("layout " + name + ": " + *fault);
     Layout layout;
-    layout.file_ = std::make_shared<File>(File{{name, bundle.empty() ? GetMainBundle() : bundle}, std::move(tree.root)});
+    layout.file_ =
+        std::make_shared<File>(File{{name, bundle.empty() ? GetMainBundle() : bundle}, std::move(tree.root)});
     for (const Element& element : layout.file_->root.children)
-        if (element.name != "window" && element.name != "menubar") Attributes(element, layout.file_->home).Fail("unknown element");
+        if (element.name != "window" && element.name != "menubar")
+            Attributes(element, layout.file_->home).Fail("unknown element");
     return layout;
 }
 
 std::vector<std::string> Layout::GetWindowNames() const {
     std::vector<std::string> names;
     for (const Element& element : file_->root.children)
-        if (element.name == "window") names.push_back(Attributes(element, file_->home).Find("name").value_or(""));
+        if (element.name == "window")
+            names.push_back(Attributes(element, file_->home).Find("name").value_or(""));
     return names;
 }
 
@@ -388,13 +415,18 @@ Ref<Window> Layout::CreateWindow(const std::string& name) const {
     Attributes attributes(element, file_->home);
     attributes.Find("name");
     using enum WindowClass;
-    const auto windowClass = attributes.Choice<WindowClass>("class", {{"document", kDocument}, {"floating", kFloating}, {"sheet", kSheet}}, kDocument);
+    const auto windowClass = attributes.Choice<WindowClass>(
+        "class", {{"document", kDocument}, {"floating", kFloating}, {"sheet", kSheet}}, kDocument);
     const Appearance appearance = ReadAppearance(attributes);
     const Ref<Window> window = Window::Create(windowClass, attributes.GetSize("size"), appearance);
     window->SetTitle(attributes.Text("title"));
-    window->SetModality(attributes.Choice<Modality>("modal", {{"application", Modality::kApplication}, {"window", Modality::kWindow}}, window->GetModality()));
-    window->ChangeAttributes(attributes.Flag("resizable") ? kWindowResizable : 0u, attributes.Flag("closable", true) ? 0u : kWindowCloseBox);
-    window->SetSizeLimits(attributes.GetSize("min-size", window->GetMinimumSize()), attributes.GetSize("max-size", window->GetMaximumSize()));
+    window->SetModality(attributes.Choice<Modality>(
+        "modal", {{"application", Modality::kApplication}, {"window", Modality::kWindow}},
+        window->GetModality()));
+    window->ChangeAttributes(attributes.Flag("resizable") ? kWindowResizable : 0u,
+                             attributes.Flag("closable", true) ? 0u : kWindowCloseBox);
+    window->SetSizeLimits(attributes.GetSize("min-size", window->GetMinimumSize()),
+                          attributes.GetSize("max-size", window->GetMaximumSize()));
     if (const auto color = attributes.GetColor("background", appearance)) window->SetBackground(*color);
     window->SetTitleStripHeight(attributes.Number("title-strip").value_or(0));
     if (attributes.Flag("menubar")) window->ShowMenuBar();
@@ -403,7 +435,8 @@ Ref<Window> Layout::CreateWindow(const std::string& name) const {
     builder.AddSubviews(element, window->GetContentView());
     window->SetDefaultButton(builder.defaultButton);
     window->SetCancelButton(builder.cancelButton);
-    if (attributes.Find("focus") && !window->SetFocus(window->GetContentView().FindByID(attributes.GetID("focus"))))
+    if (attributes.Find("focus") &&
+        !window->SetFocus(window->GetContentView().FindByID(attributes.GetID("focus"))))
         attributes.Fail("the view refuses the focus");
     attributes.CheckAllRead();
     return window;

@@ -92,8 +92,8 @@ private:
     std::vector<NestedLoop*> waiting_;
     std::vector<QPointer<QWidget>> uncovered_;
 
-    // Qt delivers all that is waiting before a loop can end. What follows the release of a tracked click is held
-    // back until the click's handler has gone on, or a second click would overtake the first.
+    // Qt delivers all that is waiting before a loop can end. What follows the release of a tracked click is
+    // held back until the click's handler has gone on, or a second click would overtake the first.
     std::deque<HeldEvent> held_;
     const QEvent* replayed_ = nullptr;
     Timer replay_{[this] { Replay(); }};
@@ -118,8 +118,11 @@ bool MouseRouter::Route(Window& window, QWindow& source, QEvent& event) {
         case QEvent::MouseMove:
             note(static_cast<QMouseEvent&>(event));
             return RouteMouse(window, static_cast<QMouseEvent&>(event));
-        case QEvent::MouseButtonDblClick: return !qtHasClick_;  // its press has come before
-        case QEvent::Wheel: note(static_cast<QWheelEvent&>(event)); return Wheel(window, static_cast<QWheelEvent&>(event));
+        case QEvent::MouseButtonDblClick:
+            return !qtHasClick_;  // its press has come before
+        case QEvent::Wheel:
+            note(static_cast<QWheelEvent&>(event));
+            return Wheel(window, static_cast<QWheelEvent&>(event));
         case QEvent::Hide:
             if (windowUnderMouse == &window && source.isTopLevel()) EndClick(true);
             [[fallthrough]];
@@ -127,12 +130,16 @@ bool MouseRouter::Route(Window& window, QWindow& source, QEvent& event) {
             if (windowUnderMouse == &window && !isDown) Note(nullptr, mouse);
             return false;
         case QEvent::KeyPress:
-        case QEvent::KeyRelease: return RouteKey(window, static_cast<QKeyEvent&>(event));
+        case QEvent::KeyRelease:
+            return RouteKey(window, static_cast<QKeyEvent&>(event));
         case QEvent::DragEnter:
         case QEvent::DragMove:
         case QEvent::DragLeave:
-        case QEvent::Drop: RouteDrag(window, source, event); return true;
-        default: return false;
+        case QEvent::Drop:
+            RouteDrag(window, source, event);
+            return true;
+        default:
+            return false;
     }
 }
 
@@ -179,10 +186,12 @@ bool MouseRouter::Press(Window& window, const QMouseEvent& native) {
 
 /// False leaves the click to one of Qt's controls.
 bool MouseRouter::Click(Window& window, Event& mouseDown) {
-    if (GetEventDispatcherTarget().Send(mouseDown) == kEventHandled || window.Send(mouseDown) == kEventHandled)
+    if (GetEventDispatcherTarget().Send(mouseDown) == kEventHandled ||
+        window.Send(mouseDown) == kEventHandled)
         return true;
     const Ref<View> view = window.GetRootView().GetViewForMouseEvent(mouseDown);
-    if (!view->IsEnabled() || (!window.IsActive() && IgnoresFirstClick(window, *view, mouseDown))) return true;
+    if (!view->IsEnabled() || (!window.IsActive() && IgnoresFirstClick(window, *view, mouseDown)))
+        return true;
 
     const MouseButton button = mouseDown.Get(kParamButton);
     if (button == MouseButton::kPrimary) {
@@ -193,10 +202,12 @@ bool MouseRouter::Click(Window& window, Event& mouseDown) {
         Uncover(view.get());
         return false;
     }
-    if (button == MouseButton::kSecondary) view->Send(ForView(kEventControlContextualMenuClick, mouseDown, *view));
+    if (button == MouseButton::kSecondary)
+        view->Send(ForView(kEventControlContextualMenuClick, mouseDown, *view));
     if (button != MouseButton::kPrimary) return true;
     Event track = ForView(kEventControlTrack, mouseDown, *view);
-    if (view->Send(track) == kEventHandled && track.Get(kParamPart) != kPartNone) view->SendHit(track.Get(kParamPart));
+    if (view->Send(track) == kEventHandled && track.Get(kParamPart) != kPartNone)
+        view->SendHit(track.Get(kParamPart));
     return true;
 }
 
@@ -219,7 +230,8 @@ bool MouseRouter::Wheel(Window& window, const QWheelEvent& native) {
     const double linesPerUnit = QGuiApplication::styleHints()->wheelScrollLines() / 120.0;
     event.Set(kParamWheelLines, FromQt(QPointF(native.angleDelta()) * linesPerUnit));
     // On X11 Qt's pixels are the driver's units, which may be anything.
-    if (native.phase() != Qt::NoScrollPhase) event.Set(kParamWheelPoints, FromQt(QPointF(native.pixelDelta())));
+    if (native.phase() != Qt::NoScrollPhase)
+        event.Set(kParamWheelPoints, FromQt(QPointF(native.pixelDelta())));
     return FindViewAt(window, mouse).Send(event) == kEventHandled;
 }
 
@@ -293,7 +305,9 @@ bool RouteInput(Window& window, QWindow& source, QEvent& event) {
 
 void RouteMouseOfChild(QWindow& child, View& host) {
     struct Filter : QObject {
-        Filter(QWindow& child, View& host) : QObject(&child), host(GetWidget(host)) { child.installEventFilter(this); }
+        Filter(QWindow& child, View& host) : QObject(&child), host(GetWidget(host)) {
+            child.installEventFilter(this);
+        }
         bool eventFilter(QObject* child, QEvent* event) override {
             const View* view = ViewPeer::FindView(host);
             const Ref<Window> window = view ? view->GetWindow() : nullptr;
@@ -349,8 +363,8 @@ Point GetGlobalMouse() {
 }
 
 void SetCursor(const Cursor& cursor) {
-    constexpr Qt::CursorShape kShapes[] = {Qt::ArrowCursor, Qt::IBeamCursor, Qt::SplitHCursor, Qt::DragCopyCursor,
-                                           Qt::PointingHandCursor};
+    constexpr Qt::CursorShape kShapes[] = {Qt::ArrowCursor, Qt::IBeamCursor, Qt::SplitHCursor,
+                                           Qt::DragCopyCursor, Qt::PointingHandCursor};
     if (QGuiApplication::overrideCursor()) QGuiApplication::restoreOverrideCursor();
     if (cursor.shape != CursorShape::kArrow) QGuiApplication::setOverrideCursor(kShapes[int(cursor.shape)]);
 }

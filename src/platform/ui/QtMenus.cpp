@@ -19,7 +19,8 @@ using ChoiceFunction = std::function<void(Menu& menu, int item)>;
 QString DescribeShortcut(Shortcut shortcut) {
     const Modifiers modifiers = shortcut.modifiers;
     const int keys = ToQtKey(shortcut.character) | (modifiers & kCommandKey ? int(Qt::CTRL) : 0) |
-                     (modifiers & kShiftKey ? int(Qt::SHIFT) : 0) | (modifiers & kOptionKey ? int(Qt::ALT) : 0) |
+                     (modifiers & kShiftKey ? int(Qt::SHIFT) : 0) |
+                     (modifiers & kOptionKey ? int(Qt::ALT) : 0) |
                      (modifiers & kControlKey ? int(Qt::META) : 0);
     return QKeySequence(keys).toString(QKeySequence::NativeText);
 }
@@ -55,11 +56,13 @@ private:
         }
         for (int item = int(actions().size()) + 1; item <= menu_->CountItems(); ++item)
             connect(addAction(QString()), &QAction::triggered, this, [this, item] { chosen_(*menu_, item); });
-        for (int item = 1; item <= menu_->CountItems(); ++item) Mirror(menu_->GetItem(item), *actions()[item - 1]);
+        for (int item = 1; item <= menu_->CountItems(); ++item)
+            Mirror(menu_->GetItem(item), *actions()[item - 1]);
     }
 
     void Mirror(const MenuItem& item, QAction& action) {
-        action.setText(WithoutMarks(item.text) + (item.shortcut.character ? '\t' + DescribeShortcut(item.shortcut) : QString()));
+        action.setText(WithoutMarks(item.text) +
+                       (item.shortcut.character ? '\t' + DescribeShortcut(item.shortcut) : QString()));
         action.setSeparator(item.isSeparator);
         action.setEnabled(item.isEnabled);
         action.setCheckable(item.isChecked);
@@ -89,7 +92,8 @@ public:
     static Ref<View> Create(Appearance appearance) { return Adopt(new MenuBarView(appearance)); }
 
 private:
-    explicit MenuBarView(Appearance appearance) : View(std::make_unique<ViewPeer>(new QMenuBar), kKindMenuBar) {
+    explicit MenuBarView(Appearance appearance)
+        : View(std::make_unique<ViewPeer>(new QMenuBar), kKindMenuBar) {
         GetBar().setNativeMenuBar(false);
         GetBar().setStyleSheet(MakeMenuStyleSheet(appearance));
         watcher_ = EventHandler(GetMenuBar(), {kEventMenuChanged}, [this](Event&) {
@@ -139,7 +143,9 @@ std::optional<Command> Menu::Choose(View& view, Point point, int item, double mi
     if (!window || items_.empty()) return {};
     Ref<Menu> chosenMenu;
     int chosenItem = 0;
-    MenuMirror mirror(*this, [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false, GetWidget(*window));
+    MenuMirror mirror(
+        *this, [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false,
+        GetWidget(*window));
     mirror.setStyleSheet(MakeMenuStyleSheet(window->GetAppearance()));
     mirror.setMinimumWidth(int(minimumWidth));
     QAction* current = mirror.actions().value(item - 1);
@@ -152,7 +158,9 @@ std::optional<Command> Menu::Choose(View& view, Point point, int item, double mi
     mirror.exec(GetWidget(*window)->mapToGlobal(ToQt(view.ConvertTo(nullptr, point)).toPoint()), current);
     NoteModifiers(FromQtModifiers(QGuiApplication::keyboardModifiers()));
     if (!chosenMenu) return {};
-    return Command{.commandID = chosenMenu->GetItem(chosenItem).commandID, .menu = chosenMenu.get(), .menuItem = chosenItem};
+    return Command{.commandID = chosenMenu->GetItem(chosenItem).commandID,
+                   .menu = chosenMenu.get(),
+                   .menuItem = chosenItem};
 }
 
 }  // namespace platform

@@ -23,7 +23,8 @@ double& Along(int axis, Point& point) {
 
 }  // namespace
 
-ScrollBar::ScrollBar(bool vertical) : View(std::make_unique<ViewPeer>(), kKindScrollBar), isVertical_(vertical) {
+ScrollBar::ScrollBar(bool vertical)
+    : View(std::make_unique<ViewPeer>(), kKindScrollBar), isVertical_(vertical) {
     SetRole(Role::kScrollBar);
     AddFeatures(kFeatureTracking);
     SetMaximum(0);
@@ -35,8 +36,12 @@ Ref<ScrollBar> ScrollBar::Create(bool vertical) {
 
 EventStatus ScrollBar::HandleByDefault(Event& event) {
     switch (event.GetType()) {
-        case kEventControlDraw: Draw(*event.Get(kParamCanvas)); return kEventHandled;
-        case kEventControlHitTest: event.Set(kParamPart, HitTest(event.Get(kParamMouse))); return kEventHandled;
+        case kEventControlDraw:
+            Draw(*event.Get(kParamCanvas));
+            return kEventHandled;
+        case kEventControlHitTest:
+            event.Set(kParamPart, HitTest(event.Get(kParamMouse)));
+            return kEventHandled;
         case kEventControlTrack: {
             const Point start = event.Get(kParamMouse);
             const Part part = GetPartHit(start);
@@ -47,7 +52,8 @@ EventStatus ScrollBar::HandleByDefault(Event& event) {
             event.Set(kParamPart, part);
             return kEventHandled;
         }
-        default: return View::HandleByDefault(event);
+        default:
+            return View::HandleByDefault(event);
     }
 }
 
@@ -58,7 +64,8 @@ ScrollBarGeometry ScrollBar::GetGeometry() {
     const Rect track = geometry.track = GetBounds();
     const double range = double(GetMaximum()) - GetMinimum(), room = Along(track.GetSize());
     if (range <= 0) return geometry;
-    const double length = std::min(room, std::max(kShortestThumb, room * GetViewSize() / (range + GetViewSize())));
+    const double length =
+        std::min(room, std::max(kShortestThumb, room * GetViewSize() / (range + GetViewSize())));
     const double start = (room - length) * (double(GetValue()) - GetMinimum()) / range;
     geometry.thumb = isVertical_ ? Rect{0, start, track.width, length} : Rect{start, 0, length, track.height};
     return geometry;
@@ -67,7 +74,8 @@ ScrollBarGeometry ScrollBar::GetGeometry() {
 Part ScrollBar::HitTest(Point point) {
     const ScrollBarGeometry geometry = GetGeometry();
     if (geometry.thumb.Contains(point)) return kPartIndicator;
-    if (geometry.track.Contains(point)) return Along(point) < Along(geometry.thumb.GetOrigin()) ? kPartPageUp : kPartPageDown;
+    if (geometry.track.Contains(point))
+        return Along(point) < Along(geometry.thumb.GetOrigin()) ? kPartPageUp : kPartPageDown;
     if (geometry.upArrow.Contains(point)) return kPartUpButton;
     return geometry.downArrow.Contains(point) ? kPartDownButton : kPartNone;
 }
@@ -83,7 +91,9 @@ void ScrollBar::DragThumb(Point start) {
 
 /// Steps while the mouse stays on the part; so paging ends when the thumb arrives.
 void ScrollBar::Repeat(Part part, Point start) {
-    const double size = part == kPartPageUp || part == kPartPageDown ? std::max(lineSize_, GetViewSize() - lineSize_) : lineSize_;
+    const double size = part == kPartPageUp || part == kPartPageDown
+                            ? std::max(lineSize_, GetViewSize() - lineSize_)
+                            : lineSize_;
     const double step = part == kPartPageUp || part == kPartUpButton ? -size : size;
     SetValue(ToValue(GetValue() + step));
     double due = GetCurrentEventTime() + kFirstRepeatSeconds;
@@ -108,17 +118,21 @@ void ScrollBar::Draw(Canvas& canvas) {
 }
 
 ScrollView::ScrollView(uint32_t options, bool smallBars)
-    : View(std::make_unique<ViewPeer>(), kKindScrollView), barWidth_(smallBars ? kThemeSmallScrollBarWidth : kThemeScrollBarWidth) {
+    : View(std::make_unique<ViewPeer>(), kKindScrollView),
+      barWidth_(smallBars ? kThemeSmallScrollBarWidth : kThemeScrollBarWidth) {
     AddFeatures(kFeatureEmbedding);
     for (const int axis : {0, 1}) {
         if (!(options & (axis ? kVertical : kHorizontal))) continue;
         bars_[axis] = ScrollBar::Create(axis == 1);
         AddSubview(bars_[axis]);
-        barWatchers_[axis] = EventHandler(*bars_[axis], {kEventControlValueFieldChanged, kEventControlVisibilityChanged}, [this](Event& event) {
-            const Ref<View> self = this;
-            if (!isArranging_) event.GetType() == kEventControlValueFieldChanged ? ScrollToBars() : Arrange();
-            return kEventNotHandled;
-        });
+        barWatchers_[axis] = EventHandler(
+            *bars_[axis], {kEventControlValueFieldChanged, kEventControlVisibilityChanged},
+            [this](Event& event) {
+                const Ref<View> self = this;
+                if (!isArranging_)
+                    event.GetType() == kEventControlValueFieldChanged ? ScrollToBars() : Arrange();
+                return kEventNotHandled;
+            });
     }
 }
 
@@ -137,9 +151,13 @@ EventStatus ScrollView::HandleByDefault(Event& event) {
     switch (event.GetType()) {
         case kEventControlAddedSubview:
         case kEventControlBoundsChanged:
-        case kEventScrollableInfoChanged: Arrange(); return kEventHandled;
-        case kEventMouseWheel: return ScrollByWheel(event);
-        default: return View::HandleByDefault(event);
+        case kEventScrollableInfoChanged:
+            Arrange();
+            return kEventHandled;
+        case kEventMouseWheel:
+            return ScrollByWheel(event);
+        default:
+            return View::HandleByDefault(event);
     }
 }
 
@@ -163,7 +181,8 @@ void ScrollView::Arrange() {
     for (int round = 0; round < 2 && autoHides_; ++round) {
         const ScrollInfo info = AskContent();
         for (const int axis : {0, 1})
-            if (bars_[axis]) bars_[axis]->SetVisible(Along(axis, info.imageSize) > Along(axis, info.viewSize));
+            if (bars_[axis])
+                bars_[axis]->SetVisible(Along(axis, info.imageSize) > Along(axis, info.viewSize));
         PlaceViews();
     }
     UpdateBars(AskContent());
@@ -172,7 +191,9 @@ void ScrollView::Arrange() {
 }
 
 void ScrollView::PlaceViews() {
-    const auto taken = [this](int axis) { return bars_[axis] && bars_[axis]->IsLatentlyVisible() ? barWidth_ : 0; };
+    const auto taken = [this](int axis) {
+        return bars_[axis] && bars_[axis]->IsLatentlyVisible() ? barWidth_ : 0;
+    };
     const Size whole = GetBounds().GetSize();
     const Size room{std::max(0.0, whole.width - taken(1)), std::max(0.0, whole.height - taken(0))};
     if (bars_[0]) bars_[0]->SetFrame({0, whole.height - barWidth_, room.width, barWidth_});
@@ -185,7 +206,8 @@ void ScrollView::UpdateBars(const ScrollInfo& info) {
     Point origin = info.origin;
     for (const int axis : {0, 1}) {
         if (!bars_[axis]) continue;
-        bars_[axis]->SetMaximum(std::max(0, ToValue(Along(axis, info.imageSize) - Along(axis, info.viewSize))));
+        bars_[axis]->SetMaximum(
+            std::max(0, ToValue(Along(axis, info.imageSize) - Along(axis, info.viewSize))));
         bars_[axis]->SetViewSize(ToValue(Along(axis, info.viewSize)));
         bars_[axis]->SetLineSize(ToValue(Along(axis, info.lineSize)));
         bars_[axis]->SetValue(ToValue(Along(axis, origin)));
@@ -197,7 +219,8 @@ void ScrollView::ScrollToBars() {
     const Point before = AskContent().origin;
     Point origin = before;
     for (const int axis : {0, 1})
-        if (bars_[axis] && bars_[axis]->GetValue() != ToValue(Along(axis, origin))) Along(axis, origin) = bars_[axis]->GetValue();
+        if (bars_[axis] && bars_[axis]->GetValue() != ToValue(Along(axis, origin)))
+            Along(axis, origin) = bars_[axis]->GetValue();
     View* content = GetContent();
     if (!content || origin == before) return;
     Event event(kEventScrollableScrollTo);
@@ -216,7 +239,9 @@ EventStatus ScrollView::ScrollByWheel(const Event& event) {
     const Size lineSize = AskContent().lineSize;
     EventStatus status = kEventNotHandled;
     for (const int axis : {0, 1}) {
-        const double distance = points != Point() ? Along(axis, points) : Along(axis, lines) * std::min(kLongestLine, Along(axis, lineSize));
+        const double distance = points != Point()
+                                    ? Along(axis, points)
+                                    : Along(axis, lines) * std::min(kLongestLine, Along(axis, lineSize));
         if (!bars_[axis] || distance == 0 || bars_[axis]->GetMaximum() == 0) continue;
         double whole = 0;
         Along(axis, wheelRest_) = std::modf(Along(axis, wheelRest_) + distance, &whole);

@@ -74,14 +74,22 @@ Font GetThemeFont(double size, int weight) {
 
 Font GetThemeFont(ThemeFontID id) {
     switch (id) {
-        case kThemeSmallSystemFont: return GetThemeFont(11.0);
-        case kThemeSmallEmphasizedSystemFont: return GetThemeFont(11.0, 600);
-        case kThemeViewsFont: return GetThemeFont(12.0);
-        case kThemeEmphasizedSystemFont: return GetThemeFont(13.0, 600);
-        case kThemeLabelFont: return GetThemeFont(10.0);
-        case kThemePushButtonFont: return GetThemeFont(13.0, 500);
-        case kThemeMiniSystemFont: return GetThemeFont(9.0);
-        default: return GetThemeFont(13.0);
+        case kThemeSmallSystemFont:
+            return GetThemeFont(11.0);
+        case kThemeSmallEmphasizedSystemFont:
+            return GetThemeFont(11.0, 600);
+        case kThemeViewsFont:
+            return GetThemeFont(12.0);
+        case kThemeEmphasizedSystemFont:
+            return GetThemeFont(13.0, 600);
+        case kThemeLabelFont:
+            return GetThemeFont(10.0);
+        case kThemePushButtonFont:
+            return GetThemeFont(13.0, 500);
+        case kThemeMiniSystemFont:
+            return GetThemeFont(9.0);
+        default:
+            return GetThemeFont(13.0);
     }
 }
 
@@ -93,7 +101,9 @@ Color GetThemeColor(ThemeColor color, Appearance appearance) {
 std::optional<Color> ParseColor(std::string_view text) {
     if (!text.starts_with('#') || (text.size() != 7 && text.size() != 9)) return {};
     uint32_t value = 0;
-    if (std::from_chars(text.data() + 1, text.data() + text.size(), value, 16).ptr != text.data() + text.size()) return {};
+    if (std::from_chars(text.data() + 1, text.data() + text.size(), value, 16).ptr !=
+        text.data() + text.size())
+        return {};
     return text.size() == 7 ? Color::FromHex(value) : Color::FromHex(value >> 8, (value & 0xFF) / 255.0);
 }
 
@@ -128,18 +138,22 @@ QString MakeMenuStyleSheet(Appearance appearance) {
              QString::number(appearance == Appearance::kDark ? 5 : 6));
 }
 
-void DrawThemeHeaderButton(Canvas& canvas, const Rect& rect, Appearance appearance, bool selected, bool pressed,
-                           SortArrow arrow) {
-    canvas.FillRect(rect, GetThemeColor(pressed ? kButtonPressed : selected ? kSelection : kGround, appearance));
+void DrawThemeHeaderButton(Canvas& canvas, const Rect& rect, Appearance appearance, bool selected,
+                           bool pressed, SortArrow arrow) {
+    canvas.FillRect(rect, GetThemeColor(pressed    ? kButtonPressed
+                                        : selected ? kSelection
+                                                   : kGround,
+                                        appearance));
     const Color edge = GetThemeColor(kButtonEdge, appearance);
     canvas.FillRect({rect.x, rect.GetBottom() - 1, rect.width, 1}, edge);
     canvas.FillRect({rect.GetRight() - 1, rect.y + 4, 1, rect.height - 8}, edge);
     if (arrow == SortArrow::kNone) return;
-    FillTriangle(canvas, {rect.GetRight() - 10, rect.GetCenter().y}, arrow == SortArrow::kUp ? std::numbers::pi : 0,
-                 GetThemeColor(kSecondText, appearance));
+    FillTriangle(canvas, {rect.GetRight() - 10, rect.GetCenter().y},
+                 arrow == SortArrow::kUp ? std::numbers::pi : 0, GetThemeColor(kSecondText, appearance));
 }
 
-void DrawThemeDisclosure(Canvas& canvas, const Rect& rect, Appearance appearance, double openness, bool pressed) {
+void DrawThemeDisclosure(Canvas& canvas, const Rect& rect, Appearance appearance, double openness,
+                         bool pressed) {
     FillTriangle(canvas, rect.GetCenter(), (openness - 1) * std::numbers::pi / 2,
                  GetThemeColor(pressed ? kText : kSecondText, appearance));
 }
@@ -153,7 +167,8 @@ void DrawThemeTextFrame(Canvas& canvas, const Rect& rect, Appearance appearance,
 }
 
 void DrawThemeFocusRing(Canvas& canvas, const Rect& rect, Appearance appearance, double radius) {
-    canvas.StrokePath(Path().AddRoundedRect(rect.Inset(1, 1), std::max(0.0, radius - 1)), GetThemeColor(kFocus, appearance), 2);
+    canvas.StrokePath(Path().AddRoundedRect(rect.Inset(1, 1), std::max(0.0, radius - 1)),
+                      GetThemeColor(kFocus, appearance), 2);
 }
 
 void DrawThemeProgress(Canvas& canvas, const Rect& rect, Appearance appearance, double fraction) {
@@ -166,7 +181,8 @@ void DrawThemeProgress(Canvas& canvas, const Rect& rect, Appearance appearance, 
     } else {
         fill.width *= std::min(fraction, 1.0);
     }
-    if (!fill.IsEmpty()) canvas.FillPath(Path().AddRoundedRect(fill, radius), GetThemeColor(kProgress, appearance));
+    if (!fill.IsEmpty())
+        canvas.FillPath(Path().AddRoundedRect(fill, radius), GetThemeColor(kProgress, appearance));
 }
 
 }  // namespace platform

@@ -43,7 +43,8 @@ Event MakeViewEvent(EventType type, View* view) {
 
 }  // namespace
 
-View::View(std::unique_ptr<ViewPeer> peer, Code kind) : peer_(std::move(peer)), kind_{kStandardControl, kind} {
+View::View(std::unique_ptr<ViewPeer> peer, Code kind)
+    : peer_(std::move(peer)), kind_{kStandardControl, kind} {
     peer_->Bind(*this);
 }
 
@@ -213,8 +214,8 @@ void View::MoveBy(double dx, double dy) {
 
 void View::FollowSuperview(Size previous, Size current) {
     Rect frame = frame_;
-    Follow(frame.x, frame.width, current.width - previous.width, anchors_ & kAnchorLeft, anchors_ & kAnchorRight,
-           anchors_ & kAnchorCenterX);
+    Follow(frame.x, frame.width, current.width - previous.width, anchors_ & kAnchorLeft,
+           anchors_ & kAnchorRight, anchors_ & kAnchorCenterX);
     Follow(frame.y, frame.height, current.height - previous.height, anchors_ & kAnchorTop,
            anchors_ & kAnchorBottom, anchors_ & kAnchorCenterY);
     SetFrame(frame);
@@ -236,8 +237,8 @@ void View::RegionChanged() {
     event.Set(kParamRegion, &structure);
     const Rect bounds = Region(GetBounds()).GetBounds();
     const Rect reach = Send(event) == kEventHandled ? structure.GetBounds().United(bounds) : bounds;
-    const int outset =
-        int(std::max({0.0, -reach.x, -reach.y, reach.GetRight() - bounds.width, reach.GetBottom() - bounds.height}));
+    const int outset = int(std::max(
+        {0.0, -reach.x, -reach.y, reach.GetRight() - bounds.width, reach.GetBottom() - bounds.height}));
     if (std::exchange(outset_, outset) == outset) return;
     PlaceWidget();
     for (const auto& subview : subviews_) subview->PlaceWidget();

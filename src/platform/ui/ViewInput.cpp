@@ -10,11 +10,17 @@ EventStatus View::HandleByDefault(Event& event) {
             if (!commandID_ && !IsPressable()) return kEventNotHandled;
             event.Set(kParamPart, GetBounds().Contains(event.Get(kParamMouse)) ? kPartButton : kPartNone);
             return kEventHandled;
-        case kEventControlTrack: return TrackByHitTest(event);
-        case kEventControlSetFocusPart: return TakeFocusPart(event);
-        case kEventTextInput: return PressByKey(event);
-        case kEventAccessiblePress: SendHit(); return kEventHandled;
-        default: return kEventNotHandled;
+        case kEventControlTrack:
+            return TrackByHitTest(event);
+        case kEventControlSetFocusPart:
+            return TakeFocusPart(event);
+        case kEventTextInput:
+            return PressByKey(event);
+        case kEventAccessiblePress:
+            SendHit();
+            return kEventHandled;
+        default:
+            return kEventNotHandled;
     }
 }
 
@@ -49,7 +55,8 @@ Ref<View> View::GetViewForMouseEvent(const Event& mouseEvent) {
     const Ref<View> hit = GetSubviewHit(ConvertFromGlobal(global), true);
     if (!hit) return this;
     std::vector<Ref<View>> ancestors;
-    for (View* view = hit.get(); view != this; view = view->superview_) ancestors.emplace_back(view->superview_);
+    for (View* view = hit.get(); view != this; view = view->superview_)
+        ancestors.emplace_back(view->superview_);
     for (auto ancestor = ancestors.rbegin(); ancestor != ancestors.rend(); ++ancestor) {
         Event question(kEventControlInterceptSubviewClick);
         static_cast<Parameters&>(question) = mouseEvent;

@@ -52,7 +52,8 @@ void CollectInReadingOrder(View& view, std::vector<Ref<View>>& views) {
 }
 
 bool Press(View* button, const Window& window) {
-    if (!button || button->GetWindow() != &window || !button->IsVisible() || !button->IsEnabled()) return false;
+    if (!button || button->GetWindow() != &window || !button->IsVisible() || !button->IsEnabled())
+        return false;
     button->Send(Event(kEventAccessiblePress));
     return true;
 }
@@ -67,7 +68,8 @@ Rect Interpolate(const Rect& from, const Rect& to, double part) {
 class WindowPeer::Widget : public QWidget {
 public:
     explicit Widget(Window& owner)
-        : QWidget(nullptr, owner.GetClass() == WindowClass::kDocument ? Qt::Window : Qt::Dialog), owner(&owner) {
+        : QWidget(nullptr, owner.GetClass() == WindowClass::kDocument ? Qt::Window : Qt::Dialog),
+          owner(&owner) {
         setPalette(MakePalette(owner.GetAppearance()));
         setFocus();  // or Qt would pick a field when the window becomes active
         connect(qGuiApp, &QGuiApplication::screenRemoved, this, [this] {
@@ -91,7 +93,8 @@ private:
         if (!window) return false;
         if (event->type() != QEvent::Close) return RouteInput(*window, *windowHandle(), *event);
         event->ignore();
-        if (window->GetAttributes() & kWindowCloseBox) CallOnMainLoop([window] { window->Send(Event(kEventWindowClose)); });
+        if (window->GetAttributes() & kWindowCloseBox)
+            CallOnMainLoop([window] { window->Send(Event(kEventWindowClose)); });
         return true;
     }
 
@@ -99,11 +102,18 @@ private:
         const Ref<Window> window = owner;
         if (!window) return QWidget::event(event);
         switch (event->type()) {
-            case QEvent::ActivationChange: window->SetActive(isActiveWindow()); break;
+            case QEvent::ActivationChange:
+                window->SetActive(isActiveWindow());
+                break;
             case QEvent::Move:
-            case QEvent::Resize: window->Arrange(FromQt(QRectF(geometry()))); break;
-            case QEvent::ToolTip: ShowHelp(*static_cast<QHelpEvent*>(event)); return true;
-            default: break;
+            case QEvent::Resize:
+                window->Arrange(FromQt(QRectF(geometry())));
+                break;
+            case QEvent::ToolTip:
+                ShowHelp(*static_cast<QHelpEvent*>(event));
+                return true;
+            default:
+                break;
         }
         return QWidget::event(event);
     }
@@ -111,11 +121,12 @@ private:
     bool focusNextPrevChild(bool) override { return false; }  // the window moves its focus itself
 
     void ShowHelp(const QHelpEvent& event) {
-        const QString text = QString::fromStdString(FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))));
+        const QString text =
+            QString::fromStdString(FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))));
         if (text.isEmpty()) return QToolTip::hideText();
         // Qt would take a file name with brackets for markup.
-        QToolTip::showText(event.globalPos(), "<p style='white-space:pre'>" + text.toHtmlEscaped() + "</p>", this,
-                           QRect(event.pos(), QSize()).adjusted(-16, -16, 16, 16));
+        QToolTip::showText(event.globalPos(), "<p style='white-space:pre'>" + text.toHtmlEscaped() + "</p>",
+                           this, QRect(event.pos(), QSize()).adjusted(-16, -16, 16, 16));
     }
 };
 
@@ -221,7 +232,8 @@ EventTarget* Window::GetParentTarget() const {
 
 EventStatus Window::HandleByDefault(Event& event) {
     switch (event.GetType()) {
-        case kEventTextInput: return HandleKey(event);
+        case kEventTextInput:
+            return HandleKey(event);
         case kEventCommandProcess:
             if (event.Get(kParamCommand).commandID != kCommandClose || !(attributes_ & kWindowCloseBox))
                 return kEventNotHandled;
@@ -229,7 +241,8 @@ EventStatus Window::HandleByDefault(Event& event) {
         case kEventWindowClose:
             if (!Press(cancelButton_.get(), *this)) Hide();
             return kEventHandled;
-        default: return kEventNotHandled;
+        default:
+            return kEventNotHandled;
     }
 }
 
@@ -237,15 +250,20 @@ EventStatus Window::HandleKey(const Event& event) {
     const Modifiers modifiers = event.Get(kParamModifiers);
     const auto status = [](bool handled) { return handled ? kEventHandled : kEventNotHandled; };
     switch (event.Get(kParamCharacter)) {
-        case kKeyTab: AdvanceFocus(modifiers & kShiftKey); return kEventHandled;
+        case kKeyTab:
+            AdvanceFocus(modifiers & kShiftKey);
+            return kEventHandled;
         case kKeyReturn:
-        case kKeyEnter: return status(Press(defaultButton_.get(), *this));
-        case kKeyEscape: return status(Press(cancelButton_.get(), *this));
+        case kKeyEnter:
+            return status(Press(defaultButton_.get(), *this));
+        case kKeyEscape:
+            return status(Press(cancelButton_.get(), *this));
         case kKeyF1 + 9:
             for (const auto& view : root_->GetSubviews())
                 if (view->GetKind().kind == kKindMenuBar) return view->Send(Event(kEventMenuBarOpen));
             [[fallthrough]];
-        default: return kEventNotHandled;
+        default:
+            return kEventNotHandled;
     }
 }
 
@@ -318,7 +336,8 @@ void Window::AskForSizes() {
         Event event(type);
         return Send(event) == kEventHandled ? event.Get(kParamSize) : known;
     };
-    SetSizeLimits(ask(kEventWindowGetMinimumSize, minimumSize_), ask(kEventWindowGetMaximumSize, maximumSize_));
+    SetSizeLimits(ask(kEventWindowGetMinimumSize, minimumSize_),
+                  ask(kEventWindowGetMaximumSize, maximumSize_));
     const Rect content = GetContentBounds();
     SetContentBounds(Rect::At(content.GetOrigin(), ask(kEventWindowGetIdealSize, content.GetSize())));
 }
@@ -327,7 +346,8 @@ void Window::Show() {
     if (isDisposed_ || IsVisible()) return;
     if (!std::exchange(wasShown_, true)) AskForSizes();
     ChooseParent();
-    peer_->GetWidget().GetNativeWindow().setTransientParent(parent_ ? GetWidget(*parent_)->windowHandle() : nullptr);
+    peer_->GetWidget().GetNativeWindow().setTransientParent(parent_ ? GetWidget(*parent_)->windowHandle()
+                                                                    : nullptr);
     MoveToFront(this);
     if (modality_ != Modality::kNone) CancelClick();  // its release would never arrive
     GetWidget(*this)->show();
@@ -404,7 +424,8 @@ void Window::SetStructureBounds(const Rect& bounds) {
     ApplySizeLimits(bounds.GetSize());
     // A window that is never told a place gets one from the desktop.
     moves ? widget->setGeometry(whole) : widget->resize(whole.size());
-    Arrange(Rect::At(moves ? FromQt(QPointF(whole.topLeft())) : structure_.GetOrigin(), FromQt(QSizeF(whole.size()))));
+    Arrange(Rect::At(moves ? FromQt(QPointF(whole.topLeft())) : structure_.GetOrigin(),
+                     FromQt(QSizeF(whole.size()))));
 }
 
 void Window::AnimateStructureBounds(const Rect& bounds) {
@@ -433,20 +454,25 @@ void Window::ApplySizeLimits(Size structure) {
     if (!(attributes_ & kWindowResizable)) return widget->setFixedSize(size);
     widget->setMinimumSize((ToQt(minimumSize_).toSize() + strip).boundedTo(size));
     // Desktops won't maximise a window that names any maximum.
-    const auto limit = [](double value, int added) { return value >= 32000 ? QWIDGETSIZE_MAX : int(value) + added; };
-    widget->setMaximumSize(QSize(limit(maximumSize_.width, 0), limit(maximumSize_.height, strip.height())).expandedTo(size));
+    const auto limit = [](double value, int added) {
+        return value >= 32000 ? QWIDGETSIZE_MAX : int(value) + added;
+    };
+    widget->setMaximumSize(
+        QSize(limit(maximumSize_.width, 0), limit(maximumSize_.height, strip.height())).expandedTo(size));
 }
 
 void Window::Arrange(const Rect& structure) {
-    const Rect previous = Rect::At(structure_.GetOrigin() + content_->GetFrame().GetOrigin(), content_->GetFrame().GetSize());
+    const Rect previous =
+        Rect::At(structure_.GetOrigin() + content_->GetFrame().GetOrigin(), content_->GetFrame().GetSize());
     structure_ = structure;
     const Rect current = GetContentBounds();
     if (current == previous) return;
     root_->SetFrame(Rect::At({}, structure.GetSize()));
     content_->SetFrame(Rect::At({0, stripHeight_}, current.GetSize()));
     Event event(kEventWindowBoundsChanged);
-    event.Set(kParamAttributes, (previous.GetSize() != current.GetSize() ? kBoundsSizeChanged : 0u) |
-                                    (previous.GetOrigin() != current.GetOrigin() ? kBoundsOriginChanged : 0u));
+    event.Set(kParamAttributes,
+              (previous.GetSize() != current.GetSize() ? kBoundsSizeChanged : 0u) |
+                  (previous.GetOrigin() != current.GetOrigin() ? kBoundsOriginChanged : 0u));
     event.Set(kParamPreviousBounds, previous);
     event.Set(kParamCurrentBounds, current);
     Send(event);

@@ -14,7 +14,8 @@ void Follow(double& start, double& length, int growth, bool moves, bool sizes, b
 
 void HIViewBinder::Bind(const CHIView& view, int32_t moveFlags, int32_t sizeFlags, const CHIView& leader) {
     HIViewBinder* binder = Find<HIViewBinder>(view, kKey);
-    if (binder && !leader && binder->superview_ == view->GetSuperview()) return binder->SetFlags(moveFlags, sizeFlags);
+    if (binder && !leader && binder->superview_ == view->GetSuperview())
+        return binder->SetFlags(moveFlags, sizeFlags);
     if (binder) binder->Detach();
     Attach<HIViewBinder>(view, moveFlags, sizeFlags, leader);
 }

@@ -17,8 +17,10 @@ void HIViewFadeAttachment::FadeView(const CHIView& view, int32_t direction, doub
     if (command && replaced && command != replaced) held.SendCommand(replaced);
 
     // One that is turned back while it waits for its delay has shown nothing yet.
-    if (fade->snapshot_ && !fade->snapshot_->IsLatentlyVisible() && direction != fade->direction_) fade->RemoveSnapshot();
-    const bool isThere = fade->snapshot_ ? direction == fade->direction_ : held.IsLatentlyVisible() == (direction == kFadeIn);
+    if (fade->snapshot_ && !fade->snapshot_->IsLatentlyVisible() && direction != fade->direction_)
+        fade->RemoveSnapshot();
+    const bool isThere =
+        fade->snapshot_ ? direction == fade->direction_ : held.IsLatentlyVisible() == (direction == kFadeIn);
     if (!isThere && held.GetSuperview()) {
         fade->command_ = command;
         return fade->Start(direction, seconds, delay);

@@ -4,8 +4,10 @@
 #include "ui/core/TScrollingView.h"
 #include "ui/core/Utilities.h"
 
-HIClipWatcherAttachment::HIClipWatcherAttachment(const CHIView& view, OSType key) : HIViewAttachment(view, key) {
-    for (auto type : {kEventControlBoundsChanged, kEventControlVisibilityChanged, kEventControlOwningWindowChanged})
+HIClipWatcherAttachment::HIClipWatcherAttachment(const CHIView& view, OSType key)
+    : HIViewAttachment(view, key) {
+    for (auto type :
+         {kEventControlBoundsChanged, kEventControlVisibilityChanged, kEventControlOwningWindowChanged})
         AddEventType(type);
     InstallAncestorHandlers();
 }
@@ -38,7 +40,10 @@ OSStatus HIClipWatcherAttachment::HandleAncestorEvent(TCarbonEvent&) {
 
 HIMouseTrackingAttachment::HIMouseTrackingAttachment(const CHIView& view, CMouseTrackingTarget* target,
                                                      int32_t reference, OSType key)
-    : HIClipWatcherAttachment(view, key), target_(target), reference_(reference), region_(*view, HIMouseTrackingAttachment::ComputeTrackingRegion()) {
+    : HIClipWatcherAttachment(view, key),
+      target_(target),
+      reference_(reference),
+      region_(*view, HIMouseTrackingAttachment::ComputeTrackingRegion()) {
     AddEventType(kEventMouseEntered);
     AddEventType(kEventMouseExited);
 }
@@ -46,7 +51,8 @@ HIMouseTrackingAttachment::HIMouseTrackingAttachment(const CHIView& view, CMouse
 OSStatus HIMouseTrackingAttachment::HandleEvent(TCarbonEvent& event) {
     const platform::TrackingRegion* region = event.Get(kParamTrackingRegion);
     if (!region) return HIClipWatcherAttachment::HandleEvent(event);
-    if (region == &region_ && target_) event.GetType() == kEventMouseEntered ? MouseEntered(event) : MouseExited(event);
+    if (region == &region_ && target_)
+        event.GetType() == kEventMouseEntered ? MouseEntered(event) : MouseExited(event);
     return kErrNotHandled;
 }
 
@@ -62,8 +68,10 @@ void HIMouseTrackingAttachment::UpdateTrackingRegion() {
 }
 
 void HIMouseTrackingAttachment::MouseEntered(TCarbonEvent& event) {
-    const CHIView overlay = CHIView::GetContentView(GetView().GetOwner(), false).FindSubviewByID(kOverlayID, false);
-    if (!IsCocoaModalUp() && (target_->alwaysTracks || !overlay.IsVisible())) target_->MouseEntered(event, reference_);
+    const CHIView overlay =
+        CHIView::GetContentView(GetView().GetOwner(), false).FindSubviewByID(kOverlayID, false);
+    if (!IsCocoaModalUp() && (target_->alwaysTracks || !overlay.IsVisible()))
+        target_->MouseEntered(event, reference_);
 }
 
 /// Also under an alert, or the button that opened it would keep its rollover look.
@@ -71,7 +79,8 @@ void HIMouseTrackingAttachment::MouseExited(TCarbonEvent& event) {
     target_->MouseExited(event, reference_);
 }
 
-HIViewBroadcaster::HIViewBroadcaster(const CHIView& view, int32_t message) : HIViewAttachment(view, kKey), message_(message) {
+HIViewBroadcaster::HIViewBroadcaster(const CHIView& view, int32_t message)
+    : HIViewAttachment(view, kKey), message_(message) {
     AddEventType(kEventControlHit);
 }
 
@@ -89,6 +98,7 @@ HIViewDragWindowAttachment::HIViewDragWindowAttachment(const CHIView& view, int3
 OSStatus HIViewDragWindowAttachment::HandleEvent(TCarbonEvent& event) {
     const WindowRef window = GetView().GetOwner();
     if (!window) return kErrNotHandled;
-    event.Get(kParamClickCount) == 2 && (flags_ & kDoubleClickCollapses) ? window->Collapse() : window->StartDrag();
+    event.Get(kParamClickCount) == 2 && (flags_ & kDoubleClickCollapses) ? window->Collapse()
+                                                                         : window->StartDrag();
     return noErr;
 }

@@ -16,12 +16,14 @@ std::optional<HIPoint> ReadPair(const std::string& key) {
     const platform::PropertyValue value = GetAppPreference(key);
     const std::string* text = value.As<std::string>();
     int first = 0, second = 0;
-    if (!text || std::sscanf(text->c_str(), "{%6d ,%6d", &first, &second) != 2 || first <= 0 || second <= 0) return {};
+    if (!text || std::sscanf(text->c_str(), "{%6d ,%6d", &first, &second) != 2 || first <= 0 || second <= 0)
+        return {};
     return HIPoint{double(first), double(second)};
 }
 
 const TWindowSaverAttachment* FindSaver(WindowRef window) {
-    return window ? HIObjectAttachment::Find<TWindowSaverAttachment>(*window, TWindowSaverAttachment::kKey) : nullptr;
+    return window ? HIObjectAttachment::Find<TWindowSaverAttachment>(*window, TWindowSaverAttachment::kKey)
+                  : nullptr;
 }
 
 }  // namespace
@@ -60,7 +62,8 @@ void TWindowSaverAttachment::Restore(bool visibleByDefault) const {
 }
 
 void TWindowSaverAttachment::RestorePosition() const {
-    if (const auto origin = ReadPair(positionKey_)) window_.SetContentBounds(HIRect::At(*origin, window_.GetContentBounds().GetSize()));
+    if (const auto origin = ReadPair(positionKey_))
+        window_.SetContentBounds(HIRect::At(*origin, window_.GetContentBounds().GetSize()));
 }
 
 void TWindowSaverAttachment::RestoreSize() const {

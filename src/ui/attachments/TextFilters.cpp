@@ -30,7 +30,8 @@ void CEditTextFilter::SetRequirements(bool required, int32_t maxLength) {
 
 bool CEditTextFilter::Validate(const TCFString& text) {
     if (isRequired_ && text.IsEmpty()) return Fail(::GetText(texts::kTextRequired));
-    if (maxLength_ > 0 && text.GetLength() > maxLength_) return Fail(::GetText(texts::kTextTooLong, std::to_string(maxLength_)));
+    if (maxLength_ > 0 && text.GetLength() > maxLength_)
+        return Fail(::GetText(texts::kTextTooLong, std::to_string(maxLength_)));
     return true;
 }
 
@@ -61,7 +62,8 @@ bool CIntegerEditTextFilter::Validate(const TCFString& text) {
         const int64_t number = text.ToLongLong(0, &isNumber);
         if (!isNumber) return Fail(::GetText(texts::kNotANumber));
         if (number < range_->minimum || number > range_->maximum)
-            return Fail(::GetText(texts::kNumberOutOfRange, std::to_string(range_->minimum), std::to_string(range_->maximum)));
+            return Fail(::GetText(texts::kNumberOutOfRange, std::to_string(range_->minimum),
+                                  std::to_string(range_->maximum)));
     }
     return CEditTextFilter::Validate(text);
 }
@@ -74,18 +76,21 @@ bool CEMailEditTextFilter::AcceptCharacter(char32_t character) {
 bool CEMailEditTextFilter::Validate(const TCFString& text) {
     const std::u16string& address = text.GetUTF16();
     const size_t at = address.find('@');
-    const bool isAddress = at != address.npos && address.find_first_of(u"@_", at + 1) == address.npos &&
-                           address.find('.', at) != address.npos &&
-                           std::ranges::all_of(address, [this](char16_t unit) { return AcceptCharacter(unit); });
+    const bool isAddress =
+        at != address.npos && address.find_first_of(u"@_", at + 1) == address.npos &&
+        address.find('.', at) != address.npos &&
+        std::ranges::all_of(address, [this](char16_t unit) { return AcceptCharacter(unit); });
     if (isAddress) return CEditTextFilter::Validate(text);
     return reportsErrors_ && Fail(::GetText(texts::kNotAnEMailAddress));
 }
 
-CEditTextFilterAttachment::CEditTextFilterAttachment(const CHIView& view, std::unique_ptr<CEditTextFilter> filter,
+CEditTextFilterAttachment::CEditTextFilterAttachment(const CHIView& view,
+                                                     std::unique_ptr<CEditTextFilter> filter,
                                                      bool returnSendsCommand)
     : HIViewAttachment(view, kKey), filter_(std::move(filter)), returnSendsCommand_(returnSendsCommand) {
     filter_->view_ = view.Get();
-    for (auto type : {kEventRawKeyDown, kEventRawKeyRepeat, kEventCommandProcess, kEventTextShouldChange}) AddEventType(type);
+    for (auto type : {kEventRawKeyDown, kEventRawKeyRepeat, kEventCommandProcess, kEventTextShouldChange})
+        AddEventType(type);
 }
 
 OSStatus CEditTextFilterAttachment::HandleEvent(TCarbonEvent& event) {
@@ -98,7 +103,8 @@ OSStatus CEditTextFilterAttachment::HandleEvent(TCarbonEvent& event) {
 }
 
 bool CEditTextFilterAttachment::AcceptsText(const TCFString& text) const {
-    return std::ranges::all_of(text.GetUTF16(), [this](char16_t unit) { return filter_->AcceptCharacter(unit); });
+    return std::ranges::all_of(text.GetUTF16(),
+                               [this](char16_t unit) { return filter_->AcceptCharacter(unit); });
 }
 
 OSStatus CEditTextFilterAttachment::HandleKeyEvent(TCarbonEvent& event) {
@@ -124,8 +130,12 @@ OSStatus CEditTextFilterAttachment::PassOn(TCarbonEvent& event) {
     return status;
 }
 
-HIViewTextChangeAttachment::HIViewTextChangeAttachment(const CHIView& view, OSType command, bool rejectsReturn, bool digitsOnly)
-    : HIViewAttachment(view, kKey), command_(command), rejectsReturn_(rejectsReturn), digitsOnly_(digitsOnly) {
+HIViewTextChangeAttachment::HIViewTextChangeAttachment(const CHIView& view, OSType command,
+                                                       bool rejectsReturn, bool digitsOnly)
+    : HIViewAttachment(view, kKey),
+      command_(command),
+      rejectsReturn_(rejectsReturn),
+      digitsOnly_(digitsOnly) {
     AddEventType(kEventTextDidChange);
     AddEventType(kEventTextShouldChange);
     if (rejectsReturn) AddEventType(kEventTextInput);
@@ -134,7 +144,8 @@ HIViewTextChangeAttachment::HIViewTextChangeAttachment(const CHIView& view, OSTy
 OSStatus HIViewTextChangeAttachment::HandleEvent(TCarbonEvent& event) {
     if (event.GetType() == kEventTextShouldChange)
         return Allows(event.Get(kParamText), event.Get(kParamPosition)) ? kErrNotHandled : kErrCancelled;
-    if (event.GetType() == kEventTextInput) return IsReturn(event.Get(kParamCharacter)) ? noErr : kErrNotHandled;
+    if (event.GetType() == kEventTextInput)
+        return IsReturn(event.Get(kParamCharacter)) ? noErr : kErrNotHandled;
     const OSStatus status = event.CallNextHandler();
     GetView().SendCommand(command_);
     return status;
@@ -144,6 +155,7 @@ bool HIViewTextChangeAttachment::Allows(std::string_view text, int position) con
     if (rejectsLeadingZero_ && position == 0 && text.starts_with('0')) return false;
     return std::ranges::all_of(text, [this](char character) {
         if (rejectsReturn_ && IsReturn(character)) return false;
-        return !digitsOnly_ || IsDigit(character) || (allowsColon_ && character == ':') || (allowsMinus_ && character == '-');
+        return !digitsOnly_ || IsDigit(character) || (allowsColon_ && character == ':') ||
+               (allowsMinus_ && character == '-');
     });
 }

@@ -91,7 +91,8 @@ TCFString CHIView::GetText() const {
 }
 
 void CHIView::SetText(const TCFString& text) const {
-    if (view_) view_->As<platform::StaticText>() ? SetStaticText(text) : view_->SetText(text.GetUTF8CString());
+    if (view_)
+        view_->As<platform::StaticText>() ? SetStaticText(text) : view_->SetText(text.GetUTF8CString());
 }
 
 TCFString CHIView::GetStaticText() const {
@@ -122,7 +123,8 @@ int32_t CHIView::GetValue() const {
 }
 
 void CHIView::SetValue(int32_t value) const {
-    if ((*this)->As<platform::EditText>() || view_->As<platform::StaticText>()) return SetText(std::to_string(value));
+    if ((*this)->As<platform::EditText>() || view_->As<platform::StaticText>())
+        return SetText(std::to_string(value));
     view_->SetValue(value);
 }
 
@@ -181,7 +183,8 @@ HIRect CHIView::GetVisibleRect() const {
 bool CHIView::IsInteractive() const {
     using namespace platform;
     if (!view_) return false;
-    if (GetFeatures() & (kFeatureTracking | kFeatureFocusOnClick | kFeatureRadio | kFeatureClickActivation)) return true;
+    if (GetFeatures() & (kFeatureTracking | kFeatureFocusOnClick | kFeatureRadio | kFeatureClickActivation))
+        return true;
     const OSType kind = GetKind().kind;
     return kind != FourCC("T6Pi") && kind != kKindStaticText && GetID().signature != FourCC("C3LL");
 }

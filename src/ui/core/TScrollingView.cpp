@@ -134,7 +134,8 @@ void TScrollingView::DrawBackground(const Region&, Canvas& canvas, const HIRect&
     if (drawsBackground_) canvas.FillRect(rect, backgroundColor_);
     if (drawsBackground_ && backgroundImage_) {
         const HISize size = backgroundImage_.GetSize();
-        canvas.DrawImage(backgroundImage_.image, rect.Inset((rect.width - size.width) / 2, (rect.height - size.height) / 2),
+        canvas.DrawImage(backgroundImage_.image,
+                         rect.Inset((rect.width - size.width) / 2, (rect.height - size.height) / 2),
                          backgroundAlpha_);
     }
     if (!drawsFrame_) return;
@@ -144,16 +145,21 @@ void TScrollingView::DrawBackground(const Region&, Canvas& canvas, const HIRect&
 }
 
 TScrollContainerView::TScrollContainerView(platform::View& view) : TContainerView(view) {
-    ChangeAutoInvalidateFlags(kAutoInvalidateOnActivate | kAutoInvalidateOnHilite | kAutoInvalidateOnEnable, 0);
-    scrollHandler_.Install(view, {kEventScrollableGetInfo, kEventScrollableScrollTo, kEventControlAddedSubview,
-                                  kEventControlRemovingSubview});
+    ChangeAutoInvalidateFlags(kAutoInvalidateOnActivate | kAutoInvalidateOnHilite | kAutoInvalidateOnEnable,
+                              0);
+    scrollHandler_.Install(view, {kEventScrollableGetInfo, kEventScrollableScrollTo,
+                                  kEventControlAddedSubview, kEventControlRemovingSubview});
 }
 
 OSStatus TScrollContainerView::HandleScrollEvent(TCarbonEvent& event) {
     const CHIView subview = event.Get(kParamView);
     switch (event.GetType()) {
-        case kEventScrollableGetInfo: GetScrollInfo(event); break;
-        case kEventScrollableScrollTo: ScrollToEvent(event); break;
+        case kEventScrollableGetInfo:
+            GetScrollInfo(event);
+            break;
+        case kEventScrollableScrollTo:
+            ScrollToEvent(event);
+            break;
         case kEventControlAddedSubview:
             if (subview.GetID() != TPostDrawEnablerView::kID) HoldScrollingSubview(subview);
             break;
@@ -187,7 +193,9 @@ void TScrollContainerView::ScrollToEvent(const TCarbonEvent& event) {
     if (!content) return;
     const HIPoint origin = event.Get(kParamOrigin);
     const bool wasScrolling = std::exchange(isScrolling_, true);
-    CatchAndReport("scrolling", [&] { content->ScrollTo({std::max(0.0, origin.x), std::max(0.0, origin.y)}); });
+    CatchAndReport("scrolling", [&] {
+        content->ScrollTo({std::max(0.0, origin.x), std::max(0.0, origin.y)});
+    });
     isScrolling_ = wasScrolling;
 }
 
@@ -196,7 +204,8 @@ void TScrollContainerView::HandleMessage(int32_t message, void*) {
 }
 
 void TScrollContainerView::ScrollInfoChanged() {
-    if (!isScrolling_ && view_.GetSuperview()) view_.GetSuperview()->Send(TCarbonEvent(kEventScrollableInfoChanged));
+    if (!isScrolling_ && view_.GetSuperview())
+        view_.GetSuperview()->Send(TCarbonEvent(kEventScrollableInfoChanged));
 }
 
 HISize TScrollContainerView::GetImageSize() const {
@@ -270,12 +279,14 @@ OSStatus TScrollContainerView::DragReceive(Drag& drag) {
 }
 
 void TScrollContainerView::DrawDropFeedback(const Region& dirty, Canvas& canvas) {
-    if (TScrollingView* content = GetScrollingView()) content->DrawContainerDropFeedback(dirty, canvas, Bounds());
+    if (TScrollingView* content = GetScrollingView())
+        content->DrawContainerDropFeedback(dirty, canvas, Bounds());
     TViewPlus::DrawDropFeedback(dirty, canvas);
 }
 
 void TScrollContainerView::DrawDropFrame(Canvas& canvas, const HIRect& rect) {
     if (!dropFrameColor_) return TViewPlus::DrawDropFrame(canvas, rect);
     StrokeDropFrame(canvas, rect, *dropFrameColor_);
-    StrokeDropFrame(canvas, rect.Inset(1.5, 1.5), dropFrameColor_->WithAlpha(dropFrameColor_->alpha / 255.0 / 2));
+    StrokeDropFrame(canvas, rect.Inset(1.5, 1.5),
+                    dropFrameColor_->WithAlpha(dropFrameColor_->alpha / 255.0 / 2));
 }

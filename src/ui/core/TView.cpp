@@ -7,7 +7,8 @@ namespace {
 constexpr platform::Key<std::shared_ptr<TObject>> kThis{FourCC("This")};
 
 template <class T>
-OSStatus Answer(TCarbonEvent& event, platform::Key<T> key, std::type_identity_t<T> value, OSStatus status = noErr) {
+OSStatus Answer(TCarbonEvent& event, platform::Key<T> key, std::type_identity_t<T> value,
+                OSStatus status = noErr) {
     if (status == noErr) event.Set(key, std::move(value));
     return status;
 }
@@ -55,8 +56,8 @@ TView::TView(platform::View& view) : TObject(view) {
     controlHandler_.Install(
         view, {kEventCommandProcess, kEventCommandUpdateStatus, kEventControlInitialize, kEventControlDraw,
                kEventControlHitTest, kEventControlGetPartRegion, kEventControlGetOptimalBounds,
-               kEventControlBoundsChanged, kEventControlTrack, kEventControlGetSizeConstraints, kEventControlHit,
-               kEventControlHiliteChanged, kEventControlActivate, kEventControlDeactivate,
+               kEventControlBoundsChanged, kEventControlTrack, kEventControlGetSizeConstraints,
+               kEventControlHit, kEventControlHiliteChanged, kEventControlActivate, kEventControlDeactivate,
                kEventControlValueFieldChanged, kEventControlTitleChanged, kEventControlEnabledStateChanged,
                kEventControlOwningWindowChanged, kEventControlVisibilityChanged});
 }
@@ -68,7 +69,8 @@ void TView::PrintDebugInfo() const {
 
 OSStatus TView::ActivateInterface(OSType interface) {
     if (interface == kDragAndDrop) {
-        for (auto type : {kEventControlDragEnter, kEventControlDragLeave, kEventControlDragWithin, kEventControlDragReceive})
+        for (auto type : {kEventControlDragEnter, kEventControlDragLeave, kEventControlDragWithin,
+                          kEventControlDragReceive})
             controlHandler_.AddEventType(type);
     } else if (interface == kKeyboardFocus) {
         for (auto type : {kEventControlSetFocusPart, kEventTextInput}) controlHandler_.AddEventType(type);
@@ -81,8 +83,10 @@ OSStatus TView::ControlEventProc(TCarbonEvent& event) {
     const StBlockMainThreadSwitches guard(type == kEventControlDraw || type == kEventControlDragEnter ||
                                           type == kEventControlDragWithin || type == kEventControlDragLeave);
     // A command that has failed half way must not be carried out by somebody else as well.
-    const bool endsOnException = type == kEventCommandProcess || type == kEventCommandUpdateStatus || type == kEventControlSetFocusPart;
-    return AnswerEvent("view", [&] { return HandleControlEvent(event); }, endsOnException ? noErr : kErrNotHandled);
+    const bool endsOnException = type == kEventCommandProcess || type == kEventCommandUpdateStatus ||
+                                 type == kEventControlSetFocusPart;
+    return AnswerEvent(
+        "view", [&] { return HandleControlEvent(event); }, endsOnException ? noErr : kErrNotHandled);
 }
 
 OSStatus TView::HandleControlEvent(TCarbonEvent& event) {
@@ -91,13 +95,22 @@ OSStatus TView::HandleControlEvent(TCarbonEvent& event) {
     double baseline = 0;
     OSStatus status = noErr;
     switch (event.GetType()) {
-        case kEventCommandProcess: return ProcessCommand(event.Get(kParamCommand));
-        case kEventCommandUpdateStatus: return UpdateCommandStatus(event.Get(kParamCommand));
-        case kEventTextInput: return TextInput(event);
-        case kEventControlInitialize: view_.SetKind(GetKind()); return Answer(event, kParamFeatures, GetBehaviors());
-        case kEventControlDraw: Draw(*event.Get(kParamRegion), *event.Get(kParamCanvas)); return noErr;
-        case kEventControlHitTest: return Answer(event, kParamPart, HitTest(event.Get(kParamMouse)));
-        case kEventControlHit: return ControlHit(event.Get(kParamPart), event.Get(kParamModifiers));
+        case kEventCommandProcess:
+            return ProcessCommand(event.Get(kParamCommand));
+        case kEventCommandUpdateStatus:
+            return UpdateCommandStatus(event.Get(kParamCommand));
+        case kEventTextInput:
+            return TextInput(event);
+        case kEventControlInitialize:
+            view_.SetKind(GetKind());
+            return Answer(event, kParamFeatures, GetBehaviors());
+        case kEventControlDraw:
+            Draw(*event.Get(kParamRegion), *event.Get(kParamCanvas));
+            return noErr;
+        case kEventControlHitTest:
+            return Answer(event, kParamPart, HitTest(event.Get(kParamMouse)));
+        case kEventControlHit:
+            return ControlHit(event.Get(kParamPart), event.Get(kParamModifiers));
         case kEventControlGetPartRegion:
             if (const auto shape = GetPartShape(event.Get(kParamPart))) {
                 *event.Get(kParamRegion) = *shape;
@@ -110,16 +123,25 @@ OSStatus TView::HandleControlEvent(TCarbonEvent& event) {
         case kEventControlGetSizeConstraints:
             status = GetSizeConstraints(size, maximum);
             return Answer(event, kParamMinimumSize, size, Answer(event, kParamMaximumSize, maximum, status));
-        case kEventControlTrack: status = Track(event, part); return Answer(event, kParamPart, part, status);
+        case kEventControlTrack:
+            status = Track(event, part);
+            return Answer(event, kParamPart, part, status);
         case kEventControlSetFocusPart:
             status = SetFocusPart(event.Get(kParamPart), part);
             return Answer(event, kParamPart, part, status);
         case kEventControlDragEnter:
-            return Answer(event, kParamAcceptsDrop, true, DragEnter(*event.Get(kParamDrag)) ? noErr : kErrNotHandled);
-        case kEventControlDragWithin: DragWithin(*event.Get(kParamDrag)); return noErr;
-        case kEventControlDragLeave: DragLeave(*event.Get(kParamDrag)); return noErr;
-        case kEventControlDragReceive: return DragReceive(*event.Get(kParamDrag));
-        default: return HandleChange(event);
+            return Answer(event, kParamAcceptsDrop, true,
+                          DragEnter(*event.Get(kParamDrag)) ? noErr : kErrNotHandled);
+        case kEventControlDragWithin:
+            DragWithin(*event.Get(kParamDrag));
+            return noErr;
+        case kEventControlDragLeave:
+            DragLeave(*event.Get(kParamDrag));
+            return noErr;
+        case kEventControlDragReceive:
+            return DragReceive(*event.Get(kParamDrag));
+        default:
+            return HandleChange(event);
     }
 }
 
@@ -127,10 +149,15 @@ OSStatus TView::HandleChange(TCarbonEvent& event) {
     uint32_t change = 0;
     switch (event.GetType()) {
         case kEventControlBoundsChanged:
-            BoundsChanged(event.Get(kParamAttributes), event.Get(kParamPreviousBounds), event.Get(kParamCurrentBounds));
+            BoundsChanged(event.Get(kParamAttributes), event.Get(kParamPreviousBounds),
+                          event.Get(kParamCurrentBounds));
             break;
-        case kEventControlOwningWindowChanged: OwningWindowChanged(event.Get(kParamPreviousWindow), event.Get(kParamWindow)); break;
-        case kEventControlVisibilityChanged: VisibilityChanged(); break;
+        case kEventControlOwningWindowChanged:
+            OwningWindowChanged(event.Get(kParamPreviousWindow), event.Get(kParamWindow));
+            break;
+        case kEventControlVisibilityChanged:
+            VisibilityChanged();
+            break;
         case kEventControlHiliteChanged:
             HiliteChanged(event.Get(kParamPreviousPart), event.Get(kParamPart));
             change = kAutoInvalidateOnHilite;
@@ -152,7 +179,8 @@ OSStatus TView::HandleChange(TCarbonEvent& event) {
             EnabledStateChanged();
             change = kAutoInvalidateOnEnable;
             break;
-        default: return kErrNotHandled;
+        default:
+            return kErrNotHandled;
     }
     if (autoInvalidate_ & change) Invalidate();
     return noErr;

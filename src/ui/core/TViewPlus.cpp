@@ -4,6 +4,8 @@
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/core/Utilities.h"
 
+#include <utility>
+
 using platform::Canvas;
 using platform::Drag;
 using platform::Region;
@@ -27,9 +29,9 @@ void TViewPlus::ApplyNibPropertiesInTree(const CHIView& view) {
 }
 
 OSStatus TViewPlus::Initialize(TCarbonEvent& event) {
-    handler_.Install(view_, {kEventControlGetClickActivation, kEventControlInterceptSubviewClick, kEventControlClick,
-                             kEventControlContextualMenuClick, kEventControlAddedSubview, kEventCommandProcess,
-                             kEventAccessibleDescribe, kEventAccessibleChildAtPoint});
+    handler_.Install(view_, {kEventControlGetClickActivation, kEventControlInterceptSubviewClick,
+                             kEventControlClick, kEventControlContextualMenuClick, kEventControlAddedSubview,
+                             kEventCommandProcess, kEventAccessibleDescribe, kEventAccessibleChildAtPoint});
     FinishInitialize(event);
     return noErr;
 }
@@ -37,41 +39,55 @@ OSStatus TViewPlus::Initialize(TCarbonEvent& event) {
 OSStatus TViewPlus::ActivateInterface(OSType interface) {
     TView::ActivateInterface(interface);
     const CHIView view = GetView();
-    if (interface == kDragAndDrop && (GetBehaviors() & platform::kFeatureEmbedding)) return ActivateInterface(kPostDraw);
+    if (interface == kDragAndDrop && (GetBehaviors() & platform::kFeatureEmbedding))
+        return ActivateInterface(kPostDraw);
     if (interface == kPostDraw && !view.FindSubviewByID(TPostDrawEnablerView::kID, false))
         view.AddSubview(TPostDrawEnablerView::Create(Bounds()));
-    if (interface == kMouseTracking && !HIViewAttachment::Find<HIMouseTrackingAttachment>(view, HIMouseTrackingAttachment::kKey))
+    if (interface == kMouseTracking &&
+        !HIViewAttachment::Find<HIMouseTrackingAttachment>(view, HIMouseTrackingAttachment::kKey))
         Attach<HIMouseTrackingAttachment>(view, this);
     return noErr;
 }
 
 OSStatus TViewPlus::DeactivateInterface(OSType interface) {
     if (interface != kPostDraw) return kErrBadParameter;
-    if (const CHIView enabler = GetView().FindSubviewByID(TPostDrawEnablerView::kID, false)) enabler.RemoveFromSuperview();
+    if (const CHIView enabler = GetView().FindSubviewByID(TPostDrawEnablerView::kID, false))
+        enabler.RemoveFromSuperview();
     return noErr;
 }
 
 OSStatus TViewPlus::EventHandlerThunk(TCarbonEvent& event) {
-    return AnswerEventOrCode("view", [&] { return HandleEvent(event); }, kErrNotHandled);
+    return AnswerEventOrCode(
+        "view", [&] { return HandleEvent(event); }, kErrNotHandled);
 }
 
 OSStatus TViewPlus::HandleEvent(TCarbonEvent& event) {
     switch (event.GetType()) {
-        case kEventCommandProcess: return HandleCommand(event.Get(kParamCommand), event);
-        case kEventControlContextualMenuClick: return ContextualMenuClick(event);
-        case kEventControlClick: return Click(event);
-        case kEventControlAddedSubview: return SubviewAdded(event);
+        case kEventCommandProcess:
+            return HandleCommand(event.Get(kParamCommand), event);
+        case kEventControlContextualMenuClick:
+            return ContextualMenuClick(event);
+        case kEventControlClick:
+            return Click(event);
+        case kEventControlAddedSubview:
+            return SubviewAdded(event);
         case kEventControlInterceptSubviewClick:
-        case kEventMouseDown: return MouseDown(event);
-        case kEventControlGetClickActivation: event.Set(kParamClickActivation, GetClickActivation(event)); return noErr;
-        case kEventAccessibleDescribe: Describe(*event.Get(kParamAccessible)); return noErr;
+        case kEventMouseDown:
+            return MouseDown(event);
+        case kEventControlGetClickActivation:
+            event.Set(kParamClickActivation, GetClickActivation(event));
+            return noErr;
+        case kEventAccessibleDescribe:
+            Describe(*event.Get(kParamAccessible));
+            return noErr;
         case kEventAccessibleChildAtPoint:
             if (const auto child = HitTestAccessibleChild(event.Get(kParamMouse))) {
                 event.Set(kParamPosition, *child);
                 return noErr;
             }
             [[fallthrough]];
-        default: return kErrNotHandled;
+        default:
+            return kErrNotHandled;
     }
 }
 
@@ -98,7 +114,8 @@ OSStatus TViewPlus::ContextualMenuClick(TCarbonEvent& event) {
 }
 
 OSStatus TViewPlus::SubviewAdded(TCarbonEvent&) {
-    if (const CHIView enabler = GetView().FindSubviewByID(TPostDrawEnablerView::kID, false)) enabler.BringToFront();
+    if (const CHIView enabler = GetView().FindSubviewByID(TPostDrawEnablerView::kID, false))
+        enabler.BringToFront();
     return kErrNotHandled;
 }
 
@@ -150,7 +167,8 @@ bool TViewPlus::DragLeave(Drag&) {
 }
 
 OSStatus TViewPlus::DragReceive(Drag& drag) {
-    const OSStatus status = AnswerEventOrCode("drop", [&] { return ReceiveDrag(drag); }, kErrDragNotAccepted);
+    const OSStatus status = AnswerEventOrCode(
+        "drop", [&] { return ReceiveDrag(drag); }, kErrDragNotAccepted);
     SetDragHilite(false);
     return status;
 }
@@ -172,7 +190,8 @@ OSStatus TViewPlus::ReceiveDrag(Drag& drag) {
         ReceiveDrop(drag);
     } else {
         for (const auto& item : drag.pasteboard.items)
-            ReceiveDragItem(drag, item, HIRect::At(GlobalPointToView(item.bounds.GetOrigin()), item.bounds.GetSize()));
+            ReceiveDragItem(drag, item,
+                            HIRect::At(GlobalPointToView(item.bounds.GetOrigin()), item.bounds.GetSize()));
     }
     return noErr;
 }
@@ -189,7 +208,8 @@ std::optional<CDropData> TViewPlus::CreateDropData(Drag& drag) {
     CDropData data;
     data.itemType = flavor.value_or(0);
     for (const auto& item : drag.pasteboard.items)
-        if (const auto* bytes = item.Find(data.itemType); bytes && !bytes->empty()) data.items.push_back(*bytes);
+        if (const auto* bytes = item.Find(data.itemType); bytes && !bytes->empty())
+            data.items.push_back(*bytes);
     if (flavor && data.items.empty()) return {};
 
     FocusForDrop();
@@ -218,7 +238,8 @@ void TViewPlus::DrawDropHilite(const Region&, Canvas& canvas) {
 }
 
 void TViewPlus::DrawDropFrame(Canvas& canvas, const HIRect& rect) {
-    StrokeDropFrame(canvas, rect, GetThemeColor(platform::ThemeColor::kSelectionEdge, GetAppearance(view_)).WithAlpha(0.9));
+    StrokeDropFrame(canvas, rect,
+                    GetThemeColor(platform::ThemeColor::kSelectionEdge, GetAppearance(view_)).WithAlpha(0.9));
 }
 
 void TViewPlus::StrokeDropFrame(Canvas& canvas, const HIRect& rect, platform::Color color) {
@@ -232,5 +253,6 @@ TPostDrawEnablerView::TPostDrawEnablerView(platform::View& view) : TViewPlus(vie
 }
 
 void TPostDrawEnablerView::Draw(const Region& dirty, Canvas& canvas) {
-    if (TViewPlus* host = TViewPlus::FromHIView(view_.GetSuperview(), false)) host->DrawDropFeedback(dirty, canvas);
+    if (TViewPlus* host = TViewPlus::FromHIView(view_.GetSuperview(), false))
+        host->DrawDropFeedback(dirty, canvas);
 }

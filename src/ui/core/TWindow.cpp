@@ -5,6 +5,7 @@
 #include "ui/core/Utilities.h"
 
 #include <map>
+#include <utility>
 
 using platform::Layout;
 using platform::Ref;
@@ -24,7 +25,7 @@ auto WithLayout(const Function& use) {
 }
 
 OSStatus ReportLayoutFault(const std::function<void()>& use) {
-    return CatchAndReport("reading a layout", use) ? noErr : kErrLayoutNotFound;
+    return CatchAndReport("reading a layout", use) ? OSStatus(noErr) : kErrLayoutNotFound;
 }
 
 Layout OpenLayout(const TCFString& name, const CBundle* bundle) {
@@ -56,13 +57,16 @@ OSStatus StNibReference::CreateWindow(const TCFString& windowName, Ref<Window>& 
     return ReportLayoutFault([&] { window = layout_->CreateWindow(windowName.GetUTF8CString()); });
 }
 
-Ref<Window> CreateWindowFromNibCached(const TCFString& nibName, const TCFString& windowName, const CBundle* bundle) {
-    return WithLayout([&] { return GetCachedLayout(nibName, bundle).CreateWindow(windowName.GetUTF8CString()); });
+Ref<Window> CreateWindowFromNibCached(const TCFString& nibName, const TCFString& windowName,
+                                      const CBundle* bundle) {
+    return WithLayout(
+        [&] { return GetCachedLayout(nibName, bundle).CreateWindow(windowName.GetUTF8CString()); });
 }
 
-TCFString LoadNibWindowContentIntoView(const CHIView& target, const TCFString& nibName, const TCFString& windowName,
-                                       const CBundle* bundle) {
-    return WithLayout([&] { return GetCachedLayout(nibName, bundle).FillView(windowName.GetUTF8CString(), *target); });
+TCFString LoadNibWindowContentIntoView(const CHIView& target, const TCFString& nibName,
+                                       const TCFString& windowName, const CBundle* bundle) {
+    return WithLayout(
+        [&] { return GetCachedLayout(nibName, bundle).FillView(windowName.GetUTF8CString(), *target); });
 }
 
 TWindow::~TWindow() {
@@ -85,7 +89,8 @@ OSStatus TWindow::AttachWindowRef(Ref<Window> window) {
     window_ = std::move(window);
     AddEventTypes({kEventWindowClose, kEventWindowActivated, kEventWindowDeactivated, kEventWindowDispose,
                    kEventWindowDrawContent, kEventWindowBoundsChanged, kEventWindowGetIdealSize,
-                   kEventWindowGetMinimumSize, kEventWindowGetMaximumSize, kEventCommandProcess, kEventCommandUpdateStatus});
+                   kEventWindowGetMinimumSize, kEventWindowGetMaximumSize, kEventCommandProcess,
+                   kEventCommandUpdateStatus});
     window_->GetData().Set(kWindowObject, this);
     return noErr;
 }
@@ -145,21 +150,34 @@ OSStatus TWindow::HandleEvent(TCarbonEvent& event) {
         return noErr;
     };
     switch (event.GetType()) {
-        case kEventCommandUpdateStatus: return UpdateCommandStatus(event.Get(kParamCommand)) ? noErr : kErrNotHandled;
-        case kEventCommandProcess: return ProcessCommand(event.Get(kParamCommand), event) ? noErr : kErrNotHandled;
-        case kEventWindowDrawContent: return afterTheOthers(&TWindow::DrawContent);
-        case kEventWindowActivated: return afterTheOthers(&TWindow::Activated);
-        case kEventWindowDeactivated: return afterTheOthers(&TWindow::Deactivated);
-        case kEventWindowBoundsChanged: event.Get(kParamAttributes) & kBoundsSizeChanged ? Resized() : Moved(); return noErr;
-        case kEventWindowClose: Close(); return noErr;
-        case kEventWindowGetIdealSize: return AnswerSize(event, GetIdealSize());
-        case kEventWindowGetMinimumSize: return AnswerSize(event, GetMinimumSize());
-        case kEventWindowGetMaximumSize: return AnswerSize(event, GetMaximumSize());
+        case kEventCommandUpdateStatus:
+            return UpdateCommandStatus(event.Get(kParamCommand)) ? noErr : kErrNotHandled;
+        case kEventCommandProcess:
+            return ProcessCommand(event.Get(kParamCommand), event) ? noErr : kErrNotHandled;
+        case kEventWindowDrawContent:
+            return afterTheOthers(&TWindow::DrawContent);
+        case kEventWindowActivated:
+            return afterTheOthers(&TWindow::Activated);
+        case kEventWindowDeactivated:
+            return afterTheOthers(&TWindow::Deactivated);
+        case kEventWindowBoundsChanged:
+            event.Get(kParamAttributes) & kBoundsSizeChanged ? Resized() : Moved();
+            return noErr;
+        case kEventWindowClose:
+            Close();
+            return noErr;
+        case kEventWindowGetIdealSize:
+            return AnswerSize(event, GetIdealSize());
+        case kEventWindowGetMinimumSize:
+            return AnswerSize(event, GetMinimumSize());
+        case kEventWindowGetMaximumSize:
+            return AnswerSize(event, GetMaximumSize());
         case kEventWindowDispose:
             RemoveHandler();
             std::exchange(window_, nullptr)->GetData().Set(kWindowObject, nullptr);
             [[fallthrough]];
-        default: return kErrNotHandled;
+        default:
+            return kErrNotHandled;
     }
 }
 
@@ -202,11 +220,16 @@ bool TWindowPlus::UpdateCommandStatus(const HICommand& command) {
 
 OSStatus TWindowPlus::HandleEvent(TCarbonEvent& event) {
     switch (event.GetType()) {
-        case kEventWindowConstrain: GetWindow().ConstrainToScreen(); return noErr;
-        case kEventWindowGetClickActivation: event.Set(kParamClickActivation, GetClickActivation(event)); return noErr;
+        case kEventWindowConstrain:
+            GetWindow().ConstrainToScreen();
+            return noErr;
+        case kEventWindowGetClickActivation:
+            event.Set(kParamClickActivation, GetClickActivation(event));
+            return noErr;
         case kEventCommandUpdateStatus:
             if (FindSheetOfWindow(GetWindowRef())) return kErrNotHandled;
             [[fallthrough]];
-        default: return TWindow::HandleEvent(event);
+        default:
+            return TWindow::HandleEvent(event);
     }
 }

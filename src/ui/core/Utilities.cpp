@@ -34,11 +34,16 @@ bool IsShiftKeyDown(const TCarbonEvent* event) {
 
 bool IsKeyDown(char32_t key, const TCarbonEvent* event) {
     switch (key) {
-        case kKeyCodeCommand: return GetKeyModifiers(event) & kCommandKey;
-        case kKeyCodeShift: return GetKeyModifiers(event) & kShiftKey;
-        case kKeyCodeOption: return GetKeyModifiers(event) & kOptionKey;
-        case kKeyCodeControl: return GetKeyModifiers(event) & kControlKey;
-        default: return platform::IsCharacterKeyDown(key);
+        case kKeyCodeCommand:
+            return GetKeyModifiers(event) & kCommandKey;
+        case kKeyCodeShift:
+            return GetKeyModifiers(event) & kShiftKey;
+        case kKeyCodeOption:
+            return GetKeyModifiers(event) & kOptionKey;
+        case kKeyCodeControl:
+            return GetKeyModifiers(event) & kControlKey;
+        default:
+            return platform::IsCharacterKeyDown(key);
     }
 }
 
@@ -69,7 +74,8 @@ bool IsSheetWindow(WindowRef window) {
 
 WindowRef FindSheetOfWindow(WindowRef window) {
     for (const auto& sheet : Window::GetAll())
-        if (sheet->IsVisible() && IsSheetWindow(sheet.get()) && sheet->GetParent() == window) return sheet.get();
+        if (sheet->IsVisible() && IsSheetWindow(sheet.get()) && sheet->GetParent() == window)
+            return sheet.get();
     return nullptr;
 }
 

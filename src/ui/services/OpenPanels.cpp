@@ -24,7 +24,8 @@ std::vector<TFSSpec> Run(const OpenPanel& panel, Kind kind) {
     const StModalWindow modal(StModalWindow::kPanel);
     std::vector<TFSSpec> chosen;
     for (const std::string& path : dialog.Run()) chosen.emplace_back(path);
-    if (panel.filter && panel.filter->accepts && std::erase_if(chosen, std::not_fn(panel.filter->accepts))) platform::Beep();
+    if (panel.filter && panel.filter->accepts && std::erase_if(chosen, std::not_fn(panel.filter->accepts)))
+        platform::Beep();
     return chosen;
 }
 
@@ -35,8 +36,9 @@ std::optional<TFSSpec> First(const std::vector<TFSSpec>& chosen) {
 }  // namespace
 
 OpenPanelFilter OVImageFileFilter() {
-    return {GetText(texts::kPictureFiles), platform::GetImageFileEndings(),
-            [](const TFSSpec& item) { return item.IsFolder() || platform::IsImageFile(item.GetPOSIXPath()); }};
+    return {GetText(texts::kPictureFiles), platform::GetImageFileEndings(), [](const TFSSpec& item) {
+                return item.IsFolder() || platform::IsImageFile(item.GetPOSIXPath());
+            }};
 }
 
 std::vector<TFSSpec> ChooseFilesWithOpenPanel(const OpenPanel& panel) {

@@ -21,7 +21,8 @@ TFSSpec FindFirstRecording(const std::vector<uint8_t>& bytes) {
 
 std::optional<TFSSpec> GetPasteboardItemSourceFile(const platform::PasteboardItem& item) {
     const auto* recordings = item.Find(kFlavorRecordings);
-    const TFSSpec file = item.GetPath().empty() && recordings ? FindFirstRecording(*recordings) : TFSSpec(item.GetPath());
+    const TFSSpec file =
+        item.GetPath().empty() && recordings ? FindFirstRecording(*recordings) : TFSSpec(item.GetPath());
     return file.IsValid() ? std::optional(file) : std::nullopt;
 }
 
@@ -29,7 +30,8 @@ bool PasteboardHasImage(const platform::Pasteboard& pasteboard) {
     if (pasteboard.items.empty()) return false;
     const platform::PasteboardItem& item = pasteboard.items.front();
     const auto* bytes = item.Find(platform::kFlavorImage);
-    return platform::IsImageFile(item.GetPath()) || (bytes && !platform::ReadImageInfo(*bytes).format.empty());
+    return platform::IsImageFile(item.GetPath()) ||
+           (bytes && !platform::ReadImageInfo(*bytes).format.empty());
 }
 
 TCGImage CopyImageFromPasteboard(const platform::Pasteboard& pasteboard) {

@@ -29,7 +29,8 @@ void Suppress(const TCFString& key) {
 
 std::vector<platform::Alert::Button> MakeButtons(const StandardAlert& alert) {
     const TCFString ok = CopyLocalizedStringFromBundle("OVSTANDARDALERTS_OK_BUTTON", "OVStandardAlerts");
-    const TCFString cancel = CopyLocalizedStringFromBundle("OVSTANDARDALERTS_CANCEL_BUTTON", "OVStandardAlerts");
+    const TCFString cancel =
+        CopyLocalizedStringFromBundle("OVSTANDARDALERTS_CANCEL_BUTTON", "OVStandardAlerts");
     std::vector titles{alert.okTitle.IsEmpty() ? ok : alert.okTitle};
     if (alert.cancelTitle) titles.push_back(alert.cancelTitle->IsEmpty() ? cancel : *alert.cancelTitle);
     if (!alert.otherTitle.IsEmpty()) titles.push_back(alert.otherTitle);
@@ -43,7 +44,8 @@ std::vector<platform::Alert::Button> MakeButtons(const StandardAlert& alert) {
         button.isDefault = number == alert.defaultButton;
         button.isCancel = number == 2 && alert.cancelTitle && title == cancel;
         const char32_t letter = u_tolower(title[0]);
-        if (!button.isDefault && !button.isCancel && title.GetLength() > 1 && letters.insert(letter).second) button.letter = letter;
+        if (!button.isDefault && !button.isCancel && title.GetLength() > 1 && letters.insert(letter).second)
+            button.letter = letter;
     }
     return buttons;
 }
@@ -51,7 +53,8 @@ std::vector<platform::Alert::Button> MakeButtons(const StandardAlert& alert) {
 }  // namespace
 
 bool OVStandardAlertManager::ShouldShowAlertWithSuppressionButtonKey(const TCFString& key) {
-    return key.IsEmpty() || std::ranges::count(GetSuppressions(), platform::PropertyValue(key.GetUTF8CString())) == 0;
+    return key.IsEmpty() ||
+           std::ranges::count(GetSuppressions(), platform::PropertyValue(key.GetUTF8CString())) == 0;
 }
 
 void OVStandardAlertManager::ResetWarnings() {
@@ -77,11 +80,13 @@ int RunStandardAlertWithButtons(const StandardAlert& alert) {
         };
     }
     const auto [button, isChecked] = shown.Run();
-    if (isChecked && ShouldShowAlertWithSuppressionButtonKey(alert.suppressionKey)) Suppress(alert.suppressionKey);
+    if (isChecked && ShouldShowAlertWithSuppressionButtonKey(alert.suppressionKey))
+        Suppress(alert.suppressionKey);
     return button + 1;
 }
 
-int RunStandardAlert(AlertStyle style, const TCFString& message, const TCFString& explanation, bool hasCancel, WindowRef parent) {
+int RunStandardAlert(AlertStyle style, const TCFString& message, const TCFString& explanation, bool hasCancel,
+                     WindowRef parent) {
     return RunStandardAlertWithButtons({.style = style,
                                         .message = message,
                                         .explanation = explanation,
