@@ -13,6 +13,17 @@ TCFString GetText(TextID id, const TCFString& p0 = {}, const TCFString& p1 = {},
 
 namespace texts {
 
+// Playback
+constexpr TextID kCannotPlayVideo{4011, 1};
+constexpr TextID kCannotPlayAudio{4011, 2};
+constexpr TextID kAudioDeviceHogged{4011, 3};
+constexpr TextID kAudioDeviceFailed{4011, 4};
+constexpr TextID kAudioDeviceAdvice{4011, 5};
+constexpr TextID kVideoDecoderMissing{4012, 1};
+constexpr TextID kVideoDecoderMissingAdvice{4012, 2};
+constexpr TextID kDecoderOutdated{4012, 3};
+constexpr TextID kDecoderOutdatedAdvice{4012, 4};
+
 // Formats and tracks
 constexpr TextID kMono{1042, 1};
 constexpr TextID kStereo{1042, 2};

@@ -4,6 +4,7 @@
 #include "Lib/AV/core/frames/AVFrameAudio.h"
 #include "Lib/AV/core/frames/AVFrameVideo.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -74,8 +75,10 @@ public:
     // With kPlayerReaderPerKind each kind that is wanted gets a reader of its own.
     virtual bool WantsVideo() { return true; }
     virtual bool WantsAudio() { return true; }
-    virtual int32_t GetCaptionExportSource() { return 0; }
-    virtual int32_t GetCaptionExportTarget(int32_t /*source*/) { return 0; }
+    /// Gets the bytes of closed captions with their time, in place of the overlay.
+    virtual std::function<void(int64_t, std::span<const uint8_t>)> GetCaptionExportTarget() {
+        return nullptr;
+    }
 };
 
 }  // namespace av

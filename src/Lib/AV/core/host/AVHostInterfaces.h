@@ -27,7 +27,6 @@ enum AVPlayerFlags : int32_t {
     kPlayerAnalogOnly = 0x10,
     kPlayerNoVideo = 0x20,
     kPlayerNoAudioFrames = 0x40,
-    kPlayerDropsMetaData = 0x80,
     kPlayerNoPresentation = 0x100,
     kPlayerLargeReads = 0x200,
     kPlayerNoTimeClamp = 0x400,
@@ -76,7 +75,6 @@ public:
     virtual void SelectCaptionChannel(int32_t /*channelMask*/) {}
     virtual void SetSubtitleLanguage(int32_t /*language*/) {}
     virtual void SetSubtitleClient(AVVBISubtitleClient*) {}
-    virtual int32_t GetExportTarget(int32_t /*source*/) { return 0; }
 };
 
 /// Formats are StreamFormatKey values, languages packed codes.

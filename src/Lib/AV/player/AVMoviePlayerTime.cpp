@@ -1,0 +1,236 @@
+// Playing, seeking and ending. Whatever empties the pipelines does so on the main thread, with the readers
+// suspended, and then says where reading goes on.
+#include "Lib/AV/AVWindow/AVWindow.h"
+#include "Lib/AV/core/input/AVStreamSource.h"
+#include "Lib/AV/player/AVMoviePlayer.h"
+#include "Lib/AV/player/AVPlayer.h"
+
+namespace av {
+
+using namespace std::chrono_literals;
+
+void AVMoviePlayer::SetPaused(bool paused) {
+    if (paused == isPaused_) return;
+    if (paused) {
+        isPaused_ = true;
+        if (streamSource_ && exportClient_) streamSource_->SetPaused(true);
+        player_->PausePresentation();
+        if (rate_ < 0) SetRate(1);
+        return;
+    }
+    if (isRestartPending_) SetTime({});
+    SetStepMode(false);
+    if (isReseekPending_) Reseek();
+    isPaused_ = false;
+    if (streamSource_) streamSource_->SetPaused(false);
+    if (!IsSeeking() || IsExportMode()) player_->ResumePresentation();
+    SettleSetTime();
+}
+
+void AVMoviePlayer::SetRate(double rate) {
+    if (rate == rate_) return;
+    const int64_t time = GetCurrentTime();
+    rate_ = rate;
+    if (streamSource_ && !isBusy_) return SetTime({time, AVMovieSetTimeRequest::kDirect});
+    RestartForRate();
+    isReseekPending_ = streamSource_ != nullptr;
+}
+
+void AVMoviePlayer::RestartForRate() {
+    const StAVStreamSourceSuspend suspend(streamSource_.get());
+    ReplaceSetTime(nullptr);
+    player_->Reset();
+    player_->SetDirection(rate_ < 0);
+    player_->SetRate(std::abs(rate_));
+    if (streamSource_) streamSource_->SetReverse(rate_ < 0);
+    OnStreamsChanged();
+    stallStart_ = 0;
+    isEndOfInput_ = hasVideoEnded_ = hasRunOut_ = false;
+    std::lock_guard lock(mutex_);
+    recording_ = {};
+}
+
+// Seeking
+
+void AVMoviePlayer::SetTime(AVMovieSetTimeRequest request) {
+    isRestartPending_ = false;
+    if (isBusy_) return;
+    if (!streamSource_) return player_->ResetVBI();
+
+    const StAVWindowSuspendDrawing drawOnce(host_->GetWindow());
+    if (isPaused_) request.mode &= ~AVMovieSetTimeRequest::kSnap;
+    isReseekPending_ = false;
+    currentTime_ = request.time;
+    currentMode_ = request.mode & ~AVMovieSetTimeRequest::kSnap;
+    if (AVVBIPipeline* vbi = player_->GetVBI()) vbi->SetDecoderOption(4, 0);
+    timerCallbacks_.CancelAll();
+
+    const auto setTime =
+        std::make_shared<AVMovieSetTime>(request, *player_, *dataSource_, constraints_, rate_ < 0);
+    StartSetTime(setTime, setTime->GetPosition());
+    if (IsExportMode()) {
+        // Its pictures come only while the clock runs.
+        if (!isPaused_) player_->ResumePresentation();
+        return;
+    }
+    if (const std::optional<int64_t> earlier = setTime->Wait()) {
+        StartSetTime(setTime, *earlier);
+        setTime->Wait();
+    }
+    SettleSetTime();
+}
+
+void AVMoviePlayer::StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime, int64_t position) {
+    player_->PausePresentation();
+    const StAVStreamSourceSuspend suspend(streamSource_.get());
+    RestartForRate();
+    streamSource_->Seek(position);
+    streamSource_->SetReadLimit(setTime->GetReadLimit());
+    setTime->Begin();
+    ReplaceSetTime(setTime);
+    const AVSynchronizer& synchronizer = player_->GetSynchronizer();
+    if (!player_->GetVideo() || (synchronizer.HasAudio() && !synchronizer.HasVideo()))
+        setTime->FinishWithoutFrame();
+}
+
+/// Play goes on once the seek has its picture.
+void AVMoviePlayer::SettleSetTime() {
+    const std::shared_ptr<AVMovieSetTime> setTime = GetSetTime();
+    if (!setTime || !(setTime->IsFinished() || (setTime->IsOverdue() && !IsExportMode()))) return;
+    ReplaceSetTime(nullptr);
+    streamSource_->SetReadLimit(std::nullopt);
+    if (!isPaused_) player_->ResumePresentation();
+}
+
+std::shared_ptr<AVMovieSetTime> AVMoviePlayer::GetSetTime() const {
+    std::lock_guard lock(mutex_);
+    return setTime_;
+}
+
+void AVMoviePlayer::ReplaceSetTime(std::shared_ptr<AVMovieSetTime> setTime) {
+    std::unique_lock lock(mutex_);
+    setTime_.swap(setTime);
+    lock.unlock();
+    if (setTime) setTime->FinishWithoutFrame();
+}
+
+void AVMoviePlayer::ReleaseSetTime() {
+    if (const auto setTime = GetSetTime()) setTime->FinishWithoutFrame();
+}
+
+void AVMoviePlayer::CheckStall() {
+    if (player_->HasNoVideoInput()) clients_.Notify(kClientOfStalls, kEventStalled);
+    // Behind the end of the stream the pictures that are left come without any more data.
+    if (player_->HasInputEnded() && player_->GetSynchronizer().HasVideo()) return;
+    const int64_t now = AVMicroseconds();
+    if (stallStart_ == 0) stallStart_ = now;
+    if (now - stallStart_ > 1'000'000) ReleaseSetTime();
+}
+
+bool AVMoviePlayer::OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) {
+    const auto setTime = GetSetTime();
+    return setTime ? setTime->CheckFrame(frame, hasStarted) : hasStarted;
+}
+
+void AVMoviePlayer::OnVideoFramePresented(const AVFrameVideo& frame) {
+    timerCallbacks_.FireUpTo(frame.GetCTS());
+    const auto setTime = GetSetTime();
+    if (setTime && frame.GetDecodeIndex() == player_->GetVideo()->GetDecodeGeneration())
+        setTime->OnFrameShown(frame);
+    std::lock_guard lock(mutex_);
+    ++presentedCount_;
+    presented_.notify_all();
+}
+
+// Stepping
+
+bool AVMoviePlayer::StepFrame(int32_t direction) {
+    SetPaused(true);
+    SetStepMode(true);
+    SettleSetTime();
+    AVVideoPipeline* video = player_->GetVideo();
+    if (direction != 1 || !video) return false;
+
+    std::unique_lock lock(mutex_);
+    const int64_t count = presentedCount_;
+    lock.unlock();
+    video->WaitForPicture();
+    lock.lock();
+    presented_.wait_for(lock, 200ms, [&] { return presentedCount_ != count; });
+    return true;
+}
+
+void AVMoviePlayer::SetStepMode(bool on) {
+    if (isStepping_.exchange(on) == on) return;
+    player_->SetStepMode(on);
+    Reseek();
+}
+
+// The end
+
+void AVMoviePlayer::OnVideoEnded() {
+    if (!streamSource_ || !player_->HasInputEnded()) return;
+    hasVideoEnded_ = true;
+    ReleaseSetTime();
+}
+
+void AVMoviePlayer::CheckEndOfMovie() {
+    const bool isVideoOver = hasVideoEnded_ || !player_->GetSynchronizer().HasVideo();
+    const bool isOver =
+        !isPaused_ && isEndOfInput_ && isVideoOver && player_->GetAudio().GetFirstQueuedTime() <= 0;
+    // One more tick for the last picture to be seen and for the samples in the device to be heard.
+    if (!std::exchange(hasRunOut_, isOver) || !isOver) return;
+    SetPaused(true);
+    isRestartPending_ = true;
+}
+
+bool AVMoviePlayer::IsAtEnd() {
+    return flags_ & kPlayerDetectsEnd && rate_ > 0 && GetCurrentTime() >= GetEndTime();
+}
+
+bool AVMoviePlayer::IsAtEndOfData() const {
+    return streamSource_ && streamSource_->IsAtEnd();
+}
+
+// Times
+
+int64_t AVMoviePlayer::GetStartTime() const {
+    return constraints_ ? constraints_->GetStart(kIndexTime) : 0;
+}
+
+int64_t AVMoviePlayer::GetEndTime() {
+    if (!constraints_) return INT64_MAX;
+    const AVMovieIndexEntry last = constraints_->Lookup(INT64_MAX, kIndexTime).entry;
+    if (!constraints_->IsGrowing() || !isPaused_) return last.time;
+
+    // Paused near the end of a growing movie, the end stays two entries back.
+    const int64_t current = GetCurrentTime();
+    if (IsTransferLive()) return current;
+    AVMovieIndexEntry entry = last;
+    for (int i = 0; i < 2; ++i) {
+        if (entry.position <= 0) return last.time;
+        entry = constraints_->Lookup(entry.position - 1, kIndexPosition).entry;
+    }
+    return current >= entry.time ? entry.time : last.time;
+}
+
+int64_t AVMoviePlayer::GetCurrentTime() {
+    const auto setTime = GetSetTime();
+    const int64_t presented = setTime && !setTime->IsFinished() ? -1 : player_->GetPresentedTime();
+    if (presented != -1) currentTime_ = presented;
+    if (hasVideoEnded_ && rate_ > 0 && constraints_ && !isPaused_)
+        currentTime_ = constraints_->GetEnd(kIndexTime);
+    if (constraints_ && !IsTransferLive())
+        currentTime_ = std::min(currentTime_, constraints_->GetEnd(kIndexTime));
+    return currentTime_ = std::max(currentTime_, GetStartTime());
+}
+
+int64_t AVMoviePlayer::GetClockTime() const {
+    return player_->GetClock().GetTime();
+}
+
+void AVMoviePlayer::AddTimerCallback(int64_t time, std::unique_ptr<AVMoviePlayerClient> callback) {
+    timerCallbacks_.Add(time, std::move(callback));
+}
+
+}  // namespace av

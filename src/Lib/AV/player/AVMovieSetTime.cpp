@@ -1,0 +1,126 @@
+#include "Lib/AV/player/AVMovieSetTime.h"
+
+#include "Lib/AV/core/input/AVMovieDataSource.h"
+#include "Lib/AV/player/AVPlayer.h"
+#include "core/MediaTime.h"
+
+namespace av {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// By so much a picture's CTS may differ with the place from which it was reached.
+constexpr int64_t kTolerance = 100;
+constexpr int64_t kReadMargin = 5 * kTicksPerSecond;
+
+}  // namespace
+
+AVMovieSetTime::AVMovieSetTime(const AVMovieSetTimeRequest& request, AVPlayer& player,
+                               AVMovieDataSource& dataSource, AVMovieConstraints* constraints, bool isReverse)
+    : player_(player), constraints_(constraints), isReverse_(isReverse) {
+    if (constraints) Plan(request, dataSource.GetEnd());
+    player_.GetHub().AddListener(this);
+}
+
+AVMovieSetTime::~AVMovieSetTime() {
+    player_.GetHub().RemoveListener(this);
+}
+
+void AVMovieSetTime::Plan(const AVMovieSetTimeRequest& request, int64_t dataEnd) {
+    const int64_t start = constraints_->GetStart(kIndexTime), end = constraints_->GetEnd(kIndexTime);
+    if (request.time >= end && end > start && constraints_->IsGrowing()) {
+        position_ = dataEnd;
+        return;
+    }
+    // An entry at the end of the data tells where the last picture ends; nothing can be read there.
+    const bool endsWithData = constraints_->GetEnd(kIndexPosition) >= dataEnd;
+    if (endsWithData) endOfLastPicture_ = end;
+    if (endsWithData && end <= start) return;
+    const int64_t target = std::clamp(request.time, start, std::max(start, endsWithData ? end - 1 : end));
+
+    const AVIndexLookup place = constraints_->Lookup(target, kIndexTime);
+    const bool isDirect = request.mode & AVMovieSetTimeRequest::kDirect || isReverse_;
+    position_ = isDirect ? place.entry.position
+                         : constraints_->Lookup(target - target % kTicksPerSecond, kIndexTime).entry.position;
+    const bool snaps = request.mode & AVMovieSetTimeRequest::kSnap;
+    mayRetry_ = !snaps && !isReverse_;
+    // An estimated index promises no more than a place nearby.
+    if (!constraints_->IsEstimated()) threshold_ = snaps ? place.entry.time : target;
+
+    // The decoder may keep the picture until it has had some of the next group.
+    const auto beyond = constraints_->GetEntry(place.number + (isReverse_ ? -1 : 1));
+    if (place.number >= 0 && beyond && threshold_)
+        readLimit_ = beyond->time + (isReverse_ ? -kReadMargin : kReadMargin);
+}
+
+void AVMovieSetTime::Begin() {
+    Lock lock(mutex_);
+    isFinished_ = wantsRetry_ = hasAccepted_ = false;
+    player_.SetSeeking(true);
+}
+
+std::optional<int64_t> AVMovieSetTime::Wait() {
+    Lock lock(mutex_);
+    changed_.wait_for(lock, 1s, [&] { return isFinished_ || wantsRetry_; });
+    mayRetry_ = false;
+    if (!std::exchange(wantsRetry_, false)) return std::nullopt;
+    lock.unlock();
+    const AVIndexLookup earlier = constraints_->Lookup(position_ - 1, kIndexPosition, true);
+    return earlier.number >= 0 ? earlier.entry.position : position_;
+}
+
+bool AVMovieSetTime::IsFinished() const {
+    Lock lock(mutex_);
+    return isFinished_;
+}
+
+bool AVMovieSetTime::IsOverdue() const {
+    return std::chrono::steady_clock::now() - start_ > 20s;
+}
+
+bool AVMovieSetTime::IsDue(const AVFrameVideo& frame) const {
+    if (!threshold_) return true;
+    if (isReverse_) return frame.GetCTS() <= *threshold_ + kTolerance;
+    const bool isLast =
+        endOfLastPicture_ && frame.GetCTS() + frame.GetDuration() * 3 / 2 > *endOfLastPicture_;
+    return isLast || frame.GetCTS() >= *threshold_ - kTolerance;
+}
+
+bool AVMovieSetTime::CheckFrame(const AVFrameVideo& frame, bool hasStarted) {
+    Lock lock(mutex_);
+    if (isFinished_ || hasAccepted_) return hasStarted;
+    if (wantsRetry_ || !IsDue(frame)) return false;
+    if (!hasStarted && mayRetry_ && position_ > constraints_->GetStart(kIndexPosition)) {
+        wantsRetry_ = true;
+        changed_.notify_all();
+    }
+    hasAccepted_ = hasStarted;
+    return hasStarted;
+}
+
+void AVMovieSetTime::OnFrameShown(const AVFrameVideo& frame) {
+    Lock lock(mutex_);
+    if (isFinished_ || !hasAccepted_) return;
+    player_.PauseAt(frame.GetPTS());
+    Finish();
+}
+
+void AVMovieSetTime::FinishWithoutFrame() {
+    Lock lock(mutex_);
+    if (!isFinished_) Finish();
+}
+
+void AVMovieSetTime::Finish() {
+    player_.SetSeeking(false);
+    isFinished_ = true;
+    changed_.notify_all();
+}
+
+void AVMovieSetTime::HandleMessage(int32_t message, void* parameter) {
+    const bool isWithoutVideo =
+        message == AVPacketHub::kStreamsAnnounced && !(*static_cast<int32_t*>(parameter) & kKindVideo);
+    if (isWithoutVideo) FinishWithoutFrame();
+}
+
+}  // namespace av

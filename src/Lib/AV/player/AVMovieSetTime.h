@@ -1,0 +1,72 @@
+// One seek: where to read, and which picture ends it.
+#pragma once
+
+#include "Lib/AV/core/frames/AVFrameVideo.h"
+#include "Lib/AV/core/input/AVMovieMetaData.h"
+#include "core/LBroadcaster.h"
+
+#include <chrono>
+#include <condition_variable>
+
+namespace av {
+
+class AVMovieDataSource;
+class AVPlayer;
+
+struct AVMovieSetTimeRequest {
+    enum Mode : int32_t {
+        kSnap = 1,    // while playing: start with the key picture before the time
+        kDirect = 2,  // read from the index entry of the time, not from that of its whole second
+    };
+    int64_t time = 0;
+    int32_t mode = 0;
+};
+
+/// From its construction until it finishes, the player is seeking: pictures are decoded without regard for
+/// the clock, and those before the target are passed over. The first that is shown stays, with the clock at
+/// its time.
+class AVMovieSetTime : private LListener {
+public:
+    AVMovieSetTime(const AVMovieSetTimeRequest& request, AVPlayer& player, AVMovieDataSource& dataSource,
+                   AVMovieConstraints* constraints, bool isReverse);
+    ~AVMovieSetTime() override;
+
+    int64_t GetPosition() const { return position_; }
+    /// The index time beyond which the picture can't come any more.
+    std::optional<int64_t> GetReadLimit() const { return readLimit_; }
+
+    /// When the pipelines are empty, before reading goes on.
+    void Begin();
+    /// Waits up to a second. Answers an earlier position when the target can't be decoded from this one; that
+    /// happens once, and Begin follows.
+    std::optional<int64_t> Wait();
+    bool IsFinished() const;
+    bool IsOverdue() const;
+
+    // From the player's threads
+    bool CheckFrame(const AVFrameVideo& frame, bool hasStarted);
+    void OnFrameShown(const AVFrameVideo& frame);
+    void FinishWithoutFrame();
+
+private:
+    using Lock = std::unique_lock<std::mutex>;
+
+    void Plan(const AVMovieSetTimeRequest& request, int64_t dataEnd);
+    bool IsDue(const AVFrameVideo& frame) const;
+    void Finish();
+    void HandleMessage(int32_t message, void* parameter) override;
+
+    AVPlayer& player_;
+    AVMovieConstraints* const constraints_;
+    const bool isReverse_;
+    const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+    int64_t position_ = 0;
+    std::optional<int64_t> threshold_;  // none: any picture will do
+    std::optional<int64_t> endOfLastPicture_, readLimit_;
+
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    bool mayRetry_ = false, wantsRetry_ = false, hasAccepted_ = false, isFinished_ = true;
+};
+
+}  // namespace av
