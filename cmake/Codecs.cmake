@@ -7,3 +7,22 @@ set_target_properties(kavel-mpeg-support PROPERTIES PREFIX "" OUTPUT_NAME "Gorim
   LIBRARY_OUTPUT_DIRECTORY "${KAVEL_CODEC_RESOURCES}/Gorim MPEG Support.component/Contents/Linux")
 
 add_custom_target(kavel-codecs DEPENDS kavel-mpeg-support)
+
+# A helper has to answer within moments of its start, so it takes the few objects that it needs instead of
+# loading the library with Qt and FFmpeg behind it.
+set(helper_folders "/src/(platform/(base|process)|core|media|Lib/AV/(runtime|mpegvideo|codecs))/")
+add_library(kavel-helper-parts STATIC "$<FILTER:$<TARGET_OBJECTS:kavel>,INCLUDE,${helper_folders}>")
+set_target_properties(kavel-helper-parts PROPERTIES LINKER_LANGUAGE CXX)
+add_dependencies(kavel-helper-parts kavel)
+
+function(kavel_helper target source name)
+  add_executable(${target} src/Lib/AV/codecs/programs/${source})
+  target_include_directories(${target} PRIVATE src)
+  target_link_options(${target} PRIVATE -Wl,--as-needed)
+  target_link_libraries(${target} PRIVATE
+    kavel-helper-parts Threads::Threads Qt6::Core PkgConfig::SYSTEM ${CMAKE_DL_LIBS})
+  set_target_properties(${target} PROPERTIES OUTPUT_NAME "${name}" RUNTIME_OUTPUT_DIRECTORY "${KAVEL_CODEC_RESOURCES}")
+  add_dependencies(kavel-codecs ${target})
+endfunction()
+kavel_helper(kavel-mpeg2-helper MPEG2Helper.cpp "Ostrev MPEG-2 Decoder")
+kavel_helper(kavel-h264-helper H264Helper.cpp "Ostrev H.264 Decoder")

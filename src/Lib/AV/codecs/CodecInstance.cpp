@@ -1,6 +1,12 @@
 #include "Lib/AV/codecs/CodecInstance.h"
 
 #include "Lib/AV/codecs/CodecRegistry.h"
+#include "Lib/AV/codecs/encoders/CICMH264Encoder.h"
+#include "Lib/AV/codecs/encoders/CMCH264Encoder.h"
+#include "Lib/AV/codecs/helper/HelperClient.h"
+#include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
+#include "Lib/AV/codecs/plugins/CVSSHDecoder.h"
+#include "Lib/AV/codecs/plugins/VendorDecoders.h"
 #include "Lib/AV/codecs/library/CVDADecoder.h"
 #include "Lib/AV/codecs/library/MPEG4Library.h"
 #include "Lib/AV/codecs/library/VC1Decoders.h"
@@ -14,7 +20,17 @@ std::unique_ptr<CodecBackEnd> MakeDecoder(CodecBackEndID id) {
     if (!IsCodecBackEndAvailable(id)) return nullptr;
     switch (id) {
         case FourCC("M2DX"):
+            if (UseDecoderHelperProcesses() && EnsureMPEG2HelperRunning()) return std::make_unique<CMDXHelperClient>();
             return std::make_unique<CMDXDecoder>();
+        case FourCC("M2MC"):
+            return std::make_unique<CMCMPEG2Decoder>();
+        case FourCC("H2MC"):
+            return std::make_unique<CMCH264Decoder>();
+        case FourCC("H2CA"):
+            if (UseDecoderHelperProcesses() && EnsureH264HelperRunning()) return std::make_unique<CCoreAVCHelperClient>();
+            return std::make_unique<CCoreAVCDecoder>();
+        case FourCC("H2VS"):
+            return std::make_unique<CVSSHDecoder>();
         case FourCC("H2VA"):
             return std::make_unique<CVDADecoder>();
         case FourCC("V1QT"):
@@ -33,6 +49,9 @@ std::unique_ptr<CodecBackEnd> MakeBackEnd(OSType codecKind) {
             return MakeDecoder(GetH264DecoderID());
         case kCodecVC1:
             return MakeDecoder(GetVC1DecoderID());
+        case kCodecH264Encoder:
+            if (LoadMCH264EncoderLibrary() == noErr) return std::make_unique<CMCH264Encoder>();
+            return platform::HasH264Encoder() ? std::make_unique<CICMH264Encoder>() : nullptr;
         default:
             return nullptr;
     }
@@ -72,6 +91,10 @@ int32_t CodecInstanceProcessFrame(CodecInstance& instance, std::span<const uint8
 
 const CodecDescription* CodecInstanceGetContext(const CodecInstance& instance) {
     return instance.backEnd ? &instance.backEnd->GetContext().description : nullptr;
+}
+
+H264Encoder* CodecInstanceGetEncoder(CodecInstance& instance) {
+    return dynamic_cast<H264Encoder*>(instance.backEnd.get());
 }
 
 int64_t CodecInstanceGetPictureInput(const CodecInstance& instance) {

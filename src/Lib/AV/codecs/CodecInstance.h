@@ -13,6 +13,8 @@
 
 namespace av {
 
+class H264Encoder;
+
 /// For one thread at a time. Closes itself.
 struct CodecInstance {
     std::unique_ptr<CodecBackEnd> backEnd;
@@ -47,5 +49,7 @@ const CodecDescription* CodecInstanceGetContext(const CodecInstance& instance);
 /// The input that the last picture came from, counted from 0 since the open. kUnknownInput when the back-end
 /// can't tell, and for a picture that is repeated in the place of a lost one.
 int64_t CodecInstanceGetPictureInput(const CodecInstance& instance);
+/// Encoders are fed through their own interface; null when none is open.
+H264Encoder* CodecInstanceGetEncoder(CodecInstance& instance);
 
 }  // namespace av

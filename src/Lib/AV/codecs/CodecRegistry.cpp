@@ -3,6 +3,9 @@
 #include "Lib/AV/codecs/CodecBundle.h"
 #include "Lib/AV/codecs/library/CVDADecoder.h"
 #include "Lib/AV/codecs/library/MPEG4Library.h"
+#include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
+#include "Lib/AV/codecs/plugins/CVSSHDecoder.h"
+#include "Lib/AV/codecs/plugins/VendorDecoders.h"
 
 #include <strings.h>
 
@@ -86,6 +89,14 @@ bool IsCodecBackEndAvailable(CodecBackEndID id) {
     switch (id) {
         case FourCC("ADMC"):
             return platform::HasDecoder("aac");
+        case FourCC("H2CA"):
+            return LoadCoreAVCLibrary() == noErr;
+        case FourCC("H2MC"):
+            return LoadMCH264DecoderLibrary() == noErr;
+        case FourCC("H2VS"):
+            return LoadVSSHLibrary() == noErr;
+        case FourCC("M2MC"):
+            return LoadMCMPEG2DecoderLibrary() == noErr;
         case FourCC("H2VA"):
             return IsVDAAvailable(false);
         default:

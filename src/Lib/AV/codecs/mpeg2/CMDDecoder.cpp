@@ -19,6 +19,11 @@ public:
     const std::shared_ptr<uint8_t[]> memory;
 };
 
+int64_t CMDDecoder::Picture::GetInputNumber() const {
+    const auto* number = dynamic_cast<const MDUserData*>(userData.get());
+    return number ? number->value : -1;
+}
+
 CMDDecoder::CMDDecoder(const MDOutputMode& mode, bool codedOrder, MDPixelFormat format, Allocator allocator)
     : settings_{.outputFormat = format, .outputMode = mode, .codedOrder = codedOrder},
       allocator_(std::move(allocator)) {

@@ -29,6 +29,9 @@ public:
         bool isProgressiveSequence = false;
         TCounted<MDExternalRef> userData;
         std::shared_ptr<uint8_t[]> memory;  // keeps the planes from being used again
+
+        /// Of user data that is an MDUserData; else -1.
+        int64_t GetInputNumber() const;
     };
 
     /// kMDFormatNone gives planar pictures in the stream's own chroma format.

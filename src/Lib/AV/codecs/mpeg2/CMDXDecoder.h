@@ -6,21 +6,12 @@
 
 namespace av {
 
-/// The engine's format for 'y420', '2vuy' or 'L565'.
-MDPixelFormat GetEngineFormat(OSType pictureFormat);
-/// An engine's picture for the dispatcher. 4:2:2 planes pass for 4:2:0 by every other chroma row; 4:4:4
-/// planes give nothing.
-std::optional<DecodedPicture> DescribeEnginePicture(const CMDDecoder::Picture& picture);
+/// MPEG-1 or MPEG-2 video into 'y420', '2vuy' or 'L565'.
+bool IsMDXDescription(const CodecDescription& description);
+CodecFieldOrder GetMPEGFieldOrder(const MDPictureInfo& info, bool isProgressiveSequence);
 
-class MPEGVideoBackEnd : public VideoBackEnd {
-protected:
-    bool DescribesMPEGVideo() const {
-        return Describes({kCodecMPEG1Video, kCodecMPEG2Video},
-                         {kPicturePlanar420, kPicture2vuy, kPictureRGB565});
-    }
-};
-
-class CMDXDecoder : public MPEGVideoBackEnd {
+/// As 'y420', 4:2:2 planes pass for 4:2:0 by every other chroma row, and 4:4:4 planes give nothing.
+class CMDXDecoder : public VideoBackEnd {
     OSStatus Start() override;
     std::optional<DecodedPicture> Decode(std::span<const uint8_t> input, void* output) override;
 
