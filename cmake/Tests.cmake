@@ -79,7 +79,10 @@ kavel_tests(Lib/AV/mpegvideo bytes threads=-*Headers.*:MDConverter.*:MDInverseDC
 kavel_tests(Lib/AV/mpegaudio bytes)
 kavel_tests(Lib/AV/core)
 
-kavel_tests(Lib/AV/codecs)
+kavel_tests(Lib/AV/codecs bytes=-H264Encoder.* threads=Helper.*:LXWaitingCenter.*)
+if(TARGET test-Lib-AV-codecs)
+  include(cmake/StandIns.cmake)
+endif()
 
 kavel_tests(Lib/AV/AVWindow)
 kavel_tests(Lib/AV/video)

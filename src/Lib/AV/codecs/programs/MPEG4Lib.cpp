@@ -3,6 +3,7 @@
 #include "Lib/AV/codecs/library/VC1Decoders.h"
 #include "Lib/AV/codecs/mpeg2/CMDXDecoder.h"
 #include "Lib/AV/mpegaudio/MPAudioDecoder.h"
+#include "media/bitstream/MPEG4VideoHeaders.h"
 #include "platform/codecs/Resampler.h"
 
 #include <algorithm>
@@ -18,7 +19,7 @@ class StreamDecoder : public VideoBackEnd {
 public:
     explicit StreamDecoder(const char* codec) : codec_(codec) {}
 
-private:
+protected:
     OSStatus Start() override {
         const CodecDescription& description = GetDescription();
         if (!Describes({description.codecKind}, {kPicturePlanar420, kPicture2vuy, kPictureYuvs}))
@@ -45,6 +46,26 @@ private:
 
     const char* codec_;
     std::optional<PlatformDecoder> decoder_;
+};
+
+/// The platform's decoder would lose the picture that waits for its turn when the size changes.
+class MPEG4Decoder : public StreamDecoder {
+public:
+    MPEG4Decoder() : StreamDecoder("mpeg4") {}
+
+private:
+    std::optional<DecodedPicture> Decode(std::span<const uint8_t> input, void* output) override {
+        constexpr uint8_t kFirstLayer = 0x20, kLastLayer = 0x2F, kPicture = 0xB6;
+        const std::pair size(stream_.width, stream_.height);
+        for (size_t at = 0; (at = FindStartCode(input, at) + 4) < input.size() && input[at - 1] != kPicture;) {
+            CBitStream header(&input[at], input.size() - at);
+            if (input[at - 1] >= kFirstLayer && input[at - 1] <= kLastLayer) ParseMPEG4VOL(header, stream_);
+        }
+        if (size != std::pair(stream_.width, stream_.height) && size.first > 0) decoder_->Drain();
+        return StreamDecoder::Decode(input, output);
+    }
+
+    MPEG4StreamInfo stream_;
 };
 
 /// Whole frames, as many as the input holds, into 16-bit samples of the stream's own channels.
@@ -113,7 +134,7 @@ std::unique_ptr<CodecBackEnd> MakeCodec(OSType kind) {
         case kCodecMPEG2Video:
             return std::make_unique<CMDXDecoder>();
         case kCodecMPEG4Video:
-            return std::make_unique<StreamDecoder>("mpeg4");
+            return std::make_unique<MPEG4Decoder>();
         case kCodecH264:
             return std::make_unique<StreamDecoder>("h264");
         case kCodecH263:
