@@ -49,7 +49,8 @@ public:
 
 private:
     void Collect() {
-        for (VideoFrame frame; decoder_->Receive(frame) == platform::DecodeResult::Done;) frames.push_back(frame);
+        for (VideoFrame frame; decoder_->Receive(frame) == platform::DecodeResult::Done;)
+            frames.push_back(frame);
     }
     std::unique_ptr<platform::VideoDecoder> decoder_;
 };
@@ -63,7 +64,9 @@ class StreamDecoder : public VendorStream {
 public:
     StreamDecoder(VendorLookup lookup, bool isMPEG2)
         : VendorStream(), decoder_(isMPEG2 ? "mpeg2video" : "h264"), isMPEG2_(isMPEG2), lookup_(lookup) {
-        feed = [](VendorStream* self, const uint8_t* bytes, uint32_t length) { return Of(self).Feed({bytes, length}); };
+        feed = [](VendorStream* self, const uint8_t* bytes, uint32_t length) {
+            return Of(self).Feed({bytes, length});
+        };
         information = [](VendorStream* self, uint32_t value, uint32_t id, void* record, uint32_t) {
             return Of(self).Inform(value, id, record);
         };
@@ -115,22 +118,30 @@ private:
             *static_cast<VendorSequenceInfo**>(record) = &(sequence_ = {next.width, next.height});
         if (id == (isMPEG2_ ? kVendorMPEG2Picture : kVendorH264Picture))
             *static_cast<VendorPictureInfo**>(record) =
-                &(picture_ = {3, next.topFieldFirst, next.repeatFields != 0, !next.interlaced, uint32_t(next.pts)});
+                &(picture_ = {3, next.topFieldFirst, next.repeatFields != 0, !next.interlaced,
+                              uint32_t(next.pts)});
         if (id == kVendorFrame) Deliver(decoder_.Take(), *static_cast<VendorFrame*>(record));
         return 0;
     }
 
     static void Deliver(const VideoFrame& from, VendorFrame& to) {
         const bool is422 = from.format == platform::PixelFormat::YUV422P;
-        if (to.layout == FourCC("EXTP")) return to.showPlanes(to.context, from.planes, from.rowBytes, is422 ? 2 : 1);
+        if (to.layout == FourCC("EXTP"))
+            return to.showPlanes(to.context, from.planes, from.rowBytes, is422 ? 2 : 1);
         if (to.layout == 0) {
-            to = {is422 ? FourCC("YV16") : FourCC("YV12"), from.width, from.height,
-                  {from.planes[0], from.planes[2], from.planes[1]}, {from.rowBytes[0], from.rowBytes[2], from.rowBytes[1]}};
+            to = {is422 ? FourCC("YV16") : FourCC("YV12"),
+                  from.width,
+                  from.height,
+                  {from.planes[0], from.planes[2], from.planes[1]},
+                  {from.rowBytes[0], from.rowBytes[2], from.rowBytes[1]}};
             return;
         }
-        const auto format = to.layout == FourCC("UYVY") ? platform::PixelFormat::UYVY : platform::PixelFormat::YUYV;
-        const VideoFrame packed = platform::Scaler(platform::ScaleQuality::Fast).Convert(from, format, from.width, from.height);
-        CopyPlaneRows(packed.planes[0], to.planes[0], size_t(to.width) * 2, to.height, packed.rowBytes[0], to.rowBytes[0]);
+        const auto format =
+            to.layout == FourCC("UYVY") ? platform::PixelFormat::UYVY : platform::PixelFormat::YUYV;
+        const VideoFrame packed =
+            platform::Scaler(platform::ScaleQuality::Fast).Convert(from, format, from.width, from.height);
+        CopyPlaneRows(packed.planes[0], to.planes[0], size_t(to.width) * 2, to.height, packed.rowBytes[0],
+                      to.rowBytes[0]);
     }
 
     Decoder decoder_;
@@ -155,8 +166,10 @@ struct AVCState {
         format = {{}, frame.width, frame.height, frame.width + 32};
         const size_t plane = size_t(format.rowBytes * frame.height);
         auto* const memory = static_cast<uint8_t*>(allocator->allocate(owner, plane * 2));
-        CopyPlanar420({frame.planes[0], frame.planes[1], frame.planes[2], frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]},
-                      {memory, memory + plane, memory + plane * 3 / 2, format.rowBytes, format.rowBytes, format.rowBytes},
+        CopyPlanar420({frame.planes[0], frame.planes[1], frame.planes[2], frame.rowBytes[0],
+                       frame.rowBytes[1], frame.rowBytes[2]},
+                      {memory, memory + plane, memory + plane * 3 / 2, format.rowBytes, format.rowBytes,
+                       format.rowBytes},
                       frame.width, frame.height);
         allocator->free(owner, const_cast<uint8_t*>(picture->planes[0]));
         picture->planes = {memory, memory + plane, memory + plane * 3 / 2};
@@ -193,18 +206,19 @@ VendorStream* open_MPEGin_Video_stream_ex(VendorLookup lookup, int32_t, int32_t)
 int32_t CPUCaps() {
     return 0;
 }
-int32_t avc_init(CoreAVCContext* context, int32_t, const CoreAVCAllocator* allocator, int32_t, void (*threadStarted)(void*),
-                 void* owner) {
+int32_t avc_init(CoreAVCContext* context, int32_t, const CoreAVCAllocator* allocator, int32_t,
+                 void (*threadStarted)(void*), void* owner) {
     std::thread(threadStarted, owner).join();
     auto state = std::make_unique<AVCState>();
     state->allocator = allocator;
     state->owner = owner;
-    state->picture = std::construct_at(static_cast<CoreAVCPicture*>(allocator->allocate(owner, sizeof(CoreAVCPicture))));
+    state->picture =
+        std::construct_at(static_cast<CoreAVCPicture*>(allocator->allocate(owner, sizeof(CoreAVCPicture))));
     context->state = state.release();
     return 0;
 }
-int32_t avc_frame(CoreAVCContext* context, const uint8_t* bytes, int32_t length, const uint8_t*, CoreAVCPlanes* planes,
-                  CoreAVCTag* tag, uint32_t*, int32_t mode) {
+int32_t avc_frame(CoreAVCContext* context, const uint8_t* bytes, int32_t length, const uint8_t*,
+                  CoreAVCPlanes* planes, CoreAVCTag* tag, uint32_t*, int32_t mode) {
     AVCState& state = *static_cast<AVCState*>(context->state);
     if (length > 0) {
         CrashWhenAsked({reinterpret_cast<const char*>(bytes), size_t(length)});
@@ -240,8 +254,8 @@ int32_t vssh_dec_decode_frame(VSSHDecoder* decoder, VSSHPicture* picture) {
     if (decoder->frames.empty()) return 0;
     if ((decoder->hasParsed = !decoder->hasParsed)) return 1;  // a picture takes two calls
     const VideoFrame& frame = decoder->Take();
-    *picture = {frame.width, frame.height, {frame.planes[0], frame.planes[1], frame.planes[2]}, GetPicStruct(frame),
-                frame.rowBytes[0], frame.rowBytes[1]};
+    *picture = {frame.width,         frame.height,      {frame.planes[0], frame.planes[1], frame.planes[2]},
+                GetPicStruct(frame), frame.rowBytes[0], frame.rowBytes[1]};
     return 1;
 }
 int32_t vssh_dec_get_sps_info(VSSHDecoder* decoder, VSSHSequenceInfo* info) {

@@ -27,7 +27,8 @@ struct av::VendorEncoder {
             .keyFrameInterval = settings.keyFrameInterval,
             .bFrames = settings.bFrames,
             .isOpenGOP = settings.idrInterval > settings.keyFrameInterval,
-            .fieldCoding = settings.interlacing ? platform::FieldCoding::TopFieldFirst : platform::FieldCoding::Progressive,
+            .fieldCoding = settings.interlacing ? platform::FieldCoding::TopFieldFirst
+                                                : platform::FieldCoding::Progressive,
             .color = {},
         });
     }
@@ -36,7 +37,9 @@ struct av::VendorEncoder {
     void Write(const std::vector<platform::Packet>& packets) const {
         constexpr int64_t kFirstTime = 1'000'000;
         for (const platform::Packet& packet : packets) {
-            const auto ticks = [&](int64_t frame) { return kFirstTime + int64_t(double(frame) * 90000 / settings.frameRate + 0.5); };
+            const auto ticks = [&](int64_t frame) {
+                return kFirstTime + int64_t(double(frame) * 90000 / settings.frameRate + 0.5);
+            };
             VendorUnitInfo info = {packet.key ? 1 : 2, ticks(packet.pts), ticks(packet.dts)};
             const auto half = uint32_t(packet.Size() / 2), rest = uint32_t(packet.Size()) - half;
             std::ranges::copy(packet.Data().first(half), stream->request(stream, half));
@@ -58,7 +61,8 @@ void h264OutVideoDefaults(VendorEncoderSettings* settings, int32_t, int32_t) {
 int32_t h264OutVideoChkSettings(VendorLookup, VendorEncoderSettings*, uint32_t, void*) {
     return 0;
 }
-VendorEncoder* h264OutVideoNew(VendorLookup, const VendorEncoderSettings* settings, int32_t, int32_t, int32_t, int32_t) {
+VendorEncoder* h264OutVideoNew(VendorLookup, const VendorEncoderSettings* settings, int32_t, int32_t, int32_t,
+                               int32_t) {
     if (settings->bitRate <= 0) return reinterpret_cast<VendorEncoder*>(-1);
     return std::make_unique<VendorEncoder>(*settings).release();
 }
@@ -70,7 +74,8 @@ int32_t h264OutVideoInit(VendorEncoder* encoder, VendorStream* stream, uint32_t,
 int32_t h264OutVideoGetParSets(VendorEncoder* encoder, uint8_t* bytes, int32_t* length) {
     // What stands before the SEI of a first frame.
     const auto other = encoder->Open();
-    platform::VideoFrame frame = platform::VideoFrame::Allocate(platform::PixelFormat::YUV420P, encoder->settings.width, encoder->settings.height);
+    platform::VideoFrame frame = platform::VideoFrame::Allocate(
+        platform::PixelFormat::YUV420P, encoder->settings.width, encoder->settings.height);
     frame.pts = 0;
     std::vector<platform::Packet> packets = other->Encode(frame);
     if (packets.empty()) packets = other->Finish();
@@ -79,13 +84,17 @@ int32_t h264OutVideoGetParSets(VendorEncoder* encoder, uint8_t* bytes, int32_t* 
     *length = int32_t(std::copy(first.begin(), std::ranges::search(first, kSEI).begin(), bytes) - bytes);
     return 0;
 }
-int32_t h264OutVideoPutFrameV(VendorEncoder* encoder, const uint8_t* const planes[3], const int32_t rowBytes[3], OSType layout) {
-    platform::VideoFrame frame = platform::VideoFrame::Allocate(platform::PixelFormat::YUV420P, encoder->settings.width, encoder->settings.height);
-    const PicturePlanes to = {frame.planes[0], frame.planes[1], frame.planes[2], frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
+int32_t h264OutVideoPutFrameV(VendorEncoder* encoder, const uint8_t* const planes[3],
+                              const int32_t rowBytes[3], OSType layout) {
+    platform::VideoFrame frame = platform::VideoFrame::Allocate(
+        platform::PixelFormat::YUV420P, encoder->settings.width, encoder->settings.height);
+    const PicturePlanes to = {frame.planes[0],   frame.planes[1],   frame.planes[2],
+                              frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
     if (layout == FourCC("UYVY"))
         Convert2vuyToPlanar420(planes[0], to, frame.width, frame.height, rowBytes[0]);
     else
-        CopyPlanar420({planes[0], planes[1], planes[2], rowBytes[0], rowBytes[1], rowBytes[2]}, to, frame.width, frame.height);
+        CopyPlanar420({planes[0], planes[1], planes[2], rowBytes[0], rowBytes[1], rowBytes[2]}, to,
+                      frame.width, frame.height);
     frame.pts = encoder->frames++;
     encoder->Write(encoder->encoder->Encode(frame));
     return 0;

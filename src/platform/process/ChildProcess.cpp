@@ -32,7 +32,8 @@ void CloseOtherDescriptors() {
     for (int number = kFirst; number < kUsualLimit; ++number) close(number);
 }
 
-[[noreturn]] void RunChild(const ChildLaunch& launch, char** arguments, char** environment, std::string& failure) {
+[[noreturn]] void RunChild(const ChildLaunch& launch, char** arguments, char** environment,
+                           std::string& failure) {
     Redirect(launch.input, STDIN_FILENO);
     Redirect(launch.output, STDOUT_FILENO);
     Redirect(launch.error, STDERR_FILENO);
@@ -59,7 +60,8 @@ int Wait(int32_t process, siginfo_t& info, int options) {
 }  // namespace
 
 int32_t StartChild(const ChildLaunch& launch) {
-    std::vector<std::string> arguments = launch.arguments, environment = launch.environment.value_or(GetEnvironment());
+    std::vector<std::string> arguments = launch.arguments,
+                             environment = launch.environment.value_or(GetEnvironment());
     std::vector<char*> argumentList = MakeList(arguments), environmentList = MakeList(environment);
     std::string failure = "ERROR: execve \"" + launch.path + "\" returned -1 with errno==";
     failure.reserve(failure.size() + 32);
@@ -77,7 +79,8 @@ std::optional<ChildEnd> CollectChild(int32_t process) {
     siginfo_t info = {};
     if (Wait(process, info, WNOHANG) < 0) return ChildEnd();
     if (info.si_pid == 0) return {};
-    return info.si_code == CLD_EXITED ? ChildEnd{ChildEnd::kExited, info.si_status} : ChildEnd{ChildEnd::kSignaled};
+    return info.si_code == CLD_EXITED ? ChildEnd{ChildEnd::kExited, info.si_status}
+                                      : ChildEnd{ChildEnd::kSignaled};
 }
 
 void KillChild(int32_t process) {

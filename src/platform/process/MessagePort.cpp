@@ -29,7 +29,8 @@ struct Envelope {
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
     msghdr header = {};
 
-    explicit Envelope(std::span<const uint8_t> message) : bytes{const_cast<uint8_t*>(message.data()), message.size()} {
+    explicit Envelope(std::span<const uint8_t> message)
+        : bytes{const_cast<uint8_t*>(message.data()), message.size()} {
         header.msg_iov = &bytes;
         header.msg_iovlen = 1;
         header.msg_control = control;
@@ -64,7 +65,8 @@ bool AwaitInput(const Descriptor& socket, std::optional<std::chrono::seconds> pa
 std::optional<MessagePort> MessagePort::Connect(const std::string& service, int32_t serverProcess) {
     Descriptor socket = MakeSocket();
     const Address address(service);
-    if (connect(socket.Get(), address.Get(), address.length) != 0 || !IsPeer(socket, serverProcess)) return {};
+    if (connect(socket.Get(), address.Get(), address.length) != 0 || !IsPeer(socket, serverProcess))
+        return {};
     return MessagePort(std::move(socket));
 }
 
@@ -89,7 +91,8 @@ bool MessagePort::Receive(std::span<uint8_t> message, Descriptor& attachment,
     if (!AwaitInput(socket_, patience)) return false;
     Envelope envelope(message);
     const ssize_t size = recvmsg(socket_.Get(), &envelope.header, MSG_CMSG_CLOEXEC | MSG_TRUNC);
-    if (const cmsghdr* rights = size < 0 ? nullptr : CMSG_FIRSTHDR(&envelope.header); rights && rights->cmsg_type == SCM_RIGHTS) {
+    if (const cmsghdr* rights = size < 0 ? nullptr : CMSG_FIRSTHDR(&envelope.header);
+        rights && rights->cmsg_type == SCM_RIGHTS) {
         int number;
         std::memcpy(&number, CMSG_DATA(rights), sizeof number);
         attachment = Descriptor(number);

@@ -1,5 +1,5 @@
-// Messages between a process and a child that serves it. A service's name is no file and goes with its process;
-// anyone may knock, so both ends ask the kernel who the other is.
+// Messages between a process and a child that serves it. A service's name is no file and goes with its
+// process; anyone may knock, so both ends ask the kernel who the other is.
 #pragma once
 
 #include "platform/process/Descriptor.h"
@@ -20,9 +20,10 @@ public:
 
     /// The other side gets its own copy of the attachment. False when it has gone.
     bool Send(std::span<const uint8_t> message, const Descriptor* attachment = nullptr);
-    /// Waits for a message that fills the buffer exactly; false for another one, when the other side has gone,
-    /// or when patience ends. Time in which this process is stopped doesn't count.
-    bool Receive(std::span<uint8_t> message, Descriptor& attachment, std::optional<std::chrono::seconds> patience);
+    /// Waits for a message that fills the buffer exactly; false for another one, when the other side has
+    /// gone, or when patience ends. Time in which this process is stopped doesn't count.
+    bool Receive(std::span<uint8_t> message, Descriptor& attachment,
+                 std::optional<std::chrono::seconds> patience);
 
 private:
     friend class MessageService;
@@ -35,7 +36,8 @@ class MessageService {
 public:
     /// Nothing when the name is taken, or the client isn't this process's parent.
     static std::optional<MessageService> Register(const std::string& name, int32_t clientProcess);
-    /// Waits for the client's next connection, and turns everyone else away. Nothing once the client has ended.
+    /// Waits for the client's next connection, and turns everyone else away. Nothing once the client has
+    /// ended.
     std::optional<MessagePort> Accept();
 
 private:

@@ -29,7 +29,8 @@ std::shared_ptr<SharedMemory> SharedMemory::Create(size_t size) {
 std::shared_ptr<const SharedMemory> SharedMemory::Map(const Descriptor& descriptor, size_t size) {
     const int seals = fcntl(descriptor.Get(), F_GET_SEALS);
     struct stat file;
-    if (seals < 0 || !(seals & F_SEAL_SHRINK) || fstat(descriptor.Get(), &file) != 0 || size_t(file.st_size) < size)
+    if (seals < 0 || !(seals & F_SEAL_SHRINK) || fstat(descriptor.Get(), &file) != 0 ||
+        size_t(file.st_size) < size)
         return nullptr;
     const std::span<uint8_t> bytes = MapBytes(descriptor, size, PROT_READ);
     return bytes.empty() ? nullptr : std::make_shared<SharedMemory>(bytes, Descriptor());

@@ -17,7 +17,8 @@ public:
     /// For reading. Null unless the descriptor is sealed memory of at least that size.
     static std::shared_ptr<const SharedMemory> Map(const Descriptor& descriptor, size_t size);
 
-    SharedMemory(std::span<uint8_t> mapping, Descriptor descriptor) : bytes_(mapping), descriptor_(std::move(descriptor)) {}
+    SharedMemory(std::span<uint8_t> mapping, Descriptor descriptor)
+        : bytes_(mapping), descriptor_(std::move(descriptor)) {}
     ~SharedMemory();
 
     std::span<uint8_t> GetBytes() { return bytes_; }

@@ -4,13 +4,13 @@
 #include "Lib/AV/codecs/encoders/CICMH264Encoder.h"
 #include "Lib/AV/codecs/encoders/CMCH264Encoder.h"
 #include "Lib/AV/codecs/helper/HelperClient.h"
-#include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
-#include "Lib/AV/codecs/plugins/CVSSHDecoder.h"
-#include "Lib/AV/codecs/plugins/VendorDecoders.h"
 #include "Lib/AV/codecs/library/CVDADecoder.h"
 #include "Lib/AV/codecs/library/MPEG4Library.h"
 #include "Lib/AV/codecs/library/VC1Decoders.h"
 #include "Lib/AV/codecs/mpeg2/CMDXDecoder.h"
+#include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
+#include "Lib/AV/codecs/plugins/CVSSHDecoder.h"
+#include "Lib/AV/codecs/plugins/VendorDecoders.h"
 
 namespace av {
 namespace {
@@ -20,14 +20,16 @@ std::unique_ptr<CodecBackEnd> MakeDecoder(CodecBackEndID id) {
     if (!IsCodecBackEndAvailable(id)) return nullptr;
     switch (id) {
         case FourCC("M2DX"):
-            if (UseDecoderHelperProcesses() && EnsureMPEG2HelperRunning()) return std::make_unique<CMDXHelperClient>();
+            if (UseDecoderHelperProcesses() && EnsureMPEG2HelperRunning())
+                return std::make_unique<CMDXHelperClient>();
             return std::make_unique<CMDXDecoder>();
         case FourCC("M2MC"):
             return std::make_unique<CMCMPEG2Decoder>();
         case FourCC("H2MC"):
             return std::make_unique<CMCH264Decoder>();
         case FourCC("H2CA"):
-            if (UseDecoderHelperProcesses() && EnsureH264HelperRunning()) return std::make_unique<CCoreAVCHelperClient>();
+            if (UseDecoderHelperProcesses() && EnsureH264HelperRunning())
+                return std::make_unique<CCoreAVCHelperClient>();
             return std::make_unique<CCoreAVCDecoder>();
         case FourCC("H2VS"):
             return std::make_unique<CVSSHDecoder>();

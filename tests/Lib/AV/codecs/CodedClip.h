@@ -1,4 +1,5 @@
-// Elementary streams cut into access units, with what ffmpeg makes of them, and their way through the dispatcher.
+// Elementary streams cut into access units, with what ffmpeg makes of them, and their way through the
+// dispatcher.
 #pragma once
 
 #include "Lib/AV/codecs/CodecInstance.h"
@@ -40,7 +41,8 @@ struct CodedClip {
         for (auto next = raw.begin(); const ProbeRow& frame : Probe(path, "-show_frames")) {
             const auto number = [&](const char* key) { return std::stoi(frame.at(key)); };
             TestPicture& picture = pictures.emplace_back();
-            picture = {number("width"), number("height"),
+            picture = {number("width"),
+                       number("height"),
                        {number("interlaced_frame"), number("top_field_first"), number("repeat_pict")},
                        std::ssize(units) + number("coded_picture_number"),
                        {next, next + number("width") * number("height")}};
@@ -54,8 +56,8 @@ struct CodedClip {
     }
     CodedClip& Append(const std::string& coding, const std::string& size = "176x144", int frames = 20) {
         const ScratchFolder folder;
-        RunFFmpeg("-f lavfi -i testsrc2=size=" + size + " -frames:v " + std::to_string(frames) + " -threads 1 " + coding +
-                  " " + Quoted(folder / "clip"));
+        RunFFmpeg("-f lavfi -i testsrc2=size=" + size + " -frames:v " + std::to_string(frames) +
+                  " -threads 1 " + coding + " " + Quoted(folder / "clip"));
         return AppendFile(folder / "clip");
     }
 };
@@ -81,7 +83,11 @@ inline void ChooseBackEnd(CodecBackEndID id, bool usesHelper) {
 class TestDecoder {
 public:
     explicit TestDecoder(OSType kind, int32_t width = 0, int32_t height = 0) {
-        EXPECT_EQ(CodecInstanceOpen(codec, {.codecKind = kind, .pictureFormat = kPicturePlanar420, .width = width, .height = height}), noErr);
+        EXPECT_EQ(
+            CodecInstanceOpen(
+                codec,
+                {.codecKind = kind, .pictureFormat = kPicturePlanar420, .width = width, .height = height}),
+            noErr);
     }
 
     /// True when a picture was added.
@@ -91,10 +97,12 @@ public:
         if (result == 0) return false;
         EXPECT_EQ(result, kCodecPlanarResult);
         const CodecDescription& context = *CodecInstanceGetContext(codec);
-        TestPicture& picture = pictures.emplace_back(context.width, context.height, context.fields, CodecInstanceGetPictureInput(codec));
+        TestPicture& picture = pictures.emplace_back(context.width, context.height, context.fields,
+                                                     CodecInstanceGetPictureInput(codec));
         const auto copy = [&](const uint8_t* plane, ptrdiff_t rowBytes, int shift) {
             for (int row = 0; row < (context.height + shift) >> shift; ++row, plane += rowBytes)
-                picture.pixels.insert(picture.pixels.end(), plane, plane + ((context.width + shift) >> shift));
+                picture.pixels.insert(picture.pixels.end(), plane,
+                                      plane + ((context.width + shift) >> shift));
         };
         copy(planes.y, planes.yRowBytes, 0);
         copy(planes.cb, planes.cbRowBytes, 1);
@@ -110,7 +118,8 @@ public:
     std::vector<TestPicture> pictures;
 };
 
-inline void ExpectSamePictures(std::span<const TestPicture> ours, std::span<const TestPicture> theirs, double psnr) {
+inline void ExpectSamePictures(std::span<const TestPicture> ours, std::span<const TestPicture> theirs,
+                               double psnr) {
     ASSERT_EQ(ours.size(), theirs.size());
     ASSERT_FALSE(ours.empty());
     for (size_t i = 0; i < ours.size(); ++i) {

@@ -79,7 +79,8 @@ TEST_F(Helper, IsReplacedForAllItsDecodersAndLeavesNothingBehind) {
     EXPECT_EQ(CountDescriptors(getpid()), descriptors);
     EXPECT_EQ(CountSharedMappings(), 0);
     const int32_t second = GetHelper(service);
-    EXPECT_TRUE(WaitFor([&] { return CountDescriptors(second) == 5; }));  // the standard three, service and parent
+    EXPECT_TRUE(
+        WaitFor([&] { return CountDescriptors(second) == 5; }));  // the standard three, service and parent
 }
 
 TEST_F(Helper, ThatHangsOrDiesDuringAnInputIsReplaced) {
@@ -114,14 +115,18 @@ TEST_F(Helper, GetsAnInputThatKillsItTwice) {
 TEST_F(Helper, TalksToNoStrangerAndIsNotImpersonated) {
     const std::string name = kMPEG2Helper.GetServiceName(getpid());
     const auto checkIn = [&] {
-        return kPython + " -c " + Quoted("import socket, struct\n"
-               "s = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)\n"
-               "s.connect('\\0" + name + "')\n"
-               "try:\n"
-               "    s.send(struct.pack('<20xI36x4s116x', 410, b'nikc'))\n"
-               "    print(len(s.recv(500)))\n"
-               "except ConnectionError:\n"
-               "    print(0)\n");
+        return kPython + " -c " +
+               Quoted(
+                   "import socket, struct\n"
+                   "s = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)\n"
+                   "s.connect('\\0" +
+                   name +
+                   "')\n"
+                   "try:\n"
+                   "    s.send(struct.pack('<20xI36x4s116x', 410, b'nikc'))\n"
+                   "    print(len(s.recv(500)))\n"
+                   "except ConnectionError:\n"
+                   "    print(0)\n");
     };
     const int32_t helper = GetHelper(service);
     EXPECT_EQ(RunCommand(checkIn()), "0\n");
@@ -139,7 +144,9 @@ TEST_F(Helper, TalksToNoStrangerAndIsNotImpersonated) {
 
 TEST_F(Helper, EndsWithItsClient) {
     // A shell starts the helper, waits for its service, and is killed.
-    const std::string script = Quoted(FindCodecResource(kMPEG2Helper.tool)) + " -pid $$ >/dev/null & echo $!; "
+    const std::string script =
+        Quoted(FindCodecResource(kMPEG2Helper.tool)) +
+        " -pid $$ >/dev/null & echo $!; "
         "until grep -q \"@com.ostrev.mdxservice.$$\\$\" /proc/net/unix; do sleep 0.02; done; kill -9 $$";
     const int32_t helper = std::stoi(RunCommand("sh -c " + Quoted(script) + " || true"));
     EXPECT_TRUE(WaitFor([&] { return GetState(helper) == 0 || GetState(helper) == 'Z'; }));
@@ -189,12 +196,16 @@ TEST(LXWaitingCenter, TellsHowChildrenEndAndReapsTheRest) {
 
     const ScratchFolder folder;
     const platform::Descriptor output(open((folder / "out").c_str(), O_WRONLY | O_CREAT, 0600));
-    const int32_t child = LXSpawnChildProcess({.path = "/bin/ls", .arguments = {"ls", "/proc/self/fd"}, .input = -1, .output = output.Get()})->processID;
+    const int32_t child =
+        LXSpawnChildProcess(
+            {.path = "/bin/ls", .arguments = {"ls", "/proc/self/fd"}, .input = -1, .output = output.Get()})
+            ->processID;
     EXPECT_TRUE(WaitFor([&] {
         LPeriodical::TickSecondList();
         return GetState(child) == 0;
     }));
-    EXPECT_EQ(ReadWholeFile(folder / "out"), (Bytes{'0', '\n', '1', '\n', '2', '\n', '3', '\n'}));  // the last is its own
+    EXPECT_EQ(ReadWholeFile(folder / "out"),
+              (Bytes{'0', '\n', '1', '\n', '2', '\n', '3', '\n'}));  // the last is its own
 }
 
 }  // namespace

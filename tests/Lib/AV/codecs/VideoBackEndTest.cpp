@@ -60,8 +60,10 @@ INSTANTIATE_TEST_SUITE_P(, VideoRoute, testing::ValuesIn(kRoutes), testing::Prin
 
 /// Film at 24 frames a second with the flags that stretch it to 30.
 std::string MakePulldown(const ScratchFolder& folder) {
-    RunCommand("ffmpeg -v error -f lavfi -i testsrc2=size=208x160:rate=24000/1001 -frames:v 16 -pix_fmt yuv420p "
-               "-f yuv4mpegpipe - | mpeg2enc -v 0 -f 3 -b 2000 -n n -a 2 -F 1 -p -I 0 -R 2 -M 0 -o " + Quoted(folder / "film.m2v"));
+    RunCommand(
+        "ffmpeg -v error -f lavfi -i testsrc2=size=208x160:rate=24000/1001 -frames:v 16 -pix_fmt yuv420p "
+        "-f yuv4mpegpipe - | mpeg2enc -v 0 -f 3 -b 2000 -n n -a 2 -F 1 -p -I 0 -R 2 -M 0 -o " +
+        Quoted(folder / "film.m2v"));
     return folder / "film.m2v";
 }
 
@@ -102,12 +104,17 @@ TEST_P(VideoRoute, WritesPackedPicturesIntoTheCallersRowsOnly) {
     if (!route.packedFormats.empty()) clip.Append(coding, "176x144", 4).Append(coding, "352x288", 4);
     for (const OSType format : kBothPacked) {
         CodecInstance codec;
-        const OSStatus status = CodecInstanceOpen(codec, {.codecKind = route.kind, .pictureFormat = format, .width = kWidth, .height = kHeight, .rowBytes = kRowBytes});
+        const OSStatus status = CodecInstanceOpen(codec, {.codecKind = route.kind,
+                                                          .pictureFormat = format,
+                                                          .width = kWidth,
+                                                          .height = kHeight,
+                                                          .rowBytes = kRowBytes});
         ASSERT_EQ(status, std::ranges::count(route.packedFormats, format) ? noErr : kErrBadParameter);
         Bytes buffer(4 * kRowBytes * kHeight, 0xEE);
         size_t count = 0;
         for (size_t i = 0; i < clip.units.size() + 8; ++i) {
-            const int32_t result = CodecInstanceProcessFrame(codec, i < clip.units.size() ? clip.units[i] : Bytes(), buffer.data());
+            const int32_t result = CodecInstanceProcessFrame(
+                codec, i < clip.units.size() ? clip.units[i] : Bytes(), buffer.data());
             if (result == 0) continue;
             ASSERT_EQ(result, kRowBytes * kHeight);
             const TestPicture& expected = clip.pictures.at(count++);
@@ -117,13 +124,15 @@ TEST_P(VideoRoute, WritesPackedPicturesIntoTheCallersRowsOnly) {
                     const uint8_t* pair = &buffer[size_t(y * kRowBytes + x * 2)];
                     ours.insert(ours.end(), {pair[format == kPicture2vuy], pair[format != kPicture2vuy]});
                     theirs.insert(theirs.end(), {expected.pixels[size_t(y * expected.width + x)],
-                                                 expected.pixels[size_t(expected.width * expected.height + (y / 2 * expected.width + x) / 2)]});
+                                                 expected.pixels[size_t(expected.width * expected.height +
+                                                                        (y / 2 * expected.width + x) / 2)]});
                 }
             }
             EXPECT_GE(GetPSNR(ours, theirs), 35) << count;
         }
         EXPECT_EQ(count, status == noErr ? 8u : 0u);
-        EXPECT_EQ(std::count(buffer.begin() + kRowBytes * kHeight, buffer.end(), 0xEE), 3 * kRowBytes * kHeight);
+        EXPECT_EQ(std::count(buffer.begin() + kRowBytes * kHeight, buffer.end(), 0xEE),
+                  3 * kRowBytes * kHeight);
     }
 }
 
@@ -140,7 +149,9 @@ TEST_P(VideoRoute, RecoversFromDamagedInput) {
     TestDecoder decoder(route.kind);
     for (int round = 0; round < 25; ++round) {
         for (Bytes unit : clip.units) {
-            for (int hits = 0; hits < 3; ++hits) unit[random() % (random() % 2 ? unit.size() : std::min<size_t>(unit.size(), 80))] ^= uint8_t(1 << random() % 8);
+            for (int hits = 0; hits < 3; ++hits)
+                unit[random() % (random() % 2 ? unit.size() : std::min<size_t>(unit.size(), 80))] ^=
+                    uint8_t(1 << random() % 8);
             if (random() % 5 == 0) unit.resize(1 + random() % unit.size());
             decoder.Feed(unit);
         }
@@ -153,14 +164,16 @@ TEST_P(VideoRoute, RecoversFromDamagedInput) {
 }
 
 TEST(VideoBackEnds, Hand422PicturesOverByEveryOtherChromaRow) {
-    const CodedClip mpeg2 = CodedClip().Append("-pix_fmt yuv422p " + kMPEG2), h264 = CodedClip().Append("-pix_fmt yuv422p " + kH264);
+    const CodedClip mpeg2 = CodedClip().Append("-pix_fmt yuv422p " + kMPEG2),
+                    h264 = CodedClip().Append("-pix_fmt yuv422p " + kH264);
     for (const Route& route : {kRoutes[0], kRoutes[1], kRoutes[3], kRoutes[4], kRoutes[7]}) {
         SCOPED_TRACE(route.name);
         ChooseBackEnd(route.id, route.usesHelper);
         const CodedClip& clip = route.kind == kCodecH264 ? h264 : mpeg2;
         TestDecoder decoder(route.kind);
         decoder.FeedAndDrain(clip.units);
-        ExpectSamePictures(decoder.pictures, clip.pictures, route.id == FourCC("H2FF") ? 30 : 45);  // that one scales
+        ExpectSamePictures(decoder.pictures, clip.pictures,
+                           route.id == FourCC("H2FF") ? 30 : 45);  // that one scales
     }
 }
 
@@ -175,7 +188,10 @@ TEST(VideoBackEnds, KeepPicturesOfOneInputApartAndWriteRGB) {
         ExpectSamePictures(decoder.pictures, clip.pictures, 45);
 
         const CodedClip red = CodedClip().Append("-vf drawbox=c=red:t=fill " + kMPEG2, "32x32", 1);
-        ASSERT_EQ(CodecInstanceOpen(decoder.codec, {.codecKind = kCodecMPEG2Video, .pictureFormat = kPictureRGB565, .rowBytes = 64}), noErr);
+        ASSERT_EQ(CodecInstanceOpen(
+                      decoder.codec,
+                      {.codecKind = kCodecMPEG2Video, .pictureFormat = kPictureRGB565, .rowBytes = 64}),
+                  noErr);
         std::vector<uint16_t> pixels(32 * 32);
         EXPECT_EQ(CodecInstanceProcessFrame(decoder.codec, red.units[0], pixels.data()), 0);
         EXPECT_EQ(CodecInstanceProcessFrame(decoder.codec, {}, pixels.data()), 64 * 32);
@@ -184,7 +200,8 @@ TEST(VideoBackEnds, KeepPicturesOfOneInputApartAndWriteRGB) {
 }
 
 TEST(MPEG4Library, DecodesMPEG4AndH263) {
-    const CodedClip mpeg4 = CodedClip().Append("-c:v mpeg4 -bf 2 -f m4v").Append("-c:v mpeg4 -bf 2 -f m4v", "320x192", 7);
+    const CodedClip mpeg4 =
+        CodedClip().Append("-c:v mpeg4 -bf 2 -f m4v").Append("-c:v mpeg4 -bf 2 -f m4v", "320x192", 7);
     const CodedClip h263 = CodedClip().Append("-c:v h263 -f h263").Append("-c:v h263 -f h263", "352x288", 7);
     for (const auto& [kind, clip] : {std::pair(kCodecMPEG4Video, &mpeg4), {kCodecH263, &h263}}) {
         TestDecoder decoder(kind);
@@ -200,7 +217,9 @@ TEST(MPEG4Library, DecodesMPEG4AndH263) {
 
 // As single pictures are taken: I, drain, P, drain, P, drain, without the B pictures.
 TEST(MPEG4Library, DecodesOnAfterADrain) {
-    const std::pair<OSType, std::string> kCodings[] = {{kCodecH264, "-b-pyramid none " + kH264}, {kCodecMPEG4Video, "-c:v mpeg4 -bf 2 -f m4v"}, {kCodecMPEG2Video, kMPEG2}};
+    const std::pair<OSType, std::string> kCodings[] = {{kCodecH264, "-b-pyramid none " + kH264},
+                                                       {kCodecMPEG4Video, "-c:v mpeg4 -bf 2 -f m4v"},
+                                                       {kCodecMPEG2Video, kMPEG2}};
     for (const auto& [kind, coding] : kCodings) {
         SCOPED_TRACE(coding);
         ChooseBackEnd(FourCC("H2FF"), false);
@@ -211,7 +230,8 @@ TEST(MPEG4Library, DecodesOnAfterADrain) {
         for (const TestPicture& picture : clip.pictures) {
             // A picture that is coded before those that are shown before it.
             if (!references.empty() && picture.input > &picture - clip.pictures.data()) continue;
-            if (!references.empty() && picture.input == &picture - clip.pictures.data() && kind != kCodecH264) continue;
+            if (!references.empty() && picture.input == &picture - clip.pictures.data() && kind != kCodecH264)
+                continue;
             references.push_back(picture);
             EXPECT_TRUE(decoder.Feed(clip.units[size_t(picture.input)]) || decoder.Feed({}));
         }
@@ -231,12 +251,24 @@ TEST(MPEG4Library, DecodesVC1AndWMV9AsTheComponentDoes) {
     const ScratchFolder folder;
     std::vector<Bytes> advanced, main;
     ByteWriter advancedFile, mainFile;
-    const Bytes mainHeader = BitWriter().Bits(2, 1).Bits(10, 0).Bits(1, 0).Bits(2, 0).Bits(1, 1).Bits(15, 0).Bits(1, 1).GetBytes();
+    const Bytes mainHeader =
+        BitWriter().Bits(2, 1).Bits(10, 0).Bits(1, 0).Bits(2, 0).Bits(1, 1).Bits(15, 0).Bits(1, 1).GetBytes();
     mainFile.LE32(0xC5000004).LE32(4).Bytes(mainHeader).LE32(48).LE32(64).LE32(12).Zeros(8).LE32(25);
     for (uint32_t i = 0; i < 4; ++i) {
         Bytes& unit = advanced.emplace_back();
         if (i == 0) {
-            AppendUnit(unit, 0x0F, BitWriter().Bits(2, 3).Bits(3, 1).Bits(2, 1).Bits(9, 0).Bits(12, 31).Bits(12, 23).Bits(4, 0).Bits(2, 2).Bits(2, 0).Bits(1, 1));
+            AppendUnit(unit, 0x0F,
+                       BitWriter()
+                           .Bits(2, 3)
+                           .Bits(3, 1)
+                           .Bits(2, 1)
+                           .Bits(9, 0)
+                           .Bits(12, 31)
+                           .Bits(12, 23)
+                           .Bits(4, 0)
+                           .Bits(2, 2)
+                           .Bits(2, 0)
+                           .Bits(1, 1));
             AppendUnit(unit, 0x0E, BitWriter().Bits(2, 1).Bits(14, 0).Bits(1, 1));
             unit.erase(unit.begin());
         }
@@ -244,7 +276,8 @@ TEST(MPEG4Library, DecodesVC1AndWMV9AsTheComponentDoes) {
         unit = ByteWriter().Bytes(unit).BE32(0x10D).Bytes(frame).Take();
         advancedFile.Bytes(unit);
 
-        const Bytes mainFrame = MakeVC1Frame(BitWriter().Bits(2, 0).Bits(1, 0).Bits(7, 0).Bits(5, 12), random);
+        const Bytes mainFrame =
+            MakeVC1Frame(BitWriter().Bits(2, 0).Bits(1, 0).Bits(7, 0).Bits(5, 12), random);
         mainFile.LE32(uint32_t(mainFrame.size()) | 1u << 31).LE32(i * 40).Bytes(mainFrame);
         ByteWriter mainUnit;
         if (i == 0) mainUnit.BE32(0x10F).BE16(64).BE16(48).Bytes(mainHeader);
@@ -254,17 +287,22 @@ TEST(MPEG4Library, DecodesVC1AndWMV9AsTheComponentDoes) {
     WriteWholeFile(folder / "vc1test", mainFile.Take());
 
     for (const auto& [format, units] : {std::pair("vc1", &advanced), {"vc1test", &main}}) {
-        const Bytes theirs = FFmpegBytes(std::string("-v quiet -threads 1 -f ") + format + " -i " + Quoted(folder / format) + " -fps_mode passthrough -f rawvideo");
+        const Bytes theirs = FFmpegBytes(std::string("-v quiet -threads 1 -f ") + format + " -i " +
+                                         Quoted(folder / format) + " -fps_mode passthrough -f rawvideo");
         ASSERT_EQ(theirs.size(), 4u * 64 * 48 * 3 / 2) << format;
         EXPECT_GT(std::set(theirs.begin(), theirs.end()).size(), 20u);
         for (const CodecBackEndID id : {FourCC("V1FF"), FourCC("V1QT")}) {
             ChooseBackEnd(id, false);
             TestDecoder decoder(kCodecVC1);
-            EXPECT_EQ(dynamic_cast<CQTVC1Decoder*>(decoder.codec.backEnd.get()) != nullptr, id == FourCC("V1QT"));
-            for (const Bytes& unit : *units) EXPECT_TRUE(decoder.Feed(unit) || (id == FourCC("V1FF") && decoder.Feed({})));
+            EXPECT_EQ(dynamic_cast<CQTVC1Decoder*>(decoder.codec.backEnd.get()) != nullptr,
+                      id == FourCC("V1QT"));
+            for (const Bytes& unit : *units)
+                EXPECT_TRUE(decoder.Feed(unit) || (id == FourCC("V1FF") && decoder.Feed({})));
             Bytes ours;
-            for (const TestPicture& picture : decoder.pictures) ours.insert(ours.end(), picture.pixels.begin(), picture.pixels.end());
-            EXPECT_TRUE(SameBytes(ours, theirs)) << format << (id == FourCC("V1QT") ? " by the component" : "");
+            for (const TestPicture& picture : decoder.pictures)
+                ours.insert(ours.end(), picture.pixels.begin(), picture.pixels.end());
+            EXPECT_TRUE(SameBytes(ours, theirs))
+                << format << (id == FourCC("V1QT") ? " by the component" : "");
         }
     }
 }
@@ -282,8 +320,11 @@ TEST(CVDADecoder, AnswersWithBlackUntilParameterSetsCome) {
 }
 
 TEST(CodecRegistry, ChoosesTheH264DecoderBySettingsElseByRank) {
-    const std::pair<platform::PropertyValue, CodecBackEndID> kCases[] = {
-        {"vda", FourCC("H2VA")}, {"QT", FourCC("H2QT")}, {"Vss", FourCC("H2VS")}, {"other", FourCC("H2CA")}, {3, FourCC("H2CA")}};
+    const std::pair<platform::PropertyValue, CodecBackEndID> kCases[] = {{"vda", FourCC("H2VA")},
+                                                                         {"QT", FourCC("H2QT")},
+                                                                         {"Vss", FourCC("H2VS")},
+                                                                         {"other", FourCC("H2CA")},
+                                                                         {3, FourCC("H2CA")}};
     for (const auto& [value, id] : kCases) {
         const platform::PropertyDictionary settings = {{"h264 decoder", value}};
         EXPECT_EQ(ChooseH264Decoder(&settings), id);
@@ -305,7 +346,8 @@ TEST(CodecRegistry, ReadsSettingsOnlyFromDictionariesOfASensibleSize) {
     EXPECT_TRUE(reads(platform::WritePropertyListXML(settings)));
     EXPECT_TRUE(reads(platform::WritePropertyListBinary(settings)));
     EXPECT_FALSE(reads(platform::WritePropertyListXML(platform::PropertyArray{1})));
-    EXPECT_FALSE(reads(platform::WritePropertyListBinary(platform::PropertyDictionary{{"a", Bytes(1 << 20)}})));
+    EXPECT_FALSE(
+        reads(platform::WritePropertyListBinary(platform::PropertyDictionary{{"a", Bytes(1 << 20)}})));
 }
 
 TEST(DecompressorVersions, PreferTheOldestThatIsNewEnough) {

@@ -24,20 +24,28 @@ struct Frame {
         if (!isPlanar) return {.base = base, .rowBytes = width * 2};
         return {base, base + width * height, base + width * height * 5 / 4, width, width / 2};
     }
-    int GetLuma(int x, int y) const { return bytes[size_t(isPlanar ? y * width + x : (y * width + x) * 2 + 1)]; }
+    int GetLuma(int x, int y) const {
+        return bytes[size_t(isPlanar ? y * width + x : (y * width + x) * 2 + 1)];
+    }
 };
 
 std::array<Frame, 2> Weave(Frame current, Frame previous, const AVWeaveOptions& options) {
-    std::array<Frame, 2> out = {{{current.width, current.height, current.isPlanar}, {current.width, current.height, current.isPlanar}}};
-    AVWeaveBase().Weave(out[0].GetPlanes(), out[1].GetPlanes(), current.GetPlanes(), previous.GetPlanes(), current.width, current.height, options);
+    std::array<Frame, 2> out = {{{current.width, current.height, current.isPlanar},
+                                 {current.width, current.height, current.isPlanar}}};
+    AVWeaveBase().Weave(out[0].GetPlanes(), out[1].GetPlanes(), current.GetPlanes(), previous.GetPlanes(),
+                        current.width, current.height, options);
     return out;
 }
 
 std::vector<Frame> MakeFrames(const std::string& filters, bool isPlanar) {
-    const Bytes all = FFmpegBytes("-f lavfi -i " + Quoted(filters) + " -fps_mode passthrough -f rawvideo -pix_fmt " + (isPlanar ? "yuv420p" : "uyvy422"));
+    const Bytes all =
+        FFmpegBytes("-f lavfi -i " + Quoted(filters) + " -fps_mode passthrough -f rawvideo -pix_fmt " +
+                    (isPlanar ? "yuv420p" : "uyvy422"));
     std::vector<Frame> frames;
-    for (auto next = all.begin(); next != all.end(); next += std::ssize(frames.back().bytes))
-        std::copy_n(next, frames.emplace_back(320, 240, isPlanar).bytes.size(), frames.back().bytes.begin());
+    for (auto next = all.begin(); next != all.end(); next += std::ssize(frames.back().bytes)) {
+        Bytes& bytes = frames.emplace_back(320, 240, isPlanar).bytes;
+        std::copy_n(next, bytes.size(), bytes.begin());
+    }
     return frames;
 }
 
@@ -54,15 +62,19 @@ TEST(AVWeaveBase, ComesNearerToTheOriginalThanWeavingOrDoublingLines) {
     for (const bool isPlanar : {false, true}) {
         const std::vector<Frame> originals = MakeFrames(source, isPlanar);
         for (const bool topFirst : {true, false}) {
-            const std::vector<Frame> frames = MakeFrames(source + ",interlace=lowpass=off:scan=" + (topFirst ? "tff" : "bff"), isPlanar);
+            const std::vector<Frame> frames =
+                MakeFrames(source + ",interlace=lowpass=off:scan=" + (topFirst ? "tff" : "bff"), isPlanar);
             const Frame& frame = frames.at(2);
             const std::array<Frame, 2> fields = Weave(frame, frames[1], {.topFieldFirst = topFirst});
             for (const size_t field : {0, 1}) {
                 const Frame& original = originals.at(4 + field);
                 const int parity = topFirst == (field == 1);
-                const double ours = GetLumaPSNR(original, [&](int x, int y) { return fields[field].GetLuma(x, y); });
+                const double ours =
+                    GetLumaPSNR(original, [&](int x, int y) { return fields[field].GetLuma(x, y); });
                 EXPECT_GT(ours, 2 + GetLumaPSNR(original, [&](int x, int y) { return frame.GetLuma(x, y); }));
-                EXPECT_GT(ours, 2 + GetLumaPSNR(original, [&](int x, int y) { return frame.GetLuma(x, (y & ~1) + parity); }));
+                EXPECT_GT(ours, 2 + GetLumaPSNR(original, [&](int x, int y) {
+                                    return frame.GetLuma(x, (y & ~1) + parity);
+                                }));
             }
         }
     }
@@ -72,7 +84,8 @@ TEST(AVWeaveBase, LeavesAStillPictureAsItIs) {
     for (const bool isPlanar : {false, true}) {
         const Frame still = MakeFrames("testsrc2=size=320x240:duration=0.04,gblur=3", isPlanar).at(0);
         for (const Frame& field : Weave(still, still, {}))
-            for (int i = 0; i < 320 * 240; ++i) ASSERT_NEAR(field.GetLuma(i % 320, i / 320), still.GetLuma(i % 320, i / 320), 1) << i;
+            for (int i = 0; i < 320 * 240; ++i)
+                ASSERT_NEAR(field.GetLuma(i % 320, i / 320), still.GetLuma(i % 320, i / 320), 1) << i;
         EXPECT_EQ(Weave(still, still, {.mapView = true})[1].GetLuma(100, 100), isPlanar ? 0 : 8);
     }
 }
@@ -81,7 +94,8 @@ TEST(AVWeaveBase, VectorCodeEqualsPlainCodeAtAnySize) {
     std::mt19937 random(4);
     for (int round = 0; round < 400; ++round) {
         Frame current = {2 + 2 * int(random() % 30), 1 + int(random() % 18), false}, previous = current;
-        const unsigned spread = 2u << round % 8;  // from calm to wild, so that scores fall between the limits too
+        const unsigned spread =
+            2u << round % 8;  // from calm to wild, so that scores fall between the limits too
         for (Frame* frame : {&current, &previous})
             for (uint8_t& byte : frame->bytes) byte = uint8_t(128 + random() % spread);
         const auto vector = Weave(current, previous, {}), plain = Weave(current, previous, {.scalar = true});
@@ -92,7 +106,9 @@ TEST(AVWeaveBase, VectorCodeEqualsPlainCodeAtAnySize) {
 
 TEST(CQT422ToARGBConverter, ScalesTheVisibleAreaOnly) {
     // Red over blue, inside a green border.
-    Bytes packed = FFmpegBytes("-f lavfi -i color=blue:64x32,drawbox=h=16:c=red:t=fill,pad=96:48:6:10:lime -frames:v 1 -pix_fmt uyvy422 -f rawvideo");
+    Bytes packed = FFmpegBytes(
+        "-f lavfi -i color=blue:64x32,drawbox=h=16:c=red:t=fill,pad=96:48:6:10:lime -frames:v 1 -pix_fmt "
+        "uyvy422 -f rawvideo");
     MDPlaneLayout source, destination;
     source.format = kMDFormatPacked422;
     source.width = 96, source.height = 48, source.pelAspectRatio = 0.75;
@@ -105,7 +121,8 @@ TEST(CQT422ToARGBConverter, ScalesTheVisibleAreaOnly) {
     EXPECT_EQ(converter.Convert(source, destination), 0);
     destination.format = kMDFormatXRGB32;
     EXPECT_DOUBLE_EQ(converter.Convert(source, destination), 0.375);
-    const std::pair<size_t, Bytes> kCorners[] = {{0, {255, 255, 0, 0}}, {19, {255, 255, 0, 0}}, {19 * 24 + 19, {255, 0, 0, 255}}, {20, {0, 0, 0, 0}}};
+    const std::pair<size_t, Bytes> kCorners[] = {
+        {0, {255, 255, 0, 0}}, {19, {255, 255, 0, 0}}, {19 * 24 + 19, {255, 0, 0, 255}}, {20, {0, 0, 0, 0}}};
     for (const auto& [pixel, argb] : kCorners)
         for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(pixels[pixel * 4 + i], argb[i], 4) << pixel;
 }
@@ -148,7 +165,8 @@ TEST(MDOverscanController, TakesSideBarsOffSlowlyAndGivesThemBackAtOnce) {
     client.info = {4, 1920, 1080, 3, 2, 1, 0.5625};
     MDOverscanController controller;
     controller.Attach(client, false, {.ratioMode = MDOverscanSettings::kDetectRatio}, 3);
-    for (const auto& [bars, columns] : {std::pair(0, 0), {15, 0}, {15, 0}, {15, 240}, {40, 240}, {40, 240}, {40, 240}, {13, 0}}) {
+    for (const auto& [bars, columns] :
+         {std::pair(0, 0), {15, 0}, {15, 0}, {15, 240}, {40, 240}, {40, 240}, {40, 240}, {13, 0}}) {
         client.area = {bars, 0, bars, 0};
         controller.Sample();
         controller.StepCrop();
@@ -167,8 +185,9 @@ TEST(MDPerformanceController, ReducesForSmallOutputsAndSingleProcessors) {
         const Bytes& stream;
         int outputWidth, processors;
         bool keepsFullSize, isHalved, isReducing, isLarge;
-    } kCases[] = {{hd, 480, 8, false, true, false, false}, {hd, 960, 8, false, false, false, false}, {hd, 960, 1, false, true, true, true},
-                  {hd, 960, 1, true, false, false, true},  {sd, 360, 1, false, false, false, false}, {hd, -1, 8, false, false, false, false}};
+    } kCases[] = {{hd, 480, 8, false, true, false, false},  {hd, 960, 8, false, false, false, false},
+                  {hd, 960, 1, false, true, true, true},    {hd, 960, 1, true, false, false, true},
+                  {sd, 360, 1, false, false, false, false}, {hd, -1, 8, false, false, false, false}};
     for (const auto& test : kCases) {
         SCOPED_TRACE(&test - kCases);
         MDPerformanceController::InitGlobals(test.keepsFullSize, test.processors);

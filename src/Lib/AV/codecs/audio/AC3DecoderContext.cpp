@@ -81,7 +81,8 @@ private:
     }
 
     float GetShare(Speaker source, Speaker target) const {
-        if (source & to_) return source == target;
+        const bool joinsLeftAndRight = source == kSpeakerCenter && from_ & ~to_ & kSpeakerLeft;
+        if (source & to_ && !joinsLeftAndRight) return source == target;
         const auto into = [&](uint64_t speakers, float level) {
             if (!(speakers & to_))
                 return target == kSpeakerCenter ? level * kMinus3dB * float(std::popcount(speakers)) : 0;

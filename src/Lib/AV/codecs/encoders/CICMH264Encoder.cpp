@@ -17,7 +17,8 @@ int GetVideoFormat(double frameRate) {
 
 OSStatus CICMH264Encoder::Start(const CodecDescription& description, const EncoderPlan& plan) {
     const int32_t bitRate = description.encoder.averageBitRate;
-    const uint8_t colorSystem = description.width <= 720 && description.height <= 576 ? 6 : 1;  // BT.601, BT.709
+    const uint8_t colorSystem =
+        description.width <= 720 && description.height <= 576 ? 6 : 1;  // BT.601, BT.709
     encoder_ = platform::OpenH264Encoder({
         .width = description.width,
         .height = description.height,
@@ -25,7 +26,9 @@ OSStatus CICMH264Encoder::Start(const CodecDescription& description, const Encod
         .pixelAspect = {plan.aspect.sar_width, plan.aspect.sar_height},
         .bitRate = bitRate,
         .profile = plan.isSmall ? platform::H264Profile::Baseline : platform::H264Profile::Main,
-        .level = !plan.isSmall ? 31 : bitRate <= 1500000 ? 22 : 30,
+        .level = !plan.isSmall        ? 31
+                 : bitRate <= 1500000 ? 22
+                                      : 30,
         .keyFrameInterval = plan.keyFrameInterval,
         .bFrames = plan.bFrames,
         .isOpenGOP = plan.hasSingleIDR,
@@ -39,9 +42,11 @@ OSStatus CICMH264Encoder::Start(const CodecDescription& description, const Encod
 void CICMH264Encoder::Encode(const CodecPicturePlanes& picture) {
     if (!encoder_) return;
     const int32_t width = context_.description.width, height = context_.description.height;
-    platform::VideoFrame frame = platform::VideoFrame::Allocate(platform::PixelFormat::YUV420P, width, height);
+    platform::VideoFrame frame =
+        platform::VideoFrame::Allocate(platform::PixelFormat::YUV420P, width, height);
     if (!frame) ThrowLException(kErrNoMemory);
-    const PicturePlanes planes = {frame.planes[0], frame.planes[1], frame.planes[2], frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
+    const PicturePlanes planes = {frame.planes[0],   frame.planes[1],   frame.planes[2],
+                                  frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
     if (IsInputPacked())
         Convert2vuyToPlanar420(picture.y, planes, width, height, picture.yRowBytes);
     else

@@ -26,13 +26,15 @@ struct EntryPoints {
 
     EntryPoints() {
         const CodecLibrary library = CodecLibrary::Private("mc_enc_avc.framework", platform::GetMainBundle());
-        isLoaded = library.Bind("h264OutVideoDefaults", defaults) && library.Bind("h264OutVideoChkSettings", check) &&
-                   library.Bind("h264OutVideoNew", create) && library.Bind("h264OutVideoInit", init) &&
-                   library.Bind("h264OutVideoGetParSets", getParameterSets) && library.Bind("h264OutVideoPutFrameV", putFrame) &&
-                   library.Bind("h264OutVideoFlush", flush) && library.Bind("h264OutVideoDone", done) &&
-                   library.Bind("h264OutVideoFree", free) &&
-                   library.Has({"h264OutVideoPerformance", "h264OutVideoPutFrame", "h264OutVideoGetMaxBitrate",
-                                "h264OutVideoUpdateSettings", "h264OutVideoGetVBVState"});
+        isLoaded =
+            library.Bind("h264OutVideoDefaults", defaults) &&
+            library.Bind("h264OutVideoChkSettings", check) && library.Bind("h264OutVideoNew", create) &&
+            library.Bind("h264OutVideoInit", init) &&
+            library.Bind("h264OutVideoGetParSets", getParameterSets) &&
+            library.Bind("h264OutVideoPutFrameV", putFrame) && library.Bind("h264OutVideoFlush", flush) &&
+            library.Bind("h264OutVideoDone", done) && library.Bind("h264OutVideoFree", free) &&
+            library.Has({"h264OutVideoPerformance", "h264OutVideoPutFrame", "h264OutVideoGetMaxBitrate",
+                         "h264OutVideoUpdateSettings", "h264OutVideoGetVBVState"});
     }
 };
 
@@ -45,13 +47,14 @@ struct Level {
     int32_t level_idc, maxBitRate, maxBufferSize;  // in 1000 bits
 };
 /// ITU-T H.264, table A-1
-constexpr Level kLevels[] = {{10, 64, 175},      {11, 192, 500},     {12, 384, 1000},      {13, 768, 2000},
-                             {20, 2000, 2000},   {21, 4000, 4000},   {22, 4000, 4000},     {30, 10000, 10000},
-                             {31, 14000, 14000}, {32, 20000, 20000}, {40, 20000, 25000},   {41, 50000, 62500},
-                             {42, 50000, 62500}, {50, 135000, 135000}, {51, 240000, 240000}};
+constexpr Level kLevels[] = {
+    {10, 64, 175},      {11, 192, 500},     {12, 384, 1000},    {13, 768, 2000},      {20, 2000, 2000},
+    {21, 4000, 4000},   {22, 4000, 4000},   {30, 10000, 10000}, {31, 14000, 14000},   {32, 20000, 20000},
+    {40, 20000, 25000}, {41, 50000, 62500}, {42, 50000, 62500}, {50, 135000, 135000}, {51, 240000, 240000}};
 
 const Level& FindLevel(int32_t bitRate) {
-    return *std::find_if(kLevels, std::end(kLevels) - 1, [&](const Level& level) { return level.maxBitRate * 1000 > bitRate; });
+    return *std::find_if(kLevels, std::end(kLevels) - 1,
+                         [&](const Level& level) { return level.maxBitRate * 1000 > bitRate; });
 }
 
 /// What the HRD parameters can say: 16 significant bits, above the lowest ones.
@@ -72,7 +75,8 @@ OSStatus LoadMCH264EncoderLibrary() {
     return GetLibrary().isLoaded ? noErr : kErrNotFound;
 }
 
-void ApplyEncoderPlan(const CodecDescription& description, const EncoderPlan& plan, VendorEncoderSettings& settings) {
+void ApplyEncoderPlan(const CodecDescription& description, const EncoderPlan& plan,
+                      VendorEncoderSettings& settings) {
     using enum VendorEncoderSettings::Interlacing;
     const CodecEncoderParameters& wanted = description.encoder;
     const int32_t mode = plan.isSmall ? 0 : description.fields.interlaced;
@@ -124,7 +128,8 @@ CMCOutput::CMCOutput(Writer write) : write_(std::move(write)) {
         return length;
     };
     stream_.information = [](VendorStream* stream, uint32_t, uint32_t id, void* record, uint32_t size) {
-        if (record && size == sizeof(VendorUnitInfo)) Of(stream).Inform(id, *static_cast<VendorUnitInfo*>(record));
+        if (record && size == sizeof(VendorUnitInfo))
+            Of(stream).Inform(id, *static_cast<VendorUnitInfo*>(record));
         return 0u;
     };
     stream_.close = [](VendorStream*, int32_t) {};
@@ -150,7 +155,8 @@ OSStatus CMCH264Encoder::Start(const CodecDescription& description, const Encode
     const EntryPoints& library = GetLibrary();
     if (!library.isLoaded) return kErrEncoderNotLoaded;
     VendorEncoderSettings settings = {};
-    library.defaults(&settings, plan.isSmall ? 0 : 2, plan.frameRate == 25 || plan.frameRate == 50 || plan.frameRate == 12.5);
+    library.defaults(&settings, plan.isSmall ? 0 : 2,
+                     plan.frameRate == 25 || plan.frameRate == 50 || plan.frameRate == 12.5);
     ApplyEncoderPlan(description, plan, settings);
     library.check(LookUpVendorService, &settings, 3, nullptr);
     pairsFields_ = settings.interlacing == VendorEncoderSettings::kFieldPictures;
@@ -186,9 +192,11 @@ OSStatus CMCH264Encoder::ReadParameterSets() {
 
 void CMCH264Encoder::Encode(const CodecPicturePlanes& picture) {
     const uint8_t* const planes[] = {picture.y, picture.cb, picture.cr};
-    const int32_t rowBytes[] = {int32_t(picture.yRowBytes), int32_t(picture.cbRowBytes), int32_t(picture.crRowBytes)};
+    const int32_t rowBytes[] = {int32_t(picture.yRowBytes), int32_t(picture.cbRowBytes),
+                                int32_t(picture.crRowBytes)};
     if (!isRunning_) return;
-    if (const OSStatus status = GetLibrary().putFrame(encoder_, planes, rowBytes, IsInputPacked() ? FourCC("UYVY") : FourCC("I420")))
+    if (const OSStatus status = GetLibrary().putFrame(encoder_, planes, rowBytes,
+                                                      IsInputPacked() ? FourCC("UYVY") : FourCC("I420")))
         ThrowLException(status);
 }
 
@@ -200,7 +208,8 @@ void CMCH264Encoder::Write(std::vector<uint8_t> accessUnit, const VendorUnitInfo
     EncodedFrame frame = {std::move(accessUnit), info.frameType == 1, info.presentationTime, info.decodeTime};
     if (frame.isKeyFrame) {
         if (const auto own = std::ranges::search(frame.bytes, ownSPS_); !own.empty())
-            frame.bytes.insert(frame.bytes.erase(own.begin(), own.end()), rewrittenSPS_.begin(), rewrittenSPS_.end());
+            frame.bytes.insert(frame.bytes.erase(own.begin(), own.end()), rewrittenSPS_.begin(),
+                               rewrittenSPS_.end());
     }
     if (!pairsFields_) return AddOutput(std::move(frame));
     if (!firstField_) {

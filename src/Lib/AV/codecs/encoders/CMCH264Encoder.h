@@ -14,7 +14,8 @@ inline constexpr OSStatus kErrEncoderNotLoaded = -4;
 OSStatus LoadMCH264EncoderLibrary();
 
 /// Changes the library's defaults to what the description asks for.
-void ApplyEncoderPlan(const CodecDescription& description, const EncoderPlan& plan, VendorEncoderSettings& settings);
+void ApplyEncoderPlan(const CodecDescription& description, const EncoderPlan& plan,
+                      VendorEncoderSettings& settings);
 
 /// The stream that the library writes into; gathers access units.
 class CMCOutput {

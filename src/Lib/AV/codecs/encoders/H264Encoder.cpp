@@ -16,25 +16,31 @@ Fraction FindFrameRate(double rate) {
 
 }  // namespace
 
-EncoderPlan::EncoderPlan(const CodecDescription& description) : frameRateFraction(FindFrameRate(description.frameRate)) {
+EncoderPlan::EncoderPlan(const CodecDescription& description)
+    : frameRateFraction(FindFrameRate(description.frameRate)) {
     const CodecEncoderParameters& wanted = description.encoder;
     frameRate = double(frameRateFraction.numerator) / frameRateFraction.denominator;
-    isSmall = description.width <= 640 && description.height <= 480 && frameRate <= 30.09 && wanted.averageBitRate <= 2500000;
-    keyFrameInterval = wanted.keyFrameInterval >= 1 ? wanted.keyFrameInterval : std::max(1, int32_t(std::lround(frameRate)));
+    isSmall = description.width <= 640 && description.height <= 480 && frameRate <= 30.09 &&
+              wanted.averageBitRate <= 2500000;
+    keyFrameInterval =
+        wanted.keyFrameInterval >= 1 ? wanted.keyFrameInterval : std::max(1, int32_t(std::lround(frameRate)));
     bFrames = isSmall || keyFrameInterval < 3 ? 0 : wanted.bFrameCount < 0 ? 2 : wanted.bFrameCount;
     hasSingleIDR = bFrames > 0 && !wanted.keepsKeyFrameInterval;
-    aspect = GetH264AspectRatioIdc(description.inversePixelRatio > 0 ? 1.0 / description.inversePixelRatio : 1);
+    aspect =
+        GetH264AspectRatioIdc(description.inversePixelRatio > 0 ? 1.0 / description.inversePixelRatio : 1);
 }
 
 OSStatus H264Encoder::Open(const CodecDescription& description) {
     context_.description = description;
-    if (description.width < 2 || description.height < 2 || !(description.frameRate >= 0.01 && description.frameRate <= 1000))
+    if (description.width < 2 || description.height < 2 ||
+        !(description.frameRate >= 0.01 && description.frameRate <= 1000))
         return kErrBadParameter;
     return Start(description, EncoderPlan(description));
 }
 
 void H264Encoder::AddOutput(EncodedFrame frame) {
-    if (context_.description.bitstreamForm == kBitstreamLengthPrefixed) frame.bytes = ConvertAnnexBToLengthPrefixedAll(frame.bytes);
+    if (context_.description.bitstreamForm == kBitstreamLengthPrefixed)
+        frame.bytes = ConvertAnnexBToLengthPrefixedAll(frame.bytes);
     std::lock_guard lock(mutex_);
     if (!firstTime_) firstTime_ = frame.presentationTime;
     frame.presentationTime -= *firstTime_;

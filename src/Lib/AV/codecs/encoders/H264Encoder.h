@@ -1,5 +1,5 @@
-// What the two H.264 encoders behind the dispatcher share. Conversions don't use them: those are encoded by the
-// encoder component.
+// What the two H.264 encoders behind the dispatcher share. Conversions don't use them: those are encoded by
+// the encoder component.
 #pragma once
 
 #include "Lib/AV/codecs/CodecBackEnd.h"

@@ -31,16 +31,19 @@ struct VendorEncoderSettings {
 
 extern "C" {
 void h264OutVideoDefaults(av::VendorEncoderSettings* settings, int32_t preset, int32_t isPAL);
-int32_t h264OutVideoChkSettings(av::VendorLookup lookup, av::VendorEncoderSettings* settings, uint32_t options, void*);
+int32_t h264OutVideoChkSettings(av::VendorLookup lookup, av::VendorEncoderSettings* settings,
+                                uint32_t options, void*);
 /// Null or -1 when the settings are refused.
-av::VendorEncoder* h264OutVideoNew(av::VendorLookup lookup, const av::VendorEncoderSettings* settings, int32_t, int32_t,
-                                   int32_t, int32_t);
+av::VendorEncoder* h264OutVideoNew(av::VendorLookup lookup, const av::VendorEncoderSettings* settings,
+                                   int32_t, int32_t, int32_t, int32_t);
 /// Each access unit goes into the stream, followed by its VendorUnitInfo.
-int32_t h264OutVideoInit(av::VendorEncoder* encoder, av::VendorStream* stream, uint32_t options, const uint8_t reserved[64]);
+int32_t h264OutVideoInit(av::VendorEncoder* encoder, av::VendorStream* stream, uint32_t options,
+                         const uint8_t reserved[64]);
 /// Behind start codes; `length` comes with the room.
 int32_t h264OutVideoGetParSets(av::VendorEncoder* encoder, uint8_t* bytes, int32_t* length);
 /// The layout is 'I420' or 'UYVY'.
-int32_t h264OutVideoPutFrameV(av::VendorEncoder* encoder, const uint8_t* const planes[3], const int32_t rowBytes[3], OSType layout);
+int32_t h264OutVideoPutFrameV(av::VendorEncoder* encoder, const uint8_t* const planes[3],
+                              const int32_t rowBytes[3], OSType layout);
 int32_t h264OutVideoFlush(av::VendorEncoder* encoder);
 int32_t h264OutVideoDone(av::VendorEncoder* encoder, int32_t abort);
 void h264OutVideoFree(av::VendorEncoder* encoder);

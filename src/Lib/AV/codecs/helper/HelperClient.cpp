@@ -19,7 +19,9 @@ int32_t GetOwnScheduling() {
 /// With the planes' addresses, when all that a caller will read of them is there.
 std::optional<DecodedPicture> Locate(DecodedPicture described, const HelperPicture& picture) {
     constexpr int32_t kMaxSize = 16384;
-    if (std::min(described.width, described.height) <= 0 || std::max(described.width, described.height) > kMaxSize) return {};
+    if (std::min(described.width, described.height) <= 0 ||
+        std::max(described.width, described.height) > kMaxSize)
+        return {};
     CodecPicturePlanes& planes = described.planes;
     const int32_t pairs = (described.width + 1) / 2, chromaRows = (described.height + 1) / 2;
     if (described.format != kPicturePlanar420) {
@@ -38,7 +40,9 @@ int64_t GetInput(int64_t helperNumber) {
 }
 
 OSType GetHelperFormat(OSType pictureFormat) {
-    return pictureFormat == kPicture2vuy ? kHelperPacked : pictureFormat == kPictureRGB565 ? kHelperRGB565 : kHelperPlanar;
+    return pictureFormat == kPicture2vuy     ? kHelperPacked
+           : pictureFormat == kPictureRGB565 ? kHelperRGB565
+                                             : kHelperPlanar;
 }
 
 }  // namespace
@@ -66,7 +70,8 @@ HelperPicture HelperClient::DecodeWithRecovery(std::span<const uint8_t> input) {
     for (int tries = 0; tries < kMaxTries && (connection_ || CheckIn() == noErr); ++tries) {
         isInSequence_ = isInSequence_ || BeginsSequence(input);
         if (!isInSequence_) break;
-        if (connection_->Decode(MakeDecodeRequest(input.empty()), input_, input.size(), picture) != kErrHelperDied) {
+        if (connection_->Decode(MakeDecodeRequest(input.empty()), input_, input.size(), picture) !=
+            kErrHelperDied) {
             if (input.empty() && !picture.region && !last_.region) FetchPicture(*connection_, picture);
             break;
         }
@@ -113,7 +118,9 @@ bool CMDXHelperClient::BeginsSequence(std::span<const uint8_t> input) const {
 
 std::optional<DecodedPicture> CMDXHelperClient::Describe(const HelperPicture& picture) const {
     const HelperReply::MPEG2& told = picture.reply.mpeg2.picture;
-    if (told.format != GetHelperFormat(GetDescription().pictureFormat) || told.pixelFormat == kMDFormatPlanar444) return {};
+    if (told.format != GetHelperFormat(GetDescription().pictureFormat) ||
+        told.pixelFormat == kMDFormatPlanar444)
+        return {};
     const ptrdiff_t chromaStep = told.pixelFormat == kMDFormatPlanar422 ? 2 : 1;
     const MDPictureInfo info = {.topFieldFirst = told.topFieldFirst != 0,
                                 .repeatFirstField = told.repeatFirstField != 0,
@@ -156,10 +163,11 @@ bool CCoreAVCHelperClient::BeginsSequence(std::span<const uint8_t> input) const 
 
 std::optional<DecodedPicture> CCoreAVCHelperClient::Describe(const HelperPicture& picture) const {
     const HelperReply::H264& told = picture.reply.h264.picture;
-    return Locate(DescribeCoreAVCPicture({.format = {.width = told.width, .height = told.height, .rowBytes = told.rowBytes},
-                                          .flags = told.pictureFlags,
-                                          .picStruct = told.picStruct,
-                                          .number = GetInput(told.inputNumber)}),
+    return Locate(DescribeCoreAVCPicture(
+                      {.format = {.width = told.width, .height = told.height, .rowBytes = told.rowBytes},
+                       .flags = told.pictureFlags,
+                       .picStruct = told.picStruct,
+                       .number = GetInput(told.inputNumber)}),
                   picture);
 }
 

@@ -1,5 +1,5 @@
-// Decoding through a helper that may die. It is started again, and an input gets two tries; from then until the
-// new helper delivers, every input is answered with the last picture again.
+// Decoding through a helper that may die. It is started again, and an input gets two tries; from then until
+// the new helper delivers, every input is answered with the last picture again.
 #pragma once
 
 #include "Lib/AV/codecs/VideoBackEnd.h"

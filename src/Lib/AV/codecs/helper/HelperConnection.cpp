@@ -15,7 +15,8 @@ const uint8_t* HelperPicture::GetPlane(int plane, int64_t bytesPerRow, int64_t r
     if (!region || bytesPerRow <= 0 || rows <= 0 || rowBytes < bytesPerRow) return nullptr;
     const int64_t offset = reply.planeOffsets[plane];
     const std::span<const uint8_t> bytes = region->GetBytes();
-    return offset + (rows - 1) * rowBytes + bytesPerRow <= std::ssize(bytes) ? &bytes[size_t(offset)] : nullptr;
+    return offset + (rows - 1) * rowBytes + bytesPerRow <= std::ssize(bytes) ? &bytes[size_t(offset)]
+                                                                             : nullptr;
 }
 
 HelperConnection::HelperConnection(HelperService& service)
@@ -49,8 +50,8 @@ OSStatus HelperConnection::FetchPicture(HelperPicture& picture) {
     return Exchange(kHelperKeep, {}, nullptr, picture);
 }
 
-OSStatus HelperConnection::Exchange(OSType operation, HelperRequest request, const platform::Descriptor* attachment,
-                                    HelperPicture& picture) {
+OSStatus HelperConnection::Exchange(OSType operation, HelperRequest request,
+                                    const platform::Descriptor* attachment, HelperPicture& picture) {
     picture = {};
     if (!link_) return kErrHelperNotConnected;
     const HelperFamily& family = service_.GetFamily();

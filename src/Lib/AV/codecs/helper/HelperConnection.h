@@ -16,8 +16,9 @@ struct HelperPicture {
     const uint8_t* GetPlane(int plane, int64_t bytesPerRow, int64_t rows, int64_t rowBytes) const;
 };
 
-/// For one thread at a time. A helper that doesn't answer for some seconds is ended, and counts as dead; after
-/// kErrHelperDied the connection is of no more use. Requests come with their family's own fields filled in.
+/// For one thread at a time. A helper that doesn't answer for some seconds is ended, and counts as dead;
+/// after kErrHelperDied the connection is of no more use. Requests come with their family's own fields filled
+/// in.
 class HelperConnection {
 public:
     explicit HelperConnection(HelperService& service);
@@ -25,13 +26,14 @@ public:
 
     OSStatus CheckIn(const HelperRequest& request);
     /// Of the first `length` bytes of the input; none drains.
-    OSStatus Decode(HelperRequest request, const std::shared_ptr<platform::SharedMemory>& input, size_t length,
-                    HelperPicture& picture);
+    OSStatus Decode(HelperRequest request, const std::shared_ptr<platform::SharedMemory>& input,
+                    size_t length, HelperPicture& picture);
     /// The picture that the decoder refers to at present.
     OSStatus FetchPicture(HelperPicture& picture);
 
 private:
-    OSStatus Exchange(OSType operation, HelperRequest request, const platform::Descriptor* attachment, HelperPicture& picture);
+    OSStatus Exchange(OSType operation, HelperRequest request, const platform::Descriptor* attachment,
+                      HelperPicture& picture);
     OSStatus MapReplyRegion(const platform::Descriptor& attachment, HelperPicture& picture);
 
     HelperService& service_;

@@ -1,5 +1,6 @@
 // The messages between the program and its decoder helpers. Coded input and decoded pictures travel in shared
-// memory: a message names a region by its owner's address, and the first one that does carries its descriptor.
+// memory: a message names a region by its owner's address, and the first one that does carries its
+// descriptor.
 #pragma once
 
 #include "core/Errors.h"
@@ -16,7 +17,7 @@ inline constexpr OSType kHelperCheckIn = FourCC("ckin"), kHelperCheckOut = FourC
                         kHelperDecode = FourCC("decd"), kHelperKeep = FourCC("keep");
 
 enum : OSStatus {
-    kErrHelperRegion = 1,        // unknown, too small, or one too many
+    kErrHelperRegion = 1,  // unknown, too small, or one too many
     kErrHelperNotConnected = 4,
     kErrHelperWrongReply = 18,
     kErrHelperDied = 0x7FFFF001,
@@ -25,7 +26,8 @@ enum : OSStatus {
 inline constexpr size_t kMaxHelperRegions = 128;
 
 // The engine's formats as the MPEG-2 helper calls them.
-inline constexpr OSType kHelperPlanar = FourCC("420P"), kHelperPacked = FourCC("422I"), kHelperRGB565 = FourCC("565R");
+inline constexpr OSType kHelperPlanar = FourCC("420P"), kHelperPacked = FourCC("422I"),
+                        kHelperRGB565 = FourCC("565R");
 
 static_assert(std::endian::native == std::endian::little);
 #pragma pack(push, 4)
@@ -33,7 +35,7 @@ static_assert(std::endian::native == std::endian::little);
 struct HelperMessageHeader {
     uint32_t bits, size, remotePort, localPort, reserved, id;
     uint32_t descriptorCount;
-    uint32_t outOfLine[3];  // always empty
+    uint32_t outOfLine[3];                            // always empty
     uint32_t portName, portPadding, portDisposition;  // the name is 1 when a region's descriptor comes along
     uint8_t representation[8];
     OSType operation;
@@ -118,9 +120,12 @@ struct HelperReply {
 #pragma pack(pop)
 static_assert(sizeof(HelperRequest) == 180 && offsetof(HelperRequest, regionAddress) == 72 &&
               offsetof(HelperRequest, mpeg2.checkIn) == 100 && offsetof(HelperRequest, h264.longValue) == 96);
-static_assert(offsetof(HelperReply, planeOffsets) == 88 && offsetof(HelperReply, mpeg2.picture.topFieldFirst) == 164 &&
-              offsetof(HelperReply, mpeg2.picture.width) == 220 && offsetof(HelperReply, mpeg2.status) == 296 &&
-              offsetof(HelperReply, h264.picture.pictureFlags) == 136 && offsetof(HelperReply, h264.status) == 160);
+static_assert(offsetof(HelperReply, planeOffsets) == 88 &&
+              offsetof(HelperReply, mpeg2.picture.topFieldFirst) == 164 &&
+              offsetof(HelperReply, mpeg2.picture.width) == 220 &&
+              offsetof(HelperReply, mpeg2.status) == 296 &&
+              offsetof(HelperReply, h264.picture.pictureFlags) == 136 &&
+              offsetof(HelperReply, h264.status) == 160);
 
 /// One helper process serves all decoders of a family in one client process.
 struct HelperFamily {
@@ -131,18 +136,34 @@ struct HelperFamily {
     std::string GetServiceName(int32_t clientProcess) const {
         return servicePrefix + ("." + std::to_string(clientProcess));
     }
-    std::span<uint8_t> GetBytes(HelperRequest& request) const { return {reinterpret_cast<uint8_t*>(&request), requestSize}; }
-    std::span<uint8_t> GetBytes(HelperReply& reply) const { return {reinterpret_cast<uint8_t*>(&reply), replySize}; }
+    std::span<uint8_t> GetBytes(HelperRequest& request) const {
+        return {reinterpret_cast<uint8_t*>(&request), requestSize};
+    }
+    std::span<uint8_t> GetBytes(HelperReply& reply) const {
+        return {reinterpret_cast<uint8_t*>(&reply), replySize};
+    }
     OSStatus& GetStatus(HelperReply& reply) const {
         return replySize == sizeof reply ? reply.mpeg2.status : reply.h264.status;
     }
     HelperMessageHeader MakeHeader(uint32_t size, OSType operation, bool hasDescriptor) const {
         constexpr uint32_t kBits = 0x80001413, kEmptyOutOfLine = 0x01000100, kCopied = 19 << 16;
-        return {kBits, size, 0, 0, 0, messageID, 2, {0, 0, kEmptyOutOfLine}, hasDescriptor, 0,
-                hasDescriptor ? kCopied : 0, {0, 0, 0, 0, 1, 0, 0, 0}, operation};
+        return {kBits,
+                size,
+                0,
+                0,
+                0,
+                messageID,
+                2,
+                {0, 0, kEmptyOutOfLine},
+                hasDescriptor,
+                0,
+                hasDescriptor ? kCopied : 0,
+                {0, 0, 0, 0, 1, 0, 0, 0},
+                operation};
     }
 };
-inline constexpr HelperFamily kMPEG2Helper = {"Ostrev MPEG-2 Decoder", "com.ostrev.mdxservice", 410, 180, 300};
+inline constexpr HelperFamily kMPEG2Helper = {"Ostrev MPEG-2 Decoder", "com.ostrev.mdxservice", 410, 180,
+                                              300};
 inline constexpr HelperFamily kH264Helper = {"Ostrev H.264 Decoder", "com.ostrev.avcservice", 400, 104, 164};
 
 }  // namespace av

@@ -18,8 +18,8 @@ namespace {
 
 using platform::SharedMemory;
 
-/// Regions stay for the whole connection, as the client's mappings do. Their sizes are powers of two, so that a
-/// stream that keeps changing its size needs few; pages that nobody touches cost nothing.
+/// Regions stay for the whole connection, as the client's mappings do. Their sizes are powers of two, so that
+/// a stream that keeps changing its size needs few; pages that nobody touches cost nothing.
 class RegionPool {
 public:
     std::shared_ptr<uint8_t[]> Allocate(size_t bytes) {
@@ -27,9 +27,11 @@ public:
         if (bytes > kMaxSize) return nullptr;
         std::lock_guard lock(mutex_);
         const size_t size = std::bit_ceil(bytes);
-        const auto unused = std::ranges::find_if(
-            regions_, [&](const auto& region) { return region.use_count() == 1 && region->GetBytes().size() == size; });
-        const std::shared_ptr<SharedMemory> region = unused != regions_.end() ? *unused : SharedMemory::Create(size);
+        const auto unused = std::ranges::find_if(regions_, [&](const auto& region) {
+            return region.use_count() == 1 && region->GetBytes().size() == size;
+        });
+        const std::shared_ptr<SharedMemory> region =
+            unused != regions_.end() ? *unused : SharedMemory::Create(size);
         if (!region) return nullptr;
         if (unused == regions_.end()) regions_.push_back(region);
         return {region->GetBytes().data(), [region](uint8_t*) {}};
@@ -60,9 +62,11 @@ public:
             if (input) input_ = SharedMemory::Map(input, request.regionSize);
             HelperReply reply = {};
             const platform::Descriptor* attachment = nullptr;
-            const OSStatus status = CatchStatus(family_.tool, [&] { attachment = Share(Answer(request, reply), reply); });
+            const OSStatus status =
+                CatchStatus(family_.tool, [&] { attachment = Share(Answer(request, reply), reply); });
             family_.GetStatus(reply) = status;
-            reply.header = family_.MakeHeader(family_.replySize, request.header.operation, attachment != nullptr);
+            reply.header =
+                family_.MakeHeader(family_.replySize, request.header.operation, attachment != nullptr);
             if (!port_.Send(family_.GetBytes(reply), attachment)) return;
         }
     }
@@ -101,7 +105,8 @@ private:
         const uint8_t* base = region->GetBytes().data();
         reply.regionAddress = reinterpret_cast<uintptr_t>(base);
         reply.regionSize = uint32_t(region->GetBytes().size());
-        for (size_t i = 0; i < planes.size(); ++i) reply.planeOffsets[i] = planes[i] ? uint32_t(planes[i] - base) : 0;
+        for (size_t i = 0; i < planes.size(); ++i)
+            reply.planeOffsets[i] = planes[i] ? uint32_t(planes[i] - base) : 0;
         return shared_.insert(region).second ? &region->GetDescriptor() : nullptr;
     }
 
@@ -123,14 +128,17 @@ void AdoptHelperScheduling(int64_t policy) {
 }
 
 int RunHelper(const HelperFamily& family, std::span<char*> arguments, HelperSessionMaker makeSession) {
-    const int32_t client = arguments.size() == 3 && arguments[1] == std::string_view("-pid") ? std::atoi(arguments[2]) : 0;
-    std::optional<platform::MessageService> service = platform::MessageService::Register(family.GetServiceName(client), client);
+    const int32_t client =
+        arguments.size() == 3 && arguments[1] == std::string_view("-pid") ? std::atoi(arguments[2]) : 0;
+    std::optional<platform::MessageService> service =
+        platform::MessageService::Register(family.GetServiceName(client), client);
     if (!service) {
         std::fprintf(stderr, "%s serves only the program that starts it.\n", family.tool);
         return EXIT_FAILURE;
     }
     while (std::optional<platform::MessagePort> port = service->Accept())
-        std::thread(&Connection::Serve, std::make_unique<Connection>(family, std::move(*port), makeSession)).detach();
+        std::thread(&Connection::Serve, std::make_unique<Connection>(family, std::move(*port), makeSession))
+            .detach();
     std::_Exit(EXIT_SUCCESS);  // sessions may be in the middle of a picture
 }
 

@@ -20,12 +20,14 @@ public:
 
     virtual ~HelperSession() = default;
     // Both describe the picture in the reply.
-    virtual Planes Decode(const HelperRequest& request, std::span<const uint8_t> input, HelperReply& reply) = 0;
+    virtual Planes Decode(const HelperRequest& request, std::span<const uint8_t> input,
+                          HelperReply& reply) = 0;
     virtual Planes Keep(HelperReply& /*reply*/) { return {}; }
 };
 
 /// Throws when the decoder doesn't open. Runs on the session's thread.
-using HelperSessionMaker = std::unique_ptr<HelperSession> (*)(const HelperRequest& checkIn, HelperAllocator allocator);
+using HelperSessionMaker = std::unique_ptr<HelperSession> (*)(const HelperRequest& checkIn,
+                                                              HelperAllocator allocator);
 
 /// Gives the calling thread the scheduling that a check-in names.
 void AdoptHelperScheduling(int64_t policy);

@@ -28,7 +28,8 @@ std::optional<HelperService::Link> HelperService::Connect() {
     if (!IsRunning()) {
         const std::string tool = FindCodecResource(family_.tool);
         if (!platform::MakeExecutable(tool)) return {};
-        helper_ = LXSpawnChildProcess({.path = tool, .arguments = {tool, "-pid", std::to_string(self)}, .input = -1});
+        helper_ = LXSpawnChildProcess(
+            {.path = tool, .arguments = {tool, "-pid", std::to_string(self)}, .input = -1});
     }
     const auto deadline = std::chrono::steady_clock::now() + 1s;
     while (IsRunning()) {

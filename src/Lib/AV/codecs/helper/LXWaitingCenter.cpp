@@ -80,7 +80,8 @@ LXCommandLine LXSplitCommandLine(std::string_view line) {
         command.isBackground = line == "&";
         if (command.isBackground) break;
         const size_t quotes = line[0] == '"' || line[0] == '\'';
-        const size_t end = std::min(line.find_first_of(quotes ? line.substr(0, 1) : kBlanks, quotes), line.size());
+        const size_t end =
+            std::min(line.find_first_of(quotes ? line.substr(0, 1) : kBlanks, quotes), line.size());
         command.arguments.emplace_back(line.substr(quotes, end - quotes));
         line.remove_prefix(std::min(end + quotes, line.size()));
     }
@@ -90,7 +91,8 @@ LXCommandLine LXSplitCommandLine(std::string_view line) {
 int LXRunCommandLine(std::string_view line) {
     const LXCommandLine command = LXSplitCommandLine(line);
     if (command.arguments.empty()) return 127;
-    return LXWaitForChild(*LXSpawnChildProcess({command.arguments[0], command.arguments}), !command.isBackground);
+    return LXWaitForChild(*LXSpawnChildProcess({command.arguments[0], command.arguments}),
+                          !command.isBackground);
 }
 
 }  // namespace av

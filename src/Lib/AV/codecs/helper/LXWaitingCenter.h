@@ -1,5 +1,5 @@
-// Starts other programs and collects their exit status; those that nobody waits for are reaped by a periodical.
-// Any thread.
+// Starts other programs and collects their exit status; those that nobody waits for are reaped by a
+// periodical. Any thread.
 #pragma once
 
 #include "core/MainThread.h"
@@ -15,7 +15,8 @@ inline constexpr int kChildRunning = -1, kChildAlreadyAwaited = -2, kChildSignal
 
 class LXChildProcess {
 public:
-    explicit LXChildProcess(int32_t process) : processID(process), outcome_(process > 0 ? kChildRunning : kChildUnknown) {}
+    explicit LXChildProcess(int32_t process)
+        : processID(process), outcome_(process > 0 ? kChildRunning : kChildUnknown) {}
     const int32_t processID;
 
 private:

@@ -9,7 +9,8 @@ bool IsMDXDescription(const CodecDescription& description) {
 }
 
 CodecFieldOrder GetMPEGFieldOrder(const MDPictureInfo& info, bool isProgressiveSequence) {
-    const int32_t repeats = isProgressiveSequence ? GetRepeatedFrameFields(info.topFieldFirst) : info.progressiveFrame;
+    const int32_t repeats =
+        isProgressiveSequence ? GetRepeatedFrameFields(info.topFieldFirst) : info.progressiveFrame;
     return {!isProgressiveSequence, info.topFieldFirst, info.repeatFirstField ? repeats : 0};
 }
 
@@ -17,7 +18,9 @@ OSStatus CMDXDecoder::Start() {
     if (!IsMDXDescription(GetDescription())) return kErrBadParameter;
     const OSType format = GetDescription().pictureFormat;
     decoder_.emplace(MDOutputMode(), false,
-                     format == kPicture2vuy ? kMDFormatPacked422 : format == kPictureRGB565 ? kMDFormatRGB565 : kMDFormatNone);
+                     format == kPicture2vuy     ? kMDFormatPacked422
+                     : format == kPictureRGB565 ? kMDFormatRGB565
+                                                : kMDFormatNone);
     return noErr;
 }
 

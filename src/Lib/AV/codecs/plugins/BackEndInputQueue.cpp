@@ -2,8 +2,8 @@
 
 namespace av {
 
-bool BackEndInputQueue::Pump(std::span<const uint8_t> input, int64_t number, const std::function<bool()>& isReady,
-                             const Feed& feed) {
+bool BackEndInputQueue::Pump(std::span<const uint8_t> input, int64_t number,
+                             const std::function<bool()>& isReady, const Feed& feed) {
     constexpr size_t kMaxEntries = 16;
     size_t read = 0, taken = 1;
     bool ready;
@@ -16,7 +16,8 @@ bool BackEndInputQueue::Pump(std::span<const uint8_t> input, int64_t number, con
         oldest.read += taken = feed(oldest.bytes, oldest.read, oldest.number);
         if (oldest.read >= oldest.bytes.size()) entries_.pop_front();
     }
-    if (read < input.size() && entries_.size() < kMaxEntries) entries_.push_back({{input.begin(), input.end()}, read, number});
+    if (read < input.size() && entries_.size() < kMaxEntries)
+        entries_.push_back({{input.begin(), input.end()}, read, number});
     return ready;
 }
 

@@ -19,10 +19,11 @@ struct EntryPoints {
 
     EntryPoints() {
         const CodecLibrary library = CodecLibrary::Private("CoreAVC.framework");
-        isLoaded = library.Bind("CPUCaps", capabilities) && library.Bind("avc_init", init) &&
-                   library.Bind("avc_frame", frame) && library.Bind("avc_format", format) &&
-                   library.Bind("avc_done", done) &&
-                   library.Has({"CPUDetect", "avc_discontinuity", "avc_extra", "avc_frameallocator", "avc_reset"});
+        isLoaded =
+            library.Bind("CPUCaps", capabilities) && library.Bind("avc_init", init) &&
+            library.Bind("avc_frame", frame) && library.Bind("avc_format", format) &&
+            library.Bind("avc_done", done) &&
+            library.Has({"CPUDetect", "avc_discontinuity", "avc_extra", "avc_frameallocator", "avc_reset"});
     }
 };
 
@@ -33,7 +34,8 @@ const EntryPoints& GetLibrary() {
 
 std::shared_ptr<uint8_t[]> AllocatePlainly(size_t size) {
     constexpr size_t kPage = 4096;
-    void* const block = size < kPage ? std::malloc(size) : std::aligned_alloc(kPage, (size + kPage - 1) & -kPage);
+    void* const block =
+        size < kPage ? std::malloc(size) : std::aligned_alloc(kPage, (size + kPage - 1) & -kPage);
     return {static_cast<uint8_t*>(block), std::free};
 }
 
@@ -45,7 +47,8 @@ OSStatus LoadCoreAVCLibrary() {
 
 DecodedPicture DescribeCoreAVCPicture(const CoreAVCOutput& output) {
     const ptrdiff_t rowBytes = output.format.rowBytes;
-    const CodecFieldOrder byFlags = {(output.flags & kCoreAVCInterlaced) != 0, !(output.flags & kCoreAVCBottomFieldFirst), 0};
+    const CodecFieldOrder byFlags = {(output.flags & kCoreAVCInterlaced) != 0,
+                                     !(output.flags & kCoreAVCBottomFieldFirst), 0};
     return {.planes = {output.planes[0], output.planes[1], output.planes[2], rowBytes, rowBytes, rowBytes},
             .width = output.format.width,
             .height = output.format.height,
@@ -62,7 +65,8 @@ OSStatus CoreAVCSession::Open() {
     constexpr int32_t kMaxThreads = 8;
     if (LoadCoreAVCLibrary() != noErr) return kErrBadParameter;
     scheduling_ = platform::GetScheduling(platform::GetThreadNumber());
-    const OSStatus status = GetLibrary().init(&context_, GetLibrary().capabilities(), &kAllocator, kMaxThreads, NoteThread, this);
+    const OSStatus status =
+        GetLibrary().init(&context_, GetLibrary().capabilities(), &kAllocator, kMaxThreads, NoteThread, this);
     isOpen_ = status == noErr;
     return status;
 }
@@ -102,13 +106,15 @@ void CoreAVCSession::NoteThread(void* owner) {
     platform::SetScheduling(platform::GetThreadNumber(), self.scheduling_);
 }
 
-std::optional<CoreAVCOutput> CoreAVCSession::Call(std::span<const uint8_t> bytes, int64_t number, int32_t mode) {
+std::optional<CoreAVCOutput> CoreAVCSession::Call(std::span<const uint8_t> bytes, int64_t number,
+                                                  int32_t mode) {
     constexpr uint8_t kOptions[32] = {};
     const bool onlyAsks = bytes.empty() && mode != kCoreAVCDrain;
     CoreAVCOutput output;
     CoreAVCTag tag = {.number = number};
-    const int32_t status = GetLibrary().frame(&context_, bytes.data(), int32_t(bytes.size()), onlyAsks ? nullptr : kOptions,
-                                              &output.planes, &tag, &output.flags, mode);
+    const int32_t status =
+        GetLibrary().frame(&context_, bytes.data(), int32_t(bytes.size()), onlyAsks ? nullptr : kOptions,
+                           &output.planes, &tag, &output.flags, mode);
     if (status != 0 || !output.planes[0]) return {};
     output.number = tag.number;
     return Complete(output);
@@ -121,7 +127,8 @@ CoreAVCOutput CoreAVCSession::Complete(CoreAVCOutput output) {
     std::lock_guard lock(mutex_);
     for (const auto& [address, block] : blocks_) {
         const auto* record = static_cast<const CoreAVCPicture*>(address);
-        if (block.size == sizeof *record && record->planes[0] == output.planes[0]) output.picStruct = record->picStruct;
+        if (block.size == sizeof *record && record->planes[0] == output.planes[0])
+            output.picStruct = record->picStruct;
     }
     return output;
 }

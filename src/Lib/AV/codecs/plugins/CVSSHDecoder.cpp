@@ -18,10 +18,11 @@ struct EntryPoints {
     EntryPoints() {
         const CodecLibrary library = CodecLibrary::Private("libvsshdecsdk.dylib");
         isLoaded = library.Bind("vssh_dec_open_ex", open) && library.Bind("vssh_dec_feed_data", feed) &&
-                   library.Bind("vssh_dec_decode_frame", decode) && library.Bind("vssh_dec_get_sps_info", getSequence) &&
+                   library.Bind("vssh_dec_decode_frame", decode) &&
+                   library.Bind("vssh_dec_get_sps_info", getSequence) &&
                    library.Bind("vssh_dec_flush", flush) && library.Bind("vssh_dec_close", close) &&
-                   library.Has({"vssh_dec_open", "vssh_dec_feed_data_ex", "vssh_dec_put_nalu", "vssh_decode_sps",
-                                "vssh_decode_pps", "vssh_decode_slice_hdr"});
+                   library.Has({"vssh_dec_open", "vssh_dec_feed_data_ex", "vssh_dec_put_nalu",
+                                "vssh_decode_sps", "vssh_decode_pps", "vssh_decode_slice_hdr"});
     }
 };
 
@@ -66,7 +67,8 @@ std::optional<DecodedPicture> CVSSHDecoder::Decode(std::span<const uint8_t> inpu
                    picture.chromaRowBytes, picture.chromaRowBytes},
         .width = picture.width,
         .height = picture.height,
-        .fields = GetH264FieldOrder(picture.picStruct).value_or(CodecFieldOrder{isFieldPair, picture.picStruct != 2, 0}),
+        .fields = GetH264FieldOrder(picture.picStruct)
+                      .value_or(CodecFieldOrder{isFieldPair, picture.picStruct != 2, 0}),
     };
 }
 

@@ -50,12 +50,14 @@ struct CoreAVCTag {
 
 extern "C" {
 int32_t CPUCaps();
-int32_t avc_init(av::CoreAVCContext* context, int32_t processorCapabilities, const av::CoreAVCAllocator* allocator,
-                 int32_t maxThreads, void (*threadStarted)(void* owner), void* owner);
-/// Takes all the bytes; without `options` it only looks for a finished picture. There is one when the result is 0
-/// and the planes are set.
-int32_t avc_frame(av::CoreAVCContext* context, const uint8_t* bytes, int32_t length, const uint8_t options[32],
-                  av::CoreAVCPlanes* planes, av::CoreAVCTag* tag, uint32_t* pictureFlags, int32_t mode);
+int32_t avc_init(av::CoreAVCContext* context, int32_t processorCapabilities,
+                 const av::CoreAVCAllocator* allocator, int32_t maxThreads,
+                 void (*threadStarted)(void* owner), void* owner);
+/// Takes all the bytes; without `options` it only looks for a finished picture. There is one when the result
+/// is 0 and the planes are set.
+int32_t avc_frame(av::CoreAVCContext* context, const uint8_t* bytes, int32_t length,
+                  const uint8_t options[32], av::CoreAVCPlanes* planes, av::CoreAVCTag* tag,
+                  uint32_t* pictureFlags, int32_t mode);
 int32_t avc_format(av::CoreAVCContext* context, av::CoreAVCFormat* format);
 void avc_done(av::CoreAVCContext* context);
 }

@@ -17,11 +17,13 @@ OpenVendorStream* FindOpenFunction(const char* framework, const char* name) {
     return open;
 }
 OpenVendorStream* GetH264Library() {
-    static OpenVendorStream* const open = FindOpenFunction("mc_dec_avc.framework", "open_h264in_Video_stream_ex");
+    static OpenVendorStream* const open =
+        FindOpenFunction("mc_dec_avc.framework", "open_h264in_Video_stream_ex");
     return open;
 }
 OpenVendorStream* GetMPEG2Library() {
-    static OpenVendorStream* const open = FindOpenFunction("mc_dec_mp2v.framework", "open_MPEGin_Video_stream_ex");
+    static OpenVendorStream* const open =
+        FindOpenFunction("mc_dec_mp2v.framework", "open_MPEGin_Video_stream_ex");
     return open;
 }
 
@@ -64,7 +66,8 @@ VendorDecoder::~VendorDecoder() {
 }
 
 OSStatus VendorDecoder::OpenStream(std::initializer_list<OSType> kinds, OpenVendorStream* open) {
-    if (open && Describes(kinds, {kPicturePlanar420, kPicture2vuy, kPictureYuvs})) stream_ = open(LookUpVendorService, 0, 0);
+    if (open && Describes(kinds, {kPicturePlanar420, kPicture2vuy, kPictureYuvs}))
+        stream_ = open(LookUpVendorService, 0, 0);
     if (!stream_) return kErrBadParameter;
     Tell(kVendorReset);
     Tell(kVendorOptions, 48);
@@ -82,7 +85,8 @@ const Record* VendorDecoder::Ask(uint32_t id) {
 }
 
 size_t VendorDecoder::Feed(std::span<const uint8_t> accessUnit, size_t offset, int64_t number) {
-    if (offset == 0 || (offset >= 4 && BeginsPicture(accessUnit, offset))) Tell(kVendorFrameNumber, int32_t(number + 1));
+    if (offset == 0 || (offset >= 4 && BeginsPicture(accessUnit, offset)))
+        Tell(kVendorFrameNumber, int32_t(number + 1));
     const size_t taken = stream_->feed(stream_, &accessUnit[offset], uint32_t(accessUnit.size() - offset));
     if (taken == 0 || std::exchange(isChecked_, true)) return taken;
     // The library looks at the stream's first bytes before it decodes.
@@ -103,8 +107,8 @@ bool VendorDecoder::Drain() {
 }
 
 std::optional<DecodedPicture> VendorDecoder::Decode(std::span<const uint8_t> input, void* output) {
-    const bool isReady = queue_.Pump(input, GetInputNumber(), [this] { return IsReady(); },
-                                     std::bind_front(&VendorDecoder::Feed, this));
+    const bool isReady = queue_.Pump(
+        input, GetInputNumber(), [this] { return IsReady(); }, std::bind_front(&VendorDecoder::Feed, this));
     return isReady || (input.empty() && Drain()) ? TakePicture(static_cast<uint8_t*>(output)) : std::nullopt;
 }
 
@@ -129,7 +133,8 @@ std::optional<DecodedPicture> VendorDecoder::TakePicture(uint8_t* output) {
                  .rowBytes = {description.rowBytes}};
         Fetch(frame);
     }
-    picture.planes = {frame.planes[0], frame.planes[1], frame.planes[2], frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
+    picture.planes = {frame.planes[0],   frame.planes[1],   frame.planes[2],
+                      frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
     return picture;
 }
 
@@ -182,7 +187,8 @@ CodecFieldOrder CMCMPEG2Decoder::GetFieldOrder(const VendorPictureInfo& info) co
 void CMCMPEG2Decoder::FetchPlanes(VendorFrame& frame) {
     frame.layout = FourCC("EXTP");
     frame.context = &frame;
-    frame.showPlanes = [](void* context, uint8_t* const planes[3], const int32_t rowBytes[3], int32_t chromaFormat) {
+    frame.showPlanes = [](void* context, uint8_t* const planes[3], const int32_t rowBytes[3],
+                          int32_t chromaFormat) {
         VendorFrame& shown = *static_cast<VendorFrame*>(context);
         for (int plane = 0; plane < 3; ++plane) {
             shown.planes[plane] = planes[plane];

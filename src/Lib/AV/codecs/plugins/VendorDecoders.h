@@ -16,10 +16,13 @@ public:
     ~VendorDecoder() override;
 
 protected:
-    VendorDecoder(uint32_t sequenceQuery, uint32_t pictureQuery) : sequenceQuery_(sequenceQuery), pictureQuery_(pictureQuery) {}
+    VendorDecoder(uint32_t sequenceQuery, uint32_t pictureQuery)
+        : sequenceQuery_(sequenceQuery), pictureQuery_(pictureQuery) {}
     OSStatus OpenStream(std::initializer_list<OSType> kinds, OpenVendorStream* open);
     std::optional<DecodedPicture> Decode(std::span<const uint8_t> input, void* output) override;
-    uint32_t Tell(uint32_t id, int32_t value = 0) { return stream_->information(stream_, uint32_t(value), id, nullptr, 0); }
+    uint32_t Tell(uint32_t id, int32_t value = 0) {
+        return stream_->information(stream_, uint32_t(value), id, nullptr, 0);
+    }
 
     /// Between the settings that both libraries get.
     virtual void Configure() {}

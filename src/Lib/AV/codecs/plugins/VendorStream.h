@@ -1,5 +1,5 @@
-// The stream object through which the libraries behind 'H2MC', 'M2MC' and the vendor encoder take and give their
-// bytes, and the records that its `information` operation moves.
+// The stream object through which the libraries behind 'H2MC', 'M2MC' and the vendor encoder take and give
+// their bytes, and the records that its `information` operation moves.
 #pragma once
 
 #include "core/Errors.h"
@@ -62,18 +62,19 @@ struct VendorPictureInfo {
 };
 
 struct VendorFrame {
-    /// Asked as 'UYVY' or 'YUY2' the library writes into the first plane; as 'EXTP' it shows its own planes to the
-    /// callback; else it fills in its planes and their layout: 'I420', 'YV12' or 'YV16'.
+    /// Asked as 'UYVY' or 'YUY2' the library writes into the first plane; as 'EXTP' it shows its own planes
+    /// to the callback; else it fills in its planes and their layout: 'I420', 'YV12' or 'YV16'.
     OSType layout = 0;
     int32_t width = 0, height = 0;
     uint8_t* planes[3] = {};
     int32_t rowBytes[3] = {};
-    void (*showPlanes)(void* context, uint8_t* const planes[3], const int32_t rowBytes[3], int32_t chromaFormat) = nullptr;
+    void (*showPlanes)(void* context, uint8_t* const planes[3], const int32_t rowBytes[3],
+                       int32_t chromaFormat) = nullptr;
     void* context = nullptr;
 };
 
 struct VendorUnitInfo {
-    int32_t frameType;  // 1 I, 2 P, 3 B
+    int32_t frameType;                     // 1 I, 2 P, 3 B
     int64_t presentationTime, decodeTime;  // 90 kHz
 };
 

@@ -1,4 +1,5 @@
-// A vendor's H.264 library in a process of its own, where a stream that brings it down takes nothing else along.
+// A vendor's H.264 library in a process of its own, where a stream that brings it down takes nothing else
+// along.
 #include "Lib/AV/codecs/helper/HelperServer.h"
 #include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
 
@@ -14,7 +15,9 @@ public:
     Planes Decode(const HelperRequest& request, std::span<const uint8_t> input, HelperReply& reply) override {
         return Describe(decoder_.Decode(input, request.h264.longValue), reply.h264.picture);
     }
-    Planes Keep(HelperReply& reply) override { return Describe(decoder_.FetchReference(), reply.h264.picture); }
+    Planes Keep(HelperReply& reply) override {
+        return Describe(decoder_.FetchReference(), reply.h264.picture);
+    }
 
 private:
     static Planes Describe(const std::optional<CoreAVCOutput>& picture, HelperReply::H264& out) {

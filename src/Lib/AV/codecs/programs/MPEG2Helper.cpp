@@ -16,7 +16,8 @@ public:
                    std::move(allocator)) {}
 
     Planes Decode(const HelperRequest& request, std::span<const uint8_t> input, HelperReply& reply) override {
-        const CMDDecoder::Picture* picture = decoder_.Decode(input, new MDUserData(request.mpeg2.inputNumber));
+        const CMDDecoder::Picture* picture =
+            decoder_.Decode(input, new MDUserData(request.mpeg2.inputNumber));
         if (!picture) return {};
         Describe(*picture, reply.mpeg2.picture);
         return {picture->layout.planes[0], picture->layout.planes[1], picture->layout.planes[2]};
@@ -27,7 +28,8 @@ private:
         const MDPlaneLayout& layout = picture.layout;
         out.format = format_;
         out.pixelFormat = layout.format;
-        for (int plane = 0; plane < layout.GetPlaneCount(); ++plane) out.rowBytes[plane] = layout.GetPlaneRowBytes(plane);
+        for (int plane = 0; plane < layout.GetPlaneCount(); ++plane)
+            out.rowBytes[plane] = layout.GetPlaneRowBytes(plane);
         out.rowLength = layout.GetRowLength(0);
         out.width = layout.width;
         out.height = layout.height;

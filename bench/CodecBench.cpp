@@ -1,0 +1,77 @@
+// The price of decoding in a helper process, and of the weave.
+#include "Bench.h"
+#include "Lib/AV/codecs/CodedClip.h"
+#include "Lib/AV/codecs/helper/HelperService.h"
+#include "Lib/AV/codecs/helper/LXWaitingCenter.h"
+#include "Lib/AV/core/picture/AVWeaveBase.h"
+
+namespace av {
+namespace {
+
+/// Of this process and its helper together.
+double GetBothProcessorSeconds() {
+    static const int32_t helper = HelperService::GetMPEG2().Connect().value().helper->processID;
+    clockid_t clock;
+    timespec time = {};
+    if (clock_getcpuclockid(helper, &clock) == 0) clock_gettime(clock, &time);
+    return GetProcessorSeconds() + double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+
+double CompareHelper(const std::string& size, const std::string& bitRate, double (*clock)()) {
+    const ScratchFolder folder;
+    RunFFmpeg("-f lavfi -i testsrc2=size=" + size +
+              ",noise=alls=12:allf=t -frames:v 48 -flags +ildct+ilme -bf 2 -b:v " + bitRate +
+              " -f mpeg2video " + Quoted(folder / "clip"));
+    const std::vector<Bytes> units = ReadPackets(folder / "clip");
+    const auto open = [](bool usesHelper) {
+        ChooseBackEnd(FourCC("M2DX"), usesHelper);
+        return TestDecoder(kCodecMPEG2Video);
+    };
+    TestDecoder inHelper = open(true), inProcess = open(false);
+    Bytes packed(1920 * 1088 * 2);
+    const auto play = [&](CodecInstance& codec) {  // each picture is read once, as playback does
+        for (const Bytes& unit : units) {
+            CodecPicturePlanes planes;
+            if (CodecInstanceProcessFrame(codec, unit, &planes) == 0) continue;
+            const CodecDescription& context = *CodecInstanceGetContext(codec);
+            ConvertPlanar420To2vuy(planes, packed.data(), context.width, context.height, context.width * 2);
+        }
+    };
+    return CompareSpeed([&] { play(inHelper.codec); }, [&] { play(inProcess.codec); }, clock, 21);
+}
+
+// Against decoding in the process; 0.91 or more is wanted.
+BENCHMARK_RATIO("codec-helper-1080i") {
+    return CompareHelper("1920x1080", "20M", GetBothProcessorSeconds);
+}
+BENCHMARK_RATIO("codec-helper-576i") {
+    return CompareHelper("720x576", "6M", GetBothProcessorSeconds);
+}
+BENCHMARK_RATIO("codec-helper-1080i-waiting") {
+    return CompareHelper("1920x1080", "20M", GetWallSeconds);
+}
+
+// Against the quarter of a core that 30 frames a second may take.
+BENCHMARK_RATIO("weave-1080i") {
+    constexpr int kWidth = 1920, kHeight = 1080, kFrames = 30;
+    constexpr size_t kSize = kWidth * kHeight * 2;
+    Bytes frames = FFmpegBytes(
+        "-f lavfi -i testsrc2=size=1920x1080:rate=60,interlace -frames:v 31 -pix_fmt uyvy422 -f rawvideo");
+    Bytes fields(2 * kSize);
+    const auto at = [](Bytes& bytes, size_t index) {
+        return AVWeavePlane{.base = &bytes.at(index * kSize), .rowBytes = kWidth * 2};
+    };
+    AVWeaveBase weave;
+    double best = 1e9;
+    for (int round = 0; round < 9; ++round) {
+        const double start = GetProcessorSeconds();
+        for (size_t i = 0; i < kFrames; ++i)
+            weave.Weave(at(fields, 0), at(fields, 1), at(frames, i + 1), at(frames, i), kWidth, kHeight);
+        best = std::min(best, GetProcessorSeconds() - start);
+    }
+    std::printf("# %.1f %% of a core\n", best * 100);
+    return 0.25 / best;
+}
+
+}  // namespace
+}  // namespace av
