@@ -1,4 +1,4 @@
-// Small owners of memory.
+// Small owners of memory and of values.
 #pragma once
 
 #include "core/Errors.h"
@@ -20,4 +20,17 @@ public:
 
 private:
     void* block_;
+};
+
+/// Gives a variable another value until the end of the scope.
+template <class T>
+class StValueChanger {
+public:
+    StValueChanger(T& variable, T value) : variable_(variable), before_(std::exchange(variable, value)) {}
+    ~StValueChanger() { variable_ = before_; }
+    StValueChanger(const StValueChanger&) = delete;
+
+private:
+    T& variable_;
+    T before_;
 };

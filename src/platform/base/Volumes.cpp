@@ -125,6 +125,8 @@ std::string GetUserFolder(UserFolder folder) {
         return QFile::encodeName(QDir::cleanPath(QStandardPaths::writableLocation(location))).toStdString();
     };
     switch (folder) {
+        case UserFolder::kHome:
+            return path(QStandardPaths::HomeLocation);
         case UserFolder::kVideos:
             return path(QStandardPaths::MoviesLocation);
         case UserFolder::kDesktop:

@@ -256,6 +256,12 @@ void AnnounceValue(View& view) {
     }
 }
 
+void View::AnnounceAsCurrent() {
+    if (!IsHeard(*this)) return;
+    QAccessibleEvent event(GetWidget(*this), QAccessible::Focus);
+    QAccessible::updateAccessibility(&event);
+}
+
 void View::AccessibleChanged(std::optional<int> focusedChild) {
     if (!IsHeard(*this)) return;
     for (const auto type : {QAccessible::NameChanged, QAccessible::DescriptionChanged}) {

@@ -17,7 +17,6 @@ namespace platform {
 namespace {
 
 constexpr double kRestingSeconds = 0.05;
-constexpr double kDragImageAlpha = 0.65;
 
 std::vector<uint8_t> ToBytes(const QByteArray& bytes) {
     return {bytes.begin(), bytes.end()};
@@ -122,7 +121,7 @@ bool Drag::Track(View& source) {
         return kEventHandled;
     });
     const Ref<ImageView> picture = ImageView::Create({}, image);
-    picture->SetAlpha(kDragImageAlpha);
+    picture->SetAlpha(imageOpacity);
     window->AddOverlay(picture);
     isInsideSenderWindow = true;
     modifiersAtStart = GetCurrentModifiers();

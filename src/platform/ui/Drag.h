@@ -40,8 +40,10 @@ public:
     Point mouse;  // global
     Modifiers modifiersAtStart = 0, modifiers = 0;
     bool isInsideSenderWindow = false;
-    Image image;        // of a drag of our own: shown half transparent,
-    Point imageOffset;  // this far from the mouse
+    // The picture of a drag of our own, and how far it lies from the mouse.
+    Image image;
+    Point imageOffset;
+    double imageOpacity = 0.65;
 
     /// Adds to the item with this id, which is made when it is new.
     PasteboardItem& GetItem(uint32_t id);

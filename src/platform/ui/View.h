@@ -217,6 +217,8 @@ public:
     Accessible Describe();
     /// Has screen readers ask again; with a child's position, that child is the one in focus.
     void AccessibleChanged(std::optional<int> focusedChild = {});
+    /// For a row of the list that has the focus: screen readers read it as if the focus had come to it.
+    void AnnounceAsCurrent();
 
     ViewPeer& GetPeer() const { return *peer_; }  // for this folder and its neighbours
 

@@ -4,6 +4,8 @@
 #include "core/Events.h"
 #include "platform/ui/View.h"
 
+#include <utility>
+
 using HIPoint = platform::Point;
 using HISize = platform::Size;
 using HIRect = platform::Rect;
