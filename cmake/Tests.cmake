@@ -87,7 +87,7 @@ endif()
 kavel_tests(Lib/AV/AVWindow)
 kavel_tests(Lib/AV/video)
 
-kavel_tests(Lib/AV/audio)
+kavel_tests(Lib/AV/audio bytes=*Decod*:MPEGAudio* threads=AnalogOutput.*:DigitalOutput.*)
 
 kavel_tests(Lib/AV/captions)
 

@@ -1,6 +1,5 @@
 #include "Lib/AV/audio/decode/CAACDecoder.h"
 
-#include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "import/AudioConversion.h"
 
 namespace av {
@@ -85,28 +84,26 @@ platform::Packet CAACDecoder::GetPayload(std::span<const uint8_t> frame, const A
 int32_t CAACDecoder::DecodePayload(const platform::Packet& payload, const PCMTarget& out) {
     const platform::AudioFrame decoded = DecodePacket(*decoder_, payload);
     if (!decoded) return 0;
-    const int32_t samples = info_.samplesPerFrame * GetFactor(info_);
-    if (decoded.samples == samples) return out.WriteDownmix(decoded);
-    return 2 * decoded.samples == samples ? Upsample2x(decoded, out) : 0;
+    const std::span<const float> samples = interleaver_.Convert(decoded, decoded.sampleRate, decoded.samples);
+    const int32_t wanted = info_.samplesPerFrame * GetFactor(info_);
+    if (decoded.samples == wanted) return out.WriteDownmix(samples, decoded.channels, decoded.channelLayout);
+    if (2 * decoded.samples != wanted) return 0;
+    std::vector<float> stereo(2 * size_t(decoded.samples));
+    const PCMTarget core = {{reinterpret_cast<uint8_t*>(stereo.data()), stereo.size() * sizeof(float)}};
+    core.WriteDownmix(samples, decoded.channels, decoded.channelLayout);
+    return Upsample2x(stereo, out);
 }
 
-int32_t CAACDecoder::Upsample2x(const platform::AudioFrame& core, const PCMTarget& out) {
-    const auto doubled = platform::AudioFrame::Allocate(platform::SampleFormat::F32, false,
-                                                        2 * core.sampleRate, 2, 2 * core.samples);
-    if (!doubled) return 0;
-    // The core lies in the second half, which is read just before it is overwritten.
-    const size_t count = 2 * size_t(core.samples);
-    const std::span samples(reinterpret_cast<float*>(doubled.Plane()), 2 * count);
-    PCMTarget{{doubled.Plane() + count * sizeof(float), count * sizeof(float)}}.WriteDownmix(core);
-    for (size_t i = 0; i < count; i += 2) {
-        const std::array pair = {samples[count + i], samples[count + i + 1]};
-        for (size_t side = 0; side < 2; ++side) {
-            samples[2 * i + side] = previousPair_[side];
-            samples[2 * i + 2 + side] = (previousPair_[side] + pair[side]) / 2;
-        }
-        previousPair_ = pair;
+int32_t CAACDecoder::Upsample2x(std::span<const float> stereo, const PCMTarget& out) {
+    std::vector<float> doubled(2 * stereo.size());
+    for (size_t i = 0; i < stereo.size(); ++i) {
+        float& previous = previousPair_[i % 2];
+        const size_t place = 2 * i - i % 2;
+        doubled[place] = previous;
+        doubled[place + 2] = (previous + stereo[i]) / 2;
+        previous = stereo[i];
     }
-    return out.WriteDownmix(doubled);
+    return out.WriteDownmix(doubled, 2);
 }
 
 }  // namespace av

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "Lib/AV/audio/decode/PCMTarget.h"
+#include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "media/bitstream/AACHeaders.h"
-#include "platform/codecs/Decoders.h"
 
 #include <array>
 #include <memory>
@@ -36,13 +36,14 @@ private:
     bool Configure(const AACFrameInfo& info);
     platform::Packet GetPayload(std::span<const uint8_t> frame, const AACFrameInfo& info) const;
     int32_t DecodePayload(const platform::Packet& payload, const PCMTarget& out);
-    int32_t Upsample2x(const platform::AudioFrame& core, const PCMTarget& out);
+    int32_t Upsample2x(std::span<const float> stereo, const PCMTarget& out);
 
     bool isImplicitSBR_ = false;
     LATMState latm_;
     AACFrameInfo info_;
     std::vector<uint8_t> config_;
     std::unique_ptr<platform::AudioDecoder> decoder_;
+    Interleaver interleaver_;
     std::array<float, 2> previousPair_ = {};
 };
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "Lib/AV/audio/decode/PCMTarget.h"
+#include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "media/bitstream/MLPHeaders.h"
-#include "platform/codecs/Decoders.h"
 
 #include <memory>
 
@@ -23,6 +23,7 @@ private:
     MLPSyncState sync_;
     MLPFrameInfo info_;
     std::unique_ptr<platform::AudioDecoder> decoder_;
+    Interleaver interleaver_;
 };
 
 }  // namespace av

@@ -4,6 +4,7 @@
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace av {
 namespace {
@@ -23,6 +24,7 @@ public:
           groupFrames_(info.bitsPerSample == 16 ? 1 : 2),
           groupSize_(groupFrames_ * channels_ * size_t(info.bitsPerSample) / 8) {}
 
+    size_t GetGroupSize() const { return groupSize_; }
     size_t CountFrames(size_t bytes) const { return bytes / groupSize_ * groupFrames_; }
     int32_t Read(const uint8_t* data, size_t frame, size_t channel) const {
         return ReadUpper16(data + frame / groupFrames_ * groupSize_ +
@@ -93,6 +95,19 @@ int32_t Unpack(const Layout& layout, std::span<const uint8_t> data, int32_t chan
     return int32_t(frames * out.GetPairSize());
 }
 
+int32_t UnpackGroups(LPCMDecoderState& state, std::span<const uint8_t> data, const LPCMFrameInfo& info,
+                     const PCMTarget& out) {
+    const GroupedLayout layout(info);
+    std::vector<uint8_t>& bytes = state.carried;
+    // Where packet after packet is whole groups, a rest comes from damage and would shift all that follows.
+    const bool isSplit = data.size() % layout.GetGroupSize() != 0;
+    if (!std::exchange(state.wasSplit, isSplit) && !isSplit) bytes.clear();
+    bytes.insert(bytes.end(), data.begin(), data.end());
+    const int32_t size = Unpack(layout, bytes, info.channels, out);
+    bytes.erase(bytes.begin(), bytes.end() - ptrdiff_t(bytes.size() % layout.GetGroupSize()));
+    return size;
+}
+
 /// Whether the first pair that isn't zero holds the sync words Pa and Pb of SMPTE 337M.
 bool FindAES3DataBurst(const AES3Layout& layout, std::span<const uint8_t> data) {
     constexpr std::pair<int32_t, int32_t> kPreambles[] = {
@@ -124,16 +139,16 @@ int32_t DecodeBluRayLPCM(std::span<const uint8_t> frame, const PCMTarget& out) {
     return Unpack(PlainLayout(info), GetSamples(frame, info, 4), isMono ? 1 : info.channels, out);
 }
 
-int32_t DecodeDVDLPCM(std::span<const uint8_t> frame, const PCMTarget& out) {
+int32_t DecodeDVDLPCM(LPCMDecoderState& state, std::span<const uint8_t> frame, const PCMTarget& out) {
     LPCMFrameInfo info;
     if (ParseDVDLPCMHeader(frame, info) != noErr) return 0;
-    return Unpack(GroupedLayout(info), GetSamples(frame, info, 3), info.channels, out);
+    return UnpackGroups(state, GetSamples(frame, info, 3), info, out);
 }
 
-int32_t DecodeHDDVDLPCM(std::span<const uint8_t> frame, const PCMTarget& out) {
+int32_t DecodeHDDVDLPCM(LPCMDecoderState& state, std::span<const uint8_t> frame, const PCMTarget& out) {
     LPCMFrameInfo info;
     if (ParseHDDVDLPCMHeader(frame, info) != noErr) return 0;
-    return Unpack(GroupedLayout(info), GetSamples(frame, info, 5), info.channels, out);
+    return UnpackGroups(state, GetSamples(frame, info, 5), info, out);
 }
 
 }  // namespace av

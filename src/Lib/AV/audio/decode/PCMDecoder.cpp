@@ -69,6 +69,7 @@ struct PCMDecoder::Decoders {
     std::optional<AC3DecoderContext> ac3;
     std::optional<DTSDecoderContext> dts;
     CMLPDecoder mlp;
+    LPCMDecoderState lpcm;
     CDRAAudioDecoder dra;
     std::unique_ptr<CAACDecoder> aac;
 };
@@ -86,6 +87,7 @@ std::span<const int16_t> PCMDecoder::DecodeToInt16(AVAudioIndex id, std::span<co
 
 void PCMDecoder::Flush() {
     decoders_->mlp.Flush();
+    decoders_->lpcm = {};
 }
 
 template <class Sample>
@@ -115,9 +117,9 @@ int32_t PCMDecoder::Decode(AVAudioIndex id, std::span<const uint8_t> frame, cons
         case kAudioBluRayLPCM:
             return DecodeBluRayLPCM(frame, out);
         case kAudioDVDLPCM:
-            return DecodeDVDLPCM(frame, out);
+            return DecodeDVDLPCM(decoders_->lpcm, frame, out);
         case kAudioHDDVDLPCM:
-            return DecodeHDDVDLPCM(frame, out);
+            return DecodeHDDVDLPCM(decoders_->lpcm, frame, out);
         case kAudioADTS:
             return DecodeAAC(frame, FourCC("aac "), out);
         case kAudioLATM:

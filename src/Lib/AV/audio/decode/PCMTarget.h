@@ -4,10 +4,6 @@
 #include <cstdint>
 #include <span>
 
-namespace platform {
-struct AudioFrame;
-}
-
 namespace av {
 
 /// Nothing is ever written behind the bytes; what doesn't fit is left out. The writing operations answer the
@@ -20,8 +16,8 @@ struct PCMTarget {
     size_t GetCapacity() const { return bytes.size() / GetPairSize(); }
 
     int32_t WriteSilence(size_t pairs) const;
-    /// Mixes any layout down to two channels. 0 for a form of samples that no decoder of ours delivers.
-    int32_t WriteDownmix(const platform::AudioFrame& frame) const;
+    /// Interleaved samples of any layout; 0 stands for the usual one.
+    int32_t WriteDownmix(std::span<const float> samples, int channels, uint64_t layout = 0) const;
 };
 
 }  // namespace av

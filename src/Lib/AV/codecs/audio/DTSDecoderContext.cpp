@@ -6,26 +6,6 @@
 namespace av {
 namespace {
 
-using enum platform::Speaker;
-
-/// In 256ths, by where each channel's speaker stands.
-StereoDownmixMatrix MakeDownmixMatrix(uint64_t layout) {
-    const bool isMono = (layout & ~kSpeakerLFE) == kSpeakerCenter;
-    StereoDownmixMatrix matrix = {};
-    for (size_t at = 0; layout && at < matrix.size(); layout &= layout - 1, at += 2) {
-        const uint64_t speaker = layout & -layout;
-        const auto share = [&](uint64_t front, uint64_t surround) {
-            if (speaker & front) return 256;
-            if (speaker & surround) return 160;
-            if (speaker == kSpeakerCenter) return isMono ? 256 : 224;
-            return speaker == kSpeakerBackCenter ? 128 : speaker == kSpeakerLFE ? 64 : 0;
-        };
-        matrix[at] = share(kSpeakerLeft | kSpeakerLeftOfCenter, kSpeakerSideLeft | kSpeakerBackLeft);
-        matrix[at + 1] = share(kSpeakerRight | kSpeakerRightOfCenter, kSpeakerSideRight | kSpeakerBackRight);
-    }
-    return matrix;
-}
-
 uint16_t ComputeCRC16CCITT(std::span<const uint8_t> bytes) {
     unsigned crc = 0xFFFF;
     for (const uint8_t byte : bytes) {

@@ -1,6 +1,7 @@
 #include "Lib/AV/codecs/audio/FrameDecoding.h"
 
 #include "movies/decode/Components.h"
+#include "platform/codecs/Speakers.h"
 
 #include <algorithm>
 #include <cstring>
@@ -11,6 +12,26 @@ int32_t WriteSilence(int32_t samples, int32_t channels, bool floatOutput, void* 
     const int32_t size = GetPCMSize(samples, channels, floatOutput);
     std::memset(output, 0, size_t(size));
     return size;
+}
+
+StereoDownmixMatrix MakeDownmixMatrix(uint64_t layout) {
+    using enum platform::Speaker;
+    // With speakers behind them, those at the sides count as front speakers.
+    const uint64_t frontSides = layout & kSpeakerBackLeft ? kSpeakerSideLeft | kSpeakerSideRight : 0;
+    const bool isMono = (layout & ~kSpeakerLFE) == kSpeakerCenter;
+    StereoDownmixMatrix matrix = {};
+    for (size_t at = 0; layout && at < matrix.size(); layout &= layout - 1, at += 2) {
+        const uint64_t speaker = layout & -layout;
+        const auto share = [&](uint64_t front, uint64_t surround) {
+            if (speaker & (front | (surround & frontSides))) return 256;
+            if (speaker & surround) return 160;
+            if (speaker == kSpeakerCenter) return isMono ? 256 : 224;
+            return speaker == kSpeakerBackCenter ? 128 : speaker == kSpeakerLFE ? 64 : 0;
+        };
+        matrix[at] = share(kSpeakerLeft | kSpeakerLeftOfCenter, kSpeakerSideLeft | kSpeakerBackLeft);
+        matrix[at + 1] = share(kSpeakerRight | kSpeakerRightOfCenter, kSpeakerSideRight | kSpeakerBackRight);
+    }
+    return matrix;
 }
 
 platform::AudioFrame DecodePacket(platform::AudioDecoder& decoder, const platform::Packet& packet) {

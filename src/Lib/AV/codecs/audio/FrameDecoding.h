@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/Errors.h"
+#include "import/AudioConversion.h"
 #include "platform/codecs/Decoders.h"
 #include "platform/codecs/Resampler.h"
 
@@ -16,6 +17,9 @@ constexpr int32_t GetPCMSize(int32_t samples, int32_t channels, bool floatOutput
     return samples * channels * (floatOutput ? 4 : 2);
 }
 int32_t WriteSilence(int32_t samples, int32_t channels, bool floatOutput, void* output);
+
+/// By where each channel's speaker stands.
+StereoDownmixMatrix MakeDownmixMatrix(uint64_t layout);
 
 /// Empty when the decoder gives nothing for this packet.
 platform::AudioFrame DecodePacket(platform::AudioDecoder& decoder, const platform::Packet& packet);

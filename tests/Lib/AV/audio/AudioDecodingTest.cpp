@@ -1,0 +1,258 @@
+#include "Lib/AV/audio/CodedAudio.h"
+#include "Lib/AV/audio/decode/ACMP2Decoder.h"
+#include "Lib/AV/audio/decode/LPCMDecoder.h"
+#include "Lib/AV/audio/decode/PCMDecoder.h"
+#include "core/ReverseBits.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+using testing::Each;
+using testing::ElementsAre;
+
+namespace {
+
+using Gains = std::vector<std::array<float, 2>>;  // for each of ffmpeg's channels, in 256ths
+const Gains kMono = {{256, 256}}, kStereo = {{256, 0}, {0, 256}};
+const Gains k40 = {{256, 0}, {0, 256}, {224, 224}, {128, 128}};
+const Gains k51 = {{256, 0}, {0, 256}, {224, 224}, {64, 64}, {160, 0}, {0, 160}};
+const Gains k71 = {{256, 0}, {0, 256}, {224, 224}, {64, 64}, {160, 0}, {0, 160}, {256, 0}, {0, 256}};
+const Gains kEvenOdd = {{256, 0}, {0, 256}, {256, 0}, {0, 256}, {256, 0}, {0, 256}};
+// Blu-ray stores the LFE channel last.
+const Gains kBluRay51 = {{256, 0}, {0, 256}, {256, 0}, {0, 256}, {0, 256}, {256, 0}};
+// With the encoder's mix levels, scaled so that nothing overloads.
+constexpr float kFront = 256 / 2.0946f;
+const Gains kAC351 = {{kFront, 0}, {0, kFront},     {0.5946f * kFront, 0.5946f * kFront},
+                      {0, 0},      {kFront / 2, 0}, {0, kFront / 2}};
+
+constexpr float kExact = 0, kFloat = 1e-5f, k16Bits = 3.0f / 32768;
+
+struct Case {
+    const char* coding;
+    const char* layout;
+    AVAudioIndex id;
+    const Gains& gains;
+    float tolerance;
+    int rate = 48000;
+};
+void PrintTo(const Case& coding, std::ostream* out) {
+    *out << coding.coding << " " << coding.layout;
+}
+const Case kCases[] = {
+    {"-c aac -f adts", "mono", kAudioADTS, kMono, kFloat},
+    {"-c aac -f adts", "4.0", kAudioADTS, k40, kFloat},
+    {"-c aac -f adts", "5.1", kAudioADTS, k51, kFloat, 44100},
+    {"-c aac -f adts", "5.1(side)", kAudioADTS, k51, kFloat},  // with a program_config_element
+    {"-c aac -f adts", "7.1", kAudioADTS, k71, kFloat},
+    {"-c aac -f latm", "stereo", kAudioLATM, kStereo, kFloat},
+    {"-c aac -f latm", "5.1", kAudioLATM, k51, kFloat},
+    {"-c ac3 -f ac3", "5.1(side)", kAudioAC3, kAC351, 1e-4f},
+    {"-c eac3 -f eac3", "stereo", kAudioEAC3, kStereo, kFloat},
+    {"-c dca -f dts", "5.1(side)", kAudioDTS, k51, kFloat},
+    {"-c truehd -sample_fmt s32 -f truehd", "5.1(side)", kAudioMLP, k51, kFloat},
+    {"-c mlp -sample_fmt s16 -f mlp", "stereo", kAudioMLP, kStereo, kExact, 96000},
+    {"-c mp2 -f mp2", "stereo", kAudioMPEG, kStereo, k16Bits},
+    {"-c libmp3lame -write_xing 0 -f mp3", "mono", kAudioMPEG, kMono, k16Bits, 22050},
+    {"-c pcm_dvd -sample_fmt s16 -f vob", "stereo", kAudioDVDLPCM, kStereo, kExact},
+    {"-c pcm_dvd -sample_fmt s16 -f vob", "mono", kAudioDVDLPCM, kMono, kExact, 96000},
+    {"-c pcm_dvd -sample_fmt s16 -f vob", "5.1", kAudioDVDLPCM, kEvenOdd, kExact},
+    {"-c pcm_dvd -sample_fmt s32 -f vob", "stereo", kAudioDVDLPCM, kStereo, k16Bits},
+    {"-c pcm_dvd -sample_fmt s16 -f vob", "stereo", kAudioHDDVDLPCM, kStereo, kExact},
+    {"-c pcm_dvd -sample_fmt s32 -f vob", "stereo", kAudioHDDVDLPCM, kStereo, k16Bits},
+    {"-c pcm_bluray -sample_fmt s16 -mpegts_m2ts_mode 1 -f mpegts", "stereo", kAudioBluRayLPCM, kStereo,
+     kExact},
+    {"-c pcm_bluray -sample_fmt s16 -mpegts_m2ts_mode 1 -f mpegts", "mono", kAudioBluRayLPCM, kMono, kExact},
+    {"-c pcm_bluray -sample_fmt s32 -mpegts_m2ts_mode 1 -f mpegts", "5.1(side)", kAudioBluRayLPCM, kBluRay51,
+     k16Bits},
+    {"-c s302m -sample_fmt s16 -f mpegts", "stereo", kAudioS302M, kStereo, kExact},
+    {"-c s302m -sample_fmt s32 -bits_per_raw_sample 20 -f mpegts", "stereo", kAudioS302M, kStereo, kExact},
+    {"-c s302m -sample_fmt s32 -f mpegts", "5.1", kAudioS302M, kEvenOdd, kExact},
+};
+
+std::vector<Bytes> GetFrames(const CodedAudio& audio, AVAudioIndex id) {
+    std::vector<Bytes> frames = audio.frames;
+    // Nothing writes HD DVD; its samples lie as on a DVD.
+    for (Bytes& frame : frames) {
+        if (id != kAudioHDDVDLPCM) break;
+        const int quantization = frame[1] >> 6;
+        frame[1] = uint8_t(quantization << 7 | (frame[1] & 7));
+        frame[0] = uint8_t(quantization >> 1);
+        frame.insert(frame.begin() + 3, 2, 0);
+    }
+    return frames;
+}
+
+template <class Samples>
+void Append(std::vector<float>& all, const Samples& samples, float scale = 1) {
+    for (const auto sample : samples) all.push_back(float(sample) * scale);
+}
+
+float GetLargestError(const std::vector<float>& stereo, const std::vector<float>& reference,
+                      const Gains& gains) {
+    EXPECT_EQ(stereo.size() / 2, reference.size() / gains.size());
+    EXPECT_GT(stereo.size(), 10000u);
+    float error = 0;
+    for (size_t i = 0; i < std::min(stereo.size(), 2 * reference.size() / gains.size()); ++i) {
+        float expected = 0;
+        for (size_t channel = 0; channel < gains.size(); ++channel)
+            expected += reference[i / 2 * gains.size() + channel] * gains[channel][i % 2] / 256;
+        error = std::max(error, std::abs(stereo[i] - expected));
+    }
+    return error;
+}
+
+class AudioDecoding : public testing::TestWithParam<Case> {
+protected:
+    const Case& coding = GetParam();
+    const CodedAudio audio{coding.coding, coding.layout, int(coding.gains.size()), coding.rate};
+};
+
+TEST_P(AudioDecoding, EqualsFFmpegAndSurvivesDamage) {
+    const std::vector<Bytes> frames = GetFrames(audio, coding.id);
+    const std::vector<float> reference = audio.Decode();
+    PCMDecoder floatDecoder, integerDecoder;
+    std::vector<float> floats, integers;
+    for (const Bytes& frame : frames) {
+        Append(floats, floatDecoder.DecodeToFloat(coding.id, frame));
+        Append(integers, integerDecoder.DecodeToInt16(coding.id, frame), 1.0f / 32768);
+    }
+    EXPECT_LE(GetLargestError(floats, reference, coding.gains), coding.tolerance);
+    EXPECT_LE(GetLargestError(integers, reference, coding.gains), coding.tolerance + 2.0f / 32768);
+
+    // For the address sanitizer: each frame lies in a block of exactly its size.
+    std::mt19937 random(1);
+    for (int round = 0; round < 600; ++round) {
+        const Bytes& whole = frames[random() % frames.size()];
+        Bytes frame(whole.begin(),
+                    round % 2 ? whole.end() : whole.begin() + 1 + long(random() % whole.size()));
+        for (int flips = round % 4; flips > 0; --flips)
+            frame[random() % (round % 3 ? std::min<size_t>(frame.size(), 12) : frame.size())] ^=
+                uint8_t(1 << random() % 8);
+        EXPECT_EQ(floatDecoder.DecodeToFloat(coding.id, frame).size() % 2, 0u);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, AudioDecoding, testing::ValuesIn(kCases));
+
+TEST(PCMDecoder, LowRateAACIsInterpolatedToTwiceItsRate) {
+    const CodedAudio audio("-c aac -f adts", "stereo", 2, 22050);
+    const std::vector<float> core = audio.Decode();
+    PCMDecoder decoder;
+    decoder.SetImplicitSBR(true);
+    std::vector<float> doubled;
+    for (const Bytes& frame : audio.frames) Append(doubled, decoder.DecodeToFloat(kAudioADTS, frame));
+    ASSERT_EQ(doubled.size(), 2 * core.size());
+    for (size_t i = 2; i < core.size(); ++i) {
+        ASSERT_NEAR(doubled[2 * i - i % 2], core[i - 2], kFloat);
+        ASSERT_NEAR(doubled[2 * i - i % 2 + 2], (core[i - 2] + core[i]) / 2, kFloat);
+    }
+    const Bytes cutOff(audio.frames[2].begin(), audio.frames[2].end() - 1);
+    const std::span<const float> silence = decoder.DecodeToFloat(kAudioADTS, cutOff);
+    EXPECT_THAT(std::vector(silence.begin(), silence.end()), testing::AllOf(testing::SizeIs(4096), Each(0)));
+}
+
+TEST(PCMDecoder, TrueHDIsSilentUntilAWholeMajorSync) {
+    const CodedAudio audio("-c truehd -f truehd", "stereo", 2);
+    const auto findFirstSound = [](PCMDecoder& decoder, std::span<const Bytes> units) {
+        return std::ranges::find_if(units,
+                                    [&](const Bytes& unit) {
+                                        const std::span<const float> pcm =
+                                            decoder.DecodeToFloat(kAudioMLP, unit);
+                                        EXPECT_EQ(pcm.size(), 80u);
+                                        return std::ranges::count(pcm, 0) < 80;
+                                    }) -
+               units.begin();
+    };
+    for (const size_t damagedByte : {2, 9}) {  // under the check nibble; under the checksum
+        std::vector<Bytes> units = audio.frames;
+        units[0][damagedByte] ^= 1;
+        PCMDecoder decoder;
+        EXPECT_EQ(findFirstSound(decoder, units), 16);
+        decoder.Flush();
+        EXPECT_EQ(findFirstSound(decoder, std::span(units).subspan(40)), 8);
+    }
+}
+
+std::vector<int16_t> DecodeOne(AVAudioIndex id, const Bytes& frame) {
+    PCMDecoder decoder;
+    const std::span<const int16_t> pcm = decoder.DecodeToInt16(id, frame);
+    return {pcm.begin(), pcm.end()};
+}
+
+Bytes MakeAES3Frame(const std::vector<std::pair<uint64_t, uint64_t>>& pairs) {
+    Bytes frame = {0, uint8_t(5 * pairs.size()), 0, 0};
+    for (const auto& [left, right] : pairs)
+        for (int byte = 0; byte < 5; ++byte)
+            frame.push_back(ReverseBits(uint8_t((left | right << 20) >> 8 * byte)));
+    return frame;
+}
+
+TEST(PCMDecoder, FramesThatFFmpegDoesNotWrite) {
+    // 20 bits in three channels: the third is left out, and so are the low bits and half a group.
+    EXPECT_THAT(DecodeOne(kAudioDVDLPCM,
+                          {0, 0x42, 0, 0, 1, 0, 2, 9, 9, 0, 3, 0, 4, 9, 9, 7, 7, 7, 0, 5, 0, 6, 9, 9, 7, 7}),
+                ElementsAre(1, 2, 3, 4));
+    // Sums saturate, and the header's length isn't believed.
+    EXPECT_THAT(DecodeOne(kAudioBluRayLPCM, {0xFF, 0xF0, 0x71, 0x40, 0x7F, 0xFF, 0x80, 0, 0, 1, 0xFF, 0xFF}),
+                ElementsAre(32767, -32768));
+    EXPECT_THAT(DecodeOne(kAudioS302M, MakeAES3Frame({{0, 0}, {0xF872, 0x4E1E}, {28, 7}})),
+                ElementsAre(0, 0, int16_t(0xF872), 0x4E1E, 28, 7));
+    EXPECT_EQ(DecodeOne(kAudioS302M, MakeAES3Frame({{0, 0}, {0xF872, 0x4E1F}, {28, 7}})),
+              std::vector<int16_t>(6));
+    EXPECT_EQ(DecodeOne(kAudioDRA, {0x7F, 0xFF, 0x02, 0x1C, 0x10, 0, 0, 0}), std::vector<int16_t>(2048));
+    EXPECT_THAT(DecodeOne(kAudioDRA, Bytes(8)), testing::IsEmpty());
+
+    alignas(float) uint8_t small[12];
+    LPCMDecoderState state;
+    EXPECT_EQ(DecodeDVDLPCM(state, Bytes(103, 1), {small}), 8);
+}
+
+TEST(MPEGAudioComponent, DecodesAStreamWhateverItsPackets) {
+    const CodedAudio audio("-c mp2 -f mp2", "stereo", 2);
+    ACMP2Decoder codec;
+    codec.Initialize(ACFormat{.sampleRate = 48000, .formatID = FourCC(".mp2"), .channels = 2}, {}, {});
+    std::vector<float> packet(2 * 1152, 1), decoded;
+    const std::span output(reinterpret_cast<uint8_t*>(packet.data()), packet.size() * sizeof(float));
+    EXPECT_EQ(codec.ProduceOutputPackets(output).bytes, output.size());
+    EXPECT_THAT(packet, Each(0));
+
+    // A client that always fills the input, and takes one packet each time.
+    Bytes stream = ReadWholeFile(audio.path);
+    stream.insert(stream.begin(), 77, 0);
+    for (std::span<const uint8_t> rest = stream; decoded.size() < audio.frames.size() * packet.size();) {
+        rest = rest.subspan(codec.AppendInputData(rest, {}).bytes);
+        ASSERT_EQ(codec.ProduceOutputPackets(output).bytes, output.size());
+        Append(decoded, packet);
+    }
+    EXPECT_LE(GetLargestError(decoded, audio.Decode(), kStereo), k16Bits);
+
+    const Component component = RegisterMPEGAudioDecoderComponent();
+    ASSERT_EQ(FindNextComponent(nullptr, {FourCC("adec"), 0x6D730050}), component);
+    const auto decoder = component->openAudioDecoder({});
+    decoder->Send(platform::Packet(std::span(stream).subspan(77, 2 * audio.frames[0].size())));
+    platform::AudioFrame frame;
+    for (int count = 0; count < 2; ++count) ASSERT_EQ(decoder->Receive(frame), platform::DecodeResult::Done);
+    EXPECT_EQ(reinterpret_cast<float*>(frame.Plane(1))[100], decoded[2 * (1152 + 100) + 1]);
+    EXPECT_EQ(decoder->Receive(frame), platform::DecodeResult::NeedsInput);
+}
+
+TEST(MPEGAudioComponent, TakesTheNearestBitRateFromItsCookie) {
+    ACMP2Decoder codec;
+    Bytes cookie = codec.GetMagicCookie();
+    ASSERT_EQ(cookie.size(), 78u);
+    for (const auto& [told, taken] :
+         {std::pair(100000u, 96000u), {104000, 112000}, {20000, 128000}, {0, 192000}}) {
+        const uint32_t bytesPerSecond = 24000;
+        std::memcpy(&cookie[28], &bytesPerSecond, 4);
+        std::memcpy(&cookie[40], &told, 4);
+        codec.SetMagicCookie(cookie);
+        EXPECT_EQ(codec.GetProperty(FourCC("brat")), ACProperty(taken)) << told;
+    }
+    EXPECT_THROW(codec.Initialize(ACFormat{.sampleRate = 22050, .formatID = FourCC(".mp2")}, {}, {}),
+                 LException);
+    codec.Initialize(ACFormat{.sampleRate = 44100, .formatID = FourCC(".mp3"), .channels = 1}, {}, {});
+    EXPECT_EQ(codec.GetMagicCookie().size(), 68u);
+    EXPECT_THROW(codec.SetProperty(FourCC("brat"), 128000u), LException);
+}
+
+}  // namespace

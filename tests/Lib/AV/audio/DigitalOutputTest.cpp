@@ -1,0 +1,181 @@
+#include "Lib/AV/audio/CodedAudio.h"
+#include "Lib/AV/audio/digital/AVDigitalAudioDecoder.h"
+#include "Lib/AV/audio/digital/AVDigitalAudioOutput.h"
+#include "Lib/AV/audio/output/AVAnalogAudioOutput.h"
+#include "support/SoundServer.h"
+
+#include <gmock/gmock.h>
+
+using platform::AudioCard;
+using platform::AudioPort;
+using testing::ElementsAre;
+
+namespace {
+
+void ServeUntil(const std::function<bool()>& holds) {
+    while (!holds()) platform::RunMainLoopSlice(0.01);
+}
+
+/// A card whose digital output writes into a file that is named after the channel status.
+class DigitalOutput : public testing::Test {
+protected:
+    void SetUp() override {
+        UseCard("type file slave.pcm { type null } file { @func concat strings [ \"" + folder / "" +
+                "\" $AES0 \"-\" $AES3 ] }");
+    }
+    void TearDown() override {
+        devices.emplace("");
+        RefreshAudioDeviceList();
+    }
+
+    void UseCard(const std::string& digital) {
+        std::string arguments = "@args [ AES0 AES1 AES2 AES3 ]";
+        for (const char byte : {'0', '1', '2', '3'})
+            arguments += std::string(" @args.AES") + byte + " { type integer default 0 }";
+        devices.emplace(
+            "pcm.sysdefault { type null hint.description \"Card, Speakers\" }\n"
+            "pcm.iec958 { " +
+            arguments + " " + digital + " hint.description \"Card, Optical\" }");
+        RefreshAudioDeviceList();
+        device = FindAudioDeviceByName("configured@digital");
+    }
+
+    /// Plays the frames to their end; the device is given back afterwards.
+    void Play(const std::vector<Bytes>& frames, AVFrameType type, AVAudioCodec codec, int rate, int samples) {
+        AudioChain chain;
+        chain.Open(MakeCounted<AVDigitalAudioOutput>(chain.config, device));
+        AVDigitalAudioDecoder decoder(chain.display, nullptr);
+        int64_t pts = kTicksPerSecond;
+        for (const Bytes& frame : frames)
+            decoder.DecodeFrame(
+                MakeFrame(type, codec, frame, rate, samples, pts += samples * kTicksPerSecond / rate));
+        ServeUntil([&] { return device.GetHogOwner() == getpid(); });
+        chain.synchronizer->Start();
+        ServeUntil([&] { return chain.logic->GetLastTime() == pts; });
+        chain.output->Pause();
+        EXPECT_TRUE(chain.warnings.empty());
+    }
+
+    bool IsAsFound() const {
+        return device.GetHogOwner() == AVAudioDevice::kNoOwner &&
+               RunCommand("ls -l /proc/" + std::to_string(getpid()) + "/fd/ 2>&1 || true")
+                       .find(folder / "") == std::string::npos;
+    }
+
+    ScratchFolder folder;
+    std::optional<SoundDevices> devices;
+    AVAudioDevice device;
+};
+
+TEST_F(DigitalOutput, FFmpegReadsTheSameFramesOutOfTheBursts) {
+    struct Case {
+        const char* coding;
+        AVFrameType type;
+        AVAudioCodec codec;
+        int rate, samples;
+        const char* status;  // not audio; the rate
+    };
+    for (const Case& coding : {Case{"-c ac3 -f ac3", kFrameAC3, kAudioCodecAC3, 44100, 1536, "6-0"},
+                               Case{"-c dca -f dts", kFrameDTS, kAudioCodecDTS, 48000, 512, "6-2"}}) {
+        const CodedAudio audio(coding.coding, "5.1(side)", 6, coding.rate, 0.384);
+        Play(audio.frames, coding.type, coding.codec, coding.rate, coding.samples);
+        EXPECT_TRUE(IsAsFound());
+        const std::string captured = RunCommand("cat " + folder / coding.status);
+        // Word for word what ffmpeg's own muxer makes, repetition periods included.
+        const std::string expected = RunCommand("ffmpeg -v error -i " + audio.path + " -c copy -f spdif -");
+        const size_t first = captured.find("\x72\xF8\x1F\x4E");
+        ASSERT_NE(first, std::string::npos);
+        EXPECT_TRUE(captured.substr(first, expected.size()) == expected) << coding.coding;
+        EXPECT_EQ(CodedAudio::ReadPackets(folder / coding.status, "-f spdif"), audio.frames) << coding.coding;
+    }
+}
+
+TEST_F(DigitalOutput, EAC3LeavesAsAC3) {
+    const CodedAudio audio("-c eac3 -f eac3", "5.1(side)", 6, 48000, 0.384);
+    Play(audio.frames, kFrameAC3, kAudioCodecEAC3, 48000, 1536);
+    const std::vector<ProbeRow> streams = Probe(folder / "6-2", "-f spdif -show_streams");
+    ASSERT_EQ(streams.size(), 1u);
+    EXPECT_EQ(streams[0].at("codec_name"), "ac3");
+    const std::vector<float> source = audio.Decode();
+    const auto heard =
+        AsSamples<float>(RunCommand("ffmpeg -v error -f spdif -i " + folder / "6-2" + " -f f32le -"));
+    ASSERT_EQ(heard.size(), source.size());
+    constexpr size_t kEncoderDelay = 256 * 6;
+    for (size_t i = 6 * 3000; i < heard.size(); ++i)
+        ASSERT_NEAR(heard[i], source[i - kEncoderDelay], 0.01) << i;
+}
+
+TEST_F(DigitalOutput, OtherCodingsLeaveAsPCM) {
+    const CodedAudio audio("-c s302m -sample_fmt s16 -f mpegts", "stereo", 2, 48000, 0.384);
+    Play(audio.frames, kFramePCM, kAudioCodecS302M, 48000, 1024);
+    const std::string expected = RunCommand("ffmpeg -v error -i " + audio.path + " -f s16le -");
+    EXPECT_NE(RunCommand("cat " + folder / "4-2").find(expected), std::string::npos);
+}
+
+TEST_F(DigitalOutput, ADeviceThatRefusesIsToldOnceAndTheMoviePlaysOn) {
+    UseCard("type hw card 99");
+    AudioChain chain;
+    chain.Open(MakeCounted<AVDigitalAudioOutput>(chain.config, device));
+    for (int64_t pts = 2880; pts <= 10 * 2880; pts += 2880)
+        chain.display->PushFrame(MakeFrame(kFrameAC3, kAudioCodecAC3, Bytes(100), 48000, 1536, pts));
+    chain.synchronizer->Start();
+    ServeUntil([&] { return !chain.warnings.empty() && chain.display->GetQueuedDuration() == 0; });
+    platform::RunMainLoopSlice(0.6);
+    EXPECT_THAT(chain.warnings, ElementsAre(kErrNotFound));
+    EXPECT_TRUE(IsAsFound());
+}
+
+TEST_F(DigitalOutput, TwoPlayersTakeTurns) {
+    AudioChain chains[2];
+    for (AudioChain& chain : chains) {
+        chain.Open(MakeCounted<AVDigitalAudioOutput>(chain.config, device));
+        chain.output->ClaimDevice(false);
+        chain.output->SetFormat({48000, 2, kAudioAC3});
+    }
+    const auto isHeard = [](AudioChain& chain) { return !chain.output->IsConsuming(true); };
+    for (AudioChain& chain : chains) ServeUntil([&] { return !isHeard(chain); });
+    chains[0].output->ClaimDevice(true);
+    ServeUntil([&] { return isHeard(chains[0]); });
+    chains[1].output->ClaimDevice(true);
+    platform::RunMainLoopSlice(0.6);
+    EXPECT_FALSE(isHeard(chains[1]));
+    chains[0].output->ClaimDevice(false);
+    EXPECT_FALSE(IsAsFound());  // it stays set up for the other
+    ServeUntil([&] { return isHeard(chains[1]) && !isHeard(chains[0]); });
+    chains[1].output->ClaimDevice(false);
+    RevokeUnrequestedAudioHogs();
+    EXPECT_TRUE(IsAsFound());
+}
+
+TEST_F(DigitalOutput, IsChosenByNameButNeverForAnalogOnly) {
+    EXPECT_TRUE(ChooseAudioDevice(true).isSystemDefault);
+    SetSelectedAudioDeviceName("configured@digital");
+    EXPECT_EQ(ChooseAudioDevice(false).name, "Optical");
+    EXPECT_EQ(ChooseAudioDevice(true).name, "Speakers");
+    devices.emplace("");
+    EXPECT_TRUE(ChooseAudioDevice(false).isSystemDefault);
+    AudioChain chain;
+    EXPECT_THROW(MakeCounted<AVDigitalAudioOutput>(chain.config, device), LException);
+    SetSelectedAudioDeviceName("$System Audio Output");
+}
+
+TEST(AudioDeviceList, OrdersAndNamesTheCards) {
+    const AudioPort analog = {AudioPort::Kind::kAnalog, "Line", ""},
+                    hdmi = {AudioPort::Kind::kHDMI, "HDMI 0", ""};
+    const auto describe = [](const std::vector<AudioCard>& cards) {
+        std::vector<std::string> lines;
+        for (const AVAudioDevice& device : MakeAudioDeviceList(cards))
+            lines.push_back((device.selectionName + "|" + device.name).GetUTF8CString() + "|" +
+                            (device.IsAnalogUsable() ? "a" : "") + (device.IsDigitalCapable() ? "d" : "") +
+                            "|" + std::to_string(GetAudioBufferTimeForDevice(device)));
+        return lines;
+    };
+    const AudioCard firewire = {"F", "Box", "", AudioCard::Bus::kFireWire, {analog}};
+    EXPECT_THAT(describe({firewire, {"B", "Board", "", AudioCard::Bus::kBuiltIn, {hdmi, analog}}}),
+                ElementsAre("$System Audio Output|||9000", "B@analog|Line|a|9000", "B@digital|HDMI 0|d|9000",
+                            "F|Line (Box)|a|27000"));
+    EXPECT_THAT(describe({{"G", "Graphics", "", AudioCard::Bus::kBuiltIn, {hdmi}}}),
+                ElementsAre("$System Audio Output|||9000", "G@digital|HDMI 0|d|9000"));
+}
+
+}  // namespace
