@@ -12,6 +12,12 @@ add_library(kavel-test-user STATIC EXCLUDE_FROM_ALL tests/support/User.cpp)
 target_include_directories(kavel-test-user PRIVATE tests)
 target_link_libraries(kavel-test-user PRIVATE kavel GTest::gtest Qt6::Widgets Qt6::Test)
 
+# The desktop of tests/support/TestDesktop.h, for tests that drive a program from outside.
+add_library(kavel-test-desktop STATIC EXCLUDE_FROM_ALL tests/support/TestDesktop.cpp)
+target_include_directories(kavel-test-desktop PRIVATE src tests)
+target_compile_definitions(kavel-test-desktop PRIVATE KAVEL_TEST_SUPPORT="${CMAKE_SOURCE_DIR}/tests/support")
+target_link_libraries(kavel-test-desktop PRIVATE GTest::gtest)
+
 # kavel_tests(FOLDER LABEL…): "bytes" marks code that reads foreign bytes (address sanitizer),
 # "threads" code that several threads share (thread sanitizer). Where few tests need a sanitizer, a filter
 # names them: threads=Export.*
@@ -52,7 +58,7 @@ function(kavel_tests folder)
   gtest_discover_tests(${name} ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 300
     PROPERTIES LABELS ${labels} TIMEOUT 600 ${environment})
   if(folder MATCHES "^(ui|preview|app)|AVWindow")
-    target_link_libraries(${name} PRIVATE kavel-test-user)
+    target_link_libraries(${name} PRIVATE kavel-test-user kavel-test-desktop)
   endif()
   if(folder MATCHES "conversion|encoder")
     # Loaded and started at run time.
@@ -99,7 +105,15 @@ kavel_tests(movies bytes threads=MoviePlayer.*:FrameReader.*-*.Damaged*)
 kavel_tests(import bytes)
 kavel_tests(conversion bytes=MP4MetadataAtom.* threads=ConversionRunTest.*)
 
-kavel_tests(ui)
+kavel_tests(ui bytes=-Desktop*)
+if(TARGET test-ui)
+  add_executable(kavel-showcase tests/support/Showcase.cpp)
+  target_link_libraries(kavel-showcase PRIVATE kavel)
+  set_target_properties(kavel-showcase PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  set_source_files_properties(tests/ui/core/DesktopTest.cpp PROPERTIES
+    COMPILE_DEFINITIONS KAVEL_SHOWCASE="${CMAKE_BINARY_DIR}/tests/kavel-showcase")
+  add_dependencies(test-ui kavel-showcase)
+endif()
 
 kavel_tests(preview)
 

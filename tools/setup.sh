@@ -6,9 +6,11 @@ kavel_packages="
   qt6-base-dev qt6-image-formats-plugins libgl-dev
   libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
   libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev libasound2-dev
+  qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme fonts-inter
   libqt6svg6 fonts-dejavu-core"
 kavel_test_packages="
   pulseaudio pulseaudio-utils libzvbi-dev
+  xvfb openbox weston xdotool xclip x11-utils at-spi2-core python3-pyatspi gir1.2-gtk-3.0
   libgtest-dev libgmock-dev ffmpeg mkvtoolnix dvdauthor mjpegtools
   openssl python3-mutagen python3-pyftpdlib dbus gnome-keyring libsecret-tools libdvbpsi-dev"
 

@@ -82,14 +82,17 @@ class Well : public TViewPlus {
     }
     OSStatus UpdateCommandStatus(const HICommand& command) override {
         if (command.commandID != kCommandCopy && command.commandID != kCommandPaste) return kErrNotHandled;
-        EnableMenuCommand(command.commandID, command.commandID == kCommandCopy ? bool(picture_) : PasteboardHasImage(ReadClipboard()));
+        EnableMenuCommand(command.commandID, command.commandID == kCommandCopy
+                                                 ? bool(picture_)
+                                                 : PasteboardHasImage(ReadClipboard()));
         return noErr;
     }
     OSStatus HandleCommand(const HICommand& command, TCarbonEvent& event) override {
         if (command.commandID == kCommandPaste) picture_ = CopyImageFromPasteboard(ReadClipboard());
         if (command.commandID == kCommandCopy) WriteImageToPasteboard(picture_);
         if (command.commandID == kCommandDrop)
-            for (const TFSSpec& file : event.Get(kParamDropData)->GetFiles()) Say("dropped " + file.GetPOSIXPath());
+            for (const TFSSpec& file : event.Get(kParamDropData)->GetFiles())
+                Say("dropped " + file.GetPOSIXPath());
         return kErrNotHandled;
     }
 
@@ -105,18 +108,23 @@ class ShowcaseWindow : public TWindowPlus {
         Say(std::string("command ") + char(id >> 24) + char(id >> 16) + char(id >> 8) + char(id));
         if (id == FourCC("quit")) Close();
         if (id == FourCC("Open"))
-            for (const TFSSpec& file : ChooseFilesWithOpenPanel({.title = "Choose", .filter = OVImageFileFilter()})) Say("chose " + file.GetPOSIXPath());
+            for (const TFSSpec& file :
+                 ChooseFilesWithOpenPanel({.title = "Choose", .filter = OVImageFileFilter()}))
+                Say("chose " + file.GetPOSIXPath());
         if (id == FourCC("Ask?")) {
-            Say("answer " + std::to_string(RunStandardAlertWithButtons({.message = "Is <b>this</b> still wanted?",
-                                                                        .explanation = "When you stop now, the conversion ends and its result is incomplete.",
-                                                                        .okTitle = "Go On",
-                                                                        .cancelTitle = "",
-                                                                        .otherTitle = "Stop",
-                                                                        .suppressionKey = "ask"})));
+            Say("answer " +
+                std::to_string(RunStandardAlertWithButtons(
+                    {.message = "Is <b>this</b> still wanted?",
+                     .explanation = "When you stop now, the conversion ends and its result is incomplete.",
+                     .okTitle = "Go On",
+                     .cancelTitle = "",
+                     .otherTitle = "Stop",
+                     .suppressionKey = "ask"})));
         }
         if (id == FourCC("Save")) {
             std::string line = "saved";
-            for (HIViewID field : {MakeViewID("Titl"), MakeViewID("Seas"), MakeViewID("Kind"), MakeViewID("Note")})
+            for (HIViewID field :
+                 {MakeViewID("Titl"), MakeViewID("Seas"), MakeViewID("Kind"), MakeViewID("Note")})
                 line += " [" + FindSubview(field).GetText().GetUTF8CString() + "]";
             Say(line + " " + std::to_string(FindSubview(MakeViewID("Keep")).GetValue()));
         }
@@ -125,7 +133,8 @@ class ShowcaseWindow : public TWindowPlus {
 };
 
 int32_t Note(const PropertyArray& arguments) {
-    for (const PropertyValue& word : *arguments[0].As<PropertyArray>()) Say("noted " + *word.As<std::string>());
+    for (const PropertyValue& word : *arguments[0].As<PropertyArray>())
+        Say("noted " + *word.As<std::string>());
     return int32_t(arguments[1].As<PropertyDictionary>()->size());
 }
 
@@ -140,10 +149,16 @@ int main(int count, char** arguments) {
         SetLauncherProgress(0.25);
         return 0;
     };
-    const Service service(kServiceName, {{"Note", {{"words", "as"}, {"options", "a{sv}"}}, Note}, {"Reveal", {{"path", "s"}}, reveal}},
-                          {{"Version", "s", [] { return "1.0"; }}, {"Missing", "i", [] { return PropertyValue(); }}});
+    const Service service(
+        kServiceName,
+        {{"Note", {{"words", "as"}, {"options", "a{sv}"}}, Note}, {"Reveal", {{"path", "s"}}, reveal}},
+        {{"Version", "s", [] { return "1.0"; }}, {"Missing", "i", [] { return PropertyValue(); }}});
     if (service.GetState() == Service::State::kTaken)
-        return Service::Call(kServiceName, "Note", {PropertyArray(arguments + 1, arguments + count), PropertyDictionary{{"again", true}}}) == 1 ? 0 : 1;
+        return Service::Call(kServiceName, "Note",
+                             {PropertyArray(arguments + 1, arguments + count),
+                              PropertyDictionary{{"again", true}}}) == 1
+                   ? 0
+                   : 1;
 
     Well::RegisterClass();
     const Layout layout = Layout::Parse(kLayout);
@@ -151,7 +166,8 @@ int main(int count, char** arguments) {
     ShowcaseWindow window;
     window.AttachWindowRef(layout.CreateWindow("Showcase"));
     window.FinishCreate();
-    Attach<CEditTextFilterAttachment>(window.FindSubview(MakeViewID("Seas")), std::make_unique<CIntegerEditTextFilter>());
+    Attach<CEditTextFilterAttachment>(window.FindSubview(MakeViewID("Seas")),
+                                      std::make_unique<CIntegerEditTextFilter>());
     window.Show();
     const CPeriodicalIdleTimer idle(0.1);
     return RunMainLoop();

@@ -107,20 +107,27 @@ double Process::GetProcessorSeconds() const {
 
 TestDesktop::TestDesktop(Options options) : options_(options) {
     const std::string home = Quoted(home_.GetPath());
-    variables_ = "unset WAYLAND_DISPLAY XDG_CONFIG_HOME XDG_DATA_HOME XDG_CACHE_HOME XDG_CURRENT_DESKTOP XAUTHORITY LANGUAGE LC_ALL"
-                 " LC_MESSAGES AT_SPI_BUS_ADDRESS QT_IM_MODULE XMODIFIERS; export HOME=" + home + " XDG_RUNTIME_DIR=" + home +
-                 " LANG=C.UTF-8 QT_QPA_PLATFORM=xcb QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1 GSETTINGS_BACKEND=memory; ";
-    const std::string width = std::to_string(int(1400 * options.scale)), height = std::to_string(int(900 * options.scale));
+    variables_ =
+        "unset WAYLAND_DISPLAY XDG_CONFIG_HOME XDG_DATA_HOME XDG_CACHE_HOME XDG_CURRENT_DESKTOP XAUTHORITY "
+        "LANGUAGE LC_ALL"
+        " LC_MESSAGES AT_SPI_BUS_ADDRESS QT_IM_MODULE XMODIFIERS; export HOME=" +
+        home + " XDG_RUNTIME_DIR=" + home +
+        " LANG=C.UTF-8 QT_QPA_PLATFORM=xcb QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1 GSETTINGS_BACKEND=memory; ";
+    const std::string width = std::to_string(int(1400 * options.scale)),
+                      height = std::to_string(int(900 * options.scale));
     Process& server = Start("Xvfb -displayfd 3 -screen 0 " + width + "x" + height + "x24 -fbdir " + home +
                             " -nolisten tcp -noreset 3>&1 2>/dev/null");
     variables_ += "export DISPLAY=:" + WaitForLine(server, "") + "; ";
-    Process& bus = Start("dbus-daemon --session --nofork --print-address=1 --address=unix:path=" + Quoted(home_ / "bus"));
+    Process& bus = Start("dbus-daemon --session --nofork --print-address=1 --address=unix:path=" +
+                         Quoted(home_ / "bus"));
     variables_ += "export DBUS_SESSION_BUS_ADDRESS=" + Quoted("unix:" + WaitForLine(bus, "unix:")) + "; ";
 
     const std::string ready = home_ / "ready";
     if (options.wayland) {
-        Start("weston --backend=x11-backend.so --use-pixman --socket=ready --no-config --idle-time=0 --width=1400 --height=900 --scale=" +
-              std::to_string(int(options.scale)));
+        Start(
+            "weston --backend=x11-backend.so --use-pixman --socket=ready --no-config --idle-time=0 "
+            "--width=1400 --height=900 --scale=" +
+            std::to_string(int(options.scale)));
         variables_ += "export WAYLAND_DISPLAY=ready QT_QPA_PLATFORM=wayland GDK_BACKEND=wayland; ";
     } else {
         Start("openbox --startup " + Quoted("touch " + Quoted(ready)));
@@ -136,7 +143,8 @@ TestDesktop::~TestDesktop() {
 }
 
 Process& TestDesktop::Start(const std::string& command) {
-    return processes_.emplace_front(variables_ + "exec env " + command, home_ / ("output-" + std::to_string(processes_.size())));
+    return processes_.emplace_front(variables_ + "exec env " + command,
+                                    home_ / ("output-" + std::to_string(processes_.size())));
 }
 
 std::string TestDesktop::Run(const std::string& command) const {
@@ -146,7 +154,8 @@ std::string TestDesktop::Run(const std::string& command) const {
 std::string TestDesktop::Ask(const std::string& request) {
     const std::string answer = home_ / ("answer-" + std::to_string(++requests_));
     std::ofstream(home_ / "requests") << answer << '\t' << request << '\n';
-    Require(Eventually([&] { return std::filesystem::exists(answer); }), "no answer from the screen reader: " + reader_->GetOutput());
+    Require(Eventually([&] { return std::filesystem::exists(answer); }),
+            "no answer from the screen reader: " + reader_->GetOutput());
     const std::string text = ReadText(answer);
     std::filesystem::remove(answer);
     return text;
@@ -156,12 +165,15 @@ std::vector<Control> TestDesktop::ListControls() {
     std::vector<Control> controls;
     for (const std::string& record : Split(Ask("list"), '\x1E')) {
         const auto fields = Split(record, '\x1F');
-        Control& control = controls.emplace_back(Control{fields.at(0), fields.at(1), fields.at(2), fields.at(3), {}, {}, fields.at(6)});
+        Control& control = controls.emplace_back(
+            Control{fields.at(0), fields.at(1), fields.at(2), fields.at(3), {}, {}, fields.at(6)});
         for (const std::string& state : Split(fields[4], ',')) control.states.insert(state);
         Rect frame;
         std::istringstream(fields[5]) >> frame.x >> frame.y >> frame.width >> frame.height;
         const double scale = options_.wayland ? options_.scale : 1;  // there the frames come in points
-        control.frame = Rect{frame.x * scale, frame.y * scale, frame.width * scale, frame.height * scale}.Offset(windowOrigin_.x, windowOrigin_.y);
+        control.frame =
+            Rect{frame.x * scale, frame.y * scale, frame.width * scale, frame.height * scale}.Offset(
+                windowOrigin_.x, windowOrigin_.y);
     }
     return controls;
 }
@@ -194,13 +206,15 @@ void TestDesktop::MoveMouse(Point point) {
 }
 
 void TestDesktop::Click(Point point, int button, int count) {
-    Run("xdotool" + MoveTo(point) + " click --delay 0 --repeat " + std::to_string(count) + " " + std::to_string(button));
+    Run("xdotool" + MoveTo(point) + " click --delay 0 --repeat " + std::to_string(count) + " " +
+        std::to_string(button));
 }
 
 void TestDesktop::Drag(Point from, Point to) {
     MoveMouse(from);
     Run("xdotool mousedown 1");
-    for (const double part : {0.25, 0.5, 0.75, 1.0}) MoveMouse({from.x + (to.x - from.x) * part, from.y + (to.y - from.y) * part});
+    for (const double part : {0.25, 0.5, 0.75, 1.0})
+        MoveMouse({from.x + (to.x - from.x) * part, from.y + (to.y - from.y) * part});
     Run("xdotool mouseup 1");
 }
 
@@ -212,7 +226,8 @@ void TestDesktop::Type(const std::string& text) {
     Run("xdotool type -- " + Quoted(text));
 }
 
-bool TestDesktop::DropFiles(const std::vector<std::string>& paths, Point point, const std::function<void()>& whileOver) {
+bool TestDesktop::DropFiles(const std::vector<std::string>& paths, Point point,
+                            const std::function<void()>& whileOver) {
     std::string words;
     for (const std::string& path : paths) words += " " + Quoted(path);
     return Drop("files", words, point, whileOver);
@@ -222,26 +237,32 @@ bool TestDesktop::DropText(const std::string& text, Point point) {
     return Drop("text", Quoted(text), point, {});
 }
 
-bool TestDesktop::Drop(const std::string& kind, const std::string& data, Point point, const std::function<void()>& whileOver) {
+bool TestDesktop::Drop(const std::string& kind, const std::string& data, Point point,
+                       const std::function<void()>& whileOver) {
     Process* source = nullptr;
     Rect window;
     // Under Wayland its place is random, and may be over the point.
     while (window.IsEmpty() || window.Inset(-30, -30).Contains(point)) {
         if (source) kill(source->GetID(), SIGTERM);
-        Require(Eventually([&] { return GetScreen().Find(kDragSourceColor).IsEmpty(); }), "the last drag's source stays");
+        Require(Eventually([&] { return GetScreen().Find(kDragSourceColor).IsEmpty(); }),
+                "the last drag's source stays");
         source = &Start(Script("drag_source.py") + " " + kind + " " + data);
         Require(Eventually([&] { return !(window = GetScreen().Find(kDragSourceColor)).IsEmpty(); }),
                 "no window to drag from: " + source->GetOutput());
     }
     const auto says = [&](const char* word) { return source->GetOutput().find(word) != std::string::npos; };
     int moves = 0;
-    const auto wiggle = [&](Point around, int distance) { MoveMouse(around + Point{double(++moves % 2 * distance), 0}); };
+    const auto wiggle = [&](Point around, int distance) {
+        MoveMouse(around + Point{double(++moves % 2 * distance), 0});
+    };
     MoveMouse(window.GetCenter());
     Run("xdotool mousedown 1");
-    Require(Eventually([&] { return wiggle(window.GetCenter(), 14), says("began"); }), "the drag didn't begin");
+    Require(Eventually([&] { return wiggle(window.GetCenter(), 14), says("began"); }),
+            "the drag didn't begin");
     // The target has answered after it has read the data.
     Require(Eventually([&] { return wiggle(point, 1), says("read"); }), "nobody asked for what is dragged");
-    Require(Eventually([&] { return wiggle(point, 1), says("wanted") || says("unwanted"); }), "the target didn't answer");
+    Require(Eventually([&] { return wiggle(point, 1), says("wanted") || says("unwanted"); }),
+            "the target didn't answer");
     MoveMouse(point);
     if (whileOver) whileOver();
     Run("xdotool mouseup 1");
@@ -254,8 +275,12 @@ bool TestDesktop::Drop(const std::string& kind, const std::string& data, Point p
 
 void TestDesktop::SetClipboard(const std::string& type, const std::string& file) {
     Process& owner = Start("xclip -quiet -selection clipboard -t " + type + " -i " + Quoted(file));
-    Require(Eventually([&] { return Run("xclip -selection clipboard -t TARGETS -o || true").find(type) != std::string::npos; }) &&
-                owner.WaitForOutput("Waiting"), "nothing on the clipboard: " + owner.GetOutput());
+    Require(Eventually([&] {
+                return Run("xclip -selection clipboard -t TARGETS -o || true").find(type) !=
+                       std::string::npos;
+            }) &&
+                owner.WaitForOutput("Waiting"),
+            "nothing on the clipboard: " + owner.GetOutput());
 }
 
 void TestDesktop::SaveClipboard(const std::string& type, const std::string& file) {
@@ -272,7 +297,8 @@ TestDesktop::Screen TestDesktop::GetScreen() const {
     };
     Screen screen{int(word(4)), int(word(5)), {}};
     screen.pixels.resize(size_t(screen.width) * screen.height);
-    file.copy(reinterpret_cast<char*>(screen.pixels.data()), screen.pixels.size() * 4, word(0) + word(19) * 12);
+    file.copy(reinterpret_cast<char*>(screen.pixels.data()), screen.pixels.size() * 4,
+              word(0) + word(19) * 12);
     for (uint32_t& pixel : screen.pixels) pixel &= 0xFFFFFF;
     return screen;
 }
@@ -280,10 +306,12 @@ TestDesktop::Screen TestDesktop::GetScreen() const {
 Rect TestDesktop::Screen::Find(uint32_t color) const {
     Rect found;
     for (size_t index = 0; index < pixels.size(); ++index)
-        if (pixels[index] == color) found = found.United({double(index % width), double(index / width), 1, 1});
+        if (pixels[index] == color)
+            found = found.United({double(index % width), double(index / width), 1, 1});
     return found;
 }
 
 void TestDesktop::SaveScreenshot(const std::string& pngPath) const {
-    RunFFmpeg("-f xwd_pipe -i " + Quoted(home_ / "Xvfb_screen0") + " -frames:v 1 -pix_fmt rgb24 " + Quoted(pngPath));
+    RunFFmpeg("-f xwd_pipe -i " + Quoted(home_ / "Xvfb_screen0") + " -frames:v 1 -pix_fmt rgb24 " +
+              Quoted(pngPath));
 }

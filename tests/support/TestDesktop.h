@@ -38,7 +38,8 @@ private:
 
 /// Something that a screen reader finds on the screen.
 struct Control {
-    std::string role;  // "push button", "check box", "combo box", "text", "label", "list item", "menu item", "dialog" …
+    std::string role;  // "push button", "check box", "combo box", "text", "label", "list item", "menu item",
+                       // "dialog" …
     std::string name, description;
     std::string text;              // of a field; the value of a slider or a progress bar
     std::set<std::string> states;  // "focused", "focusable", "enabled", "checked", "selected" …
@@ -79,13 +80,16 @@ public:
     // Real input. Keys as xdotool names them: "ctrl+o Tab dead_acute e".
     void MoveMouse(platform::Point point);
     void Click(platform::Point point, int button = 1, int count = 1);
-    void Click(const Control& control, int button = 1, int count = 1) { Click(control.frame.GetCenter(), button, count); }
+    void Click(const Control& control, int button = 1, int count = 1) {
+        Click(control.frame.GetCenter(), button, count);
+    }
     void Drag(platform::Point from, platform::Point to);
     void Keys(const std::string& keys);
     void Type(const std::string& text);
-    /// From another program's window. `whileOver` runs while the mouse rests at the point. Answers whether that
-    /// program was told of a drop.
-    bool DropFiles(const std::vector<std::string>& paths, platform::Point point, const std::function<void()>& whileOver = {});
+    /// From another program's window. `whileOver` runs while the mouse rests at the point. Answers whether
+    /// that program was told of a drop.
+    bool DropFiles(const std::vector<std::string>& paths, platform::Point point,
+                   const std::function<void()>& whileOver = {});
     bool DropText(const std::string& text, platform::Point point);
 
     void SetClipboard(const std::string& type, const std::string& file);  // "image/png"
@@ -108,7 +112,8 @@ public:
 
 private:
     std::string Ask(const std::string& request);
-    bool Drop(const std::string& kind, const std::string& data, platform::Point point, const std::function<void()>& whileOver);
+    bool Drop(const std::string& kind, const std::string& data, platform::Point point,
+              const std::function<void()>& whileOver);
 
     ScratchFolder home_;
     Options options_;

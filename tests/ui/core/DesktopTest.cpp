@@ -27,7 +27,8 @@ struct Showcase {
     }
     /// For those who want to look: KAVEL_SCREENSHOTS names a folder.
     void Photograph(const std::string& name) {
-        if (const char* folder = getenv("KAVEL_SCREENSHOTS")) desktop.SaveScreenshot(folder + ("/" + name + ".png"));
+        if (const char* folder = getenv("KAVEL_SCREENSHOTS"))
+            desktop.SaveScreenshot(folder + ("/" + name + ".png"));
     }
 
     TestDesktop desktop;
@@ -74,9 +75,12 @@ TEST(Desktop, AScreenReaderNamesAndWorksEveryControl) {
     TestDesktop& desktop = show.desktop;
     std::string read;
     for (const Control& control : desktop.ListControls())
-        if (control.Is("focusable") && control.role != "menu item") read += control.role + " " + control.name + "; ";
-    EXPECT_EQ(read, "text Title:; text Season:; combo box Kind:; text Notes:; check box Keep it private; image Well; "
-                    "push button Ask…; push button Save; ");
+        if (control.Is("focusable") && control.role != "menu item")
+            read += control.role + " " + control.name + "; ";
+    EXPECT_EQ(
+        read,
+        "text Title:; text Season:; combo box Kind:; text Notes:; check box Keep it private; image Well; "
+        "push button Ask…; push button Save; ");
     EXPECT_EQ(desktop.Find("progress bar", "Progress").text, "40");
 
     desktop.SetText(desktop.Find("text", "Title:"), "Dunes");
@@ -100,7 +104,8 @@ TEST(Desktop, AScreenReaderNamesAndWorksEveryControl) {
 TEST(Desktop, TakesFilesFromAnotherProgramAndRefusesText) {
     Showcase show;
     TestDesktop& desktop = show.desktop;
-    const std::string odd = desktop / ("100% sûr: 日本語 #1 " + std::string(150, 'x') + ".mkv"), plain = desktop / "b.avi";
+    const std::string odd = desktop / ("100% sûr: 日本語 #1 " + std::string(150, 'x') + ".mkv"),
+                      plain = desktop / "b.avi";
     const Point middle = show.well.frame.GetCenter(), edge = show.well.frame.GetOrigin() + Point{1, 40};
     EXPECT_TRUE(desktop.DropFiles({odd, plain}, middle, [&] {
         EXPECT_TRUE(Eventually([&] { return desktop.GetScreen().At(edge) != kWellColor; })) << "no hilite";
@@ -114,13 +119,15 @@ TEST(Desktop, TakesFilesFromAnotherProgramAndRefusesText) {
 TEST(Desktop, PicturesCrossTheClipboardPixelForPixel) {
     Showcase show;
     TestDesktop& desktop = show.desktop;
-    RunFFmpeg("-f lavfi -i testsrc2=size=1280x720,noise=alls=40 -frames:v 1 -pix_fmt rgb24 " + Quoted(desktop / "in.png"));
+    RunFFmpeg("-f lavfi -i testsrc2=size=1280x720,noise=alls=40 -frames:v 1 -pix_fmt rgb24 " +
+              Quoted(desktop / "in.png"));
     desktop.SetClipboard("image/png", desktop / "in.png");
     desktop.Keys("shift+Tab shift+Tab shift+Tab ctrl+v ctrl+c");
     ASSERT_TRUE(show.Says("command copy"));
     for (const std::string format : {"png", "tiff"}) {
         desktop.SaveClipboard("image/" + format, desktop / ("out." + format));
-        EXPECT_EQ(FrameHashes(desktop / ("out." + format), "-pix_fmt rgb24"), FrameHashes(desktop / "in.png", "-pix_fmt rgb24"));
+        EXPECT_EQ(FrameHashes(desktop / ("out." + format), "-pix_fmt rgb24"),
+                  FrameHashes(desktop / "in.png", "-pix_fmt rgb24"));
     }
 }
 
@@ -131,9 +138,11 @@ TEST(Desktop, ChoosesFilesAndChecksThemAfterwards) {
     WriteWholeFile(desktop / "fake.png", {'n', 'o'});
     for (const char* name : {"fake.png", "real.png"}) {
         desktop.Keys("ctrl+o");
-        ASSERT_TRUE(Eventually([&] { return desktop.Run("xdotool getactivewindow getwindowname || true") == "Choose\n"; }));
+        ASSERT_TRUE(Eventually(
+            [&] { return desktop.Run("xdotool getactivewindow getwindowname || true") == "Choose\n"; }));
         desktop.Type(desktop / name + "\n");
-        ASSERT_TRUE(Eventually([&] { return desktop.Run("xdotool getactivewindow getwindowname || true") == "Showcase\n"; }));
+        ASSERT_TRUE(Eventually(
+            [&] { return desktop.Run("xdotool getactivewindow getwindowname || true") == "Showcase\n"; }));
     }
     EXPECT_TRUE(show.Says("chose " + desktop / "real.png"));
     EXPECT_THAT(show.program.GetOutput(), Not(HasSubstr("fake")));
@@ -148,7 +157,8 @@ TEST(Desktop, ScriptsAndASecondStartReachTheProgramAlsoUnderAnAlert) {
     EXPECT_TRUE(show.Says("noted one\nnoted two"));
 
     const auto call = [&](const std::string& what) {
-        return desktop.Run("dbus-send --print-reply --dest=org.example.Showcase /org/example/Showcase " + what + " 2>&1 || true");
+        return desktop.Run("dbus-send --print-reply --dest=org.example.Showcase /org/example/Showcase " +
+                           what + " 2>&1 || true");
     };
     const std::string get = "org.freedesktop.DBus.Properties.Get string:org.example.Showcase string:";
     EXPECT_THAT(call(get + "Version"), HasSubstr("string \"1.0\""));
@@ -159,7 +169,8 @@ TEST(Desktop, ScriptsAndASecondStartReachTheProgramAlsoUnderAnAlert) {
     Process& monitor = desktop.Start("dbus-monitor");
     ASSERT_TRUE(monitor.WaitForOutput("NameLost"));
     EXPECT_THAT(call("org.example.Showcase.Reveal 'string:/no where/ä.mp4'"), HasSubstr("int32 0"));
-    for (const char* seen : {"member=ShowItems", "file:///no%20where/%C3%A4.mp4", "application://org.example.Showcase.desktop", "double 0.25"})
+    for (const char* seen : {"member=ShowItems", "file:///no%20where/%C3%A4.mp4",
+                             "application://org.example.Showcase.desktop", "double 0.25"})
         EXPECT_TRUE(monitor.WaitForOutput(seen)) << seen;
 }
 
@@ -188,7 +199,10 @@ TEST_P(DesktopAtScale, IsSharpAndTakesClicksKeysAndDrops) {
     TestDesktop& desktop = show.desktop;
     desktop.MoveMouse({1, 1});
     Rect well;
-    ASSERT_TRUE(Eventually([&] { return (well = desktop.GetScreen().Find(kWellColor)).GetSize() == platform::Size{276 * scale, 96 * scale}; }));
+    ASSERT_TRUE(Eventually([&] {
+        return (well = desktop.GetScreen().Find(kWellColor)).GetSize() ==
+               platform::Size{276 * scale, 96 * scale};
+    }));
     if (GetParam().wayland) desktop.SetWindowOrigin(well.GetOrigin() - show.well.frame.GetOrigin());
     show.Photograph(std::string(GetParam().wayland ? "wayland-" : "x11-") + std::to_string(scale));
 
@@ -209,7 +223,11 @@ TEST_P(DesktopAtScale, IsSharpAndTakesClicksKeysAndDrops) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Desktop, DesktopAtScale,
-                         testing::Values(TestDesktop::Options{false, 1.5}, TestDesktop::Options{false, 2}, TestDesktop::Options{true, 2}),
-                         [](const auto& info) { return (info.param.wayland ? "Wayland" : "X11") + std::to_string(int(info.param.scale * 100)); });
+                         testing::Values(TestDesktop::Options{false, 1.5}, TestDesktop::Options{false, 2},
+                                         TestDesktop::Options{true, 2}),
+                         [](const auto& info) {
+                             return (info.param.wayland ? "Wayland" : "X11") +
+                                    std::to_string(int(info.param.scale * 100));
+                         });
 
 }  // namespace
