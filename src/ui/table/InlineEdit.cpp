@@ -9,7 +9,7 @@ namespace {
 struct InlineEdit {
     CHIView field, previousFocus;
     TInlineEditTarget* target = nullptr;
-    EventHandler handler;
+    EventHandler inputHandler, focusHandler;
 };
 
 std::optional<InlineEdit> gEdit;
@@ -31,6 +31,13 @@ OSStatus InlineEditEventHandler(TCarbonEvent& event) {
     const bool isInField = event.Get(kParamWindow) == field.GetOwner() &&
                            field.GetBounds().Contains(field->ConvertFromGlobal(event.Get(kParamGlobalMouse)));
     if (!isInField) EndInlineEdit(kEditLeft);
+    return kErrNotHandled;
+}
+
+OSStatus EndEditWhenFocusMoves(TCarbonEvent& event) {
+    const WindowRef window = gEdit->field.GetOwner();
+    // A closing window has no next focus, and its rows may be gone already.
+    if (event.Get(kParamPart) == kPartNone && window && window->GetFocus()) EndInlineEdit(kEditLeft);
     return kErrNotHandled;
 }
 
@@ -57,9 +64,10 @@ bool BeginInlineEdit(const TCFString& text, const HIRect& rect, const CHIView& p
     if (fontStyle) field->SetFontStyle(*fontStyle);
     parent.AddSubview(field);
     const WindowRef window = parent.GetOwner();
-    gEdit = {field, window ? window->GetFocus() : nullptr, &target,
-             EventHandler(GetEventDispatcherTarget(), {kEventMouseDown, kEventRawKeyDown},
-                          InlineEditEventHandler)};
+    gEdit = {
+        field, window ? window->GetFocus() : nullptr, &target,
+        EventHandler(GetEventDispatcherTarget(), {kEventMouseDown, kEventRawKeyDown}, InlineEditEventHandler),
+        EventHandler(*field, {kEventControlSetFocusPart}, EndEditWhenFocusMoves)};
     field.SetFocus();
     field.SelectAllText();
     return true;
@@ -68,7 +76,8 @@ bool BeginInlineEdit(const TCFString& text, const HIRect& rect, const CHIView& p
 void EndInlineEdit(InlineEditEnd end) {
     if (!gEdit) return;
     InlineEdit edit = *std::exchange(gEdit, std::nullopt);
-    edit.handler.Remove();
+    edit.inputHandler.Remove();
+    edit.focusHandler.Remove();
     const CHIView parent = edit.field.GetSuperview();  // held, since its object is often the target
     if (edit.field.HasFocus() && edit.previousFocus.GetOwner()) edit.previousFocus.SetFocus();
     edit.field.RemoveFromSuperview();

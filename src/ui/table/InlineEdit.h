@@ -7,7 +7,7 @@
 enum InlineEditEnd {
     kEditEnter = -3,  // in a window without a default button
     kEditReturn = -2,
-    kEditLeft = -1,  // by a click elsewhere, or by Tab
+    kEditLeft = -1,  // by a click elsewhere, or the focus moving on
     kEditReplaced = 0,
     kEditCancelled = 1,
 };

@@ -43,9 +43,9 @@ fs::path FindTop(const fs::path& path) {
 
 PathElement MakeElement(const fs::path& path) {
     const TFSSpec location(path.string());
+    if (!location.Exists()) return {TCFString::FromDamagedUTF8(path.filename().string()), path, {}};
     const TCFString name = location.GetDisplayName();
-    return {name.IsEmpty() ? "/" : name, location,
-            location.Exists() ? GetFileIcon(path, int(kIconSize)) : Image()};
+    return {name.IsEmpty() ? "/" : name, path, GetFileIcon(path, int(kIconSize)), location.IsFolder()};
 }
 
 std::vector<PathElement> MakeElements(const TCFString& title, bool isNameOnly) {
@@ -61,7 +61,7 @@ std::vector<PathElement> MakeElements(const TCFString& title, bool isNameOnly) {
 }
 
 double GetIconRoom(const PathElement& element) {
-    return element.location.IsValid() ? kIconRoom : 0;
+    return element.path.empty() ? 0 : kIconRoom;
 }
 
 }  // namespace
@@ -202,8 +202,8 @@ void TFilePathView::DrawElement(Canvas& canvas, size_t index, double baseline) c
                         GetThemeColor(ThemeColor::kButtonPressed, appearance));
     if (index == focusedElement_ && GetView().HasFocus() && GetOwner()->ShowsFocus())
         DrawThemeFocusRing(canvas, around, appearance, 4);
-    if (element.location.IsValid()) {
-        const bool isFolder = index + 1 < elements_.size() || isFolder_ || element.location.IsFolder();
+    if (!element.path.empty()) {
+        const bool isFolder = index + 1 < elements_.size() || isFolder_ || element.isFolder;
         const Image icon = element.icon
                                ? element.icon
                                : GetCachedBundleImage(isFolder ? "place_folder.png" : "place_film.png").image;
@@ -247,7 +247,7 @@ Part TFilePathView::HitTest(HIPoint point) {
 
 void TFilePathView::Reveal(size_t index, Modifiers modifiers) const {
     if (!HasPath() || index >= elements_.size()) return;  // the title may have changed during the click
-    const TFSSpec& location = elements_[index].location;
+    const TFSSpec location(elements_[index].path);
     RevealInFinder(location, location.IsFolder() && !(modifiers & kCommandKey));
 }
 
@@ -301,7 +301,7 @@ OSStatus TFilePathView::UpdateCommandStatus(const HICommand& command) {
 
 OSStatus TFilePathView::HandleCommand(const HICommand& command, TCarbonEvent&) {
     if (command.commandID != kCommandReveal) return kErrNotHandled;
-    if (HasPath()) RevealInFinder(elements_.back().location, false);
+    if (HasPath()) RevealInFinder(TFSSpec(elements_.back().path), false);
     return noErr;
 }
 

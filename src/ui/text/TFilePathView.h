@@ -15,8 +15,9 @@ inline OSStatus RevealInFinder(const TFSSpec& location, bool open) {
 
 struct PathElement {
     TCFString displayName;
-    TFSSpec location;       // invalid for a title that is no path
-    platform::Image icon;   // the desktop's; none when the item is missing
+    std::string path;      // empty for a title that is no path
+    platform::Image icon;  // the desktop's; none when the item is missing
+    bool isFolder = false;
     double fullWidth = 0;   // of the name
     double drawnWidth = 0;  // 0 shows the icon alone
     bool isVisible = true;
@@ -75,7 +76,7 @@ private:
         double x, width;
     };
 
-    bool HasPath() const { return !elements_.empty() && elements_.back().location.IsValid(); }
+    bool HasPath() const { return !elements_.empty() && !elements_.back().path.empty(); }
     platform::Font GetFont() const;
     std::vector<Piece> ArrangePieces() const;
     void Shorten(PathElement& element);
