@@ -73,7 +73,8 @@ bool AVFrameDropper::ShouldSkip(const AVFrameVideo& frame) {
 
     const double rate = clock_->GetRate();
     if (rate > 4) history_.level = std::max(history_.level, kAllButI);
-    const bool isSkipped = IsSkippedAtLevel(frame, isLate, rate);
+    const bool isSkipped = IsSkippedAtLevel(frame, isLate, rate) || LacksReference(frame);
+    if (frame.GetPictureType() != kPictureB) NoteReference(frame, isSkipped);
     if (isSkipped)
         dropTimes_.Add(AVMicroseconds());
     else
@@ -102,6 +103,17 @@ bool AVFrameDropper::IsSkippedAtLevel(const AVFrameVideo& frame, bool isLate, do
                    std::abs(frame.GetCTS() - history_.lastKeptCTS) <= int64_t(rate * kDecodeMargin);
     }
     return false;
+}
+
+// The leading pictures of an open group refer to the group before; a decoder would take whatever it has instead.
+bool AVFrameDropper::LacksReference(const AVFrameVideo& frame) const {
+    return frame.GetPictureType() != kPictureI && history_.cleanFromPTS && frame.GetPTS() < *history_.cleanFromPTS;
+}
+
+void AVFrameDropper::NoteReference(const AVFrameVideo& frame, bool isSkipped) {
+    if (LacksReference(frame)) return;
+    const bool followsGap = std::exchange(history_.hasSkippedReference, isSkipped);
+    history_.cleanFromPTS = followsGap && !isSkipped ? std::optional(frame.GetPTS()) : std::nullopt;
 }
 
 bool AVFrameDropper::MayDrop(const AVFrameVideo& frame) const {

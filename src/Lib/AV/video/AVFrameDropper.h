@@ -61,10 +61,14 @@ private:
         Ring<16> periodLengths;
         std::array<Ring<16>, 4> decodeTimes;  // by picture type
         int64_t lastKeptCTS = -1;
+        bool hasSkippedReference = false;
+        std::optional<int64_t> cleanFromPTS;
     };
 
     void BeginPeriod();
     bool MayDrop(const AVFrameVideo& frame) const;
+    bool LacksReference(const AVFrameVideo& frame) const;
+    void NoteReference(const AVFrameVideo& frame, bool isSkipped);
     int64_t GetExpectedDecodeTime(const AVFrameVideo& frame) const;
     bool IsLate(const AVFrameVideo& frame) const;
     bool IsSkippedAtLevel(const AVFrameVideo& frame, bool isLate, double rate) const;

@@ -1,12 +1,9 @@
 // Decoder, display and timing together, judged by the numbers that are burnt into the pictures shown.
 #include "support/VideoChain.h"
 
-#include <gmock/gmock.h>
-
 #include <random>
 
 using namespace video_chain;
-using testing::IsSupersetOf;
 
 namespace {
 
@@ -162,7 +159,7 @@ TEST_F(VideoChainTest, DropsWhileTheDecoderIsSlowAndRecovers) {
         chain.onDecoded = [&, count = 0](const AVFrameVideo& frame) mutable {
             // Time passes only here, so the display must have caught up.
             EXPECT_TRUE(WaitUntil([&] { return chain.pool.CountInUse() <= 2; }));
-            if (++count > 24 && frame.GetPTS() < 120 * kFrameTime)
+            if (++count > 24 && chain.clock->GetTime() < 120 * kFrameTime)
                 chain.clock->SetTime(std::max(chain.clock->GetTime(), frame.GetPTS() - kFrameTime) + int64_t(slowness * kFrameTime));
         };
         chain.Play(clip);
@@ -174,8 +171,8 @@ TEST_F(VideoChainTest, DropsWhileTheDecoderIsSlowAndRecovers) {
             numbers.push_back(picture.number);
         }
         EXPECT_LT(numbers.size(), 290u) << slowness;
-        EXPECT_THAT(numbers, IsSupersetOf(Count(0, 24))) << slowness;
-        EXPECT_THAT(numbers, IsSupersetOf(Count(200, 300))) << slowness;
+        EXPECT_TRUE(std::ranges::includes(numbers, Count(0, 24))) << slowness;
+        EXPECT_TRUE(std::ranges::includes(numbers, Count(200, 300))) << testing::PrintToString(numbers);
         EXPECT_GT(chain.dropper->CountRecentDrops(100'000'000), 0);
     }
 }
@@ -184,7 +181,7 @@ TEST_F(VideoChainTest, PicturesKeepTheirTimestampsAfterLosses) {
     for (const char* coding : {kMPEG2, kH264}) {
         const Clip clip = MakeClip(coding);
         int destroyed = 0;
-        for (size_t i = 3; i < 30; i += 7) {
+        for (size_t i = 3; i < 30; ++i) {
             if (clip[i]->GetPictureType() != kPictureB || clip[i + 1]->GetPictureType() == kPictureB) continue;
             clip[i]->SetPayload(std::vector<uint8_t>(100, 0x55));
             ++destroyed;
@@ -203,7 +200,7 @@ TEST_F(VideoChainTest, TimestampsInCodedOrderCostOneGroupAtMost) {
     std::vector<int> numbers;
     for (const auto& shown : output->Take()) numbers.push_back(shown.number);
     EXPECT_TRUE(std::ranges::is_sorted(numbers));
-    EXPECT_THAT(numbers, IsSupersetOf(Count(12, 46)));
+    EXPECT_TRUE(std::ranges::includes(numbers, Count(12, 46))) << testing::PrintToString(numbers);
 }
 
 TEST_F(VideoChainTest, FollowsChangesOfSizeCodingAndBackEnd) {
