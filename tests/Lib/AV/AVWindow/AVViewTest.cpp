@@ -2,9 +2,10 @@
 
 #include "Lib/AV/AVWindow/AVSurface.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
-#include "Lib/AV/AVWindow/Screen.h"
+#include "support/Screen.h"
 #include "core/MainThread.h"
 
+#include <cmath>
 #include <utility>
 
 using namespace av;

@@ -2,7 +2,7 @@
 #include "Lib/AV/AVWindow/AVGLContext.h"
 #include "Lib/AV/AVWindow/AVSurface.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
-#include "Lib/AV/AVWindow/Screen.h"
+#include "support/Screen.h"
 #include "platform/gl/OpenGL.h"
 #include "platform/gl/VideoPresenter.h"
 

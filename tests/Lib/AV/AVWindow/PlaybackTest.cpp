@@ -1,6 +1,6 @@
 // Numbered frames all the way from the decoder to the screen.
 #include "Lib/AV/AVWindow/AVView.h"
-#include "Lib/AV/AVWindow/Screen.h"
+#include "support/Screen.h"
 #include "support/VideoChain.h"
 
 #include <random>
@@ -61,7 +61,8 @@ TEST_F(Playback, TheLastPictureOutlivesASeekAndAResize) {
     ASSERT_TRUE(ServeUntil([&] { return ReadScreen() == 25; }));
     chain.Reset();
     for (int i = 0; i < VideoChain::kBuffers; ++i) {
-        AVPictureInfo info = {{}, kMDFormatPacked422, 640, 360};
+        AVPictureInfo info;
+        info.width = 640, info.height = 360;
         chain.pool.GetBuffer(info)->GetBitmap()->Clear();
     }
     output->SetBounds({30, 20, 900, 500});
