@@ -279,7 +279,7 @@ TEST_F(VideoPresenterTest, ClicksReachTheViewBeneath) {
     ASSERT_TRUE(Shows(100, 60, kGreen));
     std::optional<Point> clicked;
     const EventHandler handler(*desktopWindow, {kEventMouseDown}, [&](Event& event) {
-        clicked = host->ConvertFromGlobal(event.Get(kParamMouse));
+        clicked = host->ConvertFromGlobal(event.Get(kParamGlobalMouse));
         return kEventHandled;
     });
     const Point place = screen.ToScreen(host->GetFrame().GetOrigin() + Point{100, 60});

@@ -8,7 +8,7 @@ using namespace video_chain;
 namespace {
 
 constexpr int64_t kFrameTime = 3600;
-constexpr char kMPEG2[] = "-an -c:v mpeg2video -q:v 4 -bf 2 -g 12";
+constexpr char kMPEG2[] = "-an -c:v mpeg2video -q:v 4 -bf 2 -g 12 -sc_threshold 1e9";
 constexpr char kH264[] = "-an -c:v libx264 -preset veryfast -bf 3 -g 12 -x264-params b-adapt=0:scenecut=0";
 
 class RecordingOutput : public AVVideoOutput {
@@ -88,6 +88,10 @@ struct BackEnd {
     const char* name = "clip.ts";
 };
 
+void PrintTo(const BackEnd& backEnd, std::ostream* out) {
+    *out << backEnd.id;
+}
+
 class EveryBackEnd : public VideoChainTest, public testing::WithParamInterface<BackEnd> {
 protected:
     EveryBackEnd() {
@@ -102,9 +106,9 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Video, EveryBackEnd,
                          testing::Values(BackEnd{"M2DX", kMPEG2}, BackEnd{"M2MD", kMPEG2}, BackEnd{"M2FF", kMPEG2},
                                          BackEnd{"H2FF", kH264}, BackEnd{"H2QT", std::string(kH264) + " -profile:v main"},
-                                         BackEnd{"M4FF", "-an -c:v mpeg4 -q:v 3 -bf 2 -g 12"},
-                                         BackEnd{"H3QT", "-an -c:v h263 -q:v 3 -g 12", "clip.mov"}),
-                         [](const auto& test) { return test.param.id; });
+                                         BackEnd{"M4FF", "-an -c:v mpeg4 -q:v 3 -bf 2 -g 12 -sc_threshold 1e9"},
+                                         BackEnd{"H3QT", "-an -c:v h263 -q:v 3 -g 12 -sc_threshold 1e9", "clip.mov"}),
+                         testing::PrintToStringParamName());
 
 TEST_P(EveryBackEnd, ShowsEachPictureOnceAtItsTimeUpToTheLast) {
     chain.Play(clip);

@@ -21,7 +21,8 @@ bool AVVideoDecoderQT::Open(const AVFrameVideo& frame) {
     parameters.width = frame.GetGeometry().width;
     parameters.height = frame.GetGeometry().height;
     parameters.extradata = GetCodecData();
-    decoder_ = component_->openVideoDecoder(parameters, {.lowDelay = true});
+    const platform::VideoDecoderOptions options = {.lowDelay = true};
+    decoder_ = component_->openVideoDecoder ? component_->openVideoDecoder(parameters, options) : platform::OpenVideoDecoder(parameters, options);
     if (!decoder_) ThrowLException(kErrNoVideoDecoder);
     return true;
 }
