@@ -5,8 +5,6 @@
 #include "platform/graphics/QtImage.h"
 #include "platform/ui/QtView.h"
 
-#include <QCoreApplication>
-#include <QMouseEvent>
 #include <QPainter>
 #include <QPointer>
 #include <QWidget>
@@ -43,30 +41,10 @@ private:
             case QEvent::PlatformSurface:
                 SetDrawable(false);
                 break;
-            // Wayland sends these although the window is transparent for input.
-            case QEvent::MouseButtonPress:
-            case QEvent::MouseButtonRelease:
-            case QEvent::MouseButtonDblClick:
-            case QEvent::MouseMove:
-                return PassToParent(static_cast<const QMouseEvent&>(*event));
-            case QEvent::Wheel:
-                return PassToParent(static_cast<const QWheelEvent&>(*event));
             default:
                 break;
         }
         return QWindow::event(event);
-    }
-
-    bool PassToParent(const QMouseEvent& event) {
-        QMouseEvent moved(event.type(), event.position() + position(), event.globalPosition(), event.button(),
-                          event.buttons(), event.modifiers());
-        return QCoreApplication::sendEvent(parent(), &moved);
-    }
-    bool PassToParent(const QWheelEvent& event) {
-        QWheelEvent moved(event.position() + position(), event.globalPosition(), event.pixelDelta(),
-                          event.angleDelta(), event.buttons(), event.modifiers(), event.phase(),
-                          event.inverted());
-        return QCoreApplication::sendEvent(parent(), &moved);
     }
 
     std::shared_ptr<VideoSurface> surface_;
@@ -180,9 +158,11 @@ private:
             if (window_) window_->SetDrawable(false), window_->hide();
             return false;
         }
-        if (!window_)
-            window_ = new ChildWindow(parent, surface_,
-                                      [this] { Later(&Follower::RequestDrawing); });  // Qt's to delete
+        if (!window_) {
+            window_ = new ChildWindow(parent, surface_, [this] { Later(&Follower::RequestDrawing); });  // Qt's to delete
+            // Under Wayland it gets the mouse although it is transparent for input.
+            if (View* view = ViewPeer::FindView(host_)) RouteMouseOfChild(*window_, *view);
+        }
         const bool isResized = window_->size() != bounds_.size();
         window_->setGeometry(bounds_.translated(host_->mapTo(host_->window(), QPoint())));
         if (isResized || !window_->isVisible()) {
