@@ -6,16 +6,13 @@
 #include "platform/base/MainLoop.h"
 #include "platform/ui/Application.h"
 #include "platform/ui/Window.h"
-#include "support/Tools.h"
+#include "support/TestDesktop.h"
 
 #include <arpa/inet.h>
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/mman.h>
-#include <sys/prctl.h>
 
 #include <chrono>
-#include <thread>
 
 namespace platform {
 inline void PrintTo(const Color& color, std::ostream* out) {
@@ -80,17 +77,17 @@ public:
 private:
     Screen() : density_(Is("dense") ? 2 : 1) {
         const std::string width = std::to_string(kWidth * density_), height = std::to_string(kHeight * density_);
-        Start("Xvfb -displayfd 1 -screen 0 " + width + "x" + height + "x24 -fbdir . -nolisten tcp -noreset -nocursor >display");
-        WaitForFile("display", 2);
-        setenv("DISPLAY", (":" + std::to_string(std::stoi(RunCommand("cat " + Quoted(folder_ / "display"))))).c_str(), 1);
+        Process& server = Start("Xvfb -displayfd 1 -screen 0 " + width + "x" + height + "x24 -fbdir . -nolisten tcp -noreset -nocursor 2>/dev/null", "display");
+        if (!server.WaitForOutput("\n")) throw std::runtime_error("no display server");
+        setenv("DISPLAY", (":" + std::to_string(std::stoi(server.GetOutput()))).c_str(), 1);
         setenv("XDG_RUNTIME_DIR", folder_.GetPath().c_str(), 1);
         setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
         setenv("QT_QPA_PLATFORM", Is("wayland") ? "wayland" : "xcb", 1);
         setenv("QT_SCALE_FACTOR", std::to_string(density_).c_str(), 1);
         if (Is("software")) setenv("QT_XCB_GL_INTEGRATION", "none", 1);
         if (Is("wayland")) {
-            Start("weston --backend=x11-backend.so --use-pixman --socket=wayland --no-config --width=" + width + " --height=" + height);
-            WaitForFile("wayland", 0);
+            Start("weston --backend=x11-backend.so --use-pixman --socket=wayland --no-config --idle-time=0 --width=" + width + " --height=" + height, "log");
+            EXPECT_TRUE(Eventually([&] { return std::filesystem::exists(folder_ / "wayland"); }));
             setenv("WAYLAND_DISPLAY", "wayland", 1);
         }
 
@@ -103,17 +100,8 @@ private:
         EXPECT_TRUE(platform::StartApplication("Test", "test"));
     }
 
-    void Start(const std::string& command) {
-        const std::string line = "cd " + Quoted(folder_.GetPath()) + " && exec " + command + " 2>>log";
-        if (fork() != 0) return;
-        prctl(PR_SET_PDEATHSIG, SIGTERM);
-        execl("/bin/sh", "sh", "-c", ("exec >/dev/null; " + line).c_str(), nullptr);
-        _exit(1);
-    }
-    void WaitForFile(const std::string& name, size_t size) {
-        for (int i = 0; i < 6000; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10)))
-            if (std::filesystem::exists(folder_ / name) && (size == 0 || std::filesystem::file_size(folder_ / name) >= size)) return;
-        throw std::runtime_error("no display server");
+    Process& Start(const std::string& command, const std::string& log) {
+        return servers_.emplace_front("cd " + Quoted(folder_.GetPath()) + " && exec " + command, folder_ / log);
     }
 
     platform::Color Read(int x, int y) const {
@@ -124,6 +112,7 @@ private:
 
     const int density_;
     ScratchFolder folder_;
+    std::list<Process> servers_;
     const uint8_t* pixels_ = nullptr;
     int rowBytes_ = 0, left_ = 0, top_ = 0;
 };

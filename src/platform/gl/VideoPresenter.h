@@ -44,7 +44,7 @@ private:
     std::mutex mutex_;
     Size size_;
     std::vector<Layer> layers_;
-    Scaler scaler_;
+    Scaler scaler_{ScaleQuality::Best};  // the others are up to three levels too dark
     std::unique_ptr<GLContext> context_;
     std::unique_ptr<GLRenderer> renderer_;
     std::unique_ptr<VideoView> view_;
