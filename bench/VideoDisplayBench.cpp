@@ -1,5 +1,5 @@
-// HD video from the decoder to the screen, in real time on two processors with software GL. The ratio is the share
-// of its frames that were seen on the screen, by the numbers burnt into them.
+// HD video from the decoder to the screen, in real time on two processors with software GL. The ratio is the
+// share of its frames that were seen on the screen, by the numbers burnt into them.
 #include "Bench.h"
 #include "support/Screen.h"
 #include "support/VideoChain.h"
@@ -16,8 +16,11 @@ constexpr int kSeconds = 8;
 
 /// Of the helpers and the display server that this process has started.
 double GetChildrenSeconds(const std::string& name) {
-    std::istringstream lines(RunCommand("cat /proc/" + std::to_string(getpid()) + "/task/*/children | xargs -n1 | "
-                                        "xargs -I@ cat /proc/@/stat 2>/dev/null | grep '(" + name + "' | "
+    std::istringstream lines(RunCommand("cat /proc/" + std::to_string(getpid()) +
+                                        "/task/*/children | xargs -n1 | "
+                                        "xargs -I@ cat /proc/@/stat 2>/dev/null | grep '(" +
+                                        name +
+                                        "' | "
                                         "sed 's/.*) //' | cut -d' ' -f12,13"));
     double ticks = 0;
     for (double value; lines >> value;) ticks += value;
@@ -35,8 +38,10 @@ void KeepToTwoProcessors() {
 
 double Play(const std::string& coding) {
     const ScratchFolder folder;
-    RunFFmpeg(NumberedInputs(kSeconds, "25", "1920x200") + " -f lavfi -i testsrc2=size=1920x880:rate=25:duration=" +
-              std::to_string(kSeconds) + ",noise=alls=12:allf=t -filter_complex [0][2]vstack -an " + coding + " " + Quoted(folder / "clip.ts"));
+    RunFFmpeg(NumberedInputs(kSeconds, "25", "1920x200") +
+              " -f lavfi -i testsrc2=size=1920x880:rate=25:duration=" + std::to_string(kSeconds) +
+              ",noise=alls=12:allf=t -filter_complex [0][2]vstack -an " + coding + " " +
+              Quoted(folder / "clip.ts"));
     const Clip clip = ReadClip(folder / "clip.ts");
     KeepToTwoProcessors();
 
@@ -48,7 +53,8 @@ double Play(const std::string& coding) {
     VideoChain chain(output);
     const auto readScreen = [&] {
         int number = 0;
-        for (int bit = 0; bit < kNumberBits; ++bit) number |= (screen.GetPixel(96 * bit + 48, 40).green > 127) << bit;
+        for (int bit = 0; bit < kNumberBits; ++bit)
+            number |= (screen.GetPixel(96 * bit + 48, 40).green > 127) << bit;
         return number;
     };
 
@@ -56,23 +62,30 @@ double Play(const std::string& coding) {
     chain.clock->SetRate(1);
     std::atomic<bool> hasEnded = false;
     const std::jthread feeder([&] { chain.Play(clip), hasEnded = true; });
-    if (!ServeUntil([&] { return chain.pool.IsStarved() && screen.GetPixel(5, 5) != Screen::kGround; })) return 0;
-    const auto used = [] { return std::array{GetProcessorSeconds(), GetChildrenSeconds("Ostrev"), GetChildrenSeconds("Xvfb")}; };
+    if (!ServeUntil([&] { return chain.pool.IsStarved() && screen.GetPixel(5, 5) != Screen::kGround; }))
+        return 0;
+    const auto used = [] {
+        return std::array{GetProcessorSeconds(), GetChildrenSeconds("Ostrev"), GetChildrenSeconds("Xvfb")};
+    };
     const auto before = used();
     chain.clock->Start();
     std::set<int> seen;
     std::vector<double> delays;
     (void)ServeUntil([&] {
-        if (const int number = readScreen(); seen.insert(number).second) delays.push_back(double(chain.clock->GetTime()) / 90 - number * 40);
-        return hasEnded && (seen.contains(int(clip.size()) - 1) || chain.clock->GetTime() > (kSeconds + 1) * kTicksPerSecond);
+        if (const int number = readScreen(); seen.insert(number).second)
+            delays.push_back(double(chain.clock->GetTime()) / 90 - number * 40);
+        return hasEnded && (seen.contains(int(clip.size()) - 1) ||
+                            chain.clock->GetTime() > (kSeconds + 1) * kTicksPerSecond);
     });
     const auto after = used();
     std::ranges::sort(delays);
     double load = 0;
     getloadavg(&load, 1);
-    std::printf("# cores: %.2f the player, %.2f its helper, %.2f the display server; on screen after %.0f ms (median); load %.1f\n",
-                (after[0] - before[0]) / kSeconds, (after[1] - before[1]) / kSeconds, (after[2] - before[2]) / kSeconds,
-                delays[delays.size() / 2], load);
+    std::printf(
+        "# cores: %.2f the player, %.2f its helper, %.2f the display server; on screen after %.0f ms "
+        "(median); load %.1f\n",
+        (after[0] - before[0]) / kSeconds, (after[1] - before[1]) / kSeconds,
+        (after[2] - before[2]) / kSeconds, delays[delays.size() / 2], load);
     output->SetPort(nullptr);
     return double(seen.size()) / double(clip.size());
 }
@@ -80,7 +93,8 @@ double Play(const std::string& coding) {
 /// A process connects to one display server, and only before anything else has used the main loop.
 double PlayInOwnProcess(const std::string& name, const std::string& coding) {
     if (getenv("BENCH_ALONE")) return Play(coding);
-    const std::string said = RunCommand("BENCH_ALONE=1 " + Quoted(std::filesystem::read_symlink("/proc/self/exe")) + " " + name);
+    const std::string said =
+        RunCommand("BENCH_ALONE=1 " + Quoted(std::filesystem::read_symlink("/proc/self/exe")) + " " + name);
     std::printf("%s", said.substr(0, said.find(name)).c_str());
     return std::atof(said.substr(said.rfind(' ')).c_str());
 }
@@ -88,7 +102,8 @@ double PlayInOwnProcess(const std::string& name, const std::string& coding) {
 }  // namespace
 
 BENCHMARK_RATIO("video-display-1080i-mpeg2") {
-    return PlayInOwnProcess("video-display-1080i-mpeg2", "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -b:v 17M");
+    return PlayInOwnProcess("video-display-1080i-mpeg2",
+                            "-c:v mpeg2video -flags +ildct+ilme -top 1 -bf 2 -b:v 17M");
 }
 
 BENCHMARK_RATIO("video-display-1080p-h264") {

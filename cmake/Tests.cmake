@@ -92,7 +92,7 @@ endif()
 
 kavel_tests(Lib/AV/AVWindow threads=Playback.*)
 if(TARGET test-Lib-AV-AVWindow)
-  target_link_libraries(test-Lib-AV-AVWindow PRIVATE kavel-test-desktop OpenGL::GL)
+  target_link_libraries(test-Lib-AV-AVWindow PRIVATE OpenGL::GL)
 endif()
 kavel_tests(Lib/AV/video bytes=*Damaged*:*Changes*:AVImageBuffer* threads=*Seek*/M2*:*Seek*/H2FF:*Reverse*/M2DX:*Drops*:*Changes*:*Fifty*:*Steps*:AVImageBuffer*)
 

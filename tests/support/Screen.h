@@ -1,6 +1,7 @@
 // A display server of the test's own, a window on it, and the pixels that really reach its screen.
 //
-// SCREEN=wayland puts a compositor in between, SCREEN=software takes GL away, SCREEN=dense doubles the density.
+// SCREEN=wayland puts a compositor in between, SCREEN=software takes GL away, SCREEN=dense doubles the
+// density.
 #pragma once
 
 #include "platform/base/MainLoop.h"
@@ -21,7 +22,8 @@ inline void PrintTo(const Color& color, std::ostream* out) {
 }  // namespace platform
 
 inline bool IsNear(platform::Color a, platform::Color b, int levels = 2) {
-    return std::max({std::abs(a.red - b.red), std::abs(a.green - b.green), std::abs(a.blue - b.blue)}) <= levels;
+    return std::max({std::abs(a.red - b.red), std::abs(a.green - b.green), std::abs(a.blue - b.blue)}) <=
+           levels;
 }
 
 /// Serves the main loop meanwhile.
@@ -51,19 +53,23 @@ public:
     /// Shows a new window and finds it. Its content has the color kGround.
     platform::Ref<platform::Window> OpenWindow() {
         EXPECT_TRUE(ServeUntil([&] { return !FindGround(); }));
-        const auto window = platform::Window::Create(platform::WindowClass::kDocument, {kContentWidth, kContentHeight});
+        const auto window =
+            platform::Window::Create(platform::WindowClass::kDocument, {kContentWidth, kContentHeight});
         window->SetContentBounds({20, 40, kContentWidth, kContentHeight});
         window->GetContentView().SetBackground(kGround);
         window->Show();
-        EXPECT_TRUE(ServeUntil([&] {
-            return FindGround() && GetPixel(kContentWidth - 1, kContentHeight - 1) == kGround;
-        }));
+        EXPECT_TRUE(ServeUntil(
+            [&] { return FindGround() && GetPixel(kContentWidth - 1, kContentHeight - 1) == kGround; }));
         return window;
     }
 
     /// In points of the window's content. Any thread.
-    platform::Color GetPixel(double x, double y) const { return Read(left_ + int(x * density_), top_ + int(y * density_)); }
-    platform::Point ToScreen(platform::Point point) const { return {left_ + point.x * density_, top_ + point.y * density_}; }
+    platform::Color GetPixel(double x, double y) const {
+        return Read(left_ + int(x * density_), top_ + int(y * density_));
+    }
+    platform::Point ToScreen(platform::Point point) const {
+        return {left_ + point.x * density_, top_ + point.y * density_};
+    }
 
     /// Again, for a window that was hidden: a compositor puts it where it likes.
     bool FindGround() {
@@ -76,8 +82,11 @@ public:
 
 private:
     Screen() : density_(Is("dense") ? 2 : 1) {
-        const std::string width = std::to_string(kWidth * density_), height = std::to_string(kHeight * density_);
-        Process& server = Start("Xvfb -displayfd 1 -screen 0 " + width + "x" + height + "x24 -fbdir . -nolisten tcp -noreset -nocursor 2>/dev/null", "display");
+        const std::string width = std::to_string(kWidth * density_),
+                          height = std::to_string(kHeight * density_);
+        Process& server = Start("Xvfb -displayfd 1 -screen 0 " + width + "x" + height +
+                                    "x24 -fbdir . -nolisten tcp -noreset -nocursor 2>/dev/null",
+                                "display");
         if (!server.WaitForOutput("\n")) throw std::runtime_error("no display server");
         setenv("DISPLAY", (":" + std::to_string(std::stoi(server.GetOutput()))).c_str(), 1);
         setenv("XDG_RUNTIME_DIR", folder_.GetPath().c_str(), 1);
@@ -86,22 +95,28 @@ private:
         setenv("QT_SCALE_FACTOR", std::to_string(density_).c_str(), 1);
         if (Is("software")) setenv("QT_XCB_GL_INTEGRATION", "none", 1);
         if (Is("wayland")) {
-            Start("weston --backend=x11-backend.so --use-pixman --socket=wayland --no-config --idle-time=0 --width=" + width + " --height=" + height, "log");
+            Start(
+                "weston --backend=x11-backend.so --use-pixman --socket=wayland --no-config --idle-time=0 "
+                "--width=" +
+                    width + " --height=" + height,
+                "log");
             EXPECT_TRUE(Eventually([&] { return std::filesystem::exists(folder_ / "wayland"); }));
             setenv("WAYLAND_DISPLAY", "wayland", 1);
         }
 
         // An X window dump: big-endian header, color table, then the rows.
         const std::string dump = folder_ / "Xvfb_screen0";
-        const auto* header = static_cast<const uint32_t*>(
-            mmap(nullptr, std::filesystem::file_size(dump), PROT_READ, MAP_SHARED, open(dump.c_str(), O_RDONLY | O_CLOEXEC), 0));
+        const auto* header =
+            static_cast<const uint32_t*>(mmap(nullptr, std::filesystem::file_size(dump), PROT_READ,
+                                              MAP_SHARED, open(dump.c_str(), O_RDONLY | O_CLOEXEC), 0));
         pixels_ = reinterpret_cast<const uint8_t*>(header) + ntohl(header[0]) + 12 * ntohl(header[19]);
         rowBytes_ = int(ntohl(header[12]));
         EXPECT_TRUE(platform::StartApplication("Test", "test"));
     }
 
     Process& Start(const std::string& command, const std::string& log) {
-        return servers_.emplace_front("cd " + Quoted(folder_.GetPath()) + " && exec " + command, folder_ / log);
+        return servers_.emplace_front("cd " + Quoted(folder_.GetPath()) + " && exec " + command,
+                                      folder_ / log);
     }
 
     platform::Color Read(int x, int y) const {
@@ -112,7 +127,7 @@ private:
 
     const int density_;
     ScratchFolder folder_;
-    std::list<Process> servers_;
+    std::list<Process>& servers_ = *new std::list<Process>;  // never ended before the application
     const uint8_t* pixels_ = nullptr;
     int rowBytes_ = 0, left_ = 0, top_ = 0;
 };
@@ -126,11 +141,14 @@ protected:
     ~ScreenTest() override { desktopWindow->Dispose(); }
 
     /// In the host's coordinates.
-    platform::Color GetPixel(double x, double y) const { return screen.GetPixel(host->GetFrame().x + x, host->GetFrame().y + y); }
+    platform::Color GetPixel(double x, double y) const {
+        return screen.GetPixel(host->GetFrame().x + x, host->GetFrame().y + y);
+    }
     testing::AssertionResult Shows(double x, double y, platform::Color color, int levels = 2) const {
-        if (ServeUntil([&] { return IsNear(GetPixel(x, y), color, levels); }, 20)) return testing::AssertionSuccess();
-        return testing::AssertionFailure() << testing::PrintToString(GetPixel(x, y)) << " at " << x << ", " << y
-                                           << " instead of " << testing::PrintToString(color);
+        if (ServeUntil([&] { return IsNear(GetPixel(x, y), color, levels); }, 20))
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << testing::PrintToString(GetPixel(x, y)) << " at " << x << ", "
+                                           << y << " instead of " << testing::PrintToString(color);
     }
 
     Screen& screen = Screen::Get();

@@ -31,16 +31,22 @@ public:
 };
 using Clip = std::vector<TCounted<CodedFrame>>;
 
-/// The frames of the first stream in coded order, as ffprobe describes them. The first one shown has the PTS `start`.
+/// The frames of the first stream in coded order, as ffprobe describes them. The first one shown has the PTS
+/// `start`.
 inline Clip ReadClip(const std::string& path, int64_t start = 0) {
     const auto demuxer = platform::Demuxer::Open(path);
     const platform::DemuxerStream& stream = demuxer->GetStreams().at(0);
     const std::map<std::string, std::pair<AVFrameType, AVVideoIndex>> codings = {
-        {"mpeg2video", {kFrameMPEG12, kVideoMPEG12}}, {"mpeg4", {kFrameMPEG4, kVideoMPEG4}},
-        {"h264", {kFrameH264, kVideoH264}}, {"h263", {kFrameH263, kVideoH263}}};
+        {"mpeg2video", {kFrameMPEG12, kVideoMPEG12}},
+        {"mpeg4", {kFrameMPEG4, kVideoMPEG4}},
+        {"h264", {kFrameH264, kVideoH264}},
+        {"h263", {kFrameH263, kVideoH263}}};
     std::map<int64_t, ProbeRow> pictures;
-    for (const ProbeRow& row : Probe(path, "-select_streams v:0 -show_frames")) pictures[std::stoll(row.at("pts"))] = row;
-    const auto ticks = [&](int64_t time) { return std::llround(double(time) * stream.timeBase.AsDouble() * kTicksPerSecond); };
+    for (const ProbeRow& row : Probe(path, "-select_streams v:0 -show_frames"))
+        pictures[std::stoll(row.at("pts"))] = row;
+    const auto ticks = [&](int64_t time) {
+        return std::llround(double(time) * stream.timeBase.AsDouble() * kTicksPerSecond);
+    };
 
     Clip clip;
     demuxer->SelectStreams({0});
@@ -76,7 +82,8 @@ inline int ReadNumber(const AVFrameVideo& frame) {
     const AVPictureInfo& info = frame.GetImageBuffer()->GetPictureInfo();
     int number = 0;
     for (int bit = 0; bit < kNumberBits; ++bit)
-        number |= (GetLuma(frame, info.width * (2 * bit + 1) / (2 * kNumberBits), info.height / 2) > 127) << bit;
+        number |= (GetLuma(frame, info.width * (2 * bit + 1) / (2 * kNumberBits), info.height / 2) > 127)
+                  << bit;
     return number;
 }
 
@@ -90,11 +97,12 @@ template <class Condition>
     return true;
 }
 
-/// Its clock all but stands, and leaps to each frame that is still to come: time passes as the frames are shown,
-/// however fast the machine is. Whoever wants real time sets the rate to 1.
+/// Its clock all but stands, and leaps to each frame that is still to come: time passes as the frames are
+/// shown, however fast the machine is. Whoever wants real time sets the rate to 1.
 class VideoChain : public AVPlayerOwner, AVPublicInterface, AVPrefsInterface {
 public:
-    explicit VideoChain(TCounted<AVVideoOutput> output, AVVideoSettings videoSettings = {5, 4}) : settings_(videoSettings) {
+    explicit VideoChain(TCounted<AVVideoOutput> output, AVVideoSettings videoSettings = {5, 4})
+        : settings_(videoSettings) {
         logic->SetClock(clock);
         logic->SetSynchronizer(synchronizer);
         logic->SetDropper(dropper);
@@ -142,7 +150,9 @@ private:
     AVPublicInterface& GetPublicInterface() override { return *this; }
     AVPrefsInterface& GetPrefsInterface() override { return *this; }
     AVVideoSettings GetVideoSettings() override { return settings_; }
-    bool OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) override { return onDecoded(frame), hasStarted; }
+    bool OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) override {
+        return onDecoded(frame), hasStarted;
+    }
     void OnVideoEnded() override { ++ends_; }
 
     const AVVideoSettings settings_;

@@ -159,7 +159,8 @@ private:
             return false;
         }
         if (!window_) {
-            window_ = new ChildWindow(parent, surface_, [this] { Later(&Follower::RequestDrawing); });  // Qt's to delete
+            window_ = new ChildWindow(parent, surface_,
+                                      [this] { Later(&Follower::RequestDrawing); });  // Qt's to delete
             // Under Wayland it gets the mouse although it is transparent for input.
             if (View* view = ViewPeer::FindView(host_)) RouteMouseOfChild(*window_, *view);
         }

@@ -105,9 +105,11 @@ bool AVFrameDropper::IsSkippedAtLevel(const AVFrameVideo& frame, bool isLate, do
     return false;
 }
 
-// The leading pictures of an open group refer to the group before; a decoder would take whatever it has instead.
+// The leading pictures of an open group refer to the group before; a decoder would take whatever it has
+// instead.
 bool AVFrameDropper::LacksReference(const AVFrameVideo& frame) const {
-    return frame.GetPictureType() != kPictureI && history_.cleanFromPTS && frame.GetPTS() < *history_.cleanFromPTS;
+    return frame.GetPictureType() != kPictureI && history_.cleanFromPTS &&
+           frame.GetPTS() < *history_.cleanFromPTS;
 }
 
 void AVFrameDropper::NoteReference(const AVFrameVideo& frame, bool isSkipped) {

@@ -1,9 +1,8 @@
-#include "Lib/AV/AVWindow/AVView.h"
-
 #include "Lib/AV/AVWindow/AVSurface.h"
+#include "Lib/AV/AVWindow/AVView.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
-#include "support/Screen.h"
 #include "core/MainThread.h"
+#include "support/Screen.h"
 
 #include <cmath>
 #include <utility>
@@ -40,18 +39,23 @@ TEST(TViewLayoutScheme, KeepsDistancesOrFractions) {
 
 class Spy : public AVView {
 public:
-    Spy(const std::shared_ptr<AVWindow>& window, const std::string& name, std::string& log) : AVView(window, name), log_(log) {}
+    Spy(const std::shared_ptr<AVWindow>& window, const std::string& name, std::string& log)
+        : AVView(window, name), log_(log) {}
     int16_t part = 1;
     uint32_t processed = 0;
 
 private:
     void Note(const std::string& what) { log_ += CopyName() + ":" + what + " "; }
-    void Draw(platform::Canvas& canvas) override { canvas.FillRect({0, 0, 100, 100}, platform::kWhite), Note("draw"); }
+    void Draw(platform::Canvas& canvas) override {
+        canvas.FillRect({0, 0, 100, 100}, platform::kWhite), Note("draw");
+    }
     void PrepareContent() override { Note("step"); }
     int16_t HitTestPart(Point point) override { return Note(std::to_string(std::lround(point.x))), part; }
     void MouseEntered() override { Note("in"); }
     void MouseExited() override { Note("out"); }
-    OSStatus ProcessCommand(uint32_t command) override { return command == processed ? Note("command"), noErr : kErrNotHandled; }
+    OSStatus ProcessCommand(uint32_t command) override {
+        return command == processed ? Note("command"), noErr : kErrNotHandled;
+    }
 
     std::string& log_;
 };
@@ -60,7 +64,8 @@ class AVViewTest : public ScreenTest {
 protected:
     AVViewTest() { window->SetBounds({5, 7, 768, 576}); }
 
-    std::shared_ptr<Spy> Add(const std::string& name, const Rect& frame, std::shared_ptr<AVView> parent = {}) {
+    std::shared_ptr<Spy> Add(const std::string& name, const Rect& frame,
+                             std::shared_ptr<AVView> parent = {}) {
         const auto view = std::make_shared<Spy>(window, name, log);
         (parent ? parent : window->GetRootView())->AddSubview(view);
         view->SetFrame(frame);
@@ -107,7 +112,8 @@ TEST_F(AVViewTest, DrawsInTheWindowsUnitsInsideItsOutset) {
     view->SetNeedsDisplay(true);
     EXPECT_EQ(view->GetSurface()->GetFrame(), (Rect{96, 98, 48, 44}));
     const platform::Image image = view->GetSurface()->GetBitmap()->MakeLayer({0, 0, 48, 44}).image;
-    for (const auto& [x, y, alpha] : {std::tuple(3, 2, 0), {4, 1, 0}, {4, 2, 255}, {13, 11, 255}, {14, 11, 0}})
+    for (const auto& [x, y, alpha] :
+         {std::tuple(3, 2, 0), {4, 1, 0}, {4, 2, 255}, {13, 11, 255}, {14, 11, 0}})
         EXPECT_EQ(image.GetPixel(x, y).alpha, alpha) << x << " " << y;
 }
 
@@ -140,9 +146,10 @@ TEST_F(AVViewTest, TheFrontmostViewGetsTheMouseAndItsCommandClimbs) {
 
     EXPECT_EQ(b->SendCommand(8, true), kErrNotHandled);
     uint32_t arrived = 0;
-    const platform::EventHandler handler(*host, {platform::kEventCommandProcess}, [&](platform::Event& event) {
-        return arrived = event.Get(platform::kParamCommand).commandID, platform::kEventHandled;
-    });
+    const platform::EventHandler handler(
+        *host, {platform::kEventCommandProcess}, [&](platform::Event& event) {
+            return arrived = event.Get(platform::kParamCommand).commandID, platform::kEventHandled;
+        });
     a->SetCommandTarget(host.get());
     EXPECT_EQ(b->SendCommand(8, true), noErr);
     EXPECT_TRUE(ServeUntil([&] { return arrived == 8; }));
@@ -154,7 +161,8 @@ TEST_F(AVViewTest, AnimatesAndFadesOnTheMainLoop) {
     TakeLog();
     window->StartAnimating(view);
     view->FadeTo(0.25, 0.1);
-    EXPECT_TRUE(ServeUntil([&] { return log.starts_with("a:step a:step ") && view->GetSurface()->GetTransparency() == 0.75; }));
+    EXPECT_TRUE(ServeUntil(
+        [&] { return log.starts_with("a:step a:step ") && view->GetSurface()->GetTransparency() == 0.75; }));
     window->StopAnimating(*view);
     log.clear();
     platform::RunMainLoopSlice(0.1);

@@ -2,9 +2,9 @@
 #include "Lib/AV/AVWindow/AVGLContext.h"
 #include "Lib/AV/AVWindow/AVSurface.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
-#include "support/Screen.h"
 #include "platform/gl/OpenGL.h"
 #include "platform/gl/VideoPresenter.h"
+#include "support/Screen.h"
 
 #include <cmath>
 
@@ -25,20 +25,25 @@ struct Coding {
         const double r = color.red / 255., g = color.green / 255., b = color.blue / 255.;
         const double y = kr * r + (1 - kr - kb) * g + kb * b, chromaRange = isFullRange ? 255 : 224;
         const auto level = [](double value) { return uint8_t(std::min(255l, std::lround(value))); };
-        return {level(isFullRange ? 255 * y : 16 + 219 * y), level(128 + chromaRange * (b - y) / (2 - 2 * kb)),
+        return {level(isFullRange ? 255 * y : 16 + 219 * y),
+                level(128 + chromaRange * (b - y) / (2 - 2 * kb)),
                 level(128 + chromaRange * (r - y) / (2 - 2 * kr))};
     }
 };
-constexpr Coding kCodings[] = {{16, 6, 0.299, 0.114, false}, {17, 1, 0.2126, 0.0722, false},
-                               {18, 6, 0.299, 0.114, true}, {19, 1, 0.2126, 0.0722, true}};
+constexpr Coding kCodings[] = {{16, 6, 0.299, 0.114, false},
+                               {17, 1, 0.2126, 0.0722, false},
+                               {18, 6, 0.299, 0.114, true},
+                               {19, 1, 0.2126, 0.0722, true}};
 constexpr Coding kBT2020 = {0, 9, 0.2627, 0.0593, false};
 
-/// 16 by 4 patches: bars at 100 % and 75 % but for the ground's color, then a ramp of 48 greys from black to white.
+/// 16 by 4 patches: bars at 100 % and 75 % but for the ground's color, then a ramp of 48 greys from black to
+/// white.
 constexpr int kColumns = 16, kRows = 4;
 Color GetPatch(int column, int row) {
     if (row > 0) return Color::FromGray(((row - 1) * kColumns + column) / 47.);
     const uint8_t level = column == 5 ? 250 : column < 8 ? 255 : 191;
-    return {uint8_t(column & 4 ? level : 0), uint8_t(column & 2 ? level : 0), uint8_t(column & 1 ? level : 0)};
+    return {uint8_t(column & 4 ? level : 0), uint8_t(column & 2 ? level : 0),
+            uint8_t(column & 1 ? level : 0)};
 }
 
 template <class Pattern>
@@ -64,7 +69,8 @@ protected:
     void ExpectPatches(int levels = 2) {
         for (int row = 0; row < kRows; ++row) {
             for (int column = 0; column < kColumns; ++column)
-                ASSERT_TRUE(Shows((column + 0.5) * kBounds.width / kColumns, (row + 0.5) * kBounds.height / kRows, GetPatch(column, row), levels));
+                ASSERT_TRUE(Shows((column + 0.5) * kBounds.width / kColumns,
+                                  (row + 0.5) * kBounds.height / kRows, GetPatch(column, row), levels));
         }
     }
 };
@@ -77,7 +83,8 @@ protected:
     }
     ~AVWindowColors() override { window->SetWindowPort(nullptr); }
 
-    std::shared_ptr<AVSurface> Add(const std::shared_ptr<AVBitmap>& bitmap, const Rect& frame, std::shared_ptr<AVSurface> parent = {}) {
+    std::shared_ptr<AVSurface> Add(const std::shared_ptr<AVBitmap>& bitmap, const Rect& frame,
+                                   std::shared_ptr<AVSurface> parent = {}) {
         const auto surface = AVSurface::Create(window);
         surface->SetFrame(frame);
         if (bitmap) surface->SetBitmap(bitmap, bitmap->GetBounds());
@@ -85,7 +92,8 @@ protected:
         return surface;
     }
     template <class Pattern>
-    static std::shared_ptr<AVBitmap> MakeVideo(int width, int height, const Coding& coding, Pattern getColor, int lineStep = 1) {
+    static std::shared_ptr<AVBitmap> MakeVideo(int width, int height, const Coding& coding, Pattern getColor,
+                                               int lineStep = 1) {
         const auto bitmap = std::make_shared<AVBitmap>(AVBitmap::Format::kYCbCr422);
         bitmap->Resize(width, height, lineStep);
         bitmap->SetColorCode(coding.code);
@@ -105,7 +113,8 @@ protected:
 TEST_F(AVWindowColors, BarsAndRampsInEveryMatrixAndRange) {
     for (const Coding& coding : kCodings) {
         SCOPED_TRACE(coding.code);
-        const auto surface = Add(MakeVideo(768, 576, coding, [](int x, int y) { return GetPatch(x / 48, y / 144); }), kBounds);
+        const auto surface =
+            Add(MakeVideo(768, 576, coding, [](int x, int y) { return GetPatch(x / 48, y / 144); }), kBounds);
         ExpectPatches();
         EXPECT_EQ(GetPixel(20, 130), kBlack);
         EXPECT_EQ(GetPixel(620, 350), kWhite);
@@ -137,9 +146,13 @@ TEST_F(AVWindowColors, OverlaysKeepColorAndAlphaOverHD) {
 }
 
 TEST_F(AVWindowColors, ShowsOnlyTheSourceRectAndOneField) {
-    const auto bordered = MakeVideo(64, 64, kCodings[0], [](int x, int y) { return x >= 8 && x < 56 && y >= 4 && y < 60 ? kGreen : kRed; });
+    const auto bordered = MakeVideo(64, 64, kCodings[0], [](int x, int y) {
+        return x >= 8 && x < 56 && y >= 4 && y < 60 ? kGreen : kRed;
+    });
     Add(bordered, {0, 0, 300, 300})->SetBitmapRect({8, 4, 48, 56});
-    Add(MakeVideo(64, 64, kCodings[0], [](int, int y) { return y % 2 ? kRed : kBlue; }, 2), {320, 0, 300, 300});
+    Add(MakeVideo(
+            64, 64, kCodings[0], [](int, int y) { return y % 2 ? kRed : kBlue; }, 2),
+        {320, 0, 300, 300});
     for (const double edge : {0, 299}) {
         EXPECT_TRUE(Shows(edge, edge, kGreen));
         EXPECT_TRUE(Shows(320 + edge, edge, kBlue));
@@ -161,14 +174,16 @@ TEST_F(AVWindowColors, LowerLayersLieOnTopAndObserversDrawAgain) {
     }
     window->AddSurfaceObserver(mirror);
     window->SetNeedsDisplay();
-    for (const auto& [x, color] : {std::pair(210, kRed), {10, kGreen}, {40, kBlue}, {80, kRed}}) EXPECT_TRUE(Shows(x, 50, color));
+    for (const auto& [x, color] : {std::pair(210, kRed), {10, kGreen}, {40, kBlue}, {80, kRed}})
+        EXPECT_TRUE(Shows(x, 50, color));
     window->RemoveSurfaceObserver(mirror);
 }
 
 TEST_F(AVWindowColors, NoFrameDuringAnAccessASuspensionOrAFreeze) {
     const auto surface = Add(MakeOverlay(kRed), kBounds);
     Color shown = kRed;
-    const auto expectHeldBack = [&](Color color, const std::function<void()>& hold, const std::function<void()>& release) {
+    const auto expectHeldBack = [&](Color color, const std::function<void()>& hold,
+                                    const std::function<void()>& release) {
         ASSERT_TRUE(Shows(5, 5, shown));
         hold();
         surface->SetBitmap(MakeOverlay(color), {0, 0, 8, 8});
@@ -177,10 +192,14 @@ TEST_F(AVWindowColors, NoFrameDuringAnAccessASuspensionOrAFreeze) {
         release();
         EXPECT_TRUE(Shows(5, 5, shown = color));
     };
-    expectHeldBack(kGreen, [&] { window->BeginAccess(0); }, [&] { window->EndAccess(0); });
-    expectHeldBack(kBlue, [&] { window->SuspendDrawing(); }, [&] { window->ResumeDrawing(); });
-    expectHeldBack(kRed, [&] { window->DisableContexts(); }, [&] { window->EnableContexts(); });
-    expectHeldBack(kWhite, [&] { window->Freeze(); }, [&] { const StAVWindowAccess flush(window, kAVAccessFlush); });
+    expectHeldBack(
+        kGreen, [&] { window->BeginAccess(0); }, [&] { window->EndAccess(0); });
+    expectHeldBack(
+        kBlue, [&] { window->SuspendDrawing(); }, [&] { window->ResumeDrawing(); });
+    expectHeldBack(
+        kRed, [&] { window->DisableContexts(); }, [&] { window->EnableContexts(); });
+    expectHeldBack(
+        kWhite, [&] { window->Freeze(); }, [&] { const StAVWindowAccess flush(window, kAVAccessFlush); });
     window->Thaw();
     window->SetNeedsClear();
     EXPECT_TRUE(Shows(5, 5, kBlack));
@@ -206,7 +225,8 @@ TEST_F(AVWindowColors, TakesAnotherContextAndTexturesOfItsOwner) {
     const auto bitmap = std::make_shared<AVBitmap>(AVBitmap::Format::kRGBA);
     bitmap->SetExternalTexture(GL_TEXTURE_RECTANGLE, name, 2, 1);
     Add(bitmap, {100, 0, 100, 100});
-    for (const auto& [x, color] : {std::pair(110, kGreen), {190, kBlue}, {5, kRed}}) EXPECT_TRUE(Shows(x, 50, color));
+    for (const auto& [x, color] : {std::pair(110, kGreen), {190, kBlue}, {5, kRed}})
+        EXPECT_TRUE(Shows(x, 50, color));
 }
 
 class VideoPresenterTest : public PatchTest {
@@ -218,7 +238,8 @@ protected:
         frame.color = {.matrix = coding.matrix, .fullRange = coding.isFullRange};
         Fill422(frame.planes[0], frame.rowBytes[0], width, height, coding,
                 [&](int x, int y) { return GetPatch(x * kColumns / width, y * kRows / height); });
-        return format == PixelFormat::UYVY ? frame : Scaler(ScaleQuality::Best).Convert(frame, format, width, height);
+        return format == PixelFormat::UYVY ? frame
+                                           : Scaler(ScaleQuality::Best).Convert(frame, format, width, height);
     }
 
     VideoPresenter presenter{*host};
@@ -228,14 +249,16 @@ TEST_F(VideoPresenterTest, ShowsEveryLayoutInItsMatrixAndRange) {
     using enum PixelFormat;
     EXPECT_EQ(presenter.UsesGL(), !Screen::Is("software"));
     const auto expectShown = [&](const VideoFrame& frame, int levels = 2) {
-        SCOPED_TRACE(testing::Message() << int(frame.format) << " " << int(frame.color.matrix) << " " << frame.color.fullRange);
+        SCOPED_TRACE(testing::Message()
+                     << int(frame.format) << " " << int(frame.color.matrix) << " " << frame.color.fullRange);
         presenter.Show({{.frame = frame, .target = kBounds}});
         ExpectPatches(levels);
         presenter.Show({});
         ASSERT_TRUE(Shows(620, 350, kBlack));
     };
     for (const Coding& coding : kCodings) expectShown(MakeFrame(YUV420P, coding));
-    for (const PixelFormat format : {YUV422P, YUV444P, NV12, UYVY, YUYV}) expectShown(MakeFrame(format, kBT2020, 767, 575));
+    for (const PixelFormat format : {YUV422P, YUV444P, NV12, UYVY, YUYV})
+        expectShown(MakeFrame(format, kBT2020, 767, 575));
     expectShown(MakeFrame(RGB24, kCodings[1]), 4);  // converted twice
 
     VideoFrame untagged = MakeFrame(YUV420P, kCodings[1], 1280, 720);
@@ -244,7 +267,9 @@ TEST_F(VideoPresenterTest, ShowsEveryLayoutInItsMatrixAndRange) {
 }
 
 TEST_F(VideoPresenterTest, TurnsFramesAndLaysImagesOverThem) {
-    presenter.Show({{.frame = MakeFrame(PixelFormat::YUV420P, kCodings[0]), .target = {100, 0, 200, 320}, .quarterTurns = 1},
+    presenter.Show({{.frame = MakeFrame(PixelFormat::YUV420P, kCodings[0]),
+                     .target = {100, 0, 200, 320},
+                     .quarterTurns = 1},
                     {.image = MakeImage({255, 0, 0, 128}), .target = {0, 300, 640, 60}}});
     EXPECT_TRUE(Shows(50, 330, {128, 0, 0}));
     EXPECT_TRUE(Shows(275, 30, GetPatch(1, 0)));  // the top row has become the right column
@@ -283,7 +308,8 @@ TEST_F(VideoPresenterTest, ClicksReachTheViewBeneath) {
         return kEventHandled;
     });
     const Point place = screen.ToScreen(host->GetFrame().GetOrigin() + Point{100, 60});
-    RunCommand("xdotool mousemove " + std::to_string(int(place.x)) + " " + std::to_string(int(place.y)) + " click 1 mousemove 1399 999");
+    RunCommand("xdotool mousemove " + std::to_string(int(place.x)) + " " + std::to_string(int(place.y)) +
+               " click 1 mousemove 1399 999");
     ASSERT_TRUE(ServeUntil([&] { return clicked.has_value(); }));
     EXPECT_EQ(*clicked, (Point{100, 60}));
 }

@@ -32,12 +32,17 @@ protected:
         const Rect bounds = output->GetBounds();
         int number = 0;
         for (int bit = 0; bit < kNumberBits; ++bit)
-            number |= (GetPixel(bounds.x + bounds.width * (bit + 0.5) / kNumberBits, bounds.y + bounds.height / 2).green > 127) << bit;
+            number |=
+                (GetPixel(bounds.x + bounds.width * (bit + 0.5) / kNumberBits, bounds.y + bounds.height / 2)
+                     .green > 127)
+                << bit;
         return number;
     }
 
     ScratchFolder folder;
-    const Clip clip = ReadClip(MakeNumberedClip(folder / "clip.ts", "-an -c:v mpeg2video -q:v 4 -bf 2", 1, "25", "640x360", 1), 3600);
+    const Clip clip = ReadClip(
+        MakeNumberedClip(folder / "clip.ts", "-an -c:v mpeg2video -q:v 4 -bf 2", 1, "25", "640x360", 1),
+        3600);
     const std::shared_ptr<AVWindow> window = AVWindow::Create({AVDevice(GetDisplayOfView(*host))}, true);
     const TCounted<AVVideoOutput> output = AVImageBufferContext(window).CreateVideoOutput();
     VideoChain chain{output};
@@ -87,23 +92,40 @@ TEST_F(Playback, ResizingAndHidingWhileOneThreadPlaysAndAnotherRedraws) {
         }
     });
     std::jthread redrawer([&](std::stop_token stop) {
-        for (int i = 0; !stop.stop_requested(); ++i, std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+        for (int i = 0; !stop.stop_requested();
+             ++i, std::this_thread::sleep_for(std::chrono::milliseconds(1)))
             caption->SetNeedsDisplay(i % 2);
     });
 
     std::mt19937 random(5);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(getenv("STRESS_SECONDS") ? atoi(getenv("STRESS_SECONDS")) : 3);
+    const auto end = std::chrono::steady_clock::now() +
+                     std::chrono::seconds(getenv("STRESS_SECONDS") ? atoi(getenv("STRESS_SECONDS")) : 3);
     int changes = 0;
     for (; changes < 100 || plays < 2 || std::chrono::steady_clock::now() < end; ++changes) {
         switch (random() % 12) {
-            case 0: host->SetVisible(random() % 2); break;
-            case 1: window->SetActive(random() % 2); break;
-            case 2: output->SetPort(random() % 3 ? host.get() : nullptr); break;
-            case 3: window->SetDisplays({AVDevice(GetDisplayOfView(*host))}); break;
-            case 4: random() % 4 ? desktopWindow->Show() : desktopWindow->Hide(); break;
-            case 5: output->SetBounds({}); break;
-            case 6: chain.display.RedrawCurrentPicture(); break;
-            default: output->SetBounds({0, 0, 100. + random() % 800, 60. + random() % 400});
+            case 0:
+                host->SetVisible(random() % 2);
+                break;
+            case 1:
+                window->SetActive(random() % 2);
+                break;
+            case 2:
+                output->SetPort(random() % 3 ? host.get() : nullptr);
+                break;
+            case 3:
+                window->SetDisplays({AVDevice(GetDisplayOfView(*host))});
+                break;
+            case 4:
+                random() % 4 ? desktopWindow->Show() : desktopWindow->Hide();
+                break;
+            case 5:
+                output->SetBounds({});
+                break;
+            case 6:
+                chain.display.RedrawCurrentPicture();
+                break;
+            default:
+                output->SetBounds({0, 0, 100. + random() % 800, 60. + random() % 400});
         }
         RunMainLoopSlice(0.003);
     }
@@ -123,16 +145,18 @@ TEST_F(Playback, ResizingAndHidingWhileOneThreadPlaysAndAnotherRedraws) {
 }
 
 // A process has one display server: these run the tests above again, each in a process of its own.
-class OtherScreens : public testing::TestWithParam<std::pair<const char*, const char*>> {};
+class OtherScreens : public testing::TestWithParam<std::pair<std::string, std::string>> {};
 INSTANTIATE_TEST_SUITE_P(Video, OtherScreens,
-                         testing::Values(std::pair("wayland", "Playback.*:VideoPresenterTest.*:*.OverlaysKeep*"),
+                         testing::Values(std::pair("wayland",
+                                                   "Playback.*:VideoPresenterTest.*:*.OverlaysKeep*"),
                                          std::pair("software", "Playback.*:VideoPresenterTest.*"),
                                          std::pair("dense", "*.OverlaysKeep*:*.Turns*:*.Follows*")),
                          [](const auto& test) { return test.param.first; });
 
 TEST_P(OtherScreens, ShowTheSame) {
     const auto [kind, filter] = GetParam();
-    RunCommand(std::string("SCREEN=") + kind + " " + Quoted(std::filesystem::read_symlink("/proc/self/exe")) + " --gtest_filter=" + Quoted(filter) + " >&2");
+    RunCommand("SCREEN=" + kind + " " + Quoted(std::filesystem::read_symlink("/proc/self/exe")) +
+               " --gtest_filter=" + Quoted(filter) + " >&2");
 }
 
 }  // namespace

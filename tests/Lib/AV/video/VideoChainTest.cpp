@@ -52,9 +52,10 @@ protected:
         SetH264DecoderID(FourCC("H2FF"));
     }
 
-    Clip MakeClip(const std::string& coding, double seconds = 2, int first = 0, const std::string& size = "352x288",
-                  const std::string& name = "clip.ts") {
-        return ReadClip(MakeNumberedClip(folder / name, coding, seconds, "25", size, first), first * kFrameTime);
+    Clip MakeClip(const std::string& coding, double seconds = 2, int first = 0,
+                  const std::string& size = "352x288", const std::string& name = "clip.ts") {
+        return ReadClip(MakeNumberedClip(folder / name, coding, seconds, "25", size, first),
+                        first * kFrameTime);
     }
     /// Each of them must have come with its own timestamp, and not before that.
     std::vector<int> TakeNumbers() {
@@ -99,23 +100,25 @@ protected:
         SetMPEG2DecoderID(id);
         SetH264DecoderID(id);
     }
-    const OSType id = FourCC(reinterpret_cast<const char(&)[5]>(*GetParam().id));
+    const OSType id = FourCC(reinterpret_cast<const char (&)[5]>(*GetParam().id));
     const Clip clip = MakeClip(GetParam().coding, 2, 0, "352x288", GetParam().name);
 };
 
-INSTANTIATE_TEST_SUITE_P(Video, EveryBackEnd,
-                         testing::Values(BackEnd{"M2DX", kMPEG2}, BackEnd{"M2MD", kMPEG2}, BackEnd{"M2FF", kMPEG2},
-                                         BackEnd{"H2FF", kH264}, BackEnd{"H2QT", std::string(kH264) + " -profile:v main"},
-                                         BackEnd{"M4FF", "-an -c:v mpeg4 -q:v 3 -bf 2 -g 12 -sc_threshold 1e9"},
-                                         BackEnd{"H3QT", "-an -c:v h263 -q:v 3 -g 12 -sc_threshold 1e9", "clip.mov"}),
-                         testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(
+    Video, EveryBackEnd,
+    testing::Values(BackEnd{"M2DX", kMPEG2}, BackEnd{"M2MD", kMPEG2}, BackEnd{"M2FF", kMPEG2},
+                    BackEnd{"H2FF", kH264}, BackEnd{"H2QT", std::string(kH264) + " -profile:v main"},
+                    BackEnd{"M4FF", "-an -c:v mpeg4 -q:v 3 -bf 2 -g 12 -sc_threshold 1e9"},
+                    BackEnd{"H3QT", "-an -c:v h263 -q:v 3 -g 12 -sc_threshold 1e9", "clip.mov"}),
+    testing::PrintToStringParamName());
 
 TEST_P(EveryBackEnd, ShowsEachPictureOnceAtItsTimeUpToTheLast) {
     chain.Play(clip);
     EXPECT_EQ(TakeNumbers(), Count(0, 50));
     const AVPlayerStatus status = GetStatus();
-    EXPECT_EQ(std::tuple(status.backEndID, status.videoPresent, status.width, status.height, status.frameRate),
-              std::tuple(id, true, 352, 288, 25.0));
+    EXPECT_EQ(
+        std::tuple(status.backEndID, status.videoPresent, status.width, status.height, status.frameRate),
+        std::tuple(id, true, 352, 288, 25.0));
     EXPECT_EQ(chain.dropper->CountRecentDrops(100'000'000), 0);
 }
 
@@ -142,9 +145,11 @@ TEST_P(EveryBackEnd, PlaysInReverseWithoutBPictures) {
     chain.pool.SetCount(VideoChain::kBuffers + AVImageReverse::kMaxPictures);
     std::vector<int> expected;
     for (auto end = clip.end(); end != clip.begin();) {
-        const auto begin = std::find_if(std::reverse_iterator(end), clip.rend(), [](const auto& frame) {
-                               return frame->GetFlags() & AVFrame::kSequenceStart;
-                           }).base() - 1;
+        const auto begin =
+            std::find_if(std::reverse_iterator(end), clip.rend(),
+                         [](const auto& frame) { return frame->GetFlags() & AVFrame::kSequenceStart; })
+                .base() -
+            1;
         (*begin)->OrFlags(AVFrame::kDiscontinuity);
         chain.Push({begin, end});
         end = begin;
@@ -164,7 +169,8 @@ TEST_F(VideoChainTest, DropsWhileTheDecoderIsSlowAndRecovers) {
             // Time passes only here, so the display must have caught up.
             EXPECT_TRUE(WaitUntil([&] { return chain.pool.CountInUse() <= 2; }));
             if (++count > 24 && chain.clock->GetTime() < 120 * kFrameTime)
-                chain.clock->SetTime(std::max(chain.clock->GetTime(), frame.GetPTS() - kFrameTime) + int64_t(slowness * kFrameTime));
+                chain.clock->SetTime(std::max(chain.clock->GetTime(), frame.GetPTS() - kFrameTime) +
+                                     int64_t(slowness * kFrameTime));
         };
         chain.Play(clip);
         const auto shown = output->Take();
@@ -186,7 +192,8 @@ TEST_F(VideoChainTest, PicturesKeepTheirTimestampsAfterLosses) {
         const Clip clip = MakeClip(coding);
         int destroyed = 0;
         for (size_t i = 3; i < 30; ++i) {
-            if (clip[i]->GetPictureType() != kPictureB || clip[i + 1]->GetPictureType() == kPictureB) continue;
+            if (clip[i]->GetPictureType() != kPictureB || clip[i + 1]->GetPictureType() == kPictureB)
+                continue;
             clip[i]->SetPayload(std::vector<uint8_t>(100, 0x55));
             ++destroyed;
         }
@@ -199,7 +206,8 @@ TEST_F(VideoChainTest, PicturesKeepTheirTimestampsAfterLosses) {
 
 TEST_F(VideoChainTest, TimestampsInCodedOrderCostOneGroupAtMost) {
     const Clip clip = MakeClip(kH264);
-    for (size_t i = 0; i < clip.size(); ++i) clip[i]->SetTimes(int64_t(i) * kFrameTime, int64_t(i) * kFrameTime, kFrameTime);
+    for (size_t i = 0; i < clip.size(); ++i)
+        clip[i]->SetTimes(int64_t(i) * kFrameTime, int64_t(i) * kFrameTime, kFrameTime);
     chain.Play(clip);
     std::vector<int> numbers;
     for (const auto& shown : output->Take()) numbers.push_back(shown.number);
@@ -243,15 +251,21 @@ TEST_F(VideoChainTest, MakesFiftyPicturesOfASecondOf25i) {
         return fields[0] == fields[1] ? fields[0] : -1;
     };
     for (const std::string order : {"tff", "bff"}) {
-        RunFFmpeg("-f lavfi -i \"color=black:size=720x128:rate=50:duration=1.2,geq=lum='if(between(X-8*N,40,47),235,16)':cb=128:cr=128,"
-                  "interlace=lowpass=0:scan=" + order + "\" -flags +ildct+ilme -top " + (order == "tff" ? "1 " : "0 ") + kMPEG2 + " " + Quoted(folder / "i.ts"));
+        RunFFmpeg(
+            "-f lavfi -i "
+            "\"color=black:size=720x128:rate=50:duration=1.2,geq=lum='if(between(X-8*N,40,47),235,16)':cb="
+            "128:cr=128,"
+            "interlace=lowpass=0:scan=" +
+            order + "\" -flags +ildct+ilme -top " + (order == "tff" ? "1 " : "0 ") + kMPEG2 + " " +
+            Quoted(folder / "i.ts"));
         const Clip clip = ReadClip(folder / "i.ts");
         for (const OSType backEnd : {FourCC("M2DX"), FourCC("M2MD")}) {
             SetMPEG2DecoderID(backEnd);
             chain.Reset();
             chain.Play(clip);
             const auto shown = output->Take();
-            ASSERT_EQ(shown.size(), 59u);  // the first frame has nothing to be compared with, and is shown once
+            ASSERT_EQ(shown.size(),
+                      59u);  // the first frame has nothing to be compared with, and is shown once
             for (int field = 2; field < 60; ++field) {
                 EXPECT_EQ(shown[size_t(field - 1)].number, field) << order;
                 EXPECT_EQ(shown[size_t(field - 1)].pts, field * kFrameTime / 2);
@@ -270,8 +284,11 @@ TEST_F(VideoChainTest, StepsWhilePausedAndResumesFromThePictureOnScreen) {
     chain.clock->Stop();
     chain.Push(MakeClip(kMPEG2, 1, 10));
     for (int number = 10; number < 15; ++number) {
-        ASSERT_TRUE(WaitUntil([&] { return chain.display.GetNextPictureTime() == (number + 1) * kFrameTime && chain.pool.IsStarved(); }));
-        ASSERT_TRUE(WaitUntil([&] { return chain.display.GetLastPresentedTimes().pts == number * kFrameTime; }));
+        ASSERT_TRUE(WaitUntil([&] {
+            return chain.display.GetNextPictureTime() == (number + 1) * kFrameTime && chain.pool.IsStarved();
+        }));
+        ASSERT_TRUE(
+            WaitUntil([&] { return chain.display.GetLastPresentedTimes().pts == number * kFrameTime; }));
         EXPECT_EQ(output->Take().size(), 1u);
         if (number < 14) chain.display.WaitForPresentingPicture(true);
     }
@@ -297,7 +314,8 @@ TEST_F(VideoChainTest, HeldAndSuppressedPicturesAreNotDrawn) {
 
 TEST_F(VideoChainTest, ShowsOnePictureEveryTwoSeconds) {
     const Clip clip = MakeClip("-an -c:v mpeg2video", 0.12);
-    for (const auto& frame : clip) frame->SetTimes(frame->GetPTS() * 50, frame->GetCTS() * 50, 50 * kFrameTime);
+    for (const auto& frame : clip)
+        frame->SetTimes(frame->GetPTS() * 50, frame->GetCTS() * 50, 50 * kFrameTime);
     chain.Play(clip);
     EXPECT_EQ(output->Count(), 3u);
 }
@@ -306,7 +324,9 @@ TEST_F(VideoChainTest, HalvesPicturesForASmallDisplayUntilItGrows) {
     SetMPEG2DecoderID(FourCC("M2MD"));
     const Clip clip = MakeClip(kMPEG2, 1, 0, "720x576");
     EXPECT_FALSE(chain.decoder.SetDisplayRect({0, 0, 160, 128}));
-    chain.onDecoded = [](const AVFrameVideo& frame) { EXPECT_TRUE(frame.GetImageBuffer()->GetPictureInfo().isHalfSize); };
+    chain.onDecoded = [](const AVFrameVideo& frame) {
+        EXPECT_TRUE(frame.GetImageBuffer()->GetPictureInfo().isHalfSize);
+    };
     chain.Play(clip);
     EXPECT_EQ(TakeNumbers(), Count(0, 25));
     EXPECT_FALSE(chain.decoder.SetDisplayRect({0, 0, 170, 136}));
@@ -315,8 +335,10 @@ TEST_F(VideoChainTest, HalvesPicturesForASmallDisplayUntilItGrows) {
 
 TEST_F(VideoChainTest, SnapshotHasSquarePixelsAndTheFramesColors) {
     chain.decoder.SetOverscanSettings({});
-    RunFFmpeg("-f lavfi -i color=0xC03020:size=720x576:duration=0.1,format=rgb24 -vf scale=out_color_matrix=bt709,format=yuv420p -c:v mpeg2video -q:v 1 " +
-              Quoted(folder / "red.ts"));
+    RunFFmpeg(
+        "-f lavfi -i color=0xC03020:size=720x576:duration=0.1,format=rgb24 -vf "
+        "scale=out_color_matrix=bt709,format=yuv420p -c:v mpeg2video -q:v 1 " +
+        Quoted(folder / "red.ts"));
     const Clip clip = ReadClip(folder / "red.ts");
     for (const auto& frame : clip) frame->geometry.pixelRatio = 0.9375, frame->SetColorSpace(kColorBT709);
     chain.Play(clip);
@@ -336,7 +358,8 @@ TEST_P(EveryBackEnd, SurvivesDamagedFramesAndFalseSizes) {
         for (const auto& original : clip) {
             const auto frame = MakeCounted<CodedFrame>(*original);
             std::vector<uint8_t> bytes(frame->GetPayload().begin(), frame->GetPayload().end());
-            for (int hit = 0; hit < round; ++hit) bytes[random() % std::min<size_t>(bytes.size(), 40)] ^= uint8_t(1 << random() % 8);
+            for (int hit = 0; hit < round; ++hit)
+                bytes[random() % std::min<size_t>(bytes.size(), 40)] ^= uint8_t(1 << random() % 8);
             frame->SetPayload(bytes);
             frame->AppendZeros(AVFrame::kPadding);
             if (round == 0) frame->geometry = {1920, 1080, 1};

@@ -152,8 +152,10 @@ TEST(AVVideoProcessorFactory, DivertsWhatABackEndMayNotTake) {
     const AVCodingInfo main = {kVideoH264}, high = {.videoIndex = kVideoH264, .isHighProfile = true};
     GetH264DecoderID();
     SetH264DecoderID(FourCC("H2QT"));
-    const auto component = Factory::CreateProcessor(nullptr, main), library = Factory::CreateProcessor(nullptr, high);
-    EXPECT_EQ(std::pair(component->GetBackEndID(), library->GetBackEndID()), std::pair(FourCC("H2QT"), FourCC("H2FF")));
+    const auto component = Factory::CreateProcessor(nullptr, main),
+               library = Factory::CreateProcessor(nullptr, high);
+    EXPECT_EQ(std::pair(component->GetBackEndID(), library->GetBackEndID()),
+              std::pair(FourCC("H2QT"), FourCC("H2FF")));
     EXPECT_FALSE(Factory::CanHandle(*component, high));
     EXPECT_FALSE(Factory::CanHandle(*component, {kVideoVC1}));
     EXPECT_TRUE(Factory::IsStillPreferred(*library, high));  // else it would be made anew for every frame

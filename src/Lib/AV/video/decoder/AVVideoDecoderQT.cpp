@@ -22,7 +22,8 @@ bool AVVideoDecoderQT::Open(const AVFrameVideo& frame) {
     parameters.height = frame.GetGeometry().height;
     parameters.extradata = GetCodecData();
     const platform::VideoDecoderOptions options = {.lowDelay = true};
-    decoder_ = component_->openVideoDecoder ? component_->openVideoDecoder(parameters, options) : platform::OpenVideoDecoder(parameters, options);
+    decoder_ = component_->openVideoDecoder ? component_->openVideoDecoder(parameters, options)
+                                            : platform::OpenVideoDecoder(parameters, options);
     if (!decoder_) ThrowLException(kErrNoVideoDecoder);
     return true;
 }

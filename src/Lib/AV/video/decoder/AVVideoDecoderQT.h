@@ -15,9 +15,7 @@ public:
 
 protected:
     AVVideoDecoderQT(CodecBackEndID id, Component component)
-        : AV3rdPartyDecoderAdapter(id),
-          component_(component),
-          isAvailable_(component != nullptr) {}
+        : AV3rdPartyDecoderAdapter(id), component_(component), isAvailable_(component != nullptr) {}
     /// A stream that isn't makes the adapter unavailable for good.
     virtual bool IsWithinLimits(const AVFrameVideo& /*frame*/) const { return true; }
 
