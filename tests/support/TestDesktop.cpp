@@ -14,10 +14,11 @@ namespace {
 constexpr uint32_t kDragSourceColor = 0xFE01FD;  // as in drag_source.py
 
 std::string ReadText(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    std::ostringstream text;
-    text << file.rdbuf();
-    return text.str();
+    std::error_code error;
+    const auto size = std::filesystem::file_size(path, error);
+    std::string text(error ? 0 : size, '\0');
+    std::ifstream(path, std::ios::binary).read(text.data(), std::ssize(text));
+    return text;
 }
 
 std::vector<std::string> Split(const std::string& text, char separator) {
@@ -170,7 +171,7 @@ std::vector<Control> TestDesktop::ListControls() {
         for (const std::string& state : Split(fields[4], ',')) control.states.insert(state);
         Rect frame;
         std::istringstream(fields[5]) >> frame.x >> frame.y >> frame.width >> frame.height;
-        const double scale = options_.wayland ? options_.scale : 1;  // there the frames come in points
+        const double scale = options_.scale;  // the frames come in points
         control.frame =
             Rect{frame.x * scale, frame.y * scale, frame.width * scale, frame.height * scale}.Offset(
                 windowOrigin_.x, windowOrigin_.y);
@@ -258,7 +259,7 @@ bool TestDesktop::Drop(const std::string& kind, const std::string& data, Point p
     MoveMouse(window.GetCenter());
     Run("xdotool mousedown 1");
     Require(Eventually([&] { return wiggle(window.GetCenter(), 14), says("began"); }),
-            "the drag didn't begin");
+            "the drag didn't begin: " + source->GetOutput());
     // The target has answered after it has read the data.
     Require(Eventually([&] { return wiggle(point, 1), says("read"); }), "nobody asked for what is dragged");
     Require(Eventually([&] { return wiggle(point, 1), says("wanted") || says("unwanted"); }),

@@ -6,6 +6,7 @@
 #include "platform/ui/QtView.h"
 
 #include <QAccessibleWidget>
+#include <QMenu>
 #include <QPointer>
 
 namespace platform {
@@ -131,7 +132,7 @@ private:
     size_t index_;
 };
 
-/// Its children are the view's elements, then its subviews.
+/// Its children are the view's elements, then its subviews, then the menu that it has open.
 class ViewInterface : public QAccessibleWidget, public QAccessibleValueInterface {
 public:
     using QAccessibleWidget::QAccessibleWidget;
@@ -147,9 +148,10 @@ public:
         return AddState(state, Describe(widget()));
     }
 
-    int childCount() const override { return CountElements() + QAccessibleWidget::childCount(); }
+    int childCount() const override { return CountElements() + QAccessibleWidget::childCount() + (GetOpenMenu() ? 1 : 0); }
     QAccessibleInterface* child(int index) const override {
         const int count = CountElements();
+        if (index == count + QAccessibleWidget::childCount()) return GetOpenMenu();
         if (index < 0 || index >= count) return QAccessibleWidget::child(index - count);
         while (int(elements_.size()) <= index)
             elements_.push_back(
@@ -159,6 +161,7 @@ public:
     int indexOfChild(const QAccessibleInterface* child) const override {
         for (size_t index = 0; index < elements_.size(); ++index)
             if (QAccessible::accessibleInterface(elements_[index]) == child) return int(index);
+        if (child && child == GetOpenMenu()) return childCount() - 1;
         const int index = QAccessibleWidget::indexOfChild(child);
         return index < 0 ? index : CountElements() + index;
     }
@@ -212,6 +215,9 @@ public:
 
 private:
     View* GetView() const { return ViewPeer::FindView(widget()); }
+    QAccessibleInterface* GetOpenMenu() const {
+        return QAccessible::queryAccessibleInterface(widget()->findChild<QMenu*>({}, Qt::FindDirectChildrenOnly));
+    }
     int CountElements() const { return int(Describe(widget()).children.size()); }
 
     mutable std::vector<QAccessible::Id> elements_;

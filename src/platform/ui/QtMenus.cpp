@@ -141,11 +141,11 @@ Ref<View> CreateMenuBarView(Appearance appearance) {
 std::optional<Command> Menu::Choose(View& view, Point point, int item, double minimumWidth) {
     const Ref<Window> window = view.GetWindow();
     if (!window || items_.empty()) return {};
+    const Ref<View> held = &view;
     Ref<Menu> chosenMenu;
     int chosenItem = 0;
     MenuMirror mirror(
-        *this, [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false,
-        GetWidget(*window));
+        *this, [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false, GetWidget(view));
     mirror.setStyleSheet(MakeMenuStyleSheet(window->GetAppearance()));
     mirror.setMinimumWidth(int(minimumWidth));
     QAction* current = mirror.actions().value(item - 1);
