@@ -254,7 +254,7 @@ bool TestDesktop::Drop(const std::string& kind, const std::string& data, Point p
     const auto says = [&](const char* word) { return source->GetOutput().find(word) != std::string::npos; };
     int moves = 0;
     const auto wiggle = [&](Point around, int distance) {
-        MoveMouse(around + Point{double(++moves % 2 * distance), 0});
+        MoveMouse(around + Point{++moves % 2 * distance * options_.scale, 0});
     };
     MoveMouse(window.GetCenter());
     Run("xdotool mousedown 1");
