@@ -189,8 +189,7 @@ Control TestDesktop::Find(const std::string& role, const std::string& name) {
     std::optional<Control> found;
     if (Eventually([&] { return (found = Look(role, name)).has_value(); })) return *found;
     std::string there;
-    for (const Control& control : ListControls())
-        if (control.role != "filler") there += "\n  " + control.role + " \"" + control.name + '"';
+    for (const Control& control : ListControls()) there += "\n  " + control.role + " \"" + control.name + '"';
     throw std::runtime_error("no " + role + " \"" + name + "\" among" + there);
 }
 

@@ -206,9 +206,7 @@ Step Choose(std::string itemText) {
     const auto find = []() { return qobject_cast<QMenu*>(QApplication::activePopupWidget()); };
     return When(find, [find, itemText] {
         for (QAction* action : find()->actions()) {
-            if (action->text().section('\t', 0, 0).replace("&&", "&").toStdString() != itemText ||
-                !action->isEnabled())
-                continue;
+            if (action->text().replace("&&", "&").toStdString() != itemText || !action->isEnabled()) continue;
             find()->setActiveAction(action);
             if (!action->menu()) Key(kKeyReturn)();
             return;

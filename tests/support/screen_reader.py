@@ -18,11 +18,11 @@ def describe(node, path):
     try:
         node.clear_cache()
         states = [pyatspi.stateToString(state) for state in node.getState().getStates()]
-        if len(path) > 1:
-            if "showing" not in states:
-                return
+        if len(path) > 1 and "showing" not in states:
+            return
+        if (role := node.getRoleName()) not in ("application", "filler"):
             frame = node.queryComponent().getExtents(pyatspi.DESKTOP_COORDS)
-            yield "\x1f".join([node.getRoleName(), node.name, node.description, text_of(node), ",".join(states),
+            yield "\x1f".join([role, node.name, node.description, text_of(node), ",".join(states),
                                f"{frame.x} {frame.y} {frame.width} {frame.height}", "/".join(map(str, path))])
         for index in range(node.childCount):
             yield from describe(node.getChildAtIndex(index), path + [index])

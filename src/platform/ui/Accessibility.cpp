@@ -148,7 +148,9 @@ public:
         return AddState(state, Describe(widget()));
     }
 
-    int childCount() const override { return CountElements() + QAccessibleWidget::childCount() + (GetOpenMenu() ? 1 : 0); }
+    int childCount() const override {
+        return CountElements() + QAccessibleWidget::childCount() + (GetOpenMenu() ? 1 : 0);
+    }
     QAccessibleInterface* child(int index) const override {
         const int count = CountElements();
         if (index == count + QAccessibleWidget::childCount()) return GetOpenMenu();
@@ -216,7 +218,8 @@ public:
 private:
     View* GetView() const { return ViewPeer::FindView(widget()); }
     QAccessibleInterface* GetOpenMenu() const {
-        return QAccessible::queryAccessibleInterface(widget()->findChild<QMenu*>({}, Qt::FindDirectChildrenOnly));
+        return QAccessible::queryAccessibleInterface(
+            widget()->findChild<QMenu*>({}, Qt::FindDirectChildrenOnly));
     }
     int CountElements() const { return int(Describe(widget()).children.size()); }
 

@@ -130,7 +130,9 @@ public:
         AddFeatures(kFeatureFocusOnClick);
         SetPalette();
         QObject::connect(&Get(), &Widget::textChanged, &GetPeer(), [this] {
-            if (!isSetting_) Send(Event(kEventTextDidChange));
+            // Qt also signals after a change that was refused, and after one of the format.
+            const QString text = Get().GetText();
+            if (std::exchange(known_, text) != text && !isSetting_) Send(Event(kEventTextDidChange));
         });
     }
 
@@ -302,6 +304,7 @@ private:
         return kEventHandled;
     }
 
+    QString known_;
     bool isSetting_ = false;
 };
 

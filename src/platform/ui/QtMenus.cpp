@@ -16,13 +16,14 @@ namespace {
 
 using ChoiceFunction = std::function<void(Menu& menu, int item)>;
 
-QString DescribeShortcut(Shortcut shortcut) {
+QKeySequence ToKeySequence(Shortcut shortcut) {
+    if (!shortcut.character) return {};
     const Modifiers modifiers = shortcut.modifiers;
     const int keys = ToQtKey(shortcut.character) | (modifiers & kCommandKey ? int(Qt::CTRL) : 0) |
                      (modifiers & kShiftKey ? int(Qt::SHIFT) : 0) |
                      (modifiers & kOptionKey ? int(Qt::ALT) : 0) |
                      (modifiers & kControlKey ? int(Qt::META) : 0);
-    return QKeySequence(keys).toString(QKeySequence::NativeText);
+    return keys;
 }
 
 QString WithoutMarks(const std::string& text) {
@@ -61,8 +62,10 @@ private:
     }
 
     void Mirror(const MenuItem& item, QAction& action) {
-        action.setText(WithoutMarks(item.text) +
-                       (item.shortcut.character ? '\t' + DescribeShortcut(item.shortcut) : QString()));
+        action.setText(WithoutMarks(item.text));
+        action.setShortcutContext(Qt::WidgetShortcut);
+        action.setShortcut(ToKeySequence(item.shortcut));
+        action.setShortcutVisibleInContextMenu(true);
         action.setSeparator(item.isSeparator);
         action.setEnabled(item.isEnabled);
         action.setCheckable(item.isChecked);
@@ -145,7 +148,8 @@ std::optional<Command> Menu::Choose(View& view, Point point, int item, double mi
     Ref<Menu> chosenMenu;
     int chosenItem = 0;
     MenuMirror mirror(
-        *this, [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false, GetWidget(view));
+        *this, [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false,
+        GetWidget(view));
     mirror.setStyleSheet(MakeMenuStyleSheet(window->GetAppearance()));
     mirror.setMinimumWidth(int(minimumWidth));
     QAction* current = mirror.actions().value(item - 1);

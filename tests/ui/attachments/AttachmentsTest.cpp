@@ -16,9 +16,11 @@ TEST_F(Attachments, TheBinderMovesStretchesAndCentres) {
         int32_t move, size;
         Rect expected;
     };
-    for (const auto& [move, size, expected] : {Case{1, -1, {10, 14, 20, 20}}, Case{0, 1, {10, 10, 20, 24}}, Case{1, 0, {10, 14, 20, 16}},
-                                               Case{2, 3, {18, 10, 20, 24}}, Case{12, 0, {14, 12, 20, 20}}}) {
-        const CHIView group = Add(View::Create({0, 0, 100, 100})), view = Add(View::Create({10, 10, 20, 20}), group.Get());
+    for (const auto& [move, size, expected] :
+         {Case{1, -1, {10, 14, 20, 20}}, Case{0, 1, {10, 10, 20, 24}}, Case{1, 0, {10, 14, 20, 16}},
+          Case{2, 3, {18, 10, 20, 24}}, Case{12, 0, {14, 12, 20, 20}}}) {
+        const CHIView group = Add(View::Create({0, 0, 100, 100})),
+                      view = Add(View::Create({10, 10, 20, 20}), group.Get());
         view.BindToSuperview(3, 3);
         view.BindToSuperview(move, size);
         group.SetFrame({5, 5, 105, 103});  // odd steps, whose halves must add up
@@ -63,7 +65,8 @@ TEST_F(Attachments, TrackingFollowsTheMouseAndTheView) {
     } target;
     View& content = window->GetContentView();
     user::Do({user::Move(content, Point{5, 5})});
-    CHIView group = Add(View::Create({0, 0, 400, 300})), view = Add(View::Create({0, 0, 100, 100}), group.Get());
+    CHIView group = Add(View::Create({0, 0, 400, 300})),
+            view = Add(View::Create({0, 0, 100, 100}), group.Get());
     Attach<HIMouseTrackingAttachment>(view, &target);
     user::Do({user::Move(content, Point{6, 6}), user::Move(content, Point{50, 50})});
     group.MoveBy(100, 0);
@@ -79,7 +82,8 @@ TEST_F(Attachments, TrackingFollowsTheMouseAndTheView) {
 }
 
 TEST_F(Attachments, ANumberFieldTakesWhatItsFilterAllows) {
-    const auto typed = [&](const std::string& keys, const std::function<void(CIntegerEditTextFilter&)>& prepare) {
+    const auto typed = [&](const std::string& keys,
+                           const std::function<void(CIntegerEditTextFilter&)>& prepare) {
         const CHIView field = Add(EditText::Create({0, 0, 200, 30}));
         auto filter = std::make_unique<CIntegerEditTextFilter>();
         prepare(*filter);
@@ -101,16 +105,21 @@ TEST_F(Attachments, ValidationSaysWhatIsWrong) {
     number.SetRange(-10, 100);
     number.SetRequirements(true, 3);
     for (const auto& [text, message] : std::initializer_list<std::pair<const char*, const char*>>{
-             {"", "Please enter something here."}, {"1x", "Please enter a number."},
-             {"101", "Please enter a number from -10 to 100."}, {"0001", "Please enter no more than 3 characters."}}) {
-        user::Do({[&] { EXPECT_FALSE(number.Validate(text)); },
-                  [&] { EXPECT_EQ(Window::GetFront()->GetContentView().GetSubviews()[1]->GetText(), message); }, user::Answer("OK")});
+             {"", "Please enter something here."},
+             {"1x", "Please enter a number."},
+             {"101", "Please enter a number from -10 to 100."},
+             {"0001", "Please enter no more than 3 characters."}}) {
+        user::Do(
+            {[&] { EXPECT_FALSE(number.Validate(text)); },
+             [&] { EXPECT_EQ(Window::GetFront()->GetContentView().GetSubviews()[1]->GetText(), message); },
+             user::Answer("OK")});
     }
     EXPECT_TRUE(number.Validate("-10"));
 
     CEMailEditTextFilter mail(false);
     EXPECT_TRUE(mail.Validate("a_b+c@example.com"));
-    for (const char* wrong : {"a.b@example", "a@b@example.com", "a@ex_ample.com", "a b@example.com", "ä@example.com", "example.com"})
+    for (const char* wrong : {"a.b@example", "a@b@example.com", "a@ex_ample.com", "a b@example.com",
+                              "ä@example.com", "example.com"})
         EXPECT_FALSE(mail.Validate(wrong)) << wrong;
 }
 

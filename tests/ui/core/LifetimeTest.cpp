@@ -27,7 +27,9 @@ class CountedView : public TViewPlus, Counted {
 };
 
 struct CountedAttachment : HIViewAttachment, Counted {
-    CountedAttachment(const CHIView& view, OSType key) : HIViewAttachment(view, key) { AddEventType(kEventControlHit); }
+    CountedAttachment(const CHIView& view, OSType key) : HIViewAttachment(view, key) {
+        AddEventType(kEventControlHit);
+    }
     OSStatus HandleEvent(TCarbonEvent&) override {
         Detach();
         return kErrNotHandled;
@@ -54,7 +56,9 @@ protected:
     }
 
     /// Only the window holds it.
-    View& AddCounted(View* superview = nullptr) { return *Add(CountedView::Create({0, 0, 100, 100}), superview); }
+    View& AddCounted(View* superview = nullptr) {
+        return *Add(CountedView::Create({0, 0, 100, 100}), superview);
+    }
     /// Removes all views, and serves the main loop as an alert would.
     EventStatus ClearAndWait() {
         View& content = window->GetContentView();
@@ -65,15 +69,18 @@ protected:
 };
 
 TEST_F(Lifetime, AViewAndItsAncestorsGoInsideEachOfItsEvents) {
-    for (const EventType type : {kEventMouseEntered, kEventMouseMoved, kEventControlClick, kEventControlHiliteChanged, kEventControlHit,
-                                 kEventCommandProcess, kEventControlSetFocusPart, kEventRawKeyDown, kEventTextInput, kEventMouseWheel,
-                                 kEventControlDragEnter, kEventControlDragWithin, kEventControlDragLeave, kEventControlDragReceive}) {
+    for (const EventType type :
+         {kEventMouseEntered, kEventMouseMoved, kEventControlClick, kEventControlHiliteChanged,
+          kEventControlHit, kEventCommandProcess, kEventControlSetFocusPart, kEventRawKeyDown,
+          kEventTextInput, kEventMouseWheel, kEventControlDragEnter, kEventControlDragWithin,
+          kEventControlDragLeave, kEventControlDragReceive}) {
         SCOPED_TRACE(std::to_string(type >> 32) + " " + std::to_string(uint32_t(type)));
         View& view = AddCounted(&AddCounted());
         view.SetCommandID(FourCC("Test"));
         view.SetFocusable(true);
         On(view, type, [this](Event&) { return ClearAndWait(); });
         View& content = window->GetContentView();
+        user::Do({user::Move(content), user::Move(content, Point{50, 50})});
         user::Click(content, Point{50, 50});
         user::Type(kKeyTab);
         user::Type('a');
@@ -89,7 +96,9 @@ TEST_F(Lifetime, AControlGoesWhileItIsWorked) {
     AddCounted();
     user::Do({user::Press(content, Point{50, 50}), clear, user::Move(content), user::Release()});
 
-    Add(PopupButton::Create({0, 0, 100, 100}))->GetMenu().AppendItem({.text = "One", .commandID = FourCC("One ")});
+    Add(PopupButton::Create({0, 0, 100, 100}))
+        ->GetMenu()
+        .AppendItem({.text = "One", .commandID = FourCC("One ")});
     user::Do({user::Press(content, Point{50, 50}), clear, user::Release(), user::Key(kKeyEscape)});
 
     for (const auto style : {EditText::Style::kLine, EditText::Style::kArea}) {
@@ -144,7 +153,8 @@ TEST_F(Lifetime, AWindowGoesInsideItsClickItsKeyAndItsLoops) {
     open();
     user::Do({[] { Window::GetFront()->RunModalLoop(); }, close});
     Window* parent = open().GetWindow();
-    user::Do({[] { RunStandardAlert(kAlertWarning, "Still here"); }, [&] { parent->Send(Event(kEventWindowClose)); }, user::Answer("OK")});
+    user::Do({[] { RunStandardAlert(kAlertWarning, "Still here"); },
+              [&] { parent->Send(Event(kEventWindowClose)); }, user::Answer("OK")});
     EXPECT_EQ(Window::GetAll().size(), 1u);
 }
 

@@ -50,12 +50,14 @@ TEST_F(Scrolling, TheBarTheWheelAndTheContentStayInStep) {
 
 TEST_F(Scrolling, ASkinnedBarIsTrackedByItsOwnGeometry) {
     On(bar, kEventScrollBarGetGeometry, [&](Event& event) {
-        event.Set(kParamScrollBarGeometry, {{0, 0, 15, 120}, {0, bar.GetValue() / 8.0, 15, 20}, {0, 160, 15, 20}, {0, 180, 15, 20}});
+        event.Set(kParamScrollBarGeometry,
+                  {{0, 0, 15, 120}, {0, bar.GetValue() / 8.0, 15, 20}, {0, 160, 15, 20}, {0, 180, 15, 20}});
         return kEventHandled;
     });
     user::Drag(bar, {7, 10}, {7, 60});
     EXPECT_EQ(GetTop(), 400);
-    user::Do({user::Press(bar, Point{7, 190}), user::Await([&] { return GetTop() == 800; }), user::Release()});
+    user::Do(
+        {user::Press(bar, Point{7, 190}), user::Await([&] { return GetTop() == 800; }), user::Release()});
 }
 
 TEST_F(Scrolling, ADropScrollsWhileItRestsIsHilitedAndArrivesAfterwards) {

@@ -24,8 +24,11 @@ protected:
         (superview ? *superview : window->GetContentView()).AddSubview(view);
         return view;
     }
-    CHIView Add(const CHIView& view, platform::View* superview = nullptr) { return Add(platform::Ref<platform::View>(view.Get()), superview); }
-    platform::Ref<platform::View> AddButton(const HIRect& frame, const char (&command)[5], platform::View* superview = nullptr) {
+    CHIView Add(const CHIView& view, platform::View* superview = nullptr) {
+        return Add(platform::Ref<platform::View>(view.Get()), superview);
+    }
+    platform::Ref<platform::View> AddButton(const HIRect& frame, const char (&command)[5],
+                                            platform::View* superview = nullptr) {
         const auto button = Add(platform::Button::Create(frame, command), superview);
         button->SetCommandID(FourCC(command));
         return button;
@@ -35,7 +38,8 @@ protected:
     }
     std::string TakeLog() { return std::exchange(log, ""); }
 
-    platform::Ref<platform::Window> window = platform::Window::Create(platform::WindowClass::kDocument, {400, 300});
+    platform::Ref<platform::Window> window =
+        platform::Window::Create(platform::WindowClass::kDocument, {400, 300});
     std::string log;
     std::list<platform::EventHandler> handlers;
 };

@@ -36,8 +36,8 @@ TEST_F(Views, HandlersRunNewestFirstAndCommandsClimb) {
 TEST_F(Views, AButtonIsHitOnlyWhenTheMouseComesUpOnIt) {
     const auto button = AddButton({10, 10, 80, 30}, "Push");
     const auto hiliteIs = [&](Part part) { return [&, part] { EXPECT_EQ(button->GetHilite(), part); }; };
-    user::Do({user::Press(*button), hiliteIs(kPartButton), user::Move(*button, Point{900, 900}), hiliteIs(kPartNone),
-              user::Move(*button), hiliteIs(kPartButton), user::Release()});
+    user::Do({user::Press(*button), hiliteIs(kPartButton), user::Move(*button, Point{900, 900}),
+              hiliteIs(kPartNone), user::Move(*button), hiliteIs(kPartButton), user::Release()});
     EXPECT_EQ(TakeLog(), "Push ");
     user::Drag(*button, {5, 5}, {200, 5});
     user::Do({user::Press(*button), [&] { button->SetEnabled(false); }, user::Release()});
@@ -51,15 +51,19 @@ TEST_F(Views, ASecondClickDoesNotOvertakeTheFirst) {
         log += std::to_string(event.Get(kParamClickCount));
         return kEventNotHandled;
     });
-    user::Do({user::Press(*button), [] {
-                  for (const auto& step : {user::Release(), user::PressAgain(), user::Release()}) step();  // in one batch
-              }, user::Await([&] { return log.size() >= 12; })});
+    user::Do({user::Press(*button),
+              [] {
+                  for (const auto& step : {user::Release(), user::PressAgain(), user::Release()})
+                      step();  // in one batch
+              },
+              user::Await([&] { return log.size() >= 12; })});
     EXPECT_EQ(log, "1Push 2Push ");
 }
 
 TEST_F(Views, MasksCoversAndAncestorsDecideWhoGetsAClick) {
     const auto group = Add(View::Create({0, 0, 400, 300}));
-    const auto behind = AddButton({0, 0, 100, 30}, "Back", group.get()), masked = AddButton({0, 0, 100, 30}, "Mask", group.get());
+    const auto behind = AddButton({0, 0, 100, 30}, "Back", group.get()),
+               masked = AddButton({0, 0, 100, 30}, "Mask", group.get());
     const auto field = Add(EditText::Create({0, 50, 100, 30}), group.get());
     On(*masked, kEventControlGetPartRegion, [](Event& event) {
         *event.Get(kParamRegion) = Rect{0, 0, 50, 30};
@@ -120,7 +124,8 @@ TEST_F(Views, TabWalksInReadingOrderPastWhatCannotBeUsed) {
 
 TEST_F(Views, MenuKeysAskBeforeTheyFireAndFieldsKeepTheirOwn) {
     const auto menu = Menu::Create();
-    menu->AppendItem({.text = "Do", .commandID = FourCC("Do  "), .shortcut = {'d', kCommandKey}, .isEnabled = false});
+    menu->AppendItem(
+        {.text = "Do", .commandID = FourCC("Do  "), .shortcut = {'d', kCommandKey}, .isEnabled = false});
     menu->AppendItem({.text = "Remove", .commandID = FourCC("Remv"), .shortcut = {kKeyDelete, 0}});
     GetMenuBar().AppendItem({.text = "File", .submenu = menu});
     bool isPossible = true;
@@ -150,9 +155,11 @@ TEST_F(Views, APopupSetsItsValueAndTimersGoOnWhileItIsOpen) {
     popup->SetCommandID(FourCC("Pop "));
     for (const char* text : {"One", "Two & three"}) popup->GetMenu().AppendItem({.text = text});
     popup->GetMenu().AppendItem({.text = "Other…", .commandID = FourCC("Othr")});
-    user::Do({user::Press(*popup), [&] { EXPECT_EQ(popup->GetHilite(), kPartMenu); }, user::Release(), user::Choose("Two & three")});
+    user::Do({user::Press(*popup), [&] { EXPECT_EQ(popup->GetHilite(), kPartMenu); }, user::Release(),
+              user::Choose("Two & three")});
     EXPECT_EQ(popup->GetValue(), 2);
-    user::Do({user::Press(*popup), user::Release(), user::Key(kKeyEscape), user::Press(*popup), user::Release(), user::Choose("Other…")});
+    user::Do({user::Press(*popup), user::Release(), user::Key(kKeyEscape), user::Press(*popup),
+              user::Release(), user::Choose("Other…")});
     EXPECT_EQ(log, "Pop  Othr ");
     popup->GetMenu().DeleteItems(2);
     EXPECT_EQ(popup->GetText(), "One");
@@ -193,7 +200,8 @@ TEST_F(Views, AShadowReachesBeyondTheFrameWithoutMovingAnything) {
 }
 
 TEST_F(Views, HandlesFindConvertAndComplain) {
-    const CHIView group = Add(View::Create({10, 10, 100, 100})), field = Add(EditText::Create({80, -5, 50, 30}), group.Get());
+    const CHIView group = Add(View::Create({10, 10, 100, 100})),
+                  field = Add(EditText::Create({80, -5, 50, 30}), group.Get());
     field.SetID(MakeViewID("Fild", 2));
     const CHIView content = CHIView::GetContentView(window.get());
     EXPECT_EQ(content.FindSubview(MakeViewID("Fild", 2)), field);

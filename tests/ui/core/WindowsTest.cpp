@@ -18,9 +18,12 @@ class Probe : public TViewPlus {
     VIEW_CLASS(Probe, "Probe", "test", "Prob")
     explicit Probe(View& view) : TViewPlus(view) {}
     void FinishInitialize(TCarbonEvent&) override {
-        seen = GetView().GetTitle().GetUTF8CString() + " " + std::to_string(GetValue()) + " " + std::to_string(int(Frame().width));
+        seen = GetView().GetTitle().GetUTF8CString() + " " + std::to_string(GetValue()) + " " +
+               std::to_string(int(Frame().width));
     }
-    void ApplyNibProperties() override { seen += " " + std::to_string(GetView()->GetIntegerProperty(FourCC("CLIC")).value_or(0)); }
+    void ApplyNibProperties() override {
+        seen += " " + std::to_string(GetView()->GetIntegerProperty(FourCC("CLIC")).value_or(0));
+    }
     std::string seen;
 };
 
@@ -41,7 +44,8 @@ TEST_F(Windows, ALayoutSetsValuesBeforeAViewInitialisesAndAnchorsHoldItInPlace) 
     EXPECT_EQ(TWindow::FromWindowRef(window.get()), nullptr);
     EXPECT_EQ(made.GetTitle(), "Please enter a number.");
     EXPECT_EQ(made.GetMaximumSize(), (Size{400, 900}));
-    const CHIView probe = object.FindSubview(MakeViewID("Prob", 7)), wide = object.FindSubview(MakeViewID("Wide"));
+    const CHIView probe = object.FindSubview(MakeViewID("Prob", 7)),
+                  wide = object.FindSubview(MakeViewID("Wide"));
     EXPECT_EQ(Probe::FromHIView(probe)->seen, "skin 250 50 2");
     EXPECT_EQ(wide.GetNextView(), probe);
 
@@ -74,7 +78,8 @@ TEST_F(Windows, ALayoutsFaultsAreNamed) {
              {R"(<view class="Nobody"/>)", "Nobody"},
              {R"(<group>)", "line 1"}}) {
         const std::string xml = "<layout><window name='W' size='9,9'>" + view + "</window></layout>";
-        EXPECT_THAT([&] { Layout::Parse(xml).CreateWindow("W"); }, testing::ThrowsMessage<LayoutError>(testing::HasSubstr(complaint)));
+        EXPECT_THAT([&] { Layout::Parse(xml).CreateWindow("W"); },
+                    testing::ThrowsMessage<LayoutError>(testing::HasSubstr(complaint)));
     }
     EXPECT_EQ(TWindow().CreateFromNib("W", "no such layout"), kErrLayoutNotFound);
     EXPECT_EQ(Window::GetAll().size(), 1u);
@@ -87,13 +92,14 @@ TEST_F(Windows, AModalWindowBlocksItsParentAndRestsTheMenus) {
     sheet.AttachWindowRef(Window::Create(WindowClass::kSheet, {100, 100}));
     EXPECT_EQ(FindSheetOfWindow(window.get()), nullptr);
     user::Do({[&] { sheet.GetWindowRef()->RunModalLoop(); },
-              [&] { EXPECT_EQ(FindSheetOfWindow(window.get()), sheet.GetWindowRef()); },
-              user::Press(*button), user::Release(), user::Key('d', kCommandKey), [&] { sheet.Close(); }});
+              [&] { EXPECT_EQ(FindSheetOfWindow(window.get()), sheet.GetWindowRef()); }, user::Press(*button),
+              user::Release(), user::Key('d', kCommandKey), [&] { sheet.Close(); }});
     EXPECT_FALSE(GetMenuBar().GetItem(1).isEnabled);
     EXPECT_EQ(log, "");
 
     // A loop alone blocks nothing.
-    user::Do({[&] { window->RunModalLoop(); }, user::Press(*button), user::Release(), [&] { window->QuitModalLoop(); }});
+    user::Do({[&] { window->RunModalLoop(); }, user::Press(*button), user::Release(),
+              [&] { window->QuitModalLoop(); }});
     EXPECT_EQ(log, "Push ");
 }
 
@@ -117,7 +123,8 @@ TEST_F(Windows, TheSaverKeepsPlaceSizeAndVisibility) {
     EXPECT_EQ(GetAppPreference("Test position"), PropertyValue("{40, 90}"));
     EXPECT_FALSE(reopen()->IsVisible());
 
-    for (const auto& [position, size, bounds] : std::initializer_list<std::tuple<const char*, const char*, Rect>>{
+    for (const auto& [position, size, bounds] :
+         std::initializer_list<std::tuple<const char*, const char*, Rect>>{
              {"{40, 90}", "{320, 240}", {40, 90, 320, 240}},
              {"{120,\t 300}", "{9, 9000}", {120, 300, 200, 400}},
              {"{120; 300}", "{-5, 300}", {0, 40, 300, 200}},
