@@ -3,6 +3,7 @@
 #include "conversion/EncoderComponent.h"
 #include "import/SourceOpening.h"
 #include "media/sources/Probes.h"
+#include "support/OwnAudioDecoders.h"
 #include "support/Tools.h"
 
 #include <sys/resource.h>

@@ -104,13 +104,13 @@ OSStatus ExportComponent::Set(OSType property, const KavelMetadataInfo& value) {
 std::optional<int32_t> ExportComponent::QTGetComponentProperty(OSType property) {
     switch (property) {
         case kKavelTakesMPEG:
+        case kKavelDecoderHelpers:
         case kKavelImplicitSBR:
             return 1;
         case kKavelMPEG2Decoder:  // the program's own choices are as good as ours
         case kKavelMPEG4Decoder:
         case kKavelH264Decoder:
         case kKavelVC1Decoder:
-        case kKavelDecoderHelpers:
             return 0;
         default:
             return std::nullopt;

@@ -1,6 +1,7 @@
 #include "conversion/ConversionRun.h"
 #include "conversion/SourceAdder.h"
 #include "platform/base/MainLoop.h"
+#include "support/OwnAudioDecoders.h"
 #include "support/Tools.h"
 
 #include <gtest/gtest.h>

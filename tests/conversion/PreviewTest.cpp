@@ -1,3 +1,4 @@
+#include "conversion/PreviewFrames.h"
 #include "conversion/PreviewGenerator.h"
 #include "conversion/SourceAdder.h"
 #include "import/FramePictures.h"
@@ -69,4 +70,36 @@ TEST(Preview, TheWayFromTheKeyFrameHasABound) {
     RunFFmpeg("-f lavfi -i color=white:s=16x16:r=100:d=100 -c:v libx264 -preset ultrafast -g 99999 " +
               (folder / "long.mp4"));
     EXPECT_LT(FindPosterTime(folder / "long.mp4", 99), 90);
+}
+
+TEST(Preview, MPEGSourcesGiveABrightPictureNearTheTime) {
+    // Black for two seconds, then red.
+    const struct {
+        const char* coding;
+        double seconds, earliest, latest;
+        bool isBright;
+    } kCases[] = {
+        {"-c:v mpeg2video -bf 2 -g 12 -f vob", 3.3, 3.28, 3.4, true},
+        {"-c:v mpeg2video -bf 2 -g 12 -flags +ildct -f mpegts", 1.7, 2, 2.1, true},
+        {"-c:v mpeg4 -bf 2 -g 12 -f mpegts", 99, 5.48, 5.6, true},
+        {"-c:v libx264 -x264-params keyint=15:b-adapt=0:scenecut=0 -f mpegts", 2.7, 2.68, 2.8, true},
+        {"-c:v libx264 -x264-params keyint=100:scenecut=0 -f mpegts", 3, 4, 4, true},
+        {"-c:v libx264 -x264-params keyint=infinite:scenecut=0 -f mpegts", 3, 0, 0, false},
+    };
+    const ScratchFolder folder;
+    for (const auto& test : kCases) {
+        SCOPED_TRACE(test.coding);
+        const std::string path = folder / ("clip" + std::to_string(&test - kCases));
+        RunFFmpeg("-f lavfi -i color=black:s=128x96:r=25:d=6 -vf " + Quoted("drawbox=c=0xFF8080:t=fill:enable='gte(t,2)',setdar=16/9") +
+                  " " + test.coding + " " + path);
+        const TFSSpec source(path);
+        const PreviewFrame frame = MakeMPEGPreviewFrame(source, AnalyzeMPEGStreams(source, 0).info, {}, test.seconds);
+        ASSERT_TRUE(frame.picture);
+        EXPECT_GE(double(frame.time) / 90'000, test.earliest);
+        EXPECT_LE(double(frame.time) / 90'000, test.latest);
+        EXPECT_EQ(frame.picture.image.GetWidth(), 171);
+        const uint8_t* pixel = frame.picture.image.GetRow(50);  // blue, green, red
+        EXPECT_NEAR(pixel[2], test.isBright ? 255 : 0, 4);
+        EXPECT_NEAR(pixel[0], test.isBright ? 128 : 0, 4);
+    }
 }

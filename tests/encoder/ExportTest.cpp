@@ -5,6 +5,7 @@
 #include "media/BasicMovieInfo.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "support/NumberedClip.h"
+#include "support/OwnAudioDecoders.h"
 
 #include <sys/resource.h>
 

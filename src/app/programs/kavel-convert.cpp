@@ -1,4 +1,6 @@
 // Converts movies in a terminal, with the same parts that the window uses.
+#include "Lib/AV/audio/decode/ACMP2Decoder.h"
+#include "Lib/AV/codecs/audio/ACA52Decoder.h"
 #include "conversion/ConversionRun.h"
 #include "conversion/SourceAdder.h"
 #include "conversion/SourceDescriptions.h"
@@ -385,6 +387,9 @@ int Main(const Options& options) {
     if (options.help) return PrintHelp(), kAllConverted;
     if (options.listPresets) return ListPresets(), kAllConverted;
     const int32_t preset = options.preset.IsEmpty() ? 0 : FindPreset(options.preset);
+
+    av::RegisterMPEGAudioDecoderComponent();
+    av::RegisterAC3DecoderComponent();
 
     std::vector<TFSSpec> files;
     for (const std::string& path : options.files) {

@@ -74,7 +74,7 @@ public:
     /// Play goes on where it was when other streams are chosen.
     AVPIDInterface& GetPIDInterface();
     AVContainerKind GetContainerKind() const { return containerKind_; }
-    void SetContainerKind(AVContainerKind kind);
+    void SetContainerKind(AVContainerKind kind) override;
     /// The program whose map chooses the streams from the next ApplyStreams on: -1 the first. With 0, as at
     /// first, the host's choice stands.
     void SetStreamSelector(int32_t program) { streamSelector_ = program; }

@@ -19,6 +19,7 @@ public:
     void FeedPackets(std::span<const uint8_t> packets, bool isReverse) override {
         demux_.Feed(packets, isReverse);
     }
+    void ResetSections() override { demux_.BroadcastEvent2(); }
 
 private:
     TSDemux demux_;

@@ -27,6 +27,8 @@ PMTView::PMTView(std::span<const uint8_t> section) {
     constexpr size_t kLongHeader = 8, kCRC = 4;
     if (section.size() < kLongHeader + 4) return;
     programNumber = GetBE16(&section[3]);
+    sectionNumber = section[6];
+    lastSectionNumber = section[7];
     // What section_length counts, without the CRC at its end.
     size_t end = std::min<size_t>((GetBE16(&section[1]) & 0xFFF) + 3u, section.size());
     end -= std::min(end, kCRC);
@@ -48,6 +50,20 @@ PMTView::PMTView(std::span<const uint8_t> section) {
 
 bool PMTView::IsHDMV() const {
     return GetFormatIdentifier(programDescriptors) == FourCC("HDMV");
+}
+
+bool PMTView::IsAudio(const Stream& stream) const {
+    const uint8_t type = stream.streamType;
+    if (type == 0x03 || type == 0x04 || type == 0x0F || type == 0x11) return true;
+    if (IsHDMV() && ((type >= 0x80 && type <= 0x88) || type == 0xA1 || type == 0xA2)) return true;
+    if (type != 0x06 && type != 0x80 && type != 0x81 && type != 0x87) return false;
+    return std::ranges::any_of(stream.descriptors, [type](const DescriptorView& descriptor) {
+        constexpr uint8_t kAudioTags[] = {0x6A, 0x7A, 0x7B, 0x81};  // AC-3, E-AC-3, DTS, ATSC's AC-3
+        constexpr OSType kAudioFormats[] = {FourCC("AC-3"), FourCC("BSSD"), FourCC("DRA1"), FourCC("DTS1"), FourCC("DTS2"), FourCC("DTS3")};
+        const uint32_t format = GetFormatIdentifier({&descriptor, 1});
+        return std::ranges::count(kAudioTags, descriptor.tag) || std::ranges::count(kAudioFormats, format) ||
+               (format == FourCC("HDMV") && type == 0x80);
+    });
 }
 
 static int32_t KeyFromStreamType(uint8_t type, bool hdmv) {

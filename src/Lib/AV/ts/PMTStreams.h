@@ -25,6 +25,7 @@ struct PMTView {
         std::vector<DescriptorView> descriptors;
     };
     uint16_t programNumber = 0;
+    uint8_t sectionNumber = 0, lastSectionNumber = 0;
     uint16_t pcrPID = 0;
     std::vector<DescriptorView> programDescriptors;
     std::vector<Stream> streams;
@@ -33,6 +34,8 @@ struct PMTView {
     /// as the bytes.
     explicit PMTView(std::span<const uint8_t> section);
     bool IsHDMV() const;
+    /// Of one of this program's streams.
+    bool IsAudio(const Stream& stream) const;
 };
 
 /// One entry for each stream of the section, in its order. With the fallback a program without video takes

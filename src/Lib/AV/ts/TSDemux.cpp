@@ -9,16 +9,26 @@ void TSDemux::SetOwner(TSDemuxOwner* owner) {
     owner_ = owner;
 }
 
-bool TSDemux::AddConsumer(TSDemuxConsumer& consumer, int pid) {
+int TSDemux::SignalOwner() const {
+    TSDemuxOwner* const owner = owner_;
+    return owner ? owner->OnSignal(1) : 0;
+}
+
+void TSDemux::Broadcast(const std::function<void(TSDemuxConsumer&)>& tell) {
+    const StLXLock lock(mutex_);
+    for (const Registration& each : std::vector(registrations_)) tell(*each.consumer);
+}
+
+bool TSDemux::AddConsumer(TSDemuxConsumer& consumer, int pid, uint8_t tag, bool notifyOwner) {
     constexpr int kLastPID = 0x1FFF;
     if (pid != kEveryPID && (pid < 0 || pid > kLastPID)) return false;
     const StLXLock lock(mutex_);
     registrations_.push_back({&consumer, pid});
-    if (owner_) owner_->OnPIDAdded(pid);
+    if (owner_ && notifyOwner) GetOwner()->OnPIDAdded(pid, tag);
     return true;
 }
 
-void TSDemux::RemoveConsumer(TSDemuxConsumer& consumer, int pid) {
+void TSDemux::RemoveConsumer(TSDemuxConsumer& consumer, int pid, bool notifyOwner) {
     const StLXLock lock(mutex_);
     std::vector<int> removed;
     std::erase_if(registrations_, [&](const Registration& each) {
@@ -27,7 +37,7 @@ void TSDemux::RemoveConsumer(TSDemuxConsumer& consumer, int pid) {
         return true;
     });
     for (int each : removed) {
-        if (owner_) owner_->OnPIDRemoved(each);
+        if (owner_ && notifyOwner) GetOwner()->OnPIDRemoved(each);
     }
 }
 
@@ -50,7 +60,7 @@ int TSDemux::Feed(std::span<const uint8_t> packets, int argument) {
     for (; packets.size() >= kTSPacketSize; packets = packets.subspan(kTSPacketSize)) {
         const TSPacketRef packet{packets.data()};
         const int pid = packet.GetPID();
-        if (owner_ && !owner_->AcceptsPID(pid)) continue;
+        if (owner_ && !GetOwner()->AcceptsPID(pid)) continue;
         for (const Registration& each : registrations_) {
             if (each.pid != pid && each.pid != kEveryPID) continue;
             auto batch = std::find_if(batches.begin(), batches.end(),

@@ -14,6 +14,8 @@ namespace {
 
 constexpr uint8_t kIPNotifications = 0x4C, kTimeTable = 0x70, kTimeOffsetTable = 0x73, kProgramNames = 0xC1,
                   kCableNetwork = 0xC2, kCableChannels = 0xC4, kRecording = 0xFE;
+constexpr uint8_t kFirstEventTable = 0x4E, kLastEventTable = 0x6F;
+constexpr int kEventPID = 0x12;
 constexpr size_t kShortHeader = 3, kLongHeader = 8, kCRC = 4;
 
 std::span<const uint8_t> From(std::span<const uint8_t> bytes, size_t start) {
@@ -75,9 +77,12 @@ TSSection::TSSection(std::span<const uint8_t> bytes, int pid, uint32_t contextFl
         lastNumber_ = uint8_t(in.GetByte());
     }
     const std::span<const uint8_t> whole(bytes_);
-    body_ =
+    const std::span<const uint8_t> body =
         From(kind.hasCRC ? WithoutCRC(whole) : whole.first(std::min(whole.size(), kShortHeader + length_)),
              hasLongHeader_ ? kLongHeader : kShortHeader);
+    bodyOffset_ = size_t(body.data() - whole.data());
+    bodySize_ = body.size();
+    if (pid_ == kUnknownPID && tableID_ >= kFirstEventTable && tableID_ <= kLastEventTable) pid_ = kEventPID;
 }
 
 bool TSSection::IsSameTableAndVersion(const TSSection& other) const {
@@ -119,7 +124,7 @@ TSDebugEntry TSSection::Describe() const {
         number("section_number", number_);
         number("last_section_number", lastNumber_);
     }
-    FieldReader in(body_, entry, contextFlags_);
+    FieldReader in(GetBody(), entry, contextFlags_);
     if (const SectionKind kind = GetSectionKind(tableID_); kind.describe) kind.describe(in);
     return entry;
 }
@@ -142,7 +147,8 @@ std::vector<uint8_t> WritePMT(const PMTView& pmt, uint8_t version, bool isCurren
         out.BE16(0xF000 | uint32_t(bytes.size())).Bytes(bytes);
     };
     ByteWriter body;
-    body.BE16(pmt.programNumber).U8(0xC0u | version << 1 | isCurrent).BE16(0);  // the only section
+    body.BE16(pmt.programNumber).U8(0xC0u | version << 1 | isCurrent);
+    body.U8(pmt.sectionNumber).U8(pmt.lastSectionNumber);
     body.BE16(0xE000 | pmt.pcrPID);
     withLength(body, loop(pmt.programDescriptors));
     for (const PMTView::Stream& stream : pmt.streams) {

@@ -10,15 +10,19 @@ namespace av {
 /// The CRC is the collector's business.
 class TSSection {
 public:
-    explicit TSSection(std::span<const uint8_t> bytes, int pid = -2, uint32_t contextFlags = 0);
+    static constexpr int kUnknownPID = -2;
+
+    /// Without a PID an event table has the one that DVB gives it.
+    explicit TSSection(std::span<const uint8_t> bytes, int pid = kUnknownPID, uint32_t contextFlags = 0);
 
     std::span<const uint8_t> GetBytes() const { return bytes_; }
     uint8_t GetTableID() const { return tableID_; }
     int GetPID() const { return pid_; }
+    void SetPID(int pid) { pid_ = pid; }
     uint16_t GetID() const { return id_; }  // table_id_extension; 0 for tables without the long header
     uint8_t GetVersion() const { return version_; }
     /// What stands between the header and the CRC.
-    std::span<const uint8_t> GetBody() const { return body_; }
+    std::span<const uint8_t> GetBody() const { return GetBytes().subspan(bodyOffset_, bodySize_); }
 
     /// Same for all sections that are the same piece of the same table, whatever its version.
     uint64_t GetKey() const { return key_; }
@@ -36,7 +40,7 @@ private:
     std::vector<uint8_t> bytes_;
     int pid_;
     uint32_t contextFlags_;
-    std::span<const uint8_t> body_;
+    size_t bodyOffset_ = 0, bodySize_ = 0;
     uint8_t tableID_ = 0, version_ = 0, currentNext_ = 0, number_ = 0, lastNumber_ = 0;
     bool hasSyntax_ = false, hasLongHeader_ = false;
     uint16_t length_ = 0, id_ = 0;

@@ -47,17 +47,19 @@ Samples DecodeAll(Decoder& decoder, std::span<const Bytes> frames, bool isFloat 
     return ToFloats(all, isFloat);
 }
 
-/// Measured over a fifth of a second that begins a fifth in.
-void ExpectGains(const Samples& samples, const Gains& gains, int rate = 48000) {
+/// Over a fifth of a second that begins a fifth in.
+double MeasureGain(const Samples& samples, size_t channels, size_t channel, size_t tone, int rate) {
     const size_t length = size_t(rate) / 5;
-    ASSERT_GE(samples.size(), 2 * length * gains.size());
+    std::complex<double> sum;
+    for (size_t i = length; i < 2 * length; ++i)
+        sum += std::polar(1.0, 2 * std::numbers::pi * kTones[tone] * double(i) / rate) * double(samples.at(i * channels + channel));
+    return 2 * std::abs(sum) / double(length) / kLevel;
+}
+
+void ExpectGains(const Samples& samples, const Gains& gains, int rate = 48000) {
     for (size_t channel = 0; channel < gains.size(); ++channel) {
         for (size_t tone = 0; tone < gains[channel].size(); ++tone) {
-            std::complex<double> sum;
-            for (size_t i = length; i < 2 * length; ++i)
-                sum += std::polar(1.0, 2 * std::numbers::pi * kTones[tone] * double(i) / rate) *
-                       double(samples[i * gains.size() + channel]);
-            EXPECT_NEAR(2 * std::abs(sum) / double(length) / kLevel, gains[channel][tone], 0.025)
+            EXPECT_NEAR(MeasureGain(samples, gains.size(), channel, tone, rate), gains[channel][tone], 0.025)
                 << "tone " << tone << " in channel " << channel;
         }
     }
@@ -234,8 +236,9 @@ TEST_F(AudioDecoders, EAC3BecomesAC3OfTheSameLength) {
 TEST_F(AudioDecoders, DTSPutsEachToneWhereItBelongs) {
     DTSDecoderContext context;
     std::vector<Bytes> frames = EncodeTones(path, "5.1(side)", 6, "-f dts");
-    constexpr double kLFE = 0.25 * 0.4;  // ffmpeg's encoder writes this channel 8 dB too low
-    const Gains kSurround = {{1, 0, 0.875, kLFE, 0.625, 0}, {0, 1, 0.875, kLFE, 0, 0.625}};
+    // ffmpeg's encoder doesn't keep this channel's level.
+    const double lfe = 0.25 * MeasureGain(ToFloats(FFmpegBytes("-i " + Quoted(path) + " -f f32le")), 6, 3, 3, 48000);
+    const Gains kSurround = {{1, 0, 0.875, lfe, 0.625, 0}, {0, 1, 0.875, lfe, 0, 0.625}};
     ExpectGains(DecodeAll(context, frames), kSurround);
     for (Bytes& frame : frames) frame[10] |= 0x50;  // announces an extension to 96 kHz
     ExpectGains(DecodeAll(context, frames, false), kSurround);

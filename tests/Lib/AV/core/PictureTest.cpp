@@ -58,7 +58,7 @@ double GetLumaPSNR(const Frame& original, Luma luma) {
 }
 
 TEST(AVWeaveBase, ComesNearerToTheOriginalThanWeavingOrDoublingLines) {
-    const std::string source = "testsrc2=size=320x240:rate=50:duration=0.12";
+    const std::string source = "testsrc2=size=320x240:rate=50:duration=0.12,noise=c0s=12";  // the grain stands still
     for (const bool isPlanar : {false, true}) {
         const std::vector<Frame> originals = MakeFrames(source, isPlanar);
         for (const bool topFirst : {true, false}) {
@@ -107,22 +107,22 @@ TEST(AVWeaveBase, VectorCodeEqualsPlainCodeAtAnySize) {
 TEST(CQT422ToARGBConverter, ScalesTheVisibleAreaOnly) {
     // Red over blue, inside a green border.
     Bytes packed = FFmpegBytes(
-        "-f lavfi -i color=blue:64x32,drawbox=h=16:c=red:t=fill,pad=96:48:6:10:lime -frames:v 1 -pix_fmt "
+        "-f lavfi -i color=blue:64x32,format=yuv422p,drawbox=h=16:c=red:t=fill,pad=96:48:6:10:lime -frames:v 1 -pix_fmt "
         "uyvy422 -f rawvideo");
     MDPlaneLayout source, destination;
     source.format = kMDFormatPacked422;
     source.width = 96, source.height = 48, source.pelAspectRatio = 0.75;
     source.cropLeft = 7, source.cropRight = 25, source.cropTop = 10, source.cropBottom = 6;
     source.planes[0] = packed.data();
-    Bytes pixels(24 * 20 * 4);
-    destination.rowLength = 24;
+    Bytes pixels(26 * 20 * 4);
+    destination.rowLength = 26;
     destination.planes[0] = pixels.data();
     CQT422ToARGBConverter converter(20, 20);
     EXPECT_EQ(converter.Convert(source, destination), 0);
     destination.format = kMDFormatXRGB32;
     EXPECT_DOUBLE_EQ(converter.Convert(source, destination), 0.375);
     const std::pair<size_t, Bytes> kCorners[] = {
-        {0, {255, 255, 0, 0}}, {19, {255, 255, 0, 0}}, {19 * 24 + 19, {255, 0, 0, 255}}, {20, {0, 0, 0, 0}}};
+        {0, {255, 255, 0, 0}}, {19, {255, 255, 0, 0}}, {19 * 26 + 19, {255, 0, 0, 255}}, {20, {0, 0, 0, 0}}};
     for (const auto& [pixel, argb] : kCorners)
         for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(pixels[pixel * 4 + i], argb[i], 4) << pixel;
 }

@@ -242,6 +242,28 @@ TEST(MDPackedOutput, KeepsFieldsApart) {
     }
 }
 
+TEST(MDFrameSlot, BlendsConvertedPicturesByTheKindOfTheirSize) {
+    const CodedFrames small = MakeInterlacedClip("176x144"), large = MakeInterlacedClip("736x64");
+    const std::tuple<const CodedFrames&, MDOutputMode, bool> kCases[] = {
+        {small, {5, 4}, false}, {small, {2, 1}, false}, {small, {3, 1}, true}, {large, {1, 4}, true}, {large, {3, 5}, false}};
+    for (const auto& [frames, mode, isBlended] : kCases) {
+        const Bytes converted = DecodeFrames(frames, {.outputFormat = kMDFormatPlanar420, .outputMode = mode}).at(0).bytes;
+        EXPECT_EQ(converted != DecodeFrames(frames).at(0).bytes, isBlended) << mode.smallKind << ", " << mode.largeKind;
+    }
+}
+
+TEST(MDFrameSlot, LosesOnlyThePictureWhosePlanesAreRefused) {
+    struct Stingy : PictureCollector {
+        void* AllocatePlaneMemory(int32_t width, int32_t height, size_t bytes) override {
+            return requests++ == 2 ? nullptr : PictureCollector::AllocatePlaneMemory(width, height, bytes);
+        }
+        int requests = 0;
+    } emitter;
+    CodedFrameSource source(MakeInterlacedClip("176x144"));
+    MDProcessor(source, emitter, {.outputFormat = kMDFormatPlanar420}).Decode(false);
+    EXPECT_EQ(std::ranges::count_if(emitter.pictures, &ShownPicture::IsDecoded), 7);
+}
+
 TEST(MDPackedOutput, AtHalfTheSizeShowsTheTopField) {
     const CodedFrames frames = MakeInterlacedClip("176x144");
     const std::vector<ShownPicture> decoded = DecodeFrames(frames);

@@ -133,6 +133,13 @@ TEST(Sections, ProgramMapsAreWrittenAsOthersDo) {
     const Bytes section = DVBSections::Take(dvbpsi_pmt_sections_generate(library.Get(), pmt));
     dvbpsi_pmt_delete(pmt);
     EXPECT_EQ(WritePMT(PMTView(section), 17), section);
+    PMTView view(section);
+    EXPECT_FALSE(view.IsAudio(view.streams[0]));
+    EXPECT_TRUE(view.IsAudio(view.streams[1]));
+    view.programDescriptors.clear();
+    EXPECT_FALSE(view.IsAudio(view.streams[1]));
+    view.sectionNumber = 1, view.lastSectionNumber = 2;
+    EXPECT_EQ(PMTView(WritePMT(view, 17)).lastSectionNumber, 2);
     EXPECT_THAT(Describe(section), HasSubstr("elementary_PID 5102"));
 }
 
@@ -230,6 +237,15 @@ TEST(Sections, AnyBytesAreTaken) {
     }
 }
 
+TEST(TSSection, ACopyOwnsItsBody) {
+    std::optional<TSSection> events(Bytes{0x4E, 0xB0, 11, 0, 1, 0xC1, 0, 0, 7, 8, 0, 0, 0, 0});
+    const TSSection copy = *events;
+    events.reset();
+    EXPECT_EQ(copy.GetBody().data(), &copy.GetBytes()[8]);
+    EXPECT_EQ(copy.GetBody().size(), 2u);
+    EXPECT_EQ(copy.GetPID(), 18);
+}
+
 TEST(TSDemux, HandsPacketsToThoseWhoAsked) {
     struct Consumer : TSDemuxConsumer {
         std::vector<int> pids;
@@ -237,6 +253,8 @@ TEST(TSDemux, HandsPacketsToThoseWhoAsked) {
             for (const TSPacketRef& packet : packets) pids.push_back(packet.GetPID());
             return argument;
         }
+        void OnEvent2() override { ++events; }
+        int events = 0;
     } one, all;
     struct Owner : TSDemuxOwner {
         bool AcceptsPID(int pid) override { return pid != 0x11; }
@@ -253,6 +271,8 @@ TEST(TSDemux, HandsPacketsToThoseWhoAsked) {
     EXPECT_EQ(demux.Feed(packets, 5), 5);
     EXPECT_EQ(one.pids, (std::vector<int>{0x12}));
     EXPECT_EQ(all.pids, (std::vector<int>{0x10, 0x12, 0x13}));
+    demux.BroadcastEvent2();
+    EXPECT_EQ(std::pair(one.events, all.events), std::pair(1, 2));
     demux.RemoveConsumer(all);
     EXPECT_EQ(demux.GetPIDs(), (std::vector<int>{0x12}));
 }

@@ -1,5 +1,6 @@
 #include "Lib/AV/codecs/encoders/CICMH264Encoder.h"
 
+#include "Lib/AV/codecs/library/PlatformDecoder.h"
 #include "core/MediaTime.h"
 
 #include <cmath>
@@ -45,8 +46,7 @@ void CICMH264Encoder::Encode(const CodecPicturePlanes& picture) {
     platform::VideoFrame frame =
         platform::VideoFrame::Allocate(platform::PixelFormat::YUV420P, width, height);
     if (!frame) ThrowLException(kErrNoMemory);
-    const PicturePlanes planes = {frame.planes[0],   frame.planes[1],   frame.planes[2],
-                                  frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
+    const PicturePlanes planes = GetPlanes420(frame);
     if (IsInputPacked())
         Convert2vuyToPlanar420(picture.y, planes, width, height, picture.yRowBytes);
     else

@@ -65,8 +65,7 @@ std::optional<DecodedPicture> PlatformDecoder::TakePicture() {
     if (!frame) return {};
     shown_ = frame;
     return DecodedPicture{
-        .planes = {frame.planes[0], frame.planes[1], frame.planes[2], frame.rowBytes[0], frame.rowBytes[1],
-                   frame.rowBytes[2]},
+        .planes = GetPlanes420(frame),
         .width = frame.width,
         .height = frame.height,
         .fields = {frame.interlaced, frame.topFieldFirst, frame.repeatFields},

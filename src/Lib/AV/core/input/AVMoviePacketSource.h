@@ -24,6 +24,8 @@ public:
     virtual void OnStreamsChanged() {}
     /// The host chose them, while frames of the old ones were already on their way.
     virtual void OnStreamsChosen() {}
+    /// The input turns out to be of another kind; the readers change over at their next step.
+    virtual void SetContainerKind(AVContainerKind) {}
     virtual void OnContainerChanged(AVContainerKind) {}
     virtual void SetRecordingTime(int64_t) {}
 

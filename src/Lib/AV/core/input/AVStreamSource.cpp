@@ -4,6 +4,7 @@
 #include "Lib/AV/core/host/AVChunks.h"
 #include "Lib/AV/core/input/AVMoviePacketSourcePS.h"
 #include "Lib/AV/core/input/AVMoviePacketSourceTS.h"
+#include "Lib/AV/core/dvbh/AVMoviePacketSourceDVBH.h"
 
 namespace av {
 namespace {
@@ -16,6 +17,8 @@ std::shared_ptr<AVMoviePacketSource> MakePacketSource(const AVStreamOpenParams& 
             return std::make_shared<AVMoviePacketSourceTS>(params, container, kinds);
         case kContainerProgramStream:
             return std::make_shared<AVMoviePacketSourcePS>(*params.dataSource, params.player, kinds);
+        case kContainerDVBH:
+            return std::make_shared<AVMoviePacketSourceDVBH>(params);
         default:
             return nullptr;
     }

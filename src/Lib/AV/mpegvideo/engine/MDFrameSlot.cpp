@@ -195,6 +195,9 @@ void MDFrameSlot::Convert(bool isProgressive) {
     if (!planes_ || !output_.planes[0]) return;
     output_.isCropValid = true;
     MDPlaneLayout destination = output_;
+    // A picture looks the same whether the slice kernels wrote it or it is converted here.
+    if (output_.format == kMDFormatPacked422 || (output_.format == kMDFormatPlanar420 && visible_.format == output_.format))
+        destination.outputMode.smallKind = output_.outputMode.BlendsWhileDecoding(output_.width, output_.height) ? 3 : 1;
     if (isProgressive || GetInfo().progressiveFrame) destination.outputMode = {};  // nothing to blend
     // Whole macroblocks, as the slice kernels write them; the crop in the output layout says what is seen.
     MDPlaneLayout source = visible_;

@@ -7,10 +7,6 @@ namespace av {
 
 namespace {
 
-bool IsBlendingKind(int32_t kind) {
-    return kind != 1 && kind != 2 && kind != 5;
-}
-
 /// The kernels write whole macroblocks; a caller may have asked for less.
 bool HoldsWindow(const MDPicturePlanes& planes, const MDPictureContext& context) {
     const int shift = planes.isHalfSize ? 1 : 0;
@@ -28,7 +24,7 @@ bool CanKernelsWrite(const MDPictureContext& context, bool isBlended) {
 void ChooseMode(MDPictureContext& context, const MDSequenceHeader& sequence, MDOutputMode outputMode) {
     const MDPicturePlanes& planes = context.planes;
     const int32_t kind = outputMode.KindFor(sequence.width, sequence.height);
-    const bool isBlended = !sequence.progressiveSequence && IsBlendingKind(kind) && !planes.isHalfSize;
+    const bool isBlended = !sequence.progressiveSequence && outputMode.BlendsWhileDecoding(sequence.width, sequence.height) && !planes.isHalfSize;
     if (!CanKernelsWrite(context, isBlended)) return;
 
     context.mode = planes.isHalfSize ? kMDPackedHalf : isBlended ? kMDPackedBlended : kMDPacked;

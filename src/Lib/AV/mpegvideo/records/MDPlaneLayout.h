@@ -48,6 +48,11 @@ struct MDOutputMode {
     int32_t& KindFor(int32_t width, int32_t height) {
         return width > 720 || height > 576 ? largeKind : smallKind;
     }
+    /// The rule for what the decoder writes. The converter has its own: any small kind but 1.
+    bool BlendsWhileDecoding(int32_t width, int32_t height) const {
+        const int32_t kind = MDOutputMode(*this).KindFor(width, height);
+        return kind != 1 && kind != 2 && kind != 5;
+    }
 };
 
 /// What the engine's caller decides about the output pictures.
