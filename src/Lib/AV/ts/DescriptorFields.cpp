@@ -502,9 +502,10 @@ void ServiceLocation(FieldReader& in) {
 }
 
 void Genre(FieldReader& in) {
+    constexpr size_t kMaxLength = 127;
     in.Skip(3);
     std::string genres;
-    for (uint32_t count = in.Get(5); count > 0 && in.BytesLeft() > 0; --count)
+    for (uint32_t count = in.Get(5); count > 0 && in.BytesLeft() > 0 && genres.size() < kMaxLength; --count)
         genres += (genres.empty() ? "" : " ") + GetGenreName(uint8_t(in.Get(8)));
     in.Show("genre", genres);
 }

@@ -68,6 +68,12 @@ std::string GetMP4DescriptorTagName(uint32_t tag) {
     return NameOr(kNames, std::size(kNames), tag - 1, tag);
 }
 
+std::string GetMP4CommandTagName(uint32_t tag) {
+    constexpr const char* kNames[] = {"ObjectDescrUpdateTag", "ObjectDescrRemoveTag", "ES_DescrUpdateTag", "ES_DescrRemoveTag",
+                                      "IPMP_DescrUpdateTag", "IPMP_DescrRemoveTag", "ES_DescrRemoveRefTag"};
+    return tag - 1 < std::size(kNames) ? kNames[tag - 1] : Hex(tag);
+}
+
 std::string GetMP4StreamTypeName(uint32_t type) {
     static constexpr const char* kNames[] = {"ObjectDescriptorStream",
                                              "ClockReferenceStream",
@@ -283,7 +289,8 @@ void DescribeObjectDescriptor(uint8_t tag, std::span<const uint8_t> body, TSDebu
 }
 
 void DescribeObjectDescriptorUpdate(std::span<const uint8_t> command, TSDebugEntry& entry) {
-    entry.AddField("tag", "ObjectDescrUpdateTag");
+    constexpr uint8_t kUpdateCommand = 1;
+    entry.AddField("tag", GetMP4CommandTagName(kUpdateCommand));
     entry.AddField("length", std::to_string(command.size()));
     Numbering numbering(entry);
     FieldReader in(command, entry);

@@ -1,5 +1,6 @@
 #include "Lib/AV/ts/SINames.h"
 
+#include "Lib/AV/ts/TSDebugEntry.h"
 #include "core/BitStream.h"
 #include "core/Errors.h"
 
@@ -519,7 +520,7 @@ std::string GetStreamKindName(uint32_t streamFormatKey) {
 
 std::string GetGenreName(uint8_t code) {
     const size_t index = size_t(code) - kFirstGenre;
-    return index < std::size(kGenres) ? kGenres[index] : Hex(code);
+    return index < std::size(kGenres) ? kGenres[index] : FormatTSValue(TSDebugKind::kHex, code);
 }
 
 std::string GetFECName(int code, DeliverySystemKind kind) {

@@ -126,7 +126,8 @@ void EIT(FieldReader& in) {
     in.Number("transport_stream_id", 16);
     in.Number("original_network_id", 16);
     in.Number("segment_last_section_number", 8);
-    in.Number("last_table_id", 8, Kind::kTableID);
+    const auto last = uint8_t(in.Get(8));
+    in.Show("last_table_id", GetSectionKind(last).describe == EIT ? GetTableIDName(last) : "??\?(" + FormatTSValue(Kind::kHex, last) + ")");
     while (in.BytesLeft() >= 12) {
         in.Part("Events", [&] {
             in.Number("event_id", 16);
@@ -275,8 +276,11 @@ void VirtualChannels(FieldReader& in, const char* name, bool isCable) {
     if (!in.Require(16)) return;
     in.Number("protocol_version", 8);
     const uint32_t channels = in.Get(8);
-    for (uint32_t i = 0; i < channels && in.BytesLeft() >= 32; ++i) {
+    constexpr size_t kRecordBits = 256;
+    // A terrestrial table's count is trusted: what is missing is shown as empty records.
+    for (uint32_t i = 0; i < channels && (!isCable || in.BitsLeft() >= kRecordBits); ++i) {
         in.Part(name, [&] {
+            in.Require(kRecordBits);
             ChannelName(in);
             in.Skip(4);
             in.Number("major_channel_number", 10);
@@ -429,7 +433,7 @@ void CableNetwork(FieldReader& in) {
     const uint32_t records = in.Get(8);
     in.Number("transmission_medium", 4);
     const uint32_t subtype = in.Number("table_subtype", 4);
-    for (uint32_t i = 0; i < records && in.BytesLeft() > 0; ++i) {
+    for (uint32_t i = 0; i < records; ++i) {
         if (subtype == kCarriers) {
             in.Part("CDS", [&] {
                 in.Require(40);

@@ -43,12 +43,16 @@ std::string FormatTSValue(TSDebugKind kind, uint64_t value) {
     switch (kind) {
         case TSDebugKind::kDecimal:
             return Format("%lld", seconds);
+        case TSDebugKind::kParenDecimal:
+            return Format("(%lld)", seconds);
         case TSDebugKind::kHex:
             return Format("0x%llX", number);
         case TSDebugKind::kTableID:
             return GetTableIDName(uint8_t(value));
         case TSDebugKind::kDescriptorTag:
             return GetDescriptorTagName(uint8_t(value));
+        case TSDebugKind::kDescriptorTagDVB:
+            return GetDescriptorTagName(uint8_t(value), false);
         case TSDebugKind::kStreamType:
             return GetStreamTypeDescription(uint8_t(value));
         case TSDebugKind::kLanguage:
@@ -114,13 +118,18 @@ void TSDebugEntry::AddField(std::string name, std::string value) {
     }
 }
 
-void TSDebugEntry::AddHexDump(std::span<const uint8_t> bytes) {
+void TSDebugEntry::AddHexDump(std::span<const uint8_t> bytes, size_t indent) {
     constexpr size_t kWidth = 16;
     for (; !bytes.empty(); bytes = bytes.subspan(std::min(kWidth, bytes.size()))) {
         const std::span<const uint8_t> line = bytes.first(std::min(kWidth, bytes.size()));
-        std::string text = FormatHexBytes(line);
-        text.resize(3 * kWidth + 1, ' ');
-        AddChild(text + FormatChars(line));
+        std::string text(indent, ' '), characters = FormatChars(line);
+        for (size_t i = 0; i < kWidth; ++i) {
+            constexpr size_t kGaps[] = {2, 4, 2, 8};  // behind every fourth byte
+            text += i < line.size() ? Format("%02X", line[i]) : "  ";
+            if (i % 4 == 3) text.append(kGaps[i / 4], ' ');
+        }
+        characters.resize(kWidth, ' ');
+        AddChild(text + characters);
     }
 }
 

@@ -11,9 +11,11 @@ namespace av {
 
 enum class TSDebugKind {
     kDecimal,
+    kParenDecimal,
     kHex,
     kTableID,
     kDescriptorTag,
+    kDescriptorTagDVB,  // without the names of ISO/IEC 13818-1
     kStreamType,
     kLanguage,     // three letters in the low 24 bits
     kTimeStamp,    // seconds in the program's global time base
@@ -43,7 +45,7 @@ public:
     TSDebugEntry& AddPart(std::string name);
     void AddField(std::string name, std::string value);
     /// Sixteen bytes a line, in hexadecimal and as characters.
-    void AddHexDump(std::span<const uint8_t> bytes);
+    void AddHexDump(std::span<const uint8_t> bytes, size_t indent = 0);
 
     /// One line for each entry, two blanks deeper for each level.
     std::string Print(int level = 0) const;

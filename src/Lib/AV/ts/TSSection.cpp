@@ -107,7 +107,7 @@ std::string TSSection::GetSummary() const {
 }
 
 TSDebugEntry TSSection::Describe() const {
-    TSDebugEntry entry(GetTableIDName(tableID_));
+    TSDebugEntry entry("table_id", GetTableIDName(tableID_));
     const auto number = [&](const char* name, int value) { entry.AddField(name, std::to_string(value)); };
     number("PID", pid_);
     number("section_syntax_indicator", hasSyntax_);

@@ -237,6 +237,19 @@ TEST(Sections, AnyBytesAreTaken) {
     }
 }
 
+TEST(TSSection, DumpsKeepTheirForm) {
+    const std::pair<Bytes, std::string> kCases[] = {
+        {{0x4E, 0xB0, 15, 0, 1, 0xC1, 0, 0, 0, 0, 0, 0, 0, 0x70, 0, 0, 0, 0}, "last_table_id ??\?(0x70)"},
+        {{0x4E, 0xB0, 0}, "table_id TID_EIT_ACT\n  PID 18"},
+        {{0xC8, 0xB0, 13, 0, 1, 0xC1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0}, "short_name\n    major_channel_number 0"},
+        {{0xC2, 0x30, 8, 0, 0, 1, 1, 0, 0, 0, 0}, "number_of_carriers 0"},
+    };
+    for (const auto& [section, text] : kCases) EXPECT_THAT(Describe(section), HasSubstr(text));
+    TSDebugEntry dump;
+    dump.AddHexDump(Bytes(21, 'A'), 1);
+    EXPECT_EQ(dump.GetChildren().at(1)->GetName(), " 41414141  41" + std::string(36, ' ') + "AAAAA" + std::string(11, ' '));
+}
+
 TEST(TSSection, ACopyOwnsItsBody) {
     std::optional<TSSection> events(Bytes{0x4E, 0xB0, 11, 0, 1, 0xC1, 0, 0, 7, 8, 0, 0, 0, 0});
     const TSSection copy = *events;
