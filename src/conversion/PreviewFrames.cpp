@@ -20,8 +20,6 @@ constexpr int kMaxWidth = 960, kMaxHeight = 960;
 
 constexpr platform::VideoDecoderOptions kSingleFrames = {.lowDelay = true};
 
-/// A picture so far behind its key frame is reached with the few frames that may be decoded.
-constexpr int64_t kMaxWayFromKeyFrame = kTicksPerSecond * 3 / 4;
 /// How far behind the wanted time a key frame is looked for.
 constexpr int64_t kMaxWayToKeyFrame = 20 * kTicksPerSecond;
 
@@ -42,69 +40,46 @@ bool IsReference(const MPSAccessUnit& unit) {
     return false;
 }
 
-/// Decodes an MPEG source's frames, and keeps the first bright one from a time on, else the last.
-class MPEGFrameGrabber {
-public:
-    MPEGFrameGrabber(const MPSVideoInfo& video, int64_t target) : video_(video), target_(target) {}
-
-    bool IsDone() const { return isDone_; }
-    /// With a key frame; what came before it is forgotten.
-    void Begin(const MPSAccessUnit& unit) {
-        av::CodecDescription description = {.codecKind = GetCodecKind(unit.codec),
-                                            .pictureFormat = av::kPicturePlanar420,
-                                            .width = unit.width,
-                                            .height = unit.height,
-                                            .inversePixelRatio = unit.pixelRatio > 0 ? float(1 / unit.pixelRatio) : 0,
-                                            .frameRate = float(unit.frameRate)};
-        inputs_.clear();
-        isDone_ = av::CodecInstanceOpen(codec_, description) != noErr;
-    }
-    void Decode(const MPSAccessUnit& unit) {
-        inputs_.push_back({{}, unit.time, unit.position});
-        if (unit.width > 0 && unit.height > 0 && unit.pixelRatio > 0)
-            shape_.displayAspect = unit.width / (unit.height * unit.pixelRatio);
-        Process(unit.bytes);
-    }
-    void Drain() {
-        while (!isDone_ && Process({})) continue;
-    }
-    PreviewFrame Finish() {
-        Drain();
-        if (!result_.picture) MakePicture();
-        return result_;
-    }
-
-private:
-    bool Process(std::span<const uint8_t> input) {
-        av::CodecPicturePlanes planes;
-        if (av::CodecInstanceProcessFrame(codec_, input, &planes) == 0) return false;
-        const av::CodecDescription& context = *av::CodecInstanceGetContext(codec_);
-        frame_ = platform::VideoFrame::Allocate(platform::PixelFormat::YUV420P, context.width, context.height);
-        if (!frame_) ThrowLException(kErrNoMemory);
-        CopyPlanar420(planes, av::GetPlanes420(frame_), frame_.width, frame_.height);
-        frame_.interlaced = context.fields.interlaced != 0;
-        if (video_.hasColorDescription) frame_.color.matrix = video_.matrixCoefficients;
-
-        const auto source = size_t(av::CodecInstanceGetPictureInput(codec_));
-        result_ = source < inputs_.size() ? inputs_[source] : inputs_.back();
-        constexpr int64_t kNear = kTicksPerSecond / 50;
-        if (result_.time == MPSAccessUnit::kNoTime || result_.time + kNear >= target_) MakePicture();
-        isDone_ = result_.picture && IsBrightPicture(result_.picture.image);
-        return true;
-    }
-    void MakePicture() {
-        if (frame_) result_.picture = CreateCGImageFromFrame(frame_, shape_, kMaxWidth, kMaxHeight);
-    }
-
-    const MPSVideoInfo& video_;
-    const int64_t target_;
-    av::CodecInstance codec_;
-    std::vector<PreviewFrame> inputs_;  // their times and positions
-    ReaderStream shape_;
-    platform::VideoFrame frame_;
-    PreviewFrame result_;
-    bool isDone_ = false;
+struct CodedFrame : MPSAccessUnit {
+    std::vector<uint8_t> copy;  // of its bytes
 };
+
+bool IsAtOrBehind(int64_t time, int64_t target) {
+    constexpr int64_t kNear = kTicksPerSecond / 50;
+    return time == MPSAccessUnit::kNoTime || time + kNear >= target;
+}
+
+/// A key frame and the few reference frames behind it: those around the target, else the next ones, else the
+/// last ones before it.
+std::vector<CodedFrame> ReadFramesAround(CMPSProvider& provider, int64_t target,
+                                         const IsCancelled& isCancelled) {
+    std::vector<CodedFrame> frames;
+    bool holdsTarget = false;
+    provider.SeekToTime(target);
+    while (!(holdsTarget && frames.size() == kMaxPictures) && !(isCancelled && isCancelled())) {
+        const MPSAccessUnit* unit = provider.ReadNextFrame();
+        if (!unit || (!frames.empty() && unit->time > target + kMaxWayToKeyFrame)) break;
+        if (unit->canStart && !holdsTarget) frames.clear();
+        if (frames.size() == kMaxPictures || !(frames.empty() ? unit->canStart : IsReference(*unit)))
+            continue;
+        frames.push_back({*unit, {unit->bytes.begin(), unit->bytes.end()}});
+        holdsTarget |= IsAtOrBehind(unit->time, target);
+    }
+    return frames;
+}
+
+TCGImage MakePicture(const av::CodecPicturePlanes& planes, const av::CodecDescription& context,
+                     const MPSVideoInfo& video, double pixelRatio) {
+    auto frame =
+        platform::VideoFrame::Allocate(platform::PixelFormat::YUV420P, context.width, context.height);
+    if (!frame) ThrowLException(kErrNoMemory);
+    CopyPlanar420(planes, av::GetPlanes420(frame), frame.width, frame.height);
+    frame.interlaced = context.fields.interlaced != 0;
+    if (video.hasColorDescription) frame.color.matrix = video.matrixCoefficients;
+    ReaderStream shape;
+    if (pixelRatio > 0) shape.displayAspect = frame.width / (frame.height * pixelRatio);
+    return CreateCGImageFromFrame(frame, shape, kMaxWidth, kMaxHeight);
+}
 
 }  // namespace
 
@@ -112,25 +87,41 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
                                   const CFileRangeList& ranges, double seconds,
                                   const IsCancelled& isCancelled) {
     CMPSProvider provider;
-    if (const OSStatus status = provider.OpenStream(source, info.video.codec, info.titleOrProgram, info.video.streamID, ranges))
+    if (const OSStatus status =
+            provider.OpenStream(source, info.video.codec, info.titleOrProgram, info.video.streamID, ranges))
         ThrowLException(status);
     const int64_t latest = std::max<int64_t>(0, info.duration - kTicksPerSecond / 2);
     const int64_t target = std::clamp<int64_t>(std::llround(seconds * kTicksPerSecond), 0, latest);
-    provider.SeekToTime(target);
+    const std::vector<CodedFrame> frames = ReadFramesAround(provider, target, isCancelled);
+    if (frames.empty()) return {};
 
-    MPEGFrameGrabber grabber(info.video, target);
-    bool awaitsKeyFrame = true;
-    for (int decoded = 0; decoded < kMaxPictures && !grabber.IsDone() && !(isCancelled && isCancelled());) {
-        const MPSAccessUnit* unit = provider.ReadNextFrame();
-        if (!unit || (decoded > 0 && unit->time > target + kMaxWayToKeyFrame)) break;
-        if (awaitsKeyFrame ? !unit->canStart : !IsReference(*unit)) continue;
-        if (awaitsKeyFrame) grabber.Begin(*unit);
-        grabber.Decode(*unit);
-        // From a key frame that lies too far back the next one is the shorter way; this one stays if none comes.
-        awaitsKeyFrame = ++decoded == 1 && unit->time != MPSAccessUnit::kNoTime && unit->time < target - kMaxWayFromKeyFrame;
-        if (awaitsKeyFrame) grabber.Drain();
+    av::CodecInstance codec;
+    const av::CodecDescription description = {.codecKind = GetCodecKind(info.video.codec),
+                                              .pictureFormat = av::kPicturePlanar420,
+                                              .width = frames[0].width,
+                                              .height = frames[0].height,
+                                              .frameRate = float(frames[0].frameRate)};
+    if (av::CodecInstanceOpen(codec, description) != noErr) return {};
+    PreviewFrame result;
+    for (size_t next = 0; !(isCancelled && isCancelled()); ++next) {
+        const bool isDrain = next >= frames.size();
+        av::CodecPicturePlanes planes;
+        if (av::CodecInstanceProcessFrame(codec, isDrain ? std::span<const uint8_t>() : frames[next].copy,
+                                          &planes) == 0) {
+            if (isDrain) break;
+            continue;
+        }
+        const CodedFrame& frame =
+            frames[std::min(size_t(av::CodecInstanceGetPictureInput(codec)), frames.size() - 1)];
+        // Of the pictures before the target one is enough, in case no other comes.
+        const bool isWanted = IsAtOrBehind(frame.time, target);
+        if (!isWanted && result.picture) continue;
+        if (TCGImage picture =
+                MakePicture(planes, *av::CodecInstanceGetContext(codec), info.video, frame.pixelRatio))
+            result = {picture, frame.time, frame.position};
+        if (isWanted && result.picture && IsBrightPicture(result.picture.image)) break;
     }
-    return grabber.Finish();
+    return result;
 }
 
 PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& info, int64_t time) {

@@ -90,10 +90,12 @@ TEST(Preview, MPEGSourcesGiveABrightPictureNearTheTime) {
     for (const auto& test : kCases) {
         SCOPED_TRACE(test.coding);
         const std::string path = folder / ("clip" + std::to_string(&test - kCases));
-        RunFFmpeg("-f lavfi -i color=black:s=128x96:r=25:d=6 -vf " + Quoted("drawbox=c=0xFF8080:t=fill:enable='gte(t,2)',setdar=16/9") +
-                  " " + test.coding + " " + path);
+        RunFFmpeg("-f lavfi -i color=black:s=128x96:r=25:d=6 -vf " +
+                  Quoted("drawbox=c=0xFF8080:t=fill:enable='gte(t,2)',setdar=16/9") + " " + test.coding +
+                  " " + path);
         const TFSSpec source(path);
-        const PreviewFrame frame = MakeMPEGPreviewFrame(source, AnalyzeMPEGStreams(source, 0).info, {}, test.seconds);
+        const PreviewFrame frame =
+            MakeMPEGPreviewFrame(source, AnalyzeMPEGStreams(source, 0).info, {}, test.seconds);
         ASSERT_TRUE(frame.picture);
         EXPECT_GE(double(frame.time) / 90'000, test.earliest);
         EXPECT_LE(double(frame.time) / 90'000, test.latest);

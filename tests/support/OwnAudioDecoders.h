@@ -4,4 +4,5 @@
 #include "Lib/AV/audio/decode/ACMP2Decoder.h"
 #include "Lib/AV/codecs/audio/ACA52Decoder.h"
 
-inline const bool kHasOwnAudioDecoders = av::RegisterAC3DecoderComponent() && av::RegisterMPEGAudioDecoderComponent();
+inline const bool kHasOwnAudioDecoders =
+    av::RegisterAC3DecoderComponent() && av::RegisterMPEGAudioDecoderComponent();

@@ -69,8 +69,9 @@ std::string GetMP4DescriptorTagName(uint32_t tag) {
 }
 
 std::string GetMP4CommandTagName(uint32_t tag) {
-    constexpr const char* kNames[] = {"ObjectDescrUpdateTag", "ObjectDescrRemoveTag", "ES_DescrUpdateTag", "ES_DescrRemoveTag",
-                                      "IPMP_DescrUpdateTag", "IPMP_DescrRemoveTag", "ES_DescrRemoveRefTag"};
+    constexpr const char* kNames[] = {"ObjectDescrUpdateTag", "ObjectDescrRemoveTag", "ES_DescrUpdateTag",
+                                      "ES_DescrRemoveTag",    "IPMP_DescrUpdateTag",  "IPMP_DescrRemoveTag",
+                                      "ES_DescrRemoveRefTag"};
     return tag - 1 < std::size(kNames) ? kNames[tag - 1] : Hex(tag);
 }
 

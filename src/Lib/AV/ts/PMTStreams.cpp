@@ -59,7 +59,8 @@ bool PMTView::IsAudio(const Stream& stream) const {
     if (type != 0x06 && type != 0x80 && type != 0x81 && type != 0x87) return false;
     return std::ranges::any_of(stream.descriptors, [type](const DescriptorView& descriptor) {
         constexpr uint8_t kAudioTags[] = {0x6A, 0x7A, 0x7B, 0x81};  // AC-3, E-AC-3, DTS, ATSC's AC-3
-        constexpr OSType kAudioFormats[] = {FourCC("AC-3"), FourCC("BSSD"), FourCC("DRA1"), FourCC("DTS1"), FourCC("DTS2"), FourCC("DTS3")};
+        constexpr OSType kAudioFormats[] = {FourCC("AC-3"), FourCC("BSSD"), FourCC("DRA1"),
+                                            FourCC("DTS1"), FourCC("DTS2"), FourCC("DTS3")};
         const uint32_t format = GetFormatIdentifier({&descriptor, 1});
         return std::ranges::count(kAudioTags, descriptor.tag) || std::ranges::count(kAudioFormats, format) ||
                (format == FourCC("HDMV") && type == 0x80);

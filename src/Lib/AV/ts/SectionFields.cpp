@@ -127,7 +127,9 @@ void EIT(FieldReader& in) {
     in.Number("original_network_id", 16);
     in.Number("segment_last_section_number", 8);
     const auto last = uint8_t(in.Get(8));
-    in.Show("last_table_id", GetSectionKind(last).describe == EIT ? GetTableIDName(last) : "??\?(" + FormatTSValue(Kind::kHex, last) + ")");
+    in.Show("last_table_id", GetSectionKind(last).describe == EIT
+                                 ? GetTableIDName(last)
+                                 : "??\?(" + FormatTSValue(Kind::kHex, last) + ")");
     while (in.BytesLeft() >= 12) {
         in.Part("Events", [&] {
             in.Number("event_id", 16);

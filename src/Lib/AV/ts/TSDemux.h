@@ -16,7 +16,8 @@ public:
     virtual ~TSDemuxConsumer() = default;
     /// All packets of one feed that are for this consumer, in their order; valid during the call.
     virtual int ConsumePackets(std::span<const TSPacketRef> packets, TSDemux& demux, int argument) = 0;
-    // What these mean is between the consumers and whoever broadcasts them. The player's 2 is a jump in the stream.
+    // What these mean is between the consumers and whoever broadcasts them. The player's 2 is a jump in the
+    // stream.
     virtual void OnEvent1() {}
     virtual void OnEvent2() {}
     virtual void OnEvent3(int, int) {}
@@ -53,7 +54,9 @@ public:
     // A consumer is called once for each of its PIDs.
     void BroadcastEvent1() { Broadcast(&TSDemuxConsumer::OnEvent1); }
     void BroadcastEvent2() { Broadcast(&TSDemuxConsumer::OnEvent2); }
-    void BroadcastEvent3(int a, int b) { Broadcast([=](TSDemuxConsumer& consumer) { consumer.OnEvent3(a, b); }); }
+    void BroadcastEvent3(int a, int b) {
+        Broadcast([=](TSDemuxConsumer& consumer) { consumer.OnEvent3(a, b); });
+    }
     void BroadcastEvent4() { Broadcast(&TSDemuxConsumer::OnEvent4); }
 
     void CountEvent(int value) {

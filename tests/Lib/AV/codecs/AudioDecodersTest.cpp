@@ -52,7 +52,8 @@ double MeasureGain(const Samples& samples, size_t channels, size_t channel, size
     const size_t length = size_t(rate) / 5;
     std::complex<double> sum;
     for (size_t i = length; i < 2 * length; ++i)
-        sum += std::polar(1.0, 2 * std::numbers::pi * kTones[tone] * double(i) / rate) * double(samples.at(i * channels + channel));
+        sum += std::polar(1.0, 2 * std::numbers::pi * kTones[tone] * double(i) / rate) *
+               double(samples.at(i * channels + channel));
     return 2 * std::abs(sum) / double(length) / kLevel;
 }
 
@@ -237,7 +238,8 @@ TEST_F(AudioDecoders, DTSPutsEachToneWhereItBelongs) {
     DTSDecoderContext context;
     std::vector<Bytes> frames = EncodeTones(path, "5.1(side)", 6, "-f dts");
     // ffmpeg's encoder doesn't keep this channel's level.
-    const double lfe = 0.25 * MeasureGain(ToFloats(FFmpegBytes("-i " + Quoted(path) + " -f f32le")), 6, 3, 3, 48000);
+    const double lfe =
+        0.25 * MeasureGain(ToFloats(FFmpegBytes("-i " + Quoted(path) + " -f f32le")), 6, 3, 3, 48000);
     const Gains kSurround = {{1, 0, 0.875, lfe, 0.625, 0}, {0, 1, 0.875, lfe, 0, 0.625}};
     ExpectGains(DecodeAll(context, frames), kSurround);
     for (Bytes& frame : frames) frame[10] |= 0x50;  // announces an extension to 96 kHz

@@ -11,17 +11,22 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-/// The RTP packets that ffmpeg sends for a file. Its muxer writes each one at once, which a socket keeps apart.
+/// The RTP packets that ffmpeg sends for a file. Its muxer writes each one at once, which a socket keeps
+/// apart.
 std::vector<Bytes> Packetize(const std::string& path, int payloadType, const std::string& options = "") {
-    const std::string all = RunCommand(kPython + " -c " + Quoted(R"(
+    const std::string all = RunCommand(
+        kPython + " -c " + Quoted(R"(
 import socket, subprocess, sys
 ours, theirs = socket.socketpair(socket.AF_UNIX, socket.SOCK_SEQPACKET)
 ffmpeg = subprocess.Popen(sys.argv[1], shell=True, stdout=theirs)
 theirs.close()
 while packet := ours.recv(65536):
     sys.stdout.buffer.write(len(packet).to_bytes(2, 'big') + packet)
-sys.exit(ffmpeg.wait()))") + " " + Quoted("ffmpeg -v error -i " + Quoted(path) + " -c copy -payload_type " + std::to_string(payloadType) +
-        " -ssrc 1 -sdp_file /dev/null -packetsize 700 -flush_packets 1 " + options + " -f rtp -"));
+sys.exit(ffmpeg.wait()))") +
+        " " +
+        Quoted("ffmpeg -v error -i " + Quoted(path) + " -c copy -payload_type " +
+               std::to_string(payloadType) +
+               " -ssrc 1 -sdp_file /dev/null -packetsize 700 -flush_packets 1 " + options + " -f rtp -"));
     std::vector<Bytes> packets;
     for (ByteReader in({reinterpret_cast<const uint8_t*>(all.data()), all.size()}); in.GetLeft() > 0;) {
         const auto packet = in.Bytes(in.BE16());
@@ -42,26 +47,54 @@ public:
 
     explicit Recording(int32_t streamKey = kStreamDVBH) {
         ByteWriter streams;
-        streams.U8(0xFE).U8(18).U8(1).U8(2).BE32(uint32_t(streamKey)).BE32(kIdlePID).BE32(uint32_t(streamKey)).BE32(kPID);
-        AddSection(AVParserERT::kPID, 0xFE, ByteWriter().Zeros(5).Text("Gorm").BE16(1).BE16(20).Bytes(streams.Get()).Take());
+        streams.U8(0xFE)
+            .U8(18)
+            .U8(1)
+            .U8(2)
+            .BE32(uint32_t(streamKey))
+            .BE32(kIdlePID)
+            .BE32(uint32_t(streamKey))
+            .BE32(kPID);
+        AddSection(AVParserERT::kPID, 0xFE,
+                   ByteWriter().Zeros(5).Text("Gorm").BE16(1).BE16(20).Bytes(streams.Get()).Take());
     }
 
     /// Even ports go by IPv6, odd ones by IPv4 in fragments.
     void AddUDP(uint16_t port, const Bytes& payload, bool isChecksumRight = true) {
         const Bytes addresses(port % 2 ? 8 : 32, 0x2A);
         const auto length = uint32_t(payload.size() + 8);
-        const auto udp = [&](uint32_t checksum) { return ByteWriter().BE16(9).BE16(port).BE16(length).BE16(checksum).Bytes(payload).Take(); };
-        const Bytes packet = udp(Checksum(ByteWriter().Bytes(addresses).BE16(17).BE16(length).Bytes(udp(0)).Take()) ^ !isChecksumRight * 0x5555);
-        if (port % 2 == 0) return AddDatagram(ByteWriter().BE32(6 << 28).BE16(length).U8(17).U8(1).Bytes(addresses).Bytes(packet).Take());
+        const auto udp = [&](uint32_t checksum) {
+            return ByteWriter().BE16(9).BE16(port).BE16(length).BE16(checksum).Bytes(payload).Take();
+        };
+        const Bytes packet =
+            udp(Checksum(ByteWriter().Bytes(addresses).BE16(17).BE16(length).Bytes(udp(0)).Take()) ^
+                !isChecksumRight * 0x5555);
+        if (port % 2 == 0)
+            return AddDatagram(
+                ByteWriter().BE32(6 << 28).BE16(length).U8(17).U8(1).Bytes(addresses).Bytes(packet).Take());
         for (uint32_t offset = 0; offset < length; offset += 256) {
             const uint32_t size = std::min(256u, length - offset);
             const auto header = [&](uint32_t checksum) {
-                return ByteWriter().BE16(0x4500).BE16(20 + size).BE16(length).BE16(offset / 8 | (offset + size < length) << 13).U8(1).U8(17).BE16(checksum).Bytes(addresses).Take();
+                return ByteWriter()
+                    .BE16(0x4500)
+                    .BE16(20 + size)
+                    .BE16(length)
+                    .BE16(offset / 8 | (offset + size < length) << 13)
+                    .U8(1)
+                    .U8(17)
+                    .BE16(checksum)
+                    .Bytes(addresses)
+                    .Take();
             };
-            AddDatagram(ByteWriter().Bytes(header(Checksum(header(0)))).Bytes(std::span(packet).subspan(offset, size)).Take());
+            AddDatagram(ByteWriter()
+                            .Bytes(header(Checksum(header(0))))
+                            .Bytes(std::span(packet).subspan(offset, size))
+                            .Take());
         }
     }
-    void AddDatagram(const Bytes& datagram) { AddSection(kPID, 0x3E, ByteWriter().BE24(0xC1).Zeros(6).Bytes(datagram).Take()); }
+    void AddDatagram(const Bytes& datagram) {
+        AddSection(kPID, 0x3E, ByteWriter().BE24(0xC1).Zeros(6).Bytes(datagram).Take());
+    }
 
     struct Stream {
         Bytes bytes;
@@ -72,11 +105,13 @@ public:
         std::map<int32_t, Stream> streams;
         AVMoviePacketBuffer buffer;
         AVReadRequest request = {.length = 20 * kTSPacketSize};
-        for (size_t step; (step = source.ReadPackets(request, buffer)) > 0; request.position += int64_t(step)) {
+        for (size_t step; (step = source.ReadPackets(request, buffer)) > 0;
+             request.position += int64_t(step)) {
             for (const AVFeedPacket& packet : buffer.packets) {
                 Stream& stream = streams[packet.kind];
                 stream.bytes.insert(stream.bytes.end(), packet.payload.begin(), packet.payload.end());
-                if (stream.times.empty() || stream.times.back() != packet.pts) stream.times.push_back(packet.pts);
+                if (stream.times.empty() || stream.times.back() != packet.pts)
+                    stream.times.push_back(packet.pts);
                 stream.discontinuities += (packet.flags & AVFeedPacket::kDiscontinuity) != 0;
             }
         }
@@ -93,12 +128,17 @@ private:
         Bytes payload = ByteWriter().U8(0).Bytes(section.Get()).BE32(CalcMPEGCRC32(section.Get())).Take();
         payload.resize((payload.size() + 184) / 184 * 184, 0xFF);
         for (size_t at = 0; at < payload.size(); at += 184)
-            file_.U8(kTSSyncByte).BE16(uint32_t((at == 0) << 14 | pid)).U8(0x10 | counter_++ % 16).Bytes(std::span(payload).subspan(at, 184));
+            file_.U8(kTSSyncByte)
+                .BE16(uint32_t((at == 0) << 14 | pid))
+                .U8(0x10 | counter_++ % 16)
+                .Bytes(std::span(payload).subspan(at, 184));
     }
 
     size_t Read(int64_t position, std::span<uint8_t> buffer) override {
         const auto rest = file_.Get().subspan(size_t(position));
-        return size_t(std::ranges::copy(rest.first(std::min(rest.size(), buffer.size())), buffer.begin()).out - buffer.begin());
+        return size_t(
+            std::ranges::copy(rest.first(std::min(rest.size(), buffer.size())), buffer.begin()).out -
+            buffer.begin());
     }
     int64_t GetEnd() override { return int64_t(file_.GetSize()); }
     bool IsTransportStream() const override { return true; }
@@ -121,7 +161,8 @@ protected:
 
 TEST_F(DVBH, GivesBackWhatFFmpegPutIntoRTP) {
     const std::string video = MakeClip(folder / "video.ts", "-an -c:v libx264 -bf 0 -g 10", 1);
-    RunFFmpeg("-f lavfi -i anoisesrc=d=1:r=24000:seed=1 -ac 2 -c:a aac -b:a 96k " + Quoted(folder / "audio.m4a"));
+    RunFFmpeg("-f lavfi -i anoisesrc=d=1:r=24000:seed=1 -ac 2 -c:a aac -b:a 96k " +
+              Quoted(folder / "audio.m4a"));
     const std::vector<Bytes> audio = Packetize(folder / "audio.m4a", 97, "-rtpflags latm");
     for (const Bytes& packet : Packetize(video, 96)) {
         recording.AddUDP(5001, packet);
@@ -158,7 +199,14 @@ TEST_F(DVBH, SuppliesParameterSetsAndFramesAudioUnits) {
     uint32_t number = 0;
     const auto add = [&](uint32_t payloadType, const Bytes& payload) {
         ++number;
-        recording.AddUDP(uint16_t(payloadType), ByteWriter().U8(0x80).U8(payloadType).BE16(number).BE32(1000 * number).BE32(1).Bytes(payload).Take());
+        recording.AddUDP(uint16_t(payloadType), ByteWriter()
+                                                    .U8(0x80)
+                                                    .U8(payloadType)
+                                                    .BE16(number)
+                                                    .BE32(1000 * number)
+                                                    .BE32(1)
+                                                    .Bytes(payload)
+                                                    .Take());
     };
     add(96, {0x65, 0x88, 0x80});
     add(96, {0x65, 0x88, 0x80});
@@ -166,10 +214,12 @@ TEST_F(DVBH, SuppliesParameterSetsAndFramesAudioUnits) {
     add(97, ByteWriter().U8(0xF0).U8(0xC4).U8(0x04).Zeros(60 + 17).Take());
     auto streams = recording.Play();
     const Bytes& h264 = streams[AVRTPOutput::kH264].bytes;
-    EXPECT_EQ(Bytes(h264.begin(), h264.begin() + 12), (Bytes{0, 0, 0, 1, 0x65, 0x88, 0x80, 0, 0, 0, 1, 0x67}));
+    EXPECT_EQ(Bytes(h264.begin(), h264.begin() + 12),
+              (Bytes{0, 0, 0, 1, 0x65, 0x88, 0x80, 0, 0, 0, 1, 0x67}));
     EXPECT_EQ(streams[AVRTPOutput::kADTS].times, (std::vector<int64_t>{2000, 4090}));  // 44.1 kHz
     EXPECT_EQ(streams[AVRTPOutput::kADTS].bytes.size(), 191u + 14);
-    EXPECT_EQ(streams[AVRTPOutput::kAMR].bytes, ByteWriter().Text("AMRW\x44").Zeros(60).Text("AMRW\x04").Zeros(17).Take());
+    EXPECT_EQ(streams[AVRTPOutput::kAMR].bytes,
+              ByteWriter().Text("AMRW\x44").Zeros(60).Text("AMRW\x04").Zeros(17).Take());
 }
 
 TEST_F(DVBH, HandsOtherRecordingsOverAndSurvivesDamage) {

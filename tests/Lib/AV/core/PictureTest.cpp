@@ -58,7 +58,8 @@ double GetLumaPSNR(const Frame& original, Luma luma) {
 }
 
 TEST(AVWeaveBase, ComesNearerToTheOriginalThanWeavingOrDoublingLines) {
-    const std::string source = "testsrc2=size=320x240:rate=50:duration=0.12,noise=c0s=12";  // the grain stands still
+    const std::string source =
+        "testsrc2=size=320x240:rate=50:duration=0.12,noise=c0s=12";  // the grain stands still
     for (const bool isPlanar : {false, true}) {
         const std::vector<Frame> originals = MakeFrames(source, isPlanar);
         for (const bool topFirst : {true, false}) {
@@ -107,7 +108,8 @@ TEST(AVWeaveBase, VectorCodeEqualsPlainCodeAtAnySize) {
 TEST(CQT422ToARGBConverter, ScalesTheVisibleAreaOnly) {
     // Red over blue, inside a green border.
     Bytes packed = FFmpegBytes(
-        "-f lavfi -i color=blue:64x32,format=yuv422p,drawbox=h=16:c=red:t=fill,pad=96:48:6:10:lime -frames:v 1 -pix_fmt "
+        "-f lavfi -i color=blue:64x32,format=yuv422p,drawbox=h=16:c=red:t=fill,pad=96:48:6:10:lime -frames:v "
+        "1 -pix_fmt "
         "uyvy422 -f rawvideo");
     MDPlaneLayout source, destination;
     source.format = kMDFormatPacked422;

@@ -244,11 +244,16 @@ TEST(MDPackedOutput, KeepsFieldsApart) {
 
 TEST(MDFrameSlot, BlendsConvertedPicturesByTheKindOfTheirSize) {
     const CodedFrames small = MakeInterlacedClip("176x144"), large = MakeInterlacedClip("736x64");
-    const std::tuple<const CodedFrames&, MDOutputMode, bool> kCases[] = {
-        {small, {5, 4}, false}, {small, {2, 1}, false}, {small, {3, 1}, true}, {large, {1, 4}, true}, {large, {3, 5}, false}};
+    const std::tuple<const CodedFrames&, MDOutputMode, bool> kCases[] = {{small, {5, 4}, false},
+                                                                         {small, {2, 1}, false},
+                                                                         {small, {3, 1}, true},
+                                                                         {large, {1, 4}, true},
+                                                                         {large, {3, 5}, false}};
     for (const auto& [frames, mode, isBlended] : kCases) {
-        const Bytes converted = DecodeFrames(frames, {.outputFormat = kMDFormatPlanar420, .outputMode = mode}).at(0).bytes;
-        EXPECT_EQ(converted != DecodeFrames(frames).at(0).bytes, isBlended) << mode.smallKind << ", " << mode.largeKind;
+        const Bytes converted =
+            DecodeFrames(frames, {.outputFormat = kMDFormatPlanar420, .outputMode = mode}).at(0).bytes;
+        EXPECT_EQ(converted != DecodeFrames(frames).at(0).bytes, isBlended)
+            << mode.smallKind << ", " << mode.largeKind;
     }
 }
 

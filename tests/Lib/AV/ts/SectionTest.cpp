@@ -189,7 +189,7 @@ TEST(Sections, EveryKindOfTable) {
           Case{0x3E,
                "06 05 C1 00 00 0000 0000 4500001E 0000 0000 40 11 0000 0A000001 E0000001 "
                "04D2 162E 000A 0000 4869",
-               {"mac_address_lo 05 06", "sourceIPAddress 10.0.0.1", "destinationPort 0x162E", "48 69"}},
+               {"mac_address_lo 05 06", "sourceIPAddress 10.0.0.1", "destinationPort 0x162E", "4869 "}},
           Case{0x05,
                "0001 C1 00 00 AABBCC 01 1E 01 1C 0040 03 18 0001 00 04 0D 40 15 001800 0001F400 0001F400 "
                "06 04 01 0000 01",
@@ -241,13 +241,15 @@ TEST(TSSection, DumpsKeepTheirForm) {
     const std::pair<Bytes, std::string> kCases[] = {
         {{0x4E, 0xB0, 15, 0, 1, 0xC1, 0, 0, 0, 0, 0, 0, 0, 0x70, 0, 0, 0, 0}, "last_table_id ??\?(0x70)"},
         {{0x4E, 0xB0, 0}, "table_id TID_EIT_ACT\n  PID 18"},
-        {{0xC8, 0xB0, 13, 0, 1, 0xC1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0}, "short_name\n    major_channel_number 0"},
+        {{0xC8, 0xB0, 13, 0, 1, 0xC1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0},
+         "short_name\n    major_channel_number 0"},
         {{0xC2, 0x30, 8, 0, 0, 1, 1, 0, 0, 0, 0}, "number_of_carriers 0"},
     };
     for (const auto& [section, text] : kCases) EXPECT_THAT(Describe(section), HasSubstr(text));
     TSDebugEntry dump;
     dump.AddHexDump(Bytes(21, 'A'), 1);
-    EXPECT_EQ(dump.GetChildren().at(1)->GetName(), " 41414141  41" + std::string(36, ' ') + "AAAAA" + std::string(11, ' '));
+    EXPECT_EQ(dump.GetChildren().at(1)->GetName(),
+              " 41414141  41" + std::string(36, ' ') + "AAAAA" + std::string(11, ' '));
 }
 
 TEST(TSSection, ACopyOwnsItsBody) {

@@ -38,7 +38,8 @@ private:
 };
 
 inline PicturePlanes GetPlanes420(const platform::VideoFrame& frame) {
-    return {frame.planes[0], frame.planes[1], frame.planes[2], frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
+    return {frame.planes[0],   frame.planes[1],   frame.planes[2],
+            frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
 }
 
 /// Decodes single-sliced streams of great size on several threads, at the price of a few pictures' delay.

@@ -42,7 +42,9 @@ std::optional<AVUDPPacket> ReadIPv6(Bytes datagram) {
 std::optional<AVUDPPacket> AVDatagramReader::Read(Bytes section) {
     constexpr uint8_t kDatagramSection = 0x3E, kScrambledOrLLCSNAP = 0x32;
     constexpr size_t kHeaderSize = 12, kCRCSize = 4;
-    if (section.size() <= kHeaderSize + kCRCSize || section[0] != kDatagramSection || section[5] & kScrambledOrLLCSNAP) return {};
+    if (section.size() <= kHeaderSize + kCRCSize || section[0] != kDatagramSection ||
+        section[5] & kScrambledOrLLCSNAP)
+        return {};
     const Bytes datagram = section.subspan(kHeaderSize, section.size() - kHeaderSize - kCRCSize);
     if (datagram[0] == 0x45) return ReadIPv4(datagram);  // without options
     return datagram[0] >> 4 == 6 ? ReadIPv6(datagram) : std::nullopt;
@@ -58,14 +60,17 @@ std::optional<AVUDPPacket> AVDatagramReader::ReadIPv4(Bytes datagram) {
     const uint8_t protocol = in.U8();
     const uint16_t checksum = in.BE16();
     const Bytes addresses = in.Bytes(8), payload = in.Bytes(totalLength - kHeaderSize);
-    if (!in.IsGood() || protocol != kProtocolUDP || (checksum != 0 && AddWords(datagram.first(kHeaderSize)) != 0xFFFF)) return {};
+    if (!in.IsGood() || protocol != kProtocolUDP ||
+        (checksum != 0 && AddWords(datagram.first(kHeaderSize)) != 0xFFFF))
+        return {};
 
     const size_t offset = size_t(fragment & kOffsetMask) * 8;
     if (offset == 0) {
         fragments_.clear();
         identification_ = identification;
     }
-    const bool fits = identification_ == identification && offset == fragments_.size() && offset + payload.size() <= kMaxSize;
+    const bool fits = identification_ == identification && offset == fragments_.size() &&
+                      offset + payload.size() <= kMaxSize;
     if (fits) fragments_.insert(fragments_.end(), payload.begin(), payload.end());
     if (fits && fragment & kMoreFragments) return {};
     identification_.reset();

@@ -15,8 +15,8 @@ struct AVUDPPacket {
 
 class AVDatagramReader {
 public:
-    /// Takes a section whose CRC is right. Nothing for other tables and protocols, wrong checksums, and fragments
-    /// before the last. The packet lasts as long as the section, and until the next call.
+    /// Takes a section whose CRC is right. Nothing for other tables and protocols, wrong checksums, and
+    /// fragments before the last. The packet lasts as long as the section, and until the next call.
     std::optional<AVUDPPacket> Read(std::span<const uint8_t> section);
 
 private:

@@ -31,14 +31,17 @@ std::vector<AVRTPOutput> AVDemuxDVBH::Demux(std::span<const TSPacketRef> packets
 }
 
 AVStreamPIDEntry AVPIDInterfaceForDVBH::GetStream(AVStreamSlot slot) {
-    const int32_t key = slot == kSlotVideo ? videoKey_.load() : slot == kSlotAudio ? audioKey_.load() : kStreamNone;
+    const int32_t key = slot == kSlotVideo   ? videoKey_.load()
+                        : slot == kSlotAudio ? audioKey_.load()
+                                             : kStreamNone;
     return key == kStreamNone ? kNoStream : AVStreamPIDEntry{slot == kSlotVideo ? 1 : 2, key, 0};
 }
 
 bool AVPIDInterfaceForDVBH::NoteFeedKind(int32_t kind) {
     const AVStreamFormatRow* format = AVStreamFormatTable::GetRowOfFormatIndex(kind);
     int32_t none = kStreamNone;
-    return format && (format->videoIndex != kVideoNone ? videoKey_ : audioKey_).compare_exchange_strong(none, format->key);
+    return format && (format->videoIndex != kVideoNone ? videoKey_ : audioKey_)
+                         .compare_exchange_strong(none, format->key);
 }
 
 size_t AVMoviePacketSourceDVBH::ReadPackets(const AVReadRequest& request, AVMoviePacketBuffer& buffer) {
@@ -51,7 +54,8 @@ size_t AVMoviePacketSourceDVBH::ReadPackets(const AVReadRequest& request, AVMovi
     videoBitRate_ = demux_.GetRate();
 
     buffer.bytes.clear();
-    for (const AVRTPOutput& piece : pieces) buffer.bytes.insert(buffer.bytes.end(), piece.bytes.begin(), piece.bytes.end());
+    for (const AVRTPOutput& piece : pieces)
+        buffer.bytes.insert(buffer.bytes.end(), piece.bytes.begin(), piece.bytes.end());
     buffer.packets.clear();
     std::span<const uint8_t> rest = buffer.bytes;
     bool haveStreamsChanged = false;
@@ -62,7 +66,8 @@ size_t AVMoviePacketSourceDVBH::ReadPackets(const AVReadRequest& request, AVMovi
                                   .position = request.position,
                                   .pts = piece.time,
                                   .indexTime = request.indexTime,
-                                  .flags = kIgnoreContinuity | kExactPTS | kStreamFlag | (piece.isDiscontinuity ? kDiscontinuity : 0u)});
+                                  .flags = kIgnoreContinuity | kExactPTS | kStreamFlag |
+                                           (piece.isDiscontinuity ? kDiscontinuity : 0u)});
         rest = rest.subspan(piece.bytes.size());
         haveStreamsChanged |= streams_.NoteFeedKind(piece.kind);
     }

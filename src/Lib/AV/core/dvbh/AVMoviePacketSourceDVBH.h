@@ -1,5 +1,5 @@
-// The packet source of DVB-H recordings: RTP in UDP in IP in the MPE sections of a transport stream, whose PIDs
-// the recording information names.
+// The packet source of DVB-H recordings: RTP in UDP in IP in the MPE sections of a transport stream, whose
+// PIDs the recording information names.
 #pragma once
 
 #include "Lib/AV/core/dvbh/AVRTPDepacketizer.h"

@@ -26,7 +26,8 @@ bool IsMMS(Bytes packet) {
 /// A recording has no session description; most services used this one.
 Bytes GetDefaultParameterSets() {
     static const std::vector<uint8_t> sets = SpropParameterSetsToAnnexB(
-        "a=fmtp:96 profile-level-id=42C01E; packetization-mode=1; sprop-parameter-sets=Z0IAC5Z0Cg/YAgAg,aN48gA==\n");
+        "a=fmtp:96 profile-level-id=42C01E; packetization-mode=1; "
+        "sprop-parameter-sets=Z0IAC5Z0Cg/YAgAg,aN48gA==\n");
     return sets;
 }
 
@@ -37,7 +38,8 @@ std::vector<Bytes> SplitByAUHeaders(Bytes payload) {
     const unsigned headerBits = in.BE16();
     if (headerBits % 16 != 0 || headerBits / 16 > kMaxUnits) return {};
     std::vector<Bytes> units;
-    for (ByteReader headers = in.Take(headerBits / 8); headers.GetLeft() > 0;) units.push_back(in.Bytes(headers.BE16() >> 3));
+    for (ByteReader headers = in.Take(headerBits / 8); headers.GetLeft() > 0;)
+        units.push_back(in.Bytes(headers.BE16() >> 3));
     return in.IsGood() && in.GetLeft() == 0 ? units : std::vector<Bytes>();
 }
 
@@ -62,7 +64,7 @@ void AVRTPDepacketizer::Read(const AVUDPPacket& packet) {
     const uint8_t first = in.U8(), payloadType = in.U8() & 0x7F;
     const uint16_t sequenceNumber = in.BE16();
     const uint32_t timestamp = in.BE32();
-    in.Skip(4 + 4 * (first & 0x0F));                  // SSRC, CSRCs
+    in.Skip(4 + 4 * (first & 0x0F));                      // SSRC, CSRCs
     if (first & 0x10) in.Skip(4 * (in.BE32() & 0xFFFF));  // extension
     const size_t padding = first & 0x20 ? packet.payload.back() : 0;
     const Bytes payload = in.Bytes(in.GetLeft() - padding);
@@ -105,7 +107,9 @@ bool AVRTPDepacketizer::ReadH264(Bytes payload) {
     if (type == kFragment) {
         const uint8_t header = payload[1];
         const Bytes data = payload.subspan(2);
-        if (header & kStart) return isInFragments_ = !(header & kEnd) && BeginNALUnit((payload[0] & 0xE0) | (header & 0x1F), data);
+        if (header & kStart)
+            return isInFragments_ =
+                       !(header & kEnd) && BeginNALUnit((payload[0] & 0xE0) | (header & 0x1F), data);
         if (wasInFragments) EmitVideo(AVRTPOutput::kH264, data);
         isInFragments_ = wasInFragments && !(header & kEnd);
         return wasInFragments;
@@ -125,7 +129,8 @@ bool AVRTPDepacketizer::BeginNALUnit(uint8_t header, Bytes rest) {
     hasSeenSPS_ |= type == kSPS;
     if ((type == 1 || type == 2 || type == kIDR) && GetH264SliceType(rest, {}).first_mb_in_slice == 0) {
         // The first picture may have been joined behind its own parameter sets.
-        if (pictureCount_++ > 0 && type == kIDR && !hasSeenSPS_) EmitVideo(AVRTPOutput::kH264, GetDefaultParameterSets());
+        if (pictureCount_++ > 0 && type == kIDR && !hasSeenSPS_)
+            EmitVideo(AVRTPOutput::kH264, GetDefaultParameterSets());
     }
     const uint8_t start[] = {0, 0, 0, 1, header};
     EmitVideo(AVRTPOutput::kH264, start);
@@ -139,7 +144,8 @@ bool AVRTPDepacketizer::ReadAAC(Bytes payload) {
     if (units.empty() || std::ranges::any_of(units, &Bytes::empty)) return false;
     if (sampleRate_ == 0) sampleRate_ = GuessSampleRate(units[0].size());
     for (const Bytes unit : units)
-        EmitAudio(AVRTPOutput::kADTS, WriteADTSHeader(sampleRate_, 2, unit.size(), false), unit, 1024.0 * kTicksPerSecond / sampleRate_);
+        EmitAudio(AVRTPOutput::kADTS, WriteADTSHeader(sampleRate_, 2, unit.size(), false), unit,
+                  1024.0 * kTicksPerSecond / sampleRate_);
     return true;
 }
 
@@ -171,9 +177,12 @@ void AVRTPDepacketizer::EmitAudio(AVRTPOutput::Kind kind, Bytes header, Bytes fr
 }
 
 void AVRTPDepacketizer::Emit(Stream& stream, AVRTPOutput::Kind kind, int64_t time, Bytes bytes) {
-    auto last = std::find_if(output_.rbegin(), output_.rend(), [kind](const AVRTPOutput& other) { return other.kind == kind; });
+    auto last = std::find_if(output_.rbegin(), output_.rend(),
+                             [kind](const AVRTPOutput& other) { return other.kind == kind; });
     const bool isBroken = std::exchange(stream.isBroken, false);
-    AVRTPOutput& output = last != output_.rend() && last->time == time && !isBroken ? *last : output_.emplace_back(kind, time, isBroken);
+    AVRTPOutput& output = last != output_.rend() && last->time == time && !isBroken
+                              ? *last
+                              : output_.emplace_back(kind, time, isBroken);
     output.bytes.insert(output.bytes.end(), bytes.begin(), bytes.end());
 }
 

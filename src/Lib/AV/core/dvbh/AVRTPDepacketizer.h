@@ -1,5 +1,5 @@
-// The video and the audio of a DVB-H service out of their RTP packets: H.264 (RFC 3984) behind start codes, H.263
-// (RFC 4629), AAC (RFC 3640 and 3016) as ADTS, and AMR-WB (RFC 4867) behind a tag.
+// The video and the audio of a DVB-H service out of their RTP packets: H.264 (RFC 3984) behind start codes,
+// H.263 (RFC 4629), AAC (RFC 3640 and 3016) as ADTS, and AMR-WB (RFC 4867) behind a tag.
 #pragma once
 
 #include "Lib/AV/core/dvbh/AVDatagramReader.h"
@@ -14,7 +14,6 @@ struct AVRTPOutput {
     int64_t time;
     bool isDiscontinuity;
     std::vector<uint8_t> bytes = {};
-
 };
 
 /// Follows the first video and the first audio port that it understands.
@@ -52,7 +51,8 @@ private:
     bool isInFragments_ = false, hasSeenSPS_ = false;
     int64_t pictureCount_ = 0;
 
-    std::optional<double> audioTime_;  // counted on from the video's; the streams' clocks have nothing in common
+    std::optional<double>
+        audioTime_;  // counted on from the video's; the streams' clocks have nothing in common
     int32_t sampleRate_ = 0;
 };
 

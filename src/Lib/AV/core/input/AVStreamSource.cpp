@@ -1,10 +1,10 @@
 #include "Lib/AV/core/input/AVStreamSource.h"
 
 #include "Lib/AV/core/clock/AVSynchronizer.h"
+#include "Lib/AV/core/dvbh/AVMoviePacketSourceDVBH.h"
 #include "Lib/AV/core/host/AVChunks.h"
 #include "Lib/AV/core/input/AVMoviePacketSourcePS.h"
 #include "Lib/AV/core/input/AVMoviePacketSourceTS.h"
-#include "Lib/AV/core/dvbh/AVMoviePacketSourceDVBH.h"
 
 namespace av {
 namespace {

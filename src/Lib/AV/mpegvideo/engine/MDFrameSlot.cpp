@@ -196,8 +196,10 @@ void MDFrameSlot::Convert(bool isProgressive) {
     output_.isCropValid = true;
     MDPlaneLayout destination = output_;
     // A picture looks the same whether the slice kernels wrote it or it is converted here.
-    if (output_.format == kMDFormatPacked422 || (output_.format == kMDFormatPlanar420 && visible_.format == output_.format))
-        destination.outputMode.smallKind = output_.outputMode.BlendsWhileDecoding(output_.width, output_.height) ? 3 : 1;
+    if (output_.format == kMDFormatPacked422 ||
+        (output_.format == kMDFormatPlanar420 && visible_.format == output_.format))
+        destination.outputMode.smallKind =
+            output_.outputMode.BlendsWhileDecoding(output_.width, output_.height) ? 3 : 1;
     if (isProgressive || GetInfo().progressiveFrame) destination.outputMode = {};  // nothing to blend
     // Whole macroblocks, as the slice kernels write them; the crop in the output layout says what is seen.
     MDPlaneLayout source = visible_;

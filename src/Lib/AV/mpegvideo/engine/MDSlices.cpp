@@ -24,7 +24,9 @@ bool CanKernelsWrite(const MDPictureContext& context, bool isBlended) {
 void ChooseMode(MDPictureContext& context, const MDSequenceHeader& sequence, MDOutputMode outputMode) {
     const MDPicturePlanes& planes = context.planes;
     const int32_t kind = outputMode.KindFor(sequence.width, sequence.height);
-    const bool isBlended = !sequence.progressiveSequence && outputMode.BlendsWhileDecoding(sequence.width, sequence.height) && !planes.isHalfSize;
+    const bool isBlended = !sequence.progressiveSequence &&
+                           outputMode.BlendsWhileDecoding(sequence.width, sequence.height) &&
+                           !planes.isHalfSize;
     if (!CanKernelsWrite(context, isBlended)) return;
 
     context.mode = planes.isHalfSize ? kMDPackedHalf : isBlended ? kMDPackedBlended : kMDPacked;
