@@ -27,6 +27,7 @@ struct AVFeedPacket {
         kDiscontinuity = 0x10,
         kSegmentStart = 0x20,  // the first of its kind after a step back in reverse play
         kFastPlay = 0x40,      // VBI data at more than four times the speed
+        kPESEnd = 0x80,  // where that can be told
     };
 
     int32_t kind = 0;

@@ -13,6 +13,13 @@ bool AreApart(int64_t a, int64_t b, int64_t limit) {
     return a > 0 && b > 0 && std::abs(PTSDifference(a, b)) > limit;
 }
 
+/// The last transport packet of a PES packet is filled up in its adaptation field.
+bool IsStuffed(const TSPacketRef& packet) {
+    const uint8_t* const bytes = packet.packet;
+    const int length = bytes[4];  // of a packet with payload: below 183
+    return bytes[3] & 0x20 && (length == 0 || bytes[5] == 0 || bytes[4 + length] == 0xFF);
+}
+
 constexpr int64_t kMaxAudioDistance = 60 * kTicksPerSecond;
 
 }  // namespace
@@ -38,6 +45,7 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
             isAudioApart_ = AreApart(lastAudioPTS_, lastVideoPTS_, kMaxAudioDistance);
         }
     }
+    if (IsStuffed(packet)) record.flags |= AVFeedPacket::kPESEnd;
     if (slot == kSlotVideo) videoBytes_ += int64_t(record.payload.size());
     return true;
 }

@@ -25,14 +25,19 @@ public:
 
 private:
     /// Video and audio pass a splice one after the other.
+    struct Stamp {
+        int64_t pts, offset;  // the PTS includes the offset
+    };
     struct Lane {
-        int64_t offset = 0;
-        std::optional<int64_t> last;
-        int64_t highest = 0, step = 0;
+        std::optional<Stamp> last, previous;
+        int64_t highest = 0, longestStep = 0;
 
-        bool Continues(int64_t pts) const;
+        void Add(const Stamp& stamp);
+        /// Where the stream ends at the latest, if it ends now: not every frame has a stamp.
+        int64_t GetEnd() const { return highest + longestStep; }
     };
 
+    static int64_t Unwrap(int64_t pts, const Stamp& near);
     static int64_t FindOffset(const Lane& lane, const Lane& other, int64_t pts);
 
     Lane video_, audio_;

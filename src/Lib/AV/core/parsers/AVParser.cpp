@@ -60,7 +60,7 @@ void AVParser::CheckContinuity(const AVFeedPacket& packet) {
         Reset();
         isDiscontinuityPending_ = wasPending;
     } else if (isBroken || (isCounted && expectedCounter_ && *expectedCounter_ != packet.continuityCounter)) {
-        Restart(Ending::kBrokenOff);
+        Restart(lastPacketFlags_ & AVFeedPacket::kPESEnd ? Ending::kComplete : Ending::kBrokenOff);
     }
     if (isCounted) expectedCounter_ = (packet.continuityCounter + 1) % 16;
 }

@@ -3,6 +3,12 @@
 
 namespace av {
 
+void AVParserVideoMPEG4::ResetState() {
+    AVParserVideoBase::ResetState();
+    // The frame rate is measured on, but not across the gap.
+    info_.measure = {.time = info_.measure.time, .pictures = info_.measure.pictures};
+}
+
 void AVParserVideoMPEG4::HandleUnit(const Unit& unit) {
     enum : uint8_t {
         kFirstLayer = 0x20,

@@ -49,6 +49,7 @@ class AVParserVideoMPEG12 : public AVParserVideoBase {
 class AVParserVideoMPEG4 : public AVParserVideoBase {
     using AVParserVideoBase::AVParserVideoBase;
     void HandleUnit(const Unit& unit) override;
+    void ResetState() override;
     void HandleVOP(const Unit& unit);
 
     MPEG4StreamInfo info_;

@@ -1,0 +1,279 @@
+#include "Lib/AV/core/frames/AVCodedFrames.h"
+#include "Lib/AV/core/frames/AVFrameAudio.h"
+#include "support/FieldVideo.h"
+#include "support/StreamInput.h"
+#include "support/Tools.h"
+
+#include <random>
+#include <set>
+
+namespace av {
+namespace {
+
+const AVFrameVideo& Picture(const TCounted<AVFrame>& frame) {
+    return static_cast<const AVFrameVideo&>(*frame);
+}
+
+struct Clip {
+    const char *name, *coding, *rate = "25";
+};
+
+// The thin streams put several pictures into one pack, so that most have no time stamp of their own.
+const Clip kVideoClips[] = {
+    {"mpeg2.ts", "-c:v mpeg2video -g 12 -bf 2 -b:v 1M -c:a mp2"},
+    {"mpeg1.ts", "-c:v mpeg1video -g 12 -bf 1 -c:a mp2"},
+    {"h264.ts", "-c:v libx264 -preset veryfast -g 20 -bf 3 -x264-params b-pyramid=none:slices=2 -c:a aac"},
+    {"mbaff.ts", "-c:v libx264 -preset veryfast -g 20 -bf 0 -flags +ildct+ilme -c:a ac3", "30000/1001"},
+    {"mpeg4.ts", "-c:v mpeg4 -g 15 -bf 2 -c:a mp2"},
+    {"mpeg2.vob", "-c:v mpeg2video -g 15 -bf 2 -b:v 2M -c:a ac3 -f dvd"},
+    {"thin-mpeg2.vob", "-s 64x48 -c:v mpeg2video -g 15 -bf 2 -q:v 20 -c:a mp2 -f vob", "30000/1001"},
+    {"thin-mpeg1.mpg", "-s 64x48 -c:v mpeg1video -g 9 -bf 2 -q:v 20 -c:a mp2 -f mpeg"},
+    {"thin-h264.vob", "-s 64x48 -c:v libx264 -preset veryfast -g 20 -bf 3 -x264-params b-pyramid=none -c:a mp2 -f vob"},
+    {"thin-mpeg4.vob", "-s 64x48 -c:v mpeg4 -g 15 -bf 2 -q:v 20 -c:a mp2 -f vob"},
+};
+
+TEST(Parsers, PicturesAgreeWithFFprobe) {
+    const ScratchFolder folder;
+    for (const Clip& clip : kVideoClips) {
+        SCOPED_TRACE(clip.name);
+        const std::string path = MakeClip(folder / clip.name, clip.coding, 3, "320x240", clip.rate);
+        StreamInput input(ReadWholeFile(path));
+        if (clip.name == std::string("thin-mpeg4.vob")) input.GetStreams().SetStream(kSlotVideo, {0xE0, kStreamMPEG4Video});
+        input.Read();
+        EXPECT_EQ(input.markers, 1);
+
+        const std::vector<ProbeRow> packets = Probe(path, "-select_streams v:0 -show_packets");
+        ASSERT_EQ(input.video.size(), packets.size());
+        for (size_t i = 0; i < packets.size(); ++i) {
+            EXPECT_EQ(input.video[i]->GetDataSize(), std::stoi(packets[i].at("size"))) << i;
+            EXPECT_EQ(bool(input.video[i]->GetFlags() & AVFrame::kSequenceStart), packets[i].at("flags")[0] == 'K') << i;
+            if (packets[i].at("pts") == "N/A") continue;
+            EXPECT_NEAR(input.video[i]->GetPTS(), std::stoll(packets[i].at("pts")), 1) << i;
+        }
+
+        // In the order of their times they are the decoder's pictures, one frame apart.
+        std::ranges::sort(input.video, {}, &AVFrame::GetPTS);
+        const std::vector<ProbeRow> frames = Probe(path, "-select_streams v:0 -show_frames");
+        ASSERT_EQ(input.video.size(), frames.size());
+        const double duration = clip.rate == std::string("25") ? 3600 : 3003;
+        for (size_t i = 0; i < frames.size(); ++i) {
+            const AVFrameVideo& picture = Picture(input.video[i]);
+            EXPECT_EQ(picture.GetPictureTypeLetter(), frames[i].at("pict_type")) << i;
+            EXPECT_NEAR(picture.GetCTS(), double(i) * duration, 1) << i;
+            if (i > 3) {  // MPEG-4 tells its rate only by the times of its pictures
+ EXPECT_NEAR(picture.GetDuration(), duration, 1) << i;
+}
+            EXPECT_EQ(picture.IsInterlaced(), frames[i].at("interlaced_frame") == "1") << i;
+            EXPECT_EQ(picture.GetGeometry().width, std::stoi(frames[i].at("width")));
+        }
+    }
+}
+
+const Clip kAudioClips[] = {
+    {"mp2.ts", "-c:a mp2 -ar 44100"},
+    {"mp3.ts", "-c:a libmp3lame -ar 24000"},
+    {"ac3.ts", "-c:a ac3 -ar 44100 -ac 6"},
+    {"eac3.ts", "-c:a eac3"},
+    {"dts.m2ts", "-c:a dca -ac 2 -strict -2 -mpegts_m2ts_mode 1"},
+    {"adts.ts", "-c:a aac"},
+    {"latm.ts", "-c:a aac -mpegts_flags latm"},
+    {"s302m.ts", "-c:a s302m -ac 2 -strict -2"},
+    {"truehd.m2ts", "-c:a truehd -ac 2 -strict -2 -mpegts_m2ts_mode 1"},
+    {"lpcm.m2ts", "-c:a pcm_bluray -ac 2 -mpegts_m2ts_mode 1"},
+    {"mp2.mpg", "-c:a mp2 -f mpeg"},
+    {"ac3.vob", "-c:a ac3 -f dvd"},
+    {"dts.vob", "-c:a dca -ac 2 -strict -2 -f dvd"},
+    {"lpcm.vob", "-c:a pcm_dvd -ac 2 -f dvd -muxrate 10080000"},
+};
+
+std::vector<uint8_t> ReadStream(const std::string& path) {
+    std::vector<uint8_t> bytes = ReadWholeFile(path), packets;
+    if (!path.ends_with(".m2ts")) return bytes;
+    for (auto at = bytes.begin(); bytes.end() - at >= 192; at += 192) packets.insert(packets.end(), at + 4, at + 192);
+    return packets;
+}
+
+TEST(Parsers, AudioFramesAgreeWithFFprobe) {
+    const ScratchFolder folder;
+    for (const Clip& clip : kAudioClips) {
+        SCOPED_TRACE(clip.name);
+        const std::string path = MakeClip(folder / clip.name, std::string("-c:v mpeg2video -bf 2 ") + clip.coding);
+        StreamInput input(ReadStream(path));
+        input.Read();
+        const ProbeRow stream = Probe(path, "-select_streams a:0 -show_streams").at(0);
+        const std::vector<ProbeRow> packets = Probe(path, "-select_streams a:0 -show_packets");
+        ASSERT_EQ(input.audio.size(), packets.size());
+        const int64_t start = input.video.at(0)->GetPTS();
+        for (size_t i = 0; i < packets.size() && !HasFailure(); ++i) {
+            const auto& frame = static_cast<const AVFrameAudio&>(*input.audio[i]);
+            EXPECT_EQ(frame.GetDataSize(), std::stoi(packets[i].at("size"))) << i;
+            // ffprobe adds up durations that are rounded down; the stamps of DVD LPCM aren't those of its packets.
+            const int64_t tolerance = frame.GetCodecId() == kAudioCodecDVDLPCM ? frame.GetDuration() / 2 : 4;
+            EXPECT_NEAR(frame.GetPTS(), std::stoll(packets[i].at("pts")), tolerance) << i;
+            EXPECT_EQ(frame.GetCTS(), frame.GetPTS() - start) << i;
+            EXPECT_EQ(frame.GetFormat().sampleRate, std::stoi(stream.at("sample_rate")));
+            EXPECT_EQ(frame.GetFormat().outputChannels, std::stoi(stream.at("channels")));
+        }
+    }
+}
+
+/// Each unit in a packet of its own; only the first has a time stamp.
+std::vector<TCounted<AVFrame>> ParseElementary(int32_t key, std::span<const uint8_t> bytes, size_t piece = 7) {
+    struct Client : AVFrameClient {
+        void ReceiveFrame(TCounted<AVFrame> frame) override {
+            if (!frame->IsMarker()) frames.push_back(std::move(frame));
+        }
+        std::vector<TCounted<AVFrame>> frames;
+    } client;
+    AVTimeStampTracker tracker;
+    const auto parser = AVParser::Create(*AVStreamFormatTable::GetRow(key), {&client, &tracker});
+    for (size_t at = 0; at < bytes.size(); at += piece) {
+        parser->Parse(std::array{AVFeedPacket{.payload = bytes.subspan(at, std::min(piece, bytes.size() - at)),
+                                              .pts = at == 0 ? 90000 : 0,
+                                              .flags = AVFeedPacket::kIgnoreContinuity}});
+    }
+    parser->Flush();
+    return client.frames;
+}
+
+TEST(Parsers, CodingsThatNoContainerOfFFmpegTakesAgreeAsRawStreams) {
+    const ScratchFolder folder;
+    const struct {
+        const char *name, *coding;
+        int32_t key;
+    } cases[] = {{"a.h263", "-an -s 176x144 -c:v h263", kStreamH263}, {"a.mlp", "-vn -ac 2 -c:a mlp -strict -2", kStreamMLP}};
+    for (const auto& test : cases) {
+        const std::string path = MakeClip(folder / test.name, test.coding, 1);
+        std::vector<int> ours, theirs;
+        for (const auto& frame : ParseElementary(test.key, ReadWholeFile(path))) ours.push_back(frame->GetDataSize());
+        for (const ProbeRow& packet : Probe(path, "-show_packets")) theirs.push_back(std::stoi(packet.at("size")));
+        EXPECT_EQ(ours, theirs) << test.name;
+    }
+}
+
+TEST(Parsers, TwoFieldPicturesMakeOneFrame) {
+    for (const bool topFirst : {true, false}) {
+        for (const auto& frames : {ParseElementary(kStreamMPEGVideo, field_video::MakeMPEG2(5, topFirst)),
+                                   ParseElementary(kStreamH264, field_video::MakeH264(5, topFirst))}) {
+            ASSERT_EQ(frames.size(), 5u);
+            for (size_t i = 0; i < frames.size(); ++i) {
+                EXPECT_EQ(frames[i]->GetPTS(), 90000 + int64_t(i) * frames[0]->GetDuration());
+                EXPECT_TRUE(Picture(frames[i]).IsFieldCoded());
+                EXPECT_EQ(Picture(frames[i]).IsTopFieldFirst(), topFirst);
+            }
+        }
+    }
+}
+
+std::vector<size_t> FindCodes(const std::vector<uint8_t>& bytes, uint8_t code) {
+    std::vector<size_t> places;
+    for (size_t at = FindStartCode(bytes); at + 3 < bytes.size(); at = FindStartCode(bytes, at + 3)) {
+        if (bytes[at + 3] == code) places.push_back(at);
+    }
+    return places;
+}
+
+TEST(Parsers, MPEG2GetsPulldownTimesItsSequenceHeaderBackAndKeepsUserData) {
+    const ScratchFolder folder;
+    std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(
+        folder / "a.m2v", "-an -c:v mpeg2video -g 12 -sc_threshold 1000000000 -flags +ildct", 2, "64x48", "30000/1001"));
+    int pictures = 0;
+    for (const size_t at : FindCodes(bytes, 0xB5)) {
+        if (bytes[at + 4] >> 4 == 8 && pictures++ % 2 == 0) bytes[at + 7] |= 2;  // repeat_first_field
+    }
+    const size_t firstSlice = FindCodes(bytes, 0x01).at(13);
+    bytes.insert(bytes.begin() + ptrdiff_t(firstSlice), {0, 0, 1, 0xB2, 'G', 'A', '9', '4'});
+    const std::vector<size_t> headers = FindCodes(bytes, 0xB3), groups = FindCodes(bytes, 0xB8);
+    const std::vector<uint8_t> header(bytes.begin(), bytes.begin() + ptrdiff_t(groups[0]));
+    bytes.erase(bytes.begin() + ptrdiff_t(headers.at(2)), bytes.begin() + ptrdiff_t(groups.at(2)));
+
+    const auto frames = ParseElementary(kStreamMPEGVideo, bytes);
+    ASSERT_EQ(frames.size(), 60u);
+    for (size_t i = 0; i < frames.size(); ++i) {
+        EXPECT_EQ(frames[i]->GetDuration(), i % 2 == 0 ? 4505 : 3003) << i;
+        EXPECT_NEAR(frames[i]->GetCTS(), double(i) * 3003 * 5 / 4, 1) << i;
+        EXPECT_EQ(bool(Picture(frames[i]).GetUserData()), i == 13) << i;
+    }
+    EXPECT_TRUE(frames[24]->GetFlags() & AVFrame::kSequenceStart);
+    EXPECT_TRUE(std::ranges::equal(frames[24]->GetPayload().first(header.size()), header));
+    const AVUserData::Entry& entry = Picture(frames[13]).GetUserData()->GetEntries()[0];
+    EXPECT_EQ(entry.data, (std::vector<uint8_t>{'G', 'A', '9', '4'}));
+    EXPECT_EQ(entry.time, frames[13]->GetCTS());
+}
+
+TEST(Parsers, BehindLostPacketsEveryFrameIsWholeAndNoneThatCouldBeSavedIsMissing) {
+    const ScratchFolder folder;
+    for (const char* coding : {"-c:v mpeg2video -g 3 -q:v 25 -c:a mp2", "-c:v libx264 -preset veryfast -g 3 -crf 40 -c:a aac",
+                               "-c:v mpeg4 -g 3 -q:v 25 -c:a ac3"}) {
+        SCOPED_TRACE(coding);
+        const std::string path = MakeClip(folder / "a.ts", coding + std::string(" -sc_threshold 1000000000 -bf 0"), 10, "160x120");
+        const std::vector<uint8_t> bytes = ReadWholeFile(path);
+        StreamInput whole(bytes);
+        whole.Read();
+
+        // Every PES packet that loses something, by the place where it starts.
+        std::mt19937 random(1);
+        std::vector<uint8_t> damaged;
+        std::map<int, int64_t> packetStart;
+        std::set<int64_t> hit;
+        for (size_t at = 0; at < bytes.size(); at += kTSPacketSize) {
+            const TSPacketRef packet{&bytes[at]};
+            const bool isLost = at > 2000 && at + 20000 < bytes.size() && random() % 100 == 0;
+            if (isLost) hit.insert(packetStart[packet.GetPID()]);  // its end can't be told from a loss
+            if (packet.StartsUnit()) packetStart[packet.GetPID()] = int64_t(at);
+            if (isLost) hit.insert(packetStart[packet.GetPID()]);
+            if (!isLost) damaged.insert(damaged.end(), packet.packet, packet.packet + kTSPacketSize);
+        }
+        StreamInput input(damaged);
+        input.Read();
+
+        for (const bool isVideo : {true, false}) {
+            const auto& sent = isVideo ? whole.video : whole.audio;
+            const auto& received = isVideo ? input.video : input.audio;
+            const std::vector<ProbeRow> rows = Probe(path, std::string("-show_packets -select_streams ") + (isVideo ? "v" : "a"));
+            ASSERT_EQ(rows.size(), sent.size());
+            ASSERT_LT(received.size(), sent.size());
+            auto next = received.begin();
+            bool isDecodable = true, followsGap = true;
+            int64_t position = 0;
+            for (size_t i = 0; i < sent.size(); ++i) {
+                if (rows[i].at("pos") != "N/A") position = std::stoll(rows[i].at("pos"));
+                if (!isVideo || sent[i]->GetFlags() & AVFrame::kSequenceStart) isDecodable = true;
+                if (hit.contains(position)) isDecodable = false;
+                if (next == received.end() || std::abs((*next)->GetPTS() - sent[i]->GetPTS()) > 2) {
+                    EXPECT_FALSE(isDecodable) << i;
+                    followsGap = true;
+                    continue;
+                }
+                EXPECT_TRUE(std::ranges::equal((*next)->GetPayload(), sent[i]->GetPayload())) << i;
+                if (std::exchange(followsGap, false)) {
+                    EXPECT_TRUE((*next)->GetFlags() & AVFrame::kDiscontinuity) << i;
+                    EXPECT_TRUE(!isVideo || Picture(*next).GetPictureType() == kPictureI) << i;
+                }
+                ++next;
+            }
+            EXPECT_EQ(next, received.end());
+        }
+    }
+}
+
+TEST(Parsers, DamagedStreamsDoNoHarm) {
+    const ScratchFolder folder;
+    std::mt19937 random(7);
+    std::vector<Clip> clips(std::begin(kVideoClips), std::end(kVideoClips));
+    clips.insert(clips.end(), std::begin(kAudioClips), std::end(kAudioClips));
+    for (const Clip& clip : clips) {
+        const std::vector<uint8_t> bytes = ReadStream(MakeClip(folder / clip.name, clip.coding, 0.4, "64x48"));
+        for (int round = 0; round < 30; ++round) {
+            std::vector<uint8_t> damaged = bytes;
+            for (size_t count = 1 + random() % 200; count > 0; --count) damaged[1 + random() % (bytes.size() - 1)] = uint8_t(random());
+            damaged.erase(damaged.begin() + ptrdiff_t(damaged.size() / 2), damaged.begin() + ptrdiff_t(damaged.size() / 2 + random() % 300));
+            StreamInput input(damaged);
+            input.Read(0, 1 + random() % 5000);
+            EXPECT_EQ(input.markers, 1);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace av

@@ -1,0 +1,219 @@
+#include "support/PlayerRig.h"
+#include "support/SoundServer.h"
+
+#include <gmock/gmock.h>
+#include <random>
+
+namespace av {
+namespace {
+
+constexpr int64_t kFrame = 3600;
+const std::string kMPEG2 = "-c:v mpeg2video -g 12 -bf 2 -b:v 1M -sc_threshold 1000000000";
+const std::string kH264 = "-c:v libx264 -preset veryfast -g 20 -bf 3 -sc_threshold 0 -pix_fmt yuv420p";
+
+class Playback : public testing::Test {
+protected:
+    std::string Make(const std::string& name, const std::string& coding, double seconds, int first = 0,
+                     const std::string& size = "320x240") {
+        return MakeNumberedClip(folder_ / name, coding, seconds, "25", size, first);
+    }
+    std::string Join(const std::string& name, const std::string& first, const std::string& second) {
+        RunCommand("cat " + Quoted(first) + " " + Quoted(second) + " > " + Quoted(folder_ / name));
+        return folder_ / name;
+    }
+
+    /// On a machine that keeps up, no picture is dropped.
+    static void ExpectPlaysAll(const IndexedClip& clip, const std::vector<int>& expected,
+                               const std::function<void(PlayerRig::Movie&)>& change = nullptr) {
+        ExpectOneGoodAttempt([&] {
+            PlayerRig player(clip, change);
+            player.Seek(0);
+            const std::vector<int> numbers = player.PlayToEnd();
+            EXPECT_TRUE(RunUntil([&] { return player.screen->GetLast() == expected.front(); })) << "no rewind";
+            return numbers == expected ? "" : testing::PrintToString(numbers.size()) + testing::PrintToString(Missing(expected, numbers));
+        });
+    }
+    static std::vector<int> Missing(std::vector<int> expected, const std::vector<int>& shown) {
+        std::erase_if(expected, [&](int number) { return std::ranges::count(shown, number) == 1; });
+        return expected;
+    }
+
+    ScratchFolder folder_;
+    SoundDevices noDevices_{""};
+};
+
+TEST_F(Playback, PlaysFromTheFirstPictureToTheLastAndStops) {
+    const struct {
+        std::string name, coding;
+    } cases[] = {
+        {"mpeg2.ts", kMPEG2 + " -c:a mp2"},
+        {"h264.ts", kH264 + " -c:a aac"},
+        {"mpeg4.ts", "-c:v mpeg4 -g 15 -bf 2 -c:a ac3"},
+        {"silent.ts", kMPEG2 + " -an"},
+        {"interlaced.vob", kMPEG2 + " -flags +ildct+ilme -top 1 -c:a ac3 -f dvd"},
+        {"h264.vob", kH264 + " -c:a mp2 -f vob"},
+        {"mpeg4.vob", "-c:v mpeg4 -g 15 -bf 2 -c:a mp2 -f vob"},
+        {"silent.mpg", "-c:v mpeg1video -bf 2 -an -f mpeg"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        ExpectPlaysAll(IndexedClip(Make(test.name, test.coding, 1.2)), Count(0, 30));
+    }
+    ExpectPlaysAll(IndexedClip(Make("one.ts", kMPEG2 + " -c:a mp2", 0.04)), {0});
+}
+
+TEST_F(Playback, PlaysAcrossWrappingStampsJoinsAndChangesOfSize) {
+    const std::string ts = kMPEG2 + " -c:a mp2";
+    const std::string clips[] = {
+        Make("wrap.ts", ts + " -output_ts_offset 95441", 2),
+        Join("back.ts", Make("a.ts", ts + " -output_ts_offset 500", 1), Make("b.ts", ts, 1, 25)),
+        Join("forward.ts", Make("c.ts", kH264 + " -bf 0 -an", 1), Make("d.ts", kH264 + " -bf 0 -an -output_ts_offset 500", 1, 25)),
+        Join("size.vob", Make("a.vob", ts + " -f dvd -output_ts_offset 9", 1), Make("b.vob", ts + " -f dvd", 1, 25, "480x272")),
+    };
+    for (const std::string& path : clips) {
+        SCOPED_TRACE(path);
+        ExpectPlaysAll(IndexedClip(path), Count(0, 50));
+    }
+}
+
+TEST_F(Playback, PlaysAndSeeksWithAProbedIndex) {
+    const std::string even = kMPEG2 + " -minrate 1M -maxrate 1M -bufsize 100k -c:a mp2";
+    for (const IndexedClip& clip : {IndexedClip(Make("a.ts", even, 2)), IndexedClip(Make("a.vob", even + " -f dvd", 2))}) {
+        SCOPED_TRACE(clip.path);
+        const auto probe = [&](PlayerRig::Movie& movie) {
+            movie.metaData = std::make_shared<AVPSMetaData>(*movie.dataSource);
+            if (clip.IsTransportStream()) movie.metaData = std::make_shared<AVTSMetaData>(*movie.dataSource, clip.info.video.streamID);
+        };
+        ExpectPlaysAll(clip, Count(0, 50), probe);
+        EXPECT_NEAR(PlayerRig(clip, probe).Seek(25 * kFrame), 25, 18);
+    }
+}
+
+TEST_F(Playback, APausedSeekShowsExactlyThePictureOfThatTime) {
+    const std::string ts = kMPEG2 + " -c:a mp2";
+    const std::string clips[] = {
+        Make("open-gop.ts", ts + " -output_ts_offset 36000", 4),
+        Make("h264.ts", kH264 + " -x264-params open-gop=1 -c:a aac", 4),
+        Make("mpeg4.ts", "-c:v mpeg4 -g 15 -bf 2 -c:a mp2", 4),
+        Make("wrap.ts", ts + " -output_ts_offset 95440", 4),
+        Join("joined.ts", Make("a.ts", ts + " -output_ts_offset 500", 2), Make("b.ts", ts, 2, 50)),
+        Make("interlaced.vob", kMPEG2 + " -flags +ildct+ilme -top 1 -c:a ac3 -f dvd", 4),
+        Make("shared-packs.vob", ts + " -f vob", 4),
+        Make("h264.vob", kH264 + " -b:v 1M -maxrate 1M -bufsize 100k -nal-hrd cbr -c:a mp2 -f vob", 4),
+    };
+    std::mt19937 random(3);
+    for (const std::string& path : clips) {
+        SCOPED_TRACE(path);
+        ASSERT_EQ(ReadNumbers(path), Count(0, 100));
+        PlayerRig player((IndexedClip(path)));
+        std::vector<int> numbers = Count(0, 100);
+        std::ranges::shuffle(numbers, random);
+        for (const int number : numbers) {
+            // Between two pictures the later one counts.
+            EXPECT_EQ(player.Seek(number * kFrame - (number % 2) * kFrame / 2), number);
+            EXPECT_NEAR(player->GetCurrentTime(), number * kFrame, 1);
+        }
+        EXPECT_EQ(player.Seek(player->GetEndTime() + 5), 99);
+        EXPECT_EQ(player.Seek(-5), 0);
+    }
+}
+
+TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
+    for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)), IndexedClip(Make("b.ts", kH264 + " -c:a aac", 3)),
+                                    IndexedClip(Make("a.vob", kMPEG2 + " -c:a ac3 -f dvd", 3))}) {
+        SCOPED_TRACE(clip.path);
+        PlayerRig player(clip);
+        player.Seek(45 * kFrame);
+        EXPECT_FALSE(player->StepFrame(-1));
+        EXPECT_TRUE(RunUntil([&] { return !player->IsSeeking(); }));
+        for (int number = 46; number < 52; ++number) {
+            ASSERT_TRUE(RunUntil([&] { return player.screen->GetLast() >= number || !player->StepFrame(1); }));
+            EXPECT_EQ(player.screen->GetLast(), number);
+        }
+
+        ExpectOneGoodAttempt([&]() -> std::string {
+            player.Seek(60 * kFrame);
+            player.screen->Clear();
+            player->SetRate(-2);
+            const std::vector<int> numbers = player.PlayToEnd();
+            EXPECT_EQ(player->GetRate(), 1);
+            const auto reversed = std::ranges::find(numbers, 0);
+            const bool isGood = reversed != numbers.end() && reversed - numbers.begin() >= 14 && numbers[0] <= 60 &&
+                                numbers[0] >= 56 && std::is_sorted(numbers.begin(), reversed, std::greater());
+            return isGood ? "" : testing::PrintToString(numbers);
+        });
+    }
+}
+
+TEST_F(Playback, AnotherAudioTrackGoesOnAtTheSamePlace) {
+    for (const char* container : {"mpegts", "dvd"}) {
+        const IndexedClip clip(Make(container == std::string("dvd") ? "a.vob" : "a.ts",
+                                    kMPEG2 + " -map 0 -map 1 -map 1 -c:a:0 mp2 -c:a:1 ac3 -f " + container, 3));
+        ASSERT_EQ(clip.info.audio.size(), 2u);
+        PlayerRig player(clip);
+        player.Seek(30 * kFrame);
+        ASSERT_TRUE(RunUntil([&] { return player.screen->audioCodec != 0; }));
+        const int firstCodec = player.screen->audioCodec;
+        player.screen->Clear();
+        player->GetPIDInterface().SetStream(kSlotAudio, PlayerRig::EntryOf(clip.info.audio[1]));
+        player->GetPIDInterface().ApplyStreams(false);
+        EXPECT_TRUE(RunUntil([&] { return player.screen->audioCodec != firstCodec && player.screen->GetLast() >= 0; }));
+        EXPECT_EQ(player.screen->GetLast(), 30);
+        EXPECT_EQ(player->GetStatus().audioID, clip.info.audio[1].streamID);
+    }
+}
+
+TEST_F(Playback, AudioWithoutVideoPlaysToItsEnd) {
+    PlayerRig player(IndexedClip(Make("a.ts", "-vn -c:a mp2", 2)));
+    player.Seek(0);
+    player->SetPaused(false);
+    int64_t latest = 0;
+    EXPECT_TRUE(RunUntil([&] {
+        latest = std::max(latest, player->GetCurrentTime());
+        return player->IsPaused();
+    }));
+    EXPECT_NEAR(latest, 180'000, 9000);
+    EXPECT_FALSE(player->GetStatus().videoPresent);
+}
+
+TEST_F(Playback, AGrowingFilePlaysOn) {
+    for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)), IndexedClip(Make("a.vob", kMPEG2 + " -c:a mp2 -f dvd", 3))}) {
+        const auto index = std::make_shared<AVMovieMetaData>(true);
+        for (const AVMovieIndexEntry& entry : std::span(clip.entries).first(3)) index->Append(entry);
+        PlayerRig player(clip, [&](PlayerRig::Movie& movie) {
+            movie.metaData = index;
+            static_cast<ThrottledFile&>(*movie.dataSource).length = clip.entries[3].position + 777;
+        });
+        player.Seek(0);
+        player->SetPaused(false);
+        ASSERT_TRUE(RunUntil([&] { return player->IsAtEndOfData() && player.screen->GetLast() > 5; }));
+        EXPECT_LT(player.screen->GetLast(), 40);
+        for (const AVMovieIndexEntry& entry : std::span(clip.entries).subspan(3)) index->Append(entry);
+        player.file->length = INT64_MAX;
+        EXPECT_TRUE(RunUntil([&] { return player.screen->GetLast() > 55; }));
+        EXPECT_FALSE(player->IsPaused());
+    }
+}
+
+TEST_F(Playback, DamagedStreamsPlayOnBehindTheDamage) {
+    std::mt19937 random(5);
+    for (const std::string& path : {Make("a.ts", kMPEG2 + " -c:a mp2", 4), Make("b.ts", kH264 + " -c:a ac3", 4),
+                                    Make("a.vob", kMPEG2 + " -c:a ac3 -f dvd", 4)}) {
+        SCOPED_TRACE(path);
+        std::vector<uint8_t> bytes = ReadWholeFile(path);
+        const auto third = bytes.begin() + ptrdiff_t(bytes.size() / 3);
+        for (int i = 0; i < 300; ++i) third[random() % 8000] = uint8_t(random());
+        bytes.erase(third + 3000, third + 4001);
+        WriteWholeFile(path, bytes);
+        const IndexedClip clip(path);
+        ExpectOneGoodAttempt([&] {
+            PlayerRig player(clip);
+            player.Seek(0);
+            const std::vector<int> numbers = player.PlayToEnd();
+            return Missing(Count(65, 100), numbers).empty() ? "" : testing::PrintToString(numbers);
+        });
+    }
+}
+
+}  // namespace
+}  // namespace av
