@@ -83,7 +83,7 @@ if(TARGET test-Lib-AV-ts)
 endif()
 kavel_tests(Lib/AV/mpegvideo bytes threads=-*Headers.*:MDConverter.*:MDInverseDCT.*)
 kavel_tests(Lib/AV/mpegaudio bytes)
-kavel_tests(Lib/AV/core)
+kavel_tests(Lib/AV/core bytes=Parsers.*:*Stream.*:SeekIndex.* threads=Threads.*:FrameQueue.*:Clock.*:Synchronizer.*)
 
 kavel_tests(Lib/AV/codecs bytes=-H264Encoder.* threads=Helper.*:LXWaitingCenter.*)
 if(TARGET test-Lib-AV-codecs)
@@ -100,7 +100,7 @@ kavel_tests(Lib/AV/audio bytes=*Decod*:MPEGAudio* threads=AnalogOutput.*:Digital
 
 kavel_tests(Lib/AV/captions)
 
-kavel_tests(Lib/AV/player)
+kavel_tests(Lib/AV/player bytes=Endurance.*:*.Damaged* threads=Endurance.*:Hosts.*)
 
 kavel_tests(Lib/YouTube)
 kavel_tests(media bytes)

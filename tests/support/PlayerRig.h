@@ -81,7 +81,9 @@ public:
 
     size_t Read(int64_t position, std::span<uint8_t> buffer) override {
         const auto available = size_t(std::max<int64_t>(GetEnd() - position, 0));
-        return isStalled ? 0 : AVMovieBigFileDataSource::Read(position, buffer.first(std::min(buffer.size(), available)));
+        return isStalled ? 0
+                         : AVMovieBigFileDataSource::Read(position,
+                                                          buffer.first(std::min(buffer.size(), available)));
     }
     int64_t GetEnd() override { return std::min<int64_t>(AVMovieBigFileDataSource::GetEnd(), length); }
 
@@ -91,13 +93,15 @@ public:
 
 /// What the preview knows of a clip.
 struct IndexedClip {
-    explicit IndexedClip(std::string clipPath) : path(std::move(clipPath)), info(AnalyzeMPEGStreams(TFSSpec(path)).info) {
+    explicit IndexedClip(std::string clipPath)
+        : path(std::move(clipPath)), info(AnalyzeMPEGStreams(TFSSpec(path)).info) {
         GorimMPEGParserBase parser;
         parser.Begin(TFSSpec(path), info);
         while (parser.ParseNextBlock()) {
         }
         const auto index = parser.Finish();
-        for (const MPEGStreamInfoEntry& entry : index->GetEntries()) entries.push_back({entry.byteOffset, entry.time});
+        for (const MPEGStreamInfoEntry& entry : index->GetEntries())
+            entries.push_back({entry.byteOffset, entry.time});
     }
     bool IsTransportStream() const { return path.ends_with("ts"); }
 
@@ -159,7 +163,9 @@ private:
 
     private:
         struct Prefs : av::AVPrefsInterface {
-            av::AVVideoSettings GetVideoSettings() override { return av::AVPrefsInterfaceKavel().GetVideoSettings(); }
+            av::AVVideoSettings GetVideoSettings() override {
+                return av::AVPrefsInterfaceKavel().GetVideoSettings();
+            }
         } prefs_;
     };
 

@@ -28,10 +28,12 @@ private:
 class StreamInput : public av::AVInputOwner, private av::AVHubOutput {
 public:
     /// The first program plays, unless another is given.
-    explicit StreamInput(std::vector<uint8_t> bytes, av::AVContainerKind container = av::kContainerNone, int32_t program = -1)
+    explicit StreamInput(std::vector<uint8_t> bytes, av::AVContainerKind container = av::kContainerNone,
+                         int32_t program = -1)
         : data(std::move(bytes)), selector(program) {
         if (container == av::kContainerNone) {
-            container = data.IsTransportStream() ? av::kContainerTransportStream : av::kContainerProgramStream;
+            container =
+                data.IsTransportStream() ? av::kContainerTransportStream : av::kContainerProgramStream;
         }
         if (container == av::kContainerProgramStream) {
             source = std::make_unique<av::AVMoviePacketSourcePS>(data, this);

@@ -176,8 +176,8 @@ void AVMoviePlayer::OnVideoEnded() {
 
 void AVMoviePlayer::CheckEndOfMovie() {
     const bool isVideoOver = hasVideoEnded_ || !player_->GetSynchronizer().HasVideo();
-    const bool isOver =
-        !isPaused_ && isEndOfInput_ && isVideoOver && player_->GetAudio().GetFirstQueuedTime() <= 0;
+    const bool isOver = !isPaused_ && isEndOfInput_ && (rate_ < 0 || IsAtEndOfData()) && isVideoOver &&
+                        player_->GetAudio().GetFirstQueuedTime() <= 0;
     // One more tick for the last picture to be seen and for the samples in the device to be heard.
     if (!std::exchange(hasRunOut_, isOver) || !isOver) return;
     SetPaused(true);

@@ -3,6 +3,7 @@
 #include "support/FieldVideo.h"
 #include "support/StreamInput.h"
 #include "support/Tools.h"
+#include "support/VC1Video.h"
 
 #include <random>
 #include <set>
@@ -28,7 +29,8 @@ const Clip kVideoClips[] = {
     {"mpeg2.vob", "-c:v mpeg2video -g 15 -bf 2 -b:v 2M -c:a ac3 -f dvd"},
     {"thin-mpeg2.vob", "-s 64x48 -c:v mpeg2video -g 15 -bf 2 -q:v 20 -c:a mp2 -f vob", "30000/1001"},
     {"thin-mpeg1.mpg", "-s 64x48 -c:v mpeg1video -g 9 -bf 2 -q:v 20 -c:a mp2 -f mpeg"},
-    {"thin-h264.vob", "-s 64x48 -c:v libx264 -preset veryfast -g 20 -bf 3 -x264-params b-pyramid=none -c:a mp2 -f vob"},
+    {"thin-h264.vob",
+     "-s 64x48 -c:v libx264 -preset veryfast -g 20 -bf 3 -x264-params b-pyramid=none -c:a mp2 -f vob"},
     {"thin-mpeg4.vob", "-s 64x48 -c:v mpeg4 -g 15 -bf 2 -q:v 20 -c:a mp2 -f vob"},
 };
 
@@ -38,7 +40,8 @@ TEST(Parsers, PicturesAgreeWithFFprobe) {
         SCOPED_TRACE(clip.name);
         const std::string path = MakeClip(folder / clip.name, clip.coding, 3, "320x240", clip.rate);
         StreamInput input(ReadWholeFile(path));
-        if (clip.name == std::string("thin-mpeg4.vob")) input.GetStreams().SetStream(kSlotVideo, {0xE0, kStreamMPEG4Video});
+        if (clip.name == std::string("thin-mpeg4.vob"))
+            input.GetStreams().SetStream(kSlotVideo, {0xE0, kStreamMPEG4Video});
         input.Read();
         EXPECT_EQ(input.markers, 1);
 
@@ -46,7 +49,9 @@ TEST(Parsers, PicturesAgreeWithFFprobe) {
         ASSERT_EQ(input.video.size(), packets.size());
         for (size_t i = 0; i < packets.size(); ++i) {
             EXPECT_EQ(input.video[i]->GetDataSize(), std::stoi(packets[i].at("size"))) << i;
-            EXPECT_EQ(bool(input.video[i]->GetFlags() & AVFrame::kSequenceStart), packets[i].at("flags")[0] == 'K') << i;
+            EXPECT_EQ(bool(input.video[i]->GetFlags() & AVFrame::kSequenceStart),
+                      packets[i].at("flags")[0] == 'K')
+                << i;
             if (packets[i].at("pts") == "N/A") continue;
             EXPECT_NEAR(input.video[i]->GetPTS(), std::stoll(packets[i].at("pts")), 1) << i;
         }
@@ -61,8 +66,8 @@ TEST(Parsers, PicturesAgreeWithFFprobe) {
             EXPECT_EQ(picture.GetPictureTypeLetter(), frames[i].at("pict_type")) << i;
             EXPECT_NEAR(picture.GetCTS(), double(i) * duration, 1) << i;
             if (i > 3) {  // MPEG-4 tells its rate only by the times of its pictures
- EXPECT_NEAR(picture.GetDuration(), duration, 1) << i;
-}
+                EXPECT_NEAR(picture.GetDuration(), duration, 1) << i;
+            }
             EXPECT_EQ(picture.IsInterlaced(), frames[i].at("interlaced_frame") == "1") << i;
             EXPECT_EQ(picture.GetGeometry().width, std::stoi(frames[i].at("width")));
         }
@@ -89,7 +94,8 @@ const Clip kAudioClips[] = {
 std::vector<uint8_t> ReadStream(const std::string& path) {
     std::vector<uint8_t> bytes = ReadWholeFile(path), packets;
     if (!path.ends_with(".m2ts")) return bytes;
-    for (auto at = bytes.begin(); bytes.end() - at >= 192; at += 192) packets.insert(packets.end(), at + 4, at + 192);
+    for (auto at = bytes.begin(); bytes.end() - at >= 192; at += 192)
+        packets.insert(packets.end(), at + 4, at + 192);
     return packets;
 }
 
@@ -97,7 +103,8 @@ TEST(Parsers, AudioFramesAgreeWithFFprobe) {
     const ScratchFolder folder;
     for (const Clip& clip : kAudioClips) {
         SCOPED_TRACE(clip.name);
-        const std::string path = MakeClip(folder / clip.name, std::string("-c:v mpeg2video -bf 2 ") + clip.coding);
+        const std::string path =
+            MakeClip(folder / clip.name, std::string("-c:v mpeg2video -bf 2 ") + clip.coding);
         StreamInput input(ReadStream(path));
         input.Read();
         const ProbeRow stream = Probe(path, "-select_streams a:0 -show_streams").at(0);
@@ -107,7 +114,8 @@ TEST(Parsers, AudioFramesAgreeWithFFprobe) {
         for (size_t i = 0; i < packets.size() && !HasFailure(); ++i) {
             const auto& frame = static_cast<const AVFrameAudio&>(*input.audio[i]);
             EXPECT_EQ(frame.GetDataSize(), std::stoi(packets[i].at("size"))) << i;
-            // ffprobe adds up durations that are rounded down; the stamps of DVD LPCM aren't those of its packets.
+            // ffprobe adds up durations that are rounded down; the stamps of DVD LPCM aren't those of its
+            // packets.
             const int64_t tolerance = frame.GetCodecId() == kAudioCodecDVDLPCM ? frame.GetDuration() / 2 : 4;
             EXPECT_NEAR(frame.GetPTS(), std::stoll(packets[i].at("pts")), tolerance) << i;
             EXPECT_EQ(frame.GetCTS(), frame.GetPTS() - start) << i;
@@ -117,8 +125,9 @@ TEST(Parsers, AudioFramesAgreeWithFFprobe) {
     }
 }
 
-/// Each unit in a packet of its own; only the first has a time stamp.
-std::vector<TCounted<AVFrame>> ParseElementary(int32_t key, std::span<const uint8_t> bytes, size_t piece = 7) {
+/// In tiny packets, of which only the first has a time stamp.
+std::vector<TCounted<AVFrame>> ParseElementary(int32_t key, std::span<const uint8_t> bytes,
+                                               size_t piece = 7) {
     struct Client : AVFrameClient {
         void ReceiveFrame(TCounted<AVFrame> frame) override {
             if (!frame->IsMarker()) frames.push_back(std::move(frame));
@@ -128,9 +137,10 @@ std::vector<TCounted<AVFrame>> ParseElementary(int32_t key, std::span<const uint
     AVTimeStampTracker tracker;
     const auto parser = AVParser::Create(*AVStreamFormatTable::GetRow(key), {&client, &tracker});
     for (size_t at = 0; at < bytes.size(); at += piece) {
-        parser->Parse(std::array{AVFeedPacket{.payload = bytes.subspan(at, std::min(piece, bytes.size() - at)),
-                                              .pts = at == 0 ? 90000 : 0,
-                                              .flags = AVFeedPacket::kIgnoreContinuity}});
+        parser->Parse(
+            std::array{AVFeedPacket{.payload = bytes.subspan(at, std::min(piece, bytes.size() - at)),
+                                    .pts = at == 0 ? 90000 : 0,
+                                    .flags = AVFeedPacket::kIgnoreContinuity}});
     }
     parser->Flush();
     return client.frames;
@@ -141,14 +151,58 @@ TEST(Parsers, CodingsThatNoContainerOfFFmpegTakesAgreeAsRawStreams) {
     const struct {
         const char *name, *coding;
         int32_t key;
-    } cases[] = {{"a.h263", "-an -s 176x144 -c:v h263", kStreamH263}, {"a.mlp", "-vn -ac 2 -c:a mlp -strict -2", kStreamMLP}};
+    } cases[] = {{"a.h263", "-an -s 176x144 -c:v h263", kStreamH263},
+                 {"a.mlp", "-vn -ac 2 -c:a mlp -strict -2", kStreamMLP}};
     for (const auto& test : cases) {
         const std::string path = MakeClip(folder / test.name, test.coding, 1);
         std::vector<int> ours, theirs;
-        for (const auto& frame : ParseElementary(test.key, ReadWholeFile(path))) ours.push_back(frame->GetDataSize());
-        for (const ProbeRow& packet : Probe(path, "-show_packets")) theirs.push_back(std::stoi(packet.at("size")));
+        for (const auto& frame : ParseElementary(test.key, ReadWholeFile(path)))
+            ours.push_back(frame->GetDataSize());
+        for (const ProbeRow& packet : Probe(path, "-show_packets"))
+            theirs.push_back(std::stoi(packet.at("size")));
         EXPECT_EQ(ours, theirs) << test.name;
     }
+}
+
+TEST(Parsers, CodingsThatNobodyEncodesAreCutByTheirSyntax) {
+    std::vector<uint8_t> vc1;
+    const auto append = [&](uint8_t code, const BitWriter& bits) {
+        vc1.insert(vc1.end(), {0, 0, 1, code});
+        std::ranges::copy(bits.GetBytes(), std::back_inserter(vc1));
+    };
+    append(0x0F, vc1_video::MakeSequenceHeader({1280, 720, 1, 2, 1}, 0));
+    append(0x0E, vc1_video::MakeEntryPoint());
+    for (const uint32_t type : {0b11001111, 0b01111111, 0b10111111})
+        append(0x0D, BitWriter().Bits(8, type).Bits(24, 0xABCDEF));
+    std::string types;
+    for (const auto& frame : ParseElementary(kStreamVC1, vc1)) {
+        EXPECT_EQ(frame->GetPTS(), 90000 + 3600 * int64_t(types.size()));
+        EXPECT_EQ(Picture(frame).GetGeometry(), (AVVideoGeometry{1280, 720, 1}));
+        EXPECT_EQ(Picture(frame).GetColorSpace(), kColorBT709);
+        types += Picture(frame).GetPictureTypeLetter();
+    }
+    EXPECT_EQ(types, "IPB");
+    vc1.insert(vc1.begin(), {0, 0, 1, 0x0D, 0x55});
+    EXPECT_TRUE(ParseElementary(kStreamVC1, vc1).empty())
+        << "the only time stamp was that of the picture before";
+
+    // DRA: 32 words, 8 blocks, 48 kHz, two channels; behind a sync word by chance.
+    std::vector<uint8_t> header = BitWriter()
+                                      .Bits(16, 0x7FFF)
+                                      .Bits(1, 0)
+                                      .Bits(10, 32)
+                                      .Bits(2, 3)
+                                      .Bits(4, 8)
+                                      .Bits(3, 1)
+                                      .Align()
+                                      .GetBytes();
+    std::vector<uint8_t> dra = header;
+    header.resize(128);
+    for (int i = 0; i < 4; ++i) dra.insert(dra.end(), header.begin(), header.end());
+    const auto frames = ParseElementary(kStreamDRA, dra);
+    ASSERT_EQ(frames.size(), 4u);
+    EXPECT_EQ(frames[3]->GetPTS(), 90000 + 3 * 1920);
+    EXPECT_EQ(static_cast<const AVFrameAudio&>(*frames[3]).GetFormat().bitRate, 64);
 }
 
 TEST(Parsers, TwoFieldPicturesMakeOneFrame) {
@@ -175,8 +229,9 @@ std::vector<size_t> FindCodes(const std::vector<uint8_t>& bytes, uint8_t code) {
 
 TEST(Parsers, MPEG2GetsPulldownTimesItsSequenceHeaderBackAndKeepsUserData) {
     const ScratchFolder folder;
-    std::vector<uint8_t> bytes = ReadWholeFile(MakeClip(
-        folder / "a.m2v", "-an -c:v mpeg2video -g 12 -sc_threshold 1000000000 -flags +ildct", 2, "64x48", "30000/1001"));
+    std::vector<uint8_t> bytes = ReadWholeFile(
+        MakeClip(folder / "a.m2v", "-an -c:v mpeg2video -g 12 -sc_threshold 1000000000 -flags +ildct", 2,
+                 "64x48", "30000/1001"));
     int pictures = 0;
     for (const size_t at : FindCodes(bytes, 0xB5)) {
         if (bytes[at + 4] >> 4 == 8 && pictures++ % 2 == 0) bytes[at + 7] |= 2;  // repeat_first_field
@@ -203,10 +258,12 @@ TEST(Parsers, MPEG2GetsPulldownTimesItsSequenceHeaderBackAndKeepsUserData) {
 
 TEST(Parsers, BehindLostPacketsEveryFrameIsWholeAndNoneThatCouldBeSavedIsMissing) {
     const ScratchFolder folder;
-    for (const char* coding : {"-c:v mpeg2video -g 3 -q:v 25 -c:a mp2", "-c:v libx264 -preset veryfast -g 3 -crf 40 -c:a aac",
-                               "-c:v mpeg4 -g 3 -q:v 25 -c:a ac3"}) {
+    for (const char* coding :
+         {"-c:v mpeg2video -g 3 -q:v 25 -c:a mp2", "-c:v libx264 -preset veryfast -g 3 -crf 40 -c:a aac",
+          "-c:v mpeg4 -g 3 -q:v 25 -c:a ac3"}) {
         SCOPED_TRACE(coding);
-        const std::string path = MakeClip(folder / "a.ts", coding + std::string(" -sc_threshold 1000000000 -bf 0"), 10, "160x120");
+        const std::string path =
+            MakeClip(folder / "a.ts", coding + std::string(" -sc_threshold 1000000000 -bf 0"), 10, "160x120");
         const std::vector<uint8_t> bytes = ReadWholeFile(path);
         StreamInput whole(bytes);
         whole.Read();
@@ -230,7 +287,8 @@ TEST(Parsers, BehindLostPacketsEveryFrameIsWholeAndNoneThatCouldBeSavedIsMissing
         for (const bool isVideo : {true, false}) {
             const auto& sent = isVideo ? whole.video : whole.audio;
             const auto& received = isVideo ? input.video : input.audio;
-            const std::vector<ProbeRow> rows = Probe(path, std::string("-show_packets -select_streams ") + (isVideo ? "v" : "a"));
+            const std::vector<ProbeRow> rows =
+                Probe(path, std::string("-show_packets -select_streams ") + (isVideo ? "v" : "a"));
             ASSERT_EQ(rows.size(), sent.size());
             ASSERT_LT(received.size(), sent.size());
             auto next = received.begin();
@@ -263,11 +321,14 @@ TEST(Parsers, DamagedStreamsDoNoHarm) {
     std::vector<Clip> clips(std::begin(kVideoClips), std::end(kVideoClips));
     clips.insert(clips.end(), std::begin(kAudioClips), std::end(kAudioClips));
     for (const Clip& clip : clips) {
-        const std::vector<uint8_t> bytes = ReadStream(MakeClip(folder / clip.name, clip.coding, 0.4, "64x48"));
+        const std::vector<uint8_t> bytes =
+            ReadStream(MakeClip(folder / clip.name, clip.coding, 0.4, "64x48"));
         for (int round = 0; round < 30; ++round) {
             std::vector<uint8_t> damaged = bytes;
-            for (size_t count = 1 + random() % 200; count > 0; --count) damaged[1 + random() % (bytes.size() - 1)] = uint8_t(random());
-            damaged.erase(damaged.begin() + ptrdiff_t(damaged.size() / 2), damaged.begin() + ptrdiff_t(damaged.size() / 2 + random() % 300));
+            for (size_t count = 1 + random() % 200; count > 0; --count)
+                damaged[1 + random() % (bytes.size() - 1)] = uint8_t(random());
+            damaged.erase(damaged.begin() + ptrdiff_t(damaged.size() / 2),
+                          damaged.begin() + ptrdiff_t(damaged.size() / 2 + random() % 300));
             StreamInput input(damaged);
             input.Read(0, 1 + random() % 5000);
             EXPECT_EQ(input.markers, 1);

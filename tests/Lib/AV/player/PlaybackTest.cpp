@@ -2,6 +2,7 @@
 #include "support/SoundServer.h"
 
 #include <gmock/gmock.h>
+
 #include <random>
 
 namespace av {
@@ -29,8 +30,11 @@ protected:
             PlayerRig player(clip, change);
             player.Seek(0);
             const std::vector<int> numbers = player.PlayToEnd();
-            EXPECT_TRUE(RunUntil([&] { return player.screen->GetLast() == expected.front(); })) << "no rewind";
-            return numbers == expected ? "" : testing::PrintToString(numbers.size()) + testing::PrintToString(Missing(expected, numbers));
+            EXPECT_TRUE(RunUntil([&] { return player.screen->GetLast() == expected.front(); }))
+                << "no rewind";
+            return numbers == expected ? ""
+                                       : testing::PrintToString(numbers.size()) +
+                                             testing::PrintToString(Missing(expected, numbers));
         });
     }
     static std::vector<int> Missing(std::vector<int> expected, const std::vector<int>& shown) {
@@ -67,8 +71,10 @@ TEST_F(Playback, PlaysAcrossWrappingStampsJoinsAndChangesOfSize) {
     const std::string clips[] = {
         Make("wrap.ts", ts + " -output_ts_offset 95441", 2),
         Join("back.ts", Make("a.ts", ts + " -output_ts_offset 500", 1), Make("b.ts", ts, 1, 25)),
-        Join("forward.ts", Make("c.ts", kH264 + " -bf 0 -an", 1), Make("d.ts", kH264 + " -bf 0 -an -output_ts_offset 500", 1, 25)),
-        Join("size.vob", Make("a.vob", ts + " -f dvd -output_ts_offset 9", 1), Make("b.vob", ts + " -f dvd", 1, 25, "480x272")),
+        Join("forward.ts", Make("c.ts", kH264 + " -bf 0 -an", 1),
+             Make("d.ts", kH264 + " -bf 0 -an -output_ts_offset 500", 1, 25)),
+        Join("size.vob", Make("a.vob", ts + " -f dvd -output_ts_offset 9", 1),
+             Make("b.vob", ts + " -f dvd", 1, 25, "480x272")),
     };
     for (const std::string& path : clips) {
         SCOPED_TRACE(path);
@@ -78,11 +84,13 @@ TEST_F(Playback, PlaysAcrossWrappingStampsJoinsAndChangesOfSize) {
 
 TEST_F(Playback, PlaysAndSeeksWithAProbedIndex) {
     const std::string even = kMPEG2 + " -minrate 1M -maxrate 1M -bufsize 100k -c:a mp2";
-    for (const IndexedClip& clip : {IndexedClip(Make("a.ts", even, 2)), IndexedClip(Make("a.vob", even + " -f dvd", 2))}) {
+    for (const IndexedClip& clip :
+         {IndexedClip(Make("a.ts", even, 2)), IndexedClip(Make("a.vob", even + " -f dvd", 2))}) {
         SCOPED_TRACE(clip.path);
         const auto probe = [&](PlayerRig::Movie& movie) {
             movie.metaData = std::make_shared<AVPSMetaData>(*movie.dataSource);
-            if (clip.IsTransportStream()) movie.metaData = std::make_shared<AVTSMetaData>(*movie.dataSource, clip.info.video.streamID);
+            if (clip.IsTransportStream())
+                movie.metaData = std::make_shared<AVTSMetaData>(*movie.dataSource, clip.info.video.streamID);
         };
         ExpectPlaysAll(clip, Count(0, 50), probe);
         EXPECT_NEAR(PlayerRig(clip, probe).Seek(25 * kFrame), 25, 18);
@@ -119,7 +127,8 @@ TEST_F(Playback, APausedSeekShowsExactlyThePictureOfThatTime) {
 }
 
 TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
-    for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)), IndexedClip(Make("b.ts", kH264 + " -c:a aac", 3)),
+    for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)),
+                                    IndexedClip(Make("b.ts", kH264 + " -c:a aac", 3)),
                                     IndexedClip(Make("a.vob", kMPEG2 + " -c:a ac3 -f dvd", 3))}) {
         SCOPED_TRACE(clip.path);
         PlayerRig player(clip);
@@ -127,7 +136,8 @@ TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
         EXPECT_FALSE(player->StepFrame(-1));
         EXPECT_TRUE(RunUntil([&] { return !player->IsSeeking(); }));
         for (int number = 46; number < 52; ++number) {
-            ASSERT_TRUE(RunUntil([&] { return player.screen->GetLast() >= number || !player->StepFrame(1); }));
+            ASSERT_TRUE(
+                RunUntil([&] { return player.screen->GetLast() >= number || !player->StepFrame(1); }));
             EXPECT_EQ(player.screen->GetLast(), number);
         }
 
@@ -138,8 +148,9 @@ TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
             const std::vector<int> numbers = player.PlayToEnd();
             EXPECT_EQ(player->GetRate(), 1);
             const auto reversed = std::ranges::find(numbers, 0);
-            const bool isGood = reversed != numbers.end() && reversed - numbers.begin() >= 14 && numbers[0] <= 60 &&
-                                numbers[0] >= 56 && std::is_sorted(numbers.begin(), reversed, std::greater());
+            const bool isGood = reversed != numbers.end() && reversed - numbers.begin() >= 14 &&
+                                numbers[0] <= 60 && numbers[0] >= 56 &&
+                                std::is_sorted(numbers.begin(), reversed, std::greater());
             return isGood ? "" : testing::PrintToString(numbers);
         });
     }
@@ -148,7 +159,8 @@ TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
 TEST_F(Playback, AnotherAudioTrackGoesOnAtTheSamePlace) {
     for (const char* container : {"mpegts", "dvd"}) {
         const IndexedClip clip(Make(container == std::string("dvd") ? "a.vob" : "a.ts",
-                                    kMPEG2 + " -map 0 -map 1 -map 1 -c:a:0 mp2 -c:a:1 ac3 -f " + container, 3));
+                                    kMPEG2 + " -map 0 -map 1 -map 1 -c:a:0 mp2 -c:a:1 ac3 -f " + container,
+                                    3));
         ASSERT_EQ(clip.info.audio.size(), 2u);
         PlayerRig player(clip);
         player.Seek(30 * kFrame);
@@ -157,7 +169,8 @@ TEST_F(Playback, AnotherAudioTrackGoesOnAtTheSamePlace) {
         player.screen->Clear();
         player->GetPIDInterface().SetStream(kSlotAudio, PlayerRig::EntryOf(clip.info.audio[1]));
         player->GetPIDInterface().ApplyStreams(false);
-        EXPECT_TRUE(RunUntil([&] { return player.screen->audioCodec != firstCodec && player.screen->GetLast() >= 0; }));
+        EXPECT_TRUE(RunUntil(
+            [&] { return player.screen->audioCodec != firstCodec && player.screen->GetLast() >= 0; }));
         EXPECT_EQ(player.screen->GetLast(), 30);
         EXPECT_EQ(player->GetStatus().audioID, clip.info.audio[1].streamID);
     }
@@ -177,7 +190,8 @@ TEST_F(Playback, AudioWithoutVideoPlaysToItsEnd) {
 }
 
 TEST_F(Playback, AGrowingFilePlaysOn) {
-    for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)), IndexedClip(Make("a.vob", kMPEG2 + " -c:a mp2 -f dvd", 3))}) {
+    for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)),
+                                    IndexedClip(Make("a.vob", kMPEG2 + " -c:a mp2 -f dvd", 3))}) {
         const auto index = std::make_shared<AVMovieMetaData>(true);
         for (const AVMovieIndexEntry& entry : std::span(clip.entries).first(3)) index->Append(entry);
         PlayerRig player(clip, [&](PlayerRig::Movie& movie) {
@@ -197,8 +211,9 @@ TEST_F(Playback, AGrowingFilePlaysOn) {
 
 TEST_F(Playback, DamagedStreamsPlayOnBehindTheDamage) {
     std::mt19937 random(5);
-    for (const std::string& path : {Make("a.ts", kMPEG2 + " -c:a mp2", 4), Make("b.ts", kH264 + " -c:a ac3", 4),
-                                    Make("a.vob", kMPEG2 + " -c:a ac3 -f dvd", 4)}) {
+    for (const std::string& path :
+         {Make("a.ts", kMPEG2 + " -c:a mp2", 4), Make("b.ts", kH264 + " -c:a ac3", 4),
+          Make("a.vob", kMPEG2 + " -c:a ac3 -f dvd", 4)}) {
         SCOPED_TRACE(path);
         std::vector<uint8_t> bytes = ReadWholeFile(path);
         const auto third = bytes.begin() + ptrdiff_t(bytes.size() / 3);

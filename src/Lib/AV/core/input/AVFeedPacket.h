@@ -15,7 +15,7 @@ enum AVFeedKind : int32_t {
     kFeedPresentationGraphics = 24,
     kFeedTextSubtitles = 25,
     kFeedARIBCaptions = 26,
-    kFeedEnd = 27,
+    kFeedEnd = 27,  // its stream id holds the AVStreamKinds that end
 };
 
 struct AVFeedPacket {
@@ -27,7 +27,7 @@ struct AVFeedPacket {
         kDiscontinuity = 0x10,
         kSegmentStart = 0x20,  // the first of its kind after a step back in reverse play
         kFastPlay = 0x40,      // VBI data at more than four times the speed
-        kPESEnd = 0x80,  // where that can be told
+        kPESEnd = 0x80,        // where that can be told
     };
 
     int32_t kind = 0;

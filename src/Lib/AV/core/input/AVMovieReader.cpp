@@ -7,9 +7,10 @@ namespace av {
 using namespace std::chrono_literals;
 
 AVMovieReader::AVMovieReader(const AVStreamOpenParams& params, size_t packetsPerRead,
-                             AVContainerKind container, MakeSource makeSource)
+                             AVContainerKind container, int32_t streamKinds, MakeSource makeSource)
     : params_(params),
       readLength_(packetsPerRead * kTSPacketSize),
+      streamKinds_(streamKinds),
       makeSource_(std::move(makeSource)),
       container_(container),
       requestedContainer_(container),
@@ -209,7 +210,7 @@ void AVMovieReader::OnNothingRead(AVMoviePacketSource& source) {
 
 void AVMovieReader::EndInput() {
     if (!std::exchange(hasSentEnd_, true))
-        params_.feedClient->FeedPacket(std::array{AVFeedPacket{.kind = kFeedEnd}});
+        params_.feedClient->FeedPacket(std::array{AVFeedPacket{.kind = kFeedEnd, .streamID = streamKinds_}});
     params_.player->CheckStall();
     params_.player->MarkEndOfInput();
     Rest(20ms);

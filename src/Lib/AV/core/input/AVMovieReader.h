@@ -35,11 +35,12 @@ public:
     using MakeSource = std::function<std::shared_ptr<AVMoviePacketSource>(AVContainerKind)>;
 
     AVMovieReader(const AVStreamOpenParams& params, size_t packetsPerRead, AVContainerKind container,
-                  MakeSource makeSource);
+                  int32_t streamKinds, MakeSource makeSource);
     ~AVMovieReader() override;
 
     /// None for a container kind that nobody reads.
     std::shared_ptr<AVMoviePacketSource> GetSource() const { return slot_.Acquire(); }
+    bool Serves(int32_t streamKinds) const { return streamKinds & streamKinds_; }
     /// Taken over before the next read.
     void SetContainer(AVContainerKind container);
     void SetPaused(bool paused);
@@ -76,6 +77,7 @@ private:
 
     const AVStreamOpenParams params_;
     const size_t readLength_;
+    const int32_t streamKinds_;
     const MakeSource makeSource_;
     AVPacketSourceSlot slot_;
 

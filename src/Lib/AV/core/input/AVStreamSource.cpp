@@ -44,13 +44,12 @@ void AVStreamSource::AddFiber(const AVStreamOpenParams& params, int32_t playerFl
     const auto makeSource = [params, kinds](AVContainerKind kind) {
         return MakePacketSource(params, kind, kinds);
     };
-    fibers_.push_back(
-        {std::make_unique<AVMovieReader>(params, packetsPerRead, container, makeSource), kinds});
+    fibers_.push_back(std::make_unique<AVStreamFiber>(params, packetsPerRead, container, kinds, makeSource));
 }
 
 void AVStreamSource::ForInterfaces(const std::function<void(AVPIDInterface&)>& action) {
-    for (AVStreamFiber& fiber : fibers_) {
-        if (const auto source = fiber.reader->GetSource()) action(source->GetPIDInterface());
+    for (const auto& fiber : fibers_) {
+        if (const auto source = fiber->GetSource()) action(source->GetPIDInterface());
     }
 }
 
@@ -138,19 +137,18 @@ int32_t AVStreamSource::GetProgramListGeneration() {
 void AVStreamSource::GetStreamInfo(AVPlayerStatus& status) {
     status.dataRate = 0;
     status.videoID = status.audioID = status.vbiID = status.subtitleID = kNoPID;
-    for (AVStreamFiber& fiber : fibers_) {
-        if (const auto source = fiber.reader->GetSource()) source->GetStatus(status);
+    for (const auto& fiber : fibers_) {
+        if (const auto source = fiber->GetSource()) source->GetStatus(status);
     }
 }
 
 const AVStreamFiber* AVStreamSource::FindFiber(int32_t streamKinds) const {
-    const auto fiber =
-        std::ranges::find_if(fibers_, [&](auto& each) { return each.streamKinds & streamKinds; });
-    return fiber != fibers_.end() ? &*fiber : nullptr;
+    const auto fiber = std::ranges::find_if(fibers_, [&](auto& each) { return each->Serves(streamKinds); });
+    return fiber != fibers_.end() ? fiber->get() : nullptr;
 }
 
 bool AVStreamSource::IsAtEnd() const {
-    return std::ranges::all_of(fibers_, [](const AVStreamFiber& fiber) { return fiber.reader->IsAtEnd(); });
+    return std::ranges::all_of(fibers_, [](const auto& fiber) { return fiber->IsAtEnd(); });
 }
 
 }  // namespace av

@@ -5,11 +5,8 @@
 
 namespace av {
 
-/// A reader and the kinds of streams that it serves.
-struct AVStreamFiber {
-    std::unique_ptr<AVMovieReader> reader;
-    int32_t streamKinds;
-};
+/// A reader with its packet source, for all streams or for those of one kind.
+using AVStreamFiber = AVMovieReader;
 
 class AVStreamSource : public AVPIDInterface {
 public:
@@ -43,7 +40,7 @@ public:
 private:
     template <class Operation, class... Arguments>
     void ForReaders(Operation operation, Arguments... arguments) {
-        for (AVStreamFiber& fiber : fibers_) (*fiber.reader.*operation)(arguments...);
+        for (const auto& fiber : fibers_) (*fiber.*operation)(arguments...);
     }
     void AddFiber(const AVStreamOpenParams& params, int32_t playerFlags, AVContainerKind container,
                   int32_t kinds);
@@ -52,7 +49,7 @@ private:
     void ChangeStreams(const std::function<void(AVPIDInterface&)>& action);
 
     AVInputOwner& player_;
-    std::vector<AVStreamFiber> fibers_;
+    std::vector<std::unique_ptr<AVStreamFiber>> fibers_;
 };
 
 class StAVStreamSourceSuspend {

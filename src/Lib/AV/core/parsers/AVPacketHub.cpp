@@ -20,7 +20,7 @@ void AVPacketHub::Push(std::span<const AVFeedPacket> packets) {
             std::lock_guard lock(mutex_);
             if (std::exchange(isBatchCutShort_, false)) return;
         } else if (kind == kFeedEnd) {
-            EndStreams();
+            EndStreams(run.front().streamID);
         } else if (kind >= kFeedVBI && kind < kFeedEnd && !(playerFlags_ & kPlayerSinglePicture)) {
             PushVBIRun(run);
         }
@@ -51,16 +51,15 @@ void AVPacketHub::PushVBIRun(std::span<const AVFeedPacket> run) {
     }
 }
 
-void AVPacketHub::EndStreams() {
+void AVPacketHub::EndStreams(int32_t streamKinds) {
     std::unique_lock lock(mutex_);
     // Audio first: it asks the tracker, which the video parser's end clears.
-    for (Lane* lane : {&audio_, &video_}) {
-        if (lane->parser) lane->parser->Flush();
-    }
+    if (audio_.parser && streamKinds & kKindAudio) audio_.parser->Flush();
+    if (video_.parser && streamKinds & kKindVideo) video_.parser->Flush();
     std::erase_if(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsMarker(); });
     // The pictures go first: a full audio queue mustn't keep them from a paused player.
     std::ranges::stable_partition(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsVideo(); });
-    parsed_.push_back(AVFrameFactory::CreateFrame(kFrameMarker));
+    if (streamKinds & kKindVideo) parsed_.push_back(AVFrameFactory::CreateFrame(kFrameMarker));
     PassOn(lock);
 }
 
