@@ -76,6 +76,17 @@ foreach(source ${KAVEL_PROGRAM_SOURCES})
   add_dependencies(application ${name})
 endforeach()
 
+# The manual, as a PDF file in each language's folder.
+foreach(language en de)
+  set(manual ${KAVEL_RESOURCES}/${language}.lproj/Kavel.pdf)
+  add_custom_command(OUTPUT ${manual} DEPENDS make-manual docs/manual.${language}.md
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${KAVEL_RESOURCES}/${language}.lproj
+    COMMAND make-manual ${CMAKE_SOURCE_DIR}/docs/manual.${language}.md ${manual})
+  list(APPEND KAVEL_MANUALS ${manual})
+endforeach()
+add_custom_target(kavel-manuals ALL DEPENDS ${KAVEL_MANUALS})
+add_dependencies(application kavel-manuals)
+
 # Small programs for developers.
 file(GLOB KAVEL_TOOL_SOURCES CONFIGURE_DEPENDS tools/*.cpp)
 foreach(source ${KAVEL_TOOL_SOURCES})
@@ -84,3 +95,4 @@ foreach(source ${KAVEL_TOOL_SOURCES})
   target_link_libraries(${name} PRIVATE kavel)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tools)
 endforeach()
+target_link_libraries(make-manual PRIVATE Qt6::Gui)

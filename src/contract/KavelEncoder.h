@@ -15,6 +15,9 @@
 #include <variant>
 #include <vector>
 
+namespace platform {
+class Window;
+}
 class CHIView;
 class Movie;
 struct BasicMovieInfo;
@@ -40,6 +43,10 @@ struct KavelParams {
     int32_t uploadDestinationID;  // (program) 0: no upload
 };
 static_assert(std::is_trivially_copyable_v<KavelParams>);
+
+constexpr int32_t kCustomPreset = int32_t(FourCC("Cust"));
+/// What the preset popup answers for its last item.
+constexpr int32_t kOpenCustomPresetDialog = -1;
 
 struct KavelSettings {
     TCFString name = {};  // for people
@@ -206,16 +213,16 @@ inline constexpr KavelEntryPoint<int32_t()> kGetPreferredPresetCode{"__kv024"};
 inline constexpr KavelEntryPoint<void(int32_t presetKind)> kSetPreferredPresetCode{"__kv025"};
 inline constexpr KavelEntryPoint<int32_t()> kGetPreferredCustomPresetCode{"__kv026"};
 inline constexpr KavelEntryPoint<void(int32_t code)> kSetPreferredCustomPresetCode{"__kv027"};
-inline constexpr KavelEntryPoint<void(CHIView& popup, bool)> kSetUpPresetPopup{"__kv030"};
-inline constexpr KavelEntryPoint<void(CHIView& popup, int32_t code)> kSelectPresetInPopup{"__kv031"};
-inline constexpr KavelEntryPoint<int32_t(CHIView& popup)> kGetPresetFromPopup{"__kv032"};
+inline constexpr KavelEntryPoint<void(const CHIView& popup, bool withCustomItem)> kSetUpPresetPopup{"__kv030"};
+inline constexpr KavelEntryPoint<void(const CHIView& popup, int32_t code)> kSelectPresetInPopup{"__kv031"};
+inline constexpr KavelEntryPoint<int32_t(const CHIView& popup)> kGetPresetFromPopup{"__kv032"};
 inline constexpr KavelEntryPoint<QTAtomContainer(const KavelSettings&)> kGetExportSettingsAtomContainer{
     "__kv048"};
 inline constexpr KavelEntryPoint<int32_t(const KavelParams&, int32_t deviceKind, const BasicMovieInfo&)>
     kGetPresetBitRate{"__kv060"};
 inline constexpr KavelEntryPoint<KavelSettings()> kGetDefaultPreset{"__kv066"};
 inline constexpr KavelEntryPoint<KavelUploadDestination(int32_t id)> kGetUploadDestination{"__kv079"};
-inline constexpr KavelEntryPoint<bool(void* ownerWindow, KavelSettings&,
+inline constexpr KavelEntryPoint<bool(platform::Window* owner, KavelSettings&,
                                       const std::vector<int32_t>& rowCodes)>
     kRunCustomPresetDialog{"__kv100"};
 /// Opens an instance of the export component; null when that isn't possible.

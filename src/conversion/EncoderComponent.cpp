@@ -1,5 +1,7 @@
 #include "conversion/EncoderComponent.h"
 
+#include "Lib/AV/codecs/CodecRegistry.h"
+
 #include <atomic>
 #include <mutex>
 
@@ -77,6 +79,18 @@ int32_t GetPresetBitRate(const KavelParams& params, int32_t deviceKind, const Ba
 KavelUploadDestination GetUploadDestination(int32_t id) {
     return Call(kGetUploadDestination, id);
 }
+void SetUpPresetPopup(const CHIView& popup, bool withCustomItem) {
+    Call(kSetUpPresetPopup, popup, withCustomItem);
+}
+void SelectPresetInPopup(const CHIView& popup, int32_t code) {
+    Call(kSelectPresetInPopup, popup, code);
+}
+int32_t GetPresetFromPopup(const CHIView& popup) {
+    return Call(kGetPresetFromPopup, popup);
+}
+bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings, const std::vector<int32_t>& rowCodes) {
+    return Call(kRunCustomPresetDialog, owner, settings, rowCodes);
+}
 
 bool IsVideoSharingPreset(const KavelSettings& settings) {
     const auto isSharing = [](int32_t code) {
@@ -92,6 +106,19 @@ std::unique_ptr<KavelExportComponent> OpenExportComponent() {
 bool GetExportComponentMpgOption() {
     const auto component = OpenExportComponent();
     return !component || component->QTGetComponentProperty(kKavelTakesMPEG).value_or(1) != 0;
+}
+
+void ReadDecoderChoicesFromComponent() {
+    const auto component = OpenExportComponent();
+    if (!component) return;
+    const auto read = [&](OSType property) { return OSType(component->QTGetComponentProperty(property).value_or(0)); };
+    // 0 is no decoder's id, and so changes nothing.
+    av::SetMPEG2DecoderID(read(kKavelMPEG2Decoder));
+    av::SetMPEG4DecoderID(read(kKavelMPEG4Decoder));
+    av::SetH264DecoderID(read(kKavelH264Decoder));
+    av::SetVC1DecoderID(read(kKavelVC1Decoder));
+    av::SetUseDecoderHelperProcesses(read(kKavelDecoderHelpers));
+    av::SetImplicitSBREnabled(read(kKavelImplicitSBR));
 }
 
 void SetExportComponentVerbose(bool verbose) {

@@ -26,7 +26,12 @@ QTAtomContainer GetExportSettingsAtomContainer(const KavelSettings& settings);
 int32_t GetPresetBitRate(const KavelParams& params, int32_t deviceKind, const BasicMovieInfo& info);
 KavelUploadDestination GetUploadDestination(int32_t id);
 
-constexpr int32_t kCustomPreset = int32_t(FourCC("Cust"));
+void SetUpPresetPopup(const CHIView& popup, bool withCustomItem);
+void SelectPresetInPopup(const CHIView& popup, int32_t code);
+int32_t GetPresetFromPopup(const CHIView& popup);  // or kOpenCustomPresetDialog
+/// True when the person has confirmed; the settings are then the chosen ones. Presets may have changed or gone.
+bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings, const std::vector<int32_t>& rowCodes);
+
 bool IsVideoSharingPreset(const KavelSettings& settings);
 /// Custom presets have numbers that are no four-character code.
 constexpr bool IsCustomPresetNumber(int32_t code) {
@@ -37,6 +42,8 @@ constexpr bool IsCustomPresetNumber(int32_t code) {
 std::unique_ptr<KavelExportComponent> OpenExportComponent();
 /// The component takes MPEG program streams directly.
 bool GetExportComponentMpgOption();
+/// Has the codec back-ends follow the component's choice of decoders.
+void ReadDecoderChoicesFromComponent();
 void SetExportComponentVerbose(bool verbose);
 void SetExportComponentOverlay(int32_t overlay);
 void SetExportComponentPower(int32_t power);

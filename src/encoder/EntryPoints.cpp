@@ -3,6 +3,8 @@
 #include "encoder/ExportComponent.h"
 #include "encoder/PresetStore.h"
 #include "encoder/Presets.h"
+#include "encoder/dialogs/CustomPresetDialog.h"
+#include "encoder/dialogs/PresetPopup.h"
 
 #include <algorithm>
 #include <string_view>
@@ -22,10 +24,14 @@ ENTRY_POINT(GetPreferredPresetCode, kGetPreferredPresetCode, "__kv024");
 ENTRY_POINT(SetPreferredPresetCode, kSetPreferredPresetCode, "__kv025");
 ENTRY_POINT(GetPreferredCustomPresetCode, kGetPreferredCustomPresetCode, "__kv026");
 ENTRY_POINT(SetPreferredCustomPresetCode, kSetPreferredCustomPresetCode, "__kv027");
+ENTRY_POINT(SetUpPresetPopup, kSetUpPresetPopup, "__kv030");
+ENTRY_POINT(SelectPresetInPopup, kSelectPresetInPopup, "__kv031");
+ENTRY_POINT(GetPresetFromPopup, kGetPresetFromPopup, "__kv032");
 ENTRY_POINT(GetExportSettingsAtomContainer, kGetExportSettingsAtomContainer, "__kv048");
 ENTRY_POINT(GetPresetBitRate, kGetPresetBitRate, "__kv060");
 ENTRY_POINT(GetDefaultPreset, kGetDefaultPreset, "__kv066");
 ENTRY_POINT(GetUploadDestination, kGetUploadDestination, "__kv079");
+ENTRY_POINT(RunCustomPresetDialog, kRunCustomPresetDialog, "__kv100");
 ENTRY_POINT(OpenExportComponent, kOpenExportComponent, "__kv200");
 
 void InitEncoderComponentLibrary() {}
@@ -66,6 +72,24 @@ int32_t GetPreferredCustomPresetCode() {
 
 void SetPreferredCustomPresetCode(int32_t code) {
     SetPreferredNumber(code);
+}
+
+void SetUpPresetPopup(const CHIView& popup, bool withCustomItem) {
+    FillPresetPopup(popup, withCustomItem);
+}
+
+void SelectPresetInPopup(const CHIView& popup, int32_t code) {
+    ShowPreset(popup, code);
+}
+
+int32_t GetPresetFromPopup(const CHIView& popup) {
+    return GetShownPreset(popup);
+}
+
+bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings, const std::vector<int32_t>& rowCodes) {
+    const auto chosen = CustomPresetDialog(owner, settings, std::ranges::count(rowCodes, settings.code) > 1).Run();
+    if (chosen) settings = *chosen;
+    return chosen.has_value();
 }
 
 QTAtomContainer GetExportSettingsAtomContainer(const KavelSettings& settings) {

@@ -64,7 +64,7 @@ PropertyArray ReadList(const char* key) {
 
 KavelSettings ReadPreset(const PropertyValue& record) {
     KavelSettings settings{.name = ReadText(record, "Name"), .code = ReadInteger(record, "Number")};
-    settings.params.presetKind = kCustomPresetKind;
+    settings.params.presetKind = kCustomPreset;
     for (const IntegerField& row : kIntegerFields) settings.params.*row.field = ReadInteger(record, row.key);
     for (const RealField& row : kRealFields) {
         const PropertyValue* value = record.Find(row.key);
@@ -81,15 +81,6 @@ PropertyValue WritePreset(const KavelSettings& settings) {
     return record;
 }
 
-std::vector<KavelSettings> ReadCustomPresets() {
-    std::vector<KavelSettings> presets;
-    for (const PropertyValue& record : ReadList("CustomPresets")) {
-        KavelSettings preset = ReadPreset(record);
-        if (preset.code > 0 && preset.code < kFirstFourCharacterCode) presets.push_back(std::move(preset));
-    }
-    return presets;
-}
-
 void WriteCustomPresets(const std::vector<KavelSettings>& presets) {
     PropertyArray list;
     for (const KavelSettings& preset : presets) list.push_back(WritePreset(preset));
@@ -104,20 +95,29 @@ int32_t ReadNumber(const char* key) {
 
 }  // namespace
 
+std::vector<KavelSettings> GetCustomPresets() {
+    std::vector<KavelSettings> presets;
+    for (const PropertyValue& record : ReadList("CustomPresets")) {
+        KavelSettings preset = ReadPreset(record);
+        if (preset.code > 0 && preset.code < kFirstFourCharacterCode) presets.push_back(std::move(preset));
+    }
+    return presets;
+}
+
 std::vector<KavelSettings> GetAllPresets() {
     std::vector<KavelSettings> presets = GetBuiltInPresets();
-    std::ranges::move(ReadCustomPresets(), std::back_inserter(presets));
+    std::ranges::move(GetCustomPresets(), std::back_inserter(presets));
     return presets;
 }
 
 KavelSettings StoreCustomPreset(const TCFString& name, const KavelParams& params) {
-    std::vector<KavelSettings> presets = ReadCustomPresets();
+    std::vector<KavelSettings> presets = GetCustomPresets();
     const int32_t known = FindCustomPreset(name);
     int32_t highest = 0;
     for (const KavelSettings& preset : presets) highest = std::max(highest, preset.code);
 
     KavelSettings settings{.name = name, .code = known ? known : highest + 1, .params = params};
-    settings.params.presetKind = kCustomPresetKind;
+    settings.params.presetKind = kCustomPreset;
     const auto place = std::ranges::find(presets, settings.code, &KavelSettings::code);
     if (place == presets.end()) {
         presets.push_back(settings);
@@ -129,13 +129,13 @@ KavelSettings StoreCustomPreset(const TCFString& name, const KavelParams& params
 }
 
 void RemoveCustomPreset(int32_t number) {
-    std::vector<KavelSettings> presets = ReadCustomPresets();
+    std::vector<KavelSettings> presets = GetCustomPresets();
     std::erase_if(presets, [number](const KavelSettings& preset) { return preset.code == number; });
     WriteCustomPresets(presets);
 }
 
 int32_t FindCustomPreset(const TCFString& name) {
-    for (const KavelSettings& preset : ReadCustomPresets()) {
+    for (const KavelSettings& preset : GetCustomPresets()) {
         if (preset.name.Compare(name, TCFString::kIgnoreCase) == 0) return preset.code;
     }
     return 0;
@@ -170,14 +170,22 @@ KavelUploadDestination GetDestination(int32_t id) {
             .folder = ReadText(record, "Folder")};
 }
 
-int32_t StoreDestination(const KavelUploadDestination& destination) {
+int32_t StoreDestination(const KavelUploadDestination& destination, int32_t id) {
     PropertyArray list = ReadList("UploadDestinations");
-    list.push_back(PropertyDictionary{{"Name", WriteText(destination.name)},
-                                      {"Host", WriteText(destination.host)},
-                                      {"User", WriteText(destination.user)},
-                                      {"Port", destination.port},
-                                      {"Kind", destination.kind},
-                                      {"Folder", WriteText(destination.folder)}});
+    if (id < 1 || size_t(id) > list.size()) {
+        list.emplace_back();
+        id = int32_t(list.size());
+    }
+    list[size_t(id) - 1] = PropertyDictionary{{"Name", WriteText(destination.name)},
+                                              {"Host", WriteText(destination.host)},
+                                              {"User", WriteText(destination.user)},
+                                              {"Port", destination.port},
+                                              {"Kind", destination.kind},
+                                              {"Folder", WriteText(destination.folder)}};
     SetAppPreference("UploadDestinations", list, kDomain);
-    return int32_t(list.size());
+    return id;
+}
+
+void RemoveDestination(int32_t id) {
+    if (!GetDestination(id).host.IsEmpty()) StoreDestination({}, id);
 }

@@ -6,6 +6,7 @@
 
 /// The built-in presets, then the person's own.
 std::vector<KavelSettings> GetAllPresets();
+std::vector<KavelSettings> GetCustomPresets();
 
 /// A preset of that name is replaced and keeps its number. Answers the preset as it is listed from now on.
 KavelSettings StoreCustomPreset(const TCFString& name, const KavelParams& params);
@@ -21,5 +22,7 @@ void SetPreferredNumber(int32_t code);
 
 /// Empty for an unknown id.
 KavelUploadDestination GetDestination(int32_t id);
-/// Answers the new destination's id, from 1.
-int32_t StoreDestination(const KavelUploadDestination& destination);
+/// In place of the one with that id, or else as a new one. Answers its id, from 1.
+int32_t StoreDestination(const KavelUploadDestination& destination, int32_t id = 0);
+/// The others keep their ids.
+void RemoveDestination(int32_t id);

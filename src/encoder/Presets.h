@@ -3,7 +3,6 @@
 
 #include "contract/KavelEncoder.h"
 
-constexpr int32_t kCustomPresetKind = int32_t(FourCC("Cust"));
 
 /// In the order of the menus.
 const std::vector<KavelSettings>& GetBuiltInPresets();

@@ -97,9 +97,9 @@ TCFString CopyFTPPassword(const TCFString& server, const TCFString& user) {
     return found.empty() ? TCFString() : TCFString(found[0].password);
 }
 
-bool StoreFTPPassword(const TCFString& server, const TCFString& user, const TCFString& password) {
+platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user, const TCFString& password) {
     const platform::SecretAttributes attributes = MakeAttributes(server, user);
     return platform::StoreSecret({.label = attributes.at("user") + "@" + attributes.at("server"),
                                   .attributes = attributes,
-                                  .password = password.GetUTF8CString()}) != platform::SecretStore::kRefused;
+                                  .password = password.GetUTF8CString()});
 }

@@ -4,6 +4,7 @@
 #include "Lib/YouTube/BackgroundTransfer.h"
 #include "Lib/YouTube/UploadProgress.h"
 #include "core/TFSSpec.h"
+#include "platform/secrets/Secrets.h"
 
 /// The part of a conversion item that uploads by FTP. Main thread; one upload at a time.
 class FTPClient {
@@ -32,5 +33,4 @@ TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString&
 
 /// The keyring's password for a server (with or without "ftp://") and a user; empty without one.
 TCFString CopyFTPPassword(const TCFString& server, const TCFString& user);
-/// False when the keyring refuses it.
-bool StoreFTPPassword(const TCFString& server, const TCFString& user, const TCFString& password);
+platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user, const TCFString& password);

@@ -57,7 +57,7 @@ TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
     EXPECT_TRUE(GetAppPreference("YouTubeAccounts").IsEmpty());
     EXPECT_THAT(platform::FindSecrets({{"service", "Kavel"}, {"account", "old"}}), IsEmpty());
 
-    EXPECT_TRUE(StoreFTPPassword("ftp://example.org/", "anna", "f"));
+    EXPECT_NE(StoreFTPPassword("ftp://example.org/", "anna", "f"), platform::SecretStore::kRefused);
     EXPECT_EQ(CopyFTPPassword("example.org", "anna"), "f");
     EXPECT_EQ(CopyFTPPassword("example.com", "anna"), "");
 

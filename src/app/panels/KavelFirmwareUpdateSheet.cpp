@@ -1,0 +1,34 @@
+#include "app/panels/KavelFirmwareUpdateSheet.h"
+
+#include "app/services/Devices.h"
+#include "app/shell/OVCarbonSafeWindow.h"
+#include "core/AppPreferences.h"
+#include "ui/core/Utilities.h"
+
+namespace {
+
+class KavelFirmwareUpdateSheet : public OVCarbonSafeWindow {
+public:
+    KavelFirmwareUpdateSheet() { Create("FirmwareSheet", "main"); }
+
+private:
+    bool ProcessCommand(const HICommand& command, TCarbonEvent&) override {
+        if (command.commandID == FourCC("ok  ") || command.commandID == FourCC("not!")) {
+            GetWindow().QuitModalLoop();
+            return true;
+        }
+        if (command.commandID == kCommandDevicesChanged && GetDevicesNeedingFirmwareCount() == 0) {
+            GetWindow().QuitModalLoop();
+            SetLastFirmwareUpdateBuildNumber();
+        }
+        return false;
+    }
+};
+
+}  // namespace
+
+void ShowFirmwareUpdateSheetIfNeeded() {
+    if (GetEncoderDeviceCounts().inFirmwareMode == 0) return;
+    const StModalWindow modal;
+    KavelFirmwareUpdateSheet().GetWindowRef()->RunModalLoop();
+}

@@ -1,0 +1,244 @@
+#include "app/upload/YouTubeController.h"
+
+#include "core/BackgroundWork.h"
+#include "core/Texts.h"
+#include "ui/attachments/TextFilters.h"
+#include "ui/core/Utilities.h"
+#include "ui/services/PasswordAlerts.h"
+#include "ui/services/StandardAlerts.h"
+
+#include <sstream>
+
+namespace {
+
+/// Keeps a field to what the service takes: no angle brackets, and no more than so many characters.
+class YouTubeTextFormatter : public HIViewAttachment {
+public:
+    YouTubeTextFormatter(const CHIView& field, int32_t maxLength)
+        : HIViewAttachment(field, FourCC("YTtf")), maxLength_(maxLength) {
+        AddEventType(kEventTextShouldChange);
+    }
+
+private:
+    OSStatus HandleEvent(TCarbonEvent& event) override {
+        const TCFString text = event.Get(kParamProposedText);
+        return SanitizeUploadText(text, maxLength_) == text ? kErrNotHandled : kErrCancelled;
+    }
+
+    int32_t maxLength_;
+};
+
+/// "NoLinkedYouTubeAccount" becomes "No Linked YouTube Account".
+TCFString SpaceOutErrorCode(const TCFString& code) {
+    if (code.Find(" ").location >= 0) return code;  // a sentence already
+    std::string spaced;
+    for (const char c : code.GetUTF8CString()) {
+        if (c >= 'A' && c <= 'Z' && !spaced.empty()) spaced += ' ';
+        spaced += c;
+    }
+    return TCFString(spaced).FindAndReplace("You Tube", "YouTube");
+}
+
+TextID ExplainLoginError(const TCFString& code) {
+    if (code == "AccountMigrated") return texts::kAccountMigrated;
+    return code == "NoLinkedYouTubeAccount" ? texts::kAccountWithoutChannel : texts::kCheckAccount;
+}
+
+/// False, after telling the person, when the service isn't set up.
+bool TryService(const std::function<void()>& request) {
+    if (CatchStatus("video service", request) == noErr) return true;
+    RunStandardAlert(kAlertInformation, GetText(texts::kAddressNotSetUp), GetText(texts::kServiceNotSetUp));
+    return false;
+}
+
+}  // namespace
+
+std::optional<YouTubeParameters> RunYouTubeSettingsWindow(const YouTubeParameters& parameters) {
+    const StModalWindow modal;
+    return YouTubeController(parameters).ShowWindow();
+}
+
+template <class Function>
+auto YouTubeController::AskKeyring(Function function) {
+    GetWindow().GetContentView().SetEnabled(false);
+    const auto answer = RunInBackground(function);
+    GetWindow().GetContentView().SetEnabled(true);
+    return answer;
+}
+
+YouTubeController::YouTubeController(const YouTubeParameters& parameters) : parameters_(parameters) {
+    Create("YouTube", "YouTube");
+    const auto setUp = [](const CHIView& field, const TCFString& text, TextID standIn, int32_t maxLength) {
+        field.SetText(SanitizeUploadText(text.IsEmpty() ? GetText(standIn) : text, maxLength));
+        Attach<YouTubeTextFormatter>(field, maxLength);
+    };
+    setUp(Find("Titl"), parameters.title, texts::kDefaultUploadTitle, kMaxUploadTitleLength);
+    setUp(Find("Desc"), parameters.description, texts::kDefaultUploadDescription, kMaxUploadDescriptionLength);
+    setUp(Find("Keyw"), parameters.keywords, texts::kDefaultUploadKeywords, kMaxUploadKeywordsLength);
+    Find("Priv").SetValue(parameters.isPrivate);
+    for (const CHIView& field : {Find("User"), Find("Pass")})
+        Attach<HIViewTextChangeAttachment>(field, FourCC("Term"), false, false);
+
+    const TCFString link = GetText(texts::kTermsLink), address = GetText(texts::kTermsAddress);
+    Find("Term", 1).SetText(GetText(texts::kTermsBeforeLink) + link + GetText(texts::kTermsBehindLink));
+    if (!address.IsEmpty()) SetHyperlink(Find("Term", 1), link, address);
+
+    ReadCategoriesOfLayout();
+    categoryFetcher_ = FetchStandardCategories([this](const std::vector<YouTubeCategory>& categories) {
+        if (Find("Catg").GetValue() > 1) parameters_.category = GetChosenCategory();
+        if (!categories.empty()) ShowCategories(categories);
+    });
+}
+
+std::optional<YouTubeParameters> YouTubeController::ShowWindow() {
+    accounts_ = AskKeyring(CopyYouTubeAccountsFromKeychain);
+    UpdateYouTubeAccountsUI(parameters_.accountName);
+    if (accounts_.empty())
+        AddNewAccount();
+    else
+        SelectTab(kSettingsTab);
+    GetWindow().RunModalLoop();
+    Hide();
+    return isConfirmed_ ? std::optional(parameters_) : std::nullopt;
+}
+
+bool YouTubeController::ProcessCommand(const HICommand& command, TCarbonEvent&) {
+    switch (command.commandID) {
+        case FourCC("ok  "):
+            Confirm();
+            return true;
+        case FourCC("not!"):
+            Close();
+            return true;
+        case FourCC("NewA"):
+            AddNewAccount();
+            return true;
+        case FourCC("RemA"):
+            RemoveAccount();
+            return true;
+        case FourCC("Term"):
+            UpdateAddButton();
+            return true;
+        case FourCC("AddA"):
+            DoAddAccount();
+            return true;
+        case FourCC("Sign"):
+            TryService(OpenYouTubeSignUpPage);
+            return true;
+        case FourCC("Back"):
+            accounts_.empty() ? Close() : SelectTab(kSettingsTab);
+            return true;
+    }
+    return false;
+}
+
+void YouTubeController::SelectTab(Tab tab) {
+    const bool isSettings = tab == kSettingsTab;
+    Find("Tabs", kSettingsTab).SetVisible(isSettings);
+    Find("Tabs", kNewAccountTab).SetVisible(!isSettings);
+    SetHeight(Find("Tabs", tab).GetFrame().height, IsVisible());
+    GetWindow().SetDefaultButton((isSettings ? Find("ok  ") : Find("AddA")).Get());
+    GetWindow().SetCancelButton((isSettings ? Find("not!") : Find("Back")).Get());
+    (isSettings ? Find("Titl") : Find("User")).SetFocus();
+}
+
+void YouTubeController::ReadCategoriesOfLayout() {
+    const CHIView popup = Find("Catg");
+    std::istringstream terms(popup->GetProperty(FourCC("TERM")).value());
+    std::vector<YouTubeCategory> categories;
+    for (std::string term; terms >> term;)
+        categories.push_back({term, popup.GetMenuRef().GetItem(int(categories.size()) + 1).text});
+    ShowCategories(categories);
+}
+
+void YouTubeController::ShowCategories(const std::vector<YouTubeCategory>& categories) {
+    categories_ = categories;
+    const CHIView popup = Find("Catg");
+    popup.GetMenuRef().DeleteItems();
+    int selected = 1;
+    for (const YouTubeCategory& category : categories_) {
+        const int item = popup.GetMenuRef().AppendItem({.text = category.label.GetUTF8CString()});
+        if (category.term == parameters_.category) selected = item;
+    }
+    popup.SetValue(selected);
+}
+
+void YouTubeController::Confirm() {
+    const YouTubeAccount account = accounts_.at(size_t(Find("Acct").GetValue() - 1));
+    const TCFString title = Find("Titl").GetText();
+    parameters_ = {.accountName = account.userName,
+                   .linkedName = account.linkedName,
+                   .password = AskKeyring([&] { return GetYouTubeAccountPassword(account.userName); }),
+                   .category = GetChosenCategory(),
+                   .title = title.IsEmpty() ? GetText(texts::kDefaultUploadTitle) : title,
+                   .description = Find("Desc").GetText(),
+                   .keywords = CleanUploadKeywords(Find("Keyw").GetText()),
+                   .isPrivate = Find("Priv").GetValue() != 0};
+    isConfirmed_ = true;
+    Close();
+}
+
+// ---- Accounts ----
+
+void YouTubeController::UpdateYouTubeAccountsUI(const TCFString& selectedName) {
+    const CHIView popup = Find("Acct");
+    popup.GetMenuRef().DeleteItems();
+    int selected = 1;
+    for (const YouTubeAccount& account : accounts_) {
+        const int item = popup.GetMenuRef().AppendItem({.text = account.userName.GetUTF8CString()});
+        if (account.userName == selectedName) selected = item;
+    }
+    popup.SetValue(selected);
+    for (const CHIView& view : {popup, Find("RemA"), Find("ok  ")}) view.SetEnabled(!accounts_.empty());
+}
+
+void YouTubeController::AddNewAccount() {
+    Find("User").SetText({});
+    Find("Pass").SetText({});
+    Find("Term").SetValue(0);
+    UpdateAddButton();
+    SelectTab(kNewAccountTab);
+}
+
+void YouTubeController::UpdateAddButton() {
+    Find("AddA").SetEnabled(!Find("User").GetText().IsEmpty() && !Find("Pass").GetText().IsEmpty() &&
+                            Find("Term").GetValue() != 0);
+}
+
+void YouTubeController::DoAddAccount() {
+    const bool isChecking = TryService([this] {
+        authentication_.CheckAccount(Find("User").GetText(), Find("Pass").GetText(),
+                                     [this](const auto& outcome) { AccountWasChecked(outcome); });
+    });
+    if (!isChecking) return;
+    verifySheet_ = std::make_unique<TWindow>();
+    verifySheet_->AttachWindowRef(CreateWindowFromNibCached("YouTube", "VerifyAccount"));
+    verifySheet_->GetWindowRef()->SetParent(GetWindowRef());
+    verifySheet_->Show();
+}
+
+void YouTubeController::AccountWasChecked(const YouTubeAccountAuthentication::Outcome& outcome) {
+    verifySheet_ = nullptr;
+    if (!outcome.isAccepted) {
+        const TCFString message = SpaceOutErrorCode(outcome.error), advice = GetText(ExplainLoginError(outcome.error));
+        RunStandardAlertWithButtons({.message = message,
+                                     .explanation = advice == message ? TCFString() : advice,
+                                     .okTitle = GetText(texts::kAccountOK),
+                                     .parent = GetWindowRef()});
+        return;
+    }
+    const YouTubeAccount account{Find("User").GetText(), outcome.linkedName};
+    const TCFString password = Find("Pass").GetText();
+    ReportPasswordStore(AskKeyring([&] { return AddYouTubeAccountToKeychain(account, password); }));
+    std::erase_if(accounts_, [&](const YouTubeAccount& other) { return other.userName == account.userName; });
+    accounts_.push_back(account);
+    UpdateYouTubeAccountsUI(account.userName);
+    SelectTab(kSettingsTab);
+}
+
+void YouTubeController::RemoveAccount() {
+    const size_t index = size_t(Find("Acct").GetValue() - 1);
+    AskKeyring([name = accounts_.at(index).userName] { return DeleteYouTubeAccountFromKeychain(name); });
+    accounts_.erase(accounts_.begin() + ptrdiff_t(index));
+    UpdateYouTubeAccountsUI(index < accounts_.size() ? accounts_[index].userName : TCFString());
+}
