@@ -1,0 +1,210 @@
+#include "app/panels/KavelInfoWindow.h"
+
+#include "app/mainwindow/RowDisplay.h"
+#include "app/panels/TrackMenus.h"
+#include "core/AppPreferences.h"
+#include "core/Texts.h"
+#include "media/mp4/MP4MetadataAtom.h"
+#include "platform/graphics/ImageFile.h"
+#include "ui/attachments/TextFilters.h"
+#include "ui/services/OpenPanels.h"
+#include "ui/services/Pasteboard.h"
+#include "ui/skin/T6Picture.h"
+
+namespace {
+
+constexpr int32_t kMovieKind = 0, kTVShowKind = 10;
+constexpr int kMovieItem = 1, kTVShowItem = 2;
+constexpr OSType kCommandTextChanged = FourCC("TITL"), kCommandDeletePicture = FourCC("T6Dl");
+
+TCFString ReadDescription(const MP4MetadataAtom& atom) {
+    for (const TCFString& text : {atom.GetDescription(), atom.GetLongDescription()}) {
+        if (!text.IsEmpty()) return text;
+    }
+    return atom.GetComment();
+}
+
+TCFString NumberOrNothing(int32_t number) {
+    return number > 0 ? TCFString::Format("%d", number) : TCFString();
+}
+
+}  // namespace
+
+KavelInfoWindow::KavelInfoWindow(KavelInfoWindowOwner& owner) : owner_(owner) {
+    Create("InfoSheet", "main");
+    fullHeight_ = GetStructureBounds().height;
+    for (const CHIView& field : {Find("SEAN"), Find("EPIN")}) {
+        constexpr int32_t kMaxDigits = 6;
+        auto filter = std::make_unique<CIntegerEditTextFilter>();
+        filter->SetRequirements(false, kMaxDigits);
+        Attach<CEditTextFilterAttachment>(field, std::move(filter));
+    }
+    for (const CHIView& field : {Find("TITL"), Find("EPTI"), Find("SEAN"), Find("EPIN"), Find("DESC")})
+        Attach<HIViewTextChangeAttachment>(field, kCommandTextChanged, false, false);
+    T6Picture& picture = *T6Picture::FromHIView(Find("Thmb"));
+    picture.SetShadow(true);
+    picture.AcceptImageDrops();
+    picture.SetFocusable(true);
+}
+
+void KavelInfoWindow::SetAssetGroup(KavelAssetGroup* group) {
+    if (KavelAssetGroup* const old = std::exchange(group_, nullptr)) old->SetClient(nullptr);
+    if (!group || group->GetCount() == 0) return Hide();
+    group_ = group;
+    group->SetClient(this);
+    ShowSource();
+    ShowArtwork();
+    ShowMetadata();
+    UpdateKindLayout(false);
+}
+
+void KavelInfoWindow::GroupDetached(KavelAssetGroup& group) {
+    if (&group != group_) return;
+    group_ = nullptr;
+    Hide();
+}
+
+void KavelInfoWindow::FocusTitle() {
+    Find("TITL").SetFocus();
+    Find("TITL").SelectAllText();
+}
+
+void KavelInfoWindow::ShowSource() {
+    const KavelAsset& item = GetItem();
+    Find("LOCA").SetText(GetShownLocation(item).GetPath());
+    Find("VIDE").SetText(item.GetDescriptionText());
+    Find("DURA").SetText(DescribeRowLength(*group_, group_->GetTotalDuration()));
+    FillAudioMenu(item, Find("AUDP"));
+    FillSubtitleMenu(item, Find("SUBP"));
+    // Where there is nothing to choose, a text stands in the popup's place.
+    const auto offer = [](const CHIView& popup, const CHIView& text, bool hasChoice) {
+        text.SetText(popup.GetText());
+        text.SetVisible(!hasChoice);
+        popup.SetVisible(hasChoice);
+    };
+    offer(Find("AUDP"), Find("AUDI"), item.GetAudioTrackCount() > 1);
+    offer(Find("SUBP"), Find("SUBI"), item.GetSubtitleCount() > 0);
+}
+
+void KavelInfoWindow::ShowMetadata() {
+    const MP4MetadataAtom atom(GetItem().GetMetadataAtom());
+    const bool isTVShow = atom.GetMediaKind() < 0 ? GetItem().IsRecording() : atom.GetMediaKind() == kTVShowKind;
+    Find("TYPE").SetValue(isTVShow ? kTVShowItem : kMovieItem);
+    Find("TITL").SetText(atom.GetShowName().IsEmpty() ? GetItem().GetDisplayName() : atom.GetShowName());
+    Find("EPTI").SetText(atom.GetEpisodeID());
+    Find("SEAN").SetText(NumberOrNothing(atom.GetSeason()));
+    Find("EPIN").SetText(NumberOrNothing(atom.GetEpisodeNumber()));
+    Find("DESC").SetText(ReadDescription(atom));
+}
+
+bool KavelInfoWindow::IsTVShow() const {
+    return Find("TYPE").GetValue() == kTVShowItem;
+}
+
+void KavelInfoWindow::UpdateKindLayout(bool animate) {
+    const TCFString label = GetText(IsTVShow() ? texts::kSeriesLabel : texts::kTitleLabel);
+    Find("EPWR").SetVisible(IsTVShow());
+    Find("EPTL").SetText(label);
+    Find("TITL")->SetAccessibleName(label.GetUTF8CString());
+    SetHeight(fullHeight_ - (IsTVShow() ? 0 : Find("EPWR").GetFrame().height), animate);
+}
+
+void KavelInfoWindow::StoreMetadata() {
+    const TCFString title = Find("TITL").GetText(), description = Find("DESC").GetText();
+    const TCFString episode = IsTVShow() ? Find("EPTI").GetText() : TCFString();
+    MP4MetadataAtom atom(GetItem().GetMetadataAtom());
+    atom.SetMediaKind(IsTVShow() ? kTVShowKind : kMovieKind);
+    atom.SetShowName(title);
+    atom.SetEpisodeID(episode);
+    atom.SetSeason(IsTVShow() ? Find("SEAN").GetValue() : 0);
+    atom.SetEpisodeNumber(IsTVShow() ? Find("EPIN").GetValue() : 0);
+    atom.SetDescription(description);
+    atom.SetLongDescription(description);
+    atom.SetComment(description);
+    GetItem().SetMetadataAtom(atom.GetAtom());
+
+    const TCFString name = title + (title.IsEmpty() || episode.IsEmpty() ? "" : " - ") + episode;
+    if (!name.IsEmpty()) GetItem().SetDisplayName(name, true);
+    owner_.GroupSettingsChanged(*group_);
+}
+
+bool KavelInfoWindow::ProcessCommand(const HICommand& command, TCarbonEvent& event) {
+    if (!group_) return false;
+    switch (command.commandID) {
+        case FourCC("AUDP"):
+            GetItem().SelectAudioTrack(Find("AUDP").GetValue() - kFirstAudioItem);
+            owner_.GroupSettingsChanged(*group_);
+            return true;
+        case FourCC("SUBP"):
+            GetItem().SelectSubtitle(Find("SUBP").GetValue() - kFirstSubtitleItem);
+            owner_.GroupSettingsChanged(*group_);
+            return true;
+        case FourCC("TYPE"):
+            UpdateKindLayout(true);
+            [[fallthrough]];
+        case kCommandTextChanged:
+            StoreMetadata();
+            return true;
+        case FourCC("Chos"):
+            ChooseArtwork();
+            return true;
+        case kCommandDeletePicture:
+            SetArtwork({});
+            return true;
+        case kCommandDrop:
+            if (const TCGImage image = CopyImageFromPasteboard(event.Get(kParamDropData)->pasteboard)) SetArtwork(image);
+            return true;
+    }
+    return Find("Thmb").HasFocus() && ProcessEditCommand(command.commandID);
+}
+
+bool KavelInfoWindow::ProcessEditCommand(OSType command) {
+    if (command == kCommandPaste) {
+        const TCGImage image = CopyImageFromPasteboard(platform::ReadClipboard());
+        if (image) SetArtwork(image);
+        return bool(image);
+    }
+    const bool copies = command == kCommandCopy || command == kCommandCut;
+    const bool deletes = command == kCommandClear || command == kCommandCut;
+    if (!GetItem().GetCustomThumbnail()) return false;
+    if (copies) WriteImageToPasteboard(GetItem().GetCustomThumbnail());
+    if (deletes) SetArtwork({});
+    return copies || deletes;
+}
+
+bool KavelInfoWindow::UpdateCommandStatus(const HICommand& command) {
+    if (group_ && Find("Thmb").HasFocus()) {
+        switch (command.commandID) {
+            case kCommandClear:
+            case kCommandCopy:
+            case kCommandCut:
+                platform::EnableMenuCommand(command.commandID, bool(GetItem().GetCustomThumbnail()));
+                return true;
+            case kCommandPaste:
+                platform::EnableMenuCommand(command.commandID, PasteboardHasImage(platform::ReadClipboard()));
+                return true;
+        }
+    }
+    return OVCarbonSafeWindow::UpdateCommandStatus(command);
+}
+
+void KavelInfoWindow::ChooseArtwork() {
+    const TFSSpec lastFolder(GetArtworkFolder().GetUTF8CString());
+    const auto file = ChooseFileWithOpenPanel({.title = GetText(texts::kChoosePicture),
+                                               .filter = OVImageFileFilter(),
+                                               .startFolder = lastFolder.IsFolder() ? lastFolder : GetPicturesFolder()});
+    if (!file || !group_) return;
+    SetArtworkFolder(file->GetParentFSRef().GetPath());
+    if (const TCGImage image{platform::ReadImageFile(file->GetPOSIXPath())}) SetArtwork(image);
+}
+
+void KavelInfoWindow::SetArtwork(const TCGImage& image) {
+    GetItem().SetCustomThumbnail(image);
+    ShowArtwork();
+}
+
+void KavelInfoWindow::ShowArtwork() {
+    if (!group_) return;
+    const TCGImage& cover = GetItem().GetCustomThumbnail();
+    T6Picture::FromHIView(Find("Thmb"))->SetImage(cover ? cover : GetRowPicture(*group_), true, true, false);
+}

@@ -1,0 +1,46 @@
+// The inspector of one row: its source and tracks, and the title, description and cover of its result. Every
+// change goes into the row's first item at once.
+#pragma once
+
+#include "app/shell/OVCarbonSafeWindow.h"
+#include "conversion/KavelAssetGroup.h"
+
+class KavelInfoWindowOwner {
+public:
+    virtual void GroupSettingsChanged(KavelAssetGroup& group) = 0;
+
+protected:
+    ~KavelInfoWindowOwner() = default;
+};
+
+class KavelInfoWindow : public OVCarbonSafeWindow, private KavelAssetGroupClient {
+public:
+    explicit KavelInfoWindow(KavelInfoWindowOwner& owner);
+    ~KavelInfoWindow() override { SetAssetGroup(nullptr); }
+
+    /// The window hides for null, and when the row changes its members or goes.
+    void SetAssetGroup(KavelAssetGroup* group);
+    KavelAssetGroup* GetAssetGroup() const { return group_; }
+    void FocusTitle();
+    /// The cover, else the preview picture, which may have come meanwhile.
+    void ShowArtwork();
+
+private:
+    bool UpdateCommandStatus(const HICommand& command) override;
+    bool ProcessCommand(const HICommand& command, TCarbonEvent& event) override;
+    bool ProcessEditCommand(OSType command);
+    void GroupDetached(KavelAssetGroup& group) override;
+
+    KavelAsset& GetItem() const { return *group_->GetAsset(0); }
+    bool IsTVShow() const;
+    void ShowSource();
+    void ShowMetadata();
+    void UpdateKindLayout(bool animate);
+    void StoreMetadata();
+    void ChooseArtwork();
+    void SetArtwork(const TCGImage& image);
+
+    KavelInfoWindowOwner& owner_;
+    KavelAssetGroup* group_ = nullptr;
+    double fullHeight_;
+};

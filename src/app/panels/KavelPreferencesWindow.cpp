@@ -1,0 +1,132 @@
+#include "app/panels/KavelPreferencesWindow.h"
+
+#include "app/mainwindow/KavelMainWindow.h"
+#include "app/services/Updater.h"
+#include "core/AppPreferences.h"
+#include "core/Texts.h"
+#include "platform/ui/Application.h"
+#include "ui/attachments/HIViewFadeAttachment.h"
+#include "ui/attachments/TWindowSaverAttachment.h"
+#include "ui/draw/SkinImages.h"
+#include "ui/services/OpenPanels.h"
+#include "ui/services/StandardAlerts.h"
+
+namespace {
+
+constexpr OSType kMediaLibrary = FourCC("iTun"), kMoviesFolder = FourCC("mdoc"), kCustomFolder = OSType(-1),
+                 kBesideSource = OSType(-2);
+constexpr OSType kCommandShrink = FourCC("MwSm");
+
+/// The items of the popup; 0 is a separator.
+struct Destination {
+    OSType code;
+    const char* icon = "";
+};
+constexpr Destination kDestinations[] = {{kMediaLibrary, "place_film.png"},
+                                         {0},
+                                         {kMoviesFolder, "place_folder.png"},
+                                         {FourCC("docs"), "place_folder.png"},
+                                         {FourCC("desk"), "place_folder.png"},
+                                         {0},
+                                         {kBesideSource},
+                                         {kCustomFolder}};
+
+int ItemForDestination(OSType code) {
+    const auto found = std::ranges::find(kDestinations, code, &Destination::code);
+    if (code == 0 || found == std::end(kDestinations)) return ItemForDestination(kMoviesFolder);
+    return int(found - kDestinations) + 1;
+}
+
+}  // namespace
+
+KavelPreferencesWindow::KavelPreferencesWindow() {
+    Create("Preferences", "Preferences");
+    fullHeight_ = GetStructureBounds().height;
+    collapsedHeight_ = fullHeight_ - (Find("Path").GetFrame().GetBottom() - Find("LocP").GetFrame().GetBottom());
+    Attach<TWindowSaverAttachment>(GetWindowRef(), "OVKavelPreferencesWindowPosition", TWindowSaverAttachment::kPosition);
+    TWindowSaverAttachment::RestoreWindowState(GetWindowRef(), false);
+    for (int item = 1; const Destination& destination : kDestinations) {
+        Find("LocP").GetMenuRef().ChangeItem(
+            item++, [&](platform::MenuItem& entry) { entry.icon = GetCachedBundleImage(destination.icon).image; });
+    }
+    UpdateDestinationUI();
+    Find("Upda").SetValue(GetAutomaticallyCheckForUpdates());
+    Find("SPdE").SetValue(GetShowPreviewsDuringEncoding());
+    Find("CiaE").SetValue(GetClearItemListAfterEncoding());
+    Find("KiFi").SetValue(GetKeepIncompleteFilesWhenEncodeIsCanceled());
+}
+
+bool KavelPreferencesWindow::ProcessCommand(const HICommand& command, TCarbonEvent&) {
+    const bool isOn = command.view && command.view->GetValue() == 1;
+    switch (command.commandID) {
+        case FourCC("LocP"):
+            DestinationChanged();
+            return true;
+        case FourCC("Upda"):
+            SetAutomaticallyCheckForUpdates(isOn);
+            SetAutomaticUpdateChecks(isOn);
+            return true;
+        case FourCC("SPdE"):
+            SetShowPreviewsDuringEncoding(isOn);
+            if (KavelMainWindow* const window = KavelMainWindow::Get()) window->SetShowPreviews(isOn);
+            return true;
+        case FourCC("CiaE"):
+            SetClearItemListAfterEncoding(isOn);
+            return true;
+        case FourCC("KiFi"):
+            SetKeepIncompleteFilesWhenEncodeIsCanceled(isOn);
+            return true;
+        case FourCC("ChUB"):
+            Find("Upda").SetValue(GetAutomaticallyCheckForUpdates());
+            return true;
+        case kCommandShrink:
+            if (!NeedsFolderRow()) SetHeight(collapsedHeight_, IsVisible());
+            return true;
+    }
+    return false;
+}
+
+void KavelPreferencesWindow::DestinationChanged() {
+    if (KavelMainWindow::Get() && KavelMainWindow::Get()->IsEncoding()) {
+        Find("LocP").SetValue(ItemForDestination(GetEncoderDestination()));
+        platform::Beep();
+        RunStandardAlert(kAlertWarning, GetText(texts::kDestinationLocked), GetText(texts::kDestinationLockedAdvice));
+        return;
+    }
+    SetEncoderDestination(kDestinations[Find("LocP").GetValue() - 1].code);
+    UpdateDestinationUI();
+    if (GetEncoderDestination() == kCustomFolder) ChooseCustomFolder();
+}
+
+void KavelPreferencesWindow::ChooseCustomFolder() {
+    const auto folder = ChooseFolderWithOpenPanel(
+        {.title = GetText(texts::kChooseOutputFolder), .startFolder = GetEncoderCustomDestination()});
+    if (!folder) return;
+    SetEncoderCustomDestination(*folder);
+    UpdateDestinationUI();
+}
+
+bool KavelPreferencesWindow::NeedsFolderRow() const {
+    return GetEncoderDestination() == kCustomFolder || GetEncoderDestination() == kMediaLibrary;
+}
+
+/// The window grows before the row fades in, and shrinks after it has faded out.
+void KavelPreferencesWindow::UpdateDestinationUI() {
+    const OSType destination = GetEncoderDestination();
+    Find("LocP").SetValue(ItemForDestination(destination));
+    if (destination == kCustomFolder) {
+        const TFSSpec folder = GetEncoderCustomDestination();
+        Find("Path").SetText(folder.Exists() ? folder.GetPath() : GetText(texts::kNoFolderChosen));
+    }
+    const bool hadFolderRow = Find("Path").IsLatentlyVisible() || Find("PSPi").IsLatentlyVisible();
+    if (NeedsFolderRow() || !hadFolderRow) SetHeight(NeedsFolderRow() ? fullHeight_ : collapsedHeight_, IsVisible());
+    FadeFolderRow(Find("Path"), destination == kCustomFolder);
+    FadeFolderRow(Find("PSPi"), destination == kMediaLibrary);
+}
+
+void KavelPreferencesWindow::FadeFolderRow(const CHIView& view, bool shows) {
+    if (!IsVisible()) return view.SetVisible(shows);
+    const bool fadesOut = !shows && view.IsLatentlyVisible();
+    HIViewFadeAttachment::FadeView(view, shows ? HIViewFadeAttachment::kFadeIn : HIViewFadeAttachment::kFadeOut, 0.3,
+                                   fadesOut ? kCommandShrink : 0);
+}

@@ -1,0 +1,19 @@
+// The person's settings; each holds as soon as it is changed.
+#pragma once
+
+#include "app/shell/OVCarbonSafeWindow.h"
+
+class KavelPreferencesWindow : public OVCarbonSafeWindow {
+public:
+    KavelPreferencesWindow();
+    bool ProcessCommand(const HICommand& command, TCarbonEvent&) override;
+
+private:
+    void DestinationChanged();
+    void ChooseCustomFolder();
+    void UpdateDestinationUI();
+    void FadeFolderRow(const CHIView& view, bool shows);
+    bool NeedsFolderRow() const;
+
+    double fullHeight_, collapsedHeight_;
+};

@@ -1,0 +1,53 @@
+// The program with the window.
+#include "app/shell/KavelScripting.h"
+#include "core/SystemInfo.h"
+#include "core/Texts.h"
+#include "platform/ui/Application.h"
+
+#include <csignal>
+#include <cstdio>
+#include <filesystem>
+
+namespace {
+
+constexpr const char* kUsage = R"(Usage: kavel [FILE…]
+
+Opens Kavel's window and adds the films, folders and discs to its list.
+kavel-convert converts them without a window.
+)";
+
+int Run(const std::vector<TFSSpec>& documents) {
+    if (!platform::StartApplication(GetApplicationName().GetUTF8CString(), kApplicationID)) {
+        std::fprintf(stderr, "%s\n", GetText(texts::kNoDisplay).GetUTF8CString().c_str());
+        return 1;
+    }
+    KavelApp application;
+    const KavelScripting scripting(application);
+    if (scripting.HandOver(documents)) return 0;
+    application.Initialize();
+    application.OpenDocuments(documents);
+    application.Run();
+    application.WillTerminate();
+    return 0;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    // A full disk and a closed connection are errors of the write that meets them.
+    std::signal(SIGXFSZ, SIG_IGN);
+    std::signal(SIGPIPE, SIG_IGN);
+    std::vector<TFSSpec> documents;
+    for (const std::string argument : std::span(arguments + 1, size_t(count - 1))) {
+        if (argument.empty() || argument.starts_with('-')) {
+            const bool wasAsked = argument == "--help" || argument == "-h";
+            std::fputs(kUsage, wasAsked ? stdout : stderr);
+            return wasAsked ? 0 : 2;
+        }
+        documents.emplace_back(argument.starts_with("file:") ? argument : std::filesystem::absolute(argument).string());
+    }
+    int status = 1;
+    CatchAndReport("kavel", [&] { status = Run(documents); });
+    LXThread::WaitForAll();
+    return status;
+}

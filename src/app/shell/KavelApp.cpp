@@ -1,0 +1,250 @@
+#include "app/shell/KavelApp.h"
+
+#include "Lib/AV/codecs/audio/ACA52Decoder.h"
+#include "app/assistant/SetupAssistant.h"
+#include "app/assistant/WizardViews.h"
+#include "app/mainwindow/KavelMainWindow.h"
+#include "app/panels/KavelAboutWindow.h"
+#include "app/panels/KavelFirmwareUpdateSheet.h"
+#include "app/panels/KavelPreferencesWindow.h"
+#include "app/services/AddOnChecks.h"
+#include "app/services/Devices.h"
+#include "app/services/LocalizedFiles.h"
+#include "app/services/SupportLinks.h"
+#include "app/shell/Menus.h"
+#include "app/upload/YouTubeController.h"
+#include "core/AppPreferences.h"
+#include "platform/desktop/Desktop.h"
+#include "platform/ui/Application.h"
+#include "ui/core/Utilities.h"
+#include "ui/draw/SkinImages.h"
+#include "ui/services/StandardAlerts.h"
+#include "ui/skin/T6Button.h"
+#include "ui/skin/T6Picture.h"
+#include "ui/skin/TOdometerView.h"
+#include "ui/text/TBoxedStaticText.h"
+#include "ui/text/TFilePathView.h"
+#include "ui/text/TTextView.h"
+
+#include <sys/resource.h>
+
+namespace {
+
+void RaiseOpenFileLimit() {
+    constexpr rlim_t kWanted = 1024;
+    rlimit limit;
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= kWanted || limit.rlim_max <= kWanted) return;
+    limit.rlim_cur = kWanted;
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+[[noreturn]] void RefuseToStart(TextID message, TextID advice) {
+    RunStandardAlertWithButtons({.message = TCFString::Format(GetText(message), GetApplicationName()),
+                                 .explanation = GetText(advice),
+                                 .okTitle = GetText(texts::kQuit)});
+    ThrowLException(kErrCancelled);
+}
+
+void CheckCompatibility() {
+    if (!IsSystem10_5OrLater()) RefuseToStart(texts::kOldSystem, texts::kOldSystemAdvice);
+    if (IsOldCodecComponentInstalled()) RefuseToStart(texts::kOldCodec, texts::kOldCodecAdvice);
+    if (IsOldInputManagerInstalled()) RefuseToStart(texts::kOldInputManager, texts::kOldInputManagerAdvice);
+}
+
+void OpenManual() {
+    const TFSSpec manual = FindLocalizedFile("Kavel.pdf");
+    manual.IsValid() ? platform::OpenWithDesktop(manual.GetPOSIXPath()) : platform::Beep();
+}
+
+}  // namespace
+
+void RegisterApplicationViewClasses() {
+    T6Button::RegisterClass();
+    T6Picture::RegisterClass();
+    TScrollingView::RegisterClass();
+    TTextView::RegisterClass();
+    TBoxedStaticText::RegisterClass();
+    TOdometerView::RegisterClass();
+    TFilePathView::RegisterClass();
+    OVWizardTabView::RegisterClass();
+    OVWizardBackgroundView::RegisterClass();
+}
+
+void QuitApplicationWithoutConfirmation() {
+    platform::QuitMainLoop();
+}
+
+KavelApp::KavelApp() : TApplicationPlus("MenuBar", "main") {}
+
+KavelApp::~KavelApp() {
+    SetSoftwareUpdateDelegate(nullptr);
+}
+
+void KavelApp::Initialize() {
+    RaiseOpenFileLimit();
+    RegisterApplicationViewClasses();
+    LXThreadsInitialize();
+    platform::SetApplicationIcon(GetCachedBundleImage("icon.fscaled.png").image);
+    CheckCompatibility();
+    TApplicationPlus::Initialize();
+
+    av::RegisterAC3DecoderComponent();
+    SetExportComponentVerbose(false);
+    ReadDecoderChoicesFromComponent();
+    InstallPlayerMenus();
+    InstallRecentItemsMenu();
+    devices_ = StartUSBDeviceNotifications();
+    if (GetEncoderDeviceCount() > 0) SetEncoderChoice(FourCC("TcHW"));
+    InitEncoderComponentLibrary();
+    SetYouTubeSettingsWindow(RunYouTubeSettingsWindow);
+}
+
+void KavelApp::FinishStartup() {
+    if (std::exchange(isStartupFinished_, true)) return;
+    const OSStatus status = HandleGuarded([this] {
+        WarnAboutOldDecoderComponent();
+        WarnAboutSlowPorts();
+        if (GetKeyModifiers() == (kCommandKey | kShiftKey | kOptionKey)) ForgetEULAAcceptance();
+        if (!IsEULAAcceptedForCurrentBuild()) RunSetupAssistant();
+        if (!IsEULAAcceptedForCurrentBuild()) return kErrCancelled;
+        SetKavelWizardDone(true);
+        SetExportComponentOverlay(1);
+        mainWindow_ = std::make_unique<KavelMainWindow>();
+        mainWindow_->Show();
+        return noErr;
+    });
+    if (status != noErr || !mainWindow_) return platform::QuitMainLoop();
+    SetSoftwareUpdateDelegate(this);
+    if (GetAutomaticallyCheckForUpdates()) StartUpdater();
+}
+
+void KavelApp::OpenDocuments(const std::vector<TFSSpec>& documents) {
+    waitingDocuments_.insert(waitingDocuments_.end(), documents.begin(), documents.end());
+    if (!waitingDocuments_.empty()) documentTimer_.Start(0);
+}
+
+void KavelApp::AddWaitingDocuments() {
+    constexpr double kRetryInterval = 0.1;
+    if (!mainWindow_ || !mainWindow_->IsFreeForRequests()) return documentTimer_.Start(kRetryInterval);
+    mainWindow_->AddFiles(std::exchange(waitingDocuments_, {}), -1, true);
+}
+
+OSStatus KavelApp::Quit() {
+    if (std::exchange(isQuitting_, true)) return kErrBusy;
+    const bool mayQuit = !mainWindow_ || mainWindow_->MayQuit();
+    isQuitting_ = false;
+    if (!mayQuit) return kErrCancelled;
+    QuitApplicationWithoutConfirmation();
+    return noErr;
+}
+
+void KavelApp::WillTerminate() {
+    documentTimer_.Stop();
+    SaveRecentItems();
+    TApplicationPlus::WillTerminate();
+    CloseAboutWindows();
+}
+
+// ---- Commands ----
+
+bool KavelApp::UpdateCommandStatus(const HICommand& command) {
+    const auto enable = [&](bool enabled) {
+        platform::EnableMenuCommand(command.commandID, enabled && !IsCocoaModalWindowUp());
+        return true;
+    };
+    switch (command.commandID) {
+        case FourCC("TcHW"):
+        case FourCC("TcMC"):
+        case FourCC("TcQT"):
+            platform::CheckMenuCommand(command.commandID, command.commandID == GetEncoderChoice());
+            return enable(command.commandID != FourCC("TcHW") || GetEncoderDeviceCount() > 0);
+        case FourCC("CmpI"):
+            return enable(GetEncoderDeviceCounts().inFirmwareMode > 0);
+        case FourCC("ChkU"):
+        case FourCC("ClRI"):
+        case FourCC("Helg"):
+        case FourCC("Help"):
+        case FourCC("Hsup"):
+        case FourCC("OpRI"):
+        case FourCC("SpAt"):
+        case FourCC("abou"):
+        case FourCC("pref"):
+        case FourCC("quit"):
+            return enable(true);
+        default:  // no view or window on the way here has claimed it
+            return enable(false);
+    }
+}
+
+bool KavelApp::ProcessCommand(const HICommand& command, TCarbonEvent& event) {
+    switch (command.commandID) {
+        case FourCC("TcHW"):
+        case FourCC("TcMC"):
+        case FourCC("TcQT"):
+            SetEncoderChoice(command.commandID);
+            return true;
+        case FourCC("ChUB"):
+            return preferencesWindow_ && preferencesWindow_->ProcessCommand(command, event);
+        case FourCC("ChkU"):
+            CheckForUpdates(false);
+            return true;
+        case FourCC("ClRI"):
+            ClearRecentItems();
+            return true;
+        case FourCC("OpRI"):
+            OpenRecentItem(command.menuItem);
+            return true;
+        case FourCC("CmpI"):
+            ShowFirmwareUpdateSheetIfNeeded();
+            return true;
+        case FourCC("Helg"):
+            OpenSupportLink("qz51_ostrev_homepage");
+            return true;
+        case FourCC("Hsup"):
+            OpenSupportLink("qz51_support");
+            return true;
+        case FourCC("Help"):
+            OpenManual();
+            return true;
+        case FourCC("SpAt"):
+            RunSetupAssistant();
+            return true;
+        case FourCC("abou"):
+            ShowAboutWindow(IsAlternativeKeyDown());
+            return true;
+        case FourCC("pref"):
+            ShowPreferences();
+            return true;
+        case FourCC("quit"):
+            Quit();
+            return true;
+        case kCommandDevicesChanged:
+            WarnAboutSlowPorts();
+            return false;
+    }
+    return false;
+}
+
+void KavelApp::ShowPreferences() {
+    if (!preferencesWindow_) preferencesWindow_ = std::make_unique<KavelPreferencesWindow>();
+    preferencesWindow_->Select();
+}
+
+void KavelApp::WarnAboutSlowPorts() {
+    if (std::exchange(slowPortDeviceCount_, GetSlowPortDeviceCount()) < GetSlowPortDeviceCount())
+        RunStandardAlert(kAlertInformation, GetText(texts::kSlowPort), GetText(texts::kSlowPortAdvice));
+}
+
+// ---- Updates ----
+
+void KavelApp::CheckForUpdates(bool force) {
+    forcesUpdate_ = force;
+    CheckForUpdatesNow();
+}
+
+bool KavelApp::MayRelaunchForUpdate(TCFString& title, TCFString& message) {
+    if (!mainWindow_ || !mainWindow_->IsEncoding()) return true;
+    title = TCFString::Format(GetText(texts::kUpdatePostponed), GetApplicationName());
+    message = TCFString::Format(GetText(texts::kUpdatePostponedAdvice), GetApplicationName(), GetApplicationName());
+    return false;
+}

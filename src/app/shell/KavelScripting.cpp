@@ -1,0 +1,146 @@
+#include "app/shell/KavelScripting.h"
+
+#include "app/mainwindow/KavelMainWindow.h"
+#include "app/services/Devices.h"
+#include "core/AppPreferences.h"
+#include "ui/core/Utilities.h"
+
+using platform::PropertyArray;
+using platform::PropertyValue;
+
+namespace {
+
+const std::string& Text(const PropertyValue& argument) {
+    return *argument.As<std::string>();
+}
+
+/// None for a text that is no preset's code.
+std::optional<int32_t> FindPreset(const std::string& text, const TCFString& customName) {
+    constexpr int32_t kDefaultPreset = FourCC("IpdB");
+    if (text.empty()) return kDefaultPreset;
+    if (text == "Cust") {
+        const int32_t number = FindCustomPresetByName(customName);
+        return number > 0 && IsCustomPresetNumber(number) ? number : kDefaultPreset;
+    }
+    if (text.size() != 4) return std::nullopt;
+    const auto code = int32_t(FourCC({text[0], text[1], text[2], text[3], 0}));
+    return IsEncoderPresetCode(code) ? std::optional(code) : std::nullopt;
+}
+
+OSStatus AddFile(KavelMainWindow& window, const PropertyArray& arguments) {
+    if (!window.IsFreeForRequests()) return kErrBusy;
+    const TFSSpec file(Text(arguments[0])), folder(Text(arguments[1]));
+    const std::optional<int32_t> preset = FindPreset(Text(arguments[2]), Text(arguments[3]));
+    if (!file.IsValid() || !preset) return kErrBadParameter;
+    const int firstRow = window.GetItemCount() + 1;
+    const OSStatus status = window.AddFiles({file}, -1, false);
+    for (int row = firstRow; row <= window.GetItemCount(); ++row) {
+        window.SetItemPreset(row, *preset);
+        if (folder.IsValid()) window.SetItemOutput(row, folder, *arguments[4].As<bool>());
+    }
+    return status;
+}
+
+OSStatus ClearList(KavelMainWindow& window, const PropertyArray&) {
+    if (window.GetItemCount() == 0) return noErr;
+    if (!window.IsFreeForRequests()) return kErrBusy;
+    window.ClearList(0);
+    return noErr;
+}
+
+OSStatus StartEncoding(KavelMainWindow& window, const PropertyArray& arguments) {
+    if (!window.IsFreeForRequests()) return kErrBusy;
+    window.StartEncoding(!*arguments[0].As<bool>());
+    return noErr;
+}
+
+OSStatus StopEncoding(KavelMainWindow& window, const PropertyArray&) {
+    if (!window.IsEncoding()) return kErrNoSuchObject;
+    window.StopEncoding();
+    return noErr;
+}
+
+OSStatus SetEncoder(const PropertyArray& arguments) {
+    const std::string& name = Text(arguments[0]);
+    if (name == "HW" || name == "QT" || name == "MC") SetEncoderChoice(FourCC({'T', 'c', name[0], name[1], 0}));
+    return noErr;
+}
+
+PropertyValue GetVersion() {
+    return TCFString::Format("%s (%d)", GetBundleVersionCString(), GetBuildNumber()).GetUTF8CString();
+}
+
+}  // namespace
+
+KavelScripting::KavelScripting(KavelApp& application)
+    : application_(application), service_(kApplicationID, ListMethods(), ListProperties()) {}
+
+std::vector<platform::Service::Method> KavelScripting::ListMethods() {
+    return {
+        {"AddFile",
+         {{"file", "s"}, {"folder", "s"}, {"preset", "s"}, {"customName", "s"}, {"replace", "b"}},
+         WithWindow(AddFile)},
+        {"ClearList", {}, WithWindow(ClearList)},
+        {"SetEncoder", {{"name", "s"}}, SetEncoder},
+        {"StartEncoding", {{"noErrorDialogs", "b"}}, WithWindow(StartEncoding)},
+        {"StopEncoding", {}, WithWindow(StopEncoding)},
+        {"Quit", {}, [this](const Arguments&) { return Quit(); }},
+        {"OpenDocuments", {{"files", "as"}}, [this](const Arguments& arguments) { return OpenDocuments(arguments); }},
+    };
+}
+
+std::vector<platform::Service::Property> KavelScripting::ListProperties() {
+    return {
+        {"BuildNumber", "i", [] { return PropertyValue(GetBuildNumber()); }},
+        {"LastError", "i", WithWindow([](const KavelMainWindow& window) { return PropertyValue(window.GetLastError()); })},
+        {"IsEncoding", "b", WithWindow([](const KavelMainWindow& window) { return PropertyValue(window.IsEncoding()); })},
+        {"HasEncoder", "b",
+         [] { return PropertyValue(GetEncoderDeviceCount() > 0 || GetEncoderChoice() != FourCC("TcHW")); }},
+        {"Version", "s", GetVersion},
+    };
+}
+
+/// A script may be quicker than the application's own start.
+KavelMainWindow* KavelScripting::GetWindow() {
+    if (TApplicationPlus::GetApplication() && IsEULAAcceptedForCurrentBuild()) application_.FinishStartup();
+    return application_.GetMainWindow();
+}
+
+std::function<int32_t(const PropertyArray&)> KavelScripting::WithWindow(WindowMethod method) {
+    return [this, method](const Arguments& arguments) {
+        OSStatus status = kErrEventNotHandled;
+        const OSStatus thrown = CatchStatus("script", [&] {
+            if (KavelMainWindow* const window = GetWindow()) status = method(*window, arguments);
+        });
+        return thrown == noErr ? status : kErrBadParameter;
+    };
+}
+
+std::function<PropertyValue()> KavelScripting::WithWindow(WindowProperty property) {
+    return [this, property] { return GetWindow() ? property(*GetWindow()) : PropertyValue(); };
+}
+
+OSStatus KavelScripting::OpenDocuments(const Arguments& arguments) {
+    std::vector<TFSSpec> documents;
+    for (const PropertyValue& file : *arguments[0].As<PropertyArray>()) {
+        if (!documents.emplace_back(Text(file)).IsValid()) return kErrBadParameter;
+    }
+    application_.OpenDocuments(documents);
+    if (KavelMainWindow* const window = application_.GetMainWindow()) window->Select();
+    return noErr;
+}
+
+OSStatus KavelScripting::Quit() {
+    const KavelMainWindow* const window = application_.GetMainWindow();
+    // What the person is typing or cutting would be lost.
+    if (window && (IsCocoaModalWindowUp() || window->IsEditingRow())) return kErrBusy;
+    return application_.Quit();
+}
+
+bool KavelScripting::HandOver(const std::vector<TFSSpec>& documents) const {
+    if (service_.GetState() != platform::Service::State::kTaken) return false;
+    // As URLs, since the bus takes no names that aren't UTF-8.
+    PropertyArray files;
+    for (const TFSSpec& document : documents) files.push_back(TCFURL(document).GetText());
+    return platform::Service::Call(kApplicationID, "OpenDocuments", {PropertyValue(files)}) == noErr;
+}

@@ -1,0 +1,48 @@
+// What any application of this framework does: the menu bar, commands, the main loop and its end.
+#pragma once
+
+#include "core/Events.h"
+#include "core/TFSSpec.h"
+
+class TApplication : public HIF::TEventHandler {
+public:
+    virtual void Initialize();
+    void Run();
+
+protected:
+    TApplication(std::string menuBarName, std::string nibName)
+        : menuBarName_(std::move(menuBarName)), nibName_(std::move(nibName)) {}
+
+    // Commands come here last. True ends their way.
+    virtual bool UpdateCommandStatus(const HICommand&) { return false; }
+    virtual bool ProcessCommand(const HICommand&, TCarbonEvent&) { return false; }
+
+private:
+    platform::EventTarget& GetEventTarget() override { return platform::GetApplicationEventTarget(); }
+    OSStatus HandleEvent(TCarbonEvent& event) override;
+
+    std::string menuBarName_, nibName_;
+};
+
+class TApplicationPlus : public TApplication {
+public:
+    /// From Initialize to WillTerminate; else null.
+    static TApplicationPlus* GetApplication();
+
+    /// FinishStartup follows from the main loop.
+    void Initialize() override;
+    virtual void FinishStartup() = 0;
+    virtual void OpenDocuments(const std::vector<TFSSpec>& documents) = 0;
+    void OpenDocument(const TFSSpec& document) { OpenDocuments({document}); }
+    virtual void WillTerminate();
+
+    /// The build that ran before this start; 0 at the first.
+    int32_t GetLastLaunchedVersion() const { return lastLaunchedVersion_; }
+
+protected:
+    using TApplication::TApplication;
+
+private:
+    std::unique_ptr<CPeriodicalIdleTimer> idleTimer_;
+    int32_t lastLaunchedVersion_ = 0;
+};
