@@ -156,7 +156,7 @@ constexpr TextID kPasswordRefusedAdvice{4020, 6};
 constexpr TextID kFormatIncomplete{4020, 7};
 constexpr TextID kFormatNeedsName{4020, 23};
 constexpr TextID kFormatNeedsServer{4020, 24};
-constexpr TextID kFilmsFilter{4020, 25};
+constexpr TextID kFilms{4020, 25};
 constexpr TextID kFormatNameTaken{4020, 8};
 constexpr TextID kRemoveFormatQuestion{4020, 9};
 constexpr TextID kRemoveFormatInUse{4020, 10};

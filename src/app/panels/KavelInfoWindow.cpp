@@ -15,7 +15,7 @@ namespace {
 
 constexpr int32_t kMovieKind = 0, kTVShowKind = 10;
 constexpr int kMovieItem = 1, kTVShowItem = 2;
-constexpr OSType kCommandTextChanged = FourCC("TITL"), kCommandDeletePicture = FourCC("T6Dl");
+constexpr OSType kCommandTextChanged = FourCC("TITL");
 
 TCFString ReadDescription(const MP4MetadataAtom& atom) {
     for (const TCFString& text : {atom.GetDescription(), atom.GetLongDescription()}) {

@@ -1,5 +1,7 @@
 #include "app/shell/KavelApp.h"
 
+#include "Lib/AV/audio/AVAudioDevice.h"
+#include "Lib/AV/audio/decode/ACMP2Decoder.h"
 #include "Lib/AV/codecs/audio/ACA52Decoder.h"
 #include "app/assistant/SetupAssistant.h"
 #include "app/assistant/WizardViews.h"
@@ -88,6 +90,7 @@ void KavelApp::Initialize() {
     CheckCompatibility();
     TApplicationPlus::Initialize();
 
+    av::RegisterMPEGAudioDecoderComponent();
     av::RegisterAC3DecoderComponent();
     SetExportComponentVerbose(false);
     ReadDecoderChoicesFromComponent();
@@ -96,6 +99,7 @@ void KavelApp::Initialize() {
     devices_ = StartUSBDeviceNotifications();
     if (GetEncoderDeviceCount() > 0) SetEncoderChoice(FourCC("TcHW"));
     InitEncoderComponentLibrary();
+    av::StartAudioDeviceListListener();
     SetYouTubeSettingsWindow(RunYouTubeSettingsWindow);
 }
 

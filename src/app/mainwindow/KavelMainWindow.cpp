@@ -1,0 +1,167 @@
+// The main window's set-up, and what keeps its looks up to date.
+#include "app/mainwindow/KavelMainWindow.h"
+
+#include "app/services/Devices.h"
+#include "app/shell/Menus.h"
+#include "conversion/PreviewGenerator.h"
+#include "conversion/SourceVolumeNames.h"
+#include "core/AppPreferences.h"
+#include "core/Holders.h"
+#include "core/Texts.h"
+#include "ui/attachments/HIViewFadeAttachment.h"
+#include "ui/attachments/MouseAttachments.h"
+#include "ui/attachments/TWindowSaverAttachment.h"
+#include "ui/skin/T6Button.h"
+
+#include <cmath>
+
+namespace {
+
+KavelMainWindow* mainWindow = nullptr;
+
+}  // namespace
+
+KavelMainWindow* KavelMainWindow::Get() {
+    return mainWindow;
+}
+
+KavelMainWindow::KavelMainWindow() : isEventsMode_(GetEventsMode()) {
+    Create("MainWindow", "main");
+    minimumSize_ = GetWindow().GetMinimumSize();
+    heightBesideList_ = GetWindow().GetContentBounds().height - Find("WRAP").GetFrame().height;
+    CreateTitleBar();
+    for (const CHIView& view : {Find("Dash"), Find("oQz5"), Find("OdoB"), Find("OdoC"), Find("Foot")})
+        Attach<HIViewDragWindowAttachment>(view);
+    T6Button::FromHIView(Find("AddP"))->SetActsOnMouseDown(true);
+    if (!GetText(texts::kGaugeAddress).IsEmpty()) Find("TPoi")->SetCommandID(FourCC("TPoi"));
+    gauges_.emplace(Find("TPoi"));
+    odometers_.emplace(&GetWindow().GetContentView());
+    table_ = &TKavelTable::CreateInScrollView(Find("Cont"), rows_, *this);
+    table_->GetView().SetFocus();
+
+    Attach<TWindowSaverAttachment>(GetWindowRef(), "KavelMainWindow", TWindowSaverAttachment::kPosition);
+    TWindowSaverAttachment::RestoreWindowState(GetWindowRef(), false);
+    applicationHandler_.InstallForEventType(platform::GetApplicationEventTarget(), kEventCommandProcess);
+    if (CameraVolumeDiscover* const cameras = CameraVolumeDiscover::GetInstance()) {
+        cameras->SetClient(this);
+        cameras->Scan();
+    }
+    RebuildCameraMenu();
+    KavelAssetPreviewGenerator::GetInstance().AddListener(this);
+    FinishEncodingUI();
+    mainWindow = this;
+}
+
+KavelMainWindow::~KavelMainWindow() {
+    mainWindow = nullptr;
+    if (CameraVolumeDiscover* const cameras = CameraVolumeDiscover::GetInstance()) cameras->SetClient(nullptr);
+    run_ = nullptr;
+    gauges_->ShowProgress(std::nullopt);
+    table_->SetStorage(nullptr);  // the views outlive the rows
+}
+
+void KavelMainWindow::CreateTitleBar() {
+    const CHIView root = &GetWindow().GetRootView(), bar = platform::View::Create();
+    LoadNibWindowContentIntoView(bar, "main", "KavelTitleBar");
+    bar->SetAnchors(platform::kAnchorLeft | platform::kAnchorRight | platform::kAnchorTop);
+    root.AddSubview(bar);
+    bar.SetZOrder(CHIView::ZOrder::kBelow);
+    Attach<HIViewDragWindowAttachment>(bar);
+}
+
+void KavelMainWindow::SetBusy(bool busy, bool showsIndicator) {
+    // The indicator comes only after a while, and then stays long enough not to flicker.
+    constexpr double kDelay = 2, kMinShownTime = 3, kFadeTime = 0.5;
+    table_->SetLocked(busy);
+    if (showsIndicator && busy) {
+        busySince_ = platform::GetCurrentEventTime();
+        HIViewFadeAttachment::FadeView(Find("BUSY"), HIViewFadeAttachment::kFadeIn, kFadeTime, 0, kDelay);
+    } else if (showsIndicator) {
+        const double shown = platform::GetCurrentEventTime() - busySince_ - kDelay;
+        HIViewFadeAttachment::FadeView(Find("BUSY"), HIViewFadeAttachment::kFadeOut, shown > 0 ? kFadeTime : 0, 0,
+                                       shown > 0 ? std::max(kMinShownTime - shown, 0.0) : 0);
+    }
+    FinishEncodingUI();
+}
+
+void KavelMainWindow::FinishEncodingUI() {
+    const int count = GetItemCount();
+    Find("Star").SetEnabled(count > 0 && !IsBusy());
+    Find("AddB").SetEnabled(!IsBusy());
+    Find("Foot").FindSubview(MakeViewID("INFo")).SetEnabled(count > 0 && !IsBusy());
+    Find("EvtB").SetEnabled(!IsBusy());
+    gauges_->SetHasDevice(GetEncoderDeviceCount() > 0);
+    gauges_->RotatePointer(GetEncoderDeviceCount() > 0 || isConverting_ ? kGaugeSweep : -kGaugeSweep);
+
+    const TCFString description = count > 1 ? GetText(texts::kManyRows, TCFString::Format("%d", count))
+                                            : GetText(count == 1 ? texts::kOneRow : texts::kNoRows);
+    Find("Desc").SetText(description);
+    Find("Des2").SetText(description);
+    const bool showsRun = heightBeforeRun_.has_value();
+    Find("PDes").SetVisible(showsRun);
+    Find("Desc").SetVisible(!showsRun && count <= 1);
+    Find("SwtB").SetVisible(!showsRun && count > 1);
+    Find("EvtB").SetVisible(!showsRun);
+
+    const auto setSwitch = [](const CHIView& button, bool isRight, const CHIView& left, const CHIView& right) {
+        const TCFString skin = isRight ? "switch_right" : "switch_left";
+        if (button.GetTitle() != skin) button.SetTitle(skin);
+        button->SetAccessibleName((isRight ? right : left)->GetText());
+    };
+    setSwitch(Find("Swtc"), table_->IsJoinMode(), Find("Swtl"), Find("Swtr"));
+    setSwitch(Find("Evts"), !isEventsMode_, Find("EvtL"), Find("EvtR"));
+}
+
+void KavelMainWindow::RowsChanged(int fitFlags) {
+    table_->Reload();
+    FitWindowToRows(fitFlags);
+    FinishEncodingUI();
+}
+
+void KavelMainWindow::FitWindowToRows(int flags, double heightLimit) {
+    if (GetWindow().IsZoomed()) return;
+    const HIRect content = GetWindow().GetContentBounds();
+    const double rowHeight = table_->GetRowHeight();
+    const double room = GetWindow().GetScreenBounds().GetBottom() - content.y - heightBesideList_;
+    double height = heightBesideList_ + std::min(double(GetItemCount()), std::floor(room / rowHeight)) * rowHeight;
+    if (heightLimit > 0) height = std::min(height, heightLimit);
+    height = std::max(height, minimumSize_.height);
+    const double growth = height - content.height;
+    if (growth != 0 && (flags & (growth > 0 ? kMayGrow : kMayShrink))) SetHeight(GetStructureBounds().height + growth, true);
+}
+
+void KavelMainWindow::RevealItem(int row) {
+    const StValueChanger revealing(revealGuard_, true);
+    table_->ScrollRowIntoView(row);
+}
+
+void KavelMainWindow::HandleMessage(int32_t message, void* item) {
+    if (message != KavelAssetPreviewGenerator::kPreviewMade) return;
+    for (TTableViewCell* cell : table_->GetCells()) {
+        const KavelAssetGroup* const group = GetGroup(cell->GetRow());
+        if (group && group->GetAsset(0) == item) table_->RowChanged(cell->GetRow());
+    }
+    if (infoWindow_) infoWindow_->ShowArtwork();
+}
+
+void KavelMainWindow::CameraVolumesChanged(bool appeared) {
+    if (appeared && !IsBusy()) {
+        for (const auto& group : rows_) group->RefreshSourceLocations();
+    }
+    RebuildCameraMenu();
+}
+
+void KavelMainWindow::RebuildCameraMenu() {
+    platform::Menu& menu = *platform::GetMenuBar().FindMenu(kCameraMenuID);
+    const CameraVolumeDiscover* const cameras = CameraVolumeDiscover::GetInstance();
+    const std::vector<TFSSpec> volumes = cameras ? cameras->GetVolumes() : std::vector<TFSSpec>();
+    const std::vector<TCFString> names = BuildDistinctDisplayNames(volumes);
+    menu.DeleteItems();
+    if (volumes.empty()) menu.AppendItem({.text = GetText(texts::kNoCamera).GetUTF8CString(), .isEnabled = false});
+    for (size_t i = 0; i < volumes.size(); ++i) {
+        platform::MenuItem item{.text = names[i].GetUTF8CString(), .commandID = FourCC("AvcI")};
+        item.data.Set(kCameraVolume, volumes[i]);
+        menu.AppendItem(std::move(item));
+    }
+    table_->UpdateEmptyHints();
+}

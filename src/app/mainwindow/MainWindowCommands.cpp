@@ -1,0 +1,155 @@
+// The main window's answers to menus and buttons, and its questions before quitting.
+#include "app/mainwindow/KavelMainWindow.h"
+#include "app/services/Devices.h"
+#include "app/services/SupportLinks.h"
+#include "app/shell/KavelApp.h"
+#include "core/Texts.h"
+#include "platform/ui/Application.h"
+#include "ui/attachments/TWindowSaverAttachment.h"
+#include "ui/core/Utilities.h"
+#include "ui/services/StandardAlerts.h"
+
+/// None for a command that isn't this window's.
+std::optional<bool> KavelMainWindow::IsCommandEnabled(OSType command) const {
+    const KavelAssetGroup* const selected = GetGroup(table_->FirstSelectedRow());
+    switch (command) {
+        case FourCC("Add!"):
+        case FourCC("AddB"):
+        case FourCC("AddF"):
+        case FourCC("AddA"):
+        case FourCC("AddP"):
+        case FourCC("AvcI"):
+        case FourCC("Evts"):
+        case FourCC("EvtL"):
+        case FourCC("EvtR"):
+            return !IsBusy();
+        case FourCC("Swtc"):
+        case FourCC("Swtl"):
+        case FourCC("Swtr"):
+            return !isConverting_;
+        case FourCC("Star"):
+        case FourCC("Cnv!"):
+        case FourCC("eQue"):
+        case FourCC("INFo"):
+            return !IsBusy() && !rows_.empty();
+        case FourCC("not!"):
+            return isConverting_;
+        case FourCC("KiLL"):
+            return !IsBusy() && selected;
+        case FourCC("EDIt"):
+            return !IsBusy() && selected && CanBeEdited(*selected);
+        case FourCC("TPoi"):
+        case FourCC("hFOT"):
+        case kTableSelectionChanged:
+            return true;
+    }
+    return std::nullopt;
+}
+
+bool KavelMainWindow::UpdateCommandStatus(const HICommand& command) {
+    const std::optional<bool> isEnabled = IsCommandEnabled(command.commandID);
+    if (!isEnabled) return OVCarbonSafeWindow::UpdateCommandStatus(command);
+    platform::EnableMenuCommand(command.commandID, *isEnabled && !IsCocoaModalWindowUp());
+    return true;
+}
+
+bool KavelMainWindow::ProcessCommand(const HICommand& command, TCarbonEvent&) {
+    const std::optional<bool> isEnabled = IsCommandEnabled(command.commandID);
+    if (!isEnabled) return false;
+    if (*isEnabled)
+        PerformCommand(command);
+    else if (!isEditingRow_)
+        platform::Beep();
+    return true;
+}
+
+void KavelMainWindow::PerformCommand(const HICommand& command) {
+    switch (command.commandID) {
+        case FourCC("Add!"):
+        case FourCC("AddB"):
+            return ChooseAndAddFiles();
+        case FourCC("AddF"):
+            return ChooseAndAddFolder();
+        case FourCC("AddA"):
+        case FourCC("AddP"):
+        case FourCC("AvcI"):
+            return AddFromCamera(command);
+        case FourCC("Star"):
+        case FourCC("Cnv!"):
+            return StartEncoding(true);
+        case FourCC("not!"):
+            StopEncoding();
+            return;
+        case FourCC("KiLL"):
+            return command.view && IsAlternativeKeyDown() ? ClearList(0) : RemoveRow(table_->FirstSelectedRow());
+        case FourCC("eQue"):
+            return ClearList(0);
+        case FourCC("EDIt"):
+            return EditSelectedRow();
+        case FourCC("INFo"):
+            return ShowInfoSheet();
+        case kTableSelectionChanged:
+            return FollowSelection();
+        case FourCC("Swtc"):
+            return SetJoinMode(!table_->IsJoinMode());
+        case FourCC("Swtl"):
+        case FourCC("Swtr"):
+            return SetJoinMode(command.commandID == FourCC("Swtr"));
+        case FourCC("Evts"):
+            return SetEventsMode(!isEventsMode_);
+        case FourCC("EvtL"):
+        case FourCC("EvtR"):
+            return SetEventsMode(command.commandID == FourCC("EvtL"));
+        case FourCC("TPoi"):
+            OpenURLString(GetText(texts::kGaugeAddress));
+            return;
+        case FourCC("hFOT"):
+            return Find("Foot").Hide();
+    }
+}
+
+OSStatus KavelMainWindow::HandleApplicationCommand(TCarbonEvent& event) {
+    const OSType command = event.Get(kParamCommand).commandID;
+    if (command == FourCC("pref") && infoWindow_) infoWindow_->Close();
+    if (command == kCommandDevicesChanged) FinishEncodingUI();
+    return kErrNotHandled;
+}
+
+// ---- Quitting ----
+
+void KavelMainWindow::Close() {
+    if (!IsCocoaModalWindowUp() && MayQuit()) QuitApplicationWithoutConfirmation();
+}
+
+bool KavelMainWindow::MayQuit() {
+    TWindowSaverAttachment::SaveWindowState(GetWindowRef());
+    if (IsBusy() && !isConverting_) {
+        platform::Beep();
+        return false;
+    }
+    if (isConverting_ ? !ConfirmQuitDuringRun() : !ConfirmQuitWithEditedMarkers()) return false;
+    if (isConverting_) {
+        showsErrorDialogs_ = false;
+        StopEncoding();
+        while (isConverting_) RunEventLoopForSeconds(0.02);
+    }
+    if (GetEncoderDeviceCount() > 0) SetExportComponentPower(0);
+    return true;
+}
+
+bool KavelMainWindow::ConfirmQuitDuringRun() const {
+    return RunStandardAlertWithButtons({.message = GetText(texts::kQuitWhileConverting),
+                                        .explanation = GetText(texts::kQuitWhileConvertingAdvice),
+                                        .okTitle = GetText(texts::kKeepConverting),
+                                        .cancelTitle = GetText(texts::kStopAndQuit)}) == 2 &&
+           ConfirmQuitWithEditedMarkers();
+}
+
+bool KavelMainWindow::ConfirmQuitWithEditedMarkers() const {
+    if (std::ranges::none_of(rows_, &KavelAssetGroup::AnyMarkersEdited)) return true;
+    return RunStandardAlertWithButtons({.style = kAlertCritical,
+                                        .message = GetText(texts::kQuitWithCuts),
+                                        .explanation = GetText(texts::kQuitWithCutsAdvice),
+                                        .okTitle = GetText(texts::kQuitAnyway),
+                                        .cancelTitle = ""}) == 1;
+}

@@ -1,0 +1,178 @@
+// The main window's rows: adding, removing, grouping, inspecting and editing them.
+#include "app/mainwindow/KavelMainWindow.h"
+#include "app/mainwindow/RowDisplay.h"
+#include "app/services/SupportLinks.h"
+#include "app/shell/Menus.h"
+#include "conversion/PreviewGenerator.h"
+#include "conversion/SourceAdder.h"
+#include "core/AppPreferences.h"
+#include "core/Holders.h"
+#include "core/Texts.h"
+#include "media/sources/SourceScanner.h"
+#include "ui/core/Utilities.h"
+#include "ui/services/OpenPanels.h"
+#include "ui/services/StandardAlerts.h"
+
+namespace {
+
+/// The alert has a second button where there is a page that helps.
+void ShowAddingMessage(const AddingMessage& text) {
+    const bool lacksDecoder = text.reason == SourceNotAdded::kNoVideoDecoder || text.reason == SourceNotAdded::kUndecodableAudio;
+    const TCFString page = lacksDecoder                                 ? BuildSupportLink("kavel_codecs")
+                           : text.reason == SourceNotAdded::kNeedsMPEG2 ? GetText(texts::kMPEG2DecoderAddress)
+                           : text.reason == SourceNotAdded::kNeedsASF   ? GetText(texts::kASFDecoderAddress)
+                                                                        : TCFString();
+    const int answer = RunStandardAlertWithButtons(
+        {.style = kAlertCritical,
+         .message = text.message,
+         .explanation = text.explanation,
+         .otherTitle = page.IsEmpty() ? TCFString() : GetText(lacksDecoder ? texts::kGetHelp : texts::kMoreInformation)});
+    if (answer == 2) OpenURLString(page);
+}
+
+/// Whatever is chosen goes to the adder, whose report says more than a beep.
+OpenPanelFilter OVKavelFileFilter() {
+    return {GetText(texts::kFilms), GetMovieFileEndings(), [](const TFSSpec&) { return true; }};
+}
+
+}  // namespace
+
+bool KavelMainWindow::IsFreeForRequests() const {
+    return !IsBusy() && !IsCocoaModalWindowUp();
+}
+
+// ---- Adding ----
+
+OSStatus KavelMainWindow::AddFiles(const std::vector<TFSSpec>& locations, int row, bool showsMessages) {
+    return AddSources(locations, row, showsMessages, false);
+}
+
+OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int row, bool showsMessages, bool isFromCamera) {
+    if (IsBusy()) return kErrBusy;
+    const StSuspendRecentItemsMenuUpdates suspension;
+    SourceAdder adder;
+    adder.eventsMode = isEventsMode_;
+    adder.addingFromCamera = isFromCamera;
+    adder.cancelled = CheckUserCancel;
+    adder.itemAdded = [this](const KavelAsset& item) {
+        RowsChanged(0);
+        AddRecentItem(GetShownLocation(item));
+    };
+
+    KavelAssetPreviewGenerator& previews = KavelAssetPreviewGenerator::GetInstance();
+    previews.SetImmediateMode(true);
+    SetBusy(true, true);
+    OSStatus result = noErr;
+    const OSStatus thrown = CatchStatus("adding", [&] { result = adder.AddFiles(locations, rows_, row < 1 ? -1 : row - 1); });
+    SetBusy(false, true);
+    previews.SetImmediateMode(false);
+    FitWindowToRows(kMayGrow);
+    if (thrown != noErr) ThrowLException(thrown);
+
+    for (const AddingMessage& text : adder.ComposeMessages()) {
+        if (showsMessages)
+            ShowAddingMessage(text);
+        else if (text.reason == SourceNotAdded::kUndecodableAudio)  // a script doesn't wait for the person
+            COneShot::Post([text] { ShowAddingMessage(text); });
+    }
+    return result;
+}
+
+void KavelMainWindow::ChooseAndAddFiles() {
+    const std::vector<TFSSpec> files = ChooseFilesWithOpenPanel(
+        {.filter = OVKavelFileFilter(), .startFolder = GetLastAddFilesDestination(), .prompt = GetText(texts::kAddButton)});
+    if (files.empty()) return;
+    SetLastAddFilesDestination(files.front());
+    AddFiles(files, -1, true);
+}
+
+void KavelMainWindow::ChooseAndAddFolder() {
+    const auto folder =
+        ChooseFolderWithOpenPanel({.startFolder = GetLastAddFilesDestination(), .prompt = GetText(texts::kAddButton)});
+    if (!folder) return;
+    SetLastAddFilesDestination(*folder);
+    AddFiles({*folder}, -1, true);
+}
+
+/// From the camera menu, or from a button that stands for its only item or pops it up.
+void KavelMainWindow::AddFromCamera(const HICommand& command) {
+    platform::Menu& menu = *platform::GetMenuBar().FindMenu(kCameraMenuID);
+    int item = command.menu ? command.menuItem : 1;
+    if (command.commandID == FourCC("AddP") && command.view) {
+        platform::EnableMenuCommand(FourCC("AvcI"));
+        item = menu.Choose(*command.view, {}).value_or(HICommand()).menuItem;
+    }
+    if (const TFSSpec volume = menu.GetItem(item).data.Get(kCameraVolume); volume.IsValid())
+        AddSources({volume}, -1, false, true);
+}
+
+// ---- Changing ----
+
+void KavelMainWindow::SetItemPreset(int row, int32_t code) {
+    if (!GetGroup(row)) return;
+    GetGroup(row)->SelectPreset(code);
+    table_->RowChanged(row);
+}
+
+void KavelMainWindow::SetItemOutput(int row, const TFSSpec& output, bool replace) {
+    if (!GetGroup(row)) return;
+    GetGroup(row)->GetAsset(0)->SetOutputSpec(output);
+    GetGroup(row)->GetAsset(0)->SetReplaceOutput(replace);
+}
+
+void KavelMainWindow::ClearList(int count) {
+    rows_.erase(rows_.begin(), count >= 1 && count < GetItemCount() ? rows_.begin() + count : rows_.end());
+    RowsChanged(kMayShrink);
+}
+
+void KavelMainWindow::RemoveRow(int row) {
+    rows_.erase(rows_.begin() + row - 1);
+    RowsChanged(kMayShrink);
+    table_->SelectRow(std::min(row, GetItemCount()), false, true);
+}
+
+void KavelMainWindow::SetJoinMode(bool joins) {
+    table_->SetJoinMode(joins);
+    FinishEncodingUI();
+}
+
+void KavelMainWindow::SetEventsMode(bool groups) {
+    if (std::exchange(isEventsMode_, groups) == groups) return;
+    ::SetEventsMode(groups);
+    EndInlineEdit(kEditReplaced);
+    RegroupAssets(rows_, groups);
+    RowsChanged(groups ? kMayShrink : kMayGrow);
+}
+
+// ---- The selected row ----
+
+void KavelMainWindow::ShowInfoSheet() {
+    if (table_->FirstSelectedRow() == 0) table_->SelectRow(1, false, false);
+    if (!infoWindow_) {
+        infoWindow_ = std::make_unique<KavelInfoWindow>(static_cast<KavelInfoWindowOwner&>(*this));
+        infoWindow_->GetWindowRef()->SetParent(GetWindowRef());
+    }
+    const bool wasVisible = infoWindow_->IsVisible();
+    infoWindow_->SetAssetGroup(GetGroup(table_->FirstSelectedRow()));
+    infoWindow_->Select();
+    if (!wasVisible) infoWindow_->FocusTitle();
+}
+
+void KavelMainWindow::FollowSelection() {
+    KavelAssetGroup* const group = GetGroup(table_->FirstSelectedRow());
+    if (group && infoWindow_ && infoWindow_->IsVisible() && infoWindow_->GetAssetGroup() != group)
+        infoWindow_->SetAssetGroup(group);
+}
+
+void KavelMainWindow::EditSelectedRow() {
+    const int row = table_->FirstSelectedRow();
+    KavelAssetGroup& group = *GetGroup(row);
+    if (infoWindow_) infoWindow_->Close();
+    {
+        const StValueChanger editing(isEditingRow_, true);
+    }
+    table_->HideEditButtons();
+    if (group.GetCount() == 0) return RemoveRow(row);
+    table_->RowChanged(row);
+    WarnAboutUploadLimits({&group});
+}

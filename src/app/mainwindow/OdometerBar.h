@@ -1,0 +1,27 @@
+// The bar with the speed and the time left, which slides out from under the top panel during a run.
+#pragma once
+
+#include "conversion/ConversionRun.h"
+#include "ui/core/CHIView.h"
+#include "ui/skin/ValueTransitionTimers.h"
+
+class OdometerBar {
+public:
+    explicit OdometerBar(const CHIView& content) : content_(content) {}
+
+    void SlideOut();
+    void SlideBack();
+    /// Figures that the run doesn't know yet stay as they are.
+    void ShowProgress(const ConversionProgress& progress);
+
+private:
+    CHIView Find(const char (&signature)[5]) const { return {content_, MakeViewID(signature)}; }
+    int32_t GetOffset() const { return offset_; }
+    void SetOffset(int32_t offset);
+
+    CHIView content_;
+    SteadyFrameRate frameRate_;
+    bool showsTimeLeft_ = false;
+    int32_t offset_ = 0;
+    TQuadraticValueTransitionTimer slideTimer_{this, &OdometerBar::GetOffset, &OdometerBar::SetOffset};
+};

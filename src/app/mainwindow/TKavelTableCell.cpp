@@ -1,0 +1,167 @@
+#include "app/mainwindow/TKavelTableCell.h"
+
+#include "app/mainwindow/RowDisplay.h"
+#include "app/mainwindow/TKavelTable.h"
+#include "ui/attachments/HIViewFadeAttachment.h"
+#include "ui/attachments/MouseAttachments.h"
+#include "ui/core/TWindow.h"
+#include "ui/draw/SkinImages.h"
+#include "ui/skin/ProgressBars.h"
+#include "ui/skin/T6Button.h"
+#include "ui/skin/T6Picture.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr double kEditButtonFadeTime = 0.1;
+
+}  // namespace
+
+bool CanBeEdited(const KavelAssetGroup& group) {
+    return group.GetSourceKind() != KavelAsset::kNotAnalysed && group.GetSourceKind() != KavelAsset::kElementaryStream;
+}
+
+CHIView TKavelTableCell::CreateFromNib() {
+    const CHIView view = Create();
+    LoadNibWindowContentIntoView(view, "main", "KavelTableCell");
+    ApplyNibPropertiesInTree(view);
+    const TKavelTableCell& cell = *FromHIView(view);
+    Attach<HIPopupButtonCustomDrawAttachment>(cell.GetPresetPopup(), HIPopupButtonCustomDrawAttachment::kKey, "popupleft",
+                                              "popupmiddle", "popupright")
+        .SetTextColor(platform::Color::FromGray(0.8));
+    Attach<HIProgressbarCustomDrawAttachment>(cell.Find("Prog"));
+    SetUpPresetPopup(cell.GetPresetPopup(), true);
+    return view;
+}
+
+void TKavelTableCell::CellAttached() {
+    Attach<HIMouseTrackingAttachment>(Find("Pict"), this);
+    T6Button::FromHIView(Find("EDIt"))->SetStretchImage(true);
+}
+
+/// The scroll bar lies in the right margin, so that nothing moves when it comes.
+void TKavelTableCell::CellPlaced() {
+    SetFrame(HIRect::At(Frame().GetOrigin(), {GetTable().GetScrollView().GetFrame().width, Frame().height}));
+}
+
+TKavelTable& TKavelTableCell::GetTable() const {
+    return *TKavelTable::FromHIView(GetView().GetSuperview());
+}
+
+bool TKavelTableCell::IsPrimary() const {
+    return !GetTable().IsJoinMode() || GetRow() == 1;
+}
+
+bool TKavelTableCell::IsLocked() const {
+    return GetTable().IsLocked() || !GetGroup() || GetGroup()->IsLocked() || GetGroup()->IsConverting();
+}
+
+void TKavelTableCell::Refresh() {
+    KavelAssetGroup* const group = GetGroup();
+    if (!group) return;  // the spare cell behind the last row is hidden
+    const bool isJoining = GetTable().IsJoinMode() && IsPrimary() && group->IsConverting();
+    Find("File").SetText(group->GetDisplayName());
+    SetDescription(DescribeRowLength(*group, isJoining ? GetTable().GetTotalDuration() : group->GetTotalDuration()));
+    Find("SetT").SetText(group->GetPresetName());
+    SelectPresetInPopup(GetPresetPopup(), group->GetPresetCode());
+    Find("Wide").SetValue(group->GetCustomAspect() > 0);
+    SetThumbnail(GetRowPicture(*group));
+    ShowControls(*group);
+    for (const CHIView& control : {Find("Sett"), Find("KiLL"), Find("INFo"), Find("File"), Find("EDIt"), Find("Yout"), Find("Wide")})
+        control->SetReference(GetRow());
+}
+
+void TKavelTableCell::ShowControls(const KavelAssetGroup& group) {
+    const bool isOpen = !IsLocked(), hasSettings = isOpen && IsPrimary();
+    const bool showsProgress = group.IsConverting() && IsPrimary();
+    if (!isOpen) HideEditButton();
+    Find("KiLL").SetVisible(isOpen);
+    Find("INFo").SetVisible(isOpen);
+    Find("Yout").SetVisible(hasSettings && group.WantsYouTubeUpload());
+    Find("ForL").SetVisible(IsPrimary());
+    Find("PopB").SetVisible(hasSettings);
+    Find("SetT").SetVisible(!isOpen && IsPrimary());
+    Find("Wide").SetVisible(hasSettings && group.HasCustomAspect());
+    Find("WidT").SetVisible(hasSettings && group.HasCustomAspect());
+    Find("Prog").SetVisible(showsProgress);
+    const bool isChained = GetTable().IsJoinMode() && !group.IsConverting();
+    Find("ChnB").SetVisible(isChained && GetRow() > 1);
+    Find("ChnT").SetVisible(isChained && GetRow() < GetTable().CountRows());
+}
+
+void TKavelTableCell::SetThumbnail(const TCGImage& image) {
+    T6Picture& picture = *T6Picture::FromHIView(Find("Pict"));
+    if (picture.GetImage().image == image.image && picture.GetImage().scale == image.scale) return;
+    picture.SetImage(image, true, true, false);
+    LayoutThumbnail();
+}
+
+void TKavelTableCell::LayoutThumbnail() {
+    constexpr double kFrameMargin = 8;
+    const CHIView picture = Find("Pict"), disc = Find("EDIt", 1);
+    const HIRect drawn = T6Picture::FromHIView(picture)->GetImageRect();
+    const HIRect frame = HIRect::At(picture.GetFrame().GetOrigin() + HIPoint{std::round(drawn.x), std::round(drawn.y)},
+                                    drawn.GetSize());
+    const HISize discSize = disc.GetFrame().GetSize();
+    Find("EDIt").SetFrame(frame);
+    disc.SetFrame(HIRect::At({(frame.width - discSize.width) / 2, (frame.height - discSize.height) / 2}, discSize));
+    Find("PicB").SetFrame(frame.Inset(-kFrameMargin, -kFrameMargin));
+}
+
+HIRect TKavelTableCell::GetThumbnailGlobalRect() const {
+    const HIRect frame = Find("EDIt").GetFrame();
+    return HIRect::At(GetView()->ConvertToGlobal(frame.GetOrigin()), frame.GetSize());
+}
+
+void TKavelTableCell::SetProgress(int percent, bool isIndeterminate) {
+    const CHIView bar = Find("Prog");
+    bar.Show();
+    bar.SetValue(percent);
+    bar->As<platform::ProgressBar>()->SetIndeterminate(isIndeterminate);
+}
+
+void TKavelTableCell::SetDescription(const TCFString& text) {
+    if (Find("Desc").GetText() != text) Find("Desc").SetText(text);
+}
+
+void TKavelTableCell::DrawBackground(platform::Canvas& canvas) {
+    constexpr double kMargin = 24, kRadius = 12;
+    const auto color = [](platform::ThemeColor which) { return GetThemeColor(which, platform::Appearance::kDark); };
+    const HIRect bounds = Bounds();
+    canvas.DrawImage(GetCachedBundleImage("background.scaled.png").image, bounds);
+    if (!IsSelected() || GetTable().IsLocked()) {
+        canvas.FillRect({kMargin, bounds.height - 1, bounds.width - 2 * kMargin, 1}, platform::Color::FromHex(0x24262B));
+        return;
+    }
+    platform::Path frame;
+    frame.AddRoundedRect(bounds.Inset(kMargin / 2 + 0.5, 0.5), kRadius);
+    canvas.FillPath(frame, color(platform::ThemeColor::kSelection));
+    canvas.StrokePath(frame, color(platform::ThemeColor::kSelectionEdge));
+}
+
+void TKavelTableCell::MouseEntered(TCarbonEvent&, int32_t) {
+    if (IsLocked() || !CanBeEdited(*GetGroup())) return HideEditButton();
+    HIViewFadeAttachment::FadeView(Find("EDIt"), HIViewFadeAttachment::kFadeIn, kEditButtonFadeTime);
+}
+
+void TKavelTableCell::MouseExited(TCarbonEvent&, int32_t) {
+    HIViewFadeAttachment::FadeView(Find("EDIt"), HIViewFadeAttachment::kFadeOut, kEditButtonFadeTime);
+}
+
+OSStatus TKavelTableCell::DoubleClick(TCarbonEvent& event) {
+    const bool isOnName = Find("File").GetFrame().Contains(GlobalPointToView(event.Get(kParamGlobalMouse)));
+    return isOnName ? BeginEditing() : kErrNotHandled;
+}
+
+OSStatus TKavelTableCell::BeginEditing() {
+    if (IsLocked()) return kErrNotHandled;
+    BeginEdit(FourCC("File"), Find("File").GetFrame().Inset(-8, -4), GetGroup()->GetDisplayName());
+    return noErr;
+}
+
+void TKavelTableCell::ColumnEditCommitted(const TCFString& text, OSType) {
+    if (text.IsEmpty() || text == GetGroup()->GetDisplayName()) return;
+    GetGroup()->SetDisplayName(text, true);
+    Find("File").SetText(text);
+}

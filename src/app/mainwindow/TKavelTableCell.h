@@ -1,0 +1,49 @@
+// One row of the list. It keeps nothing of its own: what it shows comes from the row's group.
+#pragma once
+
+#include "conversion/KavelAssetGroup.h"
+#include "ui/table/TMultiColumnTableViewCell.h"
+
+class TKavelTable;
+
+class TKavelTableCell : public THugeMultiColumnTableViewCell {
+    VIEW_CLASS(TKavelTableCell, "com.ostrev.Kavel.TKavelTableCell", "OsVk", "KaVC")
+    explicit TKavelTableCell(platform::View& view) : THugeMultiColumnTableViewCell(view) {}
+    static CHIView CreateFromNib();
+
+    KavelAssetGroup* GetGroup() const { return static_cast<KavelAssetGroup*>(GetRowValue()); }
+    CHIView GetPresetPopup() const { return Find("Sett"); }
+    void Refresh() override;
+
+    // During a run; they hold until the next Refresh.
+    void SetThumbnail(const TCGImage& image);
+    void SetProgress(int percent, bool isIndeterminate);
+    void SetDescription(const TCFString& text);
+
+    HIRect GetThumbnailGlobalRect() const;
+    void HideEditButton() const { Find("EDIt").Hide(); }
+
+private:
+    CHIView Find(const char (&signature)[5], int32_t id = 0) const { return {GetView(), MakeViewID(signature, id)}; }
+    TKavelTable& GetTable() const;
+    /// In join mode only the first row has settings.
+    bool IsPrimary() const;
+    bool IsLocked() const;
+    void ShowControls(const KavelAssetGroup& group);
+    void LayoutThumbnail();
+
+    void CellAttached() override;
+    void CellPlaced() override;
+    void DrawBackground(platform::Canvas& canvas) override;
+    // Of the picture.
+    void MouseEntered(TCarbonEvent&, int32_t) override;
+    void MouseExited(TCarbonEvent&, int32_t) override;
+
+    // The name is edited in its place.
+    OSStatus DoubleClick(TCarbonEvent& event) override;
+    OSStatus BeginEditing() override;
+    void ColumnEditCommitted(const TCFString& text, OSType) override;
+};
+
+/// The preview takes every source but a bare elementary stream.
+bool CanBeEdited(const KavelAssetGroup& group);
