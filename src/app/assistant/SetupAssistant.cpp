@@ -8,6 +8,8 @@
 #include "ui/core/Utilities.h"
 #include "ui/services/StandardAlerts.h"
 
+#include <utility>
+
 namespace {
 
 bool isRunning = false, hasAgreed = false;

@@ -5,6 +5,8 @@
 #include "ui/draw/SkinImages.h"
 #include "ui/skin/ValueTransitionTimers.h"
 
+#include <utility>
+
 void AnimatingTabView::AddTabViewItem(const CHIView& item) {
     item.SetFrame(Bounds());
     item.SetVisible(items_.empty());

@@ -4,6 +4,8 @@
 #include "ui/draw/SkinImages.h"
 #include "ui/skin/T6Picture.h"
 
+#include <utility>
+
 MainWindowGauges::MainWindowGauges(const CHIView& picture) : picture_(picture) {
     T6Picture::FromHIView(picture_)->SetDarkensWhenPressed(false);
     dockGauge_.SetFaceImage(GetCachedBundleImage("gauge_face_standalone.png"));

@@ -127,7 +127,7 @@ void KavelMainWindow::FitWindowToRows(int flags, double heightLimit) {
     if (heightLimit > 0) height = std::min(height, heightLimit);
     height = std::max(height, minimumSize_.height);
     const double growth = height - content.height;
-    if (growth != 0 && (flags & (growth > 0 ? kMayGrow : kMayShrink))) SetHeight(GetStructureBounds().height + growth, true);
+    if (flags & (growth > 0 ? kMayGrow : kMayShrink)) SetHeight(GetStructureBounds().height + growth, true);
 }
 
 void KavelMainWindow::RevealItem(int row) {

@@ -9,6 +9,8 @@
 #include "ui/core/Utilities.h"
 #include "ui/services/StandardAlerts.h"
 
+#include <algorithm>
+
 /// None for a command that isn't this window's.
 std::optional<bool> KavelMainWindow::IsCommandEnabled(OSType command) const {
     const KavelAssetGroup* const selected = GetGroup(table_->FirstSelectedRow());

@@ -13,6 +13,8 @@
 #include "ui/services/OpenPanels.h"
 #include "ui/services/StandardAlerts.h"
 
+#include <utility>
+
 namespace {
 
 /// The alert has a second button where there is a page that helps.

@@ -8,6 +8,7 @@
 #include "ui/services/StandardAlerts.h"
 
 #include <cmath>
+#include <utility>
 
 namespace {
 

@@ -3,6 +3,8 @@
 #include "core/Texts.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 
+#include <utility>
+
 namespace {
 
 constexpr double kSlideTime = 0.2, kFadeTime = 0.5;

@@ -12,6 +12,8 @@
 #include "ui/skin/CustomDrawAttachments.h"
 
 #include <cmath>
+#include <utility>
+#include <algorithm>
 
 namespace {
 

@@ -11,6 +11,8 @@
 #include "ui/services/Pasteboard.h"
 #include "ui/skin/T6Picture.h"
 
+#include <utility>
+
 namespace {
 
 constexpr int32_t kMovieKind = 0, kTVShowKind = 10;

@@ -11,6 +11,8 @@
 #include "ui/services/OpenPanels.h"
 #include "ui/services/StandardAlerts.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr OSType kMediaLibrary = FourCC("iTun"), kMoviesFolder = FourCC("mdoc"), kCustomFolder = OSType(-1),

@@ -1,7 +1,7 @@
 #include "app/services/Sounds.h"
 
 #include "core/SystemInfo.h"
-#include "import/SoundPlayback.h"
+#include "import/AudioPlayback.h"
 #include "platform/ui/Application.h"
 
 bool PlayBundleSound(const TCFString& name) {

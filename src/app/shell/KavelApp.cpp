@@ -29,6 +29,7 @@
 #include "ui/text/TTextView.h"
 
 #include <sys/resource.h>
+#include <utility>
 
 namespace {
 

@@ -3,6 +3,8 @@
 #include "core/Texts.h"
 #include "ui/services/StandardAlerts.h"
 
+#include <utility>
+
 namespace {
 
 void ShowUnexpectedError(const TCFString& reason) {

@@ -12,6 +12,7 @@
 #include "ui/services/StandardAlerts.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 

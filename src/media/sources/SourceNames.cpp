@@ -9,6 +9,10 @@ namespace {
 
 using Endings = std::initializer_list<std::string_view>;
 
+const Endings kMovieEndings = {".mp4",  ".m4v", ".mov", ".qt",  ".avi", ".mkv",  ".webm", ".flv", ".f4v", ".mpg",
+                          ".mpeg", ".m2v", ".vob", ".evo", ".ts",  ".m2ts", ".mts",  ".m2t", ".mod", ".tod",
+                          ".wmv",  ".asf", ".3gp", ".3g2", ".ogv", ".divx", ".dv",   ".mxf"};
+
 bool EndsWithOneOf(const TFSSpec& location, const Endings& endings) {
     std::string name = location.GetNameBytes();
     std::transform(name.begin(), name.end(), name.begin(),
@@ -41,8 +45,11 @@ bool IsNonMediaFileName(const TFSSpec& location) {
 }
 
 bool IsMovieFileName(const TFSSpec& location) {
-    return EndsWithOneOf(location,
-                         {".mp4",  ".m4v", ".mov", ".qt",  ".avi", ".mkv",  ".webm", ".flv", ".f4v", ".mpg",
-                          ".mpeg", ".m2v", ".vob", ".evo", ".ts",  ".m2ts", ".mts",  ".m2t", ".mod", ".tod",
-                          ".wmv",  ".asf", ".3gp", ".3g2", ".ogv", ".divx", ".dv",   ".mxf"});
+    return EndsWithOneOf(location, kMovieEndings);
+}
+
+std::vector<std::string> GetMovieFileEndings() {
+    std::vector<std::string> endings;
+    for (const std::string_view ending : kMovieEndings) endings.emplace_back(ending.substr(1));
+    return endings;
 }

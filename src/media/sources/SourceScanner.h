@@ -23,6 +23,7 @@ bool IsNonMediaFileName(const TFSSpec& location);
 bool IsStillImageFileName(const TFSSpec& location);
 bool IsAudioOnlyFileName(const TFSSpec& location);
 bool IsMovieFileName(const TFSSpec& location);
+std::vector<std::string> GetMovieFileEndings();  // "mp4"
 /// Would the program take this file or folder? Asked for every file on show, so it opens only what the name
 /// doesn't tell.
 bool AcceptsSourceFile(const TFSSpec& location);

@@ -13,6 +13,10 @@ bool CheckUserCancel();
 Modifiers GetKeyModifiers(const TCarbonEvent* event = nullptr);
 bool IsCommandKeyDown(const TCarbonEvent* event = nullptr);
 bool IsShiftKeyDown(const TCarbonEvent* event = nullptr);
+/// The key that widens or inverts a choice: Alt, or Shift, since many desktops keep clicks with Alt to themselves.
+inline bool IsAlternativeKeyDown() {
+    return GetKeyModifiers() & (kOptionKey | kShiftKey);
+}
 /// One of these four, or the character of a key (letters in lower case).
 enum : char32_t { kKeyCodeCommand = 0x110000, kKeyCodeShift, kKeyCodeOption, kKeyCodeControl };
 bool IsKeyDown(char32_t key, const TCarbonEvent* event = nullptr);

@@ -1,0 +1,146 @@
+#include "app/AppTest.h"
+#include "app/services/Devices.h"
+#include "app/shell/Menus.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+void SetAge(const std::string& path, int minutes) {
+    std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(minutes));
+}
+
+std::vector<std::string> GetItemTexts(int menuID) {
+    const platform::Menu& menu = *platform::GetMenuBar().FindMenu(menuID);
+    std::vector<std::string> texts;
+    for (int item = 1; item <= menu.CountItems(); ++item) texts.push_back(menu.GetItem(item).text);
+    return texts;
+}
+
+}  // namespace
+
+using MainWindow = AppTest;
+
+TEST_F(MainWindow, WhatIsLeftOutGetsOneReport) {
+    Start();
+    Add({"first.mp4", "last.mp4"});
+    std::vector<TFSSpec> files = MakeFilms({"a \"b\"\nc.mp4"});
+    std::filesystem::create_directory(home / "empty");
+    WriteWholeFile(home / "notes.txt", {'h', 'i'});
+    files.insert(files.end(), {TFSSpec(home / "empty"), TFSSpec(home / "notes.txt")});
+    ExpectAlert("2 files are not films");
+    EXPECT_EQ(GetWindow().AddFiles(files, 2, true), kErrNoUsableStream);
+    EXPECT_THAT(GetRowNames(), ElementsAre("first", "a \"b\"\nc", "last"));
+    EXPECT_EQ(Main().Text("Des2"), "3 films, ready to convert.");
+    EXPECT_EQ(GetWindow().AddFiles({TFSSpec(home / "notes.txt")}, -1, false), kErrNoUsableStream);  // in silence
+}
+
+TEST_F(MainWindow, EventsGatherAndPartAgain) {
+    Start();
+    GetWindow().SetEventsMode(false);
+    const std::vector<TFSSpec> films = MakeFilms({"a.mp4", "b.mp4", "c.mp4"});
+    SetAge(home / "a.mp4", 60);
+    SetAge(home / "b.mp4", 40);
+    GetWindow().AddFiles(films, -1, true);
+    GetTable().SelectRow(2, false, true);
+    GetTable().MoveSelectedRowsTo(4);
+    EXPECT_THAT(GetRowNames(), ElementsAre("a", "c", "b"));
+
+    Main().Click("Evts");
+    EXPECT_THAT(GetRowNames(), ElementsAre("a", "c"));
+    EXPECT_EQ(Row(1).Text("Desc"), "00:00:02 (2 clips)");
+    EXPECT_TRUE(GetEventsMode());
+    Main().Click("EvtR");
+    EXPECT_THAT(GetRowNames(), ElementsAre("a", "b", "c"));
+
+    Main().Click("Swtc");
+    EXPECT_TRUE(Row(1)["Sett"].IsVisible() && Row(1)["ChnT"].IsVisible() && !Row(1)["ChnB"].IsVisible());
+    EXPECT_TRUE(!Row(3)["Sett"].IsVisible() && !Row(3)["ChnT"].IsVisible() && Row(3)["ChnB"].IsVisible());
+}
+
+TEST_F(MainWindow, AFailedRowStaysAndEndsTheRun) {
+    SetEventsMode(false);
+    Start();
+    Add({"a.mp4", "gone.mp4", "c.mp4"});
+    std::filesystem::remove(home / "gone.mp4");
+    ExpectDialog([&](const Form& alert) {
+        EXPECT_THAT(alert.AllTexts(), HasSubstr("no longer where it was"));
+        // Whatever comes in under the alert finds the list busy.
+        EXPECT_EQ(GetWindow().AddFiles(MakeFilms({"d.mp4"}), -1, true), kErrBusy);
+        app->OpenDocument(TFSSpec(home / "d.mp4"));
+        Command("eQue");
+        Command("Cnv!");
+        alert.Press("OK");
+    });
+    Convert();
+    EXPECT_EQ(GetWindow().GetLastError(), kErrNotFound);
+    EXPECT_TRUE(std::filesystem::exists(home / "Videos/a.mp4"));
+    ServeUntil([&] { return GetWindow().GetItemCount() == 3 && GetWindow().IsFreeForRequests(); });
+    EXPECT_THAT(GetRowNames(), ElementsAre("gone", "c", "d"));
+    ServeUntil([&] { return Main()["Star"].IsVisible() && Main()["WRAP"].GetFrame() == HIRect{0, 96, 800, 351}; });
+}
+
+TEST_F(MainWindow, ResultsGoToTheMediaLibraryWhereThereIsOne) {
+    std::filesystem::create_directories(home / "Music/iTunes");
+    std::filesystem::create_directories(home / "my media");
+    RunCommand(kPython + " -c \"import plistlib, pathlib, sys; plistlib.dump({'Music Folder': pathlib.Path(sys.argv[1])"
+                         ".as_uri().replace('///', '//localhost/') + '/'}, open(sys.argv[2], 'wb'))\" " +
+               Quoted(home / "my media") + " " + Quoted(home / "Music/iTunes/iTunes Music Library.xml"));
+    SetEventsMode(false);
+    SetClearItemListAfterEncoding(false);
+    Start();
+    Add({"a.mp4", "b.mp4"});
+    Row(2).Choose("Sett", "PSP");
+    GetWindow().GetGroup(1)->SetMarkersEdited(true);
+    ExpectAlert("These marks are lost", "Cancel");
+    EXPECT_FALSE(GetWindow().MayQuit());
+    Convert();
+    EXPECT_TRUE(std::filesystem::exists(home / "my media/Movies/a.mp4"));
+    EXPECT_TRUE(std::filesystem::exists(home / "Videos/b.mp4"));
+    EXPECT_EQ(GetWindow().GetItemCount(), 2);
+    EXPECT_TRUE(GetWindow().MayQuit());
+}
+
+TEST_F(MainWindow, RecentItemsSurviveAndTellEqualNamesApart) {
+    SetAppPreference("DisplayOpenRecentMenu", true);
+    Start();
+    Add({"x/same.mp4", "y/same.mp4", "gone.mp4", "other.mp4"});
+    app->WillTerminate();
+    std::filesystem::remove(home / "gone.mp4");
+    Start();
+    EXPECT_THAT(GetItemTexts(kRecentItemsMenuID),
+                ElementsAre("other.mp4", home / "y/same.mp4", home / "x/same.mp4", "", "Clear List"));
+    OpenRecentItem(3);
+    ServeUntil([&] { return GetWindow().GetItemCount() == 1 && GetWindow().IsFreeForRequests(); });
+    EXPECT_EQ(GetItemTexts(kRecentItemsMenuID).front(), home / "x/same.mp4");
+}
+
+TEST_F(MainWindow, DevicesAtSlowPortsAndWithOldFirmwareAreToldOf) {
+    Start();
+    ExpectAlert("slow USB port");
+    SetEncoderDeviceCounts({.encoders = 1, .needingFirmware = 1, .onSlowPorts = 1});
+    SetEncoderDeviceCounts({.encoders = 1, .needingFirmware = 1, .inFirmwareMode = 1});
+    ExpectDialog([](const Form& sheet) {
+        EXPECT_THAT(sheet.AllTexts(), HasSubstr("firmware"));
+        SetEncoderDeviceCounts({});
+    });
+    Command("CmpI");
+    EXPECT_EQ(GetAppPreferenceInteger("LastFirmwareUpdateBuildNumber"), GetBuildNumber());
+    Command("CmpI");  // nothing to ask
+}
+
+TEST(RunFigures, AreSteadyAndInUnitsThatPeopleSay) {
+    const std::pair<double, TimeLeft> times[] = {
+        {59.2, {60, TimeLeft::kSeconds}}, {61, {2, TimeLeft::kMinutes}},   {3568, {60, TimeLeft::kMinutes}},
+        {3569, {1, TimeLeft::kHours}},    {3630, {1, TimeLeft::kHours}},   {3631, {61, TimeLeft::kMinutes}},
+        {7199, {120, TimeLeft::kMinutes}}, {7201, {3, TimeLeft::kHours}}};
+    for (const auto& [seconds, shown] : times) EXPECT_EQ(TimeLeft::FromSeconds(seconds), shown) << seconds;
+
+    SteadyFrameRate rate;
+    const struct {
+        double now;
+        int measured, shown;
+    } steps[] = {{100, 50, 50}, {101, 45, 50}, {102, 51, 51}, {103, 45, 45}, {108, 44, 45}, {108.1, 44, 44}};
+    for (const auto& step : steps) EXPECT_EQ(rate.Update(step.measured, step.now), step.shown) << step.now;
+}
