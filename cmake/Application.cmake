@@ -67,10 +67,11 @@ add_custom_target(application DEPENDS kavel kavel-encoder kavel-codecs)
 # Programs are thin: one source file each in src/app/programs.
 file(GLOB KAVEL_PROGRAM_SOURCES CONFIGURE_DEPENDS src/app/programs/*.cpp)
 foreach(source ${KAVEL_PROGRAM_SOURCES})
-  get_filename_component(name ${source} NAME_WE)
+  get_filename_component(command ${source} NAME_WE)
+  string(REGEX REPLACE "^kavel$" "kavel-window" name ${command})  # the library has that name
   add_executable(${name} ${source})
   target_link_libraries(${name} PRIVATE kavel)
-  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS}
+  set_target_properties(${name} PROPERTIES OUTPUT_NAME ${command} RUNTIME_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS}
     BUILD_RPATH "\$ORIGIN" INSTALL_RPATH "\$ORIGIN")
   add_dependencies(${name} kavel-codecs)
   add_dependencies(application ${name})

@@ -120,7 +120,15 @@ endif()
 
 kavel_tests(preview)
 
-kavel_tests(app)
+kavel_tests(app bytes threads=MainWindow.*)
+if(TARGET test-app)
+  add_dependencies(test-app kavel-encoder)
+  target_compile_definitions(test-app PRIVATE KAVEL_SOURCES="${CMAKE_SOURCE_DIR}/src")
+  if(NOT KAVEL_SANITIZE)
+    add_test(NAME layouts-in-german COMMAND test-app --gtest_filter=Layouts.*)
+    set_tests_properties(layouts-in-german PROPERTIES ENVIRONMENT "LANGUAGE=de;LC_ALL=de_DE.UTF-8")
+  endif()
+endif()
 
 kavel_tests(encoder threads=Export.*:*Subtitle*-*Estimate)
 if(TARGET test-encoder)
