@@ -6,15 +6,14 @@
 #include "core/AppPreferences.h"
 #include "platform/ui/Application.h"
 #include "support/Tools.h"
+#include "support/User.h"
 
 #include <gmock/gmock.h>
 
 #include <deque>
 
-template <class Condition>
-void ServeUntil(Condition holds) {
-    for (int i = 0; i < 12000 && !holds(); ++i) platform::RunMainLoopSlice(0.01);
-    ASSERT_TRUE(holds()) << "two minutes have gone by";
+inline void ServeUntil(const std::function<bool()>& holds, std::source_location place = std::source_location::current()) {
+    ASSERT_TRUE(WaitUntil(holds)) << place.file_name() << ":" << place.line();
 }
 
 /// Depth first.
@@ -77,10 +76,9 @@ protected:
     AppTest() {
         setenv("HOME", home.GetPath().c_str(), 1);
         setenv("XDG_CONFIG_HOME", (home / "config").c_str(), 1);
-        setenv("QT_QPA_PLATFORM", "offscreen", 1);
         setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nonexistent", 1);
         setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
-        platform::StartApplication("Kavel", kApplicationID);
+        StartTestApplication();
         dialogWatcher_.Start(0.005, true);
     }
     ~AppTest() override {

@@ -1,0 +1,272 @@
+// A person's tasks, done to the real program with real clicks, keys and drops; foreign tools judge the results.
+#include "support/RunningKavel.h"
+#include "support/Servers.h"
+
+#include <gmock/gmock.h>
+
+using platform::Point;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr const char* kClipByClip = "<key>events mode</key><false/>";
+
+class Person : public testing::Test {
+protected:
+    std::string MakeFilm(const std::string& name, double seconds) const {
+        return MakeClip(desktop / name, "-c:v libx264 -preset ultrafast -c:a aac", seconds);
+    }
+    /// Fifty minutes, of which no machine converts much before the test stops it.
+    std::string MakeEndlessFilm() const {
+        RunFFmpeg("-f lavfi -i testsrc2=size=1280x720:rate=5:duration=2 -preset ultrafast -crf 51 " + Quoted(desktop / "piece.mp4"));
+        RunFFmpeg("-stream_loop 1500 -i " + Quoted(desktop / "piece.mp4") + " -c copy " + Quoted(desktop / "endless.mp4"));
+        return desktop / "endless.mp4";
+    }
+
+    void Click(const std::string& role, const std::string& name) { desktop.Click(desktop.Find(role, name)); }
+    void Press(const std::string& button) { Click("push button", button); }
+    void Fill(const std::string& field, const std::string& text) {
+        Click("text", field);
+        desktop.Keys("ctrl+a");
+        desktop.Type(text);
+    }
+    void WaitUntilGone(const std::string& role, const std::string& name) {
+        ASSERT_TRUE(Eventually([&] { return !desktop.Look(role, name); })) << name;
+    }
+
+    std::vector<Control> List(const std::string& role, const std::string& name = "") {
+        std::vector<Control> controls = desktop.ListControls();
+        std::erase_if(controls, [&](const Control& each) { return each.role != role || (!name.empty() && each.name != name); });
+        return controls;
+    }
+    /// Waits for rows of these names, with their controls.
+    std::vector<Control> ExpectRows(const std::vector<std::string>& names) {
+        std::vector<Control> rows;
+        std::vector<std::string> shown;
+        const bool hasCome = Eventually([&] {
+            shown.clear();
+            for (const Control& row : rows = List("list item")) shown.push_back(row.name.substr(0, row.name.find(',')));
+            return shown == names && List("push button", "Remove from List").size() == names.size();
+        });
+        if (!hasCome) throw std::runtime_error("the rows are " + testing::PrintToString(shown));
+        return rows;
+    }
+    void ChooseFormat(size_t row, const std::string& format) {
+        desktop.Click(List("combo box").at(row));
+        Click("menu item", format);
+        WaitUntilGone("menu item", format);
+    }
+
+    std::vector<std::string> ListResults() const {
+        std::vector<std::string> names;
+        for (const auto& file : std::filesystem::directory_iterator(desktop / "Videos")) names.push_back(file.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+    static double GetDuration(const std::string& path) { return std::stod(Probe(path, "-show_format").at(0).at("duration")); }
+    static std::string GetWidth(const std::string& path) { return Probe(path, "-select_streams V -show_streams").at(0).at("width"); }
+    std::vector<uint32_t> GetPixels(const platform::Rect& area) const {
+        const TestDesktop::Screen screen = desktop.GetScreen();
+        std::vector<uint32_t> pixels;
+        for (double y = area.y; y < area.GetBottom(); ++y) {
+            for (double x = area.x; x < area.GetRight(); ++x) pixels.push_back(screen.At({x, y}));
+        }
+        return pixels;
+    }
+
+    RunningKavel desktop;
+};
+
+}  // namespace
+
+TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
+    Process& kavel = desktop.Launch();
+    Press("Continue");
+    Press("Accept");
+    Press("Group by event");
+    std::ofstream(desktop / "notes.txt") << "no film";
+    EXPECT_TRUE(desktop.DropFiles({MakeFilm("one.mp4", 1), MakeFilm("two ü 100%.mkv", 2), desktop / "notes.txt", MakeFilm("three.ts", 3)},
+                                  desktop.Find("list", "Films").frame.GetCenter()));
+    desktop.Find("label", "“notes.txt” is not a film that Kavel can read");
+    Press("OK");
+    std::vector<Control> rows = ExpectRows({"one", "two ü 100%", "three"});
+
+    const Point name{200, 27}, gap{400, 60};
+    desktop.Click(rows[0].frame.GetOrigin() + name, 1, 2);
+    desktop.Find("text", "");
+    desktop.Type("first\n");
+    ExpectRows({"first", "two ü 100%", "three"});
+    desktop.Drag(rows[2].frame.GetOrigin() + gap, rows[0].frame.GetOrigin() + Point{400, 10});
+    ExpectRows({"three", "first", "two ü 100%"});
+    desktop.Click(List("push button", "Remove from List").at(1));
+    ExpectRows({"three", "two ü 100%"});
+    ChooseFormat(0, "iPod Standard");
+
+    desktop.Click(List("push button", "Info").at(0));
+    Fill("Title:", "Harbour");
+    RunFFmpeg("-f lavfi -i color=magenta:s=320x180 -frames:v 1 " + Quoted(desktop / "cover.png"));
+    EXPECT_TRUE(desktop.DropFiles({desktop / "cover.png"}, desktop.Find("", "Cover").frame.GetCenter()));
+    Click("text", "Title:");
+    desktop.Keys("ctrl+w");
+    WaitUntilGone("text", "Title:");
+    ExpectRows({"Harbour", "two ü 100%"});
+
+    Press("Separate films");
+    desktop.Find("push button", "Join into one");
+    Press("Convert");
+    desktop.Find("label", "Add the films that you want to convert.");
+    desktop.Keys("ctrl+q");
+    EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
+
+    ASSERT_THAT(ListResults(), ElementsAre("Harbour.mp4"));
+    const std::string result = desktop / "Videos/Harbour.mp4";
+    EXPECT_NEAR(GetDuration(result), 5, 0.15);
+    EXPECT_EQ(Probe(result, "-select_streams V -show_streams").at(0).at("profile"), "Constrained Baseline");
+    EXPECT_EQ(desktop.Run(kPython + " -c \"import mutagen, sys; tags = mutagen.File(sys.argv[1]); print(tags['\\xa9nam'][0]);"
+                                    "open(sys.argv[2], 'wb').write(tags['covr'][0])\" " +
+                          Quoted(result) + " " + Quoted(desktop / "found.jpg")),
+              "Harbour\n");
+    const std::string color =
+        RunCommand("ffmpeg -v error -i " + Quoted(desktop / "found.jpg") + " -vf format=rgb24,crop=1:1 -f rawvideo -");
+    ASSERT_EQ(color.size(), 3u);
+    EXPECT_TRUE(uint8_t(color[0]) > 200 && uint8_t(color[1]) < 60 && uint8_t(color[2]) > 200);
+}
+
+TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
+    const ScratchFolder serverFolder;
+    std::filesystem::create_directories(serverFolder / "served/my films");
+    const Server server(kFTPServer, serverFolder);
+    desktop.Agree();
+    const std::string film = Quoted(MakeFilm("film.mp4", 1));
+    Process& first = desktop.Launch(film);
+    ExpectRows({"film"});
+    ChooseFormat(0, "Custom…");
+    Fill("Name:", "Archive");
+    Fill("Width", "160");
+    desktop.Click(List("combo box").back());
+    Click("menu item", "FTP server");
+    Fill("Server:", "127.0.0.1");
+    Fill("Port:", std::to_string(server.port));
+    Fill("Folder:", "my films");
+    Fill("User name:", "anonymous");
+    Press("Save");
+    WaitUntilGone("text", "Name:");
+    desktop.Keys("ctrl+q");
+    EXPECT_EQ(first.WaitForEnd(), 0) << first.GetOutput();
+
+    desktop.Launch();
+    desktop.Find("list", "Films");
+    EXPECT_EQ(desktop.Launch(film).WaitForEnd(), 0);  // hands it to the running window
+    ExpectRows({"film"});
+    desktop.Keys("Return");
+    desktop.Find("label", "Add the films that you want to convert.");
+    EXPECT_EQ(GetWidth(desktop / "Videos/film.mp4"), "160");
+    EXPECT_EQ(ReadWholeFile(serverFolder / "served/my films/film.mp4"), ReadWholeFile(desktop / "Videos/film.mp4"));
+}
+
+TEST_F(Person, WatchesStopsAndQuitsARun) {
+    desktop.Agree();
+    Process& kavel = desktop.Launch(Quoted(MakeEndlessFilm()));
+    const platform::Rect row = ExpectRows({"endless"}).at(0).frame;
+    const platform::Rect gauge = desktop.Find("", "Gauge").frame;
+    const std::vector<uint32_t> restingGauge = GetPixels(gauge);
+    const auto startAndWaitForFigures = [&] {
+        Press("Convert");
+        desktop.Find("push button", "Stop");
+        EXPECT_TRUE(Eventually([&] {
+            const std::vector<Control> labels = List("label");
+            return std::ranges::any_of(labels, [](const Control& label) { return label.name.ends_with(" left"); });
+        }));
+    };
+    startAndWaitForFigures();
+    EXPECT_NE(GetPixels(gauge), restingGauge);
+    EXPECT_THAT(desktop.Find("list item", "").name, testing::Not(HasSubstr("00:00:00")));
+    for (const platform::Rect& area : {platform::Rect{row.x + 24, row.y + 42 + 12, 100, 56}, platform::Rect{row.x + 140, row.y + 42 + 42, 100, 16}}) {
+        const std::vector<uint32_t> before = GetPixels(area);  // the live picture, and the time that is done
+        EXPECT_TRUE(Eventually([&] { return GetPixels(area) != before; }));
+    }
+    Press("Stop");
+    ExpectRows({"endless"});
+    EXPECT_THAT(ListResults(), ElementsAre());
+
+    startAndWaitForFigures();
+    desktop.Run("xdotool keydown shift");
+    Press("Stop");
+    ExpectRows({"endless"});
+    desktop.Run("xdotool keyup shift");
+    ASSERT_THAT(ListResults(), ElementsAre("endless.mp4"));
+    EXPECT_GT(GetDuration(desktop / "Videos/endless.mp4"), 0.1);
+
+    Press("Convert");
+    desktop.Find("push button", "Stop");
+    desktop.Keys("ctrl+q");
+    Press("Keep Converting");
+    WaitUntilGone("push button", "Keep Converting");
+    EXPECT_EQ(desktop.Get("IsEncoding"), "true");
+    desktop.Keys("alt+F4");
+    Press("Stop and Quit");
+    EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
+    EXPECT_THAT(ListResults(), ElementsAre("endless.mp4"));
+}
+
+TEST_F(Person, ConvertsByScript) {
+    desktop.Agree(kClipByClip);
+    Process& kavel = desktop.Launch();
+    ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
+    EXPECT_EQ(desktop.Get("BuildNumber"), std::to_string(GetBuildNumber()));
+    EXPECT_THAT(desktop.Run("dbus-send --print-reply --dest=com.ostrev.Kavel /com/ostrev/Kavel "
+                            "org.freedesktop.DBus.Introspectable.Introspect"),
+                HasSubstr("customName"));
+    EXPECT_EQ(desktop.Call("SetEncoder", "string:HW"), "0");
+    EXPECT_EQ(desktop.Get("HasEncoder"), "false");
+    EXPECT_EQ(desktop.Call("SetEncoder", "string:QT"), "0");
+
+    const std::string film = MakeFilm("film.mp4", 2), out = desktop / "out";
+    std::filesystem::create_directory(out);
+    std::ofstream(desktop / "notes.txt") << "no film";
+    EXPECT_EQ(desktop.AddFile("film.mp4"), "-50");
+    EXPECT_EQ(desktop.AddFile(film, out, "None"), "-50");
+    EXPECT_EQ(desktop.Call("StopEncoding"), "-1728");
+    EXPECT_EQ(desktop.AddFile("file://" + film, out, "PspH"), "0");
+    EXPECT_EQ(desktop.AddFile(desktop / "notes.txt", "", "H720"), "-208");  // and the row before keeps its format
+    EXPECT_EQ(desktop.AddFile(MakeEndlessFilm(), out, "H720"), "0");
+    EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "0");
+    for (const std::string& refused : {desktop.Call("StartEncoding", "boolean:true"), desktop.Call("ClearList"), desktop.AddFile(film)})
+        EXPECT_EQ(refused, "-47");
+    desktop.Find("label", "Converting: 00:50:04 in all");
+    EXPECT_EQ(desktop.Call("StopEncoding"), "0");
+    ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
+    EXPECT_EQ(desktop.Get("LastError"), "-128");
+    EXPECT_NEAR(GetDuration(out + "/film.mp4"), 2, 0.1);
+    EXPECT_EQ(Probe(out + "/film.mp4", "-select_streams V -show_streams").at(0).at("profile"), "Main");
+
+    std::filesystem::remove(desktop / "endless.mp4");
+    EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "0");
+    ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
+    EXPECT_EQ(desktop.Get("LastError"), "-43");
+    EXPECT_EQ(desktop.Call("ClearList"), "0");
+    EXPECT_EQ(desktop.Call("Quit"), "0");
+    EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
+}
+
+TEST_F(Person, StartsOnAPoorDesktop) {
+    Process& blind = desktop.Launch("", "DISPLAY= QT_QPA_PLATFORM=");
+    EXPECT_EQ(blind.WaitForEnd(), 1);
+    EXPECT_THAT(blind.GetOutput(), HasSubstr("kavel-convert"));
+
+    // Broken preferences count as none; who doesn't agree gets no window.
+    desktop.Agree("<key>");
+    Process& refusing = desktop.Launch();
+    Press("Cancel");
+    EXPECT_EQ(refusing.WaitForEnd(), 0) << refusing.GetOutput();
+
+    // Without a bus there is no keyring either, and no screen reader: keys and files must do.
+    desktop.Agree();
+    Process& alone = desktop.Launch(Quoted(MakeFilm("film.mp4", 1)), "DBUS_SESSION_BUS_ADDRESS=unix:path=/nonexistent");
+    ASSERT_TRUE(Eventually([&] {
+        desktop.Keys("Return");
+        return std::filesystem::exists(desktop / "Videos/film.mp4");
+    }));
+    EXPECT_FALSE(alone.GetStatus()) << alone.GetOutput();
+}
