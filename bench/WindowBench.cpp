@@ -29,22 +29,15 @@ void ServeWhile(const std::function<bool()>& holds) {
     while (holds()) platform::RunMainLoopSlice(0.02);
 }
 
-}  // namespace
-
-// In this process, so it must be the first to need the main loop: run it by its name.
-BENCHMARK_RATIO("window-stalls") {
-    RunningKavel desktop;
-    setenv("HOME", (desktop / "").c_str(), 1);
-    setenv("XDG_CONFIG_HOME", (desktop / ".config").c_str(), 1);
-    setenv("DISPLAY", desktop.Run("printf %s $DISPLAY").c_str(), 1);
-    if (!platform::StartApplication("Kavel", kApplicationID)) return 0;
-
-    std::filesystem::create_directory(desktop / "films");
-    RunFFmpeg(kGrainyFilm + Quoted(desktop / "film.mp4"));
+double MeasureStalls() {
+    const ScratchFolder folder;
+    platform::StartApplication("Kavel", kApplicationID);
+    std::filesystem::create_directory(folder / "films");
+    RunFFmpeg(kGrainyFilm + Quoted(folder / "film.mp4"));
     const char* const endings[] = {".mp4", ".mkv", ".ts"};
-    for (const char* ending : endings) RunFFmpeg("-i " + Quoted(desktop / "film.mp4") + " -c copy " + Quoted(desktop / "copy" + ending));
+    for (const char* ending : endings) RunFFmpeg("-i " + Quoted(folder / "film.mp4") + " -c copy " + Quoted(folder / "copy" + ending));
     for (int i = 0; i < 500; ++i)
-        std::filesystem::create_hard_link(desktop / "copy" + endings[i % 3], desktop / "films/" + std::to_string(i) + endings[i % 3]);
+        std::filesystem::create_hard_link(folder / "copy" + endings[i % 3], folder / "films/" + std::to_string(i) + endings[i % 3]);
 
     SetEULAAcceptedForCurrentBuild();
     SetEventsMode(false);
@@ -56,7 +49,7 @@ BENCHMARK_RATIO("window-stalls") {
     TKavelTable& table = *TKavelTable::FromHIView(window.FindSubview(MakeViewID("KaVT")));
 
     const double stalls[] = {
-        MeasureStall("adding 500 files", [&] { window.AddFiles({TFSSpec(desktop / "films")}, -1, true); }),
+        MeasureStall("adding 500 files", [&] { window.AddFiles({TFSSpec(folder / "films")}, -1, true); }),
         MeasureStall("scrolling through 40 previews",
                      [&] {
                          for (int row = 100; row < 140; ++row) {
@@ -71,6 +64,17 @@ BENCHMARK_RATIO("window-stalls") {
         })};
     application.WillTerminate();
     return 0.1 / std::ranges::max(stalls);
+}
+
+}  // namespace
+
+// The application runs inside a second process of the benchmark, which has the desktop for itself.
+BENCHMARK_RATIO("window-stalls") {
+    if (std::getenv("KAVEL_BENCH_HAS_DESKTOP")) return MeasureStalls();
+    const std::string output = TestDesktop().Run("KAVEL_BENCH_HAS_DESKTOP=1 " +
+                                                 Quoted(std::filesystem::canonical("/proc/self/exe")) + " window-stalls");
+    std::fputs(output.substr(0, output.rfind("window-stalls")).c_str(), stdout);
+    return std::stod(output.substr(output.rfind(' ')));
 }
 
 BENCHMARK_RATIO("window-start") {
