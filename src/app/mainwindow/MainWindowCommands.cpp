@@ -13,7 +13,7 @@
 
 /// None for a command that isn't this window's.
 std::optional<bool> KavelMainWindow::IsCommandEnabled(OSType command) const {
-    const KavelAssetGroup* const selected = GetGroup(table_->FirstSelectedRow());
+    const auto selected = [this] { return GetGroup(table_->FirstSelectedRow()); };
     switch (command) {
         case FourCC("Add!"):
         case FourCC("AddB"):
@@ -37,9 +37,9 @@ std::optional<bool> KavelMainWindow::IsCommandEnabled(OSType command) const {
         case FourCC("not!"):
             return isConverting_;
         case FourCC("KiLL"):
-            return !IsBusy() && selected;
+            return !IsBusy() && selected();
         case FourCC("EDIt"):
-            return !IsBusy() && selected && CanBeEdited(*selected);
+            return !IsBusy() && selected() && CanBeEdited(*selected());
         case FourCC("TPoi"):
         case FourCC("hFOT"):
         case kTableSelectionChanged:
