@@ -16,7 +16,9 @@ constexpr const char* kGrainyFilm =
 double MeasureStall(const char* what, const std::function<void()>& action) {
     double last = GetWallSeconds(), longest = 0;
     const double start = last;
-    const auto note = [&] { longest = std::max(longest, GetWallSeconds() - std::exchange(last, GetWallSeconds())); };
+    const auto note = [&] {
+        longest = std::max(longest, GetWallSeconds() - std::exchange(last, GetWallSeconds()));
+    };
     TimerTask clock(note);
     clock.Start(0.005, true);
     action();
@@ -35,12 +37,13 @@ double MeasureStalls() {
     std::filesystem::create_directory(folder / "films");
     RunFFmpeg(kGrainyFilm + Quoted(folder / "film.mp4"));
     const char* const endings[] = {".mp4", ".mkv", ".ts"};
-    for (const char* ending : endings) RunFFmpeg("-i " + Quoted(folder / "film.mp4") + " -c copy " + Quoted(folder / "copy" + ending));
+    for (const char* ending : endings)
+        RunFFmpeg("-i " + Quoted(folder / "film.mp4") + " -c copy " + Quoted(folder / "copy" + ending));
     for (int i = 0; i < 500; ++i)
-        std::filesystem::create_hard_link(folder / "copy" + endings[i % 3], folder / "films/" + std::to_string(i) + endings[i % 3]);
+        std::filesystem::create_hard_link(folder / "copy" + endings[i % 3],
+                                          folder / "films/" + std::to_string(i) + endings[i % 3]);
 
     SetEULAAcceptedForCurrentBuild();
-    SetEventsMode(false);
     KavelApp application;
     application.Initialize();
     application.FinishStartup();
@@ -71,8 +74,9 @@ double MeasureStalls() {
 // The application runs inside a second process of the benchmark, which has the desktop for itself.
 BENCHMARK_RATIO("window-stalls") {
     if (std::getenv("KAVEL_BENCH_HAS_DESKTOP")) return MeasureStalls();
-    const std::string output = TestDesktop().Run("KAVEL_BENCH_HAS_DESKTOP=1 " +
-                                                 Quoted(std::filesystem::canonical("/proc/self/exe")) + " window-stalls");
+    const std::string output =
+        TestDesktop().Run("KAVEL_BENCH_HAS_DESKTOP=1 " +
+                          Quoted(std::filesystem::canonical("/proc/self/exe")) + " window-stalls");
     std::fputs(output.substr(0, output.rfind("window-stalls")).c_str(), stdout);
     return std::stod(output.substr(output.rfind(' ')));
 }
@@ -110,7 +114,8 @@ BENCHMARK_RATIO("window-conversion") {
         while (!std::filesystem::remove(out + "/film.mp4")) usleep(5000);
     };
     const auto inTerminal = [&] {
-        desktop.Run(RunningKavel::GetProgram("kavel-convert") + " --preset H720 --to " + Quoted(out) + " " + Quoted(film));
+        desktop.Run(RunningKavel::GetProgram("kavel-convert") + " --preset H720 --to " + Quoted(out) + " " +
+                    Quoted(film));
         std::filesystem::remove(out + "/film.mp4");
     };
     return CompareSpeed(inWindow, inTerminal, GetWallSeconds, 5);

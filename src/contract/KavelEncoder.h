@@ -213,7 +213,8 @@ inline constexpr KavelEntryPoint<int32_t()> kGetPreferredPresetCode{"__kv024"};
 inline constexpr KavelEntryPoint<void(int32_t presetKind)> kSetPreferredPresetCode{"__kv025"};
 inline constexpr KavelEntryPoint<int32_t()> kGetPreferredCustomPresetCode{"__kv026"};
 inline constexpr KavelEntryPoint<void(int32_t code)> kSetPreferredCustomPresetCode{"__kv027"};
-inline constexpr KavelEntryPoint<void(const CHIView& popup, bool withCustomItem)> kSetUpPresetPopup{"__kv030"};
+inline constexpr KavelEntryPoint<void(const CHIView& popup, bool withCustomItem)> kSetUpPresetPopup{
+    "__kv030"};
 inline constexpr KavelEntryPoint<void(const CHIView& popup, int32_t code)> kSelectPresetInPopup{"__kv031"};
 inline constexpr KavelEntryPoint<int32_t(const CHIView& popup)> kGetPresetFromPopup{"__kv032"};
 inline constexpr KavelEntryPoint<QTAtomContainer(const KavelSettings&)> kGetExportSettingsAtomContainer{

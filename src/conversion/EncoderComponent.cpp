@@ -88,7 +88,8 @@ void SelectPresetInPopup(const CHIView& popup, int32_t code) {
 int32_t GetPresetFromPopup(const CHIView& popup) {
     return Call(kGetPresetFromPopup, popup);
 }
-bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings, const std::vector<int32_t>& rowCodes) {
+bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings,
+                           const std::vector<int32_t>& rowCodes) {
     return Call(kRunCustomPresetDialog, owner, settings, rowCodes);
 }
 
@@ -111,7 +112,9 @@ bool GetExportComponentMpgOption() {
 void ReadDecoderChoicesFromComponent() {
     const auto component = OpenExportComponent();
     if (!component) return;
-    const auto read = [&](OSType property) { return OSType(component->QTGetComponentProperty(property).value_or(0)); };
+    const auto read = [&](OSType property) {
+        return OSType(component->QTGetComponentProperty(property).value_or(0));
+    };
     // 0 is no decoder's id, and so changes nothing.
     av::SetMPEG2DecoderID(read(kKavelMPEG2Decoder));
     av::SetMPEG4DecoderID(read(kKavelMPEG4Decoder));

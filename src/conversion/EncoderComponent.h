@@ -29,8 +29,10 @@ KavelUploadDestination GetUploadDestination(int32_t id);
 void SetUpPresetPopup(const CHIView& popup, bool withCustomItem);
 void SelectPresetInPopup(const CHIView& popup, int32_t code);
 int32_t GetPresetFromPopup(const CHIView& popup);  // or kOpenCustomPresetDialog
-/// True when the person has confirmed; the settings are then the chosen ones. Presets may have changed or gone.
-bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings, const std::vector<int32_t>& rowCodes);
+/// True when the person has confirmed; the settings are then the chosen ones. Presets may have changed or
+/// gone.
+bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings,
+                           const std::vector<int32_t>& rowCodes);
 
 bool IsVideoSharingPreset(const KavelSettings& settings);
 /// Custom presets have numbers that are no four-character code.

@@ -86,8 +86,10 @@ int32_t GetPresetFromPopup(const CHIView& popup) {
     return GetShownPreset(popup);
 }
 
-bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings, const std::vector<int32_t>& rowCodes) {
-    const auto chosen = CustomPresetDialog(owner, settings, std::ranges::count(rowCodes, settings.code) > 1).Run();
+bool RunCustomPresetDialog(platform::Window* owner, KavelSettings& settings,
+                           const std::vector<int32_t>& rowCodes) {
+    const auto chosen =
+        CustomPresetDialog(owner, settings, std::ranges::count(rowCodes, settings.code) > 1).Run();
     if (chosen) settings = *chosen;
     return chosen.has_value();
 }

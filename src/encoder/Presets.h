@@ -3,7 +3,6 @@
 
 #include "contract/KavelEncoder.h"
 
-
 /// In the order of the menus.
 const std::vector<KavelSettings>& GetBuiltInPresets();
 /// What a new item gets before the person has chosen anything: the source's size up to 1080 lines.

@@ -45,10 +45,12 @@ public:
 private:
     void Step() {
         constexpr float kDuration = 0.5;
-        const double share = EaseInOutQuadratic(float(platform::GetCurrentEventTime() - startTime_), kDuration, 1);
+        const double share =
+            EaseInOutQuadratic(float(platform::GetCurrentEventTime() - startTime_), kDuration, 1);
         const HIRect &from = setup_.start, &to = setup_.end;
         overlay_->SetFrame({std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share),
-                            std::lerp(from.width, to.width, share), std::lerp(from.height, to.height, share)});
+                            std::lerp(from.width, to.width, share),
+                            std::lerp(from.height, to.height, share)});
         overlay_->Invalidate();
         if (share < 1) return;
         const Transition self = std::move(self_);
@@ -70,12 +72,13 @@ private:
     Transition self_;
     const double startTime_ = platform::GetCurrentEventTime();
     const platform::Ref<platform::View> overlay_ = platform::View::Create();
-    platform::EventHandler drawing_{*overlay_, {kEventControlDraw}, [this](TCarbonEvent& event) { return Draw(event); }};
+    platform::EventHandler drawing_{
+        *overlay_, {kEventControlDraw}, [this](TCarbonEvent& event) { return Draw(event); }};
     TimerTask timer_{[this] { Step(); }};
 };
 
-Transition StartZoomTransition(WindowRef window, const TCGImage& image, const HIRect& start, const HIRect& end,
-                               TransitionCallback callback, bool closesItself) {
+Transition StartZoomTransition(WindowRef window, const TCGImage& image, const HIRect& start,
+                               const HIRect& end, TransitionCallback callback, bool closesItself) {
     const auto fit = [picture = image.GetSize()](HISize room) {
         const HISize size = FitSizeWithin(picture, room, true);
         return HIRect::At({(room.width - size.width) / 2, (room.height - size.height) / 2}, size);
@@ -84,15 +87,17 @@ Transition StartZoomTransition(WindowRef window, const TCGImage& image, const HI
         window, {image, start, end, std::move(callback), closesItself, platform::Color::FromGray(0.1), fit});
 }
 
-Transition StartRevealTransition(WindowRef window, const TCGImage& image, const HIRect& start, const HIRect& end,
-                                 TransitionCallback callback, bool closesItself, platform::Color background) {
+Transition StartRevealTransition(WindowRef window, const TCGImage& image, const HIRect& start,
+                                 const HIRect& end, TransitionCallback callback, bool closesItself,
+                                 platform::Color background) {
     const auto slide = [start, end](HISize room) {
         const HISize size{std::max(start.width, end.width), std::max(start.height, end.height)};
-        return HIRect::At({start.x == end.x ? room.width - size.width : 0, start.y == end.y ? room.height - size.height : 0},
+        return HIRect::At({start.x == end.x ? room.width - size.width : 0,
+                           start.y == end.y ? room.height - size.height : 0},
                           size);
     };
-    return OVZoomingTransitionThumbnail::Start(window,
-                                               {image, start, end, std::move(callback), closesItself, background, slide});
+    return OVZoomingTransitionThumbnail::Start(
+        window, {image, start, end, std::move(callback), closesItself, background, slide});
 }
 
 Transition StartViewZoomTransition(const ViewZoomRequest& request) {
@@ -100,15 +105,18 @@ Transition StartViewZoomTransition(const ViewZoomRequest& request) {
         return HIRect::At(request.view.GetSuperview()->ConvertToGlobal(rect.GetOrigin()), rect.GetSize());
     };
     const auto showAtEnd = [request](TransitionPhase phase) {
-        request.view.SetVisible(phase == TransitionPhase::kEnded && (request.start.IsEmpty() || !request.end.IsEmpty()));
+        request.view.SetVisible(phase == TransitionPhase::kEnded &&
+                                (request.start.IsEmpty() || !request.end.IsEmpty()));
         if (request.callback) request.callback(phase);
     };
-    return StartRevealTransition(request.view.GetOwner(), request.view.CreateOffscreenImage(), toGlobal(request.start),
-                                 toGlobal(request.end), showAtEnd, request.closesItself, request.background);
+    return StartRevealTransition(request.view.GetOwner(), request.view.CreateOffscreenImage(),
+                                 toGlobal(request.start), toGlobal(request.end), showAtEnd,
+                                 request.closesItself, request.background);
 }
 
 void WaitForTransitionWindowAnimation(const Transition& transition) {
-    while (transition && transition->IsMoving() && !platform::HasMainLoopEnded()) RunEventLoopForSeconds(0.02);
+    while (transition && transition->IsMoving() && !platform::HasMainLoopEnded())
+        RunEventLoopForSeconds(0.02);
 }
 
 void CloseZoomTransition(const Transition& transition) {

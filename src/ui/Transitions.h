@@ -13,11 +13,12 @@ using TransitionCallback = std::function<void(TransitionPhase)>;
 
 // Both take global rectangles, and return at once.
 /// The picture is fitted into the rectangle, on a dark ground.
-Transition StartZoomTransition(WindowRef window, const TCGImage& image, const HIRect& start, const HIRect& end,
-                               TransitionCallback callback = {}, bool closesItself = true);
+Transition StartZoomTransition(WindowRef window, const TCGImage& image, const HIRect& start,
+                               const HIRect& end, TransitionCallback callback = {}, bool closesItself = true);
 /// The picture keeps its size, and slides with the edge that moves.
-Transition StartRevealTransition(WindowRef window, const TCGImage& image, const HIRect& start, const HIRect& end,
-                                 TransitionCallback callback, bool closesItself, platform::Color background);
+Transition StartRevealTransition(WindowRef window, const TCGImage& image, const HIRect& start,
+                                 const HIRect& end, TransitionCallback callback, bool closesItself,
+                                 platform::Color background);
 
 struct ViewZoomRequest {
     CHIView view;
@@ -26,7 +27,8 @@ struct ViewZoomRequest {
     bool closesItself = true;
     platform::Color background = platform::kTransparent;
 };
-/// Reveals or covers a snapshot of the view, which is hidden meanwhile, and stays so when it shrinks to nothing.
+/// Reveals or covers a snapshot of the view, which is hidden meanwhile, and stays so when it shrinks to
+/// nothing.
 Transition StartViewZoomTransition(const ViewZoomRequest& request);
 
 /// Serves the main loop meanwhile.

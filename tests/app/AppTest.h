@@ -12,7 +12,8 @@
 
 #include <deque>
 
-inline void ServeUntil(const std::function<bool()>& holds, std::source_location place = std::source_location::current()) {
+inline void ServeUntil(const std::function<bool()>& holds,
+                       std::source_location place = std::source_location::current()) {
     ASSERT_TRUE(WaitUntil(holds)) << place.file_name() << ":" << place.line();
 }
 
@@ -44,7 +45,8 @@ public:
     void Click(const char (&id)[5]) const { Hit((*this)[id]); }
     void Press(const std::string& title) const {
         for (const CHIView& view : GetDescendants(view_)) {
-            if (view->As<platform::Button>() && view.IsVisible() && view->GetTitle() == title) return Hit(view);
+            if (view->As<platform::Button>() && view.IsVisible() && view->GetTitle() == title)
+                return Hit(view);
         }
         FAIL() << "no button " << title << " among\n" << AllTexts();
     }
@@ -113,7 +115,9 @@ protected:
         return nullptr;
     }
     /// As a menu of the main window would.
-    void Command(const char (&command)[5]) const { GetWindow().GetWindowRef()->SendCommand({FourCC(command)}); }
+    void Command(const char (&command)[5]) const {
+        GetWindow().GetWindowRef()->SendCommand({FourCC(command)});
+    }
 
     /// Copies of one short film, under these names in the home folder.
     std::vector<TFSSpec> MakeFilms(const std::vector<std::string>& names) const {
@@ -127,13 +131,16 @@ protected:
         }
         return films;
     }
-    void Add(const std::vector<std::string>& names) { ASSERT_EQ(GetWindow().AddFiles(MakeFilms(names), -1, true), noErr); }
+    void Add(const std::vector<std::string>& names) {
+        ASSERT_EQ(GetWindow().AddFiles(MakeFilms(names), -1, true), noErr);
+    }
     void Convert() {
         Main().Click("Star");
         ServeUntil([&] { return !GetWindow().IsEncoding(); });
     }
 
-    /// The next modal window is handed to the function, which must close it. One that nobody expects fails the test.
+    /// The next modal window is handed to the function, which must close it. One that nobody expects fails
+    /// the test.
     void ExpectDialog(std::function<void(const Form&)> answer) { dialogs_.push_back(std::move(answer)); }
     void ExpectAlert(const std::string& words, const std::string& button = "OK") {
         ExpectDialog([words, button](const Form& alert) {
@@ -151,7 +158,8 @@ protected:
 private:
     void AnswerDialog() {
         for (const auto& window : platform::Window::GetAll()) {
-            const bool isDialog = window->IsVisible() && window->GetModality() == platform::Modality::kApplication;
+            const bool isDialog =
+                window->IsVisible() && window->GetModality() == platform::Modality::kApplication;
             if (!isDialog || std::ranges::count(answered_, window)) continue;
             answered_.push_back(window);
             if (dialogs_.empty()) {

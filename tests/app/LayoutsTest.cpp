@@ -21,8 +21,11 @@ void ExpectWhole(const CHIView& view) {
         EXPECT_EQ(button->GetOptimalSize(), view.GetFrame().GetSize()) << view->GetTitle();
     }
     if (T6Picture::FromHIView(view, false) && !view->GetTitle().empty()) {
-        const auto exists = [&](const char* part) { return bool(GetCachedBundleImage(view.GetTitle() + part + ".png")); };
-        EXPECT_TRUE(exists("") || exists(".scaled") || exists(".fscaled") || exists(".topleft")) << view->GetTitle();
+        const auto exists = [&](const char* part) {
+            return bool(GetCachedBundleImage(view.GetTitle() + part + ".png"));
+        };
+        EXPECT_TRUE(exists("") || exists(".scaled") || exists(".fscaled") || exists(".topleft"))
+            << view->GetTitle();
     }
 }
 
@@ -30,11 +33,13 @@ void ExpectWhole(const CHIView& view) {
 std::set<std::string> FindInSources(const std::regex& pattern) {
     std::set<std::string> found;
     for (const char* folder : {"app", "preview", "encoder/dialogs", "ui/skin"}) {
-        for (const auto& file : std::filesystem::recursive_directory_iterator(std::string(KAVEL_SOURCES "/") + folder)) {
+        for (const auto& file :
+             std::filesystem::recursive_directory_iterator(std::string(KAVEL_SOURCES "/") + folder)) {
             if (!file.is_regular_file()) continue;
             const std::vector<uint8_t> bytes = ReadWholeFile(file.path());
             const std::string text(bytes.begin(), bytes.end());
-            if (file.path().extension() == ".h" && folder == std::string("ui/skin")) continue;  // examples in comments
+            if (file.path().extension() == ".h" && folder == std::string("ui/skin"))
+                continue;  // examples in comments
             for (std::sregex_iterator match(text.begin(), text.end(), pattern), end; match != end; ++match)
                 found.insert((*match)[1]);
         }
@@ -49,8 +54,10 @@ using Layouts = AppTest;
 TEST_F(Layouts, HoldWhatTheCodeAsksForAndTheirTextsFit) {
     Start();
     std::set<OSType> ids;
-    for (const CHIView& view : GetDescendants(Main()["Cont"])) ids.insert(view.GetID().signature);  // made by code
-    for (const auto& file : std::filesystem::directory_iterator(platform::GetMainBundle() + "/Contents/Resources/layouts")) {
+    for (const CHIView& view : GetDescendants(Main()["Cont"]))
+        ids.insert(view.GetID().signature);  // made by code
+    for (const auto& file :
+         std::filesystem::directory_iterator(platform::GetMainBundle() + "/Contents/Resources/layouts")) {
         const platform::Layout layout = platform::Layout::Open(file.path().stem());
         for (const std::string& name : layout.GetWindowNames()) {
             SCOPED_TRACE(name);
@@ -61,9 +68,11 @@ TEST_F(Layouts, HoldWhatTheCodeAsksForAndTheirTextsFit) {
             }
         }
     }
-    const auto askedIDs = FindInSources(std::regex(R"re(\b(?:Find|Field|FindInWindow|MakeViewID)\("(....)")re"));
+    const auto askedIDs =
+        FindInSources(std::regex(R"re(\b(?:Find|Field|FindInWindow|MakeViewID)\("(....)")re"));
     EXPECT_GT(askedIDs.size(), 80u);
-    for (const std::string& id : askedIDs) EXPECT_TRUE(ids.contains(FourCC({id[0], id[1], id[2], id[3], 0}))) << id;
+    for (const std::string& id : askedIDs)
+        EXPECT_TRUE(ids.contains(FourCC({id[0], id[1], id[2], id[3], 0}))) << id;
 
     const auto pictures = FindInSources(std::regex(R"re("(\w[\w.]*\.png)")re"));
     EXPECT_GT(pictures.size(), 15u);

@@ -8,7 +8,8 @@ using testing::HasSubstr;
 namespace {
 
 void SetAge(const std::string& path, int minutes) {
-    std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(minutes));
+    std::filesystem::last_write_time(
+        path, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(minutes));
 }
 
 std::vector<std::string> GetItemTexts(int menuID) {
@@ -33,12 +34,12 @@ TEST_F(MainWindow, WhatIsLeftOutGetsOneReport) {
     EXPECT_EQ(GetWindow().AddFiles(files, 2, true), kErrNoUsableStream);
     EXPECT_THAT(GetRowNames(), ElementsAre("first", "a \"b\"\nc", "last"));
     EXPECT_EQ(Main().Text("Des2"), "3 films, ready to convert.");
-    EXPECT_EQ(GetWindow().AddFiles({TFSSpec(home / "notes.txt")}, -1, false), kErrNoUsableStream);  // in silence
+    EXPECT_EQ(GetWindow().AddFiles({TFSSpec(home / "notes.txt")}, -1, false),
+              kErrNoUsableStream);  // in silence
 }
 
 TEST_F(MainWindow, EventsGatherAndPartAgain) {
     Start();
-    GetWindow().SetEventsMode(false);
     const std::vector<TFSSpec> films = MakeFilms({"a.mp4", "b.mp4", "c.mp4"});
     SetAge(home / "a.mp4", 60);
     SetAge(home / "b.mp4", 40);
@@ -60,7 +61,6 @@ TEST_F(MainWindow, EventsGatherAndPartAgain) {
 }
 
 TEST_F(MainWindow, AFailedRowStaysAndEndsTheRun) {
-    SetEventsMode(false);
     Start();
     Add({"a.mp4", "gone.mp4", "c.mp4"});
     std::filesystem::remove(home / "gone.mp4");
@@ -78,16 +78,18 @@ TEST_F(MainWindow, AFailedRowStaysAndEndsTheRun) {
     EXPECT_TRUE(std::filesystem::exists(home / "Videos/a.mp4"));
     ServeUntil([&] { return GetWindow().GetItemCount() == 3 && GetWindow().IsFreeForRequests(); });
     EXPECT_THAT(GetRowNames(), ElementsAre("gone", "c", "d"));
-    ServeUntil([&] { return Main()["Star"].IsVisible() && Main()["WRAP"].GetFrame() == HIRect{0, 96, 800, 351}; });
+    ServeUntil([&] {
+        return Main()["Star"].IsVisible() && Main()["WRAP"].GetFrame() == HIRect{0, 96, 800, 351};
+    });
 }
 
 TEST_F(MainWindow, ResultsGoToTheMediaLibraryWhereThereIsOne) {
     std::filesystem::create_directories(home / "Music/iTunes");
     std::filesystem::create_directories(home / "my media");
-    RunCommand(kPython + " -c \"import plistlib, pathlib, sys; plistlib.dump({'Music Folder': pathlib.Path(sys.argv[1])"
-                         ".as_uri().replace('///', '//localhost/') + '/'}, open(sys.argv[2], 'wb'))\" " +
+    RunCommand(kPython +
+               " -c \"import plistlib, pathlib, sys; plistlib.dump({'Music Folder': pathlib.Path(sys.argv[1])"
+               ".as_uri().replace('///', '//localhost/') + '/'}, open(sys.argv[2], 'wb'))\" " +
                Quoted(home / "my media") + " " + Quoted(home / "Music/iTunes/iTunes Music Library.xml"));
-    SetEventsMode(false);
     SetClearItemListAfterEncoding(false);
     Start();
     Add({"a.mp4", "b.mp4"});
@@ -132,8 +134,8 @@ TEST_F(MainWindow, DevicesAtSlowPortsAndWithOldFirmwareAreToldOf) {
 
 TEST(RunFigures, AreSteadyAndInUnitsThatPeopleSay) {
     const std::pair<double, TimeLeft> times[] = {
-        {59.2, {60, TimeLeft::kSeconds}}, {61, {2, TimeLeft::kMinutes}},   {3568, {60, TimeLeft::kMinutes}},
-        {3569, {1, TimeLeft::kHours}},    {3630, {1, TimeLeft::kHours}},   {3631, {61, TimeLeft::kMinutes}},
+        {59.2, {60, TimeLeft::kSeconds}},  {61, {2, TimeLeft::kMinutes}}, {3568, {60, TimeLeft::kMinutes}},
+        {3569, {1, TimeLeft::kHours}},     {3630, {1, TimeLeft::kHours}}, {3631, {61, TimeLeft::kMinutes}},
         {7199, {120, TimeLeft::kMinutes}}, {7201, {3, TimeLeft::kHours}}};
     for (const auto& [seconds, shown] : times) EXPECT_EQ(TimeLeft::FromSeconds(seconds), shown) << seconds;
 

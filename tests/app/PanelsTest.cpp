@@ -22,11 +22,11 @@ constexpr platform::Color kRed{255, 0, 0}, kBlue{0, 0, 255};
 using Panels = AppTest;
 
 TEST_F(Panels, TheInfoWindowChangesOnlyWhatIsTypedAndFollowsItsRow) {
-    SetEventsMode(false);
     Start();
-    RunFFmpeg("-f lavfi -i testsrc2=d=1 -f lavfi -i sine=d=1 -map 0 -map 1 -map 1 -metadata:s:a:0 language=eng "
-              "-metadata:s:a:1 language=ger -metadata title=Walk -metadata comment=Windy -pix_fmt yuv420p " +
-              Quoted(home / "two.mp4"));
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=d=1 -f lavfi -i sine=d=1 -map 0 -map 1 -map 1 -metadata:s:a:0 language=eng "
+        "-metadata:s:a:1 language=ger -metadata title=Walk -metadata comment=Windy -pix_fmt yuv420p " +
+        Quoted(home / "two.mp4"));
     GetWindow().AddFiles({TFSSpec(home / "two.mp4")}, -1, true);
     Add({"plain.mp4"});
     const KavelAsset& item = *GetWindow().GetGroup(1)->GetAsset(0);
@@ -36,7 +36,8 @@ TEST_F(Panels, TheInfoWindowChangesOnlyWhatIsTypedAndFollowsItsRow) {
     EXPECT_EQ(info.Text("DESC"), "Windy");
     EXPECT_TRUE(info["AUDP"].IsVisible() && !info["EPTI"].IsVisible());
     GetTable().SelectRow(2, false, true);
-    EXPECT_TRUE(info.Text("LOCA") == home / "plain.mp4" && info["AUDI"].IsVisible() && info.Text("SUBI") == "None");
+    EXPECT_TRUE(info.Text("LOCA") == home / "plain.mp4" && info["AUDI"].IsVisible() &&
+                info.Text("SUBI") == "None");
     GetTable().SelectRow(1, false, true);
     EXPECT_EQ(item.GetMetadataAtom(), before);
 
@@ -62,7 +63,6 @@ TEST_F(Panels, TheInfoWindowChangesOnlyWhatIsTypedAndFollowsItsRow) {
 }
 
 TEST_F(Panels, ACustomFormatIsCheckedChangedAndRemovedInAllRows) {
-    SetEventsMode(false);
     Start();
     Add({"a.mp4", "b.mp4"});
     const auto width = [&](int row) { return GetWindow().GetGroup(row)->GetSettings().params.width; };
@@ -133,11 +133,13 @@ TEST_F(Panels, TheAssistantGoesBackAndForthAndWantsAnAnswer) {
         app->OpenDocuments(MakeFilms({"early.mp4"}));
         EXPECT_THAT(assistant.Text("EULA"), HasSubstr("without any warranty"));
         assistant.Click("Prev");
-        EXPECT_TRUE(assistant.Text("Head") == "Welcome" && !assistant["Prev"].IsEnabled() && !assistant["EULA"].IsVisible());
+        EXPECT_TRUE(assistant.Text("Head") == "Welcome" && !assistant["Prev"].IsEnabled() &&
+                    !assistant["EULA"].IsVisible());
         assistant.Click("Next");
         ExpectAlert("Do you accept", "Back");
         assistant.Click("Next");
-        EXPECT_TRUE(assistant["EULA"].IsVisible() && !IsEULAAcceptedForCurrentBuild() && !app->GetMainWindow());
+        EXPECT_TRUE(assistant["EULA"].IsVisible() && !IsEULAAcceptedForCurrentBuild() &&
+                    !app->GetMainWindow());
         ExpectAlert("Do you accept", "Accept");
         assistant.Click("Next");
     });
@@ -150,10 +152,12 @@ TEST_F(Panels, EveryTabTransitionLeadsFromOnePictureToTheOther) {
     for (int style = 0; style <= 9; ++style) {
         const auto blueShare = [&](double time) {
             platform::Canvas canvas(96, 64);
-            DrawTransition(canvas, TransitionStyle(style), MakePlainImage(kRed), MakePlainImage(kBlue), {96, 64}, time);
+            DrawTransition(canvas, TransitionStyle(style), MakePlainImage(kRed), MakePlainImage(kBlue),
+                           {96, 64}, time);
             const platform::Image image = canvas.TakeImage();
             double sum = 0;
-            for (int i = 0; i < 96 * 64; ++i) sum += image.GetPixel(i % 96, i / 96).blue - image.GetPixel(i % 96, i / 96).red;
+            for (int i = 0; i < 96 * 64; ++i)
+                sum += image.GetPixel(i % 96, i / 96).blue - image.GetPixel(i % 96, i / 96).red;
             return (sum / (96 * 64 * 255) + 1) / 2;
         };
         EXPECT_NEAR(blueShare(0), 0, 0.01) << style;
@@ -168,8 +172,8 @@ TEST_F(Panels, AViewIsHiddenWhileItsSnapshotSlides) {
     const HIRect open = footer.GetFrame(), closed{0, open.GetBottom(), open.width, 0};
     const size_t viewCount = root.GetSubviews().size();
     std::vector<TransitionPhase> phases;
-    const Transition opening =
-        StartViewZoomTransition({footer, closed, open, [&](TransitionPhase phase) { phases.push_back(phase); }, false});
+    const Transition opening = StartViewZoomTransition(
+        {footer, closed, open, [&](TransitionPhase phase) { phases.push_back(phase); }, false});
     EXPECT_FALSE(footer.IsVisible());
     WaitForTransitionWindowAnimation(opening);
     EXPECT_THAT(phases, ElementsAre(TransitionPhase::kStarted, TransitionPhase::kEnded));

@@ -1,4 +1,5 @@
-// A person's tasks, done to the real program with real clicks, keys and drops; foreign tools judge the results.
+// A person's tasks, done to the real program with real clicks, keys and drops; foreign tools judge the
+// results.
 #include "support/RunningKavel.h"
 #include "support/Servers.h"
 
@@ -10,8 +11,6 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr const char* kClipByClip = "<key>events mode</key><false/>";
-
 class Person : public testing::Test {
 protected:
     std::string MakeFilm(const std::string& name, double seconds) const {
@@ -19,8 +18,10 @@ protected:
     }
     /// Fifty minutes, of which no machine converts much before the test stops it.
     std::string MakeEndlessFilm() const {
-        RunFFmpeg("-f lavfi -i testsrc2=size=1280x720:rate=5:duration=2 -preset ultrafast -crf 51 " + Quoted(desktop / "piece.mp4"));
-        RunFFmpeg("-stream_loop 1500 -i " + Quoted(desktop / "piece.mp4") + " -c copy " + Quoted(desktop / "endless.mp4"));
+        RunFFmpeg("-f lavfi -i testsrc2=size=1280x720:rate=5:duration=2 -preset ultrafast -crf 51 " +
+                  Quoted(desktop / "piece.mp4"));
+        RunFFmpeg("-stream_loop 1500 -i " + Quoted(desktop / "piece.mp4") + " -c copy " +
+                  Quoted(desktop / "endless.mp4"));
         return desktop / "endless.mp4";
     }
 
@@ -37,7 +38,9 @@ protected:
 
     std::vector<Control> List(const std::string& role, const std::string& name = "") {
         std::vector<Control> controls = desktop.ListControls();
-        std::erase_if(controls, [&](const Control& each) { return each.role != role || (!name.empty() && each.name != name); });
+        std::erase_if(controls, [&](const Control& each) {
+            return each.role != role || (!name.empty() && each.name != name);
+        });
         return controls;
     }
     /// Waits for rows of these names, with their controls.
@@ -46,7 +49,8 @@ protected:
         std::vector<std::string> shown;
         const bool hasCome = Eventually([&] {
             shown.clear();
-            for (const Control& row : rows = List("list item")) shown.push_back(row.name.substr(0, row.name.find(',')));
+            for (const Control& row : rows = List("list item"))
+                shown.push_back(row.name.substr(0, row.name.find(',')));
             return shown == names && List("push button", "Remove from List").size() == names.size();
         });
         if (!hasCome) throw std::runtime_error("the rows are " + testing::PrintToString(shown));
@@ -60,12 +64,17 @@ protected:
 
     std::vector<std::string> ListResults() const {
         std::vector<std::string> names;
-        for (const auto& file : std::filesystem::directory_iterator(desktop / "Videos")) names.push_back(file.path().filename());
+        for (const auto& file : std::filesystem::directory_iterator(desktop / "Videos"))
+            names.push_back(file.path().filename());
         std::ranges::sort(names);
         return names;
     }
-    static double GetDuration(const std::string& path) { return std::stod(Probe(path, "-show_format").at(0).at("duration")); }
-    static std::string GetWidth(const std::string& path) { return Probe(path, "-select_streams V -show_streams").at(0).at("width"); }
+    static double GetDuration(const std::string& path) {
+        return std::stod(Probe(path, "-show_format").at(0).at("duration"));
+    }
+    static std::string GetWidth(const std::string& path) {
+        return Probe(path, "-select_streams V -show_streams").at(0).at("width");
+    }
     std::vector<uint32_t> GetPixels(const platform::Rect& area) const {
         const TestDesktop::Screen screen = desktop.GetScreen();
         std::vector<uint32_t> pixels;
@@ -84,9 +93,9 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     Process& kavel = desktop.Launch();
     Press("Continue");
     Press("Accept");
-    Press("Group by event");
     std::ofstream(desktop / "notes.txt") << "no film";
-    EXPECT_TRUE(desktop.DropFiles({MakeFilm("one.mp4", 1), MakeFilm("two ü 100%.mkv", 2), desktop / "notes.txt", MakeFilm("three.ts", 3)},
+    EXPECT_TRUE(desktop.DropFiles({MakeFilm("one.mp4", 1), MakeFilm("two ü 100%.mkv", 2),
+                                   desktop / "notes.txt", MakeFilm("three.ts", 3)},
                                   desktop.Find("list", "Films").frame.GetCenter()));
     desktop.Find("label", "“notes.txt” is not a film that Kavel can read");
     Press("OK");
@@ -123,12 +132,14 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     const std::string result = desktop / "Videos/Harbour.mp4";
     EXPECT_NEAR(GetDuration(result), 5, 0.15);
     EXPECT_EQ(Probe(result, "-select_streams V -show_streams").at(0).at("profile"), "Constrained Baseline");
-    EXPECT_EQ(desktop.Run(kPython + " -c \"import mutagen, sys; tags = mutagen.File(sys.argv[1]); print(tags['\\xa9nam'][0]);"
-                                    "open(sys.argv[2], 'wb').write(tags['covr'][0])\" " +
-                          Quoted(result) + " " + Quoted(desktop / "found.jpg")),
-              "Harbour\n");
-    const std::string color =
-        RunCommand("ffmpeg -v error -i " + Quoted(desktop / "found.jpg") + " -vf format=rgb24,crop=1:1 -f rawvideo -");
+    EXPECT_EQ(
+        desktop.Run(kPython +
+                    " -c \"import mutagen, sys; tags = mutagen.File(sys.argv[1]); print(tags['\\xa9nam'][0]);"
+                    "open(sys.argv[2], 'wb').write(tags['covr'][0])\" " +
+                    Quoted(result) + " " + Quoted(desktop / "found.jpg")),
+        "Harbour\n");
+    const std::string color = RunCommand("ffmpeg -v error -i " + Quoted(desktop / "found.jpg") +
+                                         " -vf format=rgb24,crop=1:1 -f rawvideo -");
     ASSERT_EQ(color.size(), 3u);
     EXPECT_TRUE(uint8_t(color[0]) > 200 && uint8_t(color[1]) < 60 && uint8_t(color[2]) > 200);
 }
@@ -162,7 +173,8 @@ TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
     desktop.Keys("Return");
     desktop.Find("label", "Add the films that you want to convert.");
     EXPECT_EQ(GetWidth(desktop / "Videos/film.mp4"), "160");
-    EXPECT_EQ(ReadWholeFile(serverFolder / "served/my films/film.mp4"), ReadWholeFile(desktop / "Videos/film.mp4"));
+    EXPECT_EQ(ReadWholeFile(serverFolder / "served/my films/film.mp4"),
+              ReadWholeFile(desktop / "Videos/film.mp4"));
 }
 
 TEST_F(Person, WatchesStopsAndQuitsARun) {
@@ -176,13 +188,15 @@ TEST_F(Person, WatchesStopsAndQuitsARun) {
         desktop.Find("push button", "Stop");
         EXPECT_TRUE(Eventually([&] {
             const std::vector<Control> labels = List("label");
-            return std::ranges::any_of(labels, [](const Control& label) { return label.name.ends_with(" left"); });
+            return std::ranges::any_of(labels,
+                                       [](const Control& label) { return label.name.ends_with(" left"); });
         }));
     };
     startAndWaitForFigures();
     EXPECT_NE(GetPixels(gauge), restingGauge);
     EXPECT_THAT(desktop.Find("list item", "").name, testing::Not(HasSubstr("00:00:00")));
-    for (const platform::Rect& area : {platform::Rect{row.x + 24, row.y + 42 + 12, 100, 56}, platform::Rect{row.x + 140, row.y + 42 + 42, 100, 16}}) {
+    for (const platform::Rect& area : {platform::Rect{row.x + 24, row.y + 42 + 12, 100, 56},
+                                       platform::Rect{row.x + 140, row.y + 42 + 42, 100, 16}}) {
         const std::vector<uint32_t> before = GetPixels(area);  // the live picture, and the time that is done
         EXPECT_TRUE(Eventually([&] { return GetPixels(area) != before; }));
     }
@@ -211,7 +225,7 @@ TEST_F(Person, WatchesStopsAndQuitsARun) {
 }
 
 TEST_F(Person, ConvertsByScript) {
-    desktop.Agree(kClipByClip);
+    desktop.Agree();
     Process& kavel = desktop.Launch();
     ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
     EXPECT_EQ(desktop.Get("BuildNumber"), std::to_string(GetBuildNumber()));
@@ -229,10 +243,12 @@ TEST_F(Person, ConvertsByScript) {
     EXPECT_EQ(desktop.AddFile(film, out, "None"), "-50");
     EXPECT_EQ(desktop.Call("StopEncoding"), "-1728");
     EXPECT_EQ(desktop.AddFile("file://" + film, out, "PspH"), "0");
-    EXPECT_EQ(desktop.AddFile(desktop / "notes.txt", "", "H720"), "-208");  // and the row before keeps its format
+    EXPECT_EQ(desktop.AddFile(desktop / "notes.txt", "", "H720"),
+              "-208");  // and the row before keeps its format
     EXPECT_EQ(desktop.AddFile(MakeEndlessFilm(), out, "H720"), "0");
     EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "0");
-    for (const std::string& refused : {desktop.Call("StartEncoding", "boolean:true"), desktop.Call("ClearList"), desktop.AddFile(film)})
+    for (const std::string& refused :
+         {desktop.Call("StartEncoding", "boolean:true"), desktop.Call("ClearList"), desktop.AddFile(film)})
         EXPECT_EQ(refused, "-47");
     desktop.Find("label", "Converting: 00:50:04 in all");
     EXPECT_EQ(desktop.Call("StopEncoding"), "0");
@@ -263,7 +279,8 @@ TEST_F(Person, StartsOnAPoorDesktop) {
 
     // Without a bus there is no keyring either, and no screen reader: keys and files must do.
     desktop.Agree();
-    Process& alone = desktop.Launch(Quoted(MakeFilm("film.mp4", 1)), "DBUS_SESSION_BUS_ADDRESS=unix:path=/nonexistent");
+    Process& alone =
+        desktop.Launch(Quoted(MakeFilm("film.mp4", 1)), "DBUS_SESSION_BUS_ADDRESS=unix:path=/nonexistent");
     ASSERT_TRUE(Eventually([&] {
         desktop.Keys("Return");
         return std::filesystem::exists(desktop / "Videos/film.mp4");

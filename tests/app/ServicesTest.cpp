@@ -53,7 +53,8 @@ protected:
 };
 
 std::string MakeFeed(int build) {
-    return "<rss><channel><title>Kavel</title><item><title>0.9</title><build>1</build></item><item><title>2.5</title><build>" +
+    return "<rss><channel><title>Kavel</title><item><title>0.9</title><build>1</build></"
+           "item><item><title>2.5</title><build>" +
            std::to_string(build) + "</build><link>https://example.org/</link></item></channel></rss>";
 }
 
@@ -91,9 +92,10 @@ TEST_F(Services, UpdatesAreOfferedWhenTheyAreNewAndNothingIsConverted) {
 TEST_F(Services, TheUploadSettingsAddAnAccountAndReachTheService) {
     SetAppPreference("YouTubeUploadHost", host);
     SetAppPreference("YouTubeLoginHost", host);
-    Serve("<app:categories xmlns:app='a' xmlns:atom='b' xmlns:yt='c'><atom:category term='Old' label='Old'/>"
-          "<atom:category term='One'><yt:assignable/></atom:category>"
-          "<atom:category term='Sea' label='Sailing'><yt:assignable/></atom:category></app:categories>");
+    Serve(
+        "<app:categories xmlns:app='a' xmlns:atom='b' xmlns:yt='c'><atom:category term='Old' label='Old'/>"
+        "<atom:category term='One'><yt:assignable/></atom:category>"
+        "<atom:category term='Sea' label='Sailing'><yt:assignable/></atom:category></app:categories>");
     Start();
     Add({"a.mp4"});
     ExpectDialog([](const Form& settings) { settings.Click("Back"); });
@@ -112,14 +114,16 @@ TEST_F(Services, TheUploadSettingsAddAnAccountAndReachTheService) {
         settings.Type("User", "anna");
         ExpectAlert("forgets the password");  // there is no keyring here
         settings.Click("AddA");
-        ServeUntil([&] { return settings["Acct"].IsVisible() && settings["Catg"].GetMenuRef().CountItems() == 2; });
+        ServeUntil(
+            [&] { return settings["Acct"].IsVisible() && settings["Catg"].GetMenuRef().CountItems() == 2; });
         settings.Choose("Catg", "Sailing");
         settings.Type("Keyw", "a, bb, " + std::string(31, 'c') + ", sea");
         settings.Click("ok  ");
     });
     Row(1).Choose("Sett", "YouTube HD");
     Convert();
-    EXPECT_THAT(Read("posted"), testing::AllOf(HasSubstr(">Sea</media:category>"), HasSubstr(">bb,sea</media:keywords>")));
+    EXPECT_THAT(Read("posted"),
+                testing::AllOf(HasSubstr(">Sea</media:category>"), HasSubstr(">bb,sea</media:keywords>")));
 
     Add({"b.mp4"});
     ExpectDialog([](const Form& settings) {
@@ -143,14 +147,16 @@ TEST_F(AppTest, OldAddOnsAreKnownByIdentifierAndVersion) {
         OldAddOn addOn;
         const char *identifier, *version;
         bool isOld;
-    } cases[] = {{kOldCodecComponent, "org.example", "503", true}, {kOldCodecComponent, "org.example", "504", false},
-                 {kOldCodecComponent, "org.example", "", false},   {kOldCodecComponent, "org.other", "503", false},
-                 {kOldInputManager, "org.example", "8.1", true},   {kOldInputManager, "org.example", "7", false}};
+    } cases[] = {
+        {kOldCodecComponent, "org.example", "503", true}, {kOldCodecComponent, "org.example", "504", false},
+        {kOldCodecComponent, "org.example", "", false},   {kOldCodecComponent, "org.other", "503", false},
+        {kOldInputManager, "org.example", "8.1", true},   {kOldInputManager, "org.example", "7", false}};
     for (const auto& each : cases) {
         const std::string contents = home / "Library/" + each.addOn.folder + "/Thing.bundle/Contents";
         std::filesystem::create_directories(contents);
-        WriteWholeFile(contents + "/Info.plist", platform::WritePropertyListXML(platform::PropertyDictionary{
-                                                     {"CFBundleIdentifier", each.identifier}, {"CFBundleVersion", each.version}}));
+        WriteWholeFile(contents + "/Info.plist",
+                       platform::WritePropertyListXML(platform::PropertyDictionary{
+                           {"CFBundleIdentifier", each.identifier}, {"CFBundleVersion", each.version}}));
         SetAppPreference(each.addOn.identifierKey, "org.example");
         EXPECT_EQ(FindOldAddOn(each.addOn).has_value(), each.isOld) << each.identifier << " " << each.version;
     }

@@ -17,8 +17,8 @@ public:
     void Agree(const std::string& more = "") const {
         std::filesystem::create_directories(*this / ".config/Kavel");
         std::ofstream(*this / ".config/Kavel/com.ostrev.Kavel.plist")
-            << "<plist><dict><key>LastEULABuildNumber</key><integer>" << GetBuildNumber() << "</integer>" << more
-            << "</dict></plist>";
+            << "<plist><dict><key>LastEULABuildNumber</key><integer>" << GetBuildNumber() << "</integer>"
+            << more << "</dict></plist>";
     }
 
     /// Without a sound card.
@@ -33,14 +33,17 @@ public:
     std::string Get(const std::string& property) const {
         return Send("org.freedesktop.DBus.Properties.Get string:com.ostrev.Kavel string:" + property);
     }
-    std::string AddFile(const std::string& file, const std::string& folder = "", const std::string& preset = "") const {
-        return Call("AddFile", Quoted("string:" + file) + " " + Quoted("string:" + folder) + " string:" + preset +
-                                   " string: boolean:false");
+    std::string AddFile(const std::string& file, const std::string& folder = "",
+                        const std::string& preset = "") const {
+        return Call("AddFile", Quoted("string:" + file) + " " + Quoted("string:" + folder) +
+                                   " string:" + preset + " string: boolean:false");
     }
 
 private:
     std::string Send(const std::string& message) const {
-        return Run("dbus-send --print-reply=literal --reply-timeout=120000 --dest=com.ostrev.Kavel /com/ostrev/Kavel " +
-                   message + " 2>&1 | awk '{ last = $NF } END { printf \"%s\", last }'");
+        return Run(
+            "dbus-send --print-reply=literal --reply-timeout=120000 --dest=com.ostrev.Kavel "
+            "/com/ostrev/Kavel " +
+            message + " 2>&1 | awk '{ last = $NF } END { printf \"%s\", last }'");
     }
 };

@@ -97,7 +97,8 @@ TCFString CopyFTPPassword(const TCFString& server, const TCFString& user) {
     return found.empty() ? TCFString() : TCFString(found[0].password);
 }
 
-platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user, const TCFString& password) {
+platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user,
+                                       const TCFString& password) {
     const platform::SecretAttributes attributes = MakeAttributes(server, user);
     return platform::StoreSecret({.label = attributes.at("user") + "@" + attributes.at("server"),
                                   .attributes = attributes,

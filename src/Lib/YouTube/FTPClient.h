@@ -33,4 +33,5 @@ TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString&
 
 /// The keyring's password for a server (with or without "ftp://") and a user; empty without one.
 TCFString CopyFTPPassword(const TCFString& server, const TCFString& user);
-platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user, const TCFString& password);
+platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user,
+                                       const TCFString& password);

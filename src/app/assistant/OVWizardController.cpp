@@ -59,7 +59,8 @@ void OVWizardController::DoNext(bool animate) {
 }
 
 void OVWizardController::DoPrevious() {
-    if (tabView_->GetSelectedIndex() > 0 && MayLeavePanel(false)) SwitchToPanel(GetPreviousPanel(), false, true);
+    if (tabView_->GetSelectedIndex() > 0 && MayLeavePanel(false))
+        SwitchToPanel(GetPreviousPanel(), false, true);
 }
 
 bool OVWizardController::ProcessCommand(const HICommand& command, TCarbonEvent&) {

@@ -24,14 +24,16 @@ TCFString ReadAgreement() {
 class OVKavelSetupAssistantController : public OVWizardController {
 public:
     OVKavelSetupAssistantController() {
-        LoadPanels("OVSetupAssistant",
-                   {{.name = "welcome"},
-                    {.name = "eula",
-                     .entering = [this] { GetTabView().SetBackgroundAlpha(0.9); },
-                     .leaving = [this](bool advancing) { return !advancing || hasAgreed || AskForAgreement(); }},
-                    {.name = "done"}});
+        LoadPanels(
+            "OVSetupAssistant",
+            {{.name = "welcome"},
+             {.name = "eula",
+              .entering = [this] { GetTabView().SetBackgroundAlpha(0.9); },
+              .leaving = [this](bool advancing) { return !advancing || hasAgreed || AskForAgreement(); }},
+             {.name = "done"}});
         Find("EULA").SetText(ReadAgreement());
-        Find("Welc").SetText(TCFString::Format(GetText(texts::kWelcomeText), GetApplicationName(), GetApplicationName()));
+        Find("Welc").SetText(
+            TCFString::Format(GetText(texts::kWelcomeText), GetApplicationName(), GetApplicationName()));
         SwitchToPanel("eula", true, false);
         GetNextButton().SetFocus();
     }

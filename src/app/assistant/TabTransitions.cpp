@@ -21,7 +21,8 @@ Path Holes(const Rect& bounds, double time) {
     Path holes;
     for (double y = 0; y < bounds.height; y += kPitch) {
         for (double x = 0; x < bounds.width; x += kPitch)
-            holes.AddRoundedRect(Disc({x + kPitch / 2, y + kPitch / 2}, time * kPitch / 2), time * (1 - time) * kPitch);
+            holes.AddRoundedRect(Disc({x + kPitch / 2, y + kPitch / 2}, time * kPitch / 2),
+                                 time * (1 - time) * kPitch);
     }
     return holes;
 }
@@ -76,8 +77,8 @@ Reveal GetReveal(TransitionStyle style, const Rect& bounds, double time) {
 
 }  // namespace
 
-void DrawTransition(Canvas& canvas, TransitionStyle style, const platform::Image& from, const platform::Image& to,
-                    platform::Size size, double time) {
+void DrawTransition(Canvas& canvas, TransitionStyle style, const platform::Image& from,
+                    const platform::Image& to, platform::Size size, double time) {
     const Rect bounds = Rect::At({}, size);
     canvas.DrawImage(from, bounds);
     if (style == TransitionStyle::kDissolve) return canvas.DrawImage(to, bounds, time);
@@ -89,5 +90,6 @@ void DrawTransition(Canvas& canvas, TransitionStyle style, const platform::Image
         canvas.Clip(reveal.area);
         canvas.DrawImage(to, bounds);
     }
-    canvas.DrawImage(GetCachedBundleImage("transitionshine.png").image, reveal.shine, std::sin(std::numbers::pi * time));
+    canvas.DrawImage(GetCachedBundleImage("transitionshine.png").image, reveal.shine,
+                     std::sin(std::numbers::pi * time));
 }

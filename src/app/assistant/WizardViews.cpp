@@ -59,7 +59,9 @@ void OVWizardTabView::SetBackgroundAlpha(double alpha) {
 }
 
 void OVWizardTabView::DrawGround(platform::Canvas& canvas) {
-    const auto color = [](platform::ThemeColor which) { return GetThemeColor(which, platform::Appearance::kPaper); };
+    const auto color = [](platform::ThemeColor which) {
+        return GetThemeColor(which, platform::Appearance::kPaper);
+    };
     constexpr double kRadius = 6;
     canvas.FillRect(Bounds(), color(platform::ThemeColor::kGround));  // so that its snapshots are opaque
     platform::Path frame;

@@ -33,7 +33,8 @@ void MainWindowGauges::SetHasDevice(bool hasDevice) {
 }
 
 void MainWindowGauges::SpeedometerImageChanged(KavelSpeedometer& gauge) {
-    if (&gauge == &pointerGauge_) return T6Picture::FromHIView(picture_)->SetImage(gauge.GetImage(), false, false, false);
+    if (&gauge == &pointerGauge_)
+        return T6Picture::FromHIView(picture_)->SetImage(gauge.GetImage(), false, false, false);
     dockProgress_.SetBaseImage(gauge.GetImage());
     if (!showsProgress_) platform::SetLauncherImage(gauge.GetImage().image);
 }

@@ -54,7 +54,8 @@ KavelMainWindow::KavelMainWindow() : isEventsMode_(GetEventsMode()) {
 
 KavelMainWindow::~KavelMainWindow() {
     mainWindow = nullptr;
-    if (CameraVolumeDiscover* const cameras = CameraVolumeDiscover::GetInstance()) cameras->SetClient(nullptr);
+    if (CameraVolumeDiscover* const cameras = CameraVolumeDiscover::GetInstance())
+        cameras->SetClient(nullptr);
     run_ = nullptr;
     gauges_->ShowProgress(std::nullopt);
     table_->SetStorage(nullptr);  // the views outlive the rows
@@ -78,7 +79,8 @@ void KavelMainWindow::SetBusy(bool busy, bool showsIndicator) {
         HIViewFadeAttachment::FadeView(Find("BUSY"), HIViewFadeAttachment::kFadeIn, kFadeTime, 0, kDelay);
     } else if (showsIndicator) {
         const double shown = platform::GetCurrentEventTime() - busySince_ - kDelay;
-        HIViewFadeAttachment::FadeView(Find("BUSY"), HIViewFadeAttachment::kFadeOut, shown > 0 ? kFadeTime : 0, 0,
+        HIViewFadeAttachment::FadeView(Find("BUSY"), HIViewFadeAttachment::kFadeOut,
+                                       shown > 0 ? kFadeTime : 0, 0,
                                        shown > 0 ? std::max(kMinShownTime - shown, 0.0) : 0);
     }
     FinishEncodingUI();
@@ -103,7 +105,8 @@ void KavelMainWindow::FinishEncodingUI() {
     Find("SwtB").SetVisible(!showsRun && count > 1);
     Find("EvtB").SetVisible(!showsRun);
 
-    const auto setSwitch = [](const CHIView& button, bool isRight, const CHIView& left, const CHIView& right) {
+    const auto setSwitch = [](const CHIView& button, bool isRight, const CHIView& left,
+                              const CHIView& right) {
         const TCFString skin = isRight ? "switch_right" : "switch_left";
         if (button.GetTitle() != skin) button.SetTitle(skin);
         button->SetAccessibleName((isRight ? right : left)->GetText());
@@ -123,7 +126,8 @@ void KavelMainWindow::FitWindowToRows(int flags, double heightLimit) {
     const HIRect content = GetWindow().GetContentBounds();
     const double rowHeight = table_->GetRowHeight();
     const double room = GetWindow().GetScreenBounds().GetBottom() - content.y - heightBesideList_;
-    double height = heightBesideList_ + std::min(double(GetItemCount()), std::floor(room / rowHeight)) * rowHeight;
+    double height =
+        heightBesideList_ + std::min(double(GetItemCount()), std::floor(room / rowHeight)) * rowHeight;
     if (heightLimit > 0) height = std::min(height, heightLimit);
     height = std::max(height, minimumSize_.height);
     const double growth = height - content.height;
@@ -157,7 +161,8 @@ void KavelMainWindow::RebuildCameraMenu() {
     const std::vector<TFSSpec> volumes = cameras ? cameras->GetVolumes() : std::vector<TFSSpec>();
     const std::vector<TCFString> names = BuildDistinctDisplayNames(volumes);
     menu.DeleteItems();
-    if (volumes.empty()) menu.AppendItem({.text = GetText(texts::kNoCamera).GetUTF8CString(), .isEnabled = false});
+    if (volumes.empty())
+        menu.AppendItem({.text = GetText(texts::kNoCamera).GetUTF8CString(), .isEnabled = false});
     for (size_t i = 0; i < volumes.size(); ++i) {
         platform::MenuItem item{.text = names[i].GetUTF8CString(), .commandID = FourCC("AvcI")};
         item.data.Set(kCameraVolume, volumes[i]);

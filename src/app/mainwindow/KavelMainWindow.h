@@ -1,5 +1,5 @@
-// The main window: it owns the rows, shows them, and lets the person add, arrange and convert them. The rules of
-// adding and converting are SourceAdder's and ConversionRun's. Rows count from 1.
+// The main window: it owns the rows, shows them, and lets the person add, arrange and convert them. The rules
+// of adding and converting are SourceAdder's and ConversionRun's. Rows count from 1.
 #pragma once
 
 #include "app/mainwindow/Gauges.h"
@@ -85,7 +85,8 @@ private:
     void RebuildCameraMenu();
 
     // MainWindowRows.cpp
-    OSStatus AddSources(const std::vector<TFSSpec>& locations, int row, bool showsMessages, bool isFromCamera);
+    OSStatus AddSources(const std::vector<TFSSpec>& locations, int row, bool showsMessages,
+                        bool isFromCamera);
     void ChooseAndAddFiles();
     void ChooseAndAddFolder();
     void AddFromCamera(const HICommand& command);
@@ -126,13 +127,13 @@ private:
     std::unique_ptr<KavelInfoWindow> infoWindow_;
     KavelFeedbackListener* feedbackListener_ = nullptr;
     ::TEventHandler<KavelMainWindow> applicationHandler_{this, &KavelMainWindow::HandleApplicationCommand};
-    HISize minimumSize_;         // of the content, outside a run
+    HISize minimumSize_;           // of the content, outside a run
     double heightBesideList_ = 0;  // likewise
     double busySince_ = 0;
     bool isEventsMode_, isEditingRow_ = false, revealGuard_ = true;
 
-    std::unique_ptr<ConversionRun> run_;  // the present or the last one
-    std::optional<double> heightBeforeRun_;  // while the window has the layout of a run
+    std::unique_ptr<ConversionRun> run_;       // the present or the last one
+    std::optional<double> heightBeforeRun_;    // while the window has the layout of a run
     std::vector<ConversionErrorText> losses_;  // told at the end, so that the run needn't wait for the person
     OSStatus lastError_ = noErr;
     double lastSpeedFactor_ = 0;

@@ -83,7 +83,8 @@ void KavelMainWindow::PerformCommand(const HICommand& command) {
             StopEncoding();
             return;
         case FourCC("KiLL"):
-            return command.view && IsAlternativeKeyDown() ? ClearList(0) : RemoveRow(table_->FirstSelectedRow());
+            return command.view && IsAlternativeKeyDown() ? ClearList(0)
+                                                          : RemoveRow(table_->FirstSelectedRow());
         case FourCC("eQue"):
             return ClearList(0);
         case FourCC("EDIt"):

@@ -19,7 +19,8 @@ namespace {
 
 /// The alert has a second button where there is a page that helps.
 void ShowAddingMessage(const AddingMessage& text) {
-    const bool lacksDecoder = text.reason == SourceNotAdded::kNoVideoDecoder || text.reason == SourceNotAdded::kUndecodableAudio;
+    const bool lacksDecoder =
+        text.reason == SourceNotAdded::kNoVideoDecoder || text.reason == SourceNotAdded::kUndecodableAudio;
     const TCFString page = lacksDecoder                                 ? BuildSupportLink("kavel_codecs")
                            : text.reason == SourceNotAdded::kNeedsMPEG2 ? GetText(texts::kMPEG2DecoderAddress)
                            : text.reason == SourceNotAdded::kNeedsASF   ? GetText(texts::kASFDecoderAddress)
@@ -28,7 +29,8 @@ void ShowAddingMessage(const AddingMessage& text) {
         {.style = kAlertCritical,
          .message = text.message,
          .explanation = text.explanation,
-         .otherTitle = page.IsEmpty() ? TCFString() : GetText(lacksDecoder ? texts::kGetHelp : texts::kMoreInformation)});
+         .otherTitle = page.IsEmpty() ? TCFString()
+                                      : GetText(lacksDecoder ? texts::kGetHelp : texts::kMoreInformation)});
     if (answer == 2) OpenURLString(page);
 }
 
@@ -49,7 +51,8 @@ OSStatus KavelMainWindow::AddFiles(const std::vector<TFSSpec>& locations, int ro
     return AddSources(locations, row, showsMessages, false);
 }
 
-OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int row, bool showsMessages, bool isFromCamera) {
+OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int row, bool showsMessages,
+                                     bool isFromCamera) {
     if (IsBusy()) return kErrBusy;
     const StSuspendRecentItemsMenuUpdates suspension;
     SourceAdder adder;
@@ -65,7 +68,8 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     previews.SetImmediateMode(true);
     SetBusy(true, true);
     OSStatus result = noErr;
-    const OSStatus thrown = CatchStatus("adding", [&] { result = adder.AddFiles(locations, rows_, row < 1 ? -1 : row - 1); });
+    const OSStatus thrown =
+        CatchStatus("adding", [&] { result = adder.AddFiles(locations, rows_, row < 1 ? -1 : row - 1); });
     SetBusy(false, true);
     previews.SetImmediateMode(false);
     FitWindowToRows(kMayGrow);
@@ -81,16 +85,17 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
 }
 
 void KavelMainWindow::ChooseAndAddFiles() {
-    const std::vector<TFSSpec> files = ChooseFilesWithOpenPanel(
-        {.filter = OVKavelFileFilter(), .startFolder = GetLastAddFilesDestination(), .prompt = GetText(texts::kAddButton)});
+    const std::vector<TFSSpec> files = ChooseFilesWithOpenPanel({.filter = OVKavelFileFilter(),
+                                                                 .startFolder = GetLastAddFilesDestination(),
+                                                                 .prompt = GetText(texts::kAddButton)});
     if (files.empty()) return;
     SetLastAddFilesDestination(files.front());
     AddFiles(files, -1, true);
 }
 
 void KavelMainWindow::ChooseAndAddFolder() {
-    const auto folder =
-        ChooseFolderWithOpenPanel({.startFolder = GetLastAddFilesDestination(), .prompt = GetText(texts::kAddButton)});
+    const auto folder = ChooseFolderWithOpenPanel(
+        {.startFolder = GetLastAddFilesDestination(), .prompt = GetText(texts::kAddButton)});
     if (!folder) return;
     SetLastAddFilesDestination(*folder);
     AddFiles({*folder}, -1, true);
@@ -170,9 +175,7 @@ void KavelMainWindow::EditSelectedRow() {
     const int row = table_->FirstSelectedRow();
     KavelAssetGroup& group = *GetGroup(row);
     if (infoWindow_) infoWindow_->Close();
-    {
-        const StValueChanger editing(isEditingRow_, true);
-    }
+    { const StValueChanger editing(isEditingRow_, true); }
     table_->HideEditButtons();
     if (group.GetCount() == 0) return RemoveRow(row);
     table_->RowChanged(row);

@@ -78,7 +78,8 @@ TKavelTableCell* KavelMainWindow::RevealCell(size_t index) {
 }
 
 void KavelMainWindow::JobStarted(size_t index, const TFSSpec&) {
-    Find("PDes").SetText(DescribeRun(IsJoinMode() ? 0 : GetItemCount() - int(index) - 1, table_->GetTotalDuration()));
+    Find("PDes").SetText(
+        DescribeRun(IsJoinMode() ? 0 : GetItemCount() - int(index) - 1, table_->GetTotalDuration()));
     if (!heightBeforeRun_) EnterRunLayout();
     table_->RefreshRows();
     if (TKavelTableCell* const cell = RevealCell(index)) cell->SetProgress(0, true);
@@ -92,7 +93,8 @@ void KavelMainWindow::ProgressChanged(const ConversionProgress& progress) {
     }
     gauges_->ShowProgress(progress.runDone > 0 ? progress.runDone : kUnknownFraction);
     odometers_->ShowProgress(progress);
-    const bool isNewSpeed = progress.speedFactor > 0 && std::exchange(lastSpeedFactor_, progress.speedFactor) != progress.speedFactor;
+    const bool isNewSpeed = progress.speedFactor > 0 &&
+                            std::exchange(lastSpeedFactor_, progress.speedFactor) != progress.speedFactor;
     if (isNewSpeed && feedbackListener_) feedbackListener_->SetFeedbackValue(progress.speedFactor);
 }
 
@@ -101,7 +103,8 @@ void KavelMainWindow::UploadChanged(size_t index, const UploadProgress& progress
     const bool isIndeterminate = fraction <= 0 || fraction >= 1;  // before the first byte, and after the last
     if (TKavelTableCell* const cell = RevealCell(index)) {
         cell->SetProgress(int(std::lround(fraction * 100)), isIndeterminate);
-        cell->SetDescription(TCFString::Format(GetText(texts::kUploadProgress), double(progress.bytesSent) / 1024,
+        cell->SetDescription(TCFString::Format(GetText(texts::kUploadProgress),
+                                               double(progress.bytesSent) / 1024,
                                                double(progress.totalBytes) / 1024, fraction * 100));
     }
     gauges_->ShowProgress(isIndeterminate ? kUnknownFraction : fraction);
@@ -136,7 +139,8 @@ void KavelMainWindow::RunEnded(OSStatus status, size_t rowsDone) {
     if (lastError_ == noErr) PlaySoundResource(kRunFinishedSound);
     if (feedbackListener_) feedbackListener_->SetFeedbackValue(0);
     // The run counts as going on meanwhile: nobody may start another one inside this call.
-    for (const ConversionErrorText& loss : std::exchange(losses_, {})) ShowMessage(loss.message, loss.explanation);
+    for (const ConversionErrorText& loss : std::exchange(losses_, {}))
+        ShowMessage(loss.message, loss.explanation);
 
     for (size_t index = 0; index < rowsDone; ++index) rows_[index]->SetMarkersEdited(false);
     if (rowsDone > 0 && GetClearItemListAfterEncoding()) {

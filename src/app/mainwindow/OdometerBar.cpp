@@ -43,7 +43,8 @@ void OdometerBar::ShowProgress(const ConversionProgress& progress) {
     if (!progress.secondsLeft) return;
     const TimeLeft time = TimeLeft::FromSeconds(*progress.secondsLeft);
     Find("Real").SetValue(time.count);
-    if (const TCFString unit = GetText(GetUnitText(time)); unit != Find("RtLa").GetText()) Find("RtLa").SetText(unit);
+    if (const TCFString unit = GetText(GetUnitText(time)); unit != Find("RtLa").GetText())
+        Find("RtLa").SetText(unit);
     if (std::exchange(showsTimeLeft_, true)) return;
     for (const CHIView& view : {Find("Real"), Find("RtLa")})
         HIViewFadeAttachment::FadeView(view, HIViewFadeAttachment::kFadeIn, kFadeTime);

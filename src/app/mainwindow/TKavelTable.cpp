@@ -11,9 +11,9 @@
 #include "ui/services/StandardAlerts.h"
 #include "ui/skin/CustomDrawAttachments.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
-#include <algorithm>
 
 namespace {
 
@@ -56,8 +56,9 @@ size_t CountCameraVolumes() {
 }  // namespace
 
 void WarnAboutUploadLimits(const std::vector<KavelAssetGroup*>& groups) {
-    const auto count = std::ranges::count_if(
-        groups, [](const KavelAssetGroup* group) { return group->WantsYouTubeUpload() && !group->IsWithinYouTubeLimits(); });
+    const auto count = std::ranges::count_if(groups, [](const KavelAssetGroup* group) {
+        return group->WantsYouTubeUpload() && !group->IsWithinYouTubeLimits();
+    });
     if (count == 0) return;
     const AddingMessage text = DescribeBeyondUploadLimits(size_t(count));
     RunStandardAlert(kAlertCritical, text.message, text.explanation);
@@ -85,7 +86,8 @@ TKavelTable& TKavelTable::CreateInScrollView(const CHIView& container, Rows& row
     container.AddSubview(scrollView);
     Attach<HIScrollbarCustomDrawAttachment>(scrollView->GetVerticalBar());
 
-    const CHIView holder = CreateScrollContainerView(container.GetBounds()), view = Create(container.GetBounds());
+    const CHIView holder = CreateScrollContainerView(container.GetBounds()),
+                  view = Create(container.GetBounds());
     TKavelTable& table = *FromHIView(view);
     table.owner_ = &owner;
     view.SetID(MakeViewID("KaVT"));
@@ -120,7 +122,8 @@ void TKavelTable::HideEditButtons() {
 }
 
 CHIView TKavelTable::FindInWindow(const char (&signature)[5]) const {
-    return GetOwner() ? CHIView::GetContentView(GetOwner()).FindSubview(MakeViewID(signature), false) : CHIView();
+    return GetOwner() ? CHIView::GetContentView(GetOwner()).FindSubview(MakeViewID(signature), false)
+                      : CHIView();
 }
 
 void TKavelTable::UpdateEmptyHints() {
@@ -210,9 +213,11 @@ std::optional<int32_t> TKavelTable::AskForCustomPreset(int row) {
     // Any row's preset may have changed or gone.
     for (int each = 1; each <= CountRows(); ++each) {
         const int32_t code = codes[size_t(each - 1)];
-        if (IsCustomPresetNumber(code)) GetGroup(each)->SelectPreset(IsEncoderPresetCode(code) ? code : chosen, true);
+        if (IsCustomPresetNumber(code))
+            GetGroup(each)->SelectPreset(IsEncoderPresetCode(code) ? code : chosen, true);
     }
-    for (const TTableViewCell* cell : GetCells()) SetUpPresetPopup(GetCell(cell->GetRow())->GetPresetPopup(), true);
+    for (const TTableViewCell* cell : GetCells())
+        SetUpPresetPopup(GetCell(cell->GetRow())->GetPresetPopup(), true);
     return chosen;
 }
 
@@ -228,7 +233,8 @@ void TKavelTable::WideSwitchChanged(int row, bool isWide) {
 
 bool TKavelTable::CanAcceptDrag(platform::Drag& drag) {
     if (isLocked_ || !THugeMultiColumnTableView::CanAcceptDrag(drag)) return false;
-    if (std::ranges::any_of(drag.pasteboard.items, [this](const auto& item) { return IsOwnRow(item); })) return true;
+    if (std::ranges::any_of(drag.pasteboard.items, [this](const auto& item) { return IsOwnRow(item); }))
+        return true;
     if (std::vector<TFSSpec> files = GetSourceFiles(drag.pasteboard); files != draggedFiles_) {
         acceptsDraggedFiles_ = std::ranges::any_of(files, AcceptsSourceFile);
         draggedFiles_ = std::move(files);
@@ -242,12 +248,14 @@ void TKavelTable::DeliverDrop(const CDropData& data) {
         if (!isLocked_) THugeMultiColumnTableView::DeliverDrop(data);
         return;
     }
-    HandleGuarded([&] { return owner_->AddFiles(files, data.dropTarget > 0 ? int(data.dropTarget) : -1, true); });
+    HandleGuarded(
+        [&] { return owner_->AddFiles(files, data.dropTarget > 0 ? int(data.dropTarget) : -1, true); });
 }
 
 // ---- Drawing ----
 
-void TKavelTable::DrawBackground(const platform::Region& dirty, platform::Canvas& canvas, const HIRect& rect) {
+void TKavelTable::DrawBackground(const platform::Region& dirty, platform::Canvas& canvas,
+                                 const HIRect& rect) {
     if (CountRows() == 0 && !isLocked_) DrawEmptyTable(dirty, canvas, rect);
 }
 
@@ -260,7 +268,8 @@ void TKavelTable::DrawEmptyTable(const platform::Region&, platform::Canvas& canv
                                     well.GetSize());
     canvas.DrawImage(well.image, place);
     const auto drawLine = [&](TextID text, double top) {
-        const platform::TextRun run{GetText(text).GetUTF8CString(), platform::GetThemeFont(platform::kThemeSystemFont),
+        const platform::TextRun run{GetText(text).GetUTF8CString(),
+                                    platform::GetThemeFont(platform::kThemeSystemFont),
                                     platform::kWhite.WithAlpha(0.7)};
         canvas.DrawText(platform::TextLayout({run}, rect.width, platform::TextAlign::Center), 0, top);
     };

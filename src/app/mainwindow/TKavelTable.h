@@ -1,4 +1,5 @@
-// The list of the main window: a row for each group of items, and a well to drop films into while it is empty.
+// The list of the main window: a row for each group of items, and a well to drop films into while it is
+// empty.
 #pragma once
 
 #include "app/mainwindow/TKavelTableCell.h"

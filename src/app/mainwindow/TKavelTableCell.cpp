@@ -19,7 +19,8 @@ constexpr double kEditButtonFadeTime = 0.1;
 }  // namespace
 
 bool CanBeEdited(const KavelAssetGroup& group) {
-    return group.GetSourceKind() != KavelAsset::kNotAnalysed && group.GetSourceKind() != KavelAsset::kElementaryStream;
+    return group.GetSourceKind() != KavelAsset::kNotAnalysed &&
+           group.GetSourceKind() != KavelAsset::kElementaryStream;
 }
 
 CHIView TKavelTableCell::CreateFromNib() {
@@ -27,8 +28,8 @@ CHIView TKavelTableCell::CreateFromNib() {
     LoadNibWindowContentIntoView(view, "main", "KavelTableCell");
     ApplyNibPropertiesInTree(view);
     const TKavelTableCell& cell = *FromHIView(view);
-    Attach<HIPopupButtonCustomDrawAttachment>(cell.GetPresetPopup(), HIPopupButtonCustomDrawAttachment::kKey, "popupleft",
-                                              "popupmiddle", "popupright")
+    Attach<HIPopupButtonCustomDrawAttachment>(cell.GetPresetPopup(), HIPopupButtonCustomDrawAttachment::kKey,
+                                              "popupleft", "popupmiddle", "popupright")
         .SetTextColor(platform::Color::FromGray(0.8));
     Attach<HIProgressbarCustomDrawAttachment>(cell.Find("Prog"));
     SetUpPresetPopup(cell.GetPresetPopup(), true);
@@ -62,13 +63,15 @@ void TKavelTableCell::Refresh() {
     if (!group) return;  // the spare cell behind the last row is hidden
     const bool isJoining = GetTable().IsJoinMode() && IsPrimary() && group->IsConverting();
     Find("File").SetText(group->GetDisplayName());
-    SetDescription(DescribeRowLength(*group, isJoining ? GetTable().GetTotalDuration() : group->GetTotalDuration()));
+    SetDescription(
+        DescribeRowLength(*group, isJoining ? GetTable().GetTotalDuration() : group->GetTotalDuration()));
     Find("SetT").SetText(group->GetPresetName());
     SelectPresetInPopup(GetPresetPopup(), group->GetPresetCode());
     Find("Wide").SetValue(group->GetCustomAspect() > 0);
     SetThumbnail(GetRowPicture(*group));
     ShowControls(*group);
-    for (const CHIView& control : {Find("Sett"), Find("KiLL"), Find("INFo"), Find("File"), Find("EDIt"), Find("Yout"), Find("Wide")})
+    for (const CHIView& control :
+         {Find("Sett"), Find("KiLL"), Find("INFo"), Find("File"), Find("EDIt"), Find("Yout"), Find("Wide")})
         control->SetReference(GetRow());
 }
 
@@ -101,11 +104,12 @@ void TKavelTableCell::LayoutThumbnail() {
     constexpr double kFrameMargin = 8;
     const CHIView picture = Find("Pict"), disc = Find("EDIt", 1);
     const HIRect drawn = T6Picture::FromHIView(picture)->GetImageRect();
-    const HIRect frame = HIRect::At(picture.GetFrame().GetOrigin() + HIPoint{std::round(drawn.x), std::round(drawn.y)},
-                                    drawn.GetSize());
+    const HIRect frame = HIRect::At(
+        picture.GetFrame().GetOrigin() + HIPoint{std::round(drawn.x), std::round(drawn.y)}, drawn.GetSize());
     const HISize discSize = disc.GetFrame().GetSize();
     Find("EDIt").SetFrame(frame);
-    disc.SetFrame(HIRect::At({(frame.width - discSize.width) / 2, (frame.height - discSize.height) / 2}, discSize));
+    disc.SetFrame(
+        HIRect::At({(frame.width - discSize.width) / 2, (frame.height - discSize.height) / 2}, discSize));
     Find("PicB").SetFrame(frame.Inset(-kFrameMargin, -kFrameMargin));
 }
 
@@ -127,11 +131,14 @@ void TKavelTableCell::SetDescription(const TCFString& text) {
 
 void TKavelTableCell::DrawBackground(platform::Canvas& canvas) {
     constexpr double kMargin = 24, kRadius = 12;
-    const auto color = [](platform::ThemeColor which) { return GetThemeColor(which, platform::Appearance::kDark); };
+    const auto color = [](platform::ThemeColor which) {
+        return GetThemeColor(which, platform::Appearance::kDark);
+    };
     const HIRect bounds = Bounds();
     canvas.DrawImage(GetCachedBundleImage("background.scaled.png").image, bounds);
     if (!IsSelected() || GetTable().IsLocked()) {
-        canvas.FillRect({kMargin, bounds.height - 1, bounds.width - 2 * kMargin, 1}, platform::Color::FromHex(0x24262B));
+        canvas.FillRect({kMargin, bounds.height - 1, bounds.width - 2 * kMargin, 1},
+                        platform::Color::FromHex(0x24262B));
         return;
     }
     platform::Path frame;

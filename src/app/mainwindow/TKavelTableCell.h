@@ -24,7 +24,9 @@ class TKavelTableCell : public THugeMultiColumnTableViewCell {
     void HideEditButton() const { Find("EDIt").Hide(); }
 
 private:
-    CHIView Find(const char (&signature)[5], int32_t id = 0) const { return {GetView(), MakeViewID(signature, id)}; }
+    CHIView Find(const char (&signature)[5], int32_t id = 0) const {
+        return {GetView(), MakeViewID(signature, id)};
+    }
     TKavelTable& GetTable() const;
     /// In join mode only the first row has settings.
     bool IsPrimary() const;

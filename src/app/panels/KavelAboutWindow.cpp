@@ -35,7 +35,9 @@ public:
     }
 
     /// 0 is the low end of the scale, 1 the high one.
-    void MoveTo(double value, double seconds) { needle_.Start(float(kGaugeSweep * (1 - 2 * value)), seconds); }
+    void MoveTo(double value, double seconds) {
+        needle_.Start(float(kGaugeSweep * (1 - 2 * value)), seconds);
+    }
 
 private:
     void SpeedometerImageChanged(KavelSpeedometer&) override {
@@ -51,7 +53,8 @@ private:
 struct IntroStage {
     double time, value, duration;
 };
-constexpr IntroStage kIntro[] = {{0.089429, 1, 0.425376}, {0.940181, 0, 0.413394}, {1.353575, 1, 0.464319}, {2.282213, 0, 1}};
+constexpr IntroStage kIntro[] = {
+    {0.089429, 1, 0.425376}, {0.940181, 0, 0.413394}, {1.353575, 1, 0.464319}, {2.282213, 0, 1}};
 
 class KavelAboutWindow : public OVCarbonSafeWindow, private KavelFeedbackListener {
 public:
@@ -98,7 +101,8 @@ private:
     void ShowNextCredit() {
         const bool shows = ++creditTick_ % 2 == 0;
         if (shows) Find("aNAM").SetText(credits_[creditTick_ / 2 % credits_.size()]);
-        HIViewFadeAttachment::FadeView(Find("aNAM"), shows ? HIViewFadeAttachment::kFadeIn : HIViewFadeAttachment::kFadeOut, 0.5);
+        HIViewFadeAttachment::FadeView(
+            Find("aNAM"), shows ? HIViewFadeAttachment::kFadeIn : HIViewFadeAttachment::kFadeOut, 0.5);
     }
 
     std::optional<Gauge> speed_, load_;
@@ -119,6 +123,7 @@ void ShowAboutWindow(bool secondWindow) {
 
 void CloseAboutWindows() {
     for (const auto& window : platform::Window::GetAll()) {
-        if (auto* const about = dynamic_cast<KavelAboutWindow*>(TWindow::FromWindowRef(window.get()))) about->Close();
+        if (auto* const about = dynamic_cast<KavelAboutWindow*>(TWindow::FromWindowRef(window.get())))
+            about->Close();
     }
 }

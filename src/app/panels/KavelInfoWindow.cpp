@@ -90,7 +90,8 @@ void KavelInfoWindow::ShowSource() {
 
 void KavelInfoWindow::ShowMetadata() {
     const MP4MetadataAtom atom(GetItem().GetMetadataAtom());
-    const bool isTVShow = atom.GetMediaKind() < 0 ? GetItem().IsRecording() : atom.GetMediaKind() == kTVShowKind;
+    const bool isTVShow =
+        atom.GetMediaKind() < 0 ? GetItem().IsRecording() : atom.GetMediaKind() == kTVShowKind;
     Find("TYPE").SetValue(isTVShow ? kTVShowItem : kMovieItem);
     Find("TITL").SetText(atom.GetShowName().IsEmpty() ? GetItem().GetDisplayName() : atom.GetShowName());
     Find("EPTI").SetText(atom.GetEpisodeID());
@@ -154,7 +155,8 @@ bool KavelInfoWindow::ProcessCommand(const HICommand& command, TCarbonEvent& eve
             SetArtwork({});
             return true;
         case kCommandDrop:
-            if (const TCGImage image = CopyImageFromPasteboard(event.Get(kParamDropData)->pasteboard)) SetArtwork(image);
+            if (const TCGImage image = CopyImageFromPasteboard(event.Get(kParamDropData)->pasteboard))
+                SetArtwork(image);
             return true;
     }
     return Find("Thmb").HasFocus() && ProcessEditCommand(command.commandID);
@@ -192,9 +194,10 @@ bool KavelInfoWindow::UpdateCommandStatus(const HICommand& command) {
 
 void KavelInfoWindow::ChooseArtwork() {
     const TFSSpec lastFolder(GetArtworkFolder().GetUTF8CString());
-    const auto file = ChooseFileWithOpenPanel({.title = GetText(texts::kChoosePicture),
-                                               .filter = OVImageFileFilter(),
-                                               .startFolder = lastFolder.IsFolder() ? lastFolder : GetPicturesFolder()});
+    const auto file =
+        ChooseFileWithOpenPanel({.title = GetText(texts::kChoosePicture),
+                                 .filter = OVImageFileFilter(),
+                                 .startFolder = lastFolder.IsFolder() ? lastFolder : GetPicturesFolder()});
     if (!file || !group_) return;
     SetArtworkFolder(file->GetParentFSRef().GetPath());
     if (const TCGImage image{platform::ReadImageFile(file->GetPOSIXPath())}) SetArtwork(image);

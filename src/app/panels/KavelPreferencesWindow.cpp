@@ -44,12 +44,15 @@ int ItemForDestination(OSType code) {
 KavelPreferencesWindow::KavelPreferencesWindow() {
     Create("Preferences", "Preferences");
     fullHeight_ = GetStructureBounds().height;
-    collapsedHeight_ = fullHeight_ - (Find("Path").GetFrame().GetBottom() - Find("LocP").GetFrame().GetBottom());
-    Attach<TWindowSaverAttachment>(GetWindowRef(), "OVKavelPreferencesWindowPosition", TWindowSaverAttachment::kPosition);
+    collapsedHeight_ =
+        fullHeight_ - (Find("Path").GetFrame().GetBottom() - Find("LocP").GetFrame().GetBottom());
+    Attach<TWindowSaverAttachment>(GetWindowRef(), "OVKavelPreferencesWindowPosition",
+                                   TWindowSaverAttachment::kPosition);
     TWindowSaverAttachment::RestoreWindowState(GetWindowRef(), false);
     for (int item = 1; const Destination& destination : kDestinations) {
-        Find("LocP").GetMenuRef().ChangeItem(
-            item++, [&](platform::MenuItem& entry) { entry.icon = GetCachedBundleImage(destination.icon).image; });
+        Find("LocP").GetMenuRef().ChangeItem(item++, [&](platform::MenuItem& entry) {
+            entry.icon = GetCachedBundleImage(destination.icon).image;
+        });
     }
     UpdateDestinationUI();
     Find("Upda").SetValue(GetAutomaticallyCheckForUpdates());
@@ -92,7 +95,8 @@ void KavelPreferencesWindow::DestinationChanged() {
     if (KavelMainWindow::Get() && KavelMainWindow::Get()->IsEncoding()) {
         Find("LocP").SetValue(ItemForDestination(GetEncoderDestination()));
         platform::Beep();
-        RunStandardAlert(kAlertWarning, GetText(texts::kDestinationLocked), GetText(texts::kDestinationLockedAdvice));
+        RunStandardAlert(kAlertWarning, GetText(texts::kDestinationLocked),
+                         GetText(texts::kDestinationLockedAdvice));
         return;
     }
     SetEncoderDestination(kDestinations[Find("LocP").GetValue() - 1].code);
@@ -121,7 +125,8 @@ void KavelPreferencesWindow::UpdateDestinationUI() {
         Find("Path").SetText(folder.Exists() ? folder.GetPath() : GetText(texts::kNoFolderChosen));
     }
     const bool hadFolderRow = Find("Path").IsLatentlyVisible() || Find("PSPi").IsLatentlyVisible();
-    if (NeedsFolderRow() || !hadFolderRow) SetHeight(NeedsFolderRow() ? fullHeight_ : collapsedHeight_, IsVisible());
+    if (NeedsFolderRow() || !hadFolderRow)
+        SetHeight(NeedsFolderRow() ? fullHeight_ : collapsedHeight_, IsVisible());
     FadeFolderRow(Find("Path"), destination == kCustomFolder);
     FadeFolderRow(Find("PSPi"), destination == kMediaLibrary);
 }
@@ -129,6 +134,7 @@ void KavelPreferencesWindow::UpdateDestinationUI() {
 void KavelPreferencesWindow::FadeFolderRow(const CHIView& view, bool shows) {
     if (!IsVisible()) return view.SetVisible(shows);
     const bool fadesOut = !shows && view.IsLatentlyVisible();
-    HIViewFadeAttachment::FadeView(view, shows ? HIViewFadeAttachment::kFadeIn : HIViewFadeAttachment::kFadeOut, 0.3,
-                                   fadesOut ? kCommandShrink : 0);
+    HIViewFadeAttachment::FadeView(view,
+                                   shows ? HIViewFadeAttachment::kFadeIn : HIViewFadeAttachment::kFadeOut,
+                                   0.3, fadesOut ? kCommandShrink : 0);
 }

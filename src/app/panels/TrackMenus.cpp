@@ -26,7 +26,8 @@ void FillAudioMenu(const KavelAsset& item, const CHIView& popup) {
 void FillSubtitleMenu(const KavelAsset& item, const CHIView& popup) {
     platform::Menu& menu = popup.GetMenuRef();
     menu.DeleteItems();
-    AppendMenuItemLeftToRight(menu, GetText(item.GetSubtitleCount() > 0 ? texts::kSubtitlesOff : texts::kNoTrack));
+    AppendMenuItemLeftToRight(menu,
+                              GetText(item.GetSubtitleCount() > 0 ? texts::kSubtitlesOff : texts::kNoTrack));
     if (item.GetSubtitleCount() > 0) menu.AppendItem(platform::MenuItem::Separator());
     for (size_t i = 0; i < size_t(item.GetSubtitleCount()); ++i)
         AppendMenuItemLeftToRight(menu, DescribeSubtitleEntry(item.GetMovieInfo().subtitles[i]));

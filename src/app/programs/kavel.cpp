@@ -44,7 +44,8 @@ int main(int count, char** arguments) {
             std::fputs(kUsage, wasAsked ? stdout : stderr);
             return wasAsked ? 0 : 2;
         }
-        documents.emplace_back(argument.starts_with("file:") ? argument : std::filesystem::absolute(argument).string());
+        documents.emplace_back(argument.starts_with("file:") ? argument
+                                                             : std::filesystem::absolute(argument).string());
     }
     int status = 1;
     CatchAndReport("kavel", [&] { status = Run(documents); });

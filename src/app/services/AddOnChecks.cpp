@@ -27,7 +27,8 @@ bool RevealOldAddOn(const OldAddOn& addOn) {
 
 }  // namespace
 
-std::vector<TFSSpec> FindBundlesWithIdentifier(const std::string& identifier, const std::vector<TFSSpec>& folders) {
+std::vector<TFSSpec> FindBundlesWithIdentifier(const std::string& identifier,
+                                               const std::vector<TFSSpec>& folders) {
     std::vector<TFSSpec> bundles;
     for (const TFSSpec& folder : folders) {
         std::vector<std::string> names;

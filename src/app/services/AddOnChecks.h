@@ -15,7 +15,8 @@ struct OldAddOn {
 constexpr OldAddOn kOldCodecComponent{"OldCodecBundleIdentifier", "QuickTime", 1, 503};
 constexpr OldAddOn kOldInputManager{"OldInputManagerBundleIdentifier", "InputManagers/SIMBL", 8, 8};
 
-std::vector<TFSSpec> FindBundlesWithIdentifier(const std::string& identifier, const std::vector<TFSSpec>& folders);
+std::vector<TFSSpec> FindBundlesWithIdentifier(const std::string& identifier,
+                                               const std::vector<TFSSpec>& folders);
 std::optional<TFSSpec> FindOldAddOn(const OldAddOn& addOn);
 
 // Both show what they find in the file manager.

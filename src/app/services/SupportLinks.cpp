@@ -13,9 +13,11 @@ OSStatus OpenURLString(const TCFString& address) {
 std::string BuildSupportLink(const std::string& key) {
     const std::string host = GetAppPreferenceText(kSupportLinkHostKey);
     if (host.empty()) return {};
-    return "https://" + host + "/faq_links?key=" + platform::EscapeForAddress(key.empty() ? "qz51_support" : key) +
+    return "https://" + host +
+           "/faq_links?key=" + platform::EscapeForAddress(key.empty() ? "qz51_support" : key) +
            "&buildnumber=" + std::to_string(GetBuildNumber()) +
-           "&country=" + platform::EscapeForAddress(GetSupportCountryCode()) + "&language=" + GetSupportLanguageCode();
+           "&country=" + platform::EscapeForAddress(GetSupportCountryCode()) +
+           "&language=" + GetSupportLanguageCode();
 }
 
 void OpenSupportLink(const std::string& key) {

@@ -55,7 +55,8 @@ public:
 
 private:
     void CheckWhenDue() {
-        const double sinceLastCheck = GetCurrentAbsoluteTime() - double(GetAppPreferenceInteger(kLastCheckKey));
+        const double sinceLastCheck =
+            GetCurrentAbsoluteTime() - double(GetAppPreferenceInteger(kLastCheckKey));
         if (sinceLastCheck >= 0 && sinceLastCheck < interval_) return;
         if (!transfer_ && delegate_.MayCheckForUpdates() && !delegate_.GetUpdateFeedURL().empty())
             Fetch(&Updater::OfferQuietly);
@@ -65,8 +66,8 @@ private:
         constexpr double kTimeout = 30;
         SetAppPreference(kLastCheckKey, int64_t(GetCurrentAbsoluteTime()));
         transfer_ = std::make_unique<BackgroundTransfer>(
-            platform::TransferRequest{.address = delegate_.GetUpdateFeedURL(), .longestTime = kTimeout}, nullptr,
-            [this, then](const platform::TransferResult& result) {
+            platform::TransferRequest{.address = delegate_.GetUpdateFeedURL(), .longestTime = kTimeout},
+            nullptr, [this, then](const platform::TransferResult& result) {
                 transfer_ = nullptr;
                 (this->*then)(result);
             });
@@ -103,7 +104,7 @@ private:
         const int answer = Ask({.message = GetText(texts::kUpdateAvailable, release.version),
                                 .explanation = GetText(texts::kUpdateAvailableAdvice, version),
                                 .okTitle = GetText(texts::kShowDownloadPage),
-.cancelTitle = GetText(texts::kUpdateLater)});
+                                .cancelTitle = GetText(texts::kUpdateLater)});
         if (answer == 1) OpenURLString(release.page);
     }
 

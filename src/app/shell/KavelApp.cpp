@@ -29,6 +29,7 @@
 #include "ui/text/TTextView.h"
 
 #include <sys/resource.h>
+
 #include <utility>
 
 namespace {
@@ -36,7 +37,8 @@ namespace {
 void RaiseOpenFileLimit() {
     constexpr rlim_t kWanted = 1024;
     rlimit limit;
-    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= kWanted || limit.rlim_max <= kWanted) return;
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= kWanted || limit.rlim_max <= kWanted)
+        return;
     limit.rlim_cur = kWanted;
     setrlimit(RLIMIT_NOFILE, &limit);
 }
@@ -250,6 +252,7 @@ void KavelApp::CheckForUpdates(bool force) {
 bool KavelApp::MayRelaunchForUpdate(TCFString& title, TCFString& message) {
     if (!mainWindow_ || !mainWindow_->IsEncoding()) return true;
     title = TCFString::Format(GetText(texts::kUpdatePostponed), GetApplicationName());
-    message = TCFString::Format(GetText(texts::kUpdatePostponedAdvice), GetApplicationName(), GetApplicationName());
+    message =
+        TCFString::Format(GetText(texts::kUpdatePostponedAdvice), GetApplicationName(), GetApplicationName());
     return false;
 }

@@ -62,7 +62,8 @@ OSStatus StopEncoding(KavelMainWindow& window, const PropertyArray&) {
 
 OSStatus SetEncoder(const PropertyArray& arguments) {
     const std::string& name = Text(arguments[0]);
-    if (name == "HW" || name == "QT" || name == "MC") SetEncoderChoice(FourCC({'T', 'c', name[0], name[1], 0}));
+    if (name == "HW" || name == "QT" || name == "MC")
+        SetEncoderChoice(FourCC({'T', 'c', name[0], name[1], 0}));
     return noErr;
 }
 
@@ -85,15 +86,19 @@ std::vector<platform::Service::Method> KavelScripting::ListMethods() {
         {"StartEncoding", {{"noErrorDialogs", "b"}}, WithWindow(StartEncoding)},
         {"StopEncoding", {}, WithWindow(StopEncoding)},
         {"Quit", {}, [this](const Arguments&) { return Quit(); }},
-        {"OpenDocuments", {{"files", "as"}}, [this](const Arguments& arguments) { return OpenDocuments(arguments); }},
+        {"OpenDocuments",
+         {{"files", "as"}},
+         [this](const Arguments& arguments) { return OpenDocuments(arguments); }},
     };
 }
 
 std::vector<platform::Service::Property> KavelScripting::ListProperties() {
     return {
         {"BuildNumber", "i", [] { return PropertyValue(GetBuildNumber()); }},
-        {"LastError", "i", WithWindow([](const KavelMainWindow& window) { return PropertyValue(window.GetLastError()); })},
-        {"IsEncoding", "b", WithWindow([](const KavelMainWindow& window) { return PropertyValue(window.IsEncoding()); })},
+        {"LastError", "i",
+         WithWindow([](const KavelMainWindow& window) { return PropertyValue(window.GetLastError()); })},
+        {"IsEncoding", "b",
+         WithWindow([](const KavelMainWindow& window) { return PropertyValue(window.IsEncoding()); })},
         {"HasEncoder", "b",
          [] { return PropertyValue(GetEncoderDeviceCount() > 0 || GetEncoderChoice() != FourCC("TcHW")); }},
         {"Version", "s", GetVersion},

@@ -51,16 +51,19 @@ void InstallPlayerMenus() {
     audio->AppendItem(MakeDisabledItem(texts::kQuieter, "Mvo-", kKeyDown));
     audio->AppendItem(MakeDisabledItem(texts::kMute, "Mvom", U'k'));
     Menu& bar = platform::GetMenuBar();
-    bar.InsertItem({.text = GetText(texts::kAudioMenu).GetUTF8CString(), .submenu = audio}, kEditMenuPosition);
-    bar.InsertItem({.text = GetText(texts::kSubtitlesMenu).GetUTF8CString(), .submenu = subtitles}, kEditMenuPosition);
+    bar.InsertItem({.text = GetText(texts::kAudioMenu).GetUTF8CString(), .submenu = audio},
+                   kEditMenuPosition);
+    bar.InsertItem({.text = GetText(texts::kSubtitlesMenu).GetUTF8CString(), .submenu = subtitles},
+                   kEditMenuPosition);
 }
 
 void InstallRecentItemsMenu() {
     constexpr int kLastAddItem = 3;
     Menu* const fileMenu = platform::GetMenuBar().FindMenu(kFileMenuID);
     if (!GetDisplayOpenRecentMenu() || !fileMenu) return;
-    fileMenu->InsertItem({.text = GetText(texts::kOpenRecent).GetUTF8CString(), .submenu = Menu::Create(kRecentItemsMenuID)},
-                         kLastAddItem);
+    fileMenu->InsertItem(
+        {.text = GetText(texts::kOpenRecent).GetUTF8CString(), .submenu = Menu::Create(kRecentItemsMenuID)},
+        kLastAddItem);
     recentItems.clear();
     for (const TCFString& path : GetRecentItems()) {
         if (const TFSSpec item(path.GetUTF8CString()); item.Exists()) recentItems.push_back(item);

@@ -9,7 +9,8 @@ constexpr int kFileMenuID = 129, kCameraMenuID = 132, kAudioMenuID = 135, kRecen
 /// With disabled items; the preview fills and enables them.
 void InstallPlayerMenus();
 
-// The sources that were added last. Unless the person's preferences ask for the menu, none of these does anything.
+// The sources that were added last. Unless the person's preferences ask for the menu, none of these does
+// anything.
 void InstallRecentItemsMenu();
 void AddRecentItem(const TFSSpec& item);
 void ClearRecentItems();

@@ -11,6 +11,8 @@ class OVCarbonSafeWindow : public TWindowPlus {
 protected:
     /// CreateFromNib and FinishCreate; throws when the layout is at fault.
     void Create(const TCFString& windowName, const TCFString& nibName);
-    CHIView Find(const char (&signature)[5], int32_t id = 0) const { return FindSubview(MakeViewID(signature, id)); }
+    CHIView Find(const char (&signature)[5], int32_t id = 0) const {
+        return FindSubview(MakeViewID(signature, id));
+    }
     OSStatus HandleEvent(TCarbonEvent& event) override;
 };

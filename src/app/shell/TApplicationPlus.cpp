@@ -24,8 +24,8 @@ void TApplication::Run() {
 OSStatus TApplication::HandleEvent(TCarbonEvent& event) {
     return HandleGuarded([&] {
         const HICommand command = event.Get(kParamCommand);
-        const bool isHandled =
-            event.GetType() == kEventCommandProcess ? ProcessCommand(command, event) : UpdateCommandStatus(command);
+        const bool isHandled = event.GetType() == kEventCommandProcess ? ProcessCommand(command, event)
+                                                                       : UpdateCommandStatus(command);
         return isHandled ? noErr : kErrNotHandled;
     });
 }

@@ -73,7 +73,8 @@ YouTubeController::YouTubeController(const YouTubeParameters& parameters) : para
         Attach<YouTubeTextFormatter>(field, maxLength);
     };
     setUp(Find("Titl"), parameters.title, texts::kDefaultUploadTitle, kMaxUploadTitleLength);
-    setUp(Find("Desc"), parameters.description, texts::kDefaultUploadDescription, kMaxUploadDescriptionLength);
+    setUp(Find("Desc"), parameters.description, texts::kDefaultUploadDescription,
+          kMaxUploadDescriptionLength);
     setUp(Find("Keyw"), parameters.keywords, texts::kDefaultUploadKeywords, kMaxUploadKeywordsLength);
     Find("Priv").SetValue(parameters.isPrivate);
     for (const CHIView& field : {Find("User"), Find("Pass")})
@@ -220,7 +221,8 @@ void YouTubeController::DoAddAccount() {
 void YouTubeController::AccountWasChecked(const YouTubeAccountAuthentication::Outcome& outcome) {
     verifySheet_ = nullptr;
     if (!outcome.isAccepted) {
-        const TCFString message = SpaceOutErrorCode(outcome.error), advice = GetText(ExplainLoginError(outcome.error));
+        const TCFString message = SpaceOutErrorCode(outcome.error),
+                        advice = GetText(ExplainLoginError(outcome.error));
         RunStandardAlertWithButtons({.message = message,
                                      .explanation = advice == message ? TCFString() : advice,
                                      .okTitle = GetText(texts::kAccountOK),

@@ -22,7 +22,9 @@ private:
     void SelectTab(Tab tab);
     void ReadCategoriesOfLayout();
     void ShowCategories(const std::vector<YouTubeCategory>& categories);
-    const TCFString& GetChosenCategory() const { return categories_[size_t(Find("Catg").GetValue() - 1)].term; }
+    const TCFString& GetChosenCategory() const {
+        return categories_[size_t(Find("Catg").GetValue() - 1)].term;
+    }
     void Confirm();
 
     void UpdateYouTubeAccountsUI(const TCFString& selectedName);

@@ -49,8 +49,10 @@ bool IsCustom(const KavelSettings& settings) {
 }
 
 TCFString Trimmed(const TCFString& text) {
-    const size_t first = text.GetUTF16().find_first_not_of(u' '), last = text.GetUTF16().find_last_not_of(u' ');
-    return first == std::u16string::npos ? TCFString() : text.SubString(int32_t(first), int32_t(last - first + 1));
+    const size_t first = text.GetUTF16().find_first_not_of(u' '),
+                 last = text.GetUTF16().find_last_not_of(u' ');
+    return first == std::u16string::npos ? TCFString()
+                                         : text.SubString(int32_t(first), int32_t(last - first + 1));
 }
 
 }  // namespace
@@ -182,13 +184,15 @@ int32_t CustomPresetDialog::SaveDestination(int32_t replacedID) {
         .folder = Field("Fold").GetText()};
     const FTPAccount account = GetFTPAccount(destination);
     if (const TCFString password = Field("Pass").GetText(); !password.IsEmpty())
-        ReportPasswordStore(RunInBackground([&] { return StoreFTPPassword(account.server, account.user, password); }));
+        ReportPasswordStore(
+            RunInBackground([&] { return StoreFTPPassword(account.server, account.user, password); }));
     return StoreDestination(destination, replacedID);
 }
 
 bool CustomPresetDialog::IsNameFree(const TCFString& name) const {
     return std::ranges::none_of(GetAllPresets(), [&](const KavelSettings& preset) {
-        return preset.name.Compare(name, TCFString::kIgnoreCase) == 0 && !(IsCustom(preset) && preset.code == original_.code);
+        return preset.name.Compare(name, TCFString::kIgnoreCase) == 0 &&
+               !(IsCustom(preset) && preset.code == original_.code);
     });
 }
 
@@ -209,7 +213,8 @@ bool CustomPresetDialog::Validate() {
     if (!IsNameFree(name)) return refuse(Field("Name"), GetText(texts::kFormatNameTaken, name));
     if (!isInRange(Field("PicW")) || !isInRange(Field("PicH")) || !isInRange(Field("VRat"))) return false;
     if (Field("Dest").GetValue() == kNowhere) return true;
-    if (Trimmed(Field("Host").GetText()).IsEmpty()) return refuse(Field("Host"), GetText(texts::kFormatNeedsServer));
+    if (Trimmed(Field("Host").GetText()).IsEmpty())
+        return refuse(Field("Host"), GetText(texts::kFormatNeedsServer));
     return isInRange(Field("Port"));
 }
 
@@ -217,18 +222,19 @@ void CustomPresetDialog::Save() {
     GetWindow().GetContentView().SetEnabled(false);  // the keyring may take its time
     const TCFString name = Trimmed(Field("Name").GetText());
     KavelParams params = ReadParams();
-    params.uploadDestinationID = SaveDestination(FindCustomPreset(name) ? original_.params.uploadDestinationID : 0);
+    params.uploadDestinationID =
+        SaveDestination(FindCustomPreset(name) ? original_.params.uploadDestinationID : 0);
     result_ = StoreCustomPreset(name, params);
     Close();
 }
 
 void CustomPresetDialog::Remove() {
-    const int answer =
-        RunStandardAlertWithButtons({.message = GetText(texts::kRemoveFormatQuestion, original_.name),
-                                     .explanation = isUsedByOtherRows_ ? GetText(texts::kRemoveFormatInUse) : "",
-                                     .okTitle = GetText(texts::kRemoveFormat),
-                                     .cancelTitle = "",
-                                     .parent = GetWindowRef()});
+    const int answer = RunStandardAlertWithButtons(
+        {.message = GetText(texts::kRemoveFormatQuestion, original_.name),
+         .explanation = isUsedByOtherRows_ ? GetText(texts::kRemoveFormatInUse) : "",
+         .okTitle = GetText(texts::kRemoveFormat),
+         .cancelTitle = "",
+         .parent = GetWindowRef()});
     if (answer != 1) return;
     RemoveDestination(original_.params.uploadDestinationID);
     RemoveCustomPreset(original_.code);

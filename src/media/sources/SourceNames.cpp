@@ -9,9 +9,10 @@ namespace {
 
 using Endings = std::initializer_list<std::string_view>;
 
-const Endings kMovieEndings = {".mp4",  ".m4v", ".mov", ".qt",  ".avi", ".mkv",  ".webm", ".flv", ".f4v", ".mpg",
-                          ".mpeg", ".m2v", ".vob", ".evo", ".ts",  ".m2ts", ".mts",  ".m2t", ".mod", ".tod",
-                          ".wmv",  ".asf", ".3gp", ".3g2", ".ogv", ".divx", ".dv",   ".mxf"};
+const Endings kMovieEndings = {".mp4", ".m4v",  ".mov", ".qt",   ".avi",  ".mkv", ".webm",
+                               ".flv", ".f4v",  ".mpg", ".mpeg", ".m2v",  ".vob", ".evo",
+                               ".ts",  ".m2ts", ".mts", ".m2t",  ".mod",  ".tod", ".wmv",
+                               ".asf", ".3gp",  ".3g2", ".ogv",  ".divx", ".dv",  ".mxf"};
 
 bool EndsWithOneOf(const TFSSpec& location, const Endings& endings) {
     std::string name = location.GetNameBytes();

@@ -13,7 +13,8 @@ bool CheckUserCancel();
 Modifiers GetKeyModifiers(const TCarbonEvent* event = nullptr);
 bool IsCommandKeyDown(const TCarbonEvent* event = nullptr);
 bool IsShiftKeyDown(const TCarbonEvent* event = nullptr);
-/// The key that widens or inverts a choice: Alt, or Shift, since many desktops keep clicks with Alt to themselves.
+/// The key that widens or inverts a choice: Alt, or Shift, since many desktops keep clicks with Alt to
+/// themselves.
 inline bool IsAlternativeKeyDown() {
     return GetKeyModifiers() & (kOptionKey | kShiftKey);
 }

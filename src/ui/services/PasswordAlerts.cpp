@@ -7,5 +7,6 @@ void ReportPasswordStore(platform::SecretStore store) {
     if (store == platform::SecretStore::kMemory)
         RunStandardAlert(kAlertInformation, GetText(texts::kNoKeyring), GetText(texts::kNoKeyringAdvice));
     if (store == platform::SecretStore::kRefused)
-        RunStandardAlert(kAlertWarning, GetText(texts::kPasswordRefused), GetText(texts::kPasswordRefusedAdvice));
+        RunStandardAlert(kAlertWarning, GetText(texts::kPasswordRefused),
+                         GetText(texts::kPasswordRefusedAdvice));
 }
