@@ -68,7 +68,6 @@ public:
     int64_t recordingTime = 0;
     bool keepsFrames = true;
     std::vector<av::TCounted<av::AVFrame>> video, audio;
-    std::vector<int32_t> vbiKinds;
     int markers = 0;
 
 private:
@@ -76,7 +75,7 @@ private:
         markers += frame->IsMarker();
         if (keepsFrames && !frame->IsMarker()) (frame->IsVideo() ? video : audio).push_back(frame);
     }
-    void PushVBIFrame(const av::AVFeedPacket& packet) override { vbiKinds.push_back(packet.kind); }
+    void PushVBIFrame(const av::AVFeedPacket&) override {}
 
     av::AVPublicInterface host_;
     av::AVMoviePacketBuffer buffer_;

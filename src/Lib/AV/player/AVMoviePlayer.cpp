@@ -43,7 +43,7 @@ void AVMoviePlayer::BuildPlayer() {
     const AVStreamOpenParams params{this, player_.get(), dataSource_, constraints_, exportClient_, &threads_};
     streamSource_ = std::make_unique<AVStreamSource>(params, flags_, containerKind_);
     player_->SetStreamSource(streamSource_.get());
-    streamSource_->SetPaused(exportClient_ != nullptr);
+    isReseekPending_ = true;  // reading begins when the host has had the time to choose streams
 }
 
 /// The threads end while everything that they call still stands.

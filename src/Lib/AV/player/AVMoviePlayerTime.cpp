@@ -22,7 +22,7 @@ void AVMoviePlayer::SetPaused(bool paused) {
     SetStepMode(false);
     if (isReseekPending_) Reseek();
     isPaused_ = false;
-    if (streamSource_) streamSource_->SetPaused(false);
+    if (streamSource_ && exportClient_) streamSource_->SetPaused(false);
     if (!IsSeeking() || IsExportMode()) player_->ResumePresentation();
     SettleSetTime();
 }
@@ -85,6 +85,7 @@ void AVMoviePlayer::StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime,
     const StAVStreamSourceSuspend suspend(streamSource_.get());
     RestartForRate();
     streamSource_->Seek(position);
+    streamSource_->SetPaused(exportClient_ && isPaused_);
     streamSource_->SetReadLimit(setTime->GetReadLimit());
     setTime->Begin();
     ReplaceSetTime(setTime);

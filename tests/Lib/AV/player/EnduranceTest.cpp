@@ -93,6 +93,7 @@ TEST(Endurance, AHundredPlayersLeaveNothingBehind) {
             PlayerRig player(clips[size_t(i) % clips.size()]);
             if (i % 4 != 3) player.Seek(i % kFrames * kFrame);
             player->SetPaused(i % 2);
+            platform::RunMainLoopSlice(0.001);
         }
     };
     const auto count = [] {
@@ -105,8 +106,7 @@ TEST(Endurance, AHundredPlayersLeaveNothingBehind) {
         counts[1] = std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
         return counts;
     };
-    platform::EnsureApplication();
-    open(6);
+    open(6);  // the decoders' helper is started once and serves all players
     platform::RunMainLoopSlice(0.3);
     const auto before = count();
     const size_t memory = mallinfo2().uordblks;
@@ -114,7 +114,6 @@ TEST(Endurance, AHundredPlayersLeaveNothingBehind) {
     EXPECT_TRUE(RunUntil([&] { return std::ranges::equal(count(), before, std::less_equal()); }))
         << testing::PrintToString(before) << " before, now " << testing::PrintToString(count());
     EXPECT_LT(mallinfo2().uordblks, memory + 100 * 1024);
-    std::cout << "threads, descriptors, children: " << testing::PrintToString(count()) << "\n";
 }
 
 }  // namespace

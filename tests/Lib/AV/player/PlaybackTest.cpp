@@ -1,8 +1,6 @@
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"
 
-#include <gmock/gmock.h>
-
 #include <random>
 
 namespace av {
@@ -64,6 +62,23 @@ TEST_F(Playback, PlaysFromTheFirstPictureToTheLastAndStops) {
         ExpectPlaysAll(IndexedClip(Make(test.name, test.coding, 1.2)), Count(0, 30));
     }
     ExpectPlaysAll(IndexedClip(Make("one.ts", kMPEG2 + " -c:a mp2", 0.04)), {0});
+}
+
+TEST_F(Playback, ADVDTitleSetPlaysAcrossItsFilesWithoutBeingPositioned) {
+    const IndexedClip clip(Make("whole.vob", kMPEG2 + " -c:a ac3 -f dvd", 1.2));
+    const auto partSize = int64_t(std::filesystem::file_size(clip.path) / 2048 / 3 + 1) * 2048;
+    RunCommand("cd " + Quoted(folder_.GetPath()) +
+               " && split -a1 --numeric-suffixes=1 --additional-suffix=.VOB -b" + std::to_string(partSize) +
+               " whole.vob VTS_01_");
+    ExpectOneGoodAttempt([&] {
+        PlayerRig player(clip, [&](PlayerRig::Movie& movie) {
+            const auto parts = std::make_shared<CVOBFile>(TFSSpec(folder_ / "VTS_01_1.VOB"), partSize);
+            movie.dataSource = std::make_unique<AVMovieBigFileDataSource>(parts, false);
+        });
+        EXPECT_TRUE(RunUntil([&] { return player.screen->GetLast() == 0; }));
+        const std::vector<int> numbers = player.PlayToEnd();
+        return numbers == Count(0, 30) ? "" : testing::PrintToString(numbers);
+    });
 }
 
 TEST_F(Playback, PlaysAcrossWrappingStampsJoinsAndChangesOfSize) {

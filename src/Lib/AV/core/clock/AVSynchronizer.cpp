@@ -37,6 +37,7 @@ void AVSynchronizer::Poll(AVSynchronizerOwner& owner) {
     lock.lock();
     if (!isStarted_ || resetCount_ != resetCount) return;  // the answer is about frames that are gone
     clock_->Start();
+    changed_.notify_all();
     lock.unlock();
     owner.ClearUnderrun();
 }

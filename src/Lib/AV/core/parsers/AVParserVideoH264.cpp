@@ -69,7 +69,10 @@ void AVParserVideoH264::HandleSlice(const Unit& unit, int64_t offset) {
         if (isFirstMacroblock) BeginPicture(offset, nullptr, {}, 0);
         return;
     }
-    if (!info_.isFirstSlice) return ContinuePicture(-1);
+    // Where streams are joined, two pictures in a row may have the same numbers.
+    const bool beginsAtTop =
+        info_.slice.first_mb_in_slice == 0 && info_.slice.redundant_pic_cnt == 0 && HasSequenceStart();
+    if (!info_.isFirstSlice && !beginsAtTop) return ContinuePicture(-1);
     ComputeH264PictureOrderCount(info_);
     if (info_.isSecondField) {
         auto* frame = static_cast<AVFrameVideoH264*>(GetCurrentFrame());
