@@ -10,7 +10,7 @@ kavel_packages="
   libqt6svg6 fonts-dejavu-core"
 kavel_test_packages="
   pulseaudio pulseaudio-utils libzvbi-dev
-  xvfb openbox weston xdotool xclip x11-utils at-spi2-core python3-pyatspi gir1.2-gtk-3.0
+  xvfb openbox weston xdotool xclip x11-utils x11-xkb-utils at-spi2-core python3-pyatspi gir1.2-gtk-3.0
   libgtest-dev libgmock-dev ffmpeg mkvtoolnix dvdauthor mjpegtools
   openssl python3-mutagen python3-pyftpdlib dbus gnome-keyring libsecret-tools libdvbpsi-dev"
 

@@ -39,6 +39,7 @@ struct Showcase {
 TEST(Desktop, TheKeyboardAloneWorksEveryControlWithAVisibleFocus) {
     Showcase show;
     TestDesktop& desktop = show.desktop;
+    desktop.Run("setxkbmap de -option compose:caps");
     desktop.Keys("dead_acute e Multi_key o c x Tab 4 x 2 Tab");
     ASSERT_TRUE(show.IsFocused("combo box", "Kind:"));
     const Rect popup = desktop.Find("combo box", "Kind:").frame;
