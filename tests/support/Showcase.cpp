@@ -4,6 +4,7 @@
 #include "platform/desktop/Desktop.h"
 #include "platform/desktop/Service.h"
 #include "platform/ui/Application.h"
+#include "ui/attachments/MouseAttachments.h"
 #include "ui/attachments/TextFilters.h"
 #include "ui/core/TViewPlus.h"
 #include "ui/core/TWindow.h"
@@ -46,7 +47,7 @@ constexpr const char* kLayout = R"(<layout>
     <textarea id="Note" frame="120,122,276,68"/>
     <checkbox id="Keep" frame="120,200,276,20" title="Keep it private" command="Keep"/>
     <progress frame="120,232,276,4" value="40" label="Progress"/>
-    <view class="Well" id="Well" frame="120,252,276,96" background="#123456" label="Well" role="image"/>
+    <view class="Well" id="Well" frame="120,252,276,96" background="#123456" label="Well" help="Drop &lt;i&gt;here" role="image"/>
     <button frame="196,368,96,32" title="Ask…" command="Ask?" anchors="right bottom"/>
     <button frame="300,368,96,32" title="Save" command="Save" default="yes" anchors="right bottom"/>
   </window>
@@ -168,6 +169,7 @@ int main(int count, char** arguments) {
     window.FinishCreate();
     Attach<CEditTextFilterAttachment>(window.FindSubview(MakeViewID("Seas")),
                                       std::make_unique<CIntegerEditTextFilter>());
+    Attach<HIViewDragWindowAttachment>(CHIView::GetRoot(window.GetWindowRef()));
     window.Show();
     const CPeriodicalIdleTimer idle(0.1);
     return RunMainLoop();

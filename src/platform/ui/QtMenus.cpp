@@ -119,6 +119,7 @@ private:
         GetBar().clear();
         // The command waits until Qt has closed the menu and given the focus back.
         const auto chosen = [](Menu& menu, int item) {
+            NoteModifiers(FromQtModifiers(QGuiApplication::keyboardModifiers()));
             CallOnMainLoop([held = Ref<Menu>(&menu), item] { ChooseMenuBarItem(*held, item); });
         };
         for (int number = 1; number <= GetMenuBar().CountItems(); ++number) {

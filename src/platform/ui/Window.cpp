@@ -394,6 +394,7 @@ void Window::SetActive(bool active) {
     isActive_ = active;
     if (active) MoveToFront(this);
     ForgetKeys();
+    NoteModifiers(FromQtModifiers(QGuiApplication::queryKeyboardModifiers()));  // they changed unseen
     root_->SendToTree(active ? kEventControlActivate : kEventControlDeactivate);
     peer_->UpdateFocusRing();
     if (!isDisposed_) Send(Event(active ? kEventWindowActivated : kEventWindowDeactivated));
@@ -417,6 +418,11 @@ void Window::SetContentBounds(const Rect& bounds) {
 }
 
 void Window::SetStructureBounds(const Rect& bounds) {
+    animation_.reset();
+    PlaceAt(bounds);
+}
+
+void Window::PlaceAt(const Rect& bounds) {
     const Ref<Window> self = this;
     QWidget* widget = GetWidget(*this);
     const QRect whole = ToQt(bounds).toRect();
@@ -429,14 +435,13 @@ void Window::SetStructureBounds(const Rect& bounds) {
 }
 
 void Window::AnimateStructureBounds(const Rect& bounds) {
-    animation_.reset();
     if (!IsVisible()) return SetStructureBounds(bounds);
     animation_ = std::make_unique<Timer>([this, from = structure_, bounds, start = GetCurrentEventTime()] {
         const double time = std::min(1.0, (GetCurrentEventTime() - start) / kAnimationSeconds);
         Rect next = Interpolate(from, bounds, (1 - std::cos(time * std::numbers::pi)) / 2);
         if (from.GetOrigin() == bounds.GetOrigin()) next = Rect::At(structure_.GetOrigin(), next.GetSize());
         if (time == 1) animation_->Stop();
-        SetStructureBounds(next);
+        PlaceAt(next);
     });
     animation_->Start(1 / 60.0, true);
 }

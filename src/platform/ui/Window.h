@@ -123,6 +123,7 @@ private:
     EventStatus HandleKey(const Event& event);
     void AskForSizes();
     void ApplySizeLimits(Size structure);
+    void PlaceAt(const Rect& structure);
     void Arrange(const Rect& structure);
     void SetActive(bool active);
     void ChooseParent();

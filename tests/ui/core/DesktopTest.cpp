@@ -102,6 +102,33 @@ TEST(Desktop, AScreenReaderNamesAndWorksEveryControl) {
     EXPECT_TRUE(show.Says("saved [Dunes] [] [Film] [] 1"));
 }
 
+TEST(Desktop, TheMouseMovesTheWindowOpensMenusAndBringsTooltips) {
+    Showcase show;
+    TestDesktop& desktop = show.desktop;
+    EXPECT_THAT(desktop.Run("xprop -id $(xdotool getactivewindow) WM_NORMAL_HINTS"),
+                HasSubstr("minimum size: 400 by 440"));
+    const Point strip = desktop.Find("frame", "Showcase").frame.GetOrigin() + Point{300, 20};
+    desktop.MoveMouse(strip);
+    desktop.Run("xdotool mousedown 1");
+    int moves = 0;
+    EXPECT_TRUE(Eventually([&] {
+        desktop.MoveMouse(strip - Point{double(++moves % 10 * 10), 0});
+        return desktop.GetScreen().Find(kWellColor).x < show.well.frame.x;
+    }));
+    desktop.Run("xdotool mouseup 1");
+
+    const Rect save = desktop.Find("push button", "Save").frame;
+    desktop.Run("xdotool getactivewindow windowsize 520 560");
+    ASSERT_TRUE(
+        Eventually([&] { return desktop.Find("push button", "Save").frame == save.Offset(100, 100); }));
+
+    desktop.MoveMouse(desktop.Find("image", "Well").frame.GetCenter());
+    desktop.Find("tool tip", "Drop <i>here");
+    desktop.Click(desktop.Find("menu item", "File"));
+    desktop.Click(desktop.Find("menu item", "Quit"));
+    EXPECT_EQ(show.program.WaitForEnd(), 0);
+}
+
 TEST(Desktop, TakesFilesFromAnotherProgramAndRefusesText) {
     Showcase show;
     TestDesktop& desktop = show.desktop;
@@ -220,8 +247,12 @@ TEST_P(DesktopAtScale, IsSharpAndTakesClicksKeysAndDrops) {
     desktop.Click(desktop.Find("check box", ""), 1, 3);  // fast clicks all count
     desktop.Click(desktop.Find("text", "Season:"));
     desktop.Type("7");
+    desktop.Click(desktop.Find("combo box", "Kind:"));
+    desktop.Find("menu item", "Series");
+    desktop.Keys("Down Return");
+    ASSERT_TRUE(show.Says("command Kind"));
     desktop.Click(desktop.Find("push button", "Save"));
-    EXPECT_TRUE(show.Says("saved [] [7] [Film] [] 1"));
+    EXPECT_TRUE(show.Says("saved [] [7] [Series] [] 1"));
     EXPECT_TRUE(desktop.DropFiles({desktop / "a film.mkv"}, well.GetCenter()));
     EXPECT_TRUE(show.Says("dropped " + desktop / "a film.mkv"));
 }

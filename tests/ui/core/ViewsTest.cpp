@@ -1,6 +1,7 @@
 // Events, the mouse, the keyboard and painting, as the window layer does them for every view.
 #include "platform/ui/Application.h"
 #include "ui/core/Stage.h"
+#include "ui/core/TViewPlus.h"
 #include "ui/core/Utilities.h"
 
 using namespace platform;
@@ -8,6 +9,19 @@ using namespace platform;
 namespace {
 
 using Views = Stage;
+
+class MenuView : public TViewPlus {
+    VIEW_CLASS(MenuView, "MenuView", "test", "Menu")
+    explicit MenuView(View& view) : TViewPlus(view) { view.SetFocusable(true); }
+    Ref<Menu> GetContextualMenu() override {
+        const auto menu = Menu::Create();
+        menu->AppendItem({.text = "Wake", .commandID = FourCC("Wake"), .isEnabled = false});
+        return menu;
+    }
+    OSStatus UpdateCommandStatus(const HICommand& command) override {
+        return EnableMenuCommand(command.commandID), noErr;
+    }
+};
 
 TEST_F(Views, HandlersRunNewestFirstAndCommandsClimb) {
     const auto outer = Add(View::Create()), inner = Add(View::Create(), outer.get());
@@ -163,6 +177,14 @@ TEST_F(Views, APopupSetsItsValueAndTimersGoOnWhileItIsOpen) {
     EXPECT_EQ(log, "Pop  Othr ");
     popup->GetMenu().DeleteItems(2);
     EXPECT_EQ(popup->GetText(), "One");
+}
+
+TEST_F(Views, AContextualMenuIsAskedAboutAndOpensByMouseAndKeyboard) {
+    const CHIView view = Add(MenuView::Create({0, 0, 100, 100}));
+    const auto inner = Add(View::Create({0, 0, 100, 100}), view.Get());
+    user::Do({user::Press(*inner, {}, 0, MouseButton::kSecondary), user::Release(), user::Choose("Wake")});
+    user::Do({user::Key(kKeyF1 + 9, kShiftKey), user::Choose("Wake")});
+    EXPECT_EQ(log, "Wake Wake ");
 }
 
 TEST_F(Views, AShadowReachesBeyondTheFrameWithoutMovingAnything) {
