@@ -1,0 +1,58 @@
+#include "preview/ItemPreparation.h"
+
+#include "core/SystemInfo.h"
+#include "core/Texts.h"
+#include "platform/ui/Application.h"
+#include "preview/index/KavelParsingDelegate.h"
+#include "preview/players/CKavelQTPlayer.h"
+#include "ui/services/StandardAlerts.h"
+#include "ui/skin/ProgressBars.h"
+
+bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window) {
+    if (!item.GetSourceSpec().Exists()) item.RefreshSourceLocation();
+    if (item.GetSourceSpec().Exists()) return true;
+    const TCFString name = item.GetSourceSpec().GetName();
+    platform::Beep();
+    RunStandardAlert(kAlertWarning, TCFString::Format(GetText(texts::kSourceMissing), name.IsEmpty() ? item.GetDisplayName() : name),
+                     GetText(texts::kSourceMissingAdvice), false, window);
+    return false;
+}
+
+void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
+    const bool isGone = status == kErrNotFound || status == kErrNoSuchVolume;
+    RunStandardAlert(kAlertCritical, TCFString::Format(GetText(texts::kCannotOpenFilm), GetApplicationName()),
+                     GetText(isGone ? texts::kSourceGone : texts::kNoPicturesAdvice), false, window);
+}
+
+bool NeedsIndexing(KavelAsset& item) {
+    return item.IsAnalysedByOwnReader() && !item.IsSourceIndexed();
+}
+
+void RunIndexingModal(KavelAsset& item, WindowRef window) {
+    const CHIView overlay = CHIView::GetContentView(window).FindSubview(MakeViewID("IdxO"));
+    const CHIView bar = overlay.FindSubview(MakeViewID("IdxP"));
+    if (!HIViewAttachment::Find(bar, HIProgressbarCustomDrawAttachment::kKey)) Attach<HIProgressbarCustomDrawAttachment>(bar);
+    overlay.BringToFront();
+    overlay.Show();
+    const OSStatus status = CatchStatus("indexing", [&] {
+        KavelParsingDelegate delegate(bar);
+        delegate.Start(item);
+        window->RunModalLoop();
+        if (delegate.GetStatus() != noErr) ThrowLException(delegate.GetStatus());
+    });
+    overlay.Hide();
+    if (status != noErr) ShowUnreadableSourceAlert(status, window);
+}
+
+std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item) {
+    switch (item.GetSourceKind()) {
+        case KavelAsset::kMovie:
+            return std::make_unique<CKavelQTPlayer>(item);
+        default:
+            return nullptr;
+    }
+}
+
+CHIView GetPreviewTitle(WindowRef window) {
+    return CHIView::GetRoot(window).FindSubview(MakeViewID("wTit", 1));
+}

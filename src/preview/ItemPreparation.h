@@ -1,0 +1,18 @@
+// What has to happen before an item can be previewed, and what the main window shows meanwhile.
+#pragma once
+
+#include "preview/players/CKavelPlayer.h"
+
+/// Looks for a source that has moved; when it stays missing, says so.
+bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window);
+void ShowUnreadableSourceAlert(OSStatus status, WindowRef window);
+
+bool NeedsIndexing(KavelAsset& item);
+/// Shows the main window's progress panel until the item is indexed, can't be, or the person cancels.
+void RunIndexingModal(KavelAsset& item, WindowRef window);
+
+/// Null for a source that nothing plays.
+std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item);
+
+/// The text in the main window's title strip.
+CHIView GetPreviewTitle(WindowRef window);

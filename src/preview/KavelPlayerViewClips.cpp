@@ -1,0 +1,105 @@
+// The preview's modal loop, and switching and removing the clips of its row.
+#include "conversion/KavelAssetGroup.h"
+#include "core/Texts.h"
+#include "preview/ItemPreparation.h"
+#include "preview/KavelPlayerView.h"
+#include "preview/clips/TKavelClipTable.h"
+#include "ui/services/StandardAlerts.h"
+
+void KavelPlayerView::RunModal() {
+    (clipList_ ? clipList_->GetView() : GetView()).SetFocus();
+    while (keepsRunning_ && GetOwner()) {
+        isWaitingForIndex_ = false;
+        GetOwner()->RunModalLoop();
+        if (!isWaitingForIndex_) break;
+        while (keepsRunning_ && GetOwner() && GetSelectedClip() != item_) IndexSelectedClip();
+    }
+    if (clipList_) clipList_->SetStorage(nullptr);
+    CloseItem();
+}
+
+void KavelPlayerView::Close() {
+    keepsRunning_ = false;
+    GetOwner()->QuitModalLoop();
+}
+
+/// The open one while none is selected.
+KavelAsset* KavelPlayerView::GetSelectedClip() const {
+    auto* const selected = clipList_ ? static_cast<KavelAsset*>(clipList_->GetRowValue(clipList_->FirstSelectedRow())) : nullptr;
+    return selected ? selected : item_;
+}
+
+/// Indexing has a loop of its own, which mustn't run inside the click that chose the clip: the present loop ends
+/// first, be it the preview's or that of another clip's indexing.
+void KavelPlayerView::SwitchToSelectedClip() {
+    KavelAsset* const clip = GetSelectedClip();
+    if (!isIndexing_ && (clip == item_ || !keepsRunning_)) return;
+    if (isIndexing_ || NeedsIndexing(*clip)) {
+        isWaitingForIndex_ = true;
+        GetOwner()->QuitModalLoop();
+    } else {
+        OpenClip(*clip);
+    }
+}
+
+void KavelPlayerView::IndexSelectedClip() {
+    KavelAsset& clip = *GetSelectedClip();
+    if (!NeedsIndexing(clip)) return OpenClip(clip);
+    if (!EnsureItemSourceReachable(clip, GetOwner())) return SelectOpenClip();
+    // No view can lie over the video.
+    if (player_) {
+        player_->SetPaused(true);
+        player_->SetVisible(false);
+    }
+    isIndexing_ = true;
+    clipList_->SetLocked(true);
+    RunIndexingModal(clip, GetOwner());
+    clipList_->SetLocked(false);
+    isIndexing_ = false;
+    if (!keepsRunning_ || !GetOwner()) return;
+    clipList_->GetView().SetFocus();
+    VisibilityChanged();
+    if (GetSelectedClip() == &clip && NeedsIndexing(clip)) SelectOpenClip();
+}
+
+void KavelPlayerView::OpenClip(KavelAsset& clip) {
+    if (!EnsureItemSourceReachable(clip, GetOwner())) return SelectOpenClip();
+    GetPreviewTitle(GetOwner()).SetText(clip.GetDisplayName());
+    if (const OSStatus status = CatchStatus("preview", [&] { OpenItem(clip); })) ShowUnreadableSourceAlert(status, GetOwner());
+}
+
+/// After another couldn't be opened. Without an open one the preview ends.
+void KavelPlayerView::SelectOpenClip() {
+    if (!item_) return Close();
+    clipList_->SelectRow(clipList_->GetStorage()->IndexOfRow(item_), false, false);
+}
+
+void KavelPlayerView::AskToRemoveClips(int row) {
+    if (!clipList_ || isIndexing_) return;
+    const std::vector<int> rows = clipList_->IsRowSelected(row) ? clipList_->CollectSelectedRows() : std::vector{row};
+    if (rows.size() > 1 && int(rows.size()) == group_->GetCount()) {
+        const int answer = RunStandardAlertWithButtons({.style = kAlertCritical,
+                                                        .message = GetText(texts::kRemoveAllClips),
+                                                        .explanation = GetText(texts::kRemoveAllClipsAdvice),
+                                                        .okTitle = GetText(texts::kRemove),
+                                                        .cancelTitle = TCFString(),
+                                                        .parent = GetOwner()});
+        if (answer != 1) return;
+    }
+    RemoveClips(rows);
+}
+
+/// The open clip stays open unless it is among them.
+void KavelPlayerView::RemoveClips(const std::vector<int>& rows) {
+    TTableStorage& storage = *clipList_->GetStorage();
+    if (std::ranges::binary_search(rows, storage.IndexOfRow(item_))) {
+        CloseItem();
+        zoomsBack_ = false;
+    }
+    storage.RemoveRows(rows);
+    clipList_->Reload();
+    if (storage.CountRows() == 0) return Close();
+    const int row = item_ ? storage.IndexOfRow(item_) : std::min(rows.front(), storage.CountRows());
+    clipList_->ScrollRowIntoView(row);
+    clipList_->SelectRow(row, false, true);
+}

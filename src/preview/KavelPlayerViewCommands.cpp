@@ -1,0 +1,197 @@
+// The preview's buttons, menu commands, keys and mouse wheel.
+#include "platform/sound/SystemVolume.h"
+#include "platform/ui/Application.h"
+#include "preview/KavelPlayerView.h"
+#include "preview/clips/TKavelClipTable.h"
+#include "preview/clips/TKavelClipTableCell.h"
+
+#include <cmath>
+
+namespace {
+
+enum : OSType {
+    kCommandLouder = FourCC("Mvo+"),
+    kCommandSofter = FourCC("Mvo-"),
+    kCommandMute = FourCC("Mvom"),
+    kCommandSubtitlesOff = FourCC("SbOf"),
+    kCommandQuit = FourCC("quit"),
+    kCommandPlayButton = FourCC("PlyB"),
+    kCommandMarkButton = FourCC("MrkB"),
+    kCommandCloseButton = FourCC("ClsB"),
+};
+
+constexpr double kVolumeStep = 0.0625;
+
+std::optional<int32_t> GetTrackIndex(OSType command, OSType first) {
+    return command >= first && command < first + kMaxTrackCommands ? std::optional(int32_t(command - first)) : std::nullopt;
+}
+
+bool IsPlayerCommand(OSType command) {
+    return command == kCommandLouder || command == kCommandSofter || command == kCommandMute ||
+           command == kCommandSubtitlesOff || GetTrackIndex(command, kCommandFirstAudioTrack) ||
+           GetTrackIndex(command, kCommandFirstSubtitle);
+}
+
+}  // namespace
+
+/// What the view's own controls send.
+OSStatus KavelPlayerView::ProcessCommand(const HICommand& command) {
+    if (command.menu) return kErrNotHandled;
+    switch (command.commandID) {
+        case kCommandCloseButton:
+            Close();
+            return noErr;
+        case kCommandMarkButton:
+            PollPlayer();
+            if (timeLine_) timeLine_->AddCutRangeAtPlayhead();
+            return noErr;
+        case kCommandPlayButton:
+            TogglePlaying();
+            return noErr;
+        case kCommandRemoveClip:
+            if (command.view) AskToRemoveClips(int(command.view->GetReference()));
+            return noErr;
+        case kTableSelectionChanged:
+            SwitchToSelectedClip();
+            return noErr;
+        default:
+            return kErrNotHandled;
+    }
+}
+
+OSStatus KavelPlayerView::HandleWindowEvent(TCarbonEvent& event) {
+    if (!IsVisible()) return kErrNotHandled;
+    const CHIView held = GetView();
+    const OSType command = event.Get(kParamCommand).commandID;
+    bool isHandled = false;
+    switch (event.GetType()) {
+        case kEventCommandProcess:
+            isHandled = DoCommand(command);
+            break;
+        case kEventCommandUpdateStatus:
+            isHandled = IsCommandEnabled(command);
+            if (isHandled) platform::EnableMenuCommand(command);
+            if (command == kCommandMute) platform::CheckMenuCommand(command, player_ && player_->IsMuted());
+            break;
+        case kEventMouseWheel:
+            isHandled = HandleWheel(event);
+            break;
+        default:
+            isHandled = !(event.Get(kParamModifiers) & (kCommandKey | kOptionKey)) && HandleKey(event.Get(kParamCharacter));
+    }
+    return isHandled ? noErr : kErrNotHandled;
+}
+
+bool KavelPlayerView::IsCommandEnabled(OSType command) const {
+    switch (command) {
+        case kCommandSubtitlesOff:
+            return player_ && item_->GetSubtitleCount() > 0;
+        case kCommandClear:
+            return timeLine_ && timeLine_->GetSelectedRange();
+        case kCommandSelectAll:
+            return clipList_ != nullptr;
+        case kCommandClose:
+        case kCommandQuit:
+            return true;
+        default:
+            return player_ && IsPlayerCommand(command);
+    }
+}
+
+bool KavelPlayerView::DoCommand(OSType command) {
+    switch (command) {
+        case kCommandClear:
+            if (timeLine_) timeLine_->DeleteSelectedRange();
+            return true;
+        case kCommandSelectAll:
+            if (clipList_) clipList_->SelectAll(true);
+            return true;
+        case kCommandQuit:
+            // The application gets it when the preview is gone.
+            COneShot::Post([] { platform::ProcessCommand(kCommandQuit); });
+            [[fallthrough]];
+        case kCommandClose:
+            Close();
+            return true;
+        default:
+            return DoPlayerCommand(command);
+    }
+}
+
+bool KavelPlayerView::DoPlayerCommand(OSType command) {
+    if (!player_ || !IsPlayerCommand(command)) return IsPlayerCommand(command);
+    if (command == kCommandLouder) {
+        player_->SetMuted(false);
+        if (player_->GetVolume() == 1) platform::PostSystemVolumeUpKey();
+        player_->SetVolume(player_->GetVolume() + kVolumeStep);
+    } else if (command == kCommandSofter) {
+        player_->SetVolume(player_->GetVolume() - kVolumeStep);
+    } else if (command == kCommandMute) {
+        player_->SetMuted(!player_->IsMuted());
+    } else if (const std::optional<int32_t> track = GetTrackIndex(command, kCommandFirstAudioTrack)) {
+        player_->SelectAudioTrack(*track);
+        if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kAudioMenuID)) player_->UpdateAudioMenuMarks(*menu);
+    } else {
+        player_->SelectSubtitle(GetTrackIndex(command, kCommandFirstSubtitle).value_or(-1));
+        if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kSubtitleMenuID)) player_->UpdateSubtitleMenuMarks(*menu);
+    }
+    return true;
+}
+
+bool KavelPlayerView::HandleKey(char32_t key) {
+    if (isIndexing_) return false;
+    switch (key) {
+        case kKeyEnter:
+        case kKeyReturn:
+        case kKeyEscape:
+            Close();
+            return true;
+        case kKeyBackspace:
+        case kKeyDelete:
+            return DoCommand(kCommandClear);
+        case kKeyLeft:
+        case kKeyRight:
+            Step(key == kKeyRight);
+            return true;
+        case ' ': {
+            // A button that Tab has reached is pressed by it.
+            platform::View* const focus = GetOwner()->GetFocus();
+            if (focus && focus->Describe().role == platform::Role::kButton) return false;
+            TogglePlaying();
+            return true;
+        }
+        default:
+            return false;
+    }
+}
+
+bool KavelPlayerView::HandleWheel(const TCarbonEvent& event) {
+    const auto isOver = [&](const CHIView& view) {
+        return view.GetBounds().Contains(view->ConvertFromGlobal(event.Get(kParamGlobalMouse)));
+    };
+    if (!player_ || !player_->IsPaused() || isIndexing_ || !(isOver(Find("PLAY")) || isOver(Find("EFOT")))) return false;
+    constexpr double kPointsPerStep = 20;  // a touch pad sends many small moves
+    wheelRest_ += event.Get(kParamWheelLines).y + event.Get(kParamWheelPoints).y / kPointsPerStep;
+    if (std::abs(wheelRest_) >= 1) Step(std::exchange(wheelRest_, 0) < 0);
+    return true;
+}
+
+void KavelPlayerView::TogglePlaying() {
+    if (!player_) return;
+    const bool wasPaused = player_->IsPaused();
+    const PlayerTimes times = player_->GetTimes();
+    const int64_t nearEnd = std::max<int64_t>(1000, times.frameDuration + 1);
+    if (wasPaused && times.end - times.current < nearEnd) player_->Seek(times.start);
+    player_->SetPaused(!wasPaused);
+    lastProgress_.reset();
+    PollPlayer();
+    UpdatePlayButton();
+}
+
+void KavelPlayerView::Step(bool forward) {
+    if (!player_) return;
+    player_->SetPaused(true);
+    PollPlayer();
+    UpdatePlayButton();
+    if (const std::optional<int64_t> time = player_->GetStepTime(forward)) timeLine_->MovePlayhead(*time);
+}

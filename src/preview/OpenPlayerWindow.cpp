@@ -1,0 +1,158 @@
+#include "preview/OpenPlayerWindow.h"
+
+#include "conversion/KavelAssetGroup.h"
+#include "preview/ItemPreparation.h"
+#include "preview/KavelPlayerView.h"
+#include "ui/Transitions.h"
+#include "ui/attachments/HIViewFadeAttachment.h"
+#include "ui/core/TWindow.h"
+#include "ui/skin/T6Picture.h"
+#include "ui/table/TTableView.h"
+#include "ui/table/TTableViewCell.h"
+
+namespace {
+
+constexpr double kTitleFadeSeconds = 0.5;
+
+HIRect ToGlobal(const CHIView& view, const HIRect& rect) {
+    return HIRect::At(view->ConvertToGlobal(rect.GetOrigin()), rect.GetSize());
+}
+
+/// Where a bar is when it has slid out at the bottom.
+HIRect GetBottomEdge(const CHIView& bar) {
+    const HIRect frame = bar.GetFrame();
+    return {frame.x, frame.GetBottom(), frame.width, 0};
+}
+
+/// While it lives the main window is the preview's: no list, no footer, no close box, and the item's name above.
+class PreviewSession {
+public:
+    PreviewSession(KavelAssetGroup& group, WindowRef window, const CHIView& dashboard, int row, TTableView& table)
+        : group_(group), window_(window), content_(CHIView::GetContentView(window)), dashboard_(dashboard),
+          tableView_(table.GetView()), table_(table), row_(row), image_(group.GetPreviewImage(true)),
+          hasClipList_(group.GetCount() > 1) {
+        window_->ChangeAttributes(0, platform::kWindowCloseBox);
+        title_.SetText(group.GetDisplayName());
+        if (!wasTitleVisible_) HIViewFadeAttachment::FadeView(title_, HIViewFadeAttachment::kFadeIn, kTitleFadeSeconds);
+    }
+
+    ~PreviewSession() {
+        backdrop_.Hide();
+        tableView_.Show();
+        list_.Show();
+        footer_.Show();
+        window_->ChangeAttributes(platform::kWindowCloseBox, 0);
+        if (wasTitleVisible_)
+            title_.SetText(oldTitle_);
+        else
+            HIViewFadeAttachment::FadeView(title_, HIViewFadeAttachment::kFadeOut, kTitleFadeSeconds);
+        if (!tableView_.GetOwner()) return;
+        tableView_.SetFocus();
+        if (zoomsBack_) StartZoomTransition(window_.get(), image_, ToGlobal(content_, GetStage()), RevealRow());
+    }
+
+    void Run() {
+        KavelAsset& item = *group_.GetAsset(0);
+        ZoomToBackdrop();
+        if (NeedsIndexing(item)) {
+            WaitForTransitionWindowAnimation(zoom_);
+            ShowBackdrop();
+            RunIndexingModal(item, window_.get());
+            if (NeedsIndexing(item)) return;
+        }
+        const CHIView view = KavelPlayerView::Create();
+        KavelPlayerView& preview = *KavelPlayerView::FromHIView(view);
+        const OSStatus status = CatchStatus("preview", [&] {
+            Build(view);
+            preview.FinishNibSetup(group_);
+            preview.OpenItem(item);  // the first frame is decoded while the picture grows
+            SlideIn(view);
+            preview.RunModal();
+        });
+        zoomsBack_ = preview.ZoomsBack();
+        view.RemoveFromSuperview();
+        if (status != noErr) ShowUnreadableSourceAlert(status, window_.get());
+    }
+
+private:
+    /// In the content view.
+    HIRect GetPreviewFrame() const {
+        const HIRect bounds = content_.GetBounds();
+        const double top = dashboard_.GetFrame().GetBottom();
+        return {0, top, bounds.width, bounds.height - top};
+    }
+
+    HIRect GetStage() const {
+        const HIRect frame = GetPreviewFrame();
+        const double left = hasClipList_ ? KavelPlayerView::kClipListWidth : 0;
+        return {left, frame.y, frame.width - left, frame.height - KavelPlayerView::kFooterHeight};
+    }
+
+    /// Answers where on the screen its picture is.
+    HIRect RevealRow() {
+        table_.ScrollRowIntoView(row_);
+        const TTableViewCell* const cell = table_.CellForRow(row_);
+        if (!cell) return ToGlobal(content_, GetStage());
+        const CHIView picture = cell->GetView().FindSubview(MakeViewID("Pict"), false);
+        const CHIView view = picture ? picture : cell->GetView();
+        return ToGlobal(view, view.GetBounds());
+    }
+
+    void ZoomToBackdrop() {
+        zoom_ = StartZoomTransition(window_.get(), image_, RevealRow(), ToGlobal(content_, GetStage()), {}, false);
+        tableView_.Hide();
+    }
+
+    /// The item's picture stands where the video will be.
+    void ShowBackdrop() {
+        T6Picture& picture = *GetT6PictureFromView(backdrop_);
+        picture.SetImage(image_, true, true, true);
+        picture.SetBackgroundColor(KavelPlayerView::kStageColor);
+        backdrop_.SetFrame(GetStage());
+        backdrop_.Show();
+        footer_.Hide();
+        CloseZoomTransition(zoom_);
+    }
+
+    void Build(const CHIView& view) const {
+        LoadNibWindowContentIntoView(view, "main", "Player");
+        view.Hide();
+        content_.AddSubview(view);
+        view.SetFrame(GetPreviewFrame());
+        view->SetAnchors(platform::kAnchorAll);
+        TViewPlus::ApplyNibPropertiesInTree(view);
+    }
+
+    void SlideIn(const CHIView& view) {
+        const CHIView bar = view.FindSubview(MakeViewID("EFOT"));
+        const Transition slide = StartViewZoomTransition({.view = bar, .start = GetBottomEdge(bar), .end = bar.GetFrame(), .closesItself = false});
+        WaitForTransitionWindowAnimation(slide);
+        WaitForTransitionWindowAnimation(zoom_);
+        bar.Show();
+        view.Show();
+        for (const CHIView& covered : {backdrop_, list_, footer_}) covered.Hide();
+        CloseZoomTransition(slide);
+        CloseZoomTransition(zoom_);
+    }
+
+    KavelAssetGroup& group_;
+    const platform::Ref<platform::Window> window_;
+    const CHIView content_, dashboard_, tableView_;
+    const CHIView list_{content_, MakeViewID("WRAP")}, footer_{content_, MakeViewID("Foot")};
+    const CHIView backdrop_{content_, MakeViewID("BTHB")}, title_ = GetPreviewTitle(window_.get());
+    const TCFString oldTitle_ = title_.GetText();
+    const bool wasTitleVisible_ = title_.IsLatentlyVisible();
+    TTableView& table_;
+    const int row_;
+    const TCGImage image_;
+    const bool hasClipList_;
+    Transition zoom_;
+    bool zoomsBack_ = true;
+};
+
+}  // namespace
+
+void OpenPlayerWindow(KavelAssetGroup& group, WindowRef window, const CHIView& dashboard, int row, TTableView& table) {
+    if (group.GetCount() == 0 || !EnsureItemSourceReachable(*group.GetAsset(0), window)) return;
+    PreviewSession(group, window, dashboard, row, table).Run();
+}

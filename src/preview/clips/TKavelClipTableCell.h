@@ -1,0 +1,28 @@
+// One clip in the list: its picture, its length after the cuts, and under the mouse a button that removes it.
+#pragma once
+
+#include "ui/table/TMultiColumnTableViewCell.h"
+
+/// From the remove button, whose reference is the row.
+constexpr OSType kCommandRemoveClip = FourCC("KiLL");
+
+class TKavelClipTableCell : public THugeMultiColumnTableViewCell {
+    VIEW_CLASS(TKavelClipTableCell, "com.ostrev.Kavel.TKavelClipTableCell", "OsVk", "KaCC")
+    explicit TKavelClipTableCell(platform::View& view) : THugeMultiColumnTableViewCell(view) {}
+
+    void CellAttached() override;
+    void Refresh() override;
+    void SetThumbnail(const TCGImage& image);
+    void DrawBackground(platform::Canvas& canvas) override;
+    void MouseEntered(TCarbonEvent&, int32_t) override;
+    void MouseExited(TCarbonEvent&, int32_t) override;
+    TCFString GetAccessibilityTitle() const override;
+
+private:
+    CHIView Find(const char (&signature)[5]) const { return GetView().FindSubview(MakeViewID(signature)); }
+    HIRect GetThumbnailRect() const;
+};
+
+CHIView MakeClipTableCell();
+
+void FillVerticalGradient(platform::Canvas& canvas, const HIRect& rect, platform::Color top, platform::Color bottom);

@@ -1,0 +1,59 @@
+#include "preview/index/KavelParsingDelegate.h"
+
+#include "conversion/KavelAsset.h"
+#include "platform/ui/Window.h"
+
+namespace {
+
+constexpr int32_t kProgressSteps = 1000;
+
+}  // namespace
+
+KavelParsingDelegate::KavelParsingDelegate(const CHIView& progressBar) : progressBar_(progressBar) {
+    progressBar_->As<platform::ProgressBar>()->SetIndeterminate(false);
+    progressBar_.SetMaximum(kProgressSteps);
+    progressBar_.SetValue(0);
+    handler_.Install(*progressBar_.GetOwner(), {kEventCommandProcess, kEventRawKeyDown});
+}
+
+void KavelParsingDelegate::Start(KavelAsset& item) {
+    item_ = &item;
+    if (item.IsMPEGAnalysed()) task_ = std::make_unique<KavelMPEGParserTask>(item);
+    StartTimerWithInterval(0.01);
+}
+
+void KavelParsingDelegate::Tick() {
+    std::optional<double> progress;
+    status_ = CatchStatus("indexing", [&] { progress = Advance(); });
+    if (!progress) return End();
+    progressBar_.SetValue(int32_t(*progress * kProgressSteps));
+}
+
+std::optional<double> KavelParsingDelegate::Advance() {
+    if (task_) {
+        if (!task_->IsDone()) return task_->GetProgress();
+        item_->SetStreamInfo(task_->GetIndex());
+        if (!item_->IsSourceIndexed()) ThrowLException(kErrNoUsableStream);
+        return std::nullopt;
+    }
+    constexpr int32_t kMilliseconds = 50;
+    if (const OSStatus status = item_->OpenOwnReaderMovie(kMilliseconds)) ThrowLException(status);
+    return item_->IsSourceIndexed() ? std::nullopt : std::optional(item_->GetOwnReaderIndexProgress());
+}
+
+void KavelParsingDelegate::Cancel() {
+    isCancelled_ = true;
+    End();
+}
+
+void KavelParsingDelegate::End() {
+    RemoveFromSecondList();
+    progressBar_.GetOwner()->QuitModalLoop();
+}
+
+OSStatus KavelParsingDelegate::HandleCommand(TCarbonEvent& event) {
+    if (event.Get(kParamCommand).commandID != kCommandCancel && event.Get(kParamCharacter) != kKeyEscape)
+        return kErrNotHandled;
+    Cancel();
+    return noErr;
+}

@@ -1,0 +1,107 @@
+#include "preview/players/CKavelQTPlayer.h"
+
+#include "import/FormatNames.h"
+#include "import/atoms/PictureSize.h"
+#include "movies/TimeScale.h"
+#include "movies/player/FrameTimes.h"
+
+#include <cmath>
+
+namespace {
+
+/// Upwards, so that the start of a frame stays inside it.
+int64_t ToTicks(int64_t readerTime) {
+    return ConvertTime(readerTime, kReaderTimeScale, kTicksPerSecond, Rounding::kUp);
+}
+
+}  // namespace
+
+CKavelQTPlayer::CKavelQTPlayer(KavelAsset& item) : CKavelPlayer(item), movie_(item.CopyMovie()) {
+    if (!movie_) return;
+    player_ = std::make_unique<MoviePlayer>(*movie_, [this](const PlaybackFrame& frame) { view_.Show(frame); });
+}
+
+void CKavelQTPlayer::SetVideoRect(const HIRect& rect) {
+    videoRect_ = rect;
+    view_.SetFrame(isVisible_ ? rect : HIRect());
+}
+
+void CKavelQTPlayer::SetVisible(bool visible) {
+    isVisible_ = visible;
+    SetVideoRect(videoRect_);
+}
+
+void CKavelQTPlayer::SetPaused(bool paused) {
+    if (player_) player_->SetPaused(paused);
+}
+
+void CKavelQTPlayer::Seek(int64_t time) {
+    if (player_) player_->SetTime(time * kReaderTimePerTick);
+}
+
+int64_t CKavelQTPlayer::GetDuration() const {
+    return ConvertTime(movie_->GetDuration(), movie_->GetTimeScale(), kTicksPerSecond, Rounding::kDown);
+}
+
+/// By the sample table; without one by the frame on show, and counting from that at the movie's frame rate.
+int64_t CKavelQTPlayer::SnapToFrame(int64_t time) {
+    if (!player_ || time >= GetDuration()) return time;
+    const int64_t readerTime = time * kReaderTimePerTick;
+    if (const Track* const track = movie_->FindTrack(uint32_t(item_.GetMovieInfo().video.streamID)))
+        if (const std::optional<int64_t> start = FindFrameStart(*track, readerTime)) return ToTicks(*start);
+
+    const auto [start, end] = player_->WaitForFrame({}).value_or(MoviePlayer::Span{0, 0});
+    if (time >= ToTicks(start) && time < ToTicks(end)) return ToTicks(start);
+    if (time == ToTicks(end)) return time;
+    const double rate = item_.GetMovieInfo().video.frameRate;
+    if (rate <= 0) return time;
+    const double frames = std::floor(double(readerTime - start) * rate / kReaderTimeScale);
+    return std::max<int64_t>(ToTicks(start + std::llround(frames * kReaderTimeScale / rate)), 0);
+}
+
+std::optional<int64_t> CKavelQTPlayer::GetStepTime(bool forward) {
+    if (!player_) return std::nullopt;
+    constexpr auto kPatience = std::chrono::milliseconds(50);
+    const std::optional<MoviePlayer::Span> shown = player_->WaitForFrame(kPatience);
+    const int64_t current = GetTimes().current, start = SnapToFrame(current);
+    if (!forward) return start > 0 ? std::optional(SnapToFrame(start - 1)) : std::nullopt;
+    if (current >= GetDuration()) return std::nullopt;
+    const int64_t next = shown ? ToTicks(shown->end) : SnapToFrame(start + GetFrameDuration() * 5 / 4);
+    return next > current ? std::min(next, GetDuration()) : shown ? GetDuration() : current;
+}
+
+PlayerTimes CKavelQTPlayer::GetTimes() {
+    if (!player_) return {};
+    const int64_t time = std::min(ToTicks(player_->GetTime()), GetDuration());
+    return {.current = time, .clock = time, .end = GetDuration(), .scale = kTicksPerSecond,
+            .frameDuration = GetFrameDuration()};
+}
+
+PlayerStreamInfo CKavelQTPlayer::GetStreamInfo() {
+    const BasicVideoInfo& video = item_.GetMovieInfo().video;
+    const PictureSize size = FitPictureSize(video.width, video.height, video.pixelRatio, 0, 0, 0);
+    if (!player_ || size.width <= 0) return {};
+    return {size.width, size.height, double(size.height) / size.width, GetFrameDuration()};
+}
+
+void CKavelQTPlayer::SetVolume(double volume) {
+    volume_ = std::clamp(volume, 0.0, 1.0);
+    SetMuted(isMuted_ && volume_ == 0);
+}
+
+void CKavelQTPlayer::SetMuted(bool muted) {
+    isMuted_ = muted;
+    if (player_) player_->SetGain(muted ? 0 : float(volume_));
+}
+
+void CKavelQTPlayer::TakeTrackChoice() {
+    if (player_) player_->SetMovie(*item_.CopyMovie());
+}
+
+TCFString CKavelQTPlayer::GetAudioFormatName(int32_t index) const {
+    return CopyAudioFormatName(item_.GetMovieInfo().audio[size_t(index)].codec);
+}
+
+TCFString CKavelQTPlayer::GetSubtitleFormatName(int32_t index) const {
+    return CopySubtitleFormatName(item_.GetMovieInfo().subtitles[size_t(index)].codec);
+}
