@@ -241,6 +241,20 @@ constexpr TextID kServiceRefused{4008, 27};
 // The language of the texts themselves
 constexpr TextID kLocalization{4009, 1};
 
+// The preview
+constexpr TextID kCannotOpenFilm{4000, 91};
+constexpr TextID kSourceMissing{4000, 97};
+constexpr TextID kSourceMissingAdvice{4000, 98};
+constexpr TextID kRemoveAllClips{4000, 112};
+constexpr TextID kRemoveAllClipsAdvice{4000, 113};
+constexpr TextID kRemove{4000, 114};
+constexpr TextID kAudioTrackNumber{4050, 1};
+constexpr TextID kSubtitleTrackNumber{4050, 2};
+constexpr TextID kTimeLine{4050, 3};
+constexpr TextID kPlay{4050, 4};
+constexpr TextID kPause{4050, 5};
+constexpr TextID kClips{4050, 6};
+
 // Byte counts
 constexpr TextID kTerabytes{4010, 1};
 constexpr TextID kGigabytes{4010, 2};

@@ -153,7 +153,7 @@ void KavelPlayerView::RebuildTrackMenus() {
         if (player_) player_->BuildSubtitleMenu(*menu);
         const bool hasTracks = menu->CountItems() > 1;
         menu->ChangeItem(1, [&](platform::MenuItem& item) {
-            item.text = GetText(hasTracks ? texts::kSubtitlesOff : texts::kNone).GetUTF8CString();
+            item.text = GetText(hasTracks ? texts::kSubtitlesOff : texts::kNoTrack).GetUTF8CString();
             item.isEnabled = hasTracks;
             item.isChecked = item.isChecked && hasTracks;
         });
