@@ -7,6 +7,8 @@
 #include "preview/players/CKavelQTPlayer.h"
 #include "ui/services/StandardAlerts.h"
 #include "ui/skin/ProgressBars.h"
+#include "preview/players/CKavelAVPlayer.h"
+#include "preview/players/AVPublicInterfaceKavel.h"
 
 bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window) {
     if (!item.GetSourceSpec().Exists()) item.RefreshSourceLocation();
@@ -19,6 +21,7 @@ bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window) {
 }
 
 void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
+    if (status == kErrAlreadyReported) return;
     const bool isGone = status == kErrNotFound || status == kErrNoSuchVolume;
     RunStandardAlert(kAlertCritical, TCFString::Format(GetText(texts::kCannotOpenFilm), GetApplicationName()),
                      GetText(isGone ? texts::kSourceGone : texts::kNoPicturesAdvice), false, window);
@@ -48,6 +51,9 @@ std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item) {
     switch (item.GetSourceKind()) {
         case KavelAsset::kMovie:
             return std::make_unique<CKavelQTPlayer>(item);
+        case KavelAsset::kProgramStream:
+        case KavelAsset::kTransportStream:
+            return std::make_unique<CKavelAVPlayer>(item);
         default:
             return nullptr;
     }

@@ -18,7 +18,7 @@ constexpr double kFadeSeconds = 0.2;
 }  // namespace
 
 void FillVerticalGradient(platform::Canvas& canvas, const HIRect& rect, Color top, Color bottom) {
-    canvas.FillGradient(platform::Path::Rectangle(rect),
+    canvas.FillGradient(platform::Path().AddRect(rect),
                         {rect.GetOrigin(), {rect.x, rect.GetBottom()}, {{0, top}, {1, bottom}}});
 }
 

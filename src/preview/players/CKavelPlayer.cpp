@@ -4,6 +4,7 @@
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "import/FormatNames.h"
+#include "import/atoms/PictureSize.h"
 
 #include <cmath>
 
@@ -32,6 +33,11 @@ void MarkTrack(platform::Menu& menu, OSType firstCommand, int32_t count, int32_t
 int32_t CKavelPlayer::GetFrameDuration() const {
     const double rate = item_.GetMovieInfo().video.frameRate;
     return int32_t(std::lround(kTicksPerSecond / (rate > 0.01 ? rate : 25)));
+}
+
+PlayerStreamInfo CKavelPlayer::GetItemStreamInfo() const {
+    const FittedSize size = FitPictureSize(item_.GetMovieInfo().video, 0, 0, 0);
+    return {size.width, size.height, size.width > 0 ? double(size.height) / size.width : 0, GetFrameDuration()};
 }
 
 void CKavelPlayer::SelectAudioTrack(int32_t index) {

@@ -13,8 +13,6 @@ constexpr int kMaxTrackCommands = 99;
 /// The choice of tracks lives in the item.
 class CKavelPlayer {
 public:
-    enum OverlayKind { kNoOverlay = 0, kCaptionOverlay = 1, kSubtitleOverlay = 2 };
-
     virtual ~CKavelPlayer() = default;
 
     /// The view that the video lies in; null takes it out of its window.
@@ -48,8 +46,6 @@ public:
     int32_t GetSelectedAudioTrack() const { return item_.GetSelectedAudioTrack(); }
     void SelectSubtitle(int32_t index);  // -1: off
     int32_t GetSelectedSubtitle() const { return item_.GetSelectedSubtitle(); }
-    /// What has to be laid over the video for the chosen subtitle.
-    virtual OverlayKind GetOverlayKind() const { return kNoOverlay; }
 
     // Both append a separator and the tracks, when there are any.
     void BuildAudioMenu(platform::Menu& menu) const;
@@ -66,8 +62,9 @@ protected:
     /// Empty where the track's name does without.
     virtual TCFString GetAudioFormatName(int32_t index) const = 0;
     virtual TCFString GetSubtitleFormatName(int32_t index) const = 0;
-    /// By the item's frame rate.
+    // As the item's analysis has found them.
     int32_t GetFrameDuration() const;
+    PlayerStreamInfo GetItemStreamInfo() const;
 
     KavelAsset& item_;
 };

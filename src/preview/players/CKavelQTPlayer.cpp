@@ -1,7 +1,6 @@
 #include "preview/players/CKavelQTPlayer.h"
 
 #include "import/FormatNames.h"
-#include "import/atoms/PictureSize.h"
 #include "movies/TimeScale.h"
 #include "movies/player/FrameTimes.h"
 
@@ -75,13 +74,6 @@ PlayerTimes CKavelQTPlayer::GetTimes() {
     const int64_t time = std::min(ToTicks(player_->GetTime()), GetDuration());
     return {.current = time, .clock = time, .end = GetDuration(), .scale = kTicksPerSecond,
             .frameDuration = GetFrameDuration()};
-}
-
-PlayerStreamInfo CKavelQTPlayer::GetStreamInfo() {
-    const BasicVideoInfo& video = item_.GetMovieInfo().video;
-    const PictureSize size = FitPictureSize(video.width, video.height, video.pixelRatio, 0, 0, 0);
-    if (!player_ || size.width <= 0) return {};
-    return {size.width, size.height, double(size.height) / size.width, GetFrameDuration()};
 }
 
 void CKavelQTPlayer::SetVolume(double volume) {
