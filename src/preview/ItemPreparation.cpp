@@ -8,7 +8,7 @@
 #include "ui/services/StandardAlerts.h"
 #include "ui/skin/ProgressBars.h"
 #include "preview/players/CKavelAVPlayer.h"
-#include "preview/players/AVPublicInterfaceKavel.h"
+#include "Lib/AV/player/AVPublicInterfaceKavel.h"
 
 bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window) {
     if (!item.GetSourceSpec().Exists()) item.RefreshSourceLocation();
@@ -21,7 +21,7 @@ bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window) {
 }
 
 void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
-    if (status == kErrAlreadyReported) return;
+    if (status == av::AVErrorInterfaceKavel::kErrReported) return;
     const bool isGone = status == kErrNotFound || status == kErrNoSuchVolume;
     RunStandardAlert(kAlertCritical, TCFString::Format(GetText(texts::kCannotOpenFilm), GetApplicationName()),
                      GetText(isGone ? texts::kSourceGone : texts::kNoPicturesAdvice), false, window);

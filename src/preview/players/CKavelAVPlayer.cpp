@@ -7,7 +7,8 @@
 #include "Lib/AV/core/input/AVHeuristicMetaData.h"
 #include "Lib/AV/player/AVMoviePlayer.h"
 #include "core/MediaTime.h"
-#include "preview/players/AVPublicInterfaceKavel.h"
+#include "Lib/AV/player/AVPublicInterfaceKavel.h"
+#include "ui/services/StandardAlerts.h"
 
 namespace {
 
@@ -45,6 +46,10 @@ void SelectStream(av::AVPIDInterface& streams, av::AVStreamSlot slot, const av::
     streams.SetStream(slot, stream);
 }
 
+void ShowAlert(av::AVErrorInterfaceKavel::Severity severity, const TCFString& message, const TCFString& explanation) {
+    RunStandardAlert(severity == av::AVErrorInterfaceKavel::kError ? kAlertWarning : kAlertInformation, message, explanation);
+}
+
 }  // namespace
 
 CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
@@ -54,14 +59,14 @@ CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
         OpenMPEGFile(item.GetSourceSpec(), item.GetFileRanges(), item.GetOpenFile()), isTransportStream);
     source->SetDuration(item.GetDuration90k());
     window_->SetActive(false);
-    player_ = AVPublicInterfaceKavel::CreateMoviePlayer({
-        .flags = av::kPlayerDetectsEnd | av::kPlayerDropsMetaData,
+    player_ = av::AVPublicInterfaceKavel::CreateMoviePlayer({
         .containerKind = !isTransportStream ? av::kContainerProgramStream
                          : item.IsRecording() ? av::kContainerRecording : av::kContainerTransportStream,
         .dataSource = source,
         .metaData = BuildIndexMetaData(item, *source),
         .window = window_,
-        .audioProcessors = &audioProcessors_});
+        .audioProcessors = &audioProcessors_,
+.showAlert = ShowAlert});
 
     av::AVPIDInterface& streams = player_->GetPIDInterface();
     if (const std::vector<int32_t> languages = item.FillPIDLanguageTable(); !languages.empty()) streams.SetPIDLanguages(languages);

@@ -15,7 +15,7 @@ class KavelSubtitlesOverlay;
 /// its video.
 class CKavelAVPlayer : public CKavelPlayer {
 public:
-    /// Throws the file's error, or kErrAlreadyReported.
+    /// Throws the file's error, or kErrReported after an alert of its own.
     explicit CKavelAVPlayer(KavelAsset& item);
     ~CKavelAVPlayer() override;
 
