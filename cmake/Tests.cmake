@@ -118,7 +118,7 @@ if(TARGET test-ui)
   add_dependencies(test-ui kavel-showcase)
 endif()
 
-kavel_tests(preview)
+kavel_tests(preview bytes=AccessPointIndex.*:TimeLineTest.*)
 
 kavel_tests(app bytes threads=MainWindow.*)
 if(TARGET test-app)

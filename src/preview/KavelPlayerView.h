@@ -3,6 +3,7 @@
 
 #include "preview/timeline/CGorimEditorTimeLineClientKavel.h"
 #include "ui/core/TViewPlus.h"
+#include "platform/ui/Window.h"
 
 class KavelAssetGroup;
 class TKavelClipTable;

@@ -55,15 +55,16 @@ void ShowAlert(av::AVErrorInterfaceKavel::Severity severity, const TCFString& me
 CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
     : CKavelPlayer(item), streams_(BuildStreamPIDLists(item.GetMovieInfo())), window_(av::AVWindow::Create({}, true)) {
     const bool isTransportStream = item.GetSourceKind() == KavelAsset::kTransportStream;
-    const auto source = std::make_shared<av::AVMovieBigFileDataSource>(
+    auto source = std::make_unique<av::AVMovieBigFileDataSource>(
         OpenMPEGFile(item.GetSourceSpec(), item.GetFileRanges(), item.GetOpenFile()), isTransportStream);
     source->SetDuration(item.GetDuration90k());
+    auto metaData = BuildIndexMetaData(item, *source);
     window_->SetActive(false);
     player_ = av::AVPublicInterfaceKavel::CreateMoviePlayer({
         .containerKind = !isTransportStream ? av::kContainerProgramStream
                          : item.IsRecording() ? av::kContainerRecording : av::kContainerTransportStream,
-        .dataSource = source,
-        .metaData = BuildIndexMetaData(item, *source),
+        .dataSource = std::move(source),
+        .metaData = std::move(metaData),
         .window = window_,
         .audioProcessors = &audioProcessors_,
 .showAlert = ShowAlert});

@@ -1,0 +1,138 @@
+// The preview in the main window's layout, without a display: the video is drawn in software.
+#include "conversion/KavelAssetGroup.h"
+#include "platform/ui/Application.h"
+#include "platform/ui/Layout.h"
+#include "preview/KavelPlayerView.h"
+#include "preview/OpenPlayerWindow.h"
+#include "preview/clips/TKavelClipTable.h"
+#include "support/NumberedClip.h"
+#include "support/User.h"
+#include "ui/core/TWindow.h"
+#include "ui/skin/T6Button.h"
+#include "ui/skin/T6Picture.h"
+#include "ui/skin/TOdometerView.h"
+#include "ui/table/TTableViewCell.h"
+
+namespace {
+
+constexpr int64_t kFrame = 3600;
+const std::string kMovie = "-c:v libx264 -g 25 -bf 2 -c:a aac", kBroadcast = "-c:v mpeg2video -g 10 -bf 2 -sc_threshold 1000000000 -c:a mp2";
+
+class PreviewTest : public WindowTest {
+protected:
+    PreviewTest() {
+        setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
+        T6Button::RegisterClass();
+        T6Picture::RegisterClass();
+        TOdometerView::RegisterClass();
+        window = CreateWindowFromNibCached("main", "MainWindow");
+        const CHIView titleBar = platform::View::Create();
+        LoadNibWindowContentIntoView(titleBar, "main", "KavelTitleBar");
+        Root().AddSubview(titleBar);
+        Present(*window);
+    }
+
+    /// Each clip's numbers begin a hundred further on.
+    KavelAsset& Add(const std::string& name, const std::string& coding) {
+        const std::string path = MakeNumberedClip(folder / name, coding, 4, "25", "320x180", 100 * group.GetCount());
+        auto item = std::make_unique<KavelAsset>();
+        EXPECT_EQ(item->AnalyzeSource(TFSSpec(path)), noErr);
+        return *group.GetAsset(group.AddAsset(std::move(item)));
+    }
+
+    user::Step Open() {
+        return [this] { OpenPlayerWindow(group, window.get(), Find("Dash"), 1, CreateClipListScrollView(Find("Cont"), noRows)); };
+    }
+    /// For steps on views that don't exist yet.
+    user::Step Later(std::function<user::Step()> make) {
+        return [make] { make()(); };
+    }
+    user::Step Press(const char (&id)[5]) {
+        return Later([this, &id] { return user::Press(*Find(id)); });
+    }
+    user::Step Sees(int number) {
+        return user::Await([this, number] { return GetShownNumber() == number; });
+    }
+
+    CHIView Root() const { return CHIView::GetRoot(window.get()); }
+    CHIView Find(const char (&id)[5]) const { return Root().FindSubview(MakeViewID(id), false); }
+    TKavelClipTable& Clips() const { return *TKavelClipTable::FromHIView(Find("CLCT").FindSubview(MakeViewID("CLIP"))); }
+
+    int GetShownNumber() const {
+        const CHIView stage = Find("PLAY");
+        if (!stage.IsVisible()) return -1;
+        const platform::Image screen = TakeScreenshot(*window);
+        const HIPoint center = stage->ConvertTo(nullptr, stage.GetBounds().GetCenter());
+        const double width = stage.GetBounds().height * 16 / 9;
+        int number = 0;
+        for (int bit = 0; bit < kNumberBits; ++bit) {
+            const double x = center.x + width * ((bit + 0.5) / kNumberBits - 0.5);
+            number |= (screen.GetPixel(int(x), int(center.y)).green > 127) << bit;
+        }
+        return number;
+    }
+
+    const ScratchFolder folder;
+    KavelAssetGroup group, noRows;
+    platform::Ref<platform::Window> window;
+};
+
+TEST_F(PreviewTest, StepsWidenACutThatTheItemKeeps) {
+    const struct {
+        std::string name, coding;
+        int first, second, third;  // the frames that the steps show
+    } cases[] = {{"a.mp4", kMovie, 50, 51, 52}, {"a.mkv", kMovie, 50, 51, 52}, {"a.wmv", "-c:v wmv2 -an", 50, 51, 52},
+                 {"a.ts", kBroadcast, 48, 57, 66}, {"a.vob", kBroadcast, 48, 57, 66}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        group.RemoveAllAssets();
+        KavelAsset& item = Add(test.name, test.coding + (test.name == "a.mkv" ? " -an" : ""));
+        user::Do({Open(), Sees(test.first), Press("MrkB"), user::Release(), user::Key(kKeyRight), Sees(test.second),
+                  user::Key(kKeyRight), Sees(test.third), user::Key(kKeyEscape)});
+        EXPECT_EQ(item.GetCutRanges().GetRanges(), (std::vector<GorimMarker>{{test.first * kFrame, test.third * kFrame}}));
+        EXPECT_TRUE(item.AreMarkersEdited());
+        EXPECT_FALSE(Find("PLAY"));
+        EXPECT_TRUE(Find("Foot").IsVisible());
+    }
+}
+
+TEST_F(PreviewTest, ClipsAreSwitchedReorderedAndRemovedWhileOnePlays) {
+    const KavelAsset* const first = &Add("a.mp4", kMovie);
+    const KavelAsset* const second = &Add("b.ts", kBroadcast);
+    Add("c.mkv", kMovie + " -an");
+    const auto playsOn = [this](int from) {
+        return user::Await([this, from] { return GetShownNumber() > from && GetShownNumber() < from + 50; });
+    };
+    const auto remove = [this](int row) -> user::Step {
+        return [this, row] { Clips().CellForRow(row)->GetView().FindSubview(MakeViewID("KiLL")).SendCommand(); };
+    };
+    user::Do({Open(), Sees(50), user::Key(' '), playsOn(50),
+              user::Key(kKeyDown), Sees(148), user::Key(' '), playsOn(148),
+              user::Key(kKeyUp, kCommandKey | kShiftKey), user::Await([&] { return group.GetAsset(0) == second; }),
+              remove(1), Sees(50), [&] { EXPECT_EQ(group.GetAsset(0), first); },
+              user::Key(kKeyDown), Sees(250), user::Key(' '),
+              [] { platform::ProcessCommand(kCommandSelectAll); }, remove(1), user::Answer("Remove")});
+    EXPECT_EQ(group.GetCount(), 0);
+}
+
+TEST_F(PreviewTest, AMissingSourceIsToldAndTheOpenClipStays) {
+    Add("a.mp4", kMovie);
+    Add("b.ts", kBroadcast);
+    std::filesystem::remove(folder / "b.ts");
+    user::Do({Open(), Sees(50), user::Key(kKeyDown), user::Answer("OK"),
+              user::Await([&] { return Clips().IsRowSelected(1); }), Sees(50),
+              [] { platform::ProcessCommand(kCommandClose); }});
+    std::filesystem::remove(folder / "a.mp4");
+    user::Do({Open(), user::Answer("OK")});
+    EXPECT_FALSE(Find("PLAY"));
+}
+
+TEST_F(PreviewTest, IndexingCanBeCancelled) {
+    KavelAsset& item = Add("a.ts", kBroadcast);
+    const StSuspendPeriodicals takesForEver;
+    user::Do({Open(), user::Await([&] { return Find("IdxO").IsVisible(); }), Press("IdxC"), user::Release()});
+    EXPECT_FALSE(item.IsSourceIndexed());
+    EXPECT_TRUE(Find("WRAP").IsVisible());
+}
+
+}  // namespace
