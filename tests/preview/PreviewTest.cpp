@@ -16,7 +16,7 @@
 namespace {
 
 constexpr int64_t kFrame = 3600;
-const std::string kMovie = "-c:v libx264 -g 25 -bf 2 -c:a aac", kBroadcast = "-c:v mpeg2video -g 10 -bf 2 -sc_threshold 1000000000 -c:a mp2";
+const std::string kMovie = "-c:v libx264 -g 25 -bf 2 -sc_threshold 0 -c:a aac", kBroadcast = "-c:v mpeg2video -g 10 -bf 2 -sc_threshold 1000000000 -c:a mp2";
 
 class PreviewTest : public WindowTest {
 protected:
