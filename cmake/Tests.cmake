@@ -146,3 +146,13 @@ if(bench_sources AND NOT KAVEL_SANITIZE)
   target_link_libraries(kavel-bench PRIVATE kavel kavel-test-desktop GTest::gtest PkgConfig::FFMPEG)
   add_dependencies(kavel-bench kavel-codecs)
 endif()
+
+# They watch the bare player.
+foreach(watcher test-preview kavel-bench)
+  if(TARGET ${watcher})
+    target_compile_definitions(${watcher} PRIVATE KAVEL_PLAY="${CMAKE_BINARY_DIR}/tools/kavel-play")
+    if(TARGET kavel-play)
+      add_dependencies(${watcher} kavel-play application)
+    endif()
+  endif()
+endforeach()
