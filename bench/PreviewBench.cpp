@@ -15,11 +15,12 @@ struct Clip {
     const char *name, *coding;
     int rate;
     bool isInterlaced;
+    const char* demuxerOffset = "0";  // mpv reaches a frame of a stream only when it starts a group of pictures early
 };
 constexpr Clip kMovie{"movie.mp4", "-c:v libx264 -preset veryfast -crf 23 -g 50 -sc_threshold 0 -c:a aac", 25, false};
 constexpr Clip kFastMovie{"fast.mp4", "-c:v libx264 -preset veryfast -crf 23 -g 120 -c:a aac", 60, false};
-constexpr Clip kStream{"h264.ts", kMovie.coding, 25, false};
-constexpr Clip kBroadcast{"mpeg2.ts", "-c:v mpeg2video -flags +ildct+ilme -top 1 -b:v 15M -g 12 -bf 2 -c:a ac3", 25, true};
+constexpr Clip kStream{"h264.ts", kMovie.coding, 25, false, "2"};
+constexpr Clip kBroadcast{"mpeg2.ts", "-c:v mpeg2video -flags +ildct+ilme -top 1 -b:v 15M -g 12 -bf 2 -c:a ac3", 25, true, "0.5"};
 constexpr int kSeconds = 12;
 
 std::string GetPath(const Clip& clip) {
@@ -36,7 +37,7 @@ public:
         (desktop / "mpv").copy(address.sun_path, sizeof address.sun_path - 1);
         process = &desktop.Start(std::string("mpv --no-config --vo=gpu --gpu-sw=yes --ao=null --osc=no --osd-level=0 --pause") +
                                  " --keep-open --geometry=960x540 --input-ipc-server=" + Quoted(address.sun_path) +
-                                 (clip.isInterlaced ? " --deinterlace=yes " : " ") + Quoted(GetPath(clip)));
+                                 " --hr-seek-demuxer-offset=" + clip.demuxerOffset + (clip.isInterlaced ? " --deinterlace=yes " : " ") + Quoted(GetPath(clip)));
         screen.emplace(desktop);
         EXPECT_EQ(connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     }
@@ -68,6 +69,7 @@ double MeasureSeeks(Player& player, const Clip& clip) {
         const double start = GetWallSeconds();
         player.Send("seek " + std::to_string(double(frame) / clip.rate));
         while (std::abs(player.screen->Get() - frame) > 1 && GetWallSeconds() - start < 5) usleep(300);
+        if (GetWallSeconds() - start >= 5) throw std::runtime_error("a seek has missed its frame");
         times.push_back(GetWallSeconds() - start);
         usleep(150'000);
     }

@@ -1,5 +1,5 @@
 #include "preview/index/GorimMPEGParserBase.h"
-#include "support/Tools.h"
+#include "support/NumberedClip.h"
 
 namespace {
 
@@ -56,6 +56,28 @@ TEST(AccessPointIndex, TimesGoOnAcrossJoinedRecordings) {
     const auto index = BuildIndex(folder / "joined.ts");
     for (const MPEGStreamInfoEntry& entry : index->GetEntries()) times.push_back(entry.time);
     EXPECT_EQ(times, (std::vector<int64_t>{0, 90000, 180000, 270000, 360000}));
+}
+
+TEST(AccessPointIndex, KeyPicturesWithoutTimestampsOrWithDamagedOnes) {
+    const ScratchFolder folder;
+    const std::string coding = "-an -c:v libx264 -g 25 -sc_threshold 0 -bf 3";
+    const auto getTimes = [](const std::string& path) {
+        std::vector<int64_t> times;
+        const auto index = BuildIndex(path);
+        for (const MPEGStreamInfoEntry& entry : index->GetEntries()) times.push_back(entry.time);
+        return times;
+    };
+    // So few bytes that several pictures share a pack.
+    EXPECT_EQ(getTimes(MakeNumberedClip(folder / "thin.vob", coding, 4, "25", "160x96")),
+              (std::vector<int64_t>{0, 90000, 180000, 270000, 360000}));
+
+    const std::string path = MakeClip(folder / "damaged.ts", coding, 3);
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    const auto packet = bytes.begin() + std::stoll(Probe(path, "-show_packets")[25].at("pos"));
+    const uint8_t videoPES[] = {0, 0, 1, 0xE0};
+    std::search(packet, bytes.end(), std::begin(videoPES), std::end(videoPES))[9] |= 2;  // three hours later
+    WriteWholeFile(path, bytes);
+    EXPECT_EQ(getTimes(path), (std::vector<int64_t>{0, 180000, 270000}));
 }
 
 TEST(AccessPointIndex, RadioHasOneEveryHalfSecond) {

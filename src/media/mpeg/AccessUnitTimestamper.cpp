@@ -110,9 +110,10 @@ void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
         if (delay > kTimestampRange / 2) delay -= kTimestampRange;
         timed.time = timed.decodeTime + delay;
         if (IsReference(unit)) reorders_ = delay != 0;
+        if (picture.startsDisplayOrder) startDelay_ = delay;
     } else if (picture.frameType != 0 && reorders_ && IsH264()) {
         // Each frame counts two in the order of showing.
-        timed.time = timed.decodeTime;
+        timed.time = timed.decodeTime + startDelay_;
         if (!picture.startsDisplayOrder && knownTime_ != kNoTime)
             timed.time = knownTime_ + std::llround((int64_t(picture.displayOrder) - knownOrder_) / 2.0 *
                                                    picture.sequenceDuration);

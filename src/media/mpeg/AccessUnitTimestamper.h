@@ -65,6 +65,7 @@ private:
     // H.264: a picture whose time is known, and its place in the order of showing.
     int64_t knownTime_ = StreamTimeline::kNoTime;
     int32_t knownOrder_ = 0;
+    int64_t startDelay_ = 0;  // from decoding to showing, of the pictures that start the order
 
     std::multimap<int64_t, TimedUnit> captions_;  // by time, until no earlier ones can come
 };

@@ -18,6 +18,13 @@ bool IsRecordingInformation(const av::TSPacketRef& packet) {
            ByteReader(av::TSPacketGetPayload(packet)).At(9).BE32() == FourCC("Gorm");
 }
 
+/// A picture is shown soon after it is decoded; else its timestamp is damaged.
+bool HasCredibleTime(const MPSAccessUnit& unit) {
+    constexpr int64_t kMaxDelay = 10 * kTicksPerSecond;
+    return unit.time != MPSAccessUnit::kNoTime && unit.decodeTime != MPSAccessUnit::kNoTime &&
+           std::abs(unit.time - unit.decodeTime) <= kMaxDelay;
+}
+
 }  // namespace
 
 void GorimMPEGParserBase::Begin(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges,
@@ -39,7 +46,7 @@ bool GorimMPEGParserBase::ParseNextBlock() {
         const MPSAccessUnit* const unit = provider_.ReadNextFrame();
         if (const OSStatus status = provider_.GetStatus()) ThrowLException(status);
         if (!unit) return false;
-        if (unit->time != MPSAccessUnit::kNoTime) Add(*unit);
+        if (HasCredibleTime(*unit)) Add(*unit);
     }
     return true;
 }
