@@ -6,6 +6,7 @@
 #include "preview/ItemPreparation.h"
 #include "preview/clips/TKavelClipTable.h"
 #include "ui/table/TTableViewCell.h"
+#include "preview/OpenPlayerWindow.h"
 
 #include <cmath>
 

@@ -85,5 +85,3 @@ private:
     TEventHandler<KavelPlayerView> windowHandler_{this, &KavelPlayerView::HandleWindowEvent};
     platform::EventHandler stageWatcher_;
 };
-
-constexpr int kAudioMenuID = 135, kSubtitleMenuID = 140;

@@ -4,6 +4,7 @@
 #include "preview/KavelPlayerView.h"
 #include "preview/clips/TKavelClipTable.h"
 #include "preview/clips/TKavelClipTableCell.h"
+#include "preview/OpenPlayerWindow.h"
 
 #include <cmath>
 

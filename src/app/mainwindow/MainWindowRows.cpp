@@ -12,6 +12,7 @@
 #include "ui/core/Utilities.h"
 #include "ui/services/OpenPanels.h"
 #include "ui/services/StandardAlerts.h"
+#include "preview/OpenPlayerWindow.h"
 
 #include <utility>
 
@@ -175,7 +176,10 @@ void KavelMainWindow::EditSelectedRow() {
     const int row = table_->FirstSelectedRow();
     KavelAssetGroup& group = *GetGroup(row);
     if (infoWindow_) infoWindow_->Close();
-    { const StValueChanger editing(isEditingRow_, true); }
+    {
+const StValueChanger editing(isEditingRow_, true);
+OpenPlayerWindow(group, GetWindowRef(), Find("Dash"), row, *table_);
+}
     table_->HideEditButtons();
     if (group.GetCount() == 0) return RemoveRow(row);
     table_->RowChanged(row);

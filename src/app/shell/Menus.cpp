@@ -4,6 +4,7 @@
 #include "core/AppPreferences.h"
 #include "core/Texts.h"
 #include "platform/ui/Menu.h"
+#include "preview/OpenPlayerWindow.h"
 
 #include <algorithm>
 

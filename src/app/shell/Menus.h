@@ -3,8 +3,7 @@
 
 #include "core/TFSSpec.h"
 
-constexpr int kFileMenuID = 129, kCameraMenuID = 132, kAudioMenuID = 135, kRecentItemsMenuID = 136,
-              kSubtitleMenuID = 140;
+constexpr int kFileMenuID = 129, kCameraMenuID = 132, kRecentItemsMenuID = 136;
 
 /// With disabled items; the preview fills and enables them.
 void InstallPlayerMenus();
