@@ -6,10 +6,10 @@ namespace {
 
 constexpr int kFrames = 250;
 
-/// A steady tone first, German beeps second, and a green box as the subtitle of every second.
+/// A steady tone first, German beeps second, and a white box as the subtitle of every second.
 std::string MakeSource(const TestDesktop& desktop, const std::string& name, const std::string& coding) {
     MakeBusyNumberedClip(desktop / "plain.mpg", "-target pal-dvd -aspect 4:3 -b:v 2M", kFrames / 25, "25", 720, 576);
-    RunFFmpeg("-f lavfi -i color=lime:size=120x40,format=rgb24 -frames:v 1 " + Quoted(desktop / "box.png"));
+    RunFFmpeg("-f lavfi -i color=white:size=120x40,format=rgb24 -frames:v 1 " + Quoted(desktop / "box.png"));
     std::ofstream list(desktop / "list.xml");
     list << "<subpictures format='PAL'><stream>";
     for (int second = 0; second < kFrames / 25; ++second)
@@ -20,10 +20,6 @@ std::string MakeSource(const TestDesktop& desktop, const std::string& name, cons
               "-map 0:v -map 1:a -map 0:a -map 0:s -metadata:s:a:1 language=deu -metadata:s:s language=fra " + coding +
               " " + Quoted(desktop / name));
     return desktop / name;
-}
-
-bool ShowsSubtitle(const TestDesktop& desktop) {
-    return std::ranges::count_if(desktop.GetScreen().pixels, [](uint32_t pixel) { return (pixel & 0xC0C0C0) == 0x00C000; }) > 500;
 }
 
 class Trimming : public testing::TestWithParam<std::pair<const char*, const char*>> {};
@@ -39,6 +35,9 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
     const platform::Rect timeLine = desktop.Find("slider", "").frame;
     const NumberOnScreen screen(desktop);
 
+    const auto showsSubtitle = [&] {  // over the blue bar
+        return (desktop.GetScreen().At({timeLine.GetCenter().x + 15, timeLine.y - 50}) & 0xC0C0C0) == 0xC0C0C0;
+    };
     const auto choose = [&](const std::string& menu, const std::string& language) {
         desktop.Click(desktop.Find("menu item", menu));
         std::optional<Control> track;
@@ -50,10 +49,10 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
         desktop.Click(*track);
     };
     choose("Sound", "German");
-    EXPECT_FALSE(ShowsSubtitle(desktop));
+    EXPECT_FALSE(showsSubtitle());
     choose("Subtitles", "French");
     desktop.Click(desktop.Find("push button", "Play"));
-    EXPECT_TRUE(Eventually([&] { return ShowsSubtitle(desktop) && screen.Get() > 55; }));
+    EXPECT_TRUE(Eventually([&] { return showsSubtitle() && screen.Get() > 55; }));
     if (const auto pause = desktop.Look("push button", "Pause")) desktop.Click(*pause);
     desktop.Find("push button", "Play");
 
@@ -93,7 +92,6 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
     desktop.Drag(at(secondStart, 27) + platform::Point{6, 0}, at(210, 27));
     EXPECT_TRUE(Eventually([&] { return screen.Get() > 190; }));
     const int secondEnd = getShownFrame();
-    if (const char* path = getenv("KAVEL_SCREENSHOT")) desktop.SaveScreenshot(path);
 
     // The cuts aren't given up without a question.
     desktop.Keys("ctrl+q");
