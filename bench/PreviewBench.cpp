@@ -1,5 +1,5 @@
-// The preview's players against mpv: the same clip at the same size on the same display, with software GL. A seek
-// counts from the command until the screen shows its frame.
+// The preview's players against mpv: the same clip at the same size on the same display, with software GL. A
+// seek counts from the command until the screen shows its frame.
 #include "Bench.h"
 #include "preview/index/GorimMPEGParserBase.h"
 #include "support/WatchedPlayer.h"
@@ -15,18 +15,22 @@ struct Clip {
     const char *name, *coding;
     int rate;
     bool isInterlaced;
-    const char* demuxerOffset = "0";  // mpv reaches a frame of a stream only when it starts a group of pictures early
+    const char* demuxerOffset =
+        "0";  // mpv reaches a frame of a stream only when it starts a group of pictures early
 };
-constexpr Clip kMovie{"movie.mp4", "-c:v libx264 -preset veryfast -crf 23 -g 50 -sc_threshold 0 -c:a aac", 25, false};
+constexpr Clip kMovie{"movie.mp4", "-c:v libx264 -preset veryfast -crf 23 -g 50 -sc_threshold 0 -c:a aac", 25,
+                      false};
 constexpr Clip kFastMovie{"fast.mp4", "-c:v libx264 -preset veryfast -crf 23 -g 120 -c:a aac", 60, false};
 constexpr Clip kStream{"h264.ts", kMovie.coding, 25, false, "2"};
-constexpr Clip kBroadcast{"mpeg2.ts", "-c:v mpeg2video -flags +ildct+ilme -top 1 -b:v 15M -g 12 -bf 2 -c:a ac3", 25, true, "0.5"};
+constexpr Clip kBroadcast{
+    "mpeg2.ts", "-c:v mpeg2video -flags +ildct+ilme -top 1 -b:v 15M -g 12 -bf 2 -c:a ac3", 25, true, "0.5"};
 constexpr int kSeconds = 12;
 
 std::string GetPath(const Clip& clip) {
     static const ScratchFolder folder;
     const std::string path = folder / clip.name;
-    if (!std::filesystem::exists(path)) MakeBusyNumberedClip(path, clip.coding, kSeconds, std::to_string(clip.rate), 1920, 1080);
+    if (!std::filesystem::exists(path))
+        MakeBusyNumberedClip(path, clip.coding, kSeconds, std::to_string(clip.rate), 1920, 1080);
     return path;
 }
 
@@ -35,9 +39,11 @@ public:
     Mpv(TestDesktop& desktop, const Clip& clip) {
         sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
         (desktop / "mpv").copy(address.sun_path, sizeof address.sun_path - 1);
-        process = &desktop.Start(std::string("mpv --no-config --vo=gpu --gpu-sw=yes --ao=null --osc=no --osd-level=0 --pause") +
-                                 " --keep-open --geometry=960x540 --input-ipc-server=" + Quoted(address.sun_path) +
-                                 " --hr-seek-demuxer-offset=" + clip.demuxerOffset + (clip.isInterlaced ? " --deinterlace=yes " : " ") + Quoted(GetPath(clip)));
+        process = &desktop.Start(
+            std::string("mpv --no-config --vo=gpu --gpu-sw=yes --ao=null --osc=no --osd-level=0 --pause") +
+            " --keep-open --geometry=960x540 --input-ipc-server=" + Quoted(address.sun_path) +
+            " --hr-seek-demuxer-offset=" + clip.demuxerOffset +
+            (clip.isInterlaced ? " --deinterlace=yes " : " ") + Quoted(GetPath(clip)));
         screen.emplace(desktop);
         EXPECT_EQ(connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     }
@@ -48,7 +54,10 @@ public:
     }
 
     void Send(const std::string& command) const {
-        const std::string line = (command == "play" ? "set pause no" : command.starts_with("seek") ? command + " absolute+exact" : command) + "\n";
+        const std::string line = (command == "play"             ? "set pause no"
+                                  : command.starts_with("seek") ? command + " absolute+exact"
+                                                                : command) +
+                                 "\n";
         EXPECT_EQ(write(socket_, line.data(), line.size()), ssize_t(line.size()));
     }
 
@@ -65,7 +74,8 @@ double MeasureSeeks(Player& player, const Clip& clip) {
     std::mt19937 random(1);
     std::vector<double> times;
     for (int i = 0; i < 31; ++i) {
-        const int half = kSeconds * clip.rate / 2, frame = (i % 2 ? 0 : half) + 10 + int(random() % unsigned(half - 20));
+        const int half = kSeconds * clip.rate / 2,
+                  frame = (i % 2 ? 0 : half) + 10 + int(random() % unsigned(half - 20));
         const double start = GetWallSeconds();
         player.Send("seek " + std::to_string(double(frame) / clip.rate));
         while (std::abs(player.screen->Get() - frame) > 1 && GetWallSeconds() - start < 5) usleep(300);
@@ -106,18 +116,33 @@ double CompareSeeks(const Clip& clip) {
     return Compare(clip, "s", [](auto& player, const Clip& played) { return MeasureSeeks(player, played); });
 }
 double ComparePlaying(const Clip& clip) {
-    return Compare(clip, "cores", [](auto& player, const Clip& played) { return MeasurePlaying(player, played); });
+    return Compare(clip, "cores",
+                   [](auto& player, const Clip& played) { return MeasurePlaying(player, played); });
 }
 
 }  // namespace
 
-BENCHMARK_RATIO("preview-seek-mp4") { return CompareSeeks(kMovie); }
-BENCHMARK_RATIO("preview-seek-ts-h264") { return CompareSeeks(kStream); }
-BENCHMARK_RATIO("preview-seek-ts-1080i") { return CompareSeeks(kBroadcast); }
-BENCHMARK_RATIO("preview-play-mp4") { return ComparePlaying(kMovie); }
-BENCHMARK_RATIO("preview-play-mp4-60") { return ComparePlaying(kFastMovie); }
-BENCHMARK_RATIO("preview-play-ts-h264") { return ComparePlaying(kStream); }
-BENCHMARK_RATIO("preview-play-ts-1080i") { return ComparePlaying(kBroadcast); }
+BENCHMARK_RATIO("preview-seek-mp4") {
+    return CompareSeeks(kMovie);
+}
+BENCHMARK_RATIO("preview-seek-ts-h264") {
+    return CompareSeeks(kStream);
+}
+BENCHMARK_RATIO("preview-seek-ts-1080i") {
+    return CompareSeeks(kBroadcast);
+}
+BENCHMARK_RATIO("preview-play-mp4") {
+    return ComparePlaying(kMovie);
+}
+BENCHMARK_RATIO("preview-play-mp4-60") {
+    return ComparePlaying(kFastMovie);
+}
+BENCHMARK_RATIO("preview-play-ts-h264") {
+    return ComparePlaying(kStream);
+}
+BENCHMARK_RATIO("preview-play-ts-1080i") {
+    return ComparePlaying(kBroadcast);
+}
 
 /// Against ffprobe's list of packets.
 BENCHMARK_RATIO("preview-index") {
@@ -130,5 +155,7 @@ BENCHMARK_RATIO("preview-index") {
         while (parser.ParseNextBlock()) {
         }
     };
-    return CompareSpeed(index, [&] { RunCommand("ffprobe -v error -select_streams v -show_entries packet=pos " + Quoted(path)); });
+    return CompareSpeed(index, [&] {
+        RunCommand("ffprobe -v error -select_streams v -show_entries packet=pos " + Quoted(path));
+    });
 }

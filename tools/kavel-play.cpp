@@ -2,7 +2,8 @@
 //
 //     kavel-play FILE [WIDTH HEIGHT]
 //
-// It reads commands from its standard input, one a line, and ends with that: play, pause, seek SECONDS, subtitle INDEX.
+// It reads commands from its standard input, one a line, and ends with that: play, pause, seek SECONDS,
+// subtitle INDEX.
 #include "core/MediaTime.h"
 #include "platform/ui/Application.h"
 #include "preview/OVGorimPlayerView.h"
@@ -26,7 +27,8 @@ void Obey(CKavelPlayer& player, const std::string& line) {
 
 void Play(const std::string& path, HISize size) {
     KavelAsset item;
-    if (const OSStatus status = item.AnalyzeSource(TFSSpec(std::filesystem::absolute(path).string()))) ThrowLException(status);
+    if (const OSStatus status = item.AnalyzeSource(TFSSpec(std::filesystem::absolute(path).string())))
+        ThrowLException(status);
     if (item.IsMPEGAnalysed()) {
         KavelMPEGParserTask task(item);
         while (!task.IsDone()) LXThread::SleepMilliseconds(10);
@@ -38,7 +40,8 @@ void Play(const std::string& path, HISize size) {
     if (!player) ThrowLException(kErrNoUsableStream);
 
     std::jthread input([&] {
-        for (std::string line; std::getline(std::cin, line);) RunOnMainThread([&] { return Obey(*player, line), 0; });
+        for (std::string line; std::getline(std::cin, line);)
+            RunOnMainThread([&] { return Obey(*player, line), 0; });
         RunOnMainThread([&] { return controller.GetWindow().QuitModalLoop(), 0; });
     });
     controller.GetWindow().ChangeAttributes(0, platform::kWindowCloseBox);
@@ -54,7 +57,8 @@ int main(int count, char** arguments) {
     }
     LXThreadsInitialize();
     COneShotMgr::CreateInstance();
-    const HISize size = count == 4 ? HISize{std::atof(arguments[2]), std::atof(arguments[3])} : HISize{960, 540};
+    const HISize size =
+        count == 4 ? HISize{std::atof(arguments[2]), std::atof(arguments[3])} : HISize{960, 540};
     const bool hasPlayed = CatchAndReport("kavel-play", [&] { Play(arguments[1], size); });
     COneShotMgr::DestroyInstance();
     return hasPlayed ? 0 : 1;

@@ -1,22 +1,24 @@
 #include "preview/ItemPreparation.h"
 
+#include "Lib/AV/player/AVPublicInterfaceKavel.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "platform/ui/Application.h"
 #include "preview/index/KavelParsingDelegate.h"
+#include "preview/players/CKavelAVPlayer.h"
 #include "preview/players/CKavelQTPlayer.h"
 #include "ui/services/StandardAlerts.h"
 #include "ui/skin/ProgressBars.h"
-#include "preview/players/CKavelAVPlayer.h"
-#include "Lib/AV/player/AVPublicInterfaceKavel.h"
 
 bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window) {
     if (!item.GetSourceSpec().Exists()) item.RefreshSourceLocation();
     if (item.GetSourceSpec().Exists()) return true;
     const TCFString name = item.GetSourceSpec().GetName();
     platform::Beep();
-    RunStandardAlert(kAlertWarning, TCFString::Format(GetText(texts::kSourceMissing), name.IsEmpty() ? item.GetDisplayName() : name),
-                     GetText(texts::kSourceMissingAdvice), false, window);
+    RunStandardAlert(
+        kAlertWarning,
+        TCFString::Format(GetText(texts::kSourceMissing), name.IsEmpty() ? item.GetDisplayName() : name),
+        GetText(texts::kSourceMissingAdvice), false, window);
     return false;
 }
 
@@ -34,7 +36,8 @@ bool NeedsIndexing(KavelAsset& item) {
 void RunIndexingModal(KavelAsset& item, WindowRef window) {
     const CHIView overlay = CHIView::GetContentView(window).FindSubview(MakeViewID("IdxO"));
     const CHIView bar = overlay.FindSubview(MakeViewID("IdxP"));
-    if (!HIViewAttachment::Find(bar, HIProgressbarCustomDrawAttachment::kKey)) Attach<HIProgressbarCustomDrawAttachment>(bar);
+    if (!HIViewAttachment::Find(bar, HIProgressbarCustomDrawAttachment::kKey))
+        Attach<HIProgressbarCustomDrawAttachment>(bar);
     overlay.BringToFront();
     overlay.Show();
     const OSStatus status = CatchStatus("indexing", [&] {

@@ -4,9 +4,9 @@
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "preview/ItemPreparation.h"
+#include "preview/OpenPlayerWindow.h"
 #include "preview/clips/TKavelClipTable.h"
 #include "ui/table/TTableViewCell.h"
-#include "preview/OpenPlayerWindow.h"
 
 #include <cmath>
 
@@ -44,8 +44,8 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
     item_ = &item;
     player_ = MakePlayer(item);
     const MPEGStreamInfo& index = item.GetStreamInfo();
-    timeLineClient_ =
-        std::make_unique<CGorimEditorTimeLineClientKavel>(player_.get(), index.GetEntryCount() ? &index : nullptr, this);
+    timeLineClient_ = std::make_unique<CGorimEditorTimeLineClientKavel>(
+        player_.get(), index.GetEntryCount() ? &index : nullptr, this);
     const CHIView area = Find("EDIT");
     timeLine_ = std::make_unique<CGorimEditorTimeLine>(nullptr, area.GetBounds(), *timeLineClient_);
     (*timeLine_)->SetAnchors(platform::kAnchorAll);
@@ -82,7 +82,8 @@ void KavelPlayerView::CutRangesChanged(const GorimMarkers& ranges) {
     item_->SetCutRanges(ranges);
     item_->SetMarkersEdited(true);
     if (!clipList_) return;
-    if (TTableViewCell* const cell = clipList_->CellForRow(clipList_->GetStorage()->IndexOfRow(item_))) cell->Refresh();
+    if (TTableViewCell* const cell = clipList_->CellForRow(clipList_->GetStorage()->IndexOfRow(item_)))
+        cell->Refresh();
 }
 
 void KavelPlayerView::VisibilityChanged() {
@@ -111,7 +112,8 @@ void KavelPlayerView::PauseWhenStalled(const PlayerTimes& times) {
         lastProgress_.reset();
     else if (!lastProgress_ || lastProgress_->current != times.current)
         lastProgress_ = {times.current, times.clock, now};
-    else if (std::exchange(lastProgress_->clock, times.clock) == times.clock && now - lastProgress_->seenAt > kMaxStall)
+    else if (std::exchange(lastProgress_->clock, times.clock) == times.clock &&
+             now - lastProgress_->seenAt > kMaxStall)
         player_->SetPaused(true);
 }
 
@@ -128,7 +130,8 @@ void KavelPlayerView::LayoutVideo() {
     const HIRect stage = Find("PLAY").GetBounds();
     const double width = std::min(stage.width, std::trunc(stage.height / pictureRatio_));
     const double height = width < stage.width ? stage.height : std::trunc(width * pictureRatio_);
-    player_->SetVideoRect({std::trunc((stage.width - width) / 2), std::trunc((stage.height - height) / 2), width, height});
+    player_->SetVideoRect(
+        {std::trunc((stage.width - width) / 2), std::trunc((stage.height - height) / 2), width, height});
     player_->UpdateDisplayList();
 }
 

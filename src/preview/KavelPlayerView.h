@@ -1,9 +1,10 @@
-// The preview: one row's picture, its time line and its clips, laid over the main window's list. Main thread only.
+// The preview: one row's picture, its time line and its clips, laid over the main window's list. Main thread
+// only.
 #pragma once
 
+#include "platform/ui/Window.h"
 #include "preview/timeline/CGorimEditorTimeLineClientKavel.h"
 #include "ui/core/TViewPlus.h"
-#include "platform/ui/Window.h"
 
 class KavelAssetGroup;
 class TKavelClipTable;

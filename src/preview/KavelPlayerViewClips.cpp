@@ -25,12 +25,13 @@ void KavelPlayerView::Close() {
 
 /// The open one while none is selected.
 KavelAsset* KavelPlayerView::GetSelectedClip() const {
-    auto* const selected = clipList_ ? static_cast<KavelAsset*>(clipList_->GetRowValue(clipList_->FirstSelectedRow())) : nullptr;
+    auto* const selected =
+        clipList_ ? static_cast<KavelAsset*>(clipList_->GetRowValue(clipList_->FirstSelectedRow())) : nullptr;
     return selected ? selected : item_;
 }
 
-/// Indexing has a loop of its own, which mustn't run inside the click that chose the clip: the present loop ends
-/// first, be it the preview's or that of another clip's indexing.
+/// Indexing has a loop of its own, which mustn't run inside the click that chose the clip: the present loop
+/// ends first, be it the preview's or that of another clip's indexing.
 void KavelPlayerView::SwitchToSelectedClip() {
     KavelAsset* const clip = GetSelectedClip();
     if (!isIndexing_ && (clip == item_ || !keepsRunning_)) return;
@@ -65,7 +66,8 @@ void KavelPlayerView::IndexSelectedClip() {
 void KavelPlayerView::OpenClip(KavelAsset& clip) {
     if (!EnsureItemSourceReachable(clip, GetOwner())) return SelectOpenClip();
     GetPreviewTitle(GetOwner()).SetText(clip.GetDisplayName());
-    if (const OSStatus status = CatchStatus("preview", [&] { OpenItem(clip); })) ShowUnreadableSourceAlert(status, GetOwner());
+    if (const OSStatus status = CatchStatus("preview", [&] { OpenItem(clip); }))
+        ShowUnreadableSourceAlert(status, GetOwner());
 }
 
 /// After another couldn't be opened. Without an open one the preview ends.
@@ -76,7 +78,8 @@ void KavelPlayerView::SelectOpenClip() {
 
 void KavelPlayerView::AskToRemoveClips(int row) {
     if (!clipList_ || isIndexing_) return;
-    const std::vector<int> rows = clipList_->IsRowSelected(row) ? clipList_->CollectSelectedRows() : std::vector{row};
+    const std::vector<int> rows =
+        clipList_->IsRowSelected(row) ? clipList_->CollectSelectedRows() : std::vector{row};
     if (rows.size() > 1 && int(rows.size()) == group_->GetCount()) {
         const int answer = RunStandardAlertWithButtons({.style = kAlertCritical,
                                                         .message = GetText(texts::kRemoveAllClips),

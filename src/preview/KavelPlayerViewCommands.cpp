@@ -2,9 +2,9 @@
 #include "platform/sound/SystemVolume.h"
 #include "platform/ui/Application.h"
 #include "preview/KavelPlayerView.h"
+#include "preview/OpenPlayerWindow.h"
 #include "preview/clips/TKavelClipTable.h"
 #include "preview/clips/TKavelClipTableCell.h"
-#include "preview/OpenPlayerWindow.h"
 
 #include <cmath>
 
@@ -24,7 +24,8 @@ enum : OSType {
 constexpr double kVolumeStep = 0.0625;
 
 std::optional<int32_t> GetTrackIndex(OSType command, OSType first) {
-    return command >= first && command < first + kMaxTrackCommands ? std::optional(int32_t(command - first)) : std::nullopt;
+    return command >= first && command < first + kMaxTrackCommands ? std::optional(int32_t(command - first))
+                                                                   : std::nullopt;
 }
 
 bool IsPlayerCommand(OSType command) {
@@ -78,7 +79,8 @@ OSStatus KavelPlayerView::HandleWindowEvent(TCarbonEvent& event) {
             isHandled = HandleWheel(event);
             break;
         default:
-            isHandled = !(event.Get(kParamModifiers) & (kCommandKey | kOptionKey)) && HandleKey(event.Get(kParamCharacter));
+            isHandled = !(event.Get(kParamModifiers) & (kCommandKey | kOptionKey)) &&
+                        HandleKey(event.Get(kParamCharacter));
     }
     return isHandled ? noErr : kErrNotHandled;
 }
@@ -131,10 +133,12 @@ bool KavelPlayerView::DoPlayerCommand(OSType command) {
         player_->SetMuted(!player_->IsMuted());
     } else if (const std::optional<int32_t> track = GetTrackIndex(command, kCommandFirstAudioTrack)) {
         player_->SelectAudioTrack(*track);
-        if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kAudioMenuID)) player_->UpdateAudioMenuMarks(*menu);
+        if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kAudioMenuID))
+            player_->UpdateAudioMenuMarks(*menu);
     } else {
         player_->SelectSubtitle(GetTrackIndex(command, kCommandFirstSubtitle).value_or(-1));
-        if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kSubtitleMenuID)) player_->UpdateSubtitleMenuMarks(*menu);
+        if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kSubtitleMenuID))
+            player_->UpdateSubtitleMenuMarks(*menu);
     }
     return true;
 }
@@ -170,7 +174,8 @@ bool KavelPlayerView::HandleWheel(const TCarbonEvent& event) {
     const auto isOver = [&](const CHIView& view) {
         return view.GetBounds().Contains(view->ConvertFromGlobal(event.Get(kParamGlobalMouse)));
     };
-    if (!player_ || !player_->IsPaused() || isIndexing_ || !(isOver(Find("PLAY")) || isOver(Find("EFOT")))) return false;
+    if (!player_ || !player_->IsPaused() || isIndexing_ || !(isOver(Find("PLAY")) || isOver(Find("EFOT"))))
+        return false;
     constexpr double kPointsPerStep = 20;  // a touch pad sends many small moves
     wheelRest_ += event.Get(kParamWheelLines).y + event.Get(kParamWheelPoints).y / kPointsPerStep;
     if (std::abs(wheelRest_) >= 1) Step(std::exchange(wheelRest_, 0) < 0);

@@ -1,5 +1,5 @@
-// A view that does nothing but play an item, and a window around one: the players without the preview, for those
-// who work on them.
+// A view that does nothing but play an item, and a window around one: the players without the preview, for
+// those who work on them.
 #pragma once
 
 #include "platform/ui/Window.h"
@@ -16,7 +16,9 @@ class OVGorimPlayerView : public TViewPlus {
     void DoForceRedraw();
 
     void BoundsChanged(uint32_t, const HIRect&, const HIRect&) override { DoForceRedraw(); }
-    void Draw(const platform::Region&, platform::Canvas& canvas) override { canvas.FillRect(Bounds(), platform::kBlack); }
+    void Draw(const platform::Region&, platform::Canvas& canvas) override {
+        canvas.FillRect(Bounds(), platform::kBlack);
+    }
 
 private:
     std::unique_ptr<CKavelPlayer> player_;

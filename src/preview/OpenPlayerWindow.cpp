@@ -24,16 +24,25 @@ HIRect GetBottomEdge(const CHIView& bar) {
     return {frame.x, frame.GetBottom(), frame.width, 0};
 }
 
-/// While it lives the main window is the preview's: no list, no footer, no close box, and the item's name above.
+/// While it lives the main window is the preview's: no list, no footer, no close box, and the item's name
+/// above.
 class PreviewSession {
 public:
-    PreviewSession(KavelAssetGroup& group, WindowRef window, const CHIView& dashboard, int row, TTableView& table)
-        : group_(group), window_(window), content_(CHIView::GetContentView(window)), dashboard_(dashboard),
-          tableView_(table.GetView()), table_(table), row_(row), image_(group.GetPreviewImage(true)),
+    PreviewSession(KavelAssetGroup& group, WindowRef window, const CHIView& dashboard, int row,
+                   TTableView& table)
+        : group_(group),
+          window_(window),
+          content_(CHIView::GetContentView(window)),
+          dashboard_(dashboard),
+          tableView_(table.GetView()),
+          table_(table),
+          row_(row),
+          image_(group.GetPreviewImage(true)),
           hasClipList_(group.GetCount() > 1) {
         window_->ChangeAttributes(0, platform::kWindowCloseBox);
         title_.SetText(group.GetDisplayName());
-        if (!wasTitleVisible_) HIViewFadeAttachment::FadeView(title_, HIViewFadeAttachment::kFadeIn, kTitleFadeSeconds);
+        if (!wasTitleVisible_)
+            HIViewFadeAttachment::FadeView(title_, HIViewFadeAttachment::kFadeIn, kTitleFadeSeconds);
     }
 
     ~PreviewSession() {
@@ -48,7 +57,8 @@ public:
             HIViewFadeAttachment::FadeView(title_, HIViewFadeAttachment::kFadeOut, kTitleFadeSeconds);
         if (!tableView_.GetOwner()) return;
         tableView_.SetFocus();
-        if (zoomsBack_) StartZoomTransition(window_.get(), image_, ToGlobal(content_, GetStage()), RevealRow());
+        if (zoomsBack_)
+            StartZoomTransition(window_.get(), image_, ToGlobal(content_, GetStage()), RevealRow());
     }
 
     void Run() {
@@ -99,7 +109,8 @@ private:
     }
 
     void ZoomToBackdrop() {
-        zoom_ = StartZoomTransition(window_.get(), image_, RevealRow(), ToGlobal(content_, GetStage()), {}, false);
+        zoom_ = StartZoomTransition(window_.get(), image_, RevealRow(), ToGlobal(content_, GetStage()), {},
+                                    false);
         tableView_.Hide();
     }
 
@@ -125,7 +136,8 @@ private:
 
     void SlideIn(const CHIView& view) {
         const CHIView bar = view.FindSubview(MakeViewID("EFOT"));
-        const Transition slide = StartViewZoomTransition({.view = bar, .start = GetBottomEdge(bar), .end = bar.GetFrame(), .closesItself = false});
+        const Transition slide = StartViewZoomTransition(
+            {.view = bar, .start = GetBottomEdge(bar), .end = bar.GetFrame(), .closesItself = false});
         WaitForTransitionWindowAnimation(slide);
         WaitForTransitionWindowAnimation(zoom_);
         bar.Show();
@@ -152,7 +164,8 @@ private:
 
 }  // namespace
 
-void OpenPlayerWindow(KavelAssetGroup& group, WindowRef window, const CHIView& dashboard, int row, TTableView& table) {
+void OpenPlayerWindow(KavelAssetGroup& group, WindowRef window, const CHIView& dashboard, int row,
+                      TTableView& table) {
     if (group.GetCount() == 0 || !EnsureItemSourceReachable(*group.GetAsset(0), window)) return;
     PreviewSession(group, window, dashboard, row, table).Run();
 }

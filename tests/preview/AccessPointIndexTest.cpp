@@ -68,7 +68,8 @@ TEST(AccessPointIndex, KeyPicturesWithoutTimestampsOrWithDamagedOnes) {
         return times;
     };
     // So few bytes that several pictures share a pack.
-    const std::vector<int64_t> thin = getTimes(MakeNumberedClip(folder / "thin.vob", coding, 8, "25", "160x96"));
+    const std::vector<int64_t> thin =
+        getTimes(MakeNumberedClip(folder / "thin.vob", coding, 8, "25", "160x96"));
     EXPECT_GT(thin.size(), 3u);
     for (const int64_t time : thin) EXPECT_EQ(time % 90000, 0) << time;
 

@@ -7,9 +7,11 @@ namespace {
 TEST(Playback, WhatIsSeenIsInStepWithWhatIsHeard) {
     TestDesktop desktop;
     SoundServer speakers;
-    for (const auto& [name, coding] : {std::pair("a.mp4", "-c:v libx264 -c:a aac"), {"a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -c:a mp2"}}) {
+    for (const auto& [name, coding] :
+         {std::pair("a.mp4", "-c:v libx264 -c:a aac"), {"a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -c:a mp2"}}) {
         SCOPED_TRACE(name);
-        WatchedPlayer player(desktop, MakeBusyNumberedClip(desktop / name, coding, 5, "25", 320, 192), "320 192");
+        WatchedPlayer player(desktop, MakeBusyNumberedClip(desktop / name, coding, 5, "25", 320, 192),
+                             "320 192");
         ExpectOneGoodAttempt([&]() -> std::string {
             player.Send("pause\nseek 1.2");
             EXPECT_TRUE(Eventually([&] { return player.screen->Get() == 30; }));

@@ -16,7 +16,8 @@
 namespace {
 
 constexpr int64_t kFrame = 3600;
-const std::string kMovie = "-c:v libx264 -g 25 -bf 2 -sc_threshold 0 -c:a aac", kBroadcast = "-c:v mpeg2video -g 10 -bf 2 -sc_threshold 1000000000 -c:a mp2";
+const std::string kMovie = "-c:v libx264 -g 25 -bf 2 -sc_threshold 0 -c:a aac",
+                  kBroadcast = "-c:v mpeg2video -g 10 -bf 2 -sc_threshold 1000000000 -c:a mp2";
 
 class PreviewTest : public WindowTest {
 protected:
@@ -34,14 +35,18 @@ protected:
 
     /// Each clip's numbers begin a hundred further on.
     KavelAsset& Add(const std::string& name, const std::string& coding) {
-        const std::string path = MakeNumberedClip(folder / name, coding, 4, "25", "320x180", 100 * group.GetCount());
+        const std::string path =
+            MakeNumberedClip(folder / name, coding, 4, "25", "320x180", 100 * group.GetCount());
         auto item = std::make_unique<KavelAsset>();
         EXPECT_EQ(item->AnalyzeSource(TFSSpec(path)), noErr);
         return *group.GetAsset(group.AddAsset(std::move(item)));
     }
 
     user::Step Open() {
-        return [this] { OpenPlayerWindow(group, window.get(), Find("Dash"), 1, CreateClipListScrollView(Find("Cont"), noRows)); };
+        return [this] {
+            OpenPlayerWindow(group, window.get(), Find("Dash"), 1,
+                             CreateClipListScrollView(Find("Cont"), noRows));
+        };
     }
     /// For steps on views that don't exist yet.
     user::Step Later(std::function<user::Step()> make) {
@@ -56,7 +61,9 @@ protected:
 
     CHIView Root() const { return CHIView::GetRoot(window.get()); }
     CHIView Find(const char (&id)[5]) const { return Root().FindSubview(MakeViewID(id), false); }
-    TKavelClipTable& Clips() const { return *TKavelClipTable::FromHIView(Find("CLCT").FindSubview(MakeViewID("CLIP"))); }
+    TKavelClipTable& Clips() const {
+        return *TKavelClipTable::FromHIView(Find("CLCT").FindSubview(MakeViewID("CLIP")));
+    }
 
     int GetShownNumber() const {
         const CHIView stage = Find("PLAY");
@@ -81,15 +88,19 @@ TEST_F(PreviewTest, StepsWidenACutThatTheItemKeeps) {
     const struct {
         std::string name, coding;
         int first, second, third;  // the frames that the steps show
-    } cases[] = {{"a.mp4", kMovie, 50, 51, 52}, {"a.mkv", kMovie, 50, 51, 52}, {"a.wmv", "-c:v wmv2 -an", 50, 51, 52},
-                 {"a.ts", kBroadcast, 48, 57, 66}, {"a.vob", kBroadcast, 48, 57, 66}};
+    } cases[] = {{"a.mp4", kMovie, 50, 51, 52},
+                 {"a.mkv", kMovie, 50, 51, 52},
+                 {"a.wmv", "-c:v wmv2 -an", 50, 51, 52},
+                 {"a.ts", kBroadcast, 48, 57, 66},
+                 {"a.vob", kBroadcast, 48, 57, 66}};
     for (const auto& test : cases) {
         SCOPED_TRACE(test.name);
         group.RemoveAllAssets();
         KavelAsset& item = Add(test.name, test.coding + (test.name == "a.mkv" ? " -an" : ""));
-        user::Do({Open(), Sees(test.first), Press("MrkB"), user::Release(), user::Key(kKeyRight), Sees(test.second),
-                  user::Key(kKeyRight), Sees(test.third), user::Key(kKeyEscape)});
-        EXPECT_EQ(item.GetCutRanges().GetRanges(), (std::vector<GorimMarker>{{test.first * kFrame, test.third * kFrame}}));
+        user::Do({Open(), Sees(test.first), Press("MrkB"), user::Release(), user::Key(kKeyRight),
+                  Sees(test.second), user::Key(kKeyRight), Sees(test.third), user::Key(kKeyEscape)});
+        EXPECT_EQ(item.GetCutRanges().GetRanges(),
+                  (std::vector<GorimMarker>{{test.first * kFrame, test.third * kFrame}}));
         EXPECT_TRUE(item.AreMarkersEdited());
         EXPECT_FALSE(Find("PLAY"));
         EXPECT_TRUE(Find("Foot").IsVisible());
@@ -104,13 +115,13 @@ TEST_F(PreviewTest, ClipsAreSwitchedReorderedAndRemovedWhileOnePlays) {
         return user::Await([this, from] { return GetShownNumber() > from && GetShownNumber() < from + 50; });
     };
     const auto remove = [this](int row) -> user::Step {
-        return [this, row] { Clips().CellForRow(row)->GetView().FindSubview(MakeViewID("KiLL")).SendCommand(); };
+        return
+            [this, row] { Clips().CellForRow(row)->GetView().FindSubview(MakeViewID("KiLL")).SendCommand(); };
     };
-    user::Do({Open(), Sees(50), user::Key(' '), playsOn(50),
-              user::Key(kKeyDown), Sees(148), user::Key(' '), playsOn(148),
-              user::Key(kKeyUp, kCommandKey | kShiftKey), user::Await([&] { return group.GetAsset(0) == second; }),
-              remove(1), Sees(50), [&] { EXPECT_EQ(group.GetAsset(0), first); },
-              user::Key(kKeyDown), Sees(250), user::Key(' '),
+    user::Do({Open(), Sees(50), user::Key(' '), playsOn(50), user::Key(kKeyDown), Sees(148), user::Key(' '),
+              playsOn(148), user::Key(kKeyUp, kCommandKey | kShiftKey),
+              user::Await([&] { return group.GetAsset(0) == second; }), remove(1), Sees(50),
+              [&] { EXPECT_EQ(group.GetAsset(0), first); }, user::Key(kKeyDown), Sees(250), user::Key(' '),
               [] { platform::ProcessCommand(kCommandSelectAll); }, remove(1), user::Answer("Remove")});
     EXPECT_EQ(group.GetCount(), 0);
 }

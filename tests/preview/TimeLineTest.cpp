@@ -40,7 +40,8 @@ protected:
     void Seek(int64_t time) override { frame = time / kFrame; }
     void CutRangesChanged(const GorimMarkers& ranges) override { told = ranges; }
 
-    const platform::Ref<platform::Window> window = platform::Window::Create(platform::WindowClass::kDocument, {1025, 44});
+    const platform::Ref<platform::Window> window =
+        platform::Window::Create(platform::WindowClass::kDocument, {1025, 44});
     MPEGStreamInfo index;
     bool isPlaying = false;
     int64_t frame = 0;
@@ -67,8 +68,9 @@ TEST_F(TimeLineTest, EdgesStopAtTheirNeighborsAndSnapToThePlayhead) {
         double from, to;  // the handles lie just outside their range
         Ranges expected;
     } cases[] = {
-        {204, 254, {{100, 251}, {400, 500}}}, {204, 450, {{100, 400}, {400, 500}}}, {204, 20, {{100, 100}, {400, 500}}},
-        {396, 296, {{100, 200}, {300, 500}}}, {396, 50, {{100, 200}, {200, 500}}},  {504, 1010, {{100, 200}, {400, 1000}}},
+        {204, 254, {{100, 251}, {400, 500}}}, {204, 450, {{100, 400}, {400, 500}}},
+        {204, 20, {{100, 100}, {400, 500}}},  {396, 296, {{100, 200}, {300, 500}}},
+        {396, 50, {{100, 200}, {200, 500}}},  {504, 1010, {{100, 200}, {400, 1000}}},
         {504, 704, {{100, 200}, {400, 700}}},
     };
     for (const auto& test : cases) {
@@ -105,7 +107,8 @@ TEST_F(TimeLineTest, ANewCutGrowsWithTheStepsOfThePlayhead) {
 TEST_F(TimeLineTest, MayEndInTheMiddleOfADragAndMayBeEmpty) {
     Open({{100, 200}});
     platform::View& content = window->GetContentView();
-    user::Do({user::Press(View(), At(204)), [&] { timeLine.reset(); }, user::Move(content, At(300)), user::Release()});
+    user::Do({user::Press(View(), At(204)), [&] { timeLine.reset(); }, user::Move(content, At(300)),
+              user::Release()});
     EXPECT_EQ(frame, 200);
 
     Open();

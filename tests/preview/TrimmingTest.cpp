@@ -8,17 +8,20 @@ constexpr int kFrames = 250;
 
 /// A steady tone first, German beeps second, and a white box as the subtitle of every second.
 std::string MakeSource(const TestDesktop& desktop, const std::string& name, const std::string& coding) {
-    MakeBusyNumberedClip(desktop / "plain.mpg", "-target pal-dvd -aspect 4:3 -b:v 2M", kFrames / 25, "25", 720, 576);
+    MakeBusyNumberedClip(desktop / "plain.mpg", "-target pal-dvd -aspect 4:3 -b:v 2M", kFrames / 25, "25",
+                         720, 576);
     RunFFmpeg("-f lavfi -i color=white:size=120x40,format=rgb24 -frames:v 1 " + Quoted(desktop / "box.png"));
     std::ofstream list(desktop / "list.xml");
     list << "<subpictures format='PAL'><stream>";
     for (int second = 0; second < kFrames / 25; ++second)
-        list << "<spu start='0:00:0" << second << ".1' end='0:00:0" << second << ".9' image='box.png' xoffset='300' yoffset='480'/>";
+        list << "<spu start='0:00:0" << second << ".1' end='0:00:0" << second
+             << ".9' image='box.png' xoffset='300' yoffset='480'/>";
     list << "</stream></subpictures>" << std::flush;
     RunCommand("cd " + Quoted(desktop / "") + " && spumux -m dvd list.xml < plain.mpg > box.mpg");
-    RunFFmpeg("-probesize 50M -analyzeduration 50M -i " + Quoted(desktop / "box.mpg") + " -f lavfi -i sine=d=10 " +
-              "-map 0:v -map 1:a -map 0:a -map 0:s -metadata:s:a:1 language=deu -metadata:s:s language=fra " + coding +
-              " " + Quoted(desktop / name));
+    RunFFmpeg("-probesize 50M -analyzeduration 50M -i " + Quoted(desktop / "box.mpg") +
+              " -f lavfi -i sine=d=10 " +
+              "-map 0:v -map 1:a -map 0:a -map 0:s -metadata:s:a:1 language=deu -metadata:s:s language=fra " +
+              coding + " " + Quoted(desktop / name));
     return desktop / name;
 }
 
@@ -36,7 +39,8 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
     const NumberOnScreen screen(desktop);
 
     const auto showsSubtitle = [&] {  // over the blue bar
-        return (desktop.GetScreen().At({timeLine.GetCenter().x + 15, timeLine.y - 50}) & 0xC0C0C0) == 0xC0C0C0;
+        return (desktop.GetScreen().At({timeLine.GetCenter().x + 15, timeLine.y - 50}) & 0xC0C0C0) ==
+               0xC0C0C0;
     };
     const auto choose = [&](const std::string& menu, const std::string& language) {
         desktop.Click(desktop.Find("menu item", menu));
@@ -61,9 +65,11 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
         int frame = -1;
         EXPECT_TRUE(Eventually([&] {
             const std::string label = desktop.Find("slider", "").name;  // …SS.FF
-            frame = std::stoi(label.substr(label.size() - 5, 2)) * 25 + std::stoi(label.substr(label.size() - 2));
+            frame =
+                std::stoi(label.substr(label.size() - 5, 2)) * 25 + std::stoi(label.substr(label.size() - 2));
             return screen.Get() == frame;
-        })) << frame << " is told, " << screen.Get() << " is shown";
+        })) << frame
+            << " is told, " << screen.Get() << " is shown";
         return frame;
     };
     const auto step = [&] {
@@ -111,9 +117,10 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
     EXPECT_GT(ReadBeeps(result).size(), 4u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Sources, Trimming,
-                         testing::Values(std::pair("film.mp4", "-c:v libx264 -preset veryfast -c:a aac -c:s copy"),
-                                         std::pair("film.ts", "-c:v mpeg2video -b:v 2M -g 12 -bf 2 -c:a mp2 -c:s dvbsub")),
-                         [](const auto& info) { return std::string(info.param.first + 5); });
+INSTANTIATE_TEST_SUITE_P(
+    Sources, Trimming,
+    testing::Values(std::pair("film.mp4", "-c:v libx264 -preset veryfast -c:a aac -c:s copy"),
+                    std::pair("film.ts", "-c:v mpeg2video -b:v 2M -g 12 -bf 2 -c:a mp2 -c:s dvbsub")),
+    [](const auto& info) { return std::string(info.param.first + 5); });
 
 }  // namespace

@@ -13,10 +13,12 @@
 inline std::string MakeBusyNumberedClip(const std::string& path, const std::string& coding, double seconds,
                                         const std::string& rate, int width, int height) {
     const std::string strip = std::to_string(width) + "x" + std::to_string(height / 8);
-    RunFFmpeg(NumberedInputs(seconds, rate, strip) + " -f lavfi -i testsrc2=s=" + std::to_string(width) + "x" +
-              std::to_string(height) + ":r=" + rate + ":d=" + std::to_string(seconds) +
-              " -filter_complex '[0]drawbox=h=ih/4:color=magenta:t=fill[strip];[2]hue=s=0.5,noise=alls=8:allf=t[busy];"
-              "[busy][strip]overlay' " + coding + " " + Quoted(path));
+    RunFFmpeg(NumberedInputs(seconds, rate, strip) + " -f lavfi -i testsrc2=s=" + std::to_string(width) +
+              "x" + std::to_string(height) + ":r=" + rate + ":d=" + std::to_string(seconds) +
+              " -filter_complex "
+              "'[0]drawbox=h=ih/4:color=magenta:t=fill[strip];[2]hue=s=0.5,noise=alls=8:allf=t[busy];"
+              "[busy][strip]overlay' " +
+              coding + " " + Quoted(path));
     return path;
 }
 
@@ -42,7 +44,8 @@ public:
     int Get() const {
         int number = 0;
         for (int bit = 0; bit < kNumberBits; ++bit)
-            number |= (At(left_ + (right_ - left_) * (2 * bit + 1) / (2 * kNumberBits), row_)[1] > 127) << bit;
+            number |= (At(left_ + (right_ - left_) * (2 * bit + 1) / (2 * kNumberBits), row_)[1] > 127)
+                      << bit;
         return number;
     }
 
@@ -56,7 +59,8 @@ public:
         while (seen.back().number < last && platform::GetAudioHostTime() - seen.back().time < 10'000'000) {
             const int number = Get();
             usleep(500);
-            if (number == Get() && number != seen.back().number) seen.push_back({number, platform::GetAudioHostTime()});
+            if (number == Get() && number != seen.back().number)
+                seen.push_back({number, platform::GetAudioHostTime()});
         }
         return seen;
     }

@@ -9,10 +9,10 @@
 #include "core/Holders.h"
 #include "core/Texts.h"
 #include "media/sources/SourceScanner.h"
+#include "preview/OpenPlayerWindow.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/OpenPanels.h"
 #include "ui/services/StandardAlerts.h"
-#include "preview/OpenPlayerWindow.h"
 
 #include <utility>
 
@@ -177,9 +177,9 @@ void KavelMainWindow::EditSelectedRow() {
     KavelAssetGroup& group = *GetGroup(row);
     if (infoWindow_) infoWindow_->Close();
     {
-const StValueChanger editing(isEditingRow_, true);
-OpenPlayerWindow(group, GetWindowRef(), Find("Dash"), row, *table_);
-}
+        const StValueChanger editing(isEditingRow_, true);
+        OpenPlayerWindow(group, GetWindowRef(), Find("Dash"), row, *table_);
+    }
     table_->HideEditButtons();
     if (group.GetCount() == 0) return RemoveRow(row);
     table_->RowChanged(row);

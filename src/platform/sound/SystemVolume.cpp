@@ -16,13 +16,15 @@ void PostSystemVolumeUpKey() {
     if (snd_mixer_attach(opened, "default") < 0 || snd_mixer_selem_register(opened, nullptr, nullptr) < 0 ||
         snd_mixer_load(opened) < 0)
         return;
-    for (snd_mixer_elem_t* control = snd_mixer_first_elem(opened); control; control = snd_mixer_elem_next(control)) {
+    for (snd_mixer_elem_t* control = snd_mixer_first_elem(opened); control;
+         control = snd_mixer_elem_next(control)) {
         long least = 0, most = 0, volume = 0;
         if (std::string_view(snd_mixer_selem_get_name(control)) != "Master" ||
             snd_mixer_selem_get_playback_volume_range(control, &least, &most) < 0 ||
             snd_mixer_selem_get_playback_volume(control, SND_MIXER_SCHN_FRONT_LEFT, &volume) < 0)
             continue;
-        snd_mixer_selem_set_playback_volume_all(control, std::min(most, volume + std::max(1L, (most - least) / kSteps)));
+        snd_mixer_selem_set_playback_volume_all(
+            control, std::min(most, volume + std::max(1L, (most - least) / kSteps)));
         return;
     }
 }

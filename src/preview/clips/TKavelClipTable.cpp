@@ -57,7 +57,8 @@ bool TKavelClipTable::CanAcceptDrag(platform::Drag& drag) {
 }
 
 void TKavelClipTable::DrawBackground(const platform::Region&, platform::Canvas& canvas, const HIRect& rect) {
-    FillVerticalGradient(canvas, rect, Color::FromFloats(0.152, 0.163, 0.186), Color::FromFloats(0.158, 0.170, 0.193));
+    FillVerticalGradient(canvas, rect, Color::FromFloats(0.152, 0.163, 0.186),
+                         Color::FromFloats(0.158, 0.170, 0.193));
 }
 
 OSStatus TKavelClipTable::HandleClick(int row, TCarbonEvent& event) {

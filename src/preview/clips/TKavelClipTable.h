@@ -1,4 +1,5 @@
-// The clips of a row, listed beside the preview's picture: one is chosen, and they can be put in another order.
+// The clips of a row, listed beside the preview's picture: one is chosen, and they can be put in another
+// order.
 #pragma once
 
 #include "ui/table/THugeMultiColumnTableView.h"
@@ -8,7 +9,8 @@ class KavelAssetGroup;
 /// The group outlives it. Removing a row deletes its item.
 class TTableStorageAssetGroup : public TTableStorage {
 public:
-    TTableStorageAssetGroup(TTableView* table, KavelAssetGroup& group) : TTableStorage(table), group_(group) {}
+    TTableStorageAssetGroup(TTableView* table, KavelAssetGroup& group)
+        : TTableStorage(table), group_(group) {}
 
     int CountRows() const override;
     int IndexOfRow(TableRowValue value) const override;

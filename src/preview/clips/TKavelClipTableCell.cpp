@@ -38,7 +38,8 @@ void TKavelClipTableCell::Refresh() {
     TCGImage thumbnail = item ? item->GetPreviewImage(false) : TCGImage();
     if (!thumbnail) {
         const bool isComing = item && item->HasPreview();
-        thumbnail = GetCachedBundleImage(isComing ? "PlaceholderThumbnail_loading.png" : "PlaceholderThumbnail.png");
+        thumbnail =
+            GetCachedBundleImage(isComing ? "PlaceholderThumbnail_loading.png" : "PlaceholderThumbnail.png");
     }
     SetThumbnail(thumbnail);
     Find("Desc").SetText(item ? FormatDuration(item->GetEffectiveDuration(), true) : TCFString());
@@ -57,18 +58,21 @@ void TKavelClipTableCell::SetThumbnail(const TCGImage& image) {
 HIRect TKavelClipTableCell::GetThumbnailRect() const {
     const CHIView picture = Find("Pict");
     const HIRect image = GetT6PictureFromView(picture)->GetImageRect(), frame = picture.GetFrame();
-    return {frame.x + std::round(image.x), frame.y + std::round(image.y), std::round(image.width), std::round(image.height)};
+    return {frame.x + std::round(image.x), frame.y + std::round(image.y), std::round(image.width),
+            std::round(image.height)};
 }
 
 /// The picture view only holds the picture and says where it lies, since shadow and frame reach beyond it.
 void TKavelClipTableCell::DrawBackground(platform::Canvas& canvas) {
     const HIRect thumbnail = GetThumbnailRect();
     if (IsSelected())
-        FillVerticalGradient(canvas, Bounds(), Color::FromFloats(0, 0.433, 1), Color::FromFloats(0, 0.33, 0.764));
+        FillVerticalGradient(canvas, Bounds(), Color::FromFloats(0, 0.433, 1),
+                             Color::FromFloats(0, 0.33, 0.764));
     {
         const platform::CanvasStateSaver saved(canvas);
         canvas.SetShadow({{3, 3}, 3, platform::kBlack.WithAlpha(0.3)});
-        canvas.FillRect(IsSelected() ? thumbnail.Inset(-2, -2) : thumbnail, IsSelected() ? platform::kWhite : platform::kBlack);
+        canvas.FillRect(IsSelected() ? thumbnail.Inset(-2, -2) : thumbnail,
+                        IsSelected() ? platform::kWhite : platform::kBlack);
     }
     canvas.DrawImage(GetT6PictureFromView(Find("Pict"))->GetImage().image, thumbnail);
 }

@@ -25,4 +25,5 @@ private:
 
 CHIView MakeClipTableCell();
 
-void FillVerticalGradient(platform::Canvas& canvas, const HIRect& rect, platform::Color top, platform::Color bottom);
+void FillVerticalGradient(platform::Canvas& canvas, const HIRect& rect, platform::Color top,
+                          platform::Color bottom);

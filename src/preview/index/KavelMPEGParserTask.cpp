@@ -4,17 +4,19 @@
 
 KavelMPEGParserTask::KavelMPEGParserTask(const KavelAsset& item) {
     const KavelAsset::SourceKind kind = item.GetSourceKind();
-    if (kind != KavelAsset::kProgramStream && kind != KavelAsset::kTransportStream) ThrowLException(kErrNoUsableStream);
-    thread_ = std::jthread([this, source = item.GetSourceSpec(), info = item.GetMPSFileInfo(),
-                            ranges = item.GetFileRanges(), file = item.GetOpenFile()](const std::stop_token& stop) {
-        status_ = CatchStatus("indexing", [&] {
-            GorimMPEGParserBase parser;
-            parser.Begin(source, info, ranges, file);
-            while (!stop.stop_requested() && parser.ParseNextBlock()) progress_ = parser.GetProgress();
-            index_ = parser.Finish();
+    if (kind != KavelAsset::kProgramStream && kind != KavelAsset::kTransportStream)
+        ThrowLException(kErrNoUsableStream);
+    thread_ =
+        std::jthread([this, source = item.GetSourceSpec(), info = item.GetMPSFileInfo(),
+                      ranges = item.GetFileRanges(), file = item.GetOpenFile()](const std::stop_token& stop) {
+            status_ = CatchStatus("indexing", [&] {
+                GorimMPEGParserBase parser;
+                parser.Begin(source, info, ranges, file);
+                while (!stop.stop_requested() && parser.ParseNextBlock()) progress_ = parser.GetProgress();
+                index_ = parser.Finish();
+            });
+            isDone_ = true;
         });
-        isDone_ = true;
-    });
 }
 
 std::unique_ptr<MPEGStreamInfo> KavelMPEGParserTask::GetIndex() {

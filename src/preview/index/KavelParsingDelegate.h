@@ -4,8 +4,8 @@
 #include "preview/index/KavelMPEGParserTask.h"
 #include "ui/core/CHIView.h"
 
-/// Start, run the modal loop of the bar's window, and the delegate ends that: when the item has its index, when
-/// it can't get one, and when the person cancels.
+/// Start, run the modal loop of the bar's window, and the delegate ends that: when the item has its index,
+/// when it can't get one, and when the person cancels.
 class KavelParsingDelegate : public LPeriodical {
 public:
     static constexpr OSType kCommandCancel = FourCC("IdxC");

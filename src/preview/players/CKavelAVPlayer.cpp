@@ -6,8 +6,8 @@
 #include "Lib/AV/captions/overlay/KavelSubtitlesOverlay.h"
 #include "Lib/AV/core/input/AVHeuristicMetaData.h"
 #include "Lib/AV/player/AVMoviePlayer.h"
-#include "core/MediaTime.h"
 #include "Lib/AV/player/AVPublicInterfaceKavel.h"
+#include "core/MediaTime.h"
 #include "ui/services/StandardAlerts.h"
 
 namespace {
@@ -17,12 +17,27 @@ struct FormatName {
     const char* name;
 };
 constexpr FormatName kFormatNames[] = {
-    {av::kStreamMPEGAudio, "MPEG"}, {av::kStreamAC3, "Dolby Digital"}, {av::kStreamEAC3, "Dolby Digital Plus"},
-    {av::kStreamMLP, "Dolby Lossless"}, {av::kStreamDTS, "DTS"}, {av::kStreamS302M, "PCM"}, {av::kStreamHDMVLPCM, "PCM"},
-    {av::kStreamDVDLPCM, "PCM"}, {av::kStreamDVDAudioLPCM, "PCM"}, {av::kStreamHDDVDLPCM, "PCM"}, {av::kStreamLATM, "AAC"},
-    {av::kStreamADTS, "AAC"}, {av::kStreamAMR, "AMR"}, {av::kStreamWMA, "WMA"}, {av::kStreamDRA, "DRA"},
-    {av::kStreamVBI, "Closed Caption"}, {av::kStreamDVBSubtitles, "DVB"}, {av::kStreamPresentationGraphics, "HDMV PG"},
-    {av::kStreamTextSubtitle, "HDMV Text"}, {av::kStreamDVDSubpicture, "DVD"}, {av::kStreamARIBCaption, "ARIB Text"},
+    {av::kStreamMPEGAudio, "MPEG"},
+    {av::kStreamAC3, "Dolby Digital"},
+    {av::kStreamEAC3, "Dolby Digital Plus"},
+    {av::kStreamMLP, "Dolby Lossless"},
+    {av::kStreamDTS, "DTS"},
+    {av::kStreamS302M, "PCM"},
+    {av::kStreamHDMVLPCM, "PCM"},
+    {av::kStreamDVDLPCM, "PCM"},
+    {av::kStreamDVDAudioLPCM, "PCM"},
+    {av::kStreamHDDVDLPCM, "PCM"},
+    {av::kStreamLATM, "AAC"},
+    {av::kStreamADTS, "AAC"},
+    {av::kStreamAMR, "AMR"},
+    {av::kStreamWMA, "WMA"},
+    {av::kStreamDRA, "DRA"},
+    {av::kStreamVBI, "Closed Caption"},
+    {av::kStreamDVBSubtitles, "DVB"},
+    {av::kStreamPresentationGraphics, "HDMV PG"},
+    {av::kStreamTextSubtitle, "HDMV Text"},
+    {av::kStreamDVDSubpicture, "DVD"},
+    {av::kStreamARIBCaption, "ARIB Text"},
 };
 
 TCFString FindFormatName(int32_t key) {
@@ -34,10 +49,12 @@ TCFString FindFormatName(int32_t key) {
 std::shared_ptr<av::AVMovieMetaData> BuildIndexMetaData(KavelAsset& item, av::AVMovieDataSource& source) {
     const MPEGStreamInfo& index = item.GetStreamInfo();
     std::vector<av::AVMovieIndexEntry> entries;
-    for (const MPEGStreamInfoEntry& entry : index.GetEntries()) entries.push_back({entry.byteOffset, entry.time});
+    for (const MPEGStreamInfoEntry& entry : index.GetEntries())
+        entries.push_back({entry.byteOffset, entry.time});
     if (!entries.empty()) return std::make_shared<av::AVMovieMetaData>(entries);
     if (!source.IsTransportStream()) return std::make_shared<av::AVPSMetaData>(source);
-    return std::make_shared<av::AVTSMetaData>(source, item.GetVideoPID() > 0 ? item.GetVideoPID() : item.GetSelectedAudioID());
+    return std::make_shared<av::AVTSMetaData>(
+        source, item.GetVideoPID() > 0 ? item.GetVideoPID() : item.GetSelectedAudioID());
 }
 
 void SelectStream(av::AVPIDInterface& streams, av::AVStreamSlot slot, const av::AVStreamPIDEntry& stream) {
@@ -46,31 +63,37 @@ void SelectStream(av::AVPIDInterface& streams, av::AVStreamSlot slot, const av::
     streams.SetStream(slot, stream);
 }
 
-void ShowAlert(av::AVErrorInterfaceKavel::Severity severity, const TCFString& message, const TCFString& explanation) {
-    RunStandardAlert(severity == av::AVErrorInterfaceKavel::kError ? kAlertWarning : kAlertInformation, message, explanation);
+void ShowAlert(av::AVErrorInterfaceKavel::Severity severity, const TCFString& message,
+               const TCFString& explanation) {
+    RunStandardAlert(severity == av::AVErrorInterfaceKavel::kError ? kAlertWarning : kAlertInformation,
+                     message, explanation);
 }
 
 }  // namespace
 
 CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
-    : CKavelPlayer(item), streams_(BuildStreamPIDLists(item.GetMovieInfo())), window_(av::AVWindow::Create({}, true)) {
+    : CKavelPlayer(item),
+      streams_(BuildStreamPIDLists(item.GetMovieInfo())),
+      window_(av::AVWindow::Create({}, true)) {
     const bool isTransportStream = item.GetSourceKind() == KavelAsset::kTransportStream;
     auto source = std::make_unique<av::AVMovieBigFileDataSource>(
         OpenMPEGFile(item.GetSourceSpec(), item.GetFileRanges(), item.GetOpenFile()), isTransportStream);
     source->SetDuration(item.GetDuration90k());
     auto metaData = BuildIndexMetaData(item, *source);
     window_->SetActive(false);
-    player_ = av::AVPublicInterfaceKavel::CreateMoviePlayer({
-        .containerKind = !isTransportStream ? av::kContainerProgramStream
-                         : item.IsRecording() ? av::kContainerRecording : av::kContainerTransportStream,
-        .dataSource = std::move(source),
-        .metaData = std::move(metaData),
-        .window = window_,
-        .audioProcessors = &audioProcessors_,
-.showAlert = ShowAlert});
+    player_ = av::AVPublicInterfaceKavel::CreateMoviePlayer(
+        {.containerKind = !isTransportStream   ? av::kContainerProgramStream
+                          : item.IsRecording() ? av::kContainerRecording
+                                               : av::kContainerTransportStream,
+         .dataSource = std::move(source),
+         .metaData = std::move(metaData),
+         .window = window_,
+         .audioProcessors = &audioProcessors_,
+         .showAlert = ShowAlert});
 
     av::AVPIDInterface& streams = player_->GetPIDInterface();
-    if (const std::vector<int32_t> languages = item.FillPIDLanguageTable(); !languages.empty()) streams.SetPIDLanguages(languages);
+    if (const std::vector<int32_t> languages = item.FillPIDLanguageTable(); !languages.empty())
+        streams.SetPIDLanguages(languages);
     if (const auto program = item.GetProgramPIDs(); !program.empty()) streams.SetStreamList(program);
     if (streams_.video.pid > 0) streams.SetStream(av::kSlotVideo, streams_.video);
     SelectAudioStream();
@@ -138,7 +161,8 @@ void CKavelAVPlayer::Seek(int64_t time) {
     if (IsPaused()) soughtTime_ = time;
     // No picture begins at the very end.
     const int64_t latest = std::max(player_->GetStartTime(), player_->GetEndTime() - GetFrameDuration());
-    player_->SetTime({std::min(time, latest), av::AVMovieSetTimeRequest::kSnap | av::AVMovieSetTimeRequest::kDirect});
+    player_->SetTime(
+        {std::min(time, latest), av::AVMovieSetTimeRequest::kSnap | av::AVMovieSetTimeRequest::kDirect});
 }
 
 std::optional<int64_t> CKavelAVPlayer::GetStepTime(bool forward) {
@@ -173,19 +197,28 @@ void CKavelAVPlayer::ResetAudio() {
     player_->SetChannelMode(av::kChannelsAsTheyAre);
 }
 
-void CKavelAVPlayer::SetVolume(double volume) { player_->SetVolume(std::clamp(volume, 0.0, 1.0)); }
+void CKavelAVPlayer::SetVolume(double volume) {
+    player_->SetVolume(std::clamp(volume, 0.0, 1.0));
+}
 
-double CKavelAVPlayer::GetVolume() { return player_->GetVolume(); }
+double CKavelAVPlayer::GetVolume() {
+    return player_->GetVolume();
+}
 
-bool CKavelAVPlayer::IsMuted() { return player_->IsMuted(); }
+bool CKavelAVPlayer::IsMuted() {
+    return player_->IsMuted();
+}
 
-void CKavelAVPlayer::SetMuted(bool muted) { player_->SetMuted(muted); }
+void CKavelAVPlayer::SetMuted(bool muted) {
+    player_->SetMuted(muted);
+}
 
 // ---- Tracks ----
 
 TCFString CKavelAVPlayer::GetAudioFormatName(int32_t index) const {
     const av::AVStreamPIDEntry& stream = streams_.audio.at(size_t(index));
-    const bool isUsual = stream.key == av::kStreamMPEGAudio && item_.GetMovieInfo().audio[size_t(index)].language != 0;
+    const bool isUsual =
+        stream.key == av::kStreamMPEGAudio && item_.GetMovieInfo().audio[size_t(index)].language != 0;
     return isUsual ? TCFString() : FindFormatName(stream.key);
 }
 
@@ -201,7 +234,8 @@ void CKavelAVPlayer::SelectAudioStream() {
 void CKavelAVPlayer::SelectSubtitleStream() {
     const av::AVStreamPIDEntry stream = item_.GetSelectedSubtitlePIDEntry();
     if (GetSelectedSubtitle() < 0 || stream.pid == streams_.video.pid) return;
-    SelectStream(player_->GetPIDInterface(), stream.key == av::kStreamVBI ? av::kSlotVBI : av::kSlotSubtitles, stream);
+    SelectStream(player_->GetPIDInterface(), stream.key == av::kStreamVBI ? av::kSlotVBI : av::kSlotSubtitles,
+                 stream);
 }
 
 void CKavelAVPlayer::AudioTrackChanged() {
@@ -214,14 +248,17 @@ void CKavelAVPlayer::SubtitleChanged() {
     player_->GetPIDInterface().ApplyStreams(false);
     UpdateOverlays();
     // What was read ahead went past the new overlay.
-    if (captions_ || subtitles_) player_->SetTime({player_->GetCurrentTime(), av::AVMovieSetTimeRequest::kDirect});
+    if (captions_ || subtitles_)
+        player_->SetTime({player_->GetCurrentTime(), av::AVMovieSetTimeRequest::kDirect});
 }
 
 void CKavelAVPlayer::UpdateOverlays() {
     HideOverlays();
     if (GetSelectedSubtitle() < 0) return;
     av::AVVBIInterface& vbi = player_->GetPublicInterface().GetVBIInterface();
-    const auto clock = [this] { return av::AVOverlayTimes{player_->GetCurrentTime(), player_->GetClockTime()}; };
+    const auto clock = [this] {
+        return av::AVOverlayTimes{player_->GetCurrentTime(), player_->GetClockTime()};
+    };
     const OSType codec = item_.GetSelectedSubtitleCodec();
     if (codec == FourCC("c608") || codec == FourCC("c708")) {
         captions_ = std::make_unique<av::AVCCOverlayController>(window_, clock);

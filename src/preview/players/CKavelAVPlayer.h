@@ -11,8 +11,8 @@ class AVWindow;
 class KavelSubtitlesOverlay;
 }  // namespace av
 
-/// Steps go from access point to access point of the item's index. It lays the chosen captions or subtitles over
-/// its video.
+/// Steps go from access point to access point of the item's index. It lays the chosen captions or subtitles
+/// over its video.
 class CKavelAVPlayer : public CKavelPlayer {
 public:
     /// Throws the file's error, or kErrReported after an alert of its own.

@@ -11,7 +11,8 @@
 namespace {
 
 /// "German (commentary), AAC"; the plain name with the track's number when nothing is known.
-TCFString NameTrack(uint32_t languageCode, const TCFString& kind, const TCFString& format, TextID plain, int32_t index) {
+TCFString NameTrack(uint32_t languageCode, const TCFString& kind, const TCFString& format, TextID plain,
+                    int32_t index) {
     TCFString name = CopyLanguageDisplayName(languageCode);
     if (!name.IsEmpty() && !kind.IsEmpty()) name += " (" + kind + ")";
     if (!format.IsEmpty()) name += name.IsEmpty() ? format : ", " + format;
@@ -20,12 +21,14 @@ TCFString NameTrack(uint32_t languageCode, const TCFString& kind, const TCFStrin
 
 void AppendTracks(platform::Menu& menu, const std::vector<TCFString>& names, OSType command) {
     if (!names.empty()) menu.AppendItem(platform::MenuItem::Separator());
-    for (const TCFString& name : names) menu.AppendItem({.text = name.GetUTF8CString(), .commandID = command++});
+    for (const TCFString& name : names)
+        menu.AppendItem({.text = name.GetUTF8CString(), .commandID = command++});
 }
 
 void MarkTrack(platform::Menu& menu, OSType firstCommand, int32_t count, int32_t selected) {
     for (int32_t i = 0; i < count; ++i)
-        menu.ChangeCommand(firstCommand + OSType(i), [&](platform::MenuItem& item) { item.isChecked = i == selected; });
+        menu.ChangeCommand(firstCommand + OSType(i),
+                           [&](platform::MenuItem& item) { item.isChecked = i == selected; });
 }
 
 }  // namespace
@@ -37,7 +40,8 @@ int32_t CKavelPlayer::GetFrameDuration() const {
 
 PlayerStreamInfo CKavelPlayer::GetItemStreamInfo() const {
     const FittedSize size = FitPictureSize(item_.GetMovieInfo().video, 0, 0, 0);
-    return {size.width, size.height, size.width > 0 ? double(size.height) / size.width : 0, GetFrameDuration()};
+    return {size.width, size.height, size.width > 0 ? double(size.height) / size.width : 0,
+            GetFrameDuration()};
 }
 
 void CKavelPlayer::SelectAudioTrack(int32_t index) {
@@ -56,8 +60,8 @@ std::vector<TCFString> CKavelPlayer::CopyAudioTrackNames() const {
     std::vector<TCFString> names;
     for (int32_t i = 0; i < item_.GetAudioTrackCount(); ++i) {
         const BasicAudioInfo& track = item_.GetMovieInfo().audio[size_t(i)];
-        names.push_back(NameTrack(track.language, CopyTrackKindLabel(track.kind, false), GetAudioFormatName(i),
-                                  texts::kAudioTrackNumber, i));
+        names.push_back(NameTrack(track.language, CopyTrackKindLabel(track.kind, false),
+                                  GetAudioFormatName(i), texts::kAudioTrackNumber, i));
     }
     return names;
 }
@@ -66,8 +70,8 @@ std::vector<TCFString> CKavelPlayer::CopySubtitleTrackNames() const {
     std::vector<TCFString> names;
     for (int32_t i = 0; i < item_.GetSubtitleCount(); ++i) {
         const BasicSubtitleInfo& track = item_.GetMovieInfo().subtitles[size_t(i)];
-        names.push_back(NameTrack(track.language, CopyTrackKindLabel(track.kind, true), GetSubtitleFormatName(i),
-                                  texts::kSubtitleTrackNumber, i));
+        names.push_back(NameTrack(track.language, CopyTrackKindLabel(track.kind, true),
+                                  GetSubtitleFormatName(i), texts::kSubtitleTrackNumber, i));
     }
     return names;
 }

@@ -17,7 +17,8 @@ int64_t ToTicks(int64_t readerTime) {
 
 CKavelQTPlayer::CKavelQTPlayer(KavelAsset& item) : CKavelPlayer(item), movie_(item.CopyMovie()) {
     if (!movie_) return;
-    player_ = std::make_unique<MoviePlayer>(*movie_, [this](const PlaybackFrame& frame) { view_.Show(frame); });
+    player_ =
+        std::make_unique<MoviePlayer>(*movie_, [this](const PlaybackFrame& frame) { view_.Show(frame); });
 }
 
 void CKavelQTPlayer::SetVideoRect(const HIRect& rect) {
@@ -72,7 +73,10 @@ std::optional<int64_t> CKavelQTPlayer::GetStepTime(bool forward) {
 PlayerTimes CKavelQTPlayer::GetTimes() {
     if (!player_) return {};
     const int64_t time = std::min(ToTicks(player_->GetTime()), GetDuration());
-    return {.current = time, .clock = time, .end = GetDuration(), .scale = kTicksPerSecond,
+    return {.current = time,
+            .clock = time,
+            .end = GetDuration(),
+            .scale = kTicksPerSecond,
             .frameDuration = GetFrameDuration()};
 }
 

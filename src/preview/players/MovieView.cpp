@@ -31,7 +31,8 @@ void MovieView::Show(const PlaybackFrame& frame) {
 
 void MovieView::Draw() {
     if (!presenter_ || !shown_.picture || frame_.IsEmpty()) return;
-    std::vector<platform::Layer> layers = {{.frame = shown_.picture, .target = {0, 0, frame_.width, frame_.height}}};
+    std::vector<platform::Layer> layers = {
+        {.frame = shown_.picture, .target = {0, 0, frame_.width, frame_.height}}};
     layers.insert(layers.end(), subtitleLayers_.begin(), subtitleLayers_.end());
     presenter_->Show(std::move(layers));
 }
@@ -43,8 +44,9 @@ void MovieView::DrawSubtitle() {
     if (!drawnSubtitle_ || frame_.IsEmpty()) return;
     const auto pixels = [&](double points) { return int(std::lround(points * density_)); };
     for (const SubtitlePicture& part : drawnSubtitle_->Draw(pixels(frame_.width), pixels(frame_.height))) {
-        subtitleLayers_.push_back({.image = part.image,
-                                   .target = {part.x / density_, part.y / density_, part.image.GetWidth() / density_,
-                                              part.image.GetHeight() / density_}});
+        subtitleLayers_.push_back(
+            {.image = part.image,
+             .target = {part.x / density_, part.y / density_, part.image.GetWidth() / density_,
+                        part.image.GetHeight() / density_}});
     }
 }

@@ -2,7 +2,8 @@
 
 #include "preview/timeline/GorimEditorTimeLineDisplay.h"
 
-CGorimEditorTimeLine::CGorimEditorTimeLine(WindowRef owner, const HIRect& frame, CGorimEditorTimeLineClient& client)
+CGorimEditorTimeLine::CGorimEditorTimeLine(WindowRef owner, const HIRect& frame,
+                                           CGorimEditorTimeLineClient& client)
     : CHIView(GorimEditorTimeLineDisplay::Create(frame, owner)),
       display_(*GorimEditorTimeLineDisplay::FromHIView(*this)) {
     display_.SetClient(&client);

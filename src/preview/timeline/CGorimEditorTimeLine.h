@@ -39,8 +39,8 @@ public:
     void AddCutRangeAtPlayhead();
     std::optional<GorimMarker> GetSelectedRange() const;
     void DeleteSelectedRange();  // beeps without one
-    /// Seeks to a time of the player. When the playhead stands on an edge of the selected range, that follows.
-    /// True when the time has changed.
+    /// Seeks to a time of the player. When the playhead stands on an edge of the selected range, that
+    /// follows. True when the time has changed.
     bool MovePlayhead(int64_t time);
 
 private:

@@ -10,7 +10,8 @@
 #include <cmath>
 
 GorimEditorTimeLineDisplay::GorimEditorTimeLineDisplay(platform::View& view) : TViewPlus(view) {
-    ChangeAutoInvalidateFlags(kAutoInvalidateOnActivate | kAutoInvalidateOnHilite | kAutoInvalidateOnEnable, 0);
+    ChangeAutoInvalidateFlags(kAutoInvalidateOnActivate | kAutoInvalidateOnHilite | kAutoInvalidateOnEnable,
+                              0);
     duration_ = ToPosition(times_.end);
 }
 
@@ -31,11 +32,13 @@ TCFString GorimEditorTimeLineDisplay::GetAccessibilityTitle() const {
 // ---- The playhead ----
 
 int64_t GorimEditorTimeLineDisplay::ToPosition(int64_t time) const {
-    return ConvertTime(time - times_.start, std::max<int64_t>(times_.scale, 1), kTicksPerSecond, Rounding::kDown);
+    return ConvertTime(time - times_.start, std::max<int64_t>(times_.scale, 1), kTicksPerSecond,
+                       Rounding::kDown);
 }
 
 int64_t GorimEditorTimeLineDisplay::ToPlayerTime(int64_t position) const {
-    const int64_t time = ConvertTime(std::max<int64_t>(position, 0), kTicksPerSecond, times_.scale, Rounding::kDown);
+    const int64_t time =
+        ConvertTime(std::max<int64_t>(position, 0), kTicksPerSecond, times_.scale, Rounding::kDown);
     return std::min(times_.start + time, times_.end);
 }
 
@@ -79,7 +82,8 @@ bool GorimEditorTimeLineDisplay::MovePlayhead(int64_t time) {
     if (position == before || isDragging_) return false;
     const std::optional<GorimMarker> range = GetSelectedRange();
     Edge edge = range ? FindEdgeAtPlayhead(*range) : nullptr;
-    if (edge && range->start == range->end) edge = position < range->start ? &GorimMarker::start : &GorimMarker::end;
+    if (edge && range->start == range->end)
+        edge = position < range->start ? &GorimMarker::start : &GorimMarker::end;
     if (edge)
         MoveEdge(selected_, edge, position);
     else
@@ -102,7 +106,8 @@ std::optional<GorimMarker> GorimEditorTimeLineDisplay::GetSelectedRange() const 
 
 std::vector<int32_t> GorimEditorTimeLineDisplay::GetRangesFromFront() const {
     std::vector<int32_t> order;
-    for (int32_t i = 0; i < ranges_.GetCount(); ++i) order.insert(i == selected_ ? order.begin() : order.end(), i);
+    for (int32_t i = 0; i < ranges_.GetCount(); ++i)
+        order.insert(i == selected_ ? order.begin() : order.end(), i);
     return order;
 }
 
@@ -141,7 +146,8 @@ void GorimEditorTimeLineDisplay::DeleteSelectedRange() {
     RangesChanged();
 }
 
-GorimEditorTimeLineDisplay::Edge GorimEditorTimeLineDisplay::FindEdgeAtPlayhead(const GorimMarker& range) const {
+GorimEditorTimeLineDisplay::Edge GorimEditorTimeLineDisplay::FindEdgeAtPlayhead(
+    const GorimMarker& range) const {
     const int64_t toStart = std::abs(range.start - position_), toEnd = std::abs(range.end - position_);
     if (std::min(toStart, toEnd) > times_.frameDuration) return nullptr;
     return toStart < toEnd ? &GorimMarker::start : &GorimMarker::end;

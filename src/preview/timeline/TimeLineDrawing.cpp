@@ -73,7 +73,8 @@ GorimEditorTimeLineDisplay::RangeRects GorimEditorTimeLineDisplay::GetRangeRects
             HIRect::At({right, top}, end)};
 }
 
-TCFString GorimEditorTimeLineDisplay::FormatTimeLabel(int64_t position, int32_t frameDuration, int64_t frameNumber) {
+TCFString GorimEditorTimeLineDisplay::FormatTimeLabel(int64_t position, int32_t frameDuration,
+                                                      int64_t frameNumber) {
     const int64_t seconds = position / kTicksPerSecond;
     TCFString label = TCFString::Format("%.2d:%.2d", seconds / 60 % 60, seconds % 60);
     if (position >= kTicksPerHour) label = TCFString::Format("%.2d:", seconds / 3600) + label;
@@ -98,13 +99,15 @@ void GorimEditorTimeLineDisplay::DrawSlider(Canvas& canvas) const {
         const HIRect leftCap{slider.x - 1, track.y, kCapWidth, kTrackHeight};
         const HIRect rightCap{slider.GetRight() + 3 - right.GetWidth(), track.y, kCapWidth, kTrackHeight};
         canvas.DrawImage(left.image, leftCap);
-        canvas.DrawImage(middle.image, {leftCap.GetRight(), track.y, rightCap.x - leftCap.GetRight(), kTrackHeight});
+        canvas.DrawImage(middle.image,
+                         {leftCap.GetRight(), track.y, rightCap.x - leftCap.GetRight(), kTrackHeight});
         canvas.DrawImage(right.image, rightCap);
     } else {
         canvas.FillRect(slider, Color::FromFloats(0.1, 0.1, 1, 0.3));
     }
     const double elapsed = TimeToX(dragOrigin_.value_or(position_), track) - track.x;
-    canvas.DrawImage(GetCachedBundleImage("TL_Slider_Selected.png").image, {track.x, track.y, elapsed, kTrackHeight});
+    canvas.DrawImage(GetCachedBundleImage("TL_Slider_Selected.png").image,
+                     {track.x, track.y, elapsed, kTrackHeight});
 }
 
 void GorimEditorTimeLineDisplay::DrawRange(Canvas& canvas, const GorimMarker& range, bool isSelected) const {
@@ -115,7 +118,8 @@ void GorimEditorTimeLineDisplay::DrawRange(Canvas& canvas, const GorimMarker& ra
             canvas.FillRect(rect, platform::kBlack.WithAlpha(isSelected ? 0.5 : 0.2));
         return;
     }
-    const char* const hatch = isSelected ? "TL_Slider_MarkerArea_SelectedCutOut.png" : "TL_Slider_MarkerAreaCutOut.png";
+    const char* const hatch =
+        isSelected ? "TL_Slider_MarkerArea_SelectedCutOut.png" : "TL_Slider_MarkerAreaCutOut.png";
     DrawTiledImage(canvas, GetCachedBundleImage(hatch), rects.body, track.x);
     canvas.DrawImage(GetHandle(true, isSelected).image, rects.beginHandle);
     canvas.DrawImage(GetHandle(false, isSelected).image, rects.endHandle);
