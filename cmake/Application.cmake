@@ -29,7 +29,8 @@ set_target_properties(kavel PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS
 if(NOT KAVEL_SANITIZE)
   set(KAVEL_PICTURE_OPTIONS -O3)
 endif()
-set_source_files_properties(src/media/PictureConversion.cpp PROPERTIES COMPILE_OPTIONS "${KAVEL_PICTURE_OPTIONS}")
+set_source_files_properties(src/media/PictureConversion.cpp src/platform/gl/GLRenderer.cpp
+  PROPERTIES COMPILE_OPTIONS "${KAVEL_PICTURE_OPTIONS}")
 # The decoders' sums are specified to the bit: no fused operations there.
 file(GLOB_RECURSE KAVEL_EXACT_SOURCES CONFIGURE_DEPENDS src/Lib/AV/mpegvideo/*.cpp src/Lib/AV/mpegaudio/*.cpp)
 set_source_files_properties(${KAVEL_EXACT_SOURCES} PROPERTIES

@@ -11,48 +11,17 @@
 namespace platform {
 namespace {
 
-constexpr size_t kMaxTextures = 3;
-
-/// How one texture reads a plane.
-struct PlaneTexture {
-    int plane;
-    GLenum format;
-    int bytesPerTexel;
-    int columnShift, rowShift;
-};
-
+/// Every frame becomes two textures, one for luma and one for both chroma components: to software GL, each
+/// texture that a shader reads costs more than all its arithmetic.
 struct FrameLayout {
     PixelFormat format;
-    const char* sample;  // GLSL for vec3(Y, Cb, Cr)
-    size_t textureCount;
-    std::array<PlaneTexture, kMaxTextures> textures;
+    int planeCount;
+    int columnShift, rowShift;  // of chroma
 };
 
-constexpr const char* kPlanar = "texture2D(t0, luma).r, texture2D(t1, chroma).r, texture2D(t2, chroma).r";
-constexpr PlaneTexture kLumaPlane = {0, GL_LUMINANCE, 1, 0, 0};
-
-// Packed 4:2:2 is read twice, so that luma and chroma are each filtered at their own resolution.
 constexpr FrameLayout kLayouts[] = {
-    {PixelFormat::YUV420P,
-     kPlanar,
-     3,
-     {{kLumaPlane, {1, GL_LUMINANCE, 1, 1, 1}, {2, GL_LUMINANCE, 1, 1, 1}}}},
-    {PixelFormat::YUV422P,
-     kPlanar,
-     3,
-     {{kLumaPlane, {1, GL_LUMINANCE, 1, 1, 0}, {2, GL_LUMINANCE, 1, 1, 0}}}},
-    {PixelFormat::YUV444P,
-     kPlanar,
-     3,
-     {{kLumaPlane, {1, GL_LUMINANCE, 1, 0, 0}, {2, GL_LUMINANCE, 1, 0, 0}}}},
-    {PixelFormat::NV12,
-     "texture2D(t0, luma).r, texture2D(t1, chroma).ra",
-     2,
-     {{kLumaPlane, {1, GL_LUMINANCE_ALPHA, 2, 1, 1}}}},
-    {PixelFormat::UYVY,
-     "texture2D(t0, luma).a, texture2D(t1, chroma).rb",
-     2,
-     {{{0, GL_LUMINANCE_ALPHA, 2, 0, 0}, {0, GL_RGBA, 4, 1, 0}}}},
+    {PixelFormat::YUV420P, 3, 1, 1}, {PixelFormat::YUV422P, 3, 1, 0}, {PixelFormat::YUV444P, 3, 0, 0},
+    {PixelFormat::NV12, 2, 1, 1},    {PixelFormat::UYVY, 1, 1, 0},
 };
 
 const FrameLayout* FindLayout(PixelFormat format) {
@@ -66,11 +35,18 @@ int Subsampled(int size, int shift) {
 
 bool FitsTextures(const VideoFrame& frame) {
     const FrameLayout* layout = FindLayout(frame.format);
-    return layout && std::all_of(layout->textures.begin(), layout->textures.begin() + layout->textureCount,
-                                 [&](const PlaneTexture& texture) {
-                                     const int rowBytes = frame.rowBytes[texture.plane];
-                                     return rowBytes > 0 && rowBytes % texture.bytesPerTexel == 0;
-                                 });
+    return layout && std::all_of(frame.rowBytes, frame.rowBytes + layout->planeCount,
+                                 [](int rowBytes) { return rowBytes > 0 && rowBytes % 4 == 0; });
+}
+
+void InterleaveChroma(const VideoFrame& frame, int width, int rows, std::vector<uint8_t>& pairs) {
+    pairs.resize(2 * size_t(width) * size_t(rows));
+    for (ptrdiff_t row = 0; row < rows; ++row) {
+        const uint8_t* cb = frame.planes[1] + row * frame.rowBytes[1];
+        const uint8_t* cr = frame.planes[2] + row * frame.rowBytes[2];
+        uint8_t* out = pairs.data() + row * 2 * width;
+        for (int x = 0; x < width; ++x) out[2 * x] = cb[x], out[2 * x + 1] = cr[x];
+    }
 }
 
 /// The weights of red and blue in luma, ITU-T H.273 table 4.
@@ -101,7 +77,7 @@ void SetColorUniforms(GLuint program, const VideoFrame& frame) {
     glUniform3f(glGetUniformLocation(program, "black"), isFull ? 0 : 16.f / 255, 128.f / 255, 128.f / 255);
 
     // Chroma samples stand under every other luma sample of a row, and midway between two rows.
-    const PlaneTexture& chroma = FindLayout(frame.format)->textures[1];
+    const FrameLayout& chroma = *FindLayout(frame.format);
     const float width = float(Subsampled(frame.width, chroma.columnShift) << chroma.columnShift);
     const float height = float(Subsampled(frame.height, chroma.rowShift) << chroma.rowShift);
     glUniform4f(glGetUniformLocation(program, "siting"), float(frame.width) / width,
@@ -118,23 +94,24 @@ constexpr const char* kVertexShader = R"(
         gl_Position = ftransform();
     })";
 
-std::string MakeFragmentShader(const FrameLayout& layout) {
+std::string MakeFragmentShader(const std::string& sample) {
     return R"(
-    uniform sampler2D t0, t1, t2;
+    uniform sampler2D t0, t1;
     uniform mat3 toRGB;
     uniform vec3 black;
     varying vec2 luma, chroma;
     void main() {
         vec3 rgb = clamp(toRGB * (vec3()" +
-           std::string(layout.sample) + R"() - black), 0.0, 1.0);
+           sample + R"() - black), 0.0, 1.0);
         gl_FragColor = vec4(rgb, 1.0) * gl_Color;
     })";
 }
 
 class Texture {
 public:
-    void Fill(GLenum format, GLint internalFormat, int width, int height, const uint8_t* pixels,
-              int rowLength) {
+    /// Keeps the texels in their own format, unless it is told another.
+    void Fill(GLenum format, int width, int height, const uint8_t* pixels, int rowLength, GLint internalFormat = 0) {
+        if (!internalFormat) internalFormat = GLint(format);
         if (!name_) glGenTextures(1, &name_);
         glBindTexture(GL_TEXTURE_2D, name_);
         glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
@@ -203,7 +180,7 @@ bool ShowsSamePixels(const Layer& a, const Layer& b) {
 struct GLRenderer::Upload {
     std::optional<Layer> source;  // held, so that no other picture gets its address; none: spare textures
     VideoFrame frame;             // as the textures hold it
-    std::array<Texture, kMaxTextures> textures;
+    std::array<Texture, 2> textures;
     bool isDrawn = false;
 };
 
@@ -241,7 +218,7 @@ bool GLRenderer::Draw(const Layer& layer) {
         const GLProgram& program = GetColorProgram(upload.frame);
         const GLProgramUse use(&program);
         SetColorUniforms(program.GetProgramObject(), upload.frame);
-        for (size_t unit = kMaxTextures; unit-- > 0;) upload.textures[unit].Bind(unit);
+        for (size_t unit : {1, 0}) upload.textures[unit].Bind(unit);
         DrawStrip(layer, {1, 1});
     } else if (layer.image) {
         FindUpload(layer).textures[0].Bind(0);
@@ -305,13 +282,17 @@ void GLRenderer::UploadFrame(Upload& upload, VideoFrame frame) {
     upload.frame = frame;
     if (!frame) return;
     const FrameLayout& layout = *FindLayout(frame.format);
-    for (size_t index = 0; index < layout.textureCount; ++index) {
-        const PlaneTexture& texture = layout.textures[index];
-        upload.textures[index].Fill(texture.format, GLint(texture.format),
-                                    Subsampled(frame.width, texture.columnShift),
-                                    Subsampled(frame.height, texture.rowShift), frame.planes[texture.plane],
-                                    frame.rowBytes[texture.plane] / texture.bytesPerTexel);
+    const int width = Subsampled(frame.width, layout.columnShift), rows = Subsampled(frame.height, layout.rowShift);
+    auto& [luma, chroma] = upload.textures;
+    if (layout.planeCount == 1) {
+        // Read twice, so that luma and chroma are each filtered at their own resolution.
+        luma.Fill(GL_LUMINANCE_ALPHA, frame.width, frame.height, frame.planes[0], frame.rowBytes[0] / 2);
+        return chroma.Fill(GL_RGBA, width, rows, frame.planes[0], frame.rowBytes[0] / 4);
     }
+    luma.Fill(GL_LUMINANCE, frame.width, frame.height, frame.planes[0], frame.rowBytes[0]);
+    if (layout.planeCount == 2) return chroma.Fill(GL_LUMINANCE_ALPHA, width, rows, frame.planes[1], frame.rowBytes[1] / 2);
+    InterleaveChroma(frame, width, rows, chromaPairs_);
+    chroma.Fill(GL_LUMINANCE_ALPHA, width, rows, chromaPairs_.data(), width);
 }
 
 void GLRenderer::UploadImage(Upload& upload, const Image& image) {
@@ -319,20 +300,19 @@ void GLRenderer::UploadImage(Upload& upload, const Image& image) {
     const int width = std::min(image.GetWidth(), limit), height = std::min(image.GetHeight(), limit);
     const Image fitted =
         width == image.GetWidth() && height == image.GetHeight() ? image : image.Scaled(width, height);
-    upload.textures[0].Fill(GL_BGRA, fitted.HasAlpha() ? GL_RGBA : GL_RGB, width, height, fitted.GetRow(0),
-                            fitted.GetRowBytes() / 4);
+    upload.textures[0].Fill(GL_BGRA, width, height, fitted.GetRow(0), fitted.GetRowBytes() / 4, fitted.HasAlpha() ? GL_RGBA : GL_RGB);
 }
 
 const GLProgram& GLRenderer::GetColorProgram(const VideoFrame& frame) {
-    const FrameLayout& layout = *FindLayout(frame.format);
-    if (const GLProgram* known = FindProgram(layout.sample)) return *known;
-    auto made = std::make_unique<GLProgram>(layout.sample);
+    const char* sample = frame.format == PixelFormat::UYVY ? "texture2D(t0, luma).a, texture2D(t1, chroma).rb"
+                                                           : "texture2D(t0, luma).r, texture2D(t1, chroma).ra";
+    if (const GLProgram* known = FindProgram(sample)) return *known;
+    auto made = std::make_unique<GLProgram>(sample);
     made->AddShader(GL_VERTEX_SHADER, kVertexShader);
-    made->AddShader(GL_FRAGMENT_SHADER, MakeFragmentShader(layout));
+    made->AddShader(GL_FRAGMENT_SHADER, MakeFragmentShader(sample));
     const GLProgram& program = AddProgram(std::move(made));
     const GLProgramUse use(&program);
     glUniform1i(glGetUniformLocation(program.GetProgramObject(), "t1"), 1);
-    glUniform1i(glGetUniformLocation(program.GetProgramObject(), "t2"), 2);
     return program;
 }
 

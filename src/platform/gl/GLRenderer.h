@@ -41,6 +41,7 @@ private:
     GLContext& context_;
     std::list<Upload> uploads_;
     std::vector<std::unique_ptr<GLProgram>> programs_;
+    std::vector<uint8_t> chromaPairs_;
     Scaler scaler_;  // for the formats and sizes that no texture takes
 };
 

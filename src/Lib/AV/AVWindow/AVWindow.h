@@ -74,7 +74,7 @@ public:
     void EnableContexts();
     void DisableContexts();
     void SetSwapInterval(bool waitsForRefresh);
-    /// Of the video, in ticks. At the display's own rate each refresh waits a little for its frame.
+    /// Of the video, in ticks. Once there is video, each refresh waits for its frame.
     void SetFrameDuration(double duration);
 
     const std::shared_ptr<AVRootView>& GetRootView() const { return rootView_; }
@@ -122,7 +122,7 @@ private:
 
     // AVWindowRedraw.cpp
     void SetUpDisplayLink(const AVDeviceList& displays);
-    void DisplayLinkFired(platform::DisplayLink::Time nextRefresh, double refreshRate);
+    void DisplayLinkFired(platform::DisplayLink::Time nextRefresh);
     void WaitForAccesses(WindowLock& lock);
     void DisplayIfNeeded(int32_t flags, WindowLock* releasedForSwap = nullptr);
     bool DrawFrame(AVGLContext& context, bool isClear);

@@ -5,10 +5,8 @@
 #include "Lib/AV/AVWindow/AVWindow.h"
 #include "Lib/AV/AVWindow/AVWindowState.h"
 #include "core/MainThread.h"
-#include "core/MediaTime.h"
 #include "platform/gl/OpenGL.h"
 
-#include <cmath>
 #include <utility>
 
 namespace av {
@@ -81,25 +79,22 @@ void AVWindow::SetUpDisplayLink(const AVDeviceList& displays) {
     displayLink_ = nullptr;  // outside the lock, which its thread may be waiting for
     if (HasGLContext() && std::thread::hardware_concurrency() != 1) {
         const double rate = displays.empty() ? 0 : platform::GetRefreshRate(displays.front().GetDisplayID());
-        displayLink_ = std::make_unique<platform::DisplayLink>(rate, [this, rate](auto nextRefresh) {
-            CatchAndReport("display link", [&] { DisplayLinkFired(nextRefresh, rate); });
+        displayLink_ = std::make_unique<platform::DisplayLink>(rate, [this](auto nextRefresh) {
+            CatchAndReport("display link", [&] { DisplayLinkFired(nextRefresh); });
         });
     }
     const WindowLock lock = Lock();
     hasDisplayLink_ = displayLink_ != nullptr;
 }
 
-void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh, double refreshRate) {
-    const auto now = std::chrono::steady_clock::now();
-    const auto deadline = now + (nextRefresh - now) * 9 / 10;
+// The ticks have the display's rate but not its phase, so nothing is gained by holding a video frame back for
+// the next one: each tick draws the first frame that comes before the next.
+void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh) {
+    constexpr auto kMargin = std::chrono::milliseconds(1);
     WindowLock lock = Lock();
-    // At the display's own rate, a frame that comes just after the tick would be replaced before the next
-    // one.
-    const bool matchesRate =
-        frameDuration_ > 0 && std::abs(kTicksPerSecond / frameDuration_ - refreshRate) < 1;
-    if (state_->redraw == Redraw::kNone && !matchesRate) return;
-    if (state_->changed.wait_until(lock, deadline,
-                                   [&] { return state_->redraw != Redraw::kNone && accesses_.empty(); }))
+    if (state_->redraw == Redraw::kNone && frameDuration_ <= 0) return;
+    const auto isReady = [&] { return state_->redraw != Redraw::kNone && accesses_.empty(); };
+    if (state_->changed.wait_until(lock, nextRefresh - kMargin, isReady))
         DisplayIfNeeded(0, &lock);
     else
         hasMissedRefresh_ = state_->redraw != Redraw::kNone;
