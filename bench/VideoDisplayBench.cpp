@@ -62,7 +62,10 @@ double Play(const std::string& coding) {
     chain.clock->SetRate(1);
     std::atomic<bool> hasEnded = false;
     const std::jthread feeder([&] { chain.Play(clip), hasEnded = true; });
-    if (!ServeUntil([&] { return chain.pool.IsStarved() && screen.GetPixel(5, 5).red < 50 && screen.GetPixel(40, 400).red > 200; }))
+    if (!ServeUntil([&] {
+            return chain.pool.IsStarved() && screen.GetPixel(5, 5).red < 50 &&
+                   screen.GetPixel(40, 400).red > 200;
+        }))
         return 0;
     const auto used = [] {
         return std::array{GetProcessorSeconds(), GetChildrenSeconds("Ostrev"), GetChildrenSeconds("Xvfb")};

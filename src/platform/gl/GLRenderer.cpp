@@ -110,7 +110,8 @@ std::string MakeFragmentShader(const std::string& sample) {
 class Texture {
 public:
     /// Keeps the texels in their own format, unless it is told another.
-    void Fill(GLenum format, int width, int height, const uint8_t* pixels, int rowLength, GLint internalFormat = 0) {
+    void Fill(GLenum format, int width, int height, const uint8_t* pixels, int rowLength,
+              GLint internalFormat = 0) {
         if (!internalFormat) internalFormat = GLint(format);
         if (!name_) glGenTextures(1, &name_);
         glBindTexture(GL_TEXTURE_2D, name_);
@@ -282,7 +283,8 @@ void GLRenderer::UploadFrame(Upload& upload, VideoFrame frame) {
     upload.frame = frame;
     if (!frame) return;
     const FrameLayout& layout = *FindLayout(frame.format);
-    const int width = Subsampled(frame.width, layout.columnShift), rows = Subsampled(frame.height, layout.rowShift);
+    const int width = Subsampled(frame.width, layout.columnShift),
+              rows = Subsampled(frame.height, layout.rowShift);
     auto& [luma, chroma] = upload.textures;
     if (layout.planeCount == 1) {
         // Read twice, so that luma and chroma are each filtered at their own resolution.
@@ -290,7 +292,8 @@ void GLRenderer::UploadFrame(Upload& upload, VideoFrame frame) {
         return chroma.Fill(GL_RGBA, width, rows, frame.planes[0], frame.rowBytes[0] / 4);
     }
     luma.Fill(GL_LUMINANCE, frame.width, frame.height, frame.planes[0], frame.rowBytes[0]);
-    if (layout.planeCount == 2) return chroma.Fill(GL_LUMINANCE_ALPHA, width, rows, frame.planes[1], frame.rowBytes[1] / 2);
+    if (layout.planeCount == 2)
+        return chroma.Fill(GL_LUMINANCE_ALPHA, width, rows, frame.planes[1], frame.rowBytes[1] / 2);
     InterleaveChroma(frame, width, rows, chromaPairs_);
     chroma.Fill(GL_LUMINANCE_ALPHA, width, rows, chromaPairs_.data(), width);
 }
@@ -300,12 +303,14 @@ void GLRenderer::UploadImage(Upload& upload, const Image& image) {
     const int width = std::min(image.GetWidth(), limit), height = std::min(image.GetHeight(), limit);
     const Image fitted =
         width == image.GetWidth() && height == image.GetHeight() ? image : image.Scaled(width, height);
-    upload.textures[0].Fill(GL_BGRA, width, height, fitted.GetRow(0), fitted.GetRowBytes() / 4, fitted.HasAlpha() ? GL_RGBA : GL_RGB);
+    upload.textures[0].Fill(GL_BGRA, width, height, fitted.GetRow(0), fitted.GetRowBytes() / 4,
+                            fitted.HasAlpha() ? GL_RGBA : GL_RGB);
 }
 
 const GLProgram& GLRenderer::GetColorProgram(const VideoFrame& frame) {
-    const char* sample = frame.format == PixelFormat::UYVY ? "texture2D(t0, luma).a, texture2D(t1, chroma).rb"
-                                                           : "texture2D(t0, luma).r, texture2D(t1, chroma).ra";
+    const char* sample = frame.format == PixelFormat::UYVY
+                             ? "texture2D(t0, luma).a, texture2D(t1, chroma).rb"
+                             : "texture2D(t0, luma).r, texture2D(t1, chroma).ra";
     if (const GLProgram* known = FindProgram(sample)) return *known;
     auto made = std::make_unique<GLProgram>(sample);
     made->AddShader(GL_VERTEX_SHADER, kVertexShader);

@@ -28,18 +28,21 @@ VideoPresenter::VideoPresenter(View& host, Mode mode)
     : context_(mode == Mode::kAutomatic ? GLContext::Create() : nullptr),
       renderer_(context_ ? std::make_unique<GLRenderer>(*context_) : nullptr),
       view_(std::make_unique<VideoView>(host, context_ ? VideoView::Mode::kGL : VideoView::Mode::kImages,
-                                        [this] {
-                                            const std::lock_guard lock(mutex_);
-                                            Draw();
+                                        [this, guard = guard_] {
+                                            const std::lock_guard lock(guard->mutex);
+                                            if (guard->isAlive) Draw();
                                         })) {
     if (context_) context_->SetView(view_.get());
 }
 
-VideoPresenter::~VideoPresenter() = default;
+VideoPresenter::~VideoPresenter() {
+    const std::lock_guard lock(guard_->mutex);
+    guard_->isAlive = false;
+}
 
 void VideoPresenter::SetBounds(const Rect& bounds) {
     if (!bounds.IsEmpty()) {
-        const std::lock_guard lock(mutex_);
+        const std::lock_guard lock(guard_->mutex);
         if (!size_.IsEmpty()) {
             const double x = bounds.width / size_.width, y = bounds.height / size_.height;
             const auto stretch = [&](Rect& rect) {
@@ -56,7 +59,7 @@ void VideoPresenter::SetBounds(const Rect& bounds) {
 }
 
 void VideoPresenter::Show(std::vector<Layer> layers) {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard lock(guard_->mutex);
     layers_ = std::move(layers);
     Draw();
 }

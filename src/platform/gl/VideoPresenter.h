@@ -41,7 +41,12 @@ private:
     void DrawInSoftware();
     Image ConvertFrame(const Layer& layer, double density);
 
-    std::mutex mutex_;
+    /// Shared with the view's call, which may come late.
+    struct Guard {
+        std::mutex mutex;
+        bool isAlive = true;
+    };
+    const std::shared_ptr<Guard> guard_ = std::make_shared<Guard>();
     Size size_;
     std::vector<Layer> layers_;
     Scaler scaler_{ScaleQuality::Best};  // the others are up to three levels too dark

@@ -89,11 +89,6 @@ public:
         delete widget_;
     }
 
-    void StopCalling() {
-        const std::lock_guard lock(callMutex_);
-        needsDrawing_ = nullptr;
-    }
-
     void SetBounds(const Rect& bounds) {
         {
             const std::lock_guard lock(surface_->mutex);
@@ -145,7 +140,7 @@ private:
 
     void Follow() {
         if (!host_) return;
-        if (mode_ == Mode::kGL ? PlaceWindow() : PlaceWidget()) RequestDrawing();
+        if (mode_ == Mode::kGL ? PlaceWindow() : PlaceWidget()) Later(&Follower::RequestDrawing);
     }
 
     // Both answer whether the size has changed.
@@ -187,10 +182,7 @@ private:
         return std::exchange(surface_->size, size) != size;
     }
 
-    void RequestDrawing() {
-        const std::lock_guard lock(callMutex_);
-        if (needsDrawing_) needsDrawing_();
-    }
+    void RequestDrawing() { needsDrawing_(); }
 
     void RepaintHost() {
         if (host_) host_->update();
@@ -205,12 +197,11 @@ private:
     const QPointer<QWidget> host_;
     const Mode mode_;
     const std::shared_ptr<VideoSurface> surface_;
+    const std::function<void()> needsDrawing_;
     QPointer<ChildWindow> window_;
     QPointer<ImageWidget> widget_;
     QRect bounds_;                    // under the surface's mutex
     std::optional<Image> nextImage_;  // too
-    std::recursive_mutex callMutex_;
-    std::function<void()> needsDrawing_;
 };
 
 VideoView::VideoView(View& host, Mode mode, std::function<void()> needsDrawing)
@@ -218,7 +209,6 @@ VideoView::VideoView(View& host, Mode mode, std::function<void()> needsDrawing)
       follower_(std::make_shared<Follower>(GetWidget(host), mode, surface_, std::move(needsDrawing))) {}
 
 VideoView::~VideoView() {
-    follower_->StopCalling();
     ReleaseOnMainThread(std::move(follower_));
 }
 

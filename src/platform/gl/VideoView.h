@@ -21,8 +21,8 @@ public:
         kImages,  // painted by the main thread
     };
 
-    /// `needsDrawing` is called on the main thread whenever the view has appeared, changed its size or lost
-    /// its content.
+    /// The main loop calls `needsDrawing` after the view has appeared, changed its size or lost its content;
+    /// once more, perhaps, when another thread has destroyed the view.
     VideoView(View& host, Mode mode, std::function<void()> needsDrawing);
     ~VideoView();
     VideoView(const VideoView&) = delete;
