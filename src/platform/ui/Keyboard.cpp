@@ -64,6 +64,17 @@ EventTarget& GetFocusTarget(Window& window) {
     return window;
 }
 
+bool Deliver(Window& window, Event& rawKey) {
+    if (SendToUser(GetFocusTarget(window), rawKey) != kEventNotHandled) return true;
+    const char32_t character = rawKey.Get(kParamCharacter);
+    const Shortcut key{character == kKeyEnter ? char32_t(kKeyReturn) : QChar::toLower(character),
+                       rawKey.Get(kParamModifiers)};
+    const auto asText = [&] { return SendKeyAsText(GetFocusTarget(window), rawKey) != kEventNotHandled; };
+    // Return and Escape belong to an open editor, a focused button or a dialog before the menu bar.
+    if (key == Shortcut{kKeyReturn} || key == Shortcut{kKeyEscape}) return asText() || FireShortcut(key);
+    return FireShortcut(key) || asText();
+}
+
 /// The Menu key, or Shift+F10.
 void OpenContextualMenu(View& view) {
     const Point middle = view.GetVisibleRect().GetCenter();
@@ -131,9 +142,7 @@ bool RouteKey(Window& window, QKeyEvent& native) {
     event.Set(kParamModifiers, modifiers);
     event.Set(kParamNativeKey, &native);
 
-    bool isHandled = SendToUser(GetFocusTarget(window), event) != kEventNotHandled;
-    if (!isHandled) isHandled = FireShortcut({QChar::toLower(character), modifiers});
-    if (!isHandled) isHandled = SendKeyAsText(GetFocusTarget(window), event) != kEventNotHandled;
+    const bool isHandled = Deliver(window, event);
     if (!isHandled && (character == kKeyEscape || (character == '.' && (modifiers & kCommandKey))))
         cancelTime = GetCurrentEventTime();
     return true;

@@ -165,7 +165,8 @@ void WindowPeer::UpdateFocusRing() {
     const bool isWanted = focus && showsFocus && window_.IsActive() && !focus->drawsOwnFocus_;
     const Rect visible = isWanted ? focus->GetVisibleRect() : Rect();
     if (visible.IsEmpty()) return ring_->RemoveFromSuperview();
-    ring_->SetFrame(focus->ConvertTo(nullptr, visible).Inset(-kFocusRingOutset, -kFocusRingOutset));
+    const Rect around = focus->ConvertTo(nullptr, visible).Inset(-kFocusRingOutset, -kFocusRingOutset);
+    ring_->SetFrame(around.Intersected(window_.GetRootView().GetBounds()));
     window_.AddOverlay(ring_);
 }
 

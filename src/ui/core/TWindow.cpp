@@ -129,6 +129,7 @@ bool TWindow::IsVisible() const {
 }
 
 void TWindow::Select() {
+    TWindow::Show();
     if (window_) window_->Select();
 }
 

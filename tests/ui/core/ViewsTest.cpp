@@ -141,6 +141,7 @@ TEST_F(Views, MenuKeysAskBeforeTheyFireAndFieldsKeepTheirOwn) {
     menu->AppendItem(
         {.text = "Do", .commandID = FourCC("Do  "), .shortcut = {'d', kCommandKey}, .isEnabled = false});
     menu->AppendItem({.text = "Remove", .commandID = FourCC("Remv"), .shortcut = {kKeyDelete, 0}});
+    menu->AppendItem({.text = "Go", .commandID = FourCC("Go  "), .shortcut = {kKeyReturn, 0}});
     GetMenuBar().AppendItem({.text = "File", .submenu = menu});
     bool isPossible = true;
     On(GetApplicationEventTarget(), kEventCommandUpdateStatus, [&](Event& event) {
@@ -149,7 +150,10 @@ TEST_F(Views, MenuKeysAskBeforeTheyFireAndFieldsKeepTheirOwn) {
     });
     user::Type('d', kCommandKey);
     user::Type(kKeyDelete);
-    EXPECT_EQ(TakeLog(), "Do   Remv ");
+    user::Type(kKeyEnter);
+    window->SetDefaultButton(AddButton({}, "Dflt"));
+    user::Type(kKeyReturn);
+    EXPECT_EQ(TakeLog(), "Do   Remv Go   Dflt ");
 
     const auto field = Add(EditText::Create({10, 50, 100, 30}));
     field->SetText("ab");
