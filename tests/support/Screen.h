@@ -94,8 +94,9 @@ private:
         setenv("QT_QPA_PLATFORM", Is("wayland") ? "wayland" : "xcb", 1);
         setenv("QT_SCALE_FACTOR", std::to_string(density_).c_str(), 1);
 #ifdef __SANITIZE_THREAD__
-        setenv("LP_NUM_THREADS", "0",
-               1);  // the sanitizer can't see how software GL waits for threads of its own
+        // The sanitizer can't see how software GL and GLib wait for threads of their own.
+        setenv("LP_NUM_THREADS", "0", 1);
+        setenv("QT_NO_GLIB", "1", 1);
 #endif
         if (Is("software")) setenv("QT_XCB_GL_INTEGRATION", "none", 1);
         if (Is("wayland")) {
