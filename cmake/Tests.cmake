@@ -98,7 +98,11 @@ kavel_tests(Lib/AV/video bytes=*Damaged*:*Changes*:AVImageBuffer* threads=*Seek*
 
 kavel_tests(Lib/AV/audio bytes=*Decod*:MPEGAudio* threads=AnalogOutput.*:DigitalOutput.*)
 
-kavel_tests(Lib/AV/captions)
+kavel_tests(Lib/AV/captions bytes threads=Captions.*:VBI.TheQueue*:VBI.TheDisplay*)
+pkg_check_modules(ZVBI IMPORTED_TARGET zvbi-0.2)  # draws the lines that our slicer reads
+if(TARGET test-Lib-AV-captions)
+  target_link_libraries(test-Lib-AV-captions PRIVATE PkgConfig::ZVBI)
+endif()
 
 kavel_tests(Lib/AV/player bytes=Endurance.*:*.Damaged* threads=Endurance.*:Hosts.*)
 

@@ -64,7 +64,7 @@ public:
                         Put(*run, bitmap_.depth == 8 ? map4To8_ : nullptr);
                     break;
                 case 0x12:
-                    while (const auto run = Read8BitRun(in)) Put(*run, nullptr);
+                    Decode8BitString(in);
                     break;
                 case 0x20:
                     for (uint8_t& entry : map2To4_) entry = uint8_t(in.GetBits(4));
@@ -84,6 +84,16 @@ public:
     }
 
 private:
+    void Decode8BitString(CBitStream& in) {
+        // A widespread encoder ends full lines with one zero byte, not two.
+        while (x_ < bitmap_.width || in.PeekBits(16) != 0x00F0) {
+            const std::optional<Run> run = Read8BitRun(in);
+            if (!run) return;
+            Put(*run, nullptr);
+        }
+        in.SkipByte();
+    }
+
     void Put(Run run, const uint8_t* map) {
         const int length = std::min(int(run.length), bitmap_.width - x_);
         if (length <= 0) return;
