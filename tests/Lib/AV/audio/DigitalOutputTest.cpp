@@ -49,7 +49,10 @@ protected:
         for (const Bytes& frame : frames)
             decoder.DecodeFrame(
                 MakeFrame(type, codec, frame, rate, samples, pts += samples * kTicksPerSecond / rate));
-        ServeUntil([&] { return device.GetHogOwner() == getpid(); });
+        ServeUntil([&] {
+            return device.GetHogOwner() == getpid() &&
+                   chain.logic->GetQueuedDuration() == pts - kTicksPerSecond;
+        });
         chain.synchronizer->Start();
         ServeUntil([&] { return chain.logic->GetLastTime() == pts; });
         chain.output->Pause();

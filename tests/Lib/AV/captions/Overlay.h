@@ -42,14 +42,16 @@ public:
         for (size_t i = 0; i < root.CountSubsurfaces(); ++i) {
             const auto surface = root.GetSubsurface(i);
             if (const auto bitmap = surface->GetBitmap(); bitmap && surface->IsVisible())
-                canvas.DrawImage(platform::Image::Copy(bitmap->GetPixels(), platform::PixelLayout::BGRA, bitmap->GetWidth(),
-                                                       bitmap->GetHeight(), bitmap->GetRowBytes()),
-                                 surface->GetFrame());
+                canvas.DrawImage(
+                    platform::Image::Copy(bitmap->GetPixels(), platform::PixelLayout::BGRA,
+                                          bitmap->GetWidth(), bitmap->GetHeight(), bitmap->GetRowBytes()),
+                    surface->GetFrame());
         }
         return canvas.TakeImage();
     }
     /// Around all pixels that match; by default those that aren't transparent.
-    platform::Rect Measure(const std::function<bool(platform::Color)>& matches = &platform::Color::alpha) const {
+    platform::Rect Measure(
+        const std::function<bool(platform::Color)>& matches = &platform::Color::alpha) const {
         const platform::Image image = Look();
         platform::Rect bounds;
         for (int y = 0; y < image.GetHeight(); ++y)
@@ -58,8 +60,10 @@ public:
         return bounds;
     }
 
-    void Push(int32_t kind, const Bytes& payload, int64_t time = 0, uint32_t flags = AVFeedPacket::kPESStart) {
-        decoder.PushPacket({.kind = kind, .payload = payload, .pts = time, .indexTime = time, .flags = flags});
+    void Push(int32_t kind, const Bytes& payload, int64_t time = 0,
+              uint32_t flags = AVFeedPacket::kPESStart) {
+        decoder.PushPacket(
+            {.kind = kind, .payload = payload, .pts = time, .indexTime = time, .flags = flags});
     }
 
     void UnitProcessed(int64_t, int64_t) override { ++unitCount; }
@@ -76,7 +80,8 @@ public:
 
 MATCHER_P2(IsNearRect, expected, tolerance, "") {
     *result_listener << arg.x << ", " << arg.y << ", " << arg.width << " x " << arg.height;
-    return std::max({std::abs(arg.x - expected.x), std::abs(arg.y - expected.y), std::abs(arg.GetRight() - expected.GetRight()),
+    return std::max({std::abs(arg.x - expected.x), std::abs(arg.y - expected.y),
+                     std::abs(arg.GetRight() - expected.GetRight()),
                      std::abs(arg.GetBottom() - expected.GetBottom())}) <= tolerance;
 }
 

@@ -26,12 +26,17 @@ struct Letters {
     explicit Letters(int stripeColors) {
         platform::EnsureApplication();
         platform::Canvas canvas(kWidth, kHeight);
-        canvas.DrawText(platform::TextLayout({{"Subtitles, jqy", {.family = "", .size = 40}, platform::kWhite}}), 30, 4, 3, platform::kBlack);
+        canvas.DrawText(
+            platform::TextLayout({{"Subtitles, jqy", {.family = "", .size = 40}, platform::kWhite}}), 30, 4,
+            3, platform::kBlack);
         const Image image = canvas.TakeImage();
         for (int y = 0; y < kHeight; ++y) {
             for (int x = 0; x < kWidth; ++x) {
                 const Color color = image.GetPixel(x, y);
-                pixels.push_back(uint8_t(y < 3 ? 3 + x / 2 % stripeColors : color.alpha < 128 ? 0 : color.red > 128 ? 1 : 2));
+                pixels.push_back(uint8_t(y < 3               ? 3 + x / 2 % stripeColors
+                                         : color.alpha < 128 ? 0
+                                         : color.red > 128   ? 1
+                                                             : 2));
             }
         }
     }
@@ -43,7 +48,8 @@ struct Letters {
                 const uint8_t color = *place;
                 const auto end = std::find_if(place, lineEnd, [&](uint8_t other) { return other != color; });
                 const auto length = uint32_t(end - std::exchange(place, end));
-                if (length > 1 || color == 0) out.U8(0).U8((color ? 0x80 : 0) | (length > 63 ? 0x40 | length >> 8 : length));
+                if (length > 1 || color == 0)
+                    out.U8(0).U8((color ? 0x80 : 0) | (length > 63 ? 0x40 | length >> 8 : length));
                 if (length > 63) out.U8(length);
                 if (color) out.U8(color);
             }
@@ -59,7 +65,8 @@ Bytes WriteGraphics(int width, int height, int stripeColors) {
     const Bytes runs = Letters(stripeColors).EncodeForBluRay();
     ByteWriter file;
     uint32_t number = 0;
-    for (const auto& [time, y] : {std::pair(36'000u, height - 100), {108'000, 0}, {144'000, 41}, {180'000, 0}}) {
+    for (const auto& [time, y] :
+         {std::pair(36'000u, height - 100), {108'000, 0}, {144'000, 41}, {180'000, 0}}) {
         const auto add = [&, time = time](uint8_t type, const ByteWriter& body) {
             file.Text("PG").BE32(time).BE32(0).U8(type).BE16(uint32_t(body.GetSize())).Bytes(body.Get());
         };
@@ -69,10 +76,16 @@ Bytes WriteGraphics(int width, int height, int stripeColors) {
         add(0x16, composition);
         if (y) {
             palette.BE16(0).Bytes(Bytes{1, 210, 146, 16, 255, 2, 16, 128, 128, 255});
-            for (int i = 0; i < stripeColors; ++i) palette.U8(3 + i).U8(80 + i).U8(90 + 2 * i).U8(200 - 3 * i).U8(136);
+            for (int i = 0; i < stripeColors; ++i)
+                palette.U8(3 + i).U8(80 + i).U8(90 + 2 * i).U8(200 - 3 * i).U8(136);
             add(0x14, palette);
             const auto half = std::span(runs).first(runs.size() / 2);
-            add(0x15, ByteWriter().BE32(0x80).BE24(uint32_t(runs.size() + 4)).BE16(Letters::kWidth).BE16(Letters::kHeight).Bytes(half));
+            add(0x15, ByteWriter()
+                          .BE32(0x80)
+                          .BE24(uint32_t(runs.size() + 4))
+                          .BE16(Letters::kWidth)
+                          .BE16(Letters::kHeight)
+                          .Bytes(half));
             add(0x15, ByteWriter().BE32(0x40).Bytes(std::span(runs).subspan(half.size())));
         }
         add(0x80, {});
@@ -99,8 +112,9 @@ class BitmapSubtitles : public testing::TestWithParam<Coding> {
 protected:
     BitmapSubtitles() {
         WriteWholeFile(folder / "a.sup", WriteGraphics(coding.width, coding.height, coding.stripeColors));
-        RunFFmpeg("-f lavfi -i color=s=" + size + ":r=25:d=2.4 -copyts -fix_sub_duration -i " + folder / "a.sup" +
-                  " -map 0 -map 1 -c:v mpeg2video -bf 2 -output_ts_offset 100 " + coding.arguments + " " + path);
+        RunFFmpeg("-f lavfi -i color=s=" + size + ":r=25:d=2.4 -copyts -fix_sub_duration -i " +
+                  folder / "a.sup" + " -map 0 -map 1 -c:v mpeg2video -bf 2 -output_ts_offset 100 " +
+                  coding.arguments + " " + path);
         // The player is given Blu-ray packets without their four bytes of arrival time.
         const Bytes stream = ReadWholeFile(path);
         Bytes packets;
@@ -133,18 +147,23 @@ protected:
 
     /// RGBA
     std::string AskFFmpeg(double seconds) const {
-        return RunCommand("ffmpeg -v error -canvas_size " + size + " -i " + path +
-                          " -filter_complex '[0:v]format=rgba,colorchannelmixer=aa=0[clear];[clear][0:s]overlay=format=rgb' -ss " +
-                          std::to_string(seconds) + " -frames 1 -pix_fmt rgba -f rawvideo -");
+        return RunCommand(
+            "ffmpeg -v error -canvas_size " + size + " -i " + path +
+            " -filter_complex "
+            "'[0:v]format=rgba,colorchannelmixer=aa=0[clear];[clear][0:s]overlay=format=rgb' -ss " +
+            std::to_string(seconds) + " -frames 1 -pix_fmt rgba -f rawvideo -");
     }
 
     int CountWrongPixels(const Image& ours, const std::string& theirs) const {
         int wrong = 0, visible = 0;
         for (int i = 0; i < coding.width * coding.height; ++i) {
             const Color color = ours.GetPixel(i % coding.width, i / coding.width);
-            const auto differs = [&](int value, int channel) { return std::abs(value - uint8_t(theirs.at(4 * i + channel))) > 2; };
-            wrong += differs(color.alpha, 3) || (color.alpha > 0 && coding.hasColors &&
-                                                 (differs(color.red, 0) || differs(color.green, 1) || differs(color.blue, 2)));
+            const auto differs = [&](int value, int channel) {
+                return std::abs(value - uint8_t(theirs.at(4 * i + channel))) > 2;
+            };
+            wrong += differs(color.alpha, 3) ||
+                     (color.alpha > 0 && coding.hasColors &&
+                      (differs(color.red, 0) || differs(color.green, 1) || differs(color.blue, 2)));
             visible += color.alpha > 0;
         }
         EXPECT_GT(visible, 4000);
@@ -154,7 +173,8 @@ protected:
     const Coding& coding = GetParam();
     ScratchFolder folder;
     SoundDevices none{""};
-    const std::string path = folder / coding.name, size = std::to_string(coding.width) + "x" + std::to_string(coding.height);
+    const std::string path = folder / coding.name,
+                      size = std::to_string(coding.width) + "x" + std::to_string(coding.height);
 };
 
 TEST_P(BitmapSubtitles, LookAsInFFmpegAtTheirTimes) {
@@ -179,15 +199,19 @@ TEST_P(BitmapSubtitles, LookAsInFFmpegAtTheirTimes) {
     for (int round = 0; round < 150; ++round) {
         for (SubtitleUnit unit : units) {
             for (int flips = 0; flips < 3; ++flips)
-                unit.payload[random() % (flips ? unit.payload.size() : std::min<size_t>(unit.payload.size(), 60))] ^= uint8_t(1 << random() % 8);
-            unit.payload = Bytes(unit.payload.begin(), unit.payload.end() - (round % 5 ? 0 : long(random() % unit.payload.size())));
+                unit.payload[random() %
+                             (flips ? unit.payload.size() : std::min<size_t>(unit.payload.size(), 60))] ^=
+                    uint8_t(1 << random() % 8);
+            unit.payload = Bytes(unit.payload.begin(),
+                                 unit.payload.end() - (round % 5 ? 0 : long(random() % unit.payload.size())));
             subtitles.OnSubtitleUnit(unit);
         }
         subtitles.SetTimes(overlay.times);
     }
 }
 INSTANTIATE_TEST_SUITE_P(, BitmapSubtitles,
-                         testing::Values(Coding{"blu-ray.ts", "-c:s copy -mpegts_m2ts_mode 1 -f mpegts", 1280, 720, 30, true},
+                         testing::Values(Coding{"blu-ray.ts", "-c:s copy -mpegts_m2ts_mode 1 -f mpegts", 1280,
+                                                720, 30, true},
                                          Coding{"dvd.vob", "-c:s dvdsub -f dvd", 720, 576, 1, false},
                                          Coding{"dvb.ts", "-c:s dvbsub", 720, 576, 30, true}));
 
@@ -201,7 +225,12 @@ std::string ReadRow(const AVVBISubtitleParser& parser, int x, int y, int count) 
     std::string row;
     for (int i = 0; i < count; ++i) {
         const Color color = image.GetPixel(x + i, y);
-        row += color.alpha == 0 ? '.' : color == platform::kWhite ? 'W' : color == Color::FromHex(0x808080) ? 'G' : color == platform::kBlack ? 'B' : color.red > 250 && color.green < 3 ? 'R' : '?';
+        row += color.alpha == 0                     ? '.'
+               : color == platform::kWhite          ? 'W'
+               : color == Color::FromHex(0x808080)  ? 'G'
+               : color == platform::kBlack          ? 'B'
+               : color.red > 250 && color.green < 3 ? 'R'
+                                                    : '?';
     }
     return row;
 }
@@ -209,8 +238,24 @@ std::string ReadRow(const AVVBISubtitleParser& parser, int x, int y, int count) 
 Bytes MakeSubpicture(int left, int top, const Bytes& line, uint16_t link = 0) {
     const auto control = uint32_t(4 + line.size());
     ByteWriter out;
-    out.BE16(control + 24).BE16(control).Bytes(line).BE16(0).BE16(link ? link : control).U8(1).U8(3).BE16(0x3210).U8(4).BE16(0xFFF0);
-    return out.U8(5).BE24(left << 12 | (left + 7)).BE24(top << 12 | (top + 1)).U8(6).BE16(4).BE16(4).U8(0xFF).Take();
+    out.BE16(control + 24)
+        .BE16(control)
+        .Bytes(line)
+        .BE16(0)
+        .BE16(link ? link : control)
+        .U8(1)
+        .U8(3)
+        .BE16(0x3210)
+        .U8(4)
+        .BE16(0xFFF0);
+    return out.U8(5)
+        .BE24(left << 12 | (left + 7))
+        .BE24(top << 12 | (top + 1))
+        .U8(6)
+        .BE16(4)
+        .BE16(4)
+        .U8(0xFF)
+        .Take();
 }
 
 TEST(SubtitleParsers, DVDSubpictures) {
@@ -226,13 +271,15 @@ TEST(SubtitleParsers, DVDSubpictures) {
     EXPECT_EQ(ReadRow(parser, 956, 500, 9), ".RWWWBBB.");
 
     // HD DVD: a pixel of value 1, three of value 200, the rest of value 0.
-    const Bytes runs = BitWriter().Bits(4, 1).Bits(10, 0x300 | 200).Bits(4, 1).Bits(4, 8).Bits(8, 0x80).GetBytes();
+    const Bytes runs =
+        BitWriter().Bits(4, 1).Bits(10, 0x300 | 200).Bits(4, 1).Bits(4, 8).Bits(8, 0x80).GetBytes();
     Bytes palette(768, 128), transparencies(256, 0);
     palette[3] = 16;
     palette[600] = 235;
     transparencies[0] = 255;
     ByteWriter out;
-    out.BE16(0).BE32(0).BE32(14).Bytes(runs).BE16(180).BE32(14).U8(0x83).Bytes(palette).U8(0x84).Bytes(transparencies);
+    out.BE16(0).BE32(0).BE32(14).Bytes(runs).BE16(180).BE32(14).U8(0x83).Bytes(palette).U8(0x84).Bytes(
+        transparencies);
     out.U8(0x85).BE24(7).BE24(0).U8(0x86).BE32(10).BE32(10).U8(2).U8(0xFF);
     parser.Parse(out.Get());
     EXPECT_EQ(ReadRow(parser, 0, 0, 8), "BWWW....");
@@ -242,12 +289,19 @@ TEST(SubtitleParsers, DVDSubpictures) {
 }
 
 TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
-    const auto segment = [](uint8_t type, const Bytes& body) { return Bytes{0x0F, type, 0, 1, 0, uint8_t(body.size())} + body; };
-    const auto page = [&](uint8_t state, uint8_t region) { return segment(0x10, {5, uint8_t(state << 2), region, 0, 0, 10, 0, 20}); };
-    const auto region = [&](uint8_t id, bool isFilled, uint8_t object, uint8_t x) {  // 8 by 2 with 4 bits
-        return segment(0x11, {id, uint8_t(isFilled << 3), 0, 8, 0, 2, 0x08, 0, 0, 0x10, 0, object, 0, x, 0, 0});
+    const auto segment = [](uint8_t type, const Bytes& body) {
+        return Bytes{0x0F, type, 0, 1, 0, uint8_t(body.size())} + body;
     };
-    const auto object = [&](uint8_t id, const Bytes& top) { return segment(0x13, Bytes{0, id, 0, 0, uint8_t(top.size()), 0, 0} + top); };
+    const auto page = [&](uint8_t state, uint8_t region) {
+        return segment(0x10, {5, uint8_t(state << 2), region, 0, 0, 10, 0, 20});
+    };
+    const auto region = [&](uint8_t id, bool isFilled, uint8_t object, uint8_t x) {  // 8 by 2 with 4 bits
+        return segment(0x11,
+                       {id, uint8_t(isFilled << 3), 0, 8, 0, 2, 0x08, 0, 0, 0x10, 0, object, 0, x, 0, 0});
+    };
+    const auto object = [&](uint8_t id, const Bytes& top) {
+        return segment(0x13, Bytes{0, id, 0, 0, uint8_t(top.size()), 0, 0} + top);
+    };
     const Bytes colors = segment(0x12, {0, 0, 7, 0x41, 235, 128, 128, 0, 2, 0x41, 0, 128, 128, 0});
 
     AVVBIDVBSubtitleParser parser;
@@ -262,7 +316,8 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
     EXPECT_EQ(ReadRow(parser, 10, 20, 4), "....");
     parser.Parse(segment(0x14, {0, 0x07, 0x7F, 0x04, 0x37}) + page(0, 0));
     EXPECT_EQ(parser.GetSize(), platform::Size(1920, 1080));
-    parser.Parse(segment(0x14, {0, 0xFF, 0xFF, 0xFF, 0xFF}) + page(0, 0) + segment(0x11, {0, 8, 0xFF, 0xFF, 0xFF, 0xFF, 8, 0, 0, 0}));
+    parser.Parse(segment(0x14, {0, 0xFF, 0xFF, 0xFF, 0xFF}) + page(0, 0) +
+                 segment(0x11, {0, 8, 0xFF, 0xFF, 0xFF, 0xFF, 8, 0, 0, 0}));
     EXPECT_EQ(parser.GetSize(), platform::Size(720, 576));
 }
 
@@ -270,13 +325,20 @@ TEST(ARIBText, DecodesItsSetsAndShifts) {
     const std::tuple<ARIBCodeType, Bytes, const char*> cases[] = {
         {kARIBJapanese, {0x30, 0x21, 0x30, 0x22, 0x0E, 'A', '\\', 0x0D, 0xA2, 0xFA}, "亜唖A¥\nあ。"},
         {kARIBJapanese, {0x19, 0x21, 0x21, 0x21, 0x1D, 0x74, 0x1B, 0x7C, 0xA2}, "ぁ　ヴア"},
-        {kARIBJapanese, {0x7A, 0x56, 0x1B, '$', 0x3B, 0x75, 0x22, 0x1B, '$', 0x29, 0x3A, 0x0E, 0x21, 0x22}, "🈑𠅘丂"},
-        {kARIBJapanese, {0x24, 0x77, 0x1B, 0x28, ' ', 0x70, 'x', 0x1B, 0x28, 0x49, 0x31, 0x1B, '$', 0x42, 0x30}, "ｱ"},
+        {kARIBJapanese,
+         {0x7A, 0x56, 0x1B, '$', 0x3B, 0x75, 0x22, 0x1B, '$', 0x29, 0x3A, 0x0E, 0x21, 0x22},
+         "🈑𠅘丂"},
+        {kARIBJapanese,
+         {0x24, 0x77, 0x1B, 0x28, ' ', 0x70, 'x', 0x1B, 0x28, 0x49, 0x31, 0x1B, '$', 0x42, 0x30},
+         "ｱ"},
         {kARIBJapaneseCaptions, {'A', 0xB0, 0xA1}, "A亜"},
         {kARIBLatin, {0xA4, 0xE7, 0x1B, 0x6F, 0x30, 0x21, 0x22, 0x4B}, "€ç¤♪⅞"},
-        {kARIBLatin, {0x9B, '7', ' ', 'S', 0x1C, 'x', 'x', 0x90, ' ', 'x', 0x9D, ' ', 'x', 0x8B, 'x', 'a', 0x9B, '1'}, "a"},
+        {kARIBLatin,
+         {0x9B, '7', ' ', 'S', 0x1C, 'x', 'x', 0x90, ' ', 'x', 0x9D, ' ', 'x', 0x8B, 'x', 'a', 0x9B, '1'},
+         "a"},
     };
-    for (const auto& [type, bytes, text] : cases) EXPECT_EQ(TCFString(AVARIBTextDecoder(bytes, type).text).GetUTF8CString(), text);
+    for (const auto& [type, bytes, text] : cases)
+        EXPECT_EQ(TCFString(AVARIBTextDecoder(bytes, type).text).GetUTF8CString(), text);
     EXPECT_THAT(AVARIBTextDecoder(Bytes{0x81, 'a', 0x86, 0x82, 'b', 'c'}, kARIBLatin).runs,
                 ElementsAre(ARIBColorRun{0, 1, 0xFF0000}, ARIBColorRun{1, 2, 0x00FF00}));
     std::string utf8;
@@ -288,8 +350,12 @@ TEST(ARIBText, CaptionsShowForFiveSecondsInTheirLanguage) {
     const auto group = [](uint8_t id, const Bytes& data) {
         return Bytes{0x80, 0xFF, 0xF0, uint8_t(id << 2), 0, 0, 0, uint8_t(data.size())} + data + Bytes(2);
     };
-    const auto statement = [](const Bytes& body) { return Bytes{0, 0, 0, uint8_t(body.size() + 5), 0x1F, 0x20, 0, 0, uint8_t(body.size())} + body; };
-    const auto management = [&](std::string_view language) { return group(0, Bytes{0, 1, 0} + ToBytes(language) + Bytes(4)); };
+    const auto statement = [](const Bytes& body) {
+        return Bytes{0, 0, 0, uint8_t(body.size() + 5), 0x1F, 0x20, 0, 0, uint8_t(body.size())} + body;
+    };
+    const auto management = [&](std::string_view language) {
+        return group(0, Bytes{0, 1, 0} + ToBytes(language) + Bytes(4));
+    };
     Overlay overlay(1200, 720);
     KavelSubtitlesOverlay subtitles(overlay.window, overlay.clock);
     subtitles.SetEnabled(true);
