@@ -334,11 +334,10 @@ def draw_list():
     # Nine parts around a picture that lies 8 points inside.
     frame = (shadow(9, 11, 106, 106, 0, 5, 0.4), rect(7.5, 7.5, 109, 109, "none", stroke=WHITE, stroke_opacity=0.14))
     bands = ((0, 12), (12, 100), (112, 12))
-    names = (("topleft", "top", "topright"), ("left", None, "right"), ("bottomleft", "bottom", "bottomright"))
+    names = (("topleft", "top", "topright"), ("left", "htile", "right"), ("bottomleft", "bottom", "bottomright"))
     for row, (y, height) in zip(names, bands):
         for name, (x, width) in zip(row, bands):
-            if name:
-                save(f"thumbnail_frame.{name}", width, height, *frame, x=x, y=y)
+            save(f"thumbnail_frame.{name}", width, height, *frame, x=x, y=y)
 
     link = (circle(14, 14, 14, LIST), circle(14, 14, 11, "#30333A"),
             stroke("M10.75 12v-1.75a3.25 3.25 0 0 1 6.5 0V12M10.75 16v1.75a3.25 3.25 0 0 0 6.5 0V16M14 11.5v5", APRICOT))

@@ -81,7 +81,7 @@ protected:
         setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nonexistent", 1);
         setenv("ALSA_CONFIG_PATH", "/dev/null", 1);
         StartTestApplication();
-        dialogWatcher_.Start(0.005, true);
+        dialogWatcher_.emplace([this] { AnswerDialog(); }).Start(0.005, true);
     }
     ~AppTest() override {
         EXPECT_TRUE(dialogs_.empty()) << "a dialog hasn't come";
@@ -176,5 +176,5 @@ private:
 
     std::deque<std::function<void(const Form&)>> dialogs_;
     std::vector<platform::Ref<platform::Window>> answered_;
-    TimerTask dialogWatcher_{[this] { AnswerDialog(); }};
+    std::optional<TimerTask> dialogWatcher_;
 };

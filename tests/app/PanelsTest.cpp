@@ -116,7 +116,6 @@ TEST_F(Panels, PreferencesHoldAtOnceButNotTheFolderDuringARun) {
     EXPECT_EQ(window->GetContentBounds().height, 298);
     preferences.Choose("LocP", "Beside each film");
     ServeUntil([&] { return window->GetContentBounds().height == 262 && !preferences["PSPi"].IsVisible(); });
-    preferences["CiaE"].SetValue(0);
     preferences.Click("CiaE");
 
     Main().Click("Star");

@@ -104,7 +104,8 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     const Point name{200, 27}, gap{400, 60};
     desktop.Click(rows[0].frame.GetOrigin() + name, 1, 2);
     desktop.Find("text", "");
-    desktop.Type("first\n");
+    desktop.Type("first");
+    desktop.Keys("Return");
     ExpectRows({"first", "two ü 100%", "three"});
     desktop.Drag(rows[2].frame.GetOrigin() + gap, rows[0].frame.GetOrigin() + Point{400, 10});
     ExpectRows({"three", "first", "two ü 100%"});
@@ -181,7 +182,7 @@ TEST_F(Person, WatchesStopsAndQuitsARun) {
     desktop.Agree();
     Process& kavel = desktop.Launch(Quoted(MakeEndlessFilm()));
     const platform::Rect row = ExpectRows({"endless"}).at(0).frame;
-    const platform::Rect gauge = desktop.Find("", "Gauge").frame;
+    const platform::Rect gauge{row.x + 20, row.y - 96, 88, 88};
     const std::vector<uint32_t> restingGauge = GetPixels(gauge);
     const auto startAndWaitForFigures = [&] {
         Press("Convert");

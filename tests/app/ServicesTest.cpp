@@ -106,7 +106,6 @@ TEST_F(Services, TheUploadSettingsAddAnAccountAndReachTheService) {
         settings.Type("User", "lost");
         settings.Type("Pass", "secret");
         EXPECT_FALSE(settings["AddA"].IsEnabled());
-        settings["Term"].SetValue(1);
         settings.Click("Term");
         ExpectAlert("No Linked YouTube Account");
         settings.Click("AddA");

@@ -7,6 +7,7 @@
 #include "encoder/PresetStore.h"
 #include "encoder/Presets.h"
 #include "encoder/dialogs/PresetPopup.h"
+#include "ui/attachments/TextFilters.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/PasswordAlerts.h"
 #include "ui/services/StandardAlerts.h"
@@ -75,10 +76,8 @@ CustomPresetDialog::CustomPresetDialog(WindowRef owner, const KavelSettings& set
     profile_ = {Field("Prfl"), {66, 77, 100}, DescribeNumber};
     audioBitRate_ = {Field("ARat"), {64, 96, 128, 160, 192, 256, 320}, DescribeBitRate};
     subtitles_ = {Field("Subt"), {0, 1, -1}, DescribeNumber};
-    RequireNumber("PicW", 16, 8192);
-    RequireNumber("PicH", 16, 8192);
-    RequireNumber("VRat", 50, 200000);
-    RequireNumber("Port", 1, 65535);
+    for (const CHIView& field : {Field("PicW"), Field("PicH"), Field("VRat"), Field("Port")})
+        Attach<CEditTextFilterAttachment>(field, std::make_unique<CIntegerEditTextFilter>());
     AppendPresetItems(Field("Base"), GetBuiltInPresets());
     if (GetMediaSharingFTPAddress().IsEmpty()) Field("Dest").GetMenuRef().DeleteItems(kMediaSharing);
 
@@ -114,13 +113,6 @@ bool CustomPresetDialog::ProcessCommand(const HICommand& command, TCarbonEvent&)
             return true;
     }
     return false;
-}
-
-void CustomPresetDialog::RequireNumber(const char (&id)[5], int64_t minimum, int64_t maximum) {
-    auto filter = std::make_unique<CIntegerEditTextFilter>();
-    filter->SetRequirements(true, 0);
-    filter->SetRange(minimum, maximum);
-    Attach<CEditTextFilterAttachment>(Field(id), std::move(filter));
 }
 
 void CustomPresetDialog::ShowParams(const KavelParams& params) {
@@ -203,19 +195,19 @@ bool CustomPresetDialog::Validate() {
         field.SelectAllText();
         return false;
     };
-    const auto isInRange = [](const CHIView& field) {
-        return HIViewAttachment::Find<CEditTextFilterAttachment>(field, CEditTextFilterAttachment::kKey)
-            ->GetFilter()
-            .Validate(field.GetText());
+    const auto isInRange = [&](const CHIView& field, int minimum, int maximum) {
+        const int64_t number = field.GetText().ToLongLong();
+        return (number >= minimum && number <= maximum) ||
+               refuse(field, GetText(texts::kNumberOutOfRange, DescribeNumber(minimum), DescribeNumber(maximum)));
     };
     const TCFString name = Trimmed(Field("Name").GetText());
     if (name.IsEmpty()) return refuse(Field("Name"), GetText(texts::kFormatNeedsName));
     if (!IsNameFree(name)) return refuse(Field("Name"), GetText(texts::kFormatNameTaken, name));
-    if (!isInRange(Field("PicW")) || !isInRange(Field("PicH")) || !isInRange(Field("VRat"))) return false;
+    if (!isInRange(Field("PicW"), 16, 8192) || !isInRange(Field("PicH"), 16, 8192) || !isInRange(Field("VRat"), 50, 200000)) return false;
     if (Field("Dest").GetValue() == kNowhere) return true;
     if (Trimmed(Field("Host").GetText()).IsEmpty())
         return refuse(Field("Host"), GetText(texts::kFormatNeedsServer));
-    return isInRange(Field("Port"));
+    return isInRange(Field("Port"), 1, 65535);
 }
 
 void CustomPresetDialog::Save() {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "contract/KavelEncoder.h"
-#include "ui/attachments/TextFilters.h"
 #include "ui/core/TWindow.h"
 
 /// It opens with a row's preset. Saving under that preset's name changes it; another name makes a new one.
@@ -28,7 +27,6 @@ private:
     void Close() override { GetWindow().QuitModalLoop(); }
 
     CHIView Field(const char (&id)[5]) const { return FindSubview(MakeViewID(id)); }
-    void RequireNumber(const char (&id)[5], int64_t minimum, int64_t maximum);
     void ShowParams(const KavelParams& params);
     KavelParams ReadParams() const;
     void ShowDestination();
