@@ -124,11 +124,12 @@ endif()
 
 kavel_tests(preview bytes=AccessPointIndex.*:TimeLineTest.*)
 
-kavel_tests(app bytes threads=MainWindow.*)
+kavel_tests(app bytes=-Person.* threads=MainWindow.*)
 if(TARGET test-app)
   add_dependencies(test-app kavel-encoder)
   target_compile_definitions(test-app PRIVATE KAVEL_SOURCES="${CMAKE_SOURCE_DIR}/src")
   if(NOT KAVEL_SANITIZE)
+    add_dependencies(test-app application)
     add_test(NAME layouts-in-german COMMAND test-app --gtest_filter=Layouts.*)
     set_tests_properties(layouts-in-german PROPERTIES ENVIRONMENT "LANGUAGE=de;LC_ALL=de_DE.UTF-8")
   endif()

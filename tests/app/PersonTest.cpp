@@ -14,7 +14,8 @@ namespace {
 class Person : public testing::Test {
 protected:
     std::string MakeFilm(const std::string& name, double seconds) const {
-        return MakeClip(desktop / name, "-c:v libx264 -preset ultrafast -c:a aac", seconds);
+        // Grey, since the desktop finds the source of a drag by its color.
+        return MakeClip(desktop / name, "-vf hue=s=0 -c:v libx264 -preset ultrafast -c:a aac", seconds);
     }
     /// Fifty minutes, of which no machine converts much before the test stops it.
     std::string MakeEndlessFilm() const {
@@ -115,7 +116,7 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
 
     desktop.Click(List("push button", "Info").at(0));
     Fill("Title:", "Harbour");
-    RunFFmpeg("-f lavfi -i color=magenta:s=320x180 -frames:v 1 " + Quoted(desktop / "cover.png"));
+    RunFFmpeg("-f lavfi -i color=lime:s=320x180 -frames:v 1 " + Quoted(desktop / "cover.png"));
     EXPECT_TRUE(desktop.DropFiles({desktop / "cover.png"}, desktop.Find("", "Cover").frame.GetCenter()));
     Click("text", "Title:");
     desktop.Keys("ctrl+w");
@@ -142,7 +143,7 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     const std::string color = RunCommand("ffmpeg -v error -i " + Quoted(desktop / "found.jpg") +
                                          " -vf format=rgb24,crop=1:1 -f rawvideo -");
     ASSERT_EQ(color.size(), 3u);
-    EXPECT_TRUE(uint8_t(color[0]) > 200 && uint8_t(color[1]) < 60 && uint8_t(color[2]) > 200);
+    EXPECT_TRUE(uint8_t(color[0]) < 60 && uint8_t(color[1]) > 200 && uint8_t(color[2]) < 60);
 }
 
 TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {

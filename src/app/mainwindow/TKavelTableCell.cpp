@@ -16,6 +16,12 @@ namespace {
 
 constexpr double kEditButtonFadeTime = 0.1;
 
+HIRect CenterOnWholePoints(HISize size, const HIRect& area) {
+    return HIRect::At({area.x + std::floor((area.width - size.width) / 2),
+                       area.y + std::floor((area.height - size.height) / 2)},
+                      size);
+}
+
 }  // namespace
 
 bool CanBeEdited(const KavelAssetGroup& group) {
@@ -37,6 +43,7 @@ CHIView TKavelTableCell::CreateFromNib() {
 }
 
 void TKavelTableCell::CellAttached() {
+    pictureArea_ = Find("Pict").GetFrame();
     Attach<HIMouseTrackingAttachment>(Find("Pict"), this);
     T6Button::FromHIView(Find("EDIt"))->SetStretchImage(true);
 }
@@ -96,25 +103,22 @@ void TKavelTableCell::ShowControls(const KavelAssetGroup& group) {
 void TKavelTableCell::SetThumbnail(const TCGImage& image) {
     T6Picture& picture = *T6Picture::FromHIView(Find("Pict"));
     if (picture.GetImage().image == image.image && picture.GetImage().scale == image.scale) return;
-    picture.SetImage(image, true, true, false);
-    LayoutThumbnail();
+    picture.SetImage(image, true, false, false);
+    LayoutThumbnail(FitSizeWithin(image.GetSize(), pictureArea_.GetSize(), true));
 }
 
-void TKavelTableCell::LayoutThumbnail() {
+void TKavelTableCell::LayoutThumbnail(HISize size) {
     constexpr double kFrameMargin = 8;
-    const CHIView picture = Find("Pict"), disc = Find("EDIt", 1);
-    const HIRect drawn = T6Picture::FromHIView(picture)->GetImageRect();
-    const HIRect frame = HIRect::At(
-        picture.GetFrame().GetOrigin() + HIPoint{std::round(drawn.x), std::round(drawn.y)}, drawn.GetSize());
-    const HISize discSize = disc.GetFrame().GetSize();
+    const HIRect frame = CenterOnWholePoints(size, pictureArea_);
+    const CHIView disc = Find("EDIt", 1);
+    Find("Pict").SetFrame(frame);
     Find("EDIt").SetFrame(frame);
-    disc.SetFrame(
-        HIRect::At({(frame.width - discSize.width) / 2, (frame.height - discSize.height) / 2}, discSize));
     Find("PicB").SetFrame(frame.Inset(-kFrameMargin, -kFrameMargin));
+    disc.SetFrame(CenterOnWholePoints(disc.GetFrame().GetSize(), HIRect::At({}, size)));
 }
 
 HIRect TKavelTableCell::GetThumbnailGlobalRect() const {
-    const HIRect frame = Find("EDIt").GetFrame();
+    const HIRect frame = Find("Pict").GetFrame();
     return HIRect::At(GetView()->ConvertToGlobal(frame.GetOrigin()), frame.GetSize());
 }
 

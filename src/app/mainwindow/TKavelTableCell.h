@@ -1,4 +1,4 @@
-// One row of the list. It keeps nothing of its own: what it shows comes from the row's group.
+// One row of the list. What it shows comes from the row's group.
 #pragma once
 
 #include "conversion/KavelAssetGroup.h"
@@ -32,7 +32,7 @@ private:
     bool IsPrimary() const;
     bool IsLocked() const;
     void ShowControls(const KavelAssetGroup& group);
-    void LayoutThumbnail();
+    void LayoutThumbnail(HISize size);
 
     void CellAttached() override;
     void CellPlaced() override;
@@ -45,6 +45,8 @@ private:
     OSStatus DoubleClick(TCarbonEvent& event) override;
     OSStatus BeginEditing() override;
     void ColumnEditCommitted(const TCFString& text, OSType) override;
+
+    HIRect pictureArea_;  // the thumbnail is fitted into it
 };
 
 /// The preview takes every source but a bare elementary stream.

@@ -198,12 +198,15 @@ bool CustomPresetDialog::Validate() {
     const auto isInRange = [&](const CHIView& field, int minimum, int maximum) {
         const int64_t number = field.GetText().ToLongLong();
         return (number >= minimum && number <= maximum) ||
-               refuse(field, GetText(texts::kNumberOutOfRange, DescribeNumber(minimum), DescribeNumber(maximum)));
+               refuse(field,
+                      GetText(texts::kNumberOutOfRange, DescribeNumber(minimum), DescribeNumber(maximum)));
     };
     const TCFString name = Trimmed(Field("Name").GetText());
     if (name.IsEmpty()) return refuse(Field("Name"), GetText(texts::kFormatNeedsName));
     if (!IsNameFree(name)) return refuse(Field("Name"), GetText(texts::kFormatNameTaken, name));
-    if (!isInRange(Field("PicW"), 16, 8192) || !isInRange(Field("PicH"), 16, 8192) || !isInRange(Field("VRat"), 50, 200000)) return false;
+    if (!isInRange(Field("PicW"), 16, 8192) || !isInRange(Field("PicH"), 16, 8192) ||
+        !isInRange(Field("VRat"), 50, 200000))
+        return false;
     if (Field("Dest").GetValue() == kNowhere) return true;
     if (Trimmed(Field("Host").GetText()).IsEmpty())
         return refuse(Field("Host"), GetText(texts::kFormatNeedsServer));
