@@ -56,6 +56,7 @@ private:
 };
 
 int32_t GetPicStruct(const VideoFrame& frame) {
+    if (frame.repeatFields == 1) return frame.topFieldFirst ? 5 : 6;
     return !frame.interlaced ? 0 : frame.topFieldFirst ? 3 : 4;
 }
 
@@ -118,8 +119,8 @@ private:
             *static_cast<VendorSequenceInfo**>(record) = &(sequence_ = {next.width, next.height});
         if (id == (isMPEG2_ ? kVendorMPEG2Picture : kVendorH264Picture))
             *static_cast<VendorPictureInfo**>(record) =
-                &(picture_ = {3, next.topFieldFirst, next.repeatFields != 0, !next.interlaced,
-                              uint32_t(next.pts)});
+                &(picture_ = {3, next.topFieldFirst, next.repeatFields != 0,
+                              !next.interlaced && (isMPEG2_ || next.repeatFields != 1), uint32_t(next.pts)});
         if (id == kVendorFrame) Deliver(decoder_.Take(), *static_cast<VendorFrame*>(record));
         return 0;
     }

@@ -1,15 +1,19 @@
 #include "platform/process/MessagePort.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <sys/un.h>
 
+#include <cerrno>
 #include <cstddef>
 #include <cstring>
 
 namespace platform {
 namespace {
+
+constexpr int kSlicesPerSecond = 4;
 
 /// In the abstract name space.
 struct Address {
@@ -49,15 +53,11 @@ bool IsPeer(const Descriptor& socket, int32_t process) {
            peer.uid == geteuid();
 }
 
-bool AwaitInput(const Descriptor& socket, std::optional<std::chrono::seconds> patience) {
-    constexpr int kSlicesPerSecond = 4;
-    pollfd input = {socket.Get(), POLLIN, 0};
-    for (int64_t slices = 0; !patience || slices < patience->count() * kSlicesPerSecond;) {
-        const int ready = poll(&input, 1, patience ? 1000 / kSlicesPerSecond : -1);
-        if (ready > 0) return true;
-        if (ready == 0) ++slices;
-    }
-    return false;
+/// From now on calls on the socket wait, a receiving one for a slice of time at most.
+bool MakeWaiting(const Descriptor& socket) {
+    const timeval slice = {0, 1'000'000 / kSlicesPerSecond};
+    return fcntl(socket.Get(), F_SETFL, 0) == 0 &&
+           setsockopt(socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &slice, sizeof slice) == 0;
 }
 
 }  // namespace
@@ -65,7 +65,8 @@ bool AwaitInput(const Descriptor& socket, std::optional<std::chrono::seconds> pa
 std::optional<MessagePort> MessagePort::Connect(const std::string& service, int32_t serverProcess) {
     Descriptor socket = MakeSocket();
     const Address address(service);
-    if (connect(socket.Get(), address.Get(), address.length) != 0 || !IsPeer(socket, serverProcess))
+    if (connect(socket.Get(), address.Get(), address.length) != 0 || !IsPeer(socket, serverProcess) ||
+        !MakeWaiting(socket))
         return {};
     return MessagePort(std::move(socket));
 }
@@ -88,11 +89,14 @@ bool MessagePort::Send(std::span<const uint8_t> message, const Descriptor* attac
 bool MessagePort::Receive(std::span<uint8_t> message, Descriptor& attachment,
                           std::optional<std::chrono::seconds> patience) {
     attachment = Descriptor();
-    if (!AwaitInput(socket_, patience)) return false;
     Envelope envelope(message);
-    const ssize_t size = recvmsg(socket_.Get(), &envelope.header, MSG_CMSG_CLOEXEC | MSG_TRUNC);
-    if (const cmsghdr* rights = size < 0 ? nullptr : CMSG_FIRSTHDR(&envelope.header);
-        rights && rights->cmsg_type == SCM_RIGHTS) {
+    ssize_t size;
+    for (int64_t slices = 0;
+         (size = recvmsg(socket_.Get(), &envelope.header, MSG_CMSG_CLOEXEC | MSG_TRUNC)) < 0;) {
+        if (errno == EINTR) continue;
+        if (errno != EAGAIN || (patience && ++slices >= patience->count() * kSlicesPerSecond)) return false;
+    }
+    if (const cmsghdr* rights = CMSG_FIRSTHDR(&envelope.header); rights && rights->cmsg_type == SCM_RIGHTS) {
         int number;
         std::memcpy(&number, CMSG_DATA(rights), sizeof number);
         attachment = Descriptor(number);

@@ -355,6 +355,14 @@ TEST_F(AudioDecoders, RegisteredAC3ComponentLosesNothingAgainstThePlatform) {
         }
         ExpectNear(ToFloats(ours), ToFloats(FFmpegBytes("-i " + Quoted(path) + " -f f32le")), 1e-6);
     }
+
+    // A conversion must learn of what is lost.
+    Bytes damaged = ReadPackets(path)[3];
+    damaged[50] ^= 1;
+    EXPECT_EQ(decoder->Send(platform::Packet(damaged)), platform::DecodeResult::Damaged);
+    platform::AudioFrame silence;
+    EXPECT_EQ(decoder->Receive(silence), platform::DecodeResult::Done);
+    EXPECT_EQ(silence.samples, 1536);
 }
 
 TEST(ByteSwap, LeavesWhatIsNoWholeSample) {

@@ -59,7 +59,7 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, VideoRoute, testing::ValuesIn(kRoutes), testing::PrintToStringParamName());
 
 /// Film at 24 frames a second with the flags that stretch it to 30.
-std::string MakePulldown(const ScratchFolder& folder) {
+std::string MakeMPEG2Pulldown(const ScratchFolder& folder) {
     RunCommand(
         "ffmpeg -v error -f lavfi -i testsrc2=size=208x160:rate=24000/1001 -frames:v 16 -pix_fmt yuv420p "
         "-f yuv4mpegpipe - | mpeg2enc -v 0 -f 3 -b 2000 -n n -a 2 -F 1 -p -I 0 -R 2 -M 0 -o " +
@@ -67,11 +67,23 @@ std::string MakePulldown(const ScratchFolder& folder) {
     return folder / "film.m2v";
 }
 
+std::string MakeH264Pulldown(const ScratchFolder& folder) {
+    Bytes stream = FFmpegBytes(
+        "-f lavfi -i testsrc2=size=208x160 -frames:v 16 -c:v libx264 -x264-params pic-struct=1:bframes=0 -f "
+        "h264");
+    // The picture timing of a plain frame gets pic_struct 5, 4, 6 and 3 in turn.
+    const Bytes timing = {0, 0, 1, 6, 1, 1, 0x04};
+    for (size_t i = 0; const auto found = std::ranges::search(stream, timing); ++i)
+        found.back() = std::array<uint8_t, 4>{0x51, 0x42, 0x61, 0x32}[i % 4];
+    WriteWholeFile(folder / "film.h264", stream);
+    return folder / "film.h264";
+}
+
 TEST_P(VideoRoute, DeliversEachPictureOnceInDisplayOrder) {
     const ScratchFolder folder;
     CodedClip clip;
     clip.Append(coding).Append("-vf setfield=bff -flags +ildct+ilme -top 0 " + coding, "320x192", 9);
-    if (!isH264) clip.AppendFile(MakePulldown(folder));
+    clip.AppendFile(isH264 ? MakeH264Pulldown(folder) : MakeMPEG2Pulldown(folder));
 
     TestDecoder decoder(route.kind);
     CodecBackEnd& backEnd = *decoder.codec.backEnd;
@@ -91,11 +103,11 @@ TEST_P(VideoRoute, DeliversEachPictureOnceInDisplayOrder) {
         if (!isFilm && !isAtChange) {
             EXPECT_EQ(ours.fields.interlaced, theirs.fields.interlaced);
         }
-        if (isFilm || theirs.fields.interlaced) {
+        if (theirs.fields.repeatFields || theirs.fields.interlaced) {
             EXPECT_EQ(ours.fields.topFieldFirst, theirs.fields.topFieldFirst);
         }
     }
-    EXPECT_EQ(repeats, isH264 ? 0 : 8);
+    EXPECT_EQ(repeats, 8);
 }
 
 TEST_P(VideoRoute, WritesPackedPicturesIntoTheCallersRowsOnly) {
@@ -197,6 +209,37 @@ TEST(VideoBackEnds, KeepPicturesOfOneInputApartAndWriteRGB) {
         EXPECT_EQ(CodecInstanceProcessFrame(decoder.codec, {}, pixels.data()), 64 * 32);
         EXPECT_EQ(pixels.back() & 0xF79E, 0xF000);
     }
+}
+
+TEST(VideoBackEnds, CanGiveEachPictureAsItIsCoded) {
+    const std::pair<const char*, std::string> kCodings[] = {{"h264", kH264},
+                                                            {"mpeg4", "-c:v mpeg4 -bf 2 -f m4v"}};
+    for (const auto& [codec, coding] : kCodings) {
+        const CodedClip clip = CodedClip().Append(coding, "176x120");
+        platform::CodecParameters parameters;
+        parameters.codec = codec;
+        const auto decoder = platform::OpenVideoDecoder(parameters, {.codedOrder = true});
+        for (int64_t input = 0; const Bytes& unit : clip.units) {
+            decoder->Send(platform::Packet(unit));
+            Bytes ours;
+            for (platform::VideoFrame frame; decoder->Receive(frame) == platform::DecodeResult::Done;)
+                AppendPicture(ours, frame);
+            EXPECT_TRUE(
+                SameBytes(ours, std::ranges::find(clip.pictures, input++, &TestPicture::input)->pixels))
+                << codec;
+        }
+    }
+
+    const CodedClip clip = CodedClip().Append(kMPEG2);
+    CMDDecoder decoder({}, true, kMDFormatNone);
+    for (int64_t input = 0; input < 8; ++input) {
+        const CMDDecoder::Picture* picture = decoder.Decode(clip.units[size_t(input)], new MDUserData(input));
+        EXPECT_EQ(picture ? picture->GetInputNumber() : -1, input);
+    }
+    decoder.Reset();
+    EXPECT_FALSE(decoder.PeekPicture());
+    EXPECT_FALSE(decoder.Decode(clip.units[8], nullptr));
+    EXPECT_TRUE(decoder.Decode(clip.units[0], nullptr));
 }
 
 TEST(MPEG4Library, DecodesMPEG4AndH263) {

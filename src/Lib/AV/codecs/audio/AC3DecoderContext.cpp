@@ -173,7 +173,9 @@ int32_t AC3DecoderContext::DecodeFrame(std::span<const uint8_t> frame, bool floa
     if (ParseAC3SyncFrame(frame, info) != noErr || !IsMainProgram(info)) return 0;
     const std::vector<Speaker> speakers = output_.GetSpeakers();
     mixed_.assign(size_t(info.samplesPerFrame) * speakers.size(), 0);
-    if (const platform::AudioFrame decoded = Decode(frame, info)) {
+    const platform::AudioFrame decoded = Decode(frame, info);
+    wasFrameLost_ = !decoded;
+    if (decoded) {
         const Downmix downmix(info, output_);
         for (size_t slot = 0; slot < speakers.size(); ++slot)
             downmix.Mix(decoded, speakers[slot], &mixed_[slot], speakers.size());

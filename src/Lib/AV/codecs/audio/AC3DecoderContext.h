@@ -33,6 +33,8 @@ public:
     /// Answers the bytes of interleaved samples: none for an unreadable header and for further substreams,
     /// silence for a frame that is cut off or damaged.
     int32_t DecodeFrame(std::span<const uint8_t> frame, bool floatOutput, void* output);
+    /// The last samples were such silence.
+    bool WasFrameLost() const { return wasFrameLost_; }
     /// Writes an AC-3 frame of at most kMaxAC3FrameSize whenever 1536 samples have come; else answers 0.
     int32_t ConvertToAC3(std::span<const uint8_t> frame, uint8_t* output);
 
@@ -43,6 +45,7 @@ private:
     AC3Output output_;
     std::unique_ptr<platform::AudioDecoder> decoder_;
     std::vector<float> mixed_;
+    bool wasFrameLost_ = false;
 
     std::unique_ptr<platform::Encoder> encoder_;
     AC3FrameInfo encoderInput_;

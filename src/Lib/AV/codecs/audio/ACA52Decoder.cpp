@@ -48,10 +48,10 @@ uint32_t FindNearestBitRate(uint64_t rate) {
     return uint32_t(kAC3BitRates[index]) * 1000;
 }
 
-/// Only packets that come out with all their channels.
+/// Only packets that begin with a whole frame, and come out with all their channels.
 std::optional<ACFormat> DescribePacket(std::span<const uint8_t> packet) {
     AC3FrameInfo info;
-    if (ParseAC3SyncFrame(packet, info) != noErr) return {};
+    if (ParseAC3SyncFrame(packet, info) != noErr || packet.size() < size_t(info.frameSize)) return {};
     const AC3Output& output = FindLayout(info.channels)->output;
     const bool hasDependentFrames =
         ParseAC3Header(CBitStream(packet.data(), packet.size()), false).frameLength != info.frameSize;
@@ -219,7 +219,8 @@ ACProduced ACA52Decoder::ProduceOutputPackets(std::span<uint8_t> output) {
     for (std::span<const uint8_t> frame; !(frame = FindFrame()).empty();) {
         consumed_ += frame.size();
         if (const int32_t size = AC3DecodeFrame(context_, frame, format.IsFloat(), output.data()); size > 0)
-            return {size_t(size), FindFrame().empty() ? ACProduced::kSuccess : ACProduced::kSuccessHasMore};
+            return {size_t(size), FindFrame().empty() ? ACProduced::kSuccess : ACProduced::kSuccessHasMore,
+                    context_.WasFrameLost()};
     }
     return {};
 }

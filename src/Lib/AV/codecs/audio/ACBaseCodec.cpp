@@ -23,9 +23,10 @@ public:
     DecodeResult Send(const platform::Packet& packet) override {
         const std::optional<ACFormat> format = describe_(packet.Data());
         if (!format || !IsSupportedRate(format->sampleRate)) return SendToPlatform(packet);
-        const OSStatus status = CatchStatus("audio component", [&] { Decode(packet, *format); });
+        bool isWhole = false;
+        const OSStatus status = CatchStatus("audio component", [&] { isWhole = Decode(packet, *format); });
         if (status != noErr) codec_->Reset();
-        return status == noErr ? DecodeResult::Done : DecodeResult::Damaged;
+        return isWhole ? DecodeResult::Done : DecodeResult::Damaged;
     }
     void Finish() override { isFinished_ = true; }
     DecodeResult Receive(platform::AudioFrame& frame) override {
@@ -51,7 +52,8 @@ private:
         return result;
     }
 
-    void Decode(const platform::Packet& packet, const ACFormat& format) {
+    /// False when silence stands for a part of the packet.
+    bool Decode(const platform::Packet& packet, const ACFormat& format) {
         if (!codec_->IsInitialized() || codec_->GetInputFormat() != format) {
             codec_->Uninitialize();
             codec_->Initialize(format, ACFormat::PCM(true, format.sampleRate, format.channels), {});
@@ -59,6 +61,7 @@ private:
         constexpr size_t kMaxPacketFrames = 1536;
         samples_.resize(kMaxPacketFrames * size_t(format.channels));
         int64_t timestamp = packet.pts;
+        bool isWhole = true;
         for (std::span<const uint8_t> rest = packet.Data(); !rest.empty();) {
             const size_t taken = codec_->AppendInputData(rest, {}).bytes;
             rest = taken > 0 ? rest.subspan(taken) : rest.first(0);
@@ -66,11 +69,13 @@ private:
             do {
                 produced = codec_->ProduceOutputPackets(
                     {reinterpret_cast<uint8_t*>(samples_.data()), samples_.size() * sizeof(float)});
+                isWhole &= !produced.isLost;
                 if (produced.bytes == 0 || packet.discard) continue;
                 frames_.push_back(MakeFrame(produced.bytes / sizeof(float)));
                 frames_.back().pts = std::exchange(timestamp, platform::kNoTime);
             } while (produced.status == ACProduced::kSuccessHasMore);
         }
+        return isWhole;
     }
 
     platform::AudioFrame MakeFrame(size_t sampleCount) const {

@@ -49,6 +49,7 @@ struct ACProduced {
     enum Status { kSuccess = 2, kSuccessHasMore = 3, kNeedsMoreInput = 4 };
     size_t bytes = 0;
     Status status = kNeedsMoreInput;
+    bool isLost = false;  // silence in the place of a damaged frame
 };
 using ACProperty = std::variant<uint32_t, double, std::string, std::vector<uint32_t>>;
 

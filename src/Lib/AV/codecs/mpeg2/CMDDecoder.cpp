@@ -8,6 +8,8 @@ namespace {
 
 /// An input may hold several pictures, but a stream must not buy memory that way.
 constexpr size_t kMaxWaitingPictures = 8;
+/// Above any level's pictures, and far below what a damaged header can ask for.
+constexpr size_t kMaxPictureSize = 64 << 20;
 
 }  // namespace
 
@@ -58,6 +60,7 @@ CBitBufferSource::Buffer CMDDecoder::GetBuffer() {
 }
 
 std::shared_ptr<uint8_t[]> CMDDecoder::TakeMemory(size_t bytes) {
+    if (bytes > kMaxPictureSize) return nullptr;
     const auto isFree = [](const PoolSlot& slot) { return slot.memory.use_count() <= 1; };
     auto slot =
         std::ranges::find_if(pool_, [&](const PoolSlot& s) { return isFree(s) && s.capacity == bytes; });
