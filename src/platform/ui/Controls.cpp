@@ -36,7 +36,8 @@ Color GetTextColor(const View& view) {
 }
 
 void DrawInBox(Canvas& canvas, const TextLayout& line, const Rect& box, TextAlign align) {
-    const double room = box.width - line.GetWidth();
+    // Letters may reach a little beyond their advance.
+    const double room = std::max(0.0, box.width - line.GetWidth() - (align == TextAlign::Right ? 1 : 0));
     const double x = align == TextAlign::Center ? room / 2 : align == TextAlign::Right ? room : 0;
     canvas.DrawText(line, box.x + x, box.y + std::round((box.height - line.GetHeight()) / 2));
 }

@@ -8,8 +8,10 @@
 #include "platform/ui/QtView.h"
 
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
+#include <QProxyStyle>
 
 namespace platform {
 namespace {
@@ -90,6 +92,33 @@ private:
     EventHandler watcher_;
 };
 
+/// Underlines the letters for Alt only while that is down.
+class MenuBarStyle : public QProxyStyle {
+public:
+    explicit MenuBarStyle(QMenuBar& bar) : QProxyStyle("Fusion"), bar_(bar) {
+        setParent(&bar);
+        qGuiApp->installEventFilter(this);
+    }
+
+private:
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* answer) const override {
+        return hint == SH_UnderlineShortcut ? isAltDown_ : QProxyStyle::styleHint(hint, option, widget, answer);
+    }
+
+    bool eventFilter(QObject*, QEvent* event) override {
+        const QEvent::Type type = event->type();
+        const bool isAlt = (type == QEvent::KeyPress || type == QEvent::KeyRelease) && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Alt;
+        if (isAlt || (isAltDown_ && type == QEvent::WindowDeactivate)) {
+            isAltDown_ = type == QEvent::KeyPress;
+            bar_.update();
+        }
+        return false;
+    }
+
+    QMenuBar& bar_;
+    bool isAltDown_ = false;
+};
+
 class MenuBarView : public View {
 public:
     static Ref<View> Create(Appearance appearance) { return Adopt(new MenuBarView(appearance)); }
@@ -98,6 +127,7 @@ private:
     explicit MenuBarView(Appearance appearance)
         : View(std::make_unique<ViewPeer>(new QMenuBar), kKindMenuBar) {
         GetBar().setNativeMenuBar(false);
+        GetBar().setStyle(new MenuBarStyle(GetBar()));
         GetBar().setStyleSheet(MakeMenuStyleSheet(appearance));
         watcher_ = EventHandler(GetMenuBar(), {kEventMenuChanged}, [this](Event&) {
             Mirror();
