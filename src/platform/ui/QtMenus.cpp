@@ -101,13 +101,16 @@ public:
     }
 
 private:
-    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* answer) const override {
-        return hint == SH_UnderlineShortcut ? isAltDown_ : QProxyStyle::styleHint(hint, option, widget, answer);
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* answer) const override {
+        return hint == SH_UnderlineShortcut ? isAltDown_
+                                            : QProxyStyle::styleHint(hint, option, widget, answer);
     }
 
     bool eventFilter(QObject*, QEvent* event) override {
         const QEvent::Type type = event->type();
-        const bool isAlt = (type == QEvent::KeyPress || type == QEvent::KeyRelease) && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Alt;
+        const bool isAlt = (type == QEvent::KeyPress || type == QEvent::KeyRelease) &&
+                           static_cast<QKeyEvent*>(event)->key() == Qt::Key_Alt;
         if (isAlt || (isAltDown_ && type == QEvent::WindowDeactivate)) {
             isAltDown_ = type == QEvent::KeyPress;
             bar_.update();

@@ -143,6 +143,8 @@ TEST_F(Views, MenuKeysAskBeforeTheyFireAndFieldsKeepTheirOwn) {
     menu->AppendItem({.text = "Remove", .commandID = FourCC("Remv"), .shortcut = {kKeyDelete, 0}});
     menu->AppendItem({.text = "Go", .commandID = FourCC("Go  "), .shortcut = {kKeyReturn, 0}});
     GetMenuBar().AppendItem({.text = "File", .submenu = menu});
+    window->SetTitleStripHeight(40);
+    window->ShowMenuBar();  // whose items must not fire their keys a second time
     bool isPossible = true;
     On(GetApplicationEventTarget(), kEventCommandUpdateStatus, [&](Event& event) {
         EnableMenuCommand(event.Get(kParamCommand).commandID, isPossible);
