@@ -119,7 +119,13 @@ if(TARGET test-ui)
   set_target_properties(kavel-showcase PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
   set_source_files_properties(tests/ui/core/DesktopTest.cpp PROPERTIES
     COMPILE_DEFINITIONS KAVEL_SHOWCASE="${CMAKE_BINARY_DIR}/tests/kavel-showcase")
-  add_dependencies(test-ui kavel-showcase)
+  add_executable(kavel-gallery tests/support/Gallery.cpp)
+  target_include_directories(kavel-gallery PRIVATE tests)
+  target_link_libraries(kavel-gallery PRIVATE kavel)
+  set_target_properties(kavel-gallery PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  set_source_files_properties(tests/ui/table/GalleryTest.cpp bench/TableBench.cpp PROPERTIES
+    COMPILE_DEFINITIONS KAVEL_GALLERY="${CMAKE_BINARY_DIR}/tests/kavel-gallery")
+  add_dependencies(test-ui kavel-showcase kavel-gallery)
 endif()
 
 kavel_tests(preview bytes=AccessPointIndex.*:TimeLineTest.*)
@@ -147,6 +153,7 @@ add_test(NAME texts COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/texts ${CMAKE_SOUR
 file(GLOB_RECURSE bench_sources CONFIGURE_DEPENDS bench/*.cpp)
 if(bench_sources AND NOT KAVEL_SANITIZE)
   add_executable(kavel-bench EXCLUDE_FROM_ALL ${bench_sources})
+  add_dependencies(kavel-bench kavel-gallery)
   target_include_directories(kavel-bench PRIVATE bench tests)
   target_link_libraries(kavel-bench PRIVATE kavel kavel-test-desktop GTest::gtest PkgConfig::FFMPEG)
   add_dependencies(kavel-bench kavel-codecs)

@@ -46,6 +46,7 @@ public:
         file << "</svg>";
     }
 
+    std::string GetFolder() const { return folder_.GetPath(); }
     std::string GetPath(const std::string& name) const { return folder_ / ("Skin/" + name + ".svg"); }
 
 private:

@@ -37,6 +37,7 @@ class TTableHeaderView : public TContainerView {
     void MouseExited(TCarbonEvent& event, int32_t reference) override;
     void AdjustTrackingRegion(platform::Region& region, int32_t reference) override;
     platform::Role GetAccessibilityRole() const override { return platform::Role::kGroup; }
+    TCFString GetAccessibilityTitle() const override { return table_ ? table_->Describe().name : ""; }
     int CountAccessibleChildren() const override { return int(GetColumns().size()); }
     platform::Accessible GetAccessibleChild(int index) override;
 
