@@ -13,6 +13,10 @@ Color RGBAColorForIndex(int index, double alpha) {
     return Color::FromHex(kColors[index], index == 1 ? 0.7 : alpha);
 }
 
+ATSUStyle CreateATSUStyle(const TCFString& family, bool isBold, bool isItalic, double size, Color color) {
+    return {{family.GetUTF8CString(), size, isBold, isItalic}, color};
+}
+
 ATSUStyle ATSUStyleFromThemeFont(ThemeFontID font, Color color) {
     return {GetThemeFont(font), color};
 }

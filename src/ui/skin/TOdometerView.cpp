@@ -102,6 +102,12 @@ void TOdometerView::Draw(const Region&, Canvas& canvas) {
     canvas.DrawImage(overlay_.image, face);
 }
 
+OSStatus TOdometerView::HandleEvent(TCarbonEvent& event) {
+    Accessible* const accessible = event.Get(kParamAccessible);
+    if (accessible && !accessible->name.empty()) accessible->description = GetAccessibilityTitle().GetUTF8CString();
+    return TViewPlus::HandleEvent(event);
+}
+
 TCFString TOdometerView::GetAccessibilityTitle() const {
     if (!ShowsTenths()) return std::to_string(GetValue());
     return TCFString::Format("%d%@%d", GetValue() / 10, GetLocaleDecimalSeparator(), GetValue() % 10);

@@ -23,6 +23,8 @@ class TOdometerView : public TViewPlus {
     void VisibilityChanged() override;
     void ValueFieldChanged() override;
     void Draw(const platform::Region& dirty, platform::Canvas& canvas) override;
+    /// Screen readers get the value as the name, or behind the name that the view has.
+    OSStatus HandleEvent(TCarbonEvent& event) override;
     platform::Role GetAccessibilityRole() const override { return platform::Role::kText; }
     TCFString GetAccessibilityTitle() const override;
 

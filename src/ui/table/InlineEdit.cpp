@@ -9,7 +9,7 @@ namespace {
 struct InlineEdit {
     CHIView field, previousFocus;
     TInlineEditTarget* target = nullptr;
-    EventHandler inputHandler, focusHandler;
+    EventHandler inputHandler, fieldHandler;
 };
 
 std::optional<InlineEdit> gEdit;
@@ -34,20 +34,27 @@ OSStatus InlineEditEventHandler(TCarbonEvent& event) {
     return kErrNotHandled;
 }
 
-OSStatus EndEditWhenFocusMoves(TCarbonEvent& event) {
+/// Without a word to the target.
+void AbandonEdit() {
+    const CHIView field = gEdit->field;
+    gEdit.reset();
+    field.RemoveFromSuperview();
+}
+
+OSStatus WatchField(TCarbonEvent& event) {
     const WindowRef window = gEdit->field.GetOwner();
-    // A closing window has no next focus, and its rows may be gone already.
-    if (event.Get(kParamPart) == kPartNone && window && window->GetFocus()) EndInlineEdit(kEditLeft);
+    if (event.GetType() == kEventControlOwningWindowChanged) {
+        if (!window) AbandonEdit();  // what was edited may have gone with the window
+    } else if (event.Get(kParamPart) == kPartNone && window && window->GetFocus()) {
+        EndInlineEdit(kEditLeft);
+    }
     return kErrNotHandled;
 }
 
 }  // namespace
 
 TInlineEditTarget::~TInlineEditTarget() {
-    if (!gEdit || gEdit->target != this) return;
-    const CHIView field = gEdit->field;
-    gEdit.reset();
-    field.RemoveFromSuperview();
+    if (gEdit && gEdit->target == this) AbandonEdit();
 }
 
 void TInlineEditTarget::FinishEdit(InlineEditEnd end, const TCFString& text) {
@@ -67,7 +74,7 @@ bool BeginInlineEdit(const TCFString& text, const HIRect& rect, const CHIView& p
     gEdit = {
         field, window ? window->GetFocus() : nullptr, &target,
         EventHandler(GetEventDispatcherTarget(), {kEventMouseDown, kEventRawKeyDown}, InlineEditEventHandler),
-        EventHandler(*field, {kEventControlSetFocusPart}, EndEditWhenFocusMoves)};
+        EventHandler(*field, {kEventControlSetFocusPart, kEventControlOwningWindowChanged}, WatchField)};
     field.SetFocus();
     field.SelectAllText();
     return true;
@@ -77,7 +84,7 @@ void EndInlineEdit(InlineEditEnd end) {
     if (!gEdit) return;
     InlineEdit edit = *std::exchange(gEdit, std::nullopt);
     edit.inputHandler.Remove();
-    edit.focusHandler.Remove();
+    edit.fieldHandler.Remove();
     const CHIView parent = edit.field.GetSuperview();  // held, since its object is often the target
     if (edit.field.HasFocus() && edit.previousFocus.GetOwner()) edit.previousFocus.SetFocus();
     edit.field.RemoveFromSuperview();

@@ -14,7 +14,7 @@ enum InlineEditEnd {
 
 class TInlineEditTarget {
 public:
-    /// Its open edit ends unreported.
+    /// An edit ends unreported when its target goes, or its window.
     virtual ~TInlineEditTarget();
     virtual void CommitEdit(const TCFString& text) = 0;
     virtual void FinishEdit(InlineEditEnd end, const TCFString& text);

@@ -45,7 +45,8 @@ PathElement MakeElement(const fs::path& path) {
     const TFSSpec location(path.string());
     if (!location.Exists()) return {TCFString::FromDamagedUTF8(path.filename().string()), path, {}};
     const TCFString name = location.GetDisplayName();
-    return {name.IsEmpty() ? "/" : name, path, GetFileIcon(path, int(kIconSize)), location.IsFolder()};
+    const bool isFolder = location.IsFolder();
+    return {name.IsEmpty() ? "/" : name, path, isFolder ? Image() : GetFileIcon(path, int(kIconSize)), isFolder};
 }
 
 std::vector<PathElement> MakeElements(const TCFString& title, bool isNameOnly) {
@@ -101,7 +102,7 @@ void TFilePathView::SetBorderStyle(BorderStyle style) {
 }
 
 Font TFilePathView::GetFont() const {
-    return GetFontStyle().font.value_or(GetThemeFont(kThemeSmallSystemFont));
+    return GetFontStyle().font.value_or(GetThemeFont(12));
 }
 
 void TFilePathView::TitleChanged() {
@@ -186,11 +187,13 @@ int TFilePathView::FindElementAt(HIPoint point) const {
 }
 
 void TFilePathView::DrawBorder(Canvas& canvas) const {
+    if (borderStyle_ == kNoBorder) return;
     const Appearance appearance = GetAppearance(*GetView());
-    if (borderStyle_ == kThemeBorder) DrawThemeTextFrame(canvas, Bounds(), appearance, false, IsEnabled());
-    if (borderStyle_ != kSimpleBorder) return;
-    canvas.FillRect(Bounds(), GetThemeColor(ThemeColor::kField, appearance));
-    canvas.StrokeRect(Bounds().Inset(0.5, 0.5), GetThemeColor(ThemeColor::kText, appearance));
+    const bool isSimple = borderStyle_ == kSimpleBorder;
+    Path edge;
+    edge.AddRoundedRect(Bounds().Inset(0.5, 0.5), isSimple ? 0 : 6);
+    canvas.FillPath(edge, GetThemeColor(ThemeColor::kField, appearance));
+    canvas.StrokePath(edge, GetThemeColor(isSimple ? ThemeColor::kText : ThemeColor::kLine, appearance));
 }
 
 void TFilePathView::DrawElement(Canvas& canvas, size_t index, double baseline) const {

@@ -16,7 +16,7 @@ inline OSStatus RevealInFinder(const TFSSpec& location, bool open) {
 struct PathElement {
     TCFString displayName;
     std::string path;      // empty for a title that is no path
-    platform::Image icon;  // the desktop's; none when the item is missing
+    platform::Image icon;  // the desktop's, of a file that exists
     bool isFolder = false;
     double fullWidth = 0;   // of the name
     double drawnWidth = 0;  // 0 shows the icon alone

@@ -290,8 +290,11 @@ TEST_P(BothTables, AnEditReachesTheRowThatItBeganIn) {
     EXPECT_FALSE(IsInlineEditInside(content));
     EXPECT_EQ(names(), "a b c d 7 8");
     edit(1, 'f');
+    const std::shared_ptr<Entry> edited = storage->entries.front();
     CloseWindow();
+    EXPECT_EQ(edited.use_count(), 1) << "the open edit keeps no table alive";
     EndInlineEdit(kEditReturn);
+    EXPECT_EQ(edited->name, "a");
 }
 
 using HugeTable = TableFixture;
@@ -374,6 +377,33 @@ TEST_F(HugeTable, OnlyWhatChangedIsPainted) {
     EXPECT_EQ(paintAfter([&] { table->CellForRow(4)->GetView().GetLastSubview().SetValue(50); }),
               std::set{4});
     EXPECT_EQ(area, (Rect{150, 8, 100, 4}));
+}
+
+TEST_F(HugeTable, ACellDrawsItsPictureAndItsTextInTheirColumn) {
+    struct PictureCell : EntryCell<THugeMultiColumnTableViewCell> {
+        using EntryCell::EntryCell;
+        TCGImage GetColumnImage(OSType) const override { return GetCachedBundleImage("wide.png"); }
+    };
+    skin.Add("wide", 64, 32, kGreen);
+    TObject::RegisterSubclass("test.PictureCell", [](View& view) { return std::make_unique<PictureCell>(view); });
+    MakeTable<HugeEntryTable>(2);
+    table->RemoveAllColumns();
+    table->AddColumn({FourCC("none"), FourCC("none"), 100});
+    table->AddColumn({FourCC("name"), TTableColumn::kTextAndIcon, 100});
+    storage->entries[1]->name = std::string(50, 'H');
+    table->SelectRow(2, false, false);
+
+    const CHIView cell = TObject::CreateOfClass("test.PictureCell");
+    cell.SetFrame({0, 100, 300, 20});
+    cell.SetID({kTableCellSignature, 2});
+    table->GetView().AddSubview(cell);
+    TTableViewCell::FromView(cell)->Refresh();
+    const Image image = cell->CreateSnapshot();
+    EXPECT_EQ(FindColor(image, kGreen), (Rect{102, 6, 16, 8}));
+    const Rect text = FindPixels(image, [](Color color) { return color.red > 128; });  // white on the selection
+    EXPECT_NEAR(text.x, 129, 1.5);
+    EXPECT_NEAR(text.GetRight(), 186, 6);
+    EXPECT_NEAR(text.GetBottom(), 13, 0.5);
 }
 
 TEST_F(HugeTable, ScreenReadersFindTheRowsAndSelectThem) {
