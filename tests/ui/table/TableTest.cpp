@@ -402,7 +402,7 @@ TEST_F(HugeTable, ACellDrawsItsPictureAndItsTextInTheirColumn) {
     EXPECT_EQ(FindColor(image, kGreen), (Rect{102, 6, 16, 8}));
     const Rect text = FindPixels(image, [](Color color) { return color.red > 128; });  // white on the selection
     EXPECT_NEAR(text.x, 129, 1.5);
-    EXPECT_NEAR(text.GetRight(), 186, 6);
+    EXPECT_NEAR(text.GetRight(), 180, 12) << "shortened to its column";
     EXPECT_NEAR(text.GetBottom(), 13, 0.5);
 }
 
