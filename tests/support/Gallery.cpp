@@ -60,11 +60,13 @@ HugeEntryTable& MakeTable(const CHIView& holder, const Layout& layout) {
     view->SetAccessibleName("Films");
     Attach<HIScrollbarCustomDrawAttachment>(FindScrollBarSubview(PutInScrollView(holder, view)));
     StCGBitmapContext frame(640, 360);
-    frame.GetContext().FillGradient(Path().AddRect({0, 0, 640, 360}), {{0, 0}, {0, 360}, {{0, {90, 160, 220}}, {1, {30, 110, 60}}}});
+    frame.GetContext().FillGradient(Path().AddRect({0, 0, 640, 360}),
+                                    {{0, 0}, {0, 360}, {{0, {90, 160, 220}}, {1, {30, 110, 60}}}});
     table.fillCell = [layout, picture = frame.CopyImage(true)](const CHIView& cell) {
         layout.FillView("Row", *cell);
         T6Picture::FromHIView({cell, MakeViewID("Pict")})->SetImage(picture, true, true, false);
-        Attach<HIPopupButtonCustomDrawAttachment>(CHIView(cell, MakeViewID("Sett")), FourCC("PUAt"), "popupleft", "popupmiddle", "popupright")
+        Attach<HIPopupButtonCustomDrawAttachment>(CHIView(cell, MakeViewID("Sett")), FourCC("PUAt"),
+                                                  "popupleft", "popupmiddle", "popupright")
             .SetTextColor(kBlack);
         Attach<HIProgressbarCustomDrawAttachment>(CHIView(cell, MakeViewID("Prog")));
     };
@@ -98,8 +100,9 @@ int main(int count, char** arguments) {
     COneShotMgr::CreateInstance();
     const std::string argument = count > 1 ? arguments[1] : "";
     if (argument.starts_with('/')) SetSkinFolder(argument);
-    for (const auto registerClass : {T6Button::RegisterClass, T6Picture::RegisterClass, TOdometerView::RegisterClass,
-                                     TBoxedStaticText::RegisterClass, TFilePathView::RegisterClass})
+    for (const auto registerClass :
+         {T6Button::RegisterClass, T6Picture::RegisterClass, TOdometerView::RegisterClass,
+          TBoxedStaticText::RegisterClass, TFilePathView::RegisterClass})
         registerClass();
 
     const Layout layout = Layout::Parse(kLayout);
@@ -120,8 +123,10 @@ int main(int count, char** arguments) {
     const EventHandler reporter(*window, {kEventCommandProcess}, [&](Event& event) {
         const Command command = event.Get(kParamCommand);
         if (command.commandID == FourCC("Add!")) Say("added");
-        if (command.commandID == FourCC("KiLL")) Say("remove " + std::to_string(command.view->GetSuperview()->GetID().id));
-        if (command.commandID == kCommandDrop) Say("dropped before " + std::to_string(event.Get(kParamDropData)->dropTarget));
+        if (command.commandID == FourCC("KiLL"))
+            Say("remove " + std::to_string(command.view->GetSuperview()->GetID().id));
+        if (command.commandID == kCommandDrop)
+            Say("dropped before " + std::to_string(event.Get(kParamDropData)->dropTarget));
         return kEventNotHandled;
     });
     window->Show();

@@ -7,6 +7,7 @@
 #include "platform/base/MainLoop.h"
 #include "platform/ui/Application.h"
 #include "platform/ui/Window.h"
+#include "support/Printers.h"
 #include "support/TestDesktop.h"
 
 #include <arpa/inet.h>
@@ -14,12 +15,6 @@
 #include <sys/mman.h>
 
 #include <chrono>
-
-namespace platform {
-inline void PrintTo(const Color& color, std::ostream* out) {
-    *out << int(color.red) << "/" << int(color.green) << "/" << int(color.blue);
-}
-}  // namespace platform
 
 inline bool IsNear(platform::Color a, platform::Color b, int levels = 2) {
     return std::max({std::abs(a.red - b.red), std::abs(a.green - b.green), std::abs(a.blue - b.blue)}) <=

@@ -2,7 +2,7 @@
 // session bus, a screen reader's eyes, mouse, keyboard and clipboard.
 #pragma once
 
-#include "platform/graphics/Geometry.h"
+#include "support/Printers.h"
 #include "support/Tools.h"
 
 #include <functional>

@@ -1,22 +1,9 @@
 // A small skin of a test's own, in place of the application's.
 #pragma once
 
-#include "platform/graphics/Geometry.h"
+#include "support/Printers.h"
 #include "support/Tools.h"
 #include "ui/draw/SkinImages.h"
-
-#include <ostream>
-
-namespace platform {
-
-inline void PrintTo(const Color& color, std::ostream* out) {
-    *out << "rgba(" << +color.red << "," << +color.green << "," << +color.blue << "," << +color.alpha << ")";
-}
-inline void PrintTo(const Rect& rect, std::ostream* out) {
-    *out << rect.x << "," << rect.y << " " << rect.width << "x" << rect.height;
-}
-
-}  // namespace platform
 
 inline constexpr platform::Color kRed{255, 0, 0}, kGreen{0, 255, 0}, kBlue{0, 0, 255}, kYellow{255, 255, 0},
     kCyan{0, 255, 255}, kMagenta{255, 0, 255};

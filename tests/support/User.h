@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/ui/Window.h"
+#include "support/Printers.h"
 
 #include <gtest/gtest.h>
 

@@ -13,7 +13,8 @@ struct ATSUStyle {
 /// Black, translucent black, red, green, blue, white, cyan, yellow, magenta; kErrBadParameter thrown for
 /// others.
 platform::Color RGBAColorForIndex(int index, double alpha = 1);
-ATSUStyle CreateATSUStyle(const TCFString& family, bool isBold, bool isItalic, double size, platform::Color color);
+ATSUStyle CreateATSUStyle(const TCFString& family, bool isBold, bool isItalic, double size,
+                          platform::Color color);
 inline void ApplyThemeFontToATSUStyle(ATSUStyle& style, platform::ThemeFontID font) {
     style.font = platform::GetThemeFont(font);
 }

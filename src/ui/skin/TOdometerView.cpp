@@ -104,7 +104,8 @@ void TOdometerView::Draw(const Region&, Canvas& canvas) {
 
 OSStatus TOdometerView::HandleEvent(TCarbonEvent& event) {
     Accessible* const accessible = event.Get(kParamAccessible);
-    if (accessible && !accessible->name.empty()) accessible->description = GetAccessibilityTitle().GetUTF8CString();
+    if (accessible && !accessible->name.empty())
+        accessible->description = GetAccessibilityTitle().GetUTF8CString();
     return TViewPlus::HandleEvent(event);
 }
 

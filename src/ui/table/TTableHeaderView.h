@@ -19,7 +19,9 @@ class TTableHeaderView : public TContainerView {
     void SetScrollOffset(double offset);
     void FixFirstColumn() { isFirstColumnFixed_ = true; }
 
-    void FillBackground(platform::Canvas& canvas) const { canvas.FillRect(Bounds(), platform::Color::FromFloats(0.3, 0.5, 0.5)); }
+    void FillBackground(platform::Canvas& canvas) const {
+        canvas.FillRect(Bounds(), platform::Color::FromFloats(0.3, 0.5, 0.5));
+    }
     HIRect GetTitleRect(const TTableColumn& column) const;
     /// Empty for a column that can't be resized.
     HIRect GetResizeHandleRect(const TTableColumn& column) const;

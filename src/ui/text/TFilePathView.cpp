@@ -46,7 +46,8 @@ PathElement MakeElement(const fs::path& path) {
     if (!location.Exists()) return {TCFString::FromDamagedUTF8(path.filename().string()), path, {}};
     const TCFString name = location.GetDisplayName();
     const bool isFolder = location.IsFolder();
-    return {name.IsEmpty() ? "/" : name, path, isFolder ? Image() : GetFileIcon(path, int(kIconSize)), isFolder};
+    return {name.IsEmpty() ? "/" : name, path, isFolder ? Image() : GetFileIcon(path, int(kIconSize)),
+            isFolder};
 }
 
 std::vector<PathElement> MakeElements(const TCFString& title, bool isNameOnly) {

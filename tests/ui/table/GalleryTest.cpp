@@ -21,7 +21,8 @@ struct Gallery {
         // Stands in for the desktop's way of opening things, and there is no file manager on the bus.
         std::ofstream(desktop / "xdg-open") << "#!/bin/sh\necho \"open $1\" >>\"$HOME/opened\"\n";
         std::filesystem::permissions(desktop / "xdg-open", std::filesystem::perms::owner_all);
-        program = &desktop.Start("env PATH=\"$HOME:$PATH\" " + Quoted(KAVEL_GALLERY) + " " + Quoted(skin.GetFolder()));
+        program = &desktop.Start("env PATH=\"$HOME:$PATH\" " + Quoted(KAVEL_GALLERY) + " " +
+                                 Quoted(skin.GetFolder()));
         EXPECT_TRUE(Eventually([&] { return desktop.Find("frame", "Gallery").Is("active"); }));
     }
 
@@ -31,7 +32,8 @@ struct Gallery {
     }
     std::string GetRows() {
         std::string names;
-        for (const Control& control : desktop.ListControls()) names += control.role == "list item" ? control.name + " " : "";
+        for (const Control& control : desktop.ListControls())
+            names += control.role == "list item" ? control.name + " " : "";
         return names;
     }
     bool HasRows(const std::string& names) {
@@ -49,14 +51,16 @@ TEST(DesktopGallery, TheKeyboardAndAScreenReaderWorkEveryView) {
     Gallery gallery;
     TestDesktop& desktop = gallery.desktop;
     for (const Control& control : desktop.ListControls()) {
-        EXPECT_FALSE(control.Is("focusable") && (control.name.empty() || control.role == "filler")) << control.role << " at " << control.path;
+        EXPECT_FALSE(control.Is("focusable") && (control.name.empty() || control.role == "filler"))
+            << control.role << " at " << control.path;
     }
     desktop.Find("label", "214");
     desktop.Keys("Tab");
     EXPECT_TRUE(gallery.Shows("push button", "Add", "focused"));
     desktop.Keys("space Tab Left space");
     EXPECT_TRUE(gallery.Says("added"));
-    EXPECT_TRUE(Eventually([&] { return desktop.Run("cat \"$HOME/opened\" || true").ends_with("/Videos\n"); }));
+    EXPECT_TRUE(
+        Eventually([&] { return desktop.Run("cat \"$HOME/opened\" || true").ends_with("/Videos\n"); }));
 
     desktop.Keys("Tab Right space");
     EXPECT_TRUE(gallery.Shows("table column header", "Details", "selected"));
@@ -84,14 +88,18 @@ TEST_P(DesktopGalleryAtScale, SkinsAreSharpAndRowsTakeTheWheelDragsAndDrops) {
     EXPECT_EQ(stripes.GetSize(), (platform::Size{34 * scale, 32 * scale}));
     const TestDesktop::Screen screen = desktop.GetScreen();
     for (int x = 0; x < 34 * scale; ++x)
-        ASSERT_EQ(screen.At({stripes.x + x, stripes.y + 5}), int(x / (2 * scale)) % 2 ? 0x0000FFu : 0xFF00FFu) << x;
+        ASSERT_EQ(screen.At({stripes.x + x, stripes.y + 5}), int(x / (2 * scale)) % 2 ? 0x0000FFu : 0xFF00FFu)
+            << x;
 
     // From the button at 11,11 to the name in a row that is so far down.
-    const auto inRows = [&](double rows) { return stripes.GetOrigin() + Point{60 * scale, (109 + 40 * rows) * scale}; };
+    const auto inRows = [&](double rows) {
+        return stripes.GetOrigin() + Point{60 * scale, (109 + 40 * rows) * scale};
+    };
     desktop.Drag(inRows(0.5), inRows(2.8));
     EXPECT_TRUE(gallery.HasRows("2 3 1 4 5 6 ")) << gallery.GetRows();
     EXPECT_TRUE(desktop.DropFiles({desktop / "Videos/A film.mp4"}, inRows(1.8), [&] {
-        EXPECT_TRUE(Eventually([&] { return std::abs(desktop.GetScreen().Find(0xFF0000).y - inRows(2).y) <= 1; }));
+        EXPECT_TRUE(
+            Eventually([&] { return std::abs(desktop.GetScreen().Find(0xFF0000).y - inRows(2).y) <= 1; }));
     }));
     EXPECT_TRUE(gallery.Says("dropped before 3"));
     desktop.Click(inRows(2), 5);

@@ -385,7 +385,8 @@ TEST_F(HugeTable, ACellDrawsItsPictureAndItsTextInTheirColumn) {
         TCGImage GetColumnImage(OSType) const override { return GetCachedBundleImage("wide.png"); }
     };
     skin.Add("wide", 64, 32, kGreen);
-    TObject::RegisterSubclass("test.PictureCell", [](View& view) { return std::make_unique<PictureCell>(view); });
+    TObject::RegisterSubclass("test.PictureCell",
+                              [](View& view) { return std::make_unique<PictureCell>(view); });
     MakeTable<HugeEntryTable>(2);
     table->RemoveAllColumns();
     table->AddColumn({FourCC("none"), FourCC("none"), 100});
@@ -400,7 +401,8 @@ TEST_F(HugeTable, ACellDrawsItsPictureAndItsTextInTheirColumn) {
     TTableViewCell::FromView(cell)->Refresh();
     const Image image = cell->CreateSnapshot();
     EXPECT_EQ(FindColor(image, kGreen), (Rect{102, 6, 16, 8}));
-    const Rect text = FindPixels(image, [](Color color) { return color.red > 128; });  // white on the selection
+    const Rect text =
+        FindPixels(image, [](Color color) { return color.red > 128; });  // white on the selection
     EXPECT_NEAR(text.x, 129, 1.5);
     EXPECT_NEAR(text.GetRight(), 180, 12) << "shortened to its column";
     EXPECT_NEAR(text.GetBottom(), 13, 0.5);
