@@ -83,7 +83,7 @@ if(TARGET test-Lib-AV-ts)
 endif()
 kavel_tests(Lib/AV/mpegvideo bytes threads=-*Headers.*:MDConverter.*:MDInverseDCT.*)
 kavel_tests(Lib/AV/mpegaudio bytes)
-kavel_tests(Lib/AV/core bytes=Parsers.*:*Stream.*:SeekIndex.* threads=Threads.*:FrameQueue.*:Clock.*:Synchronizer.*)
+kavel_tests(Lib/AV/core bytes=Parsers.*:*Stream.*:SeekIndex.*:DVBH.*:AVWeaveBase.* threads=Threads.*:FrameQueue.*:Clock.*:Synchronizer.*)
 
 kavel_tests(Lib/AV/codecs bytes=-H264Encoder.* threads=Helper.*:LXWaitingCenter.*)
 if(TARGET test-Lib-AV-codecs)
