@@ -1,9 +1,9 @@
 // The parser of every coding. The first byte chooses it, the second the size of the packets.
-// $ seed() { printf "\\$1\\100" > $2; shift; f=$1; shift; ff "$@" - >> $f; }
-// $ seed 1 a $V -t 0.2 -bf 1 -f mpeg2video; seed 2 b $V -t 0.2 -bf 1 -f m4v; seed 3 c $V -t 0.2 -f h264
-// $ seed 6 d $A -t 0.1 -f mp2; seed 7 e $A -t 0.1 -f ac3; seed 10 f $A -t 0.1 -f eac3; seed 20 g $A -t 0.1 -f
-// adts $ seed 11 h $A -t 0.03 -strict -2 -f dts; seed 12 i $A -t 0.03 -strict -2 -f truehd; seed 21 j $A -t
-// 0.1 -f latm
+// $ seed() { f=$1; shift; { printf "\\$f\\100"; ff "$@" -; } > $f; }
+// $ seed 1 $V -t 0.2 -bf 1 -f mpeg2video; seed 2 $V -t 0.2 -bf 1 -f m4v; seed 3 $V -t 0.2 -f h264
+// $ seed 6 $A -t 0.1 -f mp2; seed 7 $A -t 0.1 -f ac3; seed 10 $A -t 0.1 -f eac3
+// $ seed 11 $A -t 0.03 -strict -2 -f dts; seed 12 $A -t 0.03 -strict -2 -f truehd
+// $ seed 20 $A -t 0.1 -f adts; seed 21 $A -t 0.1 -f latm
 #include "Lib/AV/core/parsers/AVParser.h"
 #include "fuzz/support/Fuzz.h"
 
