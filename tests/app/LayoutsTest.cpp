@@ -55,8 +55,9 @@ using Layouts = AppTest;
 TEST_F(Layouts, HoldWhatTheCodeAsksForAndTheirTextsFit) {
     Start();
     std::set<OSType> ids;
-    for (const CHIView& view : GetDescendants(Main()["Cont"]))
-        ids.insert(view.GetID().signature);  // made by code
+    const auto toCode = [](const std::string& id) { return FourCC({id[0], id[1], id[2], id[3], 0}); };
+    for (const std::string& id : FindInSources(std::regex(R"re(SetID\(MakeViewID\("(....)")re")))
+        ids.insert(toCode(id));
     for (const auto& file :
          std::filesystem::directory_iterator(platform::GetMainBundle() + "/Contents/Resources/layouts")) {
         const platform::Layout layout = platform::Layout::Open(file.path().stem());
@@ -72,10 +73,10 @@ TEST_F(Layouts, HoldWhatTheCodeAsksForAndTheirTextsFit) {
     const auto askedIDs =
         FindInSources(std::regex(R"re(\b(?:Find|Field|FindInWindow|MakeViewID)\("(....)")re"));
     EXPECT_GT(askedIDs.size(), 80u);
-    for (const std::string& id : askedIDs)
-        EXPECT_TRUE(ids.contains(FourCC({id[0], id[1], id[2], id[3], 0}))) << id;
+    for (const std::string& id : askedIDs) EXPECT_TRUE(ids.contains(toCode(id))) << id;
 
-    const auto pictures = FindInSources(std::regex(R"re("([a-zA-Z][\w.]*\.png)")re"));
+    // Whole names, not the endings of those that are put together.
+    const auto pictures = FindInSources(std::regex(R"re("([a-zA-Z][\w.]*\.png)"(?! : "\.png"))re"));
     EXPECT_GT(pictures.size(), 15u);
     for (const std::string& name : pictures) EXPECT_TRUE(GetCachedBundleImage(name)) << name;
 }

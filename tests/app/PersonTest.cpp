@@ -26,7 +26,19 @@ protected:
         return desktop / "endless.mp4";
     }
 
-    void Click(const std::string& role, const std::string& name) { desktop.Click(desktop.Find(role, name)); }
+    /// A new window has its final place only once the desktop has made it the active one.
+    void Click(const std::string& role, const std::string& name) {
+        const auto isInActiveWindow = [&] {
+            const std::string path = desktop.Find(role, name).path;
+            return std::ranges::any_of(desktop.ListControls(), [&](const Control& window) {
+                return window.Is("active") && path.starts_with(window.path + "/");
+            });
+        };
+        if (role != "menu item") {
+            ASSERT_TRUE(Eventually(isInActiveWindow)) << name;
+        }
+        desktop.Click(desktop.Find(role, name));
+    }
     void Press(const std::string& button) { Click("push button", button); }
     void Fill(const std::string& field, const std::string& text) {
         Click("text", field);
@@ -118,7 +130,7 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     Fill("Title:", "Harbour");
     RunFFmpeg("-f lavfi -i color=lime:s=320x180 -frames:v 1 " + Quoted(desktop / "cover.png"));
     EXPECT_TRUE(desktop.DropFiles({desktop / "cover.png"}, desktop.Find("", "Cover").frame.GetCenter()));
-    Click("text", "Title:");
+    desktop.Click(desktop.Find("text", "Title:"));
     desktop.Keys("ctrl+w");
     WaitUntilGone("text", "Title:");
     ExpectRows({"Harbour", "two ü 100%"});
