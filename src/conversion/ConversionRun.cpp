@@ -77,6 +77,8 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
         case -61:
         case kErrAccessDenied:
             return {GetText(texts::kNotConverted), GetText(texts::kNoPermission)};
+        case kErrNoVideoDecoder:
+            return {GetText(texts::kNotConverted), GetText(texts::kUnknownCodecVariant)};
         case kErrRead:
             return {GetText(texts::kNotConverted), GetText(texts::kReadFailed)};
         case kErrNoUsableStream:

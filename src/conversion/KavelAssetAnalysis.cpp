@@ -131,6 +131,9 @@ BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
     return info;
 }
 
+/// The id of audio that the reader's movie has no track for.
+constexpr int32_t kNoTrack = -1;
+
 BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) {
     BasicMovieInfo info;
     info.duration = record.duration;
@@ -147,7 +150,7 @@ BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) 
     for (const ImporterAudioInfo& audio : record.audio) {
         if (info.audioCount < int32_t(info.audio.size())) {
             info.audio[size_t(info.audioCount++)] = {
-                audio.codec, 0, id, audio.sampleRate, audio.channels, audio.bitsPerSample, audio.language, 0};
+                audio.codec ? audio.codec : audio.refusedCodec, 0, audio.codec ? id : kNoTrack, audio.sampleRate, audio.channels, audio.bitsPerSample, audio.language, 0};
         }
         ++id;
     }
@@ -257,6 +260,7 @@ OSStatus KavelAsset::Analyze() {
 
 OSStatus KavelAsset::AnalyzeMPEGSource() {
     MPSAnalysis analysis = AnalyzeMPEGStreams(source_, titleOrProgram_, fileRanges_, openFile_);
+    movieInfo_.video.codec = analysis.refusedVideoCodec;  // for the message
     if (!analysis) return analysis.status;
     const OSType codec = analysis.info.video.codec;
     if (codec != FourCC("WVC1") && codec != FourCC("h264") && codec != FourCC("mp4v") &&
@@ -282,6 +286,7 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
         ImporterMovieInfo record;
         if (const OSStatus status = reader_->Open(1)) {
             movieInfo_.video.codec = reader_->GetRefusedVideoCodec();  // for the message
+            if (const OSType audio = reader_->GetRefusedAudioCodec()) undecodableAudio_ = {audio};
             return status;
         }
         if (reader_->GetStreamInfo(record) != noErr || record.video.codec == 0) return kErrNoUsableStream;
@@ -303,7 +308,8 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
 void KavelAsset::FindUndecodableAudio() {
     for (int32_t i = 0; i < movieInfo_.audioCount; ++i) {
         const OSType codec = movieInfo_.audio[size_t(i)].codec;
-        if (!HasAudioDecoder(codec)) undecodableAudio_.push_back(codec);
+        const bool isRefused = movieInfo_.audio[size_t(i)].streamID == kNoTrack && codec != 0;
+        if (isRefused || !HasAudioDecoder(codec)) undecodableAudio_.push_back(codec);
     }
 }
 

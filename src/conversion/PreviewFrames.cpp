@@ -7,6 +7,7 @@
 #include "media/bitstream/StartCodes.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "movies/decode/SampleAdapter.h"
+#include "import/readers/MovieTracks.h"
 
 #include <algorithm>
 #include <cmath>
@@ -137,7 +138,9 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
         const auto adapter = SampleAdapter::Create(FourCC("vide"), frame.description.GetBytes());
         const auto decoder = adapter ? OpenVideoDecoder(*adapter, info.video.codec, kSingleFrames) : nullptr;
         if (!decoder) break;
-        for (const platform::Packet& packet : adapter->Convert(platform::Packet(frame.bytes)))
+        std::vector<uint8_t> sample(size_t(GetBytesBeforeFrame(frame.description)));
+        sample.insert(sample.end(), frame.bytes.begin(), frame.bytes.end());
+        for (const platform::Packet& packet : adapter->Convert(platform::Packet(sample)))
             decoder->Send(packet);
         decoder->Finish();
         platform::VideoFrame decoded;

@@ -117,6 +117,8 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
             return {OneOrMany(entries, texts::kNoVideoDecoderOne, texts::kNoVideoDecoderMany,
                               JoinCodecNames(entries, CopyVideoCodecName)),
                     {}};
+        case SourceNotAdded::kNoAudioDecoder:
+            return {OneOrMany(entries, texts::kRefusedAudioOne, texts::kRefusedAudioMany, JoinCodecNames(entries, CopyAudioFormatName)), {}};
         case SourceNotAdded::kCannotOpen: {
             const OSStatus status = entries[0]->status;
             return {OneOrMany(entries, texts::kCannotOpenOne, texts::kCannotOpenMany),
@@ -143,7 +145,7 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
 
 constexpr SourceNotAdded::Reason kFailures[] = {SourceNotAdded::kUnrecognised,   SourceNotAdded::kRefused,
                                                 SourceNotAdded::kNeedsMPEG2,     SourceNotAdded::kNeedsASF,
-                                                SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kCannotOpen,
+                                                SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kNoAudioDecoder, SourceNotAdded::kCannotOpen,
                                                 SourceNotAdded::kForeignData};
 
 }  // namespace
@@ -313,6 +315,9 @@ void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const Kave
                item->GetVideoCodec() != 0) {
         entry.reason = SourceNotAdded::kNoVideoDecoder;
         entry.codecs = {item->GetVideoCodec()};
+    } else if (item && !item->GetUndecodableAudioFormats().empty()) {
+        entry.reason = SourceNotAdded::kNoAudioDecoder;
+        entry.codecs = item->GetUndecodableAudioFormats();
     } else if (ProbeASFFile(source)) {
         entry.reason = SourceNotAdded::kNeedsASF;
     }

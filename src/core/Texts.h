@@ -223,6 +223,9 @@ constexpr TextID kCannotOpenMany{4040, 8};
 constexpr TextID kForeignDataOne{4040, 9};
 constexpr TextID kForeignDataMany{4040, 10};
 constexpr TextID kForeignDataAdvice{4040, 11};
+constexpr TextID kRefusedAudioOne{4040, 12};
+constexpr TextID kRefusedAudioMany{4040, 13};
+constexpr TextID kUnknownCodecVariant{4040, 14};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

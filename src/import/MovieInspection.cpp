@@ -5,6 +5,7 @@
 #include "import/atoms/BuiltDescriptions.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TrackKinds.h"
+#include "movies/decode/DescribedCodec.h"
 
 #include <algorithm>
 #include <cmath>
@@ -135,17 +136,16 @@ BasicAudioInfo ReadAudioEntry(const Track& track) {
     const Handle bytes = media.GetSampleDescription();
     const SampleDescriptionReader description(bytes.GetBytes());
     audio.codec = description.GetFormat();
+    const platform::CodecParameters codec = DescribeAudioCodec(bytes.GetBytes());
+    audio.sampleRate = RecoverSampleRate(codec.sampleRate, media.GetTimeScale());
+    audio.channels = std::min(codec.channels, 64);
     if (description.Get16(AudioField::kVersion) == 2) {
-        audio.sampleRate = int32_t(std::clamp(description.GetDouble(AudioField::kRate64), 0.0, 1e7));
-        audio.channels = int32_t(std::min(description.Get32(AudioField::kChannels32), 64u));
         audio.bitsPerSample = int32_t(std::min(description.Get32(AudioField::kBitsPerChannel), 64u));
         if (audio.codec == FourCC("lpcm")) {
             audio.codec =
                 LPCMFormatFromFlags(audio.bitsPerSample, int(description.Get32(AudioField::kFormatFlags)));
         }
     } else {
-        audio.sampleRate = int32_t(description.Get32(AudioField::kRate) >> 16);
-        audio.channels = description.Get16(AudioField::kChannels);
         audio.bitsPerSample = description.Get16(AudioField::kSampleSize);
     }
     return audio;
@@ -178,7 +178,7 @@ BasicSubtitleInfo ReadSubtitleEntry(const Track& track) {
 class Inspection {
 public:
     Inspection(const Movie& movie, BasicMovieInfo& info)
-        : movie_(movie), info_(info), chapters_(CollectChapterTracks(movie)) {}
+        : movie_(movie), info_(info), chapters_(CollectChapterTracks(movie)), main_(FindMainVideoTrack(movie)) {}
 
     void Look(const Track& track) {
         const Media& media = track.GetMedia();
@@ -221,7 +221,7 @@ private:
         const Media& media = track.GetMedia();
         geometryChanged_ |= track.GetMatrix().GetType() != MatrixRecord::Type::kIdentity ||
                             movie_.GetMatrix().GetType() != MatrixRecord::Type::kIdentity;
-        if (video.frameRate < 1) {
+        if (video.frameRate < 1 || &track == main_) {
             const double rate = GetMediaFrameRate(media);
             video.frameRate = rate >= 1 ? rate : 30;
         }
@@ -239,6 +239,7 @@ private:
         if (largestWidth_ > 0 && (width < largestWidth_ || height < largestHeight_)) sizesDisagree_ = true;
         largestWidth_ = std::max(largestWidth_, width);
         largestHeight_ = std::max(largestHeight_, height);
+        if (&track != main_) return;
         video.codec = description.GetFormat();
         video.streamID = int32_t(track.GetID());
         video.width = width;
@@ -263,6 +264,7 @@ private:
     const Movie& movie_;
     BasicMovieInfo& info_;
     const std::set<const Track*> chapters_;
+    const Track* const main_;
     int videoTracks_ = 0, largestWidth_ = 0, largestHeight_ = 0;
     bool sizesDisagree_ = false, geometryChanged_ = false;
 };

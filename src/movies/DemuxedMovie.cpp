@@ -7,9 +7,12 @@
 #include "movies/TimeScale.h"
 #include "movies/decode/Components.h"
 #include "platform/codecs/Demuxer.h"
+#include "core/ByteReader.h"
+#include "core/CBigFile.h"
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace {
 
@@ -101,7 +104,9 @@ void AddPrivateData(std::vector<uint8_t>& description, const CodecParameters& co
 std::vector<uint8_t> DescribeStream(const DemuxerStream& stream, OSType format) {
     const CodecParameters& codec = stream.codec;
     std::vector<uint8_t> description;
-    if (codec.kind == StreamKind::Audio) {
+    if (codec.kind == StreamKind::Audio && codec.sampleRate > UINT16_MAX) {
+        description = MakeSoundDescription2({.format = format, .channels = codec.channels, .sampleRate = codec.sampleRate});
+    } else if (codec.kind == StreamKind::Audio) {
         description = MakeSoundDescription({.format = format,
                                             .channels = codec.channels,
                                             .sampleSize = codec.bitsPerSample ? codec.bitsPerSample : 16,
@@ -146,14 +151,15 @@ uint16_t ToMediaLanguage(const std::string& language) {
     return language.size() == 3 ? ISO639ToQuickTimeLanguage(code) : kQuickTimeLanguageUnspecified;
 }
 
-void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& source, double fileStart,
+/// Null for a stream that no track can stand for.
+Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& source, double fileStart,
               double fileLength) {
     const CodecParameters& codec = stream.codec;
     const OSType format = FormatOf(codec);
     const int32_t timeScale = stream.timeBase.denominator;
-    if (!format || timeScale < 1 || stream.timeBase.numerator < 1 || stream.isAttachedPicture) return;
+    if (!format || timeScale < 1 || stream.timeBase.numerator < 1 || stream.isAttachedPicture) return nullptr;
 
-    const double pixelAspect = codec.pixelAspect.numerator > 0 ? codec.pixelAspect.AsDouble() : 1;
+    const double pixelAspect = codec.pixelAspect.numerator > 0 ? std::clamp(codec.pixelAspect.AsDouble(), 1 / kMaxPixelRatio, kMaxPixelRatio) : 1;
     const double width = std::round(codec.width * pixelAspect), height = codec.height;
     const bool audio = codec.kind == StreamKind::Audio;
     Track& track = movie.NewTrack(width, height, audio ? 1 : 0);
@@ -173,19 +179,68 @@ void AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& so
     const int64_t start = stream.start == platform::kNoTime
                               ? std::llround(fileStart * timeScale)
                               : MultiplyDivide(stream.start, demuxed.timeFactor, 1);
-    demuxed.startTime = std::max<int64_t>(start, 0);
+    constexpr int64_t kMaxSeconds = 100'000'000;
+    demuxed.startTime = std::clamp<int64_t>(start, 0, kMaxSeconds * timeScale);
     const double trackStart = std::max(double(demuxed.startTime) / timeScale - fileStart, 0.0);
     demuxed.duration = stream.duration > 0 ? MultiplyDivide(stream.duration, demuxed.timeFactor, 1)
                                            : std::llround(std::max(fileLength - trackStart, 0.0) * timeScale);
     const double rate = stream.frameRate.AsDouble();
     // Nobody knows how long a bare stream is; it is read to its end all the same.
     demuxed.duration = std::max<int64_t>(demuxed.duration, std::llround(timeScale / std::max(rate, 1.0)));
+    demuxed.duration = std::min(demuxed.duration, kMaxSeconds * timeScale);
     demuxed.sampleCount = stream.frameCount > 0 ? stream.frameCount
-                          : audio               ? demuxed.duration * codec.sampleRate / timeScale
+                          : audio               ? MultiplyDivide(demuxed.duration, codec.sampleRate, timeScale)
                                                 : std::llround(double(demuxed.duration) / timeScale * rate);
     media.SetDemuxedStream(demuxed);
     if (rate > 0) media.SetStatedFrameRate(rate);
     track.InsertMedia(std::llround(trackStart * kMovieTimeScale), demuxed.startTime, demuxed.duration);
+    return &track;
+}
+
+constexpr int kMaxPacketsLookedAt = 5000;
+
+/// Files for several bit rates name all their streams, and may hold just one.
+std::set<int> FindStreamsWithPackets(platform::Demuxer& demuxer) {
+    std::set<int> found;
+    platform::Packet packet;
+    for (int i = 0; i < kMaxPacketsLookedAt && found.size() < demuxer.GetStreams().size(); ++i) {
+        if (demuxer.Read(packet) != noErr) break;
+        found.insert(packet.stream);
+    }
+    return found;
+}
+
+/// A fragmented MP4 that is written in one go says all ones for "unknown"; its last packets know.
+int64_t MeasureDuration(platform::Demuxer& demuxer, const DemuxerStream& stream) {
+    demuxer.SelectStreams({stream.index});
+    if (demuxer.Seek(stream.index, stream.duration) != noErr) return stream.duration;
+    int64_t end = 0;
+    platform::Packet packet;
+    for (int i = 0; i < kMaxPacketsLookedAt && demuxer.Read(packet) == noErr; ++i) {
+        if (packet.stream == stream.index && packet.pts < INT64_MAX / 2) end = std::max(end, packet.pts + packet.duration);
+    }
+    return std::max<int64_t>(end - std::max<int64_t>(stream.start, 0), 1);
+}
+
+/// The length in the File Properties Object of an ASF file that is shorter than that says; else 0. The demuxer
+/// doesn't believe it then.
+double ReadSecondsOfCutASF(const TFSSpec& location) {
+    constexpr uint8_t kFileProperties[] = {0xA1, 0xDC, 0xAB, 0x8C, 0x47, 0xA9, 0xCF, 0x11};
+    constexpr uint32_t kBroadcast = 1;
+    CBigFile file(location);
+    file.OpenDataFork();
+    std::vector<uint8_t> head(1 << 16);
+    head.resize(file.ReadAtMost(head.data(), head.size(), 0));
+    ByteReader in(head);
+    in.Seek(uint64_t(std::ranges::search(head, kFileProperties).begin() - head.begin()));
+    in.Skip(40);  // object id, object size, file id
+    const uint64_t fileSize = in.LE64();
+    in.Skip(16);  // creation date, data packets count
+    const double playDuration = double(in.LE64()) / 1e7;
+    in.Skip(8);  // send duration
+    const double preroll = double(in.LE64()) / 1e3;
+    const bool isKnown = !(in.LE32() & kBroadcast) && in.IsGood();
+    return isKnown && fileSize > uint64_t(file.GetLength()) ? playDuration - preroll : 0;
 }
 
 }  // namespace
@@ -201,11 +256,24 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     };
     const double start = std::max(seconds(demuxer->GetStartMicroseconds()), 0.0),
                  length = seconds(demuxer->GetDurationMicroseconds());
-    for (const DemuxerStream& stream : demuxer->GetStreams()) {
+    std::vector<DemuxerStream> streams = demuxer->GetStreams();
+    const auto kindOf = [](const DemuxerStream& stream) { return stream.codec.kind; };
+    const bool hasChoice = std::ranges::count(streams, StreamKind::Video, kindOf) > 1 ||
+                           std::ranges::count(streams, StreamKind::Audio, kindOf) > 1;
+    const std::set<int> withPackets = hasChoice ? FindStreamsWithPackets(*demuxer) : std::set<int>();
+    for (DemuxerStream& stream : streams) {
         const StreamKind kind = stream.codec.kind;
-        if (kind == StreamKind::Video || kind == StreamKind::Audio || kind == StreamKind::Subtitle)
-            AddTrack(*movie, stream, source, start, length);
+        if (kind != StreamKind::Video && kind != StreamKind::Audio && kind != StreamKind::Subtitle) continue;
+        if (demuxer->GetFormatName().starts_with("mov") && stream.duration >= INT32_MAX)
+            stream.duration = MeasureDuration(*demuxer, stream);
+        Track* const track = AddTrack(*movie, stream, source, start, length);
+        const auto isBetter = [&](const DemuxerStream& other) {
+            return other.codec.kind == kind && !other.isAttachedPicture && withPackets.contains(other.index);
+        };
+        if (track && kind != StreamKind::Subtitle && !isBetter(stream) && std::ranges::any_of(streams, isBetter))
+            track->SetEnabled(false);
     }
+    if (demuxer->GetFormatName() == "asf") movie->SetDamage({.statedSeconds = ReadSecondsOfCutASF(location)});
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
     return movie;
 }

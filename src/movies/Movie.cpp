@@ -12,7 +12,7 @@ Movie::Movie(const Movie& other)
       volume_(other.volume_),
       userData_(other.userData_),
       protected_(other.protected_),
-      secondsWhenWhole_(other.secondsWhenWhole_) {
+      damage_(other.damage_) {
     for (const auto& track : other.tracks_) tracks_.push_back(std::make_unique<Track>(*this, *track));
 }
 

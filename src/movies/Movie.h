@@ -22,9 +22,13 @@ public:
     int32_t GetTimeScale() const { return timeScale_; }
     int64_t GetDuration() const;  // the longest track's
     double GetSeconds() const { return double(GetDuration()) / timeScale_; }
-    /// The length that a file states which was found to be cut off or damaged; else 0.
-    double GetSecondsWhenWhole() const { return secondsWhenWhole_; }
-    void SetSecondsWhenWhole(double seconds) { secondsWhenWhole_ = seconds; }
+    /// What the reader of a file noticed that is cut off or damaged.
+    struct Damage {
+        double statedSeconds = 0;  // as long as the file says that it is; 0 when its end is in order
+        double holeSeconds = 0;    // before its end
+    };
+    const Damage& GetDamage() const { return damage_; }
+    void SetDamage(const Damage& damage) { damage_ = damage; }
     /// Around the enabled tracks that can be seen, after all matrices.
     Rect GetBox() const;
     const MatrixRecord& GetMatrix() const { return matrix_; }
@@ -58,5 +62,5 @@ private:
     std::vector<std::unique_ptr<Track>> tracks_;
     std::map<OSType, Handle> userData_;
     bool protected_ = false;
-    double secondsWhenWhole_ = 0;
+    Damage damage_;
 };

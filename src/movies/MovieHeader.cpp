@@ -6,8 +6,12 @@
 #include "media/mp4/SampleDescription.h"
 #include "movies/SampleTableAtoms.h"
 #include "movies/TimeScale.h"
+#include "media/sources/SourceScanner.h"
+#include "media/sources/Probes.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <set>
 
 namespace {
 
@@ -46,13 +50,43 @@ MediaHeader ReadMDHD(Bytes body) {
     return {timeScale <= INT32_MAX ? int32_t(timeScale) : 0, in.BE16()};
 }
 
-std::vector<DataReference> ReadDREF(Bytes body, const DataReference& source) {
+/// A movie from a stranger could name any file as the place of its samples, and the result would hold its
+/// bytes. So a reference leads only to another movie in the same folder.
+DataReference CheckReference(const DataReference& named, const DataReference& source) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    const fs::path folder = fs::canonical(source.GetFile().GetPOSIXPath(), error).parent_path();
+    TFSSpec file = named.GetFile();
+    if (!file.IsValid() && named.type == FourCC("url ")) {  // relative to the movie
+        const std::string_view text = ByteReader(named.handle.GetBytes()).Text(named.handle.GetSize());
+        file = TFSSpec(folder.native()).Child(text.substr(0, text.find('\0')));
+    }
+    const fs::path path = fs::canonical(file.GetPOSIXPath(), error);
+    if (error || path.parent_path() != folder || !fs::is_regular_file(path, error))
+        ThrowLException(kErrForeignData);
+    file = TFSSpec(path.native());
+    if (!HoldsMovie(file) && !ProbeMPEGSource(file)) ThrowLException(kErrForeignData);
+    return DataReference::ForFile(file);
+}
+
+/// Entries that no description uses stand for the movie's own file.
+std::vector<DataReference> ReadDREF(Bytes body, const SampleTable& samples, const DataReference& source) {
+    constexpr size_t kMaxForeign = 64;
+    std::set<size_t> used;
+    for (const Handle& description : samples.GetSampleDescriptions())
+        used.insert(std::max<size_t>(SampleDescriptionReader(description.GetBytes()).Get16(14), 1));
     std::vector<DataReference> references;
+    size_t foreign = 0;
     for (AtomWalker walker(body.subspan(std::min<size_t>(body.size(), 8)));
          const std::optional<Atom> atom = walker.Next();) {
-        const bool self = atom->body.size() <= 4 || (atom->body[3] & DataReference::kSelfReference);
-        references.push_back(self ? source : DataReference{atom->type, Handle(atom->body.subspan(4)), 0});
-        if (self) references.back().attributes |= DataReference::kSelfReference;
+        if (atom->body.size() <= 4 || (atom->body[3] & DataReference::kSelfReference) ||
+            !used.contains(references.size() + 1)) {
+            references.push_back(source);
+            references.back().attributes |= DataReference::kSelfReference;
+        } else {
+            if (++foreign > kMaxForeign) ThrowLException(kErrForeignData);
+            references.push_back(CheckReference({atom->type, Handle(atom->body.subspan(4))}, source));
+        }
     }
     if (references.empty()) references.push_back(source);
     return references;
@@ -84,7 +118,7 @@ void ReadELST(Bytes body, Track& track) {
         int64_t duration = in.GetTime();
         const int64_t mediaStart = in.GetSignedTime();
         const int32_t rate = int32_t(in.BE32());  // 16.16; 0 holds one picture
-        if (duration < 0 || duration > INT64_MAX / 4 - track.GetDuration())
+        if (duration < 0 || duration > INT64_MAX / 4 - track.GetDuration() || mediaStart > INT64_MAX / 4)
             ThrowLException(kErrNoUsableStream);
         if (mediaStart < 0) {
             track.AppendEdit(duration, -1, 0);
@@ -94,9 +128,16 @@ void ReadELST(Bytes body, Track& track) {
             duration = ConvertTime(std::max<int64_t>(mediaEnd - mediaStart, 0), mediaScale, movieScale);
         const int64_t length =
             MultiplyDivide(ConvertTime(duration, movieScale, mediaScale), std::max(rate, 0), 0x10000);
-        const int64_t end =
-            SnapToEnd(mediaStart + std::min(length, INT64_MAX / 4), mediaEnd, mediaScale / movieScale + 1);
-        if (duration) track.AppendEdit(duration, mediaStart, std::max<int64_t>(end - mediaStart, 1));
+        const int64_t end = SnapToEnd(mediaStart + std::min(length, INT64_MAX / 4), mediaEnd, mediaScale / movieScale + 1);
+        if (end > mediaEnd && length > 0) {
+            // Behind the last sample nothing is shown; only what follows the edit keeps its place.
+            const int64_t left = std::max<int64_t>(mediaEnd - mediaStart, 0);
+            const int64_t shown = std::min(MultiplyDivide(duration, left, length, Rounding::kUp), duration);
+            if (shown) track.AppendEdit(shown, mediaStart, left);
+            if (i + 1 < count && shown < duration) track.AppendEdit(duration - shown, -1, 0);
+        } else if (duration) {
+            track.AppendEdit(duration, mediaStart, std::max<int64_t>(end - mediaStart, 1));
+        }
     }
 }
 
@@ -121,7 +162,7 @@ bool IsEncrypted(OSType format) {
     }
 }
 
-void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source) {
+void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source, size_t& entriesLeft) {
     HeaderFields header(FindAtom(trak, FourCC("tkhd")));
     header.GetTime(), header.GetTime();  // creation and modification
     const uint32_t id = header.BE32();
@@ -151,13 +192,15 @@ void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source) {
     track.SetMatrix(matrix);
     ReadTREF(FindAtom(trak, FourCC("tref")), track);
 
+    const auto samples = ReadSampleTables(FindAtom(minf, FourCC("stbl")), type, entriesLeft);
+    entriesLeft -= std::min(samples->GetEntryCount(), entriesLeft);
     const std::vector<DataReference> data =
-        ReadDREF(FindAtom(FindAtom(minf, FourCC("dinf")), FourCC("dref")), source);
+        ReadDREF(FindAtom(FindAtom(minf, FourCC("dinf")), FourCC("dref")), *samples, source);
     Media& media = track.NewMedia(type, mediaHeader.timeScale, data[0]);
     for (size_t i = 1; i < data.size(); ++i) media.AddDataReference(data[i]);
     media.SetLanguage(mediaHeader.language);
     media.SetGraphicsMode(ReadGraphicsMode(minf));
-    media.SetSamples(ReadSampleTables(FindAtom(minf, FourCC("stbl")), type));
+    media.SetSamples(samples);
     if (IsEncrypted(media.GetFormat())) movie.SetProtected(true);
 
     ReadELST(FindAtom(FindAtom(trak, FourCC("edts")), FourCC("elst")), track);
@@ -180,17 +223,23 @@ std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const Dat
     HeaderFields header(FindAtom(moov, FourCC("mvhd")));
     header.GetTime(), header.GetTime();  // creation and modification
     const uint32_t timeScale = header.BE32();
-    if (timeScale < 1 || timeScale > INT32_MAX || !FindAtom(moov, FourCC("mvex")).empty())
-        ThrowLException(kErrNoUsableStream);
+    const bool hasTimeScale = timeScale >= 1 && timeScale <= INT32_MAX;
     header.GetTime();  // the duration: the tracks tell it
     header.Skip(4);    // the preferred rate
 
-    auto movie = std::make_unique<Movie>(int32_t(timeScale));
+    auto movie = hasTimeScale ? std::make_unique<Movie>(int32_t(timeScale)) : std::make_unique<Movie>();
     movie->SetVolume(int16_t(header.BE16()) / 256.0);
     header.Skip(10);
     movie->SetMatrix(header.GetMatrix());
+    // A table of a few bytes can state any number of samples; the file must have room for them.
+    constexpr size_t kAlwaysAllowed = 1 << 18, kMaxEntries = 1 << 24, kBytesPerEntry = 4;
+    const size_t bytes = std::max(size_t(source.GetFile().GetForkSize()), moov.size());
+    size_t entriesLeft = std::min(kAlwaysAllowed + bytes / kBytesPerEntry, kMaxEntries);
     for (AtomWalker walker(moov); const std::optional<Atom> atom = walker.Next();)
-        if (atom->type == FourCC("trak")) ReadTRAK(atom->body, *movie, source);
+        if (atom->type == FourCC("trak")) ReadTRAK(atom->body, *movie, source, entriesLeft);
+    // Only now: what is left to the demuxer has passed the same checks.
+    const bool isFragmented = !FindAtom(moov, FourCC("mvex")).empty();
+    if ((isFragmented || !hasTimeScale) && !movie->IsProtected()) ThrowLException(kErrNoUsableStream);
     for (AtomWalker walker(FindAtom(moov, FourCC("udta"))); const std::optional<Atom> atom = walker.Next();)
         if (!movie->GetUserData(atom->type)) movie->SetUserData(atom->type, Handle(atom->body));
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);

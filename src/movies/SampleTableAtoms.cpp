@@ -11,7 +11,7 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-constexpr size_t kMaxEntries = size_t(1) << 24;
+constexpr uint32_t kMaxChannels = 255;
 constexpr size_t kMaxDescriptionLength = 0xFFFF;  // a longer one would be taken for the other byte order
 
 /// The rows of a table behind version, flags and count; a count beyond the atom's end is cut.
@@ -123,11 +123,11 @@ std::vector<Handle> ReadSampleDescriptions(Bytes stsd, uint32_t handlerType) {
 AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t statedSampleSize) {
     const SampleDescriptionReader description(soundDescription.GetBytes());
     const int version = description.Get16(AudioField::kVersion);
-    const int channels = version == 2 ? int(description.Get32(AudioField::kChannels32))
-                                      : std::max<int>(description.Get16(AudioField::kChannels), 1);
+    const int channels = int(std::clamp<uint32_t>(
+        version == 2 ? description.Get32(AudioField::kChannels32) : description.Get16(AudioField::kChannels), 1, kMaxChannels));
     if (version == 2 && description.Get32(AudioField::kBytesPerPacket) > 0)
         return {std::max(int32_t(description.Get32(AudioField::kFramesPerPacket)), 1),
-                int32_t(description.Get32(AudioField::kBytesPerPacket) & 0xFFFFFF)};
+                int32_t(std::min(description.Get32(AudioField::kBytesPerPacket), 0xFFFFFFu))};
     const uint32_t samplesPerPacket = description.Get32(AudioField::kSamplesPerPacket);
     const uint32_t bytesPerFrame = description.Get32(AudioField::kSamplesPerPacket + 8);
     if (version == 1 && samplesPerPacket - 1 < 0xFFFF && bytesPerFrame - 1 < 0xFFFFFF)
@@ -148,11 +148,13 @@ AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t s
         default:
             break;
     }
+    if (const auto config = FindAtom(description.GetAudioAtoms(), FourCC("pcmC")); config.size() >= 6)
+        return {1, std::max(config[5] / 8, 1) * channels};
     if (statedSampleSize > 1) return {1, statedSampleSize};
     return {1, std::max(description.Get16(AudioField::kSampleSize) / 8, 1) * channels};
 }
 
-std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType) {
+std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType, size_t maxEntries) {
     std::map<uint32_t, Bytes> atoms;
     for (AtomWalker walker(stbl); const std::optional<Atom> atom = walker.Next();)
         atoms.emplace(atom->type, atom->body);
@@ -175,6 +177,8 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
     const bool wholeChunks = handlerType == FourCC("soun") && sizes.GetConstant() &&
                              durations.GetCount() == 1 && durations.Get32(0, 4) == 1;
 
+    if (!wholeChunks && sizes.GetCount() > maxEntries) ThrowLException(kErrCannotGrow);
+
     RunLengthCursor duration(durations), displayOffset(offsets);
     size_t sample = 0, run = 0, nextSync = 0;
     std::vector<SampleReference> references;
@@ -187,7 +191,7 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
         if (!inChunk) continue;
         if (description < 1 || description > descriptionIndexes.size()) ThrowLException(kErrNoUsableStream);
         int64_t position = int64_t(wideOffsets ? chunks.Get64(chunk) : chunks.Get32(chunk));
-        if (position < 0) ThrowLException(kErrNoUsableStream);
+        if (position < 0 || position > INT64_MAX / 2) ThrowLException(kErrNoUsableStream);
 
         references.clear();
         if (wholeChunks) {
@@ -198,7 +202,6 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
             if (size > INT32_MAX || inChunk > INT32_MAX) ThrowLException(kErrNoUsableStream);
             references.push_back({position, int32_t(size), 1, int32_t(inChunk), 0});
         } else {
-            if (samples->GetEntryCount() + inChunk > kMaxEntries) ThrowLException(kErrNoUsableStream);
             for (size_t i = sample; i < sample + inChunk; ++i) {
                 while (nextSync < syncSamples.GetCount() && syncSamples.Get32(nextSync) < i + 1) ++nextSync;
                 const bool sync =

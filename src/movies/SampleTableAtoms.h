@@ -5,8 +5,9 @@
 
 #include <memory>
 
-/// Throws -208 when the tables claim more samples than a movie can have.
-std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType);
+/// Throws kErrCannotGrow when the tables claim more entries than that, kErrNoUsableStream when they are wrong.
+std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType,
+                                                    size_t maxEntries);
 
 /// How many samples of constant size make a packet of audio that a decoder can start with, and how long it
 /// is.

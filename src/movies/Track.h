@@ -6,6 +6,9 @@
 
 class Movie;
 
+/// No pixel is that many times wider than high, or the other way round; what says so is damaged.
+constexpr double kMaxPixelRatio = 16;
+
 /// A stretch of the track's time line.
 struct Edit {
     int64_t start = 0, duration = 0;  // in the movie's time scale

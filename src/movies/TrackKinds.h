@@ -11,3 +11,7 @@ std::set<const Track*> CollectChapterTracks(const Movie& movie);
 bool IsSubtitleMedia(const Media& media);
 /// Those, and texts that are no chapter titles.
 bool IsSubtitleTrack(const Track& track, const std::set<const Track*>& chapterTracks);
+
+/// Of the enabled video tracks the last that is wider or taller than all before it; a single picture counts
+/// only where nothing came before. Null when none has a size.
+const Track* FindMainVideoTrack(const Movie& movie);

@@ -11,20 +11,13 @@
 
 namespace {
 
-// Where exceptions end: a reader's operations answer a status.
-template <class Operation>
-OSStatus StatusOf(Operation operation) {
-    OSStatus status = noErr;
-    const OSStatus thrown = CatchStatus(
-        "reader", [&] { status = operation(); }, kErrNoUsableStream);
-    return thrown != noErr ? thrown : status;
-}
 
-// The first stream in that language, else the first of all.
+// Of the streams that can be read the first in that language, else the first of all.
 template <class Stream>
 size_t FindPreferredLanguage(const std::vector<Stream>& streams) {
     constexpr uint32_t kEnglish = 'e' << 16 | 'n' << 8 | 'g';
-    const auto found = std::ranges::find(streams, kEnglish, &Stream::language);
+    auto found = std::ranges::find_if(streams, [](const Stream& stream) { return stream.codec != 0 && stream.language == kEnglish; });
+    if (found == streams.end()) found = std::ranges::find_if(streams, &Stream::codec);
     return found == streams.end() ? 0 : size_t(found - streams.begin());
 }
 
@@ -75,10 +68,17 @@ std::unique_ptr<COwnReader> COwnReader::ForSource(const TFSSpec& source) {
 
 COwnReader::~COwnReader() = default;
 
+OSStatus COwnReader::WithOpenFile(const std::function<OSStatus()>& operation) {
+    if (file_->IsOpen()) return operation();
+    if (const int error = file_->Open(source_.GetPOSIXPath())) return StatusFromErrno(error);
+    OSStatus status = noErr;
+    const OSStatus thrown = CatchStatus("reader", [&] { status = operation(); }, kErrNoUsableStream);
+    file_->Close();
+    return thrown != noErr ? thrown : status;
+}
+
 OSStatus COwnReader::Open(int32_t scanAmount) {
-    file_ = OpenSourceFile(source_);
-    if (!file_->IsOpen()) return kErrNoUsableStream;
-    return StatusOf([&] {
+    return WithOpenFile([&] {
         const OSStatus status = OpenStreams(scanAmount);
         if (status == noErr) subtitleFiles_ = SubtitleFileImporter::Import(source_);
         return status;
@@ -88,7 +88,7 @@ OSStatus COwnReader::Open(int32_t scanAmount) {
 OSStatus COwnReader::ContinueScanning(int32_t milliseconds) {
     using Clock = std::chrono::steady_clock;
     const auto end = Clock::now() + std::chrono::milliseconds(milliseconds);
-    return StatusOf([&] {
+    return WithOpenFile([&] {
         while (IsScanning()) {
             ScanStep();
             if (Clock::now() >= end) break;
@@ -99,7 +99,7 @@ OSStatus COwnReader::ContinueScanning(int32_t milliseconds) {
 
 OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
     info = {};
-    return StatusOf([&]() -> OSStatus {
+    return WithOpenFile([&]() -> OSStatus {
         info = DescribeStreams();
         info.selectedAudio = FindPreferredLanguage(info.audio);
         info.selectedSubtitle = FindPreferredLanguage(info.subtitles);
@@ -116,7 +116,7 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
 
 ReaderKeyFrame COwnReader::GetKeyFrameAtTime(int64_t time) {
     ReaderKeyFrame frame;
-    const OSStatus status = StatusOf([&] { return frame = FindKeyFrame(time), noErr; });
+    const OSStatus status = WithOpenFile([&] { return frame = FindKeyFrame(time), noErr; });
     return status == noErr ? frame : ReaderKeyFrame();
 }
 
@@ -124,17 +124,17 @@ void COwnReader::AddSubtitleFiles(Movie& movie, const ImporterMovieInfo& info) c
     uint32_t id =
         kFirstAudioTrackID + uint32_t(info.audio.size() + info.subtitles.size() - subtitleFiles_.size());
     for (const SubtitleTrackSource& file : subtitleFiles_) {
-        const auto build = [&] { return BuildSubtitleTrack(movie, file, id), noErr; };
+        const auto build = [&] { BuildSubtitleTrack(movie, file, id); };
         Track* track = nullptr;
         // A file that is gone by now mustn't keep the movie from opening.
-        if (StatusOf(build) != noErr && (track = movie.FindTrack(id))) movie.DisposeTrack(*track);
+        if (CatchStatus("subtitles", build) != noErr && (track = movie.FindTrack(id))) movie.DisposeTrack(*track);
         ++id;
     }
 }
 
 OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
     movie.reset();
-    return StatusOf([&]() -> OSStatus {
+    return WithOpenFile([&]() -> OSStatus {
         while (IsScanning()) ScanStep();
         ImporterMovieInfo info;
         if (const OSStatus status = GetStreamInfo(info); status != noErr) return status;

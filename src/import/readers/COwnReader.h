@@ -9,6 +9,7 @@
 
 #include <memory>
 #include <span>
+#include <functional>
 
 class Movie;
 
@@ -18,7 +19,8 @@ struct ReaderKeyFrame {
     int64_t time = 0;  // ticks of 90 kHz
 };
 
-/// One source. Used by one thread at a time; no operation throws.
+/// One source. Used by one thread at a time; no operation throws. The file is open during operations only, so that
+/// thousands of readers may wait.
 ///
 ///     std::unique_ptr<COwnReader> reader = COwnReader::ForSource(location);
 ///     if (reader && reader->Open(1) == noErr) reader->GetStreamInfo(info);
@@ -32,11 +34,12 @@ public:
     virtual OSType GetContainer() const = 0;  // 'flv ', 'mkv ' or 'avi '
 
     /// Called once. Indexes the file's beginning: `scanAmount` steps of some seconds, all for a negative
-    /// amount. -36 for a file that can't be read, -208 for one that can't be used.
+    /// amount. -36 for a file that can't be read, -208 for one that can't be used, or the error of opening it.
     OSStatus Open(int32_t scanAmount);
 
     /// When Open has refused the file for its pictures: a code that reads as their coding's name ('VP9 ').
     virtual OSType GetRefusedVideoCodec() const { return 0; }
+    virtual OSType GetRefusedAudioCodec() const { return 0; }  // likewise
 
     virtual bool IsScanning() const { return false; }  // a part of the file remains to be indexed
     virtual double GetScanProgress() const { return 1.0; }
@@ -62,9 +65,11 @@ protected:
     virtual void BuildTracks(Movie& movie) = 0;
 
     const TFSSpec source_;
-    SourceFile file_;
+    const std::shared_ptr<platform::InputFile> file_ = std::make_shared<platform::InputFile>();
 
 private:
+    /// Where exceptions end, too.
+    OSStatus WithOpenFile(const std::function<OSStatus()>& operation);
     void AddSubtitleFiles(Movie& movie, const ImporterMovieInfo& info) const;
 
     std::vector<SubtitleTrackSource> subtitleFiles_;  // beside the source

@@ -15,9 +15,11 @@ struct ImporterVideoInfo {
 };
 
 struct ImporterAudioInfo {
+    static constexpr int32_t kMaxSampleRate = 768'000;
     enum FormatFlags { kFloat = 1, kBigEndian = 2, kSigned = 4, kPacked = 8, kAlignedHigh = 16 };
 
     OSType codec = 0;
+    OSType refusedCodec = 0;  // where the codec is 0 because the reader doesn't take it: a code for its name
     int32_t sampleRate = 0, channels = 0, bitsPerSample = 0;
     int32_t formatFlags = 0;  // of linear PCM
     int32_t samplesPerPacket = 0, bytesPerPacket = 0;

@@ -1,13 +1,17 @@
 #include "import/readers/MovieTracks.h"
 
 #include "core/Languages.h"
+#include "movies/TimeScale.h"
+#include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
 
 namespace {
 
 int64_t ToMovieTime(const Track& track, int64_t mediaTime) {
-    return mediaTime * track.GetMovie().GetTimeScale() / track.GetMedia().GetTimeScale();
+    const int64_t time = ConvertTime(mediaTime, track.GetMedia().GetTimeScale(), track.GetMovie().GetTimeScale(), Rounding::kDown);
+    if (time > int64_t(1) << 40) ThrowLException(kErrNoUsableStream);  // decades
+    return time;
 }
 
 // Where the movie's video ends, in the media's time scale; none without video.
@@ -18,7 +22,8 @@ std::optional<int64_t> GetVideoEnd(const Track& track) {
     const auto& edits = video->GetEdits();
     const int64_t gap = !edits.empty() && edits[0].IsEmpty() ? edits[0].duration : 0;
     const int64_t scale = track.GetMedia().GetTimeScale();
-    return media.GetDuration() * scale / media.GetTimeScale() + gap * scale / track.GetMovie().GetTimeScale();
+    const int64_t length = ConvertTime(media.GetDuration(), media.GetTimeScale(), scale, Rounding::kDown);
+    return std::min(length, INT64_MAX / 4) + ConvertTime(gap, track.GetMovie().GetTimeScale(), scale, Rounding::kDown);
 }
 
 }  // namespace
@@ -47,17 +52,15 @@ void InsertVideo(Track& track, const TrackSamples& samples, const Handle& descri
 void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start) {
     Media& media = track.GetMedia();
     media.AddSampleReferences(samples.references, description);
-    int64_t length = media.GetDuration();
-    if (const auto videoEnd = GetVideoEnd(track)) {
-        for (auto last = samples.references.rbegin(); last != samples.references.rend(); ++last) {
-            if (start + length <= *videoEnd) break;
-            length -= int64_t(last->duration) * last->count;
-        }
-    }
+    const int64_t length = std::min(media.GetDuration(), GetVideoEnd(track).value_or(INT64_MAX / 2) - start);
     if (length <= 0) return;
     const int64_t movieStart = ToMovieTime(track, start);
     if (movieStart > 0) track.InsertEmptySegment(0, movieStart);
     track.InsertMedia(std::max<int64_t>(movieStart, 0), 0, length);
+}
+
+int GetBytesBeforeFrame(const Handle& description) {
+    return SampleDescriptionReader(description.GetBytes()).GetFormat() == FourCC("XiTh") ? 1 : 0;
 }
 
 void CutAtVideoEnd(Track& track) {
@@ -68,7 +71,8 @@ void CutAtVideoEnd(Track& track) {
 
 PictureSize GetPictureSize(const Movie& movie) {
     const Rect box = movie.GetBox();
-    return box.IsEmpty() ? PictureSize() : PictureSize{box.GetWidth(), box.GetHeight()};
+    if (box.IsEmpty()) return {};
+    return {std::min<int>(box.GetWidth(), INT16_MAX), std::min<int>(box.GetHeight(), INT16_MAX)};
 }
 
 Track& NewSubtitlePictureTrack(Movie& movie, uint32_t id, uint32_t language, int32_t timeScale,

@@ -16,12 +16,6 @@ struct TrackSamples {
     bool IsEmpty() const { return references.empty(); }
 };
 
-/// The multiple of the sample's duration that is nearest to its display offset: containers round times to
-/// milliseconds.
-constexpr int64_t RoundDisplayOffset(int64_t offset, int64_t duration) {
-    const int64_t sum = offset + duration / 2;
-    return sum - sum % duration;
-}
 
 /// Makes sure that no display offset is negative; answers when the first picture is shown, at least 0.
 int64_t ShiftDisplayOffsets(TrackSamples& samples);
@@ -30,9 +24,12 @@ int64_t ShiftDisplayOffsets(TrackSamples& samples);
 /// media's time scale.
 void InsertVideo(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
 
-/// Adds the audio, which begins at `start` in the media's time scale, and cuts it to whole samples at the end
+/// Adds the audio, which begins at `start` in the media's time scale, and cuts it at the end
 /// of the movie's video.
 void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
+
+/// Theora tracks have a byte in front of each frame, which their samples include.
+int GetBytesBeforeFrame(const Handle& description);
 
 /// Cuts a track at the end of the movie's video.
 void CutAtVideoEnd(Track& track);

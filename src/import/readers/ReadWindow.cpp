@@ -25,7 +25,8 @@ std::span<const uint8_t> ReadWindow::Read(int64_t position, int64_t size) {
         if (buffer_.size() < wanted) buffer_.resize(wanted);
         position_ = position;
         valid_ = 0;
-        file_->ReadAt(buffer_.data(), wanted, position, valid_);
+        const int error = file_->ReadAt(buffer_.data(), wanted, position, valid_);
+        if (error && valid_ < size_t(size)) ThrowLException(kErrRead);
     }
     const size_t offset = size_t(position - position_);
     return std::span(buffer_).subspan(offset, std::min(size_t(size), valid_ - offset));

@@ -21,8 +21,8 @@ public:
     explicit ReadWindow(SourceFile file, size_t leastRead = 0);
 
     int64_t GetFileSize() const { return fileSize_; }
-    /// The bytes at the position, valid until the next read: fewer where the file ends, none where it can't
-    /// be read or the request makes no sense.
+    /// The bytes at the position, valid until the next read: fewer where the file ends, none where the
+    /// request makes no sense. Throws kErrRead.
     std::span<const uint8_t> Read(int64_t position, int64_t size);
 
 private:

@@ -222,7 +222,9 @@ void SetH264SequenceParameterSet(H264StreamInfo& info, H264SequenceParameterSet 
 
     info.pixelRatio = PixelAspectOf(sps);
     const bool hasTiming = sps.timing_info_present_flag && sps.num_units_in_tick > 0 && sps.time_scale > 0;
-    info.sequenceFrameDuration = hasTiming ? 180000.0 * sps.num_units_in_tick / sps.time_scale : 0;
+    const double duration = hasTiming ? 180000.0 * sps.num_units_in_tick / sps.time_scale : 0;
+    constexpr double kShortestFrame = 90000.0 / 300, kLongestFrame = 90000.0 * 10;  // else it is just a clock
+    info.sequenceFrameDuration = duration >= kShortestFrame && duration <= kLongestFrame ? duration : 0;
     if (!sps.pic_struct_present_flag) info.flags &= ~uint32_t(H264StreamInfo::kPictureTiming);
     info.sps = std::move(sps);
     info.frameDuration = PlainFrameDuration(info);

@@ -114,9 +114,11 @@ void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
     } else if (picture.frameType != 0 && reorders_ && IsH264()) {
         // Each frame counts two in the order of showing.
         timed.time = timed.decodeTime + startDelay_;
-        if (!picture.startsDisplayOrder && knownTime_ != kNoTime)
-            timed.time = knownTime_ + std::llround((int64_t(picture.displayOrder) - knownOrder_) / 2.0 *
-                                                   picture.sequenceDuration);
+        constexpr int64_t kMaxOrderStep = 2 * 64;  // no decoder keeps frames for longer
+        const int64_t step = int64_t(picture.displayOrder) - knownOrder_;
+        const double frame = picture.sequenceDuration > 0 ? picture.sequenceDuration : unit.duration;
+        if (!picture.startsDisplayOrder && knownTime_ != kNoTime && std::abs(step) <= kMaxOrderStep)
+            timed.time = knownTime_ + std::llround(double(step) / 2 * frame);
     } else if (!IsReference(unit) || !reorders_) {
         timed.time = timed.decodeTime;
     }

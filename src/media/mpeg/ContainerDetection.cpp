@@ -71,6 +71,7 @@ class VideoDetector {
 public:
     /// The unit from its start code's last byte up to the next start code.
     OSType Add(std::span<const uint8_t> unit) {
+        if (unit.empty()) return 0;
         const uint8_t code = unit[0];
         unit = unit.subspan(1);
         if (AddMPEG2(code, unit)) return FourCC("mpv ");

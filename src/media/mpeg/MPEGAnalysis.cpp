@@ -52,7 +52,7 @@ public:
                 break;
         }
         if (demuxer_.GetStatus() != noErr && !HasStreams()) return {.status = demuxer_.GetStatus()};
-        if (!HasStreams()) return {.status = kErrNoUsableStream};
+        if (!HasStreams()) return {.status = kErrNoUsableStream, .refusedVideoCodec = result_.refusedVideoCodec};
         return result_;
     }
 
@@ -212,6 +212,17 @@ bool IsDefaultName(const TCFString& name) {
            });
 }
 
+OSType FindRefusedVideoCodec(const TransportTables::Program& program) {
+    constexpr std::pair<uint8_t, OSType> kStreamTypes[] = {
+        {0x21, FourCC("J2K ")}, {0x24, FourCC("HEVC")}, {0x33, FourCC("VVC ")}, {0x42, FourCC("AVS ")},
+        {0xD1, FourCC("drac")}, {0xD2, FourCC("AVS2")}, {0xD4, FourCC("AVS3")}};
+    for (const av::PMTView::Stream& stream : av::PMTView(program.pmt).streams) {
+        for (const auto& [type, codec] : kStreamTypes)
+            if (stream.streamType == type) return codec;
+    }
+    return 0;
+}
+
 void Analyzer::AnalyzeTransportStream() {
     CBigFile& file = *demuxer_.GetFile();
     const auto* packets = dynamic_cast<CTransportStreamFile*>(&file);
@@ -240,6 +251,7 @@ void Analyzer::AnalyzeTransportStream() {
     AddTransportStreams(program);
     Describe(discovers_ ? kWithoutTable : kMegabyte);
     TakeDescriptions();
+    if (info_.video.codec == 0) result_.refusedVideoCodec = FindRefusedVideoCodec(program);
     ReadTransportLanguages(program);
     MeasureTime();
 

@@ -69,6 +69,7 @@ struct MPSAnalysis {
     MPSFileInfo info{};
     TCFString name{};  // of the selected program's service; often empty
     std::vector<MPSProgramInfo> programs{};
+    OSType refusedVideoCodec = 0;  // where the only video is of another codec: a code for its name
 
     explicit operator bool() const { return status == noErr; }
 };

@@ -34,10 +34,10 @@ StreamDescriber::StreamDescriber(int32_t streamID, Kind kind, OSType codec)
     : streamID_(streamID), kind_(kind), codec_(codec), splitter_(AccessUnitSplitter::Create(codec)) {
     video_.streamID = audio_.streamID = subtitle_.streamID = streamID;
     if (kind == Kind::kSubtitle) subtitle_.codec = codec;
-    if (kind != Kind::kAudio || codec != 0) return;
-    for (const OSType candidate :
-         {FourCC("mpa "), FourCC("aac "), FourCC("loas"), FourCC("ac-3"), FourCC("dts ")})
-        candidates_.push_back({candidate, AccessUnitSplitter::Create(candidate)});
+    constexpr OSType kCandidates[] = {FourCC("mpa "), FourCC("aac "), FourCC("loas"), FourCC("ac-3"), FourCC("dts ")};
+    if (kind != Kind::kAudio || (codec != 0 && !std::ranges::count(kCandidates, codec))) return;
+    for (const OSType candidate : kCandidates)
+        if (candidate != codec) candidates_.push_back({candidate, AccessUnitSplitter::Create(candidate)});
 }
 
 bool StreamDescriber::IsDescribed() const {
@@ -51,16 +51,15 @@ void StreamDescriber::Add(const MPSPacket& packet) {
     if (splitter_) {
         splitter_->Add(packet);
         TakeUnits(*splitter_);
-    } else if (kind_ == Kind::kVideo) {
-        FindVideoCodec(packet);
-    } else if (kind_ == Kind::kAudio) {
-        FindAudioCodec(packet);
     }
+    if (IsDescribed()) return;
+    if (kind_ == Kind::kVideo && beginning_.size() <= kMaxUnknownVideo) FindVideoCodec(packet);
+    if (!candidates_.empty()) FindAudioCodec(packet);
 }
 
 void StreamDescriber::Finish() {
-    if (!candidates_.empty()) ChooseAudioCodec();
-    if (!splitter_ && !beginning_.empty()) TryVideoCodec();
+    if (!IsDescribed() && !candidates_.empty()) ChooseAudioCodec();
+    if (!IsDescribed() && !beginning_.empty()) TryVideoCodec();
     if (!splitter_ || isDone_) return;
     splitter_->Finish();
     TakeUnits(*splitter_);
@@ -75,8 +74,9 @@ void StreamDescriber::FindVideoCodec(const MPSPacket& packet) {
 }
 
 void StreamDescriber::TryVideoCodec() {
-    codec_ = DetectVideoCodec(beginning_);
-    if (codec_ == 0) return;
+    const OSType codec = DetectVideoCodec(beginning_);
+    if (codec == 0 || codec == codec_) return;
+    codec_ = codec;
     splitter_ = AccessUnitSplitter::Create(codec_);
     MPSPacket all;
     all.payload = beginning_;
@@ -108,7 +108,7 @@ void StreamDescriber::ChooseAudioCodec() {
         TakeAudio(best->last);
     }
     candidates_.clear();
-    isDone_ = true;
+    isDone_ |= !splitter_;
 }
 
 void StreamDescriber::TakeUnits(AccessUnitSplitter& splitter) {
@@ -147,20 +147,27 @@ void StreamDescriber::TakePicture(const AccessUnit& unit) {
     isDone_ = pictures_ == kEnoughPictures;
 }
 
-/// The sequence says it; where it is silent the timestamps do.
+/// The sequence says it. The timestamps do where it is silent, or only names a clock that is finer than the
+/// frames.
 void StreamDescriber::MeasureFrameRate(const AccessUnit& unit) {
-    if (unit.picture.sequenceDuration > 0) {
-        video_.frameRate = kTicksPerSecond / unit.picture.sequenceDuration;
-        return;
-    }
+    const CodedPictureInfo& picture = unit.picture;
     const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts;
     if (firstDecodeTimestamp_ == 0) {
-        firstDecodeTimestamp_ = timestamp;
-        picturesSinceTimestamp_ = 0;
-        if (unit.duration > 0) video_.frameRate = kTicksPerSecond / unit.duration;  // the usual one
-    } else if (++picturesSinceTimestamp_, timestamp > firstDecodeTimestamp_) {
-        video_.frameRate = RoundFrameRate(double(picturesSinceTimestamp_) * kTicksPerSecond /
-                                          double(timestamp - firstDecodeTimestamp_));
+        firstDecodeTimestamp_ = lastDecodeTimestamp_ = timestamp;
+    } else if (++picturesSinceTimestamp_, timestamp > lastDecodeTimestamp_) {
+        const double step = double(timestamp - lastDecodeTimestamp_) / double(picturesSinceTimestamp_ - picturesAtLastTimestamp_);
+        leastStep_ = leastStep_ > 0 ? std::min(leastStep_, step) : step;
+        lastDecodeTimestamp_ = timestamp;
+        picturesAtLastTimestamp_ = picturesSinceTimestamp_;
+    }
+    const bool isClock = picture.mayBeClock && leastStep_ > 1.6 * std::max(picture.sequenceDuration, picture.duration);
+    if (picture.sequenceDuration > 0 && !isClock) {
+        video_.frameRate = kTicksPerSecond / picture.sequenceDuration;
+    } else if (leastStep_ > 0) {
+        video_.frameRate = RoundFrameRate(double(picturesAtLastTimestamp_) * kTicksPerSecond /
+                                          double(lastDecodeTimestamp_ - firstDecodeTimestamp_));
+    } else if (unit.duration > 0) {
+        video_.frameRate = kTicksPerSecond / unit.duration;  // the usual one
     }
 }
 

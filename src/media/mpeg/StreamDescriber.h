@@ -11,7 +11,7 @@ class StreamDescriber {
 public:
     enum class Kind { kVideo, kAudio, kSubtitle };
 
-    /// With a codec of 0 the data tells it.
+    /// With a codec of 0 the data tells it; also when the data holds no frame of the one that is named.
     StreamDescriber(int32_t streamID, Kind kind, OSType codec);
 
     void Add(const MPSPacket& packet);
@@ -68,5 +68,7 @@ private:
 
     int pictures_ = 0, interlacedPictures_ = 0;
     double shownTime_ = 0, plainTime_ = 0;  // with and without repeated fields
+    double leastStep_ = 0;  // from one picture's timestamp to the next; 0 not seen yet
+    int64_t lastDecodeTimestamp_ = 0, picturesAtLastTimestamp_ = 0;
     int64_t firstDecodeTimestamp_ = 0, picturesSinceTimestamp_ = 0;
 };

@@ -358,6 +358,7 @@ private:
         next_.pixelRatio = info_.pixelRatio;
         next_.duration = info_.frameDuration;
         next_.sequenceDuration = info_.sequenceFrameDuration;
+        next_.mayBeClock = !info_.sps.fixed_frame_rate_flag;
         SetFields();
         SetColors(info_.sps.colour_description_present_flag, info_.sps.colour_primaries,
                   info_.sps.transfer_characteristics, info_.sps.matrix_coefficients);

@@ -18,17 +18,6 @@ namespace {
 constexpr size_t kMaxFiles = 9999;
 constexpr int kDeepest = 64;
 
-/// By its headers alone: a file with moving pictures, not one picture or a text.
-bool HoldsMovie(const TFSSpec& location) {
-    platform::DemuxerOptions options;
-    options.findStreamInfo = false;
-    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), options);
-    if (!demuxer || demuxer->GetFormatName().find("_pipe") != std::string::npos) return false;
-    return std::ranges::any_of(demuxer->GetStreams(), [](const platform::DemuxerStream& stream) {
-        return stream.codec.kind == platform::StreamKind::Video && !stream.isAttachedPicture &&
-               stream.codec.codec != "ansi";
-    });
-}
 
 /// Numbers in names count by their value, letters without their case.
 bool IsBefore(const std::string& a, const std::string& b) {
@@ -194,6 +183,17 @@ void MergeSplitFileParts(SourceList& sources) {
         }
     }
     sources = std::move(result);
+}
+
+bool HoldsMovie(const TFSSpec& location) {
+    platform::DemuxerOptions options;
+    options.findStreamInfo = false;
+    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), options);
+    if (!demuxer || demuxer->GetFormatName().find("_pipe") != std::string::npos) return false;
+    return std::ranges::any_of(demuxer->GetStreams(), [](const platform::DemuxerStream& stream) {
+        return stream.codec.kind == platform::StreamKind::Video && !stream.isAttachedPicture &&
+               stream.codec.codec != "ansi";
+    });
 }
 
 bool AcceptsSourceFile(const TFSSpec& location) {

@@ -24,6 +24,8 @@ bool IsStillImageFileName(const TFSSpec& location);
 bool IsAudioOnlyFileName(const TFSSpec& location);
 bool IsMovieFileName(const TFSSpec& location);
 std::vector<std::string> GetMovieFileEndings();  // "mp4"
+/// By its headers alone: a file with video, not one picture or a text.
+bool HoldsMovie(const TFSSpec& location);
 /// Would the program take this file or folder? Asked for every file on show, so it opens only what the name
 /// doesn't tell.
 bool AcceptsSourceFile(const TFSSpec& location);

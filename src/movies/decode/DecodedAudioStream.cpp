@@ -12,6 +12,8 @@ namespace {
 /// Containers round the times of audio frames. Up to this the samples simply go on; beyond it they would be
 /// heard beside the picture.
 constexpr int64_t kTolerance = kReaderTimeScale / 30;
+/// With exact times a single lost frame shows.
+constexpr int64_t kExactTolerance = kReaderTimeScale / 60;
 
 constexpr int kMaxSampleRate = 768'000;
 
@@ -57,7 +59,7 @@ platform::AudioFrame MakeSilence(const platform::AudioFrame& like, int samples) 
 }  // namespace
 
 DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : format_(stream.info.format), keepsPackets_(options.audioPackets) {
+    : format_(stream.info.format), keepsPackets_(options.audioPackets), tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance) {
     if (stream.adapter) OpenDecoder(stream.adapter);
 }
 
@@ -71,9 +73,11 @@ void DecodedAudioStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapt
 void DecodedAudioStream::BeginSegment(const SourceSegment& segment) {
     if (segment.adapter != adapter_) OpenDecoder(segment.adapter);
     isExact_ = true;
+    hasSourceTime_ = false;
 }
 
 void DecodedAudioStream::Send(const platform::Packet& packet) {
+    continues_ = packet.continues;
     for (const platform::Packet& part : adapter_->Convert(packet)) SendToDecoder(part);
 }
 
@@ -130,7 +134,9 @@ void DecodedAudioStream::Take(const platform::AudioFrame& frame) {
     if (rate < 1 || rate > kMaxSampleRate || frame.samples < 1) return;
     ++tally_.frames;
     decodedTime_ += ToTime(frame.samples, rate);
-    const int64_t time = frame.pts == platform::kNoTime ? nextSourceTime_ : frame.pts;
+    const bool follows = frame.pts == platform::kNoTime || (continues_ && hasSourceTime_);
+    const int64_t time = follows ? nextSourceTime_ : frame.pts;
+    hasSourceTime_ = true;
     nextSourceTime_ = time + ToTime(frame.samples, rate);
     const ReaderTimeRange shown = GetShown();
     if (end_ == kFromWindow) end_ = packetEnd_ = window_.shown.start - window_.removed;
@@ -141,7 +147,7 @@ void DecodedAudioStream::Take(const platform::AudioFrame& frame) {
     const int64_t last = std::min<int64_t>(ToSamples(shown.end - time, rate), frame.samples);
     const int64_t start = time + ToTime(first, rate) - window_.removed;
     const int64_t gap = start - end_;
-    if (std::abs(gap) > (isExact_ ? 0 : kTolerance)) {
+    if (std::abs(gap) > (isExact_ ? 0 : tolerance_)) {
         const int64_t samples = ToSamples(gap, rate);
         if (samples > 0) AddSilence(frame, samples);
         if (samples < 0) first -= samples;

@@ -26,6 +26,8 @@ private:
 
     const OSType format_;
     const bool keepsPackets_;
+    const int64_t tolerance_;
+    bool continues_ = false, hasSourceTime_ = false;  // the last packet; this segment
     std::shared_ptr<SampleAdapter> adapter_;
     std::unique_ptr<platform::AudioDecoder> decoder_;
     bool hasPackets_ = false;               // the decoder may hold some

@@ -6,6 +6,7 @@
 #include "media/mp4/SampleDescription.h"
 #include "movies/decode/CodecTable.h"
 #include "platform/codecs/Decoders.h"
+#include "core/ByteReader.h"
 
 #include <algorithm>
 #include <array>
@@ -200,12 +201,35 @@ void TakeRawLayout(CodecParameters& codec, OSType format, Bytes bitmapHeader) {
         codec.tag = 0;
         return;
     }
-    codec.pixelFormat = FindBitmapLayout(format, codec.bitsPerSample);
+    if (codec.pixelFormat.empty()) codec.pixelFormat = FindBitmapLayout(format, codec.bitsPerSample);
     if (codec.pixelFormat.empty()) return;
     codec.tag = 0;
     // The way to tell the decoder.
     static constexpr char kBottomUp[] = "BottomUp";
     if (IsBottomUp(format, bitmapHeader)) codec.extradata.assign(std::begin(kBottomUp), std::end(kBottomUp));
+}
+
+/// A bitmap with color masks has the code of run-length coding, unless its masks gave it one of their own.
+void TakeMaskedLayout(CodecParameters& codec, Bytes bitmapHeader) {
+    constexpr uint32_t kBitFields = 3;
+    constexpr struct {
+        int bits;
+        uint32_t red, green, blue;
+        const char* layout;
+    } kLayouts[] = {{32, 0xFF0000, 0xFF00, 0xFF, "bgr0"},
+                    {24, 0xFF0000, 0xFF00, 0xFF, "bgr24"},
+                    {16, 0x7C00, 0x3E0, 0x1F, "rgb555le"},
+                    {16, 0xF00, 0xF0, 0xF, "rgb444le"}};
+    if (ByteReader(bitmapHeader).At(16).LE32() != kBitFields) return;
+    ByteReader masks = ByteReader(bitmapHeader).At(kBitmapHeaderSize);
+    const uint32_t red = masks.LE32(), green = masks.LE32(), blue = masks.LE32();
+    codec.codec.clear();
+    codec.extradata.clear();
+    for (const auto& row : kLayouts) {
+        if (row.bits != codec.bitsPerSample || row.red != red || row.green != green || row.blue != blue) continue;
+        codec.codec = "rawvideo";
+        codec.pixelFormat = row.layout;
+    }
 }
 
 /// RealVideo's private data may stand behind the stream's own header, as Matroska stores it.
@@ -265,6 +289,14 @@ void TakePCMForm(CodecParameters& codec, const SampleDescriptionReader& descript
             codec.bitsPerSample = int(description.Get32(AudioField::kBitsPerChannel) & 0xFF);
             codec.codec =
                 MakePCMName(codec.bitsPerSample, flags & kFloat, flags & kSigned, flags & kBigEndian);
+            break;
+        }
+        case FourCC("ipcm"):
+        case FourCC("fpcm"): {  // ISO/IEC 23003-5
+            const Bytes config = FindAtom(description.GetAudioAtoms(), FourCC("pcmC"));
+            if (config.size() < 6) return codec.codec.clear();
+            codec.bitsPerSample = config[5];
+            codec.codec = MakePCMName(config[5], description.GetFormat() == FourCC("fpcm"), true, !(config[4] & 1));
             break;
         }
         case FourCC("twos"):
@@ -383,12 +415,27 @@ void TakeAudioAtoms(CodecParameters& codec, OSType format, AtomWalker atoms, int
     }
 }
 
+/// MP4 and 3GP files write two channels whatever they hold, and some any rate. The codec knows better.
+void TakeTrueAudioLayout(CodecParameters& codec) {
+    if (codec.codec == "amr_nb" || codec.codec == "amr_wb") {
+        codec.channels = 1;
+        codec.sampleRate = codec.codec == "amr_nb" ? 8000 : 16000;
+    } else if (codec.codec == "aac" && codec.extradata.size() >= 2) {
+        constexpr uint32_t kLowComplexity = 2, kExplicitRate = 15;
+        CBitStream in(codec.extradata);
+        if (in.GetBits(5) != kLowComplexity || in.GetBits(4) == kExplicitRate) return;
+        if (const int channels = int(in.GetBits(4)); channels >= 1 && channels <= 7)
+            codec.channels = channels == 7 ? 8 : channels;
+    }
+}
+
 /// Bytes of one packet in codings of constant packets, which description fields tell unreliably.
 int FindBlockAlign(const std::string& codec, int channels) {
     if (codec == "adpcm_ima_qt") return 34 * channels;
     if (codec == "mace3") return 2 * channels;
     if (codec == "mace6") return channels;
     if (codec == "gsm") return 33;
+    if (codec == "ra_144") return 20;
     return 0;
 }
 
@@ -418,6 +465,7 @@ CodecParameters DescribePictureCodec(Bytes bytes) {
     if (codec.extradata.empty() && codec.codec == "h264") codec.extradata = GetAVCDecoderConfig(bytes);
     if (codec.extradata.empty() && (codec.codec == "wmv3" || codec.codec == "vc1"))
         codec.extradata = GetVC1DecoderConfig(bytes);
+    if (format == FourCC("WRLE")) TakeMaskedLayout(codec, FindAtom(description.GetImageAtoms(), FourCC("strf")));
     if (codec.codec == "rawvideo") {
         TakeRawLayout(codec, format, FindAtom(description.GetImageAtoms(), FourCC("strf")));
     }
@@ -445,6 +493,7 @@ CodecParameters DescribeAudioCodec(Bytes bytes) {
     if (!codec.codec.starts_with("pcm_")) TakeWaveFormat(codec, FindWaveFormat(bytes));
     if (const int align = FindBlockAlign(codec.codec, codec.channels)) codec.blockAlign = align;
     if (codec.codec == "aac") MendAACConfig(codec.extradata);
+    TakeTrueAudioLayout(codec);
     return codec;
 }
 

@@ -16,7 +16,7 @@ constexpr size_t kMaxWaitingBytes = size_t(48) << 20;
 constexpr int64_t kMaxWait = 10 * kReaderTimeScale;
 
 /// Many sources only guess their length: without a cut at the end they are read as long as something comes.
-constexpr int64_t kOpenEnd = kReaderTimeScale * 86'400 * 3'650;
+constexpr int64_t kOpenEnd = kMaxReaderTime;
 
 /// What the cuts leave of the source.
 struct Piece {
@@ -157,8 +157,8 @@ private:
         if (!awaited.waiting.empty() || awaited.isRead) return false;
         if (waitingBytes > kMaxWaitingBytes) return true;
         return std::ranges::any_of(lanes, [](const Lane& lane) {
-            return !lane.waiting.empty() &&
-                   lane.waiting.back().packet.dts - lane.waiting.front().packet.dts > kMaxWait;
+            if (lane.waiting.empty() || lane.waiting.front().packet.dts == platform::kNoTime) return false;
+            return lane.waiting.back().packet.dts > lane.waiting.front().packet.dts + kMaxWait;
         });
     }
 

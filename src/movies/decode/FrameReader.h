@@ -15,13 +15,16 @@ class SubtitleContent;  // movies/subtitles/Subtitles.h draws it
 inline constexpr int64_t kReaderTimeScale = 705'600'000;
 inline constexpr int64_t kReaderTimePerTick = kReaderTimeScale / kTicksPerSecond;
 
+/// Ten years. Times from files are held within it, so that their sums and differences can't overflow.
+inline constexpr int64_t kMaxReaderTime = kReaderTimeScale * 86'400 * 3'650;
+
 struct ReaderTimeRange {
     int64_t start = 0, end = 0;  // the end is not part of it
     bool operator==(const ReaderTimeRange&) const = default;
 };
 
 struct ReaderOptions {
-    /// Ids of tracks, or stream ids of an MPEG source. 0: the first that is enabled (of pictures and audio
+    /// Ids of tracks, or stream ids of an MPEG source. 0: the main video, the first other that is enabled (of pictures and audio
     /// else the first, of subtitles else none); -1: none.
     int32_t video = 0, audio = 0, subtitle = 0;
     /// The chosen audio's coded frames come out too, besides the decoded audio.
@@ -43,6 +46,7 @@ struct ReaderStream {
     platform::CodecParameters codec;  // as its container tells; pictures and audio say what they really are
     OSType format = 0;                // the codec's code
     uint32_t language = 0;            // three lower-case letters in the low 24 bits; 0 none
+    bool hasExactTimes = false;  // its timestamps are neither rounded nor made from byte counts
     double frameRate = 0;             // 0 unknown
     int64_t start = 0;                // of its first picture, in a movie
     /// How a player turns the coded picture: mirrored left to right first, then clockwise by 0, 90, 180 or

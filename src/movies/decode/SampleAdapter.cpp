@@ -6,6 +6,7 @@
 #include "movies/decode/DescribedCodec.h"
 #include "movies/decode/PackedSamples.h"
 #include "platform/codecs/FrameParser.h"
+#include "movies/decode/AudioUnpacking.h"
 
 #include <algorithm>
 
@@ -31,6 +32,7 @@ public:
           packing_(atoms),
           // The samples of Theora tracks begin a byte before the frame.
           junk_(format == FourCC("XiTh") ? 1 : 0) {
+        if (format == FourCC("XoVs")) vorbis_.emplace();
         if (NeedsFrames(parameters_, description)) parser_ = platform::FrameParser::Create(parameters_);
     }
 
@@ -41,17 +43,22 @@ public:
         if (packing_.IsPacked()) packet = packing_.Unpack(packet);
         // The decoder adds a picture to the one before unless it is marked.
         if (parameters_.codec == "png") packet.key = true;
+        if (parameters_.codec == "wavpack" ) packet = RestoreWavPackBlocks(packet);
+        if (parameters_.codec == "tta") packet = PadTrueAudioFrame(packet, parameters_);
+        if (vorbis_) return vorbis_->Convert(packet);
         if (parser_) return parser_->Parse(packet);
         return {packet};
     }
     std::vector<Packet> Finish() override { return parser_ ? parser_->Finish() : std::vector<Packet>(); }
     void Flush() override {
         if (parser_) parser_->Flush();
+        if (vorbis_) vorbis_->Flush();
     }
 
 private:
     PackedSamples packing_;
     size_t junk_;
+    std::optional<VorbisUnpacker> vorbis_;
     std::unique_ptr<platform::FrameParser> parser_;
 };
 

@@ -20,6 +20,8 @@ public:
     /// The unit of the samples' times, for decoders that must know it. Before a decoder is opened.
     void SetTimeBase(platform::Rational timeBase) { parameters_.timeBase = timeBase; }
 
+    void SetSampleRate(int rate) { parameters_.sampleRate = rate; }  // likewise
+
     /// The packets that a sample completes: itself as a rule, none while a frame goes on in the next sample,
     /// or several. They carry the sample's times; packets after the first in a sample have none. Samples of
     /// constant size (PCM) may come many at a time.

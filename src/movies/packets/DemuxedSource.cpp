@@ -47,7 +47,16 @@ void DemuxedSource::Open() {
     isFresh_ = true;
 }
 
+void DemuxedSource::NoteEndOfFile() {
+    if (demuxer_->IsDurationGuessed()) return;
+    // Some formats give every stream the length of the longest.
+    constexpr int64_t kTolerance = kReaderTimeScale;
+    const int64_t missing = duration_ - readTime_;
+    if (missing > kTolerance) skippedTime_ = missing;
+}
+
 void DemuxedSource::JumpTo(int64_t time) {
+    readTime_ = std::max<int64_t>(time, 0);
     if (time <= 0) {
         if (!isFresh_) Open();
         return;
@@ -62,12 +71,15 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
     for (;;) {
         platform::Packet read;
         const OSStatus status = demuxer_->Read(read);
-        if (status == kErrEndOfFile || status == kErrNoUsableStream) return false;
+        if (status == kErrEndOfFile || status == kErrNoUsableStream) {
+            NoteEndOfFile();
+            return false;
+        }
         if (status) ThrowLException(status);
         const auto chosen = std::ranges::find(chosen_, read.stream, &ChosenStream::index);
         if (chosen == chosen_.end()) continue;
         const auto toReader = [&](int64_t time) {
-            return time == platform::kNoTime ? time : chosen->place.ToReaderTime(time * chosen->timeFactor);
+            return time == platform::kNoTime ? time : chosen->place.ToReaderTime(MultiplyDivide(time, chosen->timeFactor, 1));
         };
         packet = {};
         packet.stream = size_t(chosen - chosen_.begin());
@@ -76,7 +88,10 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         packet.packet.pts = toReader(read.pts);
         packet.packet.dts = toReader(read.dts);
         packet.packet.duration =
-            MultiplyDivide(read.duration * chosen->timeFactor, chosen->place.factor, chosen->place.divisor);
+            MultiplyDivide(MultiplyDivide(read.duration, chosen->timeFactor, 1), chosen->place.factor, chosen->place.divisor);
+        packet.packet.duration = std::clamp<int64_t>(packet.packet.duration, 0, kMaxReaderTime);
+        if (const int64_t time = std::max(packet.packet.pts, packet.packet.dts); time != platform::kNoTime)
+            readTime_ = std::max(readTime_, time + packet.packet.duration);
         return true;
     }
 }

@@ -12,11 +12,16 @@ public:
 
     int64_t GetDuration() const override { return duration_; }
 
+int64_t GetSkippedTime() const override { return skippedTime_; }
+
 protected:
     void JumpTo(int64_t time) override;
     bool Fetch(SourcePacket& packet) override;
 
 private:
+    void NoteEndOfFile();
+
+    int64_t readTime_ = 0, skippedTime_ = 0;  // the end of the latest packet; what was missing behind it
     struct ChosenStream {
         int32_t index, timeFactor;
         TrackSegment place;  // only one: the demuxer can't jump for a track alone

@@ -141,6 +141,7 @@ private:
         codec.channels = audio.channels;
         ReaderStream info;
         info.id = audio.streamID;
+        info.hasExactTimes = true;
         info.format = lpcm ? audio.subCode : audio.codec;
         info.language = uint32_t(audio.language) & 0xFFFFFF;
         info.codec = codec;

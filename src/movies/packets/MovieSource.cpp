@@ -79,14 +79,17 @@ public:
     int64_t GetDuration() const override { return source_->GetDuration(); }
     void Start(const ReaderTimeRange& range) override { source_->Start(range); }
     bool Read(SourcePacket& packet) override { return source_->Read(packet); }
-    int64_t GetSkippedTime() const override { return source_->GetSkippedTime(); }
+    int64_t GetSkippedTime() const override {
+        return source_->GetSkippedTime() + ToReaderTime(movie_->GetDamage().holeSeconds);
+    }
     int64_t GetMissingEnd() const override {
-        constexpr double kMaxSeconds = 1e8;
-        const double stated = std::min(movie_->GetSecondsWhenWhole(), kMaxSeconds);
-        return std::max<int64_t>(std::llround(stated * kReaderTimeScale) - GetDuration(), 0);
+        return std::max<int64_t>(ToReaderTime(movie_->GetDamage().statedSeconds) - GetDuration(), 0);
     }
 
 private:
+    static int64_t ToReaderTime(double seconds) {
+        return seconds > 0 ? std::llround(std::min(seconds, 1e8) * kReaderTimeScale) : 0;
+    }
     std::unique_ptr<const Movie> movie_;
     std::unique_ptr<PacketSource> source_;
 };
@@ -145,9 +148,10 @@ std::optional<StreamKind> KindOf(const Track& track, const std::set<const Track*
     return std::nullopt;
 }
 
-/// The named track; for 0 the first one that is enabled, else, but not for subtitles, the first.
+/// The named track; for 0 the main video, else the first one that is enabled, else, but not for subtitles, the first.
 const Track* ChooseTrack(const Movie& movie, StreamKind kind, int32_t id) {
     if (id < 0) return nullptr;
+    if (const Track* main = id == 0 && kind == StreamKind::Video ? FindMainVideoTrack(movie) : nullptr) return main;
     const std::set<const Track*> chapters = CollectChapterTracks(movie);
     const Track* first = nullptr;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {

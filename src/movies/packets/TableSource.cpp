@@ -4,6 +4,7 @@
 #include "media/mp4/SampleDescription.h"
 #include "movies/SampleTableAtoms.h"
 #include "movies/TimeScale.h"
+#include "movies/decode/DescribedCodec.h"
 
 #include <algorithm>
 #include <map>
@@ -14,6 +15,10 @@ namespace {
 constexpr int64_t kAudioPreroll = kReaderTimeScale / 4;
 /// Uncompressed audio is cut to pieces of about this many bytes.
 constexpr int32_t kMaxPieceSize = 32 * 1024;
+
+int64_t Bound(int64_t time) {
+    return std::clamp(time, -kMaxReaderTime, kMaxReaderTime);
+}
 
 }  // namespace
 
@@ -31,11 +36,11 @@ std::shared_ptr<SubtitleDecoder> OpenTrackSubtitles(const Track& track, const Ha
 }
 
 int64_t TrackSegment::ToReaderTime(int64_t mediaTime) const {
-    return shown.start + MultiplyDivide(mediaTime - mediaStart, factor, divisor);
+    return Bound(shown.start + Bound(MultiplyDivide(Bound(mediaTime) - mediaStart, factor, divisor)));
 }
 
 int64_t TrackSegment::ToMediaTime(int64_t readerTime) const {
-    return mediaStart + MultiplyDivide(readerTime - shown.start, divisor, factor, Rounding::kDown);
+    return mediaStart + Bound(MultiplyDivide(readerTime - shown.start, divisor, factor, Rounding::kDown));
 }
 
 std::vector<TrackSegment> MakeTrackSegments(const Track& track) {
@@ -43,7 +48,7 @@ std::vector<TrackSegment> MakeTrackSegments(const Track& track) {
     const int64_t movieScale = track.GetMovie().GetTimeScale(), mediaScale = track.GetMedia().GetTimeScale();
     for (const Edit& edit : track.GetEdits()) {
         if (edit.IsEmpty()) continue;
-        TrackSegment segment{{ConvertTime(edit.start, movieScale, kReaderTimeScale), 0},
+        TrackSegment segment{{Bound(ConvertTime(edit.start, movieScale, kReaderTimeScale)), 0},
                              edit.mediaStart,
                              edit.mediaStart + edit.mediaDuration,
                              kReaderTimeScale,
@@ -53,7 +58,7 @@ std::vector<TrackSegment> MakeTrackSegments(const Track& track) {
         const int64_t length = ConvertTime(edit.mediaDuration, mediaScale, kReaderTimeScale);
         if (std::abs(shownLength - length) >
             2 * kReaderTimeScale / movieScale + kReaderTimeScale / mediaScale) {
-            segment.factor = shownLength;
+            segment.factor = std::max<int64_t>(shownLength, 1);
             segment.divisor = edit.mediaDuration;
         }
         segment.shown.end = segment.ToReaderTime(segment.mediaEnd);
@@ -135,6 +140,7 @@ public:
         out.packet.duration = place.ToReaderTime(time + int64_t(entry_.duration) * count) - out.packet.dts;
         out.packet.position = offset;
         out.packet.key = entry_.IsSync();
+        out.packet.continues = entry_.flags & SampleReference::kNotSync && kind_ == StreamKind::Audio;
         out.segment = shownSegment_;
 
         if (!isThere) {
@@ -210,6 +216,8 @@ private:
                 opened.adapter = SampleAdapter::Create(media_.GetType(), description.GetBytes(), &status);
                 if (!opened.adapter) ThrowLException(status ? status : kErrNoVideoDecoder);
                 opened.adapter->SetTimeBase({1, int32_t(kReaderTimeScale)});
+                if (kind_ == StreamKind::Audio)
+                    opened.adapter->SetSampleRate(RecoverSampleRate(opened.adapter->GetParameters().sampleRate, media_.GetTimeScale()));
             }
             if (kind_ == StreamKind::Audio) opened.packetLayout = GetAudioPacketLayout(description);
         }

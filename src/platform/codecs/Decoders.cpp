@@ -53,6 +53,7 @@ public:
         if (options.lowDelay) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
         if (options.showDamaged) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
         context_->err_recognition = 0;
+        context_->max_pixels = 8192 * 8192;  // a header of a few bytes can ask for gigabytes
         if (options.codedOrder) {
             context_->thread_count = 1;
             context_->opaque = this;

@@ -1,6 +1,7 @@
 #include "platform/codecs/Demuxer.h"
 
 #include "platform/codecs/FFmpegFrame.h"
+#include "platform/base/Files.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -9,6 +10,8 @@ extern "C" {
 
 #include <algorithm>
 #include <cmath>
+#include <cerrno>
+#include <string_view>
 
 namespace platform {
 namespace {
@@ -30,6 +33,26 @@ int32_t StatusFromAVError(int error) {
         default:
             return kStatusNoUsableStream;
     }
+}
+
+/// The names of the formats that are whole in one file, as FFmpeg wants such a list.
+const std::string& GetOneFileFormats() {
+    static const std::string names = [] {
+        constexpr std::string_view kLists[] = {"concat", "dash", "hls", "image2", "imf", "sdp", "vobsub",
+                                               "avisynth", "vapoursynth", "webm_dash_manifest"};
+        std::string list;
+        void* place = nullptr;
+        while (const AVInputFormat* format = av_demuxer_iterate(&place)) {
+            if (format->flags & AVFMT_NOFILE || std::ranges::count(kLists, format->name)) continue;
+            list += (list.empty() ? "" : ",") + std::string(format->name);
+        }
+        return list;
+    }();
+    return names;
+}
+
+int RefuseToOpen(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
+    return AVERROR(EPERM);
 }
 
 std::string GetText(const AVDictionary* dictionary, const char* key) {
@@ -77,6 +100,7 @@ struct Demuxer::Implementation {
     AVIOContext* io = nullptr;
     ByteSource source;
     int64_t position = 0;
+    bool hasReadFailed = false;  // some formats take that for their end
     std::function<bool()> cancel;
 
     std::string formatName;
@@ -91,6 +115,7 @@ struct Demuxer::Implementation {
     static int Read(void* opaque, uint8_t* buffer, int count) {
         auto& own = *static_cast<Implementation*>(opaque);
         int64_t done = own.source.readAt(buffer, size_t(count), own.position);
+        own.hasReadFailed |= done < 0;
         if (done < 0) return AVERROR(EIO);
         if (done == 0) return AVERROR_EOF;
         own.position += done;
@@ -126,12 +151,13 @@ struct Demuxer::Implementation {
         format = avformat_alloc_context();
         if (!format) return kStatusNoMemory;
         format->interrupt_callback = {IsCancelled, this};
-        if (source.readAt && !MakeIO()) return kStatusNoMemory;
+        format->io_open = RefuseToOpen;
+        if (!MakeIO()) return kStatusNoMemory;
         if (options.probeSize > 0) format->probesize = std::max<int64_t>(options.probeSize, 32);
 
-        // Play lists and the like may name other places: files only, never the net.
         AVDictionary* settings = nullptr;
-        av_dict_set(&settings, "protocol_whitelist", "file", 0);
+        av_dict_set(&settings, "protocol_whitelist", "none", 0);
+        av_dict_set(&settings, "format_whitelist", GetOneFileFormats().c_str(), 0);
         const AVInputFormat* wanted =
             options.format.empty() ? nullptr : av_find_input_format(options.format.c_str());
         int error = avformat_open_input(&format, name.c_str(), wanted, &settings);
@@ -170,10 +196,16 @@ Demuxer::~Demuxer() = default;
 
 std::unique_ptr<Demuxer> Demuxer::Open(const std::string& path, const DemuxerOptions& options,
                                        int32_t* status) {
-    std::unique_ptr<Demuxer> demuxer(new Demuxer);
-    int32_t result = demuxer->implementation_->Open("file:" + path, options);
-    if (status) *status = result;
-    return result == kStatusOK ? std::move(demuxer) : nullptr;
+    const auto file = std::make_shared<InputFile>();
+    if (const int error = file->Open(path)) {
+        if (status) *status = error == ENOENT ? kStatusNotFound : kStatusReadError;
+        return nullptr;
+    }
+    const auto readAt = [file](void* buffer, size_t count, int64_t position) -> int64_t {
+        size_t read = 0;
+        return file->ReadAt(buffer, count, position, read) ? int64_t(kStatusReadError) : int64_t(read);
+    };
+    return Open(ByteSource{readAt, file->GetLength()}, path, options, status);
 }
 
 std::unique_ptr<Demuxer> Demuxer::Open(ByteSource source, const std::string& name,
@@ -194,6 +226,9 @@ const std::vector<DemuxerStream>& Demuxer::GetStreams() const {
 int64_t Demuxer::GetDurationMicroseconds() const {
     return implementation_->format->duration;
 }
+bool Demuxer::IsDurationGuessed() const {
+    return implementation_->format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+}
 int64_t Demuxer::GetStartMicroseconds() const {
     return implementation_->format->start_time;
 }
@@ -210,7 +245,7 @@ int32_t Demuxer::Read(Packet& packet) {
     auto native = std::make_shared<NativePacket>();
     if (!native->packet) return kStatusNoMemory;
     int error = av_read_frame(implementation_->format, native->packet);
-    if (error < 0) return StatusFromAVError(error);
+    if (error < 0) return implementation_->hasReadFailed ? kStatusReadError : StatusFromAVError(error);
     implementation_->DescribeNewStreams();
     packet = NativePacket::Share(std::move(native));
     return kStatusOK;

@@ -1,4 +1,5 @@
-// Reads the streams of any file that FFmpeg knows.
+// Reads the streams of any file that FFmpeg knows, and nothing but that file: play lists and other formats
+// that name further files are unknown here.
 #pragma once
 
 #include "platform/base/Status.h"
@@ -61,6 +62,7 @@ public:
     const std::vector<DemuxerStream>& GetStreams() const;
     int64_t GetDurationMicroseconds() const;  // kNoTime unknown
     int64_t GetStartMicroseconds() const;
+    bool IsDurationGuessed() const;  // from the bit rate
 
     /// Packets of the other streams are skipped. All are read at first.
     void SelectStreams(const std::vector<int>& streams);

@@ -17,6 +17,7 @@ struct Packet {
     int64_t duration = 0;   // 0 unknown
     int64_t position = -1;  // in the file; -1 unknown
     bool key = false;
+    bool continues = false;  // audio whose time is a guess: it follows the packet before it without a gap
     bool damaged = false;
     bool discard = false;  // decode it, but don't show what comes out
 

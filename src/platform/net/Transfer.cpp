@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <strings.h>
 
 namespace platform {
 namespace {
@@ -129,7 +130,7 @@ TransferResult RunTransfer(const TransferRequest& request,
     curl_slist* headers = nullptr;
     for (const std::string& header : request.headers) headers = curl_slist_append(headers, header.c_str());
     const std::unique_ptr<curl_slist, void (*)(curl_slist*)> ownHeaders(headers, curl_slist_free_all);
-    if (request.address.starts_with("ftp:")) {
+    if (strncasecmp(request.address.c_str(), "ftp:", 4) == 0) {
         set(CURLOPT_UPLOAD, 1L);
         set(CURLOPT_INFILESIZE_LARGE, curl_off_t(upload.GetSize()));
         if (!request.passiveFTP) set(CURLOPT_FTPPORT, "-");

@@ -195,6 +195,7 @@ OSStatus AVIFile::ReadTopLevel() {
         auto chunk = ReadChunk(offset);
         if (!chunk) return kErrRead;
         const bool isCut = chunk->data + chunk->size > fileSize;
+        isDamaged_ |= isCut;
         if (isCut || (IsList(chunk->id) && chunk->size < 4)) chunk->size = fileSize - chunk->data;
         if (chunk->listType == FourCC("movi") && !movieList_) movieList_ = chunk;
         if (chunk->id == FourCC("idx1")) {
@@ -229,6 +230,10 @@ double AVIFile::GetDuration() const {
             seconds = std::max(seconds, double(audio.totalBytes) / audio.GetBytesPerSecond());
         }
     }
+    return std::max(seconds, GetStatedSeconds());
+}
+
+double AVIFile::GetStatedSeconds() const {
     const double frames = std::max(header_.totalFrames, openDMLFrames_);
-    return std::max(seconds, frames * header_.microsecondsPerFrame / 1e6);
+    return frames * header_.microsecondsPerFrame / 1e6;
 }

@@ -57,6 +57,8 @@ public:
     const AVIStream* GetVideo() const { return video_ ? &*video_ : nullptr; }
     const std::vector<AVIStream>& GetAudio() const { return audio_; }
     const std::vector<AVIStream>& GetSubtitles() const { return subtitles_; }
+    /// What the headers say of a file that is cut off or has lost its index; else 0.
+    double GetSecondsIfDamaged() const { return isDamaged_ ? GetStatedSeconds() : 0; }
     double GetDuration() const;  // seconds, at least 1
 
     std::span<const uint8_t> Read(int64_t offset, int64_t size) { return window_.Read(offset, size); }
@@ -70,6 +72,7 @@ private:
     };
     std::optional<Chunk> ReadChunk(int64_t offset);
     int64_t MeasureHeaderList();
+    double GetStatedSeconds() const;
 
     // Headers
     OSStatus ReadHeaderList();
@@ -93,6 +96,7 @@ private:
     ReadWindow window_;
     AVIMainHeader header_;
     uint32_t openDMLFrames_ = 0;
+    bool isDamaged_ = false;
     int64_t headerListEnd_ = 0;
     int streamCount_ = 0;  // of all kinds
     std::optional<Chunk> movieList_, legacyIndex_;

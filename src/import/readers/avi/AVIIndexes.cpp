@@ -175,6 +175,7 @@ void AVIFile::ScanMovieList() {
     constexpr int64_t kFirstBytes = 20;
     const auto streams = GetStreamsWithoutIndex();
     if (streams.empty()) return;
+    isDamaged_ |= video_ && video_->index.empty();
     bool insideMovie = true;
     for (int64_t offset = movieList_->data + 4; offset + kChunkHead <= window_.GetFileSize();) {
         const auto chunk = ReadChunk(offset);

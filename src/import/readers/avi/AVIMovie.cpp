@@ -21,6 +21,9 @@ public:
           longest_(std::max<int64_t>(longest, 1)),
           hasPackets_(hasPackets) {}
 
+    /// The chunks' times are guesses; each sample follows the one before it.
+    void SetContinuous() { flags_ = SampleReference::kNotSync; }
+
     void Add(const AVIIndexEntry& chunk, int64_t duration) {
         int64_t offset = chunk.offset, bytes = chunk.size, left = duration;
         while (left > 0) {
@@ -46,11 +49,12 @@ private:
         samples_.references.push_back({.offset = offset,
                                        .size = int32_t(size),
                                        .duration = hasPackets_ ? duration : 1,
-                                       .count = hasPackets_ ? 1 : duration});
+                                       .count = hasPackets_ ? 1 : duration, .flags = flags_});
     }
 
     int64_t packet_, longest_;
     bool hasPackets_;
+    int16_t flags_ = 0;
     TrackSamples samples_;
 };
 
@@ -102,6 +106,7 @@ void CAVIImporter::BuildTracks(Movie& movie) {
     uint32_t id = kFirstAudioTrackID;
     for (const AVIStream& stream : avi_->GetAudio()) BuildAudioTrack(movie, stream, id++);
     for (const AVIStream& stream : avi_->GetSubtitles()) BuildSubtitleTrack(movie, stream, id++);
+    movie.SetDamage({.statedSeconds = avi_->GetSecondsIfDamaged()});
 }
 
 void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) {
@@ -109,15 +114,17 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     const AVIStream& stream = *avi_->GetVideo();
     const AVITimeBase base = SnapNTSCTimeBase(GetVideoTimeBase());
     const auto timeScale = int32_t(std::lround(std::min(info.frameRate, kHighestRate)) * 1000);
-    // Theora decoders expect a byte in front of each frame.
-    const int extraByte = info.codec == FourCC("XiTh") ? 1 : 0;
+    const Handle description(MakeAVIImageDescription(info, stream));
+    const int extraByte = GetBytesBeforeFrame(description);
 
     TrackSamples samples;
     int64_t time = 0;
     for (size_t i = 0; i < stream.index.size(); ++i) {
         const AVIIndexEntry& entry = stream.index[i];
-        if (entry.size == 0) continue;  // the next picture takes its time, too
-        const int64_t end = MultiplyDivide(int64_t(i + 1) * base.numerator, timeScale, base.denominator);
+        if (entry.size == 0) continue;
+        size_t next = i + 1;
+        while (next < stream.index.size() && stream.index[next].size == 0) ++next;  // "the picture stays"
+        const int64_t end = MultiplyDivide(int64_t(next) * base.numerator, timeScale, base.denominator);
         samples.references.push_back(
             {.offset = entry.offset - extraByte,
              .size = entry.size + extraByte,
@@ -127,7 +134,7 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     }
     Track& track = movie.NewTrack(std::round(info.width / info.pixelRatio), info.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), timeScale, DataReference::ForFile(source_));
-    InsertVideo(track, samples, Handle(MakeAVIImageDescription(info, stream)));
+    InsertVideo(track, samples, description);
 }
 
 // Some writers let the audio wait, by empty chunks behind the first, until a decoder shows its first picture.
@@ -161,7 +168,8 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
     double bytesPerSecond = stream.GetBytesPerSecond();
     bool isTimedByChunk = stream.IsTimedByChunk();
     const Track* video = movie.FindTrack(kVideoTrackID);
-    if (format.IsVorbis() && video && video->GetMedia().GetDuration() > 0) {
+    constexpr int kVorbisByPackets = 0x566F;
+    if (format.IsVorbis() && format.tag != kVorbisByPackets && video && video->GetMedia().GetDuration() > 0) {
         // Its stated rate is a guess; it lasts as long as the pictures.
         const Media& media = video->GetMedia();
         const double mean = double(stream.totalBytes) * media.GetTimeScale() / double(media.GetDuration());
@@ -172,6 +180,7 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
     }
     const size_t waiting = isTimedByChunk ? CountWaitingChunks(stream) : 0;
     AudioSplitter splitter(info, GetLongestSample(format, info), compression == kVariableCompression);
+    if (format.IsVorbis() && !isTimedByChunk) splitter.SetContinuous();
     int64_t bytes = 0, time = 0;
     for (size_t i = 0; i < stream.index.size(); ++i) {
         const AVIIndexEntry& entry = stream.index[i];

@@ -4,6 +4,7 @@
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/AVIDescriptions.h"
 #include "movies/TimeScale.h"
+#include "movies/Track.h"
 
 #include <algorithm>
 #include <cmath>
@@ -101,7 +102,7 @@ ImporterVideoInfo CAVIImporter::GetVideoInfo() const {
     const AVIMainHeader& shown = avi_->GetMainHeader();
     const bool isScaled = int64_t(shown.width) != info.width || int64_t(shown.height) != info.height;
     if (isScaled && shown.width - 1 < kMaxValue && shown.height - 1 < kMaxValue) {
-        info.pixelRatio = info.width * (double(shown.height) / shown.width) / info.height;
+        info.pixelRatio = std::clamp(info.width * (double(shown.height) / shown.width) / info.height, 1 / kMaxPixelRatio, kMaxPixelRatio);
     }
     return info;
 }
@@ -110,6 +111,7 @@ ImporterAudioInfo CAVIImporter::GetAudioInfo(const AVIStream& stream) const {
     const AVIWaveFormat format(stream.format);
     if (stream.codec == 0 || stream.index.empty() || format.sampleRate == 0 || format.channels == 0)
         return {};
+    if (format.sampleRate > ImporterAudioInfo::kMaxSampleRate) return {.refusedCodec = stream.codec};
     ImporterAudioInfo info;
     info.codec = stream.codec;
     info.sampleRate = format.sampleRate;

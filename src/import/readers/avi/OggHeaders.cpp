@@ -2,64 +2,32 @@
 
 #include "core/BitStream.h"
 #include "core/Errors.h"
+#include "media/bitstream/OggPages.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr size_t kMaxPackets = 16;
 
 bool IsVorbisHeader(std::span<const uint8_t> packet) {
     constexpr std::string_view kName = "vorbis";
     return packet.size() >= 8 && std::ranges::equal(packet.subspan(1, kName.size()), kName);
 }
 
-bool IsOggPage(std::span<const uint8_t> bytes) {
-    constexpr size_t kPageHead = 27;
-    return bytes.size() >= kPageHead && GetBE32(bytes.data()) == FourCC("OggS");
-}
-
-// The packets of consecutive pages; one may go on in the next page.
-struct OggPackets {
-    std::vector<std::vector<uint8_t>> packets;
-    std::vector<uint32_t> pages;  // where each one began
-    uint32_t serial = 0;
-
-    explicit OggPackets(std::span<const uint8_t> bytes) {
-        bool continues = false;
-        while (IsOggPage(bytes) && packets.size() < kMaxPackets) {
-            const size_t segments = bytes[26];
-            if (bytes.size() < 27 + segments) return;
-            serial = GetLE32(&bytes[14]);
-            const uint32_t page = GetLE32(&bytes[18]);
-            const auto sizes = bytes.subspan(27, segments);
-            bytes = bytes.subspan(27 + segments);
-            for (const uint8_t size : sizes) {
-                if (!continues) {
-                    packets.emplace_back();
-                    pages.push_back(page);
-                }
-                const auto part = bytes.first(std::min<size_t>(size, bytes.size()));
-                packets.back().insert(packets.back().end(), part.begin(), part.end());
-                bytes = bytes.subspan(part.size());
-                continues = size == 255;
-            }
-        }
-    }
-};
-
 std::vector<uint8_t> MakeCookieFromPages(std::span<const uint8_t> bytes) {
-    const OggPackets ogg(bytes);
+    constexpr size_t kMaxPackets = 16;
+    OggPacketReader ogg;
+    const std::vector<OggPacketReader::Packet> packets = ogg.Add(bytes);
     PacketList headers;
     uint32_t firstDataPage = 0;
-    for (size_t i = 0; i < ogg.packets.size(); ++i) {
-        if (!IsVorbisHeader(ogg.packets[i])) {
-            firstDataPage = ogg.pages[i];
+    for (size_t i = 0; i < std::min(packets.size(), kMaxPackets); ++i) {
+        if (!IsVorbisHeader(packets[i].bytes)) {
+            firstDataPage = packets[i].page;
             break;
         }
-        headers.emplace_back(ogg.packets[i]);
+        headers.emplace_back(packets[i].bytes);
     }
-    return MakeVorbisCookie(headers, ogg.serial, firstDataPage);
+    return MakeVorbisCookie(headers, ogg.GetSerial(), firstDataPage);
 }
 
 // Three packets, each behind its length.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -52,10 +53,12 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
     while (true) {
         nextTag_ = 0;
         const auto tag = window_->Read(offset, kTagHeader + 5);
+        isEndDamaged_ = !tag.empty();
         if (tag.size() < kTagHeader + 5) return;
         const uint32_t bodySize = GetBE24(&tag[1]);
         const int64_t end = offset + kTagHeader + bodySize;
         if (!IsTagType(tag[0]) || end > window_->GetFileSize()) {
+            if (!video_.empty()) timestampBeforeHole_ = video_.back().timestamp;
             offset = FindTag(offset + 1);
             if (offset < 0) return;
             continue;
@@ -69,6 +72,8 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
         offset = end + 4;  // behind the tag stands its size
         if (isFrame) {
             if (!firstTimestamp_) firstTimestamp_ = frame.timestamp;
+            if (const auto before = std::exchange(timestampBeforeHole_, std::nullopt))
+                holeMilliseconds_ += std::max<int64_t>(int64_t(frame.timestamp) - *before, 0);
             if (int64_t(frame.timestamp) - *firstTimestamp_ >= milliseconds) {
                 nextTag_ = offset;
                 return;
@@ -147,6 +152,8 @@ void CFLVImporter::ReadMetadata() {
         const double number = value && value->GetType() == CAMFObject::kNumber ? value->GetNumber() : 0;
         return number >= kLeastFLVSize && number <= UINT16_MAX ? int32_t(std::lround(number)) : 0;
     };
+    const CAMFObject* const duration = values->Find("duration");
+    if (duration && duration->GetType() == CAMFObject::kNumber) statedSeconds_ = duration->GetNumber();
     statedWidth_ = pixels("width");
     statedHeight_ = pixels("height");
 }
@@ -158,7 +165,7 @@ ImporterMovieInfo CFLVImporter::DescribeStreams() {
     info.duration = GetDuration(scale);
     info.video = DetectVideoFormat();
     info.video.frameRate = GetFrameRate(scale);
-    if (audio.codec != 0) info.audio.push_back(audio);
+    if (audio.codec != 0 || !audio_.empty()) info.audio.push_back(audio);
     return info;
 }
 

@@ -38,3 +38,6 @@ FLVAudioFormat ParseFLVAudio(uint8_t flags, std::span<const uint8_t> bytes, int6
 // Null for codec 0.
 Handle MakeFLVImageDescription(const FLVVideoFormat& format);
 Handle MakeFLVSoundDescription(const FLVAudioFormat& format);
+
+/// A code for the name of audio that ParseFLVAudio doesn't take.
+OSType NameFLVAudio(FLVAudioCodecID kind);

@@ -2,6 +2,7 @@
 
 #include "import/readers/mkv/MatroskaCodecs.h"
 #include "import/readers/mkv/MatroskaDescriptions.h"
+#include "movies/Track.h"
 
 #include <algorithm>
 #include <cmath>
@@ -29,7 +30,13 @@ bool CMKVImporter::IsMatroskaFile(const TFSSpec& source) {
 
 OSType CMKVImporter::GetRefusedVideoCodec() const {
     const MatroskaStream* video = matroska_ ? matroska_->GetVideo() : nullptr;
-    return video && video->codec == 0 ? NameUnknownMatroskaVideo(video->entry.CodecID) : 0;
+    return video && video->codec == 0 ? NameUnknownMatroskaCodec(video->entry.CodecID) : 0;
+}
+
+OSType CMKVImporter::GetRefusedAudioCodec() const {
+    if (!matroska_ || matroska_->GetAudio().empty()) return 0;
+    const MatroskaStream& audio = matroska_->GetAudio()[0];
+    return audio.codec == 0 ? NameUnknownMatroskaCodec(audio.entry.CodecID) : 0;
 }
 
 bool CMKVImporter::IsScanning() const {
@@ -123,6 +130,7 @@ ImporterVideoInfo CMKVImporter::GetVideoInfo() {
         info.pixelRatio = double(video.PixelWidth) *
                           (double(video.DisplayHeight) / double(video.DisplayWidth)) /
                           double(video.PixelHeight);
+        if (info.pixelRatio > kMaxPixelRatio || info.pixelRatio < 1 / kMaxPixelRatio) info.pixelRatio = 1;
     }
     info.frameRate = video.FrameRate;
     if (span.duration > 0) {
@@ -138,9 +146,10 @@ ImporterAudioInfo CMKVImporter::GetAudioInfo(const MatroskaStream& stream) {
         stream.entry.Audio.value_or(MatroskaAudio{.SamplingFrequency = 0, .Channels = 0});
     const Span span = MeasureStream(stream);
     ImporterAudioInfo info;
-    if (!(audio.SamplingFrequency >= 1 && audio.SamplingFrequency <= 10'000'000) || span.frames == 0)
-        return {};
-    if (audio.Channels < 1 || audio.Channels > 255) return {};
+    if (span.frames == 0) return {};
+    info.refusedCodec = stream.codec ? stream.codec : NameUnknownMatroskaCodec(stream.entry.CodecID);
+    if (!(audio.SamplingFrequency >= 1 && audio.SamplingFrequency <= ImporterAudioInfo::kMaxSampleRate)) return info;
+    if (audio.Channels < 1 || audio.Channels > 255) return info;
     info.sampleRate = int32_t(std::lround(audio.SamplingFrequency));
     info.channels = int32_t(audio.Channels);
     const double seconds = matroska_->GetClock().GetSeconds(double(span.duration));

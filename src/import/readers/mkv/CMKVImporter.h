@@ -12,6 +12,7 @@ public:
 
     OSType GetContainer() const override { return FourCC("mkv "); }
     OSType GetRefusedVideoCodec() const override;
+    OSType GetRefusedAudioCodec() const override;
     bool IsScanning() const override;
     double GetScanProgress() const override;
 

@@ -26,10 +26,11 @@ constexpr CodecRow kVideoCodecs[] = {
     {"V_CIPC", FourCC("CIPC")},
 };
 
-constexpr CodecRow kUnknownVideo[] = {
-    {"V_VP9", FourCC("VP9 ")},
-    {"V_AV1", FourCC("AV1 ")},
+constexpr CodecRow kUnknownCodecs[] = {
     {"V_MPEGH/ISO/HEVC", FourCC("HEVC")},
+    {"V_PRORES", FourCC("apcn")},
+    {"A_OPUS", FourCC("Opus")},
+    {"A_ALAC", FourCC("alac")},
 };
 
 constexpr CodecRow kAudioCodecs[] = {
@@ -153,8 +154,11 @@ OSType MatroskaCodecOfTrack(const MatroskaTrackEntry& track) {
     }
 }
 
-OSType NameUnknownMatroskaVideo(std::string_view codecID) {
-    return FindCodec(kUnknownVideo, codecID);
+OSType NameUnknownMatroskaCodec(std::string_view codecID) {
+    if (const OSType code = FindCodec(kUnknownCodecs, codecID); code || codecID.size() < 3) return code;
+    OSType letters = 0;  // behind "V_" or "A_"
+    for (size_t i = 2; i < 6; ++i) letters = letters << 8 | uint8_t(i < codecID.size() ? codecID[i] : ' ');
+    return letters;
 }
 
 bool IsTextSubtitle(OSType codec) {

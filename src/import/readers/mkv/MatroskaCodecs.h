@@ -8,7 +8,7 @@
 OSType MatroskaCodecOfTrack(const MatroskaTrackEntry& track);
 
 /// A code that reads as the name of a video coding for which there is no codec code: 'VP9 ' for "V_VP9".
-OSType NameUnknownMatroskaVideo(std::string_view codecID);
+OSType NameUnknownMatroskaCodec(std::string_view codecID);
 
 /// Subtitles that are texts, by their codec code; the others are pictures.
 bool IsTextSubtitle(OSType codec);

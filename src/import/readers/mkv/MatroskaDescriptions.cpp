@@ -81,6 +81,16 @@ void AddAudioPrivateData(std::vector<uint8_t>& description, const MatroskaTrackE
             AddAACPrivateData(description, data);
             break;
         }
+        case FourCC("TTA1"): {
+            // The header that the frames had in their own file. Its number of samples is lost.
+            constexpr uint32_t kManySamples = 1 << 30;
+            const MatroskaAudio audio = track.Audio.value_or(MatroskaAudio());
+            ByteWriter header;
+            header.Text("TTA1").LE16(1).LE16(uint32_t(audio.Channels)).LE16(audio.BitDepth ? uint32_t(audio.BitDepth) : 16);
+            header.LE32(uint32_t(audio.SamplingFrequency)).LE32(kManySamples).LE32(0);
+            AddSoundDescriptionAtom(description, FourCC("glbl"), header.Get());
+            break;
+        }
         case FourCC("XiFL"):
             addCookie(MakeFLACCookie(data.bytes, data.serial));
             break;

@@ -54,7 +54,7 @@ OSStatus MatroskaFile::ReadSegment() {
         const int64_t size =
             element.size == EBMLByteReader::kUnknownSize ? rest : std::min(element.size, rest);
         if (element.id == kSegmentID) {
-            if (!ReadTopLevel(start, start + size)) return kErrNoUsableStream;
+            isEndDamaged_ = !ReadTopLevel(start, start + size) || element.size > rest;
             clock_ = MatroskaClock::FromTimecodeScale(info_.TimecodeScale);
             std::ranges::sort(cueTimes_);
             if (clusters_.empty()) BuildSampleIndex();
@@ -65,16 +65,20 @@ OSStatus MatroskaFile::ReadSegment() {
     return kErrNoUsableStream;
 }
 
-// The segment's children. What can't be read ends the walk; false only for a damaged cluster.
+// The segment's children. What can't be read ends the walk; of a cluster that is cut off the whole blocks count.
 bool MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
     bool hasInfo = false;
     while (position + kLeastElement <= end) {
         in_.Seek(position);
         const auto element = in_.ReadElement();
-        if (!in_.IsGood()) return true;
+        if (!in_.IsGood()) return false;
         const int64_t start = in_.GetPosition();
         const bool hasSize = element.size != EBMLByteReader::kUnknownSize;
-        if (hasSize ? element.size > end - start : element.id != kClusterID) return true;
+        if (hasSize && element.size > end - start) {
+            if (element.id == kClusterID) AddCluster({.position = start, .size = EBMLByteReader::kUnknownSize}, end);
+            return false;
+        }
+        if (!hasSize && element.id != kClusterID) return false;
         position = start + element.size;
         switch (element.id) {
             case kInfoID:
@@ -100,7 +104,7 @@ bool MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
             default:
                 break;
         }
-        if (!in_.IsGood()) return true;
+        if (!in_.IsGood()) return false;
     }
     return true;
 }
@@ -166,6 +170,12 @@ void MatroskaFile::ParseCluster(size_t index) {
     if (cluster.isParsed) return;
     in_.Seek(cluster.position);
     EBMLParseMaster(in_, cluster.size, cluster);  // up to the first damaged block
+    if (!in_.IsGood() && index + 1 < clusters_.size()) {
+        const int64_t last = cluster.blocks.empty() ? cluster.GetTime() : cluster.GetTime(cluster.blocks.back());
+        holeTime_ += std::clamp<int64_t>(clusters_[index + 1].GetTime() - last, 0, UINT16_MAX);
+    } else if (!in_.IsGood()) {
+        isEndDamaged_ = true;
+    }
     std::erase_if(cluster.blocks, [&](const MatroskaBlock& block) { return !FindStream(block.trackNumber); });
     cluster.blocks.shrink_to_fit();
     if (video_) {
@@ -177,6 +187,10 @@ void MatroskaFile::ParseCluster(size_t index) {
     ++parsedClusters_;
     while (nextCluster_ < clusters_.size() && clusters_[nextCluster_].isParsed) ++nextCluster_;
     if (parsedClusters_ == clusters_.size()) BuildSampleIndex();
+}
+
+Movie::Damage MatroskaFile::GetDamage() const {
+    return {isEndDamaged_ ? clock_.GetSeconds(info_.Duration) : 0, clock_.GetSeconds(double(holeTime_))};
 }
 
 void MatroskaFile::ParseNextCluster() {

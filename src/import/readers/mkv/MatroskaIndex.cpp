@@ -69,6 +69,7 @@ void MatroskaFile::BuildSampleIndex() {
                 stream.samples.push_back(sample);
                 sample.position += sample.size;
                 sample.time += duration;
+                if (!isVideo) sample.isKeyFrame = false;
             }
         }
         cluster.blocks = std::vector<MatroskaBlock>();  // a long movie's take as much memory as its samples

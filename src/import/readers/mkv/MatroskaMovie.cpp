@@ -18,14 +18,15 @@ void CMKVImporter::BuildTracks(Movie& movie) {
     uint32_t id = kFirstAudioTrackID;
     for (const MatroskaStream& stream : matroska_->GetAudio()) BuildAudioTrack(movie, stream, id++);
     for (const MatroskaStream& stream : matroska_->GetSubtitles()) BuildSubtitleTrack(movie, stream, id++);
+    movie.SetDamage(matroska_->GetDamage());
 }
 
 void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) {
     const MatroskaStream& stream = *matroska_->GetVideo();
     const MatroskaClock& clock = matroska_->GetClock();
     const auto timeScale = int32_t(std::max<int64_t>(clock.unitsPerSecond / clock.unitsPerCode, 1));
-    // Theora decoders expect a byte in front of each frame.
-    const int extraByte = info.codec == FourCC("XiTh") ? 1 : 0;
+    const Handle description(MakeMatroskaImageDescription(info, stream.entry));
+    const int extraByte = GetBytesBeforeFrame(description);
 
     TrackSamples samples;
     bool isReordered = false;
@@ -44,7 +45,7 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
              .duration = int32_t(duration),
              .flags = sample.isKeyFrame ? int16_t(0) : int16_t(SampleReference::kNotSync)});
         const int64_t offset = clock.Convert(sample.displayOffset, timeScale);
-        samples.displayOffsets.push_back(RoundDisplayOffset(offset, duration));
+        samples.displayOffsets.push_back(offset);
         isReordered |= offset != 0;
         time += duration;
     }
@@ -52,7 +53,7 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
 
     Track& track = movie.NewTrack(std::round(info.width / info.pixelRatio), info.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), timeScale, DataReference::ForFile(source_));
-    InsertVideo(track, samples, Handle(MakeMatroskaImageDescription(info, stream.entry)),
+    InsertVideo(track, samples, description,
                 clock.Convert(matroska_->GetVideoStart(), timeScale));
 }
 
@@ -73,7 +74,8 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
         if (i + 1 < stream.samples.size()) duration = timeOf(stream.samples[i + 1]) - time;
         duration = std::clamp<int64_t>(duration, 1, INT32_MAX);
         samples.references.push_back(
-            {.offset = sample.position, .size = sample.size, .duration = int32_t(duration)});
+            {.offset = sample.position, .size = sample.size, .duration = int32_t(duration),
+             .flags = sample.isKeyFrame ? int16_t(0) : int16_t(SampleReference::kNotSync)});
         time += duration;
     }
     Track& track = movie.NewTrack(0, 0, 1, id);

@@ -1,0 +1,52 @@
+#include "media/bitstream/OggPages.h"
+
+#include "core/ByteReader.h"
+
+#include <numeric>
+#include <utility>
+
+namespace {
+
+constexpr size_t kHeaderSize = 27;
+
+}  // namespace
+
+bool IsOggPage(std::span<const uint8_t> bytes) {
+    return bytes.size() >= kHeaderSize && ByteReader(bytes).Text(4) == "OggS";
+}
+
+std::vector<OggPacketReader::Packet> OggPacketReader::Add(std::span<const uint8_t> bytes) {
+    waiting_.insert(waiting_.end(), bytes.begin(), bytes.end());
+    std::vector<Packet> packets;
+    std::span<const uint8_t> rest = waiting_;
+    while (rest.size() >= kHeaderSize) {
+        const size_t size = IsOggPage(rest) ? TakePage(rest, packets) : 1;
+        if (size == 0) break;
+        rest = rest.subspan(size);
+    }
+    waiting_.erase(waiting_.begin(), waiting_.end() - ptrdiff_t(rest.size()));
+    return packets;
+}
+
+/// Answers its size; 0 when it isn't all there.
+size_t OggPacketReader::TakePage(std::span<const uint8_t> bytes, std::vector<Packet>& packets) {
+    ByteReader in(bytes);
+    in.Skip(5);  // capture_pattern, stream_structure_version
+    const bool isContinued = in.U8() & 1;
+    in.Skip(8);  // granule_position
+    const uint32_t serial = in.LE32(), page = in.LE32();
+    in.Skip(4);  // CRC_checksum
+    const std::span<const uint8_t> lacing = in.Bytes(in.U8());
+    ByteReader segments = in.Take(std::accumulate(lacing.begin(), lacing.end(), size_t(0)));
+    if (!in.IsGood()) return 0;
+
+    serial_ = serial;
+    bool lacksBeginning = isContinued && open_.bytes.empty();
+    for (const uint8_t size : lacing) {
+        const std::span<const uint8_t> segment = segments.Bytes(size);
+        if (open_.bytes.empty()) open_.page = page;
+        if (!lacksBeginning) open_.bytes.insert(open_.bytes.end(), segment.begin(), segment.end());
+        if (size < 255 && !std::exchange(lacksBeginning, false)) packets.push_back(std::exchange(open_, {}));
+    }
+    return in.GetPosition();
+}

@@ -1,0 +1,27 @@
+// Takes the packets out of the pages of one Ogg stream (RFC 3533).
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+bool IsOggPage(std::span<const uint8_t> bytes);
+
+class OggPacketReader {
+public:
+    struct Packet {
+        std::vector<uint8_t> bytes;
+        uint32_t page = 0;  // the number of the one in which it began
+    };
+
+    /// The packets that these bytes complete. Pages may be cut anywhere; what is no page is passed over.
+    std::vector<Packet> Add(std::span<const uint8_t> bytes);
+    uint32_t GetSerial() const { return serial_; }
+
+private:
+    size_t TakePage(std::span<const uint8_t> bytes, std::vector<Packet>& packets);
+
+    std::vector<uint8_t> waiting_;  // the beginning of a page
+    Packet open_;                   // goes on in the next page
+    uint32_t serial_ = 0;
+};
