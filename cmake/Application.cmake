@@ -11,7 +11,7 @@ find_package(OpenGL REQUIRED)
 pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
   libavformat libavcodec libavfilter libswscale libswresample libavutil)
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
-  icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 libudev alsa)
+  icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 gio-2.0 libudev alsa)
 
 # Everything but the encoder component is one library.
 file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <map>
 #include <set>
+#include <filesystem>
 
 using namespace av;
 
@@ -19,12 +20,12 @@ const std::set<int> kTablePIDs = {0x00, 0x01, 0x02, 0x10, 0x11, 0x12, 0x13, 0x14
 
 /// 188 bytes, with 4 more in front of them on Blu-ray discs, or with 16 or 20 behind them.
 size_t FindPacketSize(std::span<const uint8_t> bytes, size_t& start) {
-    constexpr size_t kEnough = 5;
     for (size_t size : {188, 192, 204, 208}) {
-        for (start = 0; start < size && start + kEnough * size <= bytes.size(); ++start) {
+        const size_t enough = std::min<size_t>(5, bytes.size() / size);
+        for (start = 0; enough > 0 && start < size && start + (enough - 1) * size + kTSPacketSize <= bytes.size(); ++start) {
             size_t i = 0;
-            while (i < kEnough && bytes[start + i * size] == kTSSyncByte) ++i;
-            if (i == kEnough) return size;
+            while (i < enough && bytes[start + i * size] == kTSSyncByte) ++i;
+            if (i == enough) return size;
         }
     }
     return 0;
@@ -67,7 +68,7 @@ private:
 
 int PrintSections(const char* path, std::set<int> pids) {
     constexpr size_t kBlockSize = 4 << 20;
-    CBigFile file(TFSSpec{std::string(path)});
+    CBigFile file(TFSSpec{std::filesystem::current_path() / path});
     file.OpenDataFork();
     std::vector<uint8_t> block(kBlockSize);
     size_t start = 0;
@@ -79,7 +80,9 @@ int PrintSections(const char* path, std::set<int> pids) {
     }
     SectionPrinter printer(std::move(pids));
     for (int64_t position = int64_t(start); position < file.GetLength();) {
-        const size_t whole = file.ReadAtMost(block.data(), block.size(), position) / packetSize * packetSize;
+        // The last packet may lack what stands between packets.
+        const size_t read = file.ReadAtMost(block.data(), block.size(), position);
+        const size_t whole = (read + packetSize - kTSPacketSize) / packetSize * packetSize;
         if (whole == 0) break;
         for (size_t at = 0; at < whole; at += packetSize) {
             if (block[at] == kTSSyncByte) printer.Add({&block[at]});

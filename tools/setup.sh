@@ -7,7 +7,7 @@ kavel_packages="
   libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
   libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev libasound2-dev
   qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme fonts-inter
-  libqt6svg6 fonts-dejavu-core"
+  glib-networking libqt6svg6 fonts-dejavu-core"
 kavel_test_packages="
   pulseaudio pulseaudio-utils libzvbi-dev
   xvfb openbox weston xdotool xclip x11-utils x11-xkb-utils at-spi2-core python3-pyatspi gir1.2-gtk-3.0

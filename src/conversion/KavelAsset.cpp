@@ -3,6 +3,7 @@
 #include "conversion/PreviewGenerator.h"
 #include "core/MediaTime.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "platform/desktop/Desktop.h"
 
 #include <algorithm>
 #include <cmath>
@@ -59,6 +60,12 @@ KavelAsset::KavelAsset() : settings_(SelectDefaultPreset(true)) {
 
 KavelAsset::~KavelAsset() {
     KavelAssetPreviewGenerator::GetInstance().Remove(this);
+}
+
+const platform::Image& KavelAsset::GetSourceIcon() {
+    constexpr int kSize = 128;
+    if (!icon_) icon_ = platform::GetFileIcon(source_.GetFSRef().GetPOSIXPath(), kSize);
+    return icon_;
 }
 
 void KavelAsset::RefreshSourceLocation() {

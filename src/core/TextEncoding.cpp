@@ -121,6 +121,11 @@ TCFString TCFString::FromBytes(const void* data, size_t length, uint32_t encodin
     return TCFString(std::move(units));
 }
 
+TCFString TCFString::FromCharset(std::string_view bytes, const std::string& name) {
+    if (name.empty() || bytes.size() > INT32_MAX / 4) return kEmpty;
+    return TCFString(DecodeWith(name.c_str(), bytes.data(), int32_t(bytes.size())));
+}
+
 TCFString TCFString::FromDamagedUTF8(std::string_view bytes) {
     std::u16string units(bytes.size(), u'\0');
     int32_t length = 0;

@@ -41,14 +41,6 @@ bool ReadSourceControl(const uint8_t* pack, DVFrameInfo& info) {
 }
 
 /// A raw stream begins with one.
-std::vector<uint8_t> ReadFirstFrame(const TFSSpec& source) {
-    std::vector<uint8_t> frame(kMaxFrameSize);
-    CBigFile file(source);
-    file.OpenDataFork();
-    file.ReadAt(frame.data(), frame.size(), 0);
-    return frame;
-}
-
 }  // namespace
 
 bool IsDVCodecType(OSType codec) {
@@ -109,10 +101,7 @@ std::optional<DVFrameInfo> GetDVMovieFrameInfo(const Movie& movie) try {
             !IsDVCodecType(track.GetMedia().GetFormat())) {
             continue;
         }
-        const Media& media = track.GetMedia();
-        if (!media.GetDemuxedStream()) return ParseDVFrameInfo(media.ReadSample(0));
-        const TFSSpec source = media.GetDataReference().GetFile();
-        return IsDVFile(source) ? ParseDVFrameInfo(ReadFirstFrame(source)) : std::nullopt;
+        return ParseDVFrameInfo(track.GetMedia().ReadFirstSample());
     }
     return std::nullopt;
 } catch (const LException&) {

@@ -421,5 +421,6 @@ TCFString CopyComponentName(OSType type, OSType subType, OSType manufacturer) {
         name = name.SubString(0, name.GetLength() - TCFString(suffix).GetLength());
         break;
     }
-    return name;
+    const TCFString maker = "Apple ";
+    return name.BeginsWith(maker, TCFString::kIgnoreCase) ? name.SubString(maker.GetLength()) : name;
 }

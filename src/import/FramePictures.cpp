@@ -1,6 +1,7 @@
 #include "import/FramePictures.h"
 
 #include "platform/codecs/Scaler.h"
+#include "core/MediaTime.h"
 
 #include <algorithm>
 #include <cmath>
@@ -83,6 +84,22 @@ bool HasBrightColor(const Image& picture) {
         }
     }
     return false;
+}
+
+bool ImageAlphaVaries(const Image& picture) {
+    for (int y = 0; picture.HasAlpha() && y < picture.GetHeight(); ++y) {
+        for (int x = 0; x < picture.GetWidth(); ++x) {
+            if (picture.GetRow(y)[4 * x + 3] != picture.GetRow(0)[3]) return true;
+        }
+    }
+    return false;
+}
+
+double FrameDurationIn90kHz(double frameRate) {
+    for (const double whole : {24, 30, 60}) {
+        if (std::round(frameRate * 1000) == std::round(whole * 1'000'000 / 1001)) return kTicksPerSecond / 1000 * 1001 / whole;
+    }
+    return kTicksPerSecond / frameRate;
 }
 
 ReaderOptions MakePosterOptions() {

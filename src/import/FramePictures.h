@@ -16,6 +16,12 @@ bool IsBrightPicture(const platform::Image& picture);
 /// The same by the strongest of red, green and blue.
 bool HasBrightColor(const platform::Image& picture);
 
+/// Not all pixels are equally opaque.
+bool ImageAlphaVaries(const platform::Image& picture);
+
+/// In ticks; exact for the rates of NTSC, which files state rounded.
+double FrameDurationIn90kHz(double frameRate);
+
 /// A search for a frame that shows something. Times are the reader's.
 struct PosterSearch {
     int64_t time = 0;  // of the first try

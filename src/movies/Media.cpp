@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/Errors.h"
+#include "platform/codecs/Demuxer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -94,6 +95,18 @@ bool Media::HasCharacteristic(OSType characteristic) const {
         default:
             return false;
     }
+}
+
+std::vector<uint8_t> Media::ReadFirstSample() const {
+    if (!demuxed_) return ReadSample(0);
+    OSStatus status = noErr;
+    const auto demuxer = platform::Demuxer::Open(GetDataReference().GetFile().GetPOSIXPath(), {}, &status);
+    if (demuxer) demuxer->SelectStreams({demuxed_->index});
+    platform::Packet packet;
+    while (status == noErr && (status = demuxer->Read(packet)) == noErr) {
+        if (packet.stream == demuxed_->index) return {packet.Data().begin(), packet.Data().end()};
+    }
+    ThrowLException(status);
 }
 
 std::vector<uint8_t> Media::ReadSample(int64_t mediaTime) const {

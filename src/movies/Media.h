@@ -73,6 +73,7 @@ public:
 
     /// The bytes of the sample at this media time; throws when they can't be read, -50 when there is none.
     std::vector<uint8_t> ReadSample(int64_t mediaTime) const;
+    std::vector<uint8_t> ReadFirstSample() const;  // of demuxed media, too
     /// For 'tmcd' and 'tc64' media.
     std::optional<TimeCode> GetTimeCode(int64_t mediaTime) const;
 

@@ -1,6 +1,5 @@
 // The program as a person runs it.
-#include "core/SystemInfo.h"
-#include "support/Tools.h"
+#include "conversion/ConvertProgram.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -11,24 +10,8 @@
 
 namespace {
 
-struct Outcome {
-    int status;
-    std::string output, errors;
-};
-
-Outcome Convert(const ScratchFolder& folder, const std::string& arguments) {
-    const std::string program =
-        CBundle::GetMain()->GetFolder().GetPOSIXPath() + "/Contents/Linux/kavel-convert";
-    const std::string command =
-        "cd " + Quoted(folder.GetPath().string()) + " && " + Quoted(program) + " " + arguments;
-    const int status =
-        std::system(("( " + command + " ) >" + (folder / "stdout") + " 2>" + (folder / "stderr")).c_str());
-    const auto read = [&](const char* name) {
-        const std::vector<uint8_t> bytes = ReadWholeFile(folder / name);
-        return std::string(bytes.begin(), bytes.end());
-    };
-    return {WEXITSTATUS(status), read("stdout"), read("stderr")};
-}
+using testing::HasSubstr;
+using testing::Not;
 
 double Duration(const std::string& file) {
     return std::stod(
@@ -76,7 +59,7 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_EQ(info.status, 0);
     EXPECT_NE(info.output.find("audio 2: German"), std::string::npos) << info.output;
 
-    const Outcome cut = Convert(folder, "--encoder QT --audio de --cut 0:01-2.5 two.mkv");
+    const Outcome cut = Convert(folder, "--encoder qt --preset h720 --audio german --cut 0:01-2 --cut 3.5- two.mkv");
     ASSERT_EQ(cut.status, 0) << cut.errors;
     const std::vector<uint8_t> file = ReadWholeFile(folder / "two.mp4");
     constexpr std::string_view kFast = "subme=2";  // the encoder notes its settings in the movie
@@ -128,20 +111,81 @@ TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
     const ScratchFolder folder;
     for (const char* arguments :
          {"", "--nonsense a.mp4", "--to nowhere a.mp4", "--cut 5 a.mp4", "--cut 5-2 a.mp4",
-          "--preset Nothing a.mp4", "--encoder X a.mp4", "--audio"}) {
+          "--preset Nothing a.mp4", "--encoder X a.mp4", "--audio", "-o out a.mp4", "''", "--to '' a.mp4", "--cut nan-1 a.mp4"}) {
         const Outcome outcome = Convert(folder, arguments);
         EXPECT_EQ(outcome.status, 2) << arguments;
         EXPECT_NE(outcome.errors, "") << arguments;
     }
 }
 
-TEST(KavelConvert, AnInterruptLeavesNothingBehind) {
+TEST(KavelConvert, TellsANewcomerWhatHelps) {
     const ScratchFolder folder;
-    MakeClip(folder / "long.mp4", "-c:v libx264 -preset ultrafast -c:a aac", 60, "1280x720");
-    std::filesystem::create_directory(folder / "out");
-    const auto started = std::chrono::steady_clock::now();
-    const Outcome outcome = Convert(folder, "--to out long.mp4 & sleep 1.5; kill -INT $!; wait $!");
-    EXPECT_EQ(outcome.status, 1);
-    EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(10));
+    RunScript(folder, "ff $V -metadata title=$'a\\e]0;x\\ab' a.mp4");
+    EXPECT_THAT(Convert(folder, "-h").output, HasSubstr("MC thorough"));
+    EXPECT_THAT(Convert(folder, "--presets").output, HasSubstr("(default)"));
+    EXPECT_EQ(Convert(folder, "nowhere/a.mp4").errors, "There is no file nowhere/a.mp4.\n");
+    EXPECT_EQ(Convert(folder, "--to no/where a.mp4").errors, "There is no folder no/where.\n");
+    EXPECT_EQ(RunScript(folder, "LANGUAGE=de LC_ALL=de_DE.UTF-8 kavel-convert b.mp4 2>&1 | tail -1").output,
+              "Die Datei b.mp4 gibt es nicht.\n");
+    EXPECT_THAT(Convert(folder, "--info a.mp4").output, HasSubstr("name: a\uFFFD]0;x\uFFFDb\n"));
+    EXPECT_EQ(Convert(folder, "--info a.mp4 >/dev/full").status, 1);
+
+    const Outcome full = RunScript(folder, "mkdir out; ulimit -f 20; kavel-convert --to out a.mp4");
+    EXPECT_EQ(full.status, 1);
+    EXPECT_THAT(full.errors, HasSubstr("another folder with --to"));
     EXPECT_TRUE(std::filesystem::is_empty(folder / "out"));
+}
+
+TEST(KavelConvert, TheProgressLineFitsTheTerminal) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, "ff $V -metadata title=$(printf 'x%.0s' {1..90}) a.mp4; "
+                                              "script -qc 'stty cols 40; kavel-convert a.mp4' /dev/null </dev/null");
+    EXPECT_THAT(outcome.output, HasSubstr("xx…  "));
+    EXPECT_THAT(outcome.output, Not(HasSubstr(std::string(35, 'x'))));
+}
+
+TEST(KavelConvert, WhateverEndsItLeavesNothingBehind) {
+    const ScratchFolder folder;
+    RunScript(folder, "mkdir out; ff $V a.mp4; ff -stream_loop 2000 -i a.mp4 -c copy long.mp4");
+    const auto endWith = [&](const std::string& command) {
+        const Outcome outcome = RunScript(folder, "cp long.mp4 b.mp4; kavel-convert --to out b.mp4 & "
+            "until ls -l /proc/$!/fd | grep -q /out/ || ! kill -0 $!; do sleep 0.02; done; " + command + "; wait $!");
+        EXPECT_TRUE(std::filesystem::is_empty(folder / "out")) << command;
+        return outcome;
+    };
+    EXPECT_EQ(endWith("kill -INT $!").status, 1);
+    EXPECT_EQ(endWith("kill -HUP $!").status, 1);
+    EXPECT_EQ(endWith("kill -KILL $!").status, 128 + SIGKILL);
+    const Outcome shortened = endWith("truncate -s 1000000 b.mp4");
+    EXPECT_EQ(shortened.status, 1);
+    EXPECT_THAT(shortened.errors, HasSubstr("changed meanwhile"));
+}
+
+TEST(KavelConvert, ReplacesOnlyEarlierResults) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkdir x y; ff $V -t 0.2 a.avi; ff -i a.avi a.mp4; ff -i a.avi -metadata service_name=wedding tv.ts
+        for name in x/twice y/twice refused linked dangling old; do cp a.avi $name.avi; done
+        for name in refused.mp4 wedding.mp4 thesis.txt old.mp4; do echo mine >$name; done
+        ln -s thesis.txt linked.mp4; ln -s nowhere dangling.mp4; cp a.mp4 before
+        kavel-convert --replace a.avi a.mp4 ?/twice.avi refused.* tv.ts linked.avi dangling.avi old.avi |
+            sed 's|.*/||' | xargs
+        cmp a.mp4 before && cat refused.mp4 wedding.mp4 thesis.txt | xargs)");
+    EXPECT_EQ(outcome.output,
+              "a[1].mp4 a[2].mp4 twice.mp4 twice[1].mp4 refused[1].mp4 wedding[1].mp4 linked[1].mp4 "
+              "dangling[1].mp4 old.mp4\nmine mine mine\n") << outcome.errors;
+}
+
+TEST(KavelConvert, WaitingFilesHoldNoDescriptors) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        for kind in mkv avi flv; do ff $V -t 0.2 0.$kind; for i in {1..40}; do ln 0.$kind $i.$kind; done; done
+        ulimit -n 40; kavel-convert --info *.mkv *.avi *.flv | grep -c ^video)");
+    EXPECT_EQ(outcome.output, "123\n") << outcome.errors;
+}
+
+TEST(KavelConvert, ABatchOutlivesItsPipe) {
+    const ScratchFolder folder;
+    RunScript(folder, "ff $V -t 0.2 a.avi; cp a.avi b.avi; kavel-convert a.avi b.avi | true");
+    EXPECT_TRUE(std::filesystem::exists(folder / "b.mp4"));
 }

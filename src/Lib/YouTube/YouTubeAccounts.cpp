@@ -6,7 +6,7 @@ namespace {
 
 constexpr const char *kService = "service", *kAccount = "account", *kLinkedName = "linkedName";
 constexpr const char *kOurService = "Kavel", *kOldAccounts = "YouTubeAccounts";
-const std::string kAccountPrefix = "YouTube - ";
+const std::string kAccountPrefix = "YouTube - ", kLabelPrefix = "Kavel: YouTube";
 
 platform::SecretAttributes AccountOf(const std::string& name) {
     return {{kService, kOurService}, {kAccount, name}};
@@ -92,7 +92,7 @@ void MoveOldAccounts() {
 
 platform::SecretStore AddYouTubeAccountToKeychain(const YouTubeAccount& account, const TCFString& password) {
     const std::string user = account.userName.GetUTF8CString();
-    platform::Secret secret{.label = "Kavel: YouTube (" + user + ")",
+    platform::Secret secret{.label = kLabelPrefix + " (" + user + ")",
                             .attributes = AccountOf(kAccountPrefix + user),
                             .password = password.GetUTF8CString()};
     const std::vector<platform::Secret> before = platform::FindSecrets(secret.attributes);
@@ -121,6 +121,7 @@ std::vector<YouTubeAccount> CopyYouTubeAccountsFromKeychain() {
     MoveOldAccounts();
     std::vector<YouTubeAccount> accounts;
     for (const platform::Secret& secret : platform::FindSecrets({{kService, kOurService}})) {
+        if (!secret.label.starts_with(kLabelPrefix)) continue;
         const std::string name = GetAttribute(secret, kAccount);
         if (!name.starts_with(kAccountPrefix) || name == kAccountPrefix || secret.password.empty()) continue;
         accounts.push_back({name.substr(kAccountPrefix.size()), GetAttribute(secret, kLinkedName)});

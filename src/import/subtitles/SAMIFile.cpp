@@ -82,6 +82,28 @@ int64_t ParseStartTime(std::string_view attributes) {
     return start;
 }
 
+constexpr std::string_view kWhiteTag = "{\\1c&HFFFFFF&}";
+
+/// "COLOR=#RRGGBB" as an override, which has blue first.
+std::string SSAColorTagFromFontAttributes(std::string_view attributes) {
+    if (!BeginsWithNoCase(attributes, "COLOR=")) return std::string(kWhiteTag);
+    const std::string color(attributes.substr(std::min(attributes.find_first_not_of("\"'#", 6), attributes.size()), 6));
+    if (color.size() < 6 || color.find_first_not_of("0123456789abcdefABCDEF") != color.npos) return std::string(kWhiteTag);
+    return "{\\1c&H" + color.substr(4, 2) + color.substr(2, 2) + color.substr(0, 2) + "&}";
+}
+
+/// What a tag for the look of text becomes; nothing for other tags.
+std::string TranslateStyleTag(std::string_view name, std::string_view attributes, bool asSSA) {
+    if (IsSameNoCase(name, "FONT") && !attributes.empty())
+        return asSSA ? SSAColorTagFromFontAttributes(attributes) : "<font " + std::string(attributes) + ">";
+    if (IsSameNoCase(name, "/FONT")) return std::string(asSSA ? kWhiteTag : "</font>");
+    for (const std::string face : {"b", "/b", "i", "/i", "u", "/u"}) {
+        if (!IsSameNoCase(name, face)) continue;
+        return asSSA ? std::string("{\\") + face.back() + (face[0] == '/' ? "0}" : "1}") : "<" + face + ">";
+    }
+    return {};
+}
+
 /// What a paragraph class has said since the last time mark.
 struct Slot {
     std::string_view name;
@@ -104,14 +126,8 @@ public:
             BeginParagraph(ParseParagraphClass(attributes));
         else if (IsSameNoCase(name, "BR") || IsSameNoCase(name, "/BR") || IsSameNoCase(name, "BR/"))
             BreakLine(text);
-        else if (IsSameNoCase(name, "FONT") && !Trim(attributes).empty())
-            text += "<font " + std::string(Trim(attributes)) + ">";
-        else if (IsSameNoCase(name, "/FONT"))
-            text += "</font>";
         else
-            for (const char* face : {"b", "/b", "i", "/i", "u", "/u"}) {
-                if (IsSameNoCase(name, face)) text += std::string("<") + face + ">";
-            }
+            text += TranslateStyleTag(name, Trim(attributes), streams_[0].mode == SubtitleMode::kVideo);
     }
     void AddText(std::string_view text) { GetText() += text; }
 
@@ -132,13 +148,12 @@ private:
         for (Slot& slot : slots_) slot.text.clear(), slot.source.clear(), slot.hasContent = false;
         time_ = start;
         hasTime_ = true;
+        isSource_ = false;
     }
 
     void BeginParagraph(const ParagraphClass& paragraph) {
-        if (!paragraph.name.empty()) {
-            current_ = FindSlot(paragraph.name);
-            isSource_ = paragraph.isSource;
-        }
+        if (!paragraph.name.empty()) current_ = FindSlot(paragraph.name);
+        isSource_ = paragraph.isSource;
         slots_[current_].hasContent = true;
         BreakLine(GetText());
     }

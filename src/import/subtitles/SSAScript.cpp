@@ -253,7 +253,8 @@ std::string ReadSSAFile(const TFSSpec& file, SubtitleCueList& cues) {
     SSAScript script = ParseSSAScript(LoadTextLines(file));
     for (size_t i = 0; i < script.events.size(); ++i) {
         const SSARecord& event = script.events[i];
-        cues.AddCue(SSAEventToMarkup(MakeEventLine(event, i), script.styles),
+        const std::string line = MakeEventLine(event, i);
+        cues.AddCue(cues.mode == SubtitleMode::kVideo ? line : SSAEventToMarkup(line, script.styles),
                     ParseSSATime(Trim(Field(event, "Start")), 100),
                     ParseSSATime(Trim(Field(event, "End")), 100));
     }

@@ -15,8 +15,16 @@ struct SubtitleCue {
     bool IsBlank() const { return text == "\n"; }
 };
 
+/// The kind of track that texts are read for.
+enum class SubtitleMode {
+    kVideo = 0,      // 'vide': the texts as they are, styled as SSA has it
+    kText = 1,       // 'text' and
+    kSubtitles = 2,  // 'sbtl': timed text
+};
+
 class SubtitleCueList {
 public:
+    SubtitleMode mode = SubtitleMode::kSubtitles;
     uint32_t language = 0;  // when the file says it for this stream
 
     /// Nothing happens unless the start lies before the end, and for what was handed out already.

@@ -7,6 +7,7 @@
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/TimedText.h"
 #include "platform/base/Files.h"
+#include "core/ASCII.h"
 
 #include <array>
 
@@ -37,9 +38,13 @@ std::vector<TFSSpec> FindSubtitleFilesBeside(const TFSSpec& movie) {
         return files;
     const std::string& movieName = movie.GetNameBytes();
     const size_t dot = movieName.rfind('.');
-    const TCFString base(movieName.substr(0, dot == 0 ? std::string::npos : dot));
+    const std::string baseBytes = movieName.substr(0, dot == 0 ? std::string::npos : dot);
+    const TCFString base(baseBytes);  // empty for a name that isn't UTF-8
     for (const std::string& name : names) {
-        if (!TCFString(name).BeginsWith(base, TCFString::kIgnoreCase | TCFString::kCanonical)) continue;
+        const bool isOfMovie =
+            BeginsWithNoCase(name, baseBytes) ||
+            (!base.IsEmpty() && TCFString(name).BeginsWith(base, TCFString::kIgnoreCase | TCFString::kCanonical));
+        if (!isOfMovie) continue;
         files.push_back(folder.Child(std::string_view(name)));
     }
     return files;
@@ -59,8 +64,9 @@ void AddVobSub(const TFSSpec& file, std::vector<SubtitleTrackSource>& sources) {
     }
 }
 
-void AddFile(const TFSSpec& file, std::vector<SubtitleTrackSource>& sources) {
+void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSource>& sources) {
     std::array<SubtitleCueList, 2> streams;  // only SAMI fills the second
+    for (SubtitleCueList& cues : streams) cues.mode = mode;
     SubtitleTrackSource source;
     source.codec = FourCC("SRT ");
     switch (KindOf(file)) {
@@ -108,8 +114,8 @@ void AddFile(const TFSSpec& file, std::vector<SubtitleTrackSource>& sources) {
 
 }  // namespace
 
-std::vector<SubtitleTrackSource> SubtitleFileImporter::Import(const TFSSpec& movie) {
+std::vector<SubtitleTrackSource> SubtitleFileImporter::Import(const TFSSpec& movie, SubtitleMode mode) {
     std::vector<SubtitleTrackSource> sources;
-    for (const TFSSpec& file : FindSubtitleFilesBeside(movie)) AddFile(file, sources);
+    for (const TFSSpec& file : FindSubtitleFilesBeside(movie)) AddFile(file, mode, sources);
     return sources;
 }

@@ -8,7 +8,7 @@
 
 /// One future track; its texts, captions or pictures.
 struct SubtitleTrackSource {
-    OSType codec = 0;          // 'SSA ', 'SRT ', 'c608' or 'SPU '
+    OSType codec = 0;          // 'SSA ', 'ASS ', 'SRT ', 'c608', 'c708' or 'SPU '
     int32_t timeScale = 1000;  // 1: times are frame numbers
     uint32_t language = 0;     // three letters in the low 24 bits; 0 unknown
     SubtitleCueList cues;
@@ -22,14 +22,12 @@ struct SubtitleTrackSource {
 
 struct SubtitleFileImporter {
     /// The tracks of the files beside the movie, in the order of the files' names, whatever the file system.
-    static std::vector<SubtitleTrackSource> Import(const TFSSpec& movie);
+    static std::vector<SubtitleTrackSource> Import(const TFSSpec& movie, SubtitleMode mode = SubtitleMode::kSubtitles);
 };
 
-/// Adds the track in front of the picture; 0 takes the next free id. Null, and no track, when there is
+/// Adds the track in front of the picture, of the kind that its texts were read for; 0 takes the next free id. Null, and no track, when there is
 /// nothing to show.
 Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id = 0);
 
-/// Takes the texts that are ready out of the list and adds them to a track of styled text, made by
-/// NewTimedTextTrack. Called once, when all texts are there.
-Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale, uint32_t language,
-                         uint32_t id = 0);
+/// A track of styled text out of all texts of the list. Only a 'text' track may have a size of its own.
+Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale, uint32_t language, uint32_t id = 0, int ownWidth = 0, int ownHeight = 0);

@@ -4,9 +4,11 @@
 #include "import/subtitles/SubtitleFiles.h"
 #include "import/subtitles/TimedText.h"
 #include "media/mp4/SampleDescription.h"
+#include "movies/TimeScale.h"
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace {
 
@@ -32,7 +34,7 @@ Track& AddTrack(Movie& movie, const SampleDataBuffer& samples, OSType mediaType,
     media.SetGraphicsMode(0x100);
     track.SetLayer(-1);
     media.AddSampleReferences(samples.references, Handle(std::move(description)));
-    track.InsertMedia(start * movie.GetTimeScale() / timeScale, 0, media.GetDuration());
+    track.InsertMedia(ConvertTime(start, timeScale, movie.GetTimeScale(), Rounding::kDown), 0, media.GetDuration());
     return track;
 }
 
@@ -65,7 +67,7 @@ Track* BuildClosedCaptionTrack(Movie& movie, const SubtitleTrackSource& source, 
             isLast ? time + inMilliseconds(caption.duration) : inMilliseconds(source.captions[i + 1].time);
         const int64_t duration = std::max<int64_t>(1, end - time);
         ByteWriter sample;
-        AppendAtom(sample, FourCC("cdat"), caption.bytes);
+        AppendAtom(sample, source.codec == FourCC("c708") ? FourCC("ccdp") : FourCC("cdat"), caption.bytes);
         samples.Append(sample.Get(), duration);
         time += duration;
     }
@@ -76,21 +78,54 @@ Track* BuildClosedCaptionTrack(Movie& movie, const SubtitleTrackSource& source, 
                      description.Take(), start);
 }
 
+/// Times in frame numbers become milliseconds.
+int32_t GetMediaTimeScale(int32_t timeScale) {
+    return timeScale == 1 ? 1000 : timeScale;
+}
+
+SampleDataBuffer MakeTextSamples(const Movie& movie, SubtitleCueList& cues, int32_t timeScale,
+                                 const std::function<std::vector<uint8_t>(const std::string&)>& encode) {
+    const double unit = timeScale == 1 ? GetMovieFrameDuration(movie) : 1;
+    const auto convert = [unit](int64_t time) { return std::llround(std::clamp(double(time) * unit, -1e15, 1e15)); };
+    SampleDataBuffer samples;
+    cues.SetFlushing();
+    while (const std::optional<SubtitleCue> sample = cues.NextSample()) {
+        const int64_t duration = convert(sample->end) - convert(sample->start);
+        if (duration > 0) samples.Append(encode(sample->text), duration);
+    }
+    return samples;
+}
+
+/// The header of the source stands in an atom of that type.
+std::vector<uint8_t> DescribeAsPictures(const Movie& movie, const SubtitleTrackSource& source, OSType codec, OSType headerType) {
+    const PictureSize movieSize = GetPictureSize(movie);
+    const bool hasSize = source.width > 0 && source.height > 0;
+    std::vector<uint8_t> description =
+        MakeImageDescription({.codec = codec,
+                              .width = hasSize ? source.width : movieSize.width,
+                              .height = hasSize ? source.height : movieSize.height,
+                              .depth = 32});
+    const auto* const header = reinterpret_cast<const uint8_t*>(source.header.data());
+    AddImageDescriptionAtom(description, headerType, {header, source.header.size()});
+    return description;
+}
+
+Track* BuildTextVideoTrack(Movie& movie, SubtitleTrackSource& source, uint32_t id) {
+    const SampleDataBuffer samples = MakeTextSamples(movie, source.cues, source.timeScale,
+        [](const std::string& text) { return std::vector<uint8_t>(text.begin(), text.end()); });
+    const OSType codec = source.codec == FourCC("ASS ") ? FourCC("SSA ") : source.codec;
+    const PictureSize size = GetPictureSize(movie);
+    return &AddTrack(movie, samples, FourCC("vide"), GetMediaTimeScale(source.timeScale), source.language, id,
+                     size.width, size.height, DescribeAsPictures(movie, source, codec, codec), 0);
+}
+
 Track* BuildVobSubTrack(Movie& movie, const SubtitleTrackSource& source, uint32_t id) {
     SubtitlePictureList pictures(source.timeScale);
     for (const VobSubEntry& entry : source.pictures) {
         if (entry.time >= 0) pictures.Add(entry.position, entry.size, entry.time, entry.duration);
     }
     if (pictures.GetReferences().empty()) return nullptr;
-    const PictureSize movieSize = GetPictureSize(movie);
-    const bool hasSize = source.width > 0 && source.height > 0;
-    std::vector<uint8_t> description =
-        MakeImageDescription({.codec = source.codec,
-                              .width = hasSize ? source.width : movieSize.width,
-                              .height = hasSize ? source.height : movieSize.height,
-                              .depth = 32});
-    const auto* const header = reinterpret_cast<const uint8_t*>(source.header.data());
-    AddImageDescriptionAtom(description, FourCC(".IDX"), {header, source.header.size()});
+    std::vector<uint8_t> description = DescribeAsPictures(movie, source, source.codec, FourCC(".IDX"));
     Track& track = NewSubtitlePictureTrack(movie, id, source.language, source.timeScale,
                                            DataReference::ForFile(source.pictureFile));
     InsertSubtitlePictures(track, pictures, Handle(std::move(description)));
@@ -100,31 +135,28 @@ Track* BuildVobSubTrack(Movie& movie, const SubtitleTrackSource& source, uint32_
 }  // namespace
 
 Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale, uint32_t language,
-                         uint32_t id) {
+                         uint32_t id, int ownWidth, int ownHeight) {
     // The text stands centred above the lowest twelfth of the picture.
     const PictureSize size = GetPictureSize(movie);
-    const int width = 10 * size.width / 12, height = size.height / 6, fontSize = size.height / 18;
-    const bool inFrames = timeScale == 1;
-    const double unit = inFrames ? GetMovieFrameDuration(movie) : 1;
+    const bool isText = cues.mode == SubtitleMode::kText, hasSize = isText && ownWidth > 0 && ownHeight > 0;
+    const int width = hasSize ? ownWidth : 10 * size.width / 12, height = hasSize ? ownHeight : size.height / 6;
+    const int fontSize = size.height / 18;
     TimedTextStyle standard;
     standard.size = uint8_t(std::clamp(fontSize, 0, 255));
 
-    SampleDataBuffer samples;
-    cues.SetFlushing();
-    while (const std::optional<SubtitleCue> sample = cues.NextSample()) {
-        const int64_t duration =
-            std::llround(double(sample->end) * unit) - std::llround(double(sample->start) * unit);
-        if (duration > 0) samples.Append(BuildTimedTextSample(sample->text, standard), duration);
-    }
-    Track& track = AddTrack(movie, samples, FourCC("sbtl"), inFrames ? 1000 : timeScale, language, id, width,
+    const SampleDataBuffer samples = MakeTextSamples(movie, cues, timeScale,
+        [&](const std::string& text) { return BuildTimedTextSample(text, standard); });
+    Track& track = AddTrack(movie, samples, isText ? FourCC("text") : FourCC("sbtl"), GetMediaTimeScale(timeScale), language, id, width,
                             height, MakeTimedTextDescription(width, height, fontSize), 0);
     track.SetMatrix(MatrixRecord::Translation((size.width - width) / 2, 11 * size.height / 12 - height));
     return track;
 }
 
 Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id) {
-    if (!source.cues.IsEmpty())
-        return &NewTimedTextTrack(movie, source.cues, source.timeScale, source.language, id);
+    if (!source.cues.IsEmpty()) {
+        if (source.cues.mode == SubtitleMode::kVideo) return BuildTextVideoTrack(movie, source, id);
+        return &NewTimedTextTrack(movie, source.cues, source.timeScale, source.language, id, source.width, source.height);
+    }
     if (!source.captions.empty()) return BuildClosedCaptionTrack(movie, source, id);
     return source.pictures.empty() ? nullptr : BuildVobSubTrack(movie, source, id);
 }

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <string_view>
 #include <utility>
+#include <unicode/uchar.h>
 
 namespace {
 
@@ -53,6 +54,7 @@ constexpr Charset kCharsets[] = {{"Big5", 0x0A03},
                                  {"x-mac-cyrillic", 0x07},
                                  {"MAC-CYRILLIC", 0x07},
                                  {"x-mac-hebrew", 0x05},
+                                 {"MAC-CENTRALEUROPE", 0x1D},
                                  {"windows-1250", kWindowsLatin2},
                                  {"windows-1251", 0x0502},
                                  {"windows-1252", kWindowsLatin1},
@@ -84,11 +86,32 @@ struct Guess {
     double confidence = 0;
 };
 
+TCFString Decode(std::string_view bytes, const std::string& charset);
+
+/// Of the characters beyond ASCII; 0 without any. A wrong character set makes signs out of letters.
+double GetShareOfLetters(const TCFString& text) {
+    const std::u16string& units = text.GetUTF16();
+    const auto all = std::ranges::count_if(units, [](char16_t unit) { return unit >= 0x80; });
+    const auto letters = std::ranges::count_if(units, [](char16_t unit) { return unit >= 0x80 && u_isalpha(unit); });
+    return all > 0 ? double(letters) / double(all) : 0;
+}
+
+/// The character sets differ in a few places only, as those of Windows and of ISO do.
+bool AreNearlySame(const TCFString& a, const TCFString& b) {
+    if (a.GetLength() != b.GetLength()) return false;
+    size_t beyondASCII = 0, different = 0;
+    for (size_t i = 0; i < size_t(a.GetLength()); ++i) {
+        beyondASCII += a[i] >= 0x80;
+        different += a[i] != b[i];
+    }
+    return different * 10 < beyondASCII;
+}
+
 /// Statistics of letters and byte pairs. The detector doesn't say how sure it is, so what can't be chance
-/// counts for sure.
+/// counts for sure, and another guess as far as it gives letters.
 class UCSDetector {
 public:
-    explicit UCSDetector(std::string_view bytes) {
+    explicit UCSDetector(std::string_view bytes) : bytes_(bytes) {
         if (uchardet_handle_data(detector_.get(), bytes.data(), bytes.size()) == 0)
             uchardet_data_end(detector_.get());
     }
@@ -96,11 +119,12 @@ public:
     Guess GetDetectedCharset() const {
         Guess guess{uchardet_get_charset(detector_.get())};
         if (guess.name.empty() || IsSameNoCase(guess.name, "ASCII")) return guess;
-        guess.confidence = guess.name.starts_with("UTF-") ? 1.0 : 0.75;
+        guess.confidence = guess.name.starts_with("UTF-") ? 1.0 : 0.75 + 0.2 * GetShareOfLetters(Decode(bytes_, guess.name));
         return guess;
     }
 
 private:
+    const std::string_view bytes_;
     const std::unique_ptr<uchardet, void (*)(uchardet_t)> detector_{uchardet_new(), uchardet_delete};
 };
 
@@ -127,7 +151,7 @@ TCFString Decode(std::string_view bytes, const std::string& charset) {
     const auto* const row =
         std::find_if(std::begin(kCharsets), std::end(kCharsets),
                      [&](const Charset& each) { return IsSameNoCase(charset, each.name); });
-    if (row == std::end(kCharsets)) return {};
+    if (row == std::end(kCharsets)) return TCFString::FromCharset(bytes, charset);
     if (row->encoding == kLatin2 && !HasWindowsLetters(bytes))
         return TCFString::FromBytes(bytes.data(), bytes.size(), kLatin2);
     const auto* const others =
@@ -152,7 +176,9 @@ std::string LoadTextFileAsUTF8(const TFSSpec& file) {
     Guess first = GuessByICU(bytes), second = UCSDetector(bytes).GetDetectedCharset();
     if (first.confidence < second.confidence) std::swap(first, second);
     TCFString text = Decode(bytes, first.name);
-    if (text.IsEmpty()) text = Decode(bytes, second.name);
+    const TCFString other = Decode(bytes, second.name);
+    if (text.IsEmpty() || (AreNearlySame(text, other) && GetShareOfLetters(other) > GetShareOfLetters(text)))
+        text = other;
     if (text.IsEmpty()) text = TCFString::FromBytes(bytes.data(), bytes.size(), TCFString::kMacRoman);
     const std::string utf8 = text.GetUTF8CString();
     return utf8.empty() ? std::string(bytes) : utf8;

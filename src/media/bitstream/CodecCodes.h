@@ -35,3 +35,6 @@ struct MPEG4DescriptorLength {
     uint32_t bytesUsed = 0;
 };
 MPEG4DescriptorLength ReadMPEG4DescriptorLength(std::span<const uint8_t> bytes);
+
+/// The containers and elementary streams of MPEG-1 and MPEG-2.
+bool IsMPEGFileType(OSType type);

@@ -3,6 +3,7 @@
 #include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "media/mp4/SampleDescription.h"
+#include "media/bitstream/H264AnnexB.h"
 
 namespace {
 
@@ -51,6 +52,25 @@ std::vector<uint8_t> GetAVCDecoderConfig(Bytes description) {
     return sequence;
 }
 
+AVCStartCodeConfig GetAVCStartCodeConfig(Bytes description) {
+    std::vector<uint8_t> config = GetAVCDecoderConfig(description);
+    if (config.empty() || config[0] != 1) return {std::move(config)};
+    return {ConvertAVCCToAnnexB(config), (config[4] & 3) + 1};
+}
+
+std::vector<uint8_t> GetMPEG4VideoConfig(Bytes description) {
+    constexpr uint32_t kObject = 0x100, kLayer = 0x120, kSequence = 0x1B0, kVisualObject = 0x1B5;
+    constexpr size_t kLeastSize = 12;
+    const auto stream = ParseElementaryStreamDescriptor(FindAtom(GetAtoms(description), FourCC("esds")));
+    if (!stream || stream->objectType != ElementaryStreamDescriptor::kVisual || stream->config.size() < kLeastSize)
+        return {};
+    const uint32_t code = ByteReader(stream->config).BE32();
+    if (code != kObject && code != kLayer && code != kSequence && code != kVisualObject) return {};
+    ByteWriter out;
+    if (code == kLayer) out.BE32(kObject);
+    return out.Bytes(stream->config).Take();
+}
+
 std::vector<uint8_t> GetVC1DecoderConfig(Bytes description) {
     constexpr size_t kBitmapHeader = 40, kExtension = 264, kExtensionData = 256;
     std::vector<uint8_t> config;
@@ -66,6 +86,20 @@ std::vector<uint8_t> GetVC1DecoderConfig(Bytes description) {
         }
     }
     return config;
+}
+
+std::vector<uint8_t> GetVC1StartCodeConfig(Bytes description) {
+    constexpr uint32_t kSequenceHeader = 0x10F;
+    std::vector<uint8_t> config = GetVC1DecoderConfig(description);
+    if (config.empty()) return config;
+    const SampleDescriptionReader fields(description);
+    if (fields.GetFormat() == FourCC("WVC1") || fields.GetFormat() == FourCC("WMVA")) {
+        if (config[0] != 0) config.erase(config.begin());  // the binding byte of ASF
+        return config;
+    }
+    ByteWriter out;
+    out.BE32(kSequenceHeader).BE16(fields.Get16(ImageField::kWidth)).BE16(fields.Get16(ImageField::kHeight));
+    return out.Bytes(config).Take();
 }
 
 std::vector<uint8_t> GetMPEG4AudioConfig(Bytes description) {

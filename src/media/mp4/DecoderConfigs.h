@@ -11,8 +11,22 @@
 /// The 'avcC' record; for parameter sets that stand in atoms of their own, those behind start codes.
 std::vector<uint8_t> GetAVCDecoderConfig(std::span<const uint8_t> imageDescription);
 
+/// The same parameter sets behind start codes, whichever way the description has them.
+struct AVCStartCodeConfig {
+    std::vector<uint8_t> parameterSets;
+    int nalLengthSize = 4;  // of the samples
+};
+AVCStartCodeConfig GetAVCStartCodeConfig(std::span<const uint8_t> imageDescription);
+
+/// The headers of MPEG-4 video, from the start code of a video object or above on.
+std::vector<uint8_t> GetMPEG4VideoConfig(std::span<const uint8_t> imageDescription);
+
 /// The sequence headers of VC-1 and Windows Media video.
 std::vector<uint8_t> GetVC1DecoderConfig(std::span<const uint8_t> imageDescription);
+
+/// The same as a decoder of streams takes them: beginning with a start code. The simple and main profiles have
+/// none of their own, and get one with the size behind it.
+std::vector<uint8_t> GetVC1StartCodeConfig(std::span<const uint8_t> imageDescription);
 
 /// The AudioSpecificConfig of AAC.
 std::vector<uint8_t> GetMPEG4AudioConfig(std::span<const uint8_t> soundDescription);

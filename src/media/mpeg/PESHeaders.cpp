@@ -1,4 +1,5 @@
 #include "media/mpeg/PESHeaders.h"
+#include <algorithm>
 
 namespace {
 
@@ -13,7 +14,7 @@ bool ReadTimeStamp(CBitStream& in, int64_t& timestamp) {
     markers &= in.GetBit() != 0;
     const int64_t low = in.GetBits(15);
     markers &= in.GetBit() != 0;
-    timestamp = markers ? high << 30 | middle << 15 | low : 0;
+    timestamp = markers ? std::max<int64_t>(high << 30 | middle << 15 | low, 1) : 0;  // 0 would mean none
     return markers;
 }
 

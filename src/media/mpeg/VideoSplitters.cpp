@@ -358,6 +358,7 @@ private:
         next_.pixelRatio = info_.pixelRatio;
         next_.duration = info_.frameDuration;
         next_.sequenceDuration = info_.sequenceFrameDuration;
+        if (next_.canStart) next_.isGroupClosed = info_.slice.IsIDR();
         next_.mayBeClock = !info_.sps.fixed_frame_rate_flag;
         SetFields();
         SetColors(info_.sps.colour_description_present_flag, info_.sps.colour_primaries,

@@ -108,3 +108,13 @@ int CountComponents(const ComponentDescription& wanted) {
     for (Component component = nullptr; (component = FindNextComponent(component, wanted));) count++;
     return count;
 }
+
+std::optional<ImageCodecVersion> GetImageCodecVersion(Component component) {
+    const OSType type = component ? component->description.type : 0;
+    if (type != FourCC("imdc") && type != FourCC("imco")) return std::nullopt;
+    return ImageCodecVersion{component->description.manufacturer, component->version, component->version};
+}
+
+uint32_t GetComponentVersionFromResource(Component component) {
+    return component ? component->version : 0;
+}

@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <optional>
 
 /// Zeros match any component in a search.
 struct ComponentDescription {
@@ -37,3 +38,12 @@ Component RegisterComponent(ComponentRecord record);
 /// The next match after a component; the first one after null. Null when there is no more.
 Component FindNextComponent(Component after, const ComponentDescription& wanted);
 int CountComponents(const ComponentDescription& wanted);
+
+struct ImageCodecVersion {
+    OSType vendor;
+    uint32_t codecVersion, componentVersion;  // a component here is its codec, and has one version for both
+};
+/// None for what is no video codec.
+std::optional<ImageCodecVersion> GetImageCodecVersion(Component component);
+/// Components have no resources here; the version is the one that they were registered with. 0 for null.
+uint32_t GetComponentVersionFromResource(Component component);

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <memory>
 #include <strings.h>
+#include <gio/gio.h>
 
 namespace platform {
 namespace {
@@ -80,6 +81,15 @@ bool HasControlCharacter(const std::string& text) {
     return std::ranges::any_of(text, [](char c) { return uint8_t(c) < 0x20 || c == 0x7F; });
 }
 
+/// The proxy that the desktop's settings name for the address; empty for none.
+std::string FindDesktopProxy(const std::string& address) {
+    const std::unique_ptr<char*, void (*)(char**)> proxies(
+        g_proxy_resolver_lookup(g_proxy_resolver_get_default(), address.c_str(), nullptr, nullptr), g_strfreev);
+    const std::string first = proxies && *proxies ? *proxies : "";
+    if (first.starts_with("socks://")) return "socks5h" + first.substr(5);
+    return first.starts_with("direct:") ? "" : first;
+}
+
 int32_t GetStatus(CURLcode code, const Upload& upload) {
     if (code == CURLE_OK) return kStatusOK;
     if (!upload.IsReadable()) return kStatusReadError;
@@ -109,6 +119,11 @@ TransferResult RunTransfer(const TransferRequest& request,
     set(CURLOPT_URL, request.address.c_str());
     set(CURLOPT_PROTOCOLS_STR, "https,ftp");
     if (const char* const authorities = std::getenv("CURL_CA_BUNDLE")) set(CURLOPT_CAINFO, authorities);
+    // Without one the usual environment variables count.
+    if (const std::string proxy = FindDesktopProxy(request.address); !proxy.empty()) {
+        set(CURLOPT_PROXY, proxy.c_str());
+        set(CURLOPT_HTTPPROXYTUNNEL, 1L);
+    }
     set(CURLOPT_CONNECTTIMEOUT, 30L);
     set(CURLOPT_TIMEOUT_MS, long(request.longestTime * 1000));
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // bytes a second, for the time below: the server is gone

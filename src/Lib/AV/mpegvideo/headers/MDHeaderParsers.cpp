@@ -156,6 +156,8 @@ bool MDParseSequenceExtension(MDSequenceHeader& sequence, CBitSource& in) {
 
     sequence.width += int32_t(bits.GetBits(2) << 12);
     sequence.height += int32_t(bits.GetBits(2) << 12);
+    constexpr int32_t kMaxPixels = 4096 * 4096;  // four times what the highest level allows
+    if (sequence.width * sequence.height > kMaxPixels) return false;
     sequence.bitRate += double(bits.GetBits(12) << 18) * 400;
     bits.SkipBits(1);
     sequence.vbvBufferSize += int32_t(bits.GetBits(8) << 10);
