@@ -40,7 +40,6 @@ bool ReadSourceControl(const uint8_t* pack, DVFrameInfo& info) {
     return true;
 }
 
-/// A raw stream begins with one.
 }  // namespace
 
 bool IsDVCodecType(OSType codec) {

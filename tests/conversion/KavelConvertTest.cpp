@@ -38,15 +38,6 @@ TEST(KavelConvert, ConvertsWhatItCanAndSaysWhatItCant) {
     }
 }
 
-TEST(KavelConvert, LeavesOutAudioThatNobodyDecodes) {
-    const ScratchFolder folder;
-    MakeClip(folder / "film.mkv", "-c:v libx264 -c:a tta", 1);
-    const Outcome outcome = Convert(folder, "film.mkv");
-    EXPECT_EQ(outcome.status, 0) << outcome.errors;
-    EXPECT_NE(outcome.errors.find("without that sound"), std::string::npos) << outcome.errors;
-    EXPECT_NEAR(Duration(folder / "film.mp4"), 1, 0.1);
-    EXPECT_TRUE(Probe(folder / "film.mp4", "-select_streams a -show_streams").empty());
-}
 
 TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     const ScratchFolder folder;

@@ -1,0 +1,11 @@
+// Our own decoders of MPEG audio, Layers I and II.
+// $ ff $A -ar 48000 -ac 2 -t 0.03 a.mp2; ff $A -ar 16000 -b:a 16k -t 0.1 b.mp2
+// $ ff $A -ar 44100 -ac 2 -t 0.03 -c:a libtwolame -mode joint_stereo -error_protection 1 c.mp2
+#include "Lib/AV/mpegaudio/MPAudioDecoder.h"
+#include "Lib/AV/mpegaudio/MPAudioVector.h"
+#include "fuzz/support/Fuzz.h"
+
+void Fuzz(std::span<const uint8_t> bytes) {
+    std::vector<float> samples(2 * 1152);
+    av::MPAudioDecoderState().DecodeFrame(bytes, bytes.size() % 2, samples.data());
+}
