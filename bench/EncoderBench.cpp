@@ -1,9 +1,7 @@
-// Whole conversions against the ffmpeg tool: same source, same sizes, same settings of the H.264 encoder.
+// The whole kavel-convert command against the ffmpeg tool: same source, same sizes, same settings of the
+// H.264 encoder.
 #include "Bench.h"
 #include "conversion/EncoderComponent.h"
-#include "import/SourceOpening.h"
-#include "media/sources/Probes.h"
-#include "support/OwnAudioDecoders.h"
 #include "support/Tools.h"
 
 #include <sys/resource.h>
@@ -25,41 +23,34 @@ constexpr Case kTelevision = {
     "-vf tinterlace=interleave_top,fieldorder=tff -pix_fmt yuv420p -c:v mpeg2video -b:v 20M -flags "
     "+ilme+ildct -f mpegts",
     "television.ts", "H180", "bwdif=mode=send_frame:deint=interlaced"};
-constexpr Case kSmaller = {25, "-c:v libx264 -preset veryfast -crf 23 -s 1280x720", "clip.mp4", "H720",
-                           "null"};
+constexpr const char* kCamera = "-c:v libx264 -preset veryfast -crf 20";
+constexpr Case kSmallerMP4 = {25, kCamera, "clip.mp4", "H720", "scale=1280:720"};
+constexpr Case kSmallerMatroska = {25, kCamera, "clip.mkv", "H720", "scale=1280:720"};
+constexpr Case kSmallerStream = {25, kCamera, "clip.ts", "H720", "scale=1280:720"};
 
 struct Cost {
-    double seconds = 1e9;
+    double seconds = 1e9, processorSeconds = 1e9;
     long kilobytes = 0;  // at most at one time
 
     void Add(const Cost& run) {
         seconds = std::min(seconds, run.seconds);
+        processorSeconds = std::min(processorSeconds, run.processorSeconds);
         kilobytes = std::max(kilobytes, run.kilobytes);
     }
 };
 
 /// Runs in a process of its own, so that its memory can be told.
-template <class Action>
-Cost Measure(Action action) {
+Cost Measure(const std::string& command) {
     const auto start = std::chrono::steady_clock::now();
     const pid_t child = fork();
-    if (child == 0) _exit(action());
+    if (child == 0) _exit(execl("/bin/sh", "sh", "-c", ("exec " + command + " >/dev/null").c_str(), nullptr));
     int status = 0;
     rusage usage{};
     wait4(child, &status, 0, &usage);
     if (status != 0) throw std::runtime_error("the conversion failed");
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-    return {time.count(), usage.ru_maxrss};
-}
-
-int Convert(const KavelSettings& settings, const std::string& source, const std::string& output) {
-    const auto component = OpenExportComponent();
-    component->MovieExportSetSettingsFromAtomContainer(GetExportSettingsAtomContainer(settings));
-    if (ProbeTransportStream(TFSSpec(source)))
-        return component->ExportFromDataRef(TFSSpec(source), TFSSpec(output));
-    std::unique_ptr<Movie> movie;
-    if (const OSStatus status = OpenMovieFromSource(TFSSpec(source), movie)) return status;
-    return component->MovieExportToDataRef(TFSSpec(output), std::move(movie));
+    const auto toSeconds = [](timeval value) { return double(value.tv_sec) + double(value.tv_usec) / 1e6; };
+    return {time.count(), toSeconds(usage.ru_utime) + toSeconds(usage.ru_stime), usage.ru_maxrss};
 }
 
 /// What the H.264 encoder notes about its settings in the first picture: "options: cabac=1 ref=3 …".
@@ -78,9 +69,13 @@ struct Ratios {
 
 Ratios Compare(const Case& c) {
     ScratchFolder folder;
-    const std::string source = folder / c.file, ours = folder / "ours.mp4", theirs = folder / "theirs.mp4";
+    const std::string source = folder / c.file, theirs = folder / "theirs.mp4", results = folder / "out";
+    const std::string ours = results / std::filesystem::path(c.file).replace_extension("mp4");
+    const std::string program =
+        CBundle::GetMain()->GetFolder().GetPOSIXPath() + "/Contents/Linux/kavel-convert";
+    std::filesystem::create_directory(results);
     RunFFmpeg("-f lavfi -i testsrc2=size=1920x1080:rate=" + std::to_string(c.rate) +
-              ":duration=8,noise=alls=8:allf=t -f lavfi -i sine=duration=8 -c:a ac3 " + c.source + " " +
+              ":duration=12,noise=alls=12:allf=t -f lavfi -i sine=duration=12 -c:a ac3 " + c.source + " " +
               Quoted(source));
     KavelSettings settings = GetDefaultPreset();
     for (const KavelSettings& preset : GetEncoderPresets()) {
@@ -89,7 +84,8 @@ Ratios Compare(const Case& c) {
 
     Cost our, their;
     for (int run = 0; run < 3; ++run) {
-        our.Add(Measure([&] { return Convert(settings, source, ours); }));
+        our.Add(Measure(Quoted(program) + " --replace --encoder MC --preset " + c.preset + " --to " +
+                        Quoted(results) + " " + Quoted(source)));
         const std::string used = ReadEncoderSettings(ours);
         const std::string command =
             "ffmpeg -v error -nostdin -y -i " + Quoted(source) + " -vf " + Quoted(c.filter) +
@@ -97,10 +93,11 @@ Ratios Compare(const Case& c) {
             FindSetting(used, "vbv_maxrate") + "k -bufsize " + FindSetting(used, "vbv_bufsize") + "k -g " +
             FindSetting(used, "keyint") + " -c:a aac -ac 2 -b:a " +
             std::to_string(settings.params.audioBitRate) + "k " + Quoted(theirs);
-        their.Add(
-            Measure([&] { return execl("/bin/sh", "sh", "-c", ("exec " + command).c_str(), nullptr); }));
+        their.Add(Measure(command));
         if (ReadEncoderSettings(theirs) != used) throw std::runtime_error("the settings differ: " + used);
     }
+    std::printf("# %.1f s (processor %.1f) against %.1f (%.1f)\n", our.seconds, our.processorSeconds,
+                their.seconds, their.processorSeconds);
     return {their.seconds / our.seconds, double(their.kilobytes) / double(our.kilobytes)};
 }
 
@@ -110,8 +107,14 @@ BENCHMARK_RATIO("encoder/1080p-h264") {
 BENCHMARK_RATIO("encoder/1080i-mpeg2") {
     return Compare(kTelevision).speed;
 }
-BENCHMARK_RATIO("encoder/720p-h264") {
-    return Compare(kSmaller).speed;
+BENCHMARK_RATIO("encoder/720p-from-mp4") {
+    return Compare(kSmallerMP4).speed;
+}
+BENCHMARK_RATIO("encoder/720p-from-mkv") {
+    return Compare(kSmallerMatroska).speed;
+}
+BENCHMARK_RATIO("encoder/720p-from-ts") {
+    return Compare(kSmallerStream).speed;
 }
 BENCHMARK_RATIO("encoder/memory") {
     return Compare(kFilm).memory;

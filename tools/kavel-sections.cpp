@@ -7,9 +7,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <set>
-#include <filesystem>
 
 using namespace av;
 
@@ -22,7 +22,9 @@ const std::set<int> kTablePIDs = {0x00, 0x01, 0x02, 0x10, 0x11, 0x12, 0x13, 0x14
 size_t FindPacketSize(std::span<const uint8_t> bytes, size_t& start) {
     for (size_t size : {188, 192, 204, 208}) {
         const size_t enough = std::min<size_t>(5, bytes.size() / size);
-        for (start = 0; enough > 0 && start < size && start + (enough - 1) * size + kTSPacketSize <= bytes.size(); ++start) {
+        for (start = 0;
+             enough > 0 && start < size && start + (enough - 1) * size + kTSPacketSize <= bytes.size();
+             ++start) {
             size_t i = 0;
             while (i < enough && bytes[start + i * size] == kTSSyncByte) ++i;
             if (i == enough) return size;

@@ -58,7 +58,8 @@ public:
     const TFSSpec& GetSourceSpec() const { return source_; }
     const std::shared_ptr<CBigFile>& GetOpenFile() const { return openFile_; }
     const CFileRangeList& GetFileRanges() const { return fileRanges_; }
-    /// The desktop's picture for the source; empty when it has none. Throws kErrNotFound for one that is gone.
+    /// The desktop's picture for the source; empty when it has none. Throws kErrNotFound for one that is
+    /// gone.
     const platform::Image& GetSourceIcon();
     /// Finds the source again after its volume was mounted anew.
     void RefreshSourceLocation();

@@ -149,8 +149,14 @@ BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) 
     int32_t id = 2;
     for (const ImporterAudioInfo& audio : record.audio) {
         if (info.audioCount < int32_t(info.audio.size())) {
-            info.audio[size_t(info.audioCount++)] = {
-                audio.codec ? audio.codec : audio.refusedCodec, 0, audio.codec ? id : kNoTrack, audio.sampleRate, audio.channels, audio.bitsPerSample, audio.language, 0};
+            info.audio[size_t(info.audioCount++)] = {audio.codec ? audio.codec : audio.refusedCodec,
+                                                     0,
+                                                     audio.codec ? id : kNoTrack,
+                                                     audio.sampleRate,
+                                                     audio.channels,
+                                                     audio.bitsPerSample,
+                                                     audio.language,
+                                                     0};
         }
         ++id;
     }

@@ -6,8 +6,8 @@
 #include "import/FramePictures.h"
 #include "media/bitstream/StartCodes.h"
 #include "media/mpeg/CMPSProvider.h"
-#include "movies/decode/SampleAdapter.h"
 #include "import/readers/MovieTracks.h"
+#include "movies/decode/SampleAdapter.h"
 
 #include <algorithm>
 #include <cmath>

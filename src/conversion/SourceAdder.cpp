@@ -118,7 +118,9 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
                               JoinCodecNames(entries, CopyVideoCodecName)),
                     {}};
         case SourceNotAdded::kNoAudioDecoder:
-            return {OneOrMany(entries, texts::kRefusedAudioOne, texts::kRefusedAudioMany, JoinCodecNames(entries, CopyAudioFormatName)), {}};
+            return {OneOrMany(entries, texts::kRefusedAudioOne, texts::kRefusedAudioMany,
+                              JoinCodecNames(entries, CopyAudioFormatName)),
+                    {}};
         case SourceNotAdded::kCannotOpen: {
             const OSStatus status = entries[0]->status;
             return {OneOrMany(entries, texts::kCannotOpenOne, texts::kCannotOpenMany),
@@ -143,10 +145,10 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
     return {};
 }
 
-constexpr SourceNotAdded::Reason kFailures[] = {SourceNotAdded::kUnrecognised,   SourceNotAdded::kRefused,
-                                                SourceNotAdded::kNeedsMPEG2,     SourceNotAdded::kNeedsASF,
-                                                SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kNoAudioDecoder, SourceNotAdded::kCannotOpen,
-                                                SourceNotAdded::kForeignData};
+constexpr SourceNotAdded::Reason kFailures[] = {
+    SourceNotAdded::kUnrecognised, SourceNotAdded::kRefused,        SourceNotAdded::kNeedsMPEG2,
+    SourceNotAdded::kNeedsASF,     SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kNoAudioDecoder,
+    SourceNotAdded::kCannotOpen,   SourceNotAdded::kForeignData};
 
 }  // namespace
 

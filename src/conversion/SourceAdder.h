@@ -14,7 +14,7 @@ struct SourceNotAdded {
         kNeedsMPEG2,          // the export component doesn't take it and nothing plays it
         kNeedsASF,            // a Windows Media file that isn't understood
         kNoVideoDecoder,      // `codecs` names the format
-        kNoAudioDecoder,  // of the first audio, which the reader can't do without
+        kNoAudioDecoder,      // of the first audio, which the reader can't do without
         kCannotOpen,          // `status` tells why
         kForeignData,         // its samples lie in a file that it may not open
         kSetAside,            // a folder without movies

@@ -36,8 +36,6 @@ public:
     /// Strict: an invalid byte gives the empty text. With the flag a leading byte-order mark is taken off.
     static TCFString FromBytes(const void* bytes, size_t length, uint32_t encoding,
                                bool externalRepresentation = false);
-    /// The same for a character set by its IANA name; an unknown one gives the empty text, too.
-    static TCFString FromCharset(std::string_view bytes, const std::string& name);
     /// For names of files and the like, which people must see even when they are damaged: what is no UTF-8
     /// shows as U+FFFD.
     static TCFString FromDamagedUTF8(std::string_view bytes);

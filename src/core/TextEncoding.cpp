@@ -1,5 +1,5 @@
 // Bytes of every text encoding that files come in, made into texts.
-#include "core/TCFString.h"
+#include "core/TextEncoding.h"
 
 #include <unicode/ucnv.h>
 #include <unicode/ucnv_err.h>
@@ -121,8 +121,8 @@ TCFString TCFString::FromBytes(const void* data, size_t length, uint32_t encodin
     return TCFString(std::move(units));
 }
 
-TCFString TCFString::FromCharset(std::string_view bytes, const std::string& name) {
-    if (name.empty() || bytes.size() > INT32_MAX / 4) return kEmpty;
+TCFString DecodeCharset(std::string_view bytes, const std::string& name) {
+    if (name.empty() || bytes.size() > INT32_MAX / 4) return {};
     return TCFString(DecodeWith(name.c_str(), bytes.data(), int32_t(bytes.size())));
 }
 

@@ -1,7 +1,7 @@
 #include "import/FramePictures.h"
 
-#include "platform/codecs/Scaler.h"
 #include "core/MediaTime.h"
+#include "platform/codecs/Scaler.h"
 
 #include <algorithm>
 #include <cmath>
@@ -97,7 +97,8 @@ bool ImageAlphaVaries(const Image& picture) {
 
 double FrameDurationIn90kHz(double frameRate) {
     for (const double whole : {24, 30, 60}) {
-        if (std::round(frameRate * 1000) == std::round(whole * 1'000'000 / 1001)) return kTicksPerSecond / 1000 * 1001 / whole;
+        if (std::round(frameRate * 1000) == std::round(whole * 1'000'000 / 1001))
+            return kTicksPerSecond / 1000 * 1001 / whole;
     }
     return kTicksPerSecond / frameRate;
 }

@@ -178,7 +178,10 @@ BasicSubtitleInfo ReadSubtitleEntry(const Track& track) {
 class Inspection {
 public:
     Inspection(const Movie& movie, BasicMovieInfo& info)
-        : movie_(movie), info_(info), chapters_(CollectChapterTracks(movie)), main_(FindMainVideoTrack(movie)) {}
+        : movie_(movie),
+          info_(info),
+          chapters_(CollectChapterTracks(movie)),
+          main_(FindMainVideoTrack(movie)) {}
 
     void Look(const Track& track) {
         const Media& media = track.GetMedia();

@@ -1,5 +1,7 @@
 #include "movies/DemuxedMovie.h"
 
+#include "core/ByteReader.h"
+#include "core/CBigFile.h"
 #include "core/Errors.h"
 #include "core/Languages.h"
 #include "core/MediaTime.h"
@@ -7,8 +9,6 @@
 #include "movies/TimeScale.h"
 #include "movies/decode/Components.h"
 #include "platform/codecs/Demuxer.h"
-#include "core/ByteReader.h"
-#include "core/CBigFile.h"
 
 #include <algorithm>
 #include <cmath>
@@ -105,7 +105,8 @@ std::vector<uint8_t> DescribeStream(const DemuxerStream& stream, OSType format) 
     const CodecParameters& codec = stream.codec;
     std::vector<uint8_t> description;
     if (codec.kind == StreamKind::Audio && codec.sampleRate > UINT16_MAX) {
-        description = MakeSoundDescription2({.format = format, .channels = codec.channels, .sampleRate = codec.sampleRate});
+        description = MakeSoundDescription2(
+            {.format = format, .channels = codec.channels, .sampleRate = codec.sampleRate});
     } else if (codec.kind == StreamKind::Audio) {
         description = MakeSoundDescription({.format = format,
                                             .channels = codec.channels,
@@ -153,13 +154,16 @@ uint16_t ToMediaLanguage(const std::string& language) {
 
 /// Null for a stream that no track can stand for.
 Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& source, double fileStart,
-              double fileLength) {
+                double fileLength) {
     const CodecParameters& codec = stream.codec;
     const OSType format = FormatOf(codec);
     const int32_t timeScale = stream.timeBase.denominator;
     if (!format || timeScale < 1 || stream.timeBase.numerator < 1 || stream.isAttachedPicture) return nullptr;
 
-    const double pixelAspect = codec.pixelAspect.numerator > 0 ? std::clamp(codec.pixelAspect.AsDouble(), 1 / kMaxPixelRatio, kMaxPixelRatio) : 1;
+    const double pixelAspect =
+        codec.pixelAspect.numerator > 0
+            ? std::clamp(codec.pixelAspect.AsDouble(), 1 / kMaxPixelRatio, kMaxPixelRatio)
+            : 1;
     const double width = std::round(codec.width * pixelAspect), height = codec.height;
     const bool audio = codec.kind == StreamKind::Audio;
     Track& track = movie.NewTrack(width, height, audio ? 1 : 0);
@@ -189,8 +193,8 @@ Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& 
     demuxed.duration = std::max<int64_t>(demuxed.duration, std::llround(timeScale / std::max(rate, 1.0)));
     demuxed.duration = std::min(demuxed.duration, kMaxSeconds * timeScale);
     demuxed.sampleCount = stream.frameCount > 0 ? stream.frameCount
-                          : audio               ? MultiplyDivide(demuxed.duration, codec.sampleRate, timeScale)
-                                                : std::llround(double(demuxed.duration) / timeScale * rate);
+                          : audio ? MultiplyDivide(demuxed.duration, codec.sampleRate, timeScale)
+                                  : std::llround(double(demuxed.duration) / timeScale * rate);
     media.SetDemuxedStream(demuxed);
     if (rate > 0) media.SetStatedFrameRate(rate);
     track.InsertMedia(std::llround(trackStart * kMovieTimeScale), demuxed.startTime, demuxed.duration);
@@ -217,13 +221,14 @@ int64_t MeasureDuration(platform::Demuxer& demuxer, const DemuxerStream& stream)
     int64_t end = 0;
     platform::Packet packet;
     for (int i = 0; i < kMaxPacketsLookedAt && demuxer.Read(packet) == noErr; ++i) {
-        if (packet.stream == stream.index && packet.pts < INT64_MAX / 2) end = std::max(end, packet.pts + packet.duration);
+        if (packet.stream == stream.index && packet.pts < INT64_MAX / 2)
+            end = std::max(end, packet.pts + packet.duration);
     }
     return std::max<int64_t>(end - std::max<int64_t>(stream.start, 0), 1);
 }
 
-/// The length in the File Properties Object of an ASF file that is shorter than that says; else 0. The demuxer
-/// doesn't believe it then.
+/// The length in the File Properties Object of an ASF file that is shorter than that says; else 0. The
+/// demuxer doesn't believe it then.
 double ReadSecondsOfCutASF(const TFSSpec& location) {
     constexpr uint8_t kFileProperties[] = {0xA1, 0xDC, 0xAB, 0x8C, 0x47, 0xA9, 0xCF, 0x11};
     constexpr uint32_t kBroadcast = 1;
@@ -270,7 +275,8 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
         const auto isBetter = [&](const DemuxerStream& other) {
             return other.codec.kind == kind && !other.isAttachedPicture && withPackets.contains(other.index);
         };
-        if (track && kind != StreamKind::Subtitle && !isBetter(stream) && std::ranges::any_of(streams, isBetter))
+        if (track && kind != StreamKind::Subtitle && !isBetter(stream) &&
+            std::ranges::any_of(streams, isBetter))
             track->SetEnabled(false);
     }
     if (demuxer->GetFormatName() == "asf") movie->SetDamage({.statedSeconds = ReadSecondsOfCutASF(location)});

@@ -4,10 +4,10 @@
 #include "core/CBigFile.h"
 #include "core/Errors.h"
 #include "media/mp4/SampleDescription.h"
+#include "media/sources/Probes.h"
+#include "media/sources/SourceScanner.h"
 #include "movies/SampleTableAtoms.h"
 #include "movies/TimeScale.h"
-#include "media/sources/SourceScanner.h"
-#include "media/sources/Probes.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -128,7 +128,8 @@ void ReadELST(Bytes body, Track& track) {
             duration = ConvertTime(std::max<int64_t>(mediaEnd - mediaStart, 0), mediaScale, movieScale);
         const int64_t length =
             MultiplyDivide(ConvertTime(duration, movieScale, mediaScale), std::max(rate, 0), 0x10000);
-        const int64_t end = SnapToEnd(mediaStart + std::min(length, INT64_MAX / 4), mediaEnd, mediaScale / movieScale + 1);
+        const int64_t end =
+            SnapToEnd(mediaStart + std::min(length, INT64_MAX / 4), mediaEnd, mediaScale / movieScale + 1);
         if (end > mediaEnd && length > 0) {
             // Behind the last sample nothing is shown; only what follows the edit keeps its place.
             const int64_t left = std::max<int64_t>(mediaEnd - mediaStart, 0);

@@ -124,7 +124,8 @@ AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t s
     const SampleDescriptionReader description(soundDescription.GetBytes());
     const int version = description.Get16(AudioField::kVersion);
     const int channels = int(std::clamp<uint32_t>(
-        version == 2 ? description.Get32(AudioField::kChannels32) : description.Get16(AudioField::kChannels), 1, kMaxChannels));
+        version == 2 ? description.Get32(AudioField::kChannels32) : description.Get16(AudioField::kChannels),
+        1, kMaxChannels));
     if (version == 2 && description.Get32(AudioField::kBytesPerPacket) > 0)
         return {std::max(int32_t(description.Get32(AudioField::kFramesPerPacket)), 1),
                 int32_t(std::min(description.Get32(AudioField::kBytesPerPacket), 0xFFFFFFu))};
@@ -154,7 +155,8 @@ AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t s
     return {1, std::max(description.Get16(AudioField::kSampleSize) / 8, 1) * channels};
 }
 
-std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType, size_t maxEntries) {
+std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType,
+                                                    size_t maxEntries) {
     std::map<uint32_t, Bytes> atoms;
     for (AtomWalker walker(stbl); const std::optional<Atom> atom = walker.Next();)
         atoms.emplace(atom->type, atom->body);

@@ -5,7 +5,8 @@
 
 #include <memory>
 
-/// Throws kErrCannotGrow when the tables claim more entries than that, kErrNoUsableStream when they are wrong.
+/// Throws kErrCannotGrow when the tables claim more entries than that, kErrNoUsableStream when they are
+/// wrong.
 std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType,
                                                     size_t maxEntries);
 

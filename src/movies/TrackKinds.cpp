@@ -38,8 +38,10 @@ const Track* FindMainVideoTrack(const Movie& movie) {
         if (main && track.GetMedia().GetSampleCount() <= 1) continue;
         const Handle bytes = track.GetMedia().GetSampleDescription();
         const SampleDescriptionReader description(bytes.GetBytes());
-        const uint16_t width = description.Get16(ImageField::kWidth), height = description.Get16(ImageField::kHeight);
-        if (!description.GetFormat() || !width || !height || (width <= maxWidth && height <= maxHeight)) continue;
+        const uint16_t width = description.Get16(ImageField::kWidth),
+                       height = description.Get16(ImageField::kHeight);
+        if (!description.GetFormat() || !width || !height || (width <= maxWidth && height <= maxHeight))
+            continue;
         main = &track;
         maxWidth = std::max(maxWidth, width);
         maxHeight = std::max(maxHeight, height);

@@ -16,14 +16,15 @@ inline std::string ReadText(const std::string& path) {
     return {bytes.begin(), bytes.end()};
 }
 
-/// Shell commands in the folder. Besides `kavel-convert` they know `ff` (ffmpeg), the inputs $V and $A of three
-/// seconds, and `edit FILE CODE`: Python that changes the file's bytes, `d`.
+/// Shell commands in the folder. Besides `kavel-convert` they know `ff` (ffmpeg), the inputs $V and $A of
+/// three seconds, and `edit FILE CODE`: Python that changes the file's bytes, `d`.
 inline Outcome RunScript(const ScratchFolder& folder, const std::string& script) {
     const std::string programs = CBundle::GetMain()->GetFolder().GetPOSIXPath() + "/Contents/Linux";
     const std::string command = "cd " + Quoted(folder.GetPath()) + "; PATH=" + Quoted(programs) + R"sh(:$PATH
         V='-f lavfi -i testsrc2=s=176x144:r=25:d=3' A='-f lavfi -i sine=d=3:r=48000'
         ff() { ffmpeg -v error -nostdin -y "$@" || exit 99; }
-        edit() { )sh" + kPython + R"sh( -c "import struct
+        edit() { )sh" + kPython +
+                                R"sh( -c "import struct
 d = bytearray(open('$1', 'rb').read())
 $2
 open('$1', 'wb').write(d)" || exit 99; }

@@ -38,7 +38,6 @@ TEST(KavelConvert, ConvertsWhatItCanAndSaysWhatItCant) {
     }
 }
 
-
 TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     const ScratchFolder folder;
     RunFFmpeg(
@@ -50,7 +49,8 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_EQ(info.status, 0);
     EXPECT_NE(info.output.find("audio 2: German"), std::string::npos) << info.output;
 
-    const Outcome cut = Convert(folder, "--encoder qt --preset h720 --audio german --cut 0:01-2 --cut 3.5- two.mkv");
+    const Outcome cut =
+        Convert(folder, "--encoder qt --preset h720 --audio german --cut 0:01-2 --cut 3.5- two.mkv");
     ASSERT_EQ(cut.status, 0) << cut.errors;
     const std::vector<uint8_t> file = ReadWholeFile(folder / "two.mp4");
     constexpr std::string_view kFast = "subme=2";  // the encoder notes its settings in the movie
@@ -100,9 +100,9 @@ TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
 
 TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
     const ScratchFolder folder;
-    for (const char* arguments :
-         {"", "--nonsense a.mp4", "--to nowhere a.mp4", "--cut 5 a.mp4", "--cut 5-2 a.mp4",
-          "--preset Nothing a.mp4", "--encoder X a.mp4", "--audio", "-o out a.mp4", "''", "--to '' a.mp4", "--cut nan-1 a.mp4"}) {
+    for (const char* arguments : {"", "--nonsense a.mp4", "--to nowhere a.mp4", "--cut 5 a.mp4",
+                                  "--cut 5-2 a.mp4", "--preset Nothing a.mp4", "--encoder X a.mp4", "--audio",
+                                  "-o out a.mp4", "''", "--to '' a.mp4", "--cut nan-1 a.mp4"}) {
         const Outcome outcome = Convert(folder, arguments);
         EXPECT_EQ(outcome.status, 2) << arguments;
         EXPECT_NE(outcome.errors, "") << arguments;
@@ -129,8 +129,9 @@ TEST(KavelConvert, TellsANewcomerWhatHelps) {
 
 TEST(KavelConvert, TheProgressLineFitsTheTerminal) {
     const ScratchFolder folder;
-    const Outcome outcome = RunScript(folder, "ff $V -metadata title=$(printf 'x%.0s' {1..90}) a.mp4; "
-                                              "script -qc 'stty cols 40; kavel-convert a.mp4' /dev/null </dev/null");
+    const Outcome outcome = RunScript(folder,
+                                      "ff $V -metadata title=$(printf 'x%.0s' {1..90}) a.mp4; "
+                                      "script -qc 'stty cols 40; kavel-convert a.mp4' /dev/null </dev/null");
     EXPECT_THAT(outcome.output, HasSubstr("xx…  "));
     EXPECT_THAT(outcome.output, Not(HasSubstr(std::string(35, 'x'))));
 }
@@ -139,8 +140,11 @@ TEST(KavelConvert, WhateverEndsItLeavesNothingBehind) {
     const ScratchFolder folder;
     RunScript(folder, "mkdir out; ff $V a.mp4; ff -stream_loop 2000 -i a.mp4 -c copy long.mp4");
     const auto endWith = [&](const std::string& command) {
-        const Outcome outcome = RunScript(folder, "cp long.mp4 b.mp4; kavel-convert --to out b.mp4 & "
-            "until ls -l /proc/$!/fd | grep -q /out/ || ! kill -0 $!; do sleep 0.02; done; " + command + "; wait $!");
+        const Outcome outcome =
+            RunScript(folder,
+                      "cp long.mp4 b.mp4; kavel-convert --to out b.mp4 & "
+                      "until ls -l /proc/$!/fd | grep -q /out/ || ! kill -0 $!; do sleep 0.02; done; " +
+                          command + "; wait $!");
         EXPECT_TRUE(std::filesystem::is_empty(folder / "out")) << command;
         return outcome;
     };
@@ -164,7 +168,8 @@ TEST(KavelConvert, ReplacesOnlyEarlierResults) {
         cmp a.mp4 before && cat refused.mp4 wedding.mp4 thesis.txt | xargs)");
     EXPECT_EQ(outcome.output,
               "a[1].mp4 a[2].mp4 twice.mp4 twice[1].mp4 refused[1].mp4 wedding[1].mp4 linked[1].mp4 "
-              "dangling[1].mp4 old.mp4\nmine mine mine\n") << outcome.errors;
+              "dangling[1].mp4 old.mp4\nmine mine mine\n")
+        << outcome.errors;
 }
 
 TEST(KavelConvert, WaitingFilesHoldNoDescriptors) {

@@ -6,7 +6,8 @@
 
 void Fuzz(std::span<const uint8_t> bytes) {
     using namespace av;
-    constexpr MDPixelFormat kFormats[] = {kMDFormatNone, kMDFormatPlanar420, kMDFormatPacked422, kMDFormatXRGB32};
+    constexpr MDPixelFormat kFormats[] = {kMDFormatNone, kMDFormatPlanar420, kMDFormatPacked422,
+                                          kMDFormatXRGB32};
     MDProcessorSettings settings;
     settings.outputFormat = kFormats[bytes.size() % 4];
     settings.outputMode.smallKind = int32_t(bytes.size() % 5) + 1;

@@ -33,7 +33,8 @@ void ReadALittle(FrameReader& reader) {
 void Fuzz(std::span<const uint8_t> bytes) {
     const TFSSpec source = MakeInputFile("source.mp4", bytes);
     ReaderOptions options{.decoder = {.threads = 1}};
-    if (ProbeMPEGSource(source)) return ReadALittle(*FrameReader::Open(MPEGSource{source, 0, {}, {}}, options));
+    if (ProbeMPEGSource(source))
+        return ReadALittle(*FrameReader::Open(MPEGSource{source, 0, {}, {}}, options));
     std::unique_ptr<Movie> movie;
     BasicMovieInfo info;
     if (OpenMovieFromSource(source, movie) != noErr || InspectMovie(*movie, info, false) != noErr) return;

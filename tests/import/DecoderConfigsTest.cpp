@@ -49,6 +49,24 @@ TEST(DecoderConfigs, VC1HasItsHeadersInSeveralPlaces) {
                 ElementsAre(1, 0, 0, 1, 0x0F));
 }
 
+TEST(DecoderConfigs, FormsThatBeginWithStartCodes) {
+    const AVCStartCodeConfig avc =
+        GetAVCStartCodeConfig(ImageWith(FourCC("avc1"), {{FourCC("avcC"), Record()}}));
+    EXPECT_EQ(avc.parameterSets, ByteWriter().BE32(1).Bytes(kSPS).BE32(1).Bytes(kPPS).Take());
+    EXPECT_EQ(avc.nalLengthSize, 3);
+
+    const Bytes layer = ByteWriter().BE32(0x120).Zeros(8).Take();
+    const Bytes esds = MakeElementaryStreamDescriptor({ElementaryStreamDescriptor::kVisual, layer}, 0);
+    EXPECT_EQ(GetMPEG4VideoConfig(ImageWith(FourCC("mp4v"), {{FourCC("esds"), esds}})),
+              ByteWriter().BE32(0x100).Bytes(layer).Take());
+
+    const Bytes format = ByteWriter().Zeros(40).U8(0x25).BE32(0x10F).Take();
+    EXPECT_THAT(GetVC1StartCodeConfig(ImageWith(FourCC("WVC1"), {{FourCC("strf"), format}})),
+                ElementsAre(0, 0, 1, 15));
+    EXPECT_THAT(GetVC1StartCodeConfig(ImageWith(FourCC("WMV3"), {{FourCC("strf"), format}})),
+                ElementsAre(0, 0, 1, 15, 1, 64, 0, 240, 0x25, 0, 0, 1, 15));
+}
+
 TEST(DecoderConfigs, AACLiesInsideWave) {
     const Bytes config = {0x12, 0x10};
     const ElementaryStreamDescriptor stream = {ElementaryStreamDescriptor::kAudio, config};

@@ -9,6 +9,7 @@ constexpr OSType Wave(const char (&prefix)[3], uint16_t tag) {
 }
 
 TEST(FormatNames, CodesAreNamedForPeople) {
+    EXPECT_EQ(CopyVideoCodecName(FourCC("rpza")), "Video");
     const struct {
         TCFString name;
         const char* expected;

@@ -112,13 +112,52 @@ TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
     EXPECT_EQ(LanguageFromCode("jp"), Language("jpn"));
 }
 
+TEST(SubtitleFiles, ANameThatIsNoUTF8FindsItsOwnOnly) {
+    const ScratchFolder folder;
+    for (const char* name : {"Caf\xE9.de.srt", "Other.fr.srt"})
+        Write(folder / name, "1\n00:00:01,000 --> 00:00:02,000\nA\n\n");
+    const auto files = SubtitleFileImporter::Import(TFSSpec(folder / "Caf\xE9.mkv"));
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_EQ(files[0].language, Language("deu"));
+}
+
+TEST(SubtitleFiles, EachModeHasItsMarkupAndItsTrack) {
+    const ScratchFolder folder;
+    Write(folder / "F.smi",
+          "<SYNC Start=0><P Class=EN ID=Source>Anna<P><B>Hi</B><P Class=EN ID=Source>Bob"
+          "<SYNC Start=5><P><FONT COLOR=#112233>Ho<SYNC Start=9>");
+    Write(folder / "F.ssa",
+          "[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
+          "Dialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\i1}Hu\n");
+    struct Case {
+        SubtitleMode mode;
+        OSType mediaType;
+        const char *sami, *inSSA;
+    };
+    for (const Case& c :
+         {Case{SubtitleMode::kText, FourCC("text"), "0-5 <b>Hi</b>; 5-9 <font COLOR=#112233>Ho; ", "<i>Hu"},
+          Case{SubtitleMode::kVideo, FourCC("vide"), "0-5 {\\b1}Hi{\\b0}; 5-9 {\\1c&H332211&}Ho; ",
+               ",,{\\i1}Hu"}}) {
+        const auto files = SubtitleFileImporter::Import(TFSSpec(folder / "F.mkv"), c.mode);
+        ASSERT_EQ(files.size(), 2u);
+        EXPECT_EQ(Show(files[0].cues), c.sami);
+        Movie movie;
+        const Media& media = BuildSubtitleTrack(movie, files[1])->GetMedia();
+        EXPECT_EQ(media.GetType(), c.mediaType);
+        EXPECT_NE(Show(files[1].cues).find(c.inSSA), std::string::npos) << Show(files[1].cues);
+        const std::vector<uint8_t> sample = media.ReadSample(150);
+        EXPECT_NE(std::string(sample.begin(), sample.end()).find("Hu"), std::string::npos);
+    }
+}
+
 TEST(SubtitleFiles, OldEncodingsComeBackAsTheSameText) {
     struct Case {
         const char *encoding, *text;
     };
     const ScratchFolder folder;
     for (const Case& c :
-         {Case{"UTF-8", "Füße, naïve, 日本語, Привет"}, Case{"UTF-16", "Füße, 日本語, Привет"},
+         {Case{"UTF-8", "Füße, naïve, 日本語, Привет"},
+          Case{"UTF-16", "Füße, 日本語, Привет"},
           Case{"WINDOWS-1252",
                "Die Größe der Straße überraschte den Bäcker. Er müsse fürs Frühstück noch süße Brötchen "
                "holen, sagte er."},
@@ -142,6 +181,13 @@ TEST(SubtitleFiles, OldEncodingsComeBackAsTheSameText) {
           Case{"WINDOWS-1253",
                "Γεια σου, τι κάνεις; Σήμερα ο καιρός είναι πολύ καλός και θα πάμε στο πάρκο με όλους τους "
                "φίλους μας."},
+          Case{"WINDOWS-1253",
+               "Άκουσέ με, η Άννα δεν είναι εδώ και δεν ξέρω πότε θα έρθει. Άσε με να της μιλήσω πρώτα για "
+               "αυτό που έγινε."},
+          Case{"WINDOWS-1257",
+               "Aš nežinau, kur ji yra, bet šiandien tikrai ją rasiu. Rytoj visi kartu eisime į mokyklą ir "
+               "žiūrėsime filmą."},
+          Case{"IBM852", "Nevím, kde je, ale určitě ji ještě dnes najdu. Příště půjdeme všichni spolu."},
           Case{"WINDOWS-1255", "שלום, מה שלומך? היום מזג האוויר יפה מאוד, ונלך יחד לפארק עם כל החברים שלנו."},
           Case{"WINDOWS-1256",
                "مرحبا كيف حالك؟ الطقس اليوم جميل جدا وسوف نذهب معا إلى الحديقة مع جميع أصدقائنا."}}) {

@@ -80,7 +80,7 @@ void FTPClient::CancelFTPUpload() {
 
 TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString& folder) {
     std::string address = EscapeParts(server.GetUTF8CString());
-    address.replace(0, HasScheme(address) ? kScheme.size() : 0, kScheme);
+    if (!HasScheme(address)) address.insert(0, kScheme);
     if (port != 0 && port != 21) {
         if (address.ends_with('/')) address.pop_back();
         address += ":" + std::to_string(port);

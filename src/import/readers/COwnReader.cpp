@@ -11,12 +11,12 @@
 
 namespace {
 
-
 // Of the streams that can be read the first in that language, else the first of all.
 template <class Stream>
 size_t FindPreferredLanguage(const std::vector<Stream>& streams) {
     constexpr uint32_t kEnglish = 'e' << 16 | 'n' << 8 | 'g';
-    auto found = std::ranges::find_if(streams, [](const Stream& stream) { return stream.codec != 0 && stream.language == kEnglish; });
+    auto found = std::ranges::find_if(
+        streams, [](const Stream& stream) { return stream.codec != 0 && stream.language == kEnglish; });
     if (found == streams.end()) found = std::ranges::find_if(streams, &Stream::codec);
     return found == streams.end() ? 0 : size_t(found - streams.begin());
 }
@@ -72,7 +72,8 @@ OSStatus COwnReader::WithOpenFile(const std::function<OSStatus()>& operation) {
     if (file_->IsOpen()) return operation();
     if (const int error = file_->Open(source_.GetPOSIXPath())) return StatusFromErrno(error);
     OSStatus status = noErr;
-    const OSStatus thrown = CatchStatus("reader", [&] { status = operation(); }, kErrNoUsableStream);
+    const OSStatus thrown = CatchStatus(
+        "reader", [&] { status = operation(); }, kErrNoUsableStream);
     file_->Close();
     return thrown != noErr ? thrown : status;
 }
@@ -127,7 +128,8 @@ void COwnReader::AddSubtitleFiles(Movie& movie, const ImporterMovieInfo& info) c
         const auto build = [&] { BuildSubtitleTrack(movie, file, id); };
         Track* track = nullptr;
         // A file that is gone by now mustn't keep the movie from opening.
-        if (CatchStatus("subtitles", build) != noErr && (track = movie.FindTrack(id))) movie.DisposeTrack(*track);
+        if (CatchStatus("subtitles", build) != noErr && (track = movie.FindTrack(id)))
+            movie.DisposeTrack(*track);
         ++id;
     }
 }

@@ -7,9 +7,9 @@
 #include "import/readers/ReadWindow.h"
 #include "import/subtitles/SubtitleFiles.h"
 
+#include <functional>
 #include <memory>
 #include <span>
-#include <functional>
 
 class Movie;
 
@@ -19,8 +19,8 @@ struct ReaderKeyFrame {
     int64_t time = 0;  // ticks of 90 kHz
 };
 
-/// One source. Used by one thread at a time; no operation throws. The file is open during operations only, so that
-/// thousands of readers may wait.
+/// One source. Used by one thread at a time; no operation throws. The file is open during operations only, so
+/// that thousands of readers may wait.
 ///
 ///     std::unique_ptr<COwnReader> reader = COwnReader::ForSource(location);
 ///     if (reader && reader->Open(1) == noErr) reader->GetStreamInfo(info);
@@ -34,7 +34,8 @@ public:
     virtual OSType GetContainer() const = 0;  // 'flv ', 'mkv ' or 'avi '
 
     /// Called once. Indexes the file's beginning: `scanAmount` steps of some seconds, all for a negative
-    /// amount. -36 for a file that can't be read, -208 for one that can't be used, or the error of opening it.
+    /// amount. -36 for a file that can't be read, -208 for one that can't be used, or the error of opening
+    /// it.
     OSStatus Open(int32_t scanAmount);
 
     /// When Open has refused the file for its pictures: a code that reads as their coding's name ('VP9 ').

@@ -1,15 +1,16 @@
 #include "import/readers/MovieTracks.h"
 
 #include "core/Languages.h"
-#include "movies/TimeScale.h"
 #include "media/mp4/SampleDescription.h"
+#include "movies/TimeScale.h"
 
 #include <algorithm>
 
 namespace {
 
 int64_t ToMovieTime(const Track& track, int64_t mediaTime) {
-    const int64_t time = ConvertTime(mediaTime, track.GetMedia().GetTimeScale(), track.GetMovie().GetTimeScale(), Rounding::kDown);
+    const int64_t time = ConvertTime(mediaTime, track.GetMedia().GetTimeScale(),
+                                     track.GetMovie().GetTimeScale(), Rounding::kDown);
     if (time > int64_t(1) << 40) ThrowLException(kErrNoUsableStream);  // decades
     return time;
 }
@@ -23,7 +24,8 @@ std::optional<int64_t> GetVideoEnd(const Track& track) {
     const int64_t gap = !edits.empty() && edits[0].IsEmpty() ? edits[0].duration : 0;
     const int64_t scale = track.GetMedia().GetTimeScale();
     const int64_t length = ConvertTime(media.GetDuration(), media.GetTimeScale(), scale, Rounding::kDown);
-    return std::min(length, INT64_MAX / 4) + ConvertTime(gap, track.GetMovie().GetTimeScale(), scale, Rounding::kDown);
+    return std::min(length, INT64_MAX / 4) +
+           ConvertTime(gap, track.GetMovie().GetTimeScale(), scale, Rounding::kDown);
 }
 
 }  // namespace

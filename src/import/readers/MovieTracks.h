@@ -16,7 +16,6 @@ struct TrackSamples {
     bool IsEmpty() const { return references.empty(); }
 };
 
-
 /// Makes sure that no display offset is negative; answers when the first picture is shown, at least 0.
 int64_t ShiftDisplayOffsets(TrackSamples& samples);
 

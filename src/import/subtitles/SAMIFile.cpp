@@ -87,8 +87,10 @@ constexpr std::string_view kWhiteTag = "{\\1c&HFFFFFF&}";
 /// "COLOR=#RRGGBB" as an override, which has blue first.
 std::string SSAColorTagFromFontAttributes(std::string_view attributes) {
     if (!BeginsWithNoCase(attributes, "COLOR=")) return std::string(kWhiteTag);
-    const std::string color(attributes.substr(std::min(attributes.find_first_not_of("\"'#", 6), attributes.size()), 6));
-    if (color.size() < 6 || color.find_first_not_of("0123456789abcdefABCDEF") != color.npos) return std::string(kWhiteTag);
+    const std::string color(
+        attributes.substr(std::min(attributes.find_first_not_of("\"'#", 6), attributes.size()), 6));
+    if (color.size() < 6 || color.find_first_not_of("0123456789abcdefABCDEF") != color.npos)
+        return std::string(kWhiteTag);
     return "{\\1c&H" + color.substr(4, 2) + color.substr(2, 2) + color.substr(0, 2) + "&}";
 }
 

@@ -1,5 +1,6 @@
 #include "import/subtitles/SubtitleFiles.h"
 
+#include "core/ASCII.h"
 #include "core/MediaTime.h"
 #include "import/subtitles/FileLanguage.h"
 #include "import/subtitles/LineReaders.h"
@@ -7,7 +8,6 @@
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/TimedText.h"
 #include "platform/base/Files.h"
-#include "core/ASCII.h"
 
 #include <array>
 
@@ -41,9 +41,9 @@ std::vector<TFSSpec> FindSubtitleFilesBeside(const TFSSpec& movie) {
     const std::string baseBytes = movieName.substr(0, dot == 0 ? std::string::npos : dot);
     const TCFString base(baseBytes);  // empty for a name that isn't UTF-8
     for (const std::string& name : names) {
-        const bool isOfMovie =
-            BeginsWithNoCase(name, baseBytes) ||
-            (!base.IsEmpty() && TCFString(name).BeginsWith(base, TCFString::kIgnoreCase | TCFString::kCanonical));
+        const bool isOfMovie = BeginsWithNoCase(name, baseBytes) ||
+                               (!base.IsEmpty() && TCFString(name).BeginsWith(
+                                                       base, TCFString::kIgnoreCase | TCFString::kCanonical));
         if (!isOfMovie) continue;
         files.push_back(folder.Child(std::string_view(name)));
     }

@@ -22,12 +22,14 @@ struct SubtitleTrackSource {
 
 struct SubtitleFileImporter {
     /// The tracks of the files beside the movie, in the order of the files' names, whatever the file system.
-    static std::vector<SubtitleTrackSource> Import(const TFSSpec& movie, SubtitleMode mode = SubtitleMode::kSubtitles);
+    static std::vector<SubtitleTrackSource> Import(const TFSSpec& movie,
+                                                   SubtitleMode mode = SubtitleMode::kSubtitles);
 };
 
-/// Adds the track in front of the picture, of the kind that its texts were read for; 0 takes the next free id. Null, and no track, when there is
-/// nothing to show.
+/// Adds the track in front of the picture, of the kind that its texts were read for; 0 takes the next free
+/// id. Null, and no track, when there is nothing to show.
 Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id = 0);
 
 /// A track of styled text out of all texts of the list. Only a 'text' track may have a size of its own.
-Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale, uint32_t language, uint32_t id = 0, int ownWidth = 0, int ownHeight = 0);
+Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale, uint32_t language,
+                         uint32_t id = 0, int ownWidth = 0, int ownHeight = 0);

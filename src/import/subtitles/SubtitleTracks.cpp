@@ -34,7 +34,8 @@ Track& AddTrack(Movie& movie, const SampleDataBuffer& samples, OSType mediaType,
     media.SetGraphicsMode(0x100);
     track.SetLayer(-1);
     media.AddSampleReferences(samples.references, Handle(std::move(description)));
-    track.InsertMedia(ConvertTime(start, timeScale, movie.GetTimeScale(), Rounding::kDown), 0, media.GetDuration());
+    track.InsertMedia(ConvertTime(start, timeScale, movie.GetTimeScale(), Rounding::kDown), 0,
+                      media.GetDuration());
     return track;
 }
 
@@ -86,7 +87,9 @@ int32_t GetMediaTimeScale(int32_t timeScale) {
 SampleDataBuffer MakeTextSamples(const Movie& movie, SubtitleCueList& cues, int32_t timeScale,
                                  const std::function<std::vector<uint8_t>(const std::string&)>& encode) {
     const double unit = timeScale == 1 ? GetMovieFrameDuration(movie) : 1;
-    const auto convert = [unit](int64_t time) { return std::llround(std::clamp(double(time) * unit, -1e15, 1e15)); };
+    const auto convert = [unit](int64_t time) {
+        return std::llround(std::clamp(double(time) * unit, -1e15, 1e15));
+    };
     SampleDataBuffer samples;
     cues.SetFlushing();
     while (const std::optional<SubtitleCue> sample = cues.NextSample()) {
@@ -97,7 +100,8 @@ SampleDataBuffer MakeTextSamples(const Movie& movie, SubtitleCueList& cues, int3
 }
 
 /// The header of the source stands in an atom of that type.
-std::vector<uint8_t> DescribeAsPictures(const Movie& movie, const SubtitleTrackSource& source, OSType codec, OSType headerType) {
+std::vector<uint8_t> DescribeAsPictures(const Movie& movie, const SubtitleTrackSource& source, OSType codec,
+                                        OSType headerType) {
     const PictureSize movieSize = GetPictureSize(movie);
     const bool hasSize = source.width > 0 && source.height > 0;
     std::vector<uint8_t> description =
@@ -111,7 +115,8 @@ std::vector<uint8_t> DescribeAsPictures(const Movie& movie, const SubtitleTrackS
 }
 
 Track* BuildTextVideoTrack(Movie& movie, SubtitleTrackSource& source, uint32_t id) {
-    const SampleDataBuffer samples = MakeTextSamples(movie, source.cues, source.timeScale,
+    const SampleDataBuffer samples = MakeTextSamples(
+        movie, source.cues, source.timeScale,
         [](const std::string& text) { return std::vector<uint8_t>(text.begin(), text.end()); });
     const OSType codec = source.codec == FourCC("ASS ") ? FourCC("SSA ") : source.codec;
     const PictureSize size = GetPictureSize(movie);
@@ -139,15 +144,18 @@ Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale,
     // The text stands centred above the lowest twelfth of the picture.
     const PictureSize size = GetPictureSize(movie);
     const bool isText = cues.mode == SubtitleMode::kText, hasSize = isText && ownWidth > 0 && ownHeight > 0;
-    const int width = hasSize ? ownWidth : 10 * size.width / 12, height = hasSize ? ownHeight : size.height / 6;
+    const int width = hasSize ? ownWidth : 10 * size.width / 12,
+              height = hasSize ? ownHeight : size.height / 6;
     const int fontSize = size.height / 18;
     TimedTextStyle standard;
     standard.size = uint8_t(std::clamp(fontSize, 0, 255));
 
-    const SampleDataBuffer samples = MakeTextSamples(movie, cues, timeScale,
-        [&](const std::string& text) { return BuildTimedTextSample(text, standard); });
-    Track& track = AddTrack(movie, samples, isText ? FourCC("text") : FourCC("sbtl"), GetMediaTimeScale(timeScale), language, id, width,
-                            height, MakeTimedTextDescription(width, height, fontSize), 0);
+    const SampleDataBuffer samples = MakeTextSamples(movie, cues, timeScale, [&](const std::string& text) {
+        return BuildTimedTextSample(text, standard);
+    });
+    Track& track =
+        AddTrack(movie, samples, isText ? FourCC("text") : FourCC("sbtl"), GetMediaTimeScale(timeScale),
+                 language, id, width, height, MakeTimedTextDescription(width, height, fontSize), 0);
     track.SetMatrix(MatrixRecord::Translation((size.width - width) / 2, 11 * size.height / 12 - height));
     return track;
 }
@@ -155,7 +163,8 @@ Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale,
 Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id) {
     if (!source.cues.IsEmpty()) {
         if (source.cues.mode == SubtitleMode::kVideo) return BuildTextVideoTrack(movie, source, id);
-        return &NewTimedTextTrack(movie, source.cues, source.timeScale, source.language, id, source.width, source.height);
+        return &NewTimedTextTrack(movie, source.cues, source.timeScale, source.language, id, source.width,
+                                  source.height);
     }
     if (!source.captions.empty()) return BuildClosedCaptionTrack(movie, source, id);
     return source.pictures.empty() ? nullptr : BuildVobSubTrack(movie, source, id);

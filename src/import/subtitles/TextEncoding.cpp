@@ -1,16 +1,17 @@
 #include "import/subtitles/TextEncoding.h"
 
 #include "core/ASCII.h"
+#include "core/TextEncoding.h"
 #include "platform/base/Files.h"
 
 #include <strings.h>
 #include <uchardet.h>
+#include <unicode/uchar.h>
 #include <unicode/ucsdet.h>
 
 #include <algorithm>
 #include <string_view>
 #include <utility>
-#include <unicode/uchar.h>
 
 namespace {
 
@@ -92,7 +93,8 @@ TCFString Decode(std::string_view bytes, const std::string& charset);
 double GetShareOfLetters(const TCFString& text) {
     const std::u16string& units = text.GetUTF16();
     const auto all = std::ranges::count_if(units, [](char16_t unit) { return unit >= 0x80; });
-    const auto letters = std::ranges::count_if(units, [](char16_t unit) { return unit >= 0x80 && u_isalpha(unit); });
+    const auto letters =
+        std::ranges::count_if(units, [](char16_t unit) { return unit >= 0x80 && u_isalpha(unit); });
     return all > 0 ? double(letters) / double(all) : 0;
 }
 
@@ -119,7 +121,8 @@ public:
     Guess GetDetectedCharset() const {
         Guess guess{uchardet_get_charset(detector_.get())};
         if (guess.name.empty() || IsSameNoCase(guess.name, "ASCII")) return guess;
-        guess.confidence = guess.name.starts_with("UTF-") ? 1.0 : 0.75 + 0.2 * GetShareOfLetters(Decode(bytes_, guess.name));
+        guess.confidence =
+            guess.name.starts_with("UTF-") ? 1.0 : 0.75 + 0.2 * GetShareOfLetters(Decode(bytes_, guess.name));
         return guess;
     }
 
@@ -151,7 +154,7 @@ TCFString Decode(std::string_view bytes, const std::string& charset) {
     const auto* const row =
         std::find_if(std::begin(kCharsets), std::end(kCharsets),
                      [&](const Charset& each) { return IsSameNoCase(charset, each.name); });
-    if (row == std::end(kCharsets)) return TCFString::FromCharset(bytes, charset);
+    if (row == std::end(kCharsets)) return DecodeCharset(bytes, charset);
     if (row->encoding == kLatin2 && !HasWindowsLetters(bytes))
         return TCFString::FromBytes(bytes.data(), bytes.size(), kLatin2);
     const auto* const others =

@@ -101,7 +101,8 @@ MPEG4DescriptorLength ReadMPEG4DescriptorLength(std::span<const uint8_t> bytes) 
 }
 
 bool IsMPEGFileType(OSType type) {
-    constexpr OSType kTypes[] = {FourCC("MPEG"), FourCC("m1s "), FourCC("m1v "), FourCC("m1a "), FourCC("m2s "),
-                                 FourCC("m2v "), FourCC("m2a "), FourCC("m2t "), FourCC("m2ts")};
+    constexpr OSType kTypes[] = {FourCC("MPEG"), FourCC("m1s "), FourCC("m1v "),
+                                 FourCC("m1a "), FourCC("m2s "), FourCC("m2v "),
+                                 FourCC("m2a "), FourCC("m2t "), FourCC("m2ts")};
     return std::ranges::count(kTypes, type) > 0;
 }

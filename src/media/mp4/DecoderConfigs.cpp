@@ -2,8 +2,8 @@
 
 #include "core/BitStream.h"
 #include "core/ByteReader.h"
-#include "media/mp4/SampleDescription.h"
 #include "media/bitstream/H264AnnexB.h"
+#include "media/mp4/SampleDescription.h"
 
 namespace {
 
@@ -62,7 +62,8 @@ std::vector<uint8_t> GetMPEG4VideoConfig(Bytes description) {
     constexpr uint32_t kObject = 0x100, kLayer = 0x120, kSequence = 0x1B0, kVisualObject = 0x1B5;
     constexpr size_t kLeastSize = 12;
     const auto stream = ParseElementaryStreamDescriptor(FindAtom(GetAtoms(description), FourCC("esds")));
-    if (!stream || stream->objectType != ElementaryStreamDescriptor::kVisual || stream->config.size() < kLeastSize)
+    if (!stream || stream->objectType != ElementaryStreamDescriptor::kVisual ||
+        stream->config.size() < kLeastSize)
         return {};
     const uint32_t code = ByteReader(stream->config).BE32();
     if (code != kObject && code != kLayer && code != kSequence && code != kVisualObject) return {};

@@ -24,8 +24,8 @@ std::vector<uint8_t> GetMPEG4VideoConfig(std::span<const uint8_t> imageDescripti
 /// The sequence headers of VC-1 and Windows Media video.
 std::vector<uint8_t> GetVC1DecoderConfig(std::span<const uint8_t> imageDescription);
 
-/// The same as a decoder of streams takes them: beginning with a start code. The simple and main profiles have
-/// none of their own, and get one with the size behind it.
+/// The same as a decoder of streams takes them: beginning with a start code. The simple and main profiles
+/// have none of their own, and get one with the size behind it.
 std::vector<uint8_t> GetVC1StartCodeConfig(std::span<const uint8_t> imageDescription);
 
 /// The AudioSpecificConfig of AAC.

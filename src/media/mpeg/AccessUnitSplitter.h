@@ -17,7 +17,7 @@ struct CodedPictureInfo {
     double pixelRatio = 1;        // height of a pixel divided by its width
     double duration = 0;          // ticks, repeats included; 0 unknown
     double sequenceDuration = 0;  // ticks of a plain frame
-    bool mayBeClock = false;  // frames may last any number of those
+    bool mayBeClock = false;      // frames may last any number of those
     bool isInterlaced = false;
     bool topFieldFirst = true;
 

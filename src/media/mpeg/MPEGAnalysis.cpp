@@ -52,7 +52,8 @@ public:
                 break;
         }
         if (demuxer_.GetStatus() != noErr && !HasStreams()) return {.status = demuxer_.GetStatus()};
-        if (!HasStreams()) return {.status = kErrNoUsableStream, .refusedVideoCodec = result_.refusedVideoCodec};
+        if (!HasStreams())
+            return {.status = kErrNoUsableStream, .refusedVideoCodec = result_.refusedVideoCodec};
         return result_;
     }
 

@@ -1,4 +1,5 @@
 #include "media/mpeg/PESHeaders.h"
+
 #include <algorithm>
 
 namespace {

@@ -34,7 +34,8 @@ StreamDescriber::StreamDescriber(int32_t streamID, Kind kind, OSType codec)
     : streamID_(streamID), kind_(kind), codec_(codec), splitter_(AccessUnitSplitter::Create(codec)) {
     video_.streamID = audio_.streamID = subtitle_.streamID = streamID;
     if (kind == Kind::kSubtitle) subtitle_.codec = codec;
-    constexpr OSType kCandidates[] = {FourCC("mpa "), FourCC("aac "), FourCC("loas"), FourCC("ac-3"), FourCC("dts ")};
+    constexpr OSType kCandidates[] = {FourCC("mpa "), FourCC("aac "), FourCC("loas"), FourCC("ac-3"),
+                                      FourCC("dts ")};
     if (kind != Kind::kAudio || (codec != 0 && !std::ranges::count(kCandidates, codec))) return;
     for (const OSType candidate : kCandidates)
         if (candidate != codec) candidates_.push_back({candidate, AccessUnitSplitter::Create(candidate)});
@@ -155,12 +156,14 @@ void StreamDescriber::MeasureFrameRate(const AccessUnit& unit) {
     if (firstDecodeTimestamp_ == 0) {
         firstDecodeTimestamp_ = lastDecodeTimestamp_ = timestamp;
     } else if (++picturesSinceTimestamp_, timestamp > lastDecodeTimestamp_) {
-        const double step = double(timestamp - lastDecodeTimestamp_) / double(picturesSinceTimestamp_ - picturesAtLastTimestamp_);
+        const double step = double(timestamp - lastDecodeTimestamp_) /
+                            double(picturesSinceTimestamp_ - picturesAtLastTimestamp_);
         leastStep_ = leastStep_ > 0 ? std::min(leastStep_, step) : step;
         lastDecodeTimestamp_ = timestamp;
         picturesAtLastTimestamp_ = picturesSinceTimestamp_;
     }
-    const bool isClock = picture.mayBeClock && leastStep_ > 1.6 * std::max(picture.sequenceDuration, picture.duration);
+    const bool isClock =
+        picture.mayBeClock && leastStep_ > 1.6 * std::max(picture.sequenceDuration, picture.duration);
     if (picture.sequenceDuration > 0 && !isClock) {
         video_.frameRate = kTicksPerSecond / picture.sequenceDuration;
     } else if (leastStep_ > 0) {

@@ -18,7 +18,6 @@ namespace {
 constexpr size_t kMaxFiles = 9999;
 constexpr int kDeepest = 64;
 
-
 /// Numbers in names count by their value, letters without their case.
 bool IsBefore(const std::string& a, const std::string& b) {
     size_t i = 0, j = 0;

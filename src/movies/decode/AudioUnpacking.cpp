@@ -25,7 +25,8 @@ Packet RestoreWavPackBlocks(const Packet& sample) {
 
 Packet PadTrueAudioFrame(const Packet& sample, const platform::CodecParameters& codec) {
     // A frame lasts a little more than a second, and silence takes less than four bits a sample.
-    const size_t zeros = size_t(std::min(codec.sampleRate, 768'000)) * size_t(std::min(codec.channels, 16)) / 2;
+    const size_t zeros =
+        size_t(std::min(codec.sampleRate, 768'000)) * size_t(std::min(codec.channels, 16)) / 2;
     return sample.WithBytes(ByteWriter().Bytes(sample.Data()).Zeros(zeros).Get());
 }
 

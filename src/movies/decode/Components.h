@@ -7,8 +7,8 @@
 
 #include <functional>
 #include <memory>
-#include <string>
 #include <optional>
+#include <string>
 
 /// Zeros match any component in a search.
 struct ComponentDescription {

@@ -59,7 +59,9 @@ platform::AudioFrame MakeSilence(const platform::AudioFrame& like, int samples) 
 }  // namespace
 
 DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : format_(stream.info.format), keepsPackets_(options.audioPackets), tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance) {
+    : format_(stream.info.format),
+      keepsPackets_(options.audioPackets),
+      tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance) {
     if (stream.adapter) OpenDecoder(stream.adapter);
 }
 

@@ -1,12 +1,12 @@
 #include "movies/decode/DescribedCodec.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "media/mp4/DecoderConfigs.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/decode/CodecTable.h"
 #include "platform/codecs/Decoders.h"
-#include "core/ByteReader.h"
 
 #include <algorithm>
 #include <array>
@@ -226,7 +226,8 @@ void TakeMaskedLayout(CodecParameters& codec, Bytes bitmapHeader) {
     codec.codec.clear();
     codec.extradata.clear();
     for (const auto& row : kLayouts) {
-        if (row.bits != codec.bitsPerSample || row.red != red || row.green != green || row.blue != blue) continue;
+        if (row.bits != codec.bitsPerSample || row.red != red || row.green != green || row.blue != blue)
+            continue;
         codec.codec = "rawvideo";
         codec.pixelFormat = row.layout;
     }
@@ -296,7 +297,8 @@ void TakePCMForm(CodecParameters& codec, const SampleDescriptionReader& descript
             const Bytes config = FindAtom(description.GetAudioAtoms(), FourCC("pcmC"));
             if (config.size() < 6) return codec.codec.clear();
             codec.bitsPerSample = config[5];
-            codec.codec = MakePCMName(config[5], description.GetFormat() == FourCC("fpcm"), true, !(config[4] & 1));
+            codec.codec =
+                MakePCMName(config[5], description.GetFormat() == FourCC("fpcm"), true, !(config[4] & 1));
             break;
         }
         case FourCC("twos"):
@@ -465,7 +467,8 @@ CodecParameters DescribePictureCodec(Bytes bytes) {
     if (codec.extradata.empty() && codec.codec == "h264") codec.extradata = GetAVCDecoderConfig(bytes);
     if (codec.extradata.empty() && (codec.codec == "wmv3" || codec.codec == "vc1"))
         codec.extradata = GetVC1DecoderConfig(bytes);
-    if (format == FourCC("WRLE")) TakeMaskedLayout(codec, FindAtom(description.GetImageAtoms(), FourCC("strf")));
+    if (format == FourCC("WRLE"))
+        TakeMaskedLayout(codec, FindAtom(description.GetImageAtoms(), FourCC("strf")));
     if (codec.codec == "rawvideo") {
         TakeRawLayout(codec, format, FindAtom(description.GetImageAtoms(), FourCC("strf")));
     }

@@ -21,5 +21,7 @@ std::vector<uint8_t> JoinXiphHeaders(std::span<const uint8_t> atoms);
 /// Most descriptions have 16 bits for the rate. A higher one is 0 there or has lost its top, and the media's
 /// time scale tells it.
 constexpr int32_t RecoverSampleRate(int32_t stated, int32_t timeScale) {
-    return timeScale > 0xFFFF && timeScale <= 768'000 && (stated == 0 || stated == (timeScale & 0xFFFF)) ? timeScale : stated;
+    return timeScale > 0xFFFF && timeScale <= 768'000 && (stated == 0 || stated == (timeScale & 0xFFFF))
+               ? timeScale
+               : stated;
 }

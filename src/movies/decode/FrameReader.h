@@ -24,8 +24,8 @@ struct ReaderTimeRange {
 };
 
 struct ReaderOptions {
-    /// Ids of tracks, or stream ids of an MPEG source. 0: the main video, the first other that is enabled (of pictures and audio
-    /// else the first, of subtitles else none); -1: none.
+    /// Ids of tracks, or stream ids of an MPEG source. 0: the main video, the first other that is enabled (of
+    /// pictures and audio else the first, of subtitles else none); -1: none.
     int32_t video = 0, audio = 0, subtitle = 0;
     /// The chosen audio's coded frames come out too, besides the decoded audio.
     bool audioPackets = false;
@@ -46,7 +46,7 @@ struct ReaderStream {
     platform::CodecParameters codec;  // as its container tells; pictures and audio say what they really are
     OSType format = 0;                // the codec's code
     uint32_t language = 0;            // three lower-case letters in the low 24 bits; 0 none
-    bool hasExactTimes = false;  // its timestamps are neither rounded nor made from byte counts
+    bool hasExactTimes = false;       // its timestamps are neither rounded nor made from byte counts
     double frameRate = 0;             // 0 unknown
     int64_t start = 0;                // of its first picture, in a movie
     /// How a player turns the coded picture: mirrored left to right first, then clockwise by 0, 90, 180 or

@@ -1,12 +1,12 @@
 #include "movies/decode/SampleAdapter.h"
 
 #include "media/mp4/SampleDescription.h"
+#include "movies/decode/AudioUnpacking.h"
 #include "movies/decode/Components.h"
 #include "movies/decode/DVAudio.h"
 #include "movies/decode/DescribedCodec.h"
 #include "movies/decode/PackedSamples.h"
 #include "platform/codecs/FrameParser.h"
-#include "movies/decode/AudioUnpacking.h"
 
 #include <algorithm>
 
@@ -43,7 +43,7 @@ public:
         if (packing_.IsPacked()) packet = packing_.Unpack(packet);
         // The decoder adds a picture to the one before unless it is marked.
         if (parameters_.codec == "png") packet.key = true;
-        if (parameters_.codec == "wavpack" ) packet = RestoreWavPackBlocks(packet);
+        if (parameters_.codec == "wavpack") packet = RestoreWavPackBlocks(packet);
         if (parameters_.codec == "tta") packet = PadTrueAudioFrame(packet, parameters_);
         if (vorbis_) return vorbis_->Convert(packet);
         if (parser_) return parser_->Parse(packet);

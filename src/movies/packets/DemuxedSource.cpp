@@ -79,7 +79,9 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         const auto chosen = std::ranges::find(chosen_, read.stream, &ChosenStream::index);
         if (chosen == chosen_.end()) continue;
         const auto toReader = [&](int64_t time) {
-            return time == platform::kNoTime ? time : chosen->place.ToReaderTime(MultiplyDivide(time, chosen->timeFactor, 1));
+            return time == platform::kNoTime
+                       ? time
+                       : chosen->place.ToReaderTime(MultiplyDivide(time, chosen->timeFactor, 1));
         };
         packet = {};
         packet.stream = size_t(chosen - chosen_.begin());
@@ -87,8 +89,8 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         packet.packet = read;
         packet.packet.pts = toReader(read.pts);
         packet.packet.dts = toReader(read.dts);
-        packet.packet.duration =
-            MultiplyDivide(MultiplyDivide(read.duration, chosen->timeFactor, 1), chosen->place.factor, chosen->place.divisor);
+        packet.packet.duration = MultiplyDivide(MultiplyDivide(read.duration, chosen->timeFactor, 1),
+                                                chosen->place.factor, chosen->place.divisor);
         packet.packet.duration = std::clamp<int64_t>(packet.packet.duration, 0, kMaxReaderTime);
         if (const int64_t time = std::max(packet.packet.pts, packet.packet.dts); time != platform::kNoTime)
             readTime_ = std::max(readTime_, time + packet.packet.duration);

@@ -12,7 +12,7 @@ public:
 
     int64_t GetDuration() const override { return duration_; }
 
-int64_t GetSkippedTime() const override { return skippedTime_; }
+    int64_t GetSkippedTime() const override { return skippedTime_; }
 
 protected:
     void JumpTo(int64_t time) override;

@@ -148,10 +148,12 @@ std::optional<StreamKind> KindOf(const Track& track, const std::set<const Track*
     return std::nullopt;
 }
 
-/// The named track; for 0 the main video, else the first one that is enabled, else, but not for subtitles, the first.
+/// The named track; for 0 the main video, else the first one that is enabled, else, but not for subtitles,
+/// the first.
 const Track* ChooseTrack(const Movie& movie, StreamKind kind, int32_t id) {
     if (id < 0) return nullptr;
-    if (const Track* main = id == 0 && kind == StreamKind::Video ? FindMainVideoTrack(movie) : nullptr) return main;
+    if (const Track* main = id == 0 && kind == StreamKind::Video ? FindMainVideoTrack(movie) : nullptr)
+        return main;
     const std::set<const Track*> chapters = CollectChapterTracks(movie);
     const Track* first = nullptr;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {

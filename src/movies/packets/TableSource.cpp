@@ -217,7 +217,8 @@ private:
                 if (!opened.adapter) ThrowLException(status ? status : kErrNoVideoDecoder);
                 opened.adapter->SetTimeBase({1, int32_t(kReaderTimeScale)});
                 if (kind_ == StreamKind::Audio)
-                    opened.adapter->SetSampleRate(RecoverSampleRate(opened.adapter->GetParameters().sampleRate, media_.GetTimeScale()));
+                    opened.adapter->SetSampleRate(
+                        RecoverSampleRate(opened.adapter->GetParameters().sampleRate, media_.GetTimeScale()));
             }
             if (kind_ == StreamKind::Audio) opened.packetLayout = GetAudioPacketLayout(description);
         }

@@ -1,7 +1,7 @@
 #include "platform/codecs/Demuxer.h"
 
-#include "platform/codecs/FFmpegFrame.h"
 #include "platform/base/Files.h"
+#include "platform/codecs/FFmpegFrame.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
@@ -9,8 +9,8 @@ extern "C" {
 }
 
 #include <algorithm>
-#include <cmath>
 #include <cerrno>
+#include <cmath>
 #include <string_view>
 
 namespace platform {
@@ -38,8 +38,9 @@ int32_t StatusFromAVError(int error) {
 /// The names of the formats that are whole in one file, as FFmpeg wants such a list.
 const std::string& GetOneFileFormats() {
     static const std::string names = [] {
-        constexpr std::string_view kLists[] = {"concat", "dash", "hls", "image2", "imf", "sdp", "vobsub",
-                                               "avisynth", "vapoursynth", "webm_dash_manifest"};
+        constexpr std::string_view kLists[] = {
+            "concat", "dash",   "hls",      "image2",      "imf",
+            "sdp",    "vobsub", "avisynth", "vapoursynth", "webm_dash_manifest"};
         std::string list;
         void* place = nullptr;
         while (const AVInputFormat* format = av_demuxer_iterate(&place)) {

@@ -4,12 +4,12 @@
 #include "platform/base/Status.h"
 
 #include <curl/curl.h>
+#include <gio/gio.h>
+#include <strings.h>
 
 #include <algorithm>
 #include <cstring>
 #include <memory>
-#include <strings.h>
-#include <gio/gio.h>
 
 namespace platform {
 namespace {
@@ -84,7 +84,8 @@ bool HasControlCharacter(const std::string& text) {
 /// The proxy that the desktop's settings name for the address; empty for none.
 std::string FindDesktopProxy(const std::string& address) {
     const std::unique_ptr<char*, void (*)(char**)> proxies(
-        g_proxy_resolver_lookup(g_proxy_resolver_get_default(), address.c_str(), nullptr, nullptr), g_strfreev);
+        g_proxy_resolver_lookup(g_proxy_resolver_get_default(), address.c_str(), nullptr, nullptr),
+        g_strfreev);
     const std::string first = proxies && *proxies ? *proxies : "";
     if (first.starts_with("socks://")) return "socks5h" + first.substr(5);
     return first.starts_with("direct:") ? "" : first;

@@ -33,7 +33,7 @@ TEST(FTPUpload, StoresTheFileOrSaysWhyNot) {
     const ScratchFolder folder;
     std::filesystem::create_directories(folder / "served/my films");
     const Server server(kFTPServer, folder);
-    const TCFString address = MakeFTPAddress("127.0.0.1", server.port, "/my films");
+    const TCFString address = MakeFTPAddress("FTP://127.0.0.1", server.port, "/my films");
     const std::string name = "Größe & Co; 100 % #1?.mp4";
     const std::vector<uint8_t> film = MakeBytes(3'000'000);
     WriteWholeFile(folder / name, film);

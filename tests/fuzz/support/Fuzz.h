@@ -1,6 +1,6 @@
 // What fuzz targets share. A target is one file, tests/fuzz/NAME.cpp, run by ./test --fuzz NAME SECONDS. Its
-// comment lines that begin with "$ " are shell commands that make its first inputs in an empty folder; they know
-// `ff` (ffmpeg) and its tiny inputs $V and $A.
+// comment lines that begin with "$ " are shell commands that make its first inputs in an empty folder; they
+// know `ff` (ffmpeg) and its tiny inputs $V and $A.
 #pragma once
 
 #include "core/TFSSpec.h"

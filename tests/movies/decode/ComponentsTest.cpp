@@ -36,7 +36,11 @@ std::vector<uint8_t> MakeDescription(Component component) {
     const OSType code = component->description.subtype;
     const std::vector<uint8_t> data = MakePrivateData(component->codec);
     if (component->description.type == kAudio) {
-        return MakeSoundDescription({.format = code, .channels = 2, .sampleRate = 44100});
+        auto description = MakeSoundDescription({.format = code, .channels = 2, .sampleRate = 44100});
+        const uint8_t pcmConfig[] = {0, 0, 0, 0, 1, 32};
+        if (code == FourCC("ipcm") || code == FourCC("fpcm"))
+            AddSoundDescriptionAtom(description, FourCC("pcmC"), pcmConfig);
+        return description;
     }
     const int depth = code == FourCC("WRLE") ? 8 : 24;
     auto description = MakeImageDescription({.codec = code, .width = 64, .height = 64, .depth = depth});
@@ -65,14 +69,15 @@ bool Opens(Component component) {
 }  // namespace
 
 TEST(Components, WhatIsListedOpens) {
-    // These want headers that only their encoders make; SampleAdapterTest decodes real ones of the first
-    // three. No free encoder makes the last two.
-    const std::set<std::string> kElsewhere = {"alac", "theora", "vorbis", "qdm2", "qdmc"};
+    // These want headers that only their encoders make; other tests decode real ones of the first
+    // four. No free encoder makes the last two.
+    const std::set<std::string> kElsewhere = {"alac", "theora", "vorbis", "tta", "qdm2", "qdmc"};
     int count = 0;
     for (OSType type : {kVideo, kAudio}) {
         for (Component component = nullptr; (component = FindNextComponent(component, {type}));) {
             count++;
             if (!kElsewhere.contains(component->codec)) {
+                EXPECT_EQ(GetImageCodecVersion(component).has_value(), type == kVideo);
                 EXPECT_TRUE(Opens(component))
                     << component->codec << " as " << std::hex << component->description.subtype;
             }

@@ -147,6 +147,7 @@ TEST(SampleAdapter, PutsBackTheBytesThatAllSamplesShare) {
 
     // A way that nothing here undoes must not pass for a codec's own bytes.
     const uint8_t unknown[] = {2};
+    description = MakeImageDescription({.codec = FourCC("XVID"), .width = 16, .height = 16});
     AddImageDescriptionAtom(description, FourCC("MCmp"), unknown);
     EXPECT_FALSE(SampleAdapter::Create(FourCC("vide"), description));
 }

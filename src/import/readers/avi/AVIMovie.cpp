@@ -49,7 +49,8 @@ private:
         samples_.references.push_back({.offset = offset,
                                        .size = int32_t(size),
                                        .duration = hasPackets_ ? duration : 1,
-                                       .count = hasPackets_ ? 1 : duration, .flags = flags_});
+                                       .count = hasPackets_ ? 1 : duration,
+                                       .flags = flags_});
     }
 
     int64_t packet_, longest_;

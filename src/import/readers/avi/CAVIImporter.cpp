@@ -102,7 +102,8 @@ ImporterVideoInfo CAVIImporter::GetVideoInfo() const {
     const AVIMainHeader& shown = avi_->GetMainHeader();
     const bool isScaled = int64_t(shown.width) != info.width || int64_t(shown.height) != info.height;
     if (isScaled && shown.width - 1 < kMaxValue && shown.height - 1 < kMaxValue) {
-        info.pixelRatio = std::clamp(info.width * (double(shown.height) / shown.width) / info.height, 1 / kMaxPixelRatio, kMaxPixelRatio);
+        info.pixelRatio = std::clamp(info.width * (double(shown.height) / shown.width) / info.height,
+                                     1 / kMaxPixelRatio, kMaxPixelRatio);
     }
     return info;
 }

@@ -8,7 +8,6 @@
 
 namespace {
 
-
 bool IsVorbisHeader(std::span<const uint8_t> packet) {
     constexpr std::string_view kName = "vorbis";
     return packet.size() >= 8 && std::ranges::equal(packet.subspan(1, kName.size()), kName);

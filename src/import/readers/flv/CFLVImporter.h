@@ -71,10 +71,10 @@ private:
     std::optional<int32_t> firstTimestamp_;
     std::vector<FLVFrame> video_, audio_;
     std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
-    double statedSeconds_ = 0;  // by the file's metadata
+    double statedSeconds_ = 0;                                // by the file's metadata
     bool isEndDamaged_ = false;
     int64_t holeMilliseconds_ = 0;  // where damaged bytes were passed over
     std::optional<int32_t> timestampBeforeHole_;
-    int32_t statedWidth_ = 0, statedHeight_ = 0;              // by the file's metadata
+    int32_t statedWidth_ = 0, statedHeight_ = 0;  // by the file's metadata
     Handle keyFrameDescription_;
 };

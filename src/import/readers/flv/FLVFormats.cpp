@@ -195,8 +195,9 @@ FLVAudioFormat ParseFLVAudio(uint8_t flags, std::span<const uint8_t> bytes, int6
 }
 
 OSType NameFLVAudio(FLVAudioCodecID kind) {
-    constexpr std::pair<int, OSType> kCodes[] = {{0, FourCC("lpcm")}, {2, FourCC(".mp3")}, {3, FourCC("lpcm")},
-                                                 {7, FourCC("alaw")}, {8, FourCC("ulaw")}, {10, FourCC("aac ")}};
+    constexpr std::pair<int, OSType> kCodes[] = {{0, FourCC("lpcm")}, {2, FourCC(".mp3")},
+                                                 {3, FourCC("lpcm")}, {7, FourCC("alaw")},
+                                                 {8, FourCC("ulaw")}, {10, FourCC("aac ")}};
     for (const auto& [id, code] : kCodes)
         if (id == int(kind)) return code;
     return FourCC("FLV ");

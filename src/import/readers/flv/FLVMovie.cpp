@@ -24,7 +24,9 @@ FLVAudioFormat CFLVImporter::DetectAudioFormat() {
     if (audio_.empty()) return {};
     const FLVFrame& first = audio_[0];
     const bool isAAC = first.GetAudioFormat() == FLVAudioCodecID::kAAC;
-    const auto header = !isAAC ? Read(first, kHeaderBytes) : aacHeader_ ? Read(*aacHeader_) : std::span<const uint8_t>();
+    const auto header = !isAAC       ? Read(first, kHeaderBytes)
+                        : aacHeader_ ? Read(*aacHeader_)
+                                     : std::span<const uint8_t>();
     FLVAudioFormat format = ParseFLVAudio(first.flags, header, first.size);
     if (format.codec == 0) format.refusedCodec = NameFLVAudio(first.GetAudioFormat());
     if (format.codec == FourCC("XiSp") && audio_.size() > 1) {
@@ -40,20 +42,23 @@ FLVAudioFormat CFLVImporter::DetectAudioFormat() {
     return format;
 }
 
-// When packets of audio are longer or shorter than their timestamps usually say, the timestamps are wrong: all
-// of them. A gap says nothing about that.
+// When packets of audio are longer or shorter than their timestamps usually say, the timestamps are wrong:
+// all of them. A gap says nothing about that.
 CFLVImporter::TimestampScale CFLVImporter::GetTimestampScale(const FLVAudioFormat& audio) const {
     constexpr int64_t kTolerance = 1000;  // milliseconds
     constexpr int64_t kMaxFactor = 1000;  // beyond that the times mean nothing
     if (audio_.size() < 4 || audio.codec == 0 || audio.samplesPerPacket < 1) return {};
     std::vector<int64_t> steps;
-    for (size_t i = 1; i < audio_.size(); ++i) steps.push_back(int64_t(audio_[i].timestamp) - audio_[i - 1].timestamp);
+    for (size_t i = 1; i < audio_.size(); ++i)
+        steps.push_back(int64_t(audio_[i].timestamp) - audio_[i - 1].timestamp);
     const auto middle = steps.begin() + ptrdiff_t(steps.size() / 2);
     std::ranges::nth_element(steps, middle);
     const double usual = double(*middle), length = audio.samplesPerPacket * 1000.0 / audio.sampleRate;
     if (std::abs(usual - length) < 1) return {};
-    std::erase_if(steps, [&](int64_t step) { return step < 0 || double(step) > 8 * std::max(usual, length); });
-    const int64_t expected = MultiplyDivide(int64_t(steps.size()) * audio.samplesPerPacket, 1000, audio.sampleRate, Rounding::kDown);
+    std::erase_if(steps,
+                  [&](int64_t step) { return step < 0 || double(step) > 8 * std::max(usual, length); });
+    const int64_t expected = MultiplyDivide(int64_t(steps.size()) * audio.samplesPerPacket, 1000,
+                                            audio.sampleRate, Rounding::kDown);
     const int64_t measured = std::accumulate(steps.begin(), steps.end(), int64_t(0));
     if (expected <= 0 || measured <= 0 || std::abs(expected - measured) < kTolerance) return {};
     if (expected / measured > kMaxFactor) return {};

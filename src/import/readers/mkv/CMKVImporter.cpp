@@ -148,7 +148,8 @@ ImporterAudioInfo CMKVImporter::GetAudioInfo(const MatroskaStream& stream) {
     ImporterAudioInfo info;
     if (span.frames == 0) return {};
     info.refusedCodec = stream.codec ? stream.codec : NameUnknownMatroskaCodec(stream.entry.CodecID);
-    if (!(audio.SamplingFrequency >= 1 && audio.SamplingFrequency <= ImporterAudioInfo::kMaxSampleRate)) return info;
+    if (!(audio.SamplingFrequency >= 1 && audio.SamplingFrequency <= ImporterAudioInfo::kMaxSampleRate))
+        return info;
     if (audio.Channels < 1 || audio.Channels > 255) return info;
     info.sampleRate = int32_t(std::lround(audio.SamplingFrequency));
     info.channels = int32_t(audio.Channels);

@@ -86,7 +86,10 @@ void AddAudioPrivateData(std::vector<uint8_t>& description, const MatroskaTrackE
             constexpr uint32_t kManySamples = 1 << 30;
             const MatroskaAudio audio = track.Audio.value_or(MatroskaAudio());
             ByteWriter header;
-            header.Text("TTA1").LE16(1).LE16(uint32_t(audio.Channels)).LE16(audio.BitDepth ? uint32_t(audio.BitDepth) : 16);
+            header.Text("TTA1")
+                .LE16(1)
+                .LE16(uint32_t(audio.Channels))
+                .LE16(audio.BitDepth ? uint32_t(audio.BitDepth) : 16);
             header.LE32(uint32_t(audio.SamplingFrequency)).LE32(kManySamples).LE32(0);
             AddSoundDescriptionAtom(description, FourCC("glbl"), header.Get());
             break;

@@ -65,7 +65,8 @@ OSStatus MatroskaFile::ReadSegment() {
     return kErrNoUsableStream;
 }
 
-// The segment's children. What can't be read ends the walk; of a cluster that is cut off the whole blocks count.
+// The segment's children. What can't be read ends the walk; of a cluster that is cut off the whole blocks
+// count.
 bool MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
     bool hasInfo = false;
     while (position + kLeastElement <= end) {
@@ -75,7 +76,8 @@ bool MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
         const int64_t start = in_.GetPosition();
         const bool hasSize = element.size != EBMLByteReader::kUnknownSize;
         if (hasSize && element.size > end - start) {
-            if (element.id == kClusterID) AddCluster({.position = start, .size = EBMLByteReader::kUnknownSize}, end);
+            if (element.id == kClusterID)
+                AddCluster({.position = start, .size = EBMLByteReader::kUnknownSize}, end);
             return false;
         }
         if (!hasSize && element.id != kClusterID) return false;
@@ -171,7 +173,8 @@ void MatroskaFile::ParseCluster(size_t index) {
     in_.Seek(cluster.position);
     EBMLParseMaster(in_, cluster.size, cluster);  // up to the first damaged block
     if (!in_.IsGood() && index + 1 < clusters_.size()) {
-        const int64_t last = cluster.blocks.empty() ? cluster.GetTime() : cluster.GetTime(cluster.blocks.back());
+        const int64_t last =
+            cluster.blocks.empty() ? cluster.GetTime() : cluster.GetTime(cluster.blocks.back());
         holeTime_ += std::clamp<int64_t>(clusters_[index + 1].GetTime() - last, 0, UINT16_MAX);
     } else if (!in_.IsGood()) {
         isEndDamaged_ = true;

@@ -4,8 +4,8 @@
 #include "import/readers/FrameTypes.h"
 #include "import/readers/ImporterMovieInfo.h"
 #include "import/readers/mkv/MatroskaSyntax.h"
-#include "movies/TimeScale.h"
 #include "movies/Movie.h"
+#include "movies/TimeScale.h"
 
 /// One frame. A movie has a million of these.
 struct MatroskaSample {
@@ -14,7 +14,7 @@ struct MatroskaSample {
     int32_t size = 0;
     int32_t displayOffset = 0;  // time codes from decoding to showing
     int32_t duration = 0;       // time codes; 0 unknown
-    bool isKeyFrame = false;  // of audio: the first of its block, whose time is the file's own
+    bool isKeyFrame = false;    // of audio: the first of its block, whose time is the file's own
 };
 
 struct MatroskaStream {
@@ -72,7 +72,7 @@ public:
     const std::vector<MatroskaStream>& GetSubtitles() const { return subtitles_; }
     const MatroskaClock& GetClock() const { return clock_; }
     double GetStatedDuration() const { return info_.Duration; }  // time codes
-    Movie::Damage GetDamage() const;  // once it is indexed
+    Movie::Damage GetDamage() const;                             // once it is indexed
     /// Time codes before the first picture, for pictures whose decoding times begin at 0.
     int64_t GetVideoStart() const { return videoStart_; }
     /// When the file says that the picture is shown, in time codes.
@@ -108,7 +108,7 @@ private:
     size_t parsedClusters_ = 0, nextCluster_ = 0;  // the first one not parsed
     bool isIndexed_ = false;
     bool isEndDamaged_ = false;
-    int64_t holeTime_ = 0;  // time codes, of damaged clusters
+    int64_t holeTime_ = 0;         // time codes, of damaged clusters
     bool usesReferences_ = false;  // blocks of the video name others that they need
     std::optional<MatroskaStream> video_;
     std::vector<MatroskaStream> audio_, subtitles_;

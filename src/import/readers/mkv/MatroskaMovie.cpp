@@ -53,8 +53,7 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
 
     Track& track = movie.NewTrack(std::round(info.width / info.pixelRatio), info.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), timeScale, DataReference::ForFile(source_));
-    InsertVideo(track, samples, description,
-                clock.Convert(matroska_->GetVideoStart(), timeScale));
+    InsertVideo(track, samples, description, clock.Convert(matroska_->GetVideoStart(), timeScale));
 }
 
 void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, uint32_t id) {
@@ -74,7 +73,9 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
         if (i + 1 < stream.samples.size()) duration = timeOf(stream.samples[i + 1]) - time;
         duration = std::clamp<int64_t>(duration, 1, INT32_MAX);
         samples.references.push_back(
-            {.offset = sample.position, .size = sample.size, .duration = int32_t(duration),
+            {.offset = sample.position,
+             .size = sample.size,
+             .duration = int32_t(duration),
              .flags = sample.isKeyFrame ? int16_t(0) : int16_t(SampleReference::kNotSync)});
         time += duration;
     }
