@@ -4,9 +4,9 @@
 #include "Lib/AV/codecs/library/PlatformDecoder.h"
 #include "core/MediaTime.h"
 #include "import/FramePictures.h"
+#include "import/readers/MovieTracks.h"
 #include "media/bitstream/StartCodes.h"
 #include "media/mpeg/CMPSProvider.h"
-#include "import/readers/MovieTracks.h"
 #include "movies/decode/SampleAdapter.h"
 
 #include <algorithm>
