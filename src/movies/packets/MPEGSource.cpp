@@ -3,10 +3,12 @@
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
+#include "movies/TimeScale.h"
 #include "movies/packets/OnePassSource.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 namespace {
 
@@ -74,8 +76,13 @@ public:
 
     int64_t GetDuration() const override { return info_.duration * kReaderTimePerTick; }
 
+    int64_t GetSkippedTime() const override {
+        return MultiplyDivide(holeBytes_, GetDuration(), std::max<int64_t>(provider_.GetFileSize(), 1));
+    }
+
 protected:
     void JumpTo(int64_t time) override {
+        lastPosition_ = -1;
         if (time > 0)
             provider_.SeekToTime(time / kReaderTimePerTick);
         else
@@ -91,6 +98,7 @@ protected:
         packet = {};
         packet.stream = FindStream(*unit);
         packet.segment = segments_[packet.stream];
+        if (packet.stream == 0) WatchForHole(unit->position);
         packet.packet = platform::Packet(unit->bytes);
         packet.packet.pts = ToReaderTime(unit->time);
         packet.packet.dts = ToReaderTime(unit->decodeTime);
@@ -102,6 +110,18 @@ protected:
 private:
     static int64_t ToReaderTime(int64_t ticks) {
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
+    }
+
+    /// An unfinished download has zeros where packets should be, and the timestamps just go on behind them.
+    void WatchForHole(int64_t position) {
+        constexpr int64_t kProbeSize = 8192;
+        const int64_t before = std::exchange(lastPosition_, position), distance = position - before;
+        if (before < 0 || distance < 2 * kProbeSize ||
+            provider_.GetLayout() == CMPSDemuxer::Layout::kElementaryStream)
+            return;
+        std::vector<uint8_t> probe(kProbeSize);
+        provider_.GetFile()->ReadAtMost(probe.data(), probe.size(), before + (distance - kProbeSize) / 2);
+        if (std::ranges::none_of(probe, std::identity())) holeBytes_ += distance;
     }
 
     static CFileRangeList FindTitle(const MPEGSource& source) {
@@ -211,6 +231,7 @@ private:
     MPEGSource source_;
     MPSFileInfo info_;
     CMPSProvider provider_;
+    int64_t lastPosition_ = -1, holeBytes_ = 0;                   // of the first stream's units
     std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
 };
 

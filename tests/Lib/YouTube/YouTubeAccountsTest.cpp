@@ -88,6 +88,7 @@ TEST(YouTubeAccounts, StayInMemoryWithoutAKeyring) {
     EXPECT_EQ(AddYouTubeAccountToKeychain({"anna"}, "a"), platform::SecretStore::kMemory);
     EXPECT_EQ(AddYouTubeAccountToKeychain({"anna"}, "b"), platform::SecretStore::kMemory);
     EXPECT_EQ(GetYouTubeAccountPassword("anna"), "b");
+    platform::StoreSecret({"another label", {{"service", "Kavel"}, {"account", "YouTube - eve"}}, "e"});
     EXPECT_THAT(CopyYouTubeAccountsFromKeychain(), ElementsAre(YouTubeAccount{"anna"}));
     EXPECT_TRUE(DeleteYouTubeAccountFromKeychain("anna"));
     EXPECT_THAT(CopyYouTubeAccountsFromKeychain(), IsEmpty());

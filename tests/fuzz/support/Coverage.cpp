@@ -14,3 +14,7 @@ extern "C" void __wrap___sanitizer_cov_trace_pc() {
     uint8_t& counter = counters[place * 0x9E3779B97F4A7C15 >> (64 - kCounterBits)];
     if (counter < 255) ++counter;
 }
+
+// Only GCC tells of comparisons of floating-point numbers.
+extern "C" void __sanitizer_cov_trace_cmpf(float, float) {}
+extern "C" void __sanitizer_cov_trace_cmpd(double, double) {}

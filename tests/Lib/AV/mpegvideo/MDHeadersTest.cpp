@@ -138,6 +138,7 @@ TEST(MPEGVideoHeaders, SequenceExtension) {
     EXPECT_TRUE(parse({}, {.profile = 0x85, .chroma = 2})) << "4:2:2 profile";
     EXPECT_FALSE(parse({}, {.profile = 0x14})) << "High profile";
     EXPECT_FALSE(parse({}, {.chroma = 0}));
+    EXPECT_FALSE(parse({.width = 1920}, {.heightHigh = 3})) << "more pixels than any real stream has";
     EXPECT_FALSE(parse({.aspect = 5}, {}));
 
     const auto display = [&](uint32_t width, uint32_t marker, uint32_t height) {
