@@ -21,7 +21,9 @@ BENCHMARK_RATIO("start-codes") {
     volatile size_t result = 0;
     const double ours = Seconds([&] {
         size_t count = 0;
-        for (size_t p = FindStartCode(stream); p < stream.size(); p = FindStartCode(stream, p + 3)) ++count;
+        for (size_t p = FastFindStartCodePrefix(stream); p < stream.size();
+             p = FastFindStartCodePrefix(stream, p + 3))
+            ++count;
         result = count;
     });
     const double theirs =

@@ -93,8 +93,9 @@ struct KavelJoinedSourceList {
 
 // ---- The export component ----
 
-/// Tells how far an export is and asks whether to go on: 0 yes, -128 stop and throw the output away, -39 stop
-/// and keep a complete file of what there is. Called on the exporting thread at least ten times a second.
+/// Tells how far an export is and asks whether to go on: 0 yes, kErrCancelled stop and throw the output away,
+/// kErrEndOfFile stop and keep a complete file of what there is. Called on the exporting thread at least ten
+/// times a second.
 using MovieProgressProc = OSErr (*)(Movie* movie, int16_t message, int16_t operation, int32_t percentDone,
                                     void* refCon);
 enum MovieProgressMessage : int16_t {
@@ -173,7 +174,7 @@ public:
     virtual ~KavelExportComponent() = default;
 
     virtual OSStatus MovieExportSetSettingsFromAtomContainer(const QTAtomContainer& settings) = 0;
-    /// -50 for a property that can't be set or a value of the wrong kind.
+    /// kErrBadParameter for a property that can't be set or a value of the wrong kind.
     virtual OSStatus QTSetComponentProperty(OSType property, const KavelPropertyValue& value) = 0;
     virtual std::optional<int32_t> QTGetComponentProperty(OSType property) = 0;
     virtual void MovieExportSetProgressProc(MovieProgressProc proc, void* refCon) = 0;

@@ -1,6 +1,6 @@
 // The encoder component as the program uses it: a bundle among the resources, loaded on first use, that
 // supplies the presets and does the exporting. Without it, or without one of its entry points, every call
-// here throws -2802.
+// here throws kErrMissingEntryPoint.
 #pragma once
 
 #include "contract/KavelEncoder.h"
@@ -8,7 +8,7 @@
 
 /// Null when the component is missing; a later call tries again. Any thread.
 std::shared_ptr<CBundle> GetEncoderComponentBundle();
-/// A file among the component's resources; -43 when it is missing.
+/// A file among the component's resources; kErrNotFound when it is missing.
 OSStatus FindComponentBundleResource(const TCFString& name, TFSSpec& out, const TCFString& subfolder = {});
 
 void InitEncoderComponentLibrary();

@@ -37,7 +37,7 @@ public:
     };
     enum SourceSetKind { kSingleFile = 0, kVideoCDTrack = 1, kTitleSetPart = 2 };
 
-    KavelAsset();  // with the person's preset; throws -2802 without the encoder component
+    KavelAsset();  // with the person's preset; throws kErrMissingEntryPoint without the encoder component
     ~KavelAsset();
     KavelAsset(const KavelAsset&) = delete;
 
@@ -47,9 +47,9 @@ public:
     // ---- The source ----
 
     /// Finds out what the source is and what is in it. The title of a disc or the program of a stream may be
-    /// given, and the title's pieces. 0 ready; -50 no place, -208 no usable stream, -927 protected, -8961 no
-    /// decoder for the pictures, or the error of opening it. Never throws; the answer is also the item's
-    /// analysis status, set last.
+    /// given, and the title's pieces. 0 ready; kErrBadParameter no place, kErrNoUsableStream no usable
+    /// stream, kErrSourceProtected protected, kErrNoVideoDecoder no decoder for the pictures, or the error of
+    /// opening it. Never throws; the answer is also the item's analysis status, set last.
     OSStatus AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram = 0,
                            const CFileRangeList& ranges = {}, bool fromCameraVolume = false,
                            std::shared_ptr<CBigFile> openFile = nullptr);

@@ -47,8 +47,8 @@ public:
     std::function<void(const KavelAsset&)> itemAdded = [](const KavelAsset&) {};
 
     /// Adds rows at the index (-1: at the end) and serves the main loop meanwhile. 0 when everything was
-    /// added, else what the messages are about: -50 several kinds, -54 refused, -208 not recognised, -8961 no
-    /// decoder. Main thread.
+    /// added, else what the messages are about: kErrBadParameter several kinds, kErrNoWritePermission
+    /// refused, kErrNoUsableStream not recognised, kErrNoVideoDecoder no decoder. Main thread.
     OSStatus AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt = -1);
 
     const std::vector<SourceNotAdded>& GetNotAdded() const { return notAdded_; }

@@ -113,7 +113,7 @@ bool CBitStream::FindStartCode(size_t end) {
     const size_t start = position_ + (offset_ != 0);
     const size_t stop = end >= limit_ ? limit_ : std::min(limit_, end + 2);
     if (start >= stop) return false;
-    const size_t found = ::FindStartCode({data_, stop}, start);
+    const size_t found = FastFindStartCodePrefix({data_, stop}, start);
     if (found == stop) return false;
     position_ = found;
     offset_ = 0;
@@ -178,7 +178,7 @@ inline uint64_t FindZeros(const uint8_t* bytes) {
 }  // namespace
 #endif
 
-size_t FindStartCode(std::span<const uint8_t> bytes, size_t start) {
+size_t FastFindStartCodePrefix(std::span<const uint8_t> bytes, size_t start) {
     const uint8_t* const data = bytes.data();
     const size_t size = bytes.size();
     size_t p = start;

@@ -62,7 +62,7 @@ private:
 };
 
 /// The place of the next 00 00 01 in the bytes from `start` on, or their length when there is none.
-size_t FindStartCode(std::span<const uint8_t> bytes, size_t start = 0);
+size_t FastFindStartCodePrefix(std::span<const uint8_t> bytes, size_t start = 0);
 
 /// CRC-32 of ISO/IEC 13818-1 Annex B: 0 over a whole intact section.
 uint32_t CalcMPEGCRC32(std::span<const uint8_t> bytes, uint32_t initial = 0xFFFFFFFF);

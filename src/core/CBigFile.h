@@ -19,15 +19,15 @@ public:
 
     const TFSSpec& GetLocation() const { return location_; }
 
-    /// Throws the file's error; a folder throws -43.
+    /// Throws the file's error; a folder throws kErrNotFound.
     virtual void OpenDataFork(int permission = 1);
     virtual bool IsOpen() const { return file_.IsOpen(); }
     virtual void Close();
     virtual int64_t GetLength();  // now: recordings may grow
 
     // Reads by position may run on several threads at once.
-    /// Throws on a read error; -39 when the range passes the end (what exists has been read), -50 for a
-    /// negative position.
+    /// Throws on a read error; kErrEndOfFile when the range passes the end (what exists has been read),
+    /// kErrBadParameter for a negative position.
     void ReadAt(void* buffer, size_t count, int64_t position);
     /// The count read: 0 at or beyond the end. Throws on a read error.
     virtual size_t ReadAtMost(void* buffer, size_t count, int64_t position);
@@ -88,7 +88,8 @@ public:
     struct Extent {
         int64_t offset, length;
     };
-    /// Opens the source when it isn't open. Extents are cut to its length; a negative one throws -50.
+    /// Opens the source when it isn't open. Extents are cut to its length; a negative one throws
+    /// kErrBadParameter.
     CVectoredFile(std::shared_ptr<CBigFile> source, std::vector<Extent> extents);
 
     void OpenDataFork(int permission = 1) override;

@@ -6,7 +6,8 @@
 #include <cstdlib>
 #include <utility>
 
-/// Owns one allocated block; a failed allocation throws -108 when asked to, otherwise the block is null.
+/// Owns one allocated block; a failed allocation throws kErrNoMemory when asked to, otherwise the block is
+/// null.
 class StMallocBuffer {
 public:
     StMallocBuffer(size_t size, bool throwOnFailure, bool zeroFill = false)

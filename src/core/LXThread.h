@@ -76,7 +76,7 @@ public:
     virtual void OnKillWait() {}
 
     /// Starts the thread. When Run has returned the runner is destroyed, on that same thread. A thread that
-    /// cannot be made throws its status, a null runner -619.
+    /// cannot be made throws its status, a null runner kErrThreadMisuse.
     static std::shared_ptr<LXThread> Start(std::unique_ptr<LXThreadRunner> runner);
 
     const std::string& GetName() const { return name_; }

@@ -19,7 +19,7 @@ public:
 
     const TFSSpec& GetFolder() const { return folder_; }
     TFSSpec GetResourcesFolder() const;
-    /// A file of the resources; names that lead outside count as missing (-43).
+    /// A file of the resources; names that lead outside count as missing (kErrNotFound).
     OSStatus GetResource(const TCFString& name, const TCFString& subfolder, TFSSpec& out) const;
     /// The text of a key in a table; empty when missing. The language is the user's, chosen once.
     TCFString GetText(const TCFString& key, const TCFString& table) const;

@@ -17,7 +17,7 @@ public:
     /// An absolute path or the text of a file URL; invalid when it names no place.
     explicit TFSSpec(const char* pathOrURL);
     explicit TFSSpec(const std::string& pathOrURL) : TFSSpec(pathOrURL.c_str()) {}
-    /// The item of that name in the folder; -50 thrown when the first is not a folder.
+    /// The item of that name in the folder; kErrBadParameter thrown when the first is not a folder.
     TFSSpec(const TFSSpec& folder, const TCFString& name);
     explicit TFSSpec(const TCFURL& url);
 
@@ -44,7 +44,7 @@ public:
     const std::string& GetNameBytes() const { return name_; }
     TCFString GetPath() const;  // for people and metadata
 
-    TFSSpec GetFSRef() const;  // the location itself; -43 thrown when the item doesn't exist
+    TFSSpec GetFSRef() const;  // the location itself; kErrNotFound thrown when the item doesn't exist
     bool MakeFSRef(TFSSpec& out) const;
     TFSSpec GetParentFSRef() const;
     bool TryGetParentFSRef(TFSSpec& out) const;

@@ -45,7 +45,7 @@ private:
 /// local name.
 class XmlNode : public XmlElement {
 public:
-    /// A document that doesn't parse throws -50 with the reason and its line.
+    /// A document that doesn't parse throws kErrBadParameter with the reason and its line.
     static XmlNode Parse(const void* bytes, size_t length, bool withNamespaces = false);
     static XmlNode ParseFile(const TFSSpec& location, bool withNamespaces = false);
 };

@@ -29,6 +29,6 @@ struct ExportOrder {
     KavelPreviewProc previewProc;
 };
 
-/// 0 and -39 (stopped, but complete) leave the output in its place; anything else leaves what was there
-/// before.
+/// 0 and kErrEndOfFile (stopped, but complete) leave the output in its place; anything else leaves what was
+/// there before.
 OSStatus RunExport(const ExportOrder& order, KavelExportReport& report);

@@ -9,7 +9,7 @@ struct ArtworkImage {
     int64_t offset = 0, length = 0;  // of the picture file inside
     OSType kind = 0;                 // 'PNGf', 'JPEG' or 'BMPf'
 };
-/// None when the file isn't named ".itc" or isn't laid out as one. Throws -43 when it doesn't exist.
+/// None when the file isn't named ".itc" or isn't laid out as one. Throws kErrNotFound when it doesn't exist.
 std::optional<ArtworkImage> FindArtworkImage(const TFSSpec& file);
 
 /// A movie that shows the file's picture for this long (90 kHz ticks; 0 for a third of a second). Its one

@@ -4,5 +4,5 @@
 #include "media/BasicMovieInfo.h"
 #include "movies/Movie.h"
 
-/// -208 when video is required and there is none.
+/// kErrNoUsableStream when video is required and there is none.
 OSStatus InspectMovie(const Movie& movie, BasicMovieInfo& info, bool videoRequired);

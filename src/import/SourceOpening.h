@@ -6,7 +6,8 @@
 
 #include <functional>
 
-/// 0 with a movie, or the reason why there is none: -43 missing, -208 nothing that plays. Any thread.
+/// 0 with a movie, or the reason why there is none: kErrNotFound missing, kErrNoUsableStream nothing that
+/// plays. Any thread.
 OSStatus OpenMovieFromSource(const TFSSpec& source, std::unique_ptr<Movie>& movie);
 
 /// The first picture from the time on (90 kHz ticks) that shows something, in the movie's own shape; empty

@@ -13,7 +13,7 @@ struct DataReference {
     Handle handle;    // a TFSSpec's alias; the URL's text; 13 bytes of header, then the data
     uint32_t attributes = 0;
 
-    /// The file's alias; throws -43 when its folder is gone.
+    /// The file's alias; throws kErrNotFound when its folder is gone.
     static DataReference ForFile(const TFSSpec& file, uint32_t attributes = 0);
     /// Sample offsets count from the first of these bytes.
     static DataReference ForMemory(std::span<const uint8_t> bytes);
@@ -29,13 +29,14 @@ struct DataReference {
 /// Opened bytes of a data reference, for reading at positions on any thread.
 class SampleData {
 public:
-    /// Throws the file's error; -43 when the file isn't found, -50 for a type that holds no data.
+    /// Throws the file's error; kErrNotFound when the file isn't found, kErrBadParameter for a type that
+    /// holds no data.
     explicit SampleData(const DataReference& reference);
 
     int64_t GetLength();
     /// The data had these bytes when it was opened.
     bool Holds(int64_t offset, int64_t size) const { return offset >= 0 && offset <= length_ - size; }
-    /// Throws -39 when the range passes the end.
+    /// Throws kErrEndOfFile when the range passes the end.
     void Read(int64_t offset, std::span<uint8_t> bytes);
 
 private:

@@ -4,6 +4,6 @@
 
 #include "movies/Movie.h"
 
-/// Reads headers, and as many packets as it takes to know the streams. Throws -208 when there is nothing to
-/// play.
+/// Reads headers, and as many packets as it takes to know the streams. Throws kErrNoUsableStream when there
+/// is nothing to play.
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source);

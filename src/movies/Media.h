@@ -71,7 +71,8 @@ public:
     std::optional<double> GetStatedFrameRate() const { return statedFrameRate_; }
     void SetStatedFrameRate(double rate) { statedFrameRate_ = rate; }
 
-    /// The bytes of the sample at this media time; throws when they can't be read, -50 when there is none.
+    /// The bytes of the sample at this media time; throws when they can't be read, kErrBadParameter when
+    /// there is none.
     std::vector<uint8_t> ReadSample(int64_t mediaTime) const;
     std::vector<uint8_t> ReadFirstSample() const;  // of demuxed media, too
     /// For 'tmcd' and 'tc64' media.

@@ -36,8 +36,8 @@ public:
     double GetVolume() const { return volume_; }
     void SetVolume(double volume) { volume_ = volume; }
 
-    /// Ids count up from 1 in the order of creation, unless the caller names one that is free (else -50
-    /// thrown).
+    /// Ids count up from 1 in the order of creation, unless the caller names one that is free (else
+    /// kErrBadParameter thrown).
     Track& NewTrack(double width, double height, double volume, uint32_t id = 0);
     void DisposeTrack(Track& track);
     size_t GetTrackCount() const { return tracks_.size(); }

@@ -9,6 +9,6 @@ class CBigFile;
 /// be true. Throws read errors.
 Handle ReadMovieHeaderOfFile(CBigFile& file);
 
-/// The movie that the body of a 'moov' atom describes. Throws -208 for a header without tracks or one that
-/// announces fragments.
+/// The movie that the body of a 'moov' atom describes. Throws kErrNoUsableStream for a header without tracks
+/// or one that announces fragments.
 std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const DataReference& source);

@@ -38,7 +38,7 @@ public:
     /// Answers the description's index, from 1; one that is there already is not added again.
     int32_t AddSampleDescription(const Handle& description);
     /// Answers the index of the first new entry. References of a negative offset or without bytes, duration
-    /// or count throw -50.
+    /// or count throw kErrBadParameter.
     size_t AddEntriesFromSampleRefs(std::span<const SampleReference> references,
                                     int32_t descriptionIndex = 1);
     /// In the media's time scale, from this entry on; entries without an offset have 0.

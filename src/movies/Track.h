@@ -61,7 +61,7 @@ public:
     const std::vector<Edit>& GetEdits() const { return edits_; }
     int64_t GetDuration() const { return edits_.empty() ? 0 : edits_.back().start + edits_.back().duration; }
     /// Track times are in the movie's time scale, media times in the media's. What lies behind an insertion
-    /// moves on; a gap before it becomes an empty stretch. Bad arguments throw -50.
+    /// moves on; a gap before it becomes an empty stretch. Bad arguments throw kErrBadParameter.
     void InsertMedia(int64_t trackTime, int64_t mediaTime, int64_t mediaDuration, double rate = 1.0);
     void InsertEmptySegment(int64_t trackTime, int64_t duration);
     void DeleteSegment(int64_t trackTime, int64_t duration);

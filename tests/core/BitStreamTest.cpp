@@ -45,7 +45,7 @@ TEST(BitStream, StartCodeSearchEqualsABytewiseOne) {
         size_t expected = start;
         while (expected + 3 <= bytes.size() && GetBE24(&bytes[expected]) != 1) ++expected;
         if (expected + 3 > bytes.size()) expected = bytes.size();
-        ASSERT_EQ(FindStartCode(bytes, start), expected);
+        ASSERT_EQ(FastFindStartCodePrefix(bytes, start), expected);
     }
 }
 

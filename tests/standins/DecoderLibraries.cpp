@@ -93,7 +93,7 @@ private:
             decoder_.Drain();
             return 0;
         }
-        const size_t taken = std::min({bytes.size(), FindStartCode(bytes) + 4, size_t(700)});
+        const size_t taken = std::min({bytes.size(), FastFindStartCodePrefix(bytes) + 4, size_t(700)});
         unit_.insert(unit_.end(), bytes.begin(), bytes.begin() + ptrdiff_t(taken));
         return uint32_t(taken);
     }

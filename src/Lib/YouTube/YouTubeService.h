@@ -45,7 +45,7 @@ public:
     };
     using Ended = std::function<void(const Outcome&)>;  // may destroy the controller
 
-    /// Throws -50 with a message for people when the service isn't set up.
+    /// Throws kErrBadParameter with a message for people when the service isn't set up.
     YouTubeUploadController(const YouTubeParameters& parameters, const TFSSpec& file,
                             BackgroundTransfer::Progressed progressed, Ended ended);
 

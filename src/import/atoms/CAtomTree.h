@@ -12,7 +12,7 @@ class CAtomTree {
 public:
     static constexpr int64_t kNone = -1;
 
-    /// Throws -50 unless the bytes are exactly one atom, the root at offset 0.
+    /// Throws kErrBadParameter unless the bytes are exactly one atom, the root at offset 0.
     explicit CAtomTree(std::vector<uint8_t> bytes);
 
     // Offsets stay valid while nothing before them is replaced. Children end at the first one that is too
@@ -21,7 +21,8 @@ public:
     /// The index counts children of that type only.
     int64_t FindChild(int64_t parent, OSType type, int index = 0) const;
     int64_t FindPath(int64_t parent, std::initializer_list<OSType> types) const;
-    /// 0 or -50 when there is no such atom, the new one is none, or the header would pass 256 MiB.
+    /// 0 or kErrBadParameter when there is no such atom, the new one is none, or the header would pass 256
+    /// MiB.
     OSStatus ReplaceAtom(int64_t offset, std::span<const uint8_t> atom);
 
     int CountTracks() const;

@@ -10,6 +10,6 @@ class TFSSpec;
 /// The file's 'moov' atom, unpacked when it is compressed. Empty for a file without one that could be read.
 std::vector<uint8_t> ReadMovieAtomFromFile(const TFSSpec& source);
 
-/// Atoms too small for what they should hold stay as they are. Throws -50 for a header with more tracks than
-/// a movie can have.
+/// Atoms too small for what they should hold stay as they are. Throws kErrBadParameter for a header with more
+/// tracks than a movie can have.
 void RewriteMP4MovieHeader(CAtomTree& tree);

@@ -34,8 +34,8 @@ public:
     virtual OSType GetContainer() const = 0;  // 'flv ', 'mkv ' or 'avi '
 
     /// Called once. Indexes the file's beginning: `scanAmount` steps of some seconds, all for a negative
-    /// amount. -36 for a file that can't be read, -208 for one that can't be used, or the error of opening
-    /// it.
+    /// amount. kErrRead for a file that can't be read, kErrNoUsableStream for one that can't be used, or the
+    /// error of opening it.
     OSStatus Open(int32_t scanAmount);
 
     /// When Open has refused the file for its pictures: a code that reads as their coding's name ('VP9 ').
@@ -47,7 +47,7 @@ public:
     /// Indexes further for about that long, but at least one step.
     OSStatus ContinueScanning(int32_t milliseconds);
 
-    /// -50 when there is neither a video nor a first audio stream of a known codec.
+    /// kErrBadParameter when there is neither a video nor a first audio stream of a known codec.
     OSStatus GetStreamInfo(ImporterMovieInfo& info);
     /// The first key frame at or after the time, in ticks of 90 kHz. Its bytes are valid until the next call.
     ReaderKeyFrame GetKeyFrameAtTime(int64_t time);

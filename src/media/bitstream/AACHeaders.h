@@ -62,9 +62,9 @@ struct LATMState {
     std::vector<Stream> streams;
 };
 
-/// 0; -50 for fewer than 7 bytes; -208 when the header is not acceptable.
+/// 0; kErrBadParameter for fewer than 7 bytes; kErrNoUsableStream when the header is not acceptable.
 OSStatus ParseADTSFrameInfo(std::span<const uint8_t> bytes, AACFrameInfo& info);
-/// 0, or -50 for every failure.
+/// 0, or kErrBadParameter for every failure.
 OSStatus ParseLOASFrameInfo(std::span<const uint8_t> bytes, AACFrameInfo& info, LATMState& state);
 /// An AudioMuxElement behind the 3 bytes of the LOAS header; the outcome is in the state.
 void ParseLATMAudioMuxElement(LATMState& state, bool muxConfigPresent, CBitStream& in);

@@ -14,5 +14,5 @@ struct DRAFrameInfo {
     int32_t samplesPerFrame = 0;
 };
 
-/// 0; -50 for fewer than 6 bytes; -208 for an invalid header.
+/// 0; kErrBadParameter for fewer than 6 bytes; kErrNoUsableStream for an invalid header.
 OSStatus ParseDRAFrameHeader(std::span<const uint8_t> bytes, DRAFrameInfo& info);

@@ -30,8 +30,8 @@ struct DTSSubstreamLBRInfo {
     uint32_t secondRate = 0;
 };
 
-/// 0; -2149 for too few bytes; -208 without a valid header. With substreams the frame size counts the
-/// extension substreams that follow the core frame directly.
+/// 0; kErrNeedMoreBytes for too few bytes; kErrNoUsableStream without a valid header. With substreams the
+/// frame size counts the extension substreams that follow the core frame directly.
 OSStatus ParseDTSFrameHeader(std::span<const uint8_t> bytes, DTSFrameInfo& info, bool includeSubstreams,
                              DTSSubstreamLBRInfo& lbr);
 /// The same for an extension substream that carries DTS Express.

@@ -135,7 +135,7 @@ std::vector<uint8_t> ConvertAnnexBToLengthPrefixed(Bytes bytes) {
 }
 
 std::vector<uint8_t> ConvertAnnexBToLengthPrefixedAll(Bytes bytes) {
-    const size_t start = FindStartCode(bytes.first(std::min<size_t>(bytes.size(), 4)));
+    const size_t start = FastFindStartCodePrefix(bytes.first(std::min<size_t>(bytes.size(), 4)));
     if (start > 1 || (start == 1 && bytes[0] != 0)) return {};
     return PrefixWithLengths(bytes, [](int) { return true; });
 }

@@ -194,7 +194,8 @@ void SetH264SequenceParameterSet(H264StreamInfo& info, H264SequenceParameterSet 
 /// Behind the first slice header of each picture: pictureOrderCount, by clause 8.2.1.
 void ComputeH264PictureOrderCount(H264StreamInfo& info);
 
-/// Walks the units behind start codes; 0 when both kinds of parameter sets were seen, else -208.
+/// Walks the units behind start codes; 0 when both kinds of parameter sets were seen, else
+/// kErrNoUsableStream.
 OSStatus ParseH264AccessUnit(std::span<const uint8_t> bytes, H264StreamInfo& info);
 
 /// The beginning of a slice behind its NAL header byte; type -1 when it doesn't fit in. A record without

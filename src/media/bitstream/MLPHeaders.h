@@ -30,7 +30,8 @@ struct MLPSyncState {
 /// CRC-16 with polynomial 0x002D, over bytes 4 to 29 of a unit with a major sync.
 uint16_t CRC16Poly2D(std::span<const uint8_t> bytes, uint16_t initial = 0);
 
-/// 0; -50 for fewer than 8 bytes; -2149 when its header is longer than the bytes; -208 when invalid.
+/// 0; kErrBadParameter for fewer than 8 bytes; kErrNeedMoreBytes when its header is longer than the bytes;
+/// kErrNoUsableStream when invalid.
 OSStatus ParseMLPFrameInfo(std::span<const uint8_t> bytes, MLPFrameInfo& info, MLPSyncState& state);
 /// The same, but units with a major sync must have the right check nibble, too.
 OSStatus ParseMLPAccessUnit(std::span<const uint8_t> bytes, MLPFrameInfo& info, MLPSyncState& state);

@@ -55,7 +55,7 @@ struct LPCMFrameInfo {
     int32_t frameLength = 0;
     int32_t samplesPerFrame = 0;
 };
-// 0, -50 for too few bytes, -208 for an invalid header.
+// 0, kErrBadParameter for too few bytes, kErrNoUsableStream for an invalid header.
 OSStatus ParseSMPTE302MHeader(std::span<const uint8_t> bytes, LPCMFrameInfo& info);
 OSStatus ParseBluRayLPCMHeader(std::span<const uint8_t> bytes, LPCMFrameInfo& info);
 OSStatus ParseDVDLPCMHeader(std::span<const uint8_t> bytes, LPCMFrameInfo& info);

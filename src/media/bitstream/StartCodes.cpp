@@ -7,7 +7,7 @@ std::vector<uint8_t> CopyHeaderWithStartCode(const CBitStream& in, uint8_t code)
     const size_t start = in.GetBytePosition();
     const size_t end = std::min(in.GetSize(), start + kMaxBytes);
     if (start >= end) return {0, 0, 1, code};
-    const size_t next = FindStartCode({in.GetData(), end}, start);
+    const size_t next = FastFindStartCodePrefix({in.GetData(), end}, start);
     const auto body = TrimFill({in.GetData() + start, next - start});
     std::vector<uint8_t> header(4 + body.size());
     header[2] = 1;
@@ -26,7 +26,7 @@ std::span<const uint8_t> TrimFill(std::span<const uint8_t> bytes) {
 std::optional<std::span<const uint8_t>> NALUnitWalker::Next() {
     while (start_ < bytes_.size()) {
         const size_t begin = start_ + 3;
-        start_ = FindStartCode(bytes_, begin);
+        start_ = FastFindStartCodePrefix(bytes_, begin);
         size_t end = start_;
         while (end > begin && bytes_[end - 1] == 0) --end;
         if (end > begin) return bytes_.subspan(begin, end - begin);

@@ -17,7 +17,8 @@ std::span<const uint8_t> TrimFill(std::span<const uint8_t> bytes);
 /// The units behind start codes, one after the other, without the zeros between them; none is empty.
 class NALUnitWalker {
 public:
-    explicit NALUnitWalker(std::span<const uint8_t> bytes) : bytes_(bytes), start_(FindStartCode(bytes)) {}
+    explicit NALUnitWalker(std::span<const uint8_t> bytes)
+        : bytes_(bytes), start_(FastFindStartCodePrefix(bytes)) {}
     std::optional<std::span<const uint8_t>> Next();
 
 private:

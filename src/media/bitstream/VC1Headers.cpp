@@ -237,8 +237,8 @@ void UpdateVC1FrameTiming(VC1StreamInfo& info) {
 OSStatus ParseVC1Stream(std::span<const uint8_t> bytes, VC1StreamInfo& info) {
     bytes = TrimFill(bytes);
     bool hasSequence = false;
-    for (size_t start = FindStartCode(bytes); start + 4 <= bytes.size();
-         start = FindStartCode(bytes, start + 3)) {
+    for (size_t start = FastFindStartCodePrefix(bytes); start + 4 <= bytes.size();
+         start = FastFindStartCodePrefix(bytes, start + 3)) {
         CBitStream in(bytes);
         in.SetBytePosition(int64_t(start) + 4);
         switch (bytes[start + 3]) {

@@ -64,7 +64,7 @@ bool ParseVC1FrameHeader(CBitStream& in, VC1StreamInfo& info);     // 0x0D
 /// Behind each frame header: the frame duration with the repeats.
 void UpdateVC1FrameTiming(VC1StreamInfo& info);
 
-/// Walks the start codes; 0 when a sequence header was parsed, else -208.
+/// Walks the start codes; 0 when a sequence header was parsed, else kErrNoUsableStream.
 OSStatus ParseVC1Stream(std::span<const uint8_t> bytes, VC1StreamInfo& info);
 /// A frame behind its start code, if it has one: 0 I, 1 P, 2 B, 3 BI, 4 skipped; -1 without a profile.
 int32_t GetVC1FrameType(std::span<const uint8_t> bytes, const VC1StreamInfo& info);

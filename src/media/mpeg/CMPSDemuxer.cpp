@@ -69,7 +69,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(4);
         if (bytes.size() < 4) return;
-        const size_t at = FindStartCode(bytes);
+        const size_t at = FastFindStartCodePrefix(bytes);
         if (at + 4 > bytes.size()) {
             Consume(bytes.size() - 3);
         } else if (bytes[at + 3] == kPackHeader) {
@@ -242,7 +242,7 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
     while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(kMaxPESPacketSize);
         if (bytes.size() < 4) return false;
-        const size_t at = FindStartCode(bytes);
+        const size_t at = FastFindStartCodePrefix(bytes);
         if (at + 4 > bytes.size()) {
             Consume(bytes.size() - 3);
             continue;

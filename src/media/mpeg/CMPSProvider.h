@@ -44,8 +44,8 @@ public:
     CMPSProvider();
     ~CMPSProvider() override;
 
-    /// Opens the source for one stream. -50 for a codec that it doesn't read, or the error of opening the
-    /// file.
+    /// Opens the source for one stream. kErrBadParameter for a codec that it doesn't read, or the error of
+    /// opening the file.
     OSStatus OpenStream(const TFSSpec& source, OSType codec, int32_t titleNumber, int32_t streamID,
                         const CFileRangeList& ranges = {}, std::shared_ptr<CBigFile> openFile = nullptr);
     /// The same for several streams, whose units then come in one pass, in the order in which they end in the

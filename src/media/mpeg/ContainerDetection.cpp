@@ -59,7 +59,8 @@ static bool HasPackets(std::span<const uint8_t> bytes) {
 }
 
 size_t FindPack(std::span<const uint8_t> bytes) {
-    for (size_t at = FindStartCode(bytes); at < bytes.size(); at = FindStartCode(bytes, at + 3))
+    for (size_t at = FastFindStartCodePrefix(bytes); at < bytes.size();
+         at = FastFindStartCodePrefix(bytes, at + 3))
         if (at + 4 <= bytes.size() && bytes[at + 3] == 0xBA && HasPackets(bytes.subspan(at))) return at;
     return bytes.size();
 }
@@ -130,8 +131,8 @@ private:
 
 OSType DetectVideoCodec(std::span<const uint8_t> bytes) {
     VideoDetector detector;
-    for (size_t at = FindStartCode(bytes); at + 4 <= bytes.size();) {
-        const size_t next = FindStartCode(bytes, at + 3);
+    for (size_t at = FastFindStartCodePrefix(bytes); at + 4 <= bytes.size();) {
+        const size_t next = FastFindStartCodePrefix(bytes, at + 3);
         if (const OSType codec = detector.Add(bytes.subspan(at + 3, next - at - 3))) return codec;
         at = next;
     }

@@ -65,7 +65,8 @@ struct MPSProgramInfo {
 };
 
 struct MPSAnalysis {
-    OSStatus status = noErr;  // -43 missing, -36 unreadable, -208 no stream at all
+    OSStatus status =
+        noErr;  // kErrNotFound missing, kErrRead unreadable, kErrNoUsableStream no stream at all
     MPSFileInfo info{};
     TCFString name{};  // of the selected program's service; often empty
     std::vector<MPSProgramInfo> programs{};

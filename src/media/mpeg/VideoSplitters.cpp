@@ -58,14 +58,14 @@ private:
     void Cut(bool atEnd) override {
         for (;;) {
             const std::span<const uint8_t> data = GetData();
-            const size_t at = FindStartCode(data, scanned_);
+            const size_t at = FastFindStartCodePrefix(data, scanned_);
             scanned_ = std::max(scanned_, std::min(at, data.size() - std::min<size_t>(data.size(), 3)));
             if (at + 4 > data.size()) break;
 
             const uint8_t code = data[at + 3];
             const size_t needed = GetNeededSize(code);
             size_t end = std::min(data.size(), at + 4 + std::min(needed, kMaxHeaderSize));
-            if (needed == kWholeUnit) end = std::min(end, FindStartCode(data, at + 4));
+            if (needed == kWholeUnit) end = std::min(end, FastFindStartCodePrefix(data, at + 4));
             const bool isComplete = needed == kWholeUnit ? end < data.size() : end - at - 4 == needed;
             if (!isComplete && !atEnd) break;
 
@@ -159,7 +159,7 @@ private:
         if (!ParseMPEG2PictureHeader(in, info_)) return Part::kData;
         info_.picture_structure = 3;
         info_.repeat_first_field = false;
-        const size_t extension = FindStartCode(bytes);
+        const size_t extension = FastFindStartCodePrefix(bytes);
         if (extension + 9 <= bytes.size() && bytes[extension + 3] == 0xB5) {
             in.SetBytePosition(int64_t(extension) + 4);
             ParseMPEG2Extension(in, info_);

@@ -14,7 +14,7 @@ struct ReadingWindow {
 
 class DecodedStream {
 public:
-    /// Throws -8961 when nothing decodes the stream.
+    /// Throws kErrNoVideoDecoder when nothing decodes the stream.
     static std::unique_ptr<DecodedStream> Create(const PacketSource::Stream& stream,
                                                  const ReaderOptions& options);
     virtual ~DecodedStream() = default;

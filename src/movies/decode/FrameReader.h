@@ -99,7 +99,8 @@ struct MPEGSource {
 /// movie afterwards doesn't matter. Memory stays flat, however long the movie is.
 class FrameReader {
 public:
-    /// Both throw when a chosen stream doesn't exist (-50) or can't be decoded (-8961), or the file's error.
+    /// Both throw when a chosen stream doesn't exist (kErrBadParameter) or can't be decoded
+    /// (kErrNoVideoDecoder), or the file's error.
     static std::unique_ptr<FrameReader> Open(const Movie& movie, const ReaderOptions& options = {});
     static std::unique_ptr<FrameReader> Open(const MPEGSource& source, const ReaderOptions& options = {});
     ~FrameReader();
@@ -116,7 +117,7 @@ public:
     void Seek(int64_t time);
 
     ReaderLoss GetLoss() const;  // when all was read, without a seek
-    OSStatus GetStatus() const;  // -128 after Cancel, -36 for a read error, else 0
+    OSStatus GetStatus() const;  // kErrCancelled after Cancel, kErrRead for a read error, else 0
     void Cancel();               // on any thread; the reader is of no use afterwards
 
 private:

@@ -11,7 +11,8 @@
 
 class SampleAdapter {
 public:
-    /// The media type is 'vide' or 'soun'. Null and -8961 when no decoder serves the description.
+    /// The media type is 'vide' or 'soun'. Null and kErrNoVideoDecoder when no decoder serves the
+    /// description.
     static std::unique_ptr<SampleAdapter> Create(OSType mediaType, std::span<const uint8_t> description,
                                                  OSStatus* status = nullptr);
     virtual ~SampleAdapter() = default;

@@ -20,7 +20,7 @@ struct ChosenTrack {
     StreamKind kind;
     ReaderStream info;
 };
-/// Throws -8961 for a kind that can't be drawn.
+/// Throws kErrNoVideoDecoder for a kind that can't be drawn.
 std::shared_ptr<SubtitleDecoder> OpenTrackSubtitles(const Track& track, const Handle& description);
 
 class TableSource : public PacketSource {

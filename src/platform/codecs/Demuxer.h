@@ -66,7 +66,7 @@ public:
 
     /// Packets of the other streams are skipped. All are read at first.
     void SelectStreams(const std::vector<int>& streams);
-    /// The next packet in the file's order; -39 at the end.
+    /// The next packet in the file's order; kStatusEndOfFile at the end.
     int32_t Read(Packet& packet);
     /// To the last key frame at or before the time (in the stream's time base); to the first one when none
     /// is.

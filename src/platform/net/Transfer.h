@@ -19,7 +19,8 @@ struct TransferRequest {
 };
 
 struct TransferResult {
-    int32_t status = 0;        // 0 when the server has confirmed; -128 cancelled, -36 the file can't be read
+    int32_t status = 0;  // 0 when the server has confirmed; kStatusCancelled cancelled, kStatusReadError the
+                         // file can't be read
     int32_t serverStatus = 0;  // of the last reply, by the rules of HTTP or FTP
     std::string reply = {};    // the body; longer ones than a megabyte fail
     std::string message = {};  // what went wrong, for people

@@ -25,8 +25,8 @@ void ReadVideo(Bytes bytes) {
     static MPEG4StreamInfo mpeg4;
     static H264StreamInfo h264;
     static VC1StreamInfo vc1;
-    for (size_t start = FindStartCode(bytes); start + 4 <= bytes.size();
-         start = FindStartCode(bytes, start + 3)) {
+    for (size_t start = FastFindStartCodePrefix(bytes); start + 4 <= bytes.size();
+         start = FastFindStartCodePrefix(bytes, start + 3)) {
         const auto read = [&](auto parse, auto& info) {
             CBitStream in(bytes);
             in.SetBytePosition(int64_t(start) + 4);
@@ -97,7 +97,8 @@ void ReadAudio(Bytes bytes) {
 
 void ReadPackets(Bytes bytes) {
     ProgramStreamMap map;
-    for (size_t start = FindStartCode(bytes); start < bytes.size(); start = FindStartCode(bytes, start + 3)) {
+    for (size_t start = FastFindStartCodePrefix(bytes); start < bytes.size();
+         start = FastFindStartCodePrefix(bytes, start + 3)) {
         ParsePESHeaderBytes(bytes.subspan(start));
         GetPESExtendedStreamId(bytes.subspan(start));
         ParseProgramStreamMap(bytes.subspan(start), map);

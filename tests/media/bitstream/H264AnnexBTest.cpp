@@ -115,8 +115,8 @@ TEST(ImageDescriptions, CarryWhatADecoderNeeds) {
     const Bytes original = ReadWholeFile(stream);
     MPEG4StreamInfo info;
     size_t firstPicture = 0;
-    for (size_t start = FindStartCode(original); firstPicture == 0;
-         start = FindStartCode(original, start + 3)) {
+    for (size_t start = FastFindStartCodePrefix(original); firstPicture == 0;
+         start = FastFindStartCodePrefix(original, start + 3)) {
         CBitStream in(original);
         in.SetBytePosition(int64_t(start) + 4);
         if (original[start + 3] == 0xB5) ParseMPEG4VisualObject(in, info);

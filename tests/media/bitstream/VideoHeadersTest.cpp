@@ -65,8 +65,8 @@ StreamProperties ProbeProperties(const std::string& path) {
 /// Calls the visitor with the code of every unit and a reader behind it; it answers whether the unit parsed.
 template <class Visitor>
 void ForEachStartCode(const std::vector<uint8_t>& bytes, Visitor visit) {
-    for (size_t start = FindStartCode(bytes); start + 4 < bytes.size();
-         start = FindStartCode(bytes, start + 3)) {
+    for (size_t start = FastFindStartCodePrefix(bytes); start + 4 < bytes.size();
+         start = FastFindStartCodePrefix(bytes, start + 3)) {
         CBitStream in(bytes);
         in.SetBytePosition(int64_t(start) + 4);
         EXPECT_TRUE(visit(bytes[start + 3], in)) << "at " << start;
@@ -134,7 +134,8 @@ StreamProperties ReadH264(const std::vector<uint8_t>& bytes) {
     H264StreamInfo info;
     ForEachStartCode(bytes, [&](uint8_t header, CBitStream& in) {
         const size_t begin = in.GetBytePosition();
-        const std::span<const uint8_t> unit(bytes.data() + begin, FindStartCode(bytes, begin) - begin);
+        const std::span<const uint8_t> unit(bytes.data() + begin,
+                                            FastFindStartCodePrefix(bytes, begin) - begin);
         const int type = header & 0x1F;
         if (type == 7) return ParseH264SPS(unit, info);
         if (type == 8) return ParseH264PPS(unit, info);

@@ -33,7 +33,8 @@ TEST(PESHeaders, AgreeWithFFmpeg) {
         EXPECT_EQ(DetectProgramStreamPackSize(file), packSize);
         Bytes payloads;
         int stamped = 0;
-        for (size_t at = FindStartCode(file); at + 6 < file.size(); at = FindStartCode(file, at)) {
+        for (size_t at = FastFindStartCodePrefix(file); at + 6 < file.size();
+             at = FastFindStartCodePrefix(file, at)) {
             if (file[at + 3] < 0xBB) {
                 at += 4;
                 continue;

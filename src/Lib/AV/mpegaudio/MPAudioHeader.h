@@ -19,8 +19,8 @@ struct MPAudioHeaderInfo {
     uint32_t samplesPerFrame = 0;
 };
 
-/// Parses the four bytes at the start of a frame. 0; -50 for fewer than four bytes, with the record
-/// untouched; -208 for a header that can't be used, with the record zeroed.
+/// Parses the four bytes at the start of a frame. 0; kErrBadParameter for fewer than four bytes, with the
+/// record untouched; kErrNoUsableStream for a header that can't be used, with the record zeroed.
 OSStatus MPAudioParseHeader(const uint8_t* bytes, size_t length, MPAudioHeaderInfo& info);
 /// The same for Layers I and II only.
 OSStatus MPAudioParseLayer12Header(const uint8_t* bytes, size_t length, MPAudioHeaderInfo& info);

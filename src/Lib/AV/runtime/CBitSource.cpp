@@ -178,7 +178,7 @@ uint32_t CBitSource::SearchCode(uint32_t mask, uint32_t value) {
         size_t place = size_t(bitPosition / 8);
         const bool isStartCode = (mask & value) >> 8 == 1 && (mask >> 8) == 0xFFFFFF;
         for (; place + 4 <= end; ++place) {
-            if (isStartCode) place = FindStartCode({data, end}, place);
+            if (isStartCode) place = FastFindStartCodePrefix({data, end}, place);
             if (place + 4 > end) break;
             const uint32_t word = GetBE32(data + place);
             if ((word & mask) != value) continue;

@@ -50,7 +50,7 @@ public:
 
     /// Whether the file begins as an AVI file does.
     bool ReadHeader();
-    /// Streams and their complete indexes: 0, -36 or -208.
+    /// Streams and their complete indexes: 0, kErrRead or kErrNoUsableStream.
     OSStatus ReadStreams();
 
     const AVIMainHeader& GetMainHeader() const { return header_; }

@@ -19,7 +19,8 @@ public:
 
     explicit EBMLByteReader(SourceFile file);
 
-    /// 0; -39 the data ends too early, -50 a number of an impossible size, -208 malformed.
+    /// 0; kErrEndOfFile the data ends too early, kErrBadParameter a number of an impossible size,
+    /// kErrNoUsableStream malformed.
     OSStatus GetStatus() const { return status_; }
     bool IsGood() const { return status_ == noErr; }
     void Fail(OSStatus status);

@@ -54,7 +54,7 @@ class MatroskaFile {
 public:
     explicit MatroskaFile(SourceFile file);
 
-    /// 0, -36 or -208. Behind the header, the file can be walked.
+    /// 0, kErrRead or kErrNoUsableStream. Behind the header, the file can be walked.
     OSStatus ReadHeader();
     /// Finds streams and clusters. Of a cluster, only the time is read.
     OSStatus ReadSegment();

@@ -221,7 +221,8 @@ TEST(Parsers, TwoFieldPicturesMakeOneFrame) {
 
 std::vector<size_t> FindCodes(const std::vector<uint8_t>& bytes, uint8_t code) {
     std::vector<size_t> places;
-    for (size_t at = FindStartCode(bytes); at + 3 < bytes.size(); at = FindStartCode(bytes, at + 3)) {
+    for (size_t at = FastFindStartCodePrefix(bytes); at + 3 < bytes.size();
+         at = FastFindStartCodePrefix(bytes, at + 3)) {
         if (bytes[at + 3] == code) places.push_back(at);
     }
     return places;

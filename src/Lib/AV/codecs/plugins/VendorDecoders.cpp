@@ -40,7 +40,7 @@ std::optional<bool> ReadProgressiveSequence(std::span<const uint8_t> input) {
     CBitStream in(input.data(), input.size());
     MPEG2SequenceInfo info;
     if (in.GetBits(32) != kSequenceHeader || !ParseMPEG2SequenceHeader(in, info)) return {};
-    for (size_t at = 0; (at = FindStartCode(input, at + 4)) + 12 <= input.size();) {
+    for (size_t at = 0; (at = FastFindStartCodePrefix(input, at + 4)) + 12 <= input.size();) {
         if (GetBE32(&input[at]) != kExtension) return true;  // MPEG-1
         CBitStream extension(&input[at + 4], input.size() - at - 4);
         ParseMPEG2Extension(extension, info);

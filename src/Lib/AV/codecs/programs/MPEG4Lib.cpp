@@ -58,7 +58,7 @@ private:
         constexpr uint8_t kFirstLayer = 0x20, kLastLayer = 0x2F, kPicture = 0xB6;
         const std::pair size(stream_.width, stream_.height);
         for (size_t at = 0;
-             (at = FindStartCode(input, at) + 4) < input.size() && input[at - 1] != kPicture;) {
+             (at = FastFindStartCodePrefix(input, at) + 4) < input.size() && input[at - 1] != kPicture;) {
             CBitStream header(&input[at], input.size() - at);
             if (input[at - 1] >= kFirstLayer && input[at - 1] <= kLastLayer) ParseMPEG4VOL(header, stream_);
         }

@@ -53,7 +53,7 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
     size_t offset = 0;
     bool isInChain = true;  // nothing but zeros was skipped since the last packet
     while (offset < request.length && offset + kPacketStart <= bytes.size()) {
-        const size_t start = FindStartCode(bytes, offset);
+        const size_t start = FastFindStartCodePrefix(bytes, offset);
         if (start >= request.length || start + kPacketStart > bytes.size()) {
             return std::max(offset, std::min({start, request.length, bytes.size() - 2}));
         }

@@ -29,7 +29,7 @@ void AVParserVideoBase::ResetState() {
 }
 
 size_t AVParserVideoBase::FindUnit(std::span<const uint8_t> bytes, size_t start) const {
-    return FindStartCode(bytes, start);
+    return FastFindStartCodePrefix(bytes, start);
 }
 
 void AVParserVideoBase::ParseBuffer() {
