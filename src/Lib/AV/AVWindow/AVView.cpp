@@ -338,6 +338,11 @@ bool AVView::Render(bool onlyThis) {
 }
 
 bool AVView::RenderContent() {
+    // The density is known only after the first frame, and changes with the screen.
+    if (const auto window = GetWindow()) {
+        const double density = window->GetDensity();
+        needsNewBacking_ |= std::exchange(windowDensity_, density) != density;
+    }
     if (needsNewBacking_) MakeBacking();
     if (needsNewBacking_ || !std::exchange(needsRender_, false)) return false;
 
@@ -360,8 +365,7 @@ void AVView::MakeBacking() {
                           std::max(exactSize_.height, 1.0) + 2 * outset.height};
     Size size = offered;
     AdjustBackingSize(size);
-    const auto window = GetWindow();
-    const double density = window && size == offered ? window->GetDensity() : 1;
+    const double density = size == offered ? windowDensity_ : 1;
     size = {size.width * density, size.height * density};
 
     const auto pixels = [](double length) { return int32_t(std::clamp(std::ceil(length), 0.0, 1e6)); };

@@ -179,6 +179,7 @@ private:
     std::shared_ptr<AVBitmap> backing_;
     platform::Size backingSize_;  // in pixels
     double backingDensity_ = 1;
+    double windowDensity_ = 1;  // when the backing was made
     bool needsRender_ = true;
     bool needsNewBacking_ = true;
     bool hasUncommittedFrame_ = false;

@@ -36,7 +36,9 @@ void AVWindow::EndAccess(int32_t flags) {
     if (!accesses_.empty()) return;
     ++timesWithoutAccess_;
     state_->changed.notify_all();
-    if ((flags & kAVAccessFlush) || hasMissedRefresh_ || !hasDisplayLink_) DisplayIfNeeded(flags, &lock);
+    static const bool isSingleProcessor = std::thread::hardware_concurrency() == 1;
+    if ((flags & kAVAccessFlush) || hasMissedRefresh_ || !hasDisplayLink_ || isSingleProcessor)
+        DisplayIfNeeded(flags, &lock);
 }
 
 // One moment without an access is enough: a busy thread may have begun the next before this one wakes.
@@ -77,7 +79,7 @@ void AVWindow::ResumeDrawing() {
 
 void AVWindow::SetUpDisplayLink(const AVDeviceList& displays) {
     displayLink_ = nullptr;  // outside the lock, which its thread may be waiting for
-    if (HasGLContext() && std::thread::hardware_concurrency() != 1) {
+    if (HasGLContext()) {
         const double rate = displays.empty() ? 0 : platform::GetRefreshRate(displays.front().GetDisplayID());
         displayLink_ = std::make_unique<platform::DisplayLink>(rate, [this](auto nextRefresh) {
             CatchAndReport("display link", [&] { DisplayLinkFired(nextRefresh); });

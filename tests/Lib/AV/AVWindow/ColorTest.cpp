@@ -1,6 +1,7 @@
 // What reaches the screen, against the equations of ITU-R BT.601, BT.709 and BT.2020.
 #include "Lib/AV/AVWindow/AVGLContext.h"
 #include "Lib/AV/AVWindow/AVSurface.h"
+#include "Lib/AV/AVWindow/AVView.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
 #include "platform/gl/OpenGL.h"
 #include "platform/gl/VideoPresenter.h"
@@ -116,8 +117,8 @@ TEST_F(AVWindowColors, BarsAndRampsInEveryMatrixAndRange) {
         const auto surface =
             Add(MakeVideo(768, 576, coding, [](int x, int y) { return GetPatch(x / 48, y / 144); }), kBounds);
         ExpectPatches();
-        EXPECT_EQ(GetPixel(20, 130), kBlack);
-        EXPECT_EQ(GetPixel(620, 350), kWhite);
+        EXPECT_TRUE(Shows(20, 130, kBlack, 0));
+        EXPECT_TRUE(Shows(620, 350, kWhite, 0));
         window->GetSurface()->RemoveSubsurface(surface);
         ASSERT_TRUE(Shows(620, 350, kBlack));
     }
@@ -177,6 +178,17 @@ TEST_F(AVWindowColors, LowerLayersLieOnTopAndObserversDrawAgain) {
     for (const auto& [x, color] : {std::pair(210, kRed), {10, kGreen}, {40, kBlue}, {80, kRed}})
         EXPECT_TRUE(Shows(x, 50, color));
     window->RemoveSurfaceObserver(mirror);
+}
+
+TEST_F(AVWindowColors, FollowsTheDensityWithViewsThatAreOlderThanTheFirstFrame) {
+    const auto view = std::make_shared<AVView>(window, "early");
+    window->GetRootView()->AddSubview(view);
+    view->SetFrame({0, 0, 40, 40});
+    view->SetNeedsDisplay(true);
+    Add(MakeOverlay(kRed), kBounds);
+    ASSERT_TRUE(Shows(50, 50, kRed));
+    view->SetNeedsDisplay(true);
+    EXPECT_EQ(view->GetSurface()->GetBitmap()->GetWidth(), 40 * window->GetDensity());
 }
 
 TEST_F(AVWindowColors, NoFrameDuringAnAccessASuspensionOrAFreeze) {

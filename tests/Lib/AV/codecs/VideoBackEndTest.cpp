@@ -9,8 +9,7 @@
 #include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
 #include "Lib/AV/codecs/plugins/CVSSHDecoder.h"
 #include "Lib/AV/codecs/plugins/VendorDecoders.h"
-#include "core/ByteWriter.h"
-#include "support/BitWriter.h"
+#include "support/VC1Clips.h"
 
 #include <random>
 #include <set>
@@ -283,53 +282,13 @@ TEST(MPEG4Library, DecodesOnAfterADrain) {
     }
 }
 
-/// No free encoder writes VC-1: its headers are made here, and its macroblocks are chance.
-Bytes MakeVC1Frame(BitWriter header, std::mt19937& random) {
-    for (int i = 0; i < 3000; ++i) header.Bits(8, uint32_t(random() | 0x11));
-    return header.GetBytes();
-}
-
 TEST(MPEG4Library, DecodesVC1AndWMV9AsTheComponentDoes) {
-    std::mt19937 random(2);
     const ScratchFolder folder;
-    std::vector<Bytes> advanced, main;
-    ByteWriter advancedFile, mainFile;
-    const Bytes mainHeader =
-        BitWriter().Bits(2, 1).Bits(10, 0).Bits(1, 0).Bits(2, 0).Bits(1, 1).Bits(15, 0).Bits(1, 1).GetBytes();
-    mainFile.LE32(0xC5000004).LE32(4).Bytes(mainHeader).LE32(48).LE32(64).LE32(12).Zeros(8).LE32(25);
-    for (uint32_t i = 0; i < 4; ++i) {
-        Bytes& unit = advanced.emplace_back();
-        if (i == 0) {
-            AppendUnit(unit, 0x0F,
-                       BitWriter()
-                           .Bits(2, 3)
-                           .Bits(3, 1)
-                           .Bits(2, 1)
-                           .Bits(9, 0)
-                           .Bits(12, 31)
-                           .Bits(12, 23)
-                           .Bits(4, 0)
-                           .Bits(2, 2)
-                           .Bits(2, 0)
-                           .Bits(1, 1));
-            AppendUnit(unit, 0x0E, BitWriter().Bits(2, 1).Bits(14, 0).Bits(1, 1));
-            unit.erase(unit.begin());
-        }
-        const Bytes frame = MakeVC1Frame(BitWriter().Bits(3, 6).Bits(1, 0).Bits(5, 12), random);
-        unit = ByteWriter().Bytes(unit).BE32(0x10D).Bytes(frame).Take();
-        advancedFile.Bytes(unit);
+    VC1Clips clips;
+    WriteWholeFile(folder / "vc1", clips.advancedFile.Take());
+    WriteWholeFile(folder / "vc1test", clips.mainFile.Take());
 
-        const Bytes mainFrame =
-            MakeVC1Frame(BitWriter().Bits(2, 0).Bits(1, 0).Bits(7, 0).Bits(5, 12), random);
-        mainFile.LE32(uint32_t(mainFrame.size()) | 1u << 31).LE32(i * 40).Bytes(mainFrame);
-        ByteWriter mainUnit;
-        if (i == 0) mainUnit.BE32(0x10F).BE16(64).BE16(48).Bytes(mainHeader);
-        main.push_back(mainUnit.BE32(0x10D).Bytes(mainFrame).Take());
-    }
-    WriteWholeFile(folder / "vc1", advancedFile.Take());
-    WriteWholeFile(folder / "vc1test", mainFile.Take());
-
-    for (const auto& [format, units] : {std::pair("vc1", &advanced), {"vc1test", &main}}) {
+    for (const auto& [format, units] : {std::pair("vc1", &clips.advanced), {"vc1test", &clips.main}}) {
         const Bytes theirs = FFmpegBytes(std::string("-v quiet -threads 1 -f ") + format + " -i " +
                                          Quoted(folder / format) + " -fps_mode passthrough -f rawvideo");
         ASSERT_EQ(theirs.size(), 4u * 64 * 48 * 3 / 2) << format;

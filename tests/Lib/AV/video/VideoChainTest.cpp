@@ -1,6 +1,9 @@
 // Decoder, display and timing together, judged by the numbers that are burnt into the pictures shown.
+#include "Lib/AV/core/host/AVChunks.h"
+#include "support/VC1Clips.h"
 #include "support/VideoChain.h"
 
+#include <future>
 #include <random>
 
 using namespace video_chain;
@@ -50,6 +53,7 @@ protected:
     ~VideoChainTest() override {
         SetMPEG2DecoderID(FourCC("M2DX"));
         SetH264DecoderID(FourCC("H2FF"));
+        SetVC1DecoderID(FourCC("V1FF"));
     }
 
     Clip MakeClip(const std::string& coding, double seconds = 2, int first = 0,
@@ -213,6 +217,71 @@ TEST_F(VideoChainTest, TimestampsInCodedOrderCostOneGroupAtMost) {
     for (const auto& shown : output->Take()) numbers.push_back(shown.number);
     EXPECT_TRUE(std::ranges::is_sorted(numbers));
     EXPECT_TRUE(std::ranges::includes(numbers, Count(12, 46))) << testing::PrintToString(numbers);
+}
+
+TEST_F(VideoChainTest, ADamagedTimestampCostsOnlyItsNeighbors) {
+    for (const char* coding : {kMPEG2, kH264}) {
+        const Clip clip = MakeClip(coding);
+        const auto damaged =
+            std::ranges::find(clip.begin() + 5, clip.end(), kPictureB, &CodedFrame::pictureType);
+        (*damaged)->SetTimes((*damaged)->GetPTS() + 4 * kFrameTime, (*damaged)->GetCTS(), kFrameTime);
+        chain.Reset();
+        chain.Play(clip);
+        std::vector<int> numbers;
+        for (const auto& shown : output->Take())
+            if (shown.number >= 14 && shown.pts == shown.number * kFrameTime) numbers.push_back(shown.number);
+        EXPECT_EQ(numbers, Count(14, 50)) << coding;
+    }
+}
+
+TEST_F(VideoChainTest, ShowsVC1OfBothProfilesThroughLibraryAndComponent) {
+    const VC1Clips clips;
+    output->read = [](const AVFrameVideo& frame) {
+        return GetLuma(frame, 32, 4) << 8 | GetLuma(frame, 20, 9);
+    };
+    for (const auto* units : {&clips.advanced, &clips.main}) {
+        Clip clip;
+        for (const auto& unit : *units) {
+            const int64_t time = std::ssize(clip) * kFrameTime;
+            const auto& frame = clip.emplace_back(MakeCounted<CodedFrame>(kFrameWMV, kVideoVC1));
+            frame->SetPayload(unit);
+            frame->SetTimes(time, time, kFrameTime);
+            frame->geometry = {64, 48, 1};
+        }
+        const auto play = [&](OSType backEnd) {
+            SetVC1DecoderID(backEnd);
+            chain.Reset();
+            chain.Play(clip);
+            EXPECT_EQ(GetStatus().backEndID, backEnd);
+            std::vector<int> samples;
+            for (const auto& shown : output->Take()) samples.push_back(shown.number);
+            return samples;
+        };
+        const std::vector<int> byLibrary = play(FourCC("V1FF"));
+        EXPECT_EQ(byLibrary.size(), 4u);
+        EXPECT_EQ(play(FourCC("V1QT")), byLibrary);
+    }
+}
+
+TEST_F(VideoChainTest, AnExportsPacingHoldsThePusherUntilAReset) {
+    struct Client : AVExportClient {
+        void ReceiveVideoChunk(std::unique_ptr<AVVideoExportChunk>) override {}
+        void ReceiveAudioChunk(std::unique_ptr<AVAudioExportChunk>) override {}
+        std::optional<int32_t> GetPacingRate() override { return 1; }
+    } client;
+    AVPipelineConfig config = chain.config;
+    config.exportClient = &client;
+    AVVideoDecoder decoder(config, chain.pool, chain.display, chain.dropper);
+    const auto frame = MakeCounted<CodedFrame>(kFrameMPEG12, kVideoMPEG12);
+    frame->SetPayload(std::vector<uint8_t>(100, 0x55));
+    frame->SetTimes(0, 0, kFrameTime);
+    frame->geometry = {10000, 10000, 1};  // 100 seconds
+
+    const auto pushing = std::async(std::launch::async, [&] { decoder.PushFrame(frame); });
+    ASSERT_TRUE(WaitUntil([&] { return decoder.GetBlanker().GetLatest().has_value(); }));
+    EXPECT_EQ(pushing.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
+    decoder.Reset();
+    EXPECT_EQ(pushing.wait_for(std::chrono::seconds(30)), std::future_status::ready);
 }
 
 TEST_F(VideoChainTest, FollowsChangesOfSizeCodingAndBackEnd) {

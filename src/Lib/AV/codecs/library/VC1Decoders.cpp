@@ -12,13 +12,34 @@ bool BeginsWithSequenceHeader(std::span<const uint8_t> bytes) {
     return bytes.size() > 4 && std::ranges::equal(bytes.first(4), kSequenceStart);
 }
 
-/// Frames of the simple and main profile have a start code only in streams.
-std::span<const uint8_t> SkipFrameStart(std::span<const uint8_t> bytes) {
-    const auto code = std::ranges::search(bytes, kFrameStart);
-    return code.empty() ? bytes : std::span(code.end(), bytes.end());
+}  // namespace
+
+std::optional<platform::CodecParameters> ReadVC1Headers(std::span<const uint8_t> bytes,
+                                                        VC1StreamInfo& stream) {
+    if (!BeginsWithSequenceHeader(bytes) || ParseVC1Stream(bytes, stream) != noErr) return {};
+    platform::CodecParameters parameters;
+    parameters.kind = platform::StreamKind::Video;
+    parameters.width = stream.width;
+    parameters.height = stream.height;
+    if (stream.profile == kSimpleOrMainProfile) {
+        constexpr size_t kHeaderOffset = 8, kHeaderSize = 4;  // behind the start code and the size
+        if (bytes.size() < kHeaderOffset + kHeaderSize) return {};
+        parameters.codec = "wmv3";
+        parameters.extradata.assign(&bytes[kHeaderOffset], &bytes[kHeaderOffset] + kHeaderSize);
+    } else {
+        parameters.codec = "vc1";
+        parameters.extradata = stream.sequenceHeader;
+        parameters.extradata.insert(parameters.extradata.end(), stream.entryPoint.begin(),
+                                    stream.entryPoint.end());
+    }
+    return parameters;
 }
 
-}  // namespace
+std::span<const uint8_t> GetVC1Packet(std::span<const uint8_t> accessUnit, const VC1StreamInfo& stream) {
+    if (stream.profile != kSimpleOrMainProfile) return accessUnit;
+    const auto code = std::ranges::search(accessUnit, kFrameStart);
+    return code.empty() ? accessUnit : std::span(code.end(), accessUnit.end());
+}
 
 OSStatus VC1Decoder::Start() {
     if (!Describes({kCodecVC1}, {kPicturePlanar420, kPicture2vuy, kPictureYuvs})) return kErrBadParameter;
@@ -28,24 +49,11 @@ OSStatus VC1Decoder::Start() {
 }
 
 void VC1Decoder::ReadHeaders(std::span<const uint8_t> bytes) {
-    if (!BeginsWithSequenceHeader(bytes) || ParseVC1Stream(bytes, stream_) != noErr) return;
-    platform::CodecParameters wanted;
-    wanted.width = stream_.width;
-    wanted.height = stream_.height;
-    if (stream_.profile == kSimpleOrMainProfile) {
-        constexpr size_t kHeaderOffset = 8, kHeaderSize = 4;  // behind the start code and the size
-        if (bytes.size() < kHeaderOffset + kHeaderSize) return;
-        wanted.codec = "wmv3";
-        wanted.extradata.assign(&bytes[kHeaderOffset], &bytes[kHeaderOffset] + kHeaderSize);
-    } else {
-        wanted.codec = "vc1";
-        wanted.extradata = stream_.sequenceHeader;
-        wanted.extradata.insert(wanted.extradata.end(), stream_.entryPoint.begin(), stream_.entryPoint.end());
-    }
-    if (decoder_ && wanted.codec == parameters_.codec && wanted.width == parameters_.width &&
-        wanted.height == parameters_.height)
+    const std::optional<platform::CodecParameters> wanted = ReadVC1Headers(bytes, stream_);
+    if (!wanted || (decoder_ && wanted->codec == parameters_.codec && wanted->width == parameters_.width &&
+                    wanted->height == parameters_.height))
         return;
-    parameters_ = wanted;
+    parameters_ = *wanted;
     decoder_.reset();
     if (auto decoder = OpenDecoder(parameters_)) decoder_.emplace(std::move(decoder));
 }
@@ -56,8 +64,7 @@ std::optional<DecodedPicture> VC1Decoder::Decode(std::span<const uint8_t> input,
     if (input.empty())
         decoder_->Drain();
     else
-        decoder_->Send(stream_.profile == kSimpleOrMainProfile ? SkipFrameStart(input) : input,
-                       GetInputNumber());
+        decoder_->Send(GetVC1Packet(input, stream_), GetInputNumber());
     return decoder_->TakePicture();
 }
 

@@ -7,6 +7,12 @@
 
 namespace av {
 
+/// What a decoder is opened with; nothing unless the bytes begin with a sequence header.
+std::optional<platform::CodecParameters> ReadVC1Headers(std::span<const uint8_t> bytes,
+                                                        VC1StreamInfo& stream);
+/// What that decoder takes: frames of the simple and main profile have a start code only in streams.
+std::span<const uint8_t> GetVC1Packet(std::span<const uint8_t> accessUnit, const VC1StreamInfo& stream);
+
 class VC1Decoder : public VideoBackEnd {
 protected:
     OSStatus Start() override;

@@ -23,6 +23,8 @@ void AV3rdPartyDecoderAdapter::Decode(const TCounted<AVFrameVideo>& frame, Decod
     openGeometry_ = frame->GetGeometry();
 
     if (pending_.size() == kMaxPending) pending_.erase(pending_.begin());
+    hasReorderedTimes_ |= nextInput_ > 0 && frame->GetPTS() < lastPTS_;
+    lastPTS_ = frame->GetPTS();
     pending_[nextInput_] = frame;
     DecodeInput(*frame, nextInput_++, buffer);
 }
@@ -37,6 +39,7 @@ void AV3rdPartyDecoderAdapter::Close() {
     openGeometry_.reset();
     pending_.clear();
     nextInput_ = 0;
+    hasReorderedTimes_ = false;
 }
 
 void AV3rdPartyDecoderAdapter::NoteCodecData(const AVFrameVideo& frame) {
@@ -58,9 +61,13 @@ void AV3rdPartyDecoderAdapter::Deliver(const Picture& picture, DecoderAdapterBuf
 // coded order, it takes the earliest.
 TCounted<AVFrameVideo> AV3rdPartyDecoderAdapter::TakePending(int64_t input) {
     auto taken = pending_.find(input);
+    if (taken == pending_.end() && input != kUnknownInput && !hasTimesInCodedOrder_) {
+        // Its frame was given up for lost, on the strength of a timestamp. If that was just a damaged one,
+        // the picture must go too: with another's frame it would pass the loss on for ever.
+        if (hasReorderedTimes_) return nullptr;
+        hasTimesInCodedOrder_ = true;
+    }
     if (taken == pending_.end() || hasTimesInCodedOrder_) {
-        // Its frame was given up for lost, on the strength of its timestamp.
-        hasTimesInCodedOrder_ |= input != kUnknownInput;
         taken =
             std::ranges::min_element(pending_, {}, [](const auto& entry) { return entry.second->GetPTS(); });
         return taken == pending_.end() ? nullptr : pending_.extract(taken).mapped();

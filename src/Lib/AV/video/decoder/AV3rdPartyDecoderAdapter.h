@@ -59,6 +59,8 @@ private:
     std::optional<AVVideoGeometry> openGeometry_;
     int64_t nextInput_ = 0;
     std::map<int64_t, TCounted<AVFrameVideo>> pending_;  // by input; their pictures haven't come yet
+    int64_t lastPTS_ = 0;
+    bool hasReorderedTimes_ = false;  // since Open, a PTS has stepped back
     bool hasTimesInCodedOrder_ = false;
 };
 

@@ -1,6 +1,7 @@
 #include "Lib/AV/video/decoder/AVVideoDecoderQT.h"
 
 #include "Lib/AV/codecs/DecompressorVersions.h"
+#include "Lib/AV/codecs/library/VC1Decoders.h"
 #include "Lib/AV/core/host/AVHostInterfaces.h"
 
 namespace av {
@@ -12,24 +13,28 @@ Component FindDecompressor(OSType codec) {
 
 }  // namespace
 
-bool AVVideoDecoderQT::Open(const AVFrameVideo& frame) {
-    isAvailable_ = isAvailable_ && IsWithinLimits(frame);
-    if (!isAvailable_) return false;
+std::optional<platform::CodecParameters> AVVideoDecoderQT::MakeImageDescription(const AVFrameVideo& frame) {
     platform::CodecParameters parameters;
     parameters.kind = platform::StreamKind::Video;
     parameters.codec = component_->codec;
     parameters.width = frame.GetGeometry().width;
     parameters.height = frame.GetGeometry().height;
-    parameters.extradata = GetCodecData();
+    return parameters;
+}
+
+bool AVVideoDecoderQT::Open(const AVFrameVideo& frame) {
+    isAvailable_ = isAvailable_ && IsWithinLimits(frame);
+    const auto parameters = isAvailable_ ? MakeImageDescription(frame) : std::nullopt;
+    if (!parameters) return false;
     const platform::VideoDecoderOptions options = {.lowDelay = true};
-    decoder_ = component_->openVideoDecoder ? component_->openVideoDecoder(parameters, options)
-                                            : platform::OpenVideoDecoder(parameters, options);
+    decoder_ = component_->openVideoDecoder ? component_->openVideoDecoder(*parameters, options)
+                                            : platform::OpenVideoDecoder(*parameters, options);
     if (!decoder_) ThrowLException(kErrNoVideoDecoder);
     return true;
 }
 
 void AVVideoDecoderQT::DecodeInput(const AVFrameVideo& frame, int64_t input, DecoderAdapterBuffer& buffer) {
-    platform::Packet packet(frame.GetPayload());
+    platform::Packet packet(ConvertData(frame.GetPayload()));
     packet.pts = input;
     if (decoder_->Send(packet) == platform::DecodeResult::NeedsOutput) {
         DeliverReadyPictures(buffer);
@@ -49,9 +54,7 @@ void AVVideoDecoderQT::DeliverReadyPictures(DecoderAdapterBuffer& buffer) {
         if (frame.format != PixelFormat::YUV420P)
             frame = scaler_.Convert(frame, PixelFormat::YUV420P, frame.width, frame.height);
         if (!frame) continue;
-        const ConstPicturePlanes planes = {frame.planes[0],   frame.planes[1],   frame.planes[2],
-                                           frame.rowBytes[0], frame.rowBytes[1], frame.rowBytes[2]};
-        Deliver({planes, frame.width, frame.height, std::max(frame.pts, kUnknownInput)}, buffer);
+        Deliver({GetPlanes420(frame), frame.width, frame.height, std::max(frame.pts, kUnknownInput)}, buffer);
     }
 }
 
@@ -72,7 +75,15 @@ bool AVH264DecoderQT::IsWithinLimits(const AVFrameVideo& frame) const {
            (!isHD || IsQuickTimeH264HDAllowed());
 }
 
-AVVC1DecoderQT::AVVC1DecoderQT() : AVVideoDecoderQT(FourCC("V1QT"), FindDecompressor(FourCC("WVC1"))) {}
+AVVC1DecoderQT::AVVC1DecoderQT() : AVVideoDecoderQT(FourCC("V1QT"), FindVC1Decompressor()) {}
+
+std::optional<platform::CodecParameters> AVVC1DecoderQT::MakeImageDescription(const AVFrameVideo&) {
+    return ReadVC1Headers(GetCodecData(), stream_);
+}
+
+std::span<const uint8_t> AVVC1DecoderQT::ConvertData(std::span<const uint8_t> data) const {
+    return GetVC1Packet(data, stream_);
+}
 
 AVH263DecoderQT::AVH263DecoderQT() : AVVideoDecoderQT(FourCC("H3QT"), FindDecompressor(FourCC("h263"))) {}
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Lib/AV/video/decoder/AV3rdPartyDecoderAdapter.h"
+#include "media/bitstream/VC1Headers.h"
 #include "movies/decode/Components.h"
 #include "platform/codecs/Scaler.h"
 
@@ -18,6 +19,9 @@ protected:
         : AV3rdPartyDecoderAdapter(id), component_(component), isAvailable_(component != nullptr) {}
     /// A stream that isn't makes the adapter unavailable for good.
     virtual bool IsWithinLimits(const AVFrameVideo& /*frame*/) const { return true; }
+    /// Nothing while the stream hasn't told enough.
+    virtual std::optional<platform::CodecParameters> MakeImageDescription(const AVFrameVideo& frame);
+    virtual std::span<const uint8_t> ConvertData(std::span<const uint8_t> data) const { return data; }
 
 private:
     bool Open(const AVFrameVideo& frame) override;
@@ -49,6 +53,12 @@ private:
 class AVVC1DecoderQT : public AVVideoDecoderQT {
 public:
     AVVC1DecoderQT();
+
+private:
+    std::optional<platform::CodecParameters> MakeImageDescription(const AVFrameVideo& frame) override;
+    std::span<const uint8_t> ConvertData(std::span<const uint8_t> data) const override;
+
+    VC1StreamInfo stream_;
 };
 
 class AVH263DecoderQT : public AVVideoDecoderQT {
