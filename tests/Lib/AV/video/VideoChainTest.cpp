@@ -1,5 +1,7 @@
 // Decoder, display and timing together, judged by the numbers that are burnt into the pictures shown.
 #include "Lib/AV/core/host/AVChunks.h"
+#include "Lib/AV/video/decoder/AVVideoProcessorFactory.h"
+#include "movies/decode/Components.h"
 #include "support/VC1Clips.h"
 #include "support/VideoChain.h"
 
@@ -12,6 +14,7 @@ namespace {
 
 constexpr int64_t kFrameTime = 3600;
 constexpr char kMPEG2[] = "-an -c:v mpeg2video -q:v 4 -bf 2 -g 12 -sc_threshold 1e9";
+constexpr char kMPEG4[] = "-an -c:v mpeg4 -q:v 3 -bf 2 -g 12 -sc_threshold 1e9";
 constexpr char kH264[] = "-an -c:v libx264 -preset veryfast -bf 3 -g 12 -x264-params b-adapt=0:scenecut=0";
 
 class RecordingOutput : public AVVideoOutput {
@@ -54,6 +57,7 @@ protected:
         SetMPEG2DecoderID(FourCC("M2DX"));
         SetH264DecoderID(FourCC("H2FF"));
         SetVC1DecoderID(FourCC("V1FF"));
+        SetMPEG4DecoderID(FourCC("M4FF"));
     }
 
     Clip MakeClip(const std::string& coding, double seconds = 2, int first = 0,
@@ -112,7 +116,7 @@ INSTANTIATE_TEST_SUITE_P(
     Video, EveryBackEnd,
     testing::Values(BackEnd{"M2DX", kMPEG2}, BackEnd{"M2MD", kMPEG2}, BackEnd{"M2FF", kMPEG2},
                     BackEnd{"H2FF", kH264}, BackEnd{"H2QT", std::string(kH264) + " -profile:v main"},
-                    BackEnd{"M4FF", "-an -c:v mpeg4 -q:v 3 -bf 2 -g 12 -sc_threshold 1e9"},
+                    BackEnd{"M4FF", kMPEG4},
                     BackEnd{"H3QT", "-an -c:v h263 -q:v 3 -g 12 -sc_threshold 1e9", "clip.mov"}),
     testing::PrintToStringParamName());
 
@@ -261,6 +265,25 @@ TEST_F(VideoChainTest, ShowsVC1OfBothProfilesThroughLibraryAndComponent) {
         EXPECT_EQ(byLibrary.size(), 4u);
         EXPECT_EQ(play(FourCC("V1QT")), byLibrary);
     }
+}
+
+TEST_F(VideoChainTest, ReportsAMissingDivXDecompressorAndPlaysThroughOneThatIsThere) {
+    struct Errors : AVErrorInterface {
+        void ReportDecoderMissing() override { ++missing; }
+        int missing = 0;
+    } errors;
+    SetMPEG4DecoderID(FourCC("M4QT"));
+    AVVideoProcessorFactory::CreateProcessor(&errors, {kVideoMPEG4});
+    EXPECT_EQ(errors.missing, 1);
+
+    ComponentRecord record;
+    record.description = {FourCC("imdc"), FourCC("DX50"), FourCC("DARC")};
+    record.version = 611;
+    record.codec = "mpeg4";
+    RegisterComponent(record);
+    chain.Play(MakeClip(kMPEG4));
+    EXPECT_EQ(GetStatus().backEndID, FourCC("M4QT"));
+    EXPECT_EQ(TakeNumbers(), Count(0, 50));
 }
 
 TEST_F(VideoChainTest, AnExportsPacingHoldsThePusherUntilAReset) {

@@ -166,15 +166,4 @@ TEST(AVVideoProcessorFactory, DivertsWhatABackEndMayNotTake) {
     SetH264DecoderID(FourCC("H2FF"));
 }
 
-TEST(AVVideoProcessorFactory, ReportsAMissingDivXDecompressor) {
-    struct Errors : AVErrorInterface {
-        void ReportDecoderMissing() override { ++missing; }
-        int missing = 0;
-    } errors;
-    SetMPEG4DecoderID(FourCC("M4QT"));
-    AVVideoProcessorFactory::CreateProcessor(&errors, {kVideoMPEG4});
-    SetMPEG4DecoderID(FourCC("M4FF"));
-    EXPECT_EQ(errors.missing, 1);
-}
-
 }  // namespace

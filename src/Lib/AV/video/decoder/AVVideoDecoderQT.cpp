@@ -26,7 +26,9 @@ bool AVVideoDecoderQT::Open(const AVFrameVideo& frame) {
     isAvailable_ = isAvailable_ && IsWithinLimits(frame);
     const auto parameters = isAvailable_ ? MakeImageDescription(frame) : std::nullopt;
     if (!parameters) return false;
-    const platform::VideoDecoderOptions options = {.lowDelay = true};
+    // Not with low delay: MPEG-4 and VC-1 would then come in coded order.
+    const platform::VideoDecoderOptions options = ChooseDecoderOptions(
+        {.width = parameters->width, .height = parameters->height, .frameRate = float(frame.GetFrameRate())});
     decoder_ = component_->openVideoDecoder ? component_->openVideoDecoder(*parameters, options)
                                             : platform::OpenVideoDecoder(*parameters, options);
     if (!decoder_) ThrowLException(kErrNoVideoDecoder);
