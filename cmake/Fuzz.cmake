@@ -10,7 +10,7 @@ set(upper_half "Lib/AV/(core|codecs|audio|captions)/")
 set(lower ${KAVEL_SOURCES})
 set(upper ${KAVEL_SOURCES})
 list(FILTER lower INCLUDE REGEX
-  "/src/(platform/(base|codecs|graphics)|core|Lib/AV/(runtime|ts|mpegvideo|mpegaudio)|media|movies|import)/")
+  "/src/(platform/(base|codecs|devices|graphics)|core|Lib/AV/(runtime|ts|mpegvideo|mpegaudio)|media|movies|import)/")
 list(FILTER upper INCLUDE REGEX "/src/(${upper_half}|platform/(process|sound)/)")
 add_library(kavel-fuzzed STATIC ${lower})
 add_library(kavel-fuzzed-av STATIC ${upper})
