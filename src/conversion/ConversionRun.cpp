@@ -332,7 +332,9 @@ void ConversionRun::ShowLosses() {
         const KavelAsset& item = *jobItems_[i].item;
         const TCFString name = item.GetSourceSpec().GetName();
         if (source.lostSeconds > 0) {
-            const TCFString read = TCFString::Format("%.1f", source.statedSeconds - source.lostSeconds);
+            // A single frame is less than the last digit.
+            const double lost = std::max(source.lostSeconds, 0.1);
+            const TCFString read = TCFString::Format("%.1f", std::max(source.statedSeconds - lost, 0.0));
             client_.ShowLoss(
                 GetText(texts::kPartlyRead, name, read, TCFString::Format("%.1f", source.statedSeconds)),
                 GetText(texts::kPartlyReadAdvice));

@@ -250,8 +250,9 @@ ReaderLoss FrameReader::GetLoss() const {
         undecoded = std::max(undecoded, lane.decoded->GetLostTime());
         loss.isAudioUndecodable |= lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable();
     }
-    const int64_t lost = missingEnd + own.source->GetSkippedTime() + undecoded;
-    if (lost > std::min(kTolerance, loss.statedTime / 4)) loss.lostTime = std::min(lost, loss.statedTime);
+    const int64_t skipped = own.source->GetSkippedTime(), lost = missingEnd + skipped + undecoded;
+    if (skipped > 0 || lost > std::min(kTolerance, loss.statedTime / 4))
+        loss.lostTime = std::min(lost, loss.statedTime);
     return loss;
 }
 
