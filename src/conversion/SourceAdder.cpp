@@ -59,10 +59,14 @@ private:
 };
 
 OSStatus AnalyzeOnItsThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
-                            const CFileRangeList& ranges, bool fromCamera) {
+                            const CFileRangeList& ranges, bool fromCamera,
+                            const std::function<void()>& watch) {
     const auto thread = LXThreadRunner::Start(
         std::make_unique<KavelAssetInitializerThread>(item, source, titleOrProgram, ranges, fromCamera));
-    while (item.GetAnalysisStatus() == kErrNotHandled) platform::RunMainLoopSlice(0.001);
+    while (item.GetAnalysisStatus() == kErrNotHandled) {
+        platform::RunMainLoopSlice(0.001);
+        watch();
+    }
     thread->Wait();
     return item.GetAnalysisStatus();
 }
@@ -166,12 +170,12 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
 
     isCancelled_ = false;
-    const SourceList sources = RunInBackground([this] { return FindSources(); }, [this] { IsCancelled(); });
+    const SourceList sources = RunInBackground([this] { return FindSources(); }, watch_);
     uploadAccount_ = RunInBackground([] {
         YouTubeClient client;
         client.SetDefaultYouTubeAccount();
         return client.GetUploadParameters();
-    });
+    }, watch_);
 
     // Further titles and programs of a source come right behind it.
     std::vector<Entry> pending;
@@ -227,7 +231,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         return;
     }
     const auto [videoCD, program, transport, elementary] =
-        RunInBackground([&] { return ProbeMPEGSource(source); });
+        RunInBackground([&] { return ProbeMPEGSource(source); }, watch_);
     if (program && program->isMPEG2 && !GetExportComponentMpgOption()) {
         notAdded_.push_back({source, SourceNotAdded::kNeedsMPEG2});
         return;
@@ -242,7 +246,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     int32_t titleOrProgram = entry.titleOrProgram;
     CFileRangeList ranges = entry.ranges;
     if (titleOrProgram == 0 && program) {
-        std::vector<DiscTitle> titles = RunInBackground([&] { return ScanTitleSet(source); });
+        std::vector<DiscTitle> titles = RunInBackground([&] { return ScanTitleSet(source); }, watch_);
         for (size_t i = 0; i < titles.size(); ++i) {
             if (i == 0)
                 titleOrProgram = titles[0].number, ranges = std::move(titles[0].ranges);
@@ -253,7 +257,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     auto item = std::make_unique<KavelAsset>();
     item->SetUploadParameters(uploadAccount_);
     const OSStatus status = AnalyzeOnItsThread(*item, source, titleOrProgram, ranges,
-                                               addingFromCamera || IsOnCameraVolume(source));
+                                               addingFromCamera || IsOnCameraVolume(source), watch_);
     if (status != noErr) {
         if (entry.titleOrProgram == 0) NoteFailure(source, status, item.get());
         return;

@@ -72,6 +72,8 @@ private:
     OSStatus GetResult() const;
 
     std::atomic<bool> isCancelled_ = false;
+    /// For every wait: a key that asks to cancel is forgotten before a slow source is through.
+    const std::function<void()> watch_ = [this] { IsCancelled(); };
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
     std::vector<SourceNotAdded> notAdded_;

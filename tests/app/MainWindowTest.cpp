@@ -1,6 +1,7 @@
 #include "app/AppTest.h"
 #include "app/services/Devices.h"
 #include "app/shell/Menus.h"
+#include "conversion/MediaLibrary.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -36,6 +37,21 @@ TEST_F(MainWindow, WhatIsLeftOutGetsOneReport) {
     EXPECT_EQ(Main().Text("Des2"), "3 films, ready to convert.");
     EXPECT_EQ(GetWindow().AddFiles({TFSSpec(home / "notes.txt")}, -1, false),
               kErrNoUsableStream);  // in silence
+}
+
+TEST_F(MainWindow, EscapeEndsTheAddingButNotOneThatBeginsLater) {
+    Start();
+    const std::vector<TFSSpec> films = MakeFilms({"a.mp4", "b.mp4", "c.mp4"});
+    Present(*GetWindow().GetWindowRef());
+    const auto pressEscape = [] { user::Type(platform::kKeyEscape); };
+    pressEscape();
+    EXPECT_EQ(GetWindow().AddFiles({films[0]}, -1, true), noErr);
+    EXPECT_THAT(GetRowNames(), ElementsAre("a"));
+
+    TimerTask person(pressEscape);
+    person.Start(0);
+    GetWindow().AddFiles({films[1], films[2]}, -1, true);
+    EXPECT_THAT(GetRowNames(), testing::Not(testing::Contains("c")));
 }
 
 TEST_F(MainWindow, EventsGatherAndPartAgain) {
@@ -102,6 +118,17 @@ TEST_F(MainWindow, ResultsGoToTheMediaLibraryWhereThereIsOne) {
     EXPECT_TRUE(std::filesystem::exists(home / "Videos/b.mp4"));
     EXPECT_EQ(GetWindow().GetItemCount(), 2);
     EXPECT_TRUE(GetWindow().MayQuit());
+
+    // Only a folder that the library watches takes files, and none of its own is replaced.
+    const std::vector results{TFSSpec(home / "Videos/b.mp4")};
+    EXPECT_EQ(AddFilesToITunes(results), kErrNotFound);
+    const std::string watched = home / "my media/Automatically Add to iTunes";
+    std::filesystem::create_directory(watched);
+    WriteWholeFile(watched + "/b.mp4", {'o', 'l', 'd'});
+    EXPECT_EQ(AddFilesToITunes(results), noErr);
+    EXPECT_FALSE(results[0].Exists());
+    EXPECT_EQ(std::filesystem::file_size(watched + "/b.mp4"), 3u);
+    EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(watched)), 2);
 }
 
 TEST_F(MainWindow, RecentItemsSurviveAndTellEqualNamesApart) {

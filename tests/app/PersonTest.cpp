@@ -280,6 +280,17 @@ TEST_F(Person, ConvertsByScript) {
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
 }
 
+TEST_F(Person, ChoosesAFilmInAGermanDialog) {
+    desktop.Agree();
+    const std::string film = MakeFilm("film.mp4", 1);
+    desktop.Launch("", "LC_ALL=de_DE.UTF-8 LANGUAGE=");
+    Press("Hinzufügen…");
+    desktop.Find("push button", "Abbrechen");
+    Fill("Dateiname:", film);
+    desktop.Keys("Return");
+    desktop.Find("label", "Bereit zum Umwandeln.");
+}
+
 TEST_F(Person, StartsOnAPoorDesktop) {
     Process& blind = desktop.Launch("", "DISPLAY= QT_QPA_PLATFORM=");
     EXPECT_EQ(blind.WaitForEnd(), 1);

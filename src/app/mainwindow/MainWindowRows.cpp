@@ -59,6 +59,7 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     SourceAdder adder;
     adder.eventsMode = isEventsMode_;
     adder.addingFromCamera = isFromCamera;
+    CheckUserCancel();  // a key from before was meant for something else
     adder.cancelled = CheckUserCancel;
     adder.itemAdded = [this](const KavelAsset& item) {
         RowsChanged(0);

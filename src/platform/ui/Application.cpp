@@ -1,12 +1,17 @@
 #include "platform/ui/Application.h"
 
+#include "platform/base/ApplicationFolder.h"
+#include "platform/base/Locale.h"
 #include "platform/base/MainLoop.h"
 #include "platform/graphics/QtGraphics.h"
 #include "platform/ui/Internals.h"
 
 #include <QApplication>
+#include <QLibraryInfo>
+#include <QTranslator>
 #include <clocale>
 #include <cstdio>
+#include <filesystem>
 
 namespace platform {
 namespace {
@@ -34,6 +39,19 @@ void EndPlainlyOnFailure(QtMsgType type, const QMessageLogContext& context, cons
     if (!message.startsWith("QStandardPaths:")) otherMessages(type, context, message);
 }
 
+/// The toolkit has texts of its own: file dialogs, the names of keys, the menus of text fields.
+void TranslateToolkit() {
+    static QTranslator* const translator = new QTranslator(qApp);
+    for (const std::string& language : GetUserLanguages()) {
+        if (!std::filesystem::exists(GetMainBundle() + "/Contents/Resources/" + language + ".lproj"))
+            continue;  // they follow the program's own texts
+        if (translator->load(QString::fromStdString("qtbase_" + language),
+                             QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+            QCoreApplication::installTranslator(translator);
+        return;
+    }
+}
+
 }  // namespace
 
 bool StartApplication(const std::string& name, const std::string& id) {
@@ -59,6 +77,7 @@ bool StartApplication(const std::string& name, const std::string& id) {
 
     QApplication::setQuitOnLastWindowClosed(false);
     QApplication::setFont(ToQt(GetThemeFont(kThemeSystemFont)));
+    TranslateToolkit();
     InstallAccessibleInterfaces();
     EnsureApplication();
     return true;
