@@ -171,11 +171,13 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
 
     isCancelled_ = false;
     const SourceList sources = RunInBackground([this] { return FindSources(); }, watch_);
-    uploadAccount_ = RunInBackground([] {
-        YouTubeClient client;
-        client.SetDefaultYouTubeAccount();
-        return client.GetUploadParameters();
-    }, watch_);
+    uploadAccount_ = RunInBackground(
+        [] {
+            YouTubeClient client;
+            client.SetDefaultYouTubeAccount();
+            return client.GetUploadParameters();
+        },
+        watch_);
 
     // Further titles and programs of a source come right behind it.
     std::vector<Entry> pending;

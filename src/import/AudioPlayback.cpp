@@ -32,7 +32,10 @@ class PlaybackThread : public LXThreadRunner {
 public:
     explicit PlaybackThread(std::shared_ptr<Playback> playback)
         : LXThreadRunner("sound"), playback_(std::move(playback)) {}
-    void Run() override { playback_->Play(); }
+    /// A sound server may take its time to answer, and no window waits for that.
+    void Run() override {
+        if (playback_->output.Open() == noErr) playback_->Play();
+    }
 
 private:
     const std::shared_ptr<Playback> playback_;
@@ -45,8 +48,8 @@ OSStatus PlayMovieFile(const TFSSpec& file, bool asynchronous) try {
     if (const OSStatus status = OpenMovieFromSource(file, movie)) return status;
     const auto playback = std::make_shared<Playback>();
     playback->reader = FrameReader::Open(*movie, {.video = -1, .subtitle = -1});
-    if (playback->output.Open() != noErr) return kErrNotFound;
     if (!asynchronous) {
+        if (playback->output.Open() != noErr) return kErrNotFound;
         playback->Play();
         return playback->reader->GetStatus();
     }

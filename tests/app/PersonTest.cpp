@@ -284,7 +284,7 @@ TEST_F(Person, ChoosesAFilmInAGermanDialog) {
     desktop.Agree();
     const std::string film = MakeFilm("film.mp4", 1);
     desktop.Launch("", "LC_ALL=de_DE.UTF-8 LANGUAGE=");
-    Press("Hinzufügen…");
+    Press("Hinzufügen");
     desktop.Find("push button", "Abbrechen");
     Fill("Dateiname:", film);
     desktop.Keys("Return");
