@@ -191,13 +191,18 @@ void TMultiColumnTableViewCell::BeginEdit(OSType id, const HIRect& rect, const T
 }
 
 void TMultiColumnTableViewCell::FinishEdit(InlineEditEnd end, const TCFString& text) {
-    const TTableStorage* const storage = GetTableView()->GetStorage();
+    const TTableView& table = *GetTableView();
+    const TTableStorage* const storage = table.GetStorage();
     if (!storage) return;
     // The storage tells the table only after it has changed: the row may be elsewhere by now, or gone.
     const int row = GetRowValue() == editedValue_ ? GetRow() : storage->IndexOfRow(editedValue_);
     if (row == 0) return;
+    const CHIView heldTable = table.GetView();
+    const int shownRow = GetRow();
     GetView().SetID({kTableCellSignature, row});
     TInlineEditTarget::FinishEdit(end, text);
+    // Unless the commit had the table place its cells anew.
+    if (table.CellForRow(shownRow) == this) GetView().SetID({kTableCellSignature, shownRow});
 }
 
 TCFString TMultiColumnTableViewCell::GetAccessibilityTitle() const {

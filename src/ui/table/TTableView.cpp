@@ -102,7 +102,6 @@ void TTableView::StackCell(size_t position) {
 
 void TTableView::RemoveCell(size_t position) {
     const CHIView cell = cells[position];
-    if (IsInlineEditInside(cell)) EndInlineEdit(kEditCancelled);
     TakeFocusFrom(cell);
     cells.erase(cells.begin() + ptrdiff_t(position));
     cell.Hide();
@@ -165,6 +164,7 @@ void TTableView::RefreshCells() {
 
 void TTableView::RemoveRowCell(int row, int) {
     if (!CellForRow(row)) ThrowLException(kErrUnknownControl);
+    if (IsInlineEditInside(CellForRow(row)->GetView())) EndEditing();  // the row may only have moved
     RemoveCell(size_t(row - 1));
     RenumberCellsFrom(size_t(row - 1));
     SizeToRows();

@@ -297,6 +297,39 @@ TEST_P(BothTables, AnEditReachesTheRowThatItBeganIn) {
     EXPECT_EQ(edited->name, "a");
 }
 
+TEST_P(BothTables, AnOpenEditOutlivesAReloadOrAMoveOfItsRow) {
+    Make(4);
+    const auto edit = [&](int row, char32_t letter) {
+        table->CellForRow(row)->BeginEditing();
+        user::Type(letter);
+    };
+    const auto getShown = [&] {
+        std::string shown;
+        for (const TTableViewCell* cell : table->GetCells())
+            shown +=
+                std::to_string(cell->GetRow()) + ":" + cell->GetAccessibilityTitle().GetUTF8CString() + " ";
+        return shown;
+    };
+    edit(2, 'a');
+    storage->Insert(1, "0");
+    storage->NotifyReload();
+    EXPECT_EQ(getShown(), "1:0 2:1 3:a 4:3 5:4 ");
+    edit(1, 'b');
+    storage->MoveRow(1, 4);
+    storage->NotifyRowMoved(1, 4);
+    EXPECT_EQ(getShown(), "1:1 2:a 3:3 4:b 5:4 ");
+}
+
+TEST_P(BothTables, ScrollsFasterTheFurtherAPointLiesOutside) {
+    Make(30);
+    // The rows are 20 high, and ten of them are in sight.
+    for (const auto& [y, top] :
+         {std::pair{100.0, 0}, {250.0, 40}, {900.0, 160}, {-25.0, 140}, {-900.0, 20}, {-900.0, 0}}) {
+        table->ScrollTowardsPoint(content->ConvertToGlobal({50, y}), 1);
+        EXPECT_EQ(table->GetScrollOrigin().y, top) << y;
+    }
+}
+
 using HugeTable = TableFixture;
 
 TEST_F(HugeTable, TenThousandRowsKeepOnlyTheVisibleCells) {
