@@ -6,7 +6,7 @@ kavel_packages="
   qt6-base-dev qt6-image-formats-plugins libgl-dev
   libavcodec-dev libavfilter-dev libavformat-dev libavutil-dev libswresample-dev libswscale-dev
   libboost-dev libicu-dev libexpat1-dev libuchardet-dev zlib1g-dev libcurl4-openssl-dev libsecret-1-dev libudev-dev libasound2-dev
-  qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme qt6-translations-l10n fonts-inter
+  qt6-qpa-plugins qt6-wayland qt6-gtk-platformtheme xdg-utils qt6-translations-l10n fonts-inter
   glib-networking libqt6svg6 fonts-dejavu-core"
 kavel_test_packages="
   pulseaudio pulseaudio-utils libzvbi-dev
