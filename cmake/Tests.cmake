@@ -8,7 +8,7 @@ include(GoogleTest)
 
 # The user of tests/support/User.h, who works windows inside the test's process.
 find_package(Qt6 REQUIRED COMPONENTS Test)
-add_library(kavel-test-user STATIC EXCLUDE_FROM_ALL tests/support/User.cpp)
+add_library(kavel-test-user STATIC EXCLUDE_FROM_ALL tests/support/User.cpp tests/support/Shell.cpp)
 target_include_directories(kavel-test-user PRIVATE tests)
 target_link_libraries(kavel-test-user PRIVATE kavel GTest::gtest Qt6::Widgets Qt6::Test)
 

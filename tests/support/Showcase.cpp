@@ -169,7 +169,8 @@ int main(int count, char** arguments) {
     window.FinishCreate();
     Attach<CEditTextFilterAttachment>(window.FindSubview(MakeViewID("Seas")),
                                       std::make_unique<CIntegerEditTextFilter>());
-    Attach<HIViewDragWindowAttachment>(CHIView::GetRoot(window.GetWindowRef()));
+    Attach<HIViewDragWindowAttachment>(CHIView::GetRoot(window.GetWindowRef()),
+                                       HIViewDragWindowAttachment::kDoubleClickCollapses);
     window.Show();
     const CPeriodicalIdleTimer idle(0.1);
     return RunMainLoop();

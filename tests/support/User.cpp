@@ -75,6 +75,7 @@ void StartTestApplication() {
         for (const char* name : {"XDG_CONFIG_HOME", "XDG_RUNTIME_DIR"})
             setenv(name, home.GetPath().c_str(), 1);
         setenv("QT_QPA_PLATFORM", "offscreen", 1);
+        setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nonexistent", 1);  // not the developer's own desktop
         setenv("QT_LOGGING_RULES", "default.warning=false", 0);  // about all that this platform can't do
         if (!StartApplication("Kavel", "kavel-test"))
             throw std::logic_error("the main loop was used before the windows");

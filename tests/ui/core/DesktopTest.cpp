@@ -129,6 +129,19 @@ TEST(Desktop, TheMouseMovesTheWindowOpensMenusAndBringsTooltips) {
     EXPECT_EQ(show.program.WaitForEnd(), 0);
 }
 
+TEST(Desktop, ADoubleClickOnTheTitleStripMinimisesTheWindow) {
+    Showcase show;
+    TestDesktop& desktop = show.desktop;
+    const std::string getState =
+        "xprop _NET_WM_STATE -id " + desktop.Run("printf %s $(xdotool getactivewindow)");
+    const Point strip = desktop.Find("frame", "Showcase").frame.GetOrigin() + Point{300, 20};
+    // Again and again, since a busy desktop may still be moving the window when the second click comes.
+    EXPECT_TRUE(Eventually([&] {
+        desktop.Click(strip, 1, 2);
+        return desktop.Run(getState).find("HIDDEN") != std::string::npos;
+    }));
+}
+
 TEST(Desktop, TakesFilesFromAnotherProgramAndRefusesText) {
     Showcase show;
     TestDesktop& desktop = show.desktop;

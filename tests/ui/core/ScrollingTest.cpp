@@ -48,6 +48,41 @@ TEST_F(Scrolling, TheBarTheWheelAndTheContentStayInStep) {
     EXPECT_EQ(content.Frame(), (Rect{0, 0, 215, 100}));
 }
 
+TEST_F(Scrolling, OneBarCallsForTheOtherAndTheTouchPadMovesBoth) {
+    const Ref<ScrollView> both = Add(ScrollView::Create(ScrollView::kVertical | ScrollView::kHorizontal));
+    const CHIView holder = CreateScrollContainerView(), view = TScrollingView::Create({0, 0, 215, 215});
+    both->SetFrame({0, 0, 215, 215});
+    both->SetAutoHidesScrollBars(true);
+    both->AddSubview(holder.Get());
+    holder.AddSubview(view);
+    TScrollingView& wide = *TScrollingView::FromHIView(view);
+    EXPECT_EQ(holder.GetBounds().GetSize(), (Size{215, 215}));
+    view.SetFrame({0, 0, 1000, 215});
+    EXPECT_EQ(holder.GetBounds().GetSize(), (Size{200, 200}));
+
+    user::Drag(*both->GetHorizontalBar(), {20, 7}, {100, 7});
+    EXPECT_EQ(wide.GetScrollOrigin(), (Point{400, 0}));
+    const auto swipe = [&](Point points, Modifiers modifiers) {
+        Event event(kEventMouseWheel);
+        event.Set(kParamWheelLines, {-3, -3});
+        event.Set(kParamWheelPoints, points);
+        event.Set(kParamModifiers, modifiers);
+        view->Send(event);
+    };
+    for (int i = 0; i < 8; ++i) swipe({2.5, -0.25}, 0);
+    EXPECT_EQ(wide.GetScrollOrigin(), (Point{380, 2})) << "fractions add up";
+    swipe({0, -10}, kShiftKey);
+    EXPECT_EQ(wide.GetScrollOrigin(), (Point{390, 2}));
+
+    wide.SetAcceptedFlavors({kFlavorFile});
+    wide.SetAutoScrollsHorizontally(true);
+    user::DropFiles(*holder, {"/a"}, Point{190, 100}, [&] {
+        EXPECT_TRUE(WaitUntil([&] { return wide.GetScrollOrigin() == Point{800, 2}; }));
+    });
+    EXPECT_EQ(both->GetHorizontalBar()->GetValue(), 800);
+    EXPECT_TRUE(WaitUntil([&] { return log == "V+Dp "; }));
+}
+
 TEST_F(Scrolling, ASkinnedBarIsTrackedByItsOwnGeometry) {
     On(bar, kEventScrollBarGetGeometry, [&](Event& event) {
         event.Set(kParamScrollBarGeometry,

@@ -1,4 +1,5 @@
 #include "support/TestSkin.h"
+#include "ui/draw/DrawingState.h"
 #include "ui/draw/ImageUtilities.h"
 
 using namespace platform;
@@ -49,6 +50,21 @@ TEST(ImageUtilities, CropsStayInsideTheirSourceAndTranslucencyKeepsItsColor) {
     EXPECT_EQ(part.GetSize(), (Size{8, 7}));
     EXPECT_EQ(FindColor(part.image, kYellow.WithAlpha(0.5)), (Rect{3, 0, 5, 5}));
     EXPECT_FALSE(CropImage(copy, {20, 0, 5, 5}));
+}
+
+TEST(ImageUtilities, ACopyKeepsItsPixelsAndAShiftedOriginKeepsTheClip) {
+    Canvas canvas(Size{10, 10}, 2);
+    {
+        const StClipSaver outer(canvas);
+        ClipToIntersection(canvas, Rect{0, 0, 6, 6}, Rect{2, 2, 8, 8});
+        const StPortClipOriginSaver inner(canvas, {100, 100});
+        canvas.FillRect({100, 103, 10, 10}, kRed.WithAlpha(0.5));
+    }
+    canvas.FillRect({8, 8, 2, 2}, kBlue);
+    const Image copy = CreateRGBACopyOfImage(canvas.TakeImage());
+    EXPECT_EQ(FindColor(copy, kRed.WithAlpha(0.5)), (Rect{2, 3, 4, 3}));
+    EXPECT_EQ(FindColor(copy, kBlue), (Rect{8, 8, 2, 2}));
+    EXPECT_FALSE(CreateRGBACopyOfImage({}));
 }
 
 TEST(ImageUtilities, NinePartsTileBetweenTheirCorners) {

@@ -140,6 +140,23 @@ TEST_F(Skinned, AButtonShowsItsStateAndCountsClicksByItsMask) {
     EXPECT_EQ(TakeCommands(), "");
 }
 
+TEST_F(Skinned, AButtonInAnInactiveWindowLooksAsItsLayoutSaysAndIgnoresAControlClick) {
+    AddButtonSkin();
+    T6Button& button = Add<T6Button>({100, 100, 40, 20}, "b", "Butt");
+    const Ref<Window> other = Window::Create(WindowClass::kDocument, {50, 50});
+    Present(*other);
+    for (const auto& [behavior, look] : {std::pair{"1", kGreen}, {"0", kCyan}, {"2", kCyan}}) {
+        button.GetView()->SetProperty(FourCC("CLIC"), behavior);
+        button.ApplyNibProperties();
+        Click({110, 110}, kCommandKey);
+        EXPECT_EQ(TakeCommands(), "") << behavior;
+        Click({110, 110});
+        EXPECT_EQ(TakeCommands(), "Butt ") << behavior;
+        user::Do({user::Move(*content, HIPoint{5, 5})});
+        EXPECT_EQ(ColorAt(content->CreateSnapshot(), 130, 110), look) << behavior;
+    }
+}
+
 TEST_F(Skinned, AButtonIsNamedByItsLabelAndPressedBySpace) {
     AddButtonSkin();
     T6Button& button = Add<T6Button>({100, 100, 40, 20}, "b", "Butt");

@@ -57,6 +57,20 @@ TEST_F(Header, ColumnsThatShareTheWidthTakeFromEachOther) {
     EXPECT_EQ(GetColumns(), "Name140 B65 C75 ") << "the last column grows to the left";
 }
 
+TEST_F(Header, ItsHandlesFollowWhenTheWidthsHaveSettled) {
+    Make(false);
+    bool isOnHandle = false;
+    const EventHandler watcher(*header->GetView(), {kEventMouseEntered}, [&](Event&) {
+        isOnHandle = true;
+        return kEventNotHandled;
+    });
+    user::Do({user::Move(*content, HIPoint{150, 10})});
+    table->SetColumnWidth(FourCC("name"), 150);
+    table->ColumnWidthsChanged(false);
+    EXPECT_FALSE(isOnHandle);
+    EXPECT_TRUE(WaitUntil([&] { return isOnHandle; }));
+}
+
 TEST_F(Header, ScrollsSidewaysWithItsColumns) {
     Make(true);
     Drag({120, 10}, {290, 10});
