@@ -37,7 +37,7 @@ public:
             const float rise = position_ < kFrames ? Rise(position_++) : 1;
             for (size_t channel = 0; channel < kChannels; ++channel) {
                 float& sample = samples[i + channel];
-                last_[channel] = sample = sample * gain_ * rise + from_[channel] * (1 - rise);
+                last_[channel] = sample = Limit(sample * gain_) * rise + from_[channel] * (1 - rise);
             }
         }
     }
@@ -47,6 +47,10 @@ public:
 private:
     static constexpr int kFrames = kRate / 200;
     static constexpr float kGainStep = 1.0f / kBlockFrames;
+    /// Damaged streams decode to any value. A sound server would play that far above the desktop's volume,
+    /// and a NaN would stay in the glide for ever.
+    static float Limit(float sample) { return std::isnan(sample) ? 0 : std::clamp(sample, -1.0f, 1.0f); }
+
     static float Rise(int position) {
         return 0.5f - 0.5f * std::cos(std::numbers::pi_v<float> * float(position) / kFrames);
     }

@@ -2,6 +2,7 @@
 #include "support/SoundServer.h"
 
 #include <atomic>
+#include <cstring>
 #include <numbers>
 
 using platform::GetAudioHostTime;
@@ -78,6 +79,29 @@ TEST(PulledAudioOutput, StopsJumpsGapsAndVolumeDontClick) {
         REQUIRE_BETWEEN(heard.GetPeak(softer + 200'000, softer + 300'000), 0.195, 0.205);
         return {};
     });
+}
+
+TEST(PulledAudioOutput, WildSamplesStayWithinFullScaleAndLeaveNoTrace) {
+    const ScratchFolder folder;
+    const SoundDevices file("pcm.!default { type file file \"" + folder / "heard" +
+                            "\" slave.pcm { type null } }");
+    {
+        const std::optional<float> blocks[] = {1e9f, -INFINITY, NAN, std::nullopt, 0.25f};  // with a gap
+        std::atomic<size_t> count = 0;
+        PulledAudioOutput output([&](std::span<float> samples, int64_t) {
+            const std::optional<float> value = blocks[std::min(count++, std::size(blocks) - 1)];
+            std::ranges::fill(samples, value.value_or(0));
+            return value ? samples.size() : 0;
+        });
+        output.Start();
+        while (count < 8) Sleep(0.01);
+    }
+    const std::string bytes = RunCommand("cat " + folder / "heard");
+    std::vector<float> heard(bytes.size() / sizeof(float));
+    std::memcpy(heard.data(), bytes.data(), heard.size() * sizeof(float));
+    ASSERT_FALSE(heard.empty());
+    EXPECT_TRUE(std::ranges::all_of(heard, [](float sample) { return std::abs(sample) <= 1; }));
+    EXPECT_EQ(heard.back(), 0.25f);
 }
 
 TEST(PulledAudioOutput, KeepsItsSpeedWhateverBecomesOfTheDevice) {

@@ -1,8 +1,8 @@
 #include "Lib/AV/captions/AVVBIDecoder.h"
 
 #include "Lib/AV/captions/subtitles/AVVBISubtitleClient.h"
-#include "Lib/AV/core/host/AVHostInterfaces.h"
 #include "Lib/AV/core/input/AVFeedPacket.h"
+#include "core/Languages.h"
 #include "media/bitstream/ClosedCaptions.h"
 #include "platform/ui/Event.h"
 
@@ -84,8 +84,16 @@ void AVVBIDecoder::OnUnit(const AVVBITimeHeader& times, const VBIUnit& unit) {
 
 void AVVBIDecoder::RouteCaptionPair(int field, uint8_t first, uint8_t second, int64_t time) {
     if (field == 1) xdsDecoder_.InputPair(first, second);
+    for (const uint8_t character : {first, second})
+        if (field == 0 && character != 0) AppendCharacter(character);
     if (!isFastPlay_ && captionDecoder_ && field == (captionDecoder_->GetChannel() >= kCC3))
         captionDecoder_->InputPair(first, second, time);
+}
+
+void AVVBIDecoder::AppendCharacter(uint8_t character) {
+    constexpr size_t kMaxCharacters = 95;
+    if (service_.captionText.size() == kMaxCharacters) service_.captionText.erase(0, 1);
+    service_.captionText += character < ' ' || character == kLostCaptionByte ? '.' : char(character);
 }
 
 void AVVBIDecoder::PostXDSEvent(const XDSPacket& packet) const {
@@ -135,6 +143,35 @@ void AVVBIDecoder::SetEventReference(int32_t reference) {
 void AVVBIDecoder::SetSubtitleClient(const AVVBISubtitleClient* client) {
     const std::lock_guard lock(mutex_);
     subtitleClient_ = client ? client->GetIdentity() : 0;
+}
+
+void AVVBIDecoder::SetOption(int32_t option) {
+    const std::lock_guard lock(mutex_);
+    service_.option = option;
+}
+
+void AVVBIDecoder::SetLanguage(uint32_t code) {
+    if (char(code) == 0 || char(code) == ' ') code >>= 8;
+    if (code != 0) code |= FourCC("    ");  // lower case, with blanks above
+    const std::lock_guard lock(mutex_);
+    service_.language = char(code >> 16) == ' ' ? ISO639TwoToThreeLetter(code) : code;
+}
+
+void AVVBIDecoder::SetServiceOptions(const AVNetworkRecord& network) {
+    std::unique_lock lock(mutex_);
+    const bool isNew = std::exchange(service_.network, network) != network;
+    lock.unlock();
+    if (isNew) ClearServiceTexts();
+}
+
+void AVVBIDecoder::ClearServiceTexts() {
+    const std::lock_guard lock(mutex_);
+    service_.captionText.clear();
+}
+
+AVVBIDecoder::Service AVVBIDecoder::GetService() const {
+    const std::lock_guard lock(mutex_);
+    return service_;
 }
 
 }  // namespace av

@@ -5,14 +5,15 @@
 #include "Lib/AV/captions/eia608/USClosedCaptionDecoder.h"
 #include "Lib/AV/captions/eia608/XDSDecoder.h"
 #include "Lib/AV/captions/vbi/CVBIParser.h"
+#include "Lib/AV/core/host/AVHostInterfaces.h"
 #include "platform/ui/EventTypes.h"
 
 #include <memory>
 #include <mutex>
+#include <string>
 
 namespace av {
 
-class AVVBIOutput;
 class AVVBISubtitleClient;
 struct AVFeedPacket;
 
@@ -25,6 +26,14 @@ constexpr platform::Key<uint8_t> kXDSType{FourCC("XDTy")};
 /// Any thread. The output is called without a lock.
 class AVVBIDecoder : private CVBIParserClient {
 public:
+    /// What the host has told about the service, and what was seen of it. Decoding depends on none of it.
+    struct Service {
+        int32_t option = 0;
+        uint32_t language = 0;  // ISO 639-2, packed
+        AVNetworkRecord network = {};
+        std::string captionText;  // the last characters of field 1, with a dot for all that can't be read
+    };
+
     explicit AVVBIDecoder(AVVBIOutput& output);
     virtual ~AVVBIDecoder() = default;
 
@@ -41,6 +50,14 @@ public:
     void SetEventReference(int32_t reference);
     /// May be null.
     void SetSubtitleClient(const AVVBISubtitleClient* client);
+
+    void SetOption(int32_t option);
+    /// Two or three packed letters of either case, perhaps with a zero or a blank behind them; 0 none.
+    void SetLanguage(uint32_t code);
+    /// Other values than before clear the texts.
+    void SetServiceOptions(const AVNetworkRecord& network);
+    void ClearServiceTexts();
+    Service GetService() const;
 
 private:
     /// What the output is to hear of a packet.
@@ -59,11 +76,12 @@ private:
     void ReadUserData(std::span<const uint8_t> data, int64_t time);
     void OnUnit(const AVVBITimeHeader& times, const VBIUnit& unit) override;
     void RouteCaptionPair(int field, uint8_t first, uint8_t second, int64_t time);
+    void AppendCharacter(uint8_t character);
     void PostXDSEvent(const XDSPacket& packet) const;
 
     AVVBIOutput& output_;
 
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     CVBIParser vbiParser_{*this}, subtitleParser_{*this};
     XDSDecoder xdsDecoder_;
     CaptionExportTarget exportTarget_;
@@ -73,6 +91,7 @@ private:
     RunningTime runningTime_;
     bool isFastPlay_ = false;
     Report report_;
+    Service service_;
 };
 
 }  // namespace av

@@ -56,6 +56,14 @@ void AVVBIInterfaceKavel::SetSubtitleClient(AVVBISubtitleClient* client) {
     if (decoder_) decoder_->SetSubtitleClient(client);
 }
 
+void AVVBIInterfaceKavel::SetSubtitleLanguage(int32_t language) {
+    if (decoder_) decoder_->SetLanguage(uint32_t(language));
+}
+
+void AVVBIInterfaceKavel::SetNetworkRecord(const AVNetworkRecord& record) {
+    if (decoder_) decoder_->SetServiceOptions(record);
+}
+
 // Preferences
 
 void AVPrefsInterfaceKavel::GetSelectedAudioDevice(AVAudioDevice& device) {

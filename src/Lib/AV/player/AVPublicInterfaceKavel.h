@@ -37,6 +37,8 @@ public:
     void SetEventReference(int32_t reference) override;
     void SelectCaptionChannel(int32_t channel) override;
     void SetSubtitleClient(AVVBISubtitleClient* client) override;
+    void SetSubtitleLanguage(int32_t language) override;
+    void SetNetworkRecord(const AVNetworkRecord& record) override;
 
 private:
     AVExportClient* const exportClient_;

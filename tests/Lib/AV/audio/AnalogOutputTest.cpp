@@ -236,6 +236,35 @@ TEST(AnalogOutput, LiveInputThatIsLateIsNeverHeard) {
     EXPECT_EQ(std::ranges::min(heard), 0);
 }
 
+TEST(AnalogOutput, TheDeviceIsServedWhileAnOperationHoldsTheOutput) {
+    struct SlowToGo : AVFrameAudio {
+        explicit SlowToGo(std::function<void()> wait) : AVFrameAudio(kFramePCM), wait(std::move(wait)) {}
+        ~SlowToGo() override { wait(); }
+        const std::function<void()> wait;
+    };
+    const ScratchFolder folder;
+    const SoundDevices file("pcm.!default { type file file \"" + folder / "heard" +
+                            "\" slave.pcm { type null } }");
+    AudioChain chain;
+    chain.Open(MakeCounted<AVAnalogAudioOutput>(chain.config, ChooseAudioDevice(false)));
+    bool wasServed = false;
+    {
+        const auto frame = MakeCounted<SlowToGo>([&] {
+            const auto enough = std::filesystem::file_size(folder / "heard") + 100'000;
+            for (int tries = 0; tries < 2000 && !wasServed; ++tries, Sleep(0.01))
+                wasServed = std::filesystem::file_size(folder / "heard") > enough;
+        });
+        frame->SetFormat(MakeFrame(kFramePCM, kAudioCodecS302M, {}, 8000, 0, 0)->GetFormat());
+        frame->SetTimes(0, 0, 60 * kTicksPerSecond);
+        frame->SetPCM(std::vector<float>(60 * 2 * 8000));
+        chain.display->PushFrame(frame);
+    }
+    chain.clock->Start();
+    while (chain.display->GetQueuedDuration() > 0) Sleep(0.01);
+    chain.output->SetFormat({48000, 2});  // lets the frame go, under the lock
+    EXPECT_TRUE(wasServed);
+}
+
 TEST(AudioLogic, WaitsForTheClockAndTheFirstPicture) {
     AudioChain chain;
     const auto output = MakeCounted<AVNullAudioOutput>(nullptr);

@@ -213,6 +213,7 @@ TEST(CaptionDecoder, CodesThatTheShowDoesNotHave) {
         {paint().Text("abcdef").Row15().Control(0x17, 0x22).Code(kDeleteToEndOfRow), "ab"},
         {paint().Text("a").Control(0x11, 0x39).Text("b").Control(0x11, 0x2E).Text("c"), "a\nb c"},
         {paint().Control(0x14, 0x7E).Text("abcdef"), "abcf"},
+        {paint().Control(0x14, 0x7E).Text("abcu").Control(0x12, 0x25), "abcü"},
         {paint().Text("a").Control(0x1C, 0x60).Text("other").Control(0x17, 0x21).Text("b"), "a\nb"},
         {paint().Text("a").Code(kTextRestart).Text("text").Code(kResumeDirectCaptioning).Row14().Text("b"),
          "b\na"},
@@ -317,6 +318,22 @@ TEST(CaptionDecoder, ReportsExtendedDataWithTheRightChecksum) {
                      AVFeedPacket::kFastPlay);
     ServeCalls();
     EXPECT_THAT(packets, ElementsAre("7 0 3 AB", "7 2 1 " + std::string(32, '@')));
+}
+
+TEST(CaptionDecoder, KeepsTheLanguageAndTheLastCharactersOfAService) {
+    Overlay overlay(1, 1);
+    AVVBIDecoder& decoder = overlay.decoder;
+    for (const uint32_t code : {0x465241u, 0x66726100u, 0x4672u, 0x667220u}) {
+        decoder.SetLanguage(code);
+        EXPECT_EQ(decoder.GetService().language, FourCC(" fra")) << code;
+    }
+    const Script script = Script().Text(std::string(96, 'a')).Pair(0, 0).Code(kRollUp2, 1).Text("b");
+    for (size_t frame = 0; frame < script.bytes.size() / 2; ++frame)
+        overlay.Push(kFeedUserData, MakeUserData(script.GetPair(frame), {'x', 'y'}));
+    decoder.SetServiceOptions({});
+    EXPECT_EQ(decoder.GetService().captionText, std::string(92, 'a') + ".%b");
+    decoder.SetServiceOptions({1});
+    EXPECT_EQ(decoder.GetService().captionText, "");
 }
 
 class CaptionOverlay : public testing::Test, public Overlay {

@@ -312,7 +312,18 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
     // Live subtitles add to a region; this word runs over its edge.
     parser.Parse(page(0, 0) + region(0, false, 2, 5) + object(2, {0x11, 0x20, 0x87, 0x00, 0xF0}));
     EXPECT_EQ(ReadRow(parser, 10, 20, 10), "BWWRB.WW..");
-    parser.Parse(page(0, 1));
+    // Objects that an old region still lists don't keep a new one out.
+    for (uint8_t id = 1; id <= 8; ++id) {
+        Bytes body = {id, 0, 0, 8, 0, 2, 0x08, 0, 0, 0}, objects;
+        for (uint8_t number = 0; number < 32; ++number) {
+            body = body + Bytes{id, number, 0, 0, 0, 0};
+            objects = objects + segment(0x13, {id, number, 0, 0, 0, 0, 0});
+        }
+        parser.Parse(segment(0x11, body) + objects);
+    }
+    parser.Parse(region(0, true, 3, 0) + object(3, {0x11, 0x70, 0x00, 0xF0}));
+    EXPECT_EQ(ReadRow(parser, 10, 20, 2), "WB");
+    parser.Parse(page(0, 9));
     EXPECT_EQ(ReadRow(parser, 10, 20, 4), "....");
     parser.Parse(segment(0x14, {0, 0x07, 0x7F, 0x04, 0x37}) + page(0, 0));
     EXPECT_EQ(parser.GetSize(), platform::Size(1920, 1080));

@@ -35,7 +35,7 @@ void USClosedCaptionDecoder::OnPreambleAddress(uint8_t first, uint8_t second) {
 }
 
 void USClosedCaptionDecoder::OnMiscCode(CaptionCode code) {
-    if (code == kBackspace) return Backspace();
+    if (code == kBackspace) return Backspace(GetColumn());
     if (code == kDeleteToEndOfRow) return Erase(true);
     if (code > kBackspace && code < kDeleteToEndOfRow) return;  // reserved
     if (code == kFlashOn) {
@@ -62,7 +62,7 @@ void USClosedCaptionDecoder::OnMidRowCode(uint8_t code) {
 
 void USClosedCaptionDecoder::OnPrefixedCharacter(uint8_t prefix, uint8_t code) {
     if (prefix == 0x11) return Emit(kSpecialCharacters[code - 0x30]);
-    Backspace();  // over the basic character that stands in for it on older decoders
+    Backspace(pen_.column);  // over the basic character that stands in for it on older decoders
     Emit(kExtendedCharacters[prefix - 0x12][code - 0x20]);
 }
 
@@ -75,20 +75,21 @@ void USClosedCaptionDecoder::OnReset() {
     client_({.kind = tClosedCaptionEventData::kReset});
 }
 
-void USClosedCaptionDecoder::Backspace() {
-    if (pen_.column > 1) --pen_.column;
+void USClosedCaptionDecoder::Backspace(uint8_t from) {
+    pen_.column = uint8_t(std::max(from - 1, 1));
     Erase(false);
 }
 
 void USClosedCaptionDecoder::Erase(bool toEnd) {
     Send({.kind = tClosedCaptionEventData::kErase,
-          .erase = {.row = pen_.row, .column = pen_.column, .toEnd = toEnd}});
+          .erase = {.row = pen_.row, .column = GetColumn(), .toEnd = toEnd}});
 }
 
 void USClosedCaptionDecoder::Emit(char16_t character) {
     pen_.character = character;
+    pen_.column = GetColumn();
     if (character) Send({.kind = tClosedCaptionEventData::kCharacter, .cell = pen_});
-    if (pen_.column < kCaptionColumns) ++pen_.column;
+    ++pen_.column;
 }
 
 void USClosedCaptionDecoder::Send(tClosedCaptionEventData event) {

@@ -3,6 +3,7 @@
 
 #include "Lib/AV/captions/eia608/CaptionPairParser.h"
 
+#include <algorithm>
 #include <functional>
 #include <span>
 #include <vector>
@@ -27,7 +28,8 @@ private:
     void OnBasicCharacter(uint8_t code) override;
     void OnReset() override;
 
-    void Backspace();
+    uint8_t GetColumn() const { return std::min(pen_.column, uint8_t(kCaptionColumns)); }
+    void Backspace(uint8_t from);
     void Erase(bool toEnd);
     void Emit(char16_t character);
     void Send(tClosedCaptionEventData event);
@@ -35,7 +37,7 @@ private:
     static constexpr CaptionCell kHome = {.row = kCaptionRows, .column = 1};
 
     const CClosedCaptionClient client_;
-    CaptionCell pen_ = kHome;
+    CaptionCell pen_ = kHome;  // behind the last column once that is written
 };
 
 /// Gets runs of pairs with their parity bits, and the time of the first.

@@ -13,7 +13,7 @@ enum SegmentType : uint8_t { kPage = 0x10, kRegion, kCLUT, kObject, kDisplay };
 
 // Several times what a decoder must hold by the standard.
 constexpr int64_t kMaxRegionPixels = 4 << 20;
-constexpr size_t kMaxRegions = 64, kMaxObjects = 256;
+constexpr size_t kMaxRegions = 64, kMaxObjects = 256, kMaxObjectBytes = 256 << 10;
 
 /// Two bits of the code for each of red, green and blue, with these weights in thousandths.
 Color MixDefaultColor(unsigned code, int base, int highWeight, int lowWeight, uint8_t alpha) {
@@ -155,7 +155,16 @@ void AVVBIDVBSubtitleParser::ParseObjectData(ByteReader in) {
     const uint16_t id = in.BE16();
     const uint8_t flags = in.U8();
     objects_.erase(id);
-    if (const bool isPixels = (flags & 0x0C) == 0; !isPixels || objects_.size() >= kMaxObjects) return;
+    if (const bool isPixels = (flags & 0x0C) == 0; !isPixels) return;
+
+    // Those of earlier units are drawn already, and give way: every region may have each one decoded again.
+    size_t storedBytes = 0;
+    for (const auto& [otherID, other] : objects_)
+        storedBytes += other.topField.size() + other.bottomField.size();
+    if (storedBytes > kMaxObjectBytes || objects_.size() >= kMaxObjects)
+        std::erase_if(objects_, [](const auto& other) { return !other.second.isNew; });
+    if (objects_.size() >= kMaxObjects) return;
+
     const uint16_t topSize = in.BE16(), bottomSize = in.BE16();
     const std::span<const uint8_t> top = in.Bytes(topSize), bottom = bottomSize ? in.Bytes(bottomSize) : top;
     objects_[id] = {{top.begin(), top.end()}, {bottom.begin(), bottom.end()}, bool(flags & 0x02)};
