@@ -2,7 +2,11 @@
 #include "Lib/AV/player/AVMoviePlayer.h"
 
 #include "Lib/AV/core/input/AVStreamSource.h"
+#include "Lib/AV/core/picture/MDPerformanceController.h"
 #include "Lib/AV/player/AVPlayer.h"
+#include "core/SystemInfo.h"
+
+#include <mutex>
 
 namespace av {
 
@@ -16,6 +20,8 @@ AVMoviePlayer::AVMoviePlayer(std::unique_ptr<AVPublicInterface> host)
       containerKind_(host_->GetContainerKind()),
       audioProcessors_(host_->GetAudioProcessors()),
       isAudioSuppressed_(IsAudioOutputSuppressed()) {
+    static std::once_flag started;
+    std::call_once(started, MDPerformanceController::InitGlobals, true, GetCPUInfo().processors);
     try {
         BuildPlayer();
     } catch (...) {
