@@ -1,7 +1,8 @@
 // The player's decoders of AAC, MLP, DRA and LPCM frames.
-// $ ff $A -t 0.1 a.aac; ff $A -ar 48000 -t 0.03 -c aac -f latm b; ff $A -ar 48000 -ac 2 -t 0.002 -strict -2
-// c.thd $ ff $A -ar 48000 -ac 2 -t 0.002 -strict -2 -c s302m -f data -map 0 d; printf '\0\200\0abcdefghijklm'
-// >e
+// $ ff $A -t 0.1 a.aac
+// $ ff $A -ar 48000 -t 0.03 -c aac -f latm b
+// $ ff $A -ar 48000 -ac 2 -t 0.002 -strict -2 c.thd
+// $ ff $A -ar 48000 -ac 2 -t 0.002 -strict -2 -c s302m -f data -map 0 d; printf '\0\200\0abcdefghijklm' >e
 #include "Lib/AV/audio/decode/CAACDecoder.h"
 #include "Lib/AV/audio/decode/CDRAAudioDecoder.h"
 #include "Lib/AV/audio/decode/CMLPDecoder.h"

@@ -1,10 +1,11 @@
 // VBI lines and packets, caption user data, and what their byte pairs do to the caption screen.
-// $ printf
-// 'GA94\3\112\377\374\224\45\374\301\302\374\224\255\374\221\50\374\224\40\374\222\40\374\224\57\375\1\203\375\301\302\375\217\352'
-// >atsc $ printf 'CC\1\370\202\377\224\51\376\301\302' >dvd; printf '\5\2.....\2.ab\4...\4.cdef....' >blocks
-// $ printf '\20\305\3\325\141\200\304\3\367\20\3\2\2\347\344' >units; printf '\200\377\360\4\0\0\0\1\7\0\0'
-// >group $ printf '\200\377\377Gorv\0\377\377\220\200\202\2\124ab\0\2\0\0\0\0' >sliced $ ff -f lavfi -i
-// 'color=s=1440x4,geq=128+100*sin(X*0.8)*gt(X\,20):128' -frames 1 -pix_fmt gray -f rawvideo samples
+// $ printf 'GA94\3\112\377\374\224\45\374\301\302\374\224\255\374\221\50\374' >atsc
+// $ printf '\224\40\374\222\40\374\224\57\375\1\203\375\301\302\375\217\352' >>atsc
+// $ printf 'CC\1\370\202\377\224\51\376\301\302' >dvd; printf '\5\2.....\2.ab\4...\4.cdef....' >blocks
+// $ printf '\20\305\3\325\141\200\304\3\367\20\3\2\2\347\344' >units
+// $ printf '\200\377\360\4\0\0\0\1\7\0\0' >group
+// $ printf '\200\377\377Gorv\0\377\377\220\200\202\2\124ab\0\2\0\0\0\0' >sliced
+// $ ff -f lavfi -i 'color=s=1440x4,geq=128+100*sin(X*0.8)*gt(X\,20):128' -frames 1 -pix_fmt gray -f rawvideo samples
 #include "Lib/AV/captions/eia608/CaptionScreen.h"
 #include "Lib/AV/captions/eia608/USClosedCaptionDecoder.h"
 #include "Lib/AV/captions/eia608/XDSDecoder.h"
