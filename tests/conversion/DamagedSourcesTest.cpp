@@ -38,6 +38,8 @@ for name in b'dref', b'dinf', b'minf', b'mdia', b'trak', b'moov':
 const Case kCases[] = {
     {"ReferenceToAPrivateFile", "seq 99999 >diary; " + Referring("file://$PWD/diary"), 1,
      "from another file"},
+    {"ReferenceToAFileWithAnEndingOfPictures",
+     "seq 99999 | head -c 64000 >keys.bin; " + Referring("keys.bin"), 1, "from another file"},
     {"ReferenceToAFilmElsewhere",
      "mkdir x; ff $V x/own.mov; ln -s x/own.mov link.mov; " + Referring("link.mov"), 1, "from another file"},
     {"ReferenceToAFilmBeside", "ff $V $A -c:a pcm_u8 data.mov; " + Referring("file://$PWD/data.mov"), 0, ""},
@@ -55,6 +57,7 @@ const Case kCases[] = {
     {"ZeroedMP4", Zeroed("-movflags faststart", "in.mp4"), 0, kAboutAThird},
     {"ZeroedMatroska", Zeroed("-c:a aac", "in.mkv"), 0, kAboutAThird},
     {"ZeroedAVI", Zeroed("-c:v mjpeg -q 2", "in.avi"), 0, kAboutAThird},
+    {"ZeroedTransportStream", Zeroed("-q 2", "in.ts"), 0, "Only [01]\\.. of the [23]"},
     {"HoleInMOV", Zeroed("-c:v mpeg2video -q 2", "in.mov", "2 * a"), 0, "Only [12]\\.. of the 3"},
     {"HoleInFLV", Zeroed("-q 2 -c:a aac", "in.flv", "2 * a"), 0, "Only [12]\\.. of the 3"},
     {"HoleInTransportStream", Zeroed("-q 2", "in.ts", "2 * a"), 0, "Only [12]\\.. of the [23]"},

@@ -185,9 +185,16 @@ void MergeSplitFileParts(SourceList& sources) {
 }
 
 bool HoldsMovie(const TFSSpec& location) {
+    platform::InputFile file;
+    if (file.Open(location.GetPOSIXPath()) != 0) return false;
+    const auto readAt = [&](void* buffer, size_t count, int64_t position) -> int64_t {
+        size_t read = 0;
+        return file.ReadAt(buffer, count, position, read) ? -1 : int64_t(read);
+    };
     platform::DemuxerOptions options;
     options.findStreamInfo = false;
-    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), options);
+    // Without the name: for some endings, such as ".bin", the demuxer takes any bytes for pictures.
+    const auto demuxer = platform::Demuxer::Open({readAt, file.GetLength()}, "", options);
     if (!demuxer || demuxer->GetFormatName().find("_pipe") != std::string::npos) return false;
     return std::ranges::any_of(demuxer->GetStreams(), [](const platform::DemuxerStream& stream) {
         return stream.codec.kind == platform::StreamKind::Video && !stream.isAttachedPicture &&

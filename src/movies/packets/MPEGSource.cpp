@@ -80,6 +80,11 @@ public:
         return MultiplyDivide(holeBytes_, GetDuration(), std::max<int64_t>(provider_.GetFileSize(), 1));
     }
 
+    int64_t GetMissingEnd() const override {
+        return MultiplyDivide(blankEndBytes_, GetDuration(),
+                              std::max<int64_t>(provider_.GetFileSize() - blankEndBytes_, 1));
+    }
+
 protected:
     void JumpTo(int64_t time) override {
         lastPosition_ = -1;
@@ -93,6 +98,7 @@ protected:
         const MPSAccessUnit* unit = provider_.ReadNextFrame();
         if (!unit) {
             if (provider_.GetStatus()) ThrowLException(provider_.GetStatus());
+            WatchForBlankEnd();
             return false;
         }
         packet = {};
@@ -114,14 +120,24 @@ private:
 
     /// An unfinished download has zeros where packets should be, and the timestamps just go on behind them.
     void WatchForHole(int64_t position) {
+        const int64_t before = std::exchange(lastPosition_, position);
+        if (IsBlank(before, position)) holeBytes_ += position - before;
+    }
+
+    /// A few empty sectors at the end are padding.
+    void WatchForBlankEnd() {
+        const int64_t size = provider_.GetFileSize(), rest = size - lastPosition_;
+        if (rest > size / 20 && IsBlank(lastPosition_, size)) blankEndBytes_ = rest;
+    }
+
+    bool IsBlank(int64_t from, int64_t to) {
         constexpr int64_t kProbeSize = 8192;
-        const int64_t before = std::exchange(lastPosition_, position), distance = position - before;
-        if (before < 0 || distance < 2 * kProbeSize ||
+        if (from < 0 || to - from < 2 * kProbeSize ||
             provider_.GetLayout() == CMPSDemuxer::Layout::kElementaryStream)
-            return;
+            return false;
         std::vector<uint8_t> probe(kProbeSize);
-        provider_.GetFile()->ReadAtMost(probe.data(), probe.size(), before + (distance - kProbeSize) / 2);
-        if (std::ranges::none_of(probe, std::identity())) holeBytes_ += distance;
+        provider_.GetFile()->ReadAtMost(probe.data(), probe.size(), (from + to - kProbeSize) / 2);
+        return std::ranges::none_of(probe, std::identity());
     }
 
     static CFileRangeList FindTitle(const MPEGSource& source) {
@@ -231,8 +247,8 @@ private:
     MPEGSource source_;
     MPSFileInfo info_;
     CMPSProvider provider_;
-    int64_t lastPosition_ = -1, holeBytes_ = 0;                   // of the first stream's units
-    std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
+    int64_t lastPosition_ = -1, holeBytes_ = 0, blankEndBytes_ = 0;  // of the first stream's units
+    std::vector<std::shared_ptr<const SourceSegment>> segments_;     // of each stream
 };
 
 }  // namespace
