@@ -19,7 +19,9 @@ AVDisplayVBI::~AVDisplayVBI() {
 }
 
 void AVDisplayVBI::PushFrame(const TCounted<AVFrame>& frame) {
-    if (!queue_.IsFullOrPushWaiting()) queue_.Push(frame, false);
+    if (queue_.IsFullOrPushWaiting()) return;
+    clock_->AddSample(CTimeBase::kVBISamples, frame->GetPTS() + CTimeBase::kSampleLead);
+    queue_.Push(frame, false);
 }
 
 void AVDisplayVBI::Flush() {

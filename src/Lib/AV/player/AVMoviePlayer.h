@@ -48,8 +48,11 @@ public:
     void SetRate(double rate);
     /// Empties the pipelines and sets them to the rate; a SetTime follows.
     void RestartForRate();
-    /// Waits up to a second for the picture; one that takes longer still comes.
+    /// Waits up to a second for the picture; one that takes longer still comes. At the end of the movie fast
+    /// and reverse play give way to rate 1.
     void SetTime(AVMovieSetTimeRequest request);
+    /// Of the last seek that has ended; see AVMovieSetTime.
+    int64_t GetResultTime() const { return resultTime_; }
     bool IsSeeking() const { return GetSetTime() != nullptr; }
     /// While busy, SetTime does nothing. Answers the value before.
     bool SetBusy(bool busy) { return std::exchange(isBusy_, busy); }
@@ -179,9 +182,10 @@ private:
     void TearDown();
     std::shared_ptr<AVMovieSetTime> GetSetTime() const;
     void ReplaceSetTime(std::shared_ptr<AVMovieSetTime> setTime);
+    void RunSetTime(AVMovieSetTimeRequest request);
     void StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime, int64_t position);
     void SettleSetTime();
-    void Reseek() { SetTime({GetCurrentTime(), AVMovieSetTimeRequest::kDirect}); }
+    void Reseek() { RunSetTime({GetCurrentTime(), AVMovieSetTimeRequest::kDirect}); }
     void SetStepMode(bool on);
     void CheckEndOfMovie();
 
@@ -193,7 +197,7 @@ private:
     const int32_t flags_;
 
     // The main thread's
-    int64_t currentTime_ = -1;
+    int64_t currentTime_ = -1, resultTime_ = -1;
     int32_t currentMode_ = 0;
     double volume_ = 1;
     bool isMuted_ = false, isBusy_ = false, isRestartPending_ = false, hasRunOut_ = false;

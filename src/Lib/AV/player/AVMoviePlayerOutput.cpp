@@ -147,7 +147,7 @@ void AVMoviePlayer::SetAudioDevice(const AVAudioDevice& device, bool isDigital) 
         RevokeUnrequestedAudioHogs();
     }
     if (isPaused_) player_->GetAudio().PausePresentation();
-    SetTime({time, AVMovieSetTimeRequest::kDirect});  // the queued frames went with the old output
+    RunSetTime({time, AVMovieSetTimeRequest::kDirect});  // the queued frames went with the old output
     clients_.Notify(kClientOfAudio, kEventAudioDevice, &device);
 }
 

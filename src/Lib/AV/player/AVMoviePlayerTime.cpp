@@ -31,7 +31,7 @@ void AVMoviePlayer::SetRate(double rate) {
     if (rate == rate_) return;
     const int64_t time = GetCurrentTime();
     rate_ = rate;
-    if (streamSource_ && !isBusy_) return SetTime({time, AVMovieSetTimeRequest::kDirect});
+    if (streamSource_ && !isBusy_) return RunSetTime({time, AVMovieSetTimeRequest::kDirect});
     RestartForRate();
     isReseekPending_ = streamSource_ != nullptr;
 }
@@ -53,6 +53,12 @@ void AVMoviePlayer::RestartForRate() {
 // Seeking
 
 void AVMoviePlayer::SetTime(AVMovieSetTimeRequest request) {
+    const bool isToEnd = constraints_ && request.time >= constraints_->GetEnd(kIndexTime);
+    if (isToEnd && streamSource_ && !isBusy_ && (rate_ <= 0 || rate_ > 1)) rate_ = 1;
+    RunSetTime(request);
+}
+
+void AVMoviePlayer::RunSetTime(AVMovieSetTimeRequest request) {
     isRestartPending_ = false;
     if (isBusy_) return;
     if (!streamSource_) return player_->ResetVBI();
@@ -84,6 +90,7 @@ void AVMoviePlayer::StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime,
     player_->PausePresentation();
     const StAVStreamSourceSuspend suspend(streamSource_.get());
     RestartForRate();
+    player_->SetHubReferenceTime(std::nullopt);
     streamSource_->Seek(position);
     streamSource_->SetPaused(exportClient_ && isPaused_);
     streamSource_->SetReadLimit(setTime->GetReadLimit());
@@ -98,6 +105,7 @@ void AVMoviePlayer::StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime,
 void AVMoviePlayer::SettleSetTime() {
     const std::shared_ptr<AVMovieSetTime> setTime = GetSetTime();
     if (!setTime || !(setTime->IsFinished() || (setTime->IsOverdue() && !IsExportMode()))) return;
+    resultTime_ = setTime->GetResultTime();
     ReplaceSetTime(nullptr);
     streamSource_->SetReadLimit(std::nullopt);
     if (!isPaused_) player_->ResumePresentation();

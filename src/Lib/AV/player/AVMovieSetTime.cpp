@@ -79,6 +79,11 @@ bool AVMovieSetTime::IsOverdue() const {
     return std::chrono::steady_clock::now() - start_ > 20s;
 }
 
+int64_t AVMovieSetTime::GetResultTime() const {
+    Lock lock(mutex_);
+    return lastTimeBefore_;
+}
+
 bool AVMovieSetTime::IsDue(const AVFrameVideo& frame) const {
     if (!threshold_) return true;
     if (isReverse_) return frame.GetCTS() <= *threshold_ + kTolerance;
@@ -90,7 +95,11 @@ bool AVMovieSetTime::IsDue(const AVFrameVideo& frame) const {
 bool AVMovieSetTime::CheckFrame(const AVFrameVideo& frame, bool hasStarted) {
     Lock lock(mutex_);
     if (isFinished_ || hasAccepted_) return hasStarted;
-    if (wantsRetry_ || !IsDue(frame)) return false;
+    if (wantsRetry_) return false;
+    if (!IsDue(frame)) {
+        if (hasStarted) lastTimeBefore_ = frame.GetCTS();
+        return false;
+    }
     if (!hasStarted && mayRetry_ && position_ > constraints_->GetStart(kIndexPosition)) {
         wantsRetry_ = true;
         changed_.notify_all();

@@ -42,6 +42,8 @@ public:
     std::optional<int64_t> Wait();
     bool IsFinished() const;
     bool IsOverdue() const;
+    /// The CTS of the last picture that was passed over; -1 none.
+    int64_t GetResultTime() const;
 
     // From the player's threads
     bool CheckFrame(const AVFrameVideo& frame, bool hasStarted);
@@ -66,6 +68,7 @@ private:
 
     mutable std::mutex mutex_;
     std::condition_variable changed_;
+    int64_t lastTimeBefore_ = -1;
     bool mayRetry_ = false, wantsRetry_ = false, hasAccepted_ = false, isFinished_ = true;
 };
 

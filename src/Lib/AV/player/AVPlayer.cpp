@@ -34,6 +34,9 @@ AVPlayer::AVPlayer(AVPipelineConfig config, AVTransferTarget* transferTarget, AV
         SetActiveAreaDetection(
             config_.owner->GetPublicInterface().GetPrefsInterface().GetActiveAreaDefault());
         PausePresentation();
+        if (config_.exportClient)
+            thread_.SetPriority(
+                AVPThreadPriority(AVPThreadPriority::kLowest, AVPThreadPriority::kTimeSharing));
         thread_.Start();
     } catch (...) {
         TearDown();

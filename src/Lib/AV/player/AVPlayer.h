@@ -44,6 +44,7 @@ public:
     void PauseAt(int64_t pts);
     void SetPresentationMode(int32_t streamKinds);
     void SetSeeking(bool seeking);
+    void SetHubReferenceTime(std::optional<int64_t> time) { hub_.SetReferenceTime(time.value_or(-1)); }
     // While no reader feeds
     void Reset();
     void SetDirection(bool reverse);
@@ -54,6 +55,7 @@ public:
     int64_t GetPresentedTime() const;
     /// The end of the stream has gone into the pipelines.
     bool HasInputEnded() const { return hasInputEnded_; }
+    bool HasQueuedPictures() const { return video_ && video_->HasQueuedPictures(); }
     bool HasNoVideoInput() const { return !video_ || video_->GetQueuedInputDuration() == 0; }
     void GetStatus(AVPlayerStatus& status) const;
     void ResetVBI();

@@ -55,6 +55,8 @@ bool AVVideoLogic::IsRunning() const {
 }
 
 bool AVVideoLogicPlayer::AcceptFrame(const AVFrameVideo& frame, bool hasStarted) {
+    if (const auto clock = GetClock())
+        clock->AddSample(CTimeBase::kVideoSamples, frame.GetPTS() + CTimeBase::kSampleLead);
     return player_ ? player_->OnVideoFrameDecoded(frame, hasStarted) : hasStarted;
 }
 

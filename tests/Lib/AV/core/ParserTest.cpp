@@ -257,6 +257,45 @@ TEST(Parsers, MPEG2GetsPulldownTimesItsSequenceHeaderBackAndKeepsUserData) {
     EXPECT_EQ(entry.time, frames[13]->GetCTS());
 }
 
+TEST(Parsers, AChangeOfTheAudioLayerIsADiscontinuity) {
+    const ScratchFolder folder;
+    std::vector<uint8_t> bytes;
+    for (const std::string coding : {"mp2 -f mp2", "libmp3lame -f mp2"}) {
+        RunFFmpeg("-y -f lavfi -i sine=d=0.2:r=48000 -c:a " + coding + " " + folder / "a");
+        std::ranges::copy(ReadWholeFile(folder / "a"), std::back_inserter(bytes));
+    }
+    std::vector<int32_t> layers;
+    for (const auto& frame : ParseElementary(kStreamMPEGAudio, bytes)) {
+        if (frame->GetFlags() & AVFrame::kDiscontinuity)
+            layers.push_back(FrameCast<AVFrameAudio>(frame)->GetFormat().subFormat);
+    }
+    EXPECT_EQ(layers, (std::vector<int32_t>{2, 3}));
+}
+
+TEST(Parsers, FramesBeforeTheReferenceTimeAreNotDeliverable) {
+    struct Client : AVFrameClient {
+        void ReceiveFrame(TCounted<AVFrame> frame) override { deliverable.push_back(frame->IsDeliverable()); }
+        std::vector<bool> deliverable;
+    } client;
+    const ScratchFolder folder;
+    const std::vector<uint8_t> bytes =
+        ReadWholeFile(MakeClip(folder / "a.m2v", "-an -c:v mpeg2video -g 1", 0.16, "64x48"));
+    AVTimeStampTracker tracker;
+    const auto parser = AVParser::Create(*AVStreamFormatTable::GetRow(kStreamMPEGVideo), {&client, &tracker});
+    parser->SetReferenceTime(100);
+    for (const int64_t mark : {99, 100}) {
+        parser->SetPositionMark(mark);
+        // The last picture is still being collected.
+        if (mark == 100) {
+            EXPECT_EQ(client.deliverable, std::vector<bool>(3, false));
+        }
+        parser->Parse(std::array{
+            AVFeedPacket{.payload = bytes, .pts = mark * 14400, .flags = AVFeedPacket::kIgnoreContinuity}});
+    }
+    parser->Flush();
+    EXPECT_EQ(std::ranges::count(client.deliverable, true), 6);  // with the marker
+}
+
 TEST(Parsers, BehindLostPacketsEveryFrameIsWholeAndNoneThatCouldBeSavedIsMissing) {
     const ScratchFolder folder;
     for (const char* coding :

@@ -212,6 +212,57 @@ TEST(Hosts, ClientsHearOfTimesAudioAndUserDataInDisplayOrder) {
     EXPECT_TRUE(userData.Get().ends_with("0 1 2 3 4 5 6 7 8 9 10 11 ")) << userData.Get();
 }
 
+TEST(Hosts, ASignalledAspectHoldsUntilItIsNoLongerRepeated) {
+    const SoundDevices noDevices("");
+    const auto player =
+        AVPublicInterfaceKavel::CreateMoviePlayer({.transferTarget = std::make_shared<Target>()});
+    const uint8_t wideScreenSignal[] = {0x10, 0xC4, 3, 0xF7, 0xE0, 0x03};
+    player->GetPublicInterface().GetVBIInterface().PushVBIPacket(
+        {.kind = kFeedVBI, .payload = wideScreenSignal, .pts = 90000, .flags = AVFeedPacket::kPESStart});
+    EXPECT_EQ(player->GetSignalledAspect(), 9. / 16);
+    EXPECT_TRUE(RunUntil([&] { return player->GetSignalledAspect() == 0; }));
+}
+
+TEST(Hosts, AnotherDevicePassesAudioThroughAndKeepsPlaceAndChannelMode) {
+    const ScratchFolder folder;
+    std::string arguments = "@args [ AES0 AES1 AES2 AES3 ]";
+    for (const char byte : {'0', '1', '2', '3'})
+        arguments += std::string(" @args.AES") + byte + " { type integer default 0 }";
+    {
+        const SoundDevices card(
+            "pcm.sysdefault { type null hint.description \"Card, Speakers\" }\npcm.iec958 { " + arguments +
+            " type file slave.pcm { type null } file \"" + folder / "heard" +
+            "\" hint.description \"Card, Optical\" }");
+        RefreshAudioDeviceList();
+        PlayerRig player(
+            IndexedClip(MakeNumberedClip(folder / "a.ts", "-c:v mpeg2video -c:a ac3 -ar 48000", 2)));
+        player.Seek(20 * 3600);
+        player->SetChannelMode(2);
+        player->SetAudioDevice(FindAudioDeviceByName("configured@digital"), true);
+        ASSERT_TRUE(RunUntil([&] { return !player->IsSeeking(); }));
+        EXPECT_TRUE(player->IsPassThrough());
+        EXPECT_EQ(player->GetChannelMode(), 2);
+        EXPECT_EQ(player.screen->GetLast(), 20);
+        player.PlayToEnd();
+    }
+    const SoundDevices noDevices("");
+    RefreshAudioDeviceList();
+    EXPECT_GT(Probe(folder / "heard", "-f spdif -show_packets").size(), 25u);
+}
+
+TEST(Hosts, AMovieOpenedAsTheWrongContainerPlaysOnceItIsCorrected) {
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const IndexedClip clip(MakeNumberedClip(folder / "a.vob", "-c:v mpeg2video -c:a mp2 -f dvd", 2));
+    Listener::Log log;
+    Listener listener(log, "container");
+    PlayerRig player(clip, [](PlayerRig::Movie& movie) { movie.containerKind = kContainerTransportStream; });
+    player->AddClient(kClientOfContainer, listener);
+    player->SetContainerKind(kContainerProgramStream);
+    ASSERT_TRUE(RunUntil([&] { return log.Get() == "container5 "; }));
+    EXPECT_EQ(player.Seek(30 * 3600), 30);
+}
+
 TEST(Hosts, ErrorsAreShownAndThrownAndWarningsWaitForTheMainLoop) {
     std::vector<std::string> alerts;
     AVErrorInterfaceKavel errors([&](auto, const TCFString& message, const TCFString& explanation) {

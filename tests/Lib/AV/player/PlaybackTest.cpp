@@ -171,6 +171,32 @@ TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
     }
 }
 
+TEST_F(Playback, ASeekTellsWhatItPassedOverAndEndsFastPlayAtTheEnd) {
+    PlayerRig player(IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 2)));
+    player.Seek(17 * kFrame);
+    EXPECT_EQ(player->GetResultTime(), 16 * kFrame);
+    player.Seek(0);
+    EXPECT_EQ(player->GetResultTime(), -1);
+
+    player->SetRate(8);
+    EXPECT_EQ(player.Seek(player->GetEndTime()), 49);
+    EXPECT_EQ(player->GetRate(), 1);
+    player->SetRate(-2);
+    EXPECT_EQ(player->GetRate(), -2);
+}
+
+TEST_F(Playback, ReversesToTheStartWithAProbedIndex) {
+    const IndexedClip clip(Make("a.ts", kMPEG2 + " -c:a mp2", 3));
+    PlayerRig player(clip, [&](PlayerRig::Movie& movie) {
+        movie.metaData = std::make_shared<AVTSMetaData>(*movie.dataSource, clip.info.video.streamID);
+    });
+    player.Seek(55 * kFrame);
+    player->SetRate(-2);
+    const std::vector<int> numbers = player.PlayToEnd();
+    EXPECT_GT(numbers.front(), 40);
+    EXPECT_LT(std::ranges::min(numbers), 12) << testing::PrintToString(numbers);
+}
+
 TEST_F(Playback, AnotherAudioTrackGoesOnAtTheSamePlace) {
     for (const char* container : {"mpegts", "dvd"}) {
         const IndexedClip clip(Make(container == std::string("dvd") ? "a.vob" : "a.ts",

@@ -1,5 +1,6 @@
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 
+#include "Lib/AV/runtime/AVTime.h"
 #include "core/MediaTime.h"
 
 #include <algorithm>
@@ -68,6 +69,7 @@ bool AVSynchronizer::IsStopped() const {
 void AVSynchronizer::Reset() {
     Lock lock(mutex_);
     times_ = {};
+    buffered_ = {.since = AVMicroseconds()};
     ++resetCount_;
     clock_->SetTime(0);
     changed_.notify_all();
@@ -85,6 +87,17 @@ void AVSynchronizer::SetHold() {
 
 void AVSynchronizer::SetAudioOffset(int64_t offset) {
     audioOffset_ = std::clamp<int64_t>(offset, -8 * kTicksPerSecond, kTicksPerSecond);
+}
+
+void AVSynchronizer::AddBufferedTime(AVStreamKinds kind, int64_t duration) {
+    Lock lock(mutex_);
+    buffered_.kinds |= kind;
+    buffered_.duration += duration;
+}
+
+AVSynchronizer::Buffered AVSynchronizer::GetBuffered() const {
+    Lock lock(mutex_);
+    return buffered_;
 }
 
 bool AVSynchronizer::NoteVideoTime(int64_t time) {

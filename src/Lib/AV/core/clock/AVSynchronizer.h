@@ -52,6 +52,15 @@ public:
     void SetAudioOffset(int64_t offset);  // between -8 s and +1 s
     int64_t GetAudioOffset() const { return audioOffset_; }
 
+    /// What the pipelines have got since the last reset.
+    struct Buffered {
+        int32_t kinds = 0;
+        int64_t duration = 0;
+        int64_t since = 0;  // AVMicroseconds
+    };
+    void AddBufferedTime(AVStreamKinds kind, int64_t duration);
+    Buffered GetBuffered() const;
+
     // For the video side
     /// True for the first picture after a reset. The second waits up to a second for audio that is missing.
     bool NoteVideoTime(int64_t time);
@@ -96,6 +105,7 @@ private:
         bool hasWaitedForAudio = false;
         int64_t firstVideoTime = 0;
     } times_;
+    Buffered buffered_;
 };
 
 }  // namespace av

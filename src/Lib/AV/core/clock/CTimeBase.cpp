@@ -11,6 +11,7 @@ namespace {
 
 constexpr double kMinRate = 0.001;
 constexpr int64_t kMaxDelayWithoutJump = 500'000;
+constexpr size_t kMaxSamples = 5;
 
 }  // namespace
 
@@ -135,6 +136,23 @@ bool CTimeBase::WaitWhileStopped(int64_t generation) {
     Lock lock(mutex_);
     changed_.wait(lock, [&] { return generation != generation_ || state_ != State::kStopped; });
     return generation == generation_;
+}
+
+void CTimeBase::AddSample(SampleRing ring, int64_t time) {
+    Lock lock(mutex_);
+    std::vector<int64_t>& samples = samples_[ring];
+    if (samples.size() == kMaxSamples) samples.erase(samples.begin());
+    samples.push_back(time);
+}
+
+std::vector<int64_t> CTimeBase::GetSamples(SampleRing ring) const {
+    Lock lock(mutex_);
+    return samples_[ring];
+}
+
+void CTimeBase::ResetSamples() {
+    Lock lock(mutex_);
+    samples_ = {};
 }
 
 }  // namespace av

@@ -3,8 +3,10 @@
 
 #include "Lib/AV/runtime/CCountedObject.h"
 
+#include <array>
 #include <condition_variable>
 #include <mutex>
+#include <vector>
 
 namespace av {
 
@@ -36,6 +38,13 @@ public:
     bool WaitUntil(int64_t time, int64_t generation, bool allowJump = false);
     bool WaitWhileStopped(int64_t generation);
 
+    enum SampleRing { kVideoSamples, kVBISamples };
+    /// A presenter notes the time of a frame that it has got, plus kSampleLead. The last five are kept.
+    static constexpr int64_t kSampleLead = 36'000;
+    void AddSample(SampleRing ring, int64_t time);
+    std::vector<int64_t> GetSamples(SampleRing ring) const;  // oldest first
+    void ResetSamples();
+
 private:
     enum class State { kStopped, kRunning, kInvalidated };
     using Lock = std::unique_lock<std::mutex>;
@@ -51,6 +60,7 @@ private:
     bool isReverse_ = false;
     double rate_ = 1;
     int64_t hostStart_ = 0, timeAtStart_ = 0, generation_ = 0;
+    std::array<std::vector<int64_t>, 2> samples_;
 };
 
 }  // namespace av

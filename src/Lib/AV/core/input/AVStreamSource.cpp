@@ -142,6 +142,12 @@ void AVStreamSource::GetStreamInfo(AVPlayerStatus& status) {
     }
 }
 
+void AVStreamSource::ResetFilters() {
+    for (const auto& fiber : fibers_) {
+        if (const auto source = fiber->GetSource()) source->Reset();
+    }
+}
+
 const AVStreamFiber* AVStreamSource::FindFiber(int32_t streamKinds) const {
     const auto fiber = std::ranges::find_if(fibers_, [&](auto& each) { return each->Serves(streamKinds); });
     return fiber != fibers_.end() ? fiber->get() : nullptr;

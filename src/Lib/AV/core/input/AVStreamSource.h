@@ -28,6 +28,8 @@ public:
     void GetStreamInfo(AVPlayerStatus& status);
     const AVStreamFiber* FindFiber(int32_t streamKinds) const;
     bool IsAtEnd() const;
+    /// While suspended: the tables are collected anew.
+    void ResetFilters();
     // Those of AVMovieReader
     void SetContainer(AVContainerKind container) { ForReaders(&AVMovieReader::SetContainer, container); }
     void SetPaused(bool paused) { ForReaders(&AVMovieReader::SetPaused, paused); }

@@ -72,6 +72,7 @@ void AVPacketHub::SelectParser(Lane& lane, const AVStreamFormatRow& format) {
     lane.kind = format.formatIndex;
     lane.parser->SetFeedCallback(this);
     lane.parser->SetForward(isForward_);
+    lane.parser->SetReferenceTime(referenceTime_);
     lane.parser->SetPresentationMode(audioMode_);
 }
 
@@ -123,6 +124,14 @@ void AVPacketHub::SetAudioMode(int32_t streamKinds) {
     std::lock_guard lock(mutex_);
     audioMode_ = streamKinds;
     if (audio_.parser) audio_.parser->SetPresentationMode(streamKinds);
+}
+
+void AVPacketHub::SetReferenceTime(int64_t time) {
+    std::lock_guard lock(mutex_);
+    referenceTime_ = time;
+    for (Lane* lane : {&video_, &audio_}) {
+        if (lane->parser) lane->parser->SetReferenceTime(time);
+    }
 }
 
 }  // namespace av

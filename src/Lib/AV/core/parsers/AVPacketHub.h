@@ -37,6 +37,8 @@ public:
     void SetAudioMode(int32_t streamKinds);
     /// Subtitles are left out of play that is too fast to read them.
     void SetSlowEnough(bool slowEnough) { isSlowEnough_ = slowEnough; }
+    /// See AVParser.
+    void SetReferenceTime(int64_t time);
     void SetFeedCallback(AVFeedPacketCallback* callback) { feedCallback_ = callback; }
 
 private:
@@ -65,6 +67,7 @@ private:
     Lane video_, audio_;
     std::vector<TCounted<AVFrame>> parsed_;
     int32_t audioMode_ = 0;
+    int64_t referenceTime_ = -1;
     bool isForward_ = true, hasAnnounced_ = false, isBatchCutShort_ = false;
 };
 

@@ -88,6 +88,7 @@ void AVParser::Reset() {
     timeStamps_ = {};
     indexTimes_ = {};
     expectedCounter_.reset();
+    positionMark_ = -1;
     isDiscontinuityPending_ = true;
     isRestartRequested_ = false;
     ResetState();
@@ -99,10 +100,16 @@ void AVParser::Flush() {
     isDiscontinuityPending_ = true;
 }
 
+void AVParser::SetPositionMark(int64_t mark) {
+    if (positionMark_ >= 0 && positionMark_ < referenceTime_ && mark >= referenceTime_) ReleaseHeldFrames();
+    positionMark_ = mark;
+}
+
 void AVParser::CutPayload(AVFrame& frame, size_t count) {
     frame.ReservePayload(count + AVFrame::kPadding);
     frame.SetPayload(GetBuffered().first(count));
     frame.SetEndPosition(lastPacketPosition_);
+    frame.SetDeliverable(positionMark_ >= referenceTime_);
     frame.SetPacketFlag(lastPacketFlags_ & AVFeedPacket::kStreamFlag);
     Consume(count);
 }

@@ -39,6 +39,10 @@ public:
     void SetFeedCallback(AVFeedPacketCallback* callback) { feedCallback_ = callback; }
     virtual void SetForward(bool /*forward*/) {}
     virtual void SetPresentationMode(int32_t /*streamKinds*/) {}
+    /// Frames that are cut while the mark lies before the reference time aren't deliverable. -1 is none; a
+    /// reset takes the mark back.
+    void SetReferenceTime(int64_t time) { referenceTime_ = time; }
+    void SetPositionMark(int64_t mark);
 
 protected:
     enum class Ending { kComplete, kBrokenOff };
@@ -52,6 +56,8 @@ protected:
     /// No bytes follow these: delivers what can be saved.
     virtual void Finish(Ending ending) = 0;
     virtual void ResetState() = 0;
+    /// The mark is about to reach the reference time: frames that are held back belong before it.
+    virtual void ReleaseHeldFrames() {}
 
     // The bytes that aren't cut yet. Offsets count all bytes that the parser ever got.
     std::span<const uint8_t> GetBuffered() const { return std::span(buffer_).subspan(consumed_); }
@@ -84,7 +90,7 @@ private:
     int64_t bufferOffset_ = 0;
     AVTimingStack indexTimes_;
     uint32_t lastPacketFlags_ = 0;
-    int64_t lastPacketPosition_ = -1;
+    int64_t lastPacketPosition_ = -1, positionMark_ = -1, referenceTime_ = -1;
     std::optional<int32_t> expectedCounter_;
     bool isDiscontinuityPending_ = true, isRestartRequested_ = false;
 };

@@ -12,6 +12,11 @@ constexpr size_t kCapacity = 256 * 1024;
 constexpr int64_t kMaxWaitForVideo = 2 * kTicksPerSecond;
 constexpr int64_t kUntrustedAfterJump = 10 * kTicksPerSecond;
 
+/// The two codings of AC-3 take turns in one stream.
+bool AreAlike(AVFrameType type, const AVAudioFormatInfo& a, const AVAudioFormatInfo& b) {
+    return type == kFrameAC3 || AVAudioFormatInfo::SameFormat(a, b);
+}
+
 }  // namespace
 
 AVParserAudioBase::AVParserAudioBase(const AVStreamFormatRow& format, const AVParserParams& params)
@@ -55,9 +60,8 @@ AVParserAudioBase::Header AVParserAudioBase::CheckFrame(std::span<const uint8_t>
     AVAudioFormatInfo next;
     const Header following = ParseHeader(bytes.subspan(size), next);
     if (following == Header::kIncomplete) return isAtEnd ? Header::kValid : following;
-    // The two codings of AC-3 take turns in one stream.
-    const bool isAlike = frameType_ == kFrameAC3 || AVAudioFormatInfo::SameFormat(format, next);
-    return following == Header::kValid && isAlike ? Header::kValid : Header::kInvalid;
+    return following == Header::kValid && AreAlike(frameType_, format, next) ? Header::kValid
+                                                                             : Header::kInvalid;
 }
 
 void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
@@ -72,6 +76,8 @@ void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
     CutPayload(*frame, size_t(format.frameSize));
     if (GetBitRateStep() > 0) format.bitRate = EstimateBitRate(format);
     frame->SetFormat(format);
+    const std::optional<AVAudioFormatInfo> last = std::exchange(state_.lastFormat, format);
+    if (last && !AreAlike(frameType_, *last, format)) frame->OrFlags(AVFrame::kDiscontinuity);
     frame->SetTimes(std::llround(*state_.pts), 0, format.frameDuration);
     *state_.pts += duration;
 

@@ -40,6 +40,7 @@ private:
     bool followsVideo_ = true;
 
     struct State {
+        std::optional<AVAudioFormatInfo> lastFormat;
         bool isSynced = false;
         size_t bytesNeeded = 0;
         std::optional<double> pts;         // of the next frame

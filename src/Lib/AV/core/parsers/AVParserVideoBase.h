@@ -46,6 +46,7 @@ protected:
 private:
     void ParseBuffer() override;
     void Finish(Ending ending) override;
+    void ReleaseHeldFrames() override { timer_.ReleaseAll(); }
     void HandleUnitUpTo(int64_t end);
     void EmitPicture(int64_t end);
     std::optional<int64_t> TakeStamp(int64_t offset, const AVPictureOrder& order, double duration);

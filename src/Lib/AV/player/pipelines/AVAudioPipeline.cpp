@@ -140,6 +140,7 @@ bool AVAudioPipelineWithDecoder::PushFrame(const TCounted<AVFrame>& frame) {
     if (!frame->IsAudio()) return false;
     // Where recordings are joined, their audio overlaps a little.
     const bool hasTimeGoneBack = lastPTS_.exchange(frame->GetPTS()) - frame->GetPTS() > 3 * kTicksPerSecond;
+    config_.synchronizer->AddBufferedTime(kKindAudio, frame->GetDuration());
     const auto decoder = GetDecoder();
     if (decoder && config_.synchronizer->HasAudio()) decoder->DecodeFrame(frame);
     return hasTimeGoneBack;

@@ -16,6 +16,7 @@ public:
     void Stop() override;
 
     bool IsInputFull() const override { return freeQueue_.GetCount() == 0; }
+    bool IsFreeBufferQueueLow() const override { return freeQueue_.GetCount() < 2; }
     bool ArePictureBuffersExhausted() const override { return IsInputFull(); }
     void GetStatus(AVPlayerStatus& status) const override;
     AVVideoSettings GetVideoSettings() override { return thread_.GetVideoSettings(); }

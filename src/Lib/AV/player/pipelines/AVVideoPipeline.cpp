@@ -34,6 +34,7 @@ void AVVideoPipeline::Reset() {
         display_->Flush();
         decodeGeneration_ = FlushDecoder();
         config_.synchronizer->Reset();
+        config_.clock->ResetSamples();
     }
     SetOutputEnabled(true);
 }

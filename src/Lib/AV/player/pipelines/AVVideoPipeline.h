@@ -40,11 +40,15 @@ public:
     // How full it is
     virtual bool IsInputFull() const = 0;
     virtual bool ArePictureBuffersExhausted() const = 0;
+    virtual bool HasFreePictureBuffers() const { return false; }
+    /// The host has fewer than two buffers to fill.
+    virtual bool IsFreeBufferQueueLow() const { return false; }
     virtual bool IsInputStarved() const { return false; }
     virtual int64_t GetQueuedInputDuration() const { return 0; }
     /// The packet flag of the next coded frame, when there is one.
     virtual std::optional<bool> PeekInput() const { return std::nullopt; }
     bool IsDisplayFull() const { return display_->IsAtEnd(); }
+    bool HasQueuedPictures() const { return display_->HasQueuedFrames(); }
     int64_t GetNextPictureTime() const { return display_->GetNextPictureTime(); }
     int64_t GetQueuedDisplayDuration() const { return display_->GetQueuedDuration(); }
 

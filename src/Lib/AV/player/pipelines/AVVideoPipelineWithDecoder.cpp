@@ -41,6 +41,7 @@ void AVVideoPipelineWithDecoder::PushFrame(const TCounted<AVFrame>& frame) {
     }
     const TCounted<AVFrameVideo> video = FrameCast<AVFrameVideo>(frame);
     if (!video) return;
+    config_.synchronizer->AddBufferedTime(kKindVideo, frame->GetDuration());
     userData_.PushUserData(video->GetUserData());
     if (config_.synchronizer->HasVideo()) decoder_->PushFrame(frame);
 }

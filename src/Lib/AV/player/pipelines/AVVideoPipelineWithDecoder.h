@@ -20,6 +20,7 @@ public:
 
     bool IsInputFull() const override { return decoder_->IsSourceAtEnd(); }
     bool ArePictureBuffersExhausted() const override { return pool_.IsStarved(); }
+    bool HasFreePictureBuffers() const override { return pool_.HasFreeBuffer(); }
     bool IsInputStarved() const override { return decoder_->IsWaitingForInput(); }
     int64_t GetQueuedInputDuration() const override { return decoder_->GetQueuedDuration(); }
     std::optional<bool> PeekInput() const override { return decoder_->PeekNextFrame(); }
