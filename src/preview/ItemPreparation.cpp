@@ -62,6 +62,10 @@ std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item) {
     }
 }
 
+void PostQuitCommand() {
+    COneShot::Post([] { platform::ProcessCommand(kCommandQuit); });
+}
+
 CHIView GetPreviewTitle(WindowRef window) {
     return CHIView::GetRoot(window).FindSubview(MakeViewID("wTit", 1));
 }

@@ -14,5 +14,9 @@ void RunIndexingModal(KavelAsset& item, WindowRef window);
 /// Null for a source that nothing plays.
 std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item);
 
+constexpr OSType kCommandQuit = FourCC("quit");
+/// The application gets the command once the present modal loop has ended.
+void PostQuitCommand();
+
 /// The text in the main window's title strip.
 CHIView GetPreviewTitle(WindowRef window);

@@ -58,6 +58,7 @@ void KavelPlayerView::IndexSelectedClip() {
     clipList_->SetLocked(false);
     isIndexing_ = false;
     if (!keepsRunning_ || !GetOwner()) return;
+    clipList_->Reload();  // the index has told the clip's true length
     clipList_->GetView().SetFocus();
     VisibilityChanged();
     if (GetSelectedClip() == &clip && NeedsIndexing(clip)) SelectOpenClip();

@@ -1,6 +1,7 @@
 // The preview's buttons, menu commands, keys and mouse wheel.
 #include "platform/sound/SystemVolume.h"
 #include "platform/ui/Application.h"
+#include "preview/ItemPreparation.h"
 #include "preview/KavelPlayerView.h"
 #include "preview/OpenPlayerWindow.h"
 #include "preview/clips/TKavelClipTable.h"
@@ -15,7 +16,6 @@ enum : OSType {
     kCommandSofter = FourCC("Mvo-"),
     kCommandMute = FourCC("Mvom"),
     kCommandSubtitlesOff = FourCC("SbOf"),
-    kCommandQuit = FourCC("quit"),
     kCommandPlayButton = FourCC("PlyB"),
     kCommandMarkButton = FourCC("MrkB"),
     kCommandCloseButton = FourCC("ClsB"),
@@ -110,8 +110,7 @@ bool KavelPlayerView::DoCommand(OSType command) {
             if (clipList_) clipList_->SelectAll(true);
             return true;
         case kCommandQuit:
-            // The application gets it when the preview is gone.
-            COneShot::Post([] { platform::ProcessCommand(kCommandQuit); });
+            PostQuitCommand();
             [[fallthrough]];
         case kCommandClose:
             Close();

@@ -25,6 +25,11 @@ std::string MakeSource(const TestDesktop& desktop, const std::string& name, cons
     return desktop / name;
 }
 
+void OpenPreview(TestDesktop& desktop) {
+    desktop.MoveMouse(desktop.Find("list item", "").frame.GetOrigin() + platform::Point{74, 40});
+    desktop.Click(desktop.Find("push button", "Preview and Cut"));
+}
+
 class Trimming : public testing::TestWithParam<std::pair<const char*, const char*>> {};
 
 TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
@@ -32,8 +37,7 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
     desktop.Agree();
     const std::string source = MakeSource(desktop, GetParam().first, GetParam().second);
     Process& kavel = desktop.Launch(Quoted(source));
-    desktop.MoveMouse(desktop.Find("list item", "").frame.GetOrigin() + platform::Point{74, 40});
-    desktop.Click(desktop.Find("push button", "Preview and Cut"));
+    OpenPreview(desktop);
     const Control markButton = desktop.Find("push button", "Mark a Cut");
     const platform::Rect timeLine = desktop.Find("slider", "").frame;
     const NumberOnScreen screen(desktop);
@@ -122,5 +126,46 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(std::pair("film.mp4", "-c:v libx264 -preset veryfast -c:a aac -c:s copy"),
                     std::pair("film.ts", "-c:v mpeg2video -b:v 2M -g 12 -bf 2 -c:a mp2 -c:s dvbsub")),
     [](const auto& info) { return std::string(info.param.first + 5); });
+
+TEST(Indexing, EndsAtOnceWhenThePersonQuits) {
+    RunningKavel desktop;
+    desktop.Agree();
+    // A recorder has reserved room and never filled it: reading through that would take many minutes.
+    const std::string source = MakeNumberedClip(desktop / "film.ts", "-c:v mpeg2video -c:a mp2");
+    std::filesystem::resize_file(source, 1'000'000'000'000);
+    Process& kavel = desktop.Launch(Quoted(source));
+    OpenPreview(desktop);
+    desktop.Find("label", "Getting the film ready…");
+    EXPECT_EQ(desktop.Call("Quit"), std::to_string(kErrBusy));
+    desktop.Keys("ctrl+q");
+    EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
+}
+
+TEST(DiscPreview, SubtitlesHaveTheColorsOfTheirTitle) {
+    RunningKavel desktop;
+    desktop.Agree();
+    RunFFmpeg("-f lavfi -i color=black:size=720x576:duration=3 -target pal-dvd " +
+              Quoted(desktop / "plain.mpg"));
+    RunFFmpeg("-f lavfi -i color=yellow:size=200x60,format=rgb24 -frames:v 1 " + Quoted(desktop / "box.png"));
+    std::ofstream(desktop / "list.xml")
+        << "<subpictures format='PAL'><stream><spu start='0:00:00.2' end='0:00:02.9' image='box.png' "
+           "xoffset='260' yoffset='460'/></stream></subpictures>";
+    std::ofstream(desktop / "disc.xml")
+        << "<dvdauthor><vmgm/><titleset><titles><video format='pal'/><subpicture lang='fr'/>"
+           "<pgc><vob file='box.mpg'/></pgc></titles></titleset></dvdauthor>";
+    RunCommand(
+        "cd " + Quoted(desktop / "") +
+        " && spumux -m dvd list.xml < plain.mpg > box.mpg && VIDEO_FORMAT=PAL dvdauthor -o disc -x disc.xml");
+    desktop.Launch(Quoted(desktop / "disc/VIDEO_TS/VTS_01_1.VOB"));
+    OpenPreview(desktop);
+    const platform::Rect timeLine = desktop.Find("slider", "").frame;
+    desktop.Keys("alt+s");
+    desktop.Click(desktop.Find("", "French, DVD"));
+    EXPECT_TRUE(Eventually([&] {
+        if (const auto play = desktop.Look("push button", "Play")) desktop.Click(*play);
+        const uint32_t color = desktop.GetScreen().At({timeLine.GetCenter().x, timeLine.y - 55});
+        return (color & 0xC0C0C0) == 0xC0C000;
+    }));
+}
 
 }  // namespace

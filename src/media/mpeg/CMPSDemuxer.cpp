@@ -113,6 +113,7 @@ std::span<const uint8_t> CMPSDemuxer::FillWindow(size_t least) {
         windowEnd_ -= windowStart_;
         windowStart_ = 0;
         try {
+            if (stop_.stop_requested()) ThrowLException(kErrCancelled);
             windowEnd_ += file_->ReadAtMost(&window_[windowEnd_], window_.size() - windowEnd_,
                                             windowPosition_ + int64_t(windowEnd_));
         } catch (const LException& error) {

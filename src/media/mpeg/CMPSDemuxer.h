@@ -7,6 +7,7 @@
 
 #include <memory>
 #include <span>
+#include <stop_token>
 #include <vector>
 
 /// A piece of one stream's data.
@@ -58,6 +59,8 @@ public:
     /// Reading ends here, also where no packet comes; seeking looks for a pack no farther. For probes, which
     /// must not walk through a whole file.
     void SetEnd(int64_t position) { end_ = position; }
+    /// Once it is asked to stop, reading fails with kErrCancelled, also in a long stretch without packets.
+    void SetStopToken(std::stop_token stop) { stop_ = std::move(stop); }
     OSStatus GetStatus() const { return status_; }  // a read error, else 0
     /// Where reading goes on.
     int64_t GetPosition() const { return windowPosition_; }
@@ -98,6 +101,7 @@ private:
     std::shared_ptr<CBigFile> file_;
     Layout layout_ = Layout::kNone;
     OSStatus status_ = noErr;
+    std::stop_token stop_;
     int64_t fileSize_ = 0, end_ = INT64_MAX;
 
     std::vector<uint8_t> window_;

@@ -2,6 +2,7 @@
 #include "core/BitStream.h"
 #include "core/Errors.h"
 #include "core/Languages.h"
+#include "media/mp4/DecoderConfigs.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
@@ -108,12 +109,8 @@ double GetCodedAspect(const Track& track) {
     const SampleDescriptionReader description(bytes.GetBytes());
     const double width = description.Get16(ImageField::kWidth),
                  height = description.Get16(ImageField::kHeight);
-    AtomWalker atoms = description.GetImageAtoms();
-    while (const std::optional<Atom> atom = atoms.Next()) {
-        if (atom->type != FourCC("pasp") || atom->body.size() < 8) continue;
-        const double horizontal = GetBE32(atom->body.data()), vertical = GetBE32(atom->body.data() + 4);
-        if (horizontal > 0 && vertical > 0 && height > 0) return width / height * horizontal / vertical;
-    }
+    if (const auto spacing = GetPixelSpacing(bytes.GetBytes()); spacing && height > 0)
+        return width / height * spacing->horizontal / spacing->vertical;
     // A track as large as its pictures says nothing about their pixels.
     if (track.GetWidth() <= 0 || track.GetHeight() <= 0) return 0;
     return track.GetWidth() == width && track.GetHeight() == height ? 0

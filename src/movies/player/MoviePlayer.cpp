@@ -22,6 +22,8 @@ constexpr int64_t kMaxReadThrough = 500 * kMillisecond;
 constexpr int64_t kRounding = 3 * kMillisecond / 2;
 /// Frames that are less late are still shown, so that a short hold-up drops none.
 constexpr int64_t kMaxLateness = 50 * kMillisecond;
+/// A pause goes back to the start of the frame on show, unless that has stood for longer than this.
+constexpr int64_t kMaxStepBack = 500 * kMillisecond;
 
 int64_t ToMicroseconds(int64_t time) {
     return ConvertTime(time, kReaderTimeScale, 1'000'000);
@@ -60,7 +62,7 @@ void MoviePlayer::SetMovie(const Movie& movie) {
 void MoviePlayer::SetPaused(bool paused) {
     {
         const Lock lock(mutex_);
-        if (paused && !isPaused_ && !isSeeking_) StandAt(shown_ ? shown_->start : position_);
+        if (paused && !isPaused_ && !isSeeking_) StandAt(GetPauseTime(GetPosition()));
         isPaused_ = paused;
     }
     changed_.notify_all();
@@ -108,6 +110,10 @@ int64_t MoviePlayer::GetPosition() const {
     const int64_t heard =
         ConvertTime(platform::GetAudioHostTime() - *clockOffset_, 1'000'000, kReaderTimeScale);
     return std::max(position_, std::min(heard, nextSample_ * kTimePerSample));
+}
+
+int64_t MoviePlayer::GetPauseTime(int64_t position) const {
+    return shown_ && position - shown_->start <= kMaxStepBack ? shown_->start : position;
 }
 
 void MoviePlayer::StandAt(int64_t time) {
@@ -172,13 +178,19 @@ void MoviePlayer::Read() {
 
 bool MoviePlayer::NeedsMore() const {
     if (isAllRead_ || (seek_ && !isSeeking_)) return false;
-    if (isSeeking_) return frames_.empty() || frames_.back().GetEnd() <= position_ + kRounding;
+    if (isSeeking_) return !IsSoughtFrameRead();
     return readTime_ < GetPosition() + (frames_.empty() ? kMaxReadAhead : kReadAhead);
+}
+
+bool MoviePlayer::IsSoughtFrameRead() const {
+    return isAllRead_ || (!frames_.empty() && frames_.back().GetEnd() > position_ + kRounding);
 }
 
 void MoviePlayer::StartSeek(Lock& lock) {
     const int64_t time = *std::exchange(seek_, std::nullopt);
-    const bool isAhead = !reopens_ && shown_ && time >= shown_->start && time < readTime_ + kMaxReadThrough;
+    const bool isAhead = !reopens_ && shown_ && time >= shown_->start &&
+                         time + kRounding >= firstSample_ * kTimePerSample &&
+                         time < readTime_ + kMaxReadThrough;
     StandAt(time);
     if (isAhead) {
         isSeeking_ = time + kRounding >= shown_->end;
@@ -209,8 +221,7 @@ void MoviePlayer::Take(PlaybackReader::Batch batch) {
     for (PlaybackFrame& frame : batch.frames) frames_.push_back(std::move(frame));
     samples_.insert(samples_.end(), batch.samples.begin(), batch.samples.end());
 
-    // A pause goes back to the start of the frame on show.
-    const int64_t kept = std::min(position_, shown_ ? shown_->start : position_) / kTimePerSample;
+    const int64_t kept = std::min(position_, GetPauseTime(position_)) / kTimePerSample;
     const int64_t heard = std::clamp<int64_t>(kept - firstSample_, 0, int64_t(samples_.size() / kChannels));
     samples_.erase(samples_.begin(), samples_.begin() + heard * int64_t(kChannels));
     firstSample_ += heard;
@@ -227,8 +238,7 @@ void MoviePlayer::Present() {
         while (frames_.size() > 1 && frames_.front().GetEnd() <= passed) frames_.pop_front();
 
         const bool isPlaying = !isPaused_ && !seek_ && !isSeeking_;
-        const bool isReached =
-            isSeeking_ && (isAllRead_ || (!frames_.empty() && frames_.front().GetEnd() > passed));
+        const bool isReached = isSeeking_ && IsSoughtFrameRead();
         const int64_t due =
             !frames_.empty() ? frames_.front().time : std::max(shown_ ? shown_->end : 0, readTime_);
         if (isReached || (isPlaying && !frames_.empty() && due <= position)) {

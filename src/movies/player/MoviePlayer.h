@@ -33,8 +33,7 @@ public:
     bool IsPaused() const;
     /// Goes to the frame that is shown at this time. Of several seeks that wait only the last is made.
     void SetTime(int64_t time);
-    /// While playing what is heard now; else the last seek's time, or the start of the frame that was paused
-    /// on.
+    /// While playing what is heard now; else the last seek's time, or where it was paused.
     int64_t GetTime() const;
     /// The frame on show, once the last seek has reached it; waits that long for it.
     std::optional<Span> WaitForFrame(std::chrono::milliseconds patience) const;
@@ -58,6 +57,8 @@ private:
     size_t Render(std::span<float> samples, int64_t heardAt);
 
     int64_t GetPosition() const;
+    int64_t GetPauseTime(int64_t position) const;
+    bool IsSoughtFrameRead() const;
     void StandAt(int64_t time);
 
     const Display display_;

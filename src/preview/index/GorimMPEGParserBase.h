@@ -13,6 +13,8 @@ public:
     /// file's error, and kErrNoUsableStream for a program stream without video.
     void Begin(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges = {},
                std::shared_ptr<CBigFile> openFile = nullptr);
+    /// A stop makes parsing throw kErrCancelled at once.
+    void SetStopToken(std::stop_token stop) { provider_.SetStopToken(std::move(stop)); }
     /// False when all is read. Throws read errors.
     bool ParseNextBlock();
     double GetProgress() const;

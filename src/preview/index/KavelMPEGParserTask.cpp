@@ -11,8 +11,9 @@ KavelMPEGParserTask::KavelMPEGParserTask(const KavelAsset& item) {
                       ranges = item.GetFileRanges(), file = item.GetOpenFile()](const std::stop_token& stop) {
             status_ = CatchStatus("indexing", [&] {
                 GorimMPEGParserBase parser;
+                parser.SetStopToken(stop);
                 parser.Begin(source, info, ranges, file);
-                while (!stop.stop_requested() && parser.ParseNextBlock()) progress_ = parser.GetProgress();
+                while (parser.ParseNextBlock()) progress_ = parser.GetProgress();
                 index_ = parser.Finish();
             });
             isDone_ = true;

@@ -23,5 +23,5 @@ private:
     std::atomic<bool> isDone_ = false;
     OSStatus status_ = noErr;
     std::unique_ptr<MPEGStreamInfo> index_;
-    std::jthread thread_;  // ends after its present block when the task does
+    std::jthread thread_;  // is stopped when the task ends
 };

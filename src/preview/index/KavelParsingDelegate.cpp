@@ -2,6 +2,7 @@
 
 #include "conversion/KavelAsset.h"
 #include "platform/ui/Window.h"
+#include "preview/ItemPreparation.h"
 
 namespace {
 
@@ -52,7 +53,10 @@ void KavelParsingDelegate::End() {
 }
 
 OSStatus KavelParsingDelegate::HandleCommand(TCarbonEvent& event) {
-    if (event.Get(kParamCommand).commandID != kCommandCancel && event.Get(kParamCharacter) != kKeyEscape)
+    const OSType command = event.Get(kParamCommand).commandID;
+    if (command == kCommandQuit)
+        PostQuitCommand();
+    else if (command != kCommandCancel && event.Get(kParamCharacter) != kKeyEscape)
         return kErrNotHandled;
     Cancel();
     return noErr;

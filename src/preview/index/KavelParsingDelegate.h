@@ -5,7 +5,7 @@
 #include "ui/core/CHIView.h"
 
 /// Start, run the modal loop of the bar's window, and the delegate ends that: when the item has its index,
-/// when it can't get one, and when the person cancels.
+/// when it can't get one, and when the person cancels or quits.
 class KavelParsingDelegate : public LPeriodical {
 public:
     static constexpr OSType kCommandCancel = FourCC("IdxC");

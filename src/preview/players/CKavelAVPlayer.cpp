@@ -267,6 +267,7 @@ void CKavelAVPlayer::UpdateOverlays() {
     } else {
         subtitles_ = std::make_unique<av::KavelSubtitlesOverlay>(window_, clock);
         subtitles_->SetVideoSize(item_.GetMovieInfo().video.width, item_.GetMovieInfo().video.height);
+        subtitles_->SetPalette(item_.GetMPSFileInfo().subpicturePalette);
         subtitles_->SetEnabled(true);
         vbi.SetSubtitleClient(subtitles_.get());
     }

@@ -103,6 +103,18 @@ TEST(MoviePlayer, PlaysInOrderAtItsSpeedAndStopsAtTheEnd) {
     }
 }
 
+TEST(MoviePlayer, APauseInAudioBehindTheLastFrameStaysWhereItIs) {
+    const ScratchFolder folder;
+    RunFFmpeg(NumberedInputs(1, "25", "160x96") + " -f lavfi -i sine=d=30 -map 0 -map 2 -c:a pcm_s16le " +
+              Quoted(folder / "a.mov"));
+    Watched watched(*Open(folder / "a.mov"));
+    EXPECT_EQ(watched.Seek(10 * kReaderTimeScale), 24);
+    watched.player.SetPaused(false);
+    ASSERT_TRUE(Eventually([&] { return watched.player.GetTime() > 10 * kReaderTimeScale + kFrame; }));
+    watched.player.SetPaused(true);
+    EXPECT_GT(watched.player.GetTime(), 10 * kReaderTimeScale);
+}
+
 TEST(MoviePlayer, ShowsRotatedMoviesUprightAndSubtitlesThatAreSwitchedOn) {
     const ScratchFolder folder;
     std::ofstream(folder / "turned.srt") << "1\n00:00:01,000 --> 00:00:02,000\nHello\n";

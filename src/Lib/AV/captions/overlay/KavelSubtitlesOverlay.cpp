@@ -59,6 +59,10 @@ void KavelSubtitlesOverlay::OnSubtitleUnit(SubtitleUnit unit) {
     if (!unit.payload.empty()) units_.push_back(std::move(unit));
 }
 
+void KavelSubtitlesOverlay::SetPalette(std::span<const uint32_t> colors) {
+    std::copy_n(colors.begin(), std::min(colors.size(), palette_.size()), palette_.begin());
+}
+
 void KavelSubtitlesOverlay::Clear() {
     units_.clear();
     startTime_ = endTime_ = 0;
@@ -118,6 +122,7 @@ std::unique_ptr<AVVBISubtitleParser> KavelSubtitlesOverlay::CreateParser(VBIUnit
     if (type != VBIUnit::kDVDSubpicture) return nullptr;
     auto parser = std::make_unique<AVVBIDVDSubtitleParser>();
     parser->SetVideoSize(videoWidth_, videoHeight_);
+    parser->SetPalette(palette_, false);
     return parser;
 }
 

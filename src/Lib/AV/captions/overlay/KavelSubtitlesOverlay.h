@@ -11,6 +11,7 @@
 #include "Lib/AV/captions/subtitles/AVVBISubtitleClient.h"
 #include "platform/base/MainLoop.h"
 
+#include <array>
 #include <deque>
 
 namespace av {
@@ -28,6 +29,8 @@ public:
     void OnSubtitleUnit(SubtitleUnit unit) override;
     /// As coded; DVD sub-pictures don't tell it.
     void SetVideoSize(int width, int height) { videoWidth_ = width, videoHeight_ = height; }
+    /// A DVD title's colors, as 0x00RRGGBB. Without them they are guessed.
+    void SetPalette(std::span<const uint32_t> colors);
     /// Forgets what is shown and what waits.
     void Clear();
 
@@ -49,6 +52,7 @@ private:
     platform::Timer timer_;
     bool isProcessing_ = true;
     int videoWidth_ = 0, videoHeight_ = 0;
+    std::array<uint32_t, 16> palette_{};
     std::deque<SubtitleUnit> units_;
     uint32_t generation_ = 0;
     VBIUnit::Type type_ = VBIUnit::kNone;  // of the view's parser
