@@ -58,7 +58,7 @@ void KavelPlayerView::IndexSelectedClip() {
     clipList_->SetLocked(false);
     isIndexing_ = false;
     if (!keepsRunning_ || !GetOwner()) return;
-    clipList_->Reload();  // the index has told the clip's true length
+    clipList_->RowChanged(clipList_->GetStorage()->IndexOfRow(&clip));  // the index has told its length
     clipList_->GetView().SetFocus();
     VisibilityChanged();
     if (GetSelectedClip() == &clip && NeedsIndexing(clip)) SelectOpenClip();
