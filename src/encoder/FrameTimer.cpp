@@ -1,5 +1,7 @@
 #include "encoder/FrameTimer.h"
 
+#include "core/MediaTime.h"
+
 extern "C" {
 #include <libavutil/mathematics.h>
 }
@@ -24,7 +26,7 @@ ExactRate FindExactRate(double rate) {
         if (std::abs(rate / whole - 1) < kTolerance) return {int32_t(whole) * 1000, 1000};
         if (std::abs(rate * 1.001 / whole - 1) < kTolerance) return {int32_t(whole) * 1000, 1001};
     }
-    return {90'000, 0};
+    return {kTicksPerSecond, 0};
 }
 
 }  // namespace

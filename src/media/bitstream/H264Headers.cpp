@@ -1,5 +1,6 @@
 #include "media/bitstream/H264Headers.h"
 
+#include "core/MediaTime.h"
 #include "media/bitstream/StartCodes.h"
 
 #include <algorithm>
@@ -223,8 +224,9 @@ void SetH264SequenceParameterSet(H264StreamInfo& info, H264SequenceParameterSet 
     info.pixelRatio = PixelAspectOf(sps);
     const bool hasTiming = sps.timing_info_present_flag && sps.num_units_in_tick > 0 && sps.time_scale > 0;
     const double duration = hasTiming ? 180000.0 * sps.num_units_in_tick / sps.time_scale : 0;
-    constexpr double kShortestFrame = 90000.0 / 300, kLongestFrame = 90000.0 * 10;  // else it is just a clock
-    info.sequenceFrameDuration = duration >= kShortestFrame && duration <= kLongestFrame ? duration : 0;
+    constexpr double kMinFrame = kTicksPerSecond / 300.0,
+                     kMaxFrame = kTicksPerSecond * 10.0;  // else it is just a clock
+    info.sequenceFrameDuration = duration >= kMinFrame && duration <= kMaxFrame ? duration : 0;
     if (!sps.pic_struct_present_flag) info.flags &= ~uint32_t(H264StreamInfo::kPictureTiming);
     info.sps = std::move(sps);
     info.frameDuration = PlainFrameDuration(info);

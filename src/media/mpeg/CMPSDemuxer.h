@@ -34,7 +34,7 @@ struct MPSPacket {
 /// together.
 class CMPSDemuxer {
 public:
-    using Layout = StreamLayout;
+    using Layout = ContainerKind;
     static constexpr int32_t kElementaryStreamID = 0xE0;
 
     CMPSDemuxer();

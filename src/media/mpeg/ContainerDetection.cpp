@@ -17,11 +17,11 @@ std::vector<uint8_t> ReadBeginning(CBigFile& file, size_t count) {
     return bytes;
 }
 
-StreamLayout DetectContainer(CBigFile& file) {
+ContainerKind DetectContainer(CBigFile& file) {
     const std::vector<uint8_t> bytes = ReadBeginning(file, kFirstBlock);
-    if (bytes.empty()) return StreamLayout::kNone;
-    if (HasTransportPackets(bytes, 0, av::kTSPacketSize)) return StreamLayout::kTransportStream;
-    return FindPack(bytes) < bytes.size() ? StreamLayout::kProgramStream : StreamLayout::kElementaryStream;
+    if (bytes.empty()) return ContainerKind::kNone;
+    if (HasTransportPackets(bytes, 0, av::kTSPacketSize)) return ContainerKind::kTransportStream;
+    return FindPack(bytes) < bytes.size() ? ContainerKind::kProgramStream : ContainerKind::kElementaryStream;
 }
 
 bool HasTransportPackets(std::span<const uint8_t> bytes, size_t first, size_t packetSize) {

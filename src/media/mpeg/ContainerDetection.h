@@ -6,10 +6,10 @@
 #include <cstdint>
 #include <span>
 
-enum class StreamLayout { kNone, kProgramStream, kTransportStream, kElementaryStream };
+enum class ContainerKind { kNone, kProgramStream, kTransportStream, kElementaryStream };
 
 /// How an open source presents its data: as packs, as 188-byte packets, or as anything else.
-StreamLayout DetectContainer(CBigFile& file);
+ContainerKind DetectContainer(CBigFile& file);
 
 /// Five packets in a row, or all of a shorter file; the first sync byte stands at `first`.
 bool HasTransportPackets(std::span<const uint8_t> bytes, size_t first, size_t packetSize);

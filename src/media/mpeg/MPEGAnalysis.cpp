@@ -39,16 +39,16 @@ public:
             return {.status = status};
         info_.byteSize = GetByteSize();
         switch (demuxer_.GetLayout()) {
-            case StreamLayout::kTransportStream:
+            case ContainerKind::kTransportStream:
                 AnalyzeTransportStream();
                 break;
-            case StreamLayout::kProgramStream:
+            case ContainerKind::kProgramStream:
                 AnalyzeProgramStream();
                 break;
-            case StreamLayout::kElementaryStream:
+            case ContainerKind::kElementaryStream:
                 AnalyzeElementaryStream();
                 break;
-            case StreamLayout::kNone:
+            case ContainerKind::kNone:
                 break;
         }
         if (demuxer_.GetStatus() != noErr && !HasStreams()) return {.status = demuxer_.GetStatus()};
@@ -111,7 +111,7 @@ StreamDescriber* Analyzer::Discover(const MPSPacket& packet) {
         AddDescriber(packet.streamID, Kind::kVideo, 0);
     } else if (packet.pesStreamID >= 0xC0 && packet.pesStreamID <= 0xDF) {
         AddDescriber(packet.streamID, Kind::kAudio, 0);
-    } else if (demuxer_.GetLayout() == StreamLayout::kProgramStream) {
+    } else if (demuxer_.GetLayout() == ContainerKind::kProgramStream) {
         const OSType codec =
             packet.streamID < 0x100 ? 0 : GetSubstreamCodec(uint8_t(packet.streamID), demuxer_.IsHighRate());
         if (codec == 0) return nullptr;

@@ -84,7 +84,7 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
             stream = std::make_shared<CVCDFile>(location);
             stream->OpenDataFork();
         }
-        if (DetectContainer(*stream) != StreamLayout::kProgramStream) return {};
+        if (DetectContainer(*stream) != ContainerKind::kProgramStream) return {};
 
         const TCFString name = location.GetName();
         const bool isDiscFile =

@@ -33,7 +33,7 @@ bool HoldsTransportStream(const TFSSpec& location) {
     try {
         CTransportStreamFile file(location);
         file.OpenDataFork();
-        return DetectContainer(file) == StreamLayout::kTransportStream;
+        return DetectContainer(file) == ContainerKind::kTransportStream;
     } catch (const LException&) {
         return false;
     }

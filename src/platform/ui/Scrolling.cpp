@@ -230,7 +230,7 @@ void ScrollView::ScrollToBars() {
 }
 
 EventStatus ScrollView::ScrollByWheel(const Event& event) {
-    constexpr double kLongestLine = 20;  // a notch over tall rows shouldn't leap a page
+    constexpr double kMaxLine = 20;  // a notch over tall rows shouldn't leap a page
     Point lines = event.Get(kParamWheelLines), points = event.Get(kParamWheelPoints);
     if (event.Get(kParamModifiers) & kShiftKey) {
         std::swap(lines.x, lines.y);
@@ -241,7 +241,7 @@ EventStatus ScrollView::ScrollByWheel(const Event& event) {
     for (const int axis : {0, 1}) {
         const double distance = points != Point()
                                     ? Along(axis, points)
-                                    : Along(axis, lines) * std::min(kLongestLine, Along(axis, lineSize));
+                                    : Along(axis, lines) * std::min(kMaxLine, Along(axis, lineSize));
         if (!bars_[axis] || distance == 0 || bars_[axis]->GetMaximum() == 0) continue;
         double whole = 0;
         Along(axis, wheelRest_) = std::modf(Along(axis, wheelRest_) + distance, &whole);

@@ -148,10 +148,9 @@ void AVAnalogAudioOutput::StopUnit() {
 }
 
 void AVAnalogAudioOutput::ApplyFormat() {
-    constexpr double kLeastRate = 1000, kMostRate = 1'536'000;
+    constexpr double kMinRate = 1000, kMaxRate = 1'536'000;
     if (!unit_ || format_.sampleRate < 1) return;
-    unit_->SetFormat(int(std::clamp(format_.sampleRate * GetRate(), kLeastRate, kMostRate)),
-                     format_.channels);
+    unit_->SetFormat(int(std::clamp(format_.sampleRate * GetRate(), kMinRate, kMaxRate)), format_.channels);
 }
 
 void AVAnalogAudioOutput::StartSucker() {

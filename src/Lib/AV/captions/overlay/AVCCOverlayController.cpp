@@ -10,9 +10,9 @@
 namespace av {
 namespace {
 
-constexpr int64_t kIdleTime = 16 * kTicksPerSecond;   // captions that nobody takes away go by themselves
-constexpr int64_t kMaxLead = 30 * kTicksPerSecond;    // a later time is damaged, and mustn't hold up the rest
-constexpr double kLeastWait = 0.01, kMostWait = 0.1;  // the clock may change its speed meanwhile
+constexpr int64_t kIdleTime = 16 * kTicksPerSecond;  // captions that nobody takes away go by themselves
+constexpr int64_t kMaxLead = 30 * kTicksPerSecond;   // a later time is damaged, and mustn't hold up the rest
+constexpr double kMinWait = 0.01, kMaxWait = 0.1;    // the clock may change its speed meanwhile
 constexpr double kRollUpInterval = 1001.0 / 30000;
 
 int32_t gLastReference = 0;
@@ -67,9 +67,9 @@ void AVCCOverlayController::RunQueue() {
 
     if (!queue_.empty())
         queueTimer_.Start(
-            std::clamp(double(queue_.front().time - now) / kTicksPerSecond, kLeastWait, kMostWait));
+            std::clamp(double(queue_.front().time - now) / kTicksPerSecond, kMinWait, kMaxWait));
     else if (!screen_.GetRuns().empty())
-        queueTimer_.Start(kMostWait);
+        queueTimer_.Start(kMaxWait);
 }
 
 void AVCCOverlayController::UpdateViews() {
