@@ -137,9 +137,9 @@ public:
         decoder.SetOutputEnabled(false);
         const StVideoDisplayReset displayReset(display);
         const StImageReverseSuspend suspend(reverse);
-        synchronizer->Reset();
         display.Flush();
         decoder.Reset();
+        synchronizer->Reset();
         decoder.SetOutputEnabled(true);
     }
 

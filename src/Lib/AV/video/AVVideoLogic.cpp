@@ -67,11 +67,10 @@ int64_t AVVideoLogicPlayer::GetClockGeneration() const {
 
 bool AVVideoLogicPlayer::WaitForFrameTime(const AVFrameVideo& frame, int64_t generation) {
     const auto clock = GetClock();
-    // A frame that a reset has overtaken must not place the clock.
     if (!clock || clock->GetGeneration() != generation) return false;
     if (player_ && player_->GetTransferMode() & AVPlayerOwner::kTransferUnpaced) return true;
     const auto synchronizer = GetSynchronizer();
-    if ((synchronizer && synchronizer->NoteVideoTime(frame.GetPTS())) || IsFreeRun()) return true;
+    if ((synchronizer && synchronizer->NoteVideoTime(frame.GetPTS(), generation)) || IsFreeRun()) return true;
     if (const auto dropper = GetDropper(); dropper && dropper->ShouldDropLate(frame)) return false;
     return clock->WaitUntil(frame.GetPTS(), generation, synchronizer && !synchronizer->HasAudioTime());
 }

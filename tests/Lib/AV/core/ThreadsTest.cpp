@@ -178,6 +178,7 @@ TEST(Synchronizer, TheFirstPicturePlacesTheClockAndThenTheAudio) {
     AVSynchronizer synchronizer(clock);
     synchronizer.SetMode(kKindVideo | kKindAudio);
     synchronizer.NoteAudioTime(5000);
+    EXPECT_FALSE(synchronizer.NoteVideoTime(900'000, clock->GetGeneration() - 1));  // from before a seek
     EXPECT_EQ(clock->GetTime(), 0);
     EXPECT_TRUE(synchronizer.NoteVideoTime(100'000));
     EXPECT_FALSE(synchronizer.NoteVideoTime(103'600));

@@ -100,9 +100,9 @@ AVSynchronizer::Buffered AVSynchronizer::GetBuffered() const {
     return buffered_;
 }
 
-bool AVSynchronizer::NoteVideoTime(int64_t time) {
+bool AVSynchronizer::NoteVideoTime(int64_t time, std::optional<int64_t> clockGeneration) {
     Lock lock(mutex_);
-    if (times_.isHeld) return false;
+    if (times_.isHeld || (clockGeneration && clockGeneration != clock_->GetGeneration())) return false;
     if (!times_.hasVideoTime) {
         if (!times_.audioDrivesClock) clock_->SetTime(time);
         times_.firstVideoTime = time;

@@ -4,6 +4,8 @@
 
 #include "Lib/AV/core/clock/CTimeBase.h"
 
+#include <optional>
+
 namespace av {
 
 /// Bits for the kinds of streams that a movie has or a reader serves.
@@ -63,7 +65,8 @@ public:
 
     // For the video side
     /// True for the first picture after a reset. The second waits up to a second for audio that is missing.
-    bool NoteVideoTime(int64_t time);
+    /// A picture of another generation than the clock's has been overtaken by a reset, and places nothing.
+    bool NoteVideoTime(int64_t time, std::optional<int64_t> clockGeneration = {});
     /// Moves a clock that is over 30 ms off, unless audio drives it.
     bool ResyncToVideo(int64_t time);
     bool HasAudioTime() const;
