@@ -4,6 +4,7 @@
 #include "app/mainwindow/KavelMainWindow.h"
 #include "app/shell/KavelApp.h"
 #include "core/AppPreferences.h"
+#include "core/LXThread.h"
 #include "platform/ui/Application.h"
 #include "support/Tools.h"
 #include "support/User.h"
@@ -86,6 +87,8 @@ protected:
     ~AppTest() override {
         EXPECT_TRUE(dialogs_.empty()) << "a dialog hasn't come";
         if (app) app->WillTerminate();
+        app.reset();
+        LXThread::WaitForAll();  // as the program does: a preview may still be in the making
     }
 
     void Start() {

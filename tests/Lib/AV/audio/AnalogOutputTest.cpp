@@ -36,7 +36,10 @@ public:
         StartReading(1);
         while (!display->IsInputBlocked()) Sleep(0.005);
     }
-    ~Player() override { StopReading(); }
+    ~Player() override {
+        StopReading();
+        Close();
+    }
 
     void Play(double rate = 1) {
         clock->SetRate(rate);

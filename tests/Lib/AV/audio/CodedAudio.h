@@ -81,7 +81,10 @@ public:
         display->SetLogic(logic);
         logic->SetClock(clock);
     }
-    ~AudioChain() override {
+    ~AudioChain() override { Close(); }
+
+    /// The output's thread calls its owner, so a derived class closes before it is taken apart.
+    void Close() {
         synchronizer->RequestStop();
         if (player_.joinable()) player_.join();
         if (output) output->Shutdown();
