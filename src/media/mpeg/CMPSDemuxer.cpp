@@ -109,18 +109,18 @@ bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
 /// The unread bytes: at least as many as asked for, fewer only at the end or on an error.
 std::span<const uint8_t> CMPSDemuxer::FillWindow(size_t least) {
     if (windowEnd_ - windowStart_ < least && status_ == noErr) {
-        std::memmove(window_.data(), &window_[windowStart_], windowEnd_ - windowStart_);
+        std::memmove(window_.data(), window_.data() + windowStart_, windowEnd_ - windowStart_);
         windowEnd_ -= windowStart_;
         windowStart_ = 0;
         try {
             if (stop_.stop_requested()) ThrowLException(kErrCancelled);
-            windowEnd_ += file_->ReadAtMost(&window_[windowEnd_], window_.size() - windowEnd_,
+            windowEnd_ += file_->ReadAtMost(window_.data() + windowEnd_, window_.size() - windowEnd_,
                                             windowPosition_ + int64_t(windowEnd_));
         } catch (const LException& error) {
             status_ = error.GetCode();
         }
     }
-    return {&window_[windowStart_], windowEnd_ - windowStart_};
+    return {window_.data() + windowStart_, windowEnd_ - windowStart_};
 }
 
 void CMPSDemuxer::Consume(size_t count) {
