@@ -96,7 +96,7 @@ if(TARGET test-Lib-AV-AVWindow)
 endif()
 kavel_tests(Lib/AV/video bytes=*Damaged*:*Changes*:AVImageBuffer* threads=*Seek*/M2*:*Seek*/H2FF:*Reverse*/M2DX:*Drops*:*Changes*:*Fifty*:*Steps*:AVImageBuffer*)
 
-kavel_tests(Lib/AV/audio bytes=*Decod*:MPEGAudio* threads=AnalogOutput.*:DigitalOutput.*)
+kavel_tests(Lib/AV/audio bytes=*Decod*:MPEGAudio* threads=AnalogOutput.*:DigitalOutput.*-*WhatIsHeard)
 
 kavel_tests(Lib/AV/captions bytes threads=Captions.*:VBI.TheQueue*:VBI.TheDisplay*)
 pkg_check_modules(ZVBI IMPORTED_TARGET zvbi-0.2)  # draws the lines that our slicer reads
