@@ -30,7 +30,7 @@ inline int ReadPictureNumber(const av::AVFrameVideo& frame) {
     return number;
 }
 
-class Screen : public av::AVChunkClient {
+class RecordingScreen : public av::AVChunkClient {
 public:
     struct Picture {
         int number;
@@ -151,7 +151,7 @@ public:
         return screen->GetNumbers();
     }
 
-    const std::shared_ptr<Screen> screen = std::make_shared<Screen>();
+    const std::shared_ptr<RecordingScreen> screen = std::make_shared<RecordingScreen>();
     ThrottledFile* file;
 
 private:

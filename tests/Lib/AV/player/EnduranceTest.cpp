@@ -77,7 +77,7 @@ TEST(Endurance, RandomCommandsLeaveNoStalePictureAndNeverHang) {
             platform::RunMainLoopSlice(random() % 4 == 0 ? double(random() % 200) / 1000 : 0);
         }
         // Every picture carried its own time.
-        for (const Screen::Picture& picture : player.screen->GetPictures()) {
+        for (const RecordingScreen::Picture& picture : player.screen->GetPictures()) {
             ASSERT_EQ(picture.cts / kFrame, picture.number) << history;
         }
     }

@@ -126,7 +126,7 @@ TEST(Hosts, TransferredPicturesAndSamplesArePresentedAndGivenBack) {
     audio.sampleRate = 48000;
     audio.duration = 3600, audio.time = 90000;
 
-    const auto screen = std::make_shared<Screen>();
+    const auto screen = std::make_shared<RecordingScreen>();
     auto player = AVPublicInterfaceKavel::CreateMoviePlayer({.transferTarget = target});
     player->SetChunkClient(screen);
     Target::Queue& returned = target->free[Target::kVideo];

@@ -17,9 +17,9 @@ std::string Measure(SoundServer& server, PlayerRig& player, int first, int last)
 
     std::string distances;
     bool isGood = true;
-    const std::vector<Screen::Picture> pictures = player.screen->GetPictures();
+    const std::vector<RecordingScreen::Picture> pictures = player.screen->GetPictures();
     for (int number = first; number <= last; number += 25) {
-        const auto flash = std::ranges::find(pictures, number, &Screen::Picture::number);
+        const auto flash = std::ranges::find(pictures, number, &RecordingScreen::Picture::number);
         if (flash == pictures.end() || beeps.empty()) return "no flash or beep at " + std::to_string(number);
         const auto distance = [&](int64_t beep) { return std::abs(beep - flash->shownAt); };
         const int64_t nearest = *std::ranges::min_element(beeps, {}, distance);
