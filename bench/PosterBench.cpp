@@ -1,6 +1,6 @@
 // How long a preview picture holds the main thread, against the tenth of a second that it may.
 #include "Bench.h"
-#include "conversion/SourceAdder.h"
+#include "conversion/items/SourceAdder.h"
 #include "platform/base/MainLoop.h"
 #include "support/Tools.h"
 

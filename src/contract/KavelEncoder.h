@@ -4,7 +4,7 @@
 // entry points up by name and calls the component through its virtual operations.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <array>
 #include <future>

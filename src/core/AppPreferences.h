@@ -2,7 +2,7 @@
 // is on disk when it returns; a getter never fails.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "platform/base/PropertyList.h"
 
 #include <vector>

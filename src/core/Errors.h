@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/FourCC.h"
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 #include "platform/base/Status.h"
 
 #include <cstdint>

@@ -1,7 +1,7 @@
 // Objects that handle events.
 #pragma once
 
-#include "core/MainThread.h"
+#include "core/threads/MainThread.h"
 #include "platform/ui/Event.h"
 
 using namespace platform::events;

@@ -1,7 +1,7 @@
 // The program's bundle, the system, the processor and the encoder devices.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <memory>
 #include <span>

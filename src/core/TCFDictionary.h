@@ -2,7 +2,7 @@
 // missing or holds another type.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "platform/base/PropertyList.h"
 
 class TCFDictionary {

@@ -2,7 +2,7 @@
 // Localizable.strings; tests/texts checks this file against them.
 #pragma once
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 
 struct TextID {
     int list, item;

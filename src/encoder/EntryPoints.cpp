@@ -1,10 +1,10 @@
 // The functions that the program finds by name. The header tells their types; the compiler compares.
-#include "encoder/BitRates.h"
 #include "encoder/ExportComponent.h"
-#include "encoder/PresetStore.h"
-#include "encoder/Presets.h"
 #include "encoder/dialogs/CustomPresetDialog.h"
 #include "encoder/dialogs/PresetPopup.h"
+#include "encoder/presets/BitRates.h"
+#include "encoder/presets/PresetStore.h"
+#include "encoder/presets/Presets.h"
 
 #include <algorithm>
 #include <string_view>

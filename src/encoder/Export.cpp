@@ -1,12 +1,12 @@
 #include "encoder/Export.h"
 
-#include "encoder/AudioEncoder.h"
-#include "encoder/BitRates.h"
 #include "encoder/BoundedQueue.h"
-#include "encoder/EncodingPreview.h"
-#include "encoder/SurroundTrack.h"
-#include "encoder/Thumbnail.h"
-#include "encoder/VideoEncoder.h"
+#include "encoder/audio/AudioEncoder.h"
+#include "encoder/audio/SurroundTrack.h"
+#include "encoder/presets/BitRates.h"
+#include "encoder/video/EncodingPreview.h"
+#include "encoder/video/Thumbnail.h"
+#include "encoder/video/VideoEncoder.h"
 #include "media/mp4/MP4MetadataAtom.h"
 
 extern "C" {

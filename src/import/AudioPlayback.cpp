@@ -1,6 +1,6 @@
 #include "import/AudioPlayback.h"
 
-#include "core/LXThread.h"
+#include "core/threads/LXThread.h"
 #include "import/SourceOpening.h"
 #include "movies/decode/FrameReader.h"
 #include "platform/codecs/Resampler.h"

@@ -1,4 +1,4 @@
-// Names of codecs and formats for people; those of languages are in core/Languages.h.
+// Names of codecs and formats for people; those of languages are in core/text/Languages.h.
 #pragma once
 
 #include "core/Errors.h"

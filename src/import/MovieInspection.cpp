@@ -1,6 +1,6 @@
 #include "import/MovieInspection.h"
 
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 #include "import/DVSource.h"
 #include "import/atoms/BuiltDescriptions.h"
 #include "media/mp4/SampleDescription.h"

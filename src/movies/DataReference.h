@@ -1,8 +1,8 @@
 // Where a media's sample bytes lie: in a file or in memory.
 #pragma once
 
-#include "core/CBigFile.h"
 #include "core/Handle.h"
+#include "core/files/CBigFile.h"
 
 #include <memory>
 

@@ -1,10 +1,10 @@
 #include "movies/DemuxedMovie.h"
 
 #include "core/ByteReader.h"
-#include "core/CBigFile.h"
 #include "core/Errors.h"
-#include "core/Languages.h"
 #include "core/MediaTime.h"
+#include "core/files/CBigFile.h"
+#include "core/text/Languages.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/Components.h"

@@ -1,8 +1,8 @@
 #include "movies/MovieHeader.h"
 
 #include "core/ByteReader.h"
-#include "core/CBigFile.h"
 #include "core/Errors.h"
+#include "core/files/CBigFile.h"
 #include "media/mp4/SampleDescription.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceScanner.h"

@@ -1,6 +1,6 @@
 #include "preview/KavelPlayerView.h"
 
-#include "conversion/KavelAssetGroup.h"
+#include "conversion/items/KavelAssetGroup.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "preview/ItemPreparation.h"

@@ -1,5 +1,5 @@
 // The preview's modal loop, and switching and removing the clips of its row.
-#include "conversion/KavelAssetGroup.h"
+#include "conversion/items/KavelAssetGroup.h"
 #include "core/Texts.h"
 #include "preview/ItemPreparation.h"
 #include "preview/KavelPlayerView.h"

@@ -1,6 +1,6 @@
 #include "preview/OpenPlayerWindow.h"
 
-#include "conversion/KavelAssetGroup.h"
+#include "conversion/items/KavelAssetGroup.h"
 #include "preview/ItemPreparation.h"
 #include "preview/KavelPlayerView.h"
 #include "ui/Transitions.h"

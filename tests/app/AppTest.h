@@ -4,7 +4,7 @@
 #include "app/mainwindow/KavelMainWindow.h"
 #include "app/shell/KavelApp.h"
 #include "core/AppPreferences.h"
-#include "core/LXThread.h"
+#include "core/threads/LXThread.h"
 #include "platform/ui/Application.h"
 #include "support/Tools.h"
 #include "support/User.h"

@@ -1,7 +1,7 @@
 #include "app/AppTest.h"
 #include "app/services/Devices.h"
 #include "app/shell/Menus.h"
-#include "conversion/MediaLibrary.h"
+#include "conversion/run/MediaLibrary.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

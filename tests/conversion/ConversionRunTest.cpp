@@ -1,5 +1,5 @@
-#include "conversion/ConversionRun.h"
-#include "conversion/SourceAdder.h"
+#include "conversion/items/SourceAdder.h"
+#include "conversion/run/ConversionRun.h"
 #include "platform/base/MainLoop.h"
 #include "support/OwnAudioDecoders.h"
 #include "support/Tools.h"

@@ -1,4 +1,4 @@
-#include "conversion/GorimMarkers.h"
+#include "conversion/items/GorimMarkers.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
-#include "conversion/ParentalControls.h"
-#include "conversion/SourceVolumeNames.h"
+#include "conversion/items/ParentalControls.h"
+#include "conversion/items/SourceVolumeNames.h"
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "media/mp4/MP4MetadataAtom.h"

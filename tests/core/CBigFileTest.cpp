@@ -1,4 +1,4 @@
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 #include "support/Tools.h"
 
 #include <gtest/gtest.h>

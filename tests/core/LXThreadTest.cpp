@@ -1,4 +1,4 @@
-#include "core/LXThread.h"
+#include "core/threads/LXThread.h"
 
 #include <gtest/gtest.h>
 

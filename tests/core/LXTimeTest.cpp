@@ -1,5 +1,5 @@
 #include "core/Errors.h"
-#include "core/LXTime.h"
+#include "core/threads/LXTime.h"
 
 #include <gtest/gtest.h>
 

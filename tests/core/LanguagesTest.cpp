@@ -1,4 +1,4 @@
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 
 #include <gtest/gtest.h>
 

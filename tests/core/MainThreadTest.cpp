@@ -1,4 +1,4 @@
-#include "core/MainThread.h"
+#include "core/threads/MainThread.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 
 #include <gtest/gtest.h>
 

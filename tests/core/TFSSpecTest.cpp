@@ -1,4 +1,4 @@
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "platform/base/Volumes.h"
 #include "support/Tools.h"
 

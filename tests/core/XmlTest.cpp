@@ -1,4 +1,4 @@
-#include "core/Xml.h"
+#include "core/text/Xml.h"
 #include "support/Tools.h"
 
 #include <gtest/gtest.h>

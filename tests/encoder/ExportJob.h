@@ -2,7 +2,7 @@
 #pragma once
 
 #include "encoder/ExportComponent.h"
-#include "encoder/Presets.h"
+#include "encoder/presets/Presets.h"
 #include "import/SourceOpening.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 // Conversions judged by foreign tools: the right pictures at the right time, in step with the audio.
-#include "encoder/BitRates.h"
 #include "encoder/ExportJob.h"
+#include "encoder/presets/BitRates.h"
 #include "import/MovieInspection.h"
 #include "media/BasicMovieInfo.h"
 #include "media/mp4/MP4MetadataAtom.h"

@@ -1,7 +1,7 @@
 // Shapes and times of pictures.
-#include "encoder/BitRates.h"
-#include "encoder/FrameTimer.h"
-#include "encoder/Presets.h"
+#include "encoder/presets/BitRates.h"
+#include "encoder/presets/Presets.h"
+#include "encoder/video/FrameTimer.h"
 
 #include <gtest/gtest.h>
 

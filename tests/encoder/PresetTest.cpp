@@ -1,7 +1,7 @@
 // The component as the program finds it: a bundle with entry points, presets and what the person chose.
 #include "contract/KavelEncoder.h"
-#include "encoder/PresetStore.h"
-#include "encoder/Presets.h"
+#include "encoder/presets/PresetStore.h"
+#include "encoder/presets/Presets.h"
 #include "media/BasicMovieInfo.h"
 #include "support/Tools.h"
 

@@ -1,6 +1,6 @@
 #include "core/AppPreferences.h"
 #include "core/SystemInfo.h"
-#include "encoder/PresetStore.h"
+#include "encoder/presets/PresetStore.h"
 #include "support/Servers.h"
 
 TEST(Upload, ThePresetSendsTheFilmOn) {

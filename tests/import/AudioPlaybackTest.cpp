@@ -1,4 +1,4 @@
-#include "core/LXThread.h"
+#include "core/threads/LXThread.h"
 #include "import/AudioPlayback.h"
 #include "support/Tools.h"
 

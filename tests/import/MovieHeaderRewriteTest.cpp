@@ -1,6 +1,6 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "import/SourceOpening.h"
 #include "import/atoms/MovieHeaderRewrite.h"
 #include "support/Tools.h"

@@ -1,5 +1,5 @@
 // The preview in the main window's layout, without a display: the video is drawn in software.
-#include "conversion/KavelAssetGroup.h"
+#include "conversion/items/KavelAssetGroup.h"
 #include "platform/ui/Application.h"
 #include "platform/ui/Layout.h"
 #include "preview/KavelPlayerView.h"

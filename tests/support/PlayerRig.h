@@ -6,7 +6,7 @@
 #include "Lib/AV/player/AVPublicInterfaceKavel.h"
 #include "Lib/AV/runtime/AVTime.h"
 #include "Lib/AV/video/AVImageBuffer.h"
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 #include "media/mpeg/StreamKinds.h"
 #include "preview/index/GorimMPEGParserBase.h"
 #include "support/NumberedClip.h"

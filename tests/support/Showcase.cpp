@@ -1,6 +1,6 @@
 // A window with one of everything, for the tests that drive the view framework from outside. It prints what
 // happens to it.
-#include "core/LXThread.h"
+#include "core/threads/LXThread.h"
 #include "platform/desktop/Desktop.h"
 #include "platform/desktop/Service.h"
 #include "platform/ui/Application.h"

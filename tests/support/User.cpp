@@ -1,6 +1,6 @@
 #include "support/User.h"
 
-#include "core/MainThread.h"
+#include "core/threads/MainThread.h"
 #include "platform/graphics/QtGraphics.h"
 #include "platform/graphics/QtImage.h"
 #include "platform/ui/Application.h"

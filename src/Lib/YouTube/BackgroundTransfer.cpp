@@ -1,6 +1,6 @@
 #include "Lib/YouTube/BackgroundTransfer.h"
 
-#include "core/LXThread.h"
+#include "core/threads/LXThread.h"
 #include "platform/base/MainLoop.h"
 
 struct BackgroundTransfer::State {

@@ -1,7 +1,7 @@
 // How far an upload is, for whoever shows it.
 #pragma once
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 
 #include <cstdint>
 

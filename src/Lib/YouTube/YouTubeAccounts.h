@@ -1,7 +1,7 @@
 // The person's accounts at the video-sharing service. They live in the keyring and nowhere else.
 #pragma once
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 #include "platform/secrets/Secrets.h"
 
 #include <vector>

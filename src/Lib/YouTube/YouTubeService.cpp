@@ -3,7 +3,7 @@
 #include "core/AppPreferences.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
-#include "core/Xml.h"
+#include "core/text/Xml.h"
 #include "platform/base/XmlParser.h"
 
 #include <map>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Lib/YouTube/BackgroundTransfer.h"
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <optional>
 

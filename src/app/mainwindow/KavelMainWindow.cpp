@@ -3,8 +3,8 @@
 
 #include "app/services/Devices.h"
 #include "app/shell/Menus.h"
-#include "conversion/PreviewGenerator.h"
-#include "conversion/SourceVolumeNames.h"
+#include "conversion/items/SourceVolumeNames.h"
+#include "conversion/pictures/PreviewGenerator.h"
 #include "core/AppPreferences.h"
 #include "core/Holders.h"
 #include "core/Texts.h"

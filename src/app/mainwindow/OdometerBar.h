@@ -1,7 +1,7 @@
 // The bar with the speed and the time left, which slides out from under the top panel during a run.
 #pragma once
 
-#include "conversion/ConversionRun.h"
+#include "conversion/run/ConversionRun.h"
 #include "ui/core/CHIView.h"
 #include "ui/skin/ValueTransitionTimers.h"
 

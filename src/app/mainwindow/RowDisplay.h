@@ -1,7 +1,7 @@
 // What the list and the info window both show of a row.
 #pragma once
 
-#include "conversion/KavelAssetGroup.h"
+#include "conversion/items/KavelAssetGroup.h"
 
 /// "00:12:48", and for several items "00:12:48 (3 clips)".
 TCFString DescribeRowLength(const KavelAssetGroup& row, double seconds);

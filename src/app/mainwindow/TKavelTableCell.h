@@ -1,7 +1,7 @@
 // One row of the list. What it shows comes from the row's group.
 #pragma once
 
-#include "conversion/KavelAssetGroup.h"
+#include "conversion/items/KavelAssetGroup.h"
 #include "ui/table/TMultiColumnTableViewCell.h"
 
 class TKavelTable;

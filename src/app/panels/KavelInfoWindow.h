@@ -3,7 +3,7 @@
 #pragma once
 
 #include "app/shell/OVCarbonSafeWindow.h"
-#include "conversion/KavelAssetGroup.h"
+#include "conversion/items/KavelAssetGroup.h"
 
 class KavelInfoWindowOwner {
 public:

@@ -1,6 +1,6 @@
 #include "app/panels/TrackMenus.h"
 
-#include "conversion/SourceDescriptions.h"
+#include "conversion/items/SourceDescriptions.h"
 #include "core/Texts.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // An item's tracks as the items of a popup.
 #pragma once
 
-#include "conversion/KavelAsset.h"
+#include "conversion/items/KavelAsset.h"
 #include "ui/core/CHIView.h"
 
 /// The popups' items of track 0; before the subtitles stand "off" and a separator.

@@ -1,12 +1,12 @@
 // Converts movies in a terminal, with the same parts that the window uses.
 #include "Lib/AV/audio/decode/ACMP2Decoder.h"
 #include "Lib/AV/codecs/audio/ACA52Decoder.h"
-#include "conversion/ConversionRun.h"
-#include "conversion/SourceAdder.h"
-#include "conversion/SourceDescriptions.h"
-#include "core/Languages.h"
+#include "conversion/items/SourceAdder.h"
+#include "conversion/items/SourceDescriptions.h"
+#include "conversion/run/ConversionRun.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
+#include "core/text/Languages.h"
 #include "platform/base/MainLoop.h"
 
 #include <sys/ioctl.h>

@@ -1,7 +1,7 @@
 // Old add-ons of other makers that are known to break the program.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <optional>
 #include <vector>

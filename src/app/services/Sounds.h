@@ -1,7 +1,7 @@
 // The program's own sounds, which lie in Resources/Sounds.
 #pragma once
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 
 constexpr int kRunFinishedSound = 128;
 

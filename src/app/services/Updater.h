@@ -4,7 +4,7 @@
 // <link> its page.
 #pragma once
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 
 /// Names the feed's address; there is none by default.
 constexpr const char* kUpdateFeedURLKey = "UpdateFeedURL";

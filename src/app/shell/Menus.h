@@ -1,7 +1,7 @@
 // The menus that the application adds to those of its layout.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 constexpr int kFileMenuID = 129, kCameraMenuID = 132, kRecentItemsMenuID = 136;
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/Events.h"
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 class TApplication : public HIF::TEventHandler {
 public:

@@ -1,7 +1,7 @@
 #include "app/upload/YouTubeController.h"
 
-#include "core/BackgroundWork.h"
 #include "core/Texts.h"
+#include "core/threads/BackgroundWork.h"
 #include "ui/attachments/TextFilters.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/PasswordAlerts.h"

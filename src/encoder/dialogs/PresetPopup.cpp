@@ -1,8 +1,8 @@
 #include "encoder/dialogs/PresetPopup.h"
 
 #include "core/Texts.h"
-#include "encoder/PresetStore.h"
-#include "encoder/Presets.h"
+#include "encoder/presets/PresetStore.h"
+#include "encoder/presets/Presets.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "import/atoms/MovieHeaderRewrite.h"
 
 #include "core/BitStream.h"
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 #include "import/atoms/SubpictureDescription.h"
 #include "media/ContentCompression.h"
 #include "media/mp4/DecoderConfigs.h"

@@ -1,7 +1,7 @@
 // Reads a file piece by piece through one buffer.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "platform/base/Files.h"
 
 #include <cstdint>

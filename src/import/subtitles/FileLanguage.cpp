@@ -1,6 +1,6 @@
 #include "import/subtitles/FileLanguage.h"
 
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 
 #include <cctype>
 

@@ -2,7 +2,7 @@
 // none.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <cstdint>
 #include <string_view>

@@ -1,7 +1,7 @@
 // Subtitle files made of lines: SubRip, and the three kinds of text that ".sub" may stand for.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "import/subtitles/SubtitleCueList.h"
 
 void ReadSRTFile(const TFSSpec& file, SubtitleCueList& cues);        // milliseconds

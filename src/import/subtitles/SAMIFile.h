@@ -1,7 +1,7 @@
 // SAMI files: HTML-like, with paragraphs in several languages.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "import/subtitles/SubtitleCueList.h"
 
 #include <span>

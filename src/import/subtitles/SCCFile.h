@@ -1,7 +1,7 @@
 // Scenarist closed captions: time codes, and the byte pairs that a television set got at them.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <cstdint>
 #include <vector>

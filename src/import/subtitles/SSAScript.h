@@ -1,7 +1,7 @@
 // SubStation Alpha (v4.00) and Advanced SubStation (v4.00+) scripts.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "import/subtitles/SubtitleCueList.h"
 
 #include <map>

@@ -1,5 +1,5 @@
 // How subtitle files become tracks.
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 #include "import/readers/MovieTracks.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "import/subtitles/TimedText.h"

@@ -1,7 +1,7 @@
 #include "import/subtitles/TextEncoding.h"
 
 #include "core/ASCII.h"
-#include "core/TextEncoding.h"
+#include "core/text/TextEncoding.h"
 #include "platform/base/Files.h"
 
 #include <strings.h>

@@ -1,7 +1,7 @@
 // Subtitle files come in every encoding that there ever was, and none says which.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <string>
 

@@ -2,7 +2,7 @@
 
 #include "core/ASCII.h"
 #include "core/BitStream.h"
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"

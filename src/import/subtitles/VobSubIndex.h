@@ -1,7 +1,7 @@
 // VobSub: an index of texts (".idx") beside a file of DVD subpictures (".sub").
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <cstdint>
 #include <string>

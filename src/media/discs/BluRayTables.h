@@ -2,7 +2,7 @@
 // streams.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <map>
 #include <string>

@@ -1,7 +1,7 @@
 // The pieces of a file that make up one title of a disc.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <cstdint>
 #include <vector>

@@ -2,7 +2,7 @@
 // are.
 #pragma once
 
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 
 #include <array>
 #include <cstdint>

@@ -1,7 +1,7 @@
 // The title files of discs and camera cards, by their folder structures.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <map>
 #include <vector>

@@ -1,7 +1,7 @@
 // Titles of HD DVD sets, from the disc's playlists: a title's clip names the time map that lies beside its
 // EVO file.
 #include "core/MediaTime.h"
-#include "core/Xml.h"
+#include "core/text/Xml.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "platform/base/Files.h"

@@ -1,7 +1,7 @@
 #include "media/mp4/Atoms.h"
 
 #include "core/ByteReader.h"
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 
 namespace {
 

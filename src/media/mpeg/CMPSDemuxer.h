@@ -1,7 +1,7 @@
 // Takes program, transport and elementary streams apart into the packets of their streams.
 #pragma once
 
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
 #include "media/mpeg/ContainerDetection.h"
 

@@ -1,7 +1,7 @@
 // Telling MPEG data by its first bytes.
 #pragma once
 
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 
 #include <cstdint>
 #include <span>

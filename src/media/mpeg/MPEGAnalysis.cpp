@@ -3,7 +3,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/AppPreferences.h"
 #include "core/BitStream.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 #include "media/discs/DVDTitleSet.h"
 #include "media/discs/DiscFolders.h"
 #include "media/mpeg/CMPSDemuxer.h"

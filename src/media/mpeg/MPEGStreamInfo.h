@@ -1,7 +1,7 @@
 // The index of a recording, or of a stream that the preview has indexed: its access points.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <array>
 #include <cstdint>

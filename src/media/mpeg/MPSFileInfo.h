@@ -4,7 +4,7 @@
 #pragma once
 
 #include "Lib/AV/ts/StreamEntry.h"
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
 
 #include <memory>

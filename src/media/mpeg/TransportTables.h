@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Lib/AV/ts/StreamEntry.h"
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 
 #include <map>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "media/sources/CameraVolumeDiscover.h"
 
-#include "core/LXThread.h"
+#include "core/threads/LXThread.h"
 #include "media/discs/DiscFolders.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/Files.h"

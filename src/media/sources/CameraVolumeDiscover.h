@@ -1,7 +1,7 @@
 // Watches for camera cards and cameras among the mounted volumes. Main thread.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "platform/base/Volumes.h"
 #include "platform/devices/Disks.h"
 

@@ -2,7 +2,7 @@
 // in this order, the first hit counts. All answer false for folders, missing and unreadable files.
 #pragma once
 
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 
 #include <memory>
 #include <optional>

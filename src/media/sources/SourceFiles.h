@@ -1,7 +1,7 @@
 // The files behind a source: how they are opened, and how they are known again.
 #pragma once
 
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
 
 #include <memory>

@@ -1,7 +1,7 @@
 #include "media/sources/SourceScanner.h"
 
 #include "core/BitStream.h"
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 #include "media/discs/DiscFolders.h"
 #include "media/mpeg/ContainerDetection.h"
 #include "media/sources/Probes.h"

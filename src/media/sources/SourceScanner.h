@@ -2,7 +2,7 @@
 // leaves alone what it doesn't know, and keeps the order.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <functional>
 #include <vector>

@@ -1,8 +1,8 @@
 // The one road from packets to pictures, audio and subtitles: for movies and for MPEG sources.
 #pragma once
 
-#include "core/CBigFile.h"
 #include "core/MediaTime.h"
+#include "core/files/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
 #include "movies/Movie.h"
 #include "platform/codecs/Decoders.h"

@@ -1,7 +1,7 @@
 // Chooses a movie's tracks and joins their packets, wherever they come from.
 #include "core/BitStream.h"
 #include "core/Errors.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 #include "media/mp4/DecoderConfigs.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"

@@ -1,7 +1,7 @@
 #include "movies/subtitles/TextSubtitles.h"
 
 #include "core/BitStream.h"
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 #include "media/mp4/SampleDescription.h"
 #include "platform/graphics/Canvas.h"
 

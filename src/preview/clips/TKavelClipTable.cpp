@@ -1,7 +1,7 @@
 #include "preview/clips/TKavelClipTable.h"
 
-#include "conversion/KavelAssetGroup.h"
-#include "conversion/PreviewGenerator.h"
+#include "conversion/items/KavelAssetGroup.h"
+#include "conversion/pictures/PreviewGenerator.h"
 #include "core/Texts.h"
 #include "preview/clips/TKavelClipTableCell.h"
 #include "ui/core/Utilities.h"

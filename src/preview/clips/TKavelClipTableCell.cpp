@@ -1,6 +1,6 @@
 #include "preview/clips/TKavelClipTableCell.h"
 
-#include "conversion/KavelAsset.h"
+#include "conversion/items/KavelAsset.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/core/TWindow.h"

@@ -1,6 +1,6 @@
 #include "preview/index/KavelMPEGParserTask.h"
 
-#include "conversion/KavelAsset.h"
+#include "conversion/items/KavelAsset.h"
 
 KavelMPEGParserTask::KavelMPEGParserTask(const KavelAsset& item) {
     const KavelAsset::SourceKind kind = item.GetSourceKind();

@@ -1,6 +1,6 @@
 #include "preview/index/KavelParsingDelegate.h"
 
-#include "conversion/KavelAsset.h"
+#include "conversion/items/KavelAsset.h"
 #include "platform/ui/Window.h"
 #include "preview/ItemPreparation.h"
 

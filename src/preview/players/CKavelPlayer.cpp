@@ -1,8 +1,8 @@
 #include "preview/players/CKavelPlayer.h"
 
-#include "core/Languages.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
+#include "core/text/Languages.h"
 #include "import/FormatNames.h"
 #include "import/atoms/PictureSize.h"
 

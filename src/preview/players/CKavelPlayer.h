@@ -1,7 +1,7 @@
 // Plays one item in a view, whatever its source. Main thread only.
 #pragma once
 
-#include "conversion/KavelAsset.h"
+#include "conversion/items/KavelAsset.h"
 #include "platform/ui/Menu.h"
 #include "preview/players/PlayerTimes.h"
 #include "ui/core/CHIView.h"

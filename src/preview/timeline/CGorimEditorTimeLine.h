@@ -1,7 +1,7 @@
 // The strip under the preview's picture, on which the playhead is dragged and cuts are marked.
 #pragma once
 
-#include "conversion/GorimMarkers.h"
+#include "conversion/items/GorimMarkers.h"
 #include "preview/players/PlayerTimes.h"
 #include "ui/core/CHIView.h"
 

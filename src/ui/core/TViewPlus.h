@@ -1,7 +1,7 @@
 // The base of the program's view classes: clicks, contextual menus, screen readers and drops.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "ui/core/TView.h"
 
 /// Whom an HIMouseTrackingAttachment tells.

@@ -1,7 +1,7 @@
 // Draws one line of text from its baseline, in a theme font: whole, shortened by an ellipsis, or fading out.
 #pragma once
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 #include "platform/graphics/Canvas.h"
 #include "platform/ui/Theme.h"
 

@@ -1,7 +1,7 @@
 // Draws and measures text in the theme's fonts.
 #pragma once
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 #include "platform/ui/Theme.h"
 
 struct ThemeTextStyle {

@@ -1,7 +1,7 @@
 // The desktop's dialogs for choosing files and folders.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 
 #include <functional>
 #include <optional>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/TCGImage.h"
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "platform/ui/Drag.h"
 
 #include <optional>

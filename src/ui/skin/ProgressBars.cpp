@@ -1,6 +1,6 @@
 #include "ui/skin/ProgressBars.h"
 
-#include "core/LXTime.h"
+#include "core/threads/LXTime.h"
 #include "platform/desktop/Desktop.h"
 #include "ui/draw/SkinImages.h"
 

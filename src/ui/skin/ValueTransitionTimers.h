@@ -1,8 +1,8 @@
 // Timers that move one number of their owner to a target, easing in and out. Main thread only.
 #pragma once
 
-#include "core/LXTime.h"
-#include "core/MainThread.h"
+#include "core/threads/LXTime.h"
+#include "core/threads/MainThread.h"
 
 #include <functional>
 

@@ -1,7 +1,7 @@
 // One drag that begins in a view of ours: filled with flavors, outlines and a picture, then performed.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "platform/ui/Drag.h"
 #include "ui/core/CHIView.h"
 

@@ -3,7 +3,7 @@
 // know `ff` (ffmpeg) and its tiny inputs $V and $A.
 #pragma once
 
-#include "core/TFSSpec.h"
+#include "core/files/TFSSpec.h"
 #include "support/Tools.h"
 
 #include <span>

@@ -4,7 +4,7 @@
 #include "Lib/AV/AVWindow/AVWindow.h"
 #include "Lib/AV/AVWindow/AVWindowState.h"
 #include "Lib/AV/runtime/AVTime.h"
-#include "core/MainThread.h"
+#include "core/threads/MainThread.h"
 
 #include <cmath>
 #include <utility>

@@ -4,7 +4,7 @@
 #include "Lib/AV/AVWindow/AVView.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
 #include "Lib/AV/AVWindow/AVWindowState.h"
-#include "core/MainThread.h"
+#include "core/threads/MainThread.h"
 #include "platform/gl/OpenGL.h"
 
 #include <utility>

@@ -2,7 +2,7 @@
 
 #include "Lib/AV/captions/subtitles/AVVBISubtitleClient.h"
 #include "Lib/AV/core/input/AVFeedPacket.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 #include "media/bitstream/ClosedCaptions.h"
 #include "platform/ui/Event.h"
 

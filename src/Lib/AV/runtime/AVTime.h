@@ -1,8 +1,8 @@
-// Time values of the AV library. Deadlines are those of core/LXTime.h: nanoseconds since 1970 by the wall
-// clock.
+// Time values of the AV library. Deadlines are those of core/threads/LXTime.h: nanoseconds since 1970 by the
+// wall clock.
 #pragma once
 
-#include "core/LXTime.h"
+#include "core/threads/LXTime.h"
 
 namespace av {
 

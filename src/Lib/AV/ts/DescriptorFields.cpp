@@ -3,7 +3,7 @@
 #include "Lib/AV/ts/ATSCStrings.h"
 #include "Lib/AV/ts/SINames.h"
 #include "Lib/AV/ts/SITime.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 
 #include <algorithm>
 

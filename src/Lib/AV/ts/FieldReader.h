@@ -3,7 +3,7 @@
 
 #include "Lib/AV/ts/TSDebugEntry.h"
 #include "core/BitStream.h"
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 
 #include <utility>
 

@@ -2,7 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/Errors.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 
 #include <algorithm>
 

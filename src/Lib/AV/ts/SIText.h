@@ -1,7 +1,7 @@
 // Texts of service information: DVB's character tables, ATSC's compressed segments.
 #pragma once
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 
 #include <cstdint>
 #include <span>

@@ -1,6 +1,6 @@
 #include "Lib/AV/ts/SITime.h"
 
-#include "core/LXTime.h"
+#include "core/threads/LXTime.h"
 
 #include <time.h>
 

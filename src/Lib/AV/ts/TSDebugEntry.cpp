@@ -1,7 +1,7 @@
 #include "Lib/AV/ts/TSDebugEntry.h"
 
 #include "Lib/AV/ts/SINames.h"
-#include "core/LXTime.h"
+#include "core/threads/LXTime.h"
 
 #include <cmath>
 #include <cstdarg>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Lib/AV/ts/TSPacket.h"
-#include "core/LXThread.h"
+#include "core/threads/LXThread.h"
 
 #include <atomic>
 #include <functional>

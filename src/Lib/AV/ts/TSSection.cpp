@@ -3,8 +3,8 @@
 #include "Lib/AV/ts/SINames.h"
 #include "Lib/AV/ts/SectionFields.h"
 #include "core/ByteWriter.h"
-#include "core/LXTime.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
+#include "core/threads/LXTime.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 #include "import/readers/MovieTracks.h"
 #include "import/readers/mkv/CMKVImporter.h"
 #include "import/readers/mkv/MatroskaCodecs.h"

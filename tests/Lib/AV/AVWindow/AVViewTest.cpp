@@ -1,7 +1,7 @@
 #include "Lib/AV/AVWindow/AVSurface.h"
 #include "Lib/AV/AVWindow/AVView.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
-#include "core/MainThread.h"
+#include "core/threads/MainThread.h"
 #include "support/Screen.h"
 
 #include <cmath>

@@ -1,6 +1,6 @@
 #include "Lib/AV/core/input/AVHeuristicMetaData.h"
 #include "Lib/AV/core/input/AVTimeStampSplicer.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 #include "support/StreamInput.h"
 #include "support/Tools.h"
 

@@ -3,7 +3,7 @@
 #include "Lib/AV/ts/TSDemux.h"
 #include "Lib/AV/ts/TSSection.h"
 #include "core/ByteWriter.h"
-#include "core/LXTime.h"
+#include "core/threads/LXTime.h"
 
 #include <dvbpsi/descriptor.h>
 #include <dvbpsi/dr_43.h>

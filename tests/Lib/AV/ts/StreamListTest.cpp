@@ -3,7 +3,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 
 #include <gtest/gtest.h>
 

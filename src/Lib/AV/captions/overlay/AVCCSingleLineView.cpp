@@ -1,6 +1,6 @@
 #include "Lib/AV/captions/overlay/AVCCSingleLineView.h"
 
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 #include "platform/graphics/Canvas.h"
 
 #include <cmath>

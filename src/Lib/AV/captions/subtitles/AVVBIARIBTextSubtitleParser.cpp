@@ -1,7 +1,7 @@
 #include "Lib/AV/captions/subtitles/AVVBIARIBTextSubtitleParser.h"
 
 #include "core/MediaTime.h"
-#include "core/TCFString.h"
+#include "core/text/TCFString.h"
 #include "platform/graphics/Canvas.h"
 
 #include <cmath>

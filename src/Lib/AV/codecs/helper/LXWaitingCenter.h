@@ -2,7 +2,7 @@
 // periodical. Any thread.
 #pragma once
 
-#include "core/MainThread.h"
+#include "core/threads/MainThread.h"
 #include "platform/process/ChildProcess.h"
 
 #include <mutex>

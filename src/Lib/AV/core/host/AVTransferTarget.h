@@ -2,7 +2,7 @@
 // only presents them.
 #pragma once
 
-#include "core/LXTime.h"
+#include "core/threads/LXTime.h"
 
 #include <memory>
 

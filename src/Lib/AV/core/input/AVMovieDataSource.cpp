@@ -1,6 +1,6 @@
 #include "Lib/AV/core/input/AVMovieDataSource.h"
 
-#include "core/CBigFile.h"
+#include "core/files/CBigFile.h"
 
 namespace av {
 

@@ -3,7 +3,7 @@
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/frames/AVStreamFormatTable.h"
 #include "Lib/AV/ts/PMTStreams.h"
-#include "core/Languages.h"
+#include "core/text/Languages.h"
 
 namespace av {
 namespace {

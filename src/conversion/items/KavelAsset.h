@@ -1,0 +1,280 @@
+// A conversion item: one source that the person added, with everything that is needed to show, trim and
+// convert it.
+#pragma once
+
+#include "Lib/YouTube/FTPClient.h"
+#include "Lib/YouTube/YouTubeClient.h"
+#include "conversion/EncoderComponent.h"
+#include "conversion/items/GorimMarkers.h"
+#include "conversion/pictures/PreviewFrames.h"
+#include "core/TCGImage.h"
+#include "import/readers/COwnReader.h"
+#include "media/BasicMovieInfo.h"
+#include "media/mpeg/MPEGStreamInfo.h"
+#include "media/mpeg/MPSFileInfo.h"
+#include "media/sources/SourceFiles.h"
+#include "movies/Movie.h"
+
+#include <atomic>
+
+/// The row that an item belongs to, and its place in it.
+struct KavelAssetID {
+    int32_t group = 0;
+    int32_t member = 0;
+    bool operator==(const KavelAssetID&) const = default;
+};
+
+/// Made, asked and destroyed on the main thread. Its analysis runs on a thread of its own, during which
+/// others read nothing but GetAnalysisStatus.
+class KavelAsset : public YouTubeClient, public FTPClient {
+public:
+    enum SourceKind {
+        kNotAnalysed = 0,
+        kMovie = 1,
+        kElementaryStream = 2,
+        kProgramStream = 3,
+        kTransportStream = 4
+    };
+    enum SourceSetKind { kSingleFile = 0, kVideoCDTrack = 1, kTitleSetPart = 2 };
+
+    KavelAsset();  // with the person's preset; throws kErrMissingEntryPoint without the encoder component
+    ~KavelAsset();
+    KavelAsset(const KavelAsset&) = delete;
+
+    KavelAssetID GetAssetID() const { return assetID_; }
+    void SetAssetID(const KavelAssetID& id) { assetID_ = id; }
+
+    // ---- The source ----
+
+    /// Finds out what the source is and what is in it. The title of a disc or the program of a stream may be
+    /// given, and the title's pieces. 0 ready; kErrBadParameter no place, kErrNoUsableStream no usable
+    /// stream, kErrSourceProtected protected, kErrNoVideoDecoder no decoder for the pictures, or the error of
+    /// opening it. Never throws; the answer is also the item's analysis status, set last.
+    OSStatus AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram = 0,
+                           const CFileRangeList& ranges = {}, bool fromCameraVolume = false,
+                           std::shared_ptr<CBigFile> openFile = nullptr);
+    OSStatus GetAnalysisStatus() const { return analysisStatus_.load(std::memory_order_acquire); }
+
+    const TFSSpec& GetSourceSpec() const { return source_; }
+    const std::shared_ptr<CBigFile>& GetOpenFile() const { return openFile_; }
+    const CFileRangeList& GetFileRanges() const { return fileRanges_; }
+    /// The desktop's picture for the source; empty when it has none. Throws kErrNotFound for one that is
+    /// gone.
+    const platform::Image& GetSourceIcon();
+    /// Finds the source again after its volume was mounted anew.
+    void RefreshSourceLocation();
+    SourceKind GetSourceKind() const { return sourceKind_; }
+    SourceSetKind GetSourceSetKind() const { return sourceSetKind_; }
+    bool IsRecording() const { return isRecording_; }
+    bool IsMPEGAnalysed() const { return mpegInfo_.container != 0; }
+    bool IsAnalysedByOwnReader() const { return IsMPEGAnalysed() || reader_; }
+    int32_t GetProgramNumber() const { return titleOrProgram_; }
+    const std::vector<MPSProgramInfo>& GetPrograms() const { return programs_; }
+    const BasicMovieInfo& GetMovieInfo() const { return movieInfo_; }
+    const MPSFileInfo& GetMPSFileInfo() const { return mpegInfo_; }
+    OSType GetVideoCodec() const { return movieInfo_.video.codec; }
+    /// Audio formats that nothing here decodes; the item converts without them.
+    const std::vector<OSType>& GetUndecodableAudioFormats() const { return undecodableAudio_; }
+    const TCFString& GetDescriptionText() const { return descriptionText_; }
+    void SetDescriptionText(const TCFString& text) { descriptionText_ = text; }
+
+    /// What the row shows and the output is called: the name given, the show's, or the file's.
+    TCFString GetDisplayName(bool* typedByUser = nullptr) const;
+    void SetDisplayName(const TCFString& name, bool typedByUser);
+    /// The name is what the source says of itself, not its place's or the person's.
+    bool IsNamedByContent() const { return isNamedByContent_ && !displayNameTyped_; }
+
+    const std::vector<uint8_t>& GetMetadataAtom() const { return metadata_; }
+    void SetMetadataAtom(std::span<const uint8_t> atom);
+
+    // ---- The output ----
+
+    const TFSSpec& GetOutputSpec() const { return output_; }
+    void SetOutputSpec(const TFSSpec& output) { output_ = output; }
+    bool ShouldReplaceOutput() const { return replaceOutput_; }
+    void SetReplaceOutput(bool replace) { replaceOutput_ = replace; }
+    TCFString GetOutputExtension() const;                                           // ".mp4" or ".m4v"
+    double GetEstimatedSize() const { return GetEstimatedSize(settings_.params); }  // bytes
+    double GetEstimatedSize(const KavelParams& params) const;
+
+    const KavelSettings& GetSettings() const { return settings_; }
+    void SetSettings(const KavelSettings& settings, bool revalidate = false);
+    int32_t GetPresetCode() const { return settings_.code; }
+    const TCFString& GetPresetName() const { return settings_.name; }
+    /// Nothing for a code that no preset has, or the one it has unless forced.
+    void SelectPreset(int32_t code, bool force = false, bool revalidate = false);
+    bool IsPSPPreset() const;  // or a custom one made from it
+    /// A preset for the video-sharing service needs an account; without one the item gets another preset.
+    void RevalidatePreset();
+
+    bool WantsYouTubeUpload() const { return IsVideoSharingPreset(settings_) && !IsYouTubeUploading(); }
+    bool HasYouTubeParameters() const;
+    bool IsWithinYouTubeLimits() const;  // below 15 minutes and not above 2 GB
+    bool WantsFTPUpload() const { return settings_.params.uploadDestinationID != 0 && !IsFTPUploading(); }
+
+    /// The shape (height / width) that the row's switch forces on the output; it counts when the switch is
+    /// on.
+    double GetCustomAspect() const { return customAspect_; }
+    void SetCustomAspect(double aspect) { customAspect_ = aspect; }
+    bool HasCustomAspect() const { return wide_; }
+
+    bool IsConverting() const { return converting_; }
+    void SetConverting(bool converting) { converting_ = converting; }
+    bool IsLocked() const { return locked_; }
+    void SetLocked(bool locked) { locked_ = locked; }
+
+    // ---- Tracks ----
+
+    int32_t GetAudioTrackCount() const { return movieInfo_.audioCount; }
+    int32_t GetSelectedAudioTrack() const { return movieInfo_.selectedAudio; }
+    int32_t GetSelectedAudioID() const;            // 0 when there is none
+    OSType GetSelectedAudioCodec() const;          // 0 when there is none
+    int32_t FindAudioTrackByID(int32_t id) const;  // -1 when there is none
+    /// With `remember` the next items choose by this one's format and language.
+    void SelectAudioTrack(int32_t index, bool remember = true);
+    void SelectAudioByID(int32_t id, bool remember = true);
+
+    int32_t GetSubtitleCount() const { return movieInfo_.subtitleCount; }
+    int32_t GetSelectedSubtitle() const { return subtitlesOn_ ? movieInfo_.selectedSubtitle : -1; }
+    int32_t GetSelectedSubtitleID() const;  // -1 while they are off
+    OSType GetSelectedSubtitleCodec() const;
+    int32_t FindSubtitleByID(int32_t id) const;
+    void SelectSubtitle(int32_t index, bool remember = true);  // below 0: off
+    void SelectSubtitleByID(int32_t id, bool remember = true);
+
+    // For playback of MPEG sources; other sources have no such entries.
+    int32_t GetVideoPID() const;
+    av::AVStreamPIDEntry GetVideoPIDEntry() const;
+    av::AVStreamPIDEntry GetSelectedAudioPIDEntry() const;
+    av::AVStreamPIDEntry GetSelectedSubtitlePIDEntry() const;
+    std::vector<av::AVStreamPIDEntry> GetProgramPIDs() const;  // of the selected program
+    /// The languages of all audio and subtitle streams by the low 13 bits of their ids; empty when none has
+    /// one.
+    std::vector<int32_t> FillPIDLanguageTable() const;
+
+    /// Null until it was built.
+    const std::shared_ptr<Movie>& GetMovie() const { return movie_; }
+    /// A movie of its own with exactly the chosen tracks enabled; null for MPEG sources and when there is
+    /// none.
+    std::unique_ptr<Movie> CopyMovie();
+    /// Indexes a source of the own readers for that long, and builds its movie once it is done.
+    OSStatus OpenOwnReaderMovie(int32_t milliseconds);
+    double GetOwnReaderIndexProgress() const;
+    bool IsSourceIndexed();
+
+    // ---- Cuts and durations ----
+
+    const GorimMarkers& GetCutRanges() const { return cutRanges_; }
+    void SetCutRanges(const GorimMarkers& ranges);
+    const GorimMarkers& GetMarkers() const { return cutByteRanges_; }  // the same as places in the file
+    void SetMarkers(const GorimMarkers& ranges) { cutByteRanges_ = ranges; }
+    bool AreMarkersEdited() const { return markersEdited_; }
+    void SetMarkersEdited(bool edited) { markersEdited_ = edited; }
+    double GetDuration() const { return movieInfo_.duration; }  // seconds
+    double GetEffectiveDuration() const;                        // after the cuts
+    int64_t GetDuration90k() const;
+    int64_t GetStartTime() const;  // 90 kHz
+    /// The source's index, loaded on first use.
+    MPEGStreamInfo& GetStreamInfo();
+    void SetStreamInfo(std::unique_ptr<MPEGStreamInfo> index);
+
+    // ---- Preview ----
+
+    // Pictures are made on a thread of their own. What makes one at once waits a twentieth of a second for
+    // it; either way the generator tells when it is there.
+
+    /// Cut to the output's shape. Without a picture yet it is asked for, or made at once.
+    TCGImage GetPreviewImage(bool makeNow);
+    /// The same for another thread, which waits as long as it takes. It outlives the item.
+    BackgroundTask<TCGImage>::Work PreparePreviewImage() const;
+    double GetPreviewTime();
+    void SetPreviewTime(double seconds);
+    bool HasPreview() const { return previewPending_; }  // asked for and not yet made
+    const TCGImage& GetCustomThumbnail() const { return customThumbnail_; }
+    void SetCustomThumbnail(const TCGImage& picture) { customThumbnail_ = picture; }
+    void RequestPreview();
+    void MakePreview();
+
+private:
+    friend class KavelAssetPreviewGenerator;
+
+    OSStatus Analyze();
+    OSStatus AnalyzeMPEGSource();
+    OSStatus AnalyzeAsMovie();
+    void FindUndecodableAudio();
+    void NameItem(int32_t askedTitleOrProgram);
+    void TakeRecordingMetadata();
+    void TakeNameFromMetadata();
+    void FinishUploadParameters();
+    void BuildMovieOnce();
+    void ApplyTrackChoice(Movie& movie) const;
+    void RebuildCutByteRanges();
+    void MakePreviewIfNeeded();
+    BackgroundTask<PreviewFrame>::Work PreparePreviewFrame() const;
+    void StartPreview();
+    bool TakePreview();  // false while it is still being made
+
+    KavelAssetID assetID_;
+    KavelSettings settings_;
+
+    TFSSpec source_;
+    TFileCache sourceIdentity_;
+    platform::Image icon_;
+    std::shared_ptr<CBigFile> openFile_;
+    CFileRangeList fileRanges_;
+    std::atomic<OSStatus> analysisStatus_ = kErrNotHandled;
+    SourceKind sourceKind_ = kNotAnalysed;
+    SourceSetKind sourceSetKind_ = kSingleFile;
+    bool isRecording_ = false;
+    bool fromCameraVolume_ = false;
+    int32_t titleOrProgram_ = 0;
+    BasicMovieInfo movieInfo_;
+    MPSFileInfo mpegInfo_;
+    std::vector<MPSProgramInfo> programs_;
+    std::vector<OSType> undecodableAudio_;
+    std::unique_ptr<COwnReader> reader_;
+    std::shared_ptr<Movie> movie_;
+    bool movieBuildTried_ = false;
+    std::unique_ptr<MPEGStreamInfo> streamIndex_;
+
+    TCFString descriptionText_;
+    TCFString displayName_;
+    bool displayNameTyped_ = false, isNamedByContent_ = false;
+    std::vector<uint8_t> metadata_;
+
+    TFSSpec output_;
+    bool replaceOutput_ = false;
+    double customAspect_ = 0;
+    bool wide_ = false;
+    bool subtitlesOn_ = false;
+    bool converting_ = false;
+    bool locked_ = false;
+
+    GorimMarkers cutRanges_, cutByteRanges_;
+    bool markersEdited_ = false;
+
+    TCGImage previewImage_;
+    std::unique_ptr<BackgroundTask<PreviewFrame>> previewTask_;
+    double previewTime_ = 0;     // seconds; below 0: to be taken from previewOffset_
+    int64_t previewOffset_ = 0;  // of the picture in an MPEG source
+    bool previewMade_ = false;
+    bool previewPending_ = false;
+    bool previewFailed_ = false;  // drawing alone doesn't try again
+    TCGImage customThumbnail_;
+};
+
+/// The streams of an MPEG source's layout as a player names them.
+struct StreamPIDLists {
+    av::AVStreamPIDEntry video;
+    std::vector<av::AVStreamPIDEntry> audio, subtitles;
+};
+StreamPIDLists BuildStreamPIDLists(const BasicMovieInfo& info);
+av::AVStreamPIDEntry GetSelectedAudioPIDEntry(const BasicMovieInfo& info);
+av::AVStreamPIDEntry GetSelectedSubtitlePIDEntry(const BasicMovieInfo& info);
+
+/// The preset for new items: the one that the person chose last. Presets for the video-sharing service only
+/// when allowed.
+KavelSettings SelectDefaultPreset(bool allowVideoSharing);
+
+/// "01:02:05", without seconds "01:02".
+TCFString FormatDuration(double seconds, bool withSeconds);

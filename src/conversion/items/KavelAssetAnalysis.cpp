@@ -1,0 +1,423 @@
+// How an item finds out what its source is and what is in it.
+#include "conversion/items/KavelAsset.h"
+#include "conversion/items/ParentalControls.h"
+#include "conversion/items/SourceDescriptions.h"
+#include "conversion/pictures/PreviewGenerator.h"
+#include "core/MediaTime.h"
+#include "core/Texts.h"
+#include "import/MovieInspection.h"
+#include "import/SourceOpening.h"
+#include "media/bitstream/CodecCodes.h"
+#include "media/discs/DiscTitles.h"
+#include "media/mp4/Atoms.h"
+#include "media/mp4/MP4MetadataAtom.h"
+#include "media/sources/Probes.h"
+#include "media/sources/Recordings.h"
+#include "movies/decode/Components.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+namespace {
+
+/// Codes of audio formats that one of our decoders takes on, whatever the container calls them.
+struct AudioFamily {
+    OSType codec, family;
+};
+constexpr AudioFamily kAudioFamilies[] = {
+    {FourCC("DTS "), FourCC("dts ")},  {FourCC("DTS1"), FourCC("dts ")},  {FourCC("DTS2"), FourCC("dts ")},
+    {FourCC("DTS3"), FourCC("dts ")},  {FourCC("DTS4"), FourCC("dts ")},  {FourCC("DTS5"), FourCC("dts ")},
+    {FourCC("DTS6"), FourCC("dts ")},  {FourCC("DTS7"), FourCC("dts ")},  {FourCC("dts "), FourCC("dts ")},
+    {FourCC("dtsc"), FourCC("dts ")},  {FourCC("dtsd"), FourCC("dts ")},  {FourCC("dtse"), FourCC("dts ")},
+    {FourCC("dtsh"), FourCC("dts ")},  {FourCC("dtsl"), FourCC("dts ")},  {WaveTag(0x2001), FourCC("dts ")},
+    {FourCC("ac-3"), FourCC("ac-3")},  {WaveTag(0x2000), FourCC("ac-3")}, {FourCC("ec-3"), FourCC("ec-3")},
+    {FourCC("dra1"), FourCC("dra1")},  {FourCC("loas"), FourCC("loas")},  {FourCC("mlp "), FourCC("mlp ")},
+    {FourCC("mlpa"), FourCC("mlp ")},  {FourCC("trhd"), FourCC("mlp ")},  {FourCC("mpa "), FourCC("mpa ")},
+    {WaveTag(0x0050), FourCC("mpa ")}, {FourCC(".mp1"), FourCC("mpa ")},  {FourCC(".mp2"), FourCC("mpa ")},
+    {FourCC(".mp3"), FourCC(".mp3")},  {WaveTag(0x0055), FourCC(".mp3")},
+};
+
+/// Formats that any movie may have.
+constexpr OSType kCommonAudio[] = {0,
+                                   FourCC(".mp3"),
+                                   FourCC("fl32"),
+                                   FourCC("fl64"),
+                                   FourCC("in24"),
+                                   FourCC("in32"),
+                                   FourCC("23lf"),
+                                   FourCC("46lf"),
+                                   FourCC("42ni"),
+                                   FourCC("23ni"),
+                                   FourCC("MAC3"),
+                                   FourCC("MAC6"),
+                                   FourCC("NONE"),
+                                   FourCC("QDM2"),
+                                   FourCC("QDMC"),
+                                   FourCC("Qclp"),
+                                   FourCC("aac "),
+                                   FourCC("alac"),
+                                   FourCC("alaw"),
+                                   FourCC("dvca"),
+                                   FourCC("ima4"),
+                                   FourCC("lpcm"),
+                                   FourCC("mp4a"),
+                                   WaveTag(0x0002),
+                                   WaveTag(0x0011),
+                                   WaveTag(0x0031),
+                                   WaveTag(0x0055),
+                                   FourCC("raw "),
+                                   FourCC("sowt"),
+                                   FourCC("twos"),
+                                   FourCC("ulaw"),
+                                   FourCC("vdva")};
+
+bool HasAudioDecoder(OSType codec) {
+    const auto* const row =
+        std::find_if(std::begin(kAudioFamilies), std::end(kAudioFamilies),
+                     [codec](const AudioFamily& family) { return family.codec == codec; });
+    if (row != std::end(kAudioFamilies) && IsAudioDecoderAvailable(row->family)) return true;
+    return std::find(std::begin(kCommonAudio), std::end(kCommonAudio), codec) != std::end(kCommonAudio) ||
+           FindNextComponent(nullptr, {FourCC("adec"), codec, 0}) ||
+           FindNextComponent(nullptr, {FourCC("sdec"), codec, 0});
+}
+
+bool HasVideoDecoder(const BasicMovieInfo& info) {
+    const OSType codec = info.video.codec;
+    return info.container == FourCC("mpeg") || codec == FourCC("WRAW") || IsMPEG4ASPFourCC(codec) ||
+           IsH264FourCC(codec) || FindNextComponent(nullptr, {FourCC("imdc"), codec, 0});
+}
+
+bool IsSixteenToNine(const BasicVideoInfo& video) {
+    return video.width > 0 && std::abs(double(video.height) / video.width * video.pixelRatio - 0.5625) < 0.02;
+}
+
+/// Movie that was stretched to the rates of television is told by its own rate.
+double TakeOffPulldown(double frameRate, int32_t pulldown) {
+    return pulldown == 1 ? frameRate * 4 / 5 : pulldown == 2 ? frameRate * 24 / 25 : frameRate;
+}
+
+BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
+    BasicMovieInfo info;
+    info.duration = double(mpeg.duration) / kTicksPerSecond;
+    info.pulldown = mpeg.pulldown;
+    info.container = FourCC("mpeg");
+    info.video = {.codec = mpeg.video.codec,
+                  .streamID = mpeg.video.streamID,
+                  .width = mpeg.video.width,
+                  .height = mpeg.video.height,
+                  .pixelRatio = mpeg.video.pixelRatio,
+                  .frameRate = TakeOffPulldown(mpeg.video.frameRate, mpeg.pulldown),
+                  .interlaced = mpeg.video.interlaced,
+                  .secondFlag = mpeg.video.topFieldFirst,
+                  .hasColorDescription = mpeg.video.hasColorDescription,
+                  .colorPrimaries = mpeg.video.colorPrimaries,
+                  .transferCharacteristics = mpeg.video.transferCharacteristics,
+                  .matrixCoefficients = mpeg.video.matrixCoefficients};
+    for (const MPSAudioInfo& audio : mpeg.audio) {
+        if (info.audioCount == int32_t(info.audio.size())) break;
+        info.audio[size_t(info.audioCount++)] = {
+            audio.codec,    audio.subCode,       audio.streamID,           audio.sampleRate,
+            audio.channels, audio.bitsPerSample, uint32_t(audio.language), uint8_t(audio.kind)};
+    }
+    for (const MPSSubtitleInfo& subtitle : mpeg.subtitles) {
+        if (info.subtitleCount == int32_t(info.subtitles.size())) break;
+        info.subtitles[size_t(info.subtitleCount++)] = {
+            subtitle.codec,  subtitle.streamID,           subtitle.width,
+            subtitle.height, uint32_t(subtitle.language), uint8_t(subtitle.kind)};
+    }
+    info.selectedAudio = ChooseDefaultAudioTrack(mpeg);
+    info.selectedSubtitle = std::max(0, ChooseDefaultSubtitleTrack(mpeg));
+    return info;
+}
+
+/// The id of audio that the reader's movie has no track for.
+constexpr int32_t kNoTrack = -1;
+
+BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) {
+    BasicMovieInfo info;
+    info.duration = record.duration;
+    info.container = container;
+    info.video.codec = record.video.codec;
+    info.video.streamID = 1;
+    info.video.width = record.video.width;
+    info.video.height = record.video.height;
+    info.video.pixelRatio = record.video.pixelRatio;
+    info.video.frameRate = record.video.frameRate;
+    info.video.interlaced = record.video.interlaced;
+    // Streams are known by the ids of the tracks that the reader's movie will have.
+    int32_t id = 2;
+    for (const ImporterAudioInfo& audio : record.audio) {
+        if (info.audioCount < int32_t(info.audio.size())) {
+            info.audio[size_t(info.audioCount++)] = {audio.codec ? audio.codec : audio.refusedCodec,
+                                                     0,
+                                                     audio.codec ? id : kNoTrack,
+                                                     audio.sampleRate,
+                                                     audio.channels,
+                                                     audio.bitsPerSample,
+                                                     audio.language,
+                                                     0};
+        }
+        ++id;
+    }
+    for (const ImporterSubtitleInfo& subtitle : record.subtitles) {
+        if (info.subtitleCount < int32_t(info.subtitles.size())) {
+            info.subtitles[size_t(info.subtitleCount++)] = {
+                subtitle.codec, id, subtitle.width, subtitle.height, subtitle.language, 0};
+        }
+        ++id;
+    }
+    if (record.selectedAudio < record.audio.size()) info.selectedAudio = int32_t(record.selectedAudio);
+    if (record.selectedSubtitle < record.subtitles.size())
+        info.selectedSubtitle = int32_t(record.selectedSubtitle);
+    return info;
+}
+
+double StartOfYear(int32_t year) {
+    using namespace std::chrono;
+    const sys_days first(std::chrono::year(year) / January / 1);
+    return double(first.time_since_epoch().count()) * 86400 - kAbsoluteTimeFrom1970;
+}
+
+TCFString Text(const TCFDictionary& dictionary, const char* key) {
+    TCFString text;
+    dictionary.GetString(key, text);
+    return text;
+}
+
+int64_t Number(const TCFDictionary& dictionary, const char* key) {
+    int64_t number = 0;
+    dictionary.GetSInt64(key, number);
+    return number;
+}
+
+}  // namespace
+
+OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram,
+                                   const CFileRangeList& ranges, bool fromCameraVolume,
+                                   std::shared_ptr<CBigFile> openFile) {
+    source_ = source;
+    titleOrProgram_ = titleOrProgram;
+    fileRanges_ = ranges;
+    fromCameraVolume_ = fromCameraVolume;
+    openFile_ = std::move(openFile);
+    OSStatus status = noErr;
+    if (const OSStatus thrown = CatchStatus("analysis", [&] { status = Analyze(); })) status = thrown;
+    previewTime_ = movieInfo_.duration * 0.5 < 2 ? 0 : 2;
+    KavelAssetPreviewGenerator::GetInstance().AddBackground(this);
+    analysisStatus_.store(status, std::memory_order_release);
+    return status;
+}
+
+OSStatus KavelAsset::Analyze() {
+    if (!source_.IsValid()) return kErrBadParameter;
+    // The probes take a file that they can't open for one of another kind.
+    if (!openFile_) CBigFile(source_).OpenDataFork();
+    sourceIdentity_ = MakeFileIdentity(source_);
+    const int32_t askedTitleOrProgram = titleOrProgram_;
+
+    CBigFile* const file = openFile_.get();
+    auto [videoCD, program, transport, elementary] = ProbeMPEGSource(source_, file);
+    const bool isVideoCD = videoCD.has_value(), isElementary = elementary.has_value();
+    bool isProgramStream = isVideoCD || program;
+    if (program && !file) {
+        if (const auto recording = FindRecordingFiles(source_)) {
+            isRecording_ = true;
+            if (recording->isTransportStream) isProgramStream = false, transport = TransportStreamProbe{true};
+        }
+    }
+    if (transport && transport->isRecording) isRecording_ = true;
+
+    if (titleOrProgram_ != 0 && program && fileRanges_.empty()) {
+        const TCFString name = source_.GetName();
+        std::vector<DiscTitle> titles;
+        if (DVDTitleSetFromVOBName(name) > 0)
+            titles = ScanDVDVideoTitleSet(source_, titleOrProgram_);
+        else if (HDDVDTitleSetFromEVOName(name) > 0)
+            titles = ScanHDDVDTitleSet(source_, titleOrProgram_);
+        if (!titles.empty()) fileRanges_ = titles.front().ranges;
+    }
+    if (isRecording_) GetStreamInfo();
+
+    sourceKind_ = transport         ? kTransportStream
+                  : isProgramStream ? kProgramStream
+                  : isElementary    ? kElementaryStream
+                                    : kMovie;
+    if (isVideoCD)
+        sourceSetKind_ = kVideoCDTrack;
+    else if (program && CVOBFile::IsSetPartFile(source_))
+        sourceSetKind_ = kTitleSetPart;
+    if (program && program->isScrambled) return kErrSourceProtected;
+
+    const bool asMPEG = isVideoCD || transport || isElementary || (program && GetExportComponentMpgOption());
+    if (const OSStatus status = asMPEG ? AnalyzeMPEGSource() : AnalyzeAsMovie()) return status;
+
+    if (movieInfo_.container != FourCC("qtmg")) {
+        if (!HasVideoDecoder(movieInfo_)) return kErrNoVideoDecoder;
+        FindUndecodableAudio();
+    }
+    descriptionText_ = DescribeMovieInfo(movieInfo_, false, false);
+    NameItem(askedTitleOrProgram);
+    TakeRecordingMetadata();
+    TakeNameFromMetadata();
+    FinishUploadParameters();
+    return noErr;
+}
+
+OSStatus KavelAsset::AnalyzeMPEGSource() {
+    MPSAnalysis analysis = AnalyzeMPEGStreams(source_, titleOrProgram_, fileRanges_, openFile_);
+    movieInfo_.video.codec = analysis.refusedVideoCodec;  // for the message
+    if (!analysis) return analysis.status;
+    const OSType codec = analysis.info.video.codec;
+    if (codec != FourCC("WVC1") && codec != FourCC("h264") && codec != FourCC("mp4v") &&
+        codec != FourCC("mpv ")) {
+        return kErrNoUsableStream;
+    }
+    mpegInfo_ = std::move(analysis.info);
+    programs_ = std::move(analysis.programs);
+    displayName_ = analysis.name;
+    titleOrProgram_ = mpegInfo_.titleOrProgram;
+    movieInfo_ = MakeMovieInfo(mpegInfo_);
+
+    TFSSpec folder;
+    const bool inCardFolder = codec == FourCC("h264") && !openFile_ && source_.TryGetParentFSRef(folder) &&
+                              folder.GetName() == "STREAM";
+    if (IsSixteenToNine(movieInfo_.video)) wide_ = !fromCameraVolume_ && !inCardFolder;
+    return noErr;
+}
+
+OSStatus KavelAsset::AnalyzeAsMovie() {
+    reader_ = openFile_ ? nullptr : COwnReader::ForSource(source_);
+    if (reader_) {
+        ImporterMovieInfo record;
+        if (const OSStatus status = reader_->Open(1)) {
+            movieInfo_.video.codec = reader_->GetRefusedVideoCodec();  // for the message
+            if (const OSType audio = reader_->GetRefusedAudioCodec()) undecodableAudio_ = {audio};
+            return status;
+        }
+        if (reader_->GetStreamInfo(record) != noErr || record.video.codec == 0) return kErrNoUsableStream;
+        movieInfo_ = MakeMovieInfo(record, reader_->GetContainer());
+        return noErr;
+    }
+    std::unique_ptr<Movie> movie;
+    if (const OSStatus status = OpenMovieFromSource(source_, movie)) return status;
+    movie_ = std::move(movie);
+    movieBuildTried_ = true;
+    if ((IsMovieProtected(*movie_) && !IsMovieAuthorized(*movie_)) || GetMovieNoSaveFlag(*movie_) != 0)
+        return kErrSourceProtected;
+    if (const OSStatus status = InspectMovie(*movie_, movieInfo_, true)) return status;
+    metadata_ = ReadMetaAtomOfFile(source_);
+    if (!metadata_.empty()) displayName_ = MP4MetadataAtom(metadata_).GetTitle();
+    return noErr;
+}
+
+void KavelAsset::FindUndecodableAudio() {
+    for (int32_t i = 0; i < movieInfo_.audioCount; ++i) {
+        const OSType codec = movieInfo_.audio[size_t(i)].codec;
+        const bool isRefused = movieInfo_.audio[size_t(i)].streamID == kNoTrack && codec != 0;
+        if (isRefused || !HasAudioDecoder(codec)) undecodableAudio_.push_back(codec);
+    }
+}
+
+void KavelAsset::NameItem(int32_t askedTitleOrProgram) {
+    isNamedByContent_ = !displayName_.IsEmpty() || isRecording_;
+    if (displayName_.IsEmpty()) {
+        displayName_ = isRecording_ ? ReadRecordingTitles(source_).name
+                                    : MakeSourceDisplayName(source_, fromCameraVolume_);
+    }
+    if (askedTitleOrProgram != 0 || (programs_.size() > 1 && !isRecording_)) {
+        if (displayName_.IsEmpty()) displayName_ = source_.GetName().WithoutExtension();
+        displayName_ += " " + TCFString::Format(GetText(texts::kTitleNumber), titleOrProgram_);
+    }
+}
+
+/// What the TV recorder noted about the programme.
+void KavelAsset::TakeRecordingMetadata() {
+    const TCFDictionary recording = isRecording_ ? CopyRecordingInfo(source_) : TCFDictionary();
+    if (recording.IsEmpty()) return;
+    constexpr int32_t kTVShow = 10, kFilm = 0;
+    TCFDictionary info, guide;
+    recording.GetDictionary("info", info);
+    double startTime = 0;
+    recording.GetAbsoluteTime("actual start time", startTime);
+    int32_t mediaKind = kTVShow;
+    int32_t season = 0, episode = 0;
+    TCFString rating;
+    MP4MovieInfo movieInfo;
+    if (CopyRecordingEPGInfo(source_).GetDictionary("epg info", guide)) {
+        rating = ParentalControls::MakeRatingText(int32_t(std::clamp<int64_t>(Number(guide, "FSK"), 0, 99)),
+                                                  Text(guide, "TV_RATING"), Text(guide, "MPAA_RATING"),
+                                                  Number(guide, "SOURCEID"));
+        movieInfo.directors = Text(guide, "DIRECTOR");
+        movieInfo.cast = Text(guide, "ACTORS").FindAndReplace(" , ", "\n");
+        movieInfo.studio = Text(guide, "COUNTRY");
+        if (Number(guide, "COLOR") == 2) {
+            const TCFString year = Text(guide, "YEAR");
+            if (!year.IsEmpty()) startTime = StartOfYear(year.ToLong());
+            mediaKind = kFilm;
+        }
+        guide.GetSInt32("SEASONID", season);
+        episode = Text(guide, "EPISODENUM").ToLong();
+    }
+    const TCFString episodeTitle = Text(info, "episode title"), description = Text(info, "description");
+    MP4MetadataAtom atom;
+    atom.SetMediaKind(mediaKind);
+    atom.SetShowName(Text(info, "recording title"));
+    atom.SetEpisodeID(episodeTitle.IsEmpty() ? Text(info, "title") : episodeTitle);
+    atom.SetSeason(season);
+    atom.SetEpisodeNumber(episode);
+    atom.SetDescription(description);
+    atom.SetLongDescription(description);
+    atom.SetComment(description);
+    atom.SetRating(rating);
+    atom.SetNetwork(Text(recording, "channel name"));
+    if (startTime != 0) atom.SetReleaseDate(startTime);
+    atom.SetMovieInfo(movieInfo);
+    SetMetadataAtom(atom.GetAtom());
+    YouTubeParameters upload = GetUploadParameters();
+    upload.description = description;
+    upload.title = Text(recording, "display title");
+    SetUploadParameters(upload);
+
+    cutRanges_.LoadFromCFArray(recording.GetArray("markers"));
+    RebuildCutByteRanges();
+    int32_t id;
+    if (recording.GetSInt32("selected audio pid", id)) SelectAudioByID(id, false);
+    if (recording.GetSInt32("selected subtitle pid", id)) SelectSubtitleByID(id, false);
+}
+
+/// "Show - Episode" when the metadata has them; and what is without a show gets the item's name for one.
+void KavelAsset::TakeNameFromMetadata() {
+    MP4MetadataAtom atom(metadata_);
+    if (!isRecording_ && !metadata_.empty()) {
+        const auto either = [](const TCFString& first, const TCFString& second) {
+            return first.IsEmpty() ? second : first;
+        };
+        const TCFString episode = either(atom.GetEpisodeID(), atom.GetTitle()),
+                        show = either(atom.GetTVShow(), atom.GetArtist());
+        const TCFString name =
+            show.IsEmpty() || episode.IsEmpty() ? either(show, episode) : show + " - " + episode;
+        if (!name.IsEmpty()) displayName_ = name;
+        isNamedByContent_ |= !name.IsEmpty();
+
+        const TCFString tvShow = atom.GetTVShow(), tvEpisode = atom.GetEpisodeID();
+        YouTubeParameters upload = GetUploadParameters();
+        upload.title =
+            tvShow.IsEmpty() || tvEpisode.IsEmpty() ? either(tvShow, tvEpisode) : tvShow + " - " + tvEpisode;
+        upload.description = atom.GetComment();
+        SetUploadParameters(upload);
+    }
+    if (atom.GetTVShow().IsEmpty()) {
+        atom.SetTVShow(GetDisplayName());
+        SetMetadataAtom(atom.GetAtom());
+    }
+}
+
+void KavelAsset::FinishUploadParameters() {
+    YouTubeParameters upload = GetUploadParameters();
+    if (upload.title.IsEmpty()) upload.title = GetDisplayName();
+    upload.title = SanitizeUploadText(upload.title, kMaxUploadTitleLength);
+    upload.description = SanitizeUploadText(upload.description, kMaxUploadDescriptionLength);
+    upload.category = "Film";
+    SetUploadParameters(upload);
+}

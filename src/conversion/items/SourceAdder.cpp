@@ -1,0 +1,382 @@
+#include "conversion/items/SourceAdder.h"
+
+#include "conversion/items/SourceDescriptions.h"
+#include "core/Texts.h"
+#include "core/threads/BackgroundWork.h"
+#include "core/threads/LXThread.h"
+#include "import/FormatNames.h"
+#include "media/discs/DiscTitles.h"
+#include "media/sources/CameraVolumeDiscover.h"
+#include "media/sources/Probes.h"
+#include "media/sources/SourceScanner.h"
+#include "platform/base/MainLoop.h"
+
+#include <algorithm>
+#include <cmath>
+
+/// One source to add; title or program 0 for the first or only one.
+struct SourceAdder::Entry {
+    TFSSpec source;
+    int32_t titleOrProgram = 0;
+    CFileRangeList ranges = {};
+};
+
+/// When and where the previous item was taken, and its row.
+struct SourceAdder::Event {
+    KavelAssetGroup* row;
+    TFSSpec folder;
+    KavelAsset::SourceKind kind;
+    double start, end;
+
+    bool Covers(const Event& next) const {
+        if (next.folder != folder || next.kind != kind) return false;
+        constexpr double kHalfAnHour = 1800;
+        return std::min({std::abs(next.start - end), std::abs(next.start - start), std::abs(next.end - start),
+                         std::abs(next.end - end)}) <= kHalfAnHour;
+    }
+};
+
+namespace {
+
+class KavelAssetInitializerThread : public LXThreadRunner {
+public:
+    KavelAssetInitializerThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
+                                CFileRangeList ranges, bool fromCamera)
+        : LXThreadRunner("analysis"),
+          item_(item),
+          source_(source),
+          titleOrProgram_(titleOrProgram),
+          ranges_(std::move(ranges)),
+          fromCamera_(fromCamera) {}
+    void Run() override { item_.AnalyzeSource(source_, titleOrProgram_, ranges_, fromCamera_); }
+
+private:
+    KavelAsset& item_;
+    TFSSpec source_;
+    int32_t titleOrProgram_;
+    CFileRangeList ranges_;
+    bool fromCamera_;
+};
+
+OSStatus AnalyzeOnItsThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
+                            const CFileRangeList& ranges, bool fromCamera,
+                            const std::function<void()>& watch) {
+    const auto thread = LXThreadRunner::Start(
+        std::make_unique<KavelAssetInitializerThread>(item, source, titleOrProgram, ranges, fromCamera));
+    while (item.GetAnalysisStatus() == kErrNotHandled) {
+        platform::RunMainLoopSlice(0.001);
+        watch();
+    }
+    thread->Wait();
+    return item.GetAnalysisStatus();
+}
+
+std::vector<DiscTitle> ScanTitleSet(const TFSSpec& source) {
+    const TCFString name = source.GetName();
+    if (DVDTitleSetFromVOBName(name) > 0) return ScanDVDVideoTitleSet(source);
+    if (HDDVDTitleSetFromEVOName(name) > 0) return ScanHDDVDTitleSet(source);
+    return {};
+}
+
+/// The names of the formats, each once.
+TCFString JoinCodecNames(const std::vector<const SourceNotAdded*>& entries, TCFString (*nameOf)(OSType)) {
+    std::vector<OSType> codecs;
+    TCFString names;
+    for (const SourceNotAdded* entry : entries) {
+        for (OSType codec : entry->codecs) {
+            if (std::find(codecs.begin(), codecs.end(), codec) != codecs.end()) continue;
+            codecs.push_back(codec);
+            names += (names.IsEmpty() ? "" : ", ") + nameOf(codec);
+        }
+    }
+    return names;
+}
+
+/// The text about one source takes its name, the text about several their number.
+TCFString OneOrMany(const std::vector<const SourceNotAdded*>& entries, TextID oneText, TextID manyText,
+                    const TCFString& more = {}) {
+    if (entries.size() == 1) {
+        return GetText(oneText, entries[0]->source.GetDisplayName(), more);
+    }
+    return GetText(manyText, TCFString::Format("%d", entries.size()), more);
+}
+
+/// What the person reads about sources that were left out, or lost their audio, for one reason.
+AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
+                             const std::vector<const SourceNotAdded*>& entries) {
+    const auto needsComponent = [&](TextID component) {
+        return AddingMessage{GetText(texts::kDecoderMissing, GetText(component)),
+                             OneOrMany(entries, texts::kDecoderMissingOne, texts::kDecoderMissingMany)};
+    };
+    switch (reason) {
+        case SourceNotAdded::kUnrecognised:
+            return {OneOrMany(entries, texts::kUnreadableOne, texts::kUnreadableMany), {}};
+        case SourceNotAdded::kRefused:
+            return {OneOrMany(entries, texts::kProtectedOne, texts::kProtectedMany), {}};
+        case SourceNotAdded::kNeedsMPEG2:
+            return needsComponent(texts::kMPEG2DecoderName);
+        case SourceNotAdded::kNeedsASF:
+            return needsComponent(texts::kASFDecoderName);
+        case SourceNotAdded::kNoVideoDecoder:
+            return {OneOrMany(entries, texts::kNoVideoDecoderOne, texts::kNoVideoDecoderMany,
+                              JoinCodecNames(entries, CopyVideoCodecName)),
+                    {}};
+        case SourceNotAdded::kNoAudioDecoder:
+            return {OneOrMany(entries, texts::kRefusedAudioOne, texts::kRefusedAudioMany,
+                              JoinCodecNames(entries, CopyAudioFormatName)),
+                    {}};
+        case SourceNotAdded::kCannotOpen: {
+            const OSStatus status = entries[0]->status;
+            return {OneOrMany(entries, texts::kCannotOpenOne, texts::kCannotOpenMany),
+                    status == kErrAccessDenied ? GetText(texts::kMayNotRead)
+                    : status == kErrNotFound
+                        ? GetText(texts::kSourceGone)
+                        : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
+        }
+        case SourceNotAdded::kForeignData:
+            return {OneOrMany(entries, texts::kForeignDataOne, texts::kForeignDataMany),
+                    GetText(texts::kForeignDataAdvice)};
+        case SourceNotAdded::kSetAside:
+            return {GetText(texts::kNoFilmsFound),
+                    OneOrMany(entries, texts::kNoFilmsInFolderOne, texts::kNoFilmsInFolderMany)};
+        case SourceNotAdded::kUndecodableAudio:
+            return {OneOrMany(entries, texts::kNoAudioDecoderOne, texts::kNoAudioDecoderMany,
+                              JoinCodecNames(entries, CopyAudioFormatName)),
+                    GetText(texts::kNoAudioDecoderAdvice)};
+        case SourceNotAdded::kBeyondUploadLimits:
+            return DescribeBeyondUploadLimits(entries.size());
+    }
+    return {};
+}
+
+constexpr SourceNotAdded::Reason kFailures[] = {
+    SourceNotAdded::kUnrecognised, SourceNotAdded::kRefused,        SourceNotAdded::kNeedsMPEG2,
+    SourceNotAdded::kNeedsASF,     SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kNoAudioDecoder,
+    SourceNotAdded::kCannotOpen,   SourceNotAdded::kForeignData};
+
+}  // namespace
+
+AddingMessage DescribeBeyondUploadLimits(size_t count) {
+    return {count == 1 ? GetText(texts::kBeyondServiceLimitsOne)
+                       : GetText(texts::kBeyondServiceLimitsMany, TCFString::Format("%d", count)),
+            GetText(texts::kBeyondServiceLimitsAdvice)};
+}
+
+OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt) {
+    notAdded_.clear();
+    event_ = nullptr;
+    const size_t rowsBefore = rows.size();
+    asked_ = locations;
+    if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
+
+    isCancelled_ = false;
+    const SourceList sources = RunInBackground([this] { return FindSources(); }, watch_);
+    uploadAccount_ = RunInBackground(
+        [] {
+            YouTubeClient client;
+            client.SetDefaultYouTubeAccount();
+            return client.GetUploadParameters();
+        },
+        watch_);
+
+    // Further titles and programs of a source come right behind it.
+    std::vector<Entry> pending;
+    for (size_t next = 0; !IsCancelled() && (!pending.empty() || next < sources.size());) {
+        Entry entry;
+        if (pending.empty()) {
+            entry.source = sources[next++];
+        } else {
+            entry = std::move(pending.front());
+            pending.erase(pending.begin());
+        }
+        try {
+            AddSource(entry, rows, insertAt, pending);
+        } catch (const LException& exception) {
+            if (exception.GetCode() == kErrMissingEntryPoint)
+                throw;  // nothing can be added without the encoder
+            if (entry.titleOrProgram == 0) NoteFailure(entry.source, exception.GetCode(), nullptr);
+        }
+    }
+    // A disc that holds nothing but short titles: they are what the person wants.
+    if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
+        for (auto& item : snippets_) PlaceItem(std::move(item), rows, insertAt);
+    }
+    snippets_.clear();
+    if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
+        for (const TFSSpec& location : locations) notAdded_.push_back({location, SourceNotAdded::kSetAside});
+    }
+    return GetResult();
+}
+
+bool SourceAdder::IsCancelled() {
+    if (cancelled()) isCancelled_ = true;
+    return isCancelled_;
+}
+
+SourceList SourceAdder::FindSources() {
+    SourceList sources = asked_, setAside;
+    ScanDiscStructures(sources);
+    ScanDVDProjects(sources);
+    ExpandSourceFolders(sources, setAside, [this] { return isCancelled_.load(); });
+    seen_ = sources;
+    MergeSplitFileParts(sources);
+    for (const TFSSpec& folder : setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
+    return sources;
+}
+
+void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending) {
+    const TFSSpec& source = entry.source;
+    if (source.IsFolder()) {
+        const auto isSetAside = [&](const SourceNotAdded& other) { return other.source == source; };
+        if (std::none_of(notAdded_.begin(), notAdded_.end(), isSetAside))
+            notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
+        return;
+    }
+    const auto [videoCD, program, transport, elementary] =
+        RunInBackground([&] { return ProbeMPEGSource(source); }, watch_);
+    if (program && program->isMPEG2 && !GetExportComponentMpgOption()) {
+        notAdded_.push_back({source, SourceNotAdded::kNeedsMPEG2});
+        return;
+    }
+    if (program && program->isScrambled) return NoteFailure(source, kErrSourceProtected, nullptr);
+    if (IsStillImageFileName(source) || IsAudioOnlyFileName(source) || IsNonMediaFileName(source)) {
+        notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
+        return;
+    }
+    if (!source.Exists()) return NoteFailure(source, kErrNotFound, nullptr);
+
+    int32_t titleOrProgram = entry.titleOrProgram;
+    CFileRangeList ranges = entry.ranges;
+    if (titleOrProgram == 0 && program) {
+        std::vector<DiscTitle> titles = RunInBackground([&] { return ScanTitleSet(source); }, watch_);
+        for (size_t i = 0; i < titles.size(); ++i) {
+            if (i == 0)
+                titleOrProgram = titles[0].number, ranges = std::move(titles[0].ranges);
+            else
+                pending.push_back({source, titles[i].number, std::move(titles[i].ranges)});
+        }
+    }
+    auto item = std::make_unique<KavelAsset>();
+    item->SetUploadParameters(uploadAccount_);
+    const OSStatus status = AnalyzeOnItsThread(*item, source, titleOrProgram, ranges,
+                                               addingFromCamera || IsOnCameraVolume(source), watch_);
+    if (status != noErr) {
+        if (entry.titleOrProgram == 0) NoteFailure(source, status, item.get());
+        return;
+    }
+    if (transport && !item->IsRecording() && titleOrProgram == 0) {
+        for (const MPSProgramInfo& other : item->GetPrograms()) {
+            if (other.usable && other.number != item->GetProgramNumber())
+                pending.push_back({source, other.number});
+        }
+    }
+    // Snippets that nobody asked for by name: menus, warnings, false starts.
+    const TCFString name = source.GetName();
+    const double shortest = name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO") ? 60 : 3;
+    const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
+    if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest) {
+        if (item->GetDuration() >= 3) snippets_.push_back(std::move(item));
+        return;
+    }
+    item->RevalidatePreset();
+    if (item->WantsYouTubeUpload() && !item->IsWithinYouTubeLimits())
+        notAdded_.push_back({source, SourceNotAdded::kBeyondUploadLimits});
+    PlaceItem(std::move(item), rows, insertAt);
+}
+
+void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt) {
+    if (!item->GetUndecodableAudioFormats().empty()) {
+        notAdded_.push_back({item->GetSourceSpec(), SourceNotAdded::kUndecodableAudio, noErr,
+                             item->GetUndecodableAudioFormats()});
+    }
+    Event event;
+    event.kind = item->GetSourceKind();
+    item->GetSourceSpec().TryGetParentFSRef(event.folder);
+    event.end = std::floor(item->GetSourceSpec().GetModificationDate());
+    event.start = event.end - std::floor(item->GetDuration());
+    const bool continues = event_ && event_->Covers(event);
+    item->SetAssetID(continues ? event_->row->NextAssetID() : KavelAssetGroup::NewGroupAssetID());
+    if (continues && eventsMode) {
+        event.row = event_->row;
+        event.row->AddAsset(std::move(item));
+    } else {
+        auto row = std::make_unique<KavelAssetGroup>();
+        row->AddAsset(std::move(item));
+        event.row = row.get();
+        rows.insert(rows.begin() + insertAt++, std::move(row));
+    }
+    event_ = std::make_shared<Event>(event);
+    itemAdded(*event.row->GetAssets().back());
+}
+
+void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
+    SourceNotAdded entry{source, SourceNotAdded::kUnrecognised, status};
+    constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied,     kErrNotFound, kErrNoSuchVolume,
+                                           kErrTooManyOpenFiles, kErrRead,     kErrBusy};
+    if (status == kErrSourceProtected) {
+        entry.reason = SourceNotAdded::kRefused;
+    } else if (std::ranges::count(kOpeningErrors, status)) {
+        entry.reason = SourceNotAdded::kCannotOpen;
+    } else if (status == kErrForeignData) {
+        entry.reason = SourceNotAdded::kForeignData;
+    } else if ((status == kErrNoVideoDecoder || status == kErrNoUsableStream) && item &&
+               item->GetVideoCodec() != 0) {
+        entry.reason = SourceNotAdded::kNoVideoDecoder;
+        entry.codecs = {item->GetVideoCodec()};
+    } else if (item && !item->GetUndecodableAudioFormats().empty()) {
+        entry.reason = SourceNotAdded::kNoAudioDecoder;
+        entry.codecs = item->GetUndecodableAudioFormats();
+    } else if (ProbeASFFile(source)) {
+        entry.reason = SourceNotAdded::kNeedsASF;
+    }
+    notAdded_.push_back(std::move(entry));
+}
+
+std::vector<const SourceNotAdded*> SourceAdder::Find(SourceNotAdded::Reason reason) const {
+    std::vector<const SourceNotAdded*> found;
+    for (const SourceNotAdded& entry : notAdded_) {
+        if (entry.reason == reason) found.push_back(&entry);
+    }
+    return found;
+}
+
+OSStatus SourceAdder::GetResult() const {
+    OSStatus result = noErr;
+    for (SourceNotAdded::Reason reason : kFailures) {
+        if (Find(reason).empty()) continue;
+        if (result != noErr) return kErrBadParameter;  // several kinds
+        const bool isRefused =
+            reason == SourceNotAdded::kRefused || Find(reason)[0]->status == kErrAccessDenied;
+        result = isRefused                                   ? kErrNoWritePermission
+                 : reason == SourceNotAdded::kNoVideoDecoder ? kErrNoVideoDecoder
+                                                             : kErrNoUsableStream;
+    }
+    if (Find(SourceNotAdded::kSetAside).empty()) return result;
+    // A folder without movies counts as not recognised.
+    return result == noErr || !Find(SourceNotAdded::kUnrecognised).empty() ? kErrNoUsableStream
+                                                                           : kErrBadParameter;
+}
+
+std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
+    std::vector<AddingMessage> messages;
+    const auto tell = [&](SourceNotAdded::Reason reason, const std::vector<const SourceNotAdded*>& entries) {
+        if (entries.empty()) return;
+        messages.push_back(ComposeMessage(reason, entries));
+        messages.back().reason = reason;
+    };
+    // Whatever was left out gets one message, which gives the reason when all have the same.
+    std::vector<const SourceNotAdded*> leftOut = Find(SourceNotAdded::kSetAside);
+    for (SourceNotAdded::Reason reason : kFailures)
+        std::ranges::copy(Find(reason), std::back_inserter(leftOut));
+    const bool hasOneReason = !leftOut.empty() && leftOut.front()->reason == leftOut.back()->reason;
+    tell(hasOneReason ? leftOut.front()->reason : SourceNotAdded::kUnrecognised, leftOut);
+    for (SourceNotAdded::Reason reason :
+         {SourceNotAdded::kBeyondUploadLimits, SourceNotAdded::kUndecodableAudio})
+        tell(reason, Find(reason));
+    return messages;
+}
+
+TCFString SourceAdder::Describe(const SourceNotAdded& entry) {
+    const AddingMessage text = ComposeMessage(entry.reason, {&entry});
+    return JoinSentences(text.message, text.explanation);
+}

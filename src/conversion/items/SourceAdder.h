@@ -1,0 +1,83 @@
+// Takes what a person adds apart into rows of conversion items: folders, discs, titles, programs and
+// recordings, each analysed on a thread of its own; and says what was left out, and why.
+#pragma once
+
+#include "conversion/items/KavelAssetGroup.h"
+
+#include <functional>
+
+/// A source that gave no item, or not a whole one.
+struct SourceNotAdded {
+    enum Reason {
+        kUnrecognised,
+        kRefused,             // protected
+        kNeedsMPEG2,          // the export component doesn't take it and nothing plays it
+        kNeedsASF,            // a Windows Media file that isn't understood
+        kNoVideoDecoder,      // `codecs` names the format
+        kNoAudioDecoder,      // of the first audio, which the reader can't do without
+        kCannotOpen,          // `status` tells why
+        kForeignData,         // its samples lie in a file that it may not open
+        kSetAside,            // a folder without movies
+        kUndecodableAudio,    // added, but without these audio formats
+        kBeyondUploadLimits,  // added, but the video-sharing service would refuse it
+    };
+    TFSSpec source;
+    Reason reason;
+    OSStatus status = noErr;
+    std::vector<OSType> codecs = {};
+};
+
+/// A message for the person, and what explains it.
+struct AddingMessage {
+    TCFString message, explanation;
+    SourceNotAdded::Reason reason = SourceNotAdded::kUnrecognised;
+};
+
+/// About that many films which are too long or too large for the video-sharing service.
+AddingMessage DescribeBeyondUploadLimits(size_t count);
+
+class SourceAdder {
+public:
+    using Rows = std::vector<std::unique_ptr<KavelAssetGroup>>;
+
+    bool eventsMode = false;                                 // clips of one event share a row
+    bool addingFromCamera = false;                           // whatever the volume says
+    std::function<bool()> cancelled = [] { return false; };  // on the main thread; one yes is enough
+    /// After each item, so that rows appear one by one.
+    std::function<void(const KavelAsset&)> itemAdded = [](const KavelAsset&) {};
+
+    /// Adds rows at the index (-1: at the end) and serves the main loop meanwhile. 0 when everything was
+    /// added, else what the messages are about: kErrBadParameter several kinds, kErrNoWritePermission
+    /// refused, kErrNoUsableStream not recognised, kErrNoVideoDecoder no decoder. Main thread.
+    OSStatus AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt = -1);
+
+    const std::vector<SourceNotAdded>& GetNotAdded() const { return notAdded_; }
+    /// All files that were looked at, whether they gave an item or not.
+    const std::vector<TFSSpec>& GetSeenFiles() const { return seen_; }
+    /// One message for each kind, as a window shows them.
+    std::vector<AddingMessage> ComposeMessages() const;
+    /// One sentence about one source.
+    static TCFString Describe(const SourceNotAdded& entry);
+
+private:
+    struct Entry;
+    struct Event;
+
+    bool IsCancelled();
+    std::vector<TFSSpec> FindSources();
+    void AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending);
+    void PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt);
+    void NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item);
+    std::vector<const SourceNotAdded*> Find(SourceNotAdded::Reason reason) const;
+    OSStatus GetResult() const;
+
+    std::atomic<bool> isCancelled_ = false;
+    /// For every wait: a key that asks to cancel is forgotten before a slow source is through.
+    const std::function<void()> watch_ = [this] { IsCancelled(); };
+    YouTubeParameters uploadAccount_;
+    std::vector<TFSSpec> asked_, seen_;
+    std::vector<SourceNotAdded> notAdded_;
+    std::vector<std::unique_ptr<KavelAsset>>
+        snippets_;                  // short titles, wanted only when there is nothing else
+    std::shared_ptr<Event> event_;  // of the previous item
+};

@@ -1,0 +1,97 @@
+#include "conversion/items/SourceDescriptions.h"
+
+#include "core/Texts.h"
+#include "core/text/Languages.h"
+#include "import/FormatNames.h"
+#include "media/discs/DiscTitles.h"
+
+#include <cmath>
+
+namespace {
+
+TCFString LanguageAndKind(uint32_t language, uint8_t kind, bool subtitle) {
+    TCFString text = CopyLanguageDisplayName(language);
+    const TCFString kindLabel = CopyTrackKindLabel(kind, subtitle);
+    if (!kindLabel.IsEmpty()) text += " (" + kindLabel + ")";
+    return text.IsEmpty() ? text : text + ", ";
+}
+
+/// Folders whose names say nothing about the disc that was copied into them.
+bool IsNoDiscName(const TCFString& name) {
+    return name == "Desktop" || name == "Trash" || name == ".Trash";
+}
+
+TCFString NumberedDiscName(const TFSSpec& discFolder, int32_t number) {
+    const TCFString name = discFolder.GetName();
+    return IsNoDiscName(name) || number < 1 ? TCFString() : name + TCFString::Format(" #%d", number);
+}
+
+}  // namespace
+
+TCFString DescribeAudioEntry(const BasicAudioInfo& audio) {
+    const char* const beforeChannels =
+        audio.channels == 6 || audio.channels == 8 ? " " : ", ";  // "5.1", "7.1"
+    return LanguageAndKind(audio.language, audio.kind, false) + CopyAudioFormatName(audio.codec) +
+           beforeChannels + CopyChannelCountLabel(audio.channels) + ", " +
+           CopySampleRateLabel(audio.sampleRate);
+}
+
+TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle) {
+    return LanguageAndKind(subtitle.language, subtitle.kind, true) + CopySubtitleFormatName(subtitle.codec);
+}
+
+TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool withSubtitle) {
+    TCFString text;
+    if (info.video.codec != 0) {
+        text = CopyVideoCodecName(info.video.codec);
+        if (info.video.width > 0 && info.video.height > 0) {
+            text += TCFString::Format(", %d x %d", info.video.width, info.video.height);
+        }
+        const long rate = std::lround(info.video.frameRate * 100);
+        if (rate > 99) {
+            text += rate % 100 ? TCFString::Format(", %.2f ", info.video.frameRate)
+                               : TCFString::Format(", %d ", rate / 100);
+            text += GetText(texts::kFramesPerSecond);
+        }
+    }
+    const auto appendLine = [&text](const TCFString& line) {
+        text = text.IsEmpty() ? line : text + "\n" + line;
+    };
+    if (withAudio && info.selectedAudio >= 0 && info.selectedAudio < info.audioCount) {
+        appendLine(DescribeAudioEntry(info.audio[size_t(info.selectedAudio)]));
+    }
+    if (withSubtitle && info.selectedSubtitle >= 0 && info.selectedSubtitle < info.subtitleCount) {
+        appendLine(DescribeSubtitleEntry(info.subtitles[size_t(info.selectedSubtitle)]));
+    }
+    return text;
+}
+
+TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
+    TFSSpec parent, above;
+    if (!source.Exists() || !source.TryGetParentFSRef(parent) || !parent.TryGetParentFSRef(above)) return {};
+    const TCFString name = source.GetName(), parentName = parent.GetName();
+
+    if ((parentName == "VIDEO_TS" || parentName == "HVDVD_TS") && name.GetLength() == 12) {
+        if (name.EndsWithNoCase(".VOB")) return NumberedDiscName(above, DVDTitleSetFromVOBName(name));
+        if (name.EndsWithNoCase(".EVO")) return NumberedDiscName(above, HDDVDTitleSetFromEVOName(name));
+    }
+
+    // The clips of cards and Blu-ray discs are called 00000.MTS and so on.
+    const TCFString digits = name.SubString(0, 5);
+    bool isNumber = false;
+    const int32_t clip = digits.ToLong(10, &isNumber) + 1;
+    const bool isClip =
+        name.EndsWithNoCase(".ts") || name.EndsWithNoCase(".m2ts") || name.EndsWithNoCase(".mts");
+    TFSSpec disc;
+    if (parentName != "STREAM" || above.GetName() != "BDMV" || !isClip || !isNumber ||
+        digits.GetLength() < 5 || !above.TryGetParentFSRef(disc)) {
+        return {};
+    }
+    if (!fromCameraVolume && disc.GetName() != "AVCHD") return NumberedDiscName(disc, clip);
+    return TCFString::Format(GetText(texts::kClipName), clip, TCFString(source.GetModificationDate(), 2, 2));
+}
+
+TCFString JoinSentences(const TCFString& message, const TCFString& explanation) {
+    if (explanation.IsEmpty()) return message;
+    return message + (message.EndsWithNoCase(".") || message.EndsWithNoCase("?") ? " " : ". ") + explanation;
+}

@@ -1,0 +1,16 @@
+// Texts that tell a person what a source is.
+#pragma once
+
+#include "core/files/TFSSpec.h"
+#include "media/BasicMovieInfo.h"
+
+/// "H.264, 1920 x 1080, 25 fps", with the chosen audio and subtitles on lines of their own when asked for.
+TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool withSubtitle);
+TCFString DescribeAudioEntry(const BasicAudioInfo& audio);
+TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle);
+
+/// A message and its explanation, if any, on one line.
+TCFString JoinSentences(const TCFString& message, const TCFString& explanation);
+
+/// A name from the folders of a disc or card ("Holiday #2"); empty for any other source.
+TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume);

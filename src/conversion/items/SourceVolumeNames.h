@@ -1,0 +1,11 @@
+// Names for cameras and card readers in menus: as short as they can be and still differ.
+#pragma once
+
+#include "core/files/TFSSpec.h"
+#include "media/sources/SourceFiles.h"
+
+#include <vector>
+
+/// One name for each volume, in their order.
+std::vector<TCFString> BuildDistinctDisplayNames(const std::vector<TFSSpec>& volumes);
+std::vector<TCFString> BuildDistinctDisplayNames(const std::vector<SourceDeviceNames>& devices);

@@ -1,0 +1,10 @@
+// The cover that players show for a converted movie.
+#pragma once
+
+#include "conversion/items/KavelAsset.h"
+
+/// A JPEG that is made on a thread of its own; no bytes when the item has no picture.
+using CoverArtTask = BackgroundTask<std::vector<uint8_t>>;
+
+/// The item's own thumbnail as a poster, else its preview picture in a frame with its title.
+std::unique_ptr<CoverArtTask> ComposeCoverArt(const KavelAsset& item);

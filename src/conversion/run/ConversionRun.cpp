@@ -1,0 +1,374 @@
+#include "conversion/run/ConversionRun.h"
+
+#include "core/Texts.h"
+#include "core/text/ByteCount.h"
+#include "import/FormatNames.h"
+#include "media/mp4/MP4MetadataAtom.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+constexpr double kTickInterval = 0.02, kPreviewInterval = 0.6, kStatisticsInterval = 1.0;
+
+KavelEncoderSource MakeEncoderSource(const KavelAsset& item) {
+    return {item.GetSourceSpec(),
+            item.GetMovie(),
+            item.GetDisplayName(),
+            item.GetProgramNumber(),
+            item.GetSelectedAudioID(),
+            item.GetSelectedSubtitleID(),
+            item.GetCutRanges().GetRanges(),
+            item.GetMarkers().GetRanges(),
+            item.GetMetadataAtom()};
+}
+
+/// The preset with what the row's own switches change.
+KavelSettings MakeJobSettings(const KavelAsset& item) {
+    KavelSettings settings = item.GetSettings();
+    if (item.HasCustomAspect() && item.GetCustomAspect() > 0) {
+        settings.params.presetKind = kCustomPreset;
+        settings.params.aspectRatio = item.GetCustomAspect();
+    }
+    if (item.GetSelectedSubtitle() < 0) {
+        settings.params.presetKind = kCustomPreset;
+        settings.params.subtitleTrack = -1;
+    }
+    return settings;
+}
+
+void AddCoverArt(KavelAsset& item, const std::vector<uint8_t>& cover) {
+    if (cover.empty()) return;
+    MP4MetadataAtom atom(item.GetMetadataAtom());
+    atom.SetCoverArt(cover);
+    item.SetMetadataAtom(atom.GetAtom());
+}
+
+void StartOnThread(KavelEncoderJob job) {
+    LXThreadRunner::Start(std::make_unique<KavelEncoderThread>(std::move(job)));
+}
+
+}  // namespace
+
+ConversionErrorText DescribeConversionError(OSStatus code) {
+    const TCFString number = code >= INT16_MIN && code <= INT16_MAX
+                                 ? TCFString::Format("%d", code)
+                                 : TCFString::Format("0x%X", uint32_t(code));
+    switch (uint32_t(code)) {
+        case 0xE00002C0:
+            return {GetText(texts::kDeviceGone),
+                    GetText(texts::kDeviceGoneAdvice)};  // the encoder device is gone
+        case 0xE00002E0:
+            return {GetText(texts::kNoPictures), GetText(texts::kNoPicturesAdvice)};
+        case 0xE00002ED:
+            return {GetText(texts::kDeviceSilent), GetText(texts::kDeviceSilentAdvice)};
+    }
+    switch (code) {
+        case -35:
+        case kErrNotFound:
+        case kErrNoSuchVolume:
+        case -120:
+        case -124:
+            return {GetText(texts::kNotConverted), GetText(texts::kSourceGone)};
+        case kErrVolumeLocked:
+        case kErrNoWritePermission:
+        case -61:
+        case kErrAccessDenied:
+            return {GetText(texts::kNotConverted), GetText(texts::kNoPermission)};
+        case kErrNoVideoDecoder:
+            return {GetText(texts::kNotConverted), GetText(texts::kUnknownCodecVariant)};
+        case kErrRead:
+            return {GetText(texts::kNotConverted), GetText(texts::kReadFailed)};
+        case kErrNoUsableStream:
+            return {GetText(texts::kNoPictures), GetText(texts::kNoPicturesAdvice)};
+        case -33:
+        case kErrDiskFull:
+        case -5008:
+            return {GetText(texts::kNotConverted), GetText(texts::kDiskFull)};
+    }
+    return {GetText(texts::kNotConverted), GetText(texts::kUnexpectedError, number)};
+}
+
+ConversionRun::ConversionRun(Rows& rows, ConversionRunClient& client, ConversionWorld world)
+    : rows_(rows), client_(client), world_(std::move(world)) {
+    if (!world_.startJob) world_.startJob = StartOnThread;
+}
+
+ConversionRun::~ConversionRun() {
+    cancelRequested_ = true;
+    while (jobRunning_.load(std::memory_order_acquire)) LXThread::SleepMilliseconds(10);
+    followUps_.Cancel();
+    if (!cover_) return;
+    cover_->Cancel();
+    cover_->GetResult().wait();
+}
+
+double ConversionRun::SumDurations(size_t from, size_t to) const {
+    double total = 0;
+    for (size_t row = from; row < std::min(to, rows_.size()); ++row) total += rows_[row]->GetTotalDuration();
+    return total;
+}
+
+void ConversionRun::StartEncoding() {
+    if (IsConverting()) return;
+    nextRow_ = firstJobRow_ = 0;
+    refused_ = false;
+    cancelRequested_ = keepPartialOutput_ = false;
+    lastError_ = noErr;
+    earlierJobsTime_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
+    speed_.Reset();
+    for (const auto& row : rows_) {
+        for (const auto& item : row->GetAssets()) keptFiles.AddSources(*item);
+    }
+    StartTimerWithInterval(kTickInterval);
+    EncodeNext();
+}
+
+void ConversionRun::StopEncoding(bool keepPartialOutput) {
+    keepPartialOutput_ = keepPartialOutput;
+    cancelRequested_ = true;
+}
+
+void ConversionRun::EncodeNext() {
+    state_ = State::kBetweenJobs;
+    firstJobRow_ = nextRow_;
+    if (nextRow_ >= rows_.size() || cancelRequested_) return EndRun();
+    nextRow_ = joinMode ? rows_.size() : nextRow_ + 1;
+    if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); })) {
+        lastError_ = status;
+        if (!jobItems_.empty()) client_.RowFailed(firstJobRow_, *jobItems_[0].item);
+    }
+    if (state_ != State::kExporting) EndRun();
+}
+
+void ConversionRun::PrepareJob() {
+    jobItems_.clear();
+    for (size_t row = firstJobRow_; row < nextRow_; ++row) {
+        rows_[row]->RefreshSourceLocations();
+        for (const auto& item : rows_[row]->GetAssets()) jobItems_.push_back({row, item.get()});
+    }
+    if (jobItems_.empty()) ThrowLException(kErrNotFound);
+    if (!CheckSources()) return;
+    const ChosenOutput chosen = ChooseOutput(*jobItems_[0].item, keptFiles, output);
+    jobOutput_ = chosen.location;
+    if (FitsVolume() && !cancelRequested_) StartJob(chosen.replaces);
+}
+
+bool ConversionRun::CheckSources() {
+    for (const auto& [row, item] : jobItems_) {
+        const bool exists = item->GetSourceSpec().Exists();
+        if (exists && (item->GetDuration() <= 0 || item->GetEffectiveDuration() > 0)) continue;
+        client_.RowFailed(row, *item);
+        if (exists)
+            Refuse(GetText(texts::kCutsLeaveNothing, item->GetDisplayName()));
+        else
+            lastError_ = kErrNotFound;
+        return false;
+    }
+    return true;
+}
+
+/// A file that is replaced gives up its room only when the new one is complete.
+bool ConversionRun::FitsVolume() {
+    constexpr double kFileSizeLimit = 4294967296.0;
+    const KavelAsset& first = *jobItems_[0].item;
+    const KavelParams params = MakeJobSettings(first).params;
+    double needed = 0;
+    for (const JobItem& each : jobItems_) needed += each.item->GetEstimatedSize(params);
+    const int64_t available = world_.getFreeBytes(jobOutput_);
+    const bool hasRoom = double(available) >= needed;
+    if (hasRoom && (needed <= kFileSizeLimit || !world_.hasFileSizeLimit(jobOutput_))) return true;
+
+    client_.RowFailed(firstJobRow_, first);
+    const TCFString volume = GetVolumeDisplayName(jobOutput_);
+    if (hasRoom) {
+        refused_ = !client_.AskWhetherToGoOn(GetText(texts::kTooLargeForVolume, volume),
+                                             GetText(texts::kTooLargeForVolumeAdvice));
+    } else {
+        Refuse(GetText(texts::kTooLittleRoom, volume, FormatByteCount(int64_t(std::min(needed, 1e18))),
+                       FormatByteCount(available)));
+    }
+    return !refused_;
+}
+
+void ConversionRun::Refuse(const TCFString& message) {
+    refused_ = true;
+    client_.ShowRefusal(message, {});
+}
+
+void ConversionRun::StartJob(bool replacesOutput) {
+    const KavelAsset& first = *jobItems_[0].item;
+    cover_ = ComposeCoverArt(first);
+    report_ = {};
+
+    KavelEncoderJob job;
+    for (const JobItem& each : jobItems_) job.sources.push_back(MakeEncoderSource(*each.item));
+    job.name = first.GetDisplayName();
+    job.output = jobOutput_;
+    job.replacesOutput = replacesOutput;
+    job.coverArt = cover_->GetResult();
+    job.report = &report_;
+    job.settings = MakeJobSettings(first);
+    job.running = &jobRunning_;
+    job.result = &lastError_;
+    job.progressProc = ExportProgressProc;
+    job.progressRefCon = this;
+    job.previewProc = {PreviewCallback, this};
+
+    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(true);
+    progress_ = {.row = firstJobRow_};
+    fraction_ = 0;
+    frames_ = 0;
+    firstFrameTime_ = 0;
+    speed_.Reset();
+    wantsPreview_ = showPreviews;
+    jobBeginTime_ = world_.now();
+    client_.JobStarted(firstJobRow_, jobOutput_);
+    jobRunning_ = true;
+    state_ = State::kExporting;
+    if (const OSStatus status = CatchStatus("starting a job", [&] { world_.startJob(std::move(job)); })) {
+        lastError_ = status;
+        jobRunning_ = false;
+    }
+}
+
+OSErr ConversionRun::ExportProgressProc(Movie*, int16_t message, int16_t, int32_t percentDone, void* refCon) {
+    auto& run = *static_cast<ConversionRun*>(refCon);
+    if (run.cancelRequested_) return run.keepPartialOutput_ ? kErrEndOfFile : kErrCancelled;
+    if (message == movieProgressUpdatePercent) run.fraction_ = float(percentDone) / kMovieProgressDone;
+    if (message == movieProgressClose) run.fraction_ = 1;
+    return noErr;
+}
+
+void ConversionRun::PreviewCallback(const void* picture, OSType format, int32_t width, int32_t height,
+                                    int32_t rowBytes, double pixelRatio, void* refCon, int32_t,
+                                    int32_t frames) {
+    auto& run = *static_cast<ConversionRun*>(refCon);
+    if (frames != 0 && run.firstFrameTime_ == 0) run.firstFrameTime_ = run.world_.now();
+    run.frames_ = frames;
+    if (!picture || format != 32 || !run.wantsPreview_.exchange(false)) return;
+    TCGImage image(platform::Image::Copy(static_cast<const uint8_t*>(picture), platform::PixelLayout::XRGB,
+                                         width, height, rowBytes),
+                   pixelRatio);
+    std::lock_guard lock(run.previewMutex_);
+    run.preview_ = std::move(image);
+}
+
+void ConversionRun::Tick() {
+    switch (state_) {
+        case State::kIdle:
+        case State::kBetweenJobs:  // an alert is open
+            return;
+        case State::kExporting:
+            if (jobRunning_.load(std::memory_order_acquire))
+                ShowProgress();
+            else
+                JobHasEnded();
+            return;
+        case State::kFollowingUp:
+            return WatchFollowUp();
+    }
+}
+
+void ConversionRun::ShowProgress() {
+    const double now = world_.now();
+    const double jobTotal = SumDurations(firstJobRow_, nextRow_), total = SumDurations(0, rows_.size());
+    const double done = std::clamp(double(fraction_.load()), 0.0, 1.0);
+    const double runDone = SumDurations(0, firstJobRow_) + done * jobTotal;
+    progress_.done = done;
+    progress_.secondsDone = done * jobTotal;
+    progress_.runDone = total > 0 ? std::min(1.0, runDone / total) : 0;
+    progress_.preview = {};
+    if (now - lastPreviewTime_ >= kPreviewInterval) {
+        std::lock_guard lock(previewMutex_);
+        if (preview_) {
+            progress_.preview = std::exchange(preview_, {});
+            lastPreviewTime_ = now;
+        }
+        wantsPreview_ = showPreviews;
+    }
+    if (now > lastStatisticsTime_ + kStatisticsInterval) {
+        lastStatisticsTime_ = now;
+        const double firstFrame = firstFrameTime_;
+        if (firstFrame > 0) speed_.Note(now - firstFrame, frames_);
+        progress_.framesPerSecond = speed_.GetFramesPerSecond();
+        // The first moments of a run say nothing about its speed.
+        const double elapsed = earlierJobsTime_ + now - jobBeginTime_;
+        progress_.speedFactor = elapsed > 2 ? runDone / elapsed : 0;
+        progress_.secondsLeft = elapsed > 2 ? EstimateTimeLeft(runDone, total, elapsed) : std::nullopt;
+    }
+    client_.ProgressChanged(progress_);
+}
+
+void ConversionRun::JobHasEnded() {
+    state_ = State::kBetweenJobs;
+    earlierJobsTime_ += world_.now() - jobBeginTime_;
+    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(false);
+    KavelAsset& first = *jobItems_[0].item;
+    if (cover_->IsDone()) AddCoverArt(first, cover_->GetResult().get());
+    cover_->Cancel();
+    if (report_.output.IsValid()) jobOutput_ = report_.output;
+    const OSStatus status = lastError_;
+    if (status == noErr || status == kErrEndOfFile) keptFiles.Add(jobOutput_);
+    client_.JobEnded(firstJobRow_, jobOutput_, status);
+    if (status == noErr) {
+        ShowLosses();
+    } else if (!cancelRequested_) {
+        const JobItem& failed =
+            jobItems_[report_.sources.size() < jobItems_.size() ? report_.sources.size() : 0];
+        client_.RowFailed(failed.row, *failed.item);
+    }
+    if (status != noErr || cancelRequested_) return EndRun();
+    followUps_.Start(first, jobOutput_, nextRow_ >= rows_.size());
+    state_ = State::kFollowingUp;
+    WatchFollowUp();
+}
+
+void ConversionRun::ShowLosses() {
+    for (size_t i = 0; i < report_.sources.size(); ++i) {
+        const KavelSourceReport& source = report_.sources[i];
+        const KavelAsset& item = *jobItems_[i].item;
+        const TCFString name = item.GetSourceSpec().GetName();
+        if (source.lostSeconds > 0) {
+            // A single frame is less than the last digit.
+            const double lost = std::max(source.lostSeconds, 0.1);
+            const TCFString read = TCFString::Format("%.1f", std::max(source.statedSeconds - lost, 0.0));
+            client_.ShowLoss(
+                GetText(texts::kPartlyRead, name, read, TCFString::Format("%.1f", source.statedSeconds)),
+                GetText(texts::kPartlyReadAdvice));
+        }
+        // Of a format without a decoder the person has heard when the item was added.
+        const OSType codec = item.GetSelectedAudioCodec();
+        if (!source.hasAudio && codec != 0 && !std::ranges::count(item.GetUndecodableAudioFormats(), codec)) {
+            client_.ShowLoss(GetText(texts::kNoAudioDecoderOne, name, CopyAudioFormatName(codec)),
+                             GetText(texts::kConvertedWithoutAudio));
+        }
+    }
+}
+
+void ConversionRun::WatchFollowUp() {
+    if (cancelRequested_) {
+        followUps_.Cancel();
+        return EndRun();
+    }
+    if (followUps_.IsActive()) return client_.UploadChanged(firstJobRow_, followUps_.GetProgress());
+    if (const auto failure = followUps_.GetFailure())
+        client_.UploadFailed(failure->message, failure->explanation);
+    EncodeNext();
+}
+
+void ConversionRun::EndRun() {
+    RemoveFromSecondList();  // also ends the timer
+    const OSStatus status = lastError_;
+    const bool failed = status != noErr || refused_ || cancelRequested_;
+    if (!cancelRequested_ && status != noErr && status != kErrCancelled) ShowConversionErrorAlert(status);
+    state_ = State::kIdle;
+    client_.RunEnded(cancelRequested_ ? kErrCancelled : status, failed ? firstJobRow_ : rows_.size());
+}
+
+void ConversionRun::ShowConversionErrorAlert(OSStatus code) {
+    const ConversionErrorText text = DescribeConversionError(code);
+    client_.ShowMessage(text.message, text.explanation);
+}

@@ -1,0 +1,68 @@
+#include "conversion/run/KavelEncoderThread.h"
+
+#include "import/DVSource.h"
+#include "import/SourceOpening.h"
+#include "media/sources/Probes.h"
+
+namespace {
+
+/// The component reads these itself; of everything else it gets a movie.
+bool GoesToComponent(const TFSSpec& source) {
+    return ProbeMPEGSource(source) || IsDVFile(source);
+}
+
+}  // namespace
+
+KavelEncoderThread::~KavelEncoderThread() {
+    if (job_.running) job_.running->store(false, std::memory_order_release);
+}
+
+void KavelEncoderThread::Run() {
+    OSStatus status = noErr;
+    if (const OSStatus thrown = CatchStatus("job", [&] { status = Encode(); })) status = thrown;
+    if (job_.result) job_.result->store(status, std::memory_order_release);
+}
+
+OSStatus KavelEncoderThread::Encode() {
+    if (job_.sources.empty() || !job_.sources.front().source.Exists()) return kErrNotFound;
+    const KavelEncoderSource& first = job_.sources.front();
+    const std::unique_ptr<KavelExportComponent> component = OpenExportComponent();
+    if (!component) return kErrNotFound;
+    const QTAtomContainer settings = GetExportSettingsAtomContainer(job_.settings);
+    if (const OSStatus status = component->MovieExportSetSettingsFromAtomContainer(settings)) return status;
+
+    component->QTSetComponentProperty(kKavelEncoderChoice, int32_t(GetEncoderChoice()));
+    component->QTSetComponentProperty(kKavelKeepsExisting, int32_t(!job_.replacesOutput));
+    if (job_.previewProc.callback) component->QTSetComponentProperty(kKavelPreviewProc, job_.previewProc);
+    if (job_.sources.size() == 1) {
+        const auto setUnlessZero = [&](OSType property, int32_t value) {
+            if (value != 0) component->QTSetComponentProperty(property, value);
+        };
+        setUnlessZero(kKavelProgram, first.programNumber);
+        setUnlessZero(kKavelAudioID, first.audioID);
+        setUnlessZero(kKavelSubtitleID, first.subtitleID);
+        component->QTSetComponentProperty(kKavelMarkers,
+                                          KavelMarkerInfo{first.cutRanges, first.cutByteRanges});
+    }
+    const KavelMetadataInfo metadata{first.displayName, first.metadata, job_.coverArt};
+    if (const OSStatus status = component->QTSetComponentProperty(kKavelMetadata, metadata)) return status;
+    if (job_.progressProc) component->MovieExportSetProgressProc(job_.progressProc, job_.progressRefCon);
+
+    const OSStatus status = ExportSources(*component);
+    if (job_.report) *job_.report = component->GetReport();
+    return status;
+}
+
+OSStatus KavelEncoderThread::ExportSources(KavelExportComponent& component) {
+    const KavelEncoderSource& first = job_.sources.front();
+    if (job_.sources.size() > 1)
+        return component.ExportFromDataRef(KavelJoinedSourceList{job_.sources, job_.name}, job_.output);
+    if (GoesToComponent(first.source)) return component.ExportFromDataRef(first.source, job_.output);
+    std::shared_ptr<Movie> movie = first.movie;
+    if (!movie) {
+        std::unique_ptr<Movie> opened;
+        if (const OSStatus status = OpenMovieFromSource(first.source, opened)) return status;
+        movie = std::move(opened);
+    }
+    return component.MovieExportToDataRef(job_.output, movie);
+}

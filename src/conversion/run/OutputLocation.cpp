@@ -1,0 +1,100 @@
+#include "conversion/run/OutputLocation.h"
+
+#include "conversion/run/MediaLibrary.h"
+#include "core/AppPreferences.h"
+#include "media/sources/CameraVolumeDiscover.h"
+#include "platform/base/Files.h"
+
+namespace {
+
+constexpr size_t kMaxNameLength = 255;
+
+/// Beside the source, or beside the disc, card or recording that it is a part of.
+TFSSpec FolderBesideSource(const KavelAsset& item) {
+    TFSSpec folder, above, top;
+    if (IsOnCameraVolume(item.GetSourceSpec()) || !item.GetSourceSpec().TryGetParentFSRef(folder))
+        return GetMoviesFolder();
+    if (!folder.TryGetParentFSRef(above)) return folder;
+    const TCFString name = folder.GetName();
+    if (name == "VIDEO_TS" || name == "HVDVD_TS" || item.IsRecording()) return above;
+    if (name == "STREAM" && above.GetName() == "BDMV" && above.TryGetParentFSRef(top)) return top;
+    return folder;
+}
+
+TFSSpec ChooseFolder(const KavelAsset& item, const OutputPreferences& preferences) {
+    switch (int32_t(preferences.destination)) {
+        case int32_t(FourCC("desk")):
+            return GetDesktopFolder();
+        case int32_t(FourCC("docs")):
+            return GetDocumentsFolder();
+        case int32_t(FourCC("iTun")):
+            return item.IsPSPPreset() ? GetMoviesFolder() : GetITunesMoviesFolder(true);
+        case -1:
+            return preferences.customFolder;
+        case -2:
+            return FolderBesideSource(item);
+        default:
+            return GetMoviesFolder();
+    }
+}
+
+/// The names of discs', cards' and recordings' files say nothing to a person.
+bool IsNamedByItem(const KavelAsset& item, const TCFString& sourceName, bool typedByUser) {
+    const auto endsWith = [&](const char* suffix) { return sourceName.EndsWithNoCase(suffix); };
+    return typedByUser || endsWith(".VOB") || endsWith(".EVO") || endsWith(".m2ts") || endsWith(".MTS") ||
+           item.IsRecording() || item.GetProgramNumber() != 0;
+}
+
+}  // namespace
+
+OutputPreferences OutputPreferences::Load() {
+    const OSType destination = GetEncoderDestination();
+    // Asked for without need, it would make the Movies folder.
+    return {destination, int32_t(destination) == -1 ? GetEncoderCustomDestination() : TFSSpec()};
+}
+
+void KeptFiles::Add(const TFSSpec& file) {
+    platform::FileInfo info;
+    if (platform::GetFileInfo(file.GetPOSIXPath(), info) == 0) files_.insert({info.device, info.number});
+}
+
+void KeptFiles::AddSources(const KavelAsset& item) {
+    Add(item.GetSourceSpec());
+    const Movie* const movie = item.GetMovie().get();
+    for (size_t i = 0; movie && i < movie->GetTrackCount(); ++i) {
+        const Track& track = movie->GetTrack(i);
+        for (int32_t k = 1; track.HasMedia() && k <= track.GetMedia().GetDataReferenceCount(); ++k)
+            Add(track.GetMedia().GetDataReference(k).GetFile());
+    }
+}
+
+ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
+                          const OutputPreferences& preferences) {
+    const TCFString extension = item.GetOutputExtension(), sourceName = item.GetSourceSpec().GetName();
+    const TFSSpec& own = item.GetOutputSpec();
+    TFSSpec folder;
+    TCFString name = sourceName.WithoutExtension();
+    bool mayReplace = item.ShouldReplaceOutput();
+    if (own.IsValid() && !own.IsFolder() && own.TryGetParentFSRef(folder)) {
+        name = own.GetName().WithoutExtension();
+    } else {
+        folder = own.IsFolder() ? own : ChooseFolder(item, preferences);
+        bool typedByUser;
+        const TCFString displayName = item.GetDisplayName(&typedByUser);
+        if (!displayName.IsEmpty() && IsNamedByItem(item, sourceName, typedByUser)) {
+            if (item.IsNamedByContent() && displayName != name) mayReplace = false;
+            name = displayName;
+        }
+    }
+    if (!folder.IsWritable()) folder = GetMoviesFolder();
+
+    const std::string folderPath = folder.GetPOSIXPath();
+    const size_t room = kMaxNameLength - extension.GetUTF8CString().size();
+    const TFSSpec output = folder.Child(name.ToFileName(room, folderPath.c_str()) + extension);
+    platform::FileInfo there;
+    if (mayReplace && platform::GetFileInfo(output.GetPOSIXPath(), there, false) == 0 &&
+        there.kind == platform::FileInfo::kFile && !kept.Contains(there)) {
+        return {output, true};
+    }
+    return {output.MakeUniqueName()};
+}

@@ -1,0 +1,38 @@
+// Where a conversion's result goes and what it is called.
+#pragma once
+
+#include "conversion/items/KavelAssetGroup.h"
+#include "platform/base/Files.h"
+
+#include <set>
+
+/// What the person chose in the preferences.
+struct OutputPreferences {
+    OSType destination;  // as GetEncoderDestination has it
+    TFSSpec customFolder;
+
+    static OutputPreferences Load();
+};
+
+/// Files that no result may replace, under whatever name.
+class KeptFiles {
+public:
+    void Add(const TFSSpec& file);
+    void AddSources(const KavelAsset& item);  // also those that its movie refers to
+    bool Contains(const platform::FileInfo& file) const {
+        return files_.contains({file.device, file.number});
+    }
+
+private:
+    std::set<std::pair<uint64_t, uint64_t>> files_;
+};
+
+struct ChosenOutput {
+    TFSSpec location;
+    bool replaces = false;  // else something that is there at the end stays, and the result gets a number
+};
+
+/// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a
+/// regular file that isn't kept, and whose name the source didn't choose by itself.
+ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
+                          const OutputPreferences& preferences);

@@ -1,0 +1,105 @@
+// Files read at 64-bit positions, and several places presented as one stream.
+#pragma once
+
+#include "core/files/TFSSpec.h"
+#include "platform/base/Files.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+class CBigFile {
+public:
+    CBigFile() = default;
+    explicit CBigFile(const TFSSpec& location) : location_(location) {}
+    virtual ~CBigFile();
+    CBigFile(const CBigFile&) = delete;
+
+    const TFSSpec& GetLocation() const { return location_; }
+
+    /// Throws the file's error; a folder throws kErrNotFound.
+    virtual void OpenDataFork(int permission = 1);
+    virtual bool IsOpen() const { return file_.IsOpen(); }
+    virtual void Close();
+    virtual int64_t GetLength();  // now: recordings may grow
+
+    // Reads by position may run on several threads at once.
+    /// Throws on a read error; kErrEndOfFile when the range passes the end (what exists has been read),
+    /// kErrBadParameter for a negative position.
+    void ReadAt(void* buffer, size_t count, int64_t position);
+    /// The count read: 0 at or beyond the end. Throws on a read error.
+    virtual size_t ReadAtMost(void* buffer, size_t count, int64_t position);
+    /// At the mark, which ReadAt and Read leave behind the bytes they read; for one thread.
+    void Read(void* buffer, size_t count);
+
+private:
+    size_t ReadThroughBlock(uint8_t* buffer, size_t count, int64_t position);
+    size_t ReadFromFile(void* buffer, size_t count, int64_t position);
+
+    TFSSpec location_;
+    platform::InputFile file_;
+    std::atomic<int64_t> mark_ = 0;
+
+    // The piece of the file that small reads are served from.
+    std::mutex blockMutex_;
+    std::vector<uint8_t> block_;  // only bytes that the file has: what it gains later is read then
+    int64_t blockStart_ = 0;
+};
+
+/// A transport stream as a stream of 188-byte packets; the 4-byte prefixes of 192-byte packets are left out.
+class CTransportStreamFile : public CBigFile {
+public:
+    using CBigFile::CBigFile;
+    void OpenDataFork(int permission = 1) override;
+    int64_t GetLength() override;
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
+    bool HasPrefixes() const { return hasPrefixes_; }
+
+private:
+    bool hasPrefixes_ = false;
+};
+
+/// The numbered parts of a DVD-Video, DVD-Audio or HD DVD title set as one stream.
+class CVOBFile : public CBigFile {
+public:
+    CVOBFile(const TFSSpec& part, int64_t partSize);
+    ~CVOBFile() override;
+    static bool IsSetPartFile(const TFSSpec& location, int* partNumber = nullptr);  // by name
+
+    void OpenDataFork(int permission = 1) override;
+    bool IsOpen() const override;
+    void Close() override;
+    int64_t GetLength() override;
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
+
+private:
+    struct Part {
+        std::unique_ptr<CBigFile> file;
+        int64_t start, length;
+    };
+    std::vector<Part> parts_;
+};
+
+/// A list of pieces of another file as one stream.
+class CVectoredFile : public CBigFile {
+public:
+    struct Extent {
+        int64_t offset, length;
+    };
+    /// Opens the source when it isn't open. Extents are cut to its length; a negative one throws
+    /// kErrBadParameter.
+    CVectoredFile(std::shared_ptr<CBigFile> source, std::vector<Extent> extents);
+
+    void OpenDataFork(int permission = 1) override;
+    bool IsOpen() const override;
+    void Close() override;
+    int64_t GetLength() override;
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
+
+private:
+    std::shared_ptr<CBigFile> source_;
+    std::vector<Extent> extents_;
+    std::vector<int64_t> starts_;  // of each extent in the presented stream, and the whole length
+};

@@ -1,0 +1,202 @@
+// Several places presented as one stream: stripped transport streams, title sets in parts, lists of pieces.
+#include "core/ASCII.h"
+#include "core/files/CBigFile.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+namespace {
+
+constexpr int64_t kPacketSize = 188, kPrefixedPacketSize = 192, kPrefixSize = 4;
+
+/// Five sync bytes in a row, or those of a shorter file.
+bool HasPackets(const uint8_t* bytes, size_t count, size_t first, size_t packetSize) {
+    if (first >= count) return false;
+    const size_t end = std::min(count, first + 5 * packetSize);
+    for (size_t i = first; i < end; i += packetSize)
+        if (bytes[i] != 0x47) return false;
+    return true;
+}
+
+/// The name of a title set's part: what stands before its number, the number and what follows.
+struct PartName {
+    std::string head, tail;
+    int number = -1;
+    size_t digits = 0;
+
+    explicit PartName(const std::string& name) {
+        const std::string upper = UpperCase(name);
+        const size_t length = upper.size();
+        if (length < 6) return;
+        const std::string type = upper.substr(length - 4);
+        const char last = upper[length - 5], before = upper[length - 6];
+        if ((type == ".VOB" || type == ".AOB") && before == '_' && last >= '1' && last <= '9') {
+            digits = 1;
+        } else if (type == ".EVO" && length >= 7 && upper[length - 7] == 'T' &&
+                   std::isdigit(uint8_t(before)) && std::isdigit(uint8_t(last))) {
+            digits = 2;
+        } else {
+            return;
+        }
+        head = name.substr(0, length - 4 - digits);
+        tail = name.substr(length - 4);
+        number = std::stoi(name.substr(head.size(), digits));
+    }
+
+    std::string WithNumber(int other) const {
+        std::string text = std::to_string(other);
+        text.insert(0, digits - std::min(digits, text.size()), '0');
+        return head + text + tail;
+    }
+    int Last() const { return digits == 1 ? 9 : 99; }
+};
+
+}  // namespace
+
+void CTransportStreamFile::OpenDataFork(int permission) {
+    hasPrefixes_ = false;
+    CBigFile::OpenDataFork(permission);
+    uint8_t start[kPrefixSize + 5 * kPrefixedPacketSize];
+    const size_t count = CBigFile::ReadAtMost(start, sizeof start, 0);
+    hasPrefixes_ = !HasPackets(start, count, 0, kPacketSize) &&
+                   HasPackets(start, count, kPrefixSize, kPrefixedPacketSize);
+}
+
+int64_t CTransportStreamFile::GetLength() {
+    const int64_t length = CBigFile::GetLength();
+    return hasPrefixes_ ? length / kPrefixedPacketSize * kPacketSize : length;
+}
+
+size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
+    if (!hasPrefixes_) return CBigFile::ReadAtMost(buffer, count, position);
+    if (position < 0) ThrowLException(kErrBadParameter);
+    count = size_t(std::clamp<int64_t>(GetLength() - position, 0, int64_t(count)));
+    std::vector<uint8_t> packets;
+    size_t done = 0;
+    while (done < count) {
+        // A run of whole packets at once, then their contents without the prefixes.
+        constexpr int64_t kMaxPackets = 4096;
+        const int64_t at = position + int64_t(done);
+        const int64_t skipped = at % kPacketSize;
+        const int64_t run =
+            std::min((skipped + int64_t(count - done) + kPacketSize - 1) / kPacketSize, kMaxPackets);
+        packets.resize(size_t(run * kPrefixedPacketSize));
+        const size_t read =
+            CBigFile::ReadAtMost(packets.data(), packets.size(), at / kPacketSize * kPrefixedPacketSize);
+        for (size_t packet = 0; packet + kPrefixedPacketSize <= read && done < count;
+             packet += kPrefixedPacketSize) {
+            const size_t from = packet == 0 ? size_t(skipped) : 0;
+            const size_t piece = std::min(size_t(kPacketSize) - from, count - done);
+            std::memcpy(static_cast<uint8_t*>(buffer) + done, &packets[packet + kPrefixSize + from], piece);
+            done += piece;
+        }
+        if (read < packets.size()) break;
+    }
+    return done;
+}
+
+CVOBFile::CVOBFile(const TFSSpec& part, int64_t) : CBigFile(part) {}
+
+CVOBFile::~CVOBFile() = default;
+
+bool CVOBFile::IsSetPartFile(const TFSSpec& location, int* partNumber) {
+    const PartName name(location.GetNameBytes());
+    if (partNumber && name.number >= 0) *partNumber = name.number;
+    return name.number >= 0;
+}
+
+void CVOBFile::OpenDataFork(int permission) {
+    Close();
+    const PartName name(GetLocation().GetNameBytes());
+    TFSSpec folder;
+    if (name.number < 0 || !GetLocation().TryGetParentFSRef(folder)) ThrowLException(kErrNotFound);
+    const auto part = [&](int number) { return folder.Child(std::string_view(name.WithNumber(number))); };
+
+    int number = name.number;
+    while (number > 1 && part(number - 1).Exists()) --number;
+    std::vector<Part> parts;
+    for (int64_t start = 0; number <= name.Last() && part(number).Exists(); ++number) {
+        auto file = std::make_unique<CBigFile>(part(number));
+        file->OpenDataFork(permission);
+        const int64_t length = file->GetLength();
+        parts.push_back({std::move(file), start, length});
+        start += length;
+    }
+    if (parts.empty()) ThrowLException(kErrNotFound);
+    parts_ = std::move(parts);
+}
+
+bool CVOBFile::IsOpen() const {
+    return !parts_.empty();
+}
+
+void CVOBFile::Close() {
+    parts_.clear();
+}
+
+int64_t CVOBFile::GetLength() {
+    return parts_.empty() ? 0 : parts_.back().start + parts_.back().length;
+}
+
+size_t CVOBFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
+    if (position < 0) ThrowLException(kErrBadParameter);
+    size_t done = 0;
+    for (const Part& part : parts_) {
+        const int64_t at = position + int64_t(done) - part.start;
+        if (at >= part.length) continue;
+        const size_t wanted = size_t(std::min<int64_t>(int64_t(count - done), part.length - at));
+        const size_t read = part.file->ReadAtMost(static_cast<uint8_t*>(buffer) + done, wanted, at);
+        done += read;
+        if (done == count || read < wanted) break;
+    }
+    return done;
+}
+
+CVectoredFile::CVectoredFile(std::shared_ptr<CBigFile> source, std::vector<Extent> extents)
+    : CBigFile(source->GetLocation()), source_(std::move(source)), extents_(std::move(extents)) {
+    if (!source_->IsOpen()) source_->OpenDataFork();
+    const int64_t sourceLength = source_->GetLength();
+    int64_t length = 0;
+    for (Extent& extent : extents_) {
+        if (extent.offset < 0 || extent.length < 0) ThrowLException(kErrBadParameter);
+        extent.length = std::clamp<int64_t>(sourceLength - extent.offset, 0, extent.length);
+        starts_.push_back(length);
+        if (length > INT64_MAX - extent.length) ThrowLException(kErrBadParameter);
+        length += extent.length;
+    }
+    starts_.push_back(length);
+}
+
+void CVectoredFile::OpenDataFork(int permission) {
+    if (!source_->IsOpen()) source_->OpenDataFork(permission);
+}
+
+bool CVectoredFile::IsOpen() const {
+    return source_->IsOpen();
+}
+
+void CVectoredFile::Close() {
+    source_->Close();
+}
+
+int64_t CVectoredFile::GetLength() {
+    return starts_.back();
+}
+
+size_t CVectoredFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
+    if (position < 0) ThrowLException(kErrBadParameter);
+    size_t done = 0;
+    // The last extent that begins at or before the position; those that are empty are stepped over.
+    size_t index = size_t(std::upper_bound(starts_.begin(), starts_.end(), position) - starts_.begin()) - 1;
+    for (; index < extents_.size() && done < count; ++index) {
+        const int64_t skipped = position + int64_t(done) - starts_[index];
+        const size_t wanted =
+            size_t(std::min<int64_t>(extents_[index].length - skipped, int64_t(count - done)));
+        const size_t read = source_->ReadAtMost(static_cast<uint8_t*>(buffer) + done, wanted,
+                                                extents_[index].offset + skipped);
+        done += read;
+        if (read < wanted) break;
+    }
+    return done;
+}

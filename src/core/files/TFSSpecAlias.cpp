@@ -1,0 +1,101 @@
+// Aliases: a location as bytes that find the item again later, also after it was renamed. Little-endian:
+// "KvAl", uint16 version, uint16 0, uint64 device, uint64 file number, int64 time of creation (nanoseconds
+// since 1970, 0 unknown), uint32 path length, path. Device and file number are 0 for an item that didn't
+// exist yet.
+#include "core/BitStream.h"
+#include "core/ByteWriter.h"
+#include "core/files/TFSSpec.h"
+#include "platform/base/Files.h"
+
+#include <cstring>
+#include <utility>
+
+using platform::FileInfo;
+
+namespace {
+
+constexpr uint8_t kSignature[] = {'K', 'v', 'A', 'l', 1, 0, 0, 0};
+constexpr size_t kHeaderSize = 36;
+constexpr size_t kMaxEntries = 5000;
+
+/// Looks for an item by its identity, in one folder after the other, until enough entries were seen.
+class ItemSearch {
+public:
+    explicit ItemSearch(const FileInfo& wanted) : wanted_(wanted) {}
+
+    /// The item's path when it stands in this folder; else notes the folders inside.
+    std::string LookIn(const std::string& folder) {
+        std::vector<std::string> names;
+        if (!left_ || platform::ListFolder(folder, names, left_) != 0) return {};
+        left_ -= names.size();
+        const std::string prefix = folder == "/" ? folder : folder + "/";
+        for (const std::string& name : names) {
+            FileInfo info;
+            if (platform::GetFileInfo(prefix + name, info, false) != 0) continue;
+            if (info.IsSameItem(wanted_)) return prefix + name;
+            if (info.kind == FileInfo::kFolder) inside_.push_back(prefix + name);
+        }
+        return {};
+    }
+
+    std::vector<std::string> TakeInside() { return std::exchange(inside_, {}); }
+
+private:
+    const FileInfo& wanted_;
+    size_t left_ = kMaxEntries;
+    std::vector<std::string> inside_;
+};
+
+std::string FindItem(const FileInfo& wanted, const TFSSpec& folder) {
+    ItemSearch search(wanted);
+    std::string found = search.LookIn(folder.GetPOSIXPath());
+    TFSSpec above;
+    if (found.empty() && folder.TryGetParentFSRef(above)) found = search.LookIn(above.GetPOSIXPath());
+    // The folders inside the old one, then its neighbours.
+    for (const std::string& inside : search.TakeInside())
+        if (found.empty() && inside != folder.GetPOSIXPath()) found = search.LookIn(inside);
+    return found;
+}
+
+}  // namespace
+
+OSStatus TFSSpec::MakeAlias(std::vector<uint8_t>& alias) const {
+    const std::string path = GetPOSIXPath();
+    FileInfo info{};
+    const bool exists = platform::GetFileInfo(path, info, false) == 0;
+    if (!exists && !TFSSpec(path).IsValid()) return kErrNotFound;
+    if (!exists) info = {};
+    alias = ByteWriter()
+                .Bytes(kSignature)
+                .LE64(info.device)
+                .LE64(info.number)
+                .LE64(uint64_t(info.created))
+                .LE32(uint32_t(path.size()))
+                .Text(path)
+                .Take();
+    return noErr;
+}
+
+TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
+    if (alias.size() < kHeaderSize || std::memcmp(alias.data(), kSignature, sizeof kSignature) != 0)
+        return {};
+    if (alias.size() - kHeaderSize != GetLE32(&alias[32])) return {};
+    const std::string path(alias.begin() + kHeaderSize, alias.end());
+    if (!path.starts_with('/') || path.find('\0') != path.npos) return {};
+
+    const TFSSpec old(path);
+    FileInfo wanted{};
+    wanted.device = GetLE64(&alias[8]);
+    wanted.number = GetLE64(&alias[16]);
+    wanted.created = int64_t(GetLE64(&alias[24]));
+    FileInfo there;
+    if (!wanted.number || platform::GetFileInfo(path, there, false) == 0) return old;
+    // The old folder may be gone as well; then the search begins in the one above.
+    TFSSpec folder;
+    for (std::string above = path.substr(0, path.rfind('/')); !folder.IsFolder() && !above.empty();
+         above.resize(above.rfind('/')))
+        folder = TFSSpec(above);
+    if (!folder.IsValid()) folder = TFSSpec("/");
+    const std::string found = FindItem(wanted, folder);
+    return found.empty() ? TFSSpec() : TFSSpec(found);
+}

@@ -1,0 +1,76 @@
+#include "encoder/video/FrameTimer.h"
+
+#include "core/MediaTime.h"
+
+extern "C" {
+#include <libavutil/mathematics.h>
+}
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace {
+
+/// Television's rates are 1,000/1,001 of whole ones.
+struct ExactRate {
+    int32_t timeScale;
+    int32_t frame;  // in the time scale; 0 when the rate isn't a usual one
+};
+
+ExactRate FindExactRate(double rate) {
+    constexpr double kTolerance =
+        0.00049;  // of the rate, which may be measured; the two kinds are 0.001 apart
+    const double whole = std::round(rate);
+    if (whole >= 5 && whole <= 240) {
+        if (std::abs(rate / whole - 1) < kTolerance) return {int32_t(whole) * 1000, 1000};
+        if (std::abs(rate * 1.001 / whole - 1) < kTolerance) return {int32_t(whole) * 1000, 1001};
+    }
+    return {kTicksPerSecond, 0};
+}
+
+}  // namespace
+
+int32_t FrameTimer::ChooseTimeScale(double frameRate) {
+    return FindExactRate(frameRate).timeScale;
+}
+
+void FrameTimer::SetRates(double sourceRate, double outputRate, double highestRate) {
+    anchor_ += steps_ * frame_;  // the new pictures go on in step where they can
+    steps_ = 0;
+    const ExactRate exact = FindExactRate(outputRate);
+    frame_ = exact.frame ? kReaderTimeScale * exact.frame / exact.timeScale : 0;
+    thins_ = outputRate < sourceRate * 0.99;
+    sliver_ = frame_ && sourceRate > 0 ? int64_t(double(kReaderTimeScale) / sourceRate * 0.4) : 0;
+    shortest_ = highestRate > 0 ? int64_t(double(kReaderTimeScale) / highestRate * 0.75) : 0;
+}
+
+std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration) {
+    if (duration > 0 && duration < sliver_) return std::nullopt;
+    if (frame_ > 0) {
+        const int64_t even = anchor_ + steps_ * frame_;
+        const int64_t early = even - time;
+        if (thins_ && early > frame_ / 4) return std::nullopt;
+        if (std::abs(early) <= frame_ / 4) {
+            time = even;
+        } else {
+            anchor_ = time;
+            steps_ = 0;
+        }
+        ++steps_;
+    } else if (time - lastTime_ < shortest_) {
+        return std::nullopt;
+    }
+    int64_t place = av_rescale(time, timeScale_, kReaderTimeScale);
+    if (lastPlace_ < 0) place = 0;  // where the source has no picture yet, the first one is shown
+    if (place <= lastPlace_) return std::nullopt;
+    lastTime_ = time;
+    lastPlace_ = place;
+    return place;
+}
+
+int64_t FrameTimer::GetLength(int64_t duration) const {
+    if (frame_ > 0 && std::abs(duration - frame_) <= frame_ / 4) duration = frame_;
+    if (thins_) duration = std::max(duration, frame_);  // the pictures left out behind it, too
+    return std::max<int64_t>(1, av_rescale(duration, timeScale_, kReaderTimeScale));
+}

@@ -1,0 +1,174 @@
+#include "encoder/video/VideoFilterPipeline.h"
+
+#include "encoder/presets/BitRates.h"
+
+extern "C" {
+#include <libavutil/imgutils.h>
+}
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <thread>
+
+namespace {
+
+platform::ColorDescription ChooseColor(const platform::VideoFrame& picture) {
+    // Players guess missing color descriptions by the size, which may change on the way; so the guess is made
+    // here and written.
+    platform::ColorDescription color = picture.color;
+    if (IsHighDynamicRange(color)) return {.primaries = 1, .transfer = 1, .matrix = 1};
+    const auto [shorter, longer] = std::minmax(picture.width, picture.height);  // phones film upright
+    const bool isHD = shorter > 576 || longer > 1024;
+    const uint8_t guess = isHD ? 1 : picture.height == 576 || picture.height == 288 ? 5 : 6;
+    if (color.matrix == 2 || color.matrix == 0) color.matrix = guess;
+    if (color.primaries == 2 || color.primaries == 0) color.primaries = guess;
+    if (color.transfer == 2 || color.transfer == 0) color.transfer = isHD ? 1 : 6;
+    color.fullRange = false;
+    return color;
+}
+
+}  // namespace
+
+VideoFilterPipeline::VideoFilterPipeline(const KavelParams& params, Output output)
+    : params_(params),
+      output_(std::move(output)),
+      scaler_(platform::ScaleQuality::Good, int(std::thread::hardware_concurrency())) {}
+
+VideoFilterPipeline::~VideoFilterPipeline() {
+    av_buffer_pool_uninit(&pool_);
+}
+
+void VideoFilterPipeline::BeginSource(const ReaderStream& stream) {
+    Finish();
+    source_ = stream;
+    upright_ = platform::UprightFilter(stream.mirrored, stream.rotation);
+    pixelRatio_ = 0;
+    subtitles_.Clear();
+    if (timer_) {
+        timer_->SetRates(stream.frameRate, GetOutputFrameRate(params_, stream.frameRate), params_.frameRate);
+    }
+}
+
+void VideoFilterPipeline::Add(const ReaderItem& item) {
+    if (item.kind == ReaderItem::Kind::kSubtitle) return subtitles_.Add(item);
+
+    platform::VideoFrame frame = item.picture;
+    frame.pts = item.time;
+    frame.duration = item.duration;
+    for (const platform::VideoFrame& ready : upright_.Add(frame)) Prepare(ready);
+}
+
+void VideoFilterPipeline::Finish() {
+    for (const platform::VideoFrame& ready : upright_.Finish()) Prepare(ready);
+}
+
+void VideoFilterPipeline::Prepare(const platform::VideoFrame& picture) {
+    const int64_t time = picture.pts, duration = picture.duration;
+    UpdateShape(picture);
+    const std::optional<int64_t> place = timer_->Place(time, duration);
+    if (!place) return;
+
+    FramePtr ready = Scale(picture);
+    if (const auto subtitle = subtitles_.GetShown(time)) {
+        CheckFFmpeg(av_frame_make_writable(ready.get()));
+        painter_.Paint(subtitle, *ready, shape_, pictureWidth_, pictureHeight_, left_, top_);
+    }
+    ready->pts = *place;
+    ready->pkt_duration = timer_->GetLength(duration);
+    ready->pict_type = AV_PICTURE_TYPE_NONE;  // the encoder chooses its own
+    ready->interlaced_frame = 0;
+    output_(std::move(ready), *format_);
+}
+
+void VideoFilterPipeline::UpdateShape(const platform::VideoFrame& picture) {
+    double pixelRatio = 1;
+    if (source_.displayAspect > 0) {
+        pixelRatio = picture.width / (source_.displayAspect * picture.height);
+    } else if (picture.pixelAspect.numerator > 0 && picture.pixelAspect.denominator > 0) {
+        pixelRatio = 1 / picture.pixelAspect.AsDouble();
+    }
+    if (pixelRatio == pixelRatio_ && picture.width == pictureWidth_ && picture.height == pictureHeight_)
+        return;
+    pixelRatio_ = pixelRatio;
+    pictureWidth_ = picture.width;
+    pictureHeight_ = picture.height;
+    shape_ = FitPicture(params_, pictureWidth_, pictureHeight_, pixelRatio);
+    left_ = top_ = 0;
+
+    if (!format_) {
+        const double rate = GetOutputFrameRate(params_, source_.frameRate);
+        format_ = {.width = shape_.width,
+                   .height = shape_.height,
+                   .timeScale = FrameTimer::ChooseTimeScale(rate),
+                   .frameRate = rate,
+                   .color = ChooseColor(picture)};
+        timer_.emplace(format_->timeScale);
+        timer_->SetRates(source_.frameRate, rate, params_.frameRate);
+        return;
+    }
+    // Pictures of another shape stand in the middle, as large as they fit.
+    const double scale =
+        std::min(double(format_->width) / shape_.width, double(format_->height) / shape_.height);
+    shape_.width = std::min(format_->width, int(std::lround(shape_.width * scale / 2)) * 2);
+    shape_.height = std::min(format_->height, int(std::lround(shape_.height * scale / 2)) * 2);
+    left_ = (format_->width - shape_.width) / 4 * 2;
+    top_ = (format_->height - shape_.height) / 4 * 2;
+}
+
+FramePtr VideoFilterPipeline::Scale(const platform::VideoFrame& picture) {
+    FramePtr part(CheckMemory(av_frame_clone(platform::GetAVFrame(picture))));
+    part->crop_left = size_t(shape_.left);
+    part->crop_top = size_t(shape_.top);
+    part->crop_right = size_t(pictureWidth_ - shape_.left - shape_.cropWidth);
+    part->crop_bottom = size_t(pictureHeight_ - shape_.top - shape_.cropHeight);
+    CheckFFmpeg(av_frame_apply_cropping(part.get(), AV_FRAME_CROP_UNALIGNED));
+    if (IsHighDynamicRange(picture.color)) {
+        const platform::VideoFrame mapped =
+            toneMapper_.Convert(ShareFrame(*part), shape_.width, shape_.height);
+        part.reset(CheckMemory(av_frame_clone(platform::GetAVFrame(mapped))));
+    }
+
+    const bool fills = shape_.width == format_->width && shape_.height == format_->height;
+    const bool fits = fills && part->width == shape_.width && part->height == shape_.height;
+    platform::VideoFrame source = ShareFrame(*part);
+    if (source.color.matrix == 2) source.color.matrix = ChooseColor(picture).matrix;
+    const bool sameColor = !source.color.fullRange && source.color.matrix == format_->color.matrix;
+    if (fits && sameColor && part->format == AV_PIX_FMT_YUV420P) return part;
+
+    FramePtr frame = NewFrame();
+    if (!fills) {
+        std::memset(frame->data[0], 16, size_t(frame->linesize[0]) * frame->height);
+        for (int plane : {1, 2}) {
+            std::memset(frame->data[plane], 128, size_t(frame->linesize[plane]) * (frame->height / 2));
+        }
+    }
+    platform::VideoFrame target = ShareFrame(*frame);
+    target.width = shape_.width;
+    target.height = shape_.height;
+    for (int plane : {0, 1, 2}) {
+        const int shift = plane ? 1 : 0;
+        target.planes[plane] += (top_ >> shift) * target.rowBytes[plane] + (left_ >> shift);
+    }
+    target.color = format_->color;
+    if (!scaler_.Convert(source, target)) ThrowLException(kErrNoVideoDecoder);
+    return frame;
+}
+
+/// Memory goes round: a new block for every picture would cost more than the scaling.
+FramePtr VideoFilterPipeline::NewFrame() {
+    constexpr int kAlignment = 64;
+    FramePtr frame(CheckMemory(av_frame_alloc()));
+    frame->format = AV_PIX_FMT_YUV420P;
+    frame->width = format_->width;
+    frame->height = format_->height;
+    if (!pool_) {
+        const int size =
+            av_image_get_buffer_size(AV_PIX_FMT_YUV420P, frame->width, frame->height, kAlignment);
+        pool_ = CheckMemory(av_buffer_pool_init(size_t(CheckFFmpeg(size)) + kAlignment, nullptr));
+    }
+    frame->buf[0] = CheckMemory(av_buffer_pool_get(pool_));
+    CheckFFmpeg(av_image_fill_arrays(frame->data, frame->linesize, frame->buf[0]->data, AV_PIX_FMT_YUV420P,
+                                     frame->width, frame->height, kAlignment));
+    return frame;
+}
