@@ -1,12 +1,4 @@
-// Four-character codes.
+// Four-character codes. They are defined in platform/, whose events and layouts need them too.
 #pragma once
 
-#include <cstdint>
-
-using OSType = uint32_t;
-
-/// First character highest: FourCC("avc1").
-constexpr OSType FourCC(const char (&text)[5]) {
-    return OSType(uint8_t(text[0])) << 24 | OSType(uint8_t(text[1])) << 16 | OSType(uint8_t(text[2])) << 8 |
-           OSType(uint8_t(text[3]));
-}
+#include "platform/base/FourCC.h"

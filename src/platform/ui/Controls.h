@@ -7,20 +7,20 @@
 
 namespace platform {
 
-constexpr Code kStandardControl = MakeCode("ctrl");  // the signature of these kinds
+constexpr Code kStandardControl = FourCC("ctrl");  // the signature of these kinds
 enum : Code {
-    kKindGroup = MakeCode("grup"),
-    kKindButton = MakeCode("push"),
-    kKindCheckBox = MakeCode("cbox"),
-    kKindPopup = MakeCode("popb"),
-    kKindStaticText = MakeCode("stxt"),
-    kKindEditText = MakeCode("eutx"),
-    kKindScrollBar = MakeCode("sbar"),
-    kKindScrollView = MakeCode("scrl"),
-    kKindProgress = MakeCode("prgb"),
-    kKindBusy = MakeCode("carr"),
-    kKindImage = MakeCode("imag"),
-    kKindMenuBar = MakeCode("mbar"),
+    kKindGroup = FourCC("grup"),
+    kKindButton = FourCC("push"),
+    kKindCheckBox = FourCC("cbox"),
+    kKindPopup = FourCC("popb"),
+    kKindStaticText = FourCC("stxt"),
+    kKindEditText = FourCC("eutx"),
+    kKindScrollBar = FourCC("sbar"),
+    kKindScrollView = FourCC("scrl"),
+    kKindProgress = FourCC("prgb"),
+    kKindBusy = FourCC("carr"),
+    kKindImage = FourCC("imag"),
+    kKindMenuBar = FourCC("mbar"),
 };
 
 /// The window's default button is drawn as the main one.

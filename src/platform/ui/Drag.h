@@ -9,9 +9,9 @@
 namespace platform {
 
 enum : Code {
-    kFlavorFile = MakeCode("file"),   // the bytes of its path
-    kFlavorImage = MakeCode("imag"),  // the bytes of a picture file
-    kFlavorText = MakeCode("utf8"),
+    kFlavorFile = FourCC("file"),   // the bytes of its path
+    kFlavorImage = FourCC("imag"),  // the bytes of a picture file
+    kFlavorText = FourCC("utf8"),
 };
 
 struct PasteboardItem {

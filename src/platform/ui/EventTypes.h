@@ -2,6 +2,7 @@
 // and after an arrow what a handler sets.
 #pragma once
 
+#include "platform/base/FourCC.h"
 #include "platform/graphics/Geometry.h"
 
 #include <cstdint>
@@ -19,13 +20,7 @@ class View;
 class Window;
 struct Accessible;
 
-/// Four characters, the first highest.
-using Code = uint32_t;
-constexpr Code MakeCode(std::string_view text) {
-    Code code = 0;
-    for (char character : text) code = code << 8 | uint8_t(character);
-    return code;
-}
+using Code = OSType;
 
 using EventStatus = int32_t;
 
@@ -50,7 +45,7 @@ constexpr EventStatus kEventNotHandled = -9874;
 
 enum EventType : uint64_t;
 constexpr uint64_t EventNumber(const char (&eventClass)[5], uint32_t kind) {
-    return uint64_t(MakeCode(eventClass)) << 32 | kind;
+    return uint64_t(FourCCOfText(eventClass)) << 32 | kind;
 }
 /// For events of one's own.
 constexpr EventType MakeEventType(const char (&eventClass)[5], uint32_t kind) {
@@ -161,7 +156,6 @@ enum : Part {
 
     kPartStructure = -1,  // for kEventControlGetPartRegion. May be larger than the bounds: a shadow.
     kPartContent = -2,
-    kPartOpaque = -3,
     kPartClickable = -4,  // the bounds by default; outside it the mouse reaches the views behind
 };
 
@@ -205,51 +199,51 @@ struct ScrollBarGeometry {
     Rect track, thumb, upArrow, downArrow;
 };
 
-constexpr Key<Command> kParamCommand{MakeCode("hcmd")};
-constexpr Key<View*> kParamView{MakeCode("view")};
-constexpr Key<Window*> kParamWindow{MakeCode("wind")};
-constexpr Key<Window*> kParamPreviousWindow{MakeCode("coow")};
-constexpr Key<Point> kParamMouse{MakeCode("mloc")};  // in the coordinates of the view that it is sent to
-constexpr Key<Point> kParamGlobalMouse{MakeCode("gloc")};
-constexpr Key<MouseButton> kParamButton{MakeCode("mbtn")};
-constexpr Key<int> kParamClickCount{MakeCode("ccnt")};
-constexpr Key<Modifiers> kParamModifiers{MakeCode("kmod")};
-constexpr Key<Point> kParamWheelLines{MakeCode("mwdl")};   // positive towards the top and the left
-constexpr Key<Point> kParamWheelPoints{MakeCode("mwpt")};  // from touch pads
-constexpr Key<Part> kParamPart{MakeCode("cprt")};
-constexpr Key<Part> kParamPreviousPart{MakeCode("copc")};
-constexpr Key<Canvas*> kParamCanvas{MakeCode("cntx")};
-constexpr Key<Region*> kParamRegion{MakeCode("rgnh")};
-constexpr Key<uint32_t> kParamAttributes{MakeCode("attr")};
-constexpr Key<Rect> kParamPreviousBounds{MakeCode("prct")};
-constexpr Key<Rect> kParamCurrentBounds{MakeCode("crct")};
-constexpr Key<Size> kParamSize{MakeCode("dims")};
-constexpr Key<Size> kParamMinimumSize{MakeCode("mnsz")};
-constexpr Key<Size> kParamMaximumSize{MakeCode("mxsz")};
-constexpr Key<double> kParamBaseline{MakeCode("cobo")};
-constexpr Key<uint32_t> kParamFeatures{MakeCode("cftr")};
-constexpr Key<ClickActivation> kParamClickActivation{MakeCode("clac")};
-constexpr Key<Drag*> kParamDrag{MakeCode("drag")};
-constexpr Key<bool> kParamAcceptsDrop{MakeCode("cldg")};
-constexpr Key<const TrackingRegion*> kParamTrackingRegion{MakeCode("mtrf")};
-constexpr Key<char32_t> kParamCharacter{MakeCode("kchr")};        // with Ctrl too the plain letter
-constexpr Key<std::string> kParamText{MakeCode("tstx")};          // UTF-8; empty for keys that write nothing
-constexpr Key<std::string> kParamProposedText{MakeCode("prop")};  // the whole text as it would be
-constexpr Key<int> kParamPosition{MakeCode("txsl")};
-constexpr Key<ScrollInfo> kParamScrollInfo{MakeCode("sinf")};
-constexpr Key<Point> kParamOrigin{MakeCode("orgn")};
-constexpr Key<ScrollBarGeometry> kParamScrollBarGeometry{MakeCode("sgeo")};
-constexpr Key<Accessible*> kParamAccessible{MakeCode("acce")};
+constexpr Key<Command> kParamCommand{FourCC("hcmd")};
+constexpr Key<View*> kParamView{FourCC("view")};
+constexpr Key<Window*> kParamWindow{FourCC("wind")};
+constexpr Key<Window*> kParamPreviousWindow{FourCC("coow")};
+constexpr Key<Point> kParamMouse{FourCC("mloc")};  // in the coordinates of the view that it is sent to
+constexpr Key<Point> kParamGlobalMouse{FourCC("gloc")};
+constexpr Key<MouseButton> kParamButton{FourCC("mbtn")};
+constexpr Key<int> kParamClickCount{FourCC("ccnt")};
+constexpr Key<Modifiers> kParamModifiers{FourCC("kmod")};
+constexpr Key<Point> kParamWheelLines{FourCC("mwdl")};   // positive towards the top and the left
+constexpr Key<Point> kParamWheelPoints{FourCC("mwpt")};  // from touch pads
+constexpr Key<Part> kParamPart{FourCC("cprt")};
+constexpr Key<Part> kParamPreviousPart{FourCC("copc")};
+constexpr Key<Canvas*> kParamCanvas{FourCC("cntx")};
+constexpr Key<Region*> kParamRegion{FourCC("rgnh")};
+constexpr Key<uint32_t> kParamAttributes{FourCC("attr")};
+constexpr Key<Rect> kParamPreviousBounds{FourCC("prct")};
+constexpr Key<Rect> kParamCurrentBounds{FourCC("crct")};
+constexpr Key<Size> kParamSize{FourCC("dims")};
+constexpr Key<Size> kParamMinimumSize{FourCC("mnsz")};
+constexpr Key<Size> kParamMaximumSize{FourCC("mxsz")};
+constexpr Key<double> kParamBaseline{FourCC("cobo")};
+constexpr Key<uint32_t> kParamFeatures{FourCC("cftr")};
+constexpr Key<ClickActivation> kParamClickActivation{FourCC("clac")};
+constexpr Key<Drag*> kParamDrag{FourCC("drag")};
+constexpr Key<bool> kParamAcceptsDrop{FourCC("cldg")};
+constexpr Key<const TrackingRegion*> kParamTrackingRegion{FourCC("mtrf")};
+constexpr Key<char32_t> kParamCharacter{FourCC("kchr")};        // with Ctrl too the plain letter
+constexpr Key<std::string> kParamText{FourCC("tstx")};          // UTF-8; empty for keys that write nothing
+constexpr Key<std::string> kParamProposedText{FourCC("prop")};  // the whole text as it would be
+constexpr Key<int> kParamPosition{FourCC("txsl")};
+constexpr Key<ScrollInfo> kParamScrollInfo{FourCC("sinf")};
+constexpr Key<Point> kParamOrigin{FourCC("orgn")};
+constexpr Key<ScrollBarGeometry> kParamScrollBarGeometry{FourCC("sgeo")};
+constexpr Key<Accessible*> kParamAccessible{FourCC("acce")};
 
 // Commands that text fields and windows know by themselves.
 enum : Code {
-    kCommandUndo = MakeCode("undo"),
-    kCommandCut = MakeCode("cut "),
-    kCommandCopy = MakeCode("copy"),
-    kCommandPaste = MakeCode("past"),
-    kCommandClear = MakeCode("clea"),
-    kCommandSelectAll = MakeCode("sall"),
-    kCommandClose = MakeCode("clos"),
+    kCommandUndo = FourCC("undo"),
+    kCommandCut = FourCC("cut "),
+    kCommandCopy = FourCC("copy"),
+    kCommandPaste = FourCC("past"),
+    kCommandClear = FourCC("clea"),
+    kCommandSelectAll = FourCC("sall"),
+    kCommandClose = FourCC("clos"),
 };
 
 }  // namespace events

@@ -30,7 +30,7 @@ bool IsCharacterKeyDown(char32_t character);
 /// True once when Escape or Ctrl+period was pressed in the last second and nobody handled it.
 bool TakeUserCancel();
 
-enum class CursorShape { kArrow, kIBeam, kResizeLeftRight, kCopyArrow, kPointingHand };
+enum class CursorShape { kArrow, kIBeam, kResizeLeftRight, kCopyArrow };
 struct Cursor {
     CursorShape shape = CursorShape::kArrow;
 };

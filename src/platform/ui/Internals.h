@@ -52,7 +52,7 @@ bool RouteKey(Window& window, QKeyEvent& event);
 void ForgetKeys();
 int ToQtKey(char32_t character);
 /// The key as Qt delivered it, for text fields.
-constexpr Key<QKeyEvent*> kParamNativeKey{MakeCode("nkey")};
+constexpr Key<QKeyEvent*> kParamNativeKey{FourCC("nkey")};
 /// Sends kEventTextInput for a raw key event.
 EventStatus SendKeyAsText(EventTarget& focus, const Event& rawKey);
 

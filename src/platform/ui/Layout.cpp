@@ -159,13 +159,13 @@ public:
     Code GetCode(const char* key) {
         const std::string text = Find(key).value_or("");
         if (!text.empty() && text.size() != 4) Fail(text + " hasn't four characters");
-        return MakeCode(text);
+        return FourCCOfText(text);
     }
 
     ViewID GetID(const char* key) {
         const std::string text = Find(key).value_or("");
         if (text.size() <= 4 || text[4] != ':') return {GetCode(key), 0};
-        return {MakeCode(text.substr(0, 4)), int32_t(ToNumber(text.substr(5)))};
+        return {FourCCOfText(text.substr(0, 4)), int32_t(ToNumber(text.substr(5)))};
     }
 
     std::optional<Color> GetColor(const char* key, Appearance appearance) {

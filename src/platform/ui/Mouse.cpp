@@ -364,7 +364,7 @@ Point GetGlobalMouse() {
 
 void SetCursor(const Cursor& cursor) {
     constexpr Qt::CursorShape kShapes[] = {Qt::ArrowCursor, Qt::IBeamCursor, Qt::SplitHCursor,
-                                           Qt::DragCopyCursor, Qt::PointingHandCursor};
+                                           Qt::DragCopyCursor};
     if (QGuiApplication::overrideCursor()) QGuiApplication::restoreOverrideCursor();
     if (cursor.shape != CursorShape::kArrow) QGuiApplication::setOverrideCursor(kShapes[int(cursor.shape)]);
 }

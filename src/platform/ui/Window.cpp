@@ -222,11 +222,6 @@ Window* Window::GetFront() {
     return front == GetWindows().end() ? nullptr : *front;
 }
 
-Window* Window::GetActive() {
-    const auto active = std::ranges::find_if(GetWindows(), &Window::IsActive);
-    return active == GetWindows().end() ? nullptr : *active;
-}
-
 EventTarget* Window::GetParentTarget() const {
     return &GetApplicationEventTarget();
 }

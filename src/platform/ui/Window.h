@@ -26,7 +26,7 @@ enum WindowAttribute : uint32_t {
     kWindowToolbar = 0x40,  // only a flag
 };
 
-constexpr ViewID kContentViewID{MakeCode("wind"), 1};
+constexpr ViewID kContentViewID{FourCC("wind"), 1};
 
 /// It lives while it is held. Dispose ends it earlier.
 class Window : public EventTarget {
@@ -39,8 +39,7 @@ public:
 
     /// Those that aren't disposed of, the one that was last active first.
     static std::vector<Ref<Window>> GetAll();
-    static Window* GetFront();   // the first visible one of these
-    static Window* GetActive();  // null while another program has the keyboard
+    static Window* GetFront();  // the first visible one of these
 
     WindowClass GetClass() const { return class_; }
     Appearance GetAppearance() const { return appearance_; }
