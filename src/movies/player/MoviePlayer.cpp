@@ -13,8 +13,6 @@ constexpr size_t kChannels = PlaybackReader::kChannels;
 
 /// More than the audio output asks for ahead of what is heard.
 constexpr int64_t kReadAhead = 300 * kMillisecond;
-/// For the next frame of a slow movie, which the deinterlacer holds until the one after it comes.
-constexpr int64_t kMaxReadAhead = 5 * kReaderTimeScale;
 /// Reading on for that long is faster than beginning again at a key frame.
 constexpr int64_t kMaxReadThrough = 500 * kMillisecond;
 /// A frame that begins this soon counts as the one at a time: times are rounded on their way through ticks,
@@ -170,7 +168,7 @@ void MoviePlayer::Read() {
         if (!lock) lock.lock();
         if (status != noErr) {
             status_ = status;
-            isAllRead_ = reopens_ = true;
+            isVideoRead_ = isAllRead_ = reopens_ = true;
         }
         changed_.notify_all();
     }
@@ -179,11 +177,11 @@ void MoviePlayer::Read() {
 bool MoviePlayer::NeedsMore() const {
     if (isAllRead_ || (seek_ && !isSeeking_)) return false;
     if (isSeeking_) return !IsSoughtFrameRead();
-    return readTime_ < GetPosition() + (frames_.empty() ? kMaxReadAhead : kReadAhead);
+    return readTime_ < GetPosition() + kReadAhead;
 }
 
 bool MoviePlayer::IsSoughtFrameRead() const {
-    return isAllRead_ || (!frames_.empty() && frames_.back().GetEnd() > position_ + kRounding);
+    return isVideoRead_ || (!frames_.empty() && frames_.back().GetEnd() > position_ + kRounding);
 }
 
 void MoviePlayer::StartSeek(Lock& lock) {
@@ -198,7 +196,7 @@ void MoviePlayer::StartSeek(Lock& lock) {
     }
     isSeeking_ = true;
     status_ = noErr;
-    isAllRead_ = false;
+    isVideoRead_ = isAllRead_ = false;
     shown_.reset();
     frames_.clear();
     samples_.clear();
@@ -207,16 +205,17 @@ void MoviePlayer::StartSeek(Lock& lock) {
     std::shared_ptr<PlaybackReader> reader = reader_;
     lock.unlock();
     if (movie) reader = std::make_shared<PlaybackReader>(*movie);
-    const int64_t reached = reader->Seek(time + kRounding);
+    reader->Seek(time + kRounding);
     lock.lock();
-    readTime_ = reached;
-    firstSample_ = reached / kTimePerSample;
+    readTime_ = time + kRounding;
+    firstSample_ = readTime_ / kTimePerSample;
     reader_.swap(reader);
     lock.unlock();  // closing a decoder takes its time
 }
 
 void MoviePlayer::Take(PlaybackReader::Batch batch) {
     readTime_ = std::max(readTime_, batch.time);
+    isVideoRead_ = batch.isVideoOver;
     isAllRead_ = batch.isLast;
     for (PlaybackFrame& frame : batch.frames) frames_.push_back(std::move(frame));
     samples_.insert(samples_.end(), batch.samples.begin(), batch.samples.end());

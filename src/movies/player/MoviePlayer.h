@@ -78,7 +78,7 @@ private:
     std::deque<float> samples_;
     int64_t firstSample_ = 0;  // the number of the first of them, counted from time 0
     int64_t readTime_ = 0;
-    bool isAllRead_ = false;
+    bool isVideoRead_ = false, isAllRead_ = false;
 
     // What is seen and heard.
     std::optional<Span> shown_;

@@ -4,15 +4,36 @@
 
 namespace {
 
-std::unique_ptr<FrameReader> OpenWhatPlays(const Movie& movie) {
-    for (const ReaderOptions& options : {ReaderOptions{}, {.subtitle = -1}, {.audio = -1}}) {
-        try {
-            return FrameReader::Open(movie, options);
-        } catch (const LException& error) {
-            if (error.GetCode() != kErrNoVideoDecoder) throw;
-        }
-    }
-    return FrameReader::Open(movie, {.audio = -1, .subtitle = -1});
+/// Null when nothing decodes one of the tracks.
+std::unique_ptr<FrameReader> TryToOpen(const Movie& movie, const ReaderOptions& options) try {
+    return FrameReader::Open(movie, options);
+} catch (const LException& error) {
+    if (error.GetCode() != kErrNoVideoDecoder) throw;
+    return nullptr;
+}
+
+std::unique_ptr<FrameReader> OpenVideo(const Movie& movie) {
+    std::unique_ptr<FrameReader> reader = TryToOpen(movie, {.audio = -1});
+    if (!reader) reader = FrameReader::Open(movie, {.audio = -1, .subtitle = -1});
+    if (!reader->GetVideo()) ThrowLException(kErrNoUsableStream);
+    return reader;
+}
+
+/// None at its end; throws why it can't go on.
+std::optional<ReaderItem> ReadItem(FrameReader& reader) {
+    std::optional<ReaderItem> item = reader.Read();
+    if (const OSStatus status = item ? noErr : reader.GetStatus()) ThrowLException(status);
+    return item;
+}
+
+/// A time at which the last frame is shown.
+int64_t FindLastTime(const Track& track) {
+    int64_t end = 0;
+    for (const Edit& edit : track.GetEdits())
+        if (!edit.IsEmpty()) end = edit.start + edit.duration;
+    constexpr int64_t kMargin = kReaderTimeScale / 200;  // edits are rounded to the movie's clock
+    return std::max<int64_t>(ConvertTime(end, track.GetMovie().GetTimeScale(), kReaderTimeScale) - kMargin,
+                             0);
 }
 
 void AddSamples(const platform::AudioFrame& frame, std::vector<float>& samples) {
@@ -23,42 +44,65 @@ void AddSamples(const platform::AudioFrame& frame, std::vector<float>& samples) 
 
 }  // namespace
 
-PlaybackReader::PlaybackReader(const Movie& movie) : reader_(OpenWhatPlays(movie)) {
-    if (!reader_->GetVideo()) ThrowLException(kErrNoUsableStream);
-    const int64_t duration = movie.FindTrack(uint32_t(reader_->GetVideo()->id))->GetDuration();
-    lastVideoTime_ = std::max<int64_t>(
-        ConvertTime(duration, movie.GetTimeScale(), kReaderTimeScale) - kReaderTimeScale / 200, 0);
+PlaybackReader::PlaybackReader(const Movie& movie)
+    : videoReader_(OpenVideo(movie)),
+      audioReader_(TryToOpen(movie, {.video = -1, .subtitle = -1})),
+      lastVideoTime_(FindLastTime(*movie.FindTrack(uint32_t(videoReader_->GetVideo()->id)))) {}
+
+void PlaybackReader::Seek(int64_t time) {
+    video_ = {std::min(time, lastVideoTime_)};
+    videoReader_->Seek(video_.time);
+    hasFrame_ = false;
+    upright_ =
+        platform::UprightFilter(videoReader_->GetVideo()->mirrored, videoReader_->GetVideo()->rotation);
+    subtitles_.Clear();
+
+    audio_ = {time, !audioReader_ || !audioReader_->GetAudio()};
+    if (!audio_.isOver) audioReader_->Seek(time);
+    resampler_.Flush();
 }
 
-int64_t PlaybackReader::Seek(int64_t time) {
-    time = std::min(time, lastVideoTime_);
-    reader_->Seek(time);
-    upright_ = platform::UprightFilter(reader_->GetVideo()->mirrored, reader_->GetVideo()->rotation);
-    resampler_.Flush();
-    subtitles_.Clear();
-    return time;
+void PlaybackReader::Cancel() {
+    videoReader_->Cancel();
+    if (audioReader_) audioReader_->Cancel();
 }
 
 PlaybackReader::Batch PlaybackReader::Read() {
+    const auto isVideoBehind = [this] {
+        return !video_.isOver && (audio_.isOver || video_.time <= audio_.time);
+    };
     Batch batch;
-    std::optional<ReaderItem> item = reader_->Read();
+    if (isVideoBehind())
+        ReadVideo(batch);
+    else if (!audio_.isOver)
+        ReadAudio(batch);
+    batch.isVideoOver = video_.isOver;
+    batch.isLast = video_.isOver && audio_.isOver;
+    batch.time = batch.isLast      ? std::max(video_.time, audio_.time)
+                 : isVideoBehind() ? video_.time
+                                   : audio_.time;
+    return batch;
+}
+
+void PlaybackReader::ReadVideo(Batch& batch) {
+    std::optional<ReaderItem> item = ReadItem(*videoReader_);
     if (!item) {
-        if (const OSStatus status = reader_->GetStatus()) ThrowLException(status);
         AddFrames(upright_.Finish(), batch);
-        AddSamples(resampler_.Finish(), batch.samples);
-        batch.isLast = true;
-        return batch;
-    }
-    batch.time = item->time;
-    if (item->kind == ReaderItem::Kind::kSubtitle) subtitles_.Add(*item);
-    if (item->kind == ReaderItem::Kind::kAudio)
-        AddSamples(resampler_.Convert(item->audioFrame), batch.samples);
-    if (item->kind == ReaderItem::Kind::kPicture) {
+        if (!hasFrame_) ThrowLException(kErrNoUsableStream);
+        video_.isOver = true;
+    } else if (item->kind == ReaderItem::Kind::kSubtitle) {
+        subtitles_.Add(*item);
+    } else {
         item->picture.pts = item->time;
         item->picture.duration = item->duration;
         AddFrames(upright_.Add(item->picture), batch);
     }
-    return batch;
+}
+
+void PlaybackReader::ReadAudio(Batch& batch) {
+    const std::optional<ReaderItem> item = ReadItem(*audioReader_);
+    AddSamples(item ? resampler_.Convert(item->audioFrame) : resampler_.Finish(), batch.samples);
+    audio_ = {item ? item->time : audio_.time, !item};
 }
 
 void PlaybackReader::AddFrames(std::vector<platform::VideoFrame> pictures, Batch& batch) {
@@ -72,5 +116,7 @@ void PlaybackReader::AddFrames(std::vector<platform::VideoFrame> pictures, Batch
             picture = toneMapper_.Convert(picture, even(picture.width), even(picture.height));
         }
         batch.frames.push_back({time, duration, std::move(picture), subtitles_.GetShown(time)});
+        video_.time = time + duration;
+        hasFrame_ = true;
     }
 }

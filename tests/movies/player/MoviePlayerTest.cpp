@@ -115,6 +115,32 @@ TEST(MoviePlayer, APauseInAudioBehindTheLastFrameStaysWhereItIs) {
     EXPECT_GT(watched.player.GetTime(), 10 * kReaderTimeScale);
 }
 
+TEST(PlaybackReader, ASeekReadsNoAudioBeforeItsFrameHoweverLongThatStands) {
+    const ScratchFolder folder;
+    const struct {
+        const char *name, *rate, *coding;
+        double videoSeconds, frameStart;
+    } cases[] = {{"tail.mov", "25", "-c:a aac", 1, 0.96},
+                 {"slides.mp4", "1/40", "-c:a aac", 120, 40},
+                 {"tail.wmv", "25", "-c:v wmv2 -c:a wmav2", 1, 0.96}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        RunFFmpeg(NumberedInputs(test.videoSeconds, test.rate, "160x96") +
+                  " -f lavfi -i sine=d=120:r=8000 -map 0 -map 2 " + test.coding + " " +
+                  Quoted(folder / test.name));
+        PlaybackReader reader(*Open(folder / test.name));
+        reader.Seek(50 * kReaderTimeScale);
+        PlaybackReader::Batch batch;
+        while ((batch = reader.Read()).frames.empty()) ASSERT_TRUE(batch.samples.empty() && !batch.isLast);
+        EXPECT_NEAR(double(batch.frames[0].time) / kReaderTimeScale, test.frameStart, 0.1);
+
+        size_t samples = 0;
+        while ((batch = reader.Read()).time < 52 * kReaderTimeScale && !batch.isLast)
+            samples += batch.samples.size();
+        EXPECT_NEAR(double(samples) / PlaybackReader::kChannels / PlaybackReader::kSampleRate, 2, 0.2);
+    }
+}
+
 TEST(MoviePlayer, ShowsRotatedMoviesUprightAndSubtitlesThatAreSwitchedOn) {
     const ScratchFolder folder;
     std::ofstream(folder / "turned.srt") << "1\n00:00:01,000 --> 00:00:02,000\nHello\n";
