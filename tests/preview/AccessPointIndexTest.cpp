@@ -1,6 +1,8 @@
 #include "preview/index/GorimMPEGParserBase.h"
 #include "support/NumberedClip.h"
 
+#include <set>
+
 namespace {
 
 std::unique_ptr<MPEGStreamInfo> BuildIndex(const std::string& path) {
@@ -68,10 +70,13 @@ TEST(AccessPointIndex, KeyPicturesWithoutTimestampsOrWithDamagedOnes) {
         return times;
     };
     // So few bytes that several pictures share a pack.
-    const std::vector<int64_t> thin =
-        getTimes(MakeNumberedClip(folder / "thin.vob", coding, 8, "25", "160x96"));
-    EXPECT_GT(thin.size(), 3u);
-    for (const int64_t time : thin) EXPECT_EQ(time % 90000, 0) << time;
+    for (const char* variant :
+         {"-f vob", "-f mpeg -b-pyramid none", "-f vob -b_strategy 0 -x264-params open-gop=1"}) {
+        const std::vector<int64_t> thin =
+            getTimes(MakeNumberedClip(folder / "thin.mpg", coding + " " + variant, 8, "25", "160x96"));
+        EXPECT_GT(thin.size(), 3u) << variant;
+        for (const int64_t time : thin) EXPECT_EQ(time % 90000, 0) << variant;
+    }
 
     const std::string path = MakeClip(folder / "damaged.ts", coding, 3);
     std::vector<uint8_t> bytes = ReadWholeFile(path);
@@ -80,6 +85,18 @@ TEST(AccessPointIndex, KeyPicturesWithoutTimestampsOrWithDamagedOnes) {
     std::search(packet, bytes.end(), std::begin(videoPES), std::end(videoPES))[9] |= 2;  // three hours later
     WriteWholeFile(path, bytes);
     EXPECT_EQ(getTimes(path), (std::vector<int64_t>{0, 180000, 270000}));
+}
+
+TEST(AccessPointIndex, ProgressMovesInAStretchWithoutPackets) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "a.ts", "-c:v mpeg2video -c:a mp2");
+    std::filesystem::resize_file(path, 50'000'000);
+    GorimMPEGParserBase parser;
+    parser.Begin(TFSSpec(path), AnalyzeMPEGStreams(TFSSpec(path)).info);
+    std::set<int> tenths;
+    parser.SetProgressObserver([&] { tenths.insert(int(parser.GetProgress() * 10)); });
+    while (parser.ParseNextBlock()) continue;
+    EXPECT_GE(tenths.size(), 10u);
 }
 
 TEST(AccessPointIndex, RadioHasOneEveryHalfSecond) {

@@ -114,6 +114,7 @@ std::span<const uint8_t> CMPSDemuxer::FillWindow(size_t least) {
         windowStart_ = 0;
         try {
             if (stop_.stop_requested()) ThrowLException(kErrCancelled);
+            if (readObserver_) readObserver_();
             windowEnd_ += file_->ReadAtMost(window_.data() + windowEnd_, window_.size() - windowEnd_,
                                             windowPosition_ + int64_t(windowEnd_));
         } catch (const LException& error) {

@@ -5,6 +5,7 @@
 #include "media/discs/CFileRangeList.h"
 #include "media/mpeg/ContainerDetection.h"
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <stop_token>
@@ -61,6 +62,8 @@ public:
     void SetEnd(int64_t position) { end_ = position; }
     /// Once it is asked to stop, reading fails with kErrCancelled, also in a long stretch without packets.
     void SetStopToken(std::stop_token stop) { stop_ = std::move(stop); }
+    /// Is called before each read of the file, so also in such a stretch.
+    void SetReadObserver(std::function<void()> observer) { readObserver_ = std::move(observer); }
     OSStatus GetStatus() const { return status_; }  // a read error, else 0
     /// Where reading goes on.
     int64_t GetPosition() const { return windowPosition_; }
@@ -102,6 +105,7 @@ private:
     Layout layout_ = Layout::kNone;
     OSStatus status_ = noErr;
     std::stop_token stop_;
+    std::function<void()> readObserver_;
     int64_t fileSize_ = 0, end_ = INT64_MAX;
 
     std::vector<uint8_t> window_;

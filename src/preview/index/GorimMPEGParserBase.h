@@ -15,6 +15,10 @@ public:
                std::shared_ptr<CBigFile> openFile = nullptr);
     /// A stop makes parsing throw kErrCancelled at once.
     void SetStopToken(std::stop_token stop) { provider_.SetStopToken(std::move(stop)); }
+    /// Is called whenever the progress has moved, also inside a block: one without packets can be very long.
+    void SetProgressObserver(std::function<void()> observer) {
+        provider_.SetReadObserver(std::move(observer));
+    }
     /// False when all is read. Throws read errors.
     bool ParseNextBlock();
     double GetProgress() const;

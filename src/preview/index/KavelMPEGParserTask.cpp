@@ -13,7 +13,8 @@ KavelMPEGParserTask::KavelMPEGParserTask(const KavelAsset& item) {
                 GorimMPEGParserBase parser;
                 parser.SetStopToken(stop);
                 parser.Begin(source, info, ranges, file);
-                while (parser.ParseNextBlock()) progress_ = parser.GetProgress();
+                parser.SetProgressObserver([&] { progress_ = parser.GetProgress(); });
+                while (parser.ParseNextBlock()) continue;
                 index_ = parser.Finish();
             });
             isDone_ = true;
