@@ -57,11 +57,16 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
     player_->ResetAudio();
     player_->SetVisible(IsVisible());
     PollPlayer();
-    const int64_t time = index.SnapToAccessPoint(int64_t(item.GetPreviewTime() * kTicksPerSecond), false);
-    player_->Seek(player_->GetTimes().start + player_->SnapToFrame(time));
+    SeekToPreviewTime();
     Tick();
     RebuildTrackMenus();
     StartTimerWithInterval(0.1);
+}
+
+void KavelPlayerView::SeekToPreviewTime() {
+    const int64_t time =
+        item_->GetStreamInfo().SnapToAccessPoint(int64_t(item_->GetPreviewTime() * kTicksPerSecond), false);
+    player_->Seek(player_->GetTimes().start + player_->SnapToFrame(time));
 }
 
 void KavelPlayerView::CloseItem() {
@@ -121,6 +126,7 @@ void KavelPlayerView::ReportUnreadableSource() {
     const OSStatus status = player_ ? player_->GetStatus() : noErr;
     if (status == noErr || std::exchange(reportedStatus_, status) == status) return;
     const CHIView held = GetView();
+    Pause();
     ShowUnreadableSourceAlert(status, GetOwner());
 }
 

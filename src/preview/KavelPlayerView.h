@@ -27,6 +27,8 @@ class KavelPlayerView : public TContainerView, public LPeriodical, public CKavel
     /// Returns when the person has closed the preview or removed its last clip.
     void RunModal();
     void Close();
+    /// Lets go of the group and its item; the view may be held for longer than they live.
+    void ReleaseGroup();
     /// False once the item that was open has been removed.
     bool ZoomsBack() const { return zoomsBack_; }
 
@@ -40,6 +42,7 @@ private:
 
     // The player.
     void CloseItem();
+    void SeekToPreviewTime();
     void PollPlayer();
     void PauseWhenStalled(const PlayerTimes& times);
     void ReportUnreadableSource();
@@ -55,6 +58,7 @@ private:
     bool HandleKey(char32_t key);
     bool HandleWheel(const TCarbonEvent& event);
     void TogglePlaying();
+    void Pause();
     void Step(bool forward);
 
     // Clips.

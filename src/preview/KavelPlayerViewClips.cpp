@@ -14,6 +14,9 @@ void KavelPlayerView::RunModal() {
         if (!isWaitingForIndex_) break;
         while (keepsRunning_ && GetOwner() && GetSelectedClip() != item_) IndexSelectedClip();
     }
+}
+
+void KavelPlayerView::ReleaseGroup() {
     if (clipList_) clipList_->SetStorage(nullptr);
     CloseItem();
 }

@@ -16,6 +16,8 @@ enum : OSType {
     kCommandSofter = FourCC("Mvo-"),
     kCommandMute = FourCC("Mvom"),
     kCommandSubtitlesOff = FourCC("SbOf"),
+    kCommandPreviousEdge = FourCC("Edg-"),
+    kCommandNextEdge = FourCC("Edg+"),
     kCommandPlayButton = FourCC("PlyB"),
     kCommandMarkButton = FourCC("MrkB"),
     kCommandCloseButton = FourCC("ClsB"),
@@ -91,6 +93,9 @@ bool KavelPlayerView::IsCommandEnabled(OSType command) const {
             return player_ && item_->GetSubtitleCount() > 0;
         case kCommandClear:
             return timeLine_ && timeLine_->GetSelectedRange();
+        case kCommandPreviousEdge:
+        case kCommandNextEdge:
+            return timeLine_ && !isIndexing_;
         case kCommandSelectAll:
             return clipList_ != nullptr;
         case kCommandClose:
@@ -105,6 +110,11 @@ bool KavelPlayerView::DoCommand(OSType command) {
     switch (command) {
         case kCommandClear:
             if (timeLine_) timeLine_->DeleteSelectedRange();
+            return true;
+        case kCommandPreviousEdge:
+        case kCommandNextEdge:
+            Pause();
+            if (timeLine_) timeLine_->GoToEdge(command == kCommandNextEdge);
             return true;
         case kCommandSelectAll:
             if (clipList_) clipList_->SelectAll(true);
@@ -193,10 +203,14 @@ void KavelPlayerView::TogglePlaying() {
     UpdatePlayButton();
 }
 
-void KavelPlayerView::Step(bool forward) {
-    if (!player_) return;
-    player_->SetPaused(true);
+void KavelPlayerView::Pause() {
+    if (player_) player_->SetPaused(true);
     PollPlayer();
     UpdatePlayButton();
+}
+
+void KavelPlayerView::Step(bool forward) {
+    if (!player_) return;
+    Pause();
     if (const std::optional<int64_t> time = player_->GetStepTime(forward)) timeLine_->MovePlayhead(*time);
 }

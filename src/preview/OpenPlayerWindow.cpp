@@ -24,6 +24,12 @@ HIRect GetBottomEdge(const CHIView& bar) {
     return {frame.x, frame.GetBottom(), frame.width, 0};
 }
 
+/// Hides the bar at once; its picture follows by itself.
+void SlideOut(const CHIView& bar) {
+    if (bar.GetOwner())
+        StartViewZoomTransition({.view = bar, .start = bar.GetFrame(), .end = GetBottomEdge(bar)});
+}
+
 /// While it lives the main window is the preview's: no list, no footer, no close box, and the item's name
 /// above.
 class PreviewSession {
@@ -67,6 +73,7 @@ public:
         if (NeedsIndexing(item)) {
             WaitForTransitionWindowAnimation(zoom_);
             ShowBackdrop();
+            SlideOut(footer_);
             RunIndexingModal(item, window_.get());
             if (NeedsIndexing(item)) return;
         }
@@ -78,7 +85,9 @@ public:
             preview.OpenItem(item);  // the first frame is decoded while the picture grows
             SlideIn(view);
             preview.RunModal();
+            SlideOut(view.FindSubview(MakeViewID("EFOT")));
         });
+        preview.ReleaseGroup();
         zoomsBack_ = preview.ZoomsBack();
         view.RemoveFromSuperview();
         if (status != noErr) ShowUnreadableSourceAlert(status, window_.get());
@@ -121,7 +130,6 @@ private:
         picture.SetBackgroundColor(KavelPlayerView::kStageColor);
         backdrop_.SetFrame(GetStage());
         backdrop_.Show();
-        footer_.Hide();
         CloseZoomTransition(zoom_);
     }
 

@@ -107,6 +107,30 @@ TEST_F(PreviewTest, StepsWidenACutThatTheItemKeeps) {
     }
 }
 
+TEST_F(PreviewTest, AnOldCutIsChangedAndTakenBackWithKeys) {
+    KavelAsset& item = Add("a.mp4", kMovie);
+    GorimMarkers cuts;
+    cuts.Add({10 * kFrame, 20 * kFrame});
+    cuts.Add({70 * kFrame, 80 * kFrame});
+    item.SetCutRanges(cuts);
+    const user::Step next = [] { platform::ProcessCommand(FourCC("Edg+")); };
+    const user::Step previous = [] { platform::ProcessCommand(FourCC("Edg-")); };
+    user::Do({Open(), Sees(50), previous, Sees(20), user::Key(kKeyDelete), next, Sees(70),
+              user::Key(kKeyLeft), Sees(69), user::Key(kKeyEscape)});
+    EXPECT_EQ(item.GetCutRanges().GetRanges(), (std::vector<GorimMarker>{{69 * kFrame, 80 * kFrame}}));
+}
+
+TEST_F(PreviewTest, ASourceThatShrinksWhileItIsOpenIsTold) {
+    for (const auto& [name, coding, first] : {std::tuple("a.mp4", kMovie, 50), {"a.ts", kBroadcast, 48}}) {
+        SCOPED_TRACE(name);
+        group.RemoveAllAssets();
+        Add(name, coding + " -b:v 4M -vf noise=alls=30:allf=t");
+        user::Do({Open(), Sees(first), [&] { std::filesystem::resize_file(folder / name, 0); },
+                  [] { platform::ProcessCommand(FourCC("Edg-")); }, user::Answer("OK"),
+                  user::Key(kKeyEscape)});
+    }
+}
+
 TEST_F(PreviewTest, ClipsAreSwitchedReorderedAndRemovedWhileOnePlays) {
     const KavelAsset* const first = &Add("a.mp4", kMovie);
     const KavelAsset* const second = &Add("b.ts", kBroadcast);

@@ -104,6 +104,25 @@ TEST_F(TimeLineTest, ANewCutGrowsWithTheStepsOfThePlayhead) {
     EXPECT_FALSE(timeLine->GetSelectedRange());
 }
 
+TEST_F(TimeLineTest, EveryCutCanBeReachedAndLeftWithoutTheMouse) {
+    Open({{0, 10}, {100, 200}, {200, 300}, {400, 400}});
+    const auto walk = [&](bool forward, size_t steps) {
+        std::vector<std::pair<int64_t, int64_t>> stops;  // the playhead, and where the selected cut begins
+        while (stops.size() < steps) {
+            timeLine->GoToEdge(forward);
+            const std::optional<GorimMarker> selected = timeLine->GetSelectedRange();
+            stops.emplace_back(frame, selected ? selected->start / kFrame : -1);
+        }
+        return stops;
+    };
+    using Stops = decltype(walk(true, 0));
+    EXPECT_EQ(
+        walk(true, 8),
+        (Stops{{0, 0}, {10, 0}, {100, 100}, {200, 100}, {200, 200}, {300, 200}, {400, 400}, {1000, -1}}));
+    EXPECT_EQ(walk(false, 8),
+              (Stops{{400, 400}, {300, 200}, {200, 200}, {200, 100}, {100, 100}, {10, 0}, {0, 0}, {0, -1}}));
+}
+
 TEST_F(TimeLineTest, MayEndInTheMiddleOfADragAndMayBeEmpty) {
     Open({{100, 200}});
     platform::View& content = window->GetContentView();

@@ -78,6 +78,7 @@ CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
     const bool isTransportStream = item.GetSourceKind() == KavelAsset::kTransportStream;
     auto source = std::make_unique<av::AVMovieBigFileDataSource>(
         OpenMPEGFile(item.GetSourceSpec(), item.GetFileRanges(), item.GetOpenFile()), isTransportStream);
+    source_ = source.get();
     source->SetDuration(item.GetDuration90k());
     auto metaData = BuildIndexMetaData(item, *source);
     window_->SetActive(false);
@@ -90,6 +91,7 @@ CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
          .window = window_,
          .audioProcessors = &audioProcessors_,
          .showAlert = ShowAlert});
+    player_->DisableActiveAreaDetection();  // a conversion keeps the picture's margins
 
     av::AVPIDInterface& streams = player_->GetPIDInterface();
     if (const std::vector<int32_t> languages = item.FillPIDLanguageTable(); !languages.empty())
@@ -103,7 +105,8 @@ CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
 }
 
 CKavelAVPlayer::~CKavelAVPlayer() {
-    HideOverlays();
+    HideCaptionOverlay();
+    HideSubtitleOverlay();
     player_.reset();
     window_->SetTrackingPort(nullptr);
     window_->SetWindowPort(nullptr);
@@ -144,6 +147,10 @@ PlayerStreamInfo CKavelAVPlayer::GetStreamInfo() {
     const std::optional<av::AVVideoPictureStatus> picture = player_->GetStreamInfo();
     if (!picture) return GetItemStreamInfo();
     return {picture->displayWidth, picture->displayHeight, picture->displayAspect, picture->duration};
+}
+
+OSStatus CKavelAVPlayer::GetStatus() {
+    return source_->GetStatus();
 }
 
 // ---- Time ----
@@ -252,31 +259,48 @@ void CKavelAVPlayer::SubtitleChanged() {
         player_->SetTime({player_->GetCurrentTime(), av::AVMovieSetTimeRequest::kDirect});
 }
 
-void CKavelAVPlayer::UpdateOverlays() {
-    HideOverlays();
-    if (GetSelectedSubtitle() < 0) return;
-    av::AVVBIInterface& vbi = player_->GetPublicInterface().GetVBIInterface();
-    const auto clock = [this] {
-        return av::AVOverlayTimes{player_->GetCurrentTime(), player_->GetClockTime()};
-    };
+// ---- Captions and subtitles ----
+
+CKavelPlayer::OverlayKind CKavelAVPlayer::GetOverlayKind() const {
+    if (GetSelectedSubtitle() < 0) return OverlayKind::kNone;
     const OSType codec = item_.GetSelectedSubtitleCodec();
-    if (codec == FourCC("c608") || codec == FourCC("c708")) {
-        captions_ = std::make_unique<av::AVCCOverlayController>(window_, clock);
-        vbi.SetEventReference(captions_->GetReference());
-        SetCaptionChannel(av::kCC1);
-    } else {
-        subtitles_ = std::make_unique<av::KavelSubtitlesOverlay>(window_, clock);
-        subtitles_->SetVideoSize(item_.GetMovieInfo().video.width, item_.GetMovieInfo().video.height);
-        subtitles_->SetPalette(item_.GetMPSFileInfo().subpicturePalette);
-        subtitles_->SetEnabled(true);
-        vbi.SetSubtitleClient(subtitles_.get());
-    }
+    return codec == FourCC("c608") || codec == FourCC("c708") ? OverlayKind::kCaptions
+                                                              : OverlayKind::kSubtitles;
 }
 
-void CKavelAVPlayer::HideOverlays() {
+/// A new track gets a new overlay, so that nothing of the old one stays.
+void CKavelAVPlayer::UpdateOverlays() {
+    HideCaptionOverlay();
+    HideSubtitleOverlay();
+    if (GetOverlayKind() == OverlayKind::kCaptions) ShowCaptionOverlay();
+    if (GetOverlayKind() == OverlayKind::kSubtitles) ShowSubtitleOverlay();
+}
+
+av::AVOverlayClock CKavelAVPlayer::GetOverlayClock() {
+    return [this] { return av::AVOverlayTimes{player_->GetCurrentTime(), player_->GetClockTime()}; };
+}
+
+void CKavelAVPlayer::ShowCaptionOverlay() {
+    captions_ = std::make_unique<av::AVCCOverlayController>(window_, GetOverlayClock());
+    player_->GetPublicInterface().GetVBIInterface().SetEventReference(captions_->GetReference());
+    SetCaptionChannel(av::kCC1);
+}
+
+void CKavelAVPlayer::HideCaptionOverlay() {
+    captions_.reset();
+}
+
+void CKavelAVPlayer::ShowSubtitleOverlay() {
+    subtitles_ = std::make_unique<av::KavelSubtitlesOverlay>(window_, GetOverlayClock());
+    subtitles_->SetVideoSize(item_.GetMovieInfo().video.width, item_.GetMovieInfo().video.height);
+    subtitles_->SetPalette(item_.GetMPSFileInfo().subpicturePalette);
+    subtitles_->SetEnabled(true);
+    player_->GetPublicInterface().GetVBIInterface().SetSubtitleClient(subtitles_.get());
+}
+
+void CKavelAVPlayer::HideSubtitleOverlay() {
     player_->GetPublicInterface().GetVBIInterface().SetSubtitleClient(nullptr);
     subtitles_.reset();
-    captions_.reset();
 }
 
 void CKavelAVPlayer::SetCaptionChannel(int32_t channel) {

@@ -1,11 +1,13 @@
 // The preview's player for MPEG program and transport streams, over the AV library.
 #pragma once
 
+#include "Lib/AV/captions/overlay/AVOverlayClock.h"
 #include "Lib/AV/core/host/AVAudioProcessorSet.h"
 #include "preview/players/CKavelPlayer.h"
 
 namespace av {
 class AVCCOverlayController;
+class AVMovieBigFileDataSource;
 class AVMoviePlayer;
 class AVWindow;
 class KavelSubtitlesOverlay;
@@ -30,6 +32,7 @@ public:
     void Seek(int64_t time) override;
     PlayerTimes GetTimes() override;
     PlayerStreamInfo GetStreamInfo() override;
+    OSStatus GetStatus() override;
 
     void ResetAudio() override;
     void SetVolume(double volume) override;
@@ -37,6 +40,7 @@ public:
     bool IsMuted() override;
     void SetMuted(bool muted) override;
 
+    OverlayKind GetOverlayKind() const override;
     void SetCaptionChannel(int32_t channel);
 
 private:
@@ -47,12 +51,17 @@ private:
     void SelectAudioStream();
     void SelectSubtitleStream();
     void UpdateOverlays();
-    void HideOverlays();
+    void ShowCaptionOverlay();
+    void HideCaptionOverlay();
+    void ShowSubtitleOverlay();
+    void HideSubtitleOverlay();
+    av::AVOverlayClock GetOverlayClock();
 
     const StreamPIDLists streams_;
     av::AVAudioProcessorSet audioProcessors_;
     const std::shared_ptr<av::AVWindow> window_;
     std::unique_ptr<av::AVMoviePlayer> player_;
+    const av::AVMovieBigFileDataSource* source_ = nullptr;  // the player's
     std::unique_ptr<av::AVCCOverlayController> captions_;
     std::unique_ptr<av::KavelSubtitlesOverlay> subtitles_;
     HIRect videoRect_;

@@ -13,6 +13,9 @@ constexpr int kMaxTrackCommands = 99;
 /// The choice of tracks lives in the item.
 class CKavelPlayer {
 public:
+    /// What lies over the video to show the chosen subtitle.
+    enum class OverlayKind { kNone, kCaptions, kSubtitles };
+
     virtual ~CKavelPlayer() = default;
 
     /// The view that the video lies in; null takes it out of its window.
@@ -46,6 +49,8 @@ public:
     int32_t GetSelectedAudioTrack() const { return item_.GetSelectedAudioTrack(); }
     void SelectSubtitle(int32_t index);  // -1: off
     int32_t GetSelectedSubtitle() const { return item_.GetSelectedSubtitle(); }
+    /// None also for a player that draws subtitles with its frames.
+    virtual OverlayKind GetOverlayKind() const { return OverlayKind::kNone; }
 
     // Both append a separator and the tracks, when there are any.
     void BuildAudioMenu(platform::Menu& menu) const;

@@ -41,3 +41,7 @@ void CGorimEditorTimeLine::DeleteSelectedRange() {
 bool CGorimEditorTimeLine::MovePlayhead(int64_t time) {
     return display_.MovePlayhead(time);
 }
+
+void CGorimEditorTimeLine::GoToEdge(bool forward) {
+    display_.GoToEdge(forward);
+}

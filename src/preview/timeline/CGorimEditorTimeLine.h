@@ -42,6 +42,9 @@ public:
     /// Seeks to a time of the player. When the playhead stands on an edge of the selected range, that
     /// follows. True when the time has changed.
     bool MovePlayhead(int64_t time);
+    /// Seeks to the next edge of a range in that direction and selects the range; behind the last one to the
+    /// film's end or start, with none selected.
+    void GoToEdge(bool forward);
 
 private:
     GorimEditorTimeLineDisplay& display_;

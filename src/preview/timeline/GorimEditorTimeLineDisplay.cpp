@@ -91,6 +91,23 @@ bool GorimEditorTimeLineDisplay::MovePlayhead(int64_t time) {
     return position_ != before;
 }
 
+void GorimEditorTimeLineDisplay::GoToEdge(bool forward) {
+    if (isDragging_) return;
+    const int32_t count = ranges_.GetCount();
+    for (int32_t step = 0; step < 2 * count; ++step) {
+        const int32_t edge = forward ? step : 2 * count - 1 - step, index = edge / 2;
+        const GorimMarker& range = *ranges_.GetAt(index);
+        const int64_t time = std::min(edge % 2 ? range.end : range.start, duration_);
+        // Under the playhead only an edge of a range that wasn't passed yet counts: ranges may touch.
+        const bool isUnvisited = selected_ < 0 || (forward ? index > selected_ : index < selected_);
+        if (time == position_ ? !isUnvisited : (time > position_) != forward) continue;
+        SelectRange(index);
+        return SeekTo(time);
+    }
+    SelectRange(-1);
+    SeekTo(forward ? duration_ : 0);
+}
+
 // ---- The ranges ----
 
 void GorimEditorTimeLineDisplay::SetCutRanges(const GorimMarkers& ranges) {

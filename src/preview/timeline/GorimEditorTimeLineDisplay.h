@@ -18,6 +18,7 @@ class GorimEditorTimeLineDisplay : public TViewPlus {
     std::optional<GorimMarker> GetSelectedRange() const;
     void DeleteSelectedRange();
     bool MovePlayhead(int64_t time);
+    void GoToEdge(bool forward);
 
     void SetLabelColor(platform::Color color);
     platform::Color GetLabelColor() const { return labelColor_; }

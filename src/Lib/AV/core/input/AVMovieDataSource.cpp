@@ -11,8 +11,8 @@ AVMovieBigFileDataSource::AVMovieBigFileDataSource(std::shared_ptr<CBigFile> fil
 
 size_t AVMovieBigFileDataSource::Read(int64_t position, std::span<uint8_t> buffer) {
     size_t count = 0;
-    (void)CatchStatus("movie data",
-                      [&] { count = file_->ReadAtMost(buffer.data(), buffer.size(), position); });
+    status_ =
+        CatchStatus("movie data", [&] { count = file_->ReadAtMost(buffer.data(), buffer.size(), position); });
     return count;
 }
 

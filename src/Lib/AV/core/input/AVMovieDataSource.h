@@ -44,10 +44,13 @@ public:
     size_t Read(int64_t position, std::span<uint8_t> buffer) override;
     int64_t GetEnd() override;
     bool IsTransportStream() const override { return isTransportStream_; }
+    /// Why the last read has failed; else 0.
+    int32_t GetStatus() const { return status_; }
 
 private:
     const std::shared_ptr<CBigFile> file_;
     const bool isTransportStream_;
+    std::atomic<int32_t> status_ = 0;
 };
 
 }  // namespace av
