@@ -307,6 +307,8 @@ TEST_F(AudioDecoders, AC3ComponentFindsItsFramesInAnyPackets) {
             codec.AppendInputData(Bytes(33, 0x0B), {});
             codec.AppendInputData(frame.first(100), {});
             EXPECT_EQ(codec.ProduceOutputPackets(output).status, ACProduced::kNeedsMoreInput);
+            EXPECT_EQ(codec.GetUsedInputBufferSize(), 100u);
+            codec.ReallocateInputBuffer(4 * codec.GetInputBufferSize());
             codec.AppendInputData(frame.subspan(100), {});
             continue;
         }
@@ -324,7 +326,7 @@ TEST_F(AudioDecoders, AC3ComponentKeepsItsBitRateInTheCookie) {
     EXPECT_EQ(StatusOf([&] { codec.SetProperty(FourCC("pakf"), 1u); }), kErrCodecReadOnly);
     codec.SetProperty(FourCC("brat"), 448000u);
     Bytes cookie = codec.GetMagicCookie();
-    EXPECT_EQ(cookie.size(), 69u);
+    EXPECT_EQ(codec.GetMagicCookieSize(), 69u);
     for (const auto& [bytesPerSecond, bitRate] :
          {std::pair(0u, 448000u), {23000, 192000}, {100000, 128000}}) {
         if (bytesPerSecond) std::memcpy(&cookie[28], &bytesPerSecond, 4);

@@ -16,7 +16,6 @@ namespace {
 constexpr uint16_t kLayer12Tag = 0x0050, kLayer3Tag = 0x0055;
 constexpr OSType kLayer12Formats[] = {WaveTag(kLayer12Tag), FourCC(".mp1"), FourCC(".mp2")};
 constexpr OSType kLayer3Formats[] = {FourCC(".mp3"), WaveTag(kLayer3Tag)};
-constexpr size_t kInputBufferSize = 8192;
 constexpr OSStatus kErrNoLibraryDecoder = -2070;
 
 constexpr uint32_t kLayer12BitRates[] = {32000,  48000,  56000,  64000,  80000,  96000,  112000,
@@ -80,97 +79,45 @@ std::span<const uint32_t> ACMP2Codec::GetBitRates() const {
     return layer_ == 3 ? kLayer3BitRates : kLayer12BitRates;
 }
 
-uint32_t ACMP2Codec::FindNearestBitRate(uint64_t bitRate) const {
-    const std::span<const uint32_t> rates = GetBitRates();
-    if (bitRate < rates.front() || bitRate > rates.back()) return 128000;
-    const auto above = std::ranges::lower_bound(rates, bitRate);
-    return *above == bitRate || *above - bitRate <= bitRate - above[-1] ? *above : above[-1];
-}
-
 ACProperty ACMP2Codec::GetProperty(OSType id) const {
     switch (id) {
         case FourCC("icl "):  // channel layouts
         case FourCC("ocl "):
             return uint32_t(GetOutputFormat().channels == 1 ? kMono : kStereo);
-        case FourCC("aicl"):  // the layouts on offer
-        case FourCC("aocl"):
-            return std::vector<uint32_t>{kMono, kStereo};
-        case FourCC("prim"):  // leading and trailing frames
-            return std::vector<uint32_t>{GetFramesPerPacket(), 0};
-        case FourCC("pakb"):  // the most bytes of a packet
-            return uint32_t(kInputBufferSize);
-        case FourCC("pakd"):  // needs packet descriptions
-        case FourCC("prmm"):  // method of priming
-        case FourCC("lmrc"):  // limits its rate
-            return 0u;
         case FourCC("lnam"):
             return "MPEG Layer 2 Decoder";
         case FourCC("lfor"):
             return layer_ == 3 ? "MPEG Layer 3" : "MPEG Layer 2";
-        case FourCC("pakf"):
-            return GetFramesPerPacket();
-        case FourCC("vpk?"):  // packets vary in size
-            return 1u;
-        case FourCC("brat"):
-            return bitRate_;
         default:
             return ACBaseCodec::GetProperty(id);
     }
 }
 
-void ACMP2Codec::SetProperty(OSType id, const ACProperty& value) {
-    if (id != FourCC("brat")) return ACBaseCodec::SetProperty(id, value);
-    RequireInitialized(false);
-    const uint32_t* rate = std::get_if<uint32_t>(&value);
-    if (!rate) ThrowLException(kErrCodecPropertySize);
-    if (FindNearestBitRate(*rate) != *rate) ThrowLException(kErrCodecFormat);
-    bitRate_ = *rate;
-}
-
 std::vector<uint8_t> ACMP2Codec::GetMagicCookie() const {
-    const auto channels = uint32_t(GetInputFormat().channels), rate = uint32_t(GetInputFormat().sampleRate);
-    const bool isLayer3 = layer_ == 3;
-    const OSType format = isLayer3 ? kLayer3Formats[0] : kLayer12Formats[0];
+    const ACFormat& format = GetInputFormat();
+    const auto rate = uint32_t(format.sampleRate);
     ByteWriter out;
-    out.BE32(12).Text("frma").BE32(format);
-    out.BE32(isLayer3 ? 38 : 48).BE32(format);  // a WAVEFORMATEX
-    out.LE16(isLayer3 ? kLayer3Tag : kLayer12Tag)
-        .LE16(channels)
-        .LE32(rate)
-        .LE32(bitRate_ / 8)
-        .LE16(1)
-        .LE16(0);
-    if (isLayer3) {
-        out.LE16(12).LE16(1).LE32(0x102);  // wID, fdwFlags
-        out.LE16(GetFramesPerPacket() * (bitRate_ / 8) / std::max(rate, 1u)).LE16(1).LE16(0);
-    } else {
-        out.LE16(22).LE16(uint32_t(layer_)).LE32(bitRate_).LE16(channels == 1 ? 8 : 1);  // … fwHeadMode
-        out.LE16(0).LE16(1).LE16(rate > 24000 ? 16 : 0).LE64(0);  // … fwHeadFlags, PTS
+    if (layer_ == 3) {
+        out.LE16(1).LE32(0x102);  // wID, fdwFlags
+        out.LE16(GetFramesPerPacket() * (GetBitRate() / 8) / std::max(rate, 1u)).LE16(1).LE16(0);
+        return MakeCookie(kLayer3Formats[0], kLayer3Tag, format, out.Take());
     }
-    out.BE32(10).Text("enda").BE16(0);
-    return out.BE32(8).BE32(0).Take();
+    out.LE16(uint32_t(layer_)).LE32(GetBitRate()).LE16(format.channels == 1 ? 8 : 1);  // … fwHeadMode
+    out.LE16(0).LE16(1).LE16(rate > 24000 ? 16 : 0).LE64(0);                           // … fwHeadFlags, PTS
+    return MakeCookie(kLayer12Formats[0], kLayer12Tag, format, out.Take());
 }
 
 void ACMP2Codec::SetMagicCookie(std::span<const uint8_t> cookie) {
-    RequireInitialized(false);
-    if (cookie.size() > 256) ThrowLException(kErrCodecPropertySize);
-    ByteReader in(cookie);
-    if (in.At(4).BE32() == FourCC("frma")) in.Skip(12);
-    in.Skip(4);
-    const OSType format = in.BE32();
-    const uint16_t tag = in.LE16();
-    in.Skip(6);  // nChannels, nSamplesPerSec
-    const uint64_t averageRate = uint64_t(in.LE32()) * 8;
-    in.Skip(6);  // nBlockAlign, wBitsPerSample, cbSize
-    const uint16_t headLayer = in.LE16();
-    const uint32_t headRate = in.LE32();
-    if (!in.IsGood()) return;
-    if (tag == kLayer12Tag && std::ranges::count(kLayer12Formats, format)) {
+    WaveFormat wave = ReadCookie(cookie);
+    const uint16_t headLayer = wave.extension.LE16();
+    const uint32_t headRate = wave.extension.LE32();
+    if (!wave.extension.IsGood()) return;
+    if (wave.formatTag == kLayer12Tag && std::ranges::count(kLayer12Formats, wave.format)) {
         layer_ = headLayer >= 1 && headLayer <= 3 ? headLayer : 2;
-        bitRate_ = FindNearestBitRate(headRate ? headRate : averageRate);
-    } else if (tag == kLayer3Tag && std::ranges::count(kLayer3Formats, format)) {
+        ApproachBitRate(headRate ? headRate : wave.bitRate);
+    } else if (wave.formatTag == kLayer3Tag && std::ranges::count(kLayer3Formats, wave.format)) {
         layer_ = 3;
-        bitRate_ = FindNearestBitRate(averageRate);
+        ApproachBitRate(wave.bitRate);
     }
 }
 
@@ -189,7 +136,7 @@ void ACMP2Decoder::Initialize(const std::optional<ACFormat>& input, const std::o
 
 ACAppended ACMP2Decoder::AppendInputData(std::span<const uint8_t> data,
                                          std::span<const ACPacketDescription> packets) {
-    const size_t room = kInputBufferSize - input_.size();
+    const size_t room = GetInputBufferSize() - input_.size();
     const size_t offset = packets.empty() ? 0 : packets.front().offset;
     const std::span<const uint8_t> taken = ByteReader(data).At(offset).Bytes(
         packets.empty() ? std::min(data.size(), room) : packets.front().size);

@@ -16,21 +16,18 @@ Component RegisterMPEGAudioDecoderComponent();
 class ACMP2Codec : public ACBaseCodec {
 public:
     ACProperty GetProperty(OSType id) const override;
-    void SetProperty(OSType id, const ACProperty& value) override;
-    std::vector<uint8_t> GetMagicCookie() const;
+    std::vector<uint8_t> GetMagicCookie() const override;
     void SetMagicCookie(std::span<const uint8_t> cookie) override;
     void Initialize(const std::optional<ACFormat>& input, const std::optional<ACFormat>& output,
                     std::span<const uint8_t> cookie) override;
 
 protected:
     ACMP2Codec();
-    uint32_t GetFramesPerPacket() const;
+    uint32_t GetFramesPerPacket() const override;
 
 private:
-    std::span<const uint32_t> GetBitRates() const;
-    uint32_t FindNearestBitRate(uint64_t bitRate) const;
+    std::span<const uint32_t> GetBitRates() const override;
 
-    uint32_t bitRate_ = 128000;
     int layer_ = 2;
 };
 
@@ -38,6 +35,8 @@ class ACMP2Decoder : public ACMP2Codec {
 public:
     void Initialize(const std::optional<ACFormat>& input, const std::optional<ACFormat>& output,
                     std::span<const uint8_t> cookie) override;
+    size_t GetInputBufferSize() const override { return 8192; }
+    size_t GetUsedInputBufferSize() const override { return input_.size(); }
     /// Of described packets it takes one.
     ACAppended AppendInputData(std::span<const uint8_t> data,
                                std::span<const ACPacketDescription> packets) override;

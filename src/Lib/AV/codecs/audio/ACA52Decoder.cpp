@@ -2,10 +2,10 @@
 
 #include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "core/ByteReader.h"
-#include "core/ByteWriter.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -14,7 +14,6 @@ namespace {
 
 constexpr uint16_t kWaveFormatTag = 0x2000;
 constexpr OSType kFormats[] = {FourCC("ac-3"), 0x6D730000 | kWaveFormatTag, FourCC("ec-3")};
-constexpr uint32_t kDefaultBitRate = 128000;
 constexpr uint8_t kSyncWord[] = {0x0B, 0x77};
 constexpr size_t kHeaderSize = 8;
 
@@ -37,15 +36,6 @@ std::vector<ACFormat> ListInputFormats() {
         for (const int32_t frames : {1536, 768, 512, 256})
             formats.push_back({.formatID = id, .framesPerPacket = frames});
     return formats;
-}
-
-uint32_t FindNearestBitRate(uint64_t rate) {
-    if (rate < 32000 || rate > 640000) return kDefaultBitRate;
-    size_t index = 0;
-    while (index + 1 < std::size(kAC3BitRates) &&
-           rate >= uint64_t(kAC3BitRates[index] + kAC3BitRates[index + 1]) * 500)
-        ++index;
-    return uint32_t(kAC3BitRates[index]) * 1000;
 }
 
 /// Only packets that begin with a whole frame, and come out with all their channels.
@@ -94,66 +84,37 @@ ACProperty ACA52Codec::GetProperty(OSType id) const {
         case FourCC("icl "):  // channel layouts
         case FourCC("ocl "):
             return FindLayout(channels) ? FindLayout(channels)->tag : 0x930000 + uint32_t(channels);
-        case FourCC("aicl"):  // the layouts on offer
-        case FourCC("aocl"):
-            return std::vector{kLayouts[0].tag, kLayouts[1].tag};
-        case FourCC("prim"):  // leading and trailing frames
-            return std::vector<uint32_t>{kAC3FrameSamples, 0};
-        case FourCC("pakb"):  // the most bytes of a packet
-            return 65536u;
-        case FourCC("pakd"):  // needs packet descriptions
-        case FourCC("prmm"):  // method of priming
-        case FourCC("lmrc"):  // limits its rate
-            return 0u;
         case FourCC("lnam"):
         case FourCC("lfor"):
             return "Dolby Digital";
-        case FourCC("pakf"):
-            return uint32_t(kAC3FrameSamples);
-        case FourCC("vpk?"):  // packets vary in size
-            return 1u;
-        case FourCC("brat"):
-            return bitRate_;
         default:
             return ACBaseCodec::GetProperty(id);
     }
 }
 
-void ACA52Codec::SetProperty(OSType id, const ACProperty& value) {
-    if (id != FourCC("brat")) return ACBaseCodec::SetProperty(id, value);
-    RequireInitialized(false);
-    const uint32_t* rate = std::get_if<uint32_t>(&value);
-    if (!rate) ThrowLException(kErrCodecPropertySize);
-    if (FindNearestBitRate(*rate) != *rate) ThrowLException(kErrCodecFormat);
-    bitRate_ = *rate;
+std::span<const uint32_t> ACA52Codec::GetBitRates() const {
+    static constexpr auto kRates = [] {
+        std::array<uint32_t, std::size(kAC3BitRates)> rates;
+        std::ranges::transform(kAC3BitRates, rates.begin(),
+                               [](uint32_t kilobits) { return kilobits * 1000; });
+        return rates;
+    }();
+    return kRates;
 }
 
 std::vector<uint8_t> ACA52Codec::GetMagicCookie() const {
-    const ACFormat& format = GetOutputFormat();
-    ByteWriter out;
-    out.BE32(12).Text("frma").Text("ac-3");
-    out.BE32(31).Text("ac-3");  // a WAVEFORMATEX with five bytes of its own
-    out.LE16(kWaveFormatTag)
-        .LE16(uint32_t(format.channels))
-        .LE32(uint32_t(format.sampleRate))
-        .LE32(bitRate_ / 8);
-    out.LE16(1).LE16(0).LE16(5).U8(1).U8(bsid_).U8(format.channels >= 6).Zeros(2);
-    out.BE32(10).Text("enda").BE16(0);
-    out.BE32(8).BE32(0);
-    return out.Zeros(8).Take();
+    constexpr size_t kPadding = 8;
+    const uint8_t extension[] = {1, bsid_, GetOutputFormat().channels >= 6, 0, 0};
+    std::vector<uint8_t> cookie = MakeCookie(kFormats[0], kWaveFormatTag, GetOutputFormat(), extension);
+    cookie.resize(cookie.size() + kPadding);
+    return cookie;
 }
 
 void ACA52Codec::SetMagicCookie(std::span<const uint8_t> cookie) {
-    RequireInitialized(false);
-    if (cookie.size() > 256) ThrowLException(kErrCodecPropertySize);
-    ByteReader in(cookie);
-    if (in.At(4).BE32() == FourCC("frma")) in.Skip(12);
-    const uint32_t size = in.BE32();
-    if (!std::ranges::count(kFormats, in.BE32()) || size <= 25 || in.LE16() != kWaveFormatTag) return;
-    in.Skip(6);  // nChannels, nSamplesPerSec
-    bitRate_ = FindNearestBitRate(uint64_t(in.LE32()) * 8);
-    in.Skip(7);  // nBlockAlign, wBitsPerSample, cbSize, the first extra byte
-    if (size > 30) bsid_ = in.U8();
+    const WaveFormat wave = ReadCookie(cookie);
+    if (!std::ranges::count(kFormats, wave.format) || wave.formatTag != kWaveFormatTag) return;
+    ApproachBitRate(wave.bitRate);
+    if (wave.extension.GetLeft() >= 5) bsid_ = wave.extension.At(1).U8();
     if (bsid_ == 0) bsid_ = 8;
 }
 
@@ -202,7 +163,7 @@ ACAppended ACA52Decoder::AppendInputData(std::span<const uint8_t> data,
 
 /// Drops what stands before the next frame; empty until that is whole.
 std::span<const uint8_t> ACA52Decoder::FindFrame() {
-    for (; input_.size() - consumed_ >= kHeaderSize; ++consumed_) {
+    for (; GetUsedInputBufferSize() >= kHeaderSize; ++consumed_) {
         const auto rest = std::span<const uint8_t>(input_).subspan(consumed_);
         if (AC3FrameInfo info; ParseAC3SyncFrame(rest, info) == noErr)
             return ByteReader(rest).Bytes(size_t(info.frameSize));

@@ -14,8 +14,7 @@ Component RegisterAC3DecoderComponent();
 class ACA52Codec : public ACBaseCodec {
 public:
     ACProperty GetProperty(OSType id) const override;
-    void SetProperty(OSType id, const ACProperty& value) override;
-    std::vector<uint8_t> GetMagicCookie() const;
+    std::vector<uint8_t> GetMagicCookie() const override;
     void SetMagicCookie(std::span<const uint8_t> cookie) override;
     void Initialize(const std::optional<ACFormat>& input, const std::optional<ACFormat>& output,
                     std::span<const uint8_t> cookie) override;
@@ -24,7 +23,9 @@ protected:
     ACA52Codec();
 
 private:
-    uint32_t bitRate_ = 128000;
+    uint32_t GetFramesPerPacket() const override { return kAC3FrameSamples; }
+    std::span<const uint32_t> GetBitRates() const override;
+
     uint8_t bsid_ = 8;
 };
 
@@ -34,6 +35,10 @@ public:
     std::vector<platform::Speaker> GetSpeakers() const override { return context_.GetOutput().GetSpeakers(); }
     void Initialize(const std::optional<ACFormat>& input, const std::optional<ACFormat>& output,
                     std::span<const uint8_t> cookie) override;
+    size_t GetInputBufferSize() const override { return 65536; }
+    size_t GetUsedInputBufferSize() const override { return input_.size() - consumed_; }
+    /// Makes room for that many bytes beforehand; appending does so by itself.
+    void ReallocateInputBuffer(size_t size) { input_.reserve(size); }
     ACAppended AppendInputData(std::span<const uint8_t> data,
                                std::span<const ACPacketDescription> packets) override;
     ACProduced ProduceOutputPackets(std::span<uint8_t> output) override;

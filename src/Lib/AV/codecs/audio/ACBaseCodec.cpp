@@ -1,5 +1,9 @@
 #include "Lib/AV/codecs/audio/ACBaseCodec.h"
 
+#include "core/ByteWriter.h"
+#include "import/AudioConversion.h"
+#include "media/bitstream/CodecCodes.h"
+
 #include <algorithm>
 #include <deque>
 #include <numeric>
@@ -9,6 +13,8 @@ namespace av {
 namespace {
 
 using platform::DecodeResult;
+
+constexpr uint32_t kWaveAtomSize = 26;  // without the extension
 
 bool IsSupportedRate(double rate) {
     return rate == 32000 || rate == 44100 || rate == 48000;
@@ -139,14 +145,87 @@ std::vector<platform::Speaker> ACBaseCodec::GetSpeakers() const {
 }
 
 ACProperty ACBaseCodec::GetProperty(OSType id) const {
-    if (id == FourCC("cisr")) return input_.sampleRate;
-    if (id == FourCC("cosr")) return output_.sampleRate;
-    ThrowLException(kErrCodecUnknownProperty);
+    switch (id) {
+        case FourCC("cisr"):
+            return input_.sampleRate;
+        case FourCC("cosr"):
+            return output_.sampleRate;
+        case FourCC("aicl"):  // the channel layouts on offer
+        case FourCC("aocl"):
+            return std::vector<uint32_t>{kMono, kStereo};
+        case FourCC("prim"):  // leading and trailing frames
+            return std::vector<uint32_t>{GetFramesPerPacket(), 0};
+        case FourCC("pakb"):
+            return uint32_t(GetInputBufferSize());
+        case FourCC("pakd"):  // needs packet descriptions
+        case FourCC("prmm"):  // method of priming
+        case FourCC("lmrc"):  // limits its rate
+            return 0u;
+        case FourCC("pakf"):
+            return GetFramesPerPacket();
+        case FourCC("vpk?"):  // packets vary in size
+            return 1u;
+        case FourCC("brat"):
+            return bitRate_;
+        default:
+            ThrowLException(kErrCodecUnknownProperty);
+    }
 }
 
-void ACBaseCodec::SetProperty(OSType id, const ACProperty&) {
-    GetProperty(id);
-    ThrowLException(kErrCodecReadOnly);
+ACPropertyInfo ACBaseCodec::GetPropertyInfo(OSType id) const {
+    const auto getSize = [](const auto& value) {
+        if constexpr (requires { value.size(); })
+            return std::span(value).size_bytes();
+        else
+            return sizeof value;
+    };
+    return {std::visit(getSize, GetProperty(id)), id == FourCC("brat")};
+}
+
+void ACBaseCodec::SetProperty(OSType id, const ACProperty& value) {
+    if (!GetPropertyInfo(id).isWritable) ThrowLException(kErrCodecReadOnly);
+    RequireInitialized(false);
+    const uint32_t* rate = std::get_if<uint32_t>(&value);
+    if (!rate) ThrowLException(kErrCodecPropertySize);
+    if (!std::ranges::count(GetBitRates(), *rate)) ThrowLException(kErrCodecFormat);
+    bitRate_ = *rate;
+}
+
+void ACBaseCodec::ApproachBitRate(uint64_t bitRate) {
+    const std::span<const uint32_t> rates = GetBitRates();
+    const auto above = std::ranges::lower_bound(rates, bitRate);
+    if (bitRate < rates.front() || above == rates.end())
+        bitRate_ = kDefaultBitRate;
+    else
+        bitRate_ = *above == bitRate || *above - bitRate <= bitRate - above[-1] ? *above : above[-1];
+}
+
+std::vector<uint8_t> ACBaseCodec::MakeCookie(OSType format, uint16_t formatTag, const ACFormat& audio,
+                                             std::span<const uint8_t> extension) const {
+    const auto extensionSize = uint32_t(extension.size());
+    ByteWriter out;
+    out.BE32(12).Text("frma").BE32(format);
+    out.BE32(kWaveAtomSize + extensionSize).BE32(format);
+    out.LE16(formatTag).LE16(uint32_t(audio.channels)).LE32(uint32_t(audio.sampleRate)).LE32(bitRate_ / 8);
+    out.LE16(1).LE16(0).LE16(extensionSize).Bytes(extension);  // nBlockAlign, wBitsPerSample, cbSize
+    out.BE32(10).Text("enda").BE16(0);
+    return out.BE32(8).BE32(0).Take();
+}
+
+ACBaseCodec::WaveFormat ACBaseCodec::ReadCookie(std::span<const uint8_t> cookie) const {
+    constexpr size_t kMaxCookieSize = 256;
+    RequireInitialized(false);
+    if (cookie.size() > kMaxCookieSize) ThrowLException(kErrCodecPropertySize);
+    ByteReader in(cookie);
+    if (in.At(4).BE32() == FourCC("frma")) in.Skip(12);
+    const uint32_t size = in.BE32();
+    const OSType format = in.BE32();
+    const uint16_t formatTag = in.LE16();
+    in.Skip(6);  // nChannels, nSamplesPerSec
+    const uint64_t bitRate = uint64_t(in.LE32()) * 8;
+    in.Skip(6);  // nBlockAlign, wBitsPerSample, cbSize
+    if (!in.IsGood() || size < kWaveAtomSize) return {};
+    return {format, formatTag, bitRate, in.Take(std::min<size_t>(size - kWaveAtomSize, in.GetLeft()))};
 }
 
 void ACBaseCodec::Initialize(const std::optional<ACFormat>& input, const std::optional<ACFormat>& output,

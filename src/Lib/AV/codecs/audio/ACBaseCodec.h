@@ -2,6 +2,7 @@
 // Operations throw an LException of one of the codes below.
 #pragma once
 
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "platform/codecs/Decoders.h"
 #include "platform/codecs/Speakers.h"
@@ -52,6 +53,10 @@ struct ACProduced {
     bool isLost = false;  // silence in the place of a damaged frame
 };
 using ACProperty = std::variant<uint32_t, double, std::string, std::vector<uint32_t>>;
+struct ACPropertyInfo {
+    size_t size = 0;  // of the value, in bytes
+    bool isWritable = false;
+};
 
 /// For one thread at a time. Decodes into 16-bit or float samples at the input's rate: 32, 44.1 or 48 kHz.
 class ACBaseCodec {
@@ -67,13 +72,16 @@ public:
     /// The output takes its rate and channel count.
     void SetInputFormat(const ACFormat& format);
     void SetOutputFormat(const ACFormat& format);
-    virtual void SetMagicCookie(std::span<const uint8_t> /*cookie*/) {}
+    virtual std::vector<uint8_t> GetMagicCookie() const = 0;
+    size_t GetMagicCookieSize() const { return GetMagicCookie().size(); }
+    virtual void SetMagicCookie(std::span<const uint8_t> cookie) = 0;
     /// In the order of the output's channels.
     virtual std::vector<platform::Speaker> GetSpeakers() const;
 
     virtual ACProperty GetProperty(OSType id) const;
-    /// Refuses: a property that can be read is read-only.
-    virtual void SetProperty(OSType id, const ACProperty& value);
+    ACPropertyInfo GetPropertyInfo(OSType id) const;
+    /// Only the bit rate, 'brat', can be set.
+    void SetProperty(OSType id, const ACProperty& value);
 
     /// What isn't given stays as it was set.
     virtual void Initialize(const std::optional<ACFormat>& input, const std::optional<ACFormat>& output,
@@ -81,6 +89,10 @@ public:
     void Uninitialize();
     bool IsInitialized() const { return isInitialized_; }
 
+    /// The most bytes of a packet.
+    virtual size_t GetInputBufferSize() const = 0;
+    /// The bytes that were appended and aren't decoded yet.
+    virtual size_t GetUsedInputBufferSize() const = 0;
     /// Without descriptions the bytes are one packet.
     virtual ACAppended AppendInputData(std::span<const uint8_t> data,
                                        std::span<const ACPacketDescription> packets) = 0;
@@ -93,9 +105,30 @@ protected:
     /// Stereo at 44.1 kHz of the first format, into floats.
     explicit ACBaseCodec(std::vector<ACFormat> supportedInputs);
     void RequireInitialized(bool isInitialized) const;
+    virtual uint32_t GetFramesPerPacket() const = 0;
+    /// Of those that the coding has, in rising order.
+    virtual std::span<const uint32_t> GetBitRates() const = 0;
+    uint32_t GetBitRate() const { return bitRate_; }
+    /// Takes the nearest one; the default for a rate outside their range.
+    void ApproachBitRate(uint64_t bitRate);
+
+    // A cookie is a row of atoms around a WAVEFORMATEX.
+    /// The extension is what follows cbSize.
+    std::vector<uint8_t> MakeCookie(OSType format, uint16_t formatTag, const ACFormat& audio,
+                                    std::span<const uint8_t> extension) const;
+    struct WaveFormat {
+        OSType format = 0;
+        uint16_t formatTag = 0;  // 0 when the cookie is cut off
+        uint64_t bitRate = 0;
+        ByteReader extension;
+    };
+    WaveFormat ReadCookie(std::span<const uint8_t> cookie) const;
 
 private:
+    static constexpr uint32_t kDefaultBitRate = 128000;
+
     std::vector<ACFormat> supportedInputs_;
+    uint32_t bitRate_ = kDefaultBitRate;
     ACFormat input_, output_;
     bool isInitialized_ = false;
 };
