@@ -58,9 +58,9 @@ public:
             context_->thread_count = 1;
             context_->opaque = this;
             context_->get_buffer2 = NoteBuffer;
-        } else if (options.hardware && GetDecodingDevice()) {
-            context_->hw_device_ctx = av_buffer_ref(GetDecodingDevice());
         }
+        if (options.hardware && GetDecodingDevice())
+            context_->hw_device_ctx = av_buffer_ref(GetDecodingDevice());
         if (avcodec_open2(context_, codec, nullptr) < 0) return kStatusNoDecoder;
         SetPalette(parameters.palette);
         return kStatusOK;
@@ -127,10 +127,11 @@ private:
     std::shared_ptr<NativeFrame> ReceiveInCodedOrder(DecodeResult& result) {
         if (result == DecodeResult::Done) return Receive(result);  // one that was delivered before, or is now
         if (!newest_) return nullptr;
-        result = DecodeResult::Done;
         newest_->frame->width = std::min(newest_->frame->width, context_->width);
         newest_->frame->height = std::min(newest_->frame->height, context_->height);
-        return std::exchange(newest_, nullptr);
+        std::shared_ptr<NativeFrame> frame = Download(std::exchange(newest_, nullptr));
+        result = frame ? DecodeResult::Done : DecodeResult::Damaged;
+        return frame;
     }
 
     void SetPalette(const std::vector<uint32_t>& colors) {

@@ -24,7 +24,7 @@ struct VideoDecoderOptions {
     bool lowDelay = false;     // no frame threads: a frame comes out as soon as it can (single pictures)
     bool showDamaged = false;  // deliver frames from before the first whole one, too
     int lowres = 0;            // 1 half, 2 a quarter of the size, where the coding can; for small previews
-    bool codedOrder = false;   // each packet gives its own picture at once; one thread, in software
+    bool codedOrder = false;   // each packet gives its own picture at once; one thread
     bool hardware = false;     // on the graphics device where that takes the stream, else in software
 };
 

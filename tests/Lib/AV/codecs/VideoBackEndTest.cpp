@@ -309,6 +309,18 @@ TEST(MPEG4Library, DecodesVC1AndWMV9AsTheComponentDoes) {
     }
 }
 
+TEST(MPEG4Library, KeepsTheLastVC1PictureBeforeAChange) {
+    const VC1Clips clips;
+    ChooseBackEnd(FourCC("V1FF"), false);
+    TestDecoder decoder(kCodecVC1);
+    for (const Bytes& unit : clips.advanced) decoder.Feed(unit);
+    ASSERT_EQ(decoder.pictures.size(), 3u);
+    decoder.FeedAndDrain(clips.main);
+    std::vector<int64_t> inputs;
+    for (const TestPicture& picture : decoder.pictures) inputs.push_back(picture.input);
+    EXPECT_EQ(inputs, (std::vector<int64_t>{0, 1, 2, 3, 4, 5, 6, 7}));
+}
+
 TEST(CVDADecoder, AnswersWithBlackUntilParameterSetsCome) {
     const CodedClip clip = CodedClip().Append(kH264);
     ChooseBackEnd(FourCC("H2VA"), false);
@@ -319,6 +331,34 @@ TEST(CVDADecoder, AnswersWithBlackUntilParameterSetsCome) {
     EXPECT_TRUE(SameBytes(decoder.pictures[0].pixels, black));
     decoder.FeedAndDrain(clip.units);
     ExpectSamePictures(std::span(decoder.pictures).subspan(1), clip.pictures, kExact);
+}
+
+TEST(CVDADecoder, OrdersEveryKindOfGroup) {
+    ChooseBackEnd(FourCC("H2VA"), false);
+    for (const std::string group : {"bframes=0", "bframes=2:b-pyramid=none", "bframes=2", "bframes=7",
+                                    "bframes=3:open-gop=1:keyint=10"}) {
+        SCOPED_TRACE(group);
+        const CodedClip clip =
+            CodedClip().Append("-c:v libx264 -x264-params b-adapt=0:scenecut=0:" + group + " -f h264");
+        TestDecoder decoder(kCodecH264);
+        decoder.FeedAndDrain(clip.units);
+        ExpectSamePictures(decoder.pictures, clip.pictures, kExact);
+    }
+}
+
+TEST(CVDADecoder, RepeatsThePictureBeforeADroppedOne) {
+    CodedClip clip = CodedClip().Append(kH264, "176x144", 9);
+    const std::vector<TestPicture> pictures = clip.pictures;
+    const size_t dropped = size_t(pictures[3].input);  // a B picture that nothing refers to
+    clip.units[dropped] = {0,    0,    0,    1,
+                           0x01, 0x9C, 0x00, 0x80};  // names a picture parameter set that never came
+    ChooseBackEnd(FourCC("H2VA"), false);
+    TestDecoder decoder(kCodecH264);
+    decoder.FeedAndDrain(clip.units);
+    ASSERT_EQ(decoder.pictures.size(), pictures.size());
+    const auto stand = std::ranges::find(decoder.pictures, int64_t(dropped), &TestPicture::input);
+    EXPECT_TRUE(SameBytes(stand->pixels, stand[-1].pixels));
+    ExpectSamePictures(std::span(decoder.pictures).last(5), std::span(pictures).last(5), kExact);
 }
 
 TEST(CodecRegistry, ChoosesTheH264DecoderBySettingsElseByRank) {

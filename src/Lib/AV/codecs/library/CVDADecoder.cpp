@@ -1,10 +1,28 @@
 #include "Lib/AV/codecs/library/CVDADecoder.h"
 
 #include "media/bitstream/H264AnnexB.h"
+#include "media/bitstream/StartCodes.h"
 
 #include <cstdio>
 
 namespace av {
+namespace {
+
+bool IsSlice(std::span<const uint8_t> unit) {
+    const int type = unit[0] & 0x1F;
+    return type == 1 || type == 2 || type == 5;
+}
+
+/// Where the order counts of the fields contradict the picture timing, they are right.
+CodecFieldOrder GetFieldOrder(const H264StreamInfo& stream) {
+    CodecFieldOrder order = {!stream.sps.frame_mbs_only_flag, !stream.slice.bottom_field_flag, 0};
+    if (stream.flags & H264StreamInfo::kPictureTiming)
+        order = GetH264FieldOrder(stream.pic_struct).value_or(order);
+    if (const int32_t delta = stream.slice.delta_pic_order_cnt_bottom) order.topFieldFirst = delta > 0;
+    return order;
+}
+
+}  // namespace
 
 OSStatus CheckHardwareDecodeSupport() {
     return platform::HasVideoDecodingHardware() ? noErr : kErrCodecOpen;
@@ -38,33 +56,56 @@ void CVDADecoder::CreateDecoder(std::span<const uint8_t> input) {
     parameters.extradata = BuildAVCCFromAnnexB(input);
     if (parameters.extradata.empty()) return;
 
-    platform::VideoDecoderOptions options = ChooseDecoderOptions(GetDescription());
-    options.hardware = CheckHardwareDecodeSupport() == noErr;
+    const platform::VideoDecoderOptions options = {.codedOrder = true,
+                                                   .hardware = CheckHardwareDecodeSupport() == noErr};
     std::fprintf(stderr, "*** using VDA decoder %s hardware acceleration\n",
                  options.hardware ? "WITH" : "WITHOUT");
     int32_t status = noErr;
-    if (auto decoder = platform::OpenVideoDecoder(parameters, options, &status))
-        decoder_.emplace(std::move(decoder));
-    else
-        std::fprintf(stderr, "*** VDADecoderCreate failed with %d\n", status);
+    decoder_ = platform::OpenVideoDecoder(parameters, options, &status);
+    if (!decoder_) std::fprintf(stderr, "*** VDADecoderCreate failed with %d\n", status);
+}
+
+// The first slice decides; a second field may follow it.
+std::optional<H264ReorderQueue::Entry> CVDADecoder::ParseInput(std::span<const uint8_t> input) {
+    NALUnitWalker units(input);
+    std::optional<std::span<const uint8_t>> unit = units.Next();
+    while (unit && !IsSlice(*unit)) unit = units.Next();
+    const size_t headSize = unit ? size_t(unit->data() + unit->size() - input.data()) : input.size();
+    ParseH264AccessUnit(input.first(headSize), stream_);
+
+    std::optional<H264ReorderQueue::Entry> entry;
+    if (const H264SliceHeader& slice = stream_.slice; unit && !stream_.isSecondField)
+        entry = {GetInputNumber(), stream_.pictureOrderCount, slice.IsIDR() || slice.clearsReferences,
+                 slice.IsReference(), GetFieldOrder(stream_)};
+    ParseH264AccessUnit(input.subspan(headSize), stream_);
+    return entry;
+}
+
+void CVDADecoder::Submit(std::span<const uint8_t> input) {
+    std::optional<H264ReorderQueue::Entry> entry = ParseInput(input);
+    decoder_->Send(platform::Packet(ConvertAnnexBToLengthPrefixed(input)));
+    platform::VideoFrame frame;
+    decoder_->Receive(frame);
+    if (!entry) return;
+    entry->frame = std::move(frame);
+    queue_.Add(std::move(*entry));
 }
 
 std::optional<DecodedPicture> CVDADecoder::Decode(std::span<const uint8_t> input, void*) {
-    bool isLost = false;
-    if (input.empty()) {
-        if (decoder_) decoder_->Drain();
-    } else {
-        if (!decoder_) CreateDecoder(input);
-        const std::vector<uint8_t> units = ConvertAnnexBToLengthPrefixed(input);
-        if (decoder_ && units.empty()) return {};
-        isLost = !decoder_ || !decoder_->Send(units, GetInputNumber());
+    if (!decoder_ && !input.empty()) CreateDecoder(input);
+    if (input.empty())
+        queue_.Drain();
+    else if (decoder_)
+        Submit(input);
+
+    if (const std::optional<H264ReorderQueue::Entry> entry = queue_.Take()) {
+        last_ = converter_.Convert(entry->frame).value_or(last_);
+        last_.fields = entry->fields;
+        last_.input = entry->input;
+    } else if (decoder_ || input.empty()) {
+        return {};
     }
-    if (std::optional<DecodedPicture> picture = decoder_ ? decoder_->TakePicture() : std::nullopt) {
-        last_ = *picture;
-        last_.input = kUnknownInput;
-        return picture;
-    }
-    return isLost && last_.width > 0 && last_.height > 0 ? std::optional(last_) : std::nullopt;
+    return last_.width > 0 && last_.height > 0 ? std::optional(last_) : std::nullopt;
 }
 
 }  // namespace av

@@ -36,6 +36,13 @@ void PlatformDecoder::Drain() {
     lastDrainedInput_ = lastInput_;
 }
 
+void PlatformDecoder::Replace(std::unique_ptr<platform::VideoDecoder> decoder) {
+    Drain();
+    decoder_ = std::move(decoder);
+    history_.clear();
+    isDrained_ = false;
+}
+
 void PlatformDecoder::Resume() {
     isDrained_ = false;
     decoder_->Flush();
@@ -60,10 +67,14 @@ std::optional<DecodedPicture> PlatformDecoder::TakePicture() {
     if (frames_.empty()) return {};
     platform::VideoFrame frame = std::move(frames_.front());
     frames_.pop_front();
-    if (frame.format != platform::PixelFormat::YUV420P)
+    return converter_.Convert(std::move(frame));
+}
+
+std::optional<DecodedPicture> PlanarConverter::Convert(platform::VideoFrame frame) {
+    if (frame && frame.format != platform::PixelFormat::YUV420P)
         frame = scaler_.Convert(frame, platform::PixelFormat::YUV420P, frame.width, frame.height);
     if (!frame) return {};
-    shown_ = frame;
+    converted_ = frame;
     return DecodedPicture{
         .planes = GetPlanes420(frame),
         .width = frame.width,

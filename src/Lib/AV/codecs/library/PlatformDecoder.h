@@ -10,6 +10,16 @@
 
 namespace av {
 
+class PlanarConverter {
+public:
+    /// As planar 4:2:0, valid until another frame has been converted. The input's number is the frame's PTS.
+    std::optional<DecodedPicture> Convert(platform::VideoFrame frame);
+
+private:
+    platform::Scaler scaler_{platform::ScaleQuality::Fast};
+    platform::VideoFrame converted_;
+};
+
 class PlatformDecoder {
 public:
     explicit PlatformDecoder(std::unique_ptr<platform::VideoDecoder> decoder)
@@ -19,6 +29,8 @@ public:
     bool Send(std::span<const uint8_t> accessUnit, int64_t number);
     /// Makes every picture that is still inside available.
     void Drain();
+    /// For a stream that needs another decoder from here on. The pictures of the old one come first.
+    void Replace(std::unique_ptr<platform::VideoDecoder> decoder);
     /// The next picture as planar 4:2:0, valid until another one is taken.
     std::optional<DecodedPicture> TakePicture();
 
@@ -28,9 +40,8 @@ private:
     void Resume();
 
     std::unique_ptr<platform::VideoDecoder> decoder_;
-    platform::Scaler scaler_{platform::ScaleQuality::Fast};
+    PlanarConverter converter_;
     std::deque<platform::VideoFrame> frames_;
-    platform::VideoFrame shown_;
     std::deque<platform::Packet>
         history_;  // since the last key frame: a drained decoder forgets its references
     bool isDrained_ = false;

@@ -54,8 +54,13 @@ void VC1Decoder::ReadHeaders(std::span<const uint8_t> bytes) {
                     wanted->height == parameters_.height))
         return;
     parameters_ = *wanted;
-    decoder_.reset();
-    if (auto decoder = OpenDecoder(parameters_)) decoder_.emplace(std::move(decoder));
+    auto decoder = OpenDecoder(parameters_);
+    if (!decoder)
+        decoder_.reset();
+    else if (decoder_)
+        decoder_->Replace(std::move(decoder));
+    else
+        decoder_.emplace(std::move(decoder));
 }
 
 std::optional<DecodedPicture> VC1Decoder::Decode(std::span<const uint8_t> input, void*) {

@@ -43,6 +43,7 @@ public:
     const Picture* Decode(std::span<const uint8_t> data, TCounted<MDExternalRef> userData);
     /// The picture that Decode answered last.
     const Picture* PeekPicture() const { return output_.empty() ? nullptr : &output_.front(); }
+    const Picture* PeekOutput() const { return PeekPicture(); }
     /// Forgets the stream.
     void Reset();
 
