@@ -83,6 +83,12 @@ std::optional<ChildEnd> CollectChild(int32_t process) {
                                       : ChildEnd{ChildEnd::kSignaled};
 }
 
+bool IsChildStopped(int32_t process) {
+    siginfo_t info = {};
+    return Wait(process, info, WSTOPPED | WNOHANG | WNOWAIT) == 0 && info.si_pid != 0 &&
+           info.si_code == CLD_STOPPED;
+}
+
 void KillChild(int32_t process) {
     if (process > 0) kill(process, SIGKILL);
 }

@@ -29,6 +29,8 @@ struct ChildEnd {
 void AwaitChild(int32_t process);
 /// Nothing while it runs. Afterwards the id may become another process's.
 std::optional<ChildEnd> CollectChild(int32_t process);
+/// By a signal.
+bool IsChildStopped(int32_t process);
 void KillChild(int32_t process);
 
 int32_t GetProcessID();

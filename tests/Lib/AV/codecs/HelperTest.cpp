@@ -2,12 +2,14 @@
 #include "Lib/AV/codecs/CodecBundle.h"
 #include "Lib/AV/codecs/helper/HelperClient.h"
 #include "Lib/AV/codecs/helper/LXWaitingCenter.h"
+#include "platform/process/ProcessorPin.h"
 
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 
+#include <set>
 #include <thread>
 
 namespace av {
@@ -96,6 +98,57 @@ TEST_F(Helper, ThatHangsOrDiesDuringAnInputIsReplaced) {
         });
         ExpectRecovery(decoder, clip, 5);
         EXPECT_EQ(GetState(helper), 0);
+    }
+}
+
+TEST_F(Helper, ThatStopsBeforeItListensIsEnded) {
+    const ScratchFolder folder;
+    std::ofstream(folder / "tool") << "#!/bin/sh\nkill -STOP $$\n";
+    const std::string tool = std::filesystem::relative(folder / "tool", FindCodecResource("."));
+    HelperFamily family = kMPEG2Helper;
+    family.tool = tool.c_str();
+    const auto listChildren = [] {
+        std::string children;
+        std::getline(std::ifstream("/proc/thread-self/children"), children);
+        return children;
+    };
+    const std::string before = listChildren();
+    HelperService stopping(family);
+    EXPECT_TRUE(WaitFor([&] { return !stopping.Connect() && listChildren() == before; }));
+    EXPECT_EQ(access((folder / "tool").c_str(), X_OK), 0);  // it was found
+}
+
+TEST_F(Helper, ThatIsStoppedEndsWithItsService) {
+    GetHelper(service);
+    service.Bury(*service.Connect().value().helper);  // there is room for one of a family
+    std::optional<HelperService> own(kMPEG2Helper);
+    const int32_t helper = GetHelper(*own);
+    kill(helper, SIGSTOP);
+    ASSERT_TRUE(WaitFor([&] { return platform::IsChildStopped(helper); }));
+    own.reset();
+    EXPECT_EQ(GetState(helper), 0);
+}
+
+TEST_F(Helper, WaitsOnItsCallersProcessorAndLeavesTheCallerFree) {
+    const auto readAllowed = [](const std::filesystem::path& thread) {
+        std::ifstream status(thread / "status");
+        std::string word;
+        while (status >> word && word != "Cpus_allowed_list:") continue;
+        return status >> word, word;
+    };
+    const std::string threads = "/proc/" + std::to_string(GetHelper(service)) + "/task";
+    const std::string allowed = readAllowed("/proc/thread-self");
+    TestDecoder decoder(kCodecMPEG2Video);
+    decoder.FeedAndDrain(clip.units);
+    EXPECT_EQ(readAllowed("/proc/thread-self"), allowed);
+
+    for (const int32_t processor : {platform::GetCurrentProcessor(), std::stoi(allowed)}) {
+        const platform::ProcessorPin pin(processor);
+        decoder.Feed(clip.units[0]);
+        std::set<std::string> places;
+        for (const auto& thread : std::filesystem::directory_iterator(threads))
+            places.insert(readAllowed(thread));
+        EXPECT_TRUE(places.contains(std::to_string(processor)));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "Lib/AV/codecs/helper/HelperConnection.h"
 
 #include "platform/process/ChildProcess.h"
+#include "platform/process/ProcessorPin.h"
 
 #include <random>
 
@@ -59,8 +60,12 @@ OSStatus HelperConnection::Exchange(OSType operation, HelperRequest request,
     request.clientProcess = platform::GetProcessID();
     request.token = token_;
     platform::Descriptor region;
-    if (!link_->port.Send(family.GetBytes(request), attachment) ||
-        !link_->port.Receive(family.GetBytes(picture.reply), region, kPatience)) {
+    const auto call = [&] {
+        const platform::ProcessorPin pin(request.header.replyProcessor = platform::GetCurrentProcessor());
+        return link_->port.Send(family.GetBytes(request), attachment) &&
+               link_->port.Receive(family.GetBytes(picture.reply), region, kPatience);
+    };
+    if (!call()) {
         service_.Bury(*link_->helper);
         link_.reset();
         return kErrHelperDied;

@@ -1,6 +1,10 @@
 // The messages between the program and its decoder helpers. Coded input and decoded pictures travel in shared
 // memory: a message names a region by its owner's address, and the first one that does carries its
 // descriptor.
+//
+// Caller and helper take turns, and do so on one processor: each stays there while it sleeps. Left to itself
+// the scheduler wakes each beside the other, and every picture goes to another core's cache and back, which
+// costs up to a quarter of its decoding.
 #pragma once
 
 #include "core/Errors.h"
@@ -33,7 +37,9 @@ static_assert(std::endian::native == std::endian::little);
 #pragma pack(push, 4)
 
 struct HelperMessageHeader {
-    uint32_t bits, size, remotePort, localPort, reserved, id;
+    uint32_t bits, size, remotePort;
+    int32_t replyProcessor;  // of a request: where the caller waits
+    uint32_t reserved, id;
     uint32_t descriptorCount;
     uint32_t outOfLine[3];                            // always empty
     uint32_t portName, portPadding, portDisposition;  // the name is 1 when a region's descriptor comes along

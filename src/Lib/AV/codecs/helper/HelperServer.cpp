@@ -3,6 +3,7 @@
 #include "core/ByteReader.h"
 #include "platform/base/Threads.h"
 #include "platform/process/MessagePort.h"
+#include "platform/process/ProcessorPin.h"
 #include "platform/process/SharedMemory.h"
 
 #include <algorithm>
@@ -58,7 +59,13 @@ public:
 
     void Serve() {
         HelperRequest request = {};
+        std::optional<platform::ProcessorPin> pin;
         for (platform::Descriptor input; port_.Receive(family_.GetBytes(request), input, std::nullopt);) {
+            // Begins where the caller waits, but is free to go from there, as are the threads that it makes.
+            const int32_t processor = request.header.replyProcessor;
+            if (processor != platform::GetCurrentProcessor()) pin.emplace(processor);
+            pin.reset();
+
             if (input) input_ = SharedMemory::Map(input, request.regionSize);
             HelperReply reply = {};
             const platform::Descriptor* attachment = nullptr;
@@ -67,6 +74,7 @@ public:
             family_.GetStatus(reply) = status;
             reply.header =
                 family_.MakeHeader(family_.replySize, request.header.operation, attachment != nullptr);
+            pin.emplace(processor);
             if (!port_.Send(family_.GetBytes(reply), attachment)) return;
         }
     }

@@ -6,6 +6,14 @@
 #include <thread>
 
 namespace av {
+namespace {
+
+void End(LXChildProcess& helper) {
+    LXWaitingCenter::Instance().Kill(helper);
+    LXWaitForChild(helper, true);
+}
+
+}  // namespace
 
 HelperService& HelperService::GetMPEG2() {
     static HelperService service(kMPEG2Helper);
@@ -19,6 +27,16 @@ HelperService& HelperService::GetH264() {
 
 bool HelperService::IsRunning() const {
     return helper_ && LXWaitForChild(*helper_, false) == kChildRunning;
+}
+
+// A stopped helper never begins to listen, and doesn't notice that its client has gone.
+void HelperService::EndIfStopped() {
+    if (IsRunning() && platform::IsChildStopped(helper_->processID)) End(*helper_);
+}
+
+HelperService::~HelperService() {
+    std::lock_guard lock(mutex_);
+    EndIfStopped();
 }
 
 std::optional<HelperService::Link> HelperService::Connect() {
@@ -35,6 +53,7 @@ std::optional<HelperService::Link> HelperService::Connect() {
     while (IsRunning()) {
         if (auto port = platform::MessagePort::Connect(family_.GetServiceName(self), helper_->processID))
             return Link{std::move(*port), helper_};
+        EndIfStopped();
         if (std::chrono::steady_clock::now() > deadline) break;
         std::this_thread::sleep_for(1ms);
     }
@@ -43,8 +62,7 @@ std::optional<HelperService::Link> HelperService::Connect() {
 
 void HelperService::Bury(LXChildProcess& helper) {
     std::lock_guard lock(mutex_);
-    LXWaitingCenter::Instance().Kill(helper);
-    LXWaitForChild(helper, true);
+    End(helper);
 }
 
 }  // namespace av

@@ -19,6 +19,8 @@ public:
         std::shared_ptr<LXChildProcess> helper;
     };
 
+    explicit HelperService(const HelperFamily& family) : family_(family) {}
+    ~HelperService();
     static HelperService& GetMPEG2();
     static HelperService& GetH264();
     const HelperFamily& GetFamily() const { return family_; }
@@ -29,8 +31,8 @@ public:
     void Bury(LXChildProcess& helper);
 
 private:
-    explicit HelperService(const HelperFamily& family) : family_(family) {}
     bool IsRunning() const;
+    void EndIfStopped();
 
     const HelperFamily& family_;
     std::mutex mutex_;
