@@ -1,6 +1,9 @@
-// The price of decoding in a helper process, and of the weave.
+// The price of decoding in a helper process, of our own audio components, and of the weave.
 #include "Bench.h"
+#include "Lib/AV/audio/decode/ACMP2Decoder.h"
 #include "Lib/AV/codecs/CodedClip.h"
+#include "Lib/AV/codecs/audio/ACA52Decoder.h"
+#include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "Lib/AV/codecs/helper/HelperService.h"
 #include "Lib/AV/codecs/helper/LXWaitingCenter.h"
 #include "Lib/AV/core/picture/AVWeaveBase.h"
@@ -49,6 +52,32 @@ BENCHMARK_RATIO("codec-helper-576i") {
 }
 BENCHMARK_RATIO("codec-helper-1080i-waiting") {
     return CompareHelper("1920x1080", "20M", GetWallSeconds);
+}
+
+/// A minute of sound, against the platform's decoder, which conversions would take without the component.
+double CompareComponent(Component component, const std::string& codec, int32_t channels) {
+    const ScratchFolder folder;
+    RunFFmpeg("-f lavfi -i anoisesrc=duration=60:color=pink -b:a 384k -ac " + std::to_string(channels) +
+              " -f " + codec + " " + Quoted(folder / "clip"));
+    const std::vector<Bytes> packets = ReadPackets(folder / "clip");
+    platform::CodecParameters parameters;
+    parameters.kind = platform::StreamKind::Audio;
+    parameters.codec = codec;
+    parameters.sampleRate = 48000;
+    parameters.channels = channels;
+    const auto decode = [&](std::unique_ptr<platform::AudioDecoder> decoder) {
+        for (const Bytes& packet : packets)
+            if (!DecodePacket(*decoder, platform::Packet(packet))) throw std::runtime_error("no sound");
+    };
+    return CompareSpeed([&] { decode(component->openAudioDecoder(parameters)); },
+                        [&] { decode(platform::OpenAudioDecoder(parameters)); }, GetProcessorSeconds);
+}
+
+BENCHMARK_RATIO("codec-component-ac3") {
+    return CompareComponent(RegisterAC3DecoderComponent(), "ac3", 6);
+}
+BENCHMARK_RATIO("codec-component-mp2") {
+    return CompareComponent(RegisterMPEGAudioDecoderComponent(), "mp2", 2);
 }
 
 // Against the quarter of a core that 30 frames a second may take.

@@ -18,6 +18,9 @@ BENCHMARK_RATIO("poster/main-thread") {
         RunFFmpeg("-i " + (folder / "dark.mp4") + " -c copy " + (folder / name));
         files.emplace_back(folder / name);
     }
+    RunFFmpeg("-i " + (folder / "dark.mp4") + " -r 25 -flags +ildct+ilme -bf 2 -c:v mpeg2video -b:v 20M " +
+              (folder / "dark.mpg"));
+    files.emplace_back(folder / "dark.mpg");
     SourceAdder::Rows rows;
     SourceAdder().AddFiles(files, rows);
     double longest = 0;
