@@ -90,7 +90,7 @@ if(TARGET test-Lib-AV-codecs)
   include(cmake/StandIns.cmake)
 endif()
 
-kavel_tests(Lib/AV/AVWindow threads=Playback.*)
+kavel_tests(Lib/AV/AVWindow bytes threads=Playback.*)
 if(TARGET test-Lib-AV-AVWindow)
   target_link_libraries(test-Lib-AV-AVWindow PRIVATE OpenGL::GL)
 endif()

@@ -101,8 +101,9 @@ template <class Condition>
 /// shown, however fast the machine is. Whoever wants real time sets the rate to 1.
 class VideoChain : public AVPlayerOwner, AVPublicInterface, AVPrefsInterface {
 public:
-    explicit VideoChain(TCounted<AVVideoOutput> output, AVVideoSettings videoSettings = {5, 4})
-        : settings_(videoSettings) {
+    explicit VideoChain(TCounted<AVVideoOutput> output, AVVideoSettings videoSettings = {5, 4},
+                        std::optional<int32_t> transferMode = {})
+        : settings_(videoSettings), transferMode_(transferMode) {
         logic->SetClock(clock);
         logic->SetSynchronizer(synchronizer);
         logic->SetDropper(dropper);
@@ -132,6 +133,7 @@ public:
         Push(frames);
         Finish();
     }
+    int CountEnds() const { return ends_; }
     /// As before a seek.
     void Reset() {
         decoder.SetOutputEnabled(false);
@@ -153,9 +155,12 @@ private:
     bool OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) override {
         return onDecoded(frame), hasStarted;
     }
+    bool HasTransferTarget() const override { return transferMode_.has_value(); }
+    int32_t GetTransferMode() const override { return transferMode_.value_or(0); }
     void OnVideoEnded() override { ++ends_; }
 
     const AVVideoSettings settings_;
+    const std::optional<int32_t> transferMode_;
     std::atomic<int> ends_ = 0;
 
 public:

@@ -5,6 +5,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 namespace platform {
@@ -30,12 +31,19 @@ void SetThreadPriority(ThreadPriority priority) {
     if (getpriority(PRIO_PROCESS, 0) < wanted) setpriority(PRIO_PROCESS, 0, wanted);
 }
 
-int SetScheduling(uint64_t threadNumber, Scheduling scheduling) {
+int SetScheduling(uint64_t threadNumber, Scheduling scheduling, double periodInMilliseconds) {
     static constexpr int policies[] = {SCHED_BATCH, SCHED_OTHER, SCHED_RR};
     const int policy = policies[int(scheduling)];
-    const sched_param parameters{.sched_priority = sched_get_priority_min(policy)};
-    return sched_setscheduler(pid_t(threadNumber), policy | SCHED_RESET_ON_FORK, &parameters) == 0 ? 0
-                                                                                                   : errno;
+    const auto set = [&](int level) {
+        const sched_param parameters{.sched_priority = sched_get_priority_min(policy) + level};
+        return sched_setscheduler(pid_t(threadNumber), policy | SCHED_RESET_ON_FORK, &parameters) == 0;
+    };
+    constexpr double kPeriodOfLevel1 = 100, kMaxLevel = 15;  // below the sound servers' threads
+    const bool isRanked = policy == SCHED_RR && periodInMilliseconds > 0;
+    // The user's limit may allow only the lowest level.
+    return (isRanked && set(int(std::min(kPeriodOfLevel1 / periodInMilliseconds, kMaxLevel)))) || set(0)
+               ? 0
+               : errno;
 }
 
 Scheduling GetScheduling(uint64_t threadNumber) {

@@ -16,8 +16,9 @@ void SetThreadPriority(ThreadPriority priority);
 
 /// Unlike its priority, a thread's scheduling can be changed back. Batch threads never preempt others.
 enum class Scheduling { kBatch, kNormal, kRealTime };
-/// 0 or the system's error number. The threads that a real-time thread makes are ordinary ones.
-int SetScheduling(uint64_t threadNumber, Scheduling scheduling);
+/// 0 or the system's error number. The threads that a real-time thread makes are ordinary ones. Of two
+/// real-time threads the one that has work more often goes first; a period of 0 is unknown, and goes last.
+int SetScheduling(uint64_t threadNumber, Scheduling scheduling, double periodInMilliseconds = 0);
 Scheduling GetScheduling(uint64_t threadNumber);
 
 }  // namespace platform

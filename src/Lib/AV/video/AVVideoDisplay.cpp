@@ -38,11 +38,11 @@ AVVideoDisplay::~AVVideoDisplay() {
 // Admission
 
 void AVVideoDisplay::PushFrame(const TCounted<AVFrame>& frame) {
-    if (takesOneFrame_ && HasQueuedFrames()) return;
     if (frame->IsMarker()) {
         queue_.Push(frame, true);
         return;
     }
+    if (takesOneFrame_ && HasQueuedFrames()) return;
     const auto video = FrameCast<AVFrameVideo>(frame);
     if (isStopping_ || isResetting_ || !video || !video->GetImageBuffer() || IsStale(*video)) return;
 
@@ -228,6 +228,7 @@ void AVVideoDisplay::PresentNext() {
         return;
     }
     if (IsSuppressed() || IsStale(*frame)) return;
+    FollowFrameRate(frame->GetDuration());
     if (isTransferring_ && config_.synchronizer) config_.synchronizer->ResyncToVideo(frame->GetPTS());
 
     for (const auto& picture : MakePictures(frame, turn)) {
@@ -236,6 +237,12 @@ void AVVideoDisplay::PresentNext() {
         if (turn.logic && turn.generation == generation_) turn.logic->DidPresentFrame(*picture);
         if (weaveInhibit_ != 0) return;
     }
+}
+
+void AVVideoDisplay::FollowFrameRate(int64_t frameDuration) {
+    if (isExporting_ || std::exchange(priorityDuration_, frameDuration) == frameDuration) return;
+    const double fieldMilliseconds = double(frameDuration) * 1000 / kTicksPerSecond / 2;
+    thread_.SetPriority(AVRealTimePriority(fieldMilliseconds));
 }
 
 std::vector<TCounted<AVFrameVideo>> AVVideoDisplay::MakePictures(const TCounted<AVFrameVideo>& frame,

@@ -90,6 +90,7 @@ private:
 
     void Run();
     void PresentNext();
+    void FollowFrameRate(int64_t frameDuration);
     std::vector<TCounted<AVFrameVideo>> MakePictures(const TCounted<AVFrameVideo>& frame, const Turn& turn);
     bool WaitUntilDue(const AVFrameVideo& picture, const Turn& turn);
     bool Draw(const TCounted<AVFrameVideo>& picture, const AVFrameVideo& source, const Turn& turn);
@@ -123,6 +124,7 @@ private:
     TCounted<AVFrameVideo> currentPicture_;
     Times lastPresented_;
 
+    int64_t priorityDuration_ = 0;  // the frame duration that the thread has set its priority for
     AVThread thread_;
 };
 

@@ -46,10 +46,11 @@ public:
         return bounds_;
     }
     void SetFrozen(bool isFrozen) override { isFrozen ? window_->Freeze() : window_->Thaw(); }
+    void Synchronize() override { const StAVWindowAccess access(window_); }
 
     void ShowPicture(const AVFrameVideo& frame, int32_t flags) override {
         window_->SetFrameDuration(double(frame.GetDuration()));
-        window_->SetSwapInterval(true);
+        window_->SetSwapInterval(frame.GetSyncToRefresh());
         const AVImageBuffer* buffer = frame.GetImageBuffer();
         if (!buffer || isStopped_) return;
         const StAVWindowAccess access(window_, flags | kAVAccessChanged);

@@ -19,6 +19,8 @@ public:
     virtual platform::Rect GetBounds() const = 0;
     /// While frozen, only what is flushed gets to the screen.
     virtual void SetFrozen(bool /*isFrozen*/) {}
+    /// Lets the window draw what it couldn't at its last refresh.
+    virtual void Synchronize() {}
 
     virtual void ShowPicture(const AVFrameVideo& frame, int32_t flags) = 0;
     virtual void ClearPicture(int32_t flags) = 0;

@@ -5,6 +5,8 @@
 #include "support/VC1Clips.h"
 #include "support/VideoChain.h"
 
+#include <sched.h>
+
 #include <future>
 #include <random>
 
@@ -286,6 +288,25 @@ TEST_F(VideoChainTest, ReportsAMissingDivXDecompressorAndPlaysThroughOneThatIsTh
     EXPECT_EQ(TakeNumbers(), Count(0, 50));
 }
 
+TEST_F(VideoChainTest, AComponentsPicturesOf422KeepEveryChromaRow) {
+    GetH264DecoderID();
+    SetH264DecoderID(FourCC("H2QT"));
+    RunFFmpeg(
+        "-f lavfi -i "
+        "\"color=size=352x288:duration=0.08,format=yuv422p,geq=lum=99:cb='64+128*mod(Y,2)':cr=128\" "
+        "-c:v libx264 -qp 0 " +
+        Quoted(folder / "rows.ts"));
+    output->read = [](const AVFrameVideo& frame) {
+        AVImageBuffer& buffer = *frame.GetImageBuffer();
+        return buffer.GetBaseAddress()[buffer.GetRowBytes()] - buffer.GetBaseAddress()[0];
+    };
+    const Clip clip = ReadClip(folder / "rows.ts");
+    for (const auto& frame : clip) frame->SetCodingInfo({kVideoH264});  // else the library would get it
+    chain.Play(clip);
+    EXPECT_EQ(GetStatus().backEndID, FourCC("H2QT"));
+    EXPECT_EQ(output->Take().at(1).number, 128);
+}
+
 TEST_F(VideoChainTest, AnExportsPacingHoldsThePusherUntilAReset) {
     struct Client : AVExportClient {
         void ReceiveVideoChunk(std::unique_ptr<AVVideoExportChunk>) override {}
@@ -402,6 +423,63 @@ TEST_F(VideoChainTest, HeldAndSuppressedPicturesAreNotDrawn) {
     chain.Play(clip);
     EXPECT_EQ(output->Count(), 0u);
     EXPECT_FALSE(chain.display.GetCurrentPictureStatus(false));
+}
+
+TEST_F(VideoChainTest, ATransferPullsTheClockToEachPicture) {
+    const Clip clip = MakeClip(kMPEG2, 1);
+    VideoChain transfer(output, {}, 0);
+    output->clock = transfer.clock;
+    transfer.clock->SetRate(1);
+    transfer.synchronizer->SetVideoResyncDisabled(false);
+    for (const auto& frame : clip)  // an hour apart
+        frame->SetTimes(frame->GetPTS() * 90000, frame->GetCTS() * 90000, kFrameTime);
+    transfer.Play(clip);
+    const auto shown = output->Take();
+    EXPECT_EQ(shown.size(), 25u);
+    for (const auto& picture : shown) EXPECT_NEAR(picture.clockTime, picture.pts, 60 * kTicksPerSecond);
+}
+
+TEST_F(VideoChainTest, AnUnpacedTransferIgnoresTheClockAndOneOfLowLatencyQueuesOnePicture) {
+    const Clip clip = MakeClip(kMPEG2, 1);
+    VideoChain transfer(output, {}, AVPlayerOwner::kTransferUnpaced | AVPlayerOwner::kTransferLowLatency);
+    transfer.clock->Stop();
+    std::atomic<bool> isDrawing = false, isReleased = false;
+    output->read = [&](const AVFrameVideo& frame) {
+        isDrawing = true;
+        EXPECT_TRUE(WaitUntil([&] { return isReleased.load(); }));
+        return ReadNumber(frame);
+    };
+    transfer.onDecoded = [&](const AVFrameVideo& frame) {
+        EXPECT_TRUE(WaitUntil([&] { return frame.GetPTS() == 0 || isDrawing; }));
+    };
+    transfer.Push(clip);
+    transfer.decoder.PushFrame(AVFrameFactory::CreateFrame(kFrameMarker));
+    EXPECT_TRUE(WaitUntil([&] {
+        return isDrawing && transfer.display.HasQueuedFrames() && transfer.decoder.IsWaitingForInput();
+    }));
+    isReleased = true;
+    EXPECT_TRUE(WaitUntil([&] { return transfer.CountEnds() == 1; }));
+    std::vector<int> numbers;
+    for (const auto& shown : output->Take()) numbers.push_back(shown.number);
+    EXPECT_EQ(numbers, Count(0, 2));
+}
+
+TEST_F(VideoChainTest, TheDisplaysPriorityRisesWithTheFrameRate) {
+    if (std::system("chrt --rr 16 true 2>/dev/null") != 0)
+        GTEST_SKIP() << "this user has no real-time scheduling";
+    output->read = [](const AVFrameVideo&) {
+        sched_param parameters = {};
+        sched_getparam(0, &parameters);
+        return parameters.sched_priority;
+    };
+    const Clip clip = MakeClip("-an -c:v mpeg2video", 0.12);
+    for (size_t i = 0; const int64_t duration : {180000, 3600, 1500})
+        clip[i]->SetTimes(clip[i]->GetPTS(), clip[i]->GetCTS(), duration), ++i;
+    chain.Play(clip);
+    const auto shown = output->Take();
+    ASSERT_EQ(shown.size(), 3u);
+    EXPECT_LT(shown[0].number, shown[1].number);
+    EXPECT_LT(shown[1].number, shown[2].number);
 }
 
 TEST_F(VideoChainTest, ShowsOnePictureEveryTwoSeconds) {

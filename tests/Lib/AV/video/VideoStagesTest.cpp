@@ -1,5 +1,6 @@
 // The rules of single stages that a whole chain doesn't bring out.
 #include "Lib/AV/core/host/AVTransferTarget.h"
+#include "Lib/AV/video/decoder/AV3rdPartyDecoderAdapter.h"
 #include "Lib/AV/video/decoder/AVVideoProcessorFactory.h"
 #include "support/VideoChain.h"
 
@@ -81,6 +82,24 @@ TEST(AVImageBufferQueue, LendsTheHostsMemoryUntilTheFrameEnds) {
     buffer->BlendFields();  // within the 50 rows, although macroblocks would make 64
     MakeCounted<AVFrameVideoYUV>()->SetImageBuffer(buffer);
     EXPECT_EQ(std::pair(freeQueue.count, host.inUseTag), std::pair(1, 0u));
+}
+
+TEST(AVImageBuffer, TakesPackedPicturesOfBothByteOrdersWithoutTheCroppedMacroblocks) {
+    constexpr int kWidth = 104, kHeight = 64;
+    std::vector<uint8_t> pixels(2 * kWidth * kHeight);
+    for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = uint8_t(i % 251);
+    AVPictureInfo info = Describe(kWidth, kHeight);
+    info.cropLeft = info.cropRight = info.cropTop = info.cropBottom = 16;
+    AVImageBufferPool pool(2, 0);
+    for (const OSType format : {kPicture2vuy, kPictureYuvs}) {
+        const auto buffer = pool.GetBuffer(info);
+        AV3rdPartyDecoderAdapter::CopyPackedPicture(
+            {{.y = pixels.data(), .yRowBytes = 2 * kWidth}, kWidth, kHeight, 0, format}, *buffer);
+        for (int row = 0; row < kHeight - 32; ++row)
+            for (int byte = 0; byte < 2 * (kWidth - 32); ++byte)
+                ASSERT_EQ(buffer->GetBaseAddress()[row * buffer->GetRowBytes() + byte],
+                          pixels[size_t((16 + row) * 2 * kWidth + 32 + (byte ^ (format == kPictureYuvs)))]);
+    }
 }
 
 class AVFrameDropperTest : public testing::Test {

@@ -123,6 +123,9 @@ public:
     void SetSingleField(bool single) { notes_.isSingleField = single; }
 
     // Kept for consumers
+    /// The window waits for the screen's refresh before it shows the picture.
+    bool GetSyncToRefresh() const { return true; }
+    /// Decoder adapters take it for their decode mode.
     int32_t GetPictureTag() const { return notes_.pictureTag; }
     void SetPictureTag(int32_t tag) { notes_.pictureTag = tag; }
     int64_t GetPictureValue() const { return notes_.pictureValue; }

@@ -16,7 +16,7 @@ Scheduling SchedulingOf(int32_t priority, int32_t policy) {
 }  // namespace
 
 int AVThreadPriority::Apply(uint64_t threadNumber) const {
-    return scheduling_ ? platform::SetScheduling(threadNumber, *scheduling_) : 0;
+    return scheduling_ ? platform::SetScheduling(threadNumber, *scheduling_, period_) : 0;
 }
 
 AVPThreadPriority::AVPThreadPriority(int32_t priority, int32_t policy)

@@ -21,10 +21,12 @@ public:
     int Apply(uint64_t threadNumber) const;
 
 protected:
-    explicit AVThreadPriority(std::optional<platform::Scheduling> scheduling) : scheduling_(scheduling) {}
+    explicit AVThreadPriority(std::optional<platform::Scheduling> scheduling, double period = 0)
+        : scheduling_(scheduling), period_(period) {}
 
 private:
     std::optional<platform::Scheduling> scheduling_;
+    double period_;
 };
 
 struct AVThreadPriorityNone : AVThreadPriority {
@@ -42,9 +44,10 @@ private:
     explicit AVPThreadPriority(platform::Scheduling scheduling) : AVThreadPriority(scheduling) {}
 };
 
-/// For work with deadlines.
+/// For work with deadlines that comes every so many milliseconds.
 struct AVRealTimePriority : AVThreadPriority {
-    AVRealTimePriority() : AVThreadPriority(platform::Scheduling::kRealTime) {}
+    explicit AVRealTimePriority(double period = 15)
+        : AVThreadPriority(platform::Scheduling::kRealTime, period) {}
 };
 
 /// For the calling thread.

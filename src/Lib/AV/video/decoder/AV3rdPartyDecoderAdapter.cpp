@@ -1,5 +1,8 @@
 #include "Lib/AV/video/decoder/AV3rdPartyDecoderAdapter.h"
 
+#include "Lib/AV/codecs/ByteSwap.h"
+#include "Lib/AV/video/AVImageBuffer.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -11,6 +14,16 @@ constexpr size_t kMaxPending = 32;
 
 bool IsSameFormat(const AVVideoGeometry& a, const AVVideoGeometry& b) {
     return a.width == b.width && a.height == b.height && std::abs(a.pixelRatio - b.pixelRatio) < 0.01;
+}
+
+struct CopiedArea {
+    int32_t left, top, width, rows;
+};
+
+CopiedArea GetCopiedArea(const AV3rdPartyDecoderAdapter::Picture& picture, const AVPictureInfo& info) {
+    const int32_t left = info.GetRemovedColumns(), top = info.GetRemovedRows();
+    return {left, top, std::min(info.GetActiveWidth(), picture.width - left),
+            std::min(info.GetActiveHeight(), picture.height - top)};
 }
 
 }  // namespace
@@ -78,6 +91,36 @@ TCounted<AVFrameVideo> AV3rdPartyDecoderAdapter::TakePending(int64_t input) {
         return entry.first < input && entry.second->GetPTS() < frame->GetPTS();
     });
     return frame;
+}
+
+void AV3rdPartyDecoderAdapter::CopyPlanarPicture(const Picture& picture, bool isInterlaced,
+                                                 AVImageBuffer& buffer) {
+    const auto [left, top, width, rows] = GetCopiedArea(picture, buffer.GetPictureInfo());
+    const int32_t fields = isInterlaced && rows % 4 == 0 ? 2 : 1;
+    const ConstPicturePlanes& planes = picture.planes;
+    for (int32_t field = 0; field < fields; ++field) {
+        const ConstPicturePlanes source = {planes.y + (top + field) * planes.yRowBytes + left,
+                                           planes.cb + (top / 2 + field) * planes.cbRowBytes + left / 2,
+                                           planes.cr + (top / 2 + field) * planes.crRowBytes + left / 2,
+                                           planes.yRowBytes * fields,
+                                           planes.cbRowBytes * fields,
+                                           planes.crRowBytes * fields};
+        ConvertPlanar420To2vuy(source, buffer.GetBaseAddress() + field * buffer.GetRowBytes(), width,
+                               rows / fields, buffer.GetRowBytes() * fields);
+    }
+}
+
+void AV3rdPartyDecoderAdapter::CopyPackedPicture(const Picture& picture, AVImageBuffer& buffer) {
+    const auto [left, top, width, rows] = GetCopiedArea(picture, buffer.GetPictureInfo());
+    for (ptrdiff_t row = 0; row < rows && width > 0; ++row) {
+        const std::span source(picture.planes.y + (top + row) * picture.planes.yRowBytes + 2 * left,
+                               size_t(width + 1) / 2 * 4);
+        uint8_t* const destination = buffer.GetBaseAddress() + row * buffer.GetRowBytes();
+        if (picture.format == kPictureYuvs)
+            SwapInt16SamplesCopy(source, destination);
+        else
+            std::ranges::copy(source, destination);
+    }
 }
 
 }  // namespace av

@@ -1,4 +1,4 @@
-// One face for every decoder that takes a frame at a time and gives planar pictures in display order.
+// One face for every decoder that takes a frame at a time and gives pictures in display order.
 #pragma once
 
 #include "Lib/AV/codecs/CodecDescription.h"
@@ -14,9 +14,10 @@ class AV3rdPartyDecoderAdapter {
 public:
     /// Valid during the call that gets it.
     struct Picture {
-        ConstPicturePlanes planes;
+        ConstPicturePlanes planes;  // a packed picture is the first plane
         int32_t width = 0, height = 0;
-        int64_t input = kUnknownInput;  // the number of the frame that it came from
+        int64_t input = kUnknownInput;      // the number of the frame that it came from
+        OSType format = kPicturePlanar420;  // or '2vuy' or 'yuvs'
     };
     class DecoderAdapterBuffer {
     public:
@@ -27,6 +28,8 @@ public:
     explicit AV3rdPartyDecoderAdapter(CodecBackEndID id) : id_(id) {}
     virtual ~AV3rdPartyDecoderAdapter() = default;
 
+    /// A hint that holds for the frames that follow.
+    virtual void SetDecodeMode(int32_t /*mode*/) {}
     /// Opens the decoder for the first frame, and again when size or shape change. Throws when that fails.
     void Decode(const TCounted<AVFrameVideo>& frame, DecoderAdapterBuffer& buffer);
     /// Delivers the pictures that the decoder holds back, and closes it.
@@ -37,6 +40,11 @@ public:
     /// False for a stream that it can't decode.
     virtual bool IsAvailable() const = 0;
     CodecBackEndID GetBackEndID() const { return id_; }
+
+    // Into the buffer as '2vuy', without the macroblocks that its crop removes.
+    /// In an interlaced picture each field has chroma rows of its own.
+    static void CopyPlanarPicture(const Picture& picture, bool isInterlaced, AVImageBuffer& buffer);
+    static void CopyPackedPicture(const Picture& picture, AVImageBuffer& buffer);
 
 protected:
     /// False when the frame can't be the first.

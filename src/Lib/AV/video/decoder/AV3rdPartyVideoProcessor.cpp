@@ -7,28 +7,6 @@
 namespace av {
 namespace {
 
-/// Leaves out the macroblocks that the crop removes. In an interlaced picture each field has chroma rows of
-/// its own.
-void CopyPlanarPicture(const AV3rdPartyDecoderAdapter::Picture& picture, bool isInterlaced,
-                       AVImageBuffer& buffer) {
-    const AVPictureInfo& info = buffer.GetPictureInfo();
-    const int32_t left = info.GetRemovedColumns(), top = info.GetRemovedRows();
-    const int32_t width = std::min(info.GetActiveWidth(), picture.width - left);
-    const int32_t rows = std::min(info.GetActiveHeight(), picture.height - top);
-    const int32_t fields = isInterlaced && rows % 4 == 0 ? 2 : 1;
-    const ConstPicturePlanes& planes = picture.planes;
-    for (int32_t field = 0; field < fields; ++field) {
-        const ConstPicturePlanes source = {planes.y + (top + field) * planes.yRowBytes + left,
-                                           planes.cb + (top / 2 + field) * planes.cbRowBytes + left / 2,
-                                           planes.cr + (top / 2 + field) * planes.crRowBytes + left / 2,
-                                           planes.yRowBytes * fields,
-                                           planes.cbRowBytes * fields,
-                                           planes.crRowBytes * fields};
-        ConvertPlanar420To2vuy(source, buffer.GetBaseAddress() + field * buffer.GetRowBytes(), width,
-                               rows / fields, buffer.GetRowBytes() * fields);
-    }
-}
-
 MDPictureInfo DescribeTiming(const AVFrameVideo& frame) {
     return {
         .structure = kMDFrame,
@@ -72,6 +50,7 @@ void AV3rdPartyVideoProcessor::CloseAfterReset() {
 void AV3rdPartyVideoProcessor::Decode(const TCounted<AVFrameVideo>& frame) {
     TakeOptions();
     if (status_.picture.width == 0) NoteFormat(*frame, frame->GetGeometry());
+    adapter_->SetDecodeMode(frame->GetPictureTag());
     const OSStatus status = CatchStatus("video decoder", [&] { adapter_->Decode(frame, *this); });
     status_.isSupported = status == noErr && adapter_->IsAvailable();
     PublishStatus(status_);
@@ -97,7 +76,10 @@ void AV3rdPartyVideoProcessor::CommitPicture(const Picture& picture, const TCoun
     const TCounted<AVImageBuffer> buffer = emitter_->AllocatePicture(info);
     if (!buffer) return;
 
-    CopyPlanarPicture(picture, frame->IsInterlaced(), *buffer);
+    if (picture.format == kPicturePlanar420)
+        AV3rdPartyDecoderAdapter::CopyPlanarPicture(picture, frame->IsInterlaced(), *buffer);
+    else
+        AV3rdPartyDecoderAdapter::CopyPackedPicture(picture, *buffer);
     const int32_t mode = GetDeinterlaceMode(info.outputMode, info.width, info.height);
     if (mode == kDeinterlaceByBlend || mode == kDeinterlaceByCheapBlend) buffer->BlendFields();
     emitter_->PictureDone(buffer, DescribeTiming(*frame), frame);

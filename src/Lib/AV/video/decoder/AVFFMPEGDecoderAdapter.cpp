@@ -29,6 +29,10 @@ OSType GetCodecKind(AVFrameType type) {
 AVFFMPEGDecoderAdapter::AVFFMPEGDecoderAdapter(CodecBackEndID id)
     : AV3rdPartyDecoderAdapter(GetEffectiveID(id)), isAvailable_(IsCodecBackEndAvailable(GetBackEndID())) {}
 
+void AVFFMPEGDecoderAdapter::SetDecodeMode(int32_t mode) {
+    CodecInstanceSetMode(codec_, mode >= 1 && mode <= 4 ? std::min(mode, 3) : 0);
+}
+
 bool AVFFMPEGDecoderAdapter::Open(const AVFrameVideo& frame) {
     if (!isAvailable_) return false;
     const AVVideoGeometry geometry = frame.GetGeometry();

@@ -11,6 +11,7 @@ public:
     /// Takes the library's back-end where the one that is asked for isn't installed.
     explicit AVFFMPEGDecoderAdapter(CodecBackEndID id);
 
+    void SetDecodeMode(int32_t mode) override;
     bool IsAvailable() const override { return isAvailable_; }
 
 private:

@@ -53,10 +53,14 @@ void AVVideoDecoderQT::DecodeHeldPictures(DecoderAdapterBuffer& buffer) {
 void AVVideoDecoderQT::DeliverReadyPictures(DecoderAdapterBuffer& buffer) {
     using platform::PixelFormat;
     for (platform::VideoFrame frame; decoder_->Receive(frame) == platform::DecodeResult::Done;) {
-        if (frame.format != PixelFormat::YUV420P)
-            frame = scaler_.Convert(frame, PixelFormat::YUV420P, frame.width, frame.height);
+        const OSType format = frame.format == PixelFormat::YUV420P ? kPicturePlanar420
+                              : frame.format == PixelFormat::YUYV  ? kPictureYuvs
+                                                                   : kPicture2vuy;
+        if (format == kPicture2vuy && frame.format != PixelFormat::UYVY)
+            frame = scaler_.Convert(frame, PixelFormat::UYVY, frame.width, frame.height);
         if (!frame) continue;
-        Deliver({GetPlanes420(frame), frame.width, frame.height, std::max(frame.pts, kUnknownInput)}, buffer);
+        Deliver({GetPlanes420(frame), frame.width, frame.height, std::max(frame.pts, kUnknownInput), format},
+                buffer);
     }
 }
 
