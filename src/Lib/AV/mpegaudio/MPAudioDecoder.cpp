@@ -208,19 +208,33 @@ int32_t MPAudioDecoderState::Synthesize(const float* subbands, int channel, void
     const size_t newest = size_t(offset_[size_t(channel)] = (offset_[size_t(channel)] + 960) & 1023);
 
     const auto* in = reinterpret_cast<const Vec*>(subbands);
-    for (size_t i = 0; i < 64; ++i) {
+    const auto multiply = [&](size_t i) {
         const auto* row = reinterpret_cast<const Vec*>(matrix.rows[i]);
         Vec lanes = row[0] * in[0];
+#pragma GCC unroll 8
         for (int k = 1; k < 8; ++k) lanes += row[k] * in[k];
-        ring[newest + i] = (lanes[0] + lanes[1]) + (lanes[2] + lanes[3]);
+        return (lanes[0] + lanes[1]) + (lanes[2] + lanes[3]);
+    };
+    // The rows mirror each other around 16, with the other sign, and around 48.
+    float* const v = &ring[newest];
+    v[16] = 0;
+    for (size_t i = 0; i < 16; ++i) {
+        v[32 - i] = -(v[i] = multiply(i));
+        v[48 + i] = v[48 - i] = multiply(48 - i);
+    }
+
+    Vec sums[8] = {};
+    for (size_t m = 0; m < 16; ++m) {
+        const auto* weights = reinterpret_cast<const Vec*>(&window[32 * m]);
+        const auto* values =
+            reinterpret_cast<const Vec*>(&ring[(32 * m + 64 * ((m + 1) / 2) + newest) & 1023]);
+#pragma GCC unroll 8
+        for (size_t k = 0; k < 8; ++k) sums[k] += weights[k] * values[k];
     }
 
     int32_t limited = 0;
     for (size_t j = 0; j < 32; ++j) {
-        float sum = 0;
-        for (size_t m = 0; m < 16; ++m) {
-            sum += window[j + 32 * m] * ring[(j + 32 * m + 64 * ((m + 1) / 2) + newest) & 1023];
-        }
+        const float sum = sums[j / 4][j % 4];
         if (floatOutput) {
             const float sample = std::clamp(sum, -1.0f, 1.0f);
             limited += sample != sum;

@@ -62,7 +62,7 @@ void HelperClient::Share(std::span<const uint8_t> input) {
     if (!input_ || input_->GetBytes().size() < input.size() + kSlack)
         input_ = platform::SharedMemory::Create(std::max(kMinSize, std::bit_ceil(input.size())) + kSlack);
     if (!input_) ThrowLException(kErrNullPointer);
-    std::ranges::copy(input, input_->GetBytes().begin());
+    std::copy_n(input.data(), input.size(), input_->GetBytes().data());
 }
 
 HelperPicture HelperClient::DecodeWithRecovery(std::span<const uint8_t> input) {

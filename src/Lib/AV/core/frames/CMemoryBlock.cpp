@@ -31,7 +31,7 @@ void CMemoryBlock::Assign(std::span<const uint8_t> bytes) {
 
 void CMemoryBlock::Append(std::span<const uint8_t> bytes) {
     SetSize(size_ + bytes.size());
-    std::ranges::copy(bytes, GetData() + size_ - bytes.size());
+    std::copy_n(bytes.data(), bytes.size(), GetData() + size_ - bytes.size());
 }
 
 void CMemoryBlock::Prepend(std::span<const uint8_t> bytes) {

@@ -119,7 +119,7 @@ void AV3rdPartyDecoderAdapter::CopyPackedPicture(const Picture& picture, AVImage
         if (picture.format == kPictureYuvs)
             SwapInt16SamplesCopy(source, destination);
         else
-            std::ranges::copy(source, destination);
+            std::copy_n(source.data(), source.size(), destination);
     }
 }
 
