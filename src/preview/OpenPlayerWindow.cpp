@@ -130,6 +130,7 @@ private:
         picture.SetBackgroundColor(KavelPlayerView::kStageColor);
         backdrop_.SetFrame(GetStage());
         backdrop_.Show();
+        list_.Hide();
         CloseZoomTransition(zoom_);
     }
 

@@ -107,6 +107,17 @@ TEST_F(PreviewTest, StepsWidenACutThatTheItemKeeps) {
     }
 }
 
+TEST_F(PreviewTest, ARecordingKeepsItsMarginsAsItsResultWill) {
+    Add("a.ts", kBroadcast + " -vf drawbox=color=red:thickness=4");
+    const auto seesRedEdge = [this] {
+        const CHIView stage = Find("PLAY");
+        const HIPoint top = stage->ConvertTo(nullptr, HIPoint{stage.GetBounds().GetCenter().x, 3});
+        const platform::Color color = TakeScreenshot(*window).GetPixel(int(top.x), int(top.y));
+        EXPECT_GT(color.red, color.green + 100);
+    };
+    user::Do({Open(), Sees(48), seesRedEdge, user::Key(kKeyEscape)});
+}
+
 TEST_F(PreviewTest, AnOldCutIsChangedAndTakenBackWithKeys) {
     KavelAsset& item = Add("a.mp4", kMovie);
     GorimMarkers cuts;

@@ -13,6 +13,8 @@ namespace {
 
 /// Audio decoders need some frames before the first one that comes out as it should.
 constexpr int64_t kAudioPreroll = kReaderTimeScale / 4;
+/// A closed caption is built up by the samples before it.
+constexpr int64_t kCaptionPreroll = 20 * kReaderTimeScale;
 /// Uncompressed audio is cut to pieces of about this many bytes.
 constexpr int32_t kMaxPieceSize = 32 * 1024;
 
@@ -168,9 +170,14 @@ private:
         mediaEnd_ = std::min(place.mediaEnd, place.ToMediaTime(range_.end) + 1);
         shownSegment_ = nullptr;
         if (kind_ == StreamKind::Video) return LoadEntry(*samples_.FindSyncEntryFor(start));
+        const auto beforeStart = [&](int64_t preroll) {
+            return start - ConvertTime(preroll, kReaderTimeScale, media_.GetTimeScale());
+        };
+        if (media_.GetType() == FourCC("clcp"))
+            return LoadEntry(*samples_.FindEntryAt(beforeStart(kCaptionPreroll)));
         if (kind_ == StreamKind::Subtitle) return LoadEntry(*samples_.FindEntryShownAt(start));
 
-        const int64_t earlier = start - ConvertTime(kAudioPreroll, kReaderTimeScale, media_.GetTimeScale());
+        const int64_t earlier = beforeStart(kAudioPreroll);
         LoadEntry(*samples_.FindEntryAt(earlier));
         // A run of single samples may be long: begin near the place.
         const int64_t before =

@@ -13,6 +13,8 @@ using platform::TextRun;
 namespace {
 
 constexpr double kUsualLinesPerPicture = 18;
+/// Many files state a size that was meant for a much smaller picture.
+constexpr double kMaxLinesPerPicture = 27;
 
 platform::Color ToColor(uint32_t color) {
     return {uint8_t(color >> 24), uint8_t(color >> 16), uint8_t(color >> 8), uint8_t(color)};
@@ -28,9 +30,9 @@ public:
         if (width < 1 || height < 1 || place.movieWidth < 1 || place.movieHeight < 1) return {};
         const double scaleX = double(width) / place.movieWidth, scaleY = double(height) / place.movieHeight;
         const platform::Rect frame = GetFrame(scaleX, scaleY, width, height);
-        const platform::TextLayout layout(MakeRuns(scaleY), frame.width, GetAlign());
+        const double largest = std::max(GetLargestSize() * scaleY, height / kMaxLinesPerPicture);
+        const platform::TextLayout layout(MakeRuns(largest / GetLargestSize()), frame.width, GetAlign());
 
-        const double largest = GetLargestSize() * scaleY;
         const double outline = std::max(largest / 14, 1.0), margin = std::ceil(outline + largest / 6);
         const double textWidth = std::min(layout.GetWidth(), frame.width), textHeight = layout.GetHeight();
         // The layout spans the whole frame; the picture only what is written.
@@ -82,7 +84,7 @@ private:
     }
 
     double GetLargestSize() const {
-        double largest = 0;
+        double largest = 1;
         for (const SubtitleTextRun& run : runs_) largest = std::max(largest, GetSize(run.style));
         return largest;
     }

@@ -162,6 +162,19 @@ TEST(MoviePlayer, ShowsRotatedMoviesUprightAndSubtitlesThatAreSwitchedOn) {
     EXPECT_FALSE(watched.GetLast().subtitle);
 }
 
+TEST(MoviePlayer, ASeekShowsTheCaptionThatWasBuiltUpBeforeIt) {
+    const ScratchFolder folder;
+    std::ofstream(folder / "a.scc") << "Scenarist_SCC V1.0\n\n00:00:00:05\t9420 9420 9470 9470 c8e9\n\n"
+                                       "00:00:01:00\t942f 942f\n\n00:00:02:00\t942c 942c\n";
+    const auto movie = Open(MakeClip(folder / "a.mp4", "-an", 3));
+    movie->GetTrack(1).SetEnabled(true);
+    Watched watched(*movie);
+    for (const auto& [frame, isShown] : {std::pair(65, false), {40, true}, {15, false}}) {
+        watched.Seek(frame * kFrame);
+        EXPECT_EQ(watched.GetLast().subtitle != nullptr, isShown) << frame;
+    }
+}
+
 TEST(MoviePlayer, SurvivesAnyOrderOfCallsAndASourceThatVanishes) {
     const ScratchFolder folder;
     const auto movie =

@@ -177,6 +177,15 @@ TEST(Subtitles, TextIsDrawnAtTheBottomInItsStyle) {
     EXPECT_NEAR(large.bottom - large.top, 2 * (letters.bottom - letters.top), 4);
 }
 
+TEST(Subtitles, TextWhoseSizeWasMeantForASmallPictureCanBeRead) {
+    platform::EnsureApplication();
+    const auto decoder = SubtitleDecoder::Create(FourCC("sbtl"), MakeTimedTextDescription(1920, 1080, 16),
+                                                 {1920, 1080, 0, 0, 1920, 1080}, 1000);
+    const auto events = decoder->Decode(platform::Packet(ByteWriter().BE16(1).Text("H").Get()));
+    const Box letter = FindPixels(events.at(0).content->Draw(1920, 1080), kWhite);
+    EXPECT_GT(letter.bottom - letter.top, 24);
+}
+
 // No free tool writes Blu-ray subtitles: one display set, built after the format, then one that clears the
 // screen.
 TEST(Subtitles, BlurayPicturesAppearAndGo) {
@@ -220,6 +229,23 @@ TEST(Subtitles, BlurayPicturesAppearAndGo) {
     events = decoder->Decode(packet);
     ASSERT_EQ(events.size(), 1u);
     EXPECT_FALSE(events[0].content);
+
+    // In Matroska, too, only the second set ends the first.
+    const ScratchFolder folder;
+    ByteWriter file;
+    for (const auto& [set, seconds] : {std::pair(&shown, 1u), {&cleared, 6u}}) {
+        for (std::span<const uint8_t> rest = set->Get(); !rest.empty();) {
+            const size_t size = 3u + GetBE16(&rest[1]);
+            file.Text("PG").BE32(seconds * 90000).BE32(0).Bytes(rest.first(size));
+            rest = rest.subspan(size);
+        }
+    }
+    WriteWholeFile(folder / "sets.sup", {file.Get().begin(), file.Get().end()});
+    RunCommand("mkvmerge -q -o " + Quoted(folder / "film.mkv") + " " +
+               Quoted(MakeClip(folder / "a.mp4", "-an", 7)) + " " + Quoted(folder / "sets.sup"));
+    const std::vector<Shown> times = ReadSubtitles(folder / "film.mkv");
+    ASSERT_EQ(times.size(), 1u);
+    EXPECT_NEAR(times[0].end, 6, 0.001);
 }
 
 // A pop-on caption: loaded, shown with the second sample, erased with the third.
