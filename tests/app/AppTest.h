@@ -34,6 +34,7 @@ public:
     explicit Form(const CHIView& view) : view_(view) {}
     explicit Form(WindowRef window) : view_(CHIView::GetContentView(window)) {}
 
+    const CHIView& GetView() const { return view_; }
     CHIView operator[](const char (&id)[5]) const { return view_.FindSubview(MakeViewID(id)); }
     std::string Text(const char (&id)[5]) const { return (*this)[id]->GetText(); }
     std::string AllTexts() const {

@@ -99,6 +99,33 @@ TEST_F(MainWindow, AFailedRowStaysAndEndsTheRun) {
     });
 }
 
+TEST_F(MainWindow, WhoQuitsInARunStillHearsWhatEarlierResultsLack) {
+    Start();
+    const std::string cut = MakeClip(home / "cut.mp4", "-preset ultrafast -movflags faststart", 4);
+    RunFFmpeg("-stream_loop 1000 -i " +
+              Quoted(MakeClip(home / "piece.mp4", "-an -crf 51", 2, "640x480", "5")) + " -c copy " +
+              Quoted(home / "endless.mp4"));
+    std::filesystem::resize_file(cut, std::filesystem::file_size(cut) / 2);
+    GetWindow().AddFiles({TFSSpec(cut), TFSSpec(home / "endless.mp4")}, -1, true);
+    Main().Click("Star");
+    ServeUntil([&] { return GetWindow().GetGroup(2)->IsConverting(); });
+    ExpectAlert("still being converted", "Stop and Quit");
+    ExpectAlert("cut.mp4");
+    EXPECT_TRUE(GetWindow().MayQuit());
+}
+
+TEST_F(MainWindow, AFileThatWasRefusedIsTakenOnceItIsWhole) {
+    Start();
+    Present(*GetWindow().GetWindowRef());
+    const std::string path = home / "download.mp4";
+    WriteWholeFile(path, {});
+    SetAge(path, 1);
+    EXPECT_FALSE(user::DropFiles(*GetTable().GetView().Get(), {path}));
+    MakeClip(path, "-y -preset ultrafast");
+    EXPECT_TRUE(user::DropFiles(*GetTable().GetView().Get(), {path}));
+    ServeUntil([&] { return GetWindow().GetItemCount() == 1 && GetWindow().IsFreeForRequests(); });
+}
+
 TEST_F(MainWindow, ResultsGoToTheMediaLibraryWhereThereIsOne) {
     std::filesystem::create_directories(home / "Music/iTunes");
     std::filesystem::create_directories(home / "my media");

@@ -3,8 +3,10 @@
 #include "app/AppTest.h"
 #include "app/services/AddOnChecks.h"
 #include "app/services/SupportLinks.h"
+#include "movies/decode/Components.h"
 #include "platform/base/PropertyList.h"
 #include "support/Servers.h"
+#include "ui/services/StandardAlerts.h"
 
 using testing::HasSubstr;
 
@@ -56,6 +58,17 @@ std::string MakeFeed(int build) {
     return "<rss><channel><title>Kavel</title><item><title>0.9</title><build>1</build></"
            "item><item><title>2.5</title><build>" +
            std::to_string(build) + "</build><link>https://example.org/</link></item></channel></rss>";
+}
+
+/// The program looks for "org.example".
+void InstallAddOn(const ScratchFolder& home, const OldAddOn& addOn, const char* identifier,
+                  const char* version) {
+    const std::string contents = home / "Library/" + addOn.folder + "/Thing.bundle/Contents";
+    std::filesystem::create_directories(contents);
+    WriteWholeFile(contents + "/Info.plist",
+                   platform::WritePropertyListXML(platform::PropertyDictionary{
+                       {"CFBundleIdentifier", identifier}, {"CFBundleVersion", version}}));
+    SetAppPreference(addOn.identifierKey, "org.example");
 }
 
 }  // namespace
@@ -151,12 +164,41 @@ TEST_F(AppTest, OldAddOnsAreKnownByIdentifierAndVersion) {
         {kOldCodecComponent, "org.example", "", false},   {kOldCodecComponent, "org.other", "503", false},
         {kOldInputManager, "org.example", "8.1", true},   {kOldInputManager, "org.example", "7", false}};
     for (const auto& each : cases) {
-        const std::string contents = home / "Library/" + each.addOn.folder + "/Thing.bundle/Contents";
-        std::filesystem::create_directories(contents);
-        WriteWholeFile(contents + "/Info.plist",
-                       platform::WritePropertyListXML(platform::PropertyDictionary{
-                           {"CFBundleIdentifier", each.identifier}, {"CFBundleVersion", each.version}}));
-        SetAppPreference(each.addOn.identifierKey, "org.example");
+        InstallAddOn(home, each.addOn, each.identifier, each.version);
         EXPECT_EQ(FindOldAddOn(each.addOn).has_value(), each.isOld) << each.identifier << " " << each.version;
     }
+}
+
+TEST_F(AppTest, OldAddOnsRefuseTheStartAndAnOldDecoderWarnsUntilItIsSilenced) {
+    const auto expectRefusal = [&](const std::string& words) {
+        ExpectAlert(words, "Quit");
+        EXPECT_THROW(Start(), LException);
+        EXPECT_EQ(app->GetMainWindow(), nullptr);
+        app.reset();
+    };
+    InstallAddOn(home, kOldInputManager, "org.example", "8");
+    expectRefusal("outdated extension keeps Kavel");
+    InstallAddOn(home, kOldCodecComponent, "org.example", "503");
+    expectRefusal("outdated decoder keeps Kavel");
+    std::filesystem::remove_all(home / "Library");
+
+    ComponentRecord old;
+    old.description = {FourCC("imdc"), FourCC("mpg4"), FourCC("Peri")};
+    old.version = 0x00030005;
+    const Component decoder = RegisterComponent(old);
+    ExpectAlert("decoder is outdated", "More Information…");
+    ExpectAlert("not set up");
+    Start();
+    EXPECT_NE(app->GetMainWindow(), nullptr);
+    ExpectDialog([](const Form& alert) {
+        for (const CHIView& view : GetDescendants(alert.GetView())) {
+            if (view->As<platform::CheckBox>()) view.SetValue(1);
+        }
+        alert.Press("OK");
+    });
+    WarnAboutOldDecoderComponent();
+    WarnAboutOldDecoderComponent();
+    ++const_cast<ComponentRecord*>(decoder)->version;  // it stays registered for the other tests
+    OVStandardAlertManager::ResetWarnings();
+    WarnAboutOldDecoderComponent();
 }

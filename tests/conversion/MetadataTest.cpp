@@ -144,5 +144,5 @@ TEST(SourceVolumeNames, AreAsShortAsTheyCanBe) {
     EXPECT_EQ(both[0].find("NO NAME"), std::string::npos);
     EXPECT_NE(both[1].find("HOLIDAY"), std::string::npos);
     EXPECT_EQ(names({unnamed, {"", "Camera", "", ""}, holiday})[1], "Camera");
-    EXPECT_NE(names({SourceDeviceNames()})[0], "");
+    EXPECT_EQ(names({{}, holiday, {}}), (Names{"Camera (1)", "Reader", "Camera (2)"}));
 }

@@ -25,7 +25,7 @@ KavelMainWindow* KavelMainWindow::Get() {
     return mainWindow;
 }
 
-KavelMainWindow::KavelMainWindow() : isEventsMode_(GetEventsMode()) {
+KavelMainWindow::KavelMainWindow() : deviceCount_(GetEncoderDeviceCount()), isEventsMode_(GetEventsMode()) {
     Create("MainWindow", "main");
     minimumSize_ = GetWindow().GetMinimumSize();
     heightBesideList_ = GetWindow().GetContentBounds().height - Find("WRAP").GetFrame().height;

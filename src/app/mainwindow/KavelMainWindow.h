@@ -101,6 +101,7 @@ private:
     bool ProcessCommand(const HICommand& command, TCarbonEvent&) override;
     void PerformCommand(const HICommand& command);
     OSStatus HandleApplicationCommand(TCarbonEvent& event);
+    void EncoderDevicesChanged();
     void Close() override;
     bool ConfirmQuitWithEditedMarkers() const;
     bool ConfirmQuitDuringRun() const;
@@ -130,6 +131,8 @@ private:
     HISize minimumSize_;           // of the content, outside a run
     double heightBesideList_ = 0;  // likewise
     double busySince_ = 0;
+    int32_t deviceCount_;  // at the last change
+    TimerTask deviceTimer_{[this] { FinishEncodingUI(); }};
     bool isEventsMode_, isEditingRow_ = false, revealGuard_ = true;
 
     std::unique_ptr<ConversionRun> run_;       // the present or the last one

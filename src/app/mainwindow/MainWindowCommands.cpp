@@ -10,6 +10,7 @@
 #include "ui/services/StandardAlerts.h"
 
 #include <algorithm>
+#include <utility>
 
 /// None for a command that isn't this window's.
 std::optional<bool> KavelMainWindow::IsCommandEnabled(OSType command) const {
@@ -31,9 +32,10 @@ std::optional<bool> KavelMainWindow::IsCommandEnabled(OSType command) const {
             return !isConverting_;
         case FourCC("Star"):
         case FourCC("Cnv!"):
-        case FourCC("eQue"):
         case FourCC("INFo"):
             return !IsBusy() && !rows_.empty();
+        case FourCC("eQue"):
+            return CanClearList();
         case FourCC("not!"):
             return isConverting_;
         case FourCC("KiLL"):
@@ -114,8 +116,15 @@ void KavelMainWindow::PerformCommand(const HICommand& command) {
 OSStatus KavelMainWindow::HandleApplicationCommand(TCarbonEvent& event) {
     const OSType command = event.Get(kParamCommand).commandID;
     if (command == FourCC("pref") && infoWindow_) infoWindow_->Close();
-    if (command == kCommandDevicesChanged) FinishEncodingUI();
+    if (command == kCommandDevicesChanged) EncoderDevicesChanged();
     return kErrNotHandled;
+}
+
+/// A device that drops off the bus for a moment during a run doesn't make the gauges flicker.
+void KavelMainWindow::EncoderDevicesChanged() {
+    constexpr double kPatience = 2;
+    const bool hasRisen = std::exchange(deviceCount_, GetEncoderDeviceCount()) < GetEncoderDeviceCount();
+    isConverting_ && !hasRisen ? deviceTimer_.Start(kPatience) : FinishEncodingUI();
 }
 
 // ---- Quitting ----
@@ -132,7 +141,6 @@ bool KavelMainWindow::MayQuit() {
     }
     if (isConverting_ ? !ConfirmQuitDuringRun() : !ConfirmQuitWithEditedMarkers()) return false;
     if (isConverting_) {
-        showsErrorDialogs_ = false;
         StopEncoding();
         while (isConverting_) RunEventLoopForSeconds(0.02);
     }

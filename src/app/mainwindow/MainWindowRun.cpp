@@ -1,6 +1,7 @@
 // The main window during a run: it starts and stops it, and shows what it tells.
 #include "app/mainwindow/KavelMainWindow.h"
 #include "app/services/Sounds.h"
+#include "conversion/items/SourceDescriptions.h"
 #include "core/AppPreferences.h"
 #include "core/Texts.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
@@ -8,6 +9,7 @@
 #include "ui/services/StandardAlerts.h"
 
 #include <cmath>
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -116,7 +118,10 @@ void KavelMainWindow::RowFailed(size_t index, const KavelAsset&) {
 }
 
 void KavelMainWindow::ShowMessage(const TCFString& message, const TCFString& explanation) {
-    if (showsErrorDialogs_) RunStandardAlert(kAlertCritical, message, explanation);
+    if (showsErrorDialogs_)
+        RunStandardAlert(kAlertCritical, message, explanation);
+    else  // no status tells a script of a loss or a failed upload
+        std::fprintf(stderr, "kavel: %s\n", JoinSentences(message, explanation).GetUTF8CString().c_str());
 }
 
 void KavelMainWindow::ShowRefusal(const TCFString& message, const TCFString& explanation) {

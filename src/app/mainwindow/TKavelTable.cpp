@@ -235,8 +235,11 @@ bool TKavelTable::CanAcceptDrag(platform::Drag& drag) {
     if (isLocked_ || !THugeMultiColumnTableView::CanAcceptDrag(drag)) return false;
     if (std::ranges::any_of(drag.pasteboard.items, [this](const auto& item) { return IsOwnRow(item); }))
         return true;
-    if (std::vector<TFSSpec> files = GetSourceFiles(drag.pasteboard); files != draggedFiles_) {
-        acceptsDraggedFiles_ = std::ranges::any_of(files, AcceptsSourceFile);
+    std::vector<DraggedFile> files;
+    for (const TFSSpec& file : GetSourceFiles(drag.pasteboard))
+        files.push_back({file, file.GetModificationDate()});
+    if (files != draggedFiles_) {
+        acceptsDraggedFiles_ = std::ranges::any_of(files, AcceptsSourceFile, &DraggedFile::location);
         draggedFiles_ = std::move(files);
     }
     return acceptsDraggedFiles_;

@@ -41,6 +41,12 @@ class TKavelTable : public THugeMultiColumnTableView {
     void UpdateEmptyHints();
 
 private:
+    struct DraggedFile {
+        TFSSpec location;
+        double modificationDate;  // a file that was refused while it was being written may be a film by now
+        bool operator==(const DraggedFile&) const = default;
+    };
+
     void FinishInitialize(TCarbonEvent& event) override;
     CHIView MakeCell(int) override { return TKavelTableCell::CreateFromNib(); }
     void UpdateAppearance() override;
@@ -65,7 +71,7 @@ private:
     KavelTableOwner* owner_ = nullptr;
     bool isLocked_ = false, isJoinMode_ = false;
     /// The last drag that was looked into: the question comes again for every row that the mouse crosses.
-    std::vector<TFSSpec> draggedFiles_;
+    std::vector<DraggedFile> draggedFiles_;
     bool acceptsDraggedFiles_ = false;
 };
 

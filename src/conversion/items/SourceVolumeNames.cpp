@@ -2,6 +2,8 @@
 
 #include "core/Texts.h"
 
+#include <algorithm>
+
 namespace {
 
 /// The parts that aren't empty, with the separator between them.
@@ -13,6 +15,16 @@ TCFString ComposeDeviceDisplayName(const SourceDeviceNames& device) {
     const TCFString volume = device.volume == "NO NAME" ? TCFString() : device.volume;
     return Join(Join(volume, texts::kBeforeMedia, device.media), texts::kBeforeProduct,
                 Join(device.vendor, texts::kBetweenVendorAndProduct, device.product));
+}
+
+/// Two cards without a label in readers of one make have nothing else that tells them apart.
+void NumberEqualNames(std::vector<TCFString>& names) {
+    const std::vector<TCFString> plain = names;
+    for (size_t i = 0; i < names.size(); ++i) {
+        if (std::ranges::count(plain, plain[i]) == 1) continue;
+        const auto earlier = std::count(plain.begin(), plain.begin() + ptrdiff_t(i), plain[i]);
+        names[i] += TCFString::Format(" (%d)", int(earlier) + 1);
+    }
 }
 
 }  // namespace
@@ -38,6 +50,7 @@ std::vector<TCFString> BuildDistinctDisplayNames(const std::vector<SourceDeviceN
             if (names[i].IsEmpty()) names[i] = fallback;
         }
     }
+    NumberEqualNames(names);
     return names;
 }
 

@@ -1,10 +1,9 @@
 #include "core/text/ByteCount.h"
 
 #include "core/Texts.h"
+#include "platform/base/Locale.h"
 
 #include <unicode/decimfmt.h>
-
-#include <memory>
 
 namespace {
 
@@ -14,7 +13,7 @@ TCFString WithUnit(TextID unit, const TCFString& number) {
 
 TCFString FormatFraction(double number) {
     UErrorCode status = U_ZERO_ERROR;
-    const icu::DecimalFormatSymbols symbols(status);
+    const icu::DecimalFormatSymbols symbols(icu::Locale(platform::GetUserLocale().c_str()), status);
     const icu::DecimalFormat format(u"#,##0.#", symbols, status);
     icu::UnicodeString text;
     if (U_SUCCESS(status)) format.format(number, text);
@@ -23,18 +22,18 @@ TCFString FormatFraction(double number) {
 
 }  // namespace
 
-TCFString FormatByteCount(int64_t count, bool allowBytes) {
-    constexpr int64_t kBase = 1000;
+TCFString FormatByteCount(int64_t count, bool allowBytes, bool isBase1024) {
+    const int64_t base = isBase1024 ? 1024 : 1000;
     struct Step {
         int64_t from;
         TextID unit;
     };
     for (const Step& step :
-         {Step{kBase * kBase * kBase * kBase, texts::kTerabytes},
-          Step{kBase * kBase * kBase, texts::kGigabytes}, Step{kBase * kBase, texts::kMegabytes}}) {
+         {Step{base * base * base * base, texts::kTerabytes}, Step{base * base * base, texts::kGigabytes},
+          Step{base * base, texts::kMegabytes}}) {
         if (count >= step.from)
-            return WithUnit(step.unit, FormatFraction(double(count / (step.from / kBase)) / kBase));
+            return WithUnit(step.unit, FormatFraction(double(count / (step.from / base)) / base));
     }
-    if (allowBytes && count < 10 * kBase) return WithUnit(texts::kBytes, TCFString::Format("%lld", count));
-    return WithUnit(texts::kKilobytes, TCFString::Format("%lld", count / kBase));
+    if (allowBytes && count < 10 * base) return WithUnit(texts::kBytes, TCFString::Format("%lld", count));
+    return WithUnit(texts::kKilobytes, TCFString::Format("%lld", count / base));
 }

@@ -6,4 +6,4 @@
 #include <cstdint>
 
 /// "1.5 GB" in the person's language, kilobytes as whole numbers; small counts in bytes when allowed.
-TCFString FormatByteCount(int64_t count, bool allowBytes = false);
+TCFString FormatByteCount(int64_t count, bool allowBytes = false, bool isBase1024 = false);
