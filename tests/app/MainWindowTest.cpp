@@ -50,7 +50,7 @@ TEST_F(MainWindow, EscapeEndsTheAddingButNotOneThatBeginsLater) {
 
     TimerTask person(pressEscape);
     person.Start(0);
-    GetWindow().AddFiles({films[1], films[2]}, -1, true);
+    EXPECT_EQ(GetWindow().AddFiles({films[1], films[2]}, -1, true), kErrCancelled);
     EXPECT_THAT(GetRowNames(), testing::Not(testing::Contains("c")));
 }
 
@@ -97,6 +97,19 @@ TEST_F(MainWindow, AFailedRowStaysAndEndsTheRun) {
     ServeUntil([&] {
         return Main()["Star"].IsVisible() && Main()["WRAP"].GetFrame() == HIRect{0, 96, 800, 351};
     });
+}
+
+TEST_F(MainWindow, TheRowThatEndedARunIsInSightWhenThoseBeforeItAreGone) {
+    Start();
+    Add({"a.mp4", "b.mp4", "c.mp4", "gone.mp4"});
+    for (int row = 0; row < 12; ++row) Add({std::to_string(row) + ".mp4"});
+    std::filesystem::remove(home / "gone.mp4");
+    ExpectAlert("no longer where it was");
+    Convert();
+    EXPECT_EQ(GetRowNames().front(), "gone");
+    EXPECT_EQ(GetTable().FirstSelectedRow(), 1);
+    ASSERT_NE(GetTable().GetCell(1), nullptr);
+    EXPECT_EQ(GetTable().GetCell(1)->GetView().GetVisibleRect().height, GetTable().GetRowHeight());
 }
 
 TEST_F(MainWindow, WhoQuitsInARunStillHearsWhatEarlierResultsLack) {

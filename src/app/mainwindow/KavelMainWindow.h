@@ -42,7 +42,7 @@ public:
     void SetFeedbackListener(KavelFeedbackListener* listener) { feedbackListener_ = listener; }
 
     // MainWindowRows.cpp
-    /// SourceAdder's status, or kErrBusy. Serves the main loop meanwhile.
+    /// SourceAdder's status, kErrBusy or kErrCancelled. Serves the main loop meanwhile.
     OSStatus AddFiles(const std::vector<TFSSpec>& locations, int row, bool showsMessages) override;
     void SetItemPreset(int row, int32_t code);
     void SetItemOutput(int row, const TFSSpec& output, bool replace);
@@ -110,7 +110,8 @@ private:
     void EnterRunLayout();
     void LeaveRunLayout();
     TKavelTableCell* RevealCell(size_t index);
-    void RowFailed(size_t index, const KavelAsset&) override;
+    void PointAtRow(int row);
+    void RowFailed(size_t index, const KavelAsset&) override { PointAtRow(int(index) + 1); }
     void ShowMessage(const TCFString& message, const TCFString& explanation) override;
     void ShowRefusal(const TCFString& message, const TCFString& explanation) override;
     void ShowLoss(const TCFString& message, const TCFString& explanation) override;

@@ -60,7 +60,8 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     adder.eventsMode = isEventsMode_;
     adder.addingFromCamera = isFromCamera;
     CheckUserCancel();  // a key from before was meant for something else
-    adder.cancelled = CheckUserCancel;
+    bool isCancelled = false;
+    adder.cancelled = [&] { return isCancelled |= CheckUserCancel(); };
     adder.itemAdded = [this](const KavelAsset& item) {
         RowsChanged(0);
         AddRecentItem(GetShownLocation(item));
@@ -83,7 +84,7 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
         else if (text.reason == SourceNotAdded::kUndecodableAudio)  // a script doesn't wait for the person
             COneShot::Post([text] { ShowAddingMessage(text); });
     }
-    return result;
+    return isCancelled ? kErrCancelled : result;
 }
 
 void KavelMainWindow::ChooseAndAddFiles() {

@@ -112,16 +112,16 @@ void KavelMainWindow::UploadChanged(size_t index, const UploadProgress& progress
     gauges_->ShowProgress(isIndeterminate ? kUnknownFraction : fraction);
 }
 
-void KavelMainWindow::RowFailed(size_t index, const KavelAsset&) {
-    RevealItem(int(index) + 1);
-    table_->SelectRow(int(index) + 1, false, false);
+void KavelMainWindow::PointAtRow(int row) {
+    RevealItem(row);
+    table_->SelectRow(row, false, false);
 }
 
 void KavelMainWindow::ShowMessage(const TCFString& message, const TCFString& explanation) {
     if (showsErrorDialogs_)
         RunStandardAlert(kAlertCritical, message, explanation);
     else  // no status tells a script of a loss or a failed upload
-        std::fprintf(stderr, "kavel: %s\n", JoinSentences(message, explanation).GetUTF8CString().c_str());
+        std::fprintf(stderr, "kavel: %s\n", MakePrintable(JoinSentences(message, explanation)).c_str());
 }
 
 void KavelMainWindow::ShowRefusal(const TCFString& message, const TCFString& explanation) {
@@ -151,6 +151,7 @@ void KavelMainWindow::RunEnded(OSStatus status, size_t rowsDone) {
     if (rowsDone > 0 && GetClearItemListAfterEncoding()) {
         rows_.erase(rows_.begin(), rows_.begin() + ptrdiff_t(rowsDone));
         table_->Reload();
+        if (!rows_.empty()) PointAtRow(1);  // the one that failed or was stopped
     }
     isConverting_ = false;
     revealGuard_ = true;

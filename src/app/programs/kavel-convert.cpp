@@ -69,14 +69,6 @@ void HandleSignals() {
 
 // ---- Printing ----
 
-/// Names and titles come from strangers, and a terminal obeys control characters.
-std::string MakePrintable(const TCFString& text) {
-    std::u16string units = text.GetUTF16();
-    std::ranges::replace_if(
-        units, [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); }, u'\uFFFD');
-    return TCFString(std::move(units)).GetUTF8CString();
-}
-
 void Print(FILE* out, const TCFString& text) {
     std::fprintf(out, "%s\n", MakePrintable(text).c_str());
 }

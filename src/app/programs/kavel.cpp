@@ -26,9 +26,9 @@ int Run(const std::vector<TFSSpec>& documents) {
     if (scripting.HandOver(documents)) return 0;
     application.Initialize();
     application.OpenDocuments(documents);
-    application.Run();
+    const int status = application.Run();
     application.WillTerminate();
-    return 0;
+    return status;
 }
 
 }  // namespace
@@ -48,7 +48,7 @@ int main(int count, char** arguments) {
                                                              : std::filesystem::absolute(argument).string());
     }
     int status = 1;
-    CatchAndReport("kavel", [&] { status = Run(documents); });
+    CatchAndReport("main", [&] { status = Run(documents); });
     LXThread::WaitForAll();
     return status;
 }

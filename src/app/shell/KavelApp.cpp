@@ -30,6 +30,7 @@
 
 #include <sys/resource.h>
 
+#include <cstdlib>
 #include <utility>
 
 namespace {
@@ -44,10 +45,10 @@ void RaiseOpenFileLimit() {
 }
 
 [[noreturn]] void RefuseToStart(TextID message, TextID advice) {
-    RunStandardAlertWithButtons({.message = TCFString::Format(GetText(message), GetApplicationName()),
-                                 .explanation = GetText(advice),
-                                 .okTitle = GetText(texts::kQuit)});
-    ThrowLException(kErrCancelled);
+    const TCFString reason = TCFString::Format(GetText(message), GetApplicationName());
+    RunStandardAlertWithButtons(
+        {.message = reason, .explanation = GetText(advice), .okTitle = GetText(texts::kQuit)});
+    throw LException(kErrCancelled, reason);
 }
 
 void CheckCompatibility() {
@@ -120,7 +121,7 @@ void KavelApp::FinishStartup() {
         mainWindow_->Show();
         return noErr;
     });
-    if (status != noErr || !mainWindow_) return platform::QuitMainLoop();
+    if (!mainWindow_) return platform::QuitMainLoop(status == kErrCancelled ? EXIT_SUCCESS : EXIT_FAILURE);
     SetSoftwareUpdateDelegate(this);
     if (GetAutomaticallyCheckForUpdates()) StartUpdater();
 }

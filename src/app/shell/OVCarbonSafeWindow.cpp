@@ -20,10 +20,10 @@ OSStatus HandleGuarded(const std::function<OSStatus()>& handle) {
     try {
         return handle();
     } catch (const LException& exception) {
+        const bool isBareCode = exception.GetMessage() == LException(exception.GetCode()).GetMessage();
         ShowUnexpectedError(
-            exception.GetMessage().IsEmpty()
-                ? GetText(texts::kUnexpectedError, TCFString::Format("%d", exception.GetCode()))
-                : exception.GetMessage());
+            isBareCode ? GetText(texts::kUnexpectedError, TCFString::Format("%d", exception.GetCode()))
+                       : exception.GetMessage());
     } catch (const std::exception& exception) {
         ShowUnexpectedError(exception.what());
     }

@@ -17,8 +17,8 @@ void TApplication::Initialize() {
     platform::Layout::Open(nibName_).InstallMenuBar(menuBarName_);
 }
 
-void TApplication::Run() {
-    platform::RunMainLoop();
+int TApplication::Run() {
+    return platform::RunMainLoop();
 }
 
 OSStatus TApplication::HandleEvent(TCarbonEvent& event) {

@@ -7,7 +7,8 @@
 class TApplication : public HIF::TEventHandler {
 public:
     virtual void Initialize();
-    void Run();
+    /// The program's exit status.
+    int Run();
 
 protected:
     TApplication(std::string menuBarName, std::string nibName)

@@ -5,6 +5,7 @@
 #include "import/FormatNames.h"
 #include "media/discs/DiscTitles.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -94,4 +95,11 @@ TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
 TCFString JoinSentences(const TCFString& message, const TCFString& explanation) {
     if (explanation.IsEmpty()) return message;
     return message + (message.EndsWithNoCase(".") || message.EndsWithNoCase("?") ? " " : ". ") + explanation;
+}
+
+std::string MakePrintable(const TCFString& text) {
+    std::u16string units = text.GetUTF16();
+    std::ranges::replace_if(
+        units, [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); }, u'\uFFFD');
+    return TCFString(std::move(units)).GetUTF8CString();
 }
