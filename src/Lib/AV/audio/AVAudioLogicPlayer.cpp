@@ -8,6 +8,7 @@ namespace av {
 
 constexpr int64_t kMaxQueuedTicks = 60'000;
 constexpr size_t kMaxQueuedFrames = 256;
+constexpr int64_t kMaxStampJitter = kTicksPerSecond / 20;
 
 AVAudioLogicPlayer::AVAudioLogicPlayer(TCounted<AVSynchronizer> synchronizer)
     : queue_(kMaxQueuedTicks, kMaxQueuedFrames) {
@@ -127,12 +128,22 @@ int64_t AVAudioLogicPlayer::AdjustTime(int64_t time, int64_t referencePTS) const
     return time + std::clamp<int64_t>(last.pts - referencePTS, 0, 10 * kTicksPerSecond);
 }
 
+/// Where only the audio is missing, the pictures go on in silence. Live input keeps its own time.
+bool AVAudioLogicPlayer::WaitsOutGap() const {
+    const TCounted<AVFrame> next = queue_.GetHead();
+    const TCounted<AVSynchronizer> synchronizer = GetSynchronizer();
+    if (!next || !synchronizer || next->GetFlags() & AVFrame::kHasHostTime) return false;
+    const FrameTimes last = GetLastFrame();
+    return next->GetPTS() > last.pts + last.duration + kMaxStampJitter &&
+           synchronizer->WouldSkipPictures(next->GetPTS());
+}
+
 TCounted<AVFrameAudio> AVAudioLogicPlayer::PullFrame() {
-    if (isSuspended_ || !IsClockRunning()) return nullptr;
+    if (isSuspended_ || !IsClockRunning() || WaitsOutGap()) return nullptr;
     TCounted<AVFrameAudio> frame = FrameCast<AVFrameAudio>(PopFrame());
     if (!frame || DropsAsEarly(*frame)) return nullptr;
     const std::lock_guard lock(timesMutex_);
-    lastFrame_ = {frame->GetCTS(), frame->GetPTS(), frame->HasTimes()};
+    lastFrame_ = {frame->GetCTS(), frame->GetPTS(), frame->GetDuration(), frame->HasTimes()};
     return frame;
 }
 

@@ -41,7 +41,7 @@ public:
 
 private:
     struct FrameTimes {
-        int64_t cts = -1, pts = 0;
+        int64_t cts = -1, pts = 0, duration = 0;
         bool isValid = false;
     };
 
@@ -49,6 +49,7 @@ private:
     bool PrepareOutput(const AVFrameAudio& frame);
     TCounted<AVFrame> PopFrame();
     bool DropsAsEarly(const AVFrame& frame) const;
+    bool WaitsOutGap() const;
     FrameTimes GetLastFrame() const;
 
     AVFrameQueue queue_;

@@ -76,5 +76,21 @@ TEST(LipSync, HoldsAtTheStartAfterSeeksAfterAStallAndAtOtherRates) {
     });
 }
 
+TEST(LipSync, HoldsBehindAGapInTheAudioWhosePicturesAreShown) {
+    const ScratchFolder folder;
+    SoundServer server;
+    const IndexedClip clip(MakeNumberedClip(
+        folder / "a.ts",
+        "-c:v mpeg2video -c:a mp2 -pes_payload_size 0 -af \"aselect='not(between(t,0.5,1.7))'\"", 3, "25",
+        "320x240"));
+    ExpectOneGoodAttempt([&] {
+        PlayerRig player(clip);
+        player.Seek(0);
+        const std::string distances = Measure(server, player, 50, 50);
+        const std::vector<int> numbers = player.screen->GetNumbers();
+        return std::ranges::includes(numbers, Count(1, 50)) ? distances : testing::PrintToString(numbers);
+    });
+}
+
 }  // namespace
 }  // namespace av

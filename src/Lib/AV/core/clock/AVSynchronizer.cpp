@@ -103,6 +103,7 @@ AVSynchronizer::Buffered AVSynchronizer::GetBuffered() const {
 bool AVSynchronizer::NoteVideoTime(int64_t time, std::optional<int64_t> clockGeneration) {
     Lock lock(mutex_);
     if (times_.isHeld || (clockGeneration && clockGeneration != clock_->GetGeneration())) return false;
+    times_.nextVideoTime = time;
     if (!times_.hasVideoTime) {
         if (!times_.audioDrivesClock) clock_->SetTime(time);
         times_.firstVideoTime = time;
@@ -152,6 +153,15 @@ bool AVSynchronizer::IsBeforeFirstVideo(int64_t time) const {
     Lock lock(mutex_);
     return HasVideo() && times_.hasVideoTime && !clock_->IsRunning() &&
            times_.firstVideoTime - time > kTicksPerSecond / 10;
+}
+
+bool AVSynchronizer::WouldSkipPictures(int64_t time) const {
+    constexpr int64_t kOutputLead = kTicksPerSecond / 20;  // about so long before it is heard, audio is taken
+    constexpr int64_t kStalledVideo = kTicksPerSecond / 2;
+    time += audioOffset_ - kOutputLead;
+    Lock lock(mutex_);
+    return HasVideo() && times_.hasVideoTime && clock_->TicksUntil(time) > 0 && times_.nextVideoTime < time &&
+           clock_->TicksUntil(times_.nextVideoTime) > -kStalledVideo;
 }
 
 bool AVSynchronizer::IsDue(int64_t time, bool force) const {

@@ -79,6 +79,8 @@ public:
     void SetVideoResyncDisabled(bool disabled) { isVideoResyncDisabled_ = disabled; }
     /// While the clock stands: more than 0.1 s before the first picture.
     bool IsBeforeFirstVideo(int64_t time) const;
+    /// Audio of this time would make the clock leap over pictures that are about to be shown.
+    bool WouldSkipPictures(int64_t time) const;
     /// The clock has reached the time, or it runs and the time is forced or over a second away.
     bool IsDue(int64_t time, bool force) const;
     /// The output ran short. Takes no lock.
@@ -106,7 +108,7 @@ private:
         bool hasVideoTime = false, hasAudioTime = false;
         bool audioDrivesClock = false;
         bool hasWaitedForAudio = false;
-        int64_t firstVideoTime = 0;
+        int64_t firstVideoTime = 0, nextVideoTime = 0;
     } times_;
     Buffered buffered_;
 };
