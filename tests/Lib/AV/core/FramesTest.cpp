@@ -1,5 +1,6 @@
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/frames/AVCodedFrames.h"
+#include "Lib/AV/core/host/AVHostInterfaces.h"
 #include "Lib/AV/core/parsers/AVPacketHub.h"
 
 #include <gtest/gtest.h>
@@ -84,6 +85,14 @@ TEST(PacketHub, AnnouncesItsStreamsOnceAndLeavesSubtitlesOutOfFastPlay) {
     hub.Push(texts);
     EXPECT_EQ(output.vbi, (decltype(output.vbi){
                               {kFeedDVBSubtitles, 0}, {kFeedVBI, 0}, {kFeedVBI, AVFeedPacket::kFastPlay}}));
+
+    AVPacketHub stillHub(output, kPlayerSinglePicture);
+    stillHub.AddListener(&output);
+    std::vector<AVFeedPacket> batch(71, {.kind = 6});
+    batch.insert(batch.begin(), {.kind = kFeedVBI});
+    stillHub.Push(batch);
+    EXPECT_EQ(output.announced.size(), 2u) << "the batch goes on behind the VBI packet";
+    EXPECT_EQ(output.vbi.size(), 3u);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "Lib/AV/core/frames/AVCodedFrames.h"
 #include "Lib/AV/core/frames/AVFrameAudio.h"
 #include "support/FieldVideo.h"
+#include "support/Frames.h"
 #include "support/StreamInput.h"
 #include "support/Tools.h"
 #include "support/VC1Video.h"
@@ -126,8 +127,7 @@ TEST(Parsers, AudioFramesAgreeWithFFprobe) {
 }
 
 /// In tiny packets, of which only the first has a time stamp.
-std::vector<TCounted<AVFrame>> ParseElementary(int32_t key, std::span<const uint8_t> bytes,
-                                               size_t piece = 7) {
+std::vector<TCounted<AVFrame>> ParsePackets(int32_t key, const std::vector<AVFeedPacket>& packets) {
     struct Client : AVFrameClient {
         void ReceiveFrame(TCounted<AVFrame> frame) override {
             if (!frame->IsMarker()) frames.push_back(std::move(frame));
@@ -136,14 +136,21 @@ std::vector<TCounted<AVFrame>> ParseElementary(int32_t key, std::span<const uint
     } client;
     AVTimeStampTracker tracker;
     const auto parser = AVParser::Create(*AVStreamFormatTable::GetRow(key), {&client, &tracker});
-    for (size_t at = 0; at < bytes.size(); at += piece) {
-        parser->Parse(
-            std::array{AVFeedPacket{.payload = bytes.subspan(at, std::min(piece, bytes.size() - at)),
-                                    .pts = at == 0 ? 90000 : 0,
-                                    .flags = AVFeedPacket::kIgnoreContinuity}});
+    for (AVFeedPacket packet : packets) {
+        packet.flags = AVFeedPacket::kIgnoreContinuity;
+        parser->Parse({&packet, 1});
     }
     parser->Flush();
     return client.frames;
+}
+
+std::vector<TCounted<AVFrame>> ParseElementary(int32_t key, std::span<const uint8_t> bytes,
+                                               size_t piece = 7) {
+    std::vector<AVFeedPacket> packets;
+    for (size_t at = 0; at < bytes.size(); at += piece)
+        packets.push_back(
+            {.payload = bytes.subspan(at, std::min(piece, bytes.size() - at)), .pts = at == 0 ? 90000 : 0});
+    return ParsePackets(key, packets);
 }
 
 TEST(Parsers, CodingsThatNoContainerOfFFmpegTakesAgreeAsRawStreams) {
@@ -257,19 +264,20 @@ TEST(Parsers, MPEG2GetsPulldownTimesItsSequenceHeaderBackAndKeepsUserData) {
     EXPECT_EQ(entry.time, frames[13]->GetCTS());
 }
 
-TEST(Parsers, AChangeOfTheAudioLayerIsADiscontinuity) {
-    const ScratchFolder folder;
-    std::vector<uint8_t> bytes;
-    for (const std::string coding : {"mp2 -f mp2", "libmp3lame -f mp2"}) {
-        RunFFmpeg("-y -f lavfi -i sine=d=0.2:r=48000 -c:a " + coding + " " + folder / "a");
-        std::ranges::copy(ReadWholeFile(folder / "a"), std::back_inserter(bytes));
-    }
-    std::vector<int32_t> layers;
-    for (const auto& frame : ParseElementary(kStreamMPEGAudio, bytes)) {
+TEST(Parsers, AfterAChangeOfTheAudioLayerParsingBeginsAnewAtTheNextStamp) {
+    const auto encode = [](const std::string& coding) {
+        return FFmpegBytes("-f lavfi -i sine=d=0.2:r=48000 -f mp2 -c:a " + coding);
+    };
+    const std::vector<uint8_t> layer2 = encode("mp2"), layer3 = encode("libmp3lame");
+    const auto frames = ParsePackets(
+        kStreamMPEGAudio,
+        {{.payload = layer2, .pts = 90000}, {.payload = layer3}, {.payload = layer3, .pts = 200000}});
+    std::vector<std::pair<int32_t, int64_t>> starts;
+    for (const auto& frame : frames) {
         if (frame->GetFlags() & AVFrame::kDiscontinuity)
-            layers.push_back(FrameCast<AVFrameAudio>(frame)->GetFormat().subFormat);
+            starts.emplace_back(FrameCast<AVFrameAudio>(frame)->GetFormat().subFormat, frame->GetPTS());
     }
-    EXPECT_EQ(layers, (std::vector<int32_t>{2, 3}));
+    EXPECT_EQ(starts, (decltype(starts){{2, 90000}, {3, 200000}}));
 }
 
 TEST(Parsers, FramesBeforeTheReferenceTimeAreNotDeliverable) {

@@ -21,7 +21,8 @@ void AVPacketHub::Push(std::span<const AVFeedPacket> packets) {
             if (std::exchange(isBatchCutShort_, false)) return;
         } else if (kind == kFeedEnd) {
             EndStreams(run.front().streamID);
-        } else if (kind >= kFeedVBI && kind < kFeedEnd && !(playerFlags_ & kPlayerSinglePicture)) {
+        } else if (kind >= kFeedVBI && kind < (isSlowEnough_ ? kFeedEnd : kFeedDVBSubtitles)) {
+            if (playerFlags_ & kPlayerSinglePicture) return;
             PushVBIRun(run);
         }
     }
@@ -43,10 +44,7 @@ void AVPacketHub::ParseRun(const AVStreamFormatRow& format, std::span<const AVFe
 
 void AVPacketHub::PushVBIRun(std::span<const AVFeedPacket> run) {
     for (AVFeedPacket packet : run) {
-        if (!isSlowEnough_) {
-            if (packet.kind > kFeedUserData) return;
-            packet.flags |= AVFeedPacket::kFastPlay;
-        }
+        if (!isSlowEnough_) packet.flags |= AVFeedPacket::kFastPlay;
         output_.PushVBIFrame(packet);
     }
 }

@@ -26,6 +26,7 @@ public:
 
     AVPacketHub(AVHubOutput& output, int32_t playerFlags) : output_(output), playerFlags_(playerFlags) {}
 
+    /// With kPlayerSinglePicture the batch ends at its first VBI or subtitle packet.
     void Push(std::span<const AVFeedPacket> packets);
     /// While nobody pushes.
     void Reset();

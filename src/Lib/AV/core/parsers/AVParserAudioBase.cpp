@@ -34,6 +34,12 @@ void AVParserAudioBase::CutFrames(bool isAtEnd) {
         const Header header = CheckFrame(GetBuffered(), isAtEnd, format);
         if (header == Header::kIncomplete && (!isAtEnd || state_.isSynced)) return;
         if (header == Header::kValid) {
+            const std::optional<AVAudioFormatInfo> last = std::exchange(state_.lastFormat, format);
+            if (last && !AreAlike(frameType_, *last, format)) {
+                // Another stream begins: it is found and timed anew, from the next time stamp.
+                DeliverWaiting();
+                return Reset();
+            }
             state_.isSynced = true;
             EmitFrame(format);
         } else {
@@ -76,8 +82,6 @@ void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
     CutPayload(*frame, size_t(format.frameSize));
     if (GetBitRateStep() > 0) format.bitRate = EstimateBitRate(format);
     frame->SetFormat(format);
-    const std::optional<AVAudioFormatInfo> last = std::exchange(state_.lastFormat, format);
-    if (last && !AreAlike(frameType_, *last, format)) frame->OrFlags(AVFrame::kDiscontinuity);
     frame->SetTimes(std::llround(*state_.pts), 0, format.frameDuration);
     *state_.pts += duration;
 
