@@ -102,7 +102,7 @@ uint8_t ScorePackedBlock(const Band& band, size_t block) {
     return uint8_t(std::min(score, 255));
 }
 
-/// The chroma bands begin at the two lines that belong to the luma band.
+/// The chroma bands begin at the two lines that belong to the luma band; row 2 is of the same field as row 0.
 uint8_t ScorePlanarBlock(const Band& band, const Band& cb, const Band& cr, size_t block) {
     int score = 0;
     for (size_t x = block * 4; x < block * 4 + 4; ++x) {
@@ -324,10 +324,13 @@ void AVWeaveBase::Weave(const AVWeavePlane& first, const AVWeavePlane& second, c
             WeavePackedBand(band, scores_, blends_, options);
         } else {
             const int32_t chromaHeight = (height + 1) / 2;
-            WeavePlanarBand(band,
-                            getBand(&AVWeavePlane::cb, &AVWeavePlane::chromaRowBytes, top / 2, chromaHeight),
-                            getBand(&AVWeavePlane::cr, &AVWeavePlane::chromaRowBytes, top / 2, chromaHeight),
-                            scores_, blends_, options);
+            const auto getChromaBand = [&](uint8_t* AVWeavePlane::*base) {
+                Band chroma = getBand(base, &AVWeavePlane::chromaRowBytes, top / 2, chromaHeight);
+                if (top / 2 + 2 >= chromaHeight) chroma.row[2] = chroma.row[0];
+                return chroma;
+            };
+            WeavePlanarBand(band, getChromaBand(&AVWeavePlane::cb), getChromaBand(&AVWeavePlane::cr), scores_,
+                            blends_, options);
         }
     }
 }
