@@ -1,5 +1,5 @@
 #include "Lib/AV/core/clock/AVSynchronizer.h"
-#include "Lib/AV/core/frames/AVFrameQueue.h"
+#include "Lib/AV/core/frames/AVFrameSource.h"
 #include "Lib/AV/core/threads/AVPeriodical.h"
 #include "Lib/AV/core/threads/AVThread.h"
 #include "Lib/AV/runtime/AVMutex.h"
@@ -101,6 +101,30 @@ TEST(FrameQueue, IsBoundedByDurationAndAnAbortEndsEveryWait) {
     queue.Push(MakeFrame(7, 200'000), true);  // longer than the limit, as in a slide show
     EXPECT_FALSE(queue.Pop(true)) << "a consumer that wasn't waiting must hear of the abort too";
     EXPECT_EQ(queue.Pop(true)->GetPTS(), 7);
+}
+
+TEST(FrameQueue, ASourcesLockKeepsOthersOutExceptWhileItsPushWaits) {
+    struct Unused : AVFrameTimer, AVFrameConsumer {
+        void Start(AVFrameVideo&) override {}
+        void AddExcluded(int64_t) override {}
+        void Stop() override {}
+        void StopFor(AVFrameVideo&) override {}
+        void PushFrame(const TCounted<AVFrame>&) override {}
+        void Abort() override {}
+        bool IsAtEnd() override { return false; }
+    } unused;
+    for (const bool retry : {false, true}) {
+        AVFrameSource source(90000, 1, nullptr, unused, unused);
+        std::future<void> abort;
+        {
+            const StAVFrameSourceLock lock(source);
+            abort = Beside([&] { source.Abort(); });
+            EXPECT_TRUE(source.Push(MakeFrame(0, 100), retry));
+            EXPECT_EQ(abort.wait_for(20ms), std::future_status::timeout);
+            EXPECT_EQ(source.Push(MakeFrame(1, 200), retry), retry);
+        }
+        EXPECT_EQ(source.GetQueuedDuration(), retry ? 200 : 0);
+    }
 }
 
 TEST(FrameQueue, KeepsItsOrderAndNoFrameUnderRandomAborts) {

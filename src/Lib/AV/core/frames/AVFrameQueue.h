@@ -2,11 +2,10 @@
 #pragma once
 
 #include "Lib/AV/core/frames/AVFrame.h"
+#include "Lib/AV/runtime/AVMutex.h"
 
-#include <condition_variable>
 #include <deque>
 #include <functional>
-#include <mutex>
 
 namespace av {
 
@@ -40,23 +39,27 @@ public:
     /// Oldest first, with the queue locked.
     void ForEach(const std::function<void(const TCounted<AVFrame>&)>& function) const;
 
+    /// Keeps the queue still across several calls, but for the time in which one of them waits. Counted.
+    void Lock() { mutex_.Lock(); }
+    void Unlock() { mutex_.Unlock(); }
+
 private:
     struct Entry {
         TCounted<AVFrame> frame;
         int64_t duration, bytes;
     };
-    using Lock = std::unique_lock<std::mutex>;
+    using Guard = std::unique_lock<AVRecursiveMutex>;
 
     bool HasRoomFor(int64_t duration) const;
-    bool AwaitFrame(Lock& lock, bool wait);
+    bool AwaitFrame(bool wait);
     TCounted<AVFrame> RemoveHead();
     std::deque<Entry> RemoveAll();
 
     const int64_t durationLimit_;
     const size_t capacity_;
 
-    mutable std::mutex mutex_;  // never held while a frame is let go: that may take other locks
-    std::condition_variable frameAdded_, frameRemoved_;
+    mutable AVRecursiveMutex mutex_;  // given up before a frame is let go: that may take other locks
+    AVCondition frameAdded_, frameRemoved_;
     std::deque<Entry> entries_;
     int64_t duration_ = 0, bytes_ = 0, generation_ = 0;
     int32_t waitingPushes_ = 0, waitingPops_ = 0;

@@ -30,7 +30,8 @@ TCounted<AVFrameVideo> AVFrameSource::GetNextFrame() {
         const TCounted<AVFrame> head = queue_.Peek(true);
         const TCounted<AVFrameVideo> frame = FrameCast<AVFrameVideo>(head);
         if (frame && std::exchange(firstOfRun_, nullptr) != head) {
-            if (!dropper_->UpdateLevel(*frame) || frame->GetFlags() & AVFrame::kDiscontinuity) {
+            isAtGap_ = frame->GetFlags() & AVFrame::kDiscontinuity;
+            if (!dropper_->UpdateLevel(*frame) || isAtGap_) {
                 frame->ClearFlags(AVFrame::kDiscontinuity);
                 firstOfRun_ = head;
                 isSkipPending_ = true;
@@ -56,8 +57,16 @@ TCounted<AVFrameVideo> AVFrameSource::GetNextFrame() {
 
 void AVFrameSource::ResumeAfterSkip() {
     if (!std::exchange(isSkipPending_, false)) return;
+    isAtGap_ = false;
     consumer_.ResetStart();
     processor_->EndRun();
+}
+
+bool AVFrameSource::Push(const TCounted<AVFrame>& frame, bool retry) {
+    while (!queue_.Push(frame, true)) {
+        if (!retry) return false;
+    }
+    return true;
 }
 
 void AVFrameSource::Abort() {

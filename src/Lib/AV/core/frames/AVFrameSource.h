@@ -59,12 +59,14 @@ public:
     /// Waits for a picture. None after an Abort, at the end of the stream, and before a picture that begins a
     /// new run; the next run starts with that picture, after ResumeAfterSkip.
     Buffer GetBuffer() override;
+    /// The run has ended because something is missing before the next picture.
+    bool IsAtGap() const { return isAtGap_; }
     /// After every decode step.
     void ResumeAfterSkip();
 
     // For the others
-    /// Waits for room; false when the source was aborted meanwhile.
-    bool Push(TCounted<AVFrame> frame) { return queue_.Push(std::move(frame), true); }
+    /// Waits for room. An Abort meanwhile makes it answer false, or with `retry` push again.
+    bool Push(const TCounted<AVFrame>& frame, bool retry);
     /// Raises the reset seed, empties the queue and ends every wait.
     void Abort();
     int64_t GetResetSeed() const override { return resetSeed_; }
@@ -77,6 +79,8 @@ public:
     std::optional<bool> PeekHeadFlag() const;
 
 private:
+    friend class StAVFrameSourceLock;
+
     TCounted<AVFrameVideo> GetNextFrame();
 
     AVFrameQueue queue_;
@@ -85,8 +89,19 @@ private:
     AVFrameConsumer& consumer_;
     TCounted<AVFrameSourceReader> processor_;
     std::atomic<int64_t> resetSeed_ = 0;
-    bool isSkipPending_ = false;
+    bool isSkipPending_ = false, isAtGap_ = false;
     TCounted<AVFrame> firstOfRun_;  // the dropper has seen it, and it waits at the head of the queue
+};
+
+/// Keeps a source's queue still; a Push that waits for room gives the lock up meanwhile.
+class StAVFrameSourceLock {
+public:
+    explicit StAVFrameSourceLock(AVFrameSource& source) : queue_(source.queue_) { queue_.Lock(); }
+    ~StAVFrameSourceLock() { queue_.Unlock(); }
+    StAVFrameSourceLock(const StAVFrameSourceLock&) = delete;
+
+private:
+    AVFrameQueue& queue_;
 };
 
 }  // namespace av

@@ -1,6 +1,8 @@
 // What a player is playing. Each stage fills in what it knows.
 #pragma once
 
+#include "core/text/TCFString.h"
+
 #include <cstdint>
 
 namespace av {
@@ -34,6 +36,7 @@ struct AVPlayerStatus {
     // The streams that are chosen
     int32_t videoID = kNoPID, audioID = kNoPID, vbiID = kNoPID, subtitleID = kNoPID;
 
+    TCFString text1, text2;  // free for a stage to tell more
     double clockRate = 0;
 };
 

@@ -32,8 +32,8 @@ void AV3rdPartyVideoProcessor::DecodeStep() {
         if (frame && frame->GetType() == type_ && !emitter_->IsOvertaken(*frame)) Decode(frame);
     }
     CloseAfterReset();
-    // What follows lies earlier in the stream, and must not overtake the end of this run.
-    if (options_.isReverse) adapter_->Drain(*this);
+    // What follows comes from elsewhere in the stream, and must not overtake the end of this run.
+    if (options_.isReverse || source_->IsAtGap()) adapter_->Drain(*this);
 }
 
 void AV3rdPartyVideoProcessor::EndStream() {

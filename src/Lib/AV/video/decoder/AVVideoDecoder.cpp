@@ -66,7 +66,7 @@ void AVVideoDecoder::PushFrame(const TCounted<AVFrame>& frame) {
     if (isAborting_) return;
     if (frame->IsMarker()) {
         if (thread_)
-            source_.Push(frame);
+            Enqueue(frame, generation);
         else
             emitter_.EmitEndMarker();
         return;
@@ -80,8 +80,13 @@ void AVVideoDecoder::PushFrame(const TCounted<AVFrame>& frame) {
     const bool isFreeRun = IsFreeRun();
     if (isHeld_ || isReverse_ || isFreeRun || pacingRate_ > 0 || source_.GetQueuedBytes() > kMaxQueuedBytes)
         source_.WaitUntilEmpty();
-    if (isAborting_ || generation != generation_ || !source_.Push(frame)) return;
-    if (pacingRate_ > 0 && !isFreeRun) Pace(*video);
+    if (Enqueue(frame, generation) && pacingRate_ > 0 && !isFreeRun) Pace(*video);
+}
+
+/// Under the source's lock an abort comes before the test or finds the push waiting, never between the two.
+bool AVVideoDecoder::Enqueue(const TCounted<AVFrame>& frame, int32_t generation) {
+    const StAVFrameSourceLock lock(source_);
+    return !isAborting_ && generation == generation_ && source_.Push(frame, !config_.exportClient);
 }
 
 void AVVideoDecoder::NoteFrame(const AVFrameVideo& frame) {
@@ -165,7 +170,10 @@ void AVVideoDecoder::Pace(const AVFrameVideo& frame) {
 void AVVideoDecoder::SetAborting(bool isAborting) {
     isAborting_ = isAborting;
     if (!isAborting) return;
-    source_.Abort();
+    {
+        const StAVFrameSourceLock lock(source_);
+        source_.Abort();
+    }
     const StateLock lock(mutex_);
     paceEnded_.notify_all();
 }

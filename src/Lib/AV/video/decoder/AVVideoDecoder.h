@@ -78,6 +78,7 @@ private:
     bool EnsureProcessor(const AVCodingInfo& coding);
     void BuildChain(const AVCodingInfo& coding);
     void TearDownChain();
+    bool Enqueue(const TCounted<AVFrame>& frame, int32_t generation);
     void NoteFrame(const AVFrameVideo& frame);
     bool IsFreeRun() const;
     void Pace(const AVFrameVideo& frame);
