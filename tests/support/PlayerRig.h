@@ -135,7 +135,9 @@ public:
 
     template <class Stream>
     static av::AVStreamPIDEntry EntryOf(const Stream& stream) {
-        return {stream.streamID, AVStreamKindFromCodec(stream.codec), 0};
+        OSType codec = stream.codec;
+        if constexpr (requires { stream.subCode; }) codec = codec == FourCC("lpcm") ? stream.subCode : codec;
+        return {stream.streamID, AVStreamKindFromCodec(codec), 0};
     }
 
     /// Answers the picture that ends the seek.

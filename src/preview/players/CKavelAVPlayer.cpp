@@ -240,7 +240,9 @@ void CKavelAVPlayer::SelectAudioStream() {
 /// Captions inside the video have no stream of their own.
 void CKavelAVPlayer::SelectSubtitleStream() {
     const av::AVStreamPIDEntry stream = item_.GetSelectedSubtitlePIDEntry();
-    if (GetSelectedSubtitle() < 0 || stream.pid == streams_.video.pid) return;
+    // Left to itself the player chooses a stream, and looks for its last subtitle at every seek.
+    if (GetSelectedSubtitle() < 0 || stream.pid == streams_.video.pid)
+        return player_->GetPIDInterface().SetStream(av::kSlotSubtitles, av::kNoStream);
     SelectStream(player_->GetPIDInterface(), stream.key == av::kStreamVBI ? av::kSlotVBI : av::kSlotSubtitles,
                  stream);
 }

@@ -1,5 +1,7 @@
 // Hosts that take the frames instead of the screen, hand over frames of their own, or just listen.
+#include "Lib/AV/captions/AVVBIQueueThread.h"
 #include "core/BitStream.h"
+#include "support/DVBHWriter.h"
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"
 
@@ -214,11 +216,18 @@ TEST(Hosts, ClientsHearOfTimesAudioAndUserDataInDisplayOrder) {
 
 TEST(Hosts, ASignalledAspectHoldsUntilItIsNoLongerRepeated) {
     const SoundDevices noDevices("");
-    const auto player =
-        AVPublicInterfaceKavel::CreateMoviePlayer({.transferTarget = std::make_shared<Target>()});
-    const uint8_t wideScreenSignal[] = {0x10, 0xC4, 3, 0xF7, 0xE0, 0x03};
-    player->GetPublicInterface().GetVBIInterface().PushVBIPacket(
-        {.kind = kFeedVBI, .payload = wideScreenSignal, .pts = 90000, .flags = AVFeedPacket::kPESStart});
+    const auto target = std::make_shared<Target>();
+    const AVVBISlicedLine signal = {.line = 23, .bitCount = 16, .service = kVBIWideScreen, .data = {0, 0x1C}};
+    std::array<AVVBITransferBuffer, 8> buffers;
+    const auto player = AVPublicInterfaceKavel::CreateMoviePlayer({.transferTarget = target});
+    for (int64_t time = 90000; AVVBITransferBuffer & buffer : buffers) {
+        buffer.time = time += 3600;
+        buffer.payload = {reinterpret_cast<const uint8_t*>(&signal), sizeof signal};
+        buffer.fields[0] = {23, 1};
+        buffer.isPreSliced = true;
+        target->filled[Target::kVBI].PutBuffer(&buffer);
+    }
+    ASSERT_TRUE(RunUntil([&] { return target->free[Target::kVBI].GetCount() == 8; }));
     EXPECT_EQ(player->GetSignalledAspect(), 9. / 16);
     EXPECT_TRUE(RunUntil([&] { return player->GetSignalledAspect() == 0; }));
 }
@@ -261,6 +270,49 @@ TEST(Hosts, AMovieOpenedAsTheWrongContainerPlaysOnceItIsCorrected) {
     player->SetContainerKind(kContainerProgramStream);
     ASSERT_TRUE(RunUntil([&] { return log.Get() == "container5 "; }));
     EXPECT_EQ(player.Seek(30 * 3600), 30);
+}
+
+TEST(Hosts, ADVBHRecordingPlaysAndSeeks) {
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const IndexedClip source(MakeNumberedClip(folder / "a.ts",
+                                              "-an -c:v libx264 -bf 0 -g 10 -sc_threshold 0 -pix_fmt yuv420p",
+                                              3, "25", "320x240"));
+    RunFFmpeg("-f lavfi -i anoisesrc=d=3:r=24000:seed=1 -ac 2 -c:a aac -b:a 96k " + Quoted(folder / "a.m4a"));
+    const auto audio = Packetize(folder / "a.m4a", 97, "-rtpflags latm");
+    const auto timeOf = [](const std::vector<uint8_t>& packet) { return GetBE32(&packet.at(4)); };
+    const auto isRTCP = [](const std::vector<uint8_t>& packet) { return packet.at(1) == 200; };
+
+    DVBHWriter recording;
+    std::vector<AVMovieIndexEntry> index;
+    std::optional<uint32_t> start;
+    auto nextAudio = audio.begin();
+    for (const auto& packet : Packetize(source.path, 96)) {
+        if (isRTCP(packet)) continue;
+        if (!start) start = timeOf(packet);
+        const int64_t time = timeOf(packet) - *start;
+        if (time == std::ssize(index) * 10 * 3600) {
+            index.push_back({std::ssize(recording.GetBytes()), time});
+            recording.AddRecordingInformation();
+        }
+        recording.AddUDP(5000, packet);
+        for (; nextAudio != audio.end() && (nextAudio - audio.begin()) * 3840 <= time; ++nextAudio)
+            recording.AddUDP(5002, *nextAudio);
+    }
+    index.push_back({std::ssize(recording.GetBytes()), 75 * 3600});
+    WriteWholeFile(source.path, {recording.GetBytes().begin(), recording.GetBytes().end()});
+
+    ExpectOneGoodAttempt([&] {
+        PlayerRig player(source, [&](PlayerRig::Movie& movie) {
+            movie.containerKind = kContainerDVBH;
+            movie.metaData = std::make_shared<AVMovieMetaData>(index);
+        });
+        for (const int number : {47, 3, 30}) EXPECT_EQ(player.Seek(number * 3600), number);
+        player.screen->Clear();
+        const std::vector<int> numbers = player.PlayToEnd();
+        EXPECT_EQ(player.screen->audioCodec, kAudioCodecADTS);
+        return numbers == Count(31, 75) ? "" : testing::PrintToString(numbers);
+    });
 }
 
 TEST(Hosts, ErrorsAreShownAndThrownAndWarningsWaitForTheMainLoop) {

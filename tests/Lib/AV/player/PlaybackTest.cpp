@@ -1,6 +1,9 @@
+#include "Lib/AV/AVWindow/AVWindow.h"
+#include "Lib/AV/captions/overlay/KavelSubtitlesOverlay.h"
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"
 
+#include <fstream>
 #include <random>
 
 namespace av {
@@ -86,14 +89,79 @@ TEST_F(Playback, PlaysAcrossWrappingStampsJoinsAndChangesOfSize) {
     const std::string clips[] = {
         Make("wrap.ts", ts + " -output_ts_offset 95441", 2),
         Join("back.ts", Make("a.ts", ts + " -output_ts_offset 500", 1), Make("b.ts", ts, 1, 25)),
-        Join("forward.ts", Make("c.ts", kH264 + " -bf 0 -an", 1),
-             Make("d.ts", kH264 + " -bf 0 -an -output_ts_offset 500", 1, 25)),
+        Join("forward.ts", Make("c.ts", kH264 + " -x264-params b-adapt=0 -an", 1),
+             Make("d.ts", kH264 + " -an -output_ts_offset 500", 1, 25)),
         Join("size.vob", Make("a.vob", ts + " -f dvd -output_ts_offset 9", 1),
              Make("b.vob", ts + " -f dvd", 1, 25, "480x272")),
     };
     for (const std::string& path : clips) {
         SCOPED_TRACE(path);
         ExpectPlaysAll(IndexedClip(path), Count(0, 50));
+    }
+}
+
+TEST_F(Playback, PicturesGoOnWhereAudioIsMissing) {
+    for (const std::string kept : {"not(between(t,0.5,1.1))", "not(between(t,0.4,2.2))", "gte(t,1.5)"}) {
+        SCOPED_TRACE(kept);
+        const IndexedClip clip(
+            Make("a.ts", kMPEG2 + " -c:a mp2 -pes_payload_size 0 -af \"aselect='" + kept + "'\"", 3));
+        ExpectPlaysAll(clip, Count(0, 75));
+    }
+}
+
+TEST_F(Playback, PicturesThatReferAcrossAGapAreLeftOutAndNoOthers) {
+    const std::string even = " -g 12 -bf 2 -c:a mp2";
+    for (const std::string& coding : {kMPEG2 + even, kH264 + " -x264-params open-gop=1:b-adapt=0" + even}) {
+        SCOPED_TRACE(coding);
+        const IndexedClip whole(Make("whole.ts", coding, 2.4));
+        std::vector<uint8_t> bytes = ReadWholeFile(whole.path);
+        bytes.erase(bytes.begin() + whole.entries[2].position, bytes.begin() + whole.entries[3].position);
+        WriteWholeFile(folder_ / "gap.ts", bytes);
+        std::vector<int> expected = Count(0, 60);
+        expected.erase(expected.begin() + 22, expected.begin() + 36);
+        ExpectPlaysAll(IndexedClip(folder_ / "gap.ts"), expected);
+    }
+}
+
+TEST_F(Playback, AudioThatOnlyTheAnalysisRecognizesIsHeard) {
+    const std::tuple<const char*, const char*, AVAudioCodec> cases[] = {
+        {"no-dvd-rate.vob", " -c:a pcm_s16be -f vob -v fatal", kAudioCodecDVDLPCM},
+        {"unregistered.ts", " -c:a dca -strict -2", kAudioCodecDTS}};
+    for (const auto& [name, coding, codec] : cases) {
+        PlayerRig player(IndexedClip(Make(name, kMPEG2 + coding, 0.6)));
+        player.PlayToEnd();
+        EXPECT_EQ(player.screen->audioCodec, codec);
+    }
+}
+
+TEST_F(Playback, ASubtitleThatBeganBeforeASeeksTargetIsShown) {
+    Make("plain.mpg", "-target pal-dvd", 8, 0, "720x576");
+    RunFFmpeg("-f lavfi -i color=white:size=120x40,format=rgb24 -frames:v 1 " + Quoted(folder_ / "box.png"));
+    std::ofstream(folder_ / "list.xml")
+        << "<subpictures format='PAL'><stream><spu start='0:00:01' end='0:00:06' image='box.png' "
+           "xoffset='300' yoffset='480'/></stream></subpictures>";
+    RunCommand("cd " + Quoted(folder_.GetPath()) + " && spumux -m dvd list.xml < plain.mpg > a.vob");
+    RunFFmpeg("-i " + Quoted(folder_ / "a.vob") +
+              " -map 0:v -map 0:a -map 0:s -c copy -c:s dvbsub " + Quoted(folder_ / "a.ts"));
+
+    for (const IndexedClip& clip : {IndexedClip(folder_ / "a.vob"), IndexedClip(folder_ / "a.ts")}) {
+        SCOPED_TRACE(clip.path);
+        PlayerRig player(clip);
+        player->GetPIDInterface().SetStream(kSlotSubtitles, PlayerRig::EntryOf(clip.info.subtitles.at(0)));
+        player->GetPIDInterface().ApplyStreams(false);
+        const auto clock = [&] { return AVOverlayTimes{player->GetCurrentTime(), player->GetClockTime()}; };
+        KavelSubtitlesOverlay subtitles(AVWindow::Create({}, false), clock);
+        subtitles.SetVideoSize(720, 576);
+        subtitles.SetEnabled(true);
+        player->GetPublicInterface().GetVBIInterface().SetSubtitleClient(&subtitles);
+        for (const auto& [number, isShown] : {std::pair(130, true), {175, false}, {80, true}, {10, false}}) {
+            EXPECT_EQ(player.Seek(number * kFrame), number);
+            bool haveUnitsCome = false;
+            platform::CallOnMainLoop([&] { haveUnitsCome = true; });
+            RunUntil([&] { return haveUnitsCome; });
+            subtitles.SetTimes(clock());
+            EXPECT_EQ(subtitles.IsShowing(), isShown) << number;
+        }
     }
 }
 

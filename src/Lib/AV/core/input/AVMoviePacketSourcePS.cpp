@@ -163,8 +163,12 @@ std::optional<AVMoviePacketSourcePS::Stream> AVMoviePacketSourcePS::IdentifySubs
         case kStreamDTS:
         case kStreamHDDVDLPCM:
             return audio(key);
-        case kStreamDVDLPCM:
-            return hasDVDRate_ ? std::optional(audio(key)) : std::nullopt;
+        case kStreamDVDLPCM: {
+            // Away from a DVD only a host that has looked into the stream can tell.
+            const AVStreamPIDEntry chosen = streams_.GetStream(kSlotAudio);
+            const bool isKnown = hasDVDRate_ || (chosen.pid == 0x100 + id && chosen.key == key);
+            return isKnown ? std::optional(audio(key)) : std::nullopt;
+        }
         case kStreamMLP:
             // Some discs have one byte less in front of MLP: a unit's sync word at its usual place tells.
             if (payload.size() >= 13 && GetBE32(&payload[9]) == 0xF8726FBA) mlpHeaderLength_ = 5;

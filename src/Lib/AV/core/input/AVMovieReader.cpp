@@ -1,6 +1,7 @@
 #include "Lib/AV/core/input/AVMovieReader.h"
 
 #include "Lib/AV/ts/TSPacket.h"
+#include "core/MediaTime.h"
 
 namespace av {
 
@@ -82,10 +83,22 @@ void AVMovieReader::Resume() {
 void AVMovieReader::Seek(int64_t position) {
     position = std::max(position, params_.dataSource->GetStart());
     if (params_.constraints) position = std::max(position, params_.constraints->GetStart(kIndexPosition));
-    StartAt(position);
+    StartAt(FindSubtitlesStart(position));
+    seekPosition_ = isReverse_ ? 0 : position;
     splicer_ = {};
     kindsBeforeSegment_.reset();
     isAtStart_ = hasSentEnd_ = isAtEnd_ = false;
+}
+
+int64_t AVMovieReader::FindSubtitlesStart(int64_t position) const {
+    constexpr int64_t kLongestSubtitle = 8 * kTicksPerSecond;
+    const auto source = GetSource();
+    if (isReverse_ || params_.exportClient || !params_.constraints || !source ||
+        source->GetPIDInterface().GetStream(kSlotSubtitles).pid <= 0)
+        return position;
+    const int64_t time = params_.constraints->Lookup(position, kIndexPosition).entry.time;
+    const int64_t earlier = params_.constraints->Lookup(time - kLongestSubtitle, kIndexTime).entry.position;
+    return std::min(std::max(earlier, params_.dataSource->GetStart()), position);
 }
 
 void AVMovieReader::SetReverse(bool reverse) {
@@ -95,6 +108,7 @@ void AVMovieReader::SetReverse(bool reverse) {
 
 void AVMovieReader::StartAt(int64_t position) {
     position_ = position;
+    seekPosition_ = 0;
     segmentStart_ =
         params_.constraints ? params_.constraints->Lookup(position, kIndexPosition).entry.position : 0;
     hasMetKeyPicture_ = false;
@@ -149,6 +163,8 @@ void AVMovieReader::ReadStep() {
     }
     // A read ends at the next entry, so that all of its packets have one index time.
     if (boundary) request.length = std::min(request.length, size_t(*boundary - position_));
+    const bool isSubtitlesOnly = position_ < seekPosition_;
+    if (isSubtitlesOnly) request.length = std::min(request.length, size_t(seekPosition_ - position_));
     const size_t consumed = source->ReadPackets(request, buffer_);
     if (consumed == 0) return OnNothingRead(*source);
 
@@ -160,7 +176,7 @@ void AVMovieReader::ReadStep() {
         readLimit_ && (isReverse_ ? request.indexTime < *readLimit_ : request.indexTime > *readLimit_);
     lock.unlock();
     if (isPastLimit) params_.player->ReleaseSetTime();
-    Feed(consumed);
+    Feed(consumed, isSubtitlesOnly);
     if (isReverse_ && boundary && position_ >= *boundary) StepBack();
 }
 
@@ -177,7 +193,7 @@ void AVMovieReader::PrefetchBeyond(AVMoviePacketSource& source, int32_t entryNum
     if (from && to) source.Prefetch(from->position, to->position - from->position);
 }
 
-void AVMovieReader::Feed(size_t consumed) {
+void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
     // A pack of a program stream holds the end of one segment and the start of the next.
     const uint32_t segmentFlags = AVFeedPacket::kSegmentStart |
                                   (container_ == kContainerProgramStream ? AVFeedPacket::kDiscontinuity : 0u);
@@ -190,7 +206,11 @@ void AVMovieReader::Feed(size_t consumed) {
         if (holdsToIndex) splicer_.SpliceReverse(packet);
         if (!isReverse_) splicer_.Splice(packet);
     }
+    if (isSubtitlesOnly)
+        std::erase_if(buffer_.packets,
+                      [](const AVFeedPacket& packet) { return packet.kind < kFeedDVBSubtitles; });
     params_.feedClient->FeedPacket(buffer_.packets);
+    if (isSubtitlesOnly) return;
 
     const size_t wholePackets = std::min(consumed, buffer_.bytes.size()) / kTSPacketSize * kTSPacketSize;
     if (container_ == kContainerProgramStream || wholePackets == 0 || buffer_.bytes[0] != kTSSyncByte) return;

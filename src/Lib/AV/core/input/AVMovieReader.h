@@ -49,6 +49,7 @@ public:
     void Suspend();
     void Resume();
     // While suspended
+    /// A subtitle that is still due may have come long before: while one is chosen, reading begins earlier.
     void Seek(int64_t position);
     void SetReverse(bool reverse);
 
@@ -67,10 +68,11 @@ private:
     void FollowContainer();
     std::optional<int64_t> FindBoundary(const AVIndexLookup& place) const;
     void PrefetchBeyond(AVMoviePacketSource& source, int32_t entryNumber) const;
-    void Feed(size_t consumed);
+    void Feed(size_t consumed, bool isSubtitlesOnly);
     void OnNothingRead(AVMoviePacketSource& source);
     void EndInput();
     void StartAt(int64_t position);
+    int64_t FindSubtitlesStart(int64_t position) const;
     void StepBack();
     bool HasExactIndex() const { return params_.constraints && !params_.constraints->IsEstimated(); }
     bool OnFrameParsed() override;
@@ -86,6 +88,7 @@ private:
     AVMoviePacketBuffer buffer_;
     AVTimeStampSplicer splicer_;
     int64_t position_ = 0, segmentStart_ = 0;
+    int64_t seekPosition_ = 0;                  // before it only subtitles are fed
     std::bitset<kFeedEnd> kindsBeforeSegment_;  // those that haven't had a packet since a step back
     bool isReverse_ = false, isAtStart_ = false, hasMetKeyPicture_ = false, hasSentEnd_ = false;
     std::atomic<bool> isAtEnd_ = false;
