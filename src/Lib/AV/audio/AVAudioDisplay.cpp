@@ -68,7 +68,8 @@ void AVAudioDisplay::Announce(const AVFrameAudio& frame, int64_t resetCount) {
     if (firstPTS_ == 0) firstPTS_ = frame.GetPTS();
     const bool isNewLayout = std::exchange(layout_, layout) != layout;
     lock.unlock();
-    if (synchronizer) synchronizer->NoteAudioTime(frame.GetPTS());
+    if (synchronizer && !synchronizer->WouldSkipPictures(frame.GetPTS()))
+        synchronizer->NoteAudioTime(frame.GetPTS());
     if (isNewLayout) owner_.NoteAudioLayout(layout);
 }
 

@@ -129,17 +129,17 @@ int64_t AVAudioLogicPlayer::AdjustTime(int64_t time, int64_t referencePTS) const
 }
 
 /// Where only the audio is missing, the pictures go on in silence. Live input keeps its own time.
-bool AVAudioLogicPlayer::WaitsOutGap() const {
-    const TCounted<AVFrame> next = queue_.GetHead();
+bool AVAudioLogicPlayer::WaitsOutGap(const AVFrame& next) const {
     const TCounted<AVSynchronizer> synchronizer = GetSynchronizer();
-    if (!next || !synchronizer || next->GetFlags() & AVFrame::kHasHostTime) return false;
+    if (!synchronizer || next.GetFlags() & AVFrame::kHasHostTime) return false;
     const FrameTimes last = GetLastFrame();
-    return next->GetPTS() > last.pts + last.duration + kMaxStampJitter &&
-           synchronizer->WouldSkipPictures(next->GetPTS());
+    return next.GetPTS() > last.pts + last.duration + kMaxStampJitter &&
+           synchronizer->WouldSkipPictures(next.GetPTS());
 }
 
 TCounted<AVFrameAudio> AVAudioLogicPlayer::PullFrame() {
-    if (isSuspended_ || !IsClockRunning() || WaitsOutGap()) return nullptr;
+    if (isSuspended_ || !IsClockRunning()) return nullptr;
+    if (const TCounted<AVFrame> next = queue_.GetHead(); !next || WaitsOutGap(*next)) return nullptr;
     TCounted<AVFrameAudio> frame = FrameCast<AVFrameAudio>(PopFrame());
     if (!frame || DropsAsEarly(*frame)) return nullptr;
     const std::lock_guard lock(timesMutex_);

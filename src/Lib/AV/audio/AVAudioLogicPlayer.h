@@ -49,7 +49,7 @@ private:
     bool PrepareOutput(const AVFrameAudio& frame);
     TCounted<AVFrame> PopFrame();
     bool DropsAsEarly(const AVFrame& frame) const;
-    bool WaitsOutGap() const;
+    bool WaitsOutGap(const AVFrame& next) const;
     FrameTimes GetLastFrame() const;
 
     AVFrameQueue queue_;

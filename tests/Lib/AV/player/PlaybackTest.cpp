@@ -141,8 +141,8 @@ TEST_F(Playback, ASubtitleThatBeganBeforeASeeksTargetIsShown) {
         << "<subpictures format='PAL'><stream><spu start='0:00:01' end='0:00:06' image='box.png' "
            "xoffset='300' yoffset='480'/></stream></subpictures>";
     RunCommand("cd " + Quoted(folder_.GetPath()) + " && spumux -m dvd list.xml < plain.mpg > a.vob");
-    RunFFmpeg("-i " + Quoted(folder_ / "a.vob") +
-              " -map 0:v -map 0:a -map 0:s -c copy -c:s dvbsub " + Quoted(folder_ / "a.ts"));
+    RunFFmpeg("-i " + Quoted(folder_ / "a.vob") + " -map 0:v -map 0:a -map 0:s -c copy -c:s dvbsub " +
+              Quoted(folder_ / "a.ts"));
 
     for (const IndexedClip& clip : {IndexedClip(folder_ / "a.vob"), IndexedClip(folder_ / "a.ts")}) {
         SCOPED_TRACE(clip.path);
