@@ -161,6 +161,7 @@ public:
 private:
     // From the pipelines
     int32_t GetTransferMode() const override;
+    AVSeekRole FindSeekRole(const AVFrameVideo& frame) override;
     bool OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) override;
     void OnVideoFramePresented(const AVFrameVideo& frame) override;
     void OnVideoEnded() override;

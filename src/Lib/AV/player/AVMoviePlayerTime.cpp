@@ -136,6 +136,11 @@ void AVMoviePlayer::CheckStall() {
     if (now - stallStart_ > 1'000'000) ReleaseSetTime();
 }
 
+AVSeekRole AVMoviePlayer::FindSeekRole(const AVFrameVideo& frame) {
+    const auto setTime = GetSetTime();
+    return setTime && !IsExportMode() ? setTime->FindRole(frame) : AVSeekRole::None;
+}
+
 bool AVMoviePlayer::OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) {
     const auto setTime = GetSetTime();
     return setTime ? setTime->CheckFrame(frame, hasStarted) : hasStarted;

@@ -92,6 +92,14 @@ bool AVMovieSetTime::IsDue(const AVFrameVideo& frame) const {
     return isLast || frame.GetCTS() >= *threshold_ - kTolerance;
 }
 
+AVSeekRole AVMovieSetTime::FindRole(const AVFrameVideo& frame) {
+    Lock lock(mutex_);
+    if (isFinished_ || hasAccepted_ || isReverse_) return AVSeekRole::None;
+    if (IsDue(frame)) return AVSeekRole::Candidate;
+    lastTimeBefore_ = std::max(lastTimeBefore_, frame.GetCTS());
+    return AVSeekRole::PassedOver;
+}
+
 bool AVMovieSetTime::CheckFrame(const AVFrameVideo& frame, bool hasStarted) {
     Lock lock(mutex_);
     if (isFinished_ || hasAccepted_) return hasStarted;

@@ -46,6 +46,7 @@ public:
     int64_t GetResultTime() const;
 
     // From the player's threads
+    AVSeekRole FindRole(const AVFrameVideo& frame);  // before it is decoded
     bool CheckFrame(const AVFrameVideo& frame, bool hasStarted);
     void OnFrameShown(const AVFrameVideo& frame);
     void FinishWithoutFrame();

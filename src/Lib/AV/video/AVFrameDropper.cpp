@@ -55,6 +55,7 @@ bool AVFrameDropper::UpdateLevel(const AVFrameVideo& frame) {
 }
 
 bool AVFrameDropper::ShouldSkip(const AVFrameVideo& frame) {
+    if (frame.IsPassedOver() && frame.IsDisposable()) return true;
     if (!frame.IsDroppable()) return false;
     const bool hasStarted = synchronizer_->HasStarted();
     const std::lock_guard lock(mutex_);

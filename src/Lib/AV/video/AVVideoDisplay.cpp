@@ -47,6 +47,7 @@ void AVVideoDisplay::PushFrame(const TCounted<AVFrame>& frame) {
     if (isStopping_ || isResetting_ || !video || !video->GetImageBuffer() || IsStale(*video)) return;
 
     const bool hasStarted = NoteKeyPicture(*video);
+    if (video->IsPassedOver()) return;
     if (const auto logic = GetLogic(); (logic && !logic->AcceptFrame(*video, hasStarted)) || !hasStarted)
         return;
     AVImageBuffer& buffer = *video->GetImageBuffer();

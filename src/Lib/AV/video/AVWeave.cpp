@@ -35,16 +35,16 @@ std::vector<TCounted<AVFrameVideo>> AVWeave::MakeFieldPictures(const TCounted<AV
     const TCounted<AVFrameVideo> previous = previous_;
     lock.unlock();
     const auto size = GetWovenSize(*frame->GetImageBuffer());
-    if (!previous || GetWovenSize(*previous->GetImageBuffer()) != size) {
-        frame->GetImageBuffer()->BlendFields();
-        return {frame};
-    }
+    // Against a plane of zeros everything counts as moving.
+    const bool hasPrevious = previous && GetWovenSize(*previous->GetImageBuffer()) == size;
+    std::vector<uint8_t> zeros(hasPrevious ? 0 : size_t(frame->GetImageBuffer()->GetRowBytes()));
+    const AVWeavePlane before = hasPrevious ? GetPlane(*previous) : AVWeavePlane{.base = zeros.data()};
 
     std::vector fields = {MakeField(*frame, 0)};
     if (fields.back() && !hasSingleOutput_) fields.push_back(MakeField(*frame, frame->GetDuration() / 2));
     if (!fields.back()) return {frame};
     Weave(GetPlane(*fields.front()), hasSingleOutput_ ? AVWeavePlane() : GetPlane(*fields.back()),
-          GetPlane(*frame), GetPlane(*previous), size.first, size.second,
+          GetPlane(*frame), before, size.first, size.second,
           {.topFieldFirst = frame->IsTopFieldFirst()});
     return fields;
 }

@@ -18,8 +18,8 @@ public:
     void SetPreviousPicture(TCounted<AVFrameVideo> frame);
     void ClearPreviousPicture() { SetPreviousPicture(nullptr); }
 
-    /// Both fields in their order. Without a previous picture of the same size it is the frame itself,
-    /// blended in place; when the wait for buffers is cancelled, the frame as it is.
+    /// Both fields in their order. Without a previous picture of the same size each is made of its own
+    /// lines alone. When the wait for buffers is cancelled, the frame as it is.
     std::vector<TCounted<AVFrameVideo>> MakeFieldPictures(const TCounted<AVFrameVideo>& frame);
     AVImageBufferPool& GetPool() { return pool_; }
 

@@ -377,11 +377,10 @@ TEST_F(VideoChainTest, MakesFiftyPicturesOfASecondOf25i) {
             chain.Reset();
             chain.Play(clip);
             const auto shown = output->Take();
-            ASSERT_EQ(shown.size(),
-                      59u);  // the first frame has nothing to be compared with, and is shown once
-            for (int field = 2; field < 60; ++field) {
-                EXPECT_EQ(shown[size_t(field - 1)].number, field) << order;
-                EXPECT_EQ(shown[size_t(field - 1)].pts, field * kFrameTime / 2);
+            ASSERT_EQ(shown.size(), 60u);
+            for (int field = 0; field < 60; ++field) {
+                EXPECT_EQ(shown[size_t(field)].number, field) << order;
+                EXPECT_EQ(shown[size_t(field)].pts, field * kFrameTime / 2);
             }
             EXPECT_EQ(chain.display.GetCurrentPictureStatus(false)->duration, kFrameTime);
         }

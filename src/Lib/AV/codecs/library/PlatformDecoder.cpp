@@ -85,8 +85,8 @@ std::optional<DecodedPicture> PlanarConverter::Convert(platform::VideoFrame fram
 }
 
 platform::VideoDecoderOptions ChooseDecoderOptions(const CodecDescription& description) {
-    constexpr double kPixelRateOfOneThread = 1920 * 1088 * 31.0;
-    constexpr int kMaxThreads = 4;
+    constexpr double kPixelRateOfOneThread = 1024 * 576 * 31.0;
+    constexpr int kMaxThreads = 8;
     const double pixelRate = double(description.width) * description.height * description.frameRate;
     platform::VideoDecoderOptions options;
     options.threads = pixelRate > kPixelRateOfOneThread ? std::min(GetCPUInfo().processors, kMaxThreads) : 1;

@@ -1,6 +1,7 @@
 #include "Lib/AV/core/frames/AVCodedFrames.h"
 
 #include "core/MediaTime.h"
+#include "media/bitstream/StartCodes.h"
 
 namespace av {
 namespace {
@@ -13,7 +14,22 @@ AVPictureType LookUp(int32_t code, std::initializer_list<AVPictureType> types) {
     return size_t(code) < types.size() ? types.begin()[code] : kPictureUnknown;
 }
 
+bool HasUnit(const AVFrame& frame, bool (*matches)(std::span<const uint8_t> unit)) {
+    NALUnitWalker units(frame.GetPayload());
+    while (const auto unit = units.Next())
+        if (matches(*unit)) return true;
+    return false;
+}
+
 }  // namespace
+
+/// Quantiser matrices stay in force beyond the picture that brings them.
+bool AVFrameVideoMPEG12::IsDisposable() const {
+    constexpr int kSequenceHeader = 0xB3, kExtension = 0xB5, kQuantMatrixID = 3;
+    return GetPictureType() == kPictureB && !HasUnit(*this, [](auto unit) {
+        return unit[0] == kSequenceHeader || (unit[0] == kExtension && unit.size() > 1 && unit[1] >> 4 == kQuantMatrixID);
+    });
+}
 
 AVPictureType AVFrameVideoMPEG12::GetPictureType() const {
     return LookUp(info_.picture_coding_type, {kPictureUnknown, kPictureI, kPictureP, kPictureB});
@@ -47,6 +63,12 @@ int32_t AVFrameVideoMPEG4::GetTemporalReference() const {
 
 double AVFrameVideoH263::GetFrameRate() const {
     return RateOf(info_.frameDuration);
+}
+
+bool AVFrameVideoH264::IsDisposable() const {
+    constexpr int kSPS = 7, kPPS = 8;
+    return !info_.slice.IsReference() &&
+           !HasUnit(*this, [](auto unit) { return (unit[0] & 0x1F) == kSPS || (unit[0] & 0x1F) == kPPS; });
 }
 
 AVPictureType AVFrameVideoH264::GetPictureType() const {

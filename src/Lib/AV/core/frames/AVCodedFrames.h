@@ -31,6 +31,7 @@ public:
     double GetFrameRate() const override;
     bool IsTopFieldFirst() const override;
     bool IsInterlaced() const override { return info_.isMPEG2 && !info_.progressive_frame; }
+    bool IsDisposable() const override;
     int32_t GetTemporalReference() const override { return info_.temporal_reference; }
     bool RepeatsFirstField() const { return info_.picture_structure == 3 && info_.repeat_first_field; }
 };
@@ -69,6 +70,7 @@ public:
     bool ForbidsOverscan() const override;
     bool IsTopFieldFirst() const override;
     bool IsInterlaced() const override;
+    bool IsDisposable() const override;
 };
 
 class AVFrameVideoWMV : public TCodedFrame<AVFrameVideoWMV, VC1StreamInfo, kFrameWMV, kVideoVC1> {

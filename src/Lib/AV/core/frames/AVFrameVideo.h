@@ -27,6 +27,13 @@ struct AVVideoGeometry {
 
 enum AVPictureType : int32_t { kPictureUnknown, kPictureI, kPictureP, kPictureB, kPictureNotCoded };
 
+/// What a picture is to the seek that is under way.
+enum class AVSeekRole {
+    None,
+    PassedOver,  // never shown: decoded only for the pictures that refer to it, and its buffer may stay empty
+    Candidate,   // the seek may end with it
+};
+
 enum AVColorSpace : int32_t { kColorBT601 = 16, kColorBT709, kColorBT601Full, kColorBT709Full };
 
 enum AVAspectOverride : int32_t { kAspectAsCoded, kAspect4To3, kAspect14To9, kAspect16To9, kAspect9To4 };
@@ -84,6 +91,8 @@ public:
     virtual bool IsTopFieldFirst() const { return true; }
     virtual bool IsInterlaced() const { return false; }
     virtual bool IsDroppable() const { return true; }
+    /// Other pictures decode the same without it.
+    virtual bool IsDisposable() const { return false; }
     virtual int32_t GetTemporalReference() const { return 0; }
     /// The decoded picture asks for kDeinterlaceByWeave.
     bool UsesWeave() const;
@@ -118,6 +127,9 @@ public:
     void SetResetSeed(int64_t seed) { notes_.resetSeed = seed; }
     int32_t GetDecodeIndex() const { return notes_.decodeIndex; }
     void SetDecodeIndex(int32_t generation) { notes_.decodeIndex = generation; }
+    AVSeekRole GetSeekRole() const { return notes_.seekRole; }
+    void SetSeekRole(AVSeekRole role) { notes_.seekRole = role; }
+    bool IsPassedOver() const { return notes_.seekRole == AVSeekRole::PassedOver; }
     /// Shows one field, and lasts half as long as the frame that it was made of.
     bool IsSingleField() const { return notes_.isSingleField; }
     void SetSingleField(bool single) { notes_.isSingleField = single; }
@@ -148,6 +160,7 @@ private:
         int32_t displayWidth = 0, displayHeight = 0, decodeIndex = 0, pictureTag = 0;
         int64_t resetSeed = 0, frameInSecond = -1, pictureValue = 0;
         bool isFrameInSecondComplete = false, isSingleField = false;
+        AVSeekRole seekRole = AVSeekRole::None;
     } notes_;
     TCounted<AVUserData> userData_;
     TCounted<AVDecodedPicture> picture_;

@@ -3,6 +3,7 @@
 
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/frames/AVFrameAudio.h"
+#include "Lib/AV/core/frames/AVFrameVideo.h"
 #include "Lib/AV/core/host/AVHostInterfaces.h"
 
 namespace av {
@@ -19,6 +20,8 @@ public:
     virtual bool HasTransferTarget() const { return false; }
     virtual int32_t GetTransferMode() const { return 0; }
 
+    /// Asked before the frame is decoded.
+    virtual AVSeekRole FindSeekRole(const AVFrameVideo&) { return AVSeekRole::None; }
     /// Whether a decoded picture is to be shown: not while a seek is short of its target. hasStarted says
     /// that the display has had its key picture.
     virtual bool OnVideoFrameDecoded(const AVFrameVideo& /*frame*/, bool hasStarted) { return hasStarted; }

@@ -7,6 +7,14 @@
 namespace av {
 namespace {
 
+/// Blending will do for pictures that go by. One that may stay on screen must not show two moments at once.
+AVVideoSettings ChooseDeinterlacing(const AVFrameVideo& frame, AVVideoSettings settings) {
+    if (frame.GetSeekRole() == AVSeekRole::Candidate)
+        for (int32_t* kind : {&settings.smallKind, &settings.largeKind})
+            if (*kind == kDeinterlaceByBlend) *kind = kDeinterlaceByWeave;
+    return settings;
+}
+
 MDPictureInfo DescribeTiming(const AVFrameVideo& frame) {
     return {
         .structure = kMDFrame,
@@ -72,16 +80,20 @@ void AV3rdPartyVideoProcessor::CommitPicture(const Picture& picture, const TCoun
     info.height = geometry.height;
     info.pelAspectRatio = geometry.pixelRatio;
     info.isCropValid = info.rowLengthTo32 = true;
-    if (frame->IsInterlaced()) info.outputMode = options_.settings;
+    if (frame->IsInterlaced()) info.outputMode = ChooseDeinterlacing(*frame, options_.settings);
     const TCounted<AVImageBuffer> buffer = emitter_->AllocatePicture(info);
     if (!buffer) return;
 
-    if (picture.format == kPicturePlanar420)
-        AV3rdPartyDecoderAdapter::CopyPlanarPicture(picture, frame->IsInterlaced(), *buffer);
-    else
-        AV3rdPartyDecoderAdapter::CopyPackedPicture(picture, *buffer);
-    const int32_t mode = GetDeinterlaceMode(info.outputMode, info.width, info.height);
-    if (mode == kDeinterlaceByBlend || mode == kDeinterlaceByCheapBlend) buffer->BlendFields();
+    if (!frame->IsPassedOver()) {
+        const int32_t mode = GetDeinterlaceMode(info.outputMode, info.width, info.height);
+        // The weave sorts out the fields' chroma rows itself.
+        const bool byFields = frame->IsInterlaced() && mode != kDeinterlaceByWeave;
+        if (picture.format == kPicturePlanar420)
+            AV3rdPartyDecoderAdapter::CopyPlanarPicture(picture, byFields, *buffer);
+        else
+            AV3rdPartyDecoderAdapter::CopyPackedPicture(picture, *buffer);
+        if (mode == kDeinterlaceByBlend || mode == kDeinterlaceByCheapBlend) buffer->BlendFields();
+    }
     emitter_->PictureDone(buffer, DescribeTiming(*frame), frame);
 }
 

@@ -77,6 +77,7 @@ void AVVideoDecoder::PushFrame(const TCounted<AVFrame>& frame) {
     if (!EnsureProcessor(video->GetCodingInfo())) return;
 
     video->SetDecodeIndex(generation);
+    if (config_.owner) video->SetSeekRole(config_.owner->FindSeekRole(*video));
     const bool isFreeRun = IsFreeRun();
     if (isHeld_ || isReverse_ || isFreeRun || pacingRate_ > 0 || source_.GetQueuedBytes() > kMaxQueuedBytes)
         source_.WaitUntilEmpty();
