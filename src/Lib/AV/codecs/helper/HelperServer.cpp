@@ -7,11 +7,13 @@
 #include "platform/process/SharedMemory.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <set>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace av {
@@ -19,7 +21,30 @@ namespace {
 
 using platform::SharedMemory;
 
-/// Regions stay for the whole connection, as the client's mappings do. Their sizes are powers of two, so that
+/// What the last session has left. Every seek begins a new one, and the first touch of a picture's pages takes
+/// several times as long as decoding it.
+class SpareRegions {
+public:
+    std::shared_ptr<SharedMemory> Take(size_t size) {
+        std::lock_guard lock(mutex_);
+        const auto spare = std::ranges::find_if(
+            regions_, [&](const auto& region) { return region && region->GetBytes().size() == size; });
+        return spare != regions_.end() ? std::move(*spare) : SharedMemory::Create(size);
+    }
+
+    void Keep(std::shared_ptr<SharedMemory> region) {
+        std::lock_guard lock(mutex_);
+        const auto empty = std::ranges::find(regions_, nullptr);
+        (empty != regions_.end() ? *empty : regions_[replaced_++ % regions_.size()]) = std::move(region);
+    }
+
+private:
+    std::mutex mutex_;
+    std::array<std::shared_ptr<SharedMemory>, 6> regions_;
+    size_t replaced_ = 0;
+} spareRegions;
+
+/// Regions stay for the whole session, as the client's mappings do. Their sizes are powers of two, so that
 /// a stream that keeps changing its size needs few; pages that nobody touches cost nothing.
 class RegionPool {
 public:
@@ -32,10 +57,16 @@ public:
             return region.use_count() == 1 && region->GetBytes().size() == size;
         });
         const std::shared_ptr<SharedMemory> region =
-            unused != regions_.end() ? *unused : SharedMemory::Create(size);
+            unused != regions_.end() ? *unused : spareRegions.Take(size);
         if (!region) return nullptr;
         if (unused == regions_.end()) regions_.push_back(region);
         return {region->GetBytes().data(), [region](uint8_t*) {}};
+    }
+
+    /// When the session has gone.
+    void GiveUp() {
+        std::lock_guard lock(mutex_);
+        for (auto& region : std::exchange(regions_, {})) spareRegions.Keep(std::move(region));
     }
 
     const SharedMemory* Find(const uint8_t* address) {
@@ -94,6 +125,8 @@ private:
         if (operation == kHelperKeep) return session_->Keep(reply);
         if (operation != kHelperCheckOut) ThrowLException(kErrBadParameter);
         session_.reset();
+        shared_.clear();
+        pool_.GiveUp();
         return {};
     }
 
