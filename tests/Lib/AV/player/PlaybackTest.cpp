@@ -239,6 +239,32 @@ TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
     }
 }
 
+// Every second field is white; the others grow brighter from frame to frame.
+TEST_F(Playback, ASeekShowsOnlyTheFirstFieldOfAnInterlacedFrame) {
+    struct Screen : AVChunkClient {
+        using AVChunkClient::ReceiveChunk;
+        void ReceiveChunk(const AVDecodedVideoChunk& chunk) override {
+            if (!chunk.frame) return;
+            AVImageBuffer& image = *chunk.frame->GetImageBuffer();
+            for (const int row : {0, 1})
+                luma[row] = image.GetBaseAddress()[(60 + row) * image.GetRowBytes() + 201];
+        }
+        std::atomic<int> luma[2] = {};
+    };
+    for (const std::string size : {"320x128", "1280x128"}) {  // woven and blended while they play
+        RunFFmpeg("-f lavfi -i \"color=size=" + size + ":rate=50:duration=1,geq=cb=128:cr=128:" +
+                  "lum='if(mod(N,2),235,30+2*N)',interlace=lowpass=0\" -flags +ildct+ilme -top 1 " + kMPEG2 +
+                  " " + Quoted(folder_ / "fields.ts"));
+        PlayerRig player(IndexedClip(folder_ / "fields.ts"));
+        const auto screen = std::make_shared<Screen>();
+        player->SetChunkClient(screen);
+        for (const int frame : {17, 0, 12, 9}) {
+            player.Seek(frame * kFrame);
+            for (const int luma : screen->luma) EXPECT_NEAR(luma, 30 + 4 * frame, 2) << size;
+        }
+    }
+}
+
 TEST_F(Playback, ASeekTellsWhatItPassedOverAndEndsFastPlayAtTheEnd) {
     PlayerRig player(IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 2)));
     player.Seek(17 * kFrame);
