@@ -44,8 +44,7 @@ std::vector<TCounted<AVFrameVideo>> AVWeave::MakeFieldPictures(const TCounted<AV
     if (fields.back() && !hasSingleOutput_) fields.push_back(MakeField(*frame, frame->GetDuration() / 2));
     if (!fields.back()) return {frame};
     Weave(GetPlane(*fields.front()), hasSingleOutput_ ? AVWeavePlane() : GetPlane(*fields.back()),
-          GetPlane(*frame), before, size.first, size.second,
-          {.topFieldFirst = frame->IsTopFieldFirst()});
+          GetPlane(*frame), before, size.first, size.second, {.topFieldFirst = frame->IsTopFieldFirst()});
     return fields;
 }
 

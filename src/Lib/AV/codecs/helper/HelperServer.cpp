@@ -7,9 +7,9 @@
 #include "platform/process/SharedMemory.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -21,33 +21,42 @@ namespace {
 
 using platform::SharedMemory;
 
-/// What the last session has left. Every seek begins a new one, and the first touch of a picture's pages takes
+/// What sessions have just left. Every seek begins a new one, and the first touch of a picture's pages takes
 /// several times as long as decoding it.
 class SpareRegions {
 public:
     std::shared_ptr<SharedMemory> Take(size_t size) {
         std::lock_guard lock(mutex_);
         const auto spare = std::ranges::find_if(
-            regions_, [&](const auto& region) { return region && region->GetBytes().size() == size; });
-        return spare != regions_.end() ? std::move(*spare) : SharedMemory::Create(size);
+            regions_, [&](const auto& entry) { return entry.second->GetBytes().size() == size; });
+        return spare != regions_.end() ? regions_.extract(spare).mapped() : SharedMemory::Create(size);
     }
 
-    void Keep(std::shared_ptr<SharedMemory> region) {
+    void Offer(const void* giver, std::shared_ptr<SharedMemory> region) {
         std::lock_guard lock(mutex_);
-        const auto empty = std::ranges::find(regions_, nullptr);
-        (empty != regions_.end() ? *empty : regions_[replaced_++ % regions_.size()]) = std::move(region);
+        regions_.emplace(giver, std::move(region));
+    }
+
+    void Withdraw(const void* giver) {
+        std::lock_guard lock(mutex_);
+        regions_.erase(giver);
     }
 
 private:
     std::mutex mutex_;
-    std::array<std::shared_ptr<SharedMemory>, 6> regions_;
-    size_t replaced_ = 0;
+    std::multimap<const void*, std::shared_ptr<SharedMemory>> regions_;
 } spareRegions;
 
 /// Regions stay for the whole session, as the client's mappings do. Their sizes are powers of two, so that
 /// a stream that keeps changing its size needs few; pages that nobody touches cost nothing.
 class RegionPool {
 public:
+    /// Gives the next session the time to take what was offered.
+    ~RegionPool() {
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        spareRegions.Withdraw(this);
+    }
+
     std::shared_ptr<uint8_t[]> Allocate(size_t bytes) {
         constexpr size_t kMaxSize = size_t(1) << 31;
         if (bytes > kMaxSize) return nullptr;
@@ -64,9 +73,9 @@ public:
     }
 
     /// When the session has gone.
-    void GiveUp() {
+    void OfferRegions() {
         std::lock_guard lock(mutex_);
-        for (auto& region : std::exchange(regions_, {})) spareRegions.Keep(std::move(region));
+        for (auto& region : std::exchange(regions_, {})) spareRegions.Offer(this, std::move(region));
     }
 
     const SharedMemory* Find(const uint8_t* address) {
@@ -126,7 +135,7 @@ private:
         if (operation != kHelperCheckOut) ThrowLException(kErrBadParameter);
         session_.reset();
         shared_.clear();
-        pool_.GiveUp();
+        pool_.OfferRegions();
         return {};
     }
 

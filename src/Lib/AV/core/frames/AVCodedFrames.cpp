@@ -27,8 +27,9 @@ bool HasUnit(const AVFrame& frame, bool (*matches)(std::span<const uint8_t> unit
 bool AVFrameVideoMPEG12::IsDisposable() const {
     constexpr int kSequenceHeader = 0xB3, kExtension = 0xB5, kQuantMatrixID = 3;
     return GetPictureType() == kPictureB && !HasUnit(*this, [](auto unit) {
-        return unit[0] == kSequenceHeader || (unit[0] == kExtension && unit.size() > 1 && unit[1] >> 4 == kQuantMatrixID);
-    });
+               return unit[0] == kSequenceHeader ||
+                      (unit[0] == kExtension && unit.size() > 1 && unit[1] >> 4 == kQuantMatrixID);
+           });
 }
 
 AVPictureType AVFrameVideoMPEG12::GetPictureType() const {

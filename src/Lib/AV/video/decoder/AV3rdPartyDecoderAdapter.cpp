@@ -93,10 +93,10 @@ TCounted<AVFrameVideo> AV3rdPartyDecoderAdapter::TakePending(int64_t input) {
     return frame;
 }
 
-void AV3rdPartyDecoderAdapter::CopyPlanarPicture(const Picture& picture, bool isInterlaced,
+void AV3rdPartyDecoderAdapter::CopyPlanarPicture(const Picture& picture, bool byFields,
                                                  AVImageBuffer& buffer) {
     const auto [left, top, width, rows] = GetCopiedArea(picture, buffer.GetPictureInfo());
-    const int32_t fields = isInterlaced && rows % 4 == 0 ? 2 : 1;
+    const int32_t fields = byFields && rows % 4 == 0 ? 2 : 1;
     const ConstPicturePlanes& planes = picture.planes;
     for (int32_t field = 0; field < fields; ++field) {
         const ConstPicturePlanes source = {planes.y + (top + field) * planes.yRowBytes + left,

@@ -42,8 +42,8 @@ public:
     CodecBackEndID GetBackEndID() const { return id_; }
 
     // Into the buffer as '2vuy', without the macroblocks that its crop removes.
-    /// In an interlaced picture each field has chroma rows of its own.
-    static void CopyPlanarPicture(const Picture& picture, bool isInterlaced, AVImageBuffer& buffer);
+    /// By fields, each has chroma rows of its own.
+    static void CopyPlanarPicture(const Picture& picture, bool byFields, AVImageBuffer& buffer);
     static void CopyPackedPicture(const Picture& picture, AVImageBuffer& buffer);
 
 protected:
