@@ -43,5 +43,5 @@ void MainWindowGauges::ShowProgress(std::optional<double> fraction) {
     const bool wasShown = std::exchange(showsProgress_, fraction.has_value());
     if (!fraction) return wasShown ? dockProgress_.End() : void();
     wasShown ? dockProgress_.SetProgress(*fraction) : dockProgress_.Begin(*fraction);
-    dockProgress_.SetMenuText(TCFString::Format("%d %%", int(std::max(*fraction, 0.0) * 100)));
+    dockProgress_.SetMenuText(*fraction < 0 ? TCFString() : TCFString::Format("%d %%", int(*fraction * 100)));
 }

@@ -125,7 +125,8 @@ void DockProgressBar::SetMenuText(const TCFString& text) {
         titledWindow_ = window;
         plainTitle_ = window->GetTitle();
     }
-    if (titledWindow_) titledWindow_->SetTitle(text.GetUTF8CString() + " – " + plainTitle_);
+    if (!titledWindow_) return;
+    titledWindow_->SetTitle(text.IsEmpty() ? plainTitle_ : text.GetUTF8CString() + " – " + plainTitle_);
 }
 
 void DockProgressBar::DrawBar(Canvas& canvas, const HIRect& rect, double fraction) {
