@@ -81,7 +81,7 @@ endforeach()
 # The manual, as a PDF file in each language's folder.
 foreach(language en de)
   set(manual ${KAVEL_RESOURCES}/${language}.lproj/Kavel.pdf)
-  add_custom_command(OUTPUT ${manual} DEPENDS make-manual docs/manual.${language}.md
+  add_custom_command(OUTPUT ${manual} DEPENDS make-manual docs/manual.${language}.md docs/screenshot.png
     COMMAND ${CMAKE_COMMAND} -E make_directory ${KAVEL_RESOURCES}/${language}.lproj
     COMMAND make-manual ${CMAKE_SOURCE_DIR}/docs/manual.${language}.md ${manual})
   list(APPEND KAVEL_MANUALS ${manual})

@@ -1,8 +1,67 @@
 // Sets a manual in Markdown as a PDF file: make-manual SOURCE RESULT
+#include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <QGuiApplication>
 #include <QPdfWriter>
+#include <QTextBlock>
+#include <QTextCursor>
 #include <QTextDocument>
+#include <QTextTable>
+
+namespace {
+
+// Lengths are in the pixels of a screen with 96 to the inch.
+constexpr double kPictureWidth = 340, kIndent = 24;
+const QColor kLine(0xE0DED9), kPaper(0xF7F6F3);
+
+void StyleText(const QTextBlock& block) {
+    QTextCursor cursor(block);
+    for (const QTextLayout::FormatRange& range : block.textFormats()) {
+        QTextCharFormat format = range.format;
+        if (format.isImageFormat()) {
+            format.setProperty(QTextFormat::ImageWidth, kPictureWidth);
+        } else if (format.fontFixedPitch() || block.blockFormat().hasProperty(QTextFormat::BlockCodeFence)) {
+            format.setFont(QFont("DejaVu Sans Mono"));
+            format.setFontPointSize(8.5);
+        }
+        cursor.setPosition(block.position() + range.start);
+        cursor.setPosition(cursor.position() + range.length, QTextCursor::KeepAnchor);
+        cursor.setCharFormat(format);
+    }
+}
+
+void StyleParagraph(const QTextBlock& block) {
+    QTextCursor cursor(block);
+    QTextBlockFormat format = block.blockFormat();
+    const bool isCode = format.hasProperty(QTextFormat::BlockCodeFence);
+    const bool isTight = isCode || cursor.currentTable();
+    format.setTopMargin(format.headingLevel() > 1 ? 22 : isTight ? 0 : block.textList() ? 4 : 8);
+    format.setBottomMargin(isTight ? 0 : block.textList() ? 4 : 8);
+    format.setLineHeight(isTight ? 0 : 2, QTextBlockFormat::LineDistanceHeight);
+    if (isCode) format.setBackground(kPaper);
+    cursor.setBlockFormat(format);
+}
+
+void StyleTable(QTextTable& table) {
+    QTextTableFormat format;
+    format.setBorder(0);
+    format.setCellSpacing(0);
+    format.setCellPadding(4);
+    format.setHeaderRowCount(1);
+    format.setColumnWidthConstraints(
+        {QTextLength(QTextLength::PercentageLength, 40), QTextLength(QTextLength::PercentageLength, 60)});
+    table.setFormat(format);
+    for (int row = 0; row < table.rows(); ++row) {
+        for (int column = 0; column < table.columns(); ++column) {
+            QTextTableCellFormat cell;
+            if (row % 2 == 0) cell.setBackground(row == 0 ? kLine : kPaper);
+            table.cellAt(row, column).setFormat(cell);
+        }
+    }
+}
+
+}  // namespace
 
 int main(int count, char** arguments) {
     qputenv("QT_QPA_PLATFORM", "offscreen");
@@ -11,9 +70,19 @@ int main(int count, char** arguments) {
     QFile source(arguments[1]), result(arguments[2]);
     if (!source.open(QIODevice::ReadOnly) || !result.open(QIODevice::WriteOnly)) return 1;
 
+    QDir::setCurrent(QFileInfo(source).absolutePath());  // its pictures lie beside it
     QTextDocument manual;
     manual.setDefaultFont(QFont("Inter", 10));
+    manual.setIndentWidth(kIndent);
     manual.setMarkdown(QString::fromUtf8(source.readAll()));
+    for (QTextBlock block = manual.begin(); block.isValid(); block = block.next()) {
+        StyleText(block);
+        StyleParagraph(block);
+    }
+    for (QTextFrame* frame : manual.rootFrame()->childFrames()) {
+        if (auto* const table = qobject_cast<QTextTable*>(frame)) StyleTable(*table);
+    }
+
     QPdfWriter writer(&result);
     writer.setTitle("Kavel");
     writer.setPageSize(QPageSize::A4);
