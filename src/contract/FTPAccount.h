@@ -13,6 +13,7 @@ inline TCFString GetMediaSharingFTPAddress() {
 
 struct FTPAccount {
     TCFString server, user;
+    bool operator==(const FTPAccount&) const = default;
 };
 
 inline FTPAccount GetFTPAccount(const KavelUploadDestination& destination) {

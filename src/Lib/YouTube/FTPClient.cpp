@@ -104,3 +104,7 @@ platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString&
                                   .attributes = attributes,
                                   .password = password.GetUTF8CString()});
 }
+
+bool DeleteFTPPassword(const TCFString& server, const TCFString& user) {
+    return platform::DeleteSecret(MakeAttributes(server, user));
+}

@@ -35,3 +35,5 @@ TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString&
 TCFString CopyFTPPassword(const TCFString& server, const TCFString& user);
 platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user,
                                        const TCFString& password);
+/// Leaves one that another program keeps for that account. False when none was deleted.
+bool DeleteFTPPassword(const TCFString& server, const TCFString& user);

@@ -1,9 +1,7 @@
 #include "encoder/dialogs/CustomPresetDialog.h"
 
 #include "Lib/YouTube/FTPClient.h"
-#include "contract/FTPAccount.h"
 #include "core/Texts.h"
-#include "core/threads/BackgroundWork.h"
 #include "encoder/dialogs/PresetPopup.h"
 #include "encoder/presets/PresetStore.h"
 #include "encoder/presets/Presets.h"
@@ -14,11 +12,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <regex>
 
 namespace {
 
 enum DestinationItem { kNowhere = 1, kOwnServer, kMediaSharing };
-constexpr int32_t kDefaultFTPPort = 21;
+constexpr int32_t kDefaultFTPPort = 21, kMaxNameLength = 60;
 
 TCFString DescribeAspect(double heightByWidth) {
     for (const int height : {1, 2, 3, 9}) {
@@ -56,6 +55,15 @@ TCFString Trimmed(const TCFString& text) {
                                          : text.SubString(int32_t(first), int32_t(last - first + 1));
 }
 
+/// "FTP://example.com/" is "example.com". Empty for what is more than a server's name or number.
+TCFString ReadServerName(const TCFString& typed) {
+    static const std::regex pattern(R"((?:ftp://)?([^\s/:@\[\]]+|\[[0-9a-f:.]+\])/?)", std::regex::icase);
+    constexpr size_t kMaxLength = 1000;
+    const std::string text = Trimmed(typed).GetUTF8CString();
+    std::smatch match;
+    return text.size() <= kMaxLength && std::regex_match(text, match, pattern) ? match.str(1) : "";
+}
+
 }  // namespace
 
 void CustomPresetDialog::NumberPopup::Show(double number) {
@@ -77,9 +85,8 @@ CustomPresetDialog::CustomPresetDialog(WindowRef owner, const KavelSettings& set
     audioBitRate_ = {Field("ARat"), {64, 96, 128, 160, 192, 256, 320}, DescribeBitRate};
     subtitles_ = {Field("Subt"), {0, 1, -1}, DescribeNumber};
     for (const CHIView& field : {Field("PicW"), Field("PicH"), Field("VRat"), Field("Port")})
-        Attach<CEditTextFilterAttachment>(field, std::make_unique<CIntegerEditTextFilter>());
+        Attach<HIViewTextChangeAttachment>(field, FourCC("Numb"), false, true);  // digits only
     AppendPresetItems(Field("Base"), GetBuiltInPresets());
-    if (GetMediaSharingFTPAddress().IsEmpty()) Field("Dest").GetMenuRef().DeleteItems(kMediaSharing);
 
     if (IsCustom(original_)) Field("Name").SetText(original_.name);
     Field("Remv").SetEnabled(IsCustom(original_));
@@ -131,8 +138,9 @@ void CustomPresetDialog::ShowParams(const KavelParams& params) {
 KavelParams CustomPresetDialog::ReadParams() const {
     const KavelParams& base = FindBuiltInPreset(GetShownPreset(Field("Base"))).params;
     KavelParams params = base;
-    params.width = Field("PicW").GetValue();
-    params.height = Field("PicH").GetValue();
+    // The encoder needs even sizes, and would round up past the limit.
+    params.width = Field("PicW").GetValue() / 2 * 2;
+    params.height = Field("PicH").GetValue() / 2 * 2;
     params.videoBitRate = Field("VRat").GetValue();
     params.videoBuffer = int32_t(int64_t(base.videoBuffer) * params.videoBitRate / base.videoBitRate);
     params.surroundTrack = Field("Surr").GetValue() ? 1 : -1;
@@ -146,39 +154,66 @@ KavelParams CustomPresetDialog::ReadParams() const {
 
 void CustomPresetDialog::ShowDestination() {
     const KavelUploadDestination destination = GetDestination(original_.params.uploadDestinationID);
+    const bool isMediaSharing = destination.kind == kMediaSharingDestination;
+    if (!isMediaSharing && GetMediaSharingFTPAddress().IsEmpty())
+        Field("Dest").GetMenuRef().DeleteItems(kMediaSharing);
+    Field("Dest").SetValue(destination.host.IsEmpty() ? kNowhere
+                           : isMediaSharing           ? kMediaSharing
+                                                      : kOwnServer);
     Field("Host").SetText(destination.host);
     Field("Port").SetValue(destination.port ? destination.port : kDefaultFTPPort);
     Field("Fold").SetText(destination.folder);
     Field("User").SetText(destination.user);
-    if (!destination.host.IsEmpty()) {
-        const FTPAccount account = GetFTPAccount(destination);
-        Field("Pass").SetText(RunInBackground([&] { return CopyFTPPassword(account.server, account.user); }));
-        Field("Dest").SetValue(destination.kind == kMediaSharingDestination ? kMediaSharing : kOwnServer);
-    }
     EnableServerFields();
+    if (destination.host.IsEmpty()) return;
+    originalAccount_ = GetFTPAccount(destination);
+    originalPassword_ = AskKeyring(
+        GetWindow(), [this] { return CopyFTPPassword(originalAccount_.server, originalAccount_.user); });
+    Field("Pass").SetText(originalPassword_);
 }
 
 void CustomPresetDialog::EnableServerFields() {
     Field("Serv").SetEnabled(Field("Dest").GetValue() != kNowhere);
 }
 
-int32_t CustomPresetDialog::SaveDestination(int32_t replacedID) {
+KavelUploadDestination CustomPresetDialog::ReadDestination() const {
+    const TCFString host = ReadServerName(Field("Host").GetText());
+    return {.name = host,
+            .host = host,
+            .user = Trimmed(Field("User").GetText()),
+            .port = Field("Port").GetValue(),
+            .kind = Field("Dest").GetValue() == kMediaSharing ? kMediaSharingDestination : 0,
+            .folder = Field("Fold").GetText()};
+}
+
+int32_t CustomPresetDialog::SaveDestination(bool changesOriginal) {
+    const int32_t replacedID = changesOriginal ? original_.params.uploadDestinationID : 0;
     if (Field("Dest").GetValue() == kNowhere) {
         RemoveDestination(replacedID);
         return 0;
     }
-    const KavelUploadDestination destination{
-        .name = Trimmed(Field("Host").GetText()),
-        .host = Trimmed(Field("Host").GetText()),
-        .user = Field("User").GetText(),
-        .port = Field("Port").GetValue(),
-        .kind = Field("Dest").GetValue() == kMediaSharing ? kMediaSharingDestination : 0,
-        .folder = Field("Fold").GetText()};
+    const KavelUploadDestination destination = ReadDestination();
     const FTPAccount account = GetFTPAccount(destination);
-    if (const TCFString password = Field("Pass").GetText(); !password.IsEmpty())
-        ReportPasswordStore(
-            RunInBackground([&] { return StoreFTPPassword(account.server, account.user, password); }));
+    const TCFString password = Field("Pass").GetText();
+    const bool isOriginalAccount = account == originalAccount_;
+    if (!account.user.IsEmpty() && !(isOriginalAccount && password == originalPassword_)) {
+        if (!password.IsEmpty())
+            ReportPasswordStore(AskKeyring(
+                GetWindow(), [&] { return StoreFTPPassword(account.server, account.user, password); }));
+        else if (isOriginalAccount && changesOriginal)
+            AskKeyring(GetWindow(), [&] { return DeleteFTPPassword(account.server, account.user); });
+    }
     return StoreDestination(destination, replacedID);
+}
+
+/// Presets that sign in with the same account share its password.
+void CustomPresetDialog::ForgetUnusedPassword() {
+    const auto signsInWithIt = [this](const KavelSettings& preset) {
+        return GetFTPAccount(GetDestination(preset.params.uploadDestinationID)) == originalAccount_;
+    };
+    if (originalAccount_.user.IsEmpty() || std::ranges::any_of(GetCustomPresets(), signsInWithIt)) return;
+    AskKeyring(GetWindow(),
+               [this] { return DeleteFTPPassword(originalAccount_.server, originalAccount_.user); });
 }
 
 bool CustomPresetDialog::IsNameFree(const TCFString& name) const {
@@ -203,23 +238,23 @@ bool CustomPresetDialog::Validate() {
     };
     const TCFString name = Trimmed(Field("Name").GetText());
     if (name.IsEmpty()) return refuse(Field("Name"), GetText(texts::kFormatNeedsName));
+    if (name.GetLength() > kMaxNameLength)
+        return refuse(Field("Name"), GetText(texts::kTextTooLong, DescribeNumber(kMaxNameLength)));
     if (!IsNameFree(name)) return refuse(Field("Name"), GetText(texts::kFormatNameTaken, name));
     if (!isInRange(Field("PicW"), 16, 8192) || !isInRange(Field("PicH"), 16, 8192) ||
         !isInRange(Field("VRat"), 50, 200000))
         return false;
     if (Field("Dest").GetValue() == kNowhere) return true;
-    if (Trimmed(Field("Host").GetText()).IsEmpty())
-        return refuse(Field("Host"), GetText(texts::kFormatNeedsServer));
+    if (ReadDestination().host.IsEmpty()) return refuse(Field("Host"), GetText(texts::kFormatNeedsServer));
     return isInRange(Field("Port"), 1, 65535);
 }
 
 void CustomPresetDialog::Save() {
-    GetWindow().GetContentView().SetEnabled(false);  // the keyring may take its time
     const TCFString name = Trimmed(Field("Name").GetText());
     KavelParams params = ReadParams();
-    params.uploadDestinationID =
-        SaveDestination(FindCustomPreset(name) ? original_.params.uploadDestinationID : 0);
+    params.uploadDestinationID = SaveDestination(FindCustomPreset(name) != 0);
     result_ = StoreCustomPreset(name, params);
+    ForgetUnusedPassword();
     Close();
 }
 
@@ -233,6 +268,7 @@ void CustomPresetDialog::Remove() {
     if (answer != 1) return;
     RemoveDestination(original_.params.uploadDestinationID);
     RemoveCustomPreset(original_.code);
+    ForgetUnusedPassword();
     result_ = FindBuiltInPreset(original_.params.baseCode);
     Close();
 }

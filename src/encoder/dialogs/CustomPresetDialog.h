@@ -1,7 +1,7 @@
 // The dialog that makes, changes and removes the person's own presets.
 #pragma once
 
-#include "contract/KavelEncoder.h"
+#include "contract/FTPAccount.h"
 #include "ui/core/TWindow.h"
 
 /// It opens with a row's preset. Saving under that preset's name changes it; another name makes a new one.
@@ -31,7 +31,10 @@ private:
     KavelParams ReadParams() const;
     void ShowDestination();
     void EnableServerFields();
-    int32_t SaveDestination(int32_t replacedID);
+    KavelUploadDestination ReadDestination() const;
+    /// Answers the id for the preset. Whoever changes the preset gives up its old destination.
+    int32_t SaveDestination(bool changesOriginal);
+    void ForgetUnusedPassword();
     bool IsNameFree(const TCFString& name) const;
     bool Validate();
     void Save();
@@ -40,5 +43,7 @@ private:
     const KavelSettings original_;
     const bool isUsedByOtherRows_;
     NumberPopup aspect_, frameRate_, profile_, audioBitRate_, subtitles_;
+    FTPAccount originalAccount_;
+    TCFString originalPassword_;  // as far as the keyring has told it
     std::optional<KavelSettings> result_;
 };

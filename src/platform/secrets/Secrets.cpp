@@ -26,15 +26,17 @@ Attributes MakeTable(const SecretAttributes& attributes) {
     return table;
 }
 
+/// Ours have no schema but the one that the keyring may add. Another program's stays, and tells its items
+/// apart.
 SecretAttributes ReadTable(GHashTable* table) {
-    constexpr const char* kAddedByTheKeyring = "xdg:schema";
     SecretAttributes attributes;
     GHashTableIter place;
     gpointer name, value;
     g_hash_table_iter_init(&place, table);
     while (g_hash_table_iter_next(&place, &name, &value))
         attributes.emplace(static_cast<const char*>(name), static_cast<const char*>(value));
-    attributes.erase(kAddedByTheKeyring);
+    const SecretAttributes::value_type noSchema{"xdg:schema", "org.freedesktop.Secret.Generic"};
+    std::erase_if(attributes, [&](const auto& attribute) { return attribute == noSchema; });
     return attributes;
 }
 

@@ -1,7 +1,23 @@
-// Tells the person when a password has not reached the keyring.
+// Waiting for the keyring, and telling the person when a password has not reached it.
 #pragma once
 
+#include "core/threads/BackgroundWork.h"
 #include "platform/secrets/Secrets.h"
+#include "platform/ui/Window.h"
 
-/// Silent when it has.
+/// The dialog takes no input meanwhile. One that isn't up yet is shown when the keyring takes its time, so
+/// that nothing changes behind it.
+template <class Function>
+auto AskKeyring(platform::Window& dialog, Function function) {
+    const platform::Ref<platform::View> focus = dialog.GetFocus();
+    platform::Timer patience([&] { dialog.Show(); });
+    patience.Start(0.1);
+    dialog.GetContentView().SetEnabled(false);
+    const auto answer = RunInBackground(std::move(function));
+    dialog.GetContentView().SetEnabled(true);
+    dialog.SetFocus(focus.get());
+    return answer;
+}
+
+/// Silent when the password is in the keyring.
 void ReportPasswordStore(platform::SecretStore store);

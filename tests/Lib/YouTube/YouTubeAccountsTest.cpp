@@ -60,6 +60,12 @@ TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
     EXPECT_NE(StoreFTPPassword("ftp://example.org/", "anna", "f"), platform::SecretStore::kRefused);
     EXPECT_EQ(CopyFTPPassword("example.org", "anna"), "f");
     EXPECT_EQ(CopyFTPPassword("example.com", "anna"), "");
+    // What the file manager keeps is used, but isn't ours to delete.
+    RunCommand(
+        "printf theirs | secret-tool store --label=files xdg:schema org.gnome.keyring.NetworkPassword "
+        "protocol ftp server example.com user anna");
+    EXPECT_FALSE(DeleteFTPPassword("example.com", "anna"));
+    EXPECT_EQ(CopyFTPPassword("example.com", "anna"), "theirs");
 
     // The keyring dies and comes back locked, with nobody there to open it: the old password stays.
     RunCommand(
@@ -70,6 +76,8 @@ TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
     EXPECT_NE(AddYouTubeAccountToKeychain({"bob"}, "lost?"), platform::SecretStore::kKeyring);
     RunCommand("printf secret | gnome-keyring-daemon --replace --unlock --components=secrets");
     EXPECT_EQ(GetYouTubeAccountPassword("bob"), "b");
+    EXPECT_TRUE(DeleteFTPPassword("example.org", "anna"));  // also one that was read back from the disk
+    EXPECT_EQ(CopyFTPPassword("example.org", "anna"), "");
 }
 
 TEST(YouTubeAccounts, LiveInTheKeyring) {
