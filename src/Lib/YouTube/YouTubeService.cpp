@@ -133,7 +133,8 @@ std::vector<YouTubeCategory> ReadCategories(const std::string& document) {
 TCFString CleanUploadKeywords(const TCFString& keywords) {
     constexpr int32_t kMinLength = 2, kMaxLength = 30;
     TCFString clean;
-    for (TCFString rest = keywords.FindAndReplace(", ", ",") + ","; !rest.IsEmpty();) {
+    for (TCFString rest = keywords.FindAndReplace("\n", ",").FindAndReplace(", ", ",") + ",";
+         !rest.IsEmpty();) {
         const int32_t length = rest.Find(",").location;
         if (length >= kMinLength && length <= kMaxLength)
             clean += (clean.IsEmpty() ? "" : ",") + rest.SubString(0, length);
@@ -145,7 +146,8 @@ TCFString CleanUploadKeywords(const TCFString& keywords) {
 std::unique_ptr<BackgroundTransfer> FetchStandardCategories(
     std::function<void(const std::vector<YouTubeCategory>&)> ended) {
     std::string server;
-    if (CatchStatus("categories", [&] { server = GetServer("YouTubeUploadHost"); }) != noErr) return nullptr;
+    if (CatchStatus("categories", [&] { server = GetServer(kYouTubeUploadHostKey); }) != noErr)
+        return nullptr;
     return std::make_unique<BackgroundTransfer>(
         platform::TransferRequest{.address = server + "/schemas/categories"}, nullptr,
         [ended = std::move(ended)](const platform::TransferResult& result) {
@@ -159,7 +161,7 @@ std::unique_ptr<BackgroundTransfer> FetchStandardCategories(
 }
 
 void OpenYouTubeSignUpPage() {
-    platform::OpenInBrowser(GetServer("YouTubeWebHost") + "/signup");
+    platform::OpenInBrowser(GetServer(kYouTubeWebHostKey) + "/signup");
 }
 
 TCFString SanitizeUploadText(const TCFString& text, int32_t longest) {
@@ -171,7 +173,7 @@ TCFString SanitizeUploadText(const TCFString& text, int32_t longest) {
 
 YouTubeUploadController::YouTubeUploadController(const YouTubeParameters& parameters, const TFSSpec& file,
                                                  BackgroundTransfer::Progressed progressed, Ended ended) {
-    const std::string server = GetServer("YouTubeUploadHost");
+    const std::string server = GetServer(kYouTubeUploadHostKey);
     const std::string boundary =
         "film-" + std::to_string(std::random_device()()) + std::to_string(std::random_device()());
     const std::string channel =
@@ -200,7 +202,7 @@ YouTubeUploadController::YouTubeUploadController(const YouTubeParameters& parame
 }
 
 void OpenYouTubeWebsiteToShowVideo() try {
-    platform::OpenInBrowser(GetServer("YouTubeWebHost") + "/my_videos");
+    platform::OpenInBrowser(GetServer(kYouTubeWebHostKey) + "/my_videos");
 } catch (const LException&) {
     // The upload has worked; a page that nobody has set up doesn't change that.
 }
@@ -211,9 +213,9 @@ void YouTubeAccountAuthentication::CheckAccount(const TCFString& userName, const
     const auto escape = [](const TCFString& text) {
         return platform::EscapeForAddress(text.GetUTF8CString());
     };
-    transfer_ = nullptr;
+    Cancel();
     platform::TransferRequest request{
-        .address = GetServer("YouTubeLoginHost") + "/youtube/accounts/ClientLogin",
+        .address = GetServer(kYouTubeLoginHostKey) + "/youtube/accounts/ClientLogin",
         .headers = {"Content-Type: application/x-www-form-urlencoded"},
         .body = "Email=" + escape(userName) + "&Passwd=" + escape(password) + "&service=youtube&source=Kavel",
         .longestTime = kMaxTime};

@@ -7,6 +7,9 @@
 
 #include <optional>
 
+constexpr const char *kYouTubeUploadHostKey = "YouTubeUploadHost", *kYouTubeLoginHostKey = "YouTubeLoginHost",
+                     *kYouTubeWebHostKey = "YouTubeWebHost";
+
 /// What an upload tells the service about a movie.
 struct YouTubeParameters {
     TCFString accountName = {};
@@ -25,7 +28,7 @@ constexpr int32_t kMaxUploadTitleLength = 60, kMaxUploadDescriptionLength = 2000
 /// As the service takes texts: without angle brackets, and no longer than that many characters.
 TCFString SanitizeUploadText(const TCFString& text, int32_t longest);
 
-/// Those of 2 to 30 characters, with bare commas between them.
+/// Those of 2 to 30 characters, with bare commas between them. A new line parts them too.
 TCFString CleanUploadKeywords(const TCFString& keywords);
 
 struct YouTubeCategory {
@@ -70,6 +73,7 @@ public:
 
     /// A check that still runs is cancelled.
     void CheckAccount(const TCFString& userName, const TCFString& password, Ended ended);
+    void Cancel() { transfer_ = nullptr; }
 
 private:
     std::unique_ptr<BackgroundTransfer> transfer_;

@@ -1,7 +1,8 @@
 #include "app/upload/YouTubeController.h"
 
+#include "app/services/SupportLinks.h"
+#include "core/AppPreferences.h"
 #include "core/Texts.h"
-#include "core/threads/BackgroundWork.h"
 #include "ui/attachments/TextFilters.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/PasswordAlerts.h"
@@ -44,26 +45,40 @@ TextID ExplainLoginError(const TCFString& code) {
     return code == "NoLinkedYouTubeAccount" ? texts::kAccountWithoutChannel : texts::kCheckAccount;
 }
 
-/// False, after telling the person, when the service isn't set up.
-bool TryService(const std::function<void()>& request) {
-    if (CatchStatus("video service", request) == noErr) return true;
-    RunStandardAlert(kAlertInformation, GetText(texts::kAddressNotSetUp), GetText(texts::kServiceNotSetUp));
+void FocusAndSelect(const CHIView& field) {
+    field.SetFocus();
+    field.SelectAllText();
+}
+
+/// False, after telling the person, when the preferences don't name that server.
+bool RequireHost(const char* key) {
+    if (!GetAppPreferenceText(key).empty()) return true;
+    ShowAddressNotSetUpAlert(key);
     return false;
 }
+
+class VerifyAccountSheet : public OVCarbonSafeWindow {
+public:
+    VerifyAccountSheet(WindowRef parent, YouTubeAccountAuthentication& check) : check_(check) {
+        Create("VerifyAccount", "YouTube");
+        GetWindow().SetParent(parent);
+    }
+
+private:
+    void Close() override {
+        check_.Cancel();
+        Hide();
+    }
+
+    YouTubeAccountAuthentication& check_;
+};
 
 }  // namespace
 
 std::optional<YouTubeParameters> RunYouTubeSettingsWindow(const YouTubeParameters& parameters) {
+    if (!RequireHost(kYouTubeUploadHostKey)) return std::nullopt;
     const StModalWindow modal;
     return YouTubeController(parameters).ShowWindow();
-}
-
-template <class Function>
-auto YouTubeController::AskKeyring(Function function) {
-    GetWindow().GetContentView().SetEnabled(false);
-    const auto answer = RunInBackground(function);
-    GetWindow().GetContentView().SetEnabled(true);
-    return answer;
 }
 
 YouTubeController::YouTubeController(const YouTubeParameters& parameters) : parameters_(parameters) {
@@ -76,7 +91,7 @@ YouTubeController::YouTubeController(const YouTubeParameters& parameters) : para
     setUp(Find("Desc"), parameters.description, texts::kDefaultUploadDescription,
           kMaxUploadDescriptionLength);
     setUp(Find("Keyw"), parameters.keywords, texts::kDefaultUploadKeywords, kMaxUploadKeywordsLength);
-    Find("Priv").SetValue(parameters.isPrivate);
+    SetMakeVideoPrivate(parameters.isPrivate);
     for (const CHIView& field : {Find("User"), Find("Pass")})
         Attach<HIViewTextChangeAttachment>(field, FourCC("Term"), false, false);
 
@@ -92,7 +107,7 @@ YouTubeController::YouTubeController(const YouTubeParameters& parameters) : para
 }
 
 std::optional<YouTubeParameters> YouTubeController::ShowWindow() {
-    accounts_ = AskKeyring(CopyYouTubeAccountsFromKeychain);
+    accounts_ = AskKeyring(GetWindow(), CopyYouTubeAccountsFromKeychain);
     UpdateYouTubeAccountsUI(parameters_.accountName);
     if (accounts_.empty())
         AddNewAccount();
@@ -103,6 +118,11 @@ std::optional<YouTubeParameters> YouTubeController::ShowWindow() {
     return isConfirmed_ ? std::optional(parameters_) : std::nullopt;
 }
 
+void YouTubeController::SetMakeVideoPrivate(bool isPrivate) {
+    Find("Priv").SetValue(isPrivate);
+    if (isPrivate) addsVideoToPlaylist = false;
+}
+
 bool YouTubeController::ProcessCommand(const HICommand& command, TCarbonEvent&) {
     switch (command.commandID) {
         case FourCC("ok  "):
@@ -110,6 +130,9 @@ bool YouTubeController::ProcessCommand(const HICommand& command, TCarbonEvent&) 
             return true;
         case FourCC("not!"):
             Close();
+            return true;
+        case FourCC("Priv"):
+            SetMakeVideoPrivate(GetMakeVideoPrivate());
             return true;
         case FourCC("NewA"):
             AddNewAccount();
@@ -124,7 +147,7 @@ bool YouTubeController::ProcessCommand(const HICommand& command, TCarbonEvent&) 
             DoAddAccount();
             return true;
         case FourCC("Sign"):
-            TryService(OpenYouTubeSignUpPage);
+            if (RequireHost(kYouTubeWebHostKey)) OpenYouTubeSignUpPage();
             return true;
         case FourCC("Back"):
             accounts_.empty() ? Close() : SelectTab(kSettingsTab);
@@ -140,7 +163,7 @@ void YouTubeController::SelectTab(Tab tab) {
     SetHeight(Find("Tabs", tab).GetFrame().height, IsVisible());
     GetWindow().SetDefaultButton((isSettings ? Find("ok  ") : Find("AddA")).Get());
     GetWindow().SetCancelButton((isSettings ? Find("not!") : Find("Back")).Get());
-    (isSettings ? Find("Titl") : Find("User")).SetFocus();
+    FocusAndSelect(isSettings ? Find("Titl") : Find("User"));
 }
 
 void YouTubeController::ReadCategoriesOfLayout() {
@@ -167,14 +190,15 @@ void YouTubeController::ShowCategories(const std::vector<YouTubeCategory>& categ
 void YouTubeController::Confirm() {
     const YouTubeAccount account = accounts_.at(size_t(Find("Acct").GetValue() - 1));
     const TCFString title = Find("Titl").GetText();
-    parameters_ = {.accountName = account.userName,
-                   .linkedName = account.linkedName,
-                   .password = AskKeyring([&] { return GetYouTubeAccountPassword(account.userName); }),
-                   .category = GetChosenCategory(),
-                   .title = title.IsEmpty() ? GetText(texts::kDefaultUploadTitle) : title,
-                   .description = Find("Desc").GetText(),
-                   .keywords = CleanUploadKeywords(Find("Keyw").GetText()),
-                   .isPrivate = Find("Priv").GetValue() != 0};
+    parameters_ = {
+        .accountName = account.userName,
+        .linkedName = account.linkedName,
+        .password = AskKeyring(GetWindow(), [&] { return GetYouTubeAccountPassword(account.userName); }),
+        .category = GetChosenCategory(),
+        .title = title.IsEmpty() ? GetText(texts::kDefaultUploadTitle) : title,
+        .description = Find("Desc").GetText(),
+        .keywords = CleanUploadKeywords(Find("Keyw").GetText()),
+        .isPrivate = GetMakeVideoPrivate()};
     isConfirmed_ = true;
     Close();
 }
@@ -207,14 +231,10 @@ void YouTubeController::UpdateAddButton() {
 }
 
 void YouTubeController::DoAddAccount() {
-    const bool isChecking = TryService([this] {
-        authentication_.CheckAccount(Find("User").GetText(), Find("Pass").GetText(),
-                                     [this](const auto& outcome) { AccountWasChecked(outcome); });
-    });
-    if (!isChecking) return;
-    verifySheet_ = std::make_unique<TWindow>();
-    verifySheet_->AttachWindowRef(CreateWindowFromNibCached("YouTube", "VerifyAccount"));
-    verifySheet_->GetWindowRef()->SetParent(GetWindowRef());
+    if (!RequireHost(kYouTubeLoginHostKey)) return;
+    authentication_.CheckAccount(Find("User").GetText(), Find("Pass").GetText(),
+                                 [this](const auto& outcome) { AccountWasChecked(outcome); });
+    verifySheet_ = std::make_unique<VerifyAccountSheet>(GetWindowRef(), authentication_);
     verifySheet_->Show();
 }
 
@@ -227,11 +247,12 @@ void YouTubeController::AccountWasChecked(const YouTubeAccountAuthentication::Ou
                                      .explanation = advice == message ? TCFString() : advice,
                                      .okTitle = GetText(texts::kAccountOK),
                                      .parent = GetWindowRef()});
-        return;
+        return FocusAndSelect(Find("Pass"));
     }
     const YouTubeAccount account{Find("User").GetText(), outcome.linkedName};
     const TCFString password = Find("Pass").GetText();
-    ReportPasswordStore(AskKeyring([&] { return AddYouTubeAccountToKeychain(account, password); }));
+    ReportPasswordStore(
+        AskKeyring(GetWindow(), [&] { return AddYouTubeAccountToKeychain(account, password); }));
     std::erase_if(accounts_, [&](const YouTubeAccount& other) { return other.userName == account.userName; });
     accounts_.push_back(account);
     UpdateYouTubeAccountsUI(account.userName);
@@ -240,7 +261,8 @@ void YouTubeController::AccountWasChecked(const YouTubeAccountAuthentication::Ou
 
 void YouTubeController::RemoveAccount() {
     const size_t index = size_t(Find("Acct").GetValue() - 1);
-    AskKeyring([name = accounts_.at(index).userName] { return DeleteYouTubeAccountFromKeychain(name); });
+    AskKeyring(GetWindow(),
+               [name = accounts_.at(index).userName] { return DeleteYouTubeAccountFromKeychain(name); });
     accounts_.erase(accounts_.begin() + ptrdiff_t(index));
     UpdateYouTubeAccountsUI(index < accounts_.size() ? accounts_[index].userName : TCFString());
 }

@@ -5,13 +5,19 @@
 #include "Lib/YouTube/YouTubeService.h"
 #include "app/shell/OVCarbonSafeWindow.h"
 
-/// What the person has confirmed; none when they cancel.
+/// What the person has confirmed; none when they cancel, or have been told that the service isn't set up.
 std::optional<YouTubeParameters> RunYouTubeSettingsWindow(const YouTubeParameters& parameters);
 
 class YouTubeController : public OVCarbonSafeWindow {
 public:
     explicit YouTubeController(const YouTubeParameters& parameters);
     std::optional<YouTubeParameters> ShowWindow();
+
+    bool GetMakeVideoPrivate() const { return Find("Priv").GetValue() != 0; }
+    /// A private film goes into no playlist.
+    void SetMakeVideoPrivate(bool isPrivate);
+    // The layout has no box for these two, and the service isn't told of them.
+    bool showsPlaylistCheckBox = false, addsVideoToPlaylist = false;
 
 private:
     enum Tab { kSettingsTab, kNewAccountTab };
@@ -33,9 +39,6 @@ private:
     void DoAddAccount();
     void AccountWasChecked(const YouTubeAccountAuthentication::Outcome& outcome);
     void RemoveAccount();
-    /// The window takes no input while the keyring is asked.
-    template <class Function>
-    auto AskKeyring(Function function);
 
     YouTubeParameters parameters_;
     bool isConfirmed_ = false;
@@ -43,5 +46,5 @@ private:
     std::vector<YouTubeCategory> categories_;
     std::unique_ptr<BackgroundTransfer> categoryFetcher_;
     YouTubeAccountAuthentication authentication_;
-    std::unique_ptr<TWindow> verifySheet_;
+    std::unique_ptr<TWindow> verifySheet_;  // closing it gives the check up
 };
