@@ -1,3 +1,4 @@
+#include "Lib/YouTube/FTPClient.h"
 #include "app/AppTest.h"
 #include "app/assistant/TabTransitions.h"
 #include "media/mp4/MP4MetadataAtom.h"
@@ -43,6 +44,8 @@ TEST_F(Panels, TheInfoWindowChangesOnlyWhatIsTypedAndFollowsItsRow) {
 
     info.Choose("AUDP", info["AUDP"].GetMenuRef().GetItem(2).text);
     EXPECT_EQ(item.GetSelectedAudioTrack(), 1);
+    info.Type("TITL", "Stroll");
+    EXPECT_EQ(MP4MetadataAtom(item.GetMetadataAtom()).GetLongDescription(), "");
     info.Choose("TYPE", "TV series");
     info.Type("TITL", "Hills");
     info.Type("EPTI", "The pass");
@@ -78,7 +81,7 @@ TEST_F(Panels, ACustomFormatIsCheckedChangedAndRemovedInAllRows) {
         dialog.Type("PicW", "3");
         ExpectAlert("from 16 to 8192");
         dialog.Click("Save");
-        dialog.Type("PicW", "800");
+        dialog.Type("PicW", "801");
         dialog.Click("Save");
     });
     Row(1).Choose("Sett", "Custom…");
@@ -105,6 +108,53 @@ TEST_F(Panels, ACustomFormatIsCheckedChangedAndRemovedInAllRows) {
     Row(2).Choose("Sett", "Custom…");
     EXPECT_TRUE(Row(1).Text("Sett") == "HD 720p" && Row(2).Text("Sett") == "HD 720p" && width(1) == 1280);
     EXPECT_EQ(FindCustomPresetByName("Mine"), 0);
+}
+
+TEST_F(Panels, AnFTPPasswordIsKeptAsLongAsAFormatNeedsIt) {
+    Start();
+    Add({"a.mp4"});
+    const auto edit = [&](const std::string& format, std::function<void(const Form&)> work) {
+        Row(1).Choose("Sett", format);
+        ExpectDialog(std::move(work));
+        Row(1).Choose("Sett", "Custom…");
+    };
+    const auto saveWithPassword = [&](const Form& dialog) {
+        dialog.Type("Pass", "secret");
+        ExpectAlert("forgets the password");  // there is no keyring here
+        dialog.Click("Save");
+    };
+    const auto remove = [&](const Form& dialog) {
+        ExpectAlert("Remove the format", "Remove");
+        dialog.Click("Remv");
+    };
+    const auto password = [] { return CopyFTPPassword("example.org", "anna"); };
+
+    edit("HD 720p", [&](const Form& dialog) {
+        dialog.Type("Name", "First");
+        dialog.Choose("Dest", "FTP server");
+        dialog.Type("User", "anna");
+        dialog.Type("Host", "ftp://anna:secret@example.org/films");  // or it would lie in the preferences
+        ExpectAlert("just the name");
+        dialog.Click("Save");
+        dialog.Type("Host", " FTP://example.org/ ");
+        saveWithPassword(dialog);
+    });
+    edit("First", [](const Form& dialog) {
+        EXPECT_EQ(dialog.Text("Pass"), "secret");
+        dialog.Type("Pass", "");
+        dialog.Click("Save");
+    });
+    EXPECT_EQ(password(), "");
+
+    edit("First", saveWithPassword);
+    edit("First", [](const Form& dialog) {
+        dialog.Type("Name", "Second");
+        dialog.Click("Save");
+    });
+    edit("First", remove);
+    EXPECT_EQ(password(), "secret");
+    edit("Second", remove);
+    EXPECT_EQ(password(), "");
 }
 
 TEST_F(Panels, PreferencesHoldAtOnceButNotTheFolderDuringARun) {

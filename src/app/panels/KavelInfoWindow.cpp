@@ -4,6 +4,7 @@
 #include "app/panels/TrackMenus.h"
 #include "core/AppPreferences.h"
 #include "core/Texts.h"
+#include "core/threads/BackgroundWork.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "platform/graphics/ImageFile.h"
 #include "ui/attachments/TextFilters.h"
@@ -40,8 +41,9 @@ KavelInfoWindow::KavelInfoWindow(KavelInfoWindowOwner& owner) : owner_(owner) {
         auto filter = std::make_unique<CIntegerEditTextFilter>();
         filter->SetRequirements(false, kMaxDigits);
         Attach<CEditTextFilterAttachment>(field, std::move(filter));
+        Attach<HIViewTextChangeAttachment>(field, kCommandTextChanged, false, true);  // no minus sign either
     }
-    for (const CHIView& field : {Find("TITL"), Find("EPTI"), Find("SEAN"), Find("EPIN"), Find("DESC")})
+    for (const CHIView& field : {Find("TITL"), Find("EPTI"), Find("DESC")})
         Attach<HIViewTextChangeAttachment>(field, kCommandTextChanged, false, false);
     T6Picture& picture = *T6Picture::FromHIView(Find("Thmb"));
     picture.SetShadow(true);
@@ -89,15 +91,17 @@ void KavelInfoWindow::ShowSource() {
 }
 
 void KavelInfoWindow::ShowMetadata() {
-    const MP4MetadataAtom atom(GetItem().GetMetadataAtom());
+    MP4MetadataAtom atom(GetItem().GetMetadataAtom());
     const bool isTVShow =
         atom.GetMediaKind() < 0 ? GetItem().IsRecording() : atom.GetMediaKind() == kTVShowKind;
+    atom.SetMediaKind(isTVShow ? kTVShowKind : kMovieKind);  // or a music video's title would be its artist
     Find("TYPE").SetValue(isTVShow ? kTVShowItem : kMovieItem);
     Find("TITL").SetText(atom.GetShowName().IsEmpty() ? GetItem().GetDisplayName() : atom.GetShowName());
     Find("EPTI").SetText(atom.GetEpisodeID());
     Find("SEAN").SetText(NumberOrNothing(atom.GetSeason()));
     Find("EPIN").SetText(NumberOrNothing(atom.GetEpisodeNumber()));
     Find("DESC").SetText(ReadDescription(atom));
+    metadata_ = ReadFields();
 }
 
 bool KavelInfoWindow::IsTVShow() const {
@@ -112,22 +116,39 @@ void KavelInfoWindow::UpdateKindLayout(bool animate) {
     SetHeight(fullHeight_ - (IsTVShow() ? 0 : Find("EPWR").GetFrame().height), animate);
 }
 
+KavelInfoMetadata KavelInfoWindow::ReadFields() const {
+    if (!IsTVShow()) return {.showName = Find("TITL").GetText(), .description = Find("DESC").GetText()};
+    return {.isTVShow = true,
+            .showName = Find("TITL").GetText(),
+            .episodeID = Find("EPTI").GetText(),
+            .season = Find("SEAN").GetValue(),
+            .episodeNumber = Find("EPIN").GetValue(),
+            .description = Find("DESC").GetText()};
+}
+
+/// Only what has changed: one field stands for several tags, and the source may have had its own in them.
 void KavelInfoWindow::StoreMetadata() {
-    const TCFString title = Find("TITL").GetText(), description = Find("DESC").GetText();
-    const TCFString episode = IsTVShow() ? Find("EPTI").GetText() : TCFString();
+    const KavelInfoMetadata now = ReadFields(), before = std::exchange(metadata_, now);
+    const bool hasNewKind = now.isTVShow != before.isTVShow;
+    const bool hasNewEpisode = hasNewKind || now.episodeID != before.episodeID;
+    const bool hasNewName = hasNewEpisode || now.showName != before.showName;
+
     MP4MetadataAtom atom(GetItem().GetMetadataAtom());
-    atom.SetMediaKind(IsTVShow() ? kTVShowKind : kMovieKind);
-    atom.SetShowName(title);
-    atom.SetEpisodeID(episode);
-    atom.SetSeason(IsTVShow() ? Find("SEAN").GetValue() : 0);
-    atom.SetEpisodeNumber(IsTVShow() ? Find("EPIN").GetValue() : 0);
-    atom.SetDescription(description);
-    atom.SetLongDescription(description);
-    atom.SetComment(description);
+    atom.SetMediaKind(now.isTVShow ? kTVShowKind : kMovieKind);
+    if (hasNewName) atom.SetShowName(now.showName);
+    if (hasNewEpisode) atom.SetEpisodeID(now.episodeID);
+    if (now.season != before.season) atom.SetSeason(now.season);
+    if (now.episodeNumber != before.episodeNumber) atom.SetEpisodeNumber(now.episodeNumber);
+    if (now.description != before.description) {
+        atom.SetDescription(now.description);
+        atom.SetLongDescription(now.description);
+        atom.SetComment(now.description);
+    }
     GetItem().SetMetadataAtom(atom.GetAtom());
 
-    const TCFString name = title + (title.IsEmpty() || episode.IsEmpty() ? "" : " - ") + episode;
-    if (!name.IsEmpty()) GetItem().SetDisplayName(name, true);
+    const TCFString name =
+        now.showName + (now.showName.IsEmpty() || now.episodeID.IsEmpty() ? "" : " - ") + now.episodeID;
+    if (hasNewName && !name.IsEmpty()) GetItem().SetDisplayName(name, true);
     owner_.GroupSettingsChanged(*group_);
 }
 
@@ -155,19 +176,18 @@ bool KavelInfoWindow::ProcessCommand(const HICommand& command, TCarbonEvent& eve
             SetArtwork({});
             return true;
         case kCommandDrop:
-            if (const TCGImage image = CopyImageFromPasteboard(event.Get(kParamDropData)->pasteboard))
-                SetArtwork(image);
+            LoadArtwork([dropped = event.Get(kParamDropData)->pasteboard] {
+                return CopyImageFromPasteboard(dropped);
+            });
             return true;
     }
     return Find("Thmb").HasFocus() && ProcessEditCommand(command.commandID);
 }
 
 bool KavelInfoWindow::ProcessEditCommand(OSType command) {
-    if (command == kCommandPaste) {
-        const TCGImage image = CopyImageFromPasteboard(platform::ReadClipboard());
-        if (image) SetArtwork(image);
-        return bool(image);
-    }
+    if (command == kCommandPaste)
+        return LoadArtwork(
+            [clipboard = platform::ReadClipboard()] { return CopyImageFromPasteboard(clipboard); });
     const bool copies = command == kCommandCopy || command == kCommandCut;
     const bool deletes = command == kCommandClear || command == kCommandCut;
     if (!GetItem().GetCustomThumbnail()) return false;
@@ -200,7 +220,15 @@ void KavelInfoWindow::ChooseArtwork() {
                                  .startFolder = lastFolder.IsFolder() ? lastFolder : GetPicturesFolder()});
     if (!file || !group_) return;
     SetArtworkFolder(file->GetParentFSRef().GetPath());
-    if (const TCGImage image{platform::ReadImageFile(file->GetPOSIXPath())}) SetArtwork(image);
+    LoadArtwork([path = file->GetPOSIXPath()] { return TCGImage(platform::ReadImageFile(path)); });
+}
+
+bool KavelInfoWindow::LoadArtwork(const std::function<TCGImage()>& read) {
+    const KavelAssetGroup* const row = group_;
+    const TCGImage image = RunInBackground(read);
+    if (!image || group_ != row) return false;
+    SetArtwork(image);
+    return true;
 }
 
 void KavelInfoWindow::SetArtwork(const TCGImage& image) {

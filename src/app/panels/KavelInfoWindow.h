@@ -13,6 +13,14 @@ protected:
     ~KavelInfoWindowOwner() = default;
 };
 
+/// What the window's fields hold. A film has no episode and no numbers.
+struct KavelInfoMetadata {
+    bool isTVShow = false;
+    TCFString showName = {}, episodeID = {};
+    int32_t season = 0, episodeNumber = 0;
+    TCFString description = {};
+};
+
 class KavelInfoWindow : public OVCarbonSafeWindow, private KavelAssetGroupClient {
 public:
     explicit KavelInfoWindow(KavelInfoWindowOwner& owner);
@@ -36,11 +44,15 @@ private:
     void ShowSource();
     void ShowMetadata();
     void UpdateKindLayout(bool animate);
+    KavelInfoMetadata ReadFields() const;
     void StoreMetadata();
     void ChooseArtwork();
+    /// Decodes off the main thread. False without a picture, or when the row has changed meanwhile.
+    bool LoadArtwork(const std::function<TCGImage()>& read);
     void SetArtwork(const TCGImage& image);
 
     KavelInfoWindowOwner& owner_;
     KavelAssetGroup* group_ = nullptr;
+    KavelInfoMetadata metadata_;  // as last shown or stored
     double fullHeight_;
 };

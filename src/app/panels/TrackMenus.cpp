@@ -3,12 +3,14 @@
 #include "conversion/items/SourceDescriptions.h"
 #include "core/Texts.h"
 
+#include <algorithm>
+
 namespace {
 
-/// The parts of a description keep their order when it begins with a name in a right-to-left script.
+/// The parts of a description keep their order when it holds a name in a right-to-left script.
 void AppendMenuItemLeftToRight(platform::Menu& menu, const TCFString& text) {
-    constexpr char16_t kFirstRightToLeftLetter = 0x0590;
-    const TCFString mark = text[0] >= kFirstRightToLeftLetter ? "\u200E" : "";
+    const auto mayRunLeftwards = [](char16_t unit) { return unit >= 0x0590; };  // from Hebrew on
+    const TCFString mark = std::ranges::any_of(text.GetUTF16(), mayRunLeftwards) ? "\u200E" : "";
     menu.AppendItem({.text = (mark + text).GetUTF8CString()});
 }
 
