@@ -179,7 +179,7 @@ TEST_F(MainWindow, RecentItemsSurviveAndTellEqualNamesApart) {
     std::filesystem::remove(home / "gone.mp4");
     Start();
     EXPECT_THAT(GetItemTexts(kRecentItemsMenuID),
-                ElementsAre("other.mp4", home / "y/same.mp4", home / "x/same.mp4", "", "Clear List"));
+                ElementsAre("other.mp4", home / "y/same.mp4", home / "x/same.mp4", "", "Clear Menu"));
     OpenRecentItem(3);
     ServeUntil([&] { return GetWindow().GetItemCount() == 1 && GetWindow().IsFreeForRequests(); });
     EXPECT_EQ(GetItemTexts(kRecentItemsMenuID).front(), home / "x/same.mp4");

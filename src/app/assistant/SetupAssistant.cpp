@@ -3,22 +3,30 @@
 #include "app/assistant/OVWizardController.h"
 #include "app/services/LocalizedFiles.h"
 #include "core/AppPreferences.h"
-#include "platform/base/Files.h"
+#include "core/Holders.h"
 #include "platform/ui/Application.h"
+#include "platform/ui/Controls.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/StandardAlerts.h"
 
-#include <utility>
+#include <fstream>
 
 namespace {
 
 bool isRunning = false, hasAgreed = false;
 
-TCFString ReadAgreement() {
-    constexpr size_t kMaxSize = 1 << 20;
-    std::vector<uint8_t> bytes;
-    platform::ReadWholeFile(FindLocalizedFile("EULA.txt").GetPOSIXPath(), bytes, kMaxSize);
-    return TCFString::FromBytes(bytes.data(), bytes.size(), TCFString::kUTF8);
+/// Lines that begin with "# " are headings.
+std::vector<platform::TextRun> ReadAgreement() {
+    std::ifstream file(FindLocalizedFile("EULA.txt").GetPOSIXPath());
+    std::vector<platform::TextRun> runs;
+    for (std::string line; std::getline(file, line);) {
+        const bool isHeading = line.starts_with("# ");
+        runs.push_back(
+            {(runs.empty() ? "" : "\n") + line.substr(isHeading ? 2 : 0),
+             GetThemeFont(isHeading ? platform::kThemeEmphasizedSystemFont : platform::kThemeSystemFont),
+             {}});
+    }
+    return runs;
 }
 
 class OVKavelSetupAssistantController : public OVWizardController {
@@ -31,7 +39,7 @@ public:
               .entering = [this] { GetTabView().SetBackgroundAlpha(0.9); },
               .leaving = [this](bool advancing) { return !advancing || hasAgreed || AskForAgreement(); }},
              {.name = "done"}});
-        Find("EULA").SetText(ReadAgreement());
+        Find("EULA")->As<platform::EditText>()->SetStyledText(ReadAgreement());
         Find("Welc").SetText(
             TCFString::Format(GetText(texts::kWelcomeText), GetApplicationName(), GetApplicationName()));
         SwitchToPanel("eula", true, false);
@@ -68,9 +76,8 @@ private:
 }  // namespace
 
 void RunSetupAssistant() {
-    if (std::exchange(isRunning, true)) return;
-    const OSStatus status = CatchStatus("setup assistant", [] { OVKavelSetupAssistantController().Run(); });
-    isRunning = false;
-    if (status != noErr) ThrowLException(status);
+    if (isRunning) return;
+    const StValueChanger running(isRunning, true);
+    OVKavelSetupAssistantController().Run();
     if (!hasAgreed && !IsEULAAcceptedForCurrentBuild()) platform::ProcessCommand(FourCC("quit"));
 }

@@ -12,7 +12,7 @@
 
 namespace {
 
-/// Ticks of all processors since the system's start.
+/// Ticks of all processors since the system's start. Nice ones count: our own workers run at a low priority.
 struct ProcessorTimes {
     uint64_t busy = 0, idle = 0;
 
@@ -62,6 +62,7 @@ public:
         Create(secondWindow ? "About2" : "About", "main");
         Find("TVrs").SetText(GetBundleVersionCString());
         speed_.emplace(secondWindow ? Find("SPD1") : Find("SPDO"), !secondWindow);
+        if (!secondWindow) speed_->MoveTo(1, 1);
         load_.emplace(Find("SPD2"), !secondWindow);
         std::istringstream credits(GetText(texts::kCredits).GetUTF8CString());
         for (std::string name; std::getline(credits, name);) credits_.push_back(name);

@@ -84,12 +84,19 @@ public:
         setFrameStyle(QFrame::NoFrame);
         setAcceptRichText(false);
         setContentsMargins(2, 2, 2, 2);
-        setViewportMargins(6, 1, 2, 1);
+        SetIsForReading(false);
         verticalScrollBar()->setStyleSheet(R"(
             QScrollBar { background: transparent; width: 11px; }
             QScrollBar::handle { background: #888C94; border-radius: 3px; margin: 2px; min-height: 24px; }
             QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
             QScrollBar::add-page, QScrollBar::sub-page { background: none; })");
+    }
+
+    /// A text to read has a page's margins; one to write lines up with the fields around it.
+    void SetIsForReading(bool isForReading) {
+        setViewportMargins(isForReading ? 10 : 7, isForReading ? 8 : 2, 2, isForReading ? 8 : 1);
+        setReadOnly(isForReading);
+        if (isForReading) setTextInteractionFlags(Qt::TextSelectableByMouse);
     }
 
     QString GetText() const { return toPlainText(); }
@@ -142,9 +149,10 @@ public:
         if (text != GetText()) Set([&] { Get().SetText(QString::fromStdString(text)); });
     }
     void SetReadOnly(bool readOnly) override {
-        Get().setReadOnly(readOnly);
-        if constexpr (!kIsLine)
-            if (readOnly) Get().setTextInteractionFlags(Qt::TextSelectableByMouse);
+        if constexpr (kIsLine)
+            Get().setReadOnly(readOnly);
+        else
+            Get().SetIsForReading(readOnly);
     }
     void SelectAll() override { Get().selectAll(); }
     void SelectAllIfSingleLine() override {
@@ -316,7 +324,11 @@ Ref<EditText> EditText::Create(const Rect& frame, Style style) {
         field = Adopt(new Field<AreaWidget>);
     } else {
         const auto line = Adopt(new Field<LineWidget>);
-        if (style == Style::kPassword) line->Get().setEchoMode(QLineEdit::Password);
+        if (style == Style::kPassword) {
+            line->Get().setEchoMode(QLineEdit::Password);
+            line->Get().setStyleSheet(
+                "lineedit-password-character: 8226; background: transparent");  // a bullet
+        }
         field = line;
     }
     field->SetFrame(frame);

@@ -253,7 +253,11 @@ EventStatus Window::HandleKey(const Event& event) {
         case kKeyEnter:
             return status(Press(defaultButton_.get(), *this));
         case kKeyEscape:
-            return status(Press(cancelButton_.get(), *this));
+            if (cancelButton_) return status(Press(cancelButton_.get(), *this));
+            // A panel or a sheet without such a button closes.
+            if (class_ == WindowClass::kDocument || !(attributes_ & kWindowCloseBox)) return kEventNotHandled;
+            CallOnMainLoop([self = Ref<Window>(this)] { self->Send(Event(kEventWindowClose)); });
+            return kEventHandled;
         case kKeyF1 + 9:
             for (const auto& view : root_->GetSubviews())
                 if (view->GetKind().kind == kKindMenuBar) return view->Send(Event(kEventMenuBarOpen));
