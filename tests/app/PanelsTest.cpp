@@ -177,6 +177,24 @@ TEST_F(Panels, PreferencesHoldAtOnceButNotTheFolderDuringARun) {
     EXPECT_EQ(GetWindow().GetItemCount(), 1);
 }
 
+TEST_F(Panels, TheyLieOverTheMainWindowAndCloseWithEscape) {
+    Start();
+    Add({"a.mp4"});
+    const std::pair<OSType, const char*> panels[] = {
+        {FourCC("abou"), "About Kavel"}, {FourCC("pref"), "Preferences"}, {FourCC("INFo"), "Info"}};
+    for (const auto& [command, title] : panels) {
+        GetWindow().GetWindowRef()->SendCommand({command});
+        const WindowRef panel = FindWindow(title);
+        ASSERT_TRUE(panel) << title;
+        EXPECT_EQ(panel->GetParent(), GetWindow().GetWindowRef()) << title;
+        TCarbonEvent escape(kEventTextInput);
+        escape.Set(kParamCharacter, char32_t(kKeyEscape));
+        panel->Send(escape);
+        ServeUntil([&, name = title] { return !FindWindow(name); });
+    }
+    EXPECT_FALSE(GetWindow().GetFeedbackListener());  // the About window is gone
+}
+
 TEST_F(Panels, TheAssistantGoesBackAndForthAndWantsAnAnswer) {
     ExpectDialog([&](const Form& assistant) {
         app->OpenDocuments(MakeFilms({"early.mp4"}));

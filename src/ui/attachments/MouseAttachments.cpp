@@ -98,7 +98,11 @@ HIViewDragWindowAttachment::HIViewDragWindowAttachment(const CHIView& view, int3
 OSStatus HIViewDragWindowAttachment::HandleEvent(TCarbonEvent& event) {
     const WindowRef window = GetView().GetOwner();
     if (!window) return kErrNotHandled;
-    event.Get(kParamClickCount) == 2 && (flags_ & kDoubleClickCollapses) ? window->Collapse()
-                                                                         : window->StartDrag();
+    // After a tap the button is up already, and the desktop would move the window until the next click.
+    if (event.Get(kParamClickCount) == 2 && (flags_ & kDoubleClickCollapses))
+        window->Collapse();
+    else if (const platform::Ref<platform::Window> held = window;
+             platform::WaitMouseMoved(event.Get(kParamGlobalMouse)))
+        held->StartDrag();
     return noErr;
 }
