@@ -1,4 +1,4 @@
-// Sets a manual in Markdown as a PDF file: make-manual SOURCE RESULT
+// Sets a manual in Markdown as a PDF file: make-manual SOURCE RESULT. A rule ends a page.
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -40,6 +40,10 @@ void StyleParagraph(const QTextBlock& block) {
     format.setBottomMargin(isTight ? 0 : block.textList() ? 4 : 8);
     format.setLineHeight(isTight ? 0 : 2, QTextBlockFormat::LineDistanceHeight);
     if (isCode) format.setBackground(kPaper);
+    if (format.hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth)) {
+        format = {};
+        format.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysAfter);
+    }
     cursor.setBlockFormat(format);
 }
 
