@@ -12,6 +12,7 @@ namespace {
 
 /// By so much a picture's CTS may differ with the place from which it was reached.
 constexpr int64_t kTolerance = 100;
+constexpr int64_t kPrimerLead = 4000;  // a little more than a frame
 constexpr int64_t kReadMargin = 5 * kTicksPerSecond;
 
 }  // namespace
@@ -25,6 +26,16 @@ AVMovieSetTime::AVMovieSetTime(const AVMovieSetTimeRequest& request, AVPlayer& p
 
 AVMovieSetTime::~AVMovieSetTime() {
     player_.GetHub().RemoveListener(this);
+}
+
+AVVideoSettings AVMovieSetTime::GetVideoSettings() const {
+    return player_.GetVideo() ? player_.GetVideo()->GetVideoSettings() : AVVideoSettings();
+}
+
+bool AVMovieSetTime::IsWoven(const AVFrameVideo& frame) const {
+    const AVVideoGeometry geometry = frame.GetGeometry();
+    return frame.IsInterlaced() &&
+           GetVideoSettings().KindFor(geometry.width, geometry.height) == kDeinterlaceByWeave;
 }
 
 void AVMovieSetTime::Plan(const AVMovieSetTimeRequest& request, int64_t dataEnd) {
@@ -41,9 +52,13 @@ void AVMovieSetTime::Plan(const AVMovieSetTimeRequest& request, int64_t dataEnd)
 
     const AVIndexLookup place = constraints_->Lookup(target, kIndexTime);
     const bool isDirect = request.mode & AVMovieSetTimeRequest::kDirect || isReverse_;
-    position_ = isDirect ? place.entry.position
-                         : constraints_->Lookup(target - target % kTicksPerSecond, kIndexTime).entry.position;
     const bool snaps = request.mode & AVMovieSetTimeRequest::kSnap;
+    // Where pictures of every size are woven, the one before the target is worth reading another group.
+    const AVVideoSettings settings = GetVideoSettings();
+    const bool weaves =
+        settings.smallKind == kDeinterlaceByWeave && settings.largeKind == kDeinterlaceByWeave;
+    const int64_t key = weaves && !snaps && !isReverse_ ? target - kPrimerLead : target;
+    position_ = constraints_->Lookup(isDirect ? key : key - key % kTicksPerSecond, kIndexTime).entry.position;
     mayRetry_ = !snaps && !isReverse_;
     // An estimated index promises no more than a place nearby.
     if (!constraints_->IsEstimated()) threshold_ = snaps ? place.entry.time : target;
@@ -93,11 +108,13 @@ bool AVMovieSetTime::IsDue(const AVFrameVideo& frame) const {
 }
 
 AVSeekRole AVMovieSetTime::FindRole(const AVFrameVideo& frame) {
+    const bool isWoven = IsWoven(frame);
     Lock lock(mutex_);
     if (isFinished_ || hasAccepted_ || isReverse_) return AVSeekRole::None;
     if (IsDue(frame)) return AVSeekRole::Candidate;
     lastTimeBefore_ = std::max(lastTimeBefore_, frame.GetCTS());
-    return AVSeekRole::PassedOver;
+    const bool isNextDue = frame.GetCTS() + frame.GetDuration() >= *threshold_ - kTolerance;
+    return isWoven && isNextDue ? AVSeekRole::Primer : AVSeekRole::PassedOver;
 }
 
 bool AVMovieSetTime::CheckFrame(const AVFrameVideo& frame, bool hasStarted) {

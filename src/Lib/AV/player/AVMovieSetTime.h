@@ -54,6 +54,8 @@ public:
 private:
     using Lock = std::unique_lock<std::mutex>;
 
+    AVVideoSettings GetVideoSettings() const;
+    bool IsWoven(const AVFrameVideo& frame) const;
     void Plan(const AVMovieSetTimeRequest& request, int64_t dataEnd);
     bool IsDue(const AVFrameVideo& frame) const;
     void Finish();

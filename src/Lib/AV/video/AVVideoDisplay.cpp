@@ -48,12 +48,21 @@ void AVVideoDisplay::PushFrame(const TCounted<AVFrame>& frame) {
 
     const bool hasStarted = NoteKeyPicture(*video);
     if (video->IsPassedOver()) return;
+    if (video->GetSeekRole() == AVSeekRole::Primer) {
+        if (hasStarted) PrimeWeave(video);
+        return;
+    }
     if (const auto logic = GetLogic(); (logic && !logic->AcceptFrame(*video, hasStarted)) || !hasStarted)
         return;
     AVImageBuffer& buffer = *video->GetImageBuffer();
     isHighDefinition_ = buffer.GetPictureInfo().width > 720 || buffer.GetPictureInfo().height > 576;
     buffer.SetHeld();
     queue_.Push(frame, true);
+}
+
+void AVVideoDisplay::PrimeWeave(const TCounted<AVFrameVideo>& frame) {
+    const StateLock lock(stateMutex_);
+    if (!isStopping_ && !IsStale(*frame) && frame->UsesWeave()) weave_->SetPreviousPicture(frame);
 }
 
 // A P picture will do, for streams that refresh without I pictures; but when weaving has just been switched

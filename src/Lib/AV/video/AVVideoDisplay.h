@@ -86,6 +86,7 @@ private:
 
     TCounted<AVVideoLogic> GetLogic() const;
     bool IsStale(const AVFrameVideo& frame) const { return frame.GetDecodeIndex() != getDecodeGeneration_(); }
+    void PrimeWeave(const TCounted<AVFrameVideo>& frame);
     bool NoteKeyPicture(const AVFrameVideo& frame);
 
     void Run();

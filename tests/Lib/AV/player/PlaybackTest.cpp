@@ -240,27 +240,52 @@ TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
 }
 
 // Every second field is white; the others grow brighter from frame to frame.
+/// Keeps a pixel of each field.
+struct FieldScreen : AVChunkClient {
+    using AVChunkClient::ReceiveChunk;
+    void ReceiveChunk(const AVDecodedVideoChunk& chunk) override {
+        if (!chunk.frame) return;
+        AVImageBuffer& image = *chunk.frame->GetImageBuffer();
+        for (const int row : {0, 1})
+            luma[row] = image.GetBaseAddress()[(60 + row) * image.GetRowBytes() + 201];
+    }
+    std::atomic<int> luma[2] = {};
+};
+
 TEST_F(Playback, ASeekShowsOnlyTheFirstFieldOfAnInterlacedFrame) {
-    struct Screen : AVChunkClient {
-        using AVChunkClient::ReceiveChunk;
-        void ReceiveChunk(const AVDecodedVideoChunk& chunk) override {
-            if (!chunk.frame) return;
-            AVImageBuffer& image = *chunk.frame->GetImageBuffer();
-            for (const int row : {0, 1})
-                luma[row] = image.GetBaseAddress()[(60 + row) * image.GetRowBytes() + 201];
-        }
-        std::atomic<int> luma[2] = {};
-    };
     for (const std::string size : {"320x128", "1280x128"}) {  // woven and blended while they play
         RunFFmpeg("-f lavfi -i \"color=size=" + size + ":rate=50:duration=1,geq=cb=128:cr=128:" +
                   "lum='if(mod(N,2),235,30+2*N)',interlace=lowpass=0\" -flags +ildct+ilme -top 1 " + kMPEG2 +
                   " " + Quoted(folder_ / "fields.ts"));
         PlayerRig player(IndexedClip(folder_ / "fields.ts"));
-        const auto screen = std::make_shared<Screen>();
+        const auto screen = std::make_shared<FieldScreen>();
         player->SetChunkClient(screen);
         for (const int frame : {17, 0, 12, 9}) {
             player.Seek(frame * kFrame);
             for (const int luma : screen->luma) EXPECT_NEAR(luma, 30 + 4 * frame, 2) << size;
+        }
+    }
+}
+
+TEST_F(Playback, ASeekKeepsBothFieldsOfWhatStandsStill) {
+    const struct {
+        int bPictures, largeKind;
+        std::vector<int> frames;
+    } cases[] = {{2, kDeinterlaceByBlend, {17, 15, 4, 1}},
+                 {0, kDeinterlaceByWeave, {12}}};  // 12 begins a group
+    for (const auto& test : cases) {
+        RunFFmpeg("-f lavfi -i \"color=size=320x128:duration=1,geq=cb=128:cr=128:lum='100+20*mod(Y,2)'\" " +
+                  kMPEG2 + " -flags +ildct+ilme -top 1 -bf " + std::to_string(test.bPictures) + " " +
+                  Quoted(folder_ / "lines.ts"));
+        PlayerRig player(IndexedClip(folder_ / "lines.ts"));
+        const auto screen = std::make_shared<FieldScreen>();
+        player->SetChunkClient(screen);
+        player->SetVideoSettings({kDeinterlaceByWeave, test.largeKind});
+        player.Seek(0);
+        for (const int frame : test.frames) {
+            player.Seek(frame * kFrame);
+            EXPECT_EQ(player->GetCurrentTime(), frame * kFrame);
+            EXPECT_NEAR(screen->luma[1] - screen->luma[0], 20, 5) << frame;
         }
     }
 }

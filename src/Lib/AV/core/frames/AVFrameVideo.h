@@ -31,6 +31,7 @@ enum AVPictureType : int32_t { kPictureUnknown, kPictureI, kPictureP, kPictureB,
 enum class AVSeekRole {
     None,
     PassedOver,  // never shown: decoded only for the pictures that refer to it, and its buffer may stay empty
+    Primer,      // never shown either, but the weave compares the next picture with it
     Candidate,   // the seek may end with it
 };
 
