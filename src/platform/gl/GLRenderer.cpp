@@ -182,7 +182,8 @@ struct GLRenderer::Upload {
     std::optional<Layer> source;  // held, so that no other picture gets its address; none: spare textures
     VideoFrame frame;             // as the textures hold it
     std::array<Texture, 2> textures;
-    bool isDrawn = false;
+    bool isVideo = false;
+    int idleFrames = 0;  // since it was drawn
 };
 
 GLRenderer::GLRenderer(GLContext& context) : context_(context) {}
@@ -237,10 +238,13 @@ bool GLRenderer::Draw(const Layer& layer) {
 
 void GLRenderer::EndFrame() {
     uploads_.remove_if([](Upload& upload) {
-        if (std::exchange(upload.isDrawn, false)) return false;
-        // Spare for one frame: the next picture of a video fits the textures of the one before.
+        if (upload.idleFrames++ == 0) return false;
+        // The next picture of a video fits the textures of the one before, and new ones cost the time of
+        // several frames. So they stay spare while a changing overlay has the same picture drawn again.
+        constexpr int kMaxSpareFrames = 8;
         upload.frame = {};
-        if (std::exchange(upload.source, std::nullopt)) return false;
+        upload.source.reset();
+        if (upload.idleFrames <= kMaxSpareFrames) return false;
         for (Texture& texture : upload.textures) texture.Delete();
         return true;
     });
@@ -260,15 +264,17 @@ GLRenderer::Upload& GLRenderer::FindUpload(const Layer& layer) {
     auto upload = std::ranges::find_if(
         uploads_, [&](const Upload& old) { return old.source && ShowsSamePixels(*old.source, layer); });
     if (upload == uploads_.end()) {
-        upload = std::ranges::find_if(uploads_, [](const Upload& old) { return !old.source; });
+        const bool isVideo = bool(layer.frame);
+        upload = std::ranges::find_if(uploads_, [&](const Upload& old) { return !old.source && old.isVideo == isVideo; });
         if (upload == uploads_.end()) upload = uploads_.emplace(upload);
         upload->source = layer;
-        if (layer.frame)
+        upload->isVideo = isVideo;
+        if (isVideo)
             UploadFrame(*upload, layer.frame);
         else
             UploadImage(*upload, layer.image);
     }
-    upload->isDrawn = true;
+    upload->idleFrames = 0;
     return *upload;
 }
 
