@@ -265,7 +265,8 @@ GLRenderer::Upload& GLRenderer::FindUpload(const Layer& layer) {
         uploads_, [&](const Upload& old) { return old.source && ShowsSamePixels(*old.source, layer); });
     if (upload == uploads_.end()) {
         const bool isVideo = bool(layer.frame);
-        upload = std::ranges::find_if(uploads_, [&](const Upload& old) { return !old.source && old.isVideo == isVideo; });
+        upload = std::ranges::find_if(
+            uploads_, [&](const Upload& old) { return !old.source && old.isVideo == isVideo; });
         if (upload == uploads_.end()) upload = uploads_.emplace(upload);
         upload->source = layer;
         upload->isVideo = isVideo;

@@ -4,6 +4,7 @@
 #include "Lib/AV/AVWindow/AVView.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
 #include "Lib/AV/AVWindow/AVWindowState.h"
+#include "core/MediaTime.h"
 #include "core/threads/MainThread.h"
 #include "platform/gl/OpenGL.h"
 
@@ -96,6 +97,13 @@ void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh) {
     WindowLock lock = Lock();
     if (state_->redraw == Redraw::kNone && frameDuration_ <= 0) return;
     const auto isReady = [&] { return state_->redraw != Redraw::kNone && accesses_.empty(); };
+    // A video frame that is left over from the tick before doesn't use this one up. At the display's own rate
+    // all frames would stay a tick behind, where the least jitter lets one replace the other unseen.
+    constexpr double kShortestFrame = kTicksPerSecond / 61.0;
+    if (frameDuration_ >= kShortestFrame && isReady()) {
+        DisplayIfNeeded(0, &lock);
+        if (!lock) lock.lock();
+    }
     if (state_->changed.wait_until(lock, nextRefresh - kMargin, isReady))
         DisplayIfNeeded(0, &lock);
     else
