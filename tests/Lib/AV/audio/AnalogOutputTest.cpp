@@ -62,12 +62,13 @@ public:
              Sleep(0.001))
             times_[AVMicroseconds()] = clock->GetTime();
     }
-    /// In milliseconds.
+    /// In milliseconds. The clock may have been noted well after that moment: it has run on meanwhile.
     double GetDistanceToBeep(int64_t hostTime) const {
         const auto noted = times_.lower_bound(hostTime);
-        return noted == times_.end()
-                   ? 0
-                   : std::remainder(double(noted->second), kBeepTicks) / 90 / clock->GetRate();
+        if (noted == times_.end()) return 0;
+        const double ticksPerMillisecond = 90 * clock->GetRate();
+        const double runOn = double(noted->first - hostTime) / 1000 * ticksPerMillisecond;
+        return std::remainder(double(noted->second) - runOn, kBeepTicks) / ticksPerMillisecond;
     }
     double MeasureSpeed(double seconds) const {
         const int64_t time = clock->GetTime(), hostTime = AVMicroseconds();
