@@ -154,8 +154,12 @@ enum KavelProperty : OSType {
 
 /// What an export got out of one source, cuts taken out.
 struct KavelSourceReport {
-    double statedSeconds = 0;
-    double lostSeconds = 0;  // of those: the file doesn't hold them, or they can't be decoded
+    struct Stream {
+        double statedSeconds = 0;
+        double lostSeconds = 0;  // of those: the file doesn't hold them, or they can't be decoded
+    };
+    Stream video = {}, audio = {};
+    double breakSeconds = 0;  // where a file breaks off that doesn't say how long it is; else 0
     bool hasAudio = false;
 };
 

@@ -24,6 +24,8 @@ OSStatus StatusFromErrno(int error) {
         case EDQUOT:
         case EFBIG:
             return kErrDiskFull;
+        case ECANCELED:
+            return kErrCancelled;
         case EIO:
             return kErrRead;
         case EBUSY:

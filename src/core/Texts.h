@@ -226,6 +226,8 @@ constexpr TextID kForeignDataAdvice{4040, 11};
 constexpr TextID kRefusedAudioOne{4040, 12};
 constexpr TextID kRefusedAudioMany{4040, 13};
 constexpr TextID kUnknownCodecVariant{4040, 14};
+constexpr TextID kAudioPartlyRead{4040, 15};
+constexpr TextID kBreaksOff{4040, 16};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

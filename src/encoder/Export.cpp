@@ -8,6 +8,7 @@
 #include "encoder/video/Thumbnail.h"
 #include "encoder/video/VideoEncoder.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "platform/base/ReadCancellation.h"
 
 extern "C" {
 #include <libavutil/mathematics.h>
@@ -111,7 +112,7 @@ private:
 
     std::vector<std::thread> threads_;
     std::atomic<OSStatus> status_ = noErr;
-    std::atomic<bool> finishEarly_ = false;
+    std::atomic<bool> finishEarly_ = false, hasFailed_ = false;
     std::mutex mutex_;
     FrameReader* reader_ = nullptr;  // see ReaderInUse; guarded by the mutex
     bool found_[kTrackCount] = {};   // what the sources have
@@ -152,6 +153,7 @@ void Export::Start(void (Export::*work)()) {
 void Export::Fail(OSStatus status) {
     OSStatus none = noErr;
     status_.compare_exchange_strong(none, status);
+    hasFailed_ = true;
     CancelReading();
     decodedPictures_.Stop();
     decodedAudio_.Stop();
@@ -167,6 +169,7 @@ void Export::CancelReading() {
 // ---- Reading ----
 
 void Export::ReadSources() {
+    const platform::ReadCancellation cancellation(hasFailed_);  // opening may mean indexing a whole file
     std::unique_ptr<FrameReader> reader = MakePlan();
     // Nobody waits for what no source has.
     if (!found_[kPictures]) decodedPictures_.Close();
@@ -223,8 +226,10 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start) {
     if (reader.GetStatus() != noErr) ThrowLException(reader.GetStatus());
     if (reader.GetVideo() && !hasFrames && reader.GetDuration() > 0) ThrowLException(kErrNoUsableStream);
     const ReaderLoss loss = reader.GetLoss();
-    report_.sources.push_back({.statedSeconds = double(loss.statedTime) / kReaderTimeScale,
-                               .lostSeconds = double(loss.lostTime) / kReaderTimeScale,
+    const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
+    report_.sources.push_back({.video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime)},
+                               .audio = {seconds(loss.audio.statedTime), seconds(loss.audio.lostTime)},
+                               .breakSeconds = seconds(loss.breakTime),
                                .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable});
     return end;
 }

@@ -5,6 +5,7 @@
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "core/text/Languages.h"
+#include "media/bitstream/OggPages.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/Components.h"
@@ -248,6 +249,14 @@ double ReadSecondsOfCutASF(const TFSSpec& location) {
     return isKnown && fileSize > uint64_t(file.GetLength()) ? playDuration - preroll : 0;
 }
 
+bool IsCutOgg(const TFSSpec& location) {
+    CBigFile file(location);
+    file.OpenDataFork();
+    std::vector<uint8_t> tail(size_t(std::min<int64_t>(file.GetLength(), 2 * kMaxOggPageSize)));
+    file.ReadAt(tail.data(), tail.size(), file.GetLength() - int64_t(tail.size()));
+    return !HoldsEndOfOggFile(tail);
+}
+
 }  // namespace
 
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source) {
@@ -280,6 +289,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
             track->SetEnabled(false);
     }
     if (demuxer->GetFormatName() == "asf") movie->SetDamage({.statedSeconds = ReadSecondsOfCutASF(location)});
+    if (demuxer->GetFormatName() == "ogg") movie->SetDamage({.breaksOff = IsCutOgg(location)});
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
     return movie;
 }

@@ -25,7 +25,11 @@ public:
     /// What the reader of a file noticed that is cut off or damaged.
     struct Damage {
         double statedSeconds = 0;  // as long as the file says that it is; 0 when its end is in order
-        double holeSeconds = 0;    // before its end
+        bool breaksOff = false;    // its end is damaged, and it doesn't say how long it is
+        struct Hole {
+            double start, end;  // seconds, of the frames on both sides of unreadable bytes
+        };
+        std::vector<Hole> holes = {};
     };
     const Damage& GetDamage() const { return damage_; }
     void SetDamage(const Damage& damage) { damage_ = damage; }

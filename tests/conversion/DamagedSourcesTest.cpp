@@ -17,6 +17,10 @@ const std::string kMP4 = "ff $V $A -movflags faststart in.mp4; ";
 const std::string kPlayList =
     R"(printf '#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n%s\n#EXT-X-ENDLIST\n' )";
 constexpr const char* kAboutAThird = "Only (0\\.[5-9]|1\\.[0-4]) of the 3\\.[01] seconds";
+constexpr const char* kAboutTwoThirds = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of “";
+constexpr const char* kBreaksOff = "breaks off after (0\\.[5-9]|1\\.[0-4]) seconds";
+const std::string kOgg = "-c:v libtheora -q:v 10 -c:a libvorbis";
+const std::string kShortClusters = "-g 5 -c:a aac -cluster_time_limit 100";
 
 std::string CutOff(const std::string& coding, const std::string& file) {
     return "ff $V $A " + coding + " " + file + "; edit " + file + " 'del d[len(d) // 3:]'";
@@ -25,11 +29,27 @@ std::string Zeroed(const std::string& coding, const std::string& file, const std
     return "ff $V $A " + coding + " " + file + "; edit " + file + " 'a = len(d) // 3; b = " + end +
            "; d[a:b] = bytes(b - a)'";
 }
-/// The audio's samples are said to lie at that address.
-std::string Referring(const std::string& address) {
-    return "ff $V $A -c:a pcm_u8 in.mov; edit in.mov \"u = b'" + address + R"sh(\0'
+std::string Holed(const std::string& coding, const std::string& file) {
+    return Zeroed(coding, file, "2 * a");
+}
+std::string Garbled(const std::string& coding, const std::string& file) {
+    return "ff $V $A " + coding + " " + file + "; edit " + file +
+           " 'import random; random.seed(1); a = len(d) // 3; d[a:2 * a] = random.randbytes(a)'";
+}
+/// Few frames at irregular times, the last one long before the end of the audio, which has a gap itself.
+std::string Irregular(const std::string& coding, const std::string& file) {
+    return "ff $V $A -vf \"select='lt(n,5)+eq(n,20)+between(n,44,46)'\" -fps_mode vfr "
+           "-af \"aselect='not(between(t,1,2))'\" " +
+           coding + " " + file;
+}
+/// The audio's samples are said to lie at that address; as an alias, at that path.
+std::string Referring(const std::string& address, const std::string& type = "url ") {
+    const std::string entry =
+        type == "alis" ? R"(b'KvAl\1' + bytes(27) + struct.pack('<I', len(u)) + u)" : "u + bytes(1)";
+    return "ff $V $A -c:a pcm_u8 in.mov; edit in.mov \"u = b'" + address + "'; u = " + entry + "; t = b'" +
+           type + R"sh('
 at = d.rindex(b'dref') + 12
-d[at:at + 12] = struct.pack('>I4sI', 12 + len(u), b'url ', 0) + u
+d[at:at + 12] = struct.pack('>I4sI', 12 + len(u), t, 0) + u
 for name in b'dref', b'dinf', b'minf', b'mdia', b'trak', b'moov':
     p = d.rindex(name, 0, at) - 4
     struct.pack_into('>I', d, p, struct.unpack_from('>I', d, p)[0] + len(u))")sh";
@@ -40,6 +60,10 @@ const Case kCases[] = {
      "from another file"},
     {"ReferenceToAFileWithAnEndingOfPictures",
      "seq 99999 | head -c 64000 >keys.bin; " + Referring("keys.bin"), 1, "from another file"},
+    {"ReferenceToAnAnimatedPicture", "ff $V own.gif; mv own.gif own; " + Referring("own"), 1,
+     "from another file"},
+    {"AliasOfAPrivateFile", "seq 99999 >diary; " + Referring("$PWD/diary", "alis"), 1, "from another file"},
+    {"AliasOfAFilmBeside", "ff $V $A -c:a pcm_u8 data.mov; " + Referring("$PWD/data.mov", "alis"), 0, ""},
     {"ReferenceToAFilmElsewhere",
      "mkdir x; ff $V x/own.mov; ln -s x/own.mov link.mov; " + Referring("link.mov"), 1, "from another file"},
     {"ReferenceToAFilmBeside", "ff $V $A -c:a pcm_u8 data.mov; " + Referring("file://$PWD/data.mov"), 0, ""},
@@ -57,10 +81,32 @@ const Case kCases[] = {
     {"ZeroedMP4", Zeroed("-movflags faststart", "in.mp4"), 0, kAboutAThird},
     {"ZeroedMatroska", Zeroed("-c:a aac", "in.mkv"), 0, kAboutAThird},
     {"ZeroedAVI", Zeroed("-c:v mjpeg -q 2", "in.avi"), 0, kAboutAThird},
-    {"ZeroedTransportStream", Zeroed("-q 2", "in.ts"), 0, "Only [01]\\.. of the [23]"},
-    {"HoleInMOV", Zeroed("-c:v mpeg2video -q 2", "in.mov", "2 * a"), 0, "Only [12]\\.. of the 3"},
-    {"HoleInFLV", Zeroed("-q 2 -c:a aac", "in.flv", "2 * a"), 0, "Only [12]\\.. of the 3"},
-    {"HoleInTransportStream", Zeroed("-q 2", "in.ts", "2 * a"), 0, "Only [12]\\.. of the [23]"},
+    {"CutTransportStream", CutOff("-q 2", "in.ts") + "; truncate -s -1 in.ts", 0, kBreaksOff},
+    {"CutProgramStream", CutOff("-q 2", "in.mpg") + "; truncate -s -1 in.mpg", 0, kBreaksOff},
+    {"CutOgg", CutOff(kOgg, "in.ogv"), 0, kBreaksOff},
+    {"CutRealMedia", CutOff("-q 2 -c:a ac3", "in.rm"), 0, kAboutAThird},
+    {"CutFragments", CutOff("-g 12 -movflags frag_keyframe+empty_moov", "in.mp4"), 0, kBreaksOff},
+    {"CutLiveMatroska", CutOff("-c:a aac -live 1", "in.mkv"), 0, kBreaksOff},
+    {"ZeroedTransportStream", Zeroed("-q 2", "in.ts"), 0, kBreaksOff},
+    {"ZeroedOgg", Zeroed(kOgg, "in.ogv"), 0, kBreaksOff},
+    {"HoleInMOV", Holed("-c:v mpeg2video -q 2", "in.mov"), 0, kAboutTwoThirds},
+    {"HoleInFLV", Holed("-q 2 -c:a aac", "in.flv"), 0, kAboutTwoThirds},
+    {"HoleInTransportStream", Holed("-q 2", "in.ts"), 0, kAboutTwoThirds},
+    {"HoleInProgramStream", Holed("-q 2", "in.mpg"), 0, kAboutTwoThirds},
+    {"HoleInASF", Holed("-q 2", "in.wmv"), 0, kAboutTwoThirds},
+    {"HoleInOgg", Holed(kOgg, "in.ogv"), 0, kAboutTwoThirds},
+    {"HoleInMatroska", Holed(kShortClusters, "in.mkv"), 0, kAboutTwoThirds},
+    {"GarbageInMatroska", Garbled(kShortClusters, "in.mkv"), 0, kAboutTwoThirds},
+    {"GarbageInRealMedia", Garbled("-q 2 -c:a ac3", "in.rm"), 0, kAboutTwoThirds},
+    {"DamagedAudioAlone", "ff $V $A -c:a ac3 -bsf:a 'noise=amount=gt(n\\,46)' in.mkv", 0,
+     "^Only 1\\.5 of the 3\\.0 seconds of sound[^\n]*\n$"},
+    {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
+    {"IrregularOgg", Irregular(kOgg, "in.ogv"), 0, ""},
+    {"IrregularMatroska", Irregular("-c:a aac", "in.mkv"), 0, ""},
+    {"IrregularFragments", Irregular("-g 2 -movflags frag_keyframe+empty_moov", "in.mp4"), 0, ""},
+    {"IrregularTransportStream", Irregular("-c:v libx264", "in.ts"), 0, ""},
+    {"RecordingsEndToEnd", "ff $V $A -t 1 a.ts; ff $V $A -t 1 -output_ts_offset 500 b.ts; cat a.ts b.ts a.ts >in.ts", 0,
+     ""},
     {"TouchingStartCodes",
      "touch in.m2v; edit in.m2v \"d += bytes.fromhex('000001B303004013FFFFE018000001000001B3')\"", 1,
      "is not a film"},

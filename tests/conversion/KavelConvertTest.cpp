@@ -156,6 +156,27 @@ TEST(KavelConvert, WhateverEndsItLeavesNothingBehind) {
     EXPECT_THAT(shortened.errors, HasSubstr("changed meanwhile"));
 }
 
+TEST(KavelConvert, AnInterruptEndsAnAnalysis) {
+    const ScratchFolder folder;
+    // Looking for another cluster in all those zeros would take many minutes.
+    const Outcome outcome = RunScript(folder, R"(
+        ff $V -live 1 a.mkv; truncate -s 4T a.mkv; kavel-convert --info a.mkv &
+        until awk '/^rchar/ { exit $2 < 1e8 }' /proc/$!/io || ! kill -0 $!; do sleep 0.02; done
+        kill -INT $!; timeout 60 tail -s 0.02 --pid $! -f /dev/null || kill -KILL $!; wait $!)");
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(outcome.output + outcome.errors, "");
+}
+
+TEST(KavelConvert, ASecondInterruptEndsWhatIsStuck) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkfifo full; exec 3<>full; dd if=/dev/zero of=full oflag=nonblock bs=1
+        kavel-convert missing.mp4 2>full &
+        until [ /proc/$!/exe -ef $(command -v kavel-convert) ]; do sleep 0.02; done
+        for i in {1..1000}; do kill -INT $! || break; sleep 0.05; done; kill -KILL $!; wait $!)");
+    EXPECT_EQ(outcome.status, 128 + SIGINT);
+}
+
 TEST(KavelConvert, ReplacesOnlyEarlierResults) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

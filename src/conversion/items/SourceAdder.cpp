@@ -10,6 +10,7 @@
 #include "media/sources/Probes.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/MainLoop.h"
+#include "platform/base/ReadCancellation.h"
 
 #include <algorithm>
 #include <cmath>
@@ -41,14 +42,18 @@ namespace {
 class KavelAssetInitializerThread : public LXThreadRunner {
 public:
     KavelAssetInitializerThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
-                                CFileRangeList ranges, bool fromCamera)
+                                CFileRangeList ranges, bool fromCamera, const std::atomic<bool>& isCancelled)
         : LXThreadRunner("analysis"),
           item_(item),
           source_(source),
           titleOrProgram_(titleOrProgram),
           ranges_(std::move(ranges)),
-          fromCamera_(fromCamera) {}
-    void Run() override { item_.AnalyzeSource(source_, titleOrProgram_, ranges_, fromCamera_); }
+          fromCamera_(fromCamera),
+          isCancelled_(isCancelled) {}
+    void Run() override {
+        const platform::ReadCancellation cancellation(isCancelled_);
+        item_.AnalyzeSource(source_, titleOrProgram_, ranges_, fromCamera_);
+    }
 
 private:
     KavelAsset& item_;
@@ -56,13 +61,14 @@ private:
     int32_t titleOrProgram_;
     CFileRangeList ranges_;
     bool fromCamera_;
+    const std::atomic<bool>& isCancelled_;
 };
 
 OSStatus AnalyzeOnItsThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
                             const CFileRangeList& ranges, bool fromCamera,
-                            const std::function<void()>& watch) {
-    const auto thread = LXThreadRunner::Start(
-        std::make_unique<KavelAssetInitializerThread>(item, source, titleOrProgram, ranges, fromCamera));
+                            const std::atomic<bool>& isCancelled, const std::function<void()>& watch) {
+    const auto thread = LXThreadRunner::Start(std::make_unique<KavelAssetInitializerThread>(
+        item, source, titleOrProgram, ranges, fromCamera, isCancelled));
     while (item.GetAnalysisStatus() == kErrNotHandled) {
         platform::RunMainLoopSlice(0.001);
         watch();
@@ -258,8 +264,10 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     }
     auto item = std::make_unique<KavelAsset>();
     item->SetUploadParameters(uploadAccount_);
-    const OSStatus status = AnalyzeOnItsThread(*item, source, titleOrProgram, ranges,
-                                               addingFromCamera || IsOnCameraVolume(source), watch_);
+    const OSStatus status =
+        AnalyzeOnItsThread(*item, source, titleOrProgram, ranges,
+                           addingFromCamera || IsOnCameraVolume(source), isCancelled_, watch_);
+    if (isCancelled_) return;  // the analysis may have seen only a part
     if (status != noErr) {
         if (entry.titleOrProgram == 0) NoteFailure(source, status, item.get());
         return;

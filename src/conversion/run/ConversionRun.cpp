@@ -46,6 +46,26 @@ void AddCoverArt(KavelAsset& item, const std::vector<uint8_t>& cover) {
     item.SetMetadataAtom(atom.GetAtom());
 }
 
+/// The sound has a sentence of its own only when more of it is missing than of the pictures.
+std::vector<TCFString> DescribeLosses(const KavelSourceReport& source, const TCFString& name) {
+    const auto format = [](double seconds) { return TCFString::Format("%.1f", std::max(seconds, 0.0)); };
+    const auto describe = [&](TextID text, const KavelSourceReport::Stream& stream) {
+        // A single frame is less than the last digit.
+        return GetText(text, name, format(stream.statedSeconds - std::max(stream.lostSeconds, 0.1)),
+                       format(stream.statedSeconds));
+    };
+    const auto& [video, audio] = std::pair(source.video, source.audio);
+    std::vector<TCFString> messages;
+    if (video.lostSeconds > 0) messages.push_back(describe(texts::kPartlyRead, video));
+    if (source.breakSeconds > 0)
+        messages.push_back(GetText(texts::kBreaksOff, name, format(source.breakSeconds)));
+    constexpr double kInterleaving = 1;
+    const bool isAllLost = audio.lostSeconds >= audio.statedSeconds;
+    if (audio.lostSeconds > (messages.empty() || isAllLost ? 0 : video.lostSeconds + kInterleaving))
+        messages.push_back(describe(texts::kAudioPartlyRead, audio));
+    return messages;
+}
+
 void StartOnThread(KavelEncoderJob job) {
     LXThreadRunner::Start(std::make_unique<KavelEncoderThread>(std::move(job)));
 }
@@ -331,14 +351,8 @@ void ConversionRun::ShowLosses() {
         const KavelSourceReport& source = report_.sources[i];
         const KavelAsset& item = *jobItems_[i].item;
         const TCFString name = item.GetSourceSpec().GetName();
-        if (source.lostSeconds > 0) {
-            // A single frame is less than the last digit.
-            const double lost = std::max(source.lostSeconds, 0.1);
-            const TCFString read = TCFString::Format("%.1f", std::max(source.statedSeconds - lost, 0.0));
-            client_.ShowLoss(
-                GetText(texts::kPartlyRead, name, read, TCFString::Format("%.1f", source.statedSeconds)),
-                GetText(texts::kPartlyReadAdvice));
-        }
+        for (const TCFString& message : DescribeLosses(source, name))
+            client_.ShowLoss(message, GetText(texts::kPartlyReadAdvice));
         // Of a format without a decoder the person has heard when the item was added.
         const OSType codec = item.GetSelectedAudioCodec();
         if (!source.hasAudio && codec != 0 && !std::ranges::count(item.GetUndecodableAudioFormats(), codec)) {

@@ -1,12 +1,11 @@
 #include "conversion/run/KavelEncoderThread.h"
 
 #include "import/DVSource.h"
-#include "import/SourceOpening.h"
 #include "media/sources/Probes.h"
 
 namespace {
 
-/// The component reads these itself; of everything else it gets a movie.
+/// The component reads these itself; of everything else it gets the item's movie, if that has one.
 bool GoesToComponent(const TFSSpec& source) {
     return ProbeMPEGSource(source) || IsDVFile(source);
 }
@@ -57,12 +56,8 @@ OSStatus KavelEncoderThread::ExportSources(KavelExportComponent& component) {
     const KavelEncoderSource& first = job_.sources.front();
     if (job_.sources.size() > 1)
         return component.ExportFromDataRef(KavelJoinedSourceList{job_.sources, job_.name}, job_.output);
-    if (GoesToComponent(first.source)) return component.ExportFromDataRef(first.source, job_.output);
-    std::shared_ptr<Movie> movie = first.movie;
-    if (!movie) {
-        std::unique_ptr<Movie> opened;
-        if (const OSStatus status = OpenMovieFromSource(first.source, opened)) return status;
-        movie = std::move(opened);
-    }
-    return component.MovieExportToDataRef(job_.output, movie);
+    // The component can cancel its own opening, which may mean indexing the whole file.
+    if (!first.movie || GoesToComponent(first.source))
+        return component.ExportFromDataRef(first.source, job_.output);
+    return component.MovieExportToDataRef(job_.output, first.movie);
 }

@@ -2,6 +2,7 @@
 
 #include "core/ByteReader.h"
 
+#include <algorithm>
 #include <numeric>
 #include <utility>
 
@@ -13,6 +14,19 @@ constexpr size_t kHeaderSize = 27;
 
 bool IsOggPage(std::span<const uint8_t> bytes) {
     return bytes.size() >= kHeaderSize && ByteReader(bytes).Text(4) == "OggS";
+}
+
+bool HoldsEndOfOggFile(std::span<const uint8_t> tail) {
+    constexpr uint8_t kCapturePattern[] = {'O', 'g', 'g', 'S', 0}, kEndOfStream = 4;
+    ByteReader in(tail.subspan(size_t(std::ranges::find_end(tail, kCapturePattern).begin() - tail.begin())));
+    in.Skip(sizeof kCapturePattern);
+    const uint8_t headerType = in.U8();
+    in.Skip(20);  // granule_position to CRC_checksum
+    const std::span<const uint8_t> lacing = in.Bytes(in.U8());
+    in.Skip(std::accumulate(lacing.begin(), lacing.end(), size_t(0)));
+    const bool isWhole = in.IsGood();
+    in.Skip(1);
+    return isWhole && (headerType & kEndOfStream || !in.IsGood());
 }
 
 std::vector<OggPacketReader::Packet> OggPacketReader::Add(std::span<const uint8_t> bytes) {

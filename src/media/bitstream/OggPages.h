@@ -5,7 +5,11 @@
 #include <span>
 #include <vector>
 
+inline constexpr size_t kMaxOggPageSize = 27 + 255 + 255 * 255;
+
 bool IsOggPage(std::span<const uint8_t> bytes);
+/// Of a file's last bytes: the last page in them is whole, and ends either its stream or the file.
+bool HoldsEndOfOggFile(std::span<const uint8_t> tail);
 
 class OggPacketReader {
 public:

@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t kWindowSize = 256 << 10;
 constexpr size_t kMaxPESPacketSize = 6 + 0xFFFF;
+constexpr size_t kMaxStuffing = 64;
 constexpr size_t kElementaryPiece = 16384;
 constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
 constexpr int64_t kClockJump = 10 * kTicksPerSecond;
@@ -129,6 +130,11 @@ void CMPSDemuxer::Consume(size_t count) {
     windowPosition_ += int64_t(count);
 }
 
+void CMPSDemuxer::PassOver(size_t count) {
+    unreadableBytes_ += int64_t(count);
+    Consume(count);
+}
+
 /// In another piece of the title the clock may be any.
 void CMPSDemuxer::WatchRanges() {
     while (nextRange_ < rangeStarts_.size() && windowPosition_ >= rangeStarts_[nextRange_]) {
@@ -142,14 +148,17 @@ void CMPSDemuxer::WatchRanges() {
 bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
     while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(2 * av::kTSPacketSize);
-        if (bytes.size() < av::kTSPacketSize) return false;
+        if (bytes.size() < av::kTSPacketSize) {
+            isLastPacketCut_ = !bytes.empty() && bytes[0] == av::kTSSyncByte;
+            return false;
+        }
         if (bytes[0] != av::kTSSyncByte) {
             // Damaged: go on where two packets follow each other.
             size_t skip = 1;
             while (skip + av::kTSPacketSize < bytes.size() &&
                    (bytes[skip] != av::kTSSyncByte || bytes[skip + av::kTSPacketSize] != av::kTSSyncByte))
                 ++skip;
-            Consume(skip);
+            PassOver(skip);
             continue;
         }
         const int64_t position = windowPosition_;
@@ -246,11 +255,12 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
         if (bytes.size() < 4) return false;
         const size_t at = FastFindStartCodePrefix(bytes);
         if (at + 4 > bytes.size()) {
-            Consume(bytes.size() - 3);
+            PassOver(bytes.size() - 3);
             continue;
         }
         if (at > 0) {
-            Consume(at);
+            // The fields of a pack header come this way, too.
+            at > kMaxStuffing ? PassOver(at) : Consume(at);
             continue;
         }
         const uint8_t streamID = bytes[3];
@@ -261,6 +271,7 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
         }
         if (bytes.size() < 6) return false;
         const size_t length = std::min<size_t>(6u + GetBE16(&bytes[4]), bytes.size());
+        isLastPacketCut_ = length < 6u + GetBE16(&bytes[4]);
         Consume(length);
         if (TakeProgramPacket(bytes.first(length), packet)) {
             packet.position = packPosition_;

@@ -72,6 +72,10 @@ public:
     const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
     /// Scrambled packets were passed over.
     bool HasScrambledPackets() const { return hasScrambledPackets_; }
+    /// How many bytes were passed over so far because they belong to no packet.
+    int64_t GetUnreadableBytes() const { return unreadableBytes_; }
+    /// The file has ended in the middle of a packet.
+    bool IsLastPacketCut() const { return isLastPacketCut_; }
     /// The data rate of the last pack header is that of an HD DVD: LPCM then has another form.
     bool IsHighRate() const { return isHighRate_; }
 
@@ -99,6 +103,7 @@ private:
 
     std::span<const uint8_t> FillWindow(size_t least);
     void Consume(size_t count);
+    void PassOver(size_t count);
     bool IsSelected(int32_t streamID) const;
 
     std::shared_ptr<CBigFile> file_;
@@ -118,5 +123,7 @@ private:
     uint32_t clockBreaks_ = 0;
     int64_t packClock_ = -1, packPosition_ = 0;
     bool isHighRate_ = false, hasScrambledPackets_ = false;
+    int64_t unreadableBytes_ = 0;
+    bool isLastPacketCut_ = false;
     size_t mlpHeaderLength_;
 };

@@ -195,10 +195,14 @@ bool HoldsMovie(const TFSSpec& location) {
     options.findStreamInfo = false;
     // Without the name: for some endings, such as ".bin", the demuxer takes any bytes for pictures.
     const auto demuxer = platform::Demuxer::Open({readAt, file.GetLength()}, "", options);
-    if (!demuxer || demuxer->GetFormatName().find("_pipe") != std::string::npos) return false;
+    if (!demuxer) return false;
+    constexpr std::string_view kPictureFormats[] = {"gif",   "apng",   "ico",       "fits",
+                                                    "mjpeg", "mpjpeg", "alias_pix", "brender_pix"};
+    const std::string& format = demuxer->GetFormatName();
+    if (format.ends_with("_pipe") || std::ranges::count(kPictureFormats, format)) return false;
     return std::ranges::any_of(demuxer->GetStreams(), [](const platform::DemuxerStream& stream) {
         return stream.codec.kind == platform::StreamKind::Video && !stream.isAttachedPicture &&
-               stream.codec.codec != "ansi";
+               stream.frameCount != 1 && stream.codec.codec != "ansi";
     });
 }
 

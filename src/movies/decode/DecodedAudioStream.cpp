@@ -90,12 +90,12 @@ void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     if (keepsPackets_) packets_.push_back(sent);
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
-    if (result == platform::DecodeResult::Damaged) ++tally_.damagedPackets;
+    if (result == platform::DecodeResult::Damaged) {
+        const int64_t time = sent.pts == platform::kNoTime ? nextSourceTime_ : sent.pts;
+        // The packet's time may be rounded, and the last frame's end is exact.
+        lossMeter_.AddDamage({time - tolerance_, time + sent.duration});
+    }
     ReceiveAll();
-}
-
-int64_t DecodedAudioStream::GetLostTime() const {
-    return tally_.frames > 0 ? decodedTime_ / tally_.frames * tally_.damagedPackets : 0;
 }
 
 void DecodedAudioStream::ReceiveAll() {
@@ -134,8 +134,7 @@ void DecodedAudioStream::Reset() {
 void DecodedAudioStream::Take(const platform::AudioFrame& frame) {
     const int rate = frame.sampleRate;
     if (rate < 1 || rate > kMaxSampleRate || frame.samples < 1) return;
-    ++tally_.frames;
-    decodedTime_ += ToTime(frame.samples, rate);
+    hasFrames_ = true;
     const bool follows = frame.pts == platform::kNoTime || (continues_ && hasSourceTime_);
     const int64_t time = follows ? nextSourceTime_ : frame.pts;
     hasSourceTime_ = true;
@@ -144,6 +143,7 @@ void DecodedAudioStream::Take(const platform::AudioFrame& frame) {
     if (end_ == kFromWindow) end_ = packetEnd_ = window_.shown.start - window_.removed;
     if (keepsPackets_) TakePacket(time, nextSourceTime_ - time);
     if (time >= shown.end || nextSourceTime_ <= shown.start) return;
+    lossMeter_.AddFrame({time, nextSourceTime_}, kExactTolerance);
 
     int64_t first = std::max<int64_t>(ToSamples(shown.start - time, rate), 0);
     const int64_t last = std::min<int64_t>(ToSamples(shown.end - time, rate), frame.samples);

@@ -8,7 +8,6 @@ public:
     DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options);
 
     void Reset() override;
-    int64_t GetLostTime() const override;
 
 protected:
     void BeginSegment(const SourceSegment& segment) override;
@@ -37,6 +36,5 @@ private:
     bool isExact_ = true;                              // the next frame begins a segment: every sample counts
     int64_t nextSourceTime_ = 0;                       // for frames without a time
     int64_t end_ = 0;                                  // of the audio handed out so far
-    int64_t decodedTime_ = 0;                          // of all frames
     int64_t packetEnd_ = 0;                            // the same of the packets
 };

@@ -45,6 +45,7 @@ std::unique_ptr<DecodedStream> DecodedStream::Create(const PacketSource::Stream&
 
 void DecodedStream::Begin(const ReadingWindow& window) {
     window_ = window;
+    lossMeter_.Begin(window.shown);
     segment_ = nullptr;
 }
 
@@ -54,7 +55,7 @@ void DecodedStream::Decode(const SourcePacket& packet) {
         segment_ = packet.segment;
         BeginSegment(*segment_);
     }
-    if (packet.packet.Size() > 0) ++tally_.packets;
+    hasGotPackets_ |= packet.packet.Size() > 0;
     Send(packet.packet);
 }
 

@@ -1,6 +1,7 @@
 // What becomes of the packets of one stream: pictures, gapless audio or subtitles, ready to be handed out.
 #pragma once
 
+#include "movies/decode/LossMeter.h"
 #include "movies/packets/PacketSource.h"
 
 #include <deque>
@@ -25,16 +26,16 @@ public:
     void Finish() { Drain(); }  // no packet follows in this window
     virtual void Close() {}     // and no window
     /// Forgets all that was read: what comes next begins at the window after it.
-    virtual void Reset() { items_.clear(); }
+    virtual void Reset() { items_.clear(), lossMeter_ = {}; }
 
     /// What is finished, in order of time. Only with HasItem.
     bool HasItem() const { return !items_.empty(); }
     int64_t GetItemTime() const { return items_.front().item.time; }
     ReaderItem TakeItem();
 
-    /// About how long the packets last that couldn't be decoded, when others could.
-    virtual int64_t GetLostTime() const { return 0; }
-    bool IsUndecodable() const { return tally_.packets > 0 && tally_.frames == 0; }
+    const LossMeter& GetLossMeter() const { return lossMeter_; }
+    bool HasFrames() const { return hasFrames_; }
+    bool IsUndecodable() const { return hasGotPackets_ && !hasFrames_; }
 
 protected:
     virtual void BeginSegment(const SourceSegment& segment) = 0;
@@ -46,9 +47,8 @@ protected:
     void Put(ReaderItem item, int64_t times = 1) { items_.push_back({std::move(item), times}); }
     ReaderTimeRange GetShown() const;  // what is shown of the segment in the window
 
-    struct Tally {
-        int64_t packets = 0, damagedPackets = 0, frames = 0;
-    } tally_;
+    LossMeter lossMeter_;
+    bool hasFrames_ = false;
     ReadingWindow window_;
     std::shared_ptr<const SourceSegment> segment_;
 
@@ -58,4 +58,5 @@ private:
         int64_t times;
     };
     std::deque<QueuedItem> items_;
+    bool hasGotPackets_ = false;
 };

@@ -33,7 +33,7 @@ DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const
     : format_(stream.info.format),
       options_(options.decoder),
       skims_(options.skims),
-      frameRate_(stream.info.frameRate) {
+      usualStep_(std::llround(kReaderTimeScale / (stream.info.frameRate >= 1 ? stream.info.frameRate : 25))) {
     if (stream.adapter) OpenDecoder(stream.adapter);
 }
 
@@ -46,6 +46,7 @@ void DecodedVideoStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapt
 
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
     latestEarly_ = INT64_MIN;
+    inDecoder_.reset();
     if (segment.adapter != adapter_) OpenDecoder(segment.adapter);
 }
 
@@ -73,19 +74,17 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
         usesClock_ = true;
     }
     sent.dts = platform::kNoTime;
+    const int64_t time = sent.pts == platform::kNoTime ? lastTime_ : sent.pts;
+    if (!inDecoder_) inDecoder_ = {time, time};
+    inDecoder_->end = std::max(inDecoder_->end, time + usualStep_);
     decoder_->SetSkip(IsUnwanted(sent.pts) ? platform::SkipPictures::NonReference
                                            : platform::SkipPictures::None);
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
     // Some decoders pass over the holes of an unfinished download without a word.
     const bool isBlank = sent.Size() > 0 && std::ranges::none_of(sent.Data(), std::identity());
-    if (result == platform::DecodeResult::Damaged || isBlank) ++tally_.damagedPackets;
+    if (result == platform::DecodeResult::Damaged || isBlank) lossMeter_.AddDamage(*inDecoder_);
     ReceiveAll();
-}
-
-int64_t DecodedVideoStream::GetLostTime() const {
-    const int64_t frames = std::clamp<int64_t>(tally_.packets - tally_.frames, 0, tally_.damagedPackets);
-    return std::llround(double(frames) * kReaderTimeScale / (frameRate_ >= 1 ? frameRate_ : 1));
 }
 
 void DecodedVideoStream::ReceiveAll() {
@@ -94,10 +93,10 @@ void DecodedVideoStream::ReceiveAll() {
         const platform::DecodeResult result = decoder_->Receive(frame);
         if (result == platform::DecodeResult::Done)
             Take(std::move(frame));
-        else if (result == platform::DecodeResult::Damaged)
-            ++tally_.damagedPackets;
-        else
+        else if (result != platform::DecodeResult::Damaged)
             return;
+        else if (inDecoder_)
+            lossMeter_.AddDamage(*inDecoder_);
     }
 }
 
@@ -129,7 +128,7 @@ void DecodedVideoStream::Reset() {
 void DecodedVideoStream::Take(platform::VideoFrame frame) {
     int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
     if (usesClock_) time = clock_.Shown(time, frame.pictureType);
-    ++tally_.frames;
+    MeasureFrame(time);
     lastTime_ = time;
     if (frame.duration > 0) lastDuration_ = frame.duration;
 
@@ -142,6 +141,15 @@ void DecodedVideoStream::Take(platform::VideoFrame frame) {
     if (time > shown.start + tolerance) TakeEarly();
     early_.reset();
     if (time + kLeastShown <= shown.end) Show({std::move(frame), time - window_.removed});
+}
+
+/// The frame's own duration won't do: before a hole it is as long as that.
+void DecodedVideoStream::MeasureFrame(int64_t time) {
+    const int64_t rounding = usualStep_ * 3 / 4, step = time - lastTime_;
+    if (hasFrames_ && step > usualStep_ / 4 && step <= usualStep_ + rounding) usualStep_ = step;
+    hasFrames_ = true;
+    if (inDecoder_) inDecoder_->start = std::min(time, inDecoder_->end);
+    if (time < segment_->shown.end) lossMeter_.AddFrame({time, time + usualStep_}, rounding);
 }
 
 /// The picture that was already on screen when the shown part begins.
@@ -167,6 +175,7 @@ void DecodedVideoStream::Show(Picture picture) {
 
 void DecodedVideoStream::Close() {
     if (!shown_) return;
+    if (lastTime_ < window_.shown.end) lossMeter_.AddFrame({0, lastTime_ + lastDuration_}, 0);
     const int64_t end = window_.shown.end - window_.removed;
     const int64_t length = std::min(lastDuration_, end - shown_->time);
     Show({{}, shown_->time + std::max<int64_t>(length, 1)});

@@ -25,7 +25,6 @@ public:
 
     void Close() override;
     void Reset() override;
-    int64_t GetLostTime() const override;
 
 protected:
     void BeginSegment(const SourceSegment& segment) override;
@@ -42,13 +41,13 @@ private:
     void SendToDecoder(const platform::Packet& packet);
     void ReceiveAll();
     void Take(platform::VideoFrame frame);
+    void MeasureFrame(int64_t time);
     void TakeEarly();
     void Show(Picture picture);
 
     const OSType format_;
     const platform::VideoDecoderOptions options_;
     const bool skims_;
-    const double frameRate_;
     std::shared_ptr<SampleAdapter> adapter_;
     std::unique_ptr<platform::VideoDecoder> decoder_;
     DecodingOrderClock clock_;
@@ -59,4 +58,7 @@ private:
     std::optional<Picture> early_;  // the last one from before what is shown; it may still be on screen then
     std::optional<Picture> shown_;  // lasts until the next one comes
     int64_t lastTime_ = 0, lastDuration_ = kReaderTimeScale / 25;
+    int64_t usualStep_;  // from frame to frame
+    std::optional<ReaderTimeRange>
+        inDecoder_;  // from the last frame that came out to the latest that went in
 };

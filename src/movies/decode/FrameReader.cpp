@@ -60,6 +60,24 @@ struct Lane {
     bool IsAwaited() const { return kind != StreamKind::Subtitle && !isFinished && !decoded->HasItem(); }
 };
 
+/// Streams begin and end with a few frames that lean on what was cut away before the file was made.
+int64_t GetLossTolerance(int64_t duration) {
+    return std::min(kReaderTimeScale / 5, duration / 4);
+}
+
+StreamLoss MeasureLoss(const Lane& lane, const SourceDamage& damage, int64_t statedEnd) {
+    // Holes are told by the times of the video's packets. Those are in the order of decoding, and the audio
+    // that lay between them may be of another moment.
+    const int64_t margin = lane.kind == StreamKind::Video ? kReaderTimeScale / 4 : kReaderTimeScale * 3 / 2;
+    std::vector<ReaderTimeRange> ranges = damage.missingSamples;
+    for (const ReaderTimeRange& hole : damage.holes) ranges.push_back({hole.start - margin, hole.end});
+    StreamLoss loss = lane.decoded->GetLossMeter().Measure(ranges, statedEnd);
+    loss.statedTime += damage.closedTime;
+    loss.lostTime += damage.closedTime;
+    if (ranges.empty() && loss.lostTime <= GetLossTolerance(loss.statedTime)) loss.lostTime = 0;
+    return loss;
+}
+
 }  // namespace
 
 struct FrameReader::Implementation {
@@ -132,6 +150,30 @@ struct FrameReader::Implementation {
         isClosed = false;
         const ReaderTimeRange& range = pieces[piece].range;
         Begin(piece, std::clamp(time + pieces[piece].removed, range.start, range.end));
+    }
+
+    ReaderLoss GetLoss() const {
+        const SourceDamage damage = source->GetDamage();
+        const bool wantsEnd = !pieces.empty() && pieces.back().range.end == kOpenEnd;
+        // One stream may end long before the other.
+        int64_t end = 0;
+        for (const Lane& lane : lanes) end = std::max(end, lane.decoded->GetLossMeter().GetEnd());
+        const bool lacksEnd = wantsEnd && damage.statedEnd - end > GetLossTolerance(damage.statedEnd);
+
+        ReaderLoss loss{{}, {}, wantsEnd && damage.breaksOff && !lacksEnd ? end : 0};
+        for (const Lane& lane : lanes) {
+            if (lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable()) {
+                loss.isAudioUndecodable = true;
+            } else if (lane.kind != StreamKind::Subtitle) {
+                const bool isMissing = loss.breakTime > 0 && !lane.decoded->HasFrames();
+                (lane.kind == StreamKind::Video ? loss.video : loss.audio) =
+                    MeasureLoss(lane, damage,
+                                lacksEnd    ? damage.statedEnd
+                                : isMissing ? end
+                                            : 0);
+            }
+        }
+        return loss;
     }
 
 private:
@@ -239,21 +281,7 @@ void FrameReader::Seek(int64_t time) try { implementation_->Seek(time); } catch 
 }
 
 ReaderLoss FrameReader::GetLoss() const {
-    // Streams begin and end with a few frames that lean on what was cut away before the file was made.
-    constexpr int64_t kTolerance = kReaderTimeScale / 5;
-    const Implementation& own = *implementation_;
-    const bool wantsEnd = !own.pieces.empty() && own.pieces.back().range.end == kOpenEnd;
-    const int64_t missingEnd = wantsEnd ? own.source->GetMissingEnd() : 0;
-    ReaderLoss loss{.statedTime = GetDuration() + missingEnd};
-    int64_t undecoded = 0;
-    for (const Lane& lane : own.lanes) {
-        undecoded = std::max(undecoded, lane.decoded->GetLostTime());
-        loss.isAudioUndecodable |= lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable();
-    }
-    const int64_t skipped = own.source->GetSkippedTime(), lost = missingEnd + skipped + undecoded;
-    if (skipped > 0 || lost > std::min(kTolerance, loss.statedTime / 4))
-        loss.lostTime = std::min(lost, loss.statedTime);
-    return loss;
+    return implementation_->GetLoss();
 }
 
 OSStatus FrameReader::GetStatus() const {

@@ -68,10 +68,17 @@ struct ReaderItem {
     std::shared_ptr<const SubtitleContent> subtitle;  // null: nothing is shown from this time on
 };
 
-/// What a source promised and didn't give. Cuts are taken out.
-struct ReaderLoss {
+/// Cuts are taken out.
+struct StreamLoss {
     int64_t statedTime = 0;
-    int64_t lostTime = 0;             // of that: it isn't in the file, or can't be decoded
+    int64_t lostTime = 0;  // of that: it isn't in the file, or can't be decoded
+};
+
+/// What a source promised and didn't give.
+struct ReaderLoss {
+    StreamLoss video, audio;
+    /// Where the file breaks off, when nothing tells how long it should be; else 0. In source time.
+    int64_t breakTime = 0;
     bool isAudioUndecodable = false;  // not one of its packets; this doesn't count as lost time
 };
 

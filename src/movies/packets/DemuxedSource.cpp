@@ -41,22 +41,37 @@ void DemuxedSource::Open() {
     OSStatus status = noErr;
     demuxer_ = platform::Demuxer::Open(path_, {}, &status);
     if (!demuxer_) ThrowLException(status ? status : kErrNoUsableStream);
-    std::vector<int> indexes;
-    for (const ChosenStream& stream : chosen_) indexes.push_back(stream.index);
-    demuxer_->SelectStreams(indexes);
     isFresh_ = true;
 }
 
+/// Demuxers pass over what they can't read, mostly without a word. It shows as bytes that no packet of any
+/// stream accounts for.
+void DemuxedSource::CountBytes(const platform::Packet& packet) {
+    constexpr int64_t kMaxFraming = 4096;
+    const int64_t unaccounted = packet.position - progress_.position;
+    progress_.hasPassedHole |= progress_.position >= 0 && demuxer_->IsSequential() &&
+                               unaccounted > kMaxFraming + 2 * demuxer_->GetBlockSize();
+    const int64_t start =
+        demuxer_->IsSequential() ? std::max(progress_.position, packet.position) : packet.position;
+    if (start >= 0) progress_.position = std::max(progress_.position, start + int64_t(packet.Size()));
+    progress_.isLastPacketCut = packet.damaged;
+}
+
 void DemuxedSource::NoteEndOfFile() {
-    if (demuxer_->IsDurationGuessed()) return;
+    constexpr int64_t kMaxTrailer = 64 << 10;  // indexes and tags, unless the file is large
+    const int64_t size = demuxer_->GetFileSize();
+    const bool hasDeadEnd =
+        progress_.position >= 0 && size - progress_.position > std::max(kMaxTrailer, size / 8);
+    damage_.breaksOff = hasDeadEnd || progress_.isLastPacketCut;
     // Some formats give every stream the length of the longest.
-    constexpr int64_t kTolerance = kReaderTimeScale;
-    const int64_t missing = duration_ - readTime_;
-    if (missing > kTolerance) skippedTime_ = missing;
+    const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;
+    // The length of a movie in fragments is only that of those which were found.
+    const bool isStated = !demuxer_->IsDurationGuessed() && (demuxer_->IsSequential() || !damage_.breaksOff);
+    if (endsEarly && isStated) damage_.statedEnd = duration_;
 }
 
 void DemuxedSource::JumpTo(int64_t time) {
-    readTime_ = std::max<int64_t>(time, 0);
+    progress_ = {.time = std::max<int64_t>(time, 0)};
     if (time <= 0) {
         if (!isFresh_) Open();
         return;
@@ -76,6 +91,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
             return false;
         }
         if (status) ThrowLException(status);
+        CountBytes(read);
         const auto chosen = std::ranges::find(chosen_, read.stream, &ChosenStream::index);
         if (chosen == chosen_.end()) continue;
         const auto toReader = [&](int64_t time) {
@@ -92,8 +108,14 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         packet.packet.duration = MultiplyDivide(MultiplyDivide(read.duration, chosen->timeFactor, 1),
                                                 chosen->place.factor, chosen->place.divisor);
         packet.packet.duration = std::clamp<int64_t>(packet.packet.duration, 0, kMaxReaderTime);
-        if (const int64_t time = std::max(packet.packet.pts, packet.packet.dts); time != platform::kNoTime)
-            readTime_ = std::max(readTime_, time + packet.packet.duration);
+        const int64_t time = std::max(packet.packet.pts, packet.packet.dts);
+        if (time == platform::kNoTime) return true;
+        progress_.time = std::max(progress_.time, time + packet.packet.duration);
+        if (packet.stream != GetLeadingStream()) return true;
+        // The first packet behind a hole may still have the position of one that began before it.
+        auto& [last, beforeLast] = progress_.leadingTimes;
+        if (std::exchange(progress_.hasPassedHole, false)) damage_.holes.push_back({beforeLast, time});
+        beforeLast = std::exchange(last, time);
         return true;
     }
 }

@@ -12,16 +12,22 @@ public:
 
     int64_t GetDuration() const override { return duration_; }
 
-    int64_t GetSkippedTime() const override { return skippedTime_; }
-
 protected:
     void JumpTo(int64_t time) override;
     bool Fetch(SourcePacket& packet) override;
 
 private:
+    void CountBytes(const platform::Packet& packet);
     void NoteEndOfFile();
 
-    int64_t readTime_ = 0, skippedTime_ = 0;  // the end of the latest packet; what was missing behind it
+    /// What was read since the last jump.
+    struct Progress {
+        int64_t time = 0;              // the end of the latest packet
+        int64_t leadingTimes[2] = {};  // of the leading stream's last packet, and of the one before
+        int64_t position = -1;         // up to which the packets account for the file's bytes
+        bool hasPassedHole = false;    // since that last packet
+        bool isLastPacketCut = false;
+    } progress_;
     struct ChosenStream {
         int32_t index, timeFactor;
         TrackSegment place;  // only one: the demuxer can't jump for a track alone

@@ -4,6 +4,7 @@
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "movies/TimeScale.h"
+#include "movies/decode/LossMeter.h"
 #include "movies/packets/OnePassSource.h"
 
 #include <algorithm>
@@ -76,18 +77,11 @@ public:
 
     int64_t GetDuration() const override { return info_.duration * kReaderTimePerTick; }
 
-    int64_t GetSkippedTime() const override {
-        return MultiplyDivide(holeBytes_, GetDuration(), std::max<int64_t>(provider_.GetFileSize(), 1));
-    }
-
-    int64_t GetMissingEnd() const override {
-        return MultiplyDivide(blankEndBytes_, GetDuration(),
-                              std::max<int64_t>(provider_.GetFileSize() - blankEndBytes_, 1));
-    }
-
 protected:
     void JumpTo(int64_t time) override {
-        lastPosition_ = -1;
+        lastStamp_.reset();
+        hole_.reset();
+        jumpTime_ = time;
         if (time > 0)
             provider_.SeekToTime(time / kReaderTimePerTick);
         else
@@ -98,13 +92,13 @@ protected:
         const MPSAccessUnit* unit = provider_.ReadNextFrame();
         if (!unit) {
             if (provider_.GetStatus()) ThrowLException(provider_.GetStatus());
-            WatchForBlankEnd();
+            NoteEndOfFile();
             return false;
         }
         packet = {};
         packet.stream = FindStream(*unit);
         packet.segment = segments_[packet.stream];
-        if (packet.stream == 0) WatchForHole(unit->position);
+        if (packet.stream == 0 && unit->pts != 0 && unit->time != MPSAccessUnit::kNoTime) WatchForHole(*unit);
         packet.packet = platform::Packet(unit->bytes);
         packet.packet.pts = ToReaderTime(unit->time);
         packet.packet.dts = ToReaderTime(unit->decodeTime);
@@ -118,26 +112,43 @@ private:
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
     }
 
-    /// An unfinished download has zeros where packets should be, and the timestamps just go on behind them.
-    void WatchForHole(int64_t position) {
-        const int64_t before = std::exchange(lastPosition_, position);
-        if (IsBlank(before, position)) holeBytes_ += position - before;
+    /// A unit ends, and comes out, when the next one begins; so bytes that were passed over before the last
+    /// unit came out may lie behind it.
+    void WatchForHole(const MPSAccessUnit& unit) {
+        const Stamp now{unit.time * kReaderTimePerTick, unit.pts - unit.time, provider_.GetUnreadableBytes(),
+                        unit.position};
+        const Stamp last = lastStamp_.value_or(now);
+        lastStamp_ = now;
+        if (now.unreadableBytes > last.unreadableBytes) {
+            if (!hole_) hole_ = {last.time, 0, 0};
+            hole_->bytes += now.unreadableBytes - last.unreadableBytes;
+            hole_->behind = provider_.GetPosition();
+        }
+        if (!hole_) return;
+        AppendRange(damage_.holes, {hole_->time, now.time});
+        if (now.offset != last.offset && now.time >= jumpTime_)
+            damage_.closedTime += MeasureClosedHole(now.offset - last.offset, hole_->bytes);
+        if (unit.position >= hole_->behind) hole_.reset();
     }
 
-    /// A few empty sectors at the end are padding.
-    void WatchForBlankEnd() {
-        const int64_t size = provider_.GetFileSize(), rest = size - lastPosition_;
-        if (rest > size / 20 && IsBlank(lastPosition_, size)) blankEndBytes_ = rest;
+    /// The provider takes a long jump of the timestamps out of the times. It is as long as the hole, unless
+    /// the clock has begun anew in there.
+    int64_t MeasureClosedHole(int64_t jumpTicks, int64_t bytes) const {
+        const int64_t jump = (jumpTicks & 0x1FFFFFFFF) * kReaderTimePerTick;
+        const int64_t estimate =
+            MultiplyDivide(bytes, GetDuration(), std::max<int64_t>(provider_.GetFileSize(), 1));
+        return jump / 10 <= estimate ? jump : estimate > kReaderTimeScale / 5 ? estimate : 0;
     }
 
-    bool IsBlank(int64_t from, int64_t to) {
-        constexpr int64_t kProbeSize = 8192;
-        if (from < 0 || to - from < 2 * kProbeSize ||
-            provider_.GetLayout() == CMPSDemuxer::Layout::kElementaryStream)
-            return false;
-        std::vector<uint8_t> probe(kProbeSize);
-        provider_.GetFile()->ReadAtMost(probe.data(), probe.size(), (from + to - kProbeSize) / 2);
-        return std::ranges::none_of(probe, std::identity());
+    /// These streams state no length. A few empty sectors at the end are padding.
+    void NoteEndOfFile() {
+        constexpr int64_t kMaxPadding = 16 << 10;
+        if (!lastStamp_) return;
+        const int64_t unreadable =
+            (hole_ ? hole_->bytes : 0) + provider_.GetUnreadableBytes() - lastStamp_->unreadableBytes;
+        const int64_t deadEnd = std::min(unreadable, provider_.GetFileSize() - lastStamp_->position);
+        damage_.breaksOff =
+            provider_.IsLastPacketCut() || deadEnd > std::max(kMaxPadding, provider_.GetFileSize() / 20);
     }
 
     static CFileRangeList FindTitle(const MPEGSource& source) {
@@ -247,8 +258,19 @@ private:
     MPEGSource source_;
     MPSFileInfo info_;
     CMPSProvider provider_;
-    int64_t lastPosition_ = -1, holeBytes_ = 0, blankEndBytes_ = 0;  // of the first stream's units
-    std::vector<std::shared_ptr<const SourceSegment>> segments_;     // of each stream
+    /// Of the first stream's last unit that had a timestamp.
+    struct Stamp {
+        int64_t time, offset, unreadableBytes,
+            position;  // the offset is the timestamp less the time, in ticks
+    };
+    std::optional<Stamp> lastStamp_;
+    /// Unreadable bytes that the units haven't passed yet.
+    struct Hole {
+        int64_t time, bytes, behind;  // of a unit before it; a position
+    };
+    std::optional<Hole> hole_;
+    int64_t jumpTime_ = 0;
+    std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
 };
 
 }  // namespace

@@ -31,10 +31,10 @@ public:
         for (const Part& part : parts_) duration = std::max(duration, part.source->GetDuration());
         return duration;
     }
-    int64_t GetSkippedTime() const override {
-        int64_t time = 0;
-        for (const Part& part : parts_) time = std::max(time, part.source->GetSkippedTime());
-        return time;
+    SourceDamage GetDamage() const override {
+        SourceDamage damage;
+        for (const Part& part : parts_) damage.Add(part.source->GetDamage());
+        return damage;
     }
     void Start(const ReaderTimeRange& range) override {
         for (Part& part : parts_) {
@@ -80,11 +80,14 @@ public:
     int64_t GetDuration() const override { return source_->GetDuration(); }
     void Start(const ReaderTimeRange& range) override { source_->Start(range); }
     bool Read(SourcePacket& packet) override { return source_->Read(packet); }
-    int64_t GetSkippedTime() const override {
-        return source_->GetSkippedTime() + ToReaderTime(movie_->GetDamage().holeSeconds);
-    }
-    int64_t GetMissingEnd() const override {
-        return std::max<int64_t>(ToReaderTime(movie_->GetDamage().statedSeconds) - GetDuration(), 0);
+    SourceDamage GetDamage() const override {
+        const Movie::Damage& known = movie_->GetDamage();
+        SourceDamage damage = source_->GetDamage();
+        for (const auto& [start, end] : known.holes)
+            damage.holes.push_back({ToReaderTime(start), ToReaderTime(end)});
+        damage.statedEnd = std::max(damage.statedEnd, ToReaderTime(known.statedSeconds));
+        damage.breaksOff |= known.breaksOff;
+        return damage;
     }
 
 private:

@@ -31,6 +31,23 @@ struct SourcePacket {
     bool isEnd = false;  // no packet: the stream has no more for this range
 };
 
+/// What a source has seen of its file's damage. Whether frames were lost there, the decoders' output tells.
+struct SourceDamage {
+    std::vector<ReaderTimeRange> missingSamples;  // that a table names and the file doesn't hold
+    std::vector<ReaderTimeRange> holes;           // from the packet before unreadable bytes to the one behind
+    int64_t closedTime = 0;                       // of holes that were taken out of the source's times
+    int64_t statedEnd = 0;                        // of a file whose end is damaged; 0 unknown
+    bool breaksOff = false;                       // the end is damaged
+
+    void Add(const SourceDamage& other) {
+        missingSamples.insert(missingSamples.end(), other.missingSamples.begin(), other.missingSamples.end());
+        holes.insert(holes.end(), other.holes.begin(), other.holes.end());
+        closedTime += other.closedTime;
+        statedEnd = std::max(statedEnd, other.statedEnd);
+        breaksOff |= other.breaksOff;
+    }
+};
+
 class PacketSource {
 public:
     virtual ~PacketSource() = default;
@@ -48,13 +65,12 @@ public:
     /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
     virtual bool Read(SourcePacket& packet) = 0;
 
-    /// Of the ranges read so far: how long the file had no packets where it should.
-    virtual int64_t GetSkippedTime() const { return 0; }
-    /// By how much the source says that it is longer than its duration.
-    virtual int64_t GetMissingEnd() const { return 0; }
+    /// In the ranges read so far, at least.
+    virtual SourceDamage GetDamage() const { return damage_; }
 
 protected:
     std::vector<Stream> streams_;
+    SourceDamage damage_;
 };
 
 /// Throw as FrameReader::Open does.

@@ -5,6 +5,7 @@
 #include "movies/SampleTableAtoms.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/DescribedCodec.h"
+#include "movies/decode/LossMeter.h"
 
 #include <algorithm>
 #include <map>
@@ -108,8 +109,6 @@ public:
     bool IsOver() const { return isOver_; }
     int64_t GetNextTime() const { return segments_[segment_].ToReaderTime(entry_.time); }
 
-    int64_t GetSkippedTime() const { return kind_ == StreamKind::Subtitle ? 0 : skippedTime_; }
-
     /// False for a sample that the data doesn't hold: a file that was cut off plays up to there.
     bool Read(SourcePacket& out) {
         const TrackSegment& place = segments_[segment_];
@@ -144,12 +143,6 @@ public:
         out.packet.key = entry_.IsSync();
         out.packet.continues = entry_.flags & SampleReference::kNotSync && kind_ == StreamKind::Audio;
         out.segment = shownSegment_;
-
-        if (!isThere) {
-            const int64_t start = std::max({out.packet.dts, place.shown.start, range_.start});
-            const int64_t end = std::min({out.packet.dts + out.packet.duration, place.shown.end, range_.end});
-            if (end > start) skippedTime_ += end - start;
-        }
 
         samplesDone_ += count;
         if (samplesDone_ >= entry_.count) {
@@ -247,7 +240,7 @@ private:
 
     ReaderTimeRange range_;
     size_t segment_ = 0;
-    int64_t mediaEnd_ = 0, skippedTime_ = 0;
+    int64_t mediaEnd_ = 0;
     bool isOver_ = true;
     size_t index_ = 0;
     SampleTable::Entry entry_;
@@ -279,12 +272,6 @@ void TableSource::Start(const ReaderTimeRange& range) {
     ended_.assign(cursors_.size(), false);
 }
 
-int64_t TableSource::GetSkippedTime() const {
-    int64_t time = 0;
-    for (const auto& cursor : cursors_) time = std::max(time, cursor->GetSkippedTime());
-    return time;
-}
-
 bool TableSource::Read(SourcePacket& packet) {
     for (;;) {
         Cursor* next = nullptr;
@@ -304,5 +291,9 @@ bool TableSource::Read(SourcePacket& packet) {
         }
         if (!next) return false;
         if (next->Read(packet)) return true;
+        if (streams_[packet.stream].kind == StreamKind::Subtitle) continue;
+        const platform::Packet& missing = packet.packet;
+        const int64_t end = std::max(missing.dts, missing.pts) + missing.duration;
+        AppendRange(damage_.missingSamples, {missing.dts, std::min(end, packet.segment->shown.end)});
     }
 }

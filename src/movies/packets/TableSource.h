@@ -32,7 +32,6 @@ public:
     int64_t GetDuration() const override;
     void Start(const ReaderTimeRange& range) override;
     bool Read(SourcePacket& packet) override;
-    int64_t GetSkippedTime() const override;
 
 private:
     class Cursor;

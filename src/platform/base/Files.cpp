@@ -1,5 +1,7 @@
 #include "platform/base/Files.h"
 
+#include "platform/base/ReadCancellation.h"
+
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -238,6 +240,7 @@ int64_t InputFile::GetLength() const {
 int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const {
     read = 0;
     if (position < 0) return EINVAL;
+    if (ReadCancellation::IsCancelled()) return ECANCELED;
     while (read < count) {
         const ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + read,
                                   std::min<size_t>(count - read, 1 << 30), position + int64_t(read));

@@ -230,6 +230,15 @@ int64_t Demuxer::GetDurationMicroseconds() const {
 bool Demuxer::IsDurationGuessed() const {
     return implementation_->format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
 }
+int64_t Demuxer::GetFileSize() const {
+    return implementation_->source.length;
+}
+bool Demuxer::IsSequential() const {
+    return !GetFormatName().starts_with("mov") && GetFormatName() != "avi";
+}
+int64_t Demuxer::GetBlockSize() const {
+    return implementation_->format->packet_size;
+}
 int64_t Demuxer::GetStartMicroseconds() const {
     return implementation_->format->start_time;
 }
@@ -245,8 +254,15 @@ void Demuxer::SelectStreams(const std::vector<int>& streams) {
 int32_t Demuxer::Read(Packet& packet) {
     auto native = std::make_shared<NativePacket>();
     if (!native->packet) return kStatusNoMemory;
-    int error = av_read_frame(implementation_->format, native->packet);
-    if (error < 0) return implementation_->hasReadFailed ? kStatusReadError : StatusFromAVError(error);
+    AVIOContext* const io = implementation_->io;
+    int error;
+    int64_t before;
+    do {  // some formats give up looking for a packet after a while
+        before = avio_tell(io);
+        error = av_read_frame(implementation_->format, native->packet);
+    } while (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential());
+    if (error < 0 && implementation_->hasReadFailed) return kStatusReadError;
+    if (error < 0) return error == AVERROR(EIO) ? kStatusEndOfFile : StatusFromAVError(error);  // in a packet
     implementation_->DescribeNewStreams();
     packet = NativePacket::Share(std::move(native));
     return kStatusOK;

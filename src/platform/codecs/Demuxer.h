@@ -63,10 +63,15 @@ public:
     int64_t GetDurationMicroseconds() const;  // kNoTime unknown
     int64_t GetStartMicroseconds() const;
     bool IsDurationGuessed() const;  // from the bit rate
+    int64_t GetFileSize() const;     // -1 unknown
+    /// Packets come in the order of their places, not as a table has them.
+    bool IsSequential() const;
+    /// Of formats that fill their packets into blocks of one size; else 0.
+    int64_t GetBlockSize() const;
 
     /// Packets of the other streams are skipped. All are read at first.
     void SelectStreams(const std::vector<int>& streams);
-    /// The next packet in the file's order; kStatusEndOfFile at the end.
+    /// The next packet in the file's order, also behind damaged bytes; kStatusEndOfFile at the end.
     int32_t Read(Packet& packet);
     /// To the last key frame at or before the time (in the stream's time base); to the first one when none
     /// is.

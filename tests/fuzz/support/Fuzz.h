@@ -23,6 +23,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 /// The bytes as a file of that name, in a folder of this process.
 inline TFSSpec MakeInputFile(const std::string& name, std::span<const uint8_t> bytes) {
     static const ScratchFolder folder;
+    std::filesystem::create_directories(std::filesystem::path(folder / name).parent_path());
     WriteWholeFile(folder / name, {bytes.begin(), bytes.end()});
     return TFSSpec(folder / name);
 }

@@ -73,7 +73,7 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
         if (isFrame) {
             if (!firstTimestamp_) firstTimestamp_ = frame.timestamp;
             if (const auto before = std::exchange(timestampBeforeHole_, std::nullopt))
-                holeMilliseconds_ += std::max<int64_t>(int64_t(frame.timestamp) - *before, 0);
+                holes_.emplace_back(*before, frame.timestamp);
             if (int64_t(frame.timestamp) - *firstTimestamp_ >= milliseconds) {
                 nextTag_ = offset;
                 return;

@@ -73,7 +73,8 @@ private:
     std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
     double statedSeconds_ = 0;                                // by the file's metadata
     bool isEndDamaged_ = false;
-    int64_t holeMilliseconds_ = 0;  // where damaged bytes were passed over
+    std::vector<std::pair<int32_t, int32_t>>
+        holes_;  // the timestamps around places where damaged bytes were passed over
     std::optional<int32_t> timestampBeforeHole_;
     int32_t statedWidth_ = 0, statedHeight_ = 0;  // by the file's metadata
     Handle keyFrameDescription_;

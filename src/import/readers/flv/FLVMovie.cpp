@@ -94,7 +94,11 @@ void CFLVImporter::BuildTracks(Movie& movie) {
     const TimestampScale scale = GetTimestampScale(audio);
     if (video.codec != 0) BuildVideoTrack(movie, video, scale);
     if (audio.codec != 0) BuildAudioTrack(movie, audio, scale);
-    movie.SetDamage({isEndDamaged_ ? statedSeconds_ : 0, double(holeMilliseconds_) / 1000});
+    Movie::Damage damage;
+    if (isEndDamaged_) damage = {statedSeconds_, statedSeconds_ <= 0};
+    for (const auto& [before, behind] : holes_)
+        damage.holes.push_back({double(scale.Apply(before)) / 1000, double(scale.Apply(behind)) / 1000});
+    movie.SetDamage(damage);
 }
 
 void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 namespace {
 
@@ -13,7 +14,7 @@ constexpr int64_t kMaxHeaderLength = 64;
 constexpr int64_t kLeastElement = 12;  // what a walk expects for an element's id, size and first bytes
 
 // Elements above the clusters' own have ids of four bytes.
-bool EndsCluster(uint32_t id) {
+bool IsTopLevel(uint32_t id) {
     return id > 0xFFFFFF;
 }
 
@@ -54,7 +55,8 @@ OSStatus MatroskaFile::ReadSegment() {
         const int64_t size =
             element.size == EBMLByteReader::kUnknownSize ? rest : std::min(element.size, rest);
         if (element.id == kSegmentID) {
-            isEndDamaged_ = !ReadTopLevel(start, start + size) || element.size > rest;
+            isEndDamaged_ = element.size > rest;
+            ReadTopLevel(start, start + size);
             clock_ = MatroskaClock::FromTimecodeScale(info_.TimecodeScale);
             std::ranges::sort(cueTimes_);
             if (clusters_.empty()) BuildSampleIndex();
@@ -65,50 +67,76 @@ OSStatus MatroskaFile::ReadSegment() {
     return kErrNoUsableStream;
 }
 
-// The segment's children. What can't be read ends the walk; of a cluster that is cut off the whole blocks
-// count.
-bool MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
-    bool hasInfo = false;
+// The segment's children. Behind what can't be read the walk goes on at the next cluster.
+void MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
+    bool isBehindHole = false;
     while (position + kLeastElement <= end) {
-        in_.Seek(position);
-        const auto element = in_.ReadElement();
-        if (!in_.IsGood()) return false;
-        const int64_t start = in_.GetPosition();
-        const bool hasSize = element.size != EBMLByteReader::kUnknownSize;
-        if (hasSize && element.size > end - start) {
-            if (element.id == kClusterID)
-                AddCluster({.position = start, .size = EBMLByteReader::kUnknownSize}, end);
-            return false;
-        }
-        if (!hasSize && element.id != kClusterID) return false;
-        position = start + element.size;
-        switch (element.id) {
-            case kInfoID:
-                if (!hasInfo) EBMLParseMaster(in_, element.size, info_);  // the first one counts
-                hasInfo = true;
-                break;
-            case kTracksID: {
-                MatroskaTracks tracks;
-                EBMLParseMaster(in_, element.size, tracks);
-                AddTracks(std::move(tracks));
-                break;
-            }
-            case kCuesID: {
-                MatroskaCues cues;
-                EBMLParseMaster(in_, element.size, cues);
-                for (const MatroskaCuePoint& cue : cues.CuePoint) cueTimes_.push_back(cue.CueTime);
-                break;
-            }
-            case kClusterID:
-                if (!AddCluster({.position = start, .size = element.size}, end)) return false;
-                position = start + clusters_.back().size;
-                break;
-            default:
-                break;
-        }
-        if (!in_.IsGood()) return false;
+        const size_t known = clusters_.size();
+        const int64_t start = position;
+        const bool isWhole = ReadTopLevelElement(position, end);
+        if (clusters_.size() > known) clusters_.back().followsHole = std::exchange(isBehindHole, false);
+        if (isWhole) continue;
+        isBehindHole = true;
+        position = FindCluster(std::max(position, start + 1), end).value_or(end);
     }
-    return true;
+    isEndDamaged_ |= isBehindHole;
+}
+
+// Of a cluster that is cut off the whole blocks count.
+bool MatroskaFile::ReadTopLevelElement(int64_t& position, int64_t end) {
+    in_.Seek(position);
+    const auto element = in_.ReadElement();
+    if (!in_.IsGood() || !(IsTopLevel(element.id) || element.id == kVoidID || element.id == kCRC32ID))
+        return false;
+    const int64_t start = in_.GetPosition();
+    const bool hasSize = element.size != EBMLByteReader::kUnknownSize, fits = element.size <= end - start;
+    if (element.id == kClusterID) {
+        if (!AddCluster({.position = start, .size = fits ? element.size : EBMLByteReader::kUnknownSize}, end))
+            return false;
+        position = start + clusters_.back().size;
+        return fits;
+    }
+    if (!hasSize || !fits) return false;
+    if (element.id == kInfoID) {
+        if (!std::exchange(hasInfo_, true))
+            EBMLParseMaster(in_, element.size, info_);  // the first one counts
+    } else if (element.id == kTracksID) {
+        MatroskaTracks tracks;
+        EBMLParseMaster(in_, element.size, tracks);
+        AddTracks(std::move(tracks));
+    } else if (element.id == kCuesID) {
+        MatroskaCues cues;
+        EBMLParseMaster(in_, element.size, cues);
+        for (const MatroskaCuePoint& cue : cues.CuePoint) cueTimes_.push_back(cue.CueTime);
+    }
+    position = in_.IsGood() ? start + element.size : in_.GetPosition();
+    return in_.IsGood();
+}
+
+// A cluster is known by its id and by its time, which comes first but for a checksum.
+std::optional<int64_t> MatroskaFile::FindCluster(int64_t position, int64_t end) {
+    constexpr uint8_t kID[] = {0x1F, 0x43, 0xB6, 0x75};
+    constexpr int64_t kBlock = 4096;
+    while (position + kLeastElement <= end) {
+        const auto block = frames_.Read(position, std::min(kBlock, end - position));
+        if (block.size() < sizeof kID) break;
+        const auto found = std::ranges::search(block, kID);
+        if (found.empty()) {
+            position += int64_t(block.size() - sizeof kID + 1);
+            continue;
+        }
+        position += found.begin() - block.begin();
+        in_.Seek(position);
+        in_.ReadElement();
+        auto child = in_.ReadElement();
+        if (child.id == kCRC32ID) {
+            in_.Skip(child.size);
+            child = in_.ReadElement();
+        }
+        if (in_.IsGood() && child.id == kTimecodeID && child.size >= 1 && child.size <= 8) return position;
+        ++position;
+    }
+    return std::nullopt;
 }
 
 // Reads the cluster's time. A cluster of unknown size, as live streams have them, is walked to its end.
@@ -124,7 +152,7 @@ bool MatroskaFile::AddCluster(MatroskaCluster cluster, int64_t segmentEnd) {
             break;
         }
         const int64_t start = in_.GetPosition();
-        if (element.size < 0 || element.size > end - start || (!hasSize && EndsCluster(element.id))) break;
+        if (element.size < 0 || element.size > end - start || (!hasSize && IsTopLevel(element.id))) break;
         if (hasSize && (element.id == kBlockGroupID || element.id == kSimpleBlockID)) break;
         if (element.id == kTimecodeID) cluster.Timecode = in_.ReadUInt(element.size);
         if (!in_.IsGood()) return false;
@@ -172,12 +200,12 @@ void MatroskaFile::ParseCluster(size_t index) {
     if (cluster.isParsed) return;
     in_.Seek(cluster.position);
     EBMLParseMaster(in_, cluster.size, cluster);  // up to the first damaged block
-    if (!in_.IsGood() && index + 1 < clusters_.size()) {
-        const int64_t last =
-            cluster.blocks.empty() ? cluster.GetTime() : cluster.GetTime(cluster.blocks.back());
-        holeTime_ += std::clamp<int64_t>(clusters_[index + 1].GetTime() - last, 0, UINT16_MAX);
-    } else if (!in_.IsGood()) {
-        isEndDamaged_ = true;
+    const bool isWhole = in_.IsGood() && in_.GetPosition() == cluster.position + cluster.size;
+    if (index == 0 && cluster.followsHole) holes_.emplace_back(0, cluster.GetTime());
+    if (index + 1 == clusters_.size()) {
+        isEndDamaged_ |= !isWhole;
+    } else if (const MatroskaCluster& next = clusters_[index + 1]; !isWhole || next.followsHole) {
+        holes_.emplace_back(cluster.GetTime(), next.GetTime());
     }
     std::erase_if(cluster.blocks, [&](const MatroskaBlock& block) { return !FindStream(block.trackNumber); });
     cluster.blocks.shrink_to_fit();
@@ -193,7 +221,11 @@ void MatroskaFile::ParseCluster(size_t index) {
 }
 
 Movie::Damage MatroskaFile::GetDamage() const {
-    return {isEndDamaged_ ? clock_.GetSeconds(info_.Duration) : 0, clock_.GetSeconds(double(holeTime_))};
+    Movie::Damage damage;
+    if (isEndDamaged_) damage = {clock_.GetSeconds(info_.Duration), !(info_.Duration > 0)};
+    for (const auto& [before, behind] : holes_)
+        damage.holes.push_back({clock_.GetSeconds(double(before)), clock_.GetSeconds(double(behind))});
+    return damage;
 }
 
 void MatroskaFile::ParseNextCluster() {

@@ -87,8 +87,10 @@ public:
     std::span<const uint8_t> ReadFrame(const MatroskaStream& stream, int64_t position, int64_t size);
 
 private:
-    /// False when it had to stop before the end.
-    bool ReadTopLevel(int64_t position, int64_t end);
+    void ReadTopLevel(int64_t position, int64_t end);
+    /// False for one that is damaged; the position is then where reading had to stop.
+    bool ReadTopLevelElement(int64_t& position, int64_t end);
+    std::optional<int64_t> FindCluster(int64_t position, int64_t end);
     bool AddCluster(MatroskaCluster cluster, int64_t segmentEnd);
     void AddTracks(MatroskaTracks tracks);
     MatroskaStream* FindStream(uint64_t trackNumber);
@@ -107,9 +109,9 @@ private:
     std::vector<MatroskaCluster> clusters_;
     size_t parsedClusters_ = 0, nextCluster_ = 0;  // the first one not parsed
     bool isIndexed_ = false;
-    bool isEndDamaged_ = false;
-    int64_t holeTime_ = 0;         // time codes, of damaged clusters
-    bool usesReferences_ = false;  // blocks of the video name others that they need
+    bool hasInfo_ = false, isEndDamaged_ = false;
+    std::vector<std::pair<int64_t, int64_t>> holes_;  // the time codes around damaged bytes
+    bool usesReferences_ = false;                     // blocks of the video name others that they need
     std::optional<MatroskaStream> video_;
     std::vector<MatroskaStream> audio_, subtitles_;
     int64_t videoStart_ = 0, displayShift_ = 0;

@@ -129,7 +129,8 @@ struct MatroskaCluster {
 
     int64_t position = 0, size = 0;  // of its data
     uint64_t Timecode = 0;
-    bool isParsed = false;  // the blocks have been read
+    bool followsHole = false;  // unreadable bytes lie before it
+    bool isParsed = false;     // the blocks have been read
     std::vector<MatroskaBlock> blocks = {};
 
     static EBMLTable<MatroskaCluster> GetSyntax();
@@ -145,6 +146,8 @@ enum MatroskaID : uint32_t {
     kTracksID = 0x1654AE6B,
     kCuesID = 0x1C53BB6B,
     kClusterID = 0x1F43B675,
+    kVoidID = 0xEC,
+    kCRC32ID = 0xBF,
     kTimecodeID = 0xE7,  // in clusters
     kBlockGroupID = 0xA0,
     kSimpleBlockID = 0xA3,

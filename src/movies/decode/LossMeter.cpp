@@ -1,0 +1,60 @@
+#include "movies/decode/LossMeter.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Frames next to damage may begin or end this far from it.
+constexpr int64_t kNear = kReaderTimeScale / 20;
+
+/// In order, and none touching another.
+std::vector<ReaderTimeRange> Unite(std::vector<ReaderTimeRange> ranges) {
+    std::ranges::sort(ranges, {}, &ReaderTimeRange::start);
+    std::vector<ReaderTimeRange> united;
+    for (const ReaderTimeRange& range : ranges) AppendRange(united, range);
+    return united;
+}
+
+}  // namespace
+
+void AppendRange(std::vector<ReaderTimeRange>& ranges, const ReaderTimeRange& range) {
+    if (ranges.empty() || range.start > ranges.back().end + kNear || range.start < ranges.back().start)
+        ranges.push_back(range);
+    else
+        ranges.back().end = std::max(ranges.back().end, range.end);
+}
+
+void LossMeter::Begin(const ReaderTimeRange& window) {
+    if (end_ < window_.end) gaps_.push_back({{end_, window_.end}, true});
+    earlierWindows_ += window_.end - window_.start;
+    window_ = window;
+    end_ = window.start;
+}
+
+void LossMeter::AddFrame(const ReaderTimeRange& frame, int64_t rounding) {
+    const int64_t start = std::min(frame.start, window_.end);
+    if (start > end_ + rounding) gaps_.push_back({{end_, start}, false});
+    end_ = std::clamp(frame.end, end_, window_.end);
+}
+
+void LossMeter::AddDamage(const ReaderTimeRange& range) {
+    AppendRange(damage_, range);
+}
+
+StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const {
+    damage.insert(damage.end(), damage_.begin(), damage_.end());
+    damage = Unite(std::move(damage));
+    // Behind damage a decoder waits for a key frame, so a gap is lost up to its end.
+    const auto measure = [&](const Gap& gap) -> int64_t {
+        const auto first =
+            std::ranges::lower_bound(damage, gap.range.start - kNear, {}, &ReaderTimeRange::end);
+        if (first == damage.end()) return 0;
+        if (!gap.isLast) return std::max<int64_t>(gap.range.end - std::max(gap.range.start, first->start), 0);
+        if (first->start > gap.range.start + kNear) return 0;
+        return std::max<int64_t>(std::min(gap.range.end, first->end) - gap.range.start, 0);
+    };
+    const int64_t lostEnd = std::max(measure({{end_, window_.end}, true}), statedEnd - end_);
+    StreamLoss loss{.statedTime = earlierWindows_ + end_ - window_.start + lostEnd, .lostTime = lostEnd};
+    for (const Gap& gap : gaps_) loss.lostTime += measure(gap);
+    return loss;
+}

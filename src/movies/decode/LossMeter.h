@@ -1,0 +1,35 @@
+// Measures how much of a stream was lost. A gap between frames alone says nothing: screen recordings and
+// still pictures are full of them. Nor does damage alone: decoders conceal much of it. Lost is a gap that
+// lies where damage was seen.
+#pragma once
+
+#include "movies/decode/FrameReader.h"
+
+/// Adds the range, or lengthens the last one when it goes on from there.
+void AppendRange(std::vector<ReaderTimeRange>& ranges, const ReaderTimeRange& range);
+
+/// All times are the source's.
+class LossMeter {
+public:
+    /// Frames of this part of the source follow.
+    void Begin(const ReaderTimeRange& window);
+    /// In order of time. Less than `rounding` between two frames is no gap.
+    void AddFrame(const ReaderTimeRange& frame, int64_t rounding);
+    /// The decoder refused something in this time.
+    void AddDamage(const ReaderTimeRange& range);
+
+    int64_t GetEnd() const { return end_; }  // of the last frame
+    /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
+    StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
+
+private:
+    struct Gap {
+        ReaderTimeRange range;
+        bool isLast;  // in its window: the stream may simply have ended
+    };
+
+    ReaderTimeRange window_;
+    int64_t end_ = 0, earlierWindows_ = 0;
+    std::vector<Gap> gaps_;
+    std::vector<ReaderTimeRange> damage_;
+};
