@@ -28,12 +28,17 @@ platform::ColorDescription ChooseColor(const platform::VideoFrame& picture) {
     return color;
 }
 
+/// Scaling is a small part of the work, and each thread costs a wake-up and some lines twice in every frame.
+int CountScalingThreads() {
+    return std::max(int(std::thread::hardware_concurrency()) / 4, 1);
+}
+
 }  // namespace
 
 VideoFilterPipeline::VideoFilterPipeline(const KavelParams& params, Output output)
     : params_(params),
       output_(std::move(output)),
-      scaler_(platform::ScaleQuality::Good, int(std::thread::hardware_concurrency())) {}
+      scaler_(platform::ScaleQuality::Good, CountScalingThreads()) {}
 
 VideoFilterPipeline::~VideoFilterPipeline() {
     av_buffer_pool_uninit(&pool_);

@@ -86,8 +86,9 @@ CodecParameters FromAVCodecParameters(const AVCodecParameters& source) {
     target.width = source.width;
     target.height = source.height;
     target.pixelAspect = FromAVRational(source.sample_aspect_ratio);
-    target.color = {uint8_t(source.color_primaries), uint8_t(source.color_trc), uint8_t(source.color_space),
-                    source.color_range == AVCOL_RANGE_JPEG};
+    target.color = {ReadColorCode(source.color_primaries, AVCOL_PRI_NB),
+                    ReadColorCode(source.color_trc, AVCOL_TRC_NB),
+                    ReadColorCode(source.color_space, AVCOL_SPC_NB), source.color_range == AVCOL_RANGE_JPEG};
     if (source.codec_type == AVMEDIA_TYPE_VIDEO) {
         if (const char* name = av_get_pix_fmt_name(AVPixelFormat(source.format))) target.pixelFormat = name;
     }

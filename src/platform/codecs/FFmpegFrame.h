@@ -9,6 +9,9 @@ extern "C" {
 #include <libavutil/frame.h>
 }
 
+#include <cstring>
+#include <type_traits>
+
 namespace platform {
 
 struct NativeFrame {
@@ -56,5 +59,14 @@ inline Rational FromAVRational(AVRational value) {
     return {value.num, value.den};
 }
 static_assert(AV_NOPTS_VALUE == kNoTime);  // so times pass through as they are
+
+/// Decoders store the stream's code as it is, also one that the enumeration can't hold; that is
+/// "unspecified".
+template <class Enum>
+uint8_t ReadColorCode(const Enum& field, Enum count) {
+    std::underlying_type_t<Enum> code;
+    std::memcpy(&code, &field, sizeof code);
+    return code < count ? uint8_t(code) : 2;
+}
 
 }  // namespace platform

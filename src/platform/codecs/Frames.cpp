@@ -86,8 +86,9 @@ VideoFrame MakeVideoFrame(std::shared_ptr<NativeFrame> native) {
     frame.duration = source.pkt_duration;
     frame.position = source.pkt_pos;
     frame.pixelAspect = FromAVRational(source.sample_aspect_ratio);
-    frame.color = {uint8_t(source.color_primaries), uint8_t(source.color_trc), uint8_t(source.colorspace),
-                   IsFullRange(source)};
+    frame.color = {ReadColorCode(source.color_primaries, AVCOL_PRI_NB),
+                   ReadColorCode(source.color_trc, AVCOL_TRC_NB),
+                   ReadColorCode(source.colorspace, AVCOL_SPC_NB), IsFullRange(source)};
     frame.key = source.key_frame;
     frame.pictureType = source.pict_type ? av_get_picture_type_char(source.pict_type) : 0;
     frame.interlaced = source.interlaced_frame;
