@@ -112,9 +112,10 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
     RunFFmpeg(source + "-c copy " + (folder / "box.mp4"));
     RunFFmpeg(source + "-c:v mpeg4 -c:s xsub " + (folder / "box.avi"));
     RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "box.ts"));
+    RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "dvb.mkv"));
     RunCommand("mkvmerge -q --compression 1:zlib -o " + (folder / "packed.mkv") + " " + (folder / "box.mkv"));
 
-    for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "box.avi", "box.ts"}) {
+    for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "box.avi", "box.ts", "dvb.mkv"}) {
         SCOPED_TRACE(name);
         const std::vector<Shown> shown = ReadSubtitles(folder / name);
         ASSERT_FALSE(shown.empty());

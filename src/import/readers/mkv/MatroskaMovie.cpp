@@ -116,8 +116,9 @@ CMKVImporter::SubtitleTime CMKVImporter::GetSubtitleTime(const MatroskaStream& s
     if (duration < 1) {
         duration = kUnknownDuration;
         if (sample + 1 < stream.samples.size()) {
-            // A Blu-ray subtitle stays until the next sample replaces or clears it.
-            const int64_t longest = stream.codec == FourCC("bdpg") ? INT32_MAX : kUnknownDuration;
+            // A Blu-ray or DVB subtitle stays until the next sample replaces or clears it.
+            const bool stays = stream.codec == FourCC("bdpg") || stream.codec == FourCC("dvbs");
+            const int64_t longest = stays ? INT32_MAX : kUnknownDuration;
             duration = std::clamp<int64_t>(convert(stream.samples[sample + 1].time) - start, 1, longest);
         }
     }
