@@ -97,8 +97,8 @@ TEST(MatroskaReader, TextSubtitlesOfAllKinds) {
     const std::string srt = folder / "a.srt", ass = folder / "b.ass", path = folder / "film.mkv";
     std::ofstream(srt) << "1\n00:00:00,500 --> 00:00:01,500\nGrüße\n\n"
                           "2\n00:00:02,000 --> 00:00:03,000\n<i>two</i>\n\n";
-    RunFFmpeg("-i " + Quoted(srt) + " " + Quoted(ass));
-    RunCommand("mkvmerge -q -o " + Quoted(path) + " " + Quoted(video) +
+    RunFFmpeg("-i " + Quoted(srt) + " " + Quoted(ass) + " " + Quoted(folder / "unknown.vtt"));
+    RunCommand("mkvmerge -q -o " + Quoted(path) + " " + Quoted(video) + " " + Quoted(folder / "unknown.vtt") +
                " --language 0:ger --compression 0:zlib " + Quoted(srt) + " --language 0:eng " + Quoted(ass));
     std::filesystem::rename(srt, folder / "film.fr.srt");  // one more beside the movie
 

@@ -164,7 +164,6 @@ ImporterAudioInfo CMKVImporter::GetAudioInfo(const MatroskaStream& stream) {
 
 ImporterSubtitleInfo CMKVImporter::GetSubtitleInfo(const MatroskaStream& stream) const {
     ImporterSubtitleInfo info;
-    if (stream.codec == 0) return info;
     info.codec = stream.codec;
     info.language = MatroskaLanguageCode(stream.entry.Language);
     if (stream.entry.CodecID.starts_with("S_VOBSUB")) ReadVobSubSize(stream.entry.CodecPrivate, info);

@@ -175,7 +175,8 @@ void MatroskaFile::AddTracks(MatroskaTracks tracks) {
                 if (audio_.size() < ImporterMovieInfo::kMaxAudio) audio_.push_back({std::move(entry), codec});
                 break;
             case MatroskaTrackEntry::kSubtitle:
-                if (subtitles_.size() < ImporterMovieInfo::kMaxSubtitles) {
+                // Subtitles of an unknown kind could be chosen, but never shown.
+                if (codec != 0 && subtitles_.size() < ImporterMovieInfo::kMaxSubtitles) {
                     subtitles_.push_back({std::move(entry), codec});
                 }
                 break;

@@ -87,7 +87,6 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
 
 void CMKVImporter::BuildSubtitleTrack(Movie& movie, const MatroskaStream& stream, uint32_t id) {
     const ImporterSubtitleInfo info = GetSubtitleInfo(stream);
-    if (info.codec == 0) return;
     if (IsTextSubtitle(info.codec)) {
         SubtitleCueList cues = ReadCues(stream);
         NewTimedTextTrack(movie, cues, kSubtitleTimeScale, info.language, id);
