@@ -273,6 +273,7 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
         codec != FourCC("mpv ")) {
         return kErrNoUsableStream;
     }
+    if (analysis.refusedAudioCodec) undecodableAudio_ = {analysis.refusedAudioCodec};
     mpegInfo_ = std::move(analysis.info);
     programs_ = std::move(analysis.programs);
     displayName_ = analysis.name;

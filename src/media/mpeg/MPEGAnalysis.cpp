@@ -224,6 +224,12 @@ OSType FindRefusedVideoCodec(const TransportTables::Program& program) {
     return 0;
 }
 
+OSType FindRefusedAudioCodec(const TransportTables::Program& program) {
+    for (const av::PMTView::Stream& stream : av::PMTView(program.pmt).streams)
+        if (av::GetFormatIdentifier(stream.descriptors) == FourCC("Opus")) return FourCC("Opus");
+    return 0;
+}
+
 void Analyzer::AnalyzeTransportStream() {
     CBigFile& file = *demuxer_.GetFile();
     const auto* packets = dynamic_cast<CTransportStreamFile*>(&file);
@@ -253,6 +259,7 @@ void Analyzer::AnalyzeTransportStream() {
     Describe(discovers_ ? kWithoutTable : kMegabyte);
     TakeDescriptions();
     if (info_.video.codec == 0) result_.refusedVideoCodec = FindRefusedVideoCodec(program);
+    result_.refusedAudioCodec = FindRefusedAudioCodec(program);
     ReadTransportLanguages(program);
     MeasureTime();
 
