@@ -78,7 +78,7 @@ constexpr CodecRow kSubtitleCodecs[] = {
     {"S_TEXT/ASS", FourCC("ASS ")},  {"S_TEXT/UTF8", FourCC("SRT ")},   {"S_TEXT/ASCII", FourCC("SRT ")},
     {"S_VOBSUB", FourCC("SPU ")},    {"S_VOBSUB/ZLIB", FourCC("SPU ")}, {"S_IMAGE/BMP", FourCC("WRLE")},
     {"S_IMAGE/PNG", FourCC("png ")}, {"S_IMAGE/JPEG", FourCC("jpeg")},  {"S_HDMV/PGS", FourCC("bdpg")},
-    {"S_KATE", FourCC("kate")},      {"S_TEXT/USF", FourCC("USF ")}, {"S_DVBSUB", FourCC("dvbs")},
+    {"S_KATE", FourCC("kate")},      {"S_TEXT/USF", FourCC("USF ")},    {"S_DVBSUB", FourCC("dvbs")},
 };
 
 OSType FindCodec(std::span<const CodecRow> rows, std::string_view id) {
