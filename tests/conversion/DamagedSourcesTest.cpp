@@ -105,6 +105,7 @@ const Case kCases[] = {
     {"IrregularMatroska", Irregular("-c:a aac", "in.mkv"), 0, ""},
     {"IrregularFragments", Irregular("-g 2 -movflags frag_keyframe+empty_moov", "in.mp4"), 0, ""},
     {"IrregularTransportStream", Irregular("-c:v libx264", "in.ts"), 0, ""},
+    {"RecordingThatBeginsAnywhere", "ff $V $A -c:v libx264 -g 40 a.ts; tail -c +5000 a.ts >in.ts", 0, ""},
     {"RecordingsEndToEnd",
      "ff $V $A -t 0.6 a.ts; ff $V $A -t 0.6 -output_ts_offset 500 b.ts; cat a.ts b.ts a.ts >in.ts", 0, ""},
     {"TouchingStartCodes",

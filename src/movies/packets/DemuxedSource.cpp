@@ -47,14 +47,33 @@ void DemuxedSource::Open() {
 /// Demuxers pass over what they can't read, mostly without a word. It shows as bytes that no packet of any
 /// stream accounts for.
 void DemuxedSource::CountBytes(const platform::Packet& packet) {
-    constexpr int64_t kMaxFraming = 4096;
-    const int64_t unaccounted = packet.position - progress_.position;
-    progress_.hasPassedHole |= progress_.position >= 0 && demuxer_->IsSequential() &&
-                               unaccounted > kMaxFraming + 2 * demuxer_->GetBlockSize();
+    if (IsBeyondFraming(packet.position, progress_.position)) progress_.suspicion = 2;
+    if (packet.stream != chosen_[GetLeadingStream()].index && progress_.leadingPosition >= 0)
+        progress_.leadingPosition += int64_t(packet.Size());
     const int64_t start =
         demuxer_->IsSequential() ? std::max(progress_.position, packet.position) : packet.position;
     if (start >= 0) progress_.position = std::max(progress_.position, start + int64_t(packet.Size()));
     progress_.isLastPacketCut = packet.damaged;
+}
+
+bool DemuxedSource::IsBeyondFraming(int64_t position, int64_t accounted) const {
+    constexpr int64_t kMaxFraming = 4096;
+    return accounted >= 0 && demuxer_->IsSequential() &&
+           position - accounted > kMaxFraming + 2 * demuxer_->GetBlockSize();
+}
+
+/// Audio from the middle of a large frame comes before that frame, so the bytes must still be missing when
+/// the frames have come. The first one behind a hole may have the position of one that began before it.
+void DemuxedSource::WatchForHole(const platform::Packet& leading, int64_t time) {
+    auto& [last, beforeLast] = progress_.leadingTimes;
+    if (progress_.suspicion > 0) {
+        --progress_.suspicion;
+        if (IsBeyondFraming(leading.position, progress_.leadingPosition))
+            damage_.holes.push_back({beforeLast, time});
+    }
+    beforeLast = std::exchange(last, time);
+    const int64_t start = std::max(progress_.leadingPosition, leading.position);
+    if (start >= 0) progress_.leadingPosition = start + int64_t(leading.Size());
 }
 
 void DemuxedSource::NoteEndOfFile() {
@@ -111,11 +130,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         const int64_t time = std::max(packet.packet.pts, packet.packet.dts);
         if (time == platform::kNoTime) return true;
         progress_.time = std::max(progress_.time, time + packet.packet.duration);
-        if (packet.stream != GetLeadingStream()) return true;
-        // The first packet behind a hole may still have the position of one that began before it.
-        auto& [last, beforeLast] = progress_.leadingTimes;
-        if (std::exchange(progress_.hasPassedHole, false)) damage_.holes.push_back({beforeLast, time});
-        beforeLast = std::exchange(last, time);
+        if (packet.stream == GetLeadingStream()) WatchForHole(read, time);
         return true;
     }
 }

@@ -18,6 +18,8 @@ protected:
 
 private:
     void CountBytes(const platform::Packet& packet);
+    void WatchForHole(const platform::Packet& leading, int64_t time);
+    bool IsBeyondFraming(int64_t position, int64_t accounted) const;
     void NoteEndOfFile();
 
     /// What was read since the last jump.
@@ -25,7 +27,8 @@ private:
         int64_t time = 0;              // the end of the latest packet
         int64_t leadingTimes[2] = {};  // of the leading stream's last packet, and of the one before
         int64_t position = -1;         // up to which the packets account for the file's bytes
-        bool hasPassedHole = false;    // since that last packet
+        int64_t leadingPosition = -1;  // the same, when only the leading stream's positions are believed
+        int suspicion = 0;             // for how many more of its packets a step in `position` counts
         bool isLastPacketCut = false;
     } progress_;
     struct ChosenStream {
