@@ -335,6 +335,18 @@ void ComputeH264PictureOrderCount(H264StreamInfo& info) {
     info.pictureOrderCount = slice.clearsReferences ? 0 : int32_t(count);
 }
 
+bool IsH264TopFieldFirst(const H264StreamInfo& info) {
+    const H264SliceHeader& slice = info.slice;
+    if (slice.field_pic_flag) return !slice.bottom_field_flag;
+    const int64_t topToBottom =
+        info.sps.pic_order_cnt_type == 1
+            ? int64_t(info.sps.offset_for_top_to_bottom_field) + slice.delta_pic_order_cnt[1]
+            : slice.delta_pic_order_cnt_bottom;
+    if (topToBottom != 0) return topToBottom > 0;
+    if (!(info.flags & H264StreamInfo::kPictureTiming)) return true;
+    return info.pic_struct != 2 && info.pic_struct != 4 && info.pic_struct != 6;
+}
+
 OSStatus ParseH264AccessUnit(std::span<const uint8_t> bytes, H264StreamInfo& info) {
     NALUnitWalker units(TrimFill(bytes));
     while (const auto nal = units.Next()) {

@@ -210,6 +210,9 @@ H264SliceType GetH264SliceType(std::span<const uint8_t> bytes, const H264StreamI
 
 /// The High family: profiles whose sequence parameter set carries chroma_format_idc.
 bool H264ProfileHasChromaFormat(int32_t profile_idc);
+/// Behind a frame's first slice header. Where the order counts of its fields contradict the picture timing,
+/// they are right.
+bool IsH264TopFieldFirst(const H264StreamInfo& info);
 /// A 625-line stream.
 bool IsH264PALStream(const H264StreamInfo& info);
 

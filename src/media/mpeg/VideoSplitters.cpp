@@ -370,17 +370,10 @@ private:
 
     void SetFields() {
         const bool hasTiming = info_.flags & H264StreamInfo::kPictureTiming;
-        if (info_.slice.field_pic_flag) {
-            next_.isInterlaced = true;
-            next_.topFieldFirst = !info_.slice.bottom_field_flag;
-        } else {
-            // pic_struct 0 is a frame whose fields belong to one moment; above 2 the order of the fields is
-            // told.
-            next_.isInterlaced = !info_.sps.frame_mbs_only_flag && !(hasTiming && info_.pic_struct == 0);
-            next_.topFieldFirst = hasTiming && info_.pic_struct >= 3
-                                      ? info_.pic_struct % 2 == 1
-                                      : info_.slice.delta_pic_order_cnt_bottom >= 0;
-        }
+        // pic_struct 0 is a frame whose fields belong to one moment.
+        next_.isInterlaced = info_.slice.field_pic_flag ||
+                             (!info_.sps.frame_mbs_only_flag && !(hasTiming && info_.pic_struct == 0));
+        next_.topFieldFirst = IsH264TopFieldFirst(info_);
     }
 
     H264StreamInfo info_;

@@ -226,6 +226,17 @@ TEST(Parsers, TwoFieldPicturesMakeOneFrame) {
     }
 }
 
+// With "-top 0" alone the picture timing says top first, against the order counts.
+TEST(Parsers, H264FramesTellWhichFieldIsFirst) {
+    for (const std::string order : {"-top 1", "-top 0", "-top 0 -x264opts bff=1"}) {
+        const auto frames = ParseElementary(
+            kStreamH264, FFmpegBytes("-f lavfi -i testsrc2=size=64x64 -frames:v 5 -flags +ildct+ilme " + order +
+                                     " -c:v libx264 -f h264"));
+        ASSERT_EQ(frames.size(), 5u);
+        for (const auto& frame : frames) EXPECT_EQ(Picture(frame).IsTopFieldFirst(), order == "-top 1") << order;
+    }
+}
+
 std::vector<size_t> FindCodes(const std::vector<uint8_t>& bytes, uint8_t code) {
     std::vector<size_t> places;
     for (size_t at = FastFindStartCodePrefix(bytes); at + 3 < bytes.size();

@@ -13,12 +13,11 @@ bool IsSlice(std::span<const uint8_t> unit) {
     return type == 1 || type == 2 || type == 5;
 }
 
-/// Where the order counts of the fields contradict the picture timing, they are right.
 CodecFieldOrder GetFieldOrder(const H264StreamInfo& stream) {
-    CodecFieldOrder order = {!stream.sps.frame_mbs_only_flag, !stream.slice.bottom_field_flag, 0};
+    CodecFieldOrder order = {!stream.sps.frame_mbs_only_flag, true, 0};
     if (stream.flags & H264StreamInfo::kPictureTiming)
         order = GetH264FieldOrder(stream.pic_struct).value_or(order);
-    if (const int32_t delta = stream.slice.delta_pic_order_cnt_bottom) order.topFieldFirst = delta > 0;
+    if (order.interlaced) order.topFieldFirst = IsH264TopFieldFirst(stream);
     return order;
 }
 

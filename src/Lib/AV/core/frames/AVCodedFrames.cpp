@@ -86,8 +86,7 @@ bool AVFrameVideoH264::ForbidsOverscan() const {
 }
 
 bool AVFrameVideoH264::IsTopFieldFirst() const {
-    if (!(info_.flags & H264StreamInfo::kPictureTiming)) return !info_.slice.bottom_field_flag;
-    return info_.pic_struct != 2 && info_.pic_struct != 4 && info_.pic_struct != 6;
+    return IsH264TopFieldFirst(info_);
 }
 
 bool AVFrameVideoH264::IsInterlaced() const {
