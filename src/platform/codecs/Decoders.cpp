@@ -52,6 +52,9 @@ public:
         context_->lowres = std::min(options.lowres, int(codec->max_lowres));
         if (options.lowDelay) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
         if (options.showDamaged) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+        // Where a stream doesn't say how far it reorders, FFmpeg would find out by losing a picture.
+        if (codec->id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
+            context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
         context_->err_recognition = 0;
         context_->max_pixels = 8192 * 8192;  // a header of a few bytes can ask for gigabytes
         if (options.codedOrder) {

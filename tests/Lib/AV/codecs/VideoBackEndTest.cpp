@@ -258,6 +258,27 @@ TEST(MPEG4Library, DecodesMPEG4AndH263) {
 }
 
 // As single pictures are taken: I, drain, P, drain, P, drain, without the B pictures.
+TEST(MPEG4Library, LosesNoPictureOfAPyramidWhoseDepthIsNotTold) {
+    CodedClip clip = CodedClip().Append(kH264);
+    H264StreamInfo info;
+    for (Bytes& unit : clip.units) {
+        ParseH264AccessUnit(unit, info);
+        const auto set = std::ranges::search(unit, info.sps.nalUnit);
+        H264SequenceParameterSet sps = info.sps;
+        sps.bitstream_restriction_flag = false;
+        Bytes shorter = WriteH264SequenceParameterSet(sps);
+        shorter.resize(set.size());
+        std::ranges::copy(shorter, set.begin());
+    }
+    ASSERT_EQ(ParseH264AccessUnit(clip.units[0], info), noErr);
+    ASSERT_FALSE(info.sps.bitstream_restriction_flag);
+
+    ChooseBackEnd(FourCC("H2FF"), false);
+    TestDecoder decoder(kCodecH264);
+    decoder.FeedAndDrain(clip.units);
+    ExpectSamePictures(decoder.pictures, clip.pictures, kExact);
+}
+
 TEST(MPEG4Library, DecodesOnAfterADrain) {
     const std::pair<OSType, std::string> kCodings[] = {{kCodecH264, "-b-pyramid none " + kH264},
                                                        {kCodecMPEG4Video, "-c:v mpeg4 -bf 2 -f m4v"},
