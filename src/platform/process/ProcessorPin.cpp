@@ -1,9 +1,17 @@
 #include "platform/process/ProcessorPin.h"
 
+#include <ctime>
+
 namespace platform {
 
 int32_t GetCurrentProcessor() {
     return sched_getcpu();
+}
+
+int64_t GetThreadProcessorMicroseconds() {
+    timespec time = {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return int64_t(time.tv_sec) * 1'000'000 + time.tv_nsec / 1000;
 }
 
 ProcessorPin::ProcessorPin(int32_t processor) {

@@ -11,6 +11,8 @@ inline constexpr int32_t kAnyProcessor = -1;
 
 /// kAnyProcessor when the system doesn't tell.
 int32_t GetCurrentProcessor();
+/// How long the calling thread has run.
+int64_t GetThreadProcessorMicroseconds();
 
 /// The thread moves there at once. Does nothing for a processor that the thread may not use.
 class ProcessorPin {

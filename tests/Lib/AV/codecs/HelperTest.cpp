@@ -19,8 +19,9 @@ using namespace std::chrono_literals;
 
 template <class Condition>
 bool WaitFor(Condition holds) {
-    for (int tries = 0; tries < 12000 && !holds(); ++tries) std::this_thread::sleep_for(5ms);
-    return holds();
+    for (int tries = 0; tries < 12000; ++tries, std::this_thread::sleep_for(5ms))
+        if (holds()) return true;
+    return false;
 }
 
 int32_t GetHelper(HelperService& service) {
@@ -129,27 +130,42 @@ TEST_F(Helper, ThatIsStoppedEndsWithItsService) {
     EXPECT_EQ(GetState(helper), 0);
 }
 
-TEST_F(Helper, WaitsOnItsCallersProcessorAndLeavesTheCallerFree) {
+TEST_F(Helper, WaitsOnItsCallersProcessorUnlessThatHasDelayedThem) {
     const auto readAllowed = [](const std::filesystem::path& thread) {
         std::ifstream status(thread / "status");
         std::string word;
         while (status >> word && word != "Cpus_allowed_list:") continue;
         return status >> word, word;
     };
-    const std::string threads = "/proc/" + std::to_string(GetHelper(service)) + "/task";
+    const int32_t helper = GetHelper(service);
     const std::string allowed = readAllowed("/proc/thread-self");
     TestDecoder decoder(kCodecMPEG2Video);
     decoder.FeedAndDrain(clip.units);
     EXPECT_EQ(readAllowed("/proc/thread-self"), allowed);
 
-    for (const int32_t processor : {platform::GetCurrentProcessor(), std::stoi(allowed)}) {
-        const platform::ProcessorPin pin(processor);
+    const auto feedAndListPlaces = [&] {
         decoder.Feed(clip.units[0]);
         std::set<std::string> places;
-        for (const auto& thread : std::filesystem::directory_iterator(threads))
+        for (const auto& thread :
+             std::filesystem::directory_iterator("/proc/" + std::to_string(helper) + "/task"))
             places.insert(readAllowed(thread));
-        EXPECT_TRUE(places.contains(std::to_string(processor)));
+        return places;
+    };
+    for (const int32_t processor : {platform::GetCurrentProcessor(), std::stoi(allowed)}) {
+        const platform::ProcessorPin pin(processor);
+        EXPECT_TRUE(WaitFor([&] { return feedAndListPlaces().contains(std::to_string(processor)); }));
     }
+    EXPECT_TRUE(WaitFor([&] {
+        kill(helper, SIGSTOP);
+        const std::jthread waker([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            kill(helper, SIGCONT);
+        });
+        decoder.Feed(clip.units[0]);
+        std::set<std::string> places = feedAndListPlaces();
+        places.erase("");  // of threads that have just ended
+        return places == std::set{allowed};
+    }));
 }
 
 TEST_F(Helper, GetsAnInputThatKillsItTwice) {

@@ -9,6 +9,7 @@ namespace av {
 namespace {
 
 constexpr std::chrono::seconds kPatience(4);
+constexpr std::chrono::milliseconds kMaxDelay(1);
 
 }  // namespace
 
@@ -60,8 +61,10 @@ OSStatus HelperConnection::Exchange(OSType operation, HelperRequest request,
     request.clientProcess = platform::GetProcessID();
     request.token = token_;
     platform::Descriptor region;
+    const auto start = std::chrono::steady_clock::now();
+    request.header.replyProcessor = wasDelayed_ ? platform::kAnyProcessor : platform::GetCurrentProcessor();
     const auto call = [&] {
-        const platform::ProcessorPin pin(request.header.replyProcessor = platform::GetCurrentProcessor());
+        const platform::ProcessorPin pin(request.header.replyProcessor);
         return link_->port.Send(family.GetBytes(request), attachment) &&
                link_->port.Receive(family.GetBytes(picture.reply), region, kPatience);
     };
@@ -70,6 +73,8 @@ OSStatus HelperConnection::Exchange(OSType operation, HelperRequest request,
         link_.reset();
         return kErrHelperDied;
     }
+    const std::chrono::microseconds work(picture.reply.header.workMicroseconds);
+    wasDelayed_ = std::chrono::steady_clock::now() - start > work + kMaxDelay;
     if (picture.reply.header.id != family.messageID || picture.reply.header.operation != operation)
         return kErrHelperWrongReply;
     if (const OSStatus status = MapReplyRegion(region, picture)) return status;

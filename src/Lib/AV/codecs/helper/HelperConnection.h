@@ -39,7 +39,7 @@ private:
     HelperService& service_;
     std::optional<HelperService::Link> link_;
     const int32_t token_;
-    bool isCheckedIn_ = false;
+    bool isCheckedIn_ = false, wasDelayed_ = false;
     std::shared_ptr<platform::SharedMemory> sharedInput_;  // the one that the helper has mapped
     std::map<uint64_t, std::shared_ptr<const platform::SharedMemory>> regions_;
 };

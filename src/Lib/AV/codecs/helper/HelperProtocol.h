@@ -4,7 +4,8 @@
 //
 // Caller and helper take turns, and do so on one processor: each stays there while it sleeps. Left to itself
 // the scheduler wakes each beside the other, and every picture goes to another core's cache and back, which
-// costs up to a quarter of its decoding.
+// costs up to a quarter of its decoding. When they had to wait for that processor, the next turn is left to
+// the scheduler, which finds them a better one.
 #pragma once
 
 #include "core/Errors.h"
@@ -39,7 +40,8 @@ static_assert(std::endian::native == std::endian::little);
 struct HelperMessageHeader {
     uint32_t bits, size, remotePort;
     int32_t replyProcessor;  // of a request: where the caller waits
-    uint32_t reserved, id;
+    uint32_t workMicroseconds;  // of a reply: the processor time of the thread that answers
+    uint32_t id;
     uint32_t descriptorCount;
     uint32_t outOfLine[3];                            // always empty
     uint32_t portName, portPadding, portDisposition;  // the name is 1 when a region's descriptor comes along

@@ -100,6 +100,7 @@ public:
     void Serve() {
         HelperRequest request = {};
         std::optional<platform::ProcessorPin> pin;
+        int64_t worked = 0;
         for (platform::Descriptor input; port_.Receive(family_.GetBytes(request), input, std::nullopt);) {
             // Begins where the caller waits, but is free to go from there, as are the threads that it makes.
             const int32_t processor = request.header.replyProcessor;
@@ -114,6 +115,8 @@ public:
             family_.GetStatus(reply) = status;
             reply.header =
                 family_.MakeHeader(family_.replySize, request.header.operation, attachment != nullptr);
+            const int64_t workedBefore = std::exchange(worked, platform::GetThreadProcessorMicroseconds());
+            reply.header.workMicroseconds = uint32_t(worked - workedBefore);
             pin.emplace(processor);
             if (!port_.Send(family_.GetBytes(reply), attachment)) return;
         }
