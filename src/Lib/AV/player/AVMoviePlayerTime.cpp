@@ -73,6 +73,7 @@ void AVMoviePlayer::RunSetTime(AVMovieSetTimeRequest request) {
 
     const auto setTime =
         std::make_shared<AVMovieSetTime>(request, *player_, *dataSource_, constraints_, rate_ < 0);
+    if (IsExportMode()) setTime->ForgoRetry();
     StartSetTime(setTime, setTime->GetPosition());
     if (IsExportMode()) {
         // Its pictures come only while the clock runs.

@@ -125,9 +125,12 @@ bool AVMovieSetTime::CheckFrame(const AVFrameVideo& frame, bool hasStarted) {
         if (hasStarted) lastTimeBefore_ = frame.GetCTS();
         return false;
     }
-    if (!hasStarted && mayRetry_ && position_ > constraints_->GetStart(kIndexPosition)) {
+    // Pictures may come late behind an entry: without a sequence header there, or with gradual refresh.
+    const bool hasMissed = threshold_ && frame.GetCTS() - *threshold_ > frame.GetDuration() * 3 / 2;
+    if ((!hasStarted || hasMissed) && mayRetry_ && position_ > constraints_->GetStart(kIndexPosition)) {
         wantsRetry_ = true;
         changed_.notify_all();
+        return false;
     }
     hasAccepted_ = hasStarted;
     return hasStarted;

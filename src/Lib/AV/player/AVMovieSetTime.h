@@ -40,6 +40,8 @@ public:
     /// Waits up to a second. Answers an earlier position when the target can't be decoded from this one; that
     /// happens once, and Begin follows.
     std::optional<int64_t> Wait();
+    /// Before Begin, for those who won't wait.
+    void ForgoRetry() { mayRetry_ = false; }
     bool IsFinished() const;
     bool IsOverdue() const;
     /// The CTS of the last picture that was passed over; -1 none.

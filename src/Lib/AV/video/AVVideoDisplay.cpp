@@ -257,7 +257,9 @@ void AVVideoDisplay::FollowFrameRate(int64_t frameDuration) {
 
 std::vector<TCounted<AVFrameVideo>> AVVideoDisplay::MakePictures(const TCounted<AVFrameVideo>& frame,
                                                                  const Turn& turn) {
-    isWeaving_ = frame->UsesWeave() && weaveInhibit_ == 0;
+    // A seek's picture may stay on screen, whatever the rate.
+    const int32_t ignored = frame->GetSeekRole() == AVSeekRole::Candidate ? kInhibitByRate : 0;
+    isWeaving_ = frame->UsesWeave() && (weaveInhibit_ & ~ignored) == 0;
     if (!isWeaving_) {
         weave_->ClearPreviousPicture();
         return {frame};

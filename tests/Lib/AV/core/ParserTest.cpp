@@ -230,10 +230,11 @@ TEST(Parsers, TwoFieldPicturesMakeOneFrame) {
 TEST(Parsers, H264FramesTellWhichFieldIsFirst) {
     for (const std::string order : {"-top 1", "-top 0", "-top 0 -x264opts bff=1"}) {
         const auto frames = ParseElementary(
-            kStreamH264, FFmpegBytes("-f lavfi -i testsrc2=size=64x64 -frames:v 5 -flags +ildct+ilme " + order +
-                                     " -c:v libx264 -f h264"));
+            kStreamH264, FFmpegBytes("-f lavfi -i testsrc2=size=64x64 -frames:v 5 -flags +ildct+ilme " +
+                                     order + " -c:v libx264 -f h264"));
         ASSERT_EQ(frames.size(), 5u);
-        for (const auto& frame : frames) EXPECT_EQ(Picture(frame).IsTopFieldFirst(), order == "-top 1") << order;
+        for (const auto& frame : frames)
+            EXPECT_EQ(Picture(frame).IsTopFieldFirst(), order == "-top 1") << order;
     }
 }
 

@@ -209,6 +209,14 @@ TEST_F(Playback, APausedSeekShowsExactlyThePictureOfThatTime) {
     }
 }
 
+TEST_F(Playback, ASeekIntoAGradualRefreshBeginsEarlier) {
+    PlayerRig player(IndexedClip(Make("a.ts", kH264 + " -bf 0 -x264-params intra-refresh=1 -an", 4)));
+    ExpectOneGoodAttempt([&] {
+        const std::vector numbers = {player.Seek(42 * kFrame), player.Seek(21 * kFrame)};
+        return numbers == std::vector{42, 21} ? "" : testing::PrintToString(numbers);
+    });
+}
+
 TEST_F(Playback, StepsReversesAndGoesOnFromWhereItIs) {
     for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)),
                                     IndexedClip(Make("b.ts", kH264 + " -c:a aac", 3)),
@@ -261,6 +269,7 @@ TEST_F(Playback, ASeekShowsOnlyTheFirstFieldOfAnInterlacedFrame) {
         const auto screen = std::make_shared<FieldScreen>();
         player->SetChunkClient(screen);
         for (const int frame : {17, 0, 12, 9}) {
+            if (frame == 12) player->SetRate(4);  // too fast to weave
             player.Seek(frame * kFrame);
             for (const int luma : screen->luma) EXPECT_NEAR(luma, 30 + 4 * frame, 2) << size;
         }

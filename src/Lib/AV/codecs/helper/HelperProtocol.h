@@ -39,7 +39,7 @@ static_assert(std::endian::native == std::endian::little);
 
 struct HelperMessageHeader {
     uint32_t bits, size, remotePort;
-    int32_t replyProcessor;  // of a request: where the caller waits
+    int32_t replyProcessor;     // of a request: where the caller waits
     uint32_t workMicroseconds;  // of a reply: the processor time of the thread that answers
     uint32_t id;
     uint32_t descriptorCount;
