@@ -1,6 +1,5 @@
 #include "Lib/YouTube/FTPClient.h"
 
-#include "core/AppPreferences.h"
 #include "platform/secrets/Secrets.h"
 
 namespace {
@@ -35,13 +34,10 @@ platform::SecretAttributes MakeAttributes(const TCFString& server, const TCFStri
 bool FTPClient::StartFTPUpload(const TFSSpec& file, const TCFString& address, const TCFString& user,
                                const TCFString& password, UploadProgress& progress) {
     if (address.IsEmpty() || upload_) return false;
-    bool isPassiveSet = false;
-    const bool isPassive = GetAppPreferenceBoolean("FTPPassive", &isPassiveSet);
     platform::TransferRequest request{.address = address.GetUTF8CString(),
                                       .user = user.GetUTF8CString(),
                                       .password = password.GetUTF8CString(),
-                                      .file = file.GetPOSIXPath(),
-                                      .passiveFTP = isPassive || !isPassiveSet};
+                                      .file = file.GetPOSIXPath()};
     if (!request.address.ends_with('/')) request.address += '/';
     request.address += platform::EscapeForAddress(file.GetNameBytes());
 

@@ -128,14 +128,17 @@ Store& GetStore(const std::string& domain) {
 
 }  // namespace
 
-std::string GetPreferencesPath(const std::string& domain) {
+std::string GetConfigurationFolder() {
     const char* configuration = std::getenv("XDG_CONFIG_HOME");
     const char* home = std::getenv("HOME");
-    std::string folder =
-        configuration && *configuration == '/' ? configuration : std::string(home ? home : "") + "/.config";
+    return configuration && *configuration == '/' ? configuration
+                                                  : std::string(home ? home : "") + "/.config";
+}
+
+std::string GetPreferencesPath(const std::string& domain) {
     std::string name = domain;
     std::replace(name.begin(), name.end(), '/', '-');
-    return folder + "/Kavel/" + name + ".plist";
+    return GetConfigurationFolder() + "/Kavel/" + name + ".plist";
 }
 
 PropertyValue GetPreference(const std::string& domain, const std::string& key) {

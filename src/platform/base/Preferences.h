@@ -18,6 +18,9 @@ bool SetPreference(const std::string& domain, const std::string& key, const Prop
 /// Writes what the disk refused before, and reads what other processes stored.
 bool SynchronizePreferences(const std::string& domain);
 
+/// Where all of the person's programs keep their settings.
+std::string GetConfigurationFolder();
+
 /// The domain's file, which need not exist. A file that cannot be read is set aside beside it.
 std::string GetPreferencesPath(const std::string& domain);
 

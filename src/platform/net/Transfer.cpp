@@ -1,6 +1,7 @@
 #include "platform/net/Transfer.h"
 
 #include "platform/base/Files.h"
+#include "platform/base/Preferences.h"
 #include "platform/base/Status.h"
 
 #include <curl/curl.h>
@@ -9,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <fstream>
 #include <memory>
 
 namespace platform {
@@ -88,7 +90,16 @@ std::string FindDesktopProxy(const std::string& address) {
         g_strfreev);
     const std::string first = proxies && *proxies ? *proxies : "";
     if (first.starts_with("socks://")) return "socks5h" + first.substr(5);
+    if (first.starts_with("ftp://")) return "http" + first.substr(3);  // GNOME's name for a proxy for FTP
     return first.starts_with("direct:") ? "" : first;
+}
+
+/// Of the desktops only KDE lets people switch it off, in its connection preferences.
+bool WantsPassiveFTP() {
+    std::ifstream settings(GetConfigurationFolder() + "/kio_ftprc");
+    for (std::string line; std::getline(settings, line);)
+        if (line == "DisablePassiveMode=true") return false;
+    return true;
 }
 
 int32_t GetStatus(CURLcode code, const Upload& upload) {
@@ -149,7 +160,7 @@ TransferResult RunTransfer(const TransferRequest& request,
     if (strncasecmp(request.address.c_str(), "ftp:", 4) == 0) {
         set(CURLOPT_UPLOAD, 1L);
         set(CURLOPT_INFILESIZE_LARGE, curl_off_t(upload.GetSize()));
-        if (!request.passiveFTP) set(CURLOPT_FTPPORT, "-");
+        if (!WantsPassiveFTP()) set(CURLOPT_FTPPORT, "-");
     } else if (upload.GetSize() > 0) {
         set(CURLOPT_POST, 1L);
         set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(upload.GetSize()));

@@ -1,4 +1,5 @@
-// Sends things to servers: forms and files over HTTPS, files over FTP.
+// Sends things to servers: forms and files over HTTPS, files over FTP. Proxy and passive mode are the
+// desktop's.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +15,6 @@ struct TransferRequest {
     std::vector<std::string> headers = {};  // "Name: value"
     /// HTTPS posts the body, the file and what stands behind it, as one; FTP stores the file at the address.
     std::string body = {}, file = {}, behindFile = {};
-    bool passiveFTP = true;
     double longestTime = 0;  // seconds; 0: as long as bytes flow
 };
 

@@ -71,6 +71,28 @@ TEST(FTPUpload, StoresTheFileOrSaysWhyNot) {
     EXPECT_NE(progress.result, 0);
 }
 
+TEST(FTPUpload, IsPassiveUnlessTheDesktopSaysOtherwise) {
+    const ScratchFolder folder;
+    std::filesystem::create_directories(folder / "served");
+    const Server server(std::string("import logging; logging.basicConfig(level=logging.DEBUG)") + kFTPServer,
+                        folder);
+    setenv("XDG_CONFIG_HOME", folder.GetPath().c_str(), 1);
+    WriteWholeFile(folder / "film.mp4", MakeBytes(1000));
+    for (const std::string setting : {"DisablePassiveMode=false\n", "DisablePassiveMode=true\n"}) {
+        WriteWholeFile(folder / "kio_ftprc", {setting.begin(), setting.end()});
+        FTPClient client;
+        UploadProgress progress;
+        client.StartFTPUpload(TFSSpec(folder / "film.mp4"), MakeFTPAddress("127.0.0.1", server.port, ""), "",
+                              "", progress);
+        WaitFor([&] { return !progress.isActive; });
+        EXPECT_EQ(progress.result, 0);
+        const std::vector<uint8_t> log = ReadWholeFile(folder / "server.log");
+        EXPECT_EQ(std::string(log.begin(), log.end()).find("<- EPRT") != std::string::npos,
+                  setting.ends_with("true\n"));
+    }
+    unsetenv("XDG_CONFIG_HOME");
+}
+
 TEST(FTPUpload, AddressesOfWhatPeopleType) {
     EXPECT_EQ(MakeFTPAddress("example.org", 2121, "/videos"), "ftp://example.org:2121/videos");
     EXPECT_EQ(MakeFTPAddress("ftp://example.org/", 21, "in"), "ftp://example.org/in");
