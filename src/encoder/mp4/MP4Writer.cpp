@@ -112,14 +112,17 @@ void MP4Writer::WriteChunk(size_t index) {
         state.waiting.pop_front();
         state.waitingBytes -= sample.bytes.size();
 
-        const int64_t duration =
-            state.waiting.empty() ? sample.duration : state.waiting.front().decodeTime - sample.decodeTime;
+        track.shownDuration = std::max(track.shownDuration, sample.displayTime + sample.duration);
+        // Decoding times lag behind by some frames, and those may be long ones: the last step makes up for
+        // it.
+        const int64_t duration = state.waiting.empty()
+                                     ? std::max(sample.duration, track.shownDuration - track.mediaDuration)
+                                     : state.waiting.front().decodeTime - sample.decodeTime;
         track.sizes.push_back(uint32_t(sample.bytes.size()));
         track.durations.Add(uint32_t(duration));
         track.displayOffsets.Add(uint32_t(sample.displayTime - sample.decodeTime));
         if (sample.isKey && !track.isAudio) track.keySamples.push_back(uint32_t(track.sizes.size()));
         track.mediaDuration += duration;
-        track.shownDuration = std::max(track.shownDuration, sample.displayTime + sample.duration);
         bytes.insert(bytes.end(), sample.bytes.begin(), sample.bytes.end());
         ++chunk.samples;
     }
