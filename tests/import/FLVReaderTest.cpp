@@ -58,13 +58,13 @@ TEST(FLVReader, TimestampsBecomeDurations) {
     const auto movie = FLVWriter()
                            .Picture(3000)
                            .Picture(3040, false)
-                           .Picture(3040, false)  // takes the place of the one before it
+                           .Picture(3040, false)  // needs the one before it, which stays
                            .Picture(3100, false)
                            .Audio(500)
                            .Audio(502)
                            .Build(folder);
     ASSERT_TRUE(movie);
-    EXPECT_THAT(GetDurations(movie->GetTrack(0)), ElementsAre(40, 60, 60));
+    EXPECT_THAT(GetDurations(movie->GetTrack(0)), ElementsAre(40, 1, 59, 59));
     const auto& edits = movie->GetTrack(0).GetEdits();
     ASSERT_EQ(edits.size(), 2u);
     EXPECT_TRUE(edits[0].IsEmpty());

@@ -102,7 +102,7 @@ int64_t CFLVImporter::FindTag(int64_t offset) {
 }
 
 // Puts the tag into its list; true for a frame.
-bool CFLVImporter::AddTag(int type, FLVFrame frame, std::span<const uint8_t> body) {
+bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> body) {
     const auto skip = [&](int count) { frame.offset += count, frame.size -= count; };
     const auto keepFirst = [&](std::optional<FLVFrame>& place) {
         if (!place) place = frame;
@@ -132,8 +132,23 @@ bool CFLVImporter::AddTag(int type, FLVFrame frame, std::span<const uint8_t> bod
         skip(1);  // how much of the picture's edge is shown
     }
     if (packetType != kFrames || frame.size < 1) return false;
+    frame.timestamp = ContinueTimestamp(type == kAudio, frame.timestamp);
     (type == kAudio ? audio_ : video_).push_back(frame);
     return true;
+}
+
+// The clock of a recorded live stream starts again when the sender does. Audio and video go on together.
+int32_t CFLVImporter::ContinueTimestamp(bool isAudio, int32_t timestamp) {
+    constexpr int64_t kMaxStepBack = 1000;
+    const std::vector<FLVFrame>& frames = isAudio ? audio_ : video_;
+    int64_t& shift = isAudio ? audioShift_ : videoShift_;
+    if (frames.size() >= 2 && timestamp + shift < frames.back().timestamp - kMaxStepBack) {
+        const int64_t last = frames.back().timestamp;
+        const int64_t step = std::clamp<int64_t>(last - frames[frames.size() - 2].timestamp, 1, kMaxStepBack);
+        const int64_t other = isAudio ? videoShift_ : audioShift_;
+        shift = std::abs(timestamp + other - last) <= kMaxStepBack ? other : last + step - timestamp;
+    }
+    return int32_t(std::clamp<int64_t>(timestamp + shift, INT32_MIN, INT32_MAX));
 }
 
 std::span<const uint8_t> CFLVImporter::Read(const FLVFrame& frame, int64_t most) {

@@ -49,7 +49,8 @@ private:
     // Indexing
     void ScanTags(int64_t milliseconds);
     int64_t FindTag(int64_t offset);
-    bool AddTag(int type, FLVFrame frame, std::span<const uint8_t> body);
+    bool AddTag(int type, FLVFrame& frame, std::span<const uint8_t> body);
+    int32_t ContinueTimestamp(bool isAudio, int32_t timestamp);
     std::span<const uint8_t> Read(const FLVFrame& frame, int64_t most = INT32_MAX);
 
     // What the first frames say
@@ -70,6 +71,7 @@ private:
     int64_t nextTag_ = 0;  // where indexing goes on; 0 when the whole file is indexed
     std::optional<int32_t> firstTimestamp_;
     std::vector<FLVFrame> video_, audio_;
+    int64_t videoShift_ = 0, audioShift_ = 0;                 // from the tags' timestamps to the frames'
     std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
     double statedSeconds_ = 0;                                // by the file's metadata
     bool isEndDamaged_ = false;

@@ -113,7 +113,7 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
         const FLVFrame& frame = video_[i];
         int64_t duration = samples.IsEmpty() ? usualDuration : samples.references.back().duration;
         if (i + 1 < video_.size()) duration = scale.Apply(video_[i + 1].timestamp) - time;
-        if (duration < 1) continue;  // the next frame takes its place
+        duration = std::max<int64_t>(duration, 1);  // the frames behind it need it, however short it is
 
         samples.references.push_back(
             {.offset = frame.offset,
@@ -170,7 +170,7 @@ void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, c
         int64_t duration = format.samplesPerPacket > 0 ? format.samplesPerPacket : 1024;
         if (!samples.IsEmpty()) duration = samples.references.back().duration;
         if (i + 1 < audio_.size()) duration = timeOf(audio_[i + 1]) - time;
-        if (duration < 1) continue;
+        duration = std::max<int64_t>(duration, 1);
         samples.references.push_back({.offset = frame.offset,
                                       .size = frame.size,
                                       .duration = int32_t(std::min<int64_t>(duration, INT32_MAX))});
