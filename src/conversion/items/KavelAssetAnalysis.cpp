@@ -273,9 +273,9 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
         codec != FourCC("mpv ")) {
         return kErrNoUsableStream;
     }
-    if (analysis.refusedAudioCodec) undecodableAudio_ = {analysis.refusedAudioCodec};
     mpegInfo_ = std::move(analysis.info);
     programs_ = std::move(analysis.programs);
+    undecodableAudio_ = std::move(analysis.refusedAudioCodecs);
     displayName_ = analysis.name;
     titleOrProgram_ = mpegInfo_.titleOrProgram;
     movieInfo_ = MakeMovieInfo(mpegInfo_);

@@ -29,6 +29,7 @@ struct CMPSProvider::Reader {
     void Restart(int64_t position);
     void SetTimeline(int64_t position);
     double MeasureTicksPerByte();
+    int64_t MeasureLead();
     int64_t FindTimeAt(int64_t position);
     const MPSAccessUnit* ReadMainUnit();
     void SeekByCounting(int64_t time);
@@ -46,6 +47,7 @@ struct CMPSProvider::Reader {
     MPSAccessUnit answer;
     bool isFinished = false;
     double ticksPerByte = 0;  // of an elementary stream, which has no timestamps; 0 not measured yet
+    int64_t lead = 0;         // when its first picture is shown
 };
 
 CMPSProvider::CMPSProvider() : reader_(std::make_unique<Reader>(*this)) {}
@@ -67,8 +69,22 @@ OSStatus CMPSProvider::OpenStreams(const TFSSpec& source, const std::vector<Stre
     reader.firstTimestamps.assign(GetRangeStarts().size(), -1);
     reader.wanted = streams;
     if (const OSStatus status = reader.Choose()) return status;
+    reader.lead = 0;
     Seek(0);
+    if (reader.IsElementary() && !streams.empty() && streams[0].codec == FourCC("h264")) {
+        reader.lead = reader.MeasureLead();
+        Seek(0);
+    }
     return noErr;
+}
+
+/// B pictures behind the first IDR picture may be shown before it.
+int64_t CMPSProvider::Reader::MeasureLead() {
+    constexpr int kEnough = 12;
+    int64_t earliest = 0;
+    for (int i = 0; i < kEnough && provider.ReadNextFrame(); ++i)
+        if (current.unit.picture.isGroupClosed) earliest = std::min(earliest, current.time);
+    return -earliest;
 }
 
 /// Captions lie in the pictures, so the two are read together.
@@ -155,7 +171,8 @@ void CMPSProvider::Reader::Restart(int64_t position) {
     for (ChosenStream& stream : streams) {
         stream.splitter->Restart();
         if (IsElementary())
-            stream.timer.RestartAt(position > 0 ? double(position) * MeasureTicksPerByte() : 0, false);
+            stream.timer.RestartAt(position > 0 ? double(position) * MeasureTicksPerByte() : double(lead),
+                                   false);
         else
             stream.timer.Restart();
     }

@@ -3,6 +3,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/AppPreferences.h"
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/text/Languages.h"
 #include "media/discs/DVDTitleSet.h"
 #include "media/discs/DiscFolders.h"
@@ -66,6 +67,7 @@ private:
     void AnalyzeTransportStream();
     const TransportTables::Program& ChooseProgram(const TransportTables& tables);
     void AddTransportStreams(const TransportTables::Program& program);
+    void NoteRefusedAudio(const TransportTables::Program& program);
     void ReadTransportLanguages(const TransportTables::Program& program);
     void AnalyzeProgramStream();
     void ReadTitleSet();
@@ -224,10 +226,33 @@ OSType FindRefusedVideoCodec(const TransportTables::Program& program) {
     return 0;
 }
 
-OSType FindRefusedAudioCodec(const TransportTables::Program& program) {
-    for (const av::PMTView::Stream& stream : av::PMTView(program.pmt).streams)
-        if (av::GetFormatIdentifier(stream.descriptors) == FourCC("Opus")) return FourCC("Opus");
+/// A code for the name of audio that nobody here takes apart; 0 for everything else.
+OSType FindRefusedAudioCodec(const av::PMTView::Stream& stream) {
+    constexpr uint8_t kRawAAC = 0x1C, kMPEGH = 0x2D;
+    constexpr uint8_t kRegistration = 0x05, kExtension = 0x7F, kAC4 = 0x15;
+    if (stream.streamType == kRawAAC) return FourCC("mp4a");
+    if (stream.streamType == kMPEGH) return FourCC("mhm1");
+    for (const av::DescriptorView& descriptor : stream.descriptors) {
+        ByteReader in(descriptor.data);
+        if (descriptor.tag == kExtension && in.U8() == kAC4) return FourCC("AC-4");
+        if (descriptor.tag != kRegistration) continue;
+        if (const OSType format = in.BE32(); format == FourCC("Opus") || format == FourCC("AC-4"))
+            return format;
+    }
     return 0;
+}
+
+/// Also audio whose packets came and held no frame.
+void Analyzer::NoteRefusedAudio(const TransportTables::Program& program) {
+    for (const av::PMTView::Stream& stream : av::PMTView(program.pmt).streams) {
+        const StreamDescriber* const describer = FindDescriber(stream.elementaryPID);
+        if (describer && describer->IsDescribed()) continue;
+        OSType codec = FindRefusedAudioCodec(stream);
+        if (!codec && describer && describer->GetKind() == Kind::kAudio &&
+            describer->GetFirstTimestamp() != 0)
+            codec = describer->GetCodec();
+        if (codec) result_.refusedAudioCodecs.push_back(codec);
+    }
 }
 
 void Analyzer::AnalyzeTransportStream() {
@@ -259,7 +284,7 @@ void Analyzer::AnalyzeTransportStream() {
     Describe(discovers_ ? kWithoutTable : kMegabyte);
     TakeDescriptions();
     if (info_.video.codec == 0) result_.refusedVideoCodec = FindRefusedVideoCodec(program);
-    result_.refusedAudioCodec = FindRefusedAudioCodec(program);
+    NoteRefusedAudio(program);
     ReadTransportLanguages(program);
     MeasureTime();
 

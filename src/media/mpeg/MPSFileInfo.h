@@ -71,7 +71,7 @@ struct MPSAnalysis {
     TCFString name{};  // of the selected program's service; often empty
     std::vector<MPSProgramInfo> programs{};
     OSType refusedVideoCodec = 0;  // where the only video is of another codec: a code for its name
-    OSType refusedAudioCodec = 0;  // likewise, of any audio that is left out
+    std::vector<OSType> refusedAudioCodecs{};  // of the selected program's audio that isn't in the info
 
     explicit operator bool() const { return status == noErr; }
 };

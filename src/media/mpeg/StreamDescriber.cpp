@@ -34,8 +34,8 @@ StreamDescriber::StreamDescriber(int32_t streamID, Kind kind, OSType codec)
     : streamID_(streamID), kind_(kind), codec_(codec), splitter_(AccessUnitSplitter::Create(codec)) {
     video_.streamID = audio_.streamID = subtitle_.streamID = streamID;
     if (kind == Kind::kSubtitle) subtitle_.codec = codec;
-    constexpr OSType kCandidates[] = {FourCC("mpa "), FourCC("aac "), FourCC("loas"), FourCC("ac-3"),
-                                      FourCC("dts ")};
+    constexpr OSType kCandidates[] = {FourCC("mpa "), FourCC("aac "), FourCC("loas"),
+                                      FourCC("ac-3"), FourCC("dts "), FourCC("mlp ")};
     if (kind != Kind::kAudio || (codec != 0 && !std::ranges::count(kCandidates, codec))) return;
     for (const OSType candidate : kCandidates)
         if (candidate != codec) candidates_.push_back({candidate, AccessUnitSplitter::Create(candidate)});
@@ -92,8 +92,11 @@ void StreamDescriber::FindAudioCodec(const MPSPacket& packet) {
     for (Candidate& candidate : candidates_) {
         candidate.splitter->Add(packet);
         while (candidate.splitter->HasUnit()) {
-            candidate.last = candidate.splitter->TakeUnit();
-            candidate.bytes += candidate.last.bytes.size();
+            AccessUnit unit = candidate.splitter->TakeUnit();
+            // MLP begins with a frame that describes it; few of the others do.
+            const bool describes = candidate.codec != FourCC("mlp ") || candidate.bytes == 0;
+            candidate.bytes += unit.bytes.size();
+            if (describes) candidate.last = std::move(unit);
         }
     }
     if (candidateBytes_ >= kEnough) ChooseAudioCodec();

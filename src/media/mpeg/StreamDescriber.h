@@ -21,6 +21,7 @@ public:
     Kind GetKind() const { return kind_; }
     /// More data would tell nothing new. Subtitles come too seldom to be waited for.
     bool IsDone() const { return isDone_ || kind_ == Kind::kSubtitle; }
+    OSType GetCodec() const { return codec_; }
     bool IsUnknown() const { return codec_ == 0; }
     /// The codec is known, and of video and audio what their headers say.
     bool IsDescribed() const;

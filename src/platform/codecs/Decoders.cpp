@@ -56,6 +56,10 @@ public:
         if (codec->id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
             context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
         context_->err_recognition = 0;
+        // Cameras don't say how far their H.264 reorders. Left to find that out, the decoder drops the first
+        // B pictures; this makes it hold as many frames as the level allows.
+        if (codec->id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
+            context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
         context_->max_pixels = 8192 * 8192;  // a header of a few bytes can ask for gigabytes
         if (options.codedOrder) {
             context_->thread_count = 1;
