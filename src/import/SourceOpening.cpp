@@ -43,6 +43,21 @@ void FixUpOpenedMovieTracks(Movie& movie) {
     }
 }
 
+/// A recording of a stream may keep the sender's clock, and then all of its tracks begin hours into the
+/// movie.
+void RemoveEmptyStart(Movie& movie) {
+    int64_t gap = INT64_MAX;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        const OSType type = track.HasMedia() ? track.GetMedia().GetType() : 0;
+        if (type != FourCC("vide") && type != FourCC("soun")) continue;
+        const auto first = std::ranges::find_if_not(track.GetEdits(), &Edit::IsEmpty);
+        if (first != track.GetEdits().end()) gap = std::min(gap, first->start);
+    }
+    if (gap == INT64_MAX || gap < movie.GetTimeScale()) return;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) movie.GetTrack(i).DeleteSegment(0, gap);
+}
+
 /// They are there to be chosen, and end with the movie.
 void AddSubtitleFiles(Movie& movie, const TFSSpec& source) {
     const int64_t duration = movie.GetDuration();
@@ -85,6 +100,7 @@ OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     movie = OpenByRewrittenHeader(source);
     if (!movie) movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
     if (!movie) return kErrNoUsableStream;
+    RemoveEmptyStart(*movie);
     AddSubtitleFiles(*movie, source);
     FixUpOpenedMovieTracks(*movie);
     return noErr;

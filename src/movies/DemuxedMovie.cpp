@@ -12,7 +12,10 @@
 #include "platform/codecs/Demuxer.h"
 
 #include <algorithm>
+#include <array>
+#include <cctype>
 #include <cmath>
+#include <map>
 #include <set>
 
 namespace {
@@ -47,6 +50,13 @@ constexpr uint32_t ReverseBytes(uint32_t code) {
     return code >> 24 | (code >> 8 & 0xFF00) | (code << 8 & 0xFF0000) | code << 24;
 }
 
+/// So that a coding without a code can be named when the person is told that it isn't decoded.
+OSType MakeCodeOfName(const std::string& name) {
+    OSType code = 0;
+    for (size_t i = 0; i < 4; ++i) code = code << 8 | uint8_t(i < name.size() ? std::toupper(name[i]) : ' ');
+    return code;
+}
+
 OSType FormatOf(const CodecParameters& codec) {
     if (codec.codec == "dvvideo" && codec.height == 576) return FourCC("dvcp");
     for (const CodecFormat& row : kFormats)
@@ -64,7 +74,8 @@ OSType FormatOf(const CodecParameters& codec) {
     for (Component component = nullptr;
          (component = FindNextComponent(component, {video ? FourCC("imdc") : FourCC("sdec")}));)
         if (component->codec == codec.codec) return component->description.subtype;
-    return 0;
+    if (codec.kind == StreamKind::Subtitle) return 0;
+    return codec.codec.empty() || codec.codec == "none" ? FourCC("????") : MakeCodeOfName(codec.codec);
 }
 
 /// Private data in the atom that the format has for it; what has none is kept as a Windows header is.
@@ -155,7 +166,7 @@ uint16_t ToMediaLanguage(const std::string& language) {
 
 /// Null for a stream that no track can stand for.
 Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& source, double fileStart,
-                double fileLength) {
+                double fileLength, uint32_t id = 0) {
     const CodecParameters& codec = stream.codec;
     const OSType format = FormatOf(codec);
     const int32_t timeScale = stream.timeBase.denominator;
@@ -167,7 +178,7 @@ Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& 
             : 1;
     const double width = std::round(codec.width * pixelAspect), height = codec.height;
     const bool audio = codec.kind == StreamKind::Audio;
-    Track& track = movie.NewTrack(width, height, audio ? 1 : 0);
+    Track& track = movie.NewTrack(width, height, audio ? 1 : 0, id);
     track.SetMatrix(TurnMatrix(stream.rotation, width, height));
     const bool text = format == FourCC("tx3g");
     Media& media = track.NewMedia(audio  ? FourCC("soun")
@@ -215,17 +226,43 @@ std::set<int> FindStreamsWithPackets(platform::Demuxer& demuxer) {
     return found;
 }
 
-/// A fragmented MP4 that is written in one go says all ones for "unknown"; its last packets know.
-int64_t MeasureDuration(platform::Demuxer& demuxer, const DemuxerStream& stream) {
-    demuxer.SelectStreams({stream.index});
-    if (demuxer.Seek(stream.index, stream.duration) != noErr) return stream.duration;
-    int64_t end = 0;
-    platform::Packet packet;
-    for (int i = 0; i < kMaxPacketsLookedAt && demuxer.Read(packet) == noErr; ++i) {
-        if (packet.stream == stream.index && packet.pts < INT64_MAX / 2)
-            end = std::max(end, packet.pts + packet.duration);
+struct LastPackets {
+    std::map<int, int64_t> ends;  // of the streams that were seen, in their time bases
+    double seconds = 0;           // the latest of them
+    int64_t position = 0;
+};
+
+LastPackets ReadLastPackets(platform::Demuxer& demuxer, int leadingStream) {
+    LastPackets last;
+    if (demuxer.Seek(leadingStream, INT64_MAX / 4) != noErr) return last;
+    for (platform::Packet packet; demuxer.Read(packet) == noErr;) {
+        const int64_t time = std::max(packet.pts, packet.dts);
+        if (time < 0 || time > INT64_MAX / 4) continue;
+        int64_t& end = last.ends[packet.stream];
+        end = std::max(end, time + std::clamp<int64_t>(packet.duration, 0, INT32_MAX));
+        const platform::Rational timeBase = demuxer.GetStreams()[size_t(packet.stream)].timeBase;
+        last.seconds = std::max(last.seconds, double(end) * timeBase.AsDouble());
+        last.position = std::max(last.position, packet.position + int64_t(packet.Size()));
     }
-    return std::max<int64_t>(end - std::max<int64_t>(stream.start, 0), 1);
+    return last;
+}
+
+/// False for a file that was cut off, or has zeros in the place of its end.
+bool EndsWithWholeAtom(const TFSSpec& location) {
+    CBigFile file(location);
+    file.OpenDataFork();
+    for (int64_t position = 0, length = file.GetLength(); position < length;) {
+        std::array<uint8_t, 16> head = {};
+        file.ReadAtMost(head.data(), head.size(), position);
+        ByteReader in(head);
+        uint64_t size = in.BE32();
+        const OSType type = in.BE32();
+        if (size == 0) return type != 0;  // it goes on to the end
+        if (size == 1) size = in.BE64();
+        if (size < 8 || size > uint64_t(length - position)) return false;
+        position += int64_t(size);
+    }
+    return true;
 }
 
 /// The length in the File Properties Object of an ASF file that is shorter than that says; else 0. The
@@ -257,6 +294,37 @@ bool IsCutOgg(const TFSSpec& location) {
     return !HoldsEndOfOggFile(tail);
 }
 
+/// Where the length is only the header's word, the last packets correct it. Answers the length that was
+/// claimed if the file's end is missing, else 0.
+double CorrectDurations(const TFSSpec& location, platform::Demuxer& demuxer,
+                        std::vector<DemuxerStream>& streams) {
+    constexpr double kTolerance = 1;
+    const bool isMP4 = demuxer.GetFormatName().starts_with("mov"), isASF = demuxer.GetFormatName() == "asf";
+    const auto video = std::ranges::find_if(streams, [](const DemuxerStream& stream) {
+        return stream.codec.kind == StreamKind::Video && !stream.isAttachedPicture;
+    });
+    if (video == streams.end() || !(isMP4 || isASF || demuxer.GetFormatName() == "rm")) return 0;
+    const LastPackets last = ReadLastPackets(demuxer, video->index);
+    double claimed = 0;
+    for (DemuxerStream& stream : streams) {
+        const double tick = stream.timeBase.AsDouble();
+        if (last.ends.empty() || tick <= 0) continue;
+        const auto seen = last.ends.find(stream.index);
+        const int64_t end =
+            seen != last.ends.end() ? seen->second : int64_t(std::min(last.seconds / tick, 1e18));
+        const int64_t measured = std::max<int64_t>(end - std::max<int64_t>(stream.start, 0), 1);
+        const double stated = double(std::max<int64_t>(stream.duration, 0)) * tick;
+        if (stated > 0 && std::abs(stated - double(measured) * tick) <= kTolerance) continue;
+        if (stream.duration != UINT32_MAX) claimed = std::max(claimed, stated);  // all ones mean "unknown"
+        stream.duration = measured;
+    }
+    if (isMP4) return EndsWithWholeAtom(location) ? 0 : claimed;
+    if (!isASF) return claimed;
+    if (const double seconds = ReadSecondsOfCutASF(location)) return seconds;
+    constexpr int64_t kLastBlocks = 8192;
+    return last.position + kLastBlocks > location.GetForkSize() / 8 * 7 ? 0 : claimed;
+}
+
 }  // namespace
 
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source) {
@@ -275,11 +343,10 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     const bool hasChoice = std::ranges::count(streams, StreamKind::Video, kindOf) > 1 ||
                            std::ranges::count(streams, StreamKind::Audio, kindOf) > 1;
     const std::set<int> withPackets = hasChoice ? FindStreamsWithPackets(*demuxer) : std::set<int>();
-    for (DemuxerStream& stream : streams) {
+    movie->SetDamage({.statedSeconds = CorrectDurations(location, *demuxer, streams)});
+    for (const DemuxerStream& stream : streams) {
         const StreamKind kind = stream.codec.kind;
         if (kind != StreamKind::Video && kind != StreamKind::Audio && kind != StreamKind::Subtitle) continue;
-        if (demuxer->GetFormatName().starts_with("mov") && stream.duration >= INT32_MAX)
-            stream.duration = MeasureDuration(*demuxer, stream);
         Track* const track = AddTrack(*movie, stream, source, start, length);
         const auto isBetter = [&](const DemuxerStream& other) {
             return other.codec.kind == kind && !other.isAttachedPicture && withPackets.contains(other.index);
@@ -288,8 +355,18 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
             std::ranges::any_of(streams, isBetter))
             track->SetEnabled(false);
     }
-    if (demuxer->GetFormatName() == "asf") movie->SetDamage({.statedSeconds = ReadSecondsOfCutASF(location)});
     if (demuxer->GetFormatName() == "ogg") movie->SetDamage({.breaksOff = IsCutOgg(location)});
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
     return movie;
+}
+
+Track* AddDemuxedAudioTrack(Movie& movie, const TFSSpec& location, OSType format, int ordinal, uint32_t id) {
+    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath());
+    if (!demuxer) return nullptr;
+    for (const DemuxerStream& stream : demuxer->GetStreams()) {
+        if (stream.codec.kind != StreamKind::Audio || FormatOf(stream.codec) != format || ordinal-- > 0)
+            continue;
+        return AddTrack(movie, stream, DataReference::ForFile(location), 0, movie.GetSeconds(), id);
+    }
+    return nullptr;
 }

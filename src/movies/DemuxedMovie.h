@@ -7,3 +7,7 @@
 /// Reads headers, and as many packets as it takes to know the streams. Throws kErrNoUsableStream when there
 /// is nothing to play.
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source);
+
+/// For our own readers: one audio stream of their file is left to the demuxer, the one with that many of its
+/// format before it. Null when the demuxer doesn't find it.
+Track* AddDemuxedAudioTrack(Movie& movie, const TFSSpec& location, OSType format, int ordinal, uint32_t id);

@@ -122,7 +122,8 @@ const Case kCases[] = {
     {"OpusAsSecondAudio",
      "ff $V $A -map 0 -map 1 -map 1 -c:a:0 aac -c:a:1 libopus -metadata:s:a:1 language=eng in.mkv", 0,
      "\\(Opus\\)"},
-    {"OpusInTransportStream", "ff $V $A -c:a libopus in.ts", 0, "\\(Opus\\)"},
+    {"OpusInTransportStream", "ff $V $A -c:a libopus in.ts", 0, "some of the sound .* \\(Opus\\)"},
+    {"NoiseAsAudioInTransportStream", "ff $V $A -bsf:a noise=1 in.ts", 0, "some of the sound"},
     {"G711InFLV", "ff $V $A -c:a pcm_mulaw -ar 8000 in.flv", 0, "without that sound"},
     {"EncryptedFragments",
      "K=$(printf %032d 7); ff $V -movflags frag_keyframe+empty_moov -encryption_scheme cenc-aes-ctr "

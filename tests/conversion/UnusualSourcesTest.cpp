@@ -11,7 +11,7 @@ struct Case {
     std::string recipe;        // makes one file called in.*
     const char* info = "";     // is in what --info prints
     const char* judge = "";    // a file with the same frames and audio, where ffmpeg misreads the source
-    double seconds = 0;        // where ffmpeg doesn't know how long the last frame stays
+    double seconds = 0;        // of the result's video, where its last frames stay long
     double audioSlack = 0.06;  // seconds
 };
 void PrintTo(const Case& row, std::ostream* out) {
@@ -42,11 +42,13 @@ for p in range(0, len(d), 188):
     struct.pack_into('>I', d, end, crc)")sh";
 }
 
-std::string WithPCMConfig(const std::string& codec, const std::string& form) {
+std::string WithPCMConfig(const std::string& codec, const std::string& form,
+                          const std::string& code = "ipcm") {
     return "ff $V $A -c:a " + codec +
            " good.mov; cp good.mov in.mp4; edit in.mp4 \""
            R"(
-at = d.rindex(b'stsd') + 16; d[at:at + 4] = b'ipcm'
+at = d.rindex(b'stsd') + 16; d[at:at + 4] = b')" +
+           code + R"('
 at = d.rindex(b'chan'); d[at:at + 10] = b'pcmC' + bytes([0, 0, 0, 0, )" +
            form + "])\"";
 }
@@ -59,6 +61,51 @@ at = d.index(b'strf'); junk = d.index(b'JUNK', at)
 d[junk:junk + 20] = struct.pack('<III4sI', )" +
            masks + R"sh(, b'JUNK', struct.unpack_from('<I', d, junk + 4)[0] - 12)
 struct.pack_into('<I', d, at + 4, 52); struct.pack_into('<I', d, at + 24, 3)")sh";
+}
+
+/// A good file, and a copy with a header changed.
+std::string Lying(const std::string& coding, const std::string& ending, const std::string& change) {
+    return "ff $V $A " + coding + " good." + ending + "; cp good." + ending + " in." + ending + "; edit in." +
+           ending + " \"" + change + '"';
+}
+
+/// As camcorders write it: two B pictures are shown before the first picture, and no header announces any.
+const std::string kLeadingBPictures = R"sh(touch v.264; edit v.264 "
+ue = lambda n: f'{n + 1:b}'.zfill(2 * (n + 1).bit_length() - 1)
+def nal(head, bits):
+    bits += '1' + '0' * (-(len(bits) + 1) % 8)
+    d.extend(b'\0\0\0\1' + bytes([head]) + int(bits, 2).to_bytes(len(bits) // 8, 'big'))
+nal(0x67, f'{77:08b}{30:016b}111' + ue(4) + ue(2) + '0' + ue(3) + ue(2) + '1100')
+nal(0x68, '1100111000111000')
+for group in range(25):  # an I picture of uncoded macroblocks, two B pictures of skipped ones
+    idr = group == 0
+    bits = '1' + ue(7) + f'1{group % 16:04b}' + '1' * idr + f'{6 * group:08b}' + '0' * idr + '01'
+    for block in range(12):
+        bits += ue(25)
+        bits += '0' * (-len(bits) % 8) + f'{60 + 5 * group:08b}' * 384
+    nal(0x65 if idr else 0x61, bits)
+    for order in 6 * group - 4, 6 * group - 2:
+        nal(1, '1' + ue(6) + f'1{(group + 1) % 16:04b}{order % 256:08b}10001' + ue(12))"
+ff -i v.264 $A -c:v copy -c:a ac3 -bsf:v 'setts=dts=N*3600:pts=(N+3*not(mod(N\,3)))*3600' )sh";
+
+/// No free encoder makes RealAudio, but its decoders take any bits, and some sound steady. `frame` makes one
+/// of `size` bytes; a packet has `count`, and `group` packets are shuffled together.
+std::string WithRealAudio(const std::string& values) {
+    return R"sh(ff $V v.mp4; touch a.rm; edit a.rm "
+from random import Random, randbytes, seed
+seed(1)
+flavor, extra = 0, b''
+)sh" + values +
+           R"sh(
+head = struct.pack('>4sHH4s10xHI12xHHH8xH2xHH8s4xI', b'.ra\xfd', 5, 0, b'.ra5', flavor, coded, group, size * count, size, rate, 16, 1, codes, len(extra)) + extra
+step = 1000 * samples * count / rate
+packets = [struct.pack('>2xH2xIxB', 12 + size * count, int(i * step), 2 * (i % group == 0)) + b''.join(frame() for _ in range(count))
+           for i in range(int(3000 / step) // group * group)]
+chunk = lambda name, body: name + struct.pack('>IH', 10 + len(body), 0) + body
+d += chunk(b'.RMF', bytes(8)) + chunk(b'PROP', bytes(36) + b'\0\1\0\0')
+d += chunk(b'MDPR', bytes(31) + b'\x14audio/x-pn-realaudio' + struct.pack('>I', len(head)) + head)
+d += chunk(b'DATA', struct.pack('>II', len(packets), 0) + b''.join(packets))"
+mkvmerge -q -o in.mkv v.mp4 a.rm)sh";
 }
 
 const Case kCases[] = {
@@ -79,13 +126,32 @@ const Case kCases[] = {
      "ff $V -movflags frag_keyframe+empty_moov -g 25 good.mp4; cp good.mp4 in.mp4; "
      R"(edit in.mp4 "at = d.index(b'mdhd') + 20; d[at:at + 4] = b'\xff' * 4")",
      "duration: 3.0", "good.mp4"},
+    {"FragmentsOfFalseLength",
+     Lying("-movflags frag_keyframe+empty_moov -g 25 -bf 0", "mp4",
+           "for at in d.index(b'mdhd'), d.rindex(b'mdhd'): struct.pack_into('>I', d, at + 20, 0x10FFFFF0)"),
+     "duration: 3.", "good.mp4"},
+    {"ASFOfFalseLength",
+     Lying("", "wmv", R"(struct.pack_into('<Q', d, d.index(b'\xA1\xDC\xAB\x8C') + 64, 10**12))"),
+     "duration: 3.", "good.wmv"},
+    {"AVIOfFalseLength",
+     Lying("-c:a pcm_u8", "avi", "struct.pack_into('<I', d, d.index(b'avih') + 24, 10**7)"), "duration: 3.",
+     "good.avi"},
+    {"AVIWithFalseCodes", Lying("-c:v mpeg4 -c:a ac3", "avi", R"(d[:400] = d[:400].replace(b'FMP4', b'DIV3')
+struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
+     "Dolby Digital", "good.avi"},
+    {"MP4WithTheSendersClock", "ff $V $A -bf 0 -output_ts_offset 1000 in.mp4", "duration: 3."},
+    {"LeadingBPictures", kLeadingBPictures + "in.mts"},
+    {"LeadingBPicturesWithoutContainer",
+     kLeadingBPictures +
+         "a.mts; ff -i a.mts -an -vf settb=1001/30000,setpts=N -r 30000/1001 good.mp4; mv v.264 in.264",
+     "", "good.mp4"},
     {"H264Clock",
      "ff $V $A -c:v libx264 -bsf:v h264_metadata=tick_rate=2000000000:fixed_frame_rate_flag=0 in.ts",
      " 25 fps"},
     {"H264SlowClock",
      "ff $V $A -c:v libx264 -bsf:v h264_metadata=tick_rate=200:fixed_frame_rate_flag=0 in.ts", " 25 fps"},
     {"LacedVorbis", "ff $V " + kClicks + "-c:a libvorbis good.mkv; mkvmerge -q -o in.mkv good.mkv"},
-    {"EmptyChunksInAVI", kStill + "\"select='lt(t,1)+eq(n,74)'\" in.avi"},
+    {"EmptyChunksInAVI", kStill + "\"select='lt(t,1)+eq(n,74)'\" in.avi", "", "", 3},
     {"EmptyChunksAtTheEnd",
      kStill + "\"select='lt(t,1)'\" good.avi; " + kStill +
          "\"select='lt(t,1)+eq(n,74)'\" in.avi; "
@@ -93,12 +159,17 @@ const Case kCases[] = {
      "", "good.avi", 3},
     {"LittleEndianIPCM", WithPCMConfig("pcm_s16le", "1, 16"), "", "good.mov"},
     {"WideIPCM", WithPCMConfig("pcm_s24be", "0, 24"), "", "good.mov"},
+    {"FloatPCM", WithPCMConfig("pcm_f32le", "1, 32", "fpcm"), "", "good.mov"},
     {"StreamWithoutPackets",
      "ff $V $A good.wmv; ff $V $V $A -map 0 -map 1 -map 2 -filter:v:0 select=0 in.wmv", "", "good.wmv"},
     {"AACCalledMPEGAudio", Retyped("0FE101", "04E101"), "AAC", "good.ts"},
     {"H264CalledMPEG2", Retyped("1BE100", "02E100"), "H.264", "good.ts"},
     {"FirstTimestampZero", "ff $V $A -c:v mpeg1video -bf 2 -muxpreload 0 -muxdelay 0 in.mpg 2>log"},
     {"GapInFLVAudio", "ff $V $A -af \"aselect='not(between(t,0.7,2.2))'\" -c:v libx264 -c:a aac in.flv"},
+    {"FLVWhoseClockStartsAgain", R"sh(ff $V -t 1.6 -g 20 -an a.flv; ff -stream_loop 1 -i a.flv good.mp4
+        cp a.flv in.flv; tail -c +14 a.flv >>in.flv)sh",
+     "", "good.mp4"},
+    {"TrueHDInTransportStream", "ff $V $A -strict -2 -c:a truehd in.ts", "Dolby Lossless"},
     {"LostAC3Frame",
      "ff $V " + kLateTone +
          "-ar 48000 -c:a ac3 good.ts; ff -i good.ts -c copy -pes_payload_size 0 -bsf:a "
@@ -120,7 +191,40 @@ const Case kCases[] = {
     {"TrueAudio", "ff $V $A -c:a tta in.mkv"},
     {"WavPack", "ff $V $A -c:a wavpack -ac 6 in.mkv"},
     {"RealAudio", "ff $V $A -c:a real_144 -ar 8000 in.mkv"},
+    {"RealAudio288",
+     WithRealAudio("codes, coded, size, count, group, rate, samples = b'Int428_8', 38, 38, 6, 12, 8000, 160\n"
+                   "frame = lambda: bytes(byte & 0x11 for byte in randbytes(size))"),
+     "28.8"},
+    {"Sipro",
+     WithRealAudio(
+         "codes, coded, size, count, group, rate, samples = b'siprsipr', 320, 20, 16, 6, 16000, 160\n"
+         "flavor, frame = 3, lambda: Random(11).randbytes(size)"),
+     "Sipro"},
+    {"Cook",
+     WithRealAudio(
+         "codes, coded, size, count, group, rate, samples = b'genrcook', 372, 93, 4, 8, 22050, 512\n"
+         "extra, frame = struct.pack('>IHH', 0x1000001, 512, 20), lambda: Random(2).randbytes(size)"),
+     "Cook"},
+    {"ATRAC3",
+     WithRealAudio(
+         "codes, coded, size, count, group, rate, samples = b'genratrc', 768, 192, 4, 8, 44100, 1024\n"
+         "extra = struct.pack('>IHHH', 4, 1024, 0x88E, 2)\n"
+         "frame = lambda: bytes.fromhex('F37F7EFCBBDDEB03') + randbytes(size - 8)"),
+     "ATRAC3"},
+    {"RealAudioLossless", R"sh(touch a.raw a.rm; edit a.raw "import random; random.seed(1)
+for packet in range(6): d += struct.pack('>HHx', 15, 4092 << 2) + random.randbytes(4091)"
+        H="head = b'LSD:' + struct.pack('>IHHII4x', 0x1030000, 1, 16, 8000, 4096)"
+        ff $V -f u8 -ar 8000 -i a.raw -af asetnsamples=4096 -c:a pcm_u8 -metadata:s:a title=$(printf %024d 0) in.mkv
+        edit in.mkv "$H
+d[:] = d.replace(b'A_PCM/INT/LIT', b'A_REAL/RALF\0\0').replace(b'\x53\x6E\x98' + b'0' * 24, b'\x63\xA2\x98' + head)"
+        edit a.rm "$H; raw = open('a.raw', 'rb').read()
+chunk = lambda name, body: name + struct.pack('>IH', 10 + len(body), 0) + body
+d += chunk(b'.RMF', bytes(8)) + chunk(b'MDPR', bytes(32) + struct.pack('>I', 24) + head)
+d += chunk(b'DATA', struct.pack('>II', 6, 0) + b''.join(struct.pack('>2xH2xIxB', 4108, 512 * i, 2) + raw[4096 * i:][:4096] for i in range(6)))"
+        ff $V -i a.rm -t 3 -c:a pcm_s16le good.mov)sh",
+     "Lossless", "good.mov"},
     {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96000 Hz"},
+    {"OggWithoutAverageRate", "ff $V $A -c:v libtheora -c:a flac in.ogv", " 25 fps"},
     {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96000 Hz"},
     {"MasksOf32Bits", WithMasks("bgra", "0xFF0000, 0xFF00, 0xFF"), "", "good.avi"},
     {"MasksOf16Bits", WithMasks("rgb555le", "0x7C00, 0x3E0, 0x1F"), "", "good.avi"},

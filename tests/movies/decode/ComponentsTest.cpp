@@ -69,9 +69,9 @@ bool Opens(Component component) {
 }  // namespace
 
 TEST(Components, WhatIsListedOpens) {
-    // These want headers that only their encoders make; other tests decode real ones of the first
-    // four. No free encoder makes the last two.
-    const std::set<std::string> kElsewhere = {"alac", "theora", "vorbis", "tta", "qdm2", "qdmc"};
+    // These want headers that only their encoders make; other tests decode all but the last two.
+    const std::set<std::string> kElsewhere = {"alac",   "theora", "vorbis", "tta",  "ra_288", "cook",
+                                              "atrac3", "ralf",   "sipr",   "qdm2", "qdmc"};
     int count = 0;
     for (OSType type : {kVideo, kAudio}) {
         for (Component component = nullptr; (component = FindNextComponent(component, {type}));) {

@@ -255,7 +255,14 @@ TEST(Subtitles, CaptionsBecomeText) {
     const auto caption = [](std::vector<uint8_t> pairs, int64_t seconds) {
         for (uint8_t& byte : pairs) byte |= uint8_t(std::popcount(byte) % 2 ? 0 : 0x80);  // odd parity
         ByteWriter sample;
-        AppendAtom(sample, FourCC("cdat"), pairs);
+        if (seconds != 2) {
+            AppendAtom(sample, FourCC("cdat"), pairs);
+        } else {  // as 'c708' tracks hold them: in a caption distribution packet
+            ByteWriter data;
+            data.BE16(0x9669).U8(19).U8(0x4F).U8(0x43).BE16(0).U8(0x72).U8(0xE2);
+            data.U8(0xFC).U8(pairs[0]).U8(pairs[1]).U8(0xFC).U8(pairs[2]).U8(pairs[3]).U8(0x74).Zeros(3);
+            AppendAtom(sample, FourCC("ccdp"), data.Get());
+        }
         platform::Packet packet(sample.Get());
         packet.pts = seconds * 1000;
         packet.duration = 1000;

@@ -1,8 +1,10 @@
 #include "import/readers/avi/AVIFile.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/DVStream.h"
+#include "media/bitstream/MPEGAudioHeaders.h"
 
 #include <algorithm>
 #include <cmath>
@@ -96,6 +98,8 @@ OSStatus AVIFile::ReadStreams() {
     ParseLegacyIndex();
     ScanMovieList();
     SplitDV();
+    for (AVIStream& stream : audio_) CorrectAudioCodec(stream);
+    if (video_) CorrectVideoCodec(*video_);
     SetVC1KeyFrames();
     return noErr;
 }
@@ -218,6 +222,34 @@ void AVIFile::SplitDV() {
     if (audio_.empty()) audio_.push_back(MakeDVAudioStream(*dv_, sampleRate));
 }
 
+std::span<const uint8_t> AVIFile::ReadStreamStart(const AVIStream& stream) {
+    constexpr int64_t kEnough = 16;
+    const auto first = std::ranges::find_if(stream.index, &AVIIndexEntry::size);
+    if (first == stream.index.end()) return {};
+    return window_.Read(first->offset, std::min<int64_t>(first->size, kEnough));
+}
+
+// Tools that replace the audio may leave the old tag.
+void AVIFile::CorrectAudioCodec(AVIStream& stream) {
+    constexpr int kMPEG = 0x50, kMP3 = 0x55, kAC3 = 0x2000;
+    const int stated = AVIWaveFormat(stream.format).tag;
+    if (stated != kMPEG && stated != kMP3 && stated != kAC3) return;
+    const CBitStream start(ReadStreamStart(stream));
+    const bool isAC3 = bool(ParseAC3Header(start, false));
+    if (stated == kAC3 ? !ParseMPEGAudioHeader(start, false) : !isAC3) return;
+    const int tag = isAC3 ? kAC3 : kMP3;
+    stream.format[0] = uint8_t(tag);
+    stream.format[1] = uint8_t(tag >> 8);
+    stream.codec = MapAVIAudioCodec(AVIWaveFormat(stream.format));
+}
+
+// People change the code between the two kinds of DivX to please a player. Only MPEG-4 has start codes.
+void AVIFile::CorrectVideoCodec(AVIStream& stream) {
+    if (stream.codec != FourCC("DIV3") || ByteReader(ReadStreamStart(stream)).BE24() != 1) return;
+    stream.codec = FourCC("XVID");
+    std::ranges::copy(std::string_view("XVID"), stream.format.begin() + 16);  // biCompression
+}
+
 double AVIFile::GetDuration() const {
     double seconds = 1;
     if (video_ && video_->rate > 0)
@@ -230,7 +262,7 @@ double AVIFile::GetDuration() const {
             seconds = std::max(seconds, double(audio.totalBytes) / audio.GetBytesPerSecond());
         }
     }
-    return std::max(seconds, GetStatedSeconds());
+    return std::max(seconds, GetSecondsIfDamaged());
 }
 
 double AVIFile::GetStatedSeconds() const {

@@ -81,6 +81,9 @@ private:
     void AddStream(AVIStream stream);
     OSStatus ReadTopLevel();
     void SplitDV();
+    std::span<const uint8_t> ReadStreamStart(const AVIStream& stream);
+    void CorrectAudioCodec(AVIStream& stream);
+    void CorrectVideoCodec(AVIStream& stream);
 
     // Indexes
     OSStatus ParseIndex(AVIStream& stream, std::span<const uint8_t> index);

@@ -4,13 +4,22 @@
 #include "import/readers/mkv/MatroskaCodecs.h"
 #include "import/readers/mkv/MatroskaDescriptions.h"
 #include "import/subtitles/SSAScript.h"
+#include "movies/DemuxedMovie.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace {
+
 constexpr int32_t kSubtitleTimeScale = 1000;
+
+/// RealAudio shuffles the frames of many blocks, so that a block is no sample.
+bool IsInterleaved(OSType codec) {
+    return codec == FourCC("28_8") || codec == FourCC("COOK") || codec == FourCC("SIPR") ||
+           codec == FourCC("ATRC");
 }
+
+}  // namespace
 
 void CMKVImporter::BuildTracks(Movie& movie) {
     const ImporterVideoInfo video = GetVideoInfo();
@@ -60,6 +69,13 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
     constexpr int64_t kUsualDuration = 1024;
     const ImporterAudioInfo info = GetAudioInfo(stream);
     if (info.codec == 0) return;
+    if (IsInterleaved(info.codec)) {
+        const auto ordinal =
+            std::ranges::count(matroska_->GetAudio().data(), &stream, stream.codec, &MatroskaStream::codec);
+        Track* const track = AddDemuxedAudioTrack(movie, source_, info.codec, int(ordinal), id);
+        if (!track) ThrowLException(kErrNoUsableStream);
+        return CutAtVideoEnd(*track);
+    }
     const auto timeOf = [&](const MatroskaSample& sample) {
         return matroska_->GetClock().Convert(sample.time, info.sampleRate);
     };
