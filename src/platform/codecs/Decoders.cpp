@@ -52,9 +52,6 @@ public:
         context_->lowres = std::min(options.lowres, int(codec->max_lowres));
         if (options.lowDelay) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
         if (options.showDamaged) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
-        // Where a stream doesn't say how far it reorders, FFmpeg would find out by losing a picture.
-        if (codec->id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
-            context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
         context_->err_recognition = 0;
         // Cameras don't say how far their H.264 reorders. Left to find that out, the decoder drops the first
         // B pictures; this makes it hold as many frames as the level allows.
