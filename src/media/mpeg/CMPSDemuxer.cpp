@@ -4,6 +4,7 @@
 #include "core/BitStream.h"
 #include "core/MediaTime.h"
 #include "media/mpeg/PESHeaders.h"
+#include "media/mpeg/StreamKinds.h"
 #include "media/sources/SourceFiles.h"
 
 #include <algorithm>
@@ -297,8 +298,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     clock = clock << 15 | reader.GetBits(15);
     if (IsClockJump(packClock_, clock)) ++clockBreaks_;
     packClock_ = clock;
-    constexpr uint32_t kHighRate = 75000;  // program_mux_rate in 50 bytes a second
-    if (isMPEG2) isHighRate_ = GetBE24(&bytes[10]) >> 2 == kHighRate;
+    if (isMPEG2) isHighRate_ = GetBE24(&bytes[10]) >> 2 == kHDDVDMuxRate;
 }
 
 bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet) {

@@ -9,6 +9,9 @@ int32_t AVStreamKindFromCodec(OSType codec);
 /// 0 for a key that has no code.
 OSType CodecFromAVStreamKind(int32_t key);
 
+/// The program_mux_rate of those discs, in 50 bytes a second.
+constexpr uint32_t kDVDMuxRate = 25'200, kHDDVDMuxRate = 75'600;
+
 /// What a sub-stream of a program stream's private stream 1 is; 0 for none of ours. Whether those from 0xC0
 /// on are AC-3 or E-AC-3 only their frames tell. High rate: see CMPSDemuxer::IsHighRate.
 OSType GetSubstreamCodec(uint8_t substreamID, bool isHighRate);

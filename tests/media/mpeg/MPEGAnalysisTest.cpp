@@ -183,6 +183,15 @@ TEST(MPEGAnalysis, ProgramStreams) {
         ExpectAgreesWithFFprobe(MakeClip(folder / name, coding, 2, "352x288"));
 }
 
+TEST(MPEGAnalysis, TheDataRateOfAnHDDVDTellsItsLPCM) {
+    const ScratchFolder folder;
+    for (const auto& [rate, kind] : {std::pair("30240k", FourCC("pcmh")), {"30000k", FourCC("pcmd")}}) {
+        const std::string coding = std::string("-c:v mpeg2video -c:a pcm_dvd -ac 2 -f vob -muxrate ") + rate;
+        const std::string path = MakeClip(folder / "a.evo", coding, 0.5, "352x288");
+        EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(path)).info.audio.at(0).subCode, kind) << rate;
+    }
+}
+
 TEST(MPEGAnalysis, TransportStreams) {
     const ScratchFolder folder;
     const char* const kCodings[][2] = {

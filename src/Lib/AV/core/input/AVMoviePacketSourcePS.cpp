@@ -80,11 +80,10 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
 }
 
 void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
-    constexpr uint32_t kDVDRate = 25'200, kHighRate = 75'600;
     if (bytes.size() < kPackHeaderSize || bytes[4] >> 6 != 1) return;
     const uint32_t muxRate = GetBE24(&bytes[10]) >> 2;
-    hasDVDRate_ |= muxRate == kDVDRate;
-    hasHighRate_ |= muxRate == kHighRate;
+    hasDVDRate_ |= muxRate == kDVDMuxRate;
+    hasHighRate_ |= muxRate == kHDDVDMuxRate;
 }
 
 void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPacket record,
