@@ -71,6 +71,7 @@ AccessUnit& AccessUnitSplitter::Emit(size_t length, size_t timestampPlace) {
     auto stamped = FindMark(marks_, start_ + timestampPlace);
     unit.clockBreaks = stamped->clockBreaks;
     while (stamped != marks_.begin() && !stamped->startsPacket) --stamped;
+    unit.areTimestampsDoubtful = stamped->place > start_;
     unit.pts = std::exchange(stamped->pts, 0);
     unit.dts = std::exchange(stamped->dts, 0);
     Drop(length);

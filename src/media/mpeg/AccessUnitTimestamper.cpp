@@ -80,13 +80,18 @@ int64_t AccessUnitTimestamper::GetWaitingPosition() const {
 }
 
 void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
-    const AccessUnit& unit = timed.unit;
+    AccessUnit& unit = timed.unit;
     // A picture is decoded while the one before it is shown.
     if (std::exchange(firstIsShown_, false)) nextTime_ -= unit.duration;
     const int64_t expected = std::llround(nextTime_);
     if (const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts; timestamp != 0) {
         timed.decodeTime = timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks);
         clockBreaks_ = unit.clockBreaks;
+        const double lateness = double(timed.decodeTime) - nextTime_;
+        if (unit.areTimestampsDoubtful && std::abs(lateness - unit.duration) < unit.duration * 0.75) {
+            unit.pts = unit.dts = 0;
+            timed.decodeTime = expected;
+        }
         // Timestamps are rounded; a count that agrees with them is more exact.
         if (std::abs(double(timed.decodeTime) - nextTime_) > 1.5) nextTime_ = double(timed.decodeTime);
     } else {

@@ -1,4 +1,5 @@
 #include "core/BitStream.h"
+#include "core/ByteWriter.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
@@ -100,6 +101,36 @@ TEST(CMPSProvider, UnitsPutTogetherAreTheElementaryStreams) {
     };
     for (const auto& [name, coding] : kCodings)
         ExpectStreamsOfFFmpeg(MakeClip(folder / name, coding, 2, "352x288"));
+}
+
+TEST(CMPSProvider, APacketThatBeginsInASequenceHeaderMayBeStampedForEitherPicture) {
+    const ScratchFolder folder;
+    const std::vector<uint8_t> video =
+        ReadWholeFile(MakeClip(folder / "a.m2v", "-map 0 -c:v mpeg2video -g 6 -bf 2", 0.6, "64x48"));
+    size_t cut = 4;
+    int64_t key = 0;  // the number of the second key picture, which two B pictures follow
+    for (; GetBE32(&video.at(cut)) != 0x1B3; ++cut) key += GetBE32(&video[cut]) == 0x100;
+    cut += 6;
+
+    const auto addPack = [](ByteWriter& out, std::span<const uint8_t> data, int64_t decoded, int64_t shown) {
+        out.BE32(0x1BA).BE32(0x44000400).BE16(0x0401).BE32(0x0189C3F8);
+        out.BE32(0x1E0).BE16(uint32_t(data.size() + 13)).BE16(0x80C0).U8(10);
+        for (const auto& [prefix, frame] : {std::pair(0x31, shown), {0x11, decoded}}) {
+            const auto time = uint32_t(90000 + frame * 3600);
+            out.U8(uint8_t(prefix)).BE16(time >> 14 | 1).BE16((time << 1 | 1) & 0xFFFF);
+        }
+        out.Bytes(data);
+    };
+    for (const auto& [decoded, shown] : {std::pair(key, key + 3), {key + 1, key + 1}}) {
+        ByteWriter out;
+        addPack(out, std::span(video).first(cut), 0, 1);
+        addPack(out, std::span(video).subspan(cut), decoded, shown);
+        WriteWholeFile(folder / "a.vob", out.Take());
+        const std::vector<Unit> units = ReadUnits(folder / "a.vob", {{FourCC("mpv "), 0xE0}});
+        ASSERT_EQ(units.size(), 15u);
+        EXPECT_EQ(units[size_t(key)].properties.time - units[0].properties.time, (key + 2) * 3600);
+        EXPECT_EQ(units[size_t(key + 1)].properties.time - units[0].properties.time, key * 3600);
+    }
 }
 
 TEST(CMPSProvider, TimesGoOnWhereTimestampsWrapAndStartAgain) {

@@ -99,13 +99,15 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
 }
 
 /// A packet that begins between a picture's first header and its picture code is stamped for that picture by
-/// the standard, and for the next one by some multiplexers.
+/// the standard, and for the next one by some multiplexers. Without earlier times to tell which, its stamp is
+/// of no use.
 std::optional<int64_t> AVParserVideoBase::TakeStamp(int64_t offset, const AVPictureOrder& order,
                                                     double duration) {
     if (const std::optional<int64_t> stamp = timeStamps_.Take(*next_.offset)) return stamp;
     const std::optional<int64_t> stamp = timeStamps_.Peek(offset), predicted = timer_.Predict(order);
     if (stamp && predicted && double(std::abs(*stamp - *predicted)) > duration / 2) return std::nullopt;
-    return timeStamps_.Take(offset);
+    timeStamps_.Take(offset);
+    return predicted ? stamp : std::nullopt;
 }
 
 void AVParserVideoBase::ContinuePicture(int64_t offset) {
