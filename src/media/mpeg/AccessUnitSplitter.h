@@ -33,8 +33,8 @@ struct CodedPictureInfo {
 struct AccessUnit {
     std::vector<uint8_t> bytes;
     int64_t pts = 0, dts = 0;  // 0 when no timestamp belongs to it
-    /// Their packet begins between the unit's headers and its picture: some multiplexers stamp it for the next
-    /// unit.
+    /// Their packet begins between the unit's headers and its picture: some multiplexers stamp it for the
+    /// next unit.
     bool areTimestampsDoubtful = false;
     int64_t position = 0;
     uint32_t clockBreaks = 0;

@@ -289,6 +289,7 @@ void CKavelAVPlayer::ShowCaptionOverlay() {
 }
 
 void CKavelAVPlayer::HideCaptionOverlay() {
+    player_->GetPublicInterface().GetVBIInterface().SetEventReference(0);
     captions_.reset();
 }
 

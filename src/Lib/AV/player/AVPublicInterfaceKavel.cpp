@@ -45,6 +45,7 @@ void AVVBIInterfaceKavel::ResetVBI() {
 }
 
 void AVVBIInterfaceKavel::SetEventReference(int32_t reference) {
+    reference_ = reference;
     if (decoder_) decoder_->SetEventReference(reference);
 }
 

@@ -34,7 +34,9 @@ public:
     void StopVBI() override { decoder_.reset(); }
     void PushVBIPacket(const AVFeedPacket& packet) override;
     void ResetVBI() override;
+    /// 0 while nobody takes the caption events.
     void SetEventReference(int32_t reference) override;
+    bool ShowsCaptions() const override { return reference_ != 0; }
     void SelectCaptionChannel(int32_t channel) override;
     void SetSubtitleClient(AVVBISubtitleClient* client) override;
     void SetSubtitleLanguage(int32_t language) override;
@@ -43,6 +45,7 @@ public:
 private:
     AVExportClient* const exportClient_;
     std::optional<AVVBIDecoder> decoder_;
+    int32_t reference_ = 0;
 };
 
 class AVPrefsInterfaceKavel : public AVPrefsInterface {

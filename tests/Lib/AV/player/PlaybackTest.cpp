@@ -1,5 +1,7 @@
 #include "Lib/AV/AVWindow/AVWindow.h"
+#include "Lib/AV/captions/overlay/AVCCOverlayController.h"
 #include "Lib/AV/captions/overlay/KavelSubtitlesOverlay.h"
+#include "core/BitStream.h"
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"
 
@@ -12,6 +14,32 @@ namespace {
 constexpr int64_t kFrame = 3600;
 const std::string kMPEG2 = "-c:v mpeg2video -g 12 -bf 2 -b:v 1M -sc_threshold 1000000000";
 const std::string kH264 = "-c:v libx264 -preset veryfast -g 20 -bf 3 -sc_threshold 0 -pix_fmt yuv420p";
+
+/// Gives an MPEG-2 video stream a pop-on caption: two characters a picture from the start, shown behind the
+/// last of them and erased at a later picture.
+std::string AddCaption(const std::string& path, const std::string& text, size_t erasedAt) {
+    std::string pairs = "\x14\x20\x14\x70" + text + "\x14\x2F";
+    pairs.resize(erasedAt * 2);
+    pairs += "\x14\x2C";
+    const auto byteAt = [&](size_t i) {
+        const auto byte = uint8_t(i < pairs.size() ? pairs[i] : 0);
+        return uint8_t(std::popcount(byte) % 2 ? byte : byte | 0x80);
+    };
+    const std::vector<uint8_t> plain = ReadWholeFile(path);
+    std::vector<uint8_t> marked;
+    size_t count = 0, groupStart = 0, number = 0;
+    for (size_t i = 0; i < plain.size(); marked.push_back(plain[i++])) {
+        const uint32_t code = i + 6 < plain.size() ? GetBE32(&plain[i]) : 0;
+        if (code == 0x1B8) groupStart = count;
+        if (code == 0x100) number = groupStart + (GetBE16(&plain[i + 4]) >> 6);
+        if (code != 0x101) continue;
+        marked.insert(marked.end(), {0, 0, 1, 0xB2, 'G', 'A', '9', '4', 3, 0x41, 0xFF, 0xFC,
+                                     byteAt(number * 2), byteAt(number * 2 + 1), 0xFF});
+        ++count;
+    }
+    WriteWholeFile(path, marked);
+    return path;
+}
 
 class Playback : public testing::Test {
 protected:
@@ -41,6 +69,11 @@ protected:
     static std::vector<int> Missing(std::vector<int> expected, const std::vector<int>& shown) {
         std::erase_if(expected, [&](int number) { return std::ranges::count(shown, number) == 1; });
         return expected;
+    }
+    static void RunPostedCalls() {
+        bool isThrough = false;
+        platform::CallOnMainLoop([&] { isThrough = true; });
+        RunUntil([&] { return isThrough; });
     }
 
     ScratchFolder folder_;
@@ -156,11 +189,34 @@ TEST_F(Playback, ASubtitleThatBeganBeforeASeeksTargetIsShown) {
         player->GetPublicInterface().GetVBIInterface().SetSubtitleClient(&subtitles);
         for (const auto& [number, isShown] : {std::pair(130, true), {175, false}, {80, true}, {10, false}}) {
             EXPECT_EQ(player.Seek(number * kFrame), number);
-            bool haveUnitsCome = false;
-            platform::CallOnMainLoop([&] { haveUnitsCome = true; });
-            RunUntil([&] { return haveUnitsCome; });
+            RunPostedCalls();
             subtitles.SetTimes(clock());
             EXPECT_EQ(subtitles.IsShowing(), isShown) << number;
+        }
+    }
+}
+
+TEST_F(Playback, ACaptionThatBeganBeforeASeeksTargetIsShown) {
+    // The text runs across several groups of pictures, and gets out of order with their B pictures.
+    const std::string text = "The quick brown fox jumps over";
+    const std::string video = AddCaption(Make("a.m2v", kMPEG2 + " -g 7 -an", 6), text, 100);
+    for (const std::string name : {"mpeg2.ts", "mpeg2.vob", "h264.ts"}) {
+        SCOPED_TRACE(name);
+        RunFFmpeg("-fflags +genpts -i " + Quoted(video) + " -f lavfi -i sine=d=6 -c:a mp2 " +
+                  (name == "h264.ts" ? kH264 + " -g 7 -a53cc 1 " : "-c:v copy ") + Quoted(folder_ / name));
+        PlayerRig player((IndexedClip(folder_ / name)));
+        AVCCOverlayController captions(AVWindow::Create({}, false), [&] {
+            return AVOverlayTimes{player->GetCurrentTime(), player->GetClockTime()};
+        });
+        player->GetPublicInterface().GetVBIInterface().SetEventReference(captions.GetReference());
+        for (const auto& [number, isShown] :
+             {std::pair(90, true), {134, false}, {22, true}, {16, false}, {45, true}}) {
+            EXPECT_EQ(player.Seek(number * kFrame), number);
+            RunPostedCalls();
+            std::string shown;
+            for (const CaptionRun& run : captions.GetScreen().GetRuns())
+                for (const CaptionCell& cell : run.cells) shown += char(cell.character);
+            EXPECT_EQ(shown, isShown ? text : "") << number;
         }
     }
 }

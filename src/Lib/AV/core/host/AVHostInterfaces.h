@@ -73,6 +73,8 @@ public:
     virtual void SetRecordingTime(int64_t) {}
     virtual void SetEventReference(int32_t) {}
     virtual void SelectCaptionChannel(int32_t /*channelMask*/) {}
+    /// Main thread. A seek then looks for the captions that began before its target.
+    virtual bool ShowsCaptions() const { return false; }
     virtual void SetSubtitleLanguage(int32_t /*language*/) {}
     virtual void SetSubtitleClient(AVVBISubtitleClient*) {}
 };

@@ -83,19 +83,20 @@ void AVMovieReader::Resume() {
 void AVMovieReader::Seek(int64_t position) {
     position = std::max(position, params_.dataSource->GetStart());
     if (params_.constraints) position = std::max(position, params_.constraints->GetStart(kIndexPosition));
-    StartAt(FindSubtitlesStart(position));
+    const bool showsCaptions = params_.player->GetPublicInterface().GetVBIInterface().ShowsCaptions();
+    StartAt(FindSubtitlesStart(position, showsCaptions));
     seekPosition_ = isReverse_ ? 0 : position;
+    if (showsCaptions && position_ < seekPosition_) captions_.emplace();
     splicer_ = {};
     kindsBeforeSegment_.reset();
     isAtStart_ = hasSentEnd_ = isAtEnd_ = false;
 }
 
-int64_t AVMovieReader::FindSubtitlesStart(int64_t position) const {
+int64_t AVMovieReader::FindSubtitlesStart(int64_t position, bool showsCaptions) const {
     constexpr int64_t kLongestSubtitle = 8 * kTicksPerSecond;
     const auto source = GetSource();
-    if (isReverse_ || params_.exportClient || !params_.constraints || !source ||
-        source->GetPIDInterface().GetStream(kSlotSubtitles).pid <= 0)
-        return position;
+    if (isReverse_ || params_.exportClient || !params_.constraints || !source) return position;
+    if (!showsCaptions && source->GetPIDInterface().GetStream(kSlotSubtitles).pid <= 0) return position;
     const int64_t time = params_.constraints->Lookup(position, kIndexPosition).entry.time;
     const int64_t earlier = params_.constraints->Lookup(time - kLongestSubtitle, kIndexTime).entry.position;
     return std::min(std::max(earlier, params_.dataSource->GetStart()), position);
@@ -109,6 +110,7 @@ void AVMovieReader::SetReverse(bool reverse) {
 void AVMovieReader::StartAt(int64_t position) {
     position_ = position;
     seekPosition_ = 0;
+    captions_.reset();
     segmentStart_ =
         params_.constraints ? params_.constraints->Lookup(position, kIndexPosition).entry.position : 0;
     hasMetKeyPicture_ = false;
@@ -206,16 +208,24 @@ void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
         if (holdsToIndex) splicer_.SpliceReverse(packet);
         if (!isReverse_) splicer_.Splice(packet);
     }
-    if (isSubtitlesOnly)
-        std::erase_if(buffer_.packets,
-                      [](const AVFeedPacket& packet) { return packet.kind < kFeedDVBSubtitles; });
+    if (isSubtitlesOnly) return FeedSubtitles();
+    if (captions_ && captions_->ScanToKeyPicture(buffer_.packets)) {
+        params_.feedClient->FeedPacket(captions_->GetPackets());
+        captions_.reset();
+    }
     params_.feedClient->FeedPacket(buffer_.packets);
-    if (isSubtitlesOnly) return;
 
     const size_t wholePackets = std::min(consumed, buffer_.bytes.size()) / kTSPacketSize * kTSPacketSize;
     if (container_ == kContainerProgramStream || wholePackets == 0 || buffer_.bytes[0] != kTSSyncByte) return;
     params_.player->GetPublicInterface().GetSectionInterface().FeedPackets(
         std::span(buffer_.bytes).first(wholePackets), isReverse_);
+}
+
+void AVMovieReader::FeedSubtitles() {
+    if (captions_) captions_->Scan(buffer_.packets);
+    const int32_t firstKind = captions_ ? kFeedVBI : kFeedDVBSubtitles;
+    std::erase_if(buffer_.packets, [&](const AVFeedPacket& packet) { return packet.kind < firstKind; });
+    params_.feedClient->FeedPacket(buffer_.packets);
 }
 
 void AVMovieReader::OnNothingRead(AVMoviePacketSource& source) {

@@ -5,6 +5,7 @@
 #include "Lib/AV/core/input/AVMovieMetaData.h"
 #include "Lib/AV/core/input/AVMoviePacketSource.h"
 #include "Lib/AV/core/input/AVTimeStampSplicer.h"
+#include "Lib/AV/core/parsers/AVUserDataScanner.h"
 #include "Lib/AV/core/threads/AVThread.h"
 
 #include <bitset>
@@ -49,7 +50,8 @@ public:
     void Suspend();
     void Resume();
     // While suspended
-    /// A subtitle that is still due may have come long before: while one is chosen, reading begins earlier.
+    /// A subtitle or caption that is still due may have come long before: while any are shown, reading begins
+    /// earlier.
     void Seek(int64_t position);
     void SetReverse(bool reverse);
 
@@ -69,10 +71,11 @@ private:
     std::optional<int64_t> FindBoundary(const AVIndexLookup& place) const;
     void PrefetchBeyond(AVMoviePacketSource& source, int32_t entryNumber) const;
     void Feed(size_t consumed, bool isSubtitlesOnly);
+    void FeedSubtitles();
     void OnNothingRead(AVMoviePacketSource& source);
     void EndInput();
     void StartAt(int64_t position);
-    int64_t FindSubtitlesStart(int64_t position) const;
+    int64_t FindSubtitlesStart(int64_t position, bool showsCaptions) const;
     void StepBack();
     bool HasExactIndex() const { return params_.constraints && !params_.constraints->IsEstimated(); }
     bool OnFrameParsed() override;
@@ -88,8 +91,9 @@ private:
     AVMoviePacketBuffer buffer_;
     AVTimeStampSplicer splicer_;
     int64_t position_ = 0, segmentStart_ = 0;
-    int64_t seekPosition_ = 0;                  // before it only subtitles are fed
-    std::bitset<kFeedEnd> kindsBeforeSegment_;  // those that haven't had a packet since a step back
+    int64_t seekPosition_ = 0;                   // before it only subtitles are fed
+    std::optional<AVUserDataScanner> captions_;  // until the first picture that the player gets
+    std::bitset<kFeedEnd> kindsBeforeSegment_;   // those that haven't had a packet since a step back
     bool isReverse_ = false, isAtStart_ = false, hasMetKeyPicture_ = false, hasSentEnd_ = false;
     std::atomic<bool> isAtEnd_ = false;
 
