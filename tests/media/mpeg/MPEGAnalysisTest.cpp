@@ -196,7 +196,7 @@ TEST(MPEGAnalysis, TransportStreams) {
     const ScratchFolder folder;
     const char* const kCodings[][2] = {
         {"h264.ts", "-c:v libx264 -aspect 16:9 -c:a aac"},
-        {"field.ts", "-c:v libx264 -flags +ilme+ildct -x264opts tff=1 -c:a mp2"},
+        {"field.ts", "-c:v libx264 -flags +ilme+ildct -top 1 -c:a mp2"},
         {"mpeg4.ts", "-c:v mpeg4 -bf 2 -c:a libmp3lame"},
         {"mpeg2.m2ts", "-c:v mpeg2video -bf 2 -c:a ac3 -mpegts_m2ts_mode 1"},
         {"bluray.m2ts",
