@@ -7,11 +7,17 @@
 #include "import/atoms/MovieHeaderRewrite.h"
 #include "import/readers/COwnReader.h"
 #include "import/subtitles/SubtitleFiles.h"
+#include "media/bitstream/H264Headers.h"
+#include "media/bitstream/MPEG4VideoHeaders.h"
+#include "media/bitstream/StartCodes.h"
+#include "media/mp4/DecoderConfigs.h"
+#include "media/mp4/SampleDescription.h"
 #include "movies/MovieOpening.h"
 #include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -58,6 +64,49 @@ void RemoveEmptyStart(Movie& movie) {
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) movie.GetTrack(i).DeleteSegment(0, gap);
 }
 
+struct CodedShape {
+    int32_t width, height;  // 0 unknown
+    double pixelRatio;
+};
+
+/// What the decoder's own headers in a description say.
+CodedShape ReadCodedShape(std::span<const uint8_t> description) {
+    H264StreamInfo avc;
+    if (ParseH264AccessUnit(GetAVCStartCodeConfig(description).parameterSets, avc) == noErr)
+        return {avc.width, avc.height, avc.pixelRatio};
+    constexpr uint8_t kFirstLayer = 0x20, kLastLayer = 0x2F;
+    MPEG4StreamInfo mpeg4;
+    const std::vector<uint8_t> headers = GetMPEG4VideoConfig(description);
+    for (NALUnitWalker walker(headers); const auto unit = walker.Next();) {
+        CBitStream in(unit->subspan(1));
+        if (unit->front() >= kFirstLayer && unit->front() <= kLastLayer) ParseMPEG4VOL(in, mpeg4);
+    }
+    return {mpeg4.width, mpeg4.height, mpeg4.pixelRatio};
+}
+
+/// Where description and coded frames agree in the shape of a pixel, the size of the frames holds. Where they
+/// don't, the description's size is meant as the one to show.
+void CorrectVideoSizes(Movie& movie) {
+    constexpr int32_t kPadding = 15;  // to whole macroblocks, which a stream needn't crop
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        Track& track = movie.GetTrack(i);
+        if (!track.HasMedia() || track.GetMedia().GetType() != FourCC("vide")) continue;
+        std::vector<uint8_t> description = track.GetMedia().GetSampleDescription().CopyBytes();
+        const CodedShape coded = ReadCodedShape(description);
+        const SampleDescriptionReader stated(description);
+        const auto agrees = [&](int32_t size, size_t field) {
+            return size >= stated.Get16(field) && size <= stated.Get16(field) + kPadding;
+        };
+        if (std::min(coded.width, coded.height) < 1 || std::max(coded.width, coded.height) > UINT16_MAX ||
+            (agrees(coded.width, ImageField::kWidth) && agrees(coded.height, ImageField::kHeight)) ||
+            std::abs(GetPixelAspectFromDescription(description) - coded.pixelRatio) > 0.01)
+            continue;
+        SetDescription16(description, ImageField::kWidth, uint16_t(coded.width));
+        SetDescription16(description, ImageField::kHeight, uint16_t(coded.height));
+        track.GetMedia().SetSampleDescription(1, Handle(std::move(description)));
+    }
+}
+
 /// They are there to be chosen, and end with the movie.
 void AddSubtitleFiles(Movie& movie, const TFSSpec& source) {
     const int64_t duration = movie.GetDuration();
@@ -101,6 +150,7 @@ OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     if (!movie) movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
     if (!movie) return kErrNoUsableStream;
     RemoveEmptyStart(*movie);
+    CorrectVideoSizes(*movie);
     AddSubtitleFiles(*movie, source);
     FixUpOpenedMovieTracks(*movie);
     return noErr;

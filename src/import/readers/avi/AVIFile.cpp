@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/ByteReader.h"
+#include "core/ByteWriter.h"
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/DVStream.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
@@ -245,9 +246,16 @@ void AVIFile::CorrectAudioCodec(AVIStream& stream) {
 
 // People change the code between the two kinds of DivX to please a player. Only MPEG-4 has start codes.
 void AVIFile::CorrectVideoCodec(AVIStream& stream) {
-    if (stream.codec != FourCC("DIV3") || ByteReader(ReadStreamStart(stream)).BE24() != 1) return;
-    stream.codec = FourCC("XVID");
-    std::ranges::copy(std::string_view("XVID"), stream.format.begin() + 16);  // biCompression
+    const uint32_t start = ByteReader(ReadStreamStart(stream)).BE24();
+    // Picture type 0 in two bits, then five each for the quantizer and for 22 plus the number of slices.
+    const bool isDivX3KeyFrame = start >> 22 == 0 && start >> 17 != 0 && (start >> 12 & 31) > 22;
+    if (stream.codec == FourCC("DIV3") && start == 1)
+        stream.codec = FourCC("XVID");
+    else if (stream.codec == FourCC("XVID") && isDivX3KeyFrame)
+        stream.codec = FourCC("DIV3");
+    else
+        return;
+    std::ranges::copy(ByteWriter().BE32(stream.codec).Get(), stream.format.begin() + 16);  // biCompression
 }
 
 double AVIFile::GetDuration() const {
