@@ -5,10 +5,10 @@
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "core/text/Languages.h"
-#include "media/bitstream/OggPages.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/Components.h"
+#include "movies/packets/OggChain.h"
 #include "platform/codecs/Demuxer.h"
 
 #include <algorithm>
@@ -209,7 +209,7 @@ Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& 
                                   : std::llround(double(demuxed.duration) / timeScale * rate);
     media.SetDemuxedStream(demuxed);
     if (rate > 0) media.SetStatedFrameRate(rate);
-    track.InsertMedia(std::llround(trackStart * kMovieTimeScale), demuxed.startTime, demuxed.duration);
+    track.InsertMedia(std::llround(trackStart * movie.GetTimeScale()), demuxed.startTime, demuxed.duration);
     return &track;
 }
 
@@ -286,12 +286,12 @@ double ReadSecondsOfCutASF(const TFSSpec& location) {
     return isKnown && fileSize > uint64_t(file.GetLength()) ? playDuration - preroll : 0;
 }
 
-bool IsCutOgg(const TFSSpec& location) {
+Movie::Damage FindOggDamage(const TFSSpec& location, const OggChain* chain) {
     CBigFile file(location);
     file.OpenDataFork();
-    std::vector<uint8_t> tail(size_t(std::min<int64_t>(file.GetLength(), 2 * kMaxOggPageSize)));
-    file.ReadAt(tail.data(), tail.size(), file.GetLength() - int64_t(tail.size()));
-    return !HoldsEndOfOggFile(tail);
+    Movie::Damage damage = chain ? chain->GetDamage() : Movie::Damage();
+    damage.breaksOff |= IsOggCutAt(file, file.GetLength());
+    return damage;
 }
 
 /// Where the length is only the header's word, the last packets correct it. Answers the length that was
@@ -336,13 +336,16 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     const auto seconds = [](int64_t microseconds) {
         return microseconds == platform::kNoTime ? 0 : double(microseconds) / 1e6;
     };
-    const double start = std::max(seconds(demuxer->GetStartMicroseconds()), 0.0),
+    const bool isOgg = demuxer->GetFormatName() == "ogg";
+    const std::unique_ptr<OggChain> chain = isOgg ? OggChain::Open(location) : nullptr;
+    const double start = chain ? 0 : std::max(seconds(demuxer->GetStartMicroseconds()), 0.0),
                  length = seconds(demuxer->GetDurationMicroseconds());
-    std::vector<DemuxerStream> streams = demuxer->GetStreams();
+    std::vector<DemuxerStream> streams = chain ? chain->GetStreams() : demuxer->GetStreams();
     const auto kindOf = [](const DemuxerStream& stream) { return stream.codec.kind; };
     const bool hasChoice = std::ranges::count(streams, StreamKind::Video, kindOf) > 1 ||
                            std::ranges::count(streams, StreamKind::Audio, kindOf) > 1;
-    const std::set<int> withPackets = hasChoice ? FindStreamsWithPackets(*demuxer) : std::set<int>();
+    const std::set<int> withPackets =
+        hasChoice && !chain ? FindStreamsWithPackets(*demuxer) : std::set<int>();
     movie->SetDamage({.statedSeconds = CorrectDurations(location, *demuxer, streams)});
     for (const DemuxerStream& stream : streams) {
         const StreamKind kind = stream.codec.kind;
@@ -355,7 +358,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
             std::ranges::any_of(streams, isBetter))
             track->SetEnabled(false);
     }
-    if (demuxer->GetFormatName() == "ogg") movie->SetDamage({.breaksOff = IsCutOgg(location)});
+    if (isOgg) movie->SetDamage(FindOggDamage(location, chain.get()));
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
     return movie;
 }

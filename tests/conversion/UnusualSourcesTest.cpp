@@ -90,7 +90,7 @@ ff -i v.264 $A -c:v copy -c:a ac3 -bsf:v 'setts=dts=N*3600:pts=(N+3*not(mod(N\,3
 
 /// No free encoder makes RealAudio, but its decoders take any bits, and some sound steady. `frame` makes one
 /// of `size` bytes; a packet has `count`, and `group` packets are shuffled together.
-std::string WithRealAudio(const std::string& values) {
+std::string WithRealAudio(const std::string& values, const std::string& muxing = "") {
     return R"sh(ff $V v.mp4; touch a.rm; edit a.rm "
 from random import Random, randbytes, seed
 seed(1)
@@ -105,7 +105,8 @@ chunk = lambda name, body: name + struct.pack('>IH', 10 + len(body), 0) + body
 d += chunk(b'.RMF', bytes(8)) + chunk(b'PROP', bytes(36) + b'\0\1\0\0')
 d += chunk(b'MDPR', bytes(31) + b'\x14audio/x-pn-realaudio' + struct.pack('>I', len(head)) + head)
 d += chunk(b'DATA', struct.pack('>II', len(packets), 0) + b''.join(packets))"
-mkvmerge -q -o in.mkv v.mp4 a.rm)sh";
+mkvmerge -q -o in.mkv v.mp4 )sh" +
+           muxing + " a.rm";
 }
 
 const Case kCases[] = {
@@ -139,6 +140,17 @@ const Case kCases[] = {
     {"AVIWithFalseCodes", Lying("-c:v mpeg4 -c:a ac3", "avi", R"(d[:400] = d[:400].replace(b'FMP4', b'DIV3')
 struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "Dolby Digital", "good.avi"},
+    {"DivX3CalledMPEG4",
+     Lying("-c:v msmpeg4 -c:a pcm_u8", "avi", "d[:400] = d[:400].replace(b'MP43', b'DIVX')"), "", "good.avi"},
+    {"H264OfFalseSize", Lying("", "mp4", "struct.pack_into('>HH', d, d.rindex(b'avc1') + 28, 640, 240)"),
+     "176 x 144", "good.mp4"},
+    {"MPEG4OfFalseSize",
+     Lying("-c:v mpeg4", "mp4", "struct.pack_into('>HH', d, d.rindex(b'mp4v') + 28, 640, 240)"), "176 x 144",
+     "good.mp4"},
+    {"ChainedOgg", R"sh(ff $V $A -t 1 -c:v libtheora -c:a libvorbis a.ogv
+        ff $V $A -t 1 -s 352x288 -ar 32000 -c:v libtheora -c:a libvorbis b.ogv
+        cat a.ogv a.ogv b.ogv >in.ogv; ff $V $A good.mp4)sh",
+     "duration: 3.0", "good.mp4"},
     {"MP4WithTheSendersClock", "ff $V $A -bf 0 -output_ts_offset 1000 in.mp4", "duration: 3."},
     {"LeadingBPictures", kLeadingBPictures + "in.mts"},
     {"LeadingBPicturesWithoutContainer",
@@ -200,11 +212,13 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
          "codes, coded, size, count, group, rate, samples = b'siprsipr', 320, 20, 16, 6, 16000, 160\n"
          "flavor, frame = 3, lambda: Random(11).randbytes(size)"),
      "Sipro"},
-    {"Cook",
+    {"LateCook",
      WithRealAudio(
          "codes, coded, size, count, group, rate, samples = b'genrcook', 372, 93, 4, 8, 22050, 512\n"
-         "extra, frame = struct.pack('>IHH', 0x1000001, 512, 20), lambda: Random(2).randbytes(size)"),
-     "Cook"},
+         "extra, frame = struct.pack('>IHH', 0x1000001, 512, 20), lambda: Random(2).randbytes(size)",
+         "--sync 0:700") +
+         "; ff -i in.mkv -c:v copy -af aresample=async=1:first_pts=0 -c:a pcm_s16le good.mov",
+     "Cook", "good.mov"},
     {"ATRAC3",
      WithRealAudio(
          "codes, coded, size, count, group, rate, samples = b'genratrc', 768, 192, 4, 8, 44100, 1024\n"

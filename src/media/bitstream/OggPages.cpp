@@ -8,16 +8,30 @@
 
 namespace {
 
-constexpr size_t kHeaderSize = 27;
+constexpr uint8_t kCapturePattern[] = {'O', 'g', 'g', 'S', 0};
 
 }  // namespace
 
+std::vector<OggPageHeader> FindOggPageHeaders(std::span<const uint8_t> bytes) {
+    constexpr uint8_t kBeginningOfStream = 2;
+    std::vector<OggPageHeader> pages;
+    for (auto rest = bytes;; rest = rest.subspan(1)) {
+        rest = {std::ranges::search(rest, kCapturePattern).begin(), rest.end()};
+        if (rest.size() < kOggHeaderSize) return pages;
+        ByteReader in(rest.subspan(sizeof kCapturePattern));
+        const bool beginsStream = in.U8() & kBeginningOfStream;
+        in.Skip(8);  // granule_position
+        const uint32_t serial = in.LE32(), number = in.LE32();
+        pages.push_back({bytes.size() - rest.size(), serial, number, beginsStream && number == 0});
+    }
+}
+
 bool IsOggPage(std::span<const uint8_t> bytes) {
-    return bytes.size() >= kHeaderSize && ByteReader(bytes).Text(4) == "OggS";
+    return bytes.size() >= kOggHeaderSize && ByteReader(bytes).Text(4) == "OggS";
 }
 
 bool HoldsEndOfOggFile(std::span<const uint8_t> tail) {
-    constexpr uint8_t kCapturePattern[] = {'O', 'g', 'g', 'S', 0}, kEndOfStream = 4;
+    constexpr uint8_t kEndOfStream = 4;
     ByteReader in(tail.subspan(size_t(std::ranges::find_end(tail, kCapturePattern).begin() - tail.begin())));
     in.Skip(sizeof kCapturePattern);
     const uint8_t headerType = in.U8();
@@ -33,7 +47,7 @@ std::vector<OggPacketReader::Packet> OggPacketReader::Add(std::span<const uint8_
     waiting_.insert(waiting_.end(), bytes.begin(), bytes.end());
     std::vector<Packet> packets;
     std::span<const uint8_t> rest = waiting_;
-    while (rest.size() >= kHeaderSize) {
+    while (rest.size() >= kOggHeaderSize) {
         const size_t size = IsOggPage(rest) ? TakePage(rest, packets) : 1;
         if (size == 0) break;
         rest = rest.subspan(size);

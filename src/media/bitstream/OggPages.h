@@ -1,11 +1,19 @@
-// Takes the packets out of the pages of one Ogg stream (RFC 3533).
+// Finds the pages of Ogg streams (RFC 3533), and takes the packets out of those of one stream.
 #pragma once
 
 #include <cstdint>
 #include <span>
 #include <vector>
 
-inline constexpr size_t kMaxOggPageSize = 27 + 255 + 255 * 255;
+inline constexpr size_t kOggHeaderSize = 27, kMaxOggPageSize = kOggHeaderSize + 255 + 255 * 255;
+
+struct OggPageHeader {
+    size_t offset;
+    uint32_t serial, number;
+    bool beginsStream;
+};
+/// All that are whole in these bytes, which may begin anywhere.
+std::vector<OggPageHeader> FindOggPageHeaders(std::span<const uint8_t> bytes);
 
 bool IsOggPage(std::span<const uint8_t> bytes);
 /// Of a file's last bytes: the last page in them is whole, and ends either its stream or the file.

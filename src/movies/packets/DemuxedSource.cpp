@@ -22,10 +22,13 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
         chosen_.push_back({stream.index, stream.timeFactor, place, nullptr});
     }
     Open();
+    if (demuxer_->GetFormatName() == "ogg") chain_ = OggChain::Open(file);
+    const std::vector<platform::DemuxerStream>& inFile =
+        chain_ ? chain_->GetStreams() : demuxer_->GetStreams();
     for (size_t i = 0; i < tracks.size(); ++i) {
         const Track& track = *tracks[i].track;
-        if (size_t(chosen_[i].index) >= demuxer_->GetStreams().size()) ThrowLException(kErrNoUsableStream);
-        const platform::CodecParameters& codec = demuxer_->GetStreams()[size_t(chosen_[i].index)].codec;
+        if (size_t(chosen_[i].index) >= inFile.size()) ThrowLException(kErrNoUsableStream);
+        const platform::CodecParameters& codec = inFile[size_t(chosen_[i].index)].codec;
         SourceSegment segment{chosen_[i].place.shown, nullptr, nullptr};
         if (tracks[i].kind == StreamKind::Subtitle)
             segment.subtitles = OpenTrackSubtitles(track, track.GetMedia().GetSampleDescription());
@@ -44,9 +47,18 @@ void DemuxedSource::Open() {
     isFresh_ = true;
 }
 
+/// Each link has its own headers for the decoder.
+void DemuxedSource::FollowLink(ChosenStream& chosen) {
+    if (std::exchange(chosen.link, chain_->GetLink()) == chain_->GetLink()) return;
+    chosen.segment = std::make_shared<SourceSegment>(SourceSegment{
+        chosen.place.shown, std::make_shared<PlainAdapter>(chain_->GetCodec(chosen.index)), nullptr});
+}
+
 /// Demuxers pass over what they can't read, mostly without a word. It shows as bytes that no packet of any
 /// stream accounts for.
 void DemuxedSource::CountBytes(const platform::Packet& packet) {
+    if (chain_ && std::exchange(progress_.link, chain_->GetLink()) != chain_->GetLink())
+        progress_.position = progress_.leadingPosition = -1;  // headers lie between
     if (IsBeyondFraming(packet.position, progress_.position)) progress_.suspicion = 2;
     if (packet.stream != chosen_[GetLeadingStream()].index && progress_.leadingPosition >= 0)
         progress_.leadingPosition += int64_t(packet.Size());
@@ -91,20 +103,22 @@ void DemuxedSource::NoteEndOfFile() {
 
 void DemuxedSource::JumpTo(int64_t time) {
     progress_ = {.time = std::max<int64_t>(time, 0)};
+    const ChosenStream& leading = chosen_[GetLeadingStream()];
+    const int64_t streamTime = time > 0 ? leading.place.ToMediaTime(time) / leading.timeFactor : 0;
+    if (chain_) return chain_->Seek(leading.index, streamTime);
     if (time <= 0) {
         if (!isFresh_) Open();
         return;
     }
     isFresh_ = false;
-    const ChosenStream& leading = chosen_[GetLeadingStream()];
-    if (demuxer_->Seek(leading.index, leading.place.ToMediaTime(time) / leading.timeFactor)) Open();
+    if (demuxer_->Seek(leading.index, streamTime)) Open();
 }
 
 bool DemuxedSource::Fetch(SourcePacket& packet) {
     isFresh_ = false;
     for (;;) {
         platform::Packet read;
-        const OSStatus status = demuxer_->Read(read);
+        const OSStatus status = chain_ ? chain_->Read(read) : demuxer_->Read(read);
         if (status == kErrEndOfFile || status == kErrNoUsableStream) {
             NoteEndOfFile();
             return false;
@@ -113,6 +127,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         CountBytes(read);
         const auto chosen = std::ranges::find(chosen_, read.stream, &ChosenStream::index);
         if (chosen == chosen_.end()) continue;
+        if (chain_) FollowLink(*chosen);
         const auto toReader = [&](int64_t time) {
             return time == platform::kNoTime
                        ? time

@@ -1,0 +1,167 @@
+#include "movies/packets/OggChain.h"
+
+#include "core/MediaTime.h"
+#include "core/files/CBigFile.h"
+#include "media/bitstream/OggPages.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+namespace {
+
+using platform::DemuxerStream;
+using platform::StreamKind;
+
+constexpr int64_t kWindow = 4 * kMaxOggPageSize;
+
+/// Of the pages that begin in the window at this position.
+std::vector<OggPageHeader> ReadPageHeaders(CBigFile& file, int64_t position) {
+    std::vector<uint8_t> bytes(kWindow + kOggHeaderSize - 1);
+    bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), position));
+    return FindOggPageHeaders(bytes);
+}
+
+/// Samples the file in growing steps: within one link no stream is new, and page numbers only rise.
+bool SeemsToBeOneLink(CBigFile& file) {
+    std::map<uint32_t, uint32_t> lastPages;
+    for (int64_t position = 0, length = file.GetLength(); position < length;) {
+        for (const OggPageHeader& page : ReadPageHeaders(file, position)) {
+            const auto [last, isNew] = lastPages.try_emplace(page.serial, page.number);
+            if (isNew ? position > 0 || !page.beginsStream : page.number <= last->second) return false;
+            last->second = page.number;
+        }
+        position = std::max(position + kWindow, std::min(position + position / 8, length - kWindow));
+    }
+    // A short first link lies in the first window.
+    return std::ranges::is_partitioned(ReadPageHeaders(file, 0), &OggPageHeader::beginsStream);
+}
+
+/// Where the links begin, and the file's end.
+std::vector<int64_t> FindLinkBounds(CBigFile& file) {
+    std::vector<int64_t> bounds = {0};
+    bool isAtBeginning = true;
+    for (int64_t position = 0; position < file.GetLength(); position += kWindow) {
+        for (const OggPageHeader& page : ReadPageHeaders(file, position)) {
+            if (page.beginsStream && !isAtBeginning) bounds.push_back(position + int64_t(page.offset));
+            isAtBeginning = page.beginsStream;
+        }
+    }
+    bounds.push_back(file.GetLength());
+    return bounds;
+}
+
+int64_t ToTicks(double seconds, platform::Rational timeBase) {
+    return std::llround(std::clamp(seconds / timeBase.AsDouble(), -1e18, 1e18));
+}
+
+}  // namespace
+
+bool IsOggCutAt(CBigFile& file, int64_t end) {
+    std::vector<uint8_t> tail(size_t(std::min<int64_t>(end, 2 * kMaxOggPageSize)));
+    file.ReadAt(tail.data(), tail.size(), end - int64_t(tail.size()));
+    return !HoldsEndOfOggFile(tail);
+}
+
+std::unique_ptr<OggChain> OggChain::Open(const TFSSpec& location) {
+    auto chain = std::make_unique<OggChain>();
+    chain->file_ = std::make_shared<CBigFile>(location);
+    chain->file_->OpenDataFork();
+    if (SeemsToBeOneLink(*chain->file_)) return nullptr;
+    const std::vector<int64_t> bounds = FindLinkBounds(*chain->file_);
+    if (bounds.size() <= 2) return nullptr;
+    for (size_t i = 1; i < bounds.size(); ++i) {
+        const Link link{bounds[i - 1], bounds[i] - bounds[i - 1]};
+        if (const auto demuxer = chain->OpenLink(link))
+            chain->AddLink(link, *demuxer);
+        else
+            chain->damage_.breaksOff = true;
+    }
+    return chain->links_.empty() ? nullptr : std::move(chain);
+}
+
+std::unique_ptr<platform::Demuxer> OggChain::OpenLink(const Link& link) const {
+    const auto readAt = [file = file_, offset = link.offset, size = link.size](void* buffer, size_t count,
+                                                                               int64_t position) -> int64_t {
+        const auto left = size_t(std::max<int64_t>(size - position, 0));
+        try {
+            return left ? int64_t(file->ReadAtMost(buffer, std::min(count, left), offset + position)) : 0;
+        } catch (const LException&) {
+            return platform::kStatusReadError;
+        }
+    };
+    platform::DemuxerOptions options;
+    options.format = "ogg";
+    return platform::Demuxer::Open({readAt, link.size}, "", options);
+}
+
+void OggChain::AddLink(Link link, const platform::Demuxer& demuxer) {
+    link.start = seconds_;
+    link.shift = seconds_ - double(std::max<int64_t>(demuxer.GetStartMicroseconds(), 0)) / 1e6;
+    for (const DemuxerStream& own : demuxer.GetStreams()) {
+        const StreamKind kind = own.codec.kind;
+        const double tick = own.timeBase.AsDouble();
+        if ((kind != StreamKind::Video && kind != StreamKind::Audio) || own.isAttachedPicture || tick <= 0) {
+            link.streams.push_back(-1);
+            continue;
+        }
+        const double start = link.shift + double(std::max<int64_t>(own.start, 0)) * tick,
+                     end = start + double(std::max<int64_t>(own.duration, 0)) * tick;
+        auto stream = std::ranges::find_if(streams_, [&](const DemuxerStream& known) {
+            return known.codec.kind == kind && !std::ranges::count(link.streams, known.index);
+        });
+        if (stream == streams_.end()) {
+            stream = streams_.insert(stream, own);
+            stream->index = int(streams_.size()) - 1;
+            if (kind == StreamKind::Video) stream->timeBase = {1, kTicksPerSecond};
+            stream->start = ToTicks(start, stream->timeBase);
+            stream->frameCount = 0;
+        }
+        if (own.frameRate.AsDouble() > stream->frameRate.AsDouble()) stream->frameRate = own.frameRate;
+        stream->duration = ToTicks(end, stream->timeBase) - stream->start;
+        link.streams.push_back(stream->index);
+        seconds_ = std::max(seconds_, end);
+    }
+    if (IsOggCutAt(*file_, link.offset + link.size)) damage_.holes.push_back({link.start, seconds_});
+    links_.push_back(std::move(link));
+}
+
+OSStatus OggChain::Read(platform::Packet& packet) {
+    for (;;) {
+        const Link& link = links_[current_];
+        if (!demuxer_ && !(demuxer_ = OpenLink(link))) return platform::kStatusReadError;
+        const OSStatus status = demuxer_->Read(packet);
+        if ((status == kErrEndOfFile || status == kErrNoUsableStream) && current_ + 1 < links_.size()) {
+            ++current_;
+            demuxer_.reset();
+            continue;
+        }
+        if (status) return status;
+        const auto own = size_t(packet.stream);
+        if (own >= link.streams.size() || link.streams[own] < 0) continue;
+        packet.stream = link.streams[own];
+        const double tick = demuxer_->GetStreams()[own].timeBase.AsDouble();
+        const platform::Rational timeBase = streams_[size_t(packet.stream)].timeBase;
+        for (int64_t* time : {&packet.pts, &packet.dts})
+            if (*time != platform::kNoTime) *time = ToTicks(double(*time) * tick + link.shift, timeBase);
+        packet.duration = ToTicks(double(packet.duration) * tick, timeBase);
+        if (packet.position >= 0) packet.position += link.offset;
+        return noErr;
+    }
+}
+
+void OggChain::Seek(int stream, int64_t time) {
+    const double seconds = double(time) * streams_.at(size_t(stream)).timeBase.AsDouble();
+    for (current_ = links_.size() - 1; current_ > 0 && links_[current_].start > seconds;) --current_;
+    const Link& link = links_[current_];
+    const auto own = size_t(std::ranges::find(link.streams, stream) - link.streams.begin());
+    demuxer_.reset();
+    if (seconds <= link.start || own == link.streams.size() || !(demuxer_ = OpenLink(link))) return;
+    if (demuxer_->Seek(int(own), ToTicks(seconds - link.shift, demuxer_->GetStreams().at(own).timeBase)))
+        demuxer_.reset();
+}
+
+const platform::CodecParameters& OggChain::GetCodec(int stream) const {
+    const std::vector<int>& streams = links_[current_].streams;
+    return demuxer_->GetStreams().at(size_t(std::ranges::find(streams, stream) - streams.begin())).codec;
+}
