@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/MediaTime.h"
+#include "core/files/CBigFile.h"
 #include "import/Artwork.h"
 #include "import/FramePictures.h"
 #include "import/atoms/MovieHeaderRewrite.h"
@@ -107,6 +108,15 @@ void CorrectVideoSizes(Movie& movie) {
     }
 }
 
+/// Of movie files that were joined end to end only the first is read.
+void NoteJoinedFile(Movie& movie, const TFSSpec& source) {
+    CBigFile file(source);
+    file.OpenDataFork();
+    Movie::Damage damage = movie.GetDamage();
+    damage.breaksOff |= IsFollowedByMovieFile(file);
+    movie.SetDamage(damage);
+}
+
 /// They are there to be chosen, and end with the movie.
 void AddSubtitleFiles(Movie& movie, const TFSSpec& source) {
     const int64_t duration = movie.GetDuration();
@@ -149,6 +159,7 @@ OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     movie = OpenByRewrittenHeader(source);
     if (!movie) movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
     if (!movie) return kErrNoUsableStream;
+    NoteJoinedFile(*movie, source);
     RemoveEmptyStart(*movie);
     CorrectVideoSizes(*movie);
     AddSubtitleFiles(*movie, source);

@@ -58,6 +58,12 @@ std::optional<AtomPlace> FindAtom(CBigFile& file, std::initializer_list<OSType> 
     return place;
 }
 
+bool IsFollowedByMovieFile(CBigFile& file) {
+    const auto moov = FindAtom(file, {FourCC("moov")});
+    if (!moov || !FindChild(file, {0, 0, moov->start}, FourCC("ftyp"))) return false;
+    return FindChild(file, {moov->end, moov->end, file.GetLength()}, FourCC("ftyp")).has_value();
+}
+
 std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location) try {
     CBigFile file(location);
     file.OpenDataFork();

@@ -40,6 +40,8 @@ struct AtomPlace {
 };
 /// The atom that the types lead to, from the top level down. Throws read errors.
 std::optional<AtomPlace> FindAtom(CBigFile& file, std::initializer_list<OSType> path);
+/// Another file was joined to its end: a file type atom stands behind the header. Throws read errors.
+bool IsFollowedByMovieFile(CBigFile& file);
 
 /// No real header or metadata is larger.
 constexpr int64_t kMaxAtomSizeInMemory = 256 << 20;

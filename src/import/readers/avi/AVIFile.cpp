@@ -201,6 +201,7 @@ OSStatus AVIFile::ReadTopLevel() {
         if (!chunk) return kErrRead;
         const bool isCut = chunk->data + chunk->size > fileSize;
         isDamaged_ |= isCut;
+        isFollowedByFile_ |= chunk->id == FourCC("RIFF") && chunk->listType == FourCC("AVI ");
         if (isCut || (IsList(chunk->id) && chunk->size < 4)) chunk->size = fileSize - chunk->data;
         if (chunk->listType == FourCC("movi") && !movieList_) movieList_ = chunk;
         if (chunk->id == FourCC("idx1")) {

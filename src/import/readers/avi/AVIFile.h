@@ -59,6 +59,8 @@ public:
     const std::vector<AVIStream>& GetSubtitles() const { return subtitles_; }
     /// What the headers say of a file that is cut off or has lost its index; else 0.
     double GetSecondsIfDamaged() const { return isDamaged_ ? GetStatedSeconds() : 0; }
+    /// Another file was joined to its end, and isn't read.
+    bool IsFollowedByFile() const { return isFollowedByFile_; }
     double GetDuration() const;  // seconds, at least 1
 
     std::span<const uint8_t> Read(int64_t offset, int64_t size) { return window_.Read(offset, size); }
@@ -99,7 +101,7 @@ private:
     ReadWindow window_;
     AVIMainHeader header_;
     uint32_t openDMLFrames_ = 0;
-    bool isDamaged_ = false;
+    bool isDamaged_ = false, isFollowedByFile_ = false;
     int64_t headerListEnd_ = 0;
     int streamCount_ = 0;  // of all kinds
     std::optional<Chunk> movieList_, legacyIndex_;

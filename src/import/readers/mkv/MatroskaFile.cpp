@@ -1,5 +1,6 @@
 #include "import/readers/mkv/MatroskaFile.h"
 
+#include "core/ByteReader.h"
 #include "import/readers/mkv/MatroskaCodecs.h"
 #include "media/ContentCompression.h"
 
@@ -56,6 +57,8 @@ OSStatus MatroskaFile::ReadSegment() {
             element.size == EBMLByteReader::kUnknownSize ? rest : std::min(element.size, rest);
         if (element.id == kSegmentID) {
             isEndDamaged_ = element.size > rest;
+            isFollowedByFile_ = rest - size >= kLeastFileSize &&
+                                ByteReader(frames_.Read(start + size, 4)).BE32() == kEBMLHeaderID;
             ReadTopLevel(start, start + size);
             clock_ = MatroskaClock::FromTimecodeScale(info_.TimecodeScale);
             std::ranges::sort(cueTimes_);
@@ -74,7 +77,12 @@ void MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
         const size_t known = clusters_.size();
         const int64_t start = position;
         const bool isWhole = ReadTopLevelElement(position, end);
-        if (clusters_.size() > known) clusters_.back().followsHole = std::exchange(isBehindHole, false);
+        if (clusters_.size() > known) {
+            // A live recording has no size, so a file behind it shows only by a clock that starts again.
+            isFollowedByFile_ |=
+                isBehindHole && known > 0 && clusters_.back().GetTime() <= clusters_[0].GetTime();
+            clusters_.back().followsHole = std::exchange(isBehindHole, false);
+        }
         if (isWhole) continue;
         isBehindHole = true;
         position = FindCluster(std::max(position, start + 1), end).value_or(end);
@@ -224,6 +232,7 @@ void MatroskaFile::ParseCluster(size_t index) {
 Movie::Damage MatroskaFile::GetDamage() const {
     Movie::Damage damage;
     if (isEndDamaged_) damage = {clock_.GetSeconds(info_.Duration), !(info_.Duration > 0)};
+    damage.breaksOff |= isFollowedByFile_;
     for (const auto& [before, behind] : holes_)
         damage.holes.push_back({clock_.GetSeconds(double(before)), clock_.GetSeconds(double(behind))});
     return damage;

@@ -110,6 +110,7 @@ private:
     size_t parsedClusters_ = 0, nextCluster_ = 0;  // the first one not parsed
     bool isIndexed_ = false;
     bool hasInfo_ = false, isEndDamaged_ = false;
+    bool isFollowedByFile_ = false;                   // another one was joined to its end, and isn't read
     std::vector<std::pair<int64_t, int64_t>> holes_;  // the time codes around damaged bytes
     bool usesReferences_ = false;                     // blocks of the video name others that they need
     std::optional<MatroskaStream> video_;
