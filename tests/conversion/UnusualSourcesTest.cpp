@@ -178,6 +178,8 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
     {"H264CalledMPEG2", Retyped("1BE100", "02E100"), "H.264", "good.ts"},
     {"FirstTimestampZero", "ff $V $A -c:v mpeg1video -bf 2 -muxpreload 0 -muxdelay 0 in.mpg 2>log"},
     {"GapInFLVAudio", "ff $V $A -af \"aselect='not(between(t,0.7,2.2))'\" -c:v libx264 -c:a aac in.flv"},
+    {"FLVFromTransportStream", "ff $V $A -c:v libx264 -c:a aac good.ts; ff -i good.ts -c copy in.flv"},
+    {"MusicUnderOnePicture", "ff $V $A -vf trim=end_frame=1 -c:v libx264 -c:a aac in.mkv"},
     {"FLVWhoseClockStartsAgain", R"sh(ff $V -t 1.6 -g 20 -an a.flv; ff -stream_loop 1 -i a.flv good.mp4
         cp a.flv in.flv; tail -c +14 a.flv >>in.flv)sh",
      "", "good.mp4"},

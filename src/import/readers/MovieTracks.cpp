@@ -28,6 +28,19 @@ std::optional<int64_t> GetVideoEnd(const Track& track) {
            ConvertTime(gap, track.GetMovie().GetTimeScale(), scale, Rounding::kDown);
 }
 
+// The audio ends with the video, unless most of it would be lost: music under a still picture. Behind the
+// video a long step is taken for a wrong timestamp.
+int64_t GetAudioLength(const TrackSamples& samples, int64_t videoEnd, int32_t timeScale) {
+    const int64_t maxStep = 2 * int64_t(timeScale);
+    int64_t end = 0;
+    for (const SampleReference& run : samples.references) {
+        const int64_t next = end + int64_t(run.duration) * run.count;
+        if (next > videoEnd && run.duration > maxStep) break;
+        end = next;
+    }
+    return end - videoEnd > std::max(videoEnd, maxStep) ? end : videoEnd;
+}
+
 }  // namespace
 
 int64_t ShiftDisplayOffsets(TrackSamples& samples) {
@@ -54,7 +67,10 @@ void InsertVideo(Track& track, const TrackSamples& samples, const Handle& descri
 void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start) {
     Media& media = track.GetMedia();
     media.AddSampleReferences(samples.references, description);
-    const int64_t length = std::min(media.GetDuration(), GetVideoEnd(track).value_or(INT64_MAX / 2) - start);
+    const int64_t videoEnd = GetVideoEnd(track).value_or(INT64_MAX / 2) - start;
+    if (videoEnd <= 0) return;
+    const int64_t length =
+        std::min(media.GetDuration(), GetAudioLength(samples, videoEnd, media.GetTimeScale()));
     if (length <= 0) return;
     const int64_t movieStart = ToMovieTime(track, start);
     if (movieStart > 0) track.InsertEmptySegment(0, movieStart);

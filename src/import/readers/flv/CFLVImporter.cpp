@@ -120,7 +120,8 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
         if (frame.GetAudioFormat() == FLVAudioCodecID::kAAC) {
             packetType = body[1];
             skip(1);
-            if (packetType == kHeader) return keepFirst(aacHeader_);
+            // A writer that learns the format from the first frame begins with an empty header.
+            if (packetType == kHeader) return frame.size > 0 && keepFirst(aacHeader_);
         }
     } else if (frame.GetVideoCodec() == FLVVideoCodec::kAVC) {
         packetType = body[1];
