@@ -228,6 +228,7 @@ constexpr TextID kRefusedAudioMany{4040, 13};
 constexpr TextID kUnknownCodecVariant{4040, 14};
 constexpr TextID kAudioPartlyRead{4040, 15};
 constexpr TextID kBreaksOff{4040, 16};
+constexpr TextID kBreaksOffAdvice{4040, 17};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

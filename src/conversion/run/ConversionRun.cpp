@@ -47,18 +47,20 @@ void AddCoverArt(KavelAsset& item, const std::vector<uint8_t>& cover) {
 }
 
 /// The sound has a sentence of its own only when more of it is missing than of the pictures.
-std::vector<TCFString> DescribeLosses(const KavelSourceReport& source, const TCFString& name) {
+std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source, const TCFString& name) {
     const auto format = [](double seconds) { return TCFString::Format("%.1f", std::max(seconds, 0.0)); };
     const auto describe = [&](TextID text, const KavelSourceReport::Stream& stream) {
         // A single frame is less than the last digit.
-        return GetText(text, name, format(stream.statedSeconds - std::max(stream.lostSeconds, 0.1)),
-                       format(stream.statedSeconds));
+        const double read = stream.statedSeconds - std::max(stream.lostSeconds, 0.1);
+        return ConversionErrorText{GetText(text, name, format(read), format(stream.statedSeconds)),
+                                   GetText(texts::kPartlyReadAdvice)};
     };
     const auto& [video, audio] = std::pair(source.video, source.audio);
-    std::vector<TCFString> messages;
+    std::vector<ConversionErrorText> messages;
     if (video.lostSeconds > 0) messages.push_back(describe(texts::kPartlyRead, video));
     if (source.breakSeconds > 0)
-        messages.push_back(GetText(texts::kBreaksOff, name, format(source.breakSeconds)));
+        messages.push_back({GetText(texts::kBreaksOff, name, format(source.breakSeconds)),
+                            GetText(texts::kBreaksOffAdvice)});
     constexpr double kInterleaving = 1;
     const bool isAllLost = audio.lostSeconds >= audio.statedSeconds;
     if (audio.lostSeconds > (messages.empty() || isAllLost ? 0 : video.lostSeconds + kInterleaving))
@@ -351,8 +353,8 @@ void ConversionRun::ShowLosses() {
         const KavelSourceReport& source = report_.sources[i];
         const KavelAsset& item = *jobItems_[i].item;
         const TCFString name = item.GetSourceSpec().GetName();
-        for (const TCFString& message : DescribeLosses(source, name))
-            client_.ShowLoss(message, GetText(texts::kPartlyReadAdvice));
+        for (const ConversionErrorText& loss : DescribeLosses(source, name))
+            client_.ShowLoss(loss.message, loss.explanation);
         // Of a format without a decoder the person has heard when the item was added.
         const OSType codec = item.GetSelectedAudioCodec();
         if (!source.hasAudio && codec != 0 && !std::ranges::count(item.GetUndecodableAudioFormats(), codec)) {
