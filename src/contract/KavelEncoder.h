@@ -7,6 +7,7 @@
 #include "core/files/TFSSpec.h"
 
 #include <array>
+#include <functional>
 #include <future>
 #include <memory>
 #include <optional>
@@ -121,11 +122,18 @@ struct KavelMarkerInfo {
     std::span<const GorimMarker> cutByteRanges = {};
 };
 
+struct ReaderItem;
+struct ReaderStream;
+/// Sees what is read of the first source, on the reading thread, until it answers false. The stream is the
+/// video's, if there is one. No item follows a null one.
+using KavelFrameProc = std::function<bool(const ReaderStream*, const ReaderItem*)>;
+
 struct KavelMetadataInfo {
     TCFString displayName = {};
     std::span<const uint8_t> metadata = {};  // an MP4 'meta' atom, or nothing
     /// A JPEG for that atom, or no bytes. It is made while the export is under way already.
     std::shared_future<std::vector<uint8_t>> coverArt = {};
+    KavelFrameProc frameProc = {};  // the cover may wait for it
 };
 
 using KavelPropertyValue = std::variant<int32_t, KavelPreviewProc, KavelMarkerInfo, KavelMetadataInfo>;

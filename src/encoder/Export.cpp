@@ -51,7 +51,7 @@ using Task = std::variant<SourceStart, ReaderItem>;
 class Export {
 public:
     Export(const ExportOrder& order, KavelExportReport& report)
-        : order_(order), report_(report), preview_(order.previewProc) {}
+        : order_(order), report_(report), preview_(order.previewProc), frameProc_(order.frameProc) {}
 
     OSStatus Run();
 
@@ -83,6 +83,7 @@ private:
 
     std::unique_ptr<FrameReader> MakePlan();
     int64_t ReadSource(FrameReader& reader, int64_t start);
+    void EndFrameProc();
     bool Deliver(ReaderItem item);
     void EndTrack(Track track);
 
@@ -98,6 +99,7 @@ private:
     const ExportOrder& order_;
     KavelExportReport& report_;  // its sources are the reading thread's
     EncodingPreview preview_;
+    KavelFrameProc frameProc_;  // until it has had enough
 
     // A few pictures are enough to keep everybody busy; many would take more memory than the encoder itself.
     BoundedQueue<Task> decodedPictures_{6};
@@ -181,7 +183,9 @@ void Export::ReadSources() {
         if (!reader) reader = source.open(source.options);
         time = ReadSource(*reader, time);
         reader.reset();
+        EndFrameProc();
     }
+    EndFrameProc();
     decodedPictures_.Close();
     decodedAudio_.Close();
     if (found_[kSurround]) EndTrack(kSurround);
@@ -217,6 +221,7 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start) {
     while (!finishEarly_) {
         std::optional<ReaderItem> item = reader.Read();
         if (!item) break;
+        if (frameProc_ && !frameProc_(reader.GetVideo(), &*item)) frameProc_ = nullptr;
         item->time += start;
         hasFrames |= item->kind == ReaderItem::Kind::kPicture;
         if (item->kind != ReaderItem::Kind::kSubtitle) end = std::max(end, item->time + item->duration);
@@ -232,6 +237,10 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start) {
                                .breakSeconds = seconds(loss.breakTime),
                                .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable});
     return end;
+}
+
+void Export::EndFrameProc() {
+    if (frameProc_) std::exchange(frameProc_, nullptr)(nullptr, nullptr);
 }
 
 /// False when nobody wants more.

@@ -23,6 +23,7 @@ struct ExportOrder {
     bool replaces = true;
     std::vector<uint8_t> metadata;  // a 'meta' atom, or nothing
     std::shared_future<std::vector<uint8_t>> coverArt;
+    KavelFrameProc frameProc;
     std::shared_ptr<Movie> movie;  // for the progress procedure
     MovieProgressProc progressProc = nullptr;
     void* progressRefCon = nullptr;

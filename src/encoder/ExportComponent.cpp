@@ -98,6 +98,7 @@ OSStatus ExportComponent::Set(OSType property, const KavelMetadataInfo& value) {
     const std::span<const uint8_t> bytes = atom.GetAtom();
     order_.metadata.assign(bytes.begin(), bytes.end());
     order_.coverArt = value.coverArt;
+    order_.frameProc = value.frameProc;
     return noErr;
 }
 

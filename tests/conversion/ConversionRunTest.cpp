@@ -93,6 +93,33 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a[1].mp4", "b.mp4", "c[1].mp4"}));
 }
 
+// Red, then the given color around second 2, then blue.
+TEST_F(ConversionRunTest, TheCoverShowsTheFrameAtSecondTwoUnlessThatIsDark) {
+    enum { kGreen = 1, kBlue };
+    const struct {
+        std::string name, color;
+        int expected;
+    } cases[] = {{"green.mp4", "lime", kGreen}, {"stream.ts", "lime", kGreen}, {"dark.mp4", "black", kBlue}};
+    for (const auto& [name, color, expected] : cases) {
+        RunFFmpeg("-f lavfi -i \"color=blue:s=176x144:d=5,drawbox=t=fill:c=" + color +
+                  ":enable='lt(t,2.2)',drawbox=t=fill:c=red:enable='lt(t,1.9)'\" -c:v libx264 " +
+                  Quoted(folder / name));
+        rows.clear();
+        ASSERT_EQ(SourceAdder().AddFiles(std::vector{TFSSpec(folder / name)}, rows), noErr);
+        rows[0]->GetAsset(0)->SetOutputSpec(TFSSpec(folder / "out"));
+        client.ended.reset();
+        ConversionRun run(rows, client, ConversionWorld());
+        run.StartEncoding();
+        while (!client.ended) platform::RunMainLoopSlice(0.01);
+        ASSERT_EQ(*client.ended, noErr);
+        RunFFmpeg("-i " + Quoted(folder / ("out/" + client.outputs.back())) +
+                  " -map 0:v:1 -vf crop=2:2 -pix_fmt rgb24 -f rawvideo " + Quoted(folder / "center"));
+        const std::vector<uint8_t> center = ReadWholeFile(folder / "center");
+        ASSERT_EQ(center.size(), 12u) << name;
+        EXPECT_EQ(std::max_element(center.begin(), center.begin() + 3) - center.begin(), expected) << name;
+    }
+}
+
 TEST_F(ConversionRunTest, AFailedRowStaysAndEndsTheRun) {
     results = {noErr, kErrDiskFull};
     ConversionRun run(rows, client, world);

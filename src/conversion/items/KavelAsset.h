@@ -185,8 +185,9 @@ public:
 
     /// Cut to the output's shape. Without a picture yet it is asked for, or made at once.
     TCGImage GetPreviewImage(bool makeNow);
-    /// The same for another thread, which waits as long as it takes. It outlives the item.
-    BackgroundTask<TCGImage>::Work PreparePreviewImage() const;
+    /// The same for another thread, which waits as long as it takes. It outlives the item. Given a job's
+    /// frame procedure, it may set that and wait for its frames.
+    BackgroundTask<TCGImage>::Work PreparePreviewImage(KavelFrameProc* frameProc) const;
     double GetPreviewTime();
     void SetPreviewTime(double seconds);
     bool HasPreview() const { return previewPending_; }  // asked for and not yet made

@@ -112,14 +112,15 @@ std::vector<uint8_t> ComposeFramed(const TCGImage& preview, const Image& frame, 
 
 }  // namespace
 
-std::unique_ptr<CoverArtTask> ComposeCoverArt(const KavelAsset& item) {
+std::unique_ptr<CoverArtTask> ComposeCoverArt(const KavelAsset& item, KavelFrameProc* frameProc) {
     const MP4MetadataAtom metadata(item.GetMetadataAtom());
     const bool isShow = metadata.GetMediaKind() != 0;
     TCFString title = isShow ? metadata.GetArtist() : metadata.GetTitle();
     if (title.IsEmpty()) title = item.GetDisplayName();
-    const auto compose =
-        [isShow, title, thumbnail = item.GetCustomThumbnail(),
-         makePreview = item.PreparePreviewImage()](const IsCancelled& isCancelled) -> std::vector<uint8_t> {
+    const auto compose = [isShow, title, thumbnail = item.GetCustomThumbnail(),
+                          makePreview =
+                              item.PreparePreviewImage(item.GetCustomThumbnail() ? nullptr : frameProc)](
+                             const IsCancelled& isCancelled) -> std::vector<uint8_t> {
         if (thumbnail) return ComposePoster(thumbnail, isShow);
         const TCGImage preview = makePreview(isCancelled);
         TFSSpec frameFile;

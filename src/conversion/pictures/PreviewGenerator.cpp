@@ -1,6 +1,7 @@
 #include "conversion/pictures/PreviewGenerator.h"
 
 #include "conversion/items/KavelAsset.h"
+#include "conversion/pictures/PassingFrame.h"
 #include "conversion/pictures/PreviewFrames.h"
 #include "core/MediaTime.h"
 #include "import/SourceOpening.h"
@@ -200,10 +201,19 @@ BackgroundTask<PreviewFrame>::Work KavelAsset::PreparePreviewFrame() const {
     };
 }
 
-BackgroundTask<TCGImage>::Work KavelAsset::PreparePreviewImage() const {
-    return [made = previewTask_ ? TCGImage() : previewImage_, make = PreparePreviewFrame(),
+BackgroundTask<TCGImage>::Work KavelAsset::PreparePreviewImage(KavelFrameProc* frameProc) const {
+    constexpr double kMaxWait = 5;  // seconds of the source
+    const TCGImage made = previewTask_ ? TCGImage() : previewImage_;
+    std::shared_ptr<PassingFrame> passing;
+    // The other readers' pictures are key frames, which cost little.
+    if (frameProc && !made && (movie_ || IsMPEGAnalysed()) && previewTime_ > 0 && previewTime_ <= kMaxWait) {
+        passing = std::make_shared<PassingFrame>(previewTime_);
+        *frameProc = std::bind_front(&PassingFrame::Offer, passing);
+    }
+    return [made, passing, make = PreparePreviewFrame(),
             shape = GetPreviewShape(*this)](const IsCancelled& isCancelled) {
-        return CropPreview(made ? made : make(isCancelled).picture, shape);
+        const TCGImage ready = passing ? passing->TakePicture(isCancelled) : made;
+        return CropPreview(ready ? ready : make(isCancelled).picture, shape);
     };
 }
 

@@ -222,7 +222,6 @@ void ConversionRun::Refuse(const TCFString& message) {
 
 void ConversionRun::StartJob(bool replacesOutput) {
     const KavelAsset& first = *jobItems_[0].item;
-    cover_ = ComposeCoverArt(first);
     report_ = {};
 
     KavelEncoderJob job;
@@ -230,6 +229,8 @@ void ConversionRun::StartJob(bool replacesOutput) {
     job.name = first.GetDisplayName();
     job.output = jobOutput_;
     job.replacesOutput = replacesOutput;
+    const bool isCut = !job.sources[0].cutRanges.empty() || !job.sources[0].cutByteRanges.empty();
+    cover_ = ComposeCoverArt(first, isCut ? nullptr : &job.frameProc);
     job.coverArt = cover_->GetResult();
     job.report = &report_;
     job.settings = MakeJobSettings(first);

@@ -43,7 +43,7 @@ OSStatus KavelEncoderThread::Encode() {
         component->QTSetComponentProperty(kKavelMarkers,
                                           KavelMarkerInfo{first.cutRanges, first.cutByteRanges});
     }
-    const KavelMetadataInfo metadata{first.displayName, first.metadata, job_.coverArt};
+    const KavelMetadataInfo metadata{first.displayName, first.metadata, job_.coverArt, job_.frameProc};
     if (const OSStatus status = component->QTSetComponentProperty(kKavelMetadata, metadata)) return status;
     if (job_.progressProc) component->MovieExportSetProgressProc(job_.progressProc, job_.progressRefCon);
 

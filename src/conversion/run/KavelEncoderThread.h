@@ -12,6 +12,7 @@ struct KavelEncoderJob {
     TFSSpec output;
     bool replacesOutput = false;
     std::shared_future<std::vector<uint8_t>> coverArt;
+    KavelFrameProc frameProc;
     KavelSettings settings;
     std::atomic<bool>* running = nullptr;     // cleared last
     std::atomic<OSStatus>* result = nullptr;  // stored before

@@ -1,0 +1,25 @@
+// One frame of those that a job decodes anyway, for its cover. Seeking to it would decode much a second time.
+#pragma once
+
+#include "conversion/pictures/BackgroundTask.h"
+#include "core/TCGImage.h"
+#include "movies/decode/FrameReader.h"
+
+class PassingFrame {
+public:
+    explicit PassingFrame(double seconds) : time_(int64_t(seconds * kReaderTimeScale)) {}
+
+    /// The job's side, as a KavelFrameProc.
+    bool Offer(const ReaderStream* video, const ReaderItem* item);
+    /// Waits for it, once. Empty when the frame is dark or doesn't come.
+    TCGImage TakePicture(const IsCancelled& isCancelled);
+
+private:
+    struct Found {
+        platform::VideoFrame frame;
+        ReaderStream stream;
+    };
+
+    const int64_t time_;
+    std::promise<std::optional<Found>> found_;
+};
