@@ -8,7 +8,7 @@
 // $ ff $V $A -c:v libtheora -c:a wavpack b.mkv
 // $ ff $V $A -c:v mpeg4 -c:a mp3 a.avi; ff $V $A -c:v rawvideo -pix_fmt pal8 -s 8x8 -c:a pcm_u8 b.avi
 // $ ff $V $A -c:v libx264 -c:a aac a.flv; ff $V $A -c:v flv -c:a libspeex -ar 16000 b.flv
-// $ ff $V $A -c:v libtheora -c:a libvorbis a.ogv
+// $ ff $V $A -c:v libtheora -c:a libvorbis a.ogv; ff $V -c:v libtheora b.ogv; cat a.ogv b.ogv >chain.ogv
 #include "fuzz/support/Fuzz.h"
 #include "fuzz/support/Reading.h"
 #include "import/MovieInspection.h"
