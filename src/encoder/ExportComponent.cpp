@@ -139,6 +139,7 @@ OSStatus ExportComponent::ExportSources(std::span<const KavelEncoderSource> sour
     if (sources.empty()) return kErrBadParameter;
     if (!output.IsValid()) return kErrNotFound;  // its folder doesn't exist
     ExportOrder order = order_;
+    order_.frameProc = nullptr;  // serves one export
     order.output = output;
     order.movie = sources.front().movie;
     for (const KavelEncoderSource& source : sources) {
