@@ -25,8 +25,6 @@ CBitBufferSource::Buffer AVFrameSource::GetBuffer() {
 
 TCounted<AVFrameVideo> AVFrameSource::GetNextFrame() {
     for (;;) {
-        // Read first: a frame that is overtaken by an Abort must keep the old seed.
-        const int64_t seed = resetSeed_;
         const TCounted<AVFrame> head = queue_.Peek(true);
         const TCounted<AVFrameVideo> frame = FrameCast<AVFrameVideo>(head);
         if (frame && std::exchange(firstOfRun_, nullptr) != head) {
@@ -48,10 +46,7 @@ TCounted<AVFrameVideo> AVFrameSource::GetNextFrame() {
             processor_->EndStream();
             return nullptr;
         }
-        if (frame && !dropper_->ShouldSkip(*frame)) {
-            frame->SetResetSeed(seed);
-            return frame;
-        }
+        if (frame && !dropper_->ShouldSkip(*frame)) return frame;
     }
 }
 
@@ -63,6 +58,8 @@ void AVFrameSource::ResumeAfterSkip() {
 }
 
 bool AVFrameSource::Push(const TCounted<AVFrame>& frame, bool retry) {
+    // Set here, it is the old one for every frame that an Abort overtakes, whenever that is taken out.
+    if (const auto video = FrameCast<AVFrameVideo>(frame)) video->SetResetSeed(resetSeed_);
     while (!queue_.Push(frame, true)) {
         if (!retry) return false;
     }
