@@ -89,7 +89,7 @@ private:
         while (body.size() >= 5) {
             const int32_t service = GetBE16(&body[0]);
             const size_t length = std::min<size_t>(GetBE16(&body[3]) & 0xFFF, body.size() - 5);
-            for (const av::DescriptorView& descriptor : av::ReadDescriptorLoop(body.subspan(5, length))) {
+            for (const av::DescriptorView& descriptor : av::ReadDescriptorLoop(body.subspan(5), length)) {
                 if (descriptor.tag != 0x48 || descriptor.data.size() < 3) continue;
                 const size_t name = 2u + descriptor.data[1];  // behind the provider's
                 if (name >= descriptor.data.size()) continue;

@@ -622,6 +622,8 @@ void DescribeDescriptor(uint8_t tag, std::span<const uint8_t> payload, TSDebugEn
         systems->describe(in);
     else if (other != std::end(kDescriptors))
         other->describe(in);
+    else
+        DescribeRaw(payload, entry);
     DescribeRaw(payload, entry.AddChild("Raw Data"));
 }
 

@@ -1,6 +1,5 @@
 #include "Lib/AV/ts/FieldReader.h"
 
-#include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/SIText.h"
 #include "Lib/AV/ts/SITime.h"
 
@@ -17,6 +16,12 @@ bool FieldReader::Require(size_t bits) {
     const bool isThere = BitsLeft() >= bits;
     if (!isThere) TakeRest();
     return isThere;
+}
+
+std::vector<DescriptorView> FieldReader::TakeDescriptors(size_t length) {
+    const std::span<const uint8_t> rest = bytes_.last(BytesLeft());
+    Take(length);
+    return ReadDescriptorLoop(rest, length);
 }
 
 uint32_t FieldReader::Number(const char* name, unsigned bits, Kind kind) {
@@ -37,8 +42,8 @@ void FieldReader::SITextOf(const char* name, std::span<const uint8_t> text, uint
     Show(name, std::move(utf8));
 }
 
-void FieldReader::Descriptors(size_t length) {
-    for (const DescriptorView& descriptor : ReadDescriptorLoop(Take(length)))
+void FieldReader::Descriptors(const std::vector<DescriptorView>& descriptors) {
+    for (const DescriptorView& descriptor : descriptors)
         DescribeDescriptor(descriptor.tag, descriptor.data, entry_->AddPart("Descriptor"), contextFlags_);
 }
 

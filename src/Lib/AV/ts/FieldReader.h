@@ -1,6 +1,7 @@
 // Reads the fields of a table or a descriptor one after the other, and describes each in a tree.
 #pragma once
 
+#include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSDebugEntry.h"
 #include "core/BitStream.h"
 #include "core/text/TCFString.h"
@@ -28,6 +29,8 @@ public:
     /// Fields that come together are read together or not at all: without that many bits everything that
     /// follows reads as 0. Answers whether they are there.
     bool Require(size_t bits);
+    /// A loop of that many bytes; the reader stands behind it even when it ends early.
+    std::vector<DescriptorView> TakeDescriptors(size_t length);
 
     // ---- Reading and describing ----
 
@@ -57,8 +60,8 @@ public:
         In(entry_->AddChild(name, std::move(value)), describe);
     }
 
-    /// A loop of descriptors of that many bytes; the reader stands behind it even when it ends early.
-    void Descriptors(size_t length);
+    void Descriptors(const std::vector<DescriptorView>& descriptors);
+    void Descriptors(size_t length) { Descriptors(TakeDescriptors(length)); }
     void DescriptorsToTheEnd() { Descriptors(SIZE_MAX); }
 
     uint32_t GetContextFlags() const { return contextFlags_; }

@@ -1,7 +1,5 @@
 #include "Lib/AV/ts/IPDatagram.h"
 
-#include "Lib/AV/ts/PMTStreams.h"
-
 #include <algorithm>
 #include <cstdio>
 
@@ -219,7 +217,7 @@ void DescribeINTDescriptor(const DescriptorView& descriptor, TSDebugEntry& paren
 
 void DescribeINTDescriptors(FieldReader& in) {
     in.Skip(4);
-    for (const DescriptorView& descriptor : ReadDescriptorLoop(in.Take(in.Get(12))))
+    for (const DescriptorView& descriptor : in.TakeDescriptors(in.Get(12)))
         DescribeINTDescriptor(descriptor, in.GetEntry());
 }
 

@@ -8,12 +8,11 @@
 
 namespace av {
 
-std::vector<DescriptorView> ReadDescriptorLoop(std::span<const uint8_t> loop) {
+std::vector<DescriptorView> ReadDescriptorLoop(std::span<const uint8_t> bytes, size_t length) {
     std::vector<DescriptorView> descriptors;
-    while (loop.size() >= 2 && loop.size() - 2 >= loop[1]) {
-        descriptors.push_back({loop[0], loop.subspan(2, loop[1])});
-        loop = loop.subspan(2 + loop[1]);
-    }
+    for (size_t at = 0; at < length && at + 2 <= bytes.size() && at + 2 + bytes[at + 1] <= bytes.size();
+         at += 2 + bytes[at + 1])
+        descriptors.push_back({bytes[at], bytes.subspan(at + 2, bytes[at + 1])});
     return descriptors;
 }
 
@@ -36,7 +35,7 @@ PMTView::PMTView(std::span<const uint8_t> section) {
 
     pcrPID = GetBE16(&section[8]) & 0x1FFF;
     auto readLoop = [&](size_t start, size_t length) {
-        return ReadDescriptorLoop(section.subspan(start, std::min(length, end - start)));
+        return ReadDescriptorLoop(section.first(end).subspan(start), length);
     };
     const size_t programInfoLength = GetBE16(&section[10]) & 0xFFF;
     programDescriptors = readLoop(12, programInfoLength);

@@ -13,8 +13,9 @@ struct DescriptorView {
     uint8_t tag;
     std::span<const uint8_t> data;
 };
-/// The descriptors of a loop; one that is cut off ends it.
-std::vector<DescriptorView> ReadDescriptorLoop(std::span<const uint8_t> loop);
+/// The descriptors that begin in a loop of that many bytes. The last one may run past the loop, as its own
+/// length says; one that is cut off ends it.
+std::vector<DescriptorView> ReadDescriptorLoop(std::span<const uint8_t> bytes, size_t length);
 /// The format_identifier of the first registration descriptor of at least 4 bytes; 0 when there is none.
 uint32_t GetFormatIdentifier(std::span<const DescriptorView> descriptors);
 

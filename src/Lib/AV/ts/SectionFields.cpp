@@ -40,19 +40,18 @@ void PMT(FieldReader& in) {
     in.Skip(3);
     in.Number("PCR_PID", 13);
     in.Skip(4);
-    const std::span<const uint8_t> ofProgram = in.Take(in.Get(12));
-    FieldReader(ofProgram, in.GetEntry(), in.GetContextFlags()).DescriptorsToTheEnd();
+    const std::vector<DescriptorView> ofProgram = in.TakeDescriptors(in.Get(12));
+    in.Descriptors(ofProgram);
     while (in.BytesLeft() >= 5) {
         in.Part("Stream", [&] {
             const auto type = int(in.Get(8));
             in.Skip(3);
             const uint32_t pid = in.Get(13);
             in.Skip(4);
-            const std::span<const uint8_t> descriptors = in.Take(in.Get(12));
-            in.Show("stream_type", GetStreamTypeDescription(type, ReadDescriptorLoop(descriptors),
-                                                            ReadDescriptorLoop(ofProgram)));
+            const std::vector<DescriptorView> descriptors = in.TakeDescriptors(in.Get(12));
+            in.Show("stream_type", GetStreamTypeDescription(type, descriptors, ofProgram));
             in.Show("elementary_PID", Kind::kDecimal, pid);
-            FieldReader(descriptors, in.GetEntry(), in.GetContextFlags()).DescriptorsToTheEnd();
+            in.Descriptors(descriptors);
         });
     }
 }
@@ -577,9 +576,11 @@ void RecordingDescriptor(std::span<const uint8_t> data, TSDebugEntry& entry) {
             }
             return;
         }
-        case 2:
+        case 2: {
+            constexpr int64_t kSecondsFrom1904To1970 = 2'082'844'800;
             name("DESCR_ERT_TIME");
-            return in.Show("utcTime", Kind::kTimeStamp, uint64_t(int64_t(in.Get(32)) - 3'061'152'000));
+            return in.Show("utcTime", Kind::kTimeStamp, uint64_t(in.Get(32) - kSecondsFrom1904To1970));
+        }
         case 3: {
             name("DESCR_ERT_PCR");
             const uint64_t high = in.Get(32);
@@ -624,7 +625,7 @@ void ERT(FieldReader& in) {
     if (in.Number("magic", 32, Kind::kFourCharCode) != FourCC("Gorm")) return;
     in.Number("seed", 16);
     in.Skip(4);
-    for (const DescriptorView& descriptor : ReadDescriptorLoop(in.Take(in.Get(12)))) {
+    for (const DescriptorView& descriptor : in.TakeDescriptors(in.Get(12))) {
         TSDebugEntry& entry = in.GetEntry().AddPart("Descriptor");
         if (descriptor.tag == kOurs)
             RecordingDescriptor(descriptor.data, entry);

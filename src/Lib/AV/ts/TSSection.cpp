@@ -13,7 +13,8 @@ namespace av {
 namespace {
 
 constexpr uint8_t kIPNotifications = 0x4C, kTimeTable = 0x70, kTimeOffsetTable = 0x73, kProgramNames = 0xC1,
-                  kCableNetwork = 0xC2, kCableChannels = 0xC4, kRecording = 0xFE;
+                  kCableNetwork = 0xC2, kCableChannels = 0xC4, kRatingRegions = 0xCA, kATSCEvents = 0xCB,
+                  kRecording = 0xFE;
 constexpr uint8_t kFirstEventTable = 0x4E, kLastEventTable = 0x6F;
 constexpr int kEventPID = 0x12;
 constexpr size_t kShortHeader = 3, kLongHeader = 8, kCRC = 4;
@@ -68,13 +69,19 @@ TSSection::TSSection(std::span<const uint8_t> bytes, int pid, uint32_t contextFl
     hasSyntax_ = in.GetBit();
     in.SkipBits(3);
     length_ = uint16_t(in.GetBits(12));
-    if (hasLongHeader_) {
+    // These two don't announce the long header, but have its fields at the same place.
+    if (hasLongHeader_ || tableID_ == kRatingRegions || tableID_ == kATSCEvents) {
         id_ = uint16_t(in.GetWord16());
         in.SkipBits(2);
         version_ = uint8_t(in.GetBits(5));
         currentNext_ = uint8_t(in.GetBit());
         number_ = uint8_t(in.GetByte());
         lastNumber_ = uint8_t(in.GetByte());
+    } else if (tableID_ == kProgramNames) {
+        in.SkipBits(3);
+        version_ = uint8_t(in.GetBits(5));
+        in.SkipBytes(3);  // the language
+        id_ = uint16_t(in.GetWord16());
     }
     const std::span<const uint8_t> whole(bytes_);
     const std::span<const uint8_t> body =
@@ -170,8 +177,7 @@ RecordingInformation ReadRecordingInformation(std::span<const uint8_t> section) 
     information.seed = uint16_t(in.GetWord16());
     const size_t length = in.GetWord16() & 0xFFF;
     if (in.BytesLeft() < length) return information;
-    for (const DescriptorView& descriptor :
-         ReadDescriptorLoop(From(section, kLongHeader + 8).first(length))) {
+    for (const DescriptorView& descriptor : ReadDescriptorLoop(From(section, kLongHeader + 8), length)) {
         if (descriptor.tag != kOurs) continue;
         CBitStream data(descriptor.data);
         const uint32_t kind = data.GetByte();

@@ -19,7 +19,7 @@ public:
     uint8_t GetTableID() const { return tableID_; }
     int GetPID() const { return pid_; }
     void SetPID(int pid) { pid_ = pid; }
-    uint16_t GetID() const { return id_; }  // table_id_extension; 0 for tables without the long header
+    uint16_t GetID() const { return id_; }  // table_id_extension, or what the table has in its place
     uint8_t GetVersion() const { return version_; }
     /// What stands between the header and the CRC.
     std::span<const uint8_t> GetBody() const { return GetBytes().subspan(bodyOffset_, bodySize_); }
@@ -65,7 +65,7 @@ struct RecordingInformation {
     uint16_t seed = 0;  // changes with the contents
     std::vector<AVStreamPIDEntry> streams;
     uint64_t pcr = 0;
-    int64_t recordingTime = 0;  // seconds in the program's global time base
+    int64_t recordingTime = 0;  // seconds since 2001-01-01
     uint32_t serviceID = 0, contentFlags = 0, transponderID = 0, originalNetworkID = 0;
     uint8_t protectionType = 0, encrypted = 0;
     uint32_t protectionValue = 0;

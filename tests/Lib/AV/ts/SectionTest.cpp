@@ -154,6 +154,13 @@ TEST(Sections, KeysTellPiecesOfTablesApart) {
     EXPECT_FALSE(pat(1, 0).IsSameTable(pat(1, 1)));
     EXPECT_EQ(ReadPAT(pat(1, 0).GetBytes()), (std::vector<PATProgram>{{1, 0x100}}));
 
+    const auto guide = [](const char* version) {
+        return TSSection(MakeSection(0xCB, ReadHex(std::string("0007 ") + version + " 00 00 00 00")));
+    };
+    EXPECT_EQ(guide("C3").GetID(), 7);
+    EXPECT_TRUE(guide("C3").IsSameTable(guide("C5")));
+    EXPECT_FALSE(guide("C3").IsSameTableAndVersion(guide("C5"))) << "A/65 puts the version into the body";
+
     const TSSection time(MakeSection(0x70, ReadHex("C079 124500"), false));
     EXPECT_TRUE(time.IsSameTable(time));
     EXPECT_FALSE(time.IsSameTableAndVersion(time)) << "every one tells a new time";
@@ -205,12 +212,15 @@ TEST(Sections, EveryKindOfTable) {
 TEST(Sections, RecordingsSayWhatTheyHold) {
     const Bytes section = MakeSection(
         0xFE,
-        ReadHex("0000 C1 00 00 476F726D 0007 F022 FE1A 04 02 00000001 00000044 676572 00 00000000 00000045 "
-                "454E47 00 FE04 02 B6764DE0"));
+        ReadHex("0000 C1 00 00 476F726D 0007 F023 FE1A 04 02 00000001 00000044 00676572 00000000 00000045 "
+                "00454E47 FE05 02 B6757900"));
     const RecordingInformation information = ReadRecordingInformation(section);
     EXPECT_EQ(information.seed, 7);
-    EXPECT_EQ(information.streams.size(), 2u);
+    EXPECT_EQ(information.streams,
+              (std::vector<AVStreamPIDEntry>{{0x44, 1, 0x646520}, {0x45, 0, 0x656E20}}));  // "de ", "en "
+    EXPECT_EQ(information.recordingTime, 0);
     EXPECT_THAT(Describe(section), HasSubstr("type: MPEG-1/2 Audio"));
+    EXPECT_THAT(Describe(section), HasSubstr("utcTime 2001-01-01 00:00:00 (UTC)"));
 }
 
 TEST(Sections, TextsInSeveralLanguages) {
@@ -244,6 +254,8 @@ TEST(TSSection, DumpsKeepTheirForm) {
         {{0xC8, 0xB0, 13, 0, 1, 0xC1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0},
          "short_name\n    major_channel_number 0"},
         {{0xC2, 0x30, 8, 0, 0, 1, 1, 0, 0, 0, 0}, "number_of_carriers 0"},
+        {{0x01, 0xB0, 12, 0, 0, 0xC1, 0, 0, 0xA3, 1, 'x', 0, 0, 0, 0},
+         "Tag 0xA3\n    Length 1\n    Data 78\n    Data x\n    Raw Data\n      Length 1"},
     };
     for (const auto& [section, text] : kCases) EXPECT_THAT(Describe(section), HasSubstr(text));
     TSDebugEntry dump;

@@ -82,6 +82,10 @@ TEST(PMTStreams, LanguagesAreNormalised) {
     EXPECT_EQ(list[0], (AVStreamPIDEntry{0x100, 1, Language("de ")}));
     EXPECT_EQ(list[1], (AVStreamPIDEntry{0x101, 14, Language("en ")}));
     EXPECT_EQ(list[2], (AVStreamPIDEntry{0x102, 2, Language("de ")}));
+    // A loop that is stated too short still gives its last descriptor whole.
+    Bytes tooShort = MakePMT({}, {{0x03, {0x0A, 4, 'g', 'e', 'r', 0}}});
+    tooShort[16] = 2;
+    EXPECT_EQ(BuildPMTStreamList(tooShort).at(0).language, Language("de "));
     // Cut anywhere, it never reads behind the end.
     for (size_t size = 0; size < pmt.size(); ++size)
         EXPECT_LE(BuildPMTStreamList(Bytes(pmt.begin(), pmt.begin() + ptrdiff_t(size))).size(), 3u);
