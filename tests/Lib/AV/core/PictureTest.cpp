@@ -91,6 +91,17 @@ TEST(AVWeaveBase, LeavesAStillPictureAsItIs) {
     }
 }
 
+TEST(AVWeaveBase, KeepsFieldsThatDifferApartInEveryPlane) {
+    Frame current = {16, 8, true}, black = current;
+    for (size_t i = 0; i < current.bytes.size(); ++i) {
+        const size_t line = i < 16 * 8 ? i / 16 : i / 8;
+        current.bytes[i] = line % 2 ? 200 : 60;
+    }
+    const std::array<Frame, 2> fields = Weave(current, black, {});
+    for (const size_t field : {0, 1})
+        for (const uint8_t byte : fields[field].bytes) ASSERT_NEAR(byte, field ? 200 : 60, 2);
+}
+
 TEST(AVWeaveBase, VectorCodeEqualsPlainCodeAtAnySize) {
     std::mt19937 random(4);
     for (int round = 0; round < 400; ++round) {
