@@ -23,7 +23,6 @@ public:
 
     /// While on, only pictures that were requested are made. On at first.
     void SetImmediateMode(bool on);
-    bool IsImmediate() const { return immediateMode_; }
     void Tick() override;
 
     /// For the items: one whose picture is under way is watched until that is there. Main thread.

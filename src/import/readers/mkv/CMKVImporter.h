@@ -34,7 +34,6 @@ private:
     ImporterAudioInfo GetAudioInfo(const MatroskaStream& stream);
     ImporterSubtitleInfo GetSubtitleInfo(const MatroskaStream& stream) const;
 
-    ReaderKeyFrame FindKeyFrameInBlocks(int64_t time);
     ReaderKeyFrame ReadKeyFrame(int64_t position, int64_t size, int64_t time);
     int64_t ToTicks(int64_t timeCode) const {
         return matroska_->GetClock().Convert(timeCode, kTicksPerSecond);
