@@ -29,6 +29,13 @@ platform::SecretAttributes MakeAttributes(const TCFString& server, const TCFStri
     return {{"protocol", "ftp"}, {"server", name}, {"user", user.GetUTF8CString()}};
 }
 
+/// Ours stands beside one that the file manager keeps for the same account.
+platform::SecretAttributes MakeOwnAttributes(const TCFString& server, const TCFString& user) {
+    platform::SecretAttributes attributes = MakeAttributes(server, user);
+    attributes.emplace("application", "Kavel");
+    return attributes;
+}
+
 }  // namespace
 
 bool FTPClient::StartFTPUpload(const TFSSpec& file, const TCFString& address, const TCFString& user,
@@ -89,18 +96,21 @@ TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString&
 
 TCFString CopyFTPPassword(const TCFString& server, const TCFString& user) {
     if (server.IsEmpty() || user.IsEmpty()) return {};
-    const std::vector<platform::Secret> found = platform::FindSecrets(MakeAttributes(server, user));
-    return found.empty() ? TCFString() : TCFString(found[0].password);
+    for (const auto& attributes : {MakeOwnAttributes(server, user), MakeAttributes(server, user)}) {
+        const std::vector<platform::Secret> found = platform::FindSecrets(attributes);
+        if (!found.empty()) return found[0].password;
+    }
+    return {};
 }
 
 platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user,
                                        const TCFString& password) {
-    const platform::SecretAttributes attributes = MakeAttributes(server, user);
+    const platform::SecretAttributes attributes = MakeOwnAttributes(server, user);
     return platform::StoreSecret({.label = attributes.at("user") + "@" + attributes.at("server"),
                                   .attributes = attributes,
                                   .password = password.GetUTF8CString()});
 }
 
 bool DeleteFTPPassword(const TCFString& server, const TCFString& user) {
-    return platform::DeleteSecret(MakeAttributes(server, user));
+    return platform::DeleteSecret(MakeOwnAttributes(server, user));
 }

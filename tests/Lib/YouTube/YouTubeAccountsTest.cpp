@@ -60,10 +60,13 @@ TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
     EXPECT_NE(StoreFTPPassword("ftp://example.org/", "anna", "f"), platform::SecretStore::kRefused);
     EXPECT_EQ(CopyFTPPassword("example.org", "anna"), "f");
     EXPECT_EQ(CopyFTPPassword("example.com", "anna"), "");
-    // What the file manager keeps is used, but isn't ours to delete.
+    // What the file manager keeps is used, but isn't ours to change or delete.
     RunCommand(
         "printf theirs | secret-tool store --label=files xdg:schema org.gnome.keyring.NetworkPassword "
         "protocol ftp server example.com user anna");
+    StoreFTPPassword("example.com", "anna", "ours");
+    EXPECT_EQ(CopyFTPPassword("example.com", "anna"), "ours");
+    EXPECT_TRUE(DeleteFTPPassword("example.com", "anna"));
     EXPECT_FALSE(DeleteFTPPassword("example.com", "anna"));
     EXPECT_EQ(CopyFTPPassword("example.com", "anna"), "theirs");
 
