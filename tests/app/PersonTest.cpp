@@ -126,6 +126,11 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     ExpectRows({"three", "two ü 100%"});
     ChooseFormat(0, "iPod Standard");
 
+    // Before the button on the picture has faded in.
+    desktop.Click(rows[0].frame.GetOrigin() + Point{74, 40});
+    Press("Done");
+    WaitUntilGone("push button", "Done");
+
     desktop.Click(List("push button", "Info").at(0));
     Fill("Title:", "Harbour");
     RunFFmpeg("-f lavfi -i color=lime:s=320x180 -frames:v 1 " + Quoted(desktop / "cover.png"));

@@ -147,6 +147,20 @@ void TKavelTable::ScrollTo(HIPoint origin, bool clamp) {
 
 // ---- The rows' controls ----
 
+/// The edit button needs a moment to appear on a picture: a quick click or a tap there means it all the same.
+OSStatus TKavelTable::Click(TCarbonEvent& event) {
+    constexpr double kNoDrag = 4;
+    const HIPoint mouse = event.Get(kParamGlobalMouse);
+    const OSStatus status = THugeMultiColumnTableView::Click(event);
+    const HIPoint moved = platform::GetGlobalMouse() - mouse;
+    const TKavelTableCell* const cell = GetOwner() ? GetCell(FirstSelectedRow()) : nullptr;
+    if (cell && !isLocked_ && CanBeEdited(*cell->GetGroup()) && event.Get(kParamModifiers) == 0 &&
+        event.Get(kParamButton) == MouseButton::kPrimary && event.Get(kParamClickCount) == 1 &&
+        std::hypot(moved.x, moved.y) < kNoDrag && cell->GetThumbnailGlobalRect().Contains(mouse))
+        SendCommand(FourCC("EDIt"));
+    return status;
+}
+
 OSStatus TKavelTable::ProcessCommand(const HICommand& command) {
     const int row = command.view ? int(command.view->GetReference()) : 0;
     if (!GetGroup(row) || isLocked_) return THugeMultiColumnTableView::ProcessCommand(command);

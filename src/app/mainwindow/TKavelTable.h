@@ -52,6 +52,7 @@ private:
     void UpdateAppearance() override;
     void ScrollTo(HIPoint origin, bool clamp) override;
 
+    OSStatus Click(TCarbonEvent& event) override;
     OSStatus ProcessCommand(const HICommand& command) override;
     OSStatus ProcessRowCommand(OSType command, int row, const CHIView& control);
     /// The row, or all rows while the alternative key is down.
