@@ -98,6 +98,14 @@ TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     EXPECT_EQ(Convert(folder, "--info Empty").status, 1);
 }
 
+TEST(KavelConvert, TakesAFolderOfShortClipsAndItsOwnResults) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkdir clips out; ff $V -t 1 -metadata title=Wedding clips/a.mp4
+        kavel-convert --to out clips >list && kavel-convert --info out | grep ^name)");
+    EXPECT_EQ(outcome.output, "name: Wedding\n") << outcome.errors;
+}
+
 TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
     const ScratchFolder folder;
     for (const char* arguments : {"", "--nonsense a.mp4", "--to nowhere a.mp4", "--cut 5 a.mp4",
@@ -113,7 +121,14 @@ TEST(KavelConvert, TellsANewcomerWhatHelps) {
     const ScratchFolder folder;
     RunScript(folder, "ff $V -metadata title=$'a\\e]0;x\\ab' a.mp4");
     EXPECT_THAT(Convert(folder, "-h").output, HasSubstr("MC thorough"));
-    EXPECT_THAT(Convert(folder, "--presets").output, HasSubstr("(default)"));
+    // Whatever the window's last film got; that format may send the results to a server.
+    EXPECT_THAT(RunScript(folder, R"(
+        mkdir Kavel; export XDG_CONFIG_HOME=$PWD
+        echo '<plist><dict><key>PreferredPreset</key><integer>1232102466</integer></dict></plist>' \
+            >Kavel/com.ostrev.Kavel.encoder.plist
+        kavel-convert --presets)")
+                    .output,
+                HasSubstr("HD 1080p (default)"));
     EXPECT_EQ(Convert(folder, "nowhere/a.mp4").errors, "There is no file nowhere/a.mp4.\n");
     EXPECT_EQ(Convert(folder, "--to no/where a.mp4").errors, "There is no folder no/where.\n");
     EXPECT_EQ(RunScript(folder, "LANGUAGE=de LC_ALL=de_DE.UTF-8 kavel-convert b.mp4 2>&1 | tail -1").output,
@@ -181,15 +196,16 @@ TEST(KavelConvert, ReplacesOnlyEarlierResults) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
         mkdir x y; ff $V -t 0.2 a.avi; ff -i a.avi a.mp4; ff -i a.avi -metadata service_name=wedding tv.ts
-        for name in x/twice y/twice refused linked dangling old; do cp a.avi $name.avi; done
-        for name in refused.mp4 wedding.mp4 thesis.txt old.mp4; do echo mine >$name; done
-        ln -s thesis.txt linked.mp4; ln -s nowhere dangling.mp4; cp a.mp4 before
-        kavel-convert --replace a.avi a.mp4 ?/twice.avi refused.* tv.ts linked.avi dangling.avi old.avi |
+        for name in x/twice y/twice refused linked dangling locked old; do cp a.avi $name.avi; done
+        for name in refused.mp4 wedding.mp4 thesis.txt locked.mp4 old.mp4; do echo mine >$name; done
+        ln -s thesis.txt linked.mp4; ln -s nowhere dangling.mp4; cp a.mp4 before; chmod a-w locked.mp4
+        kavel-convert --replace a.avi a.mp4 ?/twice.avi refused.* tv.ts linked.avi dangling.avi locked.avi \
+            old.avi |
             sed 's|.*/||' | xargs
         cmp a.mp4 before && cat refused.mp4 wedding.mp4 thesis.txt | xargs)");
     EXPECT_EQ(outcome.output,
               "a[1].mp4 a[2].mp4 twice.mp4 twice[1].mp4 refused[1].mp4 wedding[1].mp4 linked[1].mp4 "
-              "dangling[1].mp4 old.mp4\nmine mine mine\n")
+              "dangling[1].mp4 locked[1].mp4 old.mp4\nmine mine mine\n")
         << outcome.errors;
 }
 

@@ -192,13 +192,13 @@ std::string CodeText(int32_t code) {
 void PrintHelp() {
     const auto chosen =
         std::ranges::find(kEncoders, GetEncoderChoice(), [](const auto& row) { return row.choice; });
-    const TCFString help = GetText(texts::kUsage, SelectDefaultPreset(true).name,
+    const TCFString help = GetText(texts::kUsage, GetDefaultPreset().name,
                                    (chosen == std::end(kEncoders) ? kEncoders : chosen)->name);
     std::puts(help.GetUTF8CString().c_str());
 }
 
 void ListPresets() {
-    const int32_t usual = SelectDefaultPreset(true).code;
+    const int32_t usual = GetDefaultPreset().code;
     for (const KavelSettings& preset : GetEncoderPresets()) {
         std::printf("%-4s  ", CodeText(preset.code).c_str());
         Print(stdout, preset.code == usual ? preset.name + " " + GetText(texts::kDefaultMark) : preset.name);
@@ -378,7 +378,8 @@ int Main(const Options& options) {
     if (options.encoder) SetEncoderChoice(options.encoder);
     if (options.help) return PrintHelp(), kAllConverted;
     if (options.listPresets) return ListPresets(), kAllConverted;
-    const int32_t preset = options.preset.IsEmpty() ? 0 : FindPreset(options.preset);
+    // Without a preset not the window's last one: that may send the results to a server.
+    const int32_t preset = options.preset.IsEmpty() ? GetDefaultPreset().code : FindPreset(options.preset);
 
     av::RegisterMPEGAudioDecoderComponent();
     av::RegisterAC3DecoderComponent();
@@ -399,7 +400,7 @@ int Main(const Options& options) {
     std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
         for (const auto& item : row->GetAssets()) {
             if (!ChooseTracks(*item, options)) return !(all = false);
-            if (preset) item->SelectPreset(preset);
+            item->SelectPreset(preset);
             if (options.cuts.GetCount() > 0) item->SetCutRanges(options.cuts);
             item->SetOutputSpec(options.folder);
             item->SetReplaceOutput(options.replace);

@@ -396,8 +396,10 @@ void KavelAsset::TakeNameFromMetadata() {
         };
         const TCFString episode = either(atom.GetEpisodeID(), atom.GetTitle()),
                         show = either(atom.GetTVShow(), atom.GetArtist());
-        const TCFString name =
-            show.IsEmpty() || episode.IsEmpty() ? either(show, episode) : show + " - " + episode;
+        // Our own results carry one name as both.
+        const TCFString name = show.IsEmpty() || episode.IsEmpty() || show == episode
+                                   ? either(show, episode)
+                                   : show + " - " + episode;
         if (!name.IsEmpty()) displayName_ = name;
         isNamedByContent_ |= !name.IsEmpty();
 

@@ -203,7 +203,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
             if (entry.titleOrProgram == 0) NoteFailure(entry.source, exception.GetCode(), nullptr);
         }
     }
-    // A disc that holds nothing but short titles: they are what the person wants.
+    // A folder or disc that holds nothing but snippets: they are what the person wants.
     if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
         for (auto& item : snippets_) PlaceItem(std::move(item), rows, insertAt);
     }
@@ -280,10 +280,11 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     }
     // Snippets that nobody asked for by name: menus, warnings, false starts.
     const TCFString name = source.GetName();
-    const double shortest = name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO") ? 60 : 3;
+    const bool isDiscTitle = name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO");
+    const double shortest = isDiscTitle ? 60 : 3;
     const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
     if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest) {
-        if (item->GetDuration() >= 3) snippets_.push_back(std::move(item));
+        if (!isDiscTitle || item->GetDuration() >= 3) snippets_.push_back(std::move(item));
         return;
     }
     item->RevalidatePreset();

@@ -5,6 +5,8 @@
 #include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/Files.h"
 
+#include <filesystem>
+
 namespace {
 
 constexpr size_t kMaxNameLength = 255;
@@ -43,6 +45,14 @@ bool IsNamedByItem(const KavelAsset& item, const TCFString& sourceName, bool typ
     const auto endsWith = [&](const char* suffix) { return sourceName.EndsWithNoCase(suffix); };
     return typedByUser || endsWith(".VOB") || endsWith(".EVO") || endsWith(".m2ts") || endsWith(".MTS") ||
            item.IsRecording() || item.GetProgramNumber() != 0;
+}
+
+/// Nobody may write to it, though whoever may write to the folder could replace it.
+bool IsLocked(const TFSSpec& file) {
+    using std::filesystem::perms;
+    std::error_code error;
+    const perms permissions = std::filesystem::status(file.GetPOSIXPath(), error).permissions();
+    return (permissions & (perms::owner_write | perms::group_write | perms::others_write)) == perms::none;
 }
 
 }  // namespace
@@ -93,7 +103,7 @@ ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
     const TFSSpec output = folder.Child(name.ToFileName(room, folderPath.c_str()) + extension);
     platform::FileInfo there;
     if (mayReplace && platform::GetFileInfo(output.GetPOSIXPath(), there, false) == 0 &&
-        there.kind == platform::FileInfo::kFile && !kept.Contains(there)) {
+        there.kind == platform::FileInfo::kFile && !IsLocked(output) && !kept.Contains(there)) {
         return {output, true};
     }
     return {output.MakeUniqueName()};

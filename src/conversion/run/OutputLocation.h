@@ -33,6 +33,6 @@ struct ChosenOutput {
 };
 
 /// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a
-/// regular file that isn't kept, and whose name the source didn't choose by itself.
+/// regular file that is neither locked nor kept, and whose name the source didn't choose by itself.
 ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
                           const OutputPreferences& preferences);
