@@ -15,10 +15,14 @@
 #include "media/mpeg/TransportTables.h"
 #include "media/sources/Recordings.h"
 #include "media/sources/SourceFiles.h"
+#include "platform/base/Files.h"
+#include "platform/base/ReadCancellation.h"
 
 #include <algorithm>
 #include <cctype>
+#include <deque>
 #include <memory>
+#include <mutex>
 
 namespace {
 
@@ -445,12 +449,58 @@ std::vector<av::AVStreamPIDEntry> MakeEntries(const Entries& entries) {
     return result;
 }
 
+/// After its analysis a film is opened again for its pictures, the preview and the job. The last results are
+/// kept for that; they hold while the file stays as it is.
+class RecentAnalyses {
+public:
+    std::optional<MPSAnalysis> Find(const TFSSpec& location, int32_t titleOrProgram,
+                                    const platform::FileInfo& file) {
+        std::lock_guard lock(mutex_);
+        for (const Entry& entry : entries_) {
+            const bool isAskedFor =
+                titleOrProgram == entry.asked || titleOrProgram == entry.analysis.info.titleOrProgram;
+            if (isAskedFor && location == entry.location && file.IsSameItem(entry.file) &&
+                file.size == entry.file.size && file.modified == entry.file.modified)
+                return entry.analysis;
+        }
+        return std::nullopt;
+    }
+
+    void Add(const TFSSpec& location, int32_t titleOrProgram, const platform::FileInfo& file,
+             const MPSAnalysis& analysis) {
+        constexpr size_t kMaxEntries = 64;
+        std::lock_guard lock(mutex_);
+        if (entries_.size() == kMaxEntries) entries_.pop_front();
+        entries_.push_back({location, titleOrProgram, file, analysis});
+    }
+
+private:
+    struct Entry {
+        TFSSpec location;
+        int32_t asked;
+        platform::FileInfo file;
+        MPSAnalysis analysis;
+    };
+    std::mutex mutex_;
+    std::deque<Entry> entries_;
+};
+
 }  // namespace
 
 MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram, const CFileRangeList& ranges,
                                std::shared_ptr<CBigFile> openFile) {
+    static RecentAnalyses recent;
+    platform::FileInfo file{};
+    const bool isPlainFile =
+        !openFile && ranges.empty() && platform::GetFileInfo(location.GetPOSIXPath(), file) == 0;
     try {
-        return Analyzer(location, titleOrProgram, ranges).Run(std::move(openFile));
+        if (isPlainFile) {
+            if (std::optional<MPSAnalysis> known = recent.Find(location, titleOrProgram, file)) return *known;
+        }
+        MPSAnalysis analysis = Analyzer(location, titleOrProgram, ranges).Run(std::move(openFile));
+        if (isPlainFile && analysis && !platform::ReadCancellation::IsCancelled())
+            recent.Add(location, titleOrProgram, file, analysis);
+        return analysis;
     } catch (const LException& error) {
         return {.status = error.GetCode()};
     }

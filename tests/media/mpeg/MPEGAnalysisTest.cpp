@@ -396,6 +396,21 @@ TEST(MPEGAnalysis, LargeFilesAreReadInPieces) {
     }
 }
 
+TEST(MPEGAnalysis, FollowsAFileThatChangesInItsPlace) {
+    ScratchFolder folder;
+    const std::string first = folder / "first.ts", second = folder / "second.ts", both = folder / "both.ts";
+    RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=1 -c:v mpeg2video " + Quoted(first));
+    RunFFmpeg("-f lavfi -i testsrc2=s=160x120:d=1 -c:v mpeg2video " + Quoted(second));
+    const auto size = std::max(std::filesystem::file_size(first), std::filesystem::file_size(second));
+    for (const auto& [path, width] : {std::pair(first, 320), std::pair(second, 160), std::pair(first, 320)}) {
+        std::vector<uint8_t> bytes = ReadWholeFile(path);
+        bytes.resize(size);
+        WriteWholeFile(both, bytes);
+        for (int time = 0; time < 2; ++time)
+            EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(both.c_str())).info.video.width, width);
+    }
+}
+
 TEST(MPEGAnalysis, ErrorsAndSourcesWithoutVideo) {
     const ScratchFolder folder;
     EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(folder / "missing.ts")).status, kErrNotFound);
