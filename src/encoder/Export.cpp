@@ -9,6 +9,7 @@
 #include "encoder/video/VideoEncoder.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "platform/base/ReadCancellation.h"
+#include "platform/base/Threads.h"
 
 extern "C" {
 #include <libavutil/mathematics.h>
@@ -102,13 +103,13 @@ private:
     KavelFrameProc frameProc_;  // until it has had enough
 
     // A few pictures are enough to keep everybody busy; many would take more memory than the encoder itself.
-    BoundedQueue<Task> decodedPictures_{6};
+    BoundedQueue<Task> decodedPictures_{3};
     BoundedQueue<Task> decodedAudio_{64};
     struct Prepared {
         FramePtr picture;
         PictureFormat format;
     };
-    BoundedQueue<Prepared> preparedPictures_{4};
+    BoundedQueue<Prepared> preparedPictures_{12};  // now and then the encoder takes none for 0.1 s
     BoundedQueue<Message> messages_{256};
     std::atomic<int> openTracks_ = kTrackCount;
 
@@ -171,6 +172,8 @@ void Export::CancelReading() {
 // ---- Reading ----
 
 void Export::ReadSources() {
+    // The decoders' threads inherit it, and use what the encoder leaves idle: it is the one that ends last.
+    platform::SetThreadPriority(platform::ThreadPriority::kLow);
     const platform::ReadCancellation cancellation(hasFailed_);  // opening may mean indexing a whole file
     std::unique_ptr<FrameReader> reader = MakePlan();
     // Nobody waits for what no source has.
