@@ -34,7 +34,7 @@ public:
     /// Subclasses change what their Draw reads under it.
     [[nodiscard]] TreeLock LockTree() const;
     std::shared_ptr<AVWindow> GetWindow() const;                               // empty once it is gone
-    const std::shared_ptr<AVSurface>& GetSurface() const { return surface_; }  // at layer kErrBadParameter
+    const std::shared_ptr<AVSurface>& GetSurface() const { return surface_; }  // at layer -50
     std::string CopyName() const;
 
     // The tree. A view holds its subviews; the last one is in front.
