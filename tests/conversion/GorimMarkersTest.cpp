@@ -63,4 +63,8 @@ TEST(GorimMarkers, FindsAndLoads) {
     markers.RemoveAt(2);
     markers.RemoveAt(-1);
     EXPECT_EQ(markers.GetCount(), 2);
+
+    GorimMarkers endless;
+    endless.LoadFromCFArray({INT64_MIN, int64_t(5), int64_t(7), INT64_MAX});
+    EXPECT_EQ(endless, Make({{0, 5}, {7, GorimMarkers::kBehindAnyEnd}}));
 }

@@ -1,3 +1,4 @@
+#include "conversion/items/KavelAsset.h"
 #include "preview/index/GorimMPEGParserBase.h"
 #include "support/NumberedClip.h"
 
@@ -104,6 +105,28 @@ TEST(AccessPointIndex, RadioHasOneEveryHalfSecond) {
     const auto index = BuildIndex(MakeClip(folder / "radio.ts", "-vn -c:a mp2", 4));
     EXPECT_EQ(index->GetEntryCount(), 9);
     EXPECT_NEAR(double(index->GetDuration()), 4 * 90000, 3000);
+}
+
+TEST(AccessPointIndex, TheRecordersOwnEndsWithItsLastAccessPoint) {
+    const ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "Show.ts", "-c:v mpeg2video -g 25 -sc_threshold 1000000000 -c:a mp2", 4);
+    const auto whole = BuildIndex(path);
+    MPEGStreamInfo recorders;
+    recorders.SetFile(TFSSpec(folder / "Show.gorimi"));
+    for (const MPEGStreamInfoEntry& entry : whole->GetEntries())
+        if (&entry != &whole->GetEntries().back()) recorders.AddEntry(entry);
+    ASSERT_EQ(recorders.Save(), noErr);
+    // Cut from the third second to what the recorder took for the end.
+    RunCommand(
+        "python3 -c 'import plistlib, sys; plistlib.dump({\"markers\": [180000, 270000]}, "
+        "open(sys.argv[1], \"wb\"))' " +
+        Quoted(folder / "Show.gorimr"));
+
+    KavelAsset item;
+    ASSERT_EQ(item.AnalyzeSource(TFSSpec(path)), noErr);
+    EXPECT_EQ(item.GetStreamInfo().GetEntryCount(), whole->GetEntryCount());
+    EXPECT_EQ(item.GetEffectiveDuration(), 2);
 }
 
 }  // namespace

@@ -114,11 +114,11 @@ int64_t ParseTime(std::string_view text) {
 }
 
 GorimMarker ParseCut(std::string_view text) {
-    constexpr int64_t kBehindAnyEnd = 10'000'000 * kTicksPerSecond;
     const size_t dash = text.find('-');
     if (dash == text.npos || dash == 0) throw UsageError{GetText(texts::kNoRange)};
     const std::string_view end = text.substr(dash + 1);
-    const GorimMarker cut = {ParseTime(text.substr(0, dash)), end.empty() ? kBehindAnyEnd : ParseTime(end)};
+    const GorimMarker cut = {ParseTime(text.substr(0, dash)),
+                             end.empty() ? GorimMarkers::kBehindAnyEnd : ParseTime(end)};
     if (cut.end <= cut.start) throw UsageError{GetText(texts::kBackwardRange, Shown(text))};
     return cut;
 }

@@ -71,7 +71,8 @@ void GorimMarkers::LoadFromCFArray(const platform::PropertyArray& numbers) {
     };
     for (size_t i = 0; i + 1 < numbers.size(); i += 2) {
         const auto start = number(numbers[i]), end = number(numbers[i + 1]);
-        if (start && end) Add({*start, *end});
+        if (!start || !end) continue;
+        Add({std::clamp<int64_t>(*start, 0, kBehindAnyEnd), std::clamp<int64_t>(*end, 0, kBehindAnyEnd)});
     }
     Normalize();
 }

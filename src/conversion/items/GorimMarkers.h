@@ -3,6 +3,7 @@
 #pragma once
 
 #include "contract/KavelEncoder.h"
+#include "core/MediaTime.h"
 #include "platform/base/PropertyList.h"
 
 #include <cstdint>
@@ -10,6 +11,8 @@
 
 class GorimMarkers {
 public:
+    static constexpr int64_t kBehindAnyEnd = 10'000'000 * kTicksPerSecond;
+
     int32_t GetCount() const { return int32_t(ranges_.size()); }
     GorimMarker* GetAt(int32_t index) { return &ranges_[size_t(index)]; }
     const GorimMarker* GetAt(int32_t index) const { return &ranges_[size_t(index)]; }

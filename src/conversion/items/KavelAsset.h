@@ -205,6 +205,7 @@ private:
     void FindUndecodableAudio();
     void NameItem(int32_t askedTitleOrProgram);
     void TakeRecordingMetadata();
+    void TakeRecordersCuts(const platform::PropertyArray& markers);
     void TakeNameFromMetadata();
     void FinishUploadParameters();
     void BuildMovieOnce();

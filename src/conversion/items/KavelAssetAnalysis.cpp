@@ -380,11 +380,25 @@ void KavelAsset::TakeRecordingMetadata() {
     upload.title = Text(recording, "display title");
     SetUploadParameters(upload);
 
-    cutRanges_.LoadFromCFArray(recording.GetArray("markers"));
-    RebuildCutByteRanges();
+    TakeRecordersCuts(recording.GetArray("markers"));
     int32_t id;
     if (recording.GetSInt32("selected audio pid", id)) SelectAudioByID(id, false);
     if (recording.GetSInt32("selected subtitle pid", id)) SelectSubtitleByID(id, false);
+}
+
+/// The recorder's index ends with the last access point, and a cut up to there takes all that follows.
+void KavelAsset::TakeRecordersCuts(const platform::PropertyArray& markers) {
+    MPEGStreamInfo& index = GetStreamInfo();
+    const int64_t recordersEnd = index.GetDuration();
+    const int64_t size = mpegInfo_.byteSize;
+    index.SetEnd(mpegInfo_.container == FourCC("m2ts") ? size / 192 * 188 : size, mpegInfo_.duration);
+
+    cutRanges_.LoadFromCFArray(markers);
+    if (recordersEnd > 0 && cutRanges_.GetCount() > 0) {
+        int64_t& end = cutRanges_.GetAt(cutRanges_.GetCount() - 1)->end;
+        if (end >= recordersEnd) end = std::max(end, index.GetDuration());
+    }
+    RebuildCutByteRanges();
 }
 
 /// "Show - Episode" when the metadata has them; and what is without a show gets the item's name for one.

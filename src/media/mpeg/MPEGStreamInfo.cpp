@@ -86,6 +86,14 @@ void MPEGStreamInfo::FinishIndex() {
     TakeBaseTime();
 }
 
+void MPEGStreamInfo::SetEnd(int64_t streamSize, int64_t duration) {
+    if (entries_.empty() || std::max<int64_t>(entries_.back().byteOffset, 0) >= streamSize) return;
+    AddEntry({.byteOffset = streamSize,
+              .time = Add(baseTime_, std::max(duration, Add(duration_, 1))),
+              .flags = MPEGStreamInfoEntry::kAccessPoint});
+    TakeBaseTime();
+}
+
 /// Times count from the first entry marked as such, else from the first access point, else from the first
 /// entry.
 void MPEGStreamInfo::TakeBaseTime() {

@@ -38,6 +38,8 @@ public:
     void AddEntry(const MPEGStreamInfoEntry& entry);
     /// After building: marks the first access point and takes base time and duration from the entries.
     void FinishIndex();
+    /// Adds an entry for the end of the stream, unless one stands there. The duration is the stream's.
+    void SetEnd(int64_t streamSize, int64_t duration);
 
     int32_t GetEntryCount() const { return int32_t(entries_.size()); }
     const std::vector<MPEGStreamInfoEntry>& GetEntries() const { return entries_; }

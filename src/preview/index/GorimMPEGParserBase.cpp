@@ -93,12 +93,8 @@ int64_t GorimMPEGParserBase::ChooseAccessPointOffset(int64_t unitPosition) const
 }
 
 std::unique_ptr<MPEGStreamInfo> GorimMPEGParserBase::Finish() {
-    if (pending_) {
-        index_->AddEntry(*pending_);
-        index_->AddEntry({.byteOffset = provider_.GetFileSize(),
-                          .time = std::max(endTime_, pending_->time + 1),
-                          .flags = MPEGStreamInfoEntry::kAccessPoint});
-    }
+    if (pending_) index_->AddEntry(*pending_);
     index_->FinishIndex();
+    index_->SetEnd(provider_.GetFileSize(), endTime_);
     return std::move(index_);
 }
