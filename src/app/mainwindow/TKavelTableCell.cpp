@@ -117,6 +117,11 @@ void TKavelTableCell::LayoutThumbnail(HISize size) {
     disc.SetFrame(CenterOnWholePoints(disc.GetFrame().GetSize(), HIRect::At({}, size)));
 }
 
+HIRect TKavelTableCell::GetThumbnailGlobalRect() const {
+    const HIRect frame = Find("Pict").GetFrame();
+    return HIRect::At(GetView()->ConvertToGlobal(frame.GetOrigin()), frame.GetSize());
+}
+
 void TKavelTableCell::SetProgress(int percent, bool isIndeterminate) {
     const CHIView bar = Find("Prog");
     bar.Show();

@@ -20,6 +20,7 @@ class TKavelTableCell : public THugeMultiColumnTableViewCell {
     void SetProgress(int percent, bool isIndeterminate);
     void SetDescription(const TCFString& text);
 
+    HIRect GetThumbnailGlobalRect() const;
     void HideEditButton() const { Find("EDIt").Hide(); }
 
 private:
