@@ -87,7 +87,7 @@ std::optional<int64_t> TakeFrame(std::string_view& line) {
 
 /// Control codes in braces, and '|' for a new line.
 std::string MicroDVDToMarkup(std::string_view line) {
-    std::string text, closing;
+    std::string text, faces;
     bool fontIsOpen = false;
     while (!line.empty()) {
         if (line[0] != '{') {
@@ -102,7 +102,7 @@ std::string MicroDVDToMarkup(std::string_view line) {
         if (code.size() >= 3 && code.starts_with("y:") &&
             std::string_view("biu").find(code[2]) != std::string_view::npos) {
             text += std::string("<") + code[2] + ">";
-            closing.insert(0, std::string("</") + code[2] + ">");
+            faces += code[2];
         } else if (BeginsWithNoCase(code, "c:$")) {
             uint32_t color = 0;
             const char* const last = code.data() + std::min<size_t>(code.size(), 9);
@@ -111,7 +111,8 @@ std::string MicroDVDToMarkup(std::string_view line) {
             fontIsOpen = true;
         }
     }
-    return text + closing + (fontIsOpen ? "</font>" : "");
+    for (; !faces.empty(); faces.pop_back()) text += std::string("</") + faces.back() + ">";
+    return text + (fontIsOpen ? "</font>" : "");
 }
 
 /// Two numbers; a comment may follow.
@@ -169,9 +170,11 @@ void ReadSubViewerFile(const TFSSpec& file, SubtitleCueList& cues) {
     while (const auto line = lines.Next()) {
         const auto times = ParseSubViewerTimes(*line);
         if (!times) continue;
-        std::string cue(lines.NextText());
-        for (size_t place; (place = cue.find("[br]")) != std::string::npos;) cue.replace(place, 4, "\n");
-        cues.AddCue(cue, times->start, times->end);
+        std::string cue;
+        std::string_view rest = lines.NextText();
+        for (size_t place; (place = rest.find("[br]")) != rest.npos; rest.remove_prefix(place + 4))
+            cue.append(rest.substr(0, place)).append(1, '\n');
+        cues.AddCue(cue.append(rest), times->start, times->end);
     }
 }
 
