@@ -13,7 +13,7 @@ list(FILTER lower INCLUDE REGEX
   "/src/(platform/(base|codecs|devices|graphics)|core|Lib/AV/(runtime|ts|mpegvideo|mpegaudio)|media|movies|import)/")
 list(FILTER upper INCLUDE REGEX "/src/(${upper_half}|platform/(process|sound)/)")
 add_library(kavel-fuzzed STATIC ${lower} src/preview/index/GorimMPEGParserBase.cpp)
-add_library(kavel-fuzzed-av STATIC ${upper})
+add_library(kavel-fuzzed-av STATIC ${upper} src/Lib/AV/codecs/programs/MPEG4Lib.cpp)
 target_include_directories(kavel-fuzzed PUBLIC src tests)
 get_target_property(libraries kavel LINK_LIBRARIES)
 target_link_libraries(kavel-fuzzed PUBLIC ${libraries})

@@ -1,6 +1,9 @@
-// Sections of transport streams, with all their descriptors.
+// Sections of transport streams and their descriptors. The first byte is the table or the descriptor's tag.
 // $ ff $V $A -metadata:s:a language=ger -c:a ac3 -ar 48000 -mpegts_flags system_b+nit ../a.ts
 // $ for i in 0 1 2 3; do tail -c +$((i * 188 + 6)) ../a.ts | head -c 183 >$i; done
+// $ for i in $(seq 0 255); do { printf "\\$(printf %o $i)\\260\\140"; printf '%096d' 0 | tr 0 '\1'; } >tag$i; done
+// $ printf '\376\260\45\0\0\0\0\0Gorm\0\1\0\24\376\22\1\2\0\0\0\0\0\0\1\0\0\0\0\1\0\0\1\1....' >recording
+#include "Lib/AV/ts/FieldReader.h"
 #include "Lib/AV/ts/TSSection.h"
 #include "fuzz/support/Fuzz.h"
 
@@ -11,4 +14,8 @@ void Fuzz(std::span<const uint8_t> bytes) {
     av::ReadPAT(bytes);
     av::BuildPMTStreamList(bytes);
     av::ReadRecordingInformation(bytes);
+    if (bytes.empty()) return;
+    av::TSDebugEntry entry;
+    av::DescribeDescriptor(bytes[0], bytes.subspan(1), entry, 0, bytes.size() % 3 == 0);
+    av::DescribeObjectDescriptor(bytes[0], bytes.subspan(1), entry);
 }

@@ -5,7 +5,10 @@
 // $ printf '3Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9420 c8e5 942f\n\n00:00:02;00\t942c\n' >scc
 // $ printf '4{1}{1}25\n{10}{20}{y:i}a|b\n' >micro; printf '4FORMAT=TIME\n\n1 2.5\na\n\n' >mpsub
 // $ printf '4[INFORMATION]\n[SUBTITLE]\n00:00:01.00,00:00:02.00\na[br]b\n\n' >viewer
-// $ printf '5# VobSub index file, v7\nsize: 720x576\npalette: 000000\ndelay: 00:00:00:100\nid: en, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n' >idx
+// $ { printf '5# VobSub index file, v7\nsize: 720x576\npalette: 000000, ffffff\ndelay: 00:00:00:100\nid: en, index: 0\n'
+// $ printf 'timestamp: 00:00:01:000, filepos: 000000000\n'; yes ''; } | head -c 2048 >idx
+// $ { printf '\0\0\1\272\104\0\4\0\4\1\0\0\0\370\0\0\1\275\0\44\201\200\0\40\0\40\0\10\105\340\0\60\0\0\0\10'
+// $ printf '\1\3\62\20\4\377\360\5\0\0\7\0\0\1\6\0\4\0\4\377'; yes ''; } | head -c 2048 >>idx
 #include "fuzz/support/Fuzz.h"
 #include "import/subtitles/SubtitleFiles.h"
 

@@ -1,6 +1,6 @@
 // What fuzz targets share. A target is one file, tests/fuzz/NAME.cpp, run by ./test --fuzz NAME SECONDS. Its
 // comment lines that begin with "$ " are shell commands that make its first inputs in an empty folder; they
-// know `ff` (ffmpeg) and its tiny inputs $V and $A.
+// know `ff` (ffmpeg) and its tiny inputs: video $V, audio $A and a Blu-ray subtitle $S.
 #pragma once
 
 #include "core/files/TFSSpec.h"
