@@ -1,5 +1,6 @@
 #include "core/ByteWriter.h"
 #include "import/subtitles/FileLanguage.h"
+#include "import/subtitles/SSAScript.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
@@ -95,6 +96,14 @@ TEST(SubtitleFiles, EveryKindOfText) {
             EXPECT_EQ(files[0].language, Language("eng"));
         }
     }
+}
+
+// A script of 220 KB took a gigabyte.
+TEST(SubtitleFiles, EventsHoldNoLongFieldNames) {
+    const std::string name(100'000, 'x');
+    const SSAScript script = ParseSSAScript("[Events]\nFormat: " + name + "\nDialogue: a\nDialogue: b\n");
+    ASSERT_EQ(script.events.size(), 2u);
+    for (const SSARecord& event : script.events) EXPECT_LT(event.begin()->first.size(), 100u);
 }
 
 TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {

@@ -38,12 +38,21 @@ std::vector<std::string_view> SplitFields(std::string_view value, size_t count) 
     return fields;
 }
 
-void AddRecord(std::vector<SSARecord>& records, std::string_view format, std::string_view value) {
-    const std::vector<std::string_view> names = SplitFields(format, SIZE_MAX),
-                                        fields = SplitFields(value, names.size());
+/// The names of the fields of the records behind it.
+using Format = std::vector<std::string_view>;
+
+Format ReadFormat(std::string_view value) {
+    constexpr size_t kMaxNameLength = 32;  // every record holds the names, so that long ones would add up
+    Format names = SplitFields(value, SIZE_MAX);
+    for (std::string_view& name : names) name = Trim(name).substr(0, kMaxNameLength);
+    return names;
+}
+
+void AddRecord(std::vector<SSARecord>& records, const Format& names, std::string_view value) {
+    const std::vector<std::string_view> fields = SplitFields(value, names.size());
     if (names.size() != fields.size()) return;
     SSARecord& record = records.emplace_back();
-    for (size_t i = 0; i < names.size(); ++i) record[std::string(Trim(names[i]))] = fields[i];
+    for (size_t i = 0; i < names.size(); ++i) record[std::string(names[i])] = fields[i];
 }
 
 std::string_view Field(const SSARecord& record, std::string_view name) {
@@ -216,10 +225,11 @@ int64_t ParseSSATime(std::string_view text, int64_t unitsPerSecond, bool allowSi
 }
 
 SSAScript ParseSSAScript(std::string_view text) {
+    constexpr size_t kMaxStyles = 1000;  // each event looks through them
     enum { kNone, kInfo, kStyles, kEvents } section = kNone;
     SSAScript script;
     script.header = text.substr(0, text.find("[Events]"));
-    std::string_view styleFormat, eventFormat;
+    Format styleFormat, eventFormat;
     bool isNew = false;  // v4.00+
     while (!text.empty()) {
         const size_t end = std::min(text.size(), text.find_first_of(std::string_view("\r\n\0", 3)));
@@ -232,19 +242,20 @@ SSAScript ParseSSAScript(std::string_view text) {
                       : newStyles || BeginsWithNoCase(line, "[V4 Styles]") ? kStyles
                       : BeginsWithNoCase(line, "[Events]")                 ? kEvents
                                                                            : kNone;
-            if (section == kStyles) styleFormat = newStyles ? kNewStyles : kOldStyles;
-            if (section == kEvents) eventFormat = isNew ? kNewEvents : kOldEvents;
+            if (section == kStyles) styleFormat = ReadFormat(newStyles ? kNewStyles : kOldStyles);
+            if (section == kEvents) eventFormat = ReadFormat(isNew ? kNewEvents : kOldEvents);
             continue;
         }
         const std::optional<std::string_view> name = LineName(line);
         if (!name) continue;
         const std::string_view value = Trim(line.substr(name->size() + 1));
         if (*name == "ScriptType") isNew = IsSameNoCase(value, "v4.00+");
-        if (section == kEvents && IsSameNoCase(*name, "Format")) eventFormat = value;
+        if (section == kEvents && IsSameNoCase(*name, "Format")) eventFormat = ReadFormat(value);
         if (section == kEvents && IsSameNoCase(*name, "Dialogue"))
             AddRecord(script.events, eventFormat, value);
-        if (section == kStyles && IsSameNoCase(*name, "Format")) styleFormat = value;
-        if (section == kStyles && IsSameNoCase(*name, "Style")) AddRecord(script.styles, styleFormat, value);
+        if (section == kStyles && IsSameNoCase(*name, "Format")) styleFormat = ReadFormat(value);
+        if (section == kStyles && IsSameNoCase(*name, "Style") && script.styles.size() < kMaxStyles)
+            AddRecord(script.styles, styleFormat, value);
     }
     return script;
 }
