@@ -76,6 +76,7 @@ public:
         const uint8_t code = unit[0];
         unit = unit.subspan(1);
         if (AddMPEG2(code, unit)) return FourCC("mpv ");
+        if (HasMPEG2Slices(code)) return 0;  // the sequence header is still to come
         if (AddMPEG4(code, unit)) return FourCC("mp4v");
         if (AddVC1(code, unit)) return FourCC("WVC1");
         if (AddH264(code, unit)) return FourCC("h264");
@@ -93,6 +94,14 @@ private:
                             mpeg2_.picture_coding_type <= 4;
         }
         return code == 0x01 && mpeg2Picture_;  // its first slice
+    }
+
+    /// Their codes are those of the others' headers, too; only the first one behind a picture header is not.
+    bool HasMPEG2Slices(uint8_t code) {
+        constexpr uint8_t kUserData = 0xB2, kExtension = 0xB5;
+        hasMPEG2Slices_ |= code == 0x01 && isBehindPictureHeader_;
+        if (code != kUserData && code != kExtension) isBehindPictureHeader_ = code == 0x00;
+        return hasMPEG2Slices_;
     }
 
     bool AddMPEG4(uint8_t code, std::span<const uint8_t> unit) {
@@ -125,6 +134,7 @@ private:
     VC1StreamInfo vc1_;
     H264StreamInfo h264_;
     bool mpeg2Sequence_ = false, mpeg2Picture_ = false;
+    bool isBehindPictureHeader_ = false, hasMPEG2Slices_ = false;
 };
 
 }  // namespace

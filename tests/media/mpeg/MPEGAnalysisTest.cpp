@@ -328,6 +328,21 @@ TEST(MPEGAnalysis, DurationsOfFilmsThatStandStill) {
     EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), 400, 0.5);
 }
 
+/// Slices have the codes of other codecs' headers, and here they come before the first sequence header.
+TEST(MPEGAnalysis, RecordingsBeginAnywhere) {
+    const ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "a.ts", "-c:v mpeg2video -g 25 -sc_threshold 1000000000 -s 720x576 -c:a mp2", 4);
+    const std::vector<uint8_t> bytes = ReadWholeFile(path);
+    for (size_t tenths = 1; tenths < 6; ++tenths) {
+        const size_t start = bytes.size() / 188 * tenths / 10 * 188;
+        WriteWholeFile(folder / "b.ts", {bytes.begin() + ptrdiff_t(start), bytes.end()});
+        const MPSVideoInfo video = AnalyzeMPEGStreams(TFSSpec(folder / "b.ts")).info.video;
+        EXPECT_EQ(video.codec, FourCC("mpv ")) << tenths;
+        EXPECT_EQ(video.height, 576) << tenths;
+    }
+}
+
 TEST(MPEGAnalysis, FilmWithPulldownIsNotInterlaced) {
     const ScratchFolder folder;
     const std::string plain =
