@@ -106,7 +106,7 @@ const Case kCases[] = {
     {"GarbageInMatroska", Garbled(kShortClusters, "in.mkv"), 0, kAboutTwoThirds},
     {"GarbageInRealMedia", Garbled("-q 2 -c:a ac3", "in.rm"), 0, kAboutTwoThirds},
     {"DamagedAudioAlone", "ff $V $A -c:a ac3 -bsf:a 'noise=amount=gt(n\\,46)' in.mkv", 0,
-     "^Only 1\\.5 of the 3\\.0 seconds of sound[^\n]*\n$"},
+     "^[^\n]*: Only 1\\.5 of the 3\\.0 seconds of sound[^\n]*\n$"},
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
     {"IrregularOgg", Irregular(kOgg, "in.ogv"), 0, ""},
     {"IrregularMatroska", Irregular("-c:a aac", "in.mkv"), 0, ""},

@@ -29,8 +29,8 @@ TEST(KavelConvert, ConvertsWhatItCanAndSaysWhatItCant) {
     const Outcome outcome = Convert(folder, "--to out 'film one.mkv' broken.mp4 clip.mpg missing.mov");
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(outcome.output, (folder / "out/film one.mp4") + "\n" + (folder / "out/clip.mp4") + "\n");
-    EXPECT_NE(outcome.errors.find("broken.mp4"), std::string::npos) << outcome.errors;
-    EXPECT_NE(outcome.errors.find("missing.mov"), std::string::npos) << outcome.errors;
+    EXPECT_THAT(outcome.errors, HasSubstr((folder / "broken.mp4") + ": “broken.mp4” is not a film"));
+    EXPECT_THAT(outcome.errors, HasSubstr("missing.mov"));
     for (const char* name : {"out/film one.mp4", "out/clip.mp4"}) {
         EXPECT_NEAR(Duration(folder / name), 2, 0.1);
         EXPECT_EQ(Probe(folder / name, "-select_streams v:0 -show_streams")[0].at("codec_name"), "h264");

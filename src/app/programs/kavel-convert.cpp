@@ -21,7 +21,6 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
-#include <utility>
 
 namespace {
 
@@ -71,6 +70,11 @@ void HandleSignals() {
 
 void Print(FILE* out, const TCFString& text) {
     std::fprintf(out, "%s\n", MakePrintable(text).c_str());
+}
+
+/// Camera cards give the same names again and again: the path tells which file is meant.
+void PrintAbout(const TFSSpec& file, const TCFString& text) {
+    Print(stderr, file.GetPath() + ": " + text);
 }
 
 /// At most that many columns; whatever may be a wide character counts as one.
@@ -236,7 +240,7 @@ int32_t FindTrack(const Entries& entries, int32_t count, const TCFString& text) 
 bool ChooseTracks(KavelAsset& item, const Options& options) {
     const BasicMovieInfo& info = item.GetMovieInfo();
     const auto missing = [&](TextID text, const TCFString& wanted) {
-        Print(stderr, GetText(text, item.GetSourceSpec().GetName(), wanted));
+        PrintAbout(item.GetSourceSpec(), GetText(text, item.GetSourceSpec().GetName(), wanted));
         return false;
     };
     if (!options.audio.IsEmpty()) {
@@ -287,14 +291,12 @@ public:
     size_t GetRowsDone() const { return rowsDone_; }
     bool HasUploadFailed() const { return hasUploadFailed_; }
 
-    void RowFailed(size_t, const KavelAsset& item) override {
-        subject_ = item.GetSourceSpec().GetName() + ": ";
-    }
+    void RowFailed(size_t, const KavelAsset& item) override { subject_ = item.GetSourceSpec(); }
     void ShowMessage(const TCFString& message, const TCFString& explanation) override {
         ClearLine();
         const TCFString advice =
             explanation.FindAndReplace(GetText(texts::kInPreferences), GetText(texts::kWithToOption));
-        Print(stderr, std::exchange(subject_, {}) + JoinSentences(message, advice));
+        PrintAbout(subject_, JoinSentences(message, advice));
     }
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override {
         ShowMessage(message, explanation);
@@ -312,6 +314,7 @@ public:
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         ClearLine();
         if (status != noErr) return;
+        subject_ = output;
         // A script needs the bytes as they are.
         std::puts((isatty(STDOUT_FILENO) ? MakePrintable(output.GetPath()) : output.GetPOSIXPath()).c_str());
         std::fflush(stdout);
@@ -346,7 +349,8 @@ private:
     }
 
     const SourceAdder::Rows& rows_;
-    TCFString shown_, subject_;
+    TCFString shown_;
+    TFSSpec subject_;  // of the next messages
     size_t rowsDone_ = 0;
     bool hasUploadFailed_ = false;
 };
@@ -395,7 +399,8 @@ int Main(const Options& options) {
     adder.cancelled = [] { return interrupted.load(); };
     SourceAdder::Rows rows;
     bool all = adder.AddFiles(files, rows) == noErr && files.size() == options.files.size() && !interrupted;
-    for (const SourceNotAdded& entry : adder.GetNotAdded()) Print(stderr, SourceAdder::Describe(entry));
+    for (const SourceNotAdded& entry : adder.GetNotAdded())
+        PrintAbout(entry.source, SourceAdder::Describe(entry));
 
     std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
         for (const auto& item : row->GetAssets()) {
