@@ -110,23 +110,21 @@ std::vector<std::string> ReadTitleClips(const TFSSpec& bdmvFolder) {
     if (folder.IsValid()) platform::ListFolder(folder.GetPOSIXPath(), names);
     std::sort(names.begin(), names.end());
 
-    // Titles first, then all others by their numbers.
-    std::vector<std::string> ordered;
+    // Titles first, then all others by their numbers. Each is read once, however many titles play it.
     const std::vector<int32_t> played =
         ReadPlayedPlaylists(FindEither(bdmvFolder, "MovieObject.bdmv", "MOVIEOBJ.BDM"));
+    auto others = names.begin();
     for (const uint32_t object : ReadTitleObjects(FindEither(bdmvFolder, "index.bdmv", "INDEX.BDM"))) {
         if (object >= played.size() || played[object] < 0) continue;
         char number[16];
         std::snprintf(number, sizeof number, "%05d.", played[object]);
-        for (const std::string& name : names)
-            if (name.starts_with(number)) ordered.push_back(name);
+        others = std::stable_partition(others, names.end(),
+                                       [&](const std::string& name) { return name.starts_with(number); });
     }
-    ordered.insert(ordered.end(), names.begin(), names.end());
 
     std::vector<std::string> clips;
-    for (const std::string& name : ordered)
-        for (const std::string& clip : ReadPlaylist(folder.Child(std::string_view(name))))
-            if (std::find(clips.begin(), clips.end(), clip) == clips.end()) clips.push_back(clip);
+    for (const std::string& name : names)
+        std::ranges::move(ReadPlaylist(folder.Child(std::string_view(name))), std::back_inserter(clips));
     return clips;
 }
 

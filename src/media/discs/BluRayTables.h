@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-/// The names of the clips ("00012") that the titles of a BDMV folder play, each once, in the order of the
-/// titles; then those of the other playlists.
+/// The names of the clips ("00012") that the titles of a BDMV folder play, in the order of the titles; then
+/// those of the other playlists. A clip may come several times.
 std::vector<std::string> ReadTitleClips(const TFSSpec& bdmvFolder);
 
 /// A clip information file: languages by PID.

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr size_t kMaxTablesSize = 16 << 20;
-constexpr size_t kMaxPieces = 100000;
+constexpr size_t kMaxPieces = 200'000;  // of all titles together: each may list the same cells again
 
 /// The tables point into themselves; a table counts its offsets from its own beginning.
 ByteReader TableAt(const ByteReader& parent, uint64_t offset) {
@@ -29,12 +29,13 @@ int64_t ReadPlayingTime(ByteReader& in) {
 }
 
 /// Between the units of one angle lie those of the others; its navigation packs tell where it goes on.
-std::vector<DVDTitleSet::Piece> FollowInterleavedUnits(CBigFile& video, const DVDTitleSet::Piece& cell) {
+std::vector<DVDTitleSet::Piece> FollowInterleavedUnits(CBigFile& video, const DVDTitleSet::Piece& cell,
+                                                       size_t maxCount) {
     constexpr size_t kSearchPacket = 0x400, kUnitEnd = 0x429;
     constexpr uint32_t kNone = 0xFFFFFFFF;
     std::vector<DVDTitleSet::Piece> units;
     uint32_t sector = cell.firstSector;
-    while (sector <= cell.lastSector && units.size() < kMaxPieces) {
+    while (sector <= cell.lastSector && units.size() < maxCount) {
         uint8_t pack[DVDTitleSet::kSectorSize];
         if (video.ReadAtMost(pack, sizeof pack, int64_t(sector) * DVDTitleSet::kSectorSize) < sizeof pack)
             break;
@@ -121,7 +122,8 @@ private:
     void ReadCells(const ByteReader& chain, std::vector<DVDTitleSet::Piece>& pieces) {
         ByteReader in = chain.At(chain.At(kCellTable).BE16());
         const size_t cellCount = chain.At(kCellCount).U8();
-        for (size_t i = 0; i < cellCount && pieces.size() < kMaxPieces; ++i) {
+        for (size_t i = 0; i < cellCount && piecesLeft_ > 0; ++i) {
+            --piecesLeft_;
             const uint8_t flags = in.U8();
             in.Skip(3);  // more flags, still time, command
             const int64_t duration = ReadPlayingTime(in);
@@ -132,8 +134,9 @@ private:
             if (isOtherAngle || !in.IsGood() || piece.lastSector < piece.firstSector) continue;
             const bool isInterleaved = flags & 4, clockRestarts = flags & 2;
             if (isInterleaved) {
-                for (const DVDTitleSet::Piece& unit : FollowInterleavedUnits(video_, piece))
-                    pieces.push_back(unit);
+                const auto units = FollowInterleavedUnits(video_, piece, piecesLeft_ + 1);
+                pieces.insert(pieces.end(), units.begin(), units.end());
+                piecesLeft_ -= units.size() - 1;
             } else if (!pieces.empty() && pieces.back().lastSector + 1 == piece.firstSector &&
                        !clockRestarts) {
                 pieces.back().lastSector = piece.lastSector;
@@ -186,6 +189,7 @@ private:
 
     const ByteReader tables_;
     CBigFile& video_;
+    size_t piecesLeft_ = kMaxPieces;
 };
 
 std::vector<uint8_t> ReadTables(const TFSSpec& vobFile, const char* extension) {

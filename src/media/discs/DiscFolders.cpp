@@ -54,17 +54,14 @@ std::vector<TFSSpec> ListBluRay(const TFSSpec& folder) {
     std::vector<TFSSpec> clips = ListFiles(FindChild(folder, "STREAM"), [](const std::string& name) {
         return name.ends_with(".M2TS") || name.ends_with(".MTS") || name.ends_with(".TS");
     });
-    std::vector<TFSSpec> ordered;
-    for (const std::string& name : ReadTitleClips(folder)) {
-        const auto clip = std::find_if(clips.begin(), clips.end(), [&](const TFSSpec& file) {
-            return UpperCase(file.GetNameBytes()).starts_with(name + ".");
-        });
-        if (clip == clips.end()) continue;
-        ordered.push_back(*clip);
-        clips.erase(clip);
-    }
-    ordered.insert(ordered.end(), clips.begin(), clips.end());
-    return ordered;
+    std::map<std::string, size_t> places;
+    for (const std::string& name : ReadTitleClips(folder)) places.try_emplace(name, places.size());
+    std::ranges::stable_sort(clips, {}, [&](const TFSSpec& clip) {
+        const std::string name = UpperCase(clip.GetNameBytes());
+        const auto place = places.find(name.substr(0, name.find('.')));
+        return place == places.end() ? places.size() : place->second;
+    });
+    return clips;
 }
 
 struct Structure {

@@ -99,6 +99,31 @@ TEST(Disc, TitlesOfADVD) {
     EXPECT_TRUE(ScanDVDVideoTitleSet(sources[0]).empty());
 }
 
+TEST(Disc, TitlesThatRepeatTheirCellsStaySmall) {
+    // 50 of 99 titles have 400 chapters, each in a chain of its own; all chains have the same 255 cells.
+    constexpr uint32_t kTitles = 99, kChains = 400, kCells = 255, kSector = 2048;
+    constexpr uint32_t kFirstChapter = 8 + 4 * kTitles, kLastChapter = kFirstChapter + 4 * kChains;
+    ByteWriter out;
+    out.Text("DVDVIDEO-VTS").Zeros(0xC8 - 12).BE32(1).BE32(2).Zeros(kSector - 0xD0);
+    out.BE16(kTitles).BE16(0).BE32(kLastChapter - 1);
+    for (uint32_t i = 0; i < kTitles; ++i) out.BE32(i % 2 == 0 ? kFirstChapter : kLastChapter);
+    for (uint32_t i = 1; i <= kChains; ++i) out.BE16(i).BE16(1);
+    out.Zeros(kSector - kLastChapter);
+    out.BE16(kChains).Zeros(6);
+    for (uint32_t i = 0; i < kChains; ++i) out.BE32(0).BE32(8 + 8 * kChains);
+    out.Zeros(3).U8(kCells).Zeros(0xE8 - 4).BE16(0xEA);
+    for (uint32_t i = 0; i < kCells; ++i) out.Zeros(8).BE32(i % 2 * 2).Zeros(8).BE32(i % 2 * 2);
+
+    const ScratchFolder folder;
+    WriteWholeFile(folder / "VTS_01_0.IFO", out.Take());
+    WriteText(folder / "VTS_01_1.VOB", std::string(3 * kSector, 'a'));
+    size_t pieces = 0;
+    for (const DiscTitle& title : ScanDVDVideoTitleSet(TFSSpec(folder / "VTS_01_1.VOB")))
+        pieces += title.ranges.size();
+    EXPECT_GE(pieces, kChains * kCells);
+    EXPECT_LE(pieces, 200'000u);
+}
+
 TEST(Disc, TitleSetsFromNames) {
     struct Case {
         const char* name;
@@ -130,10 +155,14 @@ TEST(Disc, BluRayClipsComeInTheOrderOfTheTitles) {
         WriteWholeFile(bdmv + "/PLAYLIST/" + name, out.Take());
     };
     playlist("00000.MPL", {"00001"});
-    playlist("00001.MPL", {"00002", "00001"});
-    // One title, whose object plays playlist 1.
+    std::vector<std::string> clips(60'000, "00001");
+    clips[0] = "00002";
+    playlist("00001.MPL", clips);
+    // Titles that all play playlist 1. Read for each of them, it would take minutes.
+    constexpr int kTitles = 60'000;
     ByteWriter index, objects;
-    index.Text("INDX0200").BE32(40).Zeros(28).BE32(40).Zeros(24).BE16(1).U8(0x40).Zeros(5).BE16(0).Zeros(4);
+    index.Text("INDX0200").BE32(40).Zeros(28).BE32(40).Zeros(24).BE16(kTitles);
+    for (int i = 0; i < kTitles; ++i) index.U8(0x40).Zeros(5).BE16(0).Zeros(4);
     objects.Text("MOBJ0200")
         .Zeros(32)
         .BE32(20)
