@@ -95,6 +95,9 @@ TEST(MP4MetadataAtom, EditsAForeignAtomWithoutLosingAnything) {
     EXPECT_EQ(Copy(unknown->bytes), (Bytes{'x', 'y', 'z'}));
     EXPECT_TRUE(IsValidMetaAtom(atom.GetAtom()));
     EXPECT_EQ(Copy(atom.GetAtom().last(4)), (Bytes{'E', 'N', 'D', '!'}));
+    // Megabytes of text stay in the file, but nobody has to measure and draw them.
+    atom.SetItem("tvsh", {}, MP4MetadataAtom::kUTF8, Bytes(5'000'000, 'x'));
+    EXPECT_EQ(atom.GetTVShow().GetLength(), 4095);
 
     // What isn't whole isn't taken over.
     for (size_t length = 0; length < out.GetSize(); ++length) {

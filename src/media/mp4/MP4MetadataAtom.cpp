@@ -10,7 +10,8 @@
 namespace {
 
 constexpr size_t kMaxAtomSize = 256 << 20;
-constexpr size_t kMaxTextLength = 4095, kMaxRatingLength = 1023;  // UTF-8 bytes
+// UTF-8 bytes. A stranger's longer text would hold the window for as long as it is measured and drawn.
+constexpr size_t kMaxTextLength = 4095, kMaxRatingLength = 1023;
 constexpr std::string_view kFreeform = "----", kFreeformOwner = "com.apple.iTunes";
 constexpr std::string_view kMovieInfoName = "iTunMOVI", kRatingName = "iTunEXTC";
 
@@ -164,6 +165,10 @@ bool MP4MetadataAtom::GetIntegerItem(std::string_view key, int64_t& out) const {
 
 void MP4MetadataAtom::SetStringTag(std::string_view key, const TCFString& text) {
     SetItem(key, {}, kUTF8, AsBytes(text.GetUTF8CString(kMaxTextLength)));
+}
+
+TCFString MP4MetadataAtom::GetStringTag(std::string_view key) const {
+    return GetItemText(key).GetUTF8CString(kMaxTextLength);
 }
 
 void MP4MetadataAtom::SetShowName(const TCFString& text) {

@@ -55,7 +55,7 @@ public:
     TCFString GetItemText(std::string_view key, std::string_view name = {}) const;
     bool GetIntegerItem(std::string_view key, int64_t& out) const;
     void SetStringTag(std::string_view key, const TCFString& text);
-    TCFString GetStringTag(std::string_view key) const { return GetItemText(key); }
+    TCFString GetStringTag(std::string_view key) const;
 
     // For movies (media kind 0) title and show name stand the other way round than for shows.
     void SetShowName(const TCFString& text);

@@ -10,6 +10,7 @@ namespace {
 constexpr const char* kRecordingFile = ".gorimr";
 constexpr const char* kGuideFile = ".gorimp";
 constexpr int64_t kLeastSize = 17;
+constexpr size_t kMaxNameLength = 4095;  // UTF-8 bytes, as of the titles in MP4 files
 
 /// The recording file beside a source of the same name, or inside a folder; invalid when there is none.
 TFSSpec FindRecordingFile(const TFSSpec& location) {
@@ -71,5 +72,6 @@ RecordingTitles ReadRecordingTitles(const TFSSpec& location) {
         titles.name = titles.recordingTitle;
     if (info.GetString("episode title", titles.episodeTitle) && !titles.episodeTitle.IsEmpty())
         titles.name += " - " + titles.episodeTitle;
+    titles.name = titles.name.GetUTF8CString(kMaxNameLength);
     return titles;
 }
