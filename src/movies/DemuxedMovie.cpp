@@ -328,6 +328,9 @@ double CorrectDurations(const TFSSpec& location, platform::Demuxer& demuxer,
 }  // namespace
 
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source) {
+    CBigFile file(location);
+    file.OpenDataFork();
+    if (!HasRoomForItsSamples(file)) ThrowLException(kErrNoUsableStream);
     OSStatus status = noErr;
     const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), {}, &status);
     if (!demuxer) ThrowLException(status ? status : kErrNoUsableStream);

@@ -3,6 +3,7 @@
 #include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/files/CBigFile.h"
+#include "media/ContentCompression.h"
 #include "media/mp4/SampleDescription.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceScanner.h"
@@ -210,6 +211,17 @@ void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source, size_t& ent
                           std::max<int64_t>(media.GetDisplayStartTime() + media.GetDisplayDuration(), 0));
 }
 
+/// The body of a header that is stored compressed; empty for any other.
+std::vector<uint8_t> UnpackHeader(Bytes moov) {
+    const Bytes packed = FindAtom(moov, FourCC("cmov")), data = FindAtom(packed, FourCC("cmvd"));
+    constexpr size_t kSizeField = 4;
+    if (ByteReader(FindAtom(packed, FourCC("dcom"))).BE32() != FourCC("zlib") || data.size() <= kSizeField)
+        return {};
+    const auto header = Inflate(data.subspan(kSizeField), kMaxUnpackedHeaderSize);
+    const Bytes body = header ? FindAtom(*header, FourCC("moov")) : Bytes();
+    return {body.begin(), body.end()};
+}
+
 }  // namespace
 
 Handle ReadMovieHeaderOfFile(CBigFile& file) {
@@ -217,7 +229,8 @@ Handle ReadMovieHeaderOfFile(CBigFile& file) {
     if (!moov || moov->end - moov->start > kMaxAtomSizeInMemory) return {};
     std::vector<uint8_t> body(size_t(moov->end - moov->body));
     file.ReadAt(body.data(), body.size(), moov->body);
-    return Handle(std::move(body));
+    std::vector<uint8_t> unpacked = UnpackHeader(body);
+    return Handle(unpacked.empty() ? std::move(body) : std::move(unpacked));
 }
 
 std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const DataReference& source) {
@@ -233,9 +246,8 @@ std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const Dat
     header.Skip(10);
     movie->SetMatrix(header.GetMatrix());
     // A table of a few bytes can state any number of samples; the file must have room for them.
-    constexpr size_t kAlwaysAllowed = 1 << 18, kMaxEntries = 1 << 24, kBytesPerEntry = 4;
-    const size_t bytes = std::max(size_t(source.GetFile().GetForkSize()), moov.size());
-    size_t entriesLeft = std::min(kAlwaysAllowed + bytes / kBytesPerEntry, kMaxEntries);
+    size_t entriesLeft =
+        GetMaxSampleCount(std::max(uint64_t(source.GetFile().GetForkSize()), uint64_t(moov.size())));
     for (AtomWalker walker(moov); const std::optional<Atom> atom = walker.Next();)
         if (atom->type == FourCC("trak")) ReadTRAK(atom->body, *movie, source, entriesLeft);
     // Only now: what is left to the demuxer has passed the same checks.

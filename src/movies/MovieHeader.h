@@ -5,8 +5,8 @@
 
 class CBigFile;
 
-/// The body of the file's 'moov' atom; null when it has none among its top-level atoms, or one too large to
-/// be true. Throws read errors.
+/// The body of the file's 'moov' atom, unpacked; null when it has none among its top-level atoms, or one too
+/// large to be true. Throws read errors.
 Handle ReadMovieHeaderOfFile(CBigFile& file);
 
 /// The movie that the body of a 'moov' atom describes. Throws kErrNoUsableStream for a header without tracks

@@ -3,7 +3,6 @@
 #include "core/BitStream.h"
 #include "core/files/CBigFile.h"
 #include "import/atoms/SubpictureDescription.h"
-#include "media/ContentCompression.h"
 #include "media/mp4/DecoderConfigs.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/MovieHeader.h"
@@ -13,23 +12,6 @@
 namespace {
 
 constexpr int64_t kNone = CAtomTree::kNone;
-
-/// The header inside a 'moov' that holds nothing but a compressed one.
-std::vector<uint8_t> UnpackMovieAtom(std::span<const uint8_t> moov) {
-    constexpr size_t kData = 40, kMaxValue = 16'777'215;
-    if (moov.size() <= kData || GetBE32(&moov[8]) != moov.size() - 8 ||
-        GetBE32(&moov[12]) != FourCC("cmov") || GetBE32(&moov[16]) != 12 ||
-        GetBE32(&moov[20]) != FourCC("dcom") || GetBE32(&moov[24]) != FourCC("zlib") ||
-        GetBE32(&moov[28]) != moov.size() - 28 || GetBE32(&moov[32]) != FourCC("cmvd"))
-        return {};
-    const uint32_t size = GetBE32(&moov[36]);
-    auto header =
-        size > 8 && size <= kMaxValue ? Inflate(moov.subspan(kData), kMaxUnpackedHeaderSize) : std::nullopt;
-    if (!header || header->size() != size || GetBE32(header->data()) != size ||
-        GetBE32(header->data() + 4) != FourCC("moov"))
-        return {};
-    return std::move(*header);
-}
 
 class HeaderRewriter {
 public:
@@ -239,10 +221,7 @@ std::vector<uint8_t> ReadMovieAtomFromFile(const TFSSpec& source) {
     file.OpenDataFork();
     if (file.GetLength() < kSmallestFile) return {};
     const Handle body = ReadMovieHeaderOfFile(file);
-    if (!body) return {};
-    std::vector<uint8_t> moov = MakeAtom(FourCC("moov"), {body.GetBytes()});
-    std::vector<uint8_t> unpacked = UnpackMovieAtom(moov);
-    return unpacked.empty() ? std::move(moov) : std::move(unpacked);
+    return body ? MakeAtom(FourCC("moov"), {body.GetBytes()}) : std::vector<uint8_t>();
 }
 
 void RewriteMP4MovieHeader(CAtomTree& tree) {

@@ -3,6 +3,8 @@
 #include "core/ByteReader.h"
 #include "core/files/CBigFile.h"
 
+#include <algorithm>
+
 namespace {
 
 struct AtomHeader {
@@ -34,7 +36,48 @@ std::optional<AtomPlace> FindChild(CBigFile& file, const AtomPlace& parent, OSTy
     return std::nullopt;
 }
 
+/// As lenient as the readers that it protects: an atom that passes its parent's end is cut there, and any
+/// container may lie in any other.
+uint64_t CountStatedSamples(CBigFile& file, int64_t start, int64_t parentEnd, int depth = 0) {
+    constexpr OSType kContainers[] = {FourCC("moov"), FourCC("trak"), FourCC("edts"), FourCC("mdia"),
+                                      FourCC("minf"), FourCC("dinf"), FourCC("stbl"), FourCC("mvex"),
+                                      FourCC("moof"), FourCC("traf"), FourCC("udta"), FourCC("tref"),
+                                      FourCC("sinf"), FourCC("schi")};
+    constexpr int kDeepest = 16;
+    uint64_t count = 0;
+    while (start < parentEnd && depth < kDeepest) {
+        uint8_t bytes[28];
+        const auto room = uint64_t(parentEnd - start);
+        ByteReader in({bytes, file.ReadAtMost(bytes, std::min<uint64_t>(sizeof bytes, room), start)});
+        uint64_t size = in.BE32();
+        const OSType type = in.BE32();
+        if (size == 1) size = in.BE64();
+        if (!in.IsGood() || (size != 0 && size < in.GetPosition())) break;
+        const int64_t end = size == 0 || size > room ? parentEnd : start + int64_t(size);
+        if (std::ranges::count(kContainers, type))
+            count += CountStatedSamples(file, start + int64_t(in.GetPosition()), end, depth + 1);
+        const bool isSizeTable = type == FourCC("stsz") || type == FourCC("stz2");
+        if (isSizeTable || type == FourCC("trun")) {
+            in.Skip(isSizeTable ? 8 : 4);
+            count += in.BE32();
+        }
+        if (type == FourCC("cmov")) count += UINT32_MAX;
+        start = end;
+    }
+    return count;
+}
+
 }  // namespace
+
+size_t GetMaxSampleCount(uint64_t fileSize) {
+    constexpr size_t kAlwaysAllowed = 1 << 18, kMaxCount = 1 << 24, kBytesPerSample = 4;
+    return std::min(kAlwaysAllowed + fileSize / kBytesPerSample, kMaxCount);
+}
+
+bool HasRoomForItsSamples(CBigFile& file) {
+    const int64_t size = file.GetLength();
+    return CountStatedSamples(file, 0, size) <= GetMaxSampleCount(uint64_t(size));
+}
 
 std::optional<Atom> AtomWalker::Next() {
     const auto header = AtomHeader::Read(rest_, rest_.size());

@@ -43,6 +43,13 @@ std::optional<AtomPlace> FindAtom(CBigFile& file, std::initializer_list<OSType> 
 /// Another file was joined to its end: a file type atom stands behind the header. Throws read errors.
 bool IsFollowedByMovieFile(CBigFile& file);
 
+/// The most samples that a header may state for a file of that size.
+size_t GetMaxSampleCount(uint64_t fileSize);
+/// False when an MP4 or QuickTime file states more than those, in its header or its fragments, or may hide
+/// them in a compressed header. To be asked before FFmpeg opens it, which makes an entry for each stated
+/// sample.
+bool HasRoomForItsSamples(CBigFile& file);
+
 /// No real header or metadata is larger.
 constexpr int64_t kMaxAtomSizeInMemory = 256 << 20;
 

@@ -3,6 +3,7 @@
 #include "core/BitStream.h"
 #include "core/files/CBigFile.h"
 #include "media/discs/DiscFolders.h"
+#include "media/mp4/Atoms.h"
 #include "media/mpeg/ContainerDetection.h"
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
@@ -184,7 +185,10 @@ void MergeSplitFileParts(SourceList& sources) {
     sources = std::move(result);
 }
 
-bool HoldsMovie(const TFSSpec& location) {
+bool HoldsMovie(const TFSSpec& location) try {
+    CBigFile atoms(location);
+    atoms.OpenDataFork();
+    if (!HasRoomForItsSamples(atoms)) return false;
     platform::InputFile file;
     if (file.Open(location.GetPOSIXPath()) != 0) return false;
     const auto readAt = [&](void* buffer, size_t count, int64_t position) -> int64_t {
@@ -204,6 +208,8 @@ bool HoldsMovie(const TFSSpec& location) {
         return stream.codec.kind == platform::StreamKind::Video && !stream.isAttachedPicture &&
                stream.frameCount != 1 && stream.codec.codec != "ansi";
     });
+} catch (const LException&) {
+    return false;
 }
 
 bool AcceptsSourceFile(const TFSSpec& location) {
