@@ -14,6 +14,8 @@ void PrintTo(const Case& row, std::ostream* out) {
 }
 
 const std::string kMP4 = "ff $V $A -movflags faststart in.mp4; ";
+const std::string kMillionsOfSamples =
+    R"sh(edit in.mp4 "struct.pack_into('>II', d, d.index(b'stsz') + 8, 1, 16000000)")sh";
 const std::string kPlayList =
     R"(printf '#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n%s\n#EXT-X-ENDLIST\n' )";
 constexpr const char* kAboutAThird = "Only (0\\.[5-9]|1\\.[0-4]) of the 3\\.[01] seconds";
@@ -137,15 +139,29 @@ const Case kCases[] = {
      "-encryption_key $K -encryption_kid $K in.mp4",
      1, "is protected"},
 
-    {"MillionsOfSamples",
-     kMP4 + R"sh(edit in.mp4 "struct.pack_into('>II', d, d.index(b'stsz') + 8, 1, 16000000)")sh", 1,
-     "is not a film"},
+    {"MillionsOfSamples", kMP4 + kMillionsOfSamples, 1, "is not a film"},
+    {"MillionsOfSamplesInAPackedHeader", kMP4 + kMillionsOfSamples + R"sh(; edit in.mp4 "import zlib
+p = d.index(b'moov') - 4
+n, = struct.unpack_from('>I', d, p)
+z = zlib.compress(d[p:p + n])
+d[p:p + n] = struct.pack('>I4sI4sI4s4sI4sI', len(z) + 40, b'moov', len(z) + 32, b'cmov', 12, b'dcom', b'zlib',
+                         len(z) + 12, b'cmvd', n) + z")sh",
+     1, "is not a film"},
+    {"MillionsOfSamplesInAHiddenHeader",
+     kMP4 + kMillionsOfSamples + R"sh(; edit in.mp4 "p = d.index(b'moov') - 4
+d[p:p] = struct.pack('>I4s', struct.unpack_from('>I', d, p)[0] + 8, b'mdia')")sh",
+     1, "is not a film"},
+    {"MillionsOfSamplesInAFragment",
+     "ff $V $A -movflags frag_keyframe+empty_moov in.mp4; "
+     R"sh(edit in.mp4 "struct.pack_into('>I', d, d.index(b'trun') + 8, 16000000)")sh",
+     1, "is not a film"},
     {"GigahertzAudio",
      "ff $V $A -c:a libvorbis in.avi; "
      R"sh(edit in.avi "struct.pack_into('<I', d, d.index(b'\1vorbis') + 12, 1744838464)")sh",
      0, "some of the sound"},
     {"EditOf49Days",
      kMP4 + R"sh(edit in.mp4 "struct.pack_into('>I', d, d.index(b'elst') + 12, 0xFFFFFFF0)")sh", 0, ""},
+    {"GapOfHours", "ff $V -vf \"setpts='PTS+gte(N,12)*30000/TB'\" -fps_mode passthrough in.mkv", 0, ""},
 };
 
 class DamagedSource : public testing::TestWithParam<Case> {};

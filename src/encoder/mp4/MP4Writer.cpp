@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
+#include <utility>
 
 namespace {
 
 constexpr double kChunkSeconds = 0.5;
+constexpr int64_t kReservedStart = 32, kDataHeaderSize = 16;
 // A track that falls far behind (audio that begins late) doesn't keep the others in memory.
 constexpr size_t kMaxWaitingBytes = 32 << 20;
 
@@ -32,20 +34,19 @@ MP4Writer::MP4Writer(const TFSSpec& location, size_t trackCount, std::vector<uin
                      double expectedSeconds, double expectedFrameRate)
     : location_(location), metadata_(std::move(metadata)), tracks_(trackCount), states_(trackCount) {
     Check(file_.Create(location.GetPOSIXPath()));
-    ByteWriter type;
-    type.Text("mp42").BE32(0).Text("mp42isomavc1M4V ");
-    Append(MakeAtom(FourCC("ftyp"), {type.Get()}));
-
-    reservedStart_ = position_;
     reservedSize_ = EstimateHeaderSize(expectedSeconds, expectedFrameRate) + int64_t(metadata_.size());
-    ByteWriter room;
-    room.BE32(uint32_t(reservedSize_)).Text("free").Zeros(size_t(reservedSize_) - 8);
-    Append(room.Get());
+    dataStart_ = kReservedStart + reservedSize_;
+    position_ = dataStart_ + kDataHeaderSize;
+}
 
-    dataStart_ = position_;
-    ByteWriter data;
-    data.BE32(1).Text("mdat").BE64(16);  // the size, in 64 bits, follows at the end
-    Append(data.Get());
+void MP4Writer::BeginFile() {
+    ByteWriter out;
+    out.BE32(kReservedStart).Text("ftypmp42").BE32(0).Text("mp42isomavc1M4V ");
+    out.BE32(uint32_t(reservedSize_)).Text("free").Zeros(size_t(reservedSize_) - 8);
+    out.BE32(1).Text("mdat").BE64(kDataHeaderSize);  // the size, in 64 bits, follows at the end
+    Check(file_.Write(out.Get()));
+    Check(file_.Write(std::exchange(beginning_, {})));
+    hasBegun_ = true;
 }
 
 void MP4Writer::SetTrack(size_t track, MP4TrackInfo info) {
@@ -131,13 +132,20 @@ void MP4Writer::WriteChunk(size_t index) {
 }
 
 void MP4Writer::Append(std::span<const uint8_t> bytes) {
-    Check(file_.Write(bytes));
     position_ += int64_t(bytes.size());
+    if (hasBegun_) return Check(file_.Write(bytes));
+    beginning_.insert(beginning_.end(), bytes.begin(), bytes.end());
+    // The expected length is the source's claim: the room never outweighs the film.
+    if (int64_t(beginning_.size()) >= reservedSize_) BeginFile();
 }
 
 TFSSpec MP4Writer::Finish(bool replace) {
     for (size_t i = 0; i < tracks_.size(); ++i) EndTrack(i);
     std::erase_if(tracks_, [](const MP4Track& track) { return track.sizes.empty(); });
+    if (!hasBegun_) {
+        FitRoomToHeader();
+        BeginFile();
+    }
 
     ByteWriter dataSize;
     dataSize.BE64(uint64_t(position_ - dataStart_));
@@ -154,11 +162,19 @@ TFSSpec MP4Writer::Finish(bool replace) {
     return place;
 }
 
+void MP4Writer::FitRoomToHeader() {
+    const int64_t excess = reservedSize_ - int64_t(BuildMP4Header(tracks_, metadata_).size());
+    for (MP4Track& track : tracks_)
+        for (MP4Track::Chunk& chunk : track.chunks) chunk.position -= excess;
+    for (int64_t* const place : {&reservedSize_, &dataStart_, &position_}) *place -= excess;
+}
+
 void MP4Writer::WriteHeader() {
     const std::vector<uint8_t> header = BuildMP4Header(tracks_, metadata_);
     const int64_t rest = reservedSize_ - int64_t(header.size());
-    if (rest < 8) return Append(header);
+    if (rest != 0 && rest < 8) return Append(header);
     ByteWriter out;
-    out.Bytes(header).BE32(uint32_t(rest)).Text("free");
-    Check(file_.WriteAt(out.Get(), reservedStart_));
+    out.Bytes(header);
+    if (rest != 0) out.BE32(uint32_t(rest)).Text("free");
+    Check(file_.WriteAt(out.Get(), kReservedStart));
 }

@@ -48,6 +48,8 @@ private:
     bool HasChunk(size_t track) const;
     void WriteChunks();
     void WriteChunk(size_t track);
+    void BeginFile();
+    void FitRoomToHeader();
     void WriteHeader();
     void Append(std::span<const uint8_t> bytes);
 
@@ -55,7 +57,9 @@ private:
     platform::OutputFile file_;
     std::vector<uint8_t> metadata_;
     int64_t position_ = 0;
-    int64_t reservedStart_ = 0, reservedSize_ = 0, dataStart_ = 0;
+    int64_t reservedSize_ = 0, dataStart_ = 0;
+    std::vector<uint8_t> beginning_;  // of the data, until the file begins
+    bool hasBegun_ = false;
     std::vector<MP4Track> tracks_;
     std::vector<State> states_;
 };
