@@ -333,4 +333,17 @@ TEST(SubtitleFiles, DamagedFilesEndInTime) {
             BuildSubtitleTrack(movie, std::move(file));
         }
     }
+
+    // A picture file without pictures, and an index that has most of it searched for each of its entries.
+    WriteWholeFile(folder / "g.sub", std::vector<uint8_t>(8 << 20));
+    std::string index = "id: en\n";
+    for (int i = 0; i < 200'000; ++i) {
+        char entry[64];
+        std::snprintf(entry, sizeof entry, "timestamp: %02d:%02d:%02d:000, filepos: %08x\n", i / 3600,
+                      i / 60 % 60, i % 60, i % 2 == 0 ? 0 : 0x7FF800);
+        index += entry;
+    }
+    Write(folder / "g.idx", index);
+    Write(folder / "g.mkv", "x");
+    EXPECT_TRUE(SubtitleFileImporter::Import(TFSSpec(folder / "g.mkv")).empty());
 }

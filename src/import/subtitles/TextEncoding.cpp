@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr size_t kMaxFileSize = 256 << 20;
+constexpr size_t kMaxFileSize = 32 << 20;  // larger than any with its fonts inside; guessing takes seconds
 
 struct Charset {
     const char* name;

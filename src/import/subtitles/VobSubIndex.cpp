@@ -126,7 +126,8 @@ std::optional<DisplayTimes> ParseSubpictureControl(std::span<const uint8_t> unit
     return std::nullopt;
 }
 
-void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize) {
+/// `unread` bounds what the entries of all streams may have read.
+void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize, int64_t& unread) {
     std::vector<VobSubEntry>& entries = stream.entries;
     std::vector<VobSubEntry> checked;
     int64_t lastDuration = kUsualDuration;
@@ -138,9 +139,10 @@ void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize) {
         const int64_t limit = isLast ? fileSize : std::min(fileSize, entries[i + 1].position);
         const int64_t nextTime = isLast ? entry.time + lastDuration : entries[i + 1].time;
         const int64_t latest = std::min(nextTime, entry.time + kMaxDuration);
-        const int64_t span = std::min(limit - entry.position, kMaxUnitLength);
+        const int64_t span = std::min({limit - entry.position, kMaxUnitLength, unread});
         if (span <= 0) continue;
         const SubpictureUnit unit = ReadUnit(file, entry.position, span);
+        unread -= unit.fileBytes;
         if (!unit.IsWhole() || unit.GetSize() <= 5) continue;
         int64_t end = entry.time + kUsualDuration;
         if (const auto times = ParseSubpictureControl(unit.bytes)) {
@@ -223,7 +225,8 @@ VobSubIndex ReadVobSubIndex(const TFSSpec& file) {
     try {
         CBigFile source(pictures);
         source.OpenDataFork();
-        for (VobSubStream& stream : index.streams) CheckEntries(stream, source, fileSize);
+        int64_t unread = 4 * fileSize;  // entries hardly ever share their bytes
+        for (VobSubStream& stream : index.streams) CheckEntries(stream, source, fileSize, unread);
     } catch (const LException&) {
         return {};
     }

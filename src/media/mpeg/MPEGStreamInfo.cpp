@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t kEntrySize = 40;
 constexpr size_t kMoreEntries = 20000;
-constexpr size_t kMaxFileSize = 256 << 20;
+constexpr size_t kMaxFileSize = 8 << 20;  // days of recording; the main thread waits for it
 
 MPEGStreamInfoEntry ReadEntry(const uint8_t* bytes) {
     MPEGStreamInfoEntry entry;

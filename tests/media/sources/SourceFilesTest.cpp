@@ -129,6 +129,10 @@ TEST(Recordings, FilesBesideTheStream) {
         TCFDictionary guide;
         EXPECT_TRUE(CopyRecordingEPGInfo(TFSSpec(folder / source)).GetDictionary("epg info", guide));
     }
+    std::ofstream(folder / "Show/Show.gorimr")
+        << "<plist><dict><key>info</key><dict><key>recording title</key><string>"
+        << std::string(5'000'000, 'x') << "</string></dict></dict></plist>";
+    EXPECT_EQ(ReadRecordingTitles(TFSSpec(folder / "Show")).name.GetLength(), 4095);
     EXPECT_TRUE(ProbeTransportStream(TFSSpec(folder / "Show/Show.ts"))->isRecording);
     EXPECT_TRUE(AnalyzeMPEGStreams(TFSSpec(folder / "Show/Show.ts")).name.IsEmpty());
 
@@ -182,6 +186,9 @@ TEST(MPEGStreamInfo, KeepsFindsAndSavesAccessPoints) {
 
     MPEGStreamInfo missing;
     missing.SetFile(TFSSpec(folder / "none.gorimi"));
+    EXPECT_NE(missing.Load(), noErr);
+    std::ofstream(folder / "none.gorimi");
+    fs::resize_file(folder / "none.gorimi", 250 << 20);  // a file with a hole costs its sender nothing
     EXPECT_NE(missing.Load(), noErr);
     EXPECT_EQ(missing.GetEntryCount(), 0);
 }
