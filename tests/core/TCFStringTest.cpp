@@ -113,6 +113,7 @@ TEST(TCFString, MakesFileNames) {
     EXPECT_EQ(TCFString("a/b\n?").ToFileName(), "a-b-?");
     EXPECT_EQ(TCFString("..").ToFileName(), "_");
     EXPECT_EQ(TCFString("").ToFileName(), "_");
+    EXPECT_EQ(TCFString(".profile").ToFileName(), "_profile");
     EXPECT_EQ(TCFString("ééé").ToFileName(5), "éé");
 }
 

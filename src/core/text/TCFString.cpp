@@ -288,5 +288,7 @@ TCFString TCFString::ToFileName(size_t maxLength, const char* folderPath) const 
     }
     std::string name = TCFString(std::move(units)).GetUTF8CString(maxLength);
     while (restricted && (name.ends_with('.') || name.ends_with(' '))) name.pop_back();
-    return name.empty() || name == "." || name == ".." ? TCFString("_") : TCFString(name);
+    if (name.empty() || name == "." || name == "..") return "_";
+    if (name.starts_with('.')) name[0] = '_';  // a hidden file would count as lost
+    return name;
 }
