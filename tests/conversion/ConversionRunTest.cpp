@@ -180,6 +180,23 @@ TEST_F(ConversionRunTest, RoomIsNeededForTheFirstRowsPresetAndBesideWhatIsReplac
     }
 }
 
+TEST_F(ConversionRunTest, ACutToTheEndTakesTheSoundBehindTheLastPicture) {
+    // An index stands for the time line on which a person marks the end.
+    auto index = std::make_unique<MPEGStreamInfo>();
+    index->AddEntry({.byteOffset = 0, .time = 0, .flags = MPEGStreamInfoEntry::kAccessPoint});
+    index->SetEnd(1000, 90'000);
+    KavelAsset& item = *rows[0]->GetAsset(0);
+    item.SetStreamInfo(std::move(index));
+    GorimMarkers cuts;
+    cuts.Add({10'000, 20'000});
+    cuts.Add({45'000, 90'000});
+    item.SetCutRanges(cuts);
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(jobs.at(0).sources.at(0).cutRanges,
+              (std::vector<GorimMarker>{{10'000, 20'000}, {45'000, GorimMarkers::kBehindAnyEnd}}));
+}
+
 TEST_F(ConversionRunTest, CutsThatLeaveNothingAreRefused) {
     GorimMarkers cuts;
     cuts.Add({0, 5 * 90'000});

@@ -13,15 +13,21 @@ namespace {
 
 constexpr double kTickInterval = 0.02, kPreviewInterval = 0.6, kStatisticsInterval = 1.0;
 
-KavelEncoderSource MakeEncoderSource(const KavelAsset& item) {
-    return {item.GetSourceSpec(),
-            item.GetMovie(),
-            item.GetDisplayName(),
-            item.GetProgramNumber(),
-            item.GetSelectedAudioID(),
-            item.GetSelectedSubtitleID(),
-            item.GetCutRanges().GetRanges(),
-            item.GetMarkers().GetRanges(),
+/// An index ends with the last picture. The sound may go on behind it, and a cut up to there takes that, too.
+std::vector<GorimMarker> MakeCutRanges(KavelAsset& item) {
+    const MPEGStreamInfo& index = item.GetStreamInfo();
+    std::vector<GorimMarker> ranges = item.GetCutRanges().GetRanges();
+    for (GorimMarker& range : ranges)
+        if (index.GetEntryCount() > 0 && range.end == index.GetDuration())
+            range.end = GorimMarkers::kBehindAnyEnd;
+    return ranges;
+}
+
+KavelEncoderSource MakeEncoderSource(KavelAsset& item) {
+    return {item.GetSourceSpec(),      item.GetMovie(),
+            item.GetDisplayName(),     item.GetProgramNumber(),
+            item.GetSelectedAudioID(), item.GetSelectedSubtitleID(),
+            MakeCutRanges(item),       item.GetMarkers().GetRanges(),
             item.GetMetadataAtom()};
 }
 
