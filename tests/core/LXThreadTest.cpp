@@ -110,3 +110,18 @@ TEST(LXThread, KillingWakesTheRunnerOnce) {
     EXPECT_EQ(threads[0]->GetKillCode(), 7);
     EXPECT_EQ(threads[3]->GetKillCode(), 8);
 }
+
+TEST(LXThread, AllIsFreedWhenNoneIsLeft) {
+    static std::atomic<bool> isFreed = false;
+    pthread_key_t key;
+    ASSERT_EQ(pthread_key_create(&key,
+                                 [](void*) {
+                                     std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                                     isFreed = true;
+                                 }),
+              0);
+    LXThreadRunner::Start(std::make_unique<Runner>([&] { pthread_setspecific(key, &key); }));
+    EXPECT_TRUE(LXThread::WaitForAll());
+    EXPECT_TRUE(isFreed);
+    pthread_key_delete(key);
+}

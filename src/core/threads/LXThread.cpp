@@ -4,6 +4,8 @@
 #include "core/threads/MainThread.h"
 #include "platform/base/Threads.h"
 
+#include <pthread.h>
+
 #include <system_error>
 #include <thread>
 #include <utility>
@@ -29,6 +31,19 @@ struct Runners {
 };
 
 thread_local std::shared_ptr<LXThread> currentThread;
+
+/// Lets the current thread count until Qt and others have freed what they keep for it. They do so behind its
+/// function and its `thread_local` objects, and crash when the process ends meanwhile.
+void LeaveWhenAllIsFreed() {
+    static pthread_key_t key;
+    static char firstRound, secondRound;  // of the calls that free thread-specific data
+    static const int error = pthread_key_create(&key, [](void* round) {
+        if (round == &firstRound && pthread_setspecific(key, &secondRound) == 0) return;
+        Runners::Get().Add(-1);
+        WakeMainThread();
+    });
+    if (error || pthread_setspecific(key, &firstRound) != 0) Runners::Get().Add(-1);
+}
 
 }  // namespace
 
@@ -92,7 +107,7 @@ void LXThread::RunAndEnd(std::unique_ptr<LXThreadRunner> runner) {
         state_ = kEnded;
         ended_.notify_all();
     }
-    Runners::Get().Add(-1);
+    LeaveWhenAllIsFreed();
     WakeMainThread();
 }
 
