@@ -171,6 +171,16 @@ TEST(KavelConvert, WhateverEndsItLeavesNothingBehind) {
     EXPECT_THAT(shortened.errors, HasSubstr("changed meanwhile"));
 }
 
+TEST(KavelConvert, AFolderThatVanishesEndsTheBatch) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkdir out; ff $V a.avi; cp a.avi b.avi; cp a.avi c.avi
+        kavel-convert --to out a.avi b.avi c.avi | { read; rm -r out; cat; }; ls *.mp4)");
+    EXPECT_EQ(outcome.output, "");
+    for (const char* name : {"b.avi: ", "c.avi: "})
+        EXPECT_THAT(outcome.errors, testing::ContainsRegex(name + std::string("[^\n]*There is no folder")));
+}
+
 TEST(KavelConvert, AnInterruptEndsAnAnalysis) {
     const ScratchFolder folder;
     // Looking for another cluster in all those zeros would take many minutes.

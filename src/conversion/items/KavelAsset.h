@@ -90,7 +90,13 @@ public:
     // ---- The output ----
 
     const TFSSpec& GetOutputSpec() const { return output_; }
-    void SetOutputSpec(const TFSSpec& output) { output_ = output; }
+    /// A folder, or a file whose name the result takes.
+    void SetOutputSpec(const TFSSpec& output) {
+        output_ = output;
+        hasOutputFolder_ = output.IsFolder();
+    }
+    /// Perhaps with its disk.
+    bool IsOutputFolderGone() const { return hasOutputFolder_ && !output_.IsFolder(); }
     bool ShouldReplaceOutput() const { return replaceOutput_; }
     void SetReplaceOutput(bool replace) { replaceOutput_ = replace; }
     TCFString GetOutputExtension() const;                                           // ".mp4" or ".m4v"
@@ -245,7 +251,7 @@ private:
     std::vector<uint8_t> metadata_;
 
     TFSSpec output_;
-    bool replaceOutput_ = false;
+    bool hasOutputFolder_ = false, replaceOutput_ = false;
     double customAspect_ = 0;
     bool wide_ = false;
     bool subtitlesOn_ = false;

@@ -179,7 +179,12 @@ void ConversionRun::PrepareJob() {
     }
     if (jobItems_.empty()) ThrowLException(kErrNotFound);
     if (!CheckSources()) return;
-    const ChosenOutput chosen = ChooseOutput(*jobItems_[0].item, keptFiles, output);
+    const KavelAsset& first = *jobItems_[0].item;
+    if (first.IsOutputFolderGone()) {
+        client_.RowFailed(firstJobRow_, first);
+        return Refuse(GetText(texts::kNoSuchFolder, first.GetOutputSpec().GetPath()));
+    }
+    const ChosenOutput chosen = ChooseOutput(first, keptFiles, output);
     jobOutput_ = chosen.location;
     if (FitsVolume() && !cancelRequested_) StartJob(chosen.replaces);
 }
@@ -392,6 +397,9 @@ void ConversionRun::EndRun() {
 }
 
 void ConversionRun::ShowConversionErrorAlert(OSStatus code) {
-    const ConversionErrorText text = DescribeConversionError(code);
+    ConversionErrorText text = DescribeConversionError(code);
+    if (const KavelAsset* const first = jobItems_.empty() ? nullptr : jobItems_[0].item;
+        first && first->IsOutputFolderGone())
+        text.explanation = GetText(texts::kNoSuchFolder, first->GetOutputSpec().GetPath());
     client_.ShowMessage(text.message, text.explanation);
 }
