@@ -1,5 +1,6 @@
 #include "platform/codecs/CodecParameters.h"
 
+#include "platform/base/Status.h"
 #include "platform/codecs/FFmpegFrame.h"
 
 extern "C" {
@@ -68,6 +69,18 @@ AVCodecParameters* ToAVCodecParameters(const CodecParameters& source) {
     }
     if (!SetExtradata(*target, source.extradata)) avcodec_parameters_free(&target);
     return target;
+}
+
+AVCodecContext* AllocateDecoder(const CodecParameters& parameters, AVMediaType type, int32_t& status) {
+    AVCodecParameters* native = ToAVCodecParameters(parameters);
+    const AVCodec* codec =
+        native && native->codec_type == type ? avcodec_find_decoder(native->codec_id) : nullptr;
+    AVCodecContext* context = codec ? avcodec_alloc_context3(codec) : nullptr;
+    if (context && avcodec_parameters_to_context(context, native) < 0) avcodec_free_context(&context);
+    avcodec_parameters_free(&native);
+    if (context) context->pkt_timebase = ToAVRational(parameters.timeBase);
+    status = context ? kStatusOK : codec ? kStatusNoMemory : kStatusNoDecoder;
+    return context;
 }
 
 CodecParameters FromAVCodecParameters(const AVCodecParameters& source) {

@@ -37,25 +37,19 @@ class CodecContext {
 public:
     ~CodecContext() { avcodec_free_context(&context_); }
 
-    int32_t Open(const CodecParameters& parameters, const VideoDecoderOptions& options) {
-        AVCodecParameters* native = ToAVCodecParameters(parameters);
-        const AVCodec* codec = native ? avcodec_find_decoder(native->codec_id) : nullptr;
-        if (codec) context_ = avcodec_alloc_context3(codec);
-        bool usable = context_ && avcodec_parameters_to_context(context_, native) >= 0;
-        avcodec_parameters_free(&native);
-        if (!codec) return kStatusNoDecoder;
-        if (!usable) return kStatusNoMemory;
-
-        context_->pkt_timebase = ToAVRational(parameters.timeBase);
+    int32_t Open(const CodecParameters& parameters, AVMediaType type, const VideoDecoderOptions& options) {
+        int32_t status;
+        context_ = AllocateDecoder(parameters, type, status);
+        if (!context_) return status;
         context_->thread_count = options.threads;
         context_->thread_type = options.lowDelay ? FF_THREAD_SLICE : FF_THREAD_FRAME | FF_THREAD_SLICE;
-        context_->lowres = std::min(options.lowres, int(codec->max_lowres));
+        context_->lowres = std::min(options.lowres, int(context_->codec->max_lowres));
         if (options.lowDelay) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
         if (options.showDamaged) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
         context_->err_recognition = 0;
         // Cameras don't say how far their H.264 reorders. Left to find that out, the decoder drops the first
         // B pictures; this makes it hold as many frames as the level allows.
-        if (codec->id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
+        if (context_->codec_id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
             context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
         context_->max_pixels = 8192 * 8192;  // a header of a few bytes can ask for gigabytes
         if (options.codedOrder) {
@@ -65,7 +59,7 @@ public:
         }
         if (options.hardware && GetDecodingDevice())
             context_->hw_device_ctx = av_buffer_ref(GetDecodingDevice());
-        if (avcodec_open2(context_, codec, nullptr) < 0) return kStatusNoDecoder;
+        if (avcodec_open2(context_, nullptr, nullptr) < 0) return kStatusNoDecoder;
         SetPalette(parameters.palette);
         return kStatusOK;
     }
@@ -212,9 +206,7 @@ template <class Decoder, class Interface>
 std::unique_ptr<Interface> Open(const CodecParameters& parameters, const VideoDecoderOptions& options,
                                 AVMediaType type, int32_t* status) {
     auto decoder = std::make_unique<Decoder>();
-    const AVCodecDescriptor* descriptor = avcodec_descriptor_get_by_name(parameters.codec.c_str());
-    int32_t result =
-        descriptor && descriptor->type == type ? decoder->codec.Open(parameters, options) : kStatusNoDecoder;
+    const int32_t result = decoder->codec.Open(parameters, type, options);
     if (status) *status = result;
     if (result != kStatusOK) return nullptr;
     return decoder;

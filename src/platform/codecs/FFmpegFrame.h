@@ -50,6 +50,8 @@ AVChannelLayout ToAVChannelLayout(uint64_t mask, int channels);
 
 /// Our parameters in FFmpeg's record, which the caller frees; null for an unknown coding.
 AVCodecParameters* ToAVCodecParameters(const CodecParameters& parameters);
+/// For a decoder of that kind, which is still to be opened; null and a status when there is none.
+AVCodecContext* AllocateDecoder(const CodecParameters& parameters, AVMediaType type, int32_t& status);
 CodecParameters FromAVCodecParameters(const AVCodecParameters& parameters);
 
 inline AVRational ToAVRational(Rational value) {

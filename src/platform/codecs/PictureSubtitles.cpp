@@ -36,25 +36,18 @@ public:
     ~FFmpegSubtitleDecoder() override { avcodec_free_context(&context_); }
 
     int32_t Open(const CodecParameters& parameters) {
-        AVCodecParameters* native = ToAVCodecParameters(parameters);
-        const AVCodec* codec = native && native->codec_type == AVMEDIA_TYPE_SUBTITLE
-                                   ? avcodec_find_decoder(native->codec_id)
-                                   : nullptr;
-        if (codec) context_ = avcodec_alloc_context3(codec);
-        bool usable = context_ && avcodec_parameters_to_context(context_, native) >= 0;
-        avcodec_parameters_free(&native);
-        if (!codec) return kStatusNoDecoder;
-        if (!usable) return kStatusNoMemory;
-        context_->pkt_timebase = ToAVRational(parameters.timeBase);
+        int32_t status;
+        context_ = AllocateDecoder(parameters, AVMEDIA_TYPE_SUBTITLE, status);
+        if (!context_) return status;
         // Of teletext only the subtitles, not the news.
         AVDictionary* settings = nullptr;
-        if (codec->id == AV_CODEC_ID_DVB_TELETEXT) av_dict_set(&settings, "txt_page", "subtitle", 0);
+        if (context_->codec_id == AV_CODEC_ID_DVB_TELETEXT) av_dict_set(&settings, "txt_page", "subtitle", 0);
         // Captions as they appear, not when they go.
-        if (codec->id == AV_CODEC_ID_EIA_608) {
+        if (context_->codec_id == AV_CODEC_ID_EIA_608) {
             av_dict_set(&settings, "real_time", "1", 0);
             av_dict_set(&settings, "real_time_latency_msec", "0", 0);
         }
-        const int error = avcodec_open2(context_, codec, &settings);
+        const int error = avcodec_open2(context_, nullptr, &settings);
         av_dict_free(&settings);
         return error < 0 ? kStatusNoDecoder : kStatusOK;
     }
