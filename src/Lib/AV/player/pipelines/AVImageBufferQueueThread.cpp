@@ -61,12 +61,7 @@ AVPictureInfo AVImageBufferQueueThread::Describe(const AVVideoGeometry& geometry
     overscan_.Refresh();
     overscan_.StepCrop();
 
-    AVPictureInfo info;
-    static_cast<MDOutputGeometry&>(info) = crop_;
-    info.format = kMDFormatPacked422;
-    info.width = geometry.width;
-    info.height = geometry.height;
-    info.pelAspectRatio = geometry.pixelRatio;
+    AVPictureInfo info = MakePictureInfo(geometry, crop_);
     info.outputMode = settings_;
     // So few lines are a single field.
     int32_t& mode = info.outputMode.KindFor(info.width, info.height);

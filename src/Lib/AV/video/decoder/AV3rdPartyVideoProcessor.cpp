@@ -73,12 +73,7 @@ void AV3rdPartyVideoProcessor::CommitPicture(const Picture& picture, const TCoun
     overscan_.Evaluate();
     overscan_.StepCrop();
 
-    AVPictureInfo info;
-    static_cast<MDOutputGeometry&>(info) = crop_;
-    info.format = kMDFormatPacked422;
-    info.width = geometry.width;
-    info.height = geometry.height;
-    info.pelAspectRatio = geometry.pixelRatio;
+    AVPictureInfo info = MakePictureInfo(geometry, crop_);
     info.isCropValid = info.rowLengthTo32 = true;
     if (frame->IsInterlaced()) info.outputMode = ChooseDeinterlacing(*frame, options_.settings);
     const TCounted<AVImageBuffer> buffer = emitter_->AllocatePicture(info);

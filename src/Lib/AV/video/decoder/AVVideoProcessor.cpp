@@ -86,4 +86,14 @@ MDOverscanInfo DescribePicture(const AVVideoGeometry& geometry, double frameRate
     };
 }
 
+AVPictureInfo MakePictureInfo(const AVVideoGeometry& geometry, const MDOutputGeometry& crop) {
+    AVPictureInfo info;
+    static_cast<MDOutputGeometry&>(info) = crop;
+    info.format = kMDFormatPacked422;
+    info.width = geometry.width;
+    info.height = geometry.height;
+    info.pelAspectRatio = geometry.pixelRatio;
+    return info;
+}
+
 }  // namespace av

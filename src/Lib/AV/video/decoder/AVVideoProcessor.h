@@ -60,5 +60,7 @@ private:
 
 /// What the overscan controller wants to know of a picture that has no MPEG-2 sequence header.
 MDOverscanInfo DescribePicture(const AVVideoGeometry& geometry, double frameRate, int32_t codecId);
+/// A packed picture of that size, cropped as the overscan controller wants it.
+AVPictureInfo MakePictureInfo(const AVVideoGeometry& geometry, const MDOutputGeometry& crop);
 
 }  // namespace av
