@@ -98,12 +98,6 @@ Image Image::Scaled(int width, int height) const {
         ShareAsQImage(*this).scaled(width, height, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
 }
 
-QImage ToQImage(const Image& image) {
-    QImage copy = ShareAsQImage(image).copy();
-    copy.setDevicePixelRatio(image.GetDensity());
-    return copy;
-}
-
 Image FromQImage(QImage image) {
     const bool hasAlpha = image.hasAlphaChannel();
     const QImage::Format format = hasAlpha ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32;

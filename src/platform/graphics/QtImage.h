@@ -13,9 +13,6 @@ inline QImage ShareAsQImage(const Image& image) {
                   image.HasAlpha() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
 }
 
-/// A copy that Qt may keep, with the density.
-QImage ToQImage(const Image& image);
-
 /// Takes the pixels over without copying them when their layout is ours, and the density.
 Image FromQImage(QImage image);
 

@@ -57,7 +57,6 @@ public:
 
     CEditTextFilterAttachment(const CHIView& view, std::unique_ptr<CEditTextFilter> filter,
                               bool returnSendsCommand = false);
-    CEditTextFilter& GetFilter() const { return *filter_; }
 
 private:
     OSStatus HandleEvent(TCarbonEvent& event) override;

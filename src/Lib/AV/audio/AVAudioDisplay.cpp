@@ -34,11 +34,6 @@ void AVAudioDisplay::SetChunkClient(std::shared_ptr<AVChunkClient> client) {
     chunkClient_.swap(client);
 }
 
-bool AVAudioDisplay::HasChunkClient() const {
-    const std::lock_guard lock(mutex_);
-    return chunkClient_ != nullptr;
-}
-
 void AVAudioDisplay::DeliverChunk(const AVDecodedAudioChunk& chunk) {
     std::unique_lock lock(mutex_);
     const std::shared_ptr<AVChunkClient> client = chunkClient_;

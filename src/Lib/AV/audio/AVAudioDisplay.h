@@ -20,7 +20,6 @@ public:
     void SetLogic(TCounted<AVAudioLogic> logic);
     void SetSynchronizer(TCounted<AVSynchronizer> synchronizer);
     void SetChunkClient(std::shared_ptr<AVChunkClient> client);
-    bool HasChunkClient() const;
     void DeliverChunk(const AVDecodedAudioChunk& chunk);
 
     /// Waits as the logic does.

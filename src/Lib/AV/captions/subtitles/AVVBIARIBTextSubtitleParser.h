@@ -19,8 +19,6 @@ public:
     int64_t GetDuration() const override;
     bool Draw(platform::Canvas& canvas, const platform::Rect& video) const override;
 
-    const std::vector<ARIBText>& GetStatements() const { return statements_; }
-
 private:
     void ReadManagement(ByteReader in);
     bool ReadStatement(ByteReader in);

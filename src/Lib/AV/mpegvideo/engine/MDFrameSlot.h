@@ -60,7 +60,6 @@ public:
     const MDPlaneLayout& GetOutputLayout() const { return output_; }
     /// The decoded picture as others see it.
     const MDPlaneLayout& GetSourceLayout() const { return options_.showsMargins ? decoded_ : visible_; }
-    const TCounted<MDOTFBuffer>& GetOutputBuffer() const { return buffer_; }
     /// The first visible line of a plane; the bottom field begins one line below the top field.
     uint8_t* GetOrigin(int plane, bool isBottomField = false) const;
 
