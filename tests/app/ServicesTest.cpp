@@ -13,32 +13,17 @@ using testing::HasSubstr;
 namespace {
 
 // Serves the file "answer" for every address, signs in by the user's name, and notes what it is sent.
-constexpr const char* kWebServer = R"py(
-import http.server, ssl, subprocess
-subprocess.run(['openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-keyout', 'key.pem', '-out', 'cert.pem',
-                '-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'], check=True, capture_output=True)
-
-class Service(http.server.BaseHTTPRequestHandler):
-    def log_message(self, *_): pass
+const std::string kWebServer = kHTTPSHandler + R"py(
+class Service(Handler):
     def do_GET(self):
         open('asked', 'w').write(self.path)
-        self.answer(open('answer', 'rb').read())
+        self.answer(200, open('answer', 'rb').read())
     def do_POST(self):
-        body = self.rfile.read(int(self.headers['Content-Length']))
+        body = self.read()
         open('posted', 'wb').write(body)
-        self.answer(b'Auth=token\nYouTubeUser=Channel\n' if b'=lost&' not in body else b'Error=NoLinkedYouTubeAccount\n')
-    def answer(self, text):
-        self.send_response(200)
-        self.send_header('Content-Length', str(len(text)))
-        self.end_headers()
-        self.wfile.write(text)
+        self.answer(200, b'Auth=token\nYouTubeUser=Channel\n' if b'=lost&' not in body else b'Error=NoLinkedYouTubeAccount\n')
 
-server = http.server.ThreadingHTTPServer(('127.0.0.1', 0), Service)
-context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-context.load_cert_chain('cert.pem', 'key.pem')
-server.socket = context.wrap_socket(server.socket, server_side=True)
-print(server.server_port, flush=True)
-server.serve_forever()
+serve(Service)
 )py";
 
 class Services : public AppTest {

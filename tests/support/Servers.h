@@ -29,6 +29,31 @@ private:
     pid_t process_;
 };
 
+/// The beginning of scripts that answer by HTTPS: they go on with a kind of Handler and `serve` it. Clients
+/// have to trust the folder's "cert.pem".
+inline const std::string kHTTPSHandler = R"py(
+import http.server, ssl, subprocess
+
+class Handler(http.server.BaseHTTPRequestHandler):
+    def log_message(self, *_): pass
+    def read(self): return self.rfile.read(int(self.headers['Content-Length']))
+    def answer(self, status, text):
+        self.send_response(status)
+        self.send_header('Content-Length', str(len(text)))
+        self.end_headers()
+        self.wfile.write(text)
+
+def serve(handler):
+    subprocess.run(['openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-keyout', 'key.pem', '-out', 'cert.pem',
+                    '-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'], check=True, capture_output=True)
+    server = http.server.ThreadingHTTPServer(('127.0.0.1', 0), handler)
+    context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+    context.load_cert_chain('cert.pem', 'key.pem')
+    server.socket = context.wrap_socket(server.socket, server_side=True)
+    print(server.server_port, flush=True)
+    server.serve_forever()
+)py";
+
 /// Serves the folder "served". Its users have the password "p w:/@ß"; "full" fails after the last byte,
 /// "slow" takes 300 KB a second, and "anonymous" may do everything.
 inline constexpr const char* kFTPServer = R"(

@@ -103,18 +103,15 @@ TEST(FTPUpload, AddressesOfWhatPeopleType) {
 namespace {
 
 // Answers by what the title says; writes what it gets into files.
-constexpr const char* kVideoService = R"py(
-import http.server, ssl, subprocess, time, base64
-subprocess.run(['openssl', 'req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-keyout', 'key.pem', '-out', 'cert.pem',
-                '-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'], check=True, capture_output=True)
+const std::string kVideoService = kHTTPSHandler + R"py(
+import time
 
-LOGINS = {'good': 'Auth=token\nYouTubeUser=My Channel\n', 'moved': 'Error=AccountMigrated\n',
-          'odd': '<html>Auth=x</html>', 'plain': 'Auth=token'}
+LOGINS = {'good': b'Auth=token\nYouTubeUser=My Channel\n', 'moved': b'Error=AccountMigrated\n',
+          'odd': b'<html>Auth=x</html>', 'plain': b'Auth=token'}
 
-class Service(http.server.BaseHTTPRequestHandler):
-    def log_message(self, *_): pass
+class Service(Handler):
     def do_POST(self):
-        body = self.rfile.read(int(self.headers['Content-Length']))
+        body = self.read()
         name = self.path.replace('/', '_')
         open(name + '.headers', 'w').write(str(self.headers))
         open(name + '.body', 'wb').write(body)
@@ -122,24 +119,14 @@ class Service(http.server.BaseHTTPRequestHandler):
             return self.answer(200, LOGINS[body.decode().split('Email=')[1].split('&')[0]])
         title = body.split(b'type="plain">')[1].split(b'<')[0].decode()
         if title == 'too long':
-            return self.answer(400, '<errors><error><domain>yt:validation</domain><code>too_long</code></error></errors>')
+            return self.answer(400, b'<errors><error><domain>yt:validation</domain><code>too_long</code></error></errors>')
         if title == 'busy':
-            return self.answer(502, 'busy')
+            return self.answer(502, b'busy')
         if title == 'stall':
             time.sleep(60)
-        self.answer(201, '<entry xmlns:media="m" xmlns:yt="y"><media:group><yt:videoid>film42</yt:videoid></media:group></entry>')
-    def answer(self, status, text):
-        self.send_response(status)
-        self.send_header('Content-Length', str(len(text)))
-        self.end_headers()
-        self.wfile.write(text.encode())
+        self.answer(201, b'<entry xmlns:media="m" xmlns:yt="y"><media:group><yt:videoid>film42</yt:videoid></media:group></entry>')
 
-server = http.server.ThreadingHTTPServer(('127.0.0.1', 0), Service)
-context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-context.load_cert_chain('cert.pem', 'key.pem')
-server.socket = context.wrap_socket(server.socket, server_side=True)
-print(server.server_port, flush=True)
-server.serve_forever()
+serve(Service)
 )py";
 
 class VideoService : public testing::Test {
