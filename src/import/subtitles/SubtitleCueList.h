@@ -3,8 +3,8 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -38,9 +38,13 @@ public:
     std::optional<SubtitleCue> NextSample();
 
 private:
+    struct IsEarlier {
+        bool operator()(const SubtitleCue& a, const SubtitleCue& b) const { return a.start < b.start; }
+    };
+
     bool CanClose() const;
 
-    std::deque<SubtitleCue> cues_;  // by start; equal ones as they came
+    std::multiset<SubtitleCue, IsEarlier> cues_;  // those that start together as they came
     int64_t sampleEnd_ = 0;
     bool flushing_ = false;
 };
