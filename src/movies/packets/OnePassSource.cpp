@@ -1,6 +1,7 @@
 #include "movies/packets/OnePassSource.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace {
@@ -34,20 +35,42 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
     strays_ = 0;
     isOver_ = false;
     ended_.assign(streams_.size(), false);
-    const size_t leading = GetLeadingStream();
     for (const int64_t earlier : kEarlier) {
         const int64_t time = range.start > earlier ? range.start - earlier : 0;
         JumpTo(time);
-        // What comes first tells where the jump really went.
         fetched_.clear();
-        SourcePacket packet;
-        bool found = false;
-        while (!found && Fetch(packet)) {
-            found = packet.stream == leading;
-            fetched_.push_back(packet);
-        }
-        if (time == 0 || (found && GetShownTime(packet.packet) <= range.start)) return;
+        // Audio may have a gap there: looking once more is enough.
+        if (time == 0 || BeginsBy(range.start, earlier ? INT64_MAX : range.start)) return;
     }
+}
+
+/// What comes first of each stream tells where a jump really went. Audio before the first time stamp can't be
+/// placed. The last page of an Ogg file has none at all, when the one before it wasn't read.
+bool OnePassSource::BeginsBy(int64_t start, int64_t audioStart) {
+    enum class Beginning { kUnseen, kUntimed, kFound };
+    std::vector<Beginning> beginnings(streams_.size(), Beginning::kUnseen);
+    const size_t leading = GetLeadingStream();
+    const auto isAwaited = [&](size_t stream) {
+        return beginnings[stream] != Beginning::kFound &&
+               (stream == leading || streams_[stream].kind == StreamKind::Audio);
+    };
+    SourcePacket packet;
+    while (std::ranges::any_of(std::views::iota(size_t(0), streams_.size()), isAwaited) && Fetch(packet)) {
+        const int64_t time = GetShownTime(packet.packet);
+        const bool isAudio = streams_[packet.stream].kind == StreamKind::Audio;
+        if (isAwaited(packet.stream)) {
+            if (isAudio && time == platform::kNoTime) {
+                beginnings[packet.stream] = Beginning::kUntimed;
+                continue;
+            }
+            if (time > (packet.stream == leading ? start : audioStart)) return false;
+            beginnings[packet.stream] = Beginning::kFound;
+        }
+        fetched_.push_back(packet);
+        if (time > start + kInterleaving) break;
+    }
+    return beginnings[leading] == Beginning::kFound &&
+           std::ranges::count(beginnings, Beginning::kUntimed) == 0;
 }
 
 /// Takes clock jumps out of the packet's times; false for one that is too far off.

@@ -20,6 +20,7 @@ protected:
     size_t GetLeadingStream() const;
 
 private:
+    bool BeginsBy(int64_t start, int64_t audioStart);
     bool FollowClock(platform::Packet& packet);
 
     ReaderTimeRange range_;

@@ -11,6 +11,7 @@ extern "C" {
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
+#include <map>
 #include <string_view>
 
 namespace platform {
@@ -110,6 +111,8 @@ struct Demuxer::Implementation {
 
     std::string formatName;
     std::vector<DemuxerStream> streams;
+    std::map<int, int64_t> firstPages;  // of an Ogg file's streams since a jump: their positions
+    bool hasJumped = false;
 
     ~Implementation() {
         avformat_close_input(&format);
@@ -181,6 +184,16 @@ struct Demuxer::Implementation {
         if (!io) av_free(buffer);
         format->pb = io;
         return io;
+    }
+
+    /// An Ogg page tells when it ends, so after a jump nothing tells the times of the first one. The library
+    /// makes them up.
+    void ForgetGuessedTime(AVPacket& packet) {
+        if (!hasJumped || formatName != "ogg" ||
+            format->streams[packet.stream_index]->codecpar->codec_type != AVMEDIA_TYPE_AUDIO)
+            return;
+        const auto page = firstPages.try_emplace(packet.stream_index, packet.pos).first;
+        if (packet.pos <= page->second) packet.pts = packet.dts = AV_NOPTS_VALUE;
     }
 
     void Describe() {
@@ -268,12 +281,15 @@ int32_t Demuxer::Read(Packet& packet) {
     if (error < 0 && implementation_->hasReadFailed) return kStatusReadError;
     if (error < 0) return error == AVERROR(EIO) ? kStatusEndOfFile : StatusFromAVError(error);  // in a packet
     implementation_->DescribeNewStreams();
+    implementation_->ForgetGuessedTime(*native->packet);
     packet = NativePacket::Share(std::move(native));
     return kStatusOK;
 }
 
 int32_t Demuxer::Seek(int stream, int64_t time) {
     AVFormatContext* format = implementation_->format;
+    implementation_->hasJumped = true;
+    implementation_->firstPages.clear();
     if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
     int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
     return error < 0 ? StatusFromAVError(error) : kStatusOK;

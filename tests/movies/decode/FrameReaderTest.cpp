@@ -130,17 +130,26 @@ void ExpectAfterSeek(FrameReader& reader, const Film& film, double time, int byt
 }
 
 TEST(FrameReader, SeeksToTheFrameAndTheSample) {
-    ScratchFolder scratch;
-    const std::string path = MakeClip(scratch / "a.mp4", "-c:v libx264 -bf 3 -g 25 -c:a aac -aac_pns 0", 6);
-    const std::unique_ptr<Movie> movie = OpenMovie(path);
-    const Film film = ReadAll(*FrameReader::Open(*movie));
-    const auto reader = FrameReader::Open(*movie);
-    for (const double time : {3.0, 1.48, 1.5, 0.0, 5.5, 0.999, 4.04, 2.0})
-        ExpectAfterSeek(*reader, film, time, 4);
-    EXPECT_TRUE(
-        SameBytes(PictureAt(film, 101), FFmpegBytes("-ss 4.04 -i " + path + " -frames:v 1 -f rawvideo")));
-    reader->Seek(0);
-    EXPECT_TRUE(SameBytes(ReadAll(*reader).audio, film.audio));
+    struct {
+        const char *name, *coding;
+        int bytesPerSample;
+    } const clips[] = {{"a.mp4", "-c:v libx264 -bf 3 -g 25 -c:a aac -aac_pns 0", 4},
+                       // Its pages tell when they end, and the last one nothing.
+                       {"a.ogv", "-c:v libtheora -g 25 -c:a flac", 2}};
+    for (const auto& clip : clips) {
+        SCOPED_TRACE(clip.name);
+        ScratchFolder scratch;
+        const std::string path = MakeClip(scratch / clip.name, clip.coding, 6);
+        const std::unique_ptr<Movie> movie = OpenMovie(path);
+        const Film film = ReadAll(*FrameReader::Open(*movie));
+        const auto reader = FrameReader::Open(*movie);
+        for (const double time : {3.0, 1.48, 1.5, 0.0, 5.5, 0.999, 4.04, 2.0, 5.92})
+            ExpectAfterSeek(*reader, film, time, clip.bytesPerSample);
+        EXPECT_TRUE(
+            SameBytes(PictureAt(film, 101), FFmpegBytes("-ss 4.04 -i " + path + " -frames:v 1 -f rawvideo")));
+        reader->Seek(0);
+        EXPECT_TRUE(SameBytes(ReadAll(*reader).audio, film.audio));
+    }
 }
 
 TEST(FrameReader, LeavesOutWhatIsCut) {
