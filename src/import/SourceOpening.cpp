@@ -9,6 +9,7 @@
 #include "import/readers/COwnReader.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "media/bitstream/H264Headers.h"
+#include "media/bitstream/JPEGHeaders.h"
 #include "media/bitstream/MPEG4VideoHeaders.h"
 #include "media/bitstream/StartCodes.h"
 #include "media/mp4/DecoderConfigs.h"
@@ -16,6 +17,7 @@
 #include "movies/MovieOpening.h"
 #include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
+#include "movies/decode/CodecTable.h"
 
 #include <algorithm>
 #include <cmath>
@@ -70,8 +72,24 @@ struct CodedShape {
     double pixelRatio;
 };
 
-/// What the decoder's own headers in a description say.
-CodedShape ReadCodedShape(std::span<const uint8_t> description) {
+std::vector<uint8_t> ReadFirstPicture(const Media& media) {
+    constexpr int32_t kMaxSize = 16 << 20;
+    const SampleTable& samples = media.GetSamples();
+    if (!samples.GetEntryCount()) return {};
+    const SampleTable::Entry first = samples.GetEntry(0);
+    SampleData data(media.GetDataReference());
+    if (!data.Holds(first.offset, first.size)) return {};
+    std::vector<uint8_t> bytes(size_t(std::clamp(first.size, 0, kMaxSize)));
+    data.Read(first.offset, bytes);
+    return bytes;
+}
+
+/// What the decoder's own headers say.
+CodedShape ReadCodedShape(const Media& media, std::span<const uint8_t> description) {
+    if (FindVideoCodec(media.GetFormat()) == "mjpeg" && !media.GetDemuxedStream()) {
+        const JPEGFrameSize size = GetMotionJPEGFrameSize(ReadFirstPicture(media)).value_or(JPEGFrameSize());
+        return {size.width, size.height, GetPixelAspectFromDescription(description)};
+    }
     H264StreamInfo avc;
     if (ParseH264AccessUnit(GetAVCStartCodeConfig(description).parameterSets, avc) == noErr)
         return {avc.width, avc.height, avc.pixelRatio};
@@ -93,7 +111,7 @@ void CorrectVideoSizes(Movie& movie) {
         Track& track = movie.GetTrack(i);
         if (!track.HasMedia() || track.GetMedia().GetType() != FourCC("vide")) continue;
         std::vector<uint8_t> description = track.GetMedia().GetSampleDescription().CopyBytes();
-        const CodedShape coded = ReadCodedShape(description);
+        const CodedShape coded = ReadCodedShape(track.GetMedia(), description);
         const SampleDescriptionReader stated(description);
         const auto agrees = [&](int32_t size, size_t field) {
             return size >= stated.Get16(field) && size <= stated.Get16(field) + kPadding;

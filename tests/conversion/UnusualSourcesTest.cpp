@@ -147,6 +147,14 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
     {"MPEG4OfFalseSize",
      Lying("-c:v mpeg4", "mp4", "struct.pack_into('>HH', d, d.rindex(b'mp4v') + 28, 640, 240)"), "176 x 144",
      "good.mp4"},
+    {"MotionJPEGOfFalseSize",
+     Lying("-c:v mjpeg -c:a pcm_u8", "avi", R"(for name, place in (b'avih', 40), (b'strf', 12):
+    struct.pack_into('<II', d, d.index(name) + place, 640, 480))"),
+     "176 x 144", "good.avi"},
+    {"MotionJPEGOfFalseSizeInMOV",
+     Lying("-c:v mjpeg -c:a pcm_u8", "mov",
+           "struct.pack_into('>HH', d, d.index(b'jpeg', d.index(b'stsd')) + 28, 640, 480)"),
+     "176 x 144", "good.mov"},
     {"ChainedOgg", R"sh(ff $V $A -t 1 -c:v libtheora -c:a libvorbis a.ogv
         ff $V $A -t 1 -s 352x288 -ar 32000 -c:v libtheora -c:a libvorbis b.ogv
         cat a.ogv a.ogv b.ogv >in.ogv; ff $V $A good.mp4)sh",

@@ -5,6 +5,7 @@
 #include "core/ByteWriter.h"
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/DVStream.h"
+#include "media/bitstream/JPEGHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 #include <algorithm>
@@ -101,6 +102,7 @@ OSStatus AVIFile::ReadStreams() {
     SplitDV();
     for (AVIStream& stream : audio_) CorrectAudioCodec(stream);
     if (video_) CorrectVideoCodec(*video_);
+    if (video_ && video_->codec == FourCC("dmb1")) CorrectMotionJPEGSize(*video_);
     SetVC1KeyFrames();
     return noErr;
 }
@@ -224,11 +226,10 @@ void AVIFile::SplitDV() {
     if (audio_.empty()) audio_.push_back(MakeDVAudioStream(*dv_, sampleRate));
 }
 
-std::span<const uint8_t> AVIFile::ReadStreamStart(const AVIStream& stream) {
-    constexpr int64_t kEnough = 16;
+std::span<const uint8_t> AVIFile::ReadStreamStart(const AVIStream& stream, int64_t size) {
     const auto first = std::ranges::find_if(stream.index, &AVIIndexEntry::size);
     if (first == stream.index.end()) return {};
-    return window_.Read(first->offset, std::min<int64_t>(first->size, kEnough));
+    return window_.Read(first->offset, std::min<int64_t>(first->size, size));
 }
 
 // Tools that replace the audio may leave the old tag.
@@ -257,6 +258,20 @@ void AVIFile::CorrectVideoCodec(AVIStream& stream) {
     else
         return;
     std::ranges::copy(ByteWriter().BE32(stream.codec).Get(), stream.format.begin() + 16);  // biCompression
+}
+
+// Cheap cameras state the size that they were sold for. A decoder would take half the height for a field.
+void AVIFile::CorrectMotionJPEGSize(AVIStream& stream) {
+    constexpr int64_t kMaxPicture = 16 << 20;
+    const auto coded = GetMotionJPEGFrameSize(ReadStreamStart(stream, kMaxPicture));
+    const AVIBitmapFormat stated(stream.format);
+    if (!coded || (coded->width == stated.width && coded->height == stated.height)) return;
+    if (int64_t(header_.width) == stated.width && int64_t(header_.height) == stated.height) {
+        header_.width = uint32_t(coded->width);
+        header_.height = uint32_t(coded->height);
+    }
+    std::ranges::copy(ByteWriter().LE32(uint32_t(coded->width)).LE32(uint32_t(coded->height)).Get(),
+                      stream.format.begin() + 4);  // biWidth, biHeight
 }
 
 double AVIFile::GetDuration() const {

@@ -83,9 +83,10 @@ private:
     void AddStream(AVIStream stream);
     OSStatus ReadTopLevel();
     void SplitDV();
-    std::span<const uint8_t> ReadStreamStart(const AVIStream& stream);
+    std::span<const uint8_t> ReadStreamStart(const AVIStream& stream, int64_t size = 16);
     void CorrectAudioCodec(AVIStream& stream);
     void CorrectVideoCodec(AVIStream& stream);
+    void CorrectMotionJPEGSize(AVIStream& stream);
 
     // Indexes
     OSStatus ParseIndex(AVIStream& stream, std::span<const uint8_t> index);

@@ -1,0 +1,13 @@
+// The headers of JPEG pictures (ITU-T T.81, annex B), as Motion JPEG has them.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+struct JPEGFrameSize {
+    int32_t width = 0, height = 0;
+};
+
+/// Of a video frame, which is one picture or two fields behind each other.
+std::optional<JPEGFrameSize> GetMotionJPEGFrameSize(std::span<const uint8_t> frame);
