@@ -187,6 +187,7 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
     {"FirstTimestampZero", "ff $V $A -c:v mpeg1video -bf 2 -muxpreload 0 -muxdelay 0 in.mpg 2>log"},
     {"GapInFLVAudio", "ff $V $A -af \"aselect='not(between(t,0.7,2.2))'\" -c:v libx264 -c:a aac in.flv"},
     {"FLVFromTransportStream", "ff $V $A -c:v libx264 -c:a aac good.ts; ff -i good.ts -c copy in.flv"},
+    {"MusicBehindTheLastPicture", "ff $V -f lavfi -i sine=d=5.5 -c:v libx264 -c:a aac in.mkv"},
     {"MusicUnderOnePicture", "ff $V $A -vf trim=end_frame=1 -c:v libx264 -c:a aac in.mkv"},
     {"FLVWhoseClockStartsAgain", R"sh(ff $V -t 1.6 -g 20 -an a.flv; ff -stream_loop 1 -i a.flv good.mp4
         cp a.flv in.flv; tail -c +14 a.flv >>in.flv)sh",
@@ -269,7 +270,7 @@ std::vector<double> GetFrameTimes(const std::string& file) {
 std::vector<double> GetSilences(const std::string& file) {
     std::istringstream text(RunCommand(
         "ffmpeg -nostdin -i " + Quoted(file) +
-        " -vn -af aresample=async=1:min_hard_comp=0.05,apad=whole_dur=4,silencedetect=n=-45dB:d=0.01 -f null "
+        " -vn -af aresample=async=1:min_hard_comp=0.05,apad=whole_dur=6,silencedetect=n=-45dB:d=0.01 -f null "
         "- 2>&1 | "
         "sed -n 's/.*silence_\\(start\\|end\\): \\([-0-9.e]*\\).*/\\2/p'"));
     std::vector<double> times;

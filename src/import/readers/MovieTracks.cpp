@@ -28,8 +28,8 @@ std::optional<int64_t> GetVideoEnd(const Track& track) {
            ConvertTime(gap, track.GetMovie().GetTimeScale(), scale, Rounding::kDown);
 }
 
-// The audio ends with the video, unless most of it would be lost: music under a still picture. Behind the
-// video a long step is taken for a wrong timestamp.
+// The audio ends with the video, unless that takes more than a short rest: the music goes on under the last
+// picture. Behind the video a long step is taken for a wrong timestamp.
 int64_t GetAudioLength(const TrackSamples& samples, int64_t videoEnd, int32_t timeScale) {
     const int64_t maxStep = 2 * int64_t(timeScale);
     int64_t end = 0;
@@ -38,7 +38,7 @@ int64_t GetAudioLength(const TrackSamples& samples, int64_t videoEnd, int32_t ti
         if (next > videoEnd && run.duration > maxStep) break;
         end = next;
     }
-    return end - videoEnd > std::max(videoEnd, maxStep) ? end : videoEnd;
+    return end - videoEnd > maxStep ? end : videoEnd;
 }
 
 }  // namespace

@@ -24,7 +24,7 @@ int64_t ShiftDisplayOffsets(TrackSamples& samples);
 void InsertVideo(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
 
 /// Adds the audio, which begins at `start` in the media's time scale, and cuts it at the end
-/// of the movie's video, unless that takes most of it.
+/// of the movie's video, unless that takes more than a short rest.
 void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
 
 /// Theora tracks have a byte in front of each frame, which their samples include.
