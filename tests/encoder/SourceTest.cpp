@@ -1,6 +1,7 @@
 // What may go into a conversion: chosen programs, tracks and subtitles, cuts, several sources, odd pictures.
 #include "encoder/ExportJob.h"
 #include "platform/base/MainLoop.h"
+#include "support/Frames.h"
 #include "support/NumberedClip.h"
 
 #include <cmath>
@@ -215,6 +216,24 @@ TEST(Sources, LooksAsInAnotherPlayer) {
         ASSERT_EQ(job.ExportMovie(source, output), noErr) << c.what;
         EXPECT_GT(ReadSimilarity(output, source, c.filter), 0.95) << c.what;
     }
+}
+
+TEST(Sources, KeepsEachShapeOfABroadcast) {
+    ScratchFolder folder;
+    const std::string stream = folder / "both.ts", output = folder / "output.mp4";
+    const std::string coding = "-f lavfi -i color=white:s=720x576:r=25:d=1 -c:v mpeg2video -aspect ";
+    RunFFmpeg(coding + "4:3 " + Quoted(folder / "a.ts"));
+    RunFFmpeg(coding + "16:9 -output_ts_offset 1 " + Quoted(folder / "b.ts"));
+    RunCommand("cat " + Quoted(folder / "a.ts") + " " + Quoted(folder / "b.ts") + " >" + Quoted(stream));
+    ExportJob job;
+    ASSERT_EQ(job.ExportFile(stream, output), noErr);
+    const auto readTop = [&](const std::string& time) {
+        return FFmpegBytes("-ss " + time + " -i " + Quoted(output) +
+                           " -frames:v 1 -vf crop=iw:ih/10:0:0,scale=1:1 -pix_fmt gray -f rawvideo")
+            .at(0);
+    };
+    EXPECT_GT(readTop("0.5"), 200);
+    EXPECT_LT(readTop("1.5"), 30) << "wide pictures lie between black bars";
 }
 
 TEST(Sources, BringsBrightColorsIntoRange) {

@@ -57,6 +57,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     status_ = noErr;
     packClock_ = -1;
     packPosition_ = position;
+    if (position == 0 && follower_.GoHome()) FollowProgram();
     nextRange_ =
         size_t(std::upper_bound(rangeStarts_.begin(), rangeStarts_.end(), position) - rangeStarts_.begin());
     for (PIDState& state : states_) {
@@ -84,9 +85,13 @@ void CMPSDemuxer::Seek(int64_t position) {
 }
 
 void CMPSDemuxer::SelectStreams(std::span<const int32_t> streamIDs) {
-    for (PIDState& state : states_) state.selected = false;
+    for (PIDState& state : states_) {
+        state.selected = false;
+        state.streamID = -1;
+    }
     for (const int32_t id : streamIDs)
         if (id >= 0 && size_t(id) < states_.size()) states_[size_t(id)].selected = true;
+    follower_.Choose(streamIDs);
 }
 
 bool CMPSDemuxer::IsSelected(int32_t streamID) const {
@@ -174,9 +179,22 @@ bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
     return false;
 }
 
+/// The chosen streams go on under other PIDs.
+void CMPSDemuxer::FollowProgram() {
+    for (PIDState& state : states_) state.selected = false;
+    for (const ProgramFollower::Stream& stream : follower_.GetStreams()) {
+        PIDState& state = states_[size_t(stream.pid)];
+        state.selected = true;
+        state.streamID = stream.id;
+    }
+}
+
 bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet) {
     const av::TSPacketRef ref{bytes};
     const int pid = ref.GetPID();
+    if (follower_.IsTable(pid) && !follower_.GetStreams().empty() && !ref.HasTransportError() &&
+        follower_.Add(ref, *file_))
+        FollowProgram();
     PIDState& state = states_[size_t(pid)];
     if (!state.selected || ref.HasTransportError()) return false;
     if (bytes[3] & 0x20) WatchClock(bytes, state);
@@ -185,7 +203,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     if (payload.empty() || ref.IsScrambled()) return false;
     if (IsRepeated(state, bytes, position)) return false;
 
-    packet.streamID = pid;
+    packet.streamID = state.streamID >= 0 ? state.streamID : pid;
     if (ref.StartsUnit()) {
         state.header.clear();
         return StartPES(state, payload, packet);
@@ -343,8 +361,14 @@ bool CMPSDemuxer::TakePrivateStream(std::span<const uint8_t> payload, MPSPacket&
 
 // Elementary streams
 
+/// Whole pieces of zeros are what was never downloaded. Stuffing is shorter, and nobody misses it.
 bool CMPSDemuxer::ReadElementaryPacket(MPSPacket& packet) {
-    const std::span<const uint8_t> bytes = FillWindow(1);
+    std::span<const uint8_t> bytes = FillWindow(kElementaryPiece);
+    while (bytes.size() >= kElementaryPiece && windowPosition_ < end_ &&
+           std::ranges::none_of(bytes.first(kElementaryPiece), std::identity())) {
+        PassOver(kElementaryPiece);
+        bytes = FillWindow(kElementaryPiece);
+    }
     if (bytes.empty() || windowPosition_ >= end_ || !IsSelected(kElementaryStreamID)) return false;
     packet.streamID = kElementaryStreamID;
     packet.pesStreamID = kElementaryStreamID;

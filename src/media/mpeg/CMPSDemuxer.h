@@ -4,6 +4,7 @@
 #include "core/files/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
 #include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/ProgramFollower.h"
 
 #include <functional>
 #include <memory>
@@ -82,6 +83,7 @@ public:
 private:
     struct PIDState {
         bool selected = true;
+        int32_t streamID = -1;        // as which it was selected, when that isn't its PID
         bool inPacket = false;        // a PES packet has begun
         uint8_t counter = 0xFF;       // of the last packet, 0xFF none
         int64_t lastPosition = -1;    // of the last packet
@@ -90,6 +92,7 @@ private:
     };
 
     bool ReadTransportPacket(MPSPacket& packet);
+    void FollowProgram();
     bool TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet);
     bool IsRepeated(PIDState& state, const uint8_t* bytes, int64_t position) const;
     bool StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet);
@@ -117,7 +120,8 @@ private:
     size_t windowStart_ = 0, windowEnd_ = 0;  // its unread bytes
     int64_t windowPosition_ = 0;              // of the first of them in the stream
 
-    std::vector<PIDState> states_;      // by stream id
+    std::vector<PIDState> states_;  // by stream id
+    ProgramFollower follower_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
     size_t nextRange_ = 0;
     uint32_t clockBreaks_ = 0;

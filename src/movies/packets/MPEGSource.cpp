@@ -81,6 +81,7 @@ protected:
     void JumpTo(int64_t time) override {
         lastStamp_.reset();
         hole_.reset();
+        lastEnd_ = 0;
         jumpTime_ = time;
         if (time > 0)
             provider_.SeekToTime(time / kReaderTimePerTick);
@@ -98,30 +99,47 @@ protected:
         packet = {};
         packet.stream = FindStream(*unit);
         packet.segment = segments_[packet.stream];
-        if (packet.stream == 0 && unit->pts != 0 && unit->time != MPSAccessUnit::kNoTime) WatchForHole(*unit);
+        if (packet.stream == 0 && (unit->pts != 0 || IsElementary()) && unit->time != MPSAccessUnit::kNoTime)
+            WatchForHole(*unit);
         packet.packet = platform::Packet(unit->bytes);
         packet.packet.pts = ToReaderTime(unit->time);
         packet.packet.dts = ToReaderTime(unit->decodeTime);
         packet.packet.position = unit->position;
+        NoteEnd(*unit);
         packet.packet.key = unit->frameType == 1;
         return true;
     }
 
 private:
+    /// What a unit tells of its place.
+    struct Stamp {
+        int64_t time, offset, unreadableBytes,
+            position;  // the offset is the timestamp less the time, in ticks
+    };
+
     static int64_t ToReaderTime(int64_t ticks) {
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
+    }
+
+    /// With what lies between its packets. The file's last unit has swallowed all that nothing recognised.
+    void NoteEnd(const MPSAccessUnit& unit) {
+        const auto size = int64_t(unit.bytes.size());
+        const int64_t believed = largestUnit_ > 0 ? std::min(size, largestUnit_) : size;
+        lastEnd_ = std::max(lastEnd_, unit.position + 2 * believed);
+        largestUnit_ = std::max(largestUnit_, size);
     }
 
     /// A unit ends, and comes out, when the next one begins; so bytes that were passed over before the last
     /// unit came out may lie behind it.
     void WatchForHole(const MPSAccessUnit& unit) {
-        const Stamp now{unit.time * kReaderTimePerTick, unit.pts - unit.time, provider_.GetUnreadableBytes(),
-                        unit.position};
+        const Stamp now{unit.time * kReaderTimePerTick, IsElementary() ? 0 : unit.pts - unit.time,
+                        provider_.GetUnreadableBytes(), unit.position};
         const Stamp last = lastStamp_.value_or(now);
         lastStamp_ = now;
         if (now.unreadableBytes > last.unreadableBytes) {
             if (!hole_) hole_ = {last.time, 0, 0};
             hole_->bytes += now.unreadableBytes - last.unreadableBytes;
+            if (IsElementary() && now.time >= jumpTime_) NoteCountedHole(last, now);
             hole_->behind = provider_.GetPosition();
         }
         if (!hole_) return;
@@ -137,18 +155,29 @@ private:
         const int64_t jump = (jumpTicks & 0x1FFFFFFFF) * kReaderTimePerTick;
         const int64_t estimate =
             MultiplyDivide(bytes, GetDuration(), std::max<int64_t>(provider_.GetFileSize(), 1));
-        return jump / 10 <= estimate ? jump : estimate > kReaderTimeScale / 5 ? estimate : 0;
+        return jump / 10 <= estimate ? jump : estimate > kShortHole ? estimate : 0;
     }
 
-    /// These streams state no length. A few empty sectors at the end are padding.
+    /// Without timestamps frames are only counted, and the hole has no time. It is as long as what lies
+    /// before it.
+    void NoteCountedHole(const Stamp& last, const Stamp& now) {
+        const int64_t time = MultiplyDivide(now.unreadableBytes - last.unreadableBytes, last.time,
+                                            std::max<int64_t>(last.position, 1));
+        if (time > kShortHole) damage_.closedTime += time;
+    }
+
+    bool IsElementary() const { return provider_.GetLayout() == CMPSProvider::Layout::kElementaryStream; }
+
+    /// These streams state no length. A few empty sectors at the end are padding, and the video may end
+    /// before the audio. But a file that goes on without either has changed to what isn't read.
     void NoteEndOfFile() {
         constexpr int64_t kMaxPadding = 16 << 10;
         if (!lastStamp_) return;
+        const int64_t size = provider_.GetFileSize();
         const int64_t unreadable =
             (hole_ ? hole_->bytes : 0) + provider_.GetUnreadableBytes() - lastStamp_->unreadableBytes;
-        const int64_t deadEnd = std::min(unreadable, provider_.GetFileSize() - lastStamp_->position);
-        damage_.breaksOff =
-            provider_.IsLastPacketCut() || deadEnd > std::max(kMaxPadding, provider_.GetFileSize() / 20);
+        const int64_t deadEnd = std::max(std::min(unreadable, size - lastStamp_->position), size - lastEnd_);
+        damage_.breaksOff = provider_.IsLastPacketCut() || deadEnd > std::max(kMaxPadding, size / 20);
     }
 
     static CFileRangeList FindTitle(const MPEGSource& source) {
@@ -175,9 +204,7 @@ private:
         info.id = video.streamID;
         info.format = video.codec;
         info.frameRate = video.frameRate;
-        info.codec = codec;
-        if (video.height > 0 && video.pixelRatio > 0)
-            info.displayAspect = video.width / (video.height * video.pixelRatio);
+        info.codec = codec;  // each frame tells its own shape: broadcasts change it on the way
         Add(StreamKind::Video, info, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
     }
 
@@ -254,22 +281,18 @@ private:
     }
 
     static constexpr ReaderTimeRange kAlways{0, INT64_MAX};
+    static constexpr int64_t kShortHole = kReaderTimeScale / 5;  // a few frames that nobody misses
 
     MPEGSource source_;
     MPSFileInfo info_;
     CMPSProvider provider_;
-    /// Of the first stream's last unit that had a timestamp.
-    struct Stamp {
-        int64_t time, offset, unreadableBytes,
-            position;  // the offset is the timestamp less the time, in ticks
-    };
-    std::optional<Stamp> lastStamp_;
+    std::optional<Stamp> lastStamp_;  // of the first stream
     /// Unreadable bytes that the units haven't passed yet.
     struct Hole {
         int64_t time, bytes, behind;  // of a unit before it; a position
     };
     std::optional<Hole> hole_;
-    int64_t jumpTime_ = 0;
+    int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0;
     std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
 };
 

@@ -1,0 +1,42 @@
+// Broadcasts give their streams other PIDs on the way: for regional programs, or where recordings were
+// joined.
+#pragma once
+
+#include "Lib/AV/ts/SectionCollector.h"
+#include "Lib/AV/ts/StreamEntry.h"
+
+#include <bitset>
+#include <map>
+#include <vector>
+
+class CBigFile;
+
+class ProgramFollower {
+public:
+    struct Stream {
+        int32_t id = 0;   // its PID at the start of the file
+        int32_t pid = 0;  // now
+    };
+
+    void Choose(std::span<const int32_t> streamIDs);
+    const std::vector<Stream>& GetStreams() const { return streams_; }
+    /// Reading begins at the start again. True when a stream gets its first PID back.
+    bool GoHome();
+
+    bool IsTable(int pid) const { return isTable_[size_t(pid)]; }
+    /// Takes a packet of a table. True when a stream has another PID from now on.
+    bool Add(const av::TSPacketRef& packet, CBigFile& file);
+
+private:
+    void TakePAT(std::span<const uint8_t> section);
+    bool TakePMT(std::span<const uint8_t> section, CBigFile& file);
+    void ReadHomeStreams(CBigFile& file);
+
+    std::vector<Stream> streams_;
+    std::map<int, av::SectionCollector> collectors_;
+    std::bitset<8192> isTable_ = 1;  // those with a collector
+    size_t programCount_ = 0;        // of the latest association table
+    std::vector<uint8_t> lastMap_;
+    std::vector<av::AVStreamPIDEntry> homeStreams_;  // what the map at the file's start says
+    bool hasReadHome_ = false;
+};
