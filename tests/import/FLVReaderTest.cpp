@@ -4,6 +4,8 @@
 #include "import/readers/flv/CFLVImporter.h"
 #include "import/readers/flv/DisplayOrder.h"
 
+#include <numeric>
+
 using testing::ElementsAre;
 
 TEST(FLVReader, SamplesAreThePacketsThatFFprobeFinds) {
@@ -70,6 +72,20 @@ TEST(FLVReader, TimestampsBecomeDurations) {
     EXPECT_TRUE(edits[0].IsEmpty());
     EXPECT_EQ(edits[0].duration, 1500) << "the sound begins two and a half seconds earlier";
     EXPECT_EQ(movie->GetTrack(1).GetEdits().size(), 1u);
+}
+
+TEST(FLVReader, OneFalseTimestampMovesNoOtherFrame) {
+    ScratchFolder folder;
+    for (const uint32_t falseTime : {0u, 0x800000u, 0x7FFFFFFFu}) {
+        FLVWriter writer;
+        for (uint32_t time = 5000; time < 5400; time += 40)
+            writer.Picture(time == 5200 ? falseTime : time, time == 5000);
+        const auto movie = writer.Build(folder);
+        ASSERT_TRUE(movie);
+        std::vector<int> durations = GetDurations(movie->GetTrack(0));
+        EXPECT_THAT(durations, ::testing::Each(::testing::AllOf(::testing::Ge(1), ::testing::Le(80))));
+        EXPECT_EQ(std::accumulate(durations.begin(), durations.end(), 0), 400) << falseTime;
+    }
 }
 
 TEST(FLVReader, GoesOnBehindDamage) {

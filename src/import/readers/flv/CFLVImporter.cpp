@@ -138,18 +138,29 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
     return true;
 }
 
-// The clock of a recorded live stream starts again when the sender does. Audio and video go on together.
+// The clock of a recorded live stream starts again when the sender does. Audio and video go on together. A
+// single false timestamp among good ones moves none but its own frame.
 int32_t CFLVImporter::ContinueTimestamp(bool isAudio, int32_t timestamp) {
-    constexpr int64_t kMaxStepBack = 1000;
-    const std::vector<FLVFrame>& frames = isAudio ? audio_ : video_;
-    int64_t& shift = isAudio ? audioShift_ : videoShift_;
-    if (frames.size() >= 2 && timestamp + shift < frames.back().timestamp - kMaxStepBack) {
-        const int64_t last = frames.back().timestamp;
-        const int64_t step = std::clamp<int64_t>(last - frames[frames.size() - 2].timestamp, 1, kMaxStepBack);
-        const int64_t other = isAudio ? videoShift_ : audioShift_;
-        shift = std::abs(timestamp + other - last) <= kMaxStepBack ? other : last + step - timestamp;
+    constexpr int64_t kMaxStep = 1000;
+    std::vector<FLVFrame>& frames = isAudio ? audio_ : video_;
+    Clock& clock = isAudio ? audioClock_ : videoClock_;
+    const int64_t shiftBefore = std::exchange(clock.shiftBefore, clock.shift);
+    const auto place = [](int64_t time) { return int32_t(std::clamp<int64_t>(time, INT32_MIN, INT32_MAX)); };
+    if (frames.size() < 2) return place(timestamp);
+
+    const auto follows = [](int64_t time, int64_t last) { return time >= last && time - last <= kMaxStep; };
+    const int64_t last = frames.back().timestamp, secondLast = frames[frames.size() - 2].timestamp;
+    if (follows(timestamp + shiftBefore, last)) clock.shift = shiftBefore;  // the last one was too early
+    if (timestamp + clock.shift < last - kMaxStep) {
+        if (follows(timestamp + clock.shift, secondLast)) {  // the last one was too late
+            frames.back().timestamp = place((secondLast + timestamp + clock.shift) / 2);
+        } else {
+            const int64_t other = (isAudio ? videoClock_ : audioClock_).shift;
+            const int64_t step = std::clamp<int64_t>(last - secondLast, 1, kMaxStep);
+            clock.shift = std::abs(timestamp + other - last) <= kMaxStep ? other : last + step - timestamp;
+        }
     }
-    return int32_t(std::clamp<int64_t>(timestamp + shift, INT32_MIN, INT32_MAX));
+    return place(timestamp + clock.shift);
 }
 
 std::span<const uint8_t> CFLVImporter::Read(const FLVFrame& frame, int64_t most) {

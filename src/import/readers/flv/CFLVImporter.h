@@ -71,7 +71,10 @@ private:
     int64_t nextTag_ = 0;  // where indexing goes on; 0 when the whole file is indexed
     std::optional<int32_t> firstTimestamp_;
     std::vector<FLVFrame> video_, audio_;
-    int64_t videoShift_ = 0, audioShift_ = 0;                 // from the tags' timestamps to the frames'
+    struct Clock {
+        int64_t shift = 0;        // from the tags' timestamps to the frames'
+        int64_t shiftBefore = 0;  // what it was for the frame before the last one
+    } videoClock_, audioClock_;
     std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
     double statedSeconds_ = 0;                                // by the file's metadata
     bool isEndDamaged_ = false;
