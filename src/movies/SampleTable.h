@@ -80,6 +80,5 @@ private:
     std::vector<uint32_t> counts_;           // empty while all are 1
     std::vector<int32_t> displayOffsets_;    // empty while all are 0
     int64_t sampleCount_ = 0, duration_ = 0;
-    int64_t displayStart_ = 0, displayEnd_ = 0;
     int64_t largestDisplayOffset_ = 0, smallestDisplayOffset_ = 0;
 };

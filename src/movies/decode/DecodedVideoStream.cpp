@@ -77,8 +77,7 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     const int64_t time = sent.pts == platform::kNoTime ? lastTime_ : sent.pts;
     if (!inDecoder_) inDecoder_ = {time, time};
     inDecoder_->end = std::max(inDecoder_->end, time + usualStep_);
-    decoder_->SetSkip(IsUnwanted(sent.pts) ? platform::SkipPictures::NonReference
-                                           : platform::SkipPictures::None);
+    decoder_->SetSkipsUnreferenced(IsUnwanted(sent.pts));
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
     // Some decoders pass over the holes of an unfinished download without a word.

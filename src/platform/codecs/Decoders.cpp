@@ -171,10 +171,8 @@ public:
         codec.Flush();
         lastTime_ = kNoTime;
     }
-    void SetSkip(SkipPictures skip) override {
-        codec.get()->skip_frame = skip == SkipPictures::None           ? AVDISCARD_DEFAULT
-                                  : skip == SkipPictures::NonReference ? AVDISCARD_NONREF
-                                                                       : AVDISCARD_NONKEY;
+    void SetSkipsUnreferenced(bool skips) override {
+        codec.get()->skip_frame = skips ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
     }
 
 private:

@@ -17,8 +17,6 @@ enum class DecodeResult {
     Damaged,      // this packet gave nothing; go on with the next one
 };
 
-enum class SkipPictures { None, NonReference, NonKey };
-
 struct VideoDecoderOptions {
     int threads = 0;           // 0: as many as the process may use
     bool lowDelay = false;     // no frame threads: a frame comes out as soon as it can (single pictures)
@@ -37,7 +35,8 @@ public:
     virtual DecodeResult Receive(VideoFrame& frame) = 0;
     /// Forgets everything, for a new position in the stream. Also allowed after Finish.
     virtual void Flush() = 0;
-    virtual void SetSkip(SkipPictures) {}
+    /// Pictures that no other one needs aren't decoded while it is on.
+    virtual void SetSkipsUnreferenced(bool) {}
 };
 
 class AudioDecoder {

@@ -208,9 +208,6 @@ Canvas::~Canvas() = default;
 double Canvas::GetDensity() const {
     return implementation_->GetDensity();
 }
-NativePainter Canvas::GetNativePainter() {
-    return {implementation_->painter};
-}
 
 void Canvas::Save() {
     implementation_->painter.save();
@@ -277,9 +274,6 @@ void Canvas::FillPath(const Path& path, Color color) {
 }
 void Canvas::FillGradient(const Path& path, const Gradient& gradient) {
     implementation_->Fill(path.outline_->path, ToQt(gradient));
-}
-void Canvas::StrokeLine(Point from, Point to, Color color, double width) {
-    StrokePath(Path().MoveTo(from).LineTo(to), color, width);
 }
 void Canvas::StrokeRect(const Rect& rect, Color color, double width) {
     StrokePath(Path().AddRect(rect), color, width);

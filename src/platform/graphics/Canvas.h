@@ -47,7 +47,6 @@ public:
     ~Canvas();
 
     double GetDensity() const;
-    NativePainter GetNativePainter();
 
     // The state: transformation, clip, masks, alpha and shadow.
     void Save();
@@ -71,7 +70,6 @@ public:
     void FillPath(const Path& path, Color color);
     void FillGradient(const Path& path, const Gradient& gradient);
     // Strokes are centered on their line.
-    void StrokeLine(Point from, Point to, Color color, double width = 1);
     void StrokeRect(const Rect& rect, Color color, double width = 1);
     void StrokePath(const Path& path, Color color, double width = 1);
 

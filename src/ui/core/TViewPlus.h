@@ -123,7 +123,6 @@ protected:
     bool HasDragHilite() const { return hasDragHilite_; }
     void SetDragHilite(bool hilite);  // redraws when it changes
     platform::Drag* GetCurrentDrag() const { return drag_; }
-    uint32_t GetCurrentDropTarget() const { return dropTarget_; }
     /// A 3-point line inside the rectangle.
     static void StrokeDropFrame(platform::Canvas& canvas, const HIRect& rect, platform::Color color);
 
