@@ -41,13 +41,15 @@ struct Letters {
         }
     }
 
-    Bytes EncodeForBluRay() const {
+    /// The upper or the lower half.
+    Bytes EncodeForBluRay(int half) const {
         ByteWriter out;
-        for (auto place = pixels.begin(); place != pixels.end(); out.BE16(0)) {
+        const auto begin = pixels.begin() + half * kWidth * kHeight / 2, end = begin + kWidth * kHeight / 2;
+        for (auto place = begin; place != end; out.BE16(0)) {
             for (const auto lineEnd = place + kWidth; place != lineEnd;) {
                 const uint8_t color = *place;
-                const auto end = std::find_if(place, lineEnd, [&](uint8_t other) { return other != color; });
-                const auto length = uint32_t(end - std::exchange(place, end));
+                const auto next = std::find_if(place, lineEnd, [&](uint8_t other) { return other != color; });
+                const auto length = uint32_t(next - std::exchange(place, next));
                 if (length > 1 || color == 0)
                     out.U8(0).U8((color ? 0x80 : 0) | (length > 63 ? 0x40 | length >> 8 : length));
                 if (length > 63) out.U8(length);
@@ -61,8 +63,9 @@ struct Letters {
 };
 
 /// A subtitle file of Blu-ray segments: the letters from 0.4 s to 1.2 s, and higher up from 1.6 s to 2 s.
+/// Each half is an object with its own place, and there's a palette that isn't used.
 Bytes WriteGraphics(int width, int height, int stripeColors) {
-    const Bytes runs = Letters(stripeColors).EncodeForBluRay();
+    const Letters letters(stripeColors);
     ByteWriter file;
     uint32_t number = 0;
     for (const auto& [time, y] :
@@ -71,22 +74,31 @@ Bytes WriteGraphics(int width, int height, int stripeColors) {
             file.Text("PG").BE32(time).BE32(0).U8(type).BE16(uint32_t(body.GetSize())).Bytes(body.Get());
         };
         ByteWriter composition, palette;
-        composition.BE16(width).BE16(height).U8(0x10).BE16(number++).U8(y ? 0x80 : 0).BE16(0).U8(y > 0);
-        if (y) composition.BE32(0).BE16(101).BE16(y);
+        composition.BE16(width).BE16(height).U8(0x10).BE16(number++).U8(y ? 0x80 : 0).BE16(3).U8(y ? 2 : 0);
+        if (y) {
+            composition.BE32(0x70080).BE16(101).BE16(y).BE32(0).BE16(Letters::kWidth).BE16(30);  // "cropped"
+            composition.BE32(0x80000).BE16(151).BE16(y + 40);
+        }
         add(0x16, composition);
         if (y) {
-            palette.BE16(0).Bytes(Bytes{1, 210, 146, 16, 255, 2, 16, 128, 128, 255});
+            palette.BE16(0x300).Bytes(Bytes{1, 210, 146, 16, 255, 2, 16, 128, 128, 255});
             for (int i = 0; i < stripeColors; ++i)
                 palette.U8(3 + i).U8(80 + i).U8(90 + 2 * i).U8(200 - 3 * i).U8(136);
             add(0x14, palette);
-            const auto half = std::span(runs).first(runs.size() / 2);
-            add(0x15, ByteWriter()
-                          .BE32(0x80)
-                          .BE24(uint32_t(runs.size() + 4))
-                          .BE16(Letters::kWidth)
-                          .BE16(Letters::kHeight)
-                          .Bytes(half));
-            add(0x15, ByteWriter().BE32(0x40).Bytes(std::span(runs).subspan(half.size())));
+            add(0x14, ByteWriter().BE16(0x400).Bytes(Bytes{1, 16, 128, 128, 0, 2, 235, 128, 128, 99}));
+            for (const uint32_t object : {0, 1}) {
+                const Bytes runs = letters.EncodeForBluRay(int(object));
+                const auto begin = std::span(runs).first(runs.size() / 2);
+                add(0x15, ByteWriter()
+                              .BE32((7 + object) << 16 | 0x80)
+                              .BE24(uint32_t(runs.size() + 4))
+                              .BE16(Letters::kWidth)
+                              .BE16(Letters::kHeight / 2)
+                              .Bytes(begin));
+                add(0x15, ByteWriter()
+                              .BE32((7 + object) << 16 | 0x40)
+                              .Bytes(std::span(runs).subspan(begin.size())));
+            }
         }
         add(0x80, {});
     }
@@ -327,6 +339,10 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
     EXPECT_EQ(ReadRow(parser, 10, 20, 4), "....");
     parser.Parse(segment(0x14, {0, 0x07, 0x7F, 0x04, 0x37}) + page(0, 0));
     EXPECT_EQ(parser.GetSize(), platform::Size(1920, 1080));
+    // Standard subtitles in a window of a large display, at (600, 250)
+    parser.Parse(segment(0x14, {8, 0x07, 0x7F, 0x04, 0x37, 0x02, 0x58, 0x05, 0x27, 0, 250, 0x03, 0x39}) +
+                 page(0, 0));
+    EXPECT_EQ(ReadRow(parser, 609, 270, 3), ".WB");
     parser.Parse(segment(0x14, {0, 0xFF, 0xFF, 0xFF, 0xFF}) + page(0, 0) +
                  segment(0x11, {0, 8, 0xFF, 0xFF, 0xFF, 0xFF, 8, 0, 0, 0}));
     EXPECT_EQ(parser.GetSize(), platform::Size(720, 576));

@@ -1,14 +1,32 @@
 #include "Lib/AV/captions/subtitles/AVVBIBDSubtitleParser.h"
 
 namespace av {
+namespace {
 
 enum SegmentType : uint8_t { kPalette = 0x14, kObject = 0x15, kComposition = 0x16, kEnd = 0x80 };
 
-std::array<platform::Color, 256> AVVBIBDSubtitleParser::MakeClearPalette() {
-    std::array<platform::Color, 256> palette;
-    palette.fill(platform::kTransparent);
-    return palette;
+// What the standard allows a display set and an epoch.
+constexpr size_t kMaxPlaces = 2, kMaxObjects = 64;
+
+void DrawObject(std::span<const uint8_t> runs, int width, int height, int left, int top,
+                std::span<const platform::Color> palette, SubtitleCanvas& canvas) {
+    ByteReader in(runs);
+    for (int x = 0, y = 0; y < height && in.GetLeft() > 0;) {
+        uint8_t color = in.U8();
+        int length = 1;
+        if (color == 0) {
+            const uint8_t flags = in.U8();
+            length = flags & 0x40 ? (flags & 0x3F) << 8 | in.U8() : flags & 0x3F;
+            if (flags & 0x80) color = in.U8();
+        }
+        const int inside = std::min(length, width - x);
+        canvas.PutRun(left + x, top + y, inside, palette[color]);
+        x += inside;
+        if (length == 0) x = 0, ++y;
+    }
 }
+
+}  // namespace
 
 bool AVVBIBDSubtitleParser::Parse(std::span<const uint8_t> unit) {
     for (ByteReader in(unit); in.GetLeft() > 0;) {
@@ -28,57 +46,70 @@ bool AVVBIBDSubtitleParser::Parse(std::span<const uint8_t> unit) {
 
 void AVVBIBDSubtitleParser::ReadPalette(ByteReader in) {
     const ColorMatrix matrix = videoHeight_ > 576 ? ColorMatrix::kBT709 : ColorMatrix::kBT601;
-    in.Skip(2);  // palette_id, version
+    const auto [place, isNew] = palettes_.try_emplace(in.U8());
+    Palette& palette = place->second;
+    if (isNew) palette.fill(platform::kTransparent);
+    in.Skip(1);  // version
     while (in.GetLeft() >= 5) {
         const std::span<const uint8_t> entry = in.Bytes(5);
-        palette_[entry[0]] = ColorFromYCrCb(entry[1], entry[2], entry[3], entry[4], matrix);
+        palette[entry[0]] = ColorFromYCrCb(entry[1], entry[2], entry[3], entry[4], matrix);
     }
 }
 
 void AVVBIBDSubtitleParser::ReadObject(ByteReader in) {
-    in.Skip(3);  // object_id, version
+    const uint16_t id = in.BE16();
+    in.Skip(1);  // version
     if (const bool isFirstFragment = in.U8() & 0x80; isFirstFragment) {
+        if (objects_.size() >= kMaxObjects) objects_.clear();
         const size_t size = in.BE24();  // counts width and height
-        width_ = in.BE16();
-        height_ = in.BE16();
-        const bool isUsable = in.IsGood() && size >= 4 && width_ <= videoWidth_ && height_ <= videoHeight_;
-        runsSize_ = isUsable ? size - 4 : 0;
-        runs_.clear();
+        const int width = in.BE16(), height = in.BE16();
+        const bool isUsable = in.IsGood() && size >= 4 && width <= videoWidth_ && height <= videoHeight_;
+        objects_[id] = {width, height, {}, isUsable ? size - 4 : 0};
     }
-    const std::span<const uint8_t> fragment = in.Bytes(std::min(in.GetLeft(), runsSize_ - runs_.size()));
-    runs_.insert(runs_.end(), fragment.begin(), fragment.end());
+    const auto found = objects_.find(id);
+    if (found == objects_.end()) return;
+    Object& object = found->second;
+    const std::span<const uint8_t> fragment =
+        in.Bytes(std::min(in.GetLeft(), object.runsSize - object.runs.size()));
+    object.runs.insert(object.runs.end(), fragment.begin(), fragment.end());
 }
 
 void AVVBIBDSubtitleParser::ReadComposition(ByteReader in) {
+    constexpr uint8_t kStateMask = 0xC0, kEpochStart = 0x80, kIsCropped = 0x80;
     const int width = in.BE16(), height = in.BE16();
     if (std::min(width, height) > 0 && std::max(width, height) <= SubtitleCanvas::kMaxSize) {
         videoWidth_ = width;
         videoHeight_ = height;
     }
-    in.Skip(6);  // frame rate, composition number and state, palette update flag and id
-    hasObject_ = in.U8() > 0;
-    in.Skip(4);  // object_id, window_id, flags
-    x_ = in.BE16();
-    y_ = in.BE16();
-    if (x_ > videoWidth_ || y_ > videoHeight_) x_ = y_ = 0;
+    in.Skip(3);  // frame rate, composition number
+    if ((in.U8() & kStateMask) == kEpochStart) {
+        palettes_.clear();
+        objects_.clear();
+    }
+    in.Skip(1);  // palette update flag
+    paletteID_ = in.U8();
+    composition_.clear();
+    for (size_t count = std::min<size_t>(in.U8(), kMaxPlaces); composition_.size() < count;) {
+        const uint16_t objectID = in.BE16();
+        in.Skip(1);  // window_id
+        const uint8_t flags = in.U8();
+        const int x = in.BE16(), y = in.BE16();
+        const bool isInside = x <= videoWidth_ && y <= videoHeight_;
+        composition_.push_back({objectID, isInside ? x : 0, isInside ? y : 0});
+        if (flags & kIsCropped) in.Skip(8);
+    }
 }
 
 void AVVBIBDSubtitleParser::Compose() {
-    if (!hasObject_) return Hide();
+    if (composition_.empty()) return Hide();
     SubtitleCanvas& canvas = Show(videoWidth_, videoHeight_, kOpenEndedDuration);
-    ByteReader in(runs_);
-    for (int x = 0, y = 0; y < height_ && in.GetLeft() > 0;) {
-        uint8_t color = in.U8();
-        int length = 1;
-        if (color == 0) {
-            const uint8_t flags = in.U8();
-            length = flags & 0x40 ? (flags & 0x3F) << 8 | in.U8() : flags & 0x3F;
-            if (flags & 0x80) color = in.U8();
-        }
-        const int inside = std::min(length, width_ - x);
-        canvas.PutRun(x_ + x, y_ + y, inside, palette_[color]);
-        x += inside;
-        if (length == 0) x = 0, ++y;
+    const auto palette = palettes_.find(paletteID_);
+    if (palette == palettes_.end()) return;
+    for (const Place& place : composition_) {
+        const auto object = objects_.find(place.objectID);
+        if (object == objects_.end()) continue;
+        const auto& [width, height, runs, runsSize] = object->second;
+        DrawObject(runs, width, height, place.x, place.y, palette->second, canvas);
     }
 }
 

@@ -1,10 +1,11 @@
-// Presentation graphics of Blu-ray discs, with one object to a display set.
+// Presentation graphics of Blu-ray discs.
 #pragma once
 
 #include "Lib/AV/captions/subtitles/AVVBIBitmapSubtitleParser.h"
 #include "core/ByteReader.h"
 
 #include <array>
+#include <map>
 
 namespace av {
 
@@ -15,20 +16,28 @@ public:
     bool Parse(std::span<const uint8_t> unit) override;
 
 private:
+    using Palette = std::array<platform::Color, 256>;
+    struct Object {
+        int width = 0, height = 0;
+        std::vector<uint8_t> runs = {};
+        size_t runsSize = 0;  // when all fragments have come
+    };
+    struct Place {
+        uint16_t objectID;
+        int x, y;
+    };
+
     void ReadPalette(ByteReader in);
     void ReadObject(ByteReader in);
     void ReadComposition(ByteReader in);
     void Compose();
 
     int videoWidth_ = 0, videoHeight_ = 0;
-    bool hasObject_ = false;  // in the composition
-    int x_ = 0, y_ = 0;
-    std::array<platform::Color, 256> palette_ = MakeClearPalette();
-    int width_ = 0, height_ = 0;
-    std::vector<uint8_t> runs_;
-    size_t runsSize_ = 0;  // when all fragments have come
-
-    static std::array<platform::Color, 256> MakeClearPalette();
+    std::vector<Place> composition_;
+    uint8_t paletteID_ = 0;  // of the composition
+    // Later display sets of an epoch refer to them.
+    std::map<uint8_t, Palette> palettes_;
+    std::map<uint16_t, Object> objects_;
 };
 
 }  // namespace av

@@ -75,16 +75,22 @@ void AVVBIDVBSubtitleParser::SelectPage(uint16_t pageID) {
 }
 
 void AVVBIDVBSubtitleParser::ParseDisplayDefinition(ByteReader in) {
-    in.Skip(1);  // version, display_window_flag
+    const bool hasWindow = in.U8() & 0x08;
     const int width = (in.BE16() & ~1) + 2, height = (in.BE16() & ~1) + 2;
     if (std::max(width, height) > SubtitleCanvas::kMaxSize) return;
-    display_ = {std::max(width, kStandardDisplay.x), std::max(height, kStandardDisplay.y)};
+    constexpr Display kStandard;
+    display_ = {std::max(width, kStandard.width), std::max(height, kStandard.height)};
+    if (hasWindow) {
+        display_.windowX = in.BE16();
+        in.Skip(2);  // its right edge
+        display_.windowY = in.BE16();
+    }
     hasDisplayDefinition_ = true;
 }
 
 void AVVBIDVBSubtitleParser::ParsePageComposition(ByteReader in) {
     constexpr int kAcquisitionPoint = 1, kModeChange = 2;
-    if (!std::exchange(hasDisplayDefinition_, false)) display_ = kStandardDisplay;
+    if (!std::exchange(hasDisplayDefinition_, false)) display_ = {};
     timeout_ = in.U8();
     if (const int state = in.U8() >> 2 & 3; state == kAcquisitionPoint || state == kModeChange)
         for (auto& [id, region] : regions_) region.bitmap.pixels.clear();
@@ -195,17 +201,18 @@ void AVVBIDVBSubtitleParser::PurgeUnusedObjects() {
 
 void AVVBIDVBSubtitleParser::Render() {
     if (page_.empty()) return Hide();
-    SubtitleCanvas& canvas = Show(display_.x, display_.y, timeout_ * kTicksPerSecond);
+    SubtitleCanvas& canvas = Show(display_.width, display_.height, timeout_ * kTicksPerSecond);
     for (const auto& [id, place] : page_) {
         const auto region = regions_.find(id);
         if (region == regions_.end() || !cluts_.contains(region->second.clutID)) continue;
         const DVBBitmap& bitmap = region->second.bitmap;
         const std::span<const Color> colors = cluts_.at(region->second.clutID).GetColors(bitmap.depth);
+        const int left = display_.windowX + place.x, top = display_.windowY + place.y;
         for (int y = 0; y < bitmap.height; ++y) {
             const uint8_t* row = bitmap.pixels.data() + y * bitmap.width;
             for (int x = 0, end = 0; x < bitmap.width; x = end) {
                 while (end < bitmap.width && row[end] == row[x]) ++end;
-                canvas.PutRun(place.x + x, place.y + y, end - x, colors[row[x]]);
+                canvas.PutRun(left + x, top + y, end - x, colors[row[x]]);
             }
         }
     }

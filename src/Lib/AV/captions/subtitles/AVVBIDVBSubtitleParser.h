@@ -21,6 +21,10 @@ private:
     struct Place {
         int x, y;
     };
+    struct Display {
+        int width = 720, height = 576;
+        int windowX = 0, windowY = 0;  // from where a page's addresses count
+    };
     struct Region {
         DVBBitmap bitmap;
         uint8_t clutID = 0;
@@ -52,10 +56,8 @@ private:
     void PurgeUnusedObjects();
     void Render();
 
-    static constexpr Place kStandardDisplay = {720, 576};
-
     std::optional<uint16_t> pageID_;
-    Place display_ = kStandardDisplay;
+    Display display_;
     bool hasDisplayDefinition_ = false;  // since the last page composition
     int timeout_ = 0;                    // seconds
     std::map<uint8_t, Place> page_;
