@@ -276,6 +276,40 @@ TEST(Parsers, MPEG2GetsPulldownTimesItsSequenceHeaderBackAndKeepsUserData) {
     EXPECT_EQ(entry.time, frames[13]->GetCTS());
 }
 
+TEST(Parsers, DecodingCanStartAtKeyPicturesThatHaveNoHeadersOfTheirOwn) {
+    struct Case {
+        std::string coding;
+        int32_t key;
+        std::vector<uint8_t> headers;  // that only the first picture keeps
+    };
+    const ScratchFolder folder;
+    for (const auto& [coding, key, headers] :
+         {Case{"libx264 -preset veryfast -f h264", kStreamH264, {0x67, 0x68}},
+          Case{"libx264 -preset veryfast -x264-params open-gop=1 -f h264", kStreamH264, {0x67, 0x68}},
+          Case{"mpeg4 -bf 0 -strict very -f m4v", kStreamMPEG4Video, {}}}) {
+        SCOPED_TRACE(coding);
+        std::vector<uint8_t> bytes = FFmpegBytes(
+            "-f lavfi -i testsrc2=s=64x64 -frames:v 20 -g 5 -bf 1 -sc_threshold 0 -c:v " + coding);
+        for (const uint8_t code : headers) {
+            constexpr uint8_t kFiller = 0x0C;
+            const std::vector<size_t> places = FindCodes(bytes, code);
+            for (const size_t at : std::span(places).subspan(1)) bytes[at + 3] = kFiller;
+        }
+        const auto frames = ParseElementary(key, bytes);
+        const auto isKey = [](const auto& frame) { return frame->GetFlags() & AVFrame::kSequenceStart; };
+        EXPECT_EQ(std::ranges::count_if(frames, isKey), 4);
+        const auto start = std::find_if(frames.begin() + 1, frames.end(), isKey);
+        const std::string path = folder / (key == kStreamH264 ? "rest.h264" : "rest.m4v");
+        std::ofstream file(path, std::ios::binary);
+        for (auto frame = start; frame != frames.end(); ++frame) {
+            const std::span<const uint8_t> payload = (*frame)->GetPayload();
+            file.write(reinterpret_cast<const char*>(payload.data()), std::streamsize(payload.size()));
+        }
+        file.close();
+        EXPECT_EQ(Probe(path, "-show_frames").size(), size_t(frames.end() - start));
+    }
+}
+
 TEST(Parsers, AfterAChangeOfTheAudioLayerParsingBeginsAnewAtTheNextStamp) {
     const auto encode = [](const std::string& coding) {
         return FFmpegBytes("-f lavfi -i sine=d=0.2:r=48000 -f mp2 -c:a " + coding);

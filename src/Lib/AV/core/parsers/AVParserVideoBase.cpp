@@ -11,6 +11,7 @@ namespace {
 constexpr size_t kCapacity = 16 << 20;
 constexpr size_t kStartCodeSize = 4;
 constexpr size_t kMaxUserDataEntries = 64;
+constexpr size_t kMaxSequenceHeaders = 4096;
 
 }  // namespace
 
@@ -70,12 +71,25 @@ void AVParserVideoBase::NoteHeader(int64_t offset) {
     if (!next_.offset) next_.offset = offset;
 }
 
-void AVParserVideoBase::NoteSequenceStart(int64_t offset, std::span<const uint8_t> prefix) {
+void AVParserVideoBase::NoteSequenceStart(int64_t offset) {
     NoteHeader(offset);
     if (HasSequenceStart()) return;
     next_.sequenceOffset = offset;
-    next_.prefix.assign(prefix.begin(), prefix.end());
     NoteRandomAccessPoint();
+}
+
+void AVParserVideoBase::NoteKeyPicture(int64_t offset) {
+    NoteHeader(offset);
+    if (HasSequenceStart() || sequenceHeaders_.empty()) return;
+    next_.areMissing = true;
+    NoteSequenceStart(*next_.offset);
+}
+
+void AVParserVideoBase::SaveSequenceHeaders(int64_t end) {
+    if (!HasSequenceStart() || next_.areMissing) return;
+    const std::span<const uint8_t> bytes = GetBytes(*next_.sequenceOffset, end);
+    sequenceHeaders_.clear();
+    if (bytes.size() <= kMaxSequenceHeaders) sequenceHeaders_.assign(bytes.begin(), bytes.end());
 }
 
 void AVParserVideoBase::AddUserData(std::span<const uint8_t> bytes) {
@@ -86,6 +100,7 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
                                      const AVPictureOrder& order, double duration) {
     NoteHeader(offset);
     EmitPicture(*next_.offset);
+    SaveSequenceHeaders(offset);
     const std::optional<int64_t> stamp = TakeStamp(offset, order, duration);
     Headers headers = std::exchange(next_, {});
 
@@ -95,7 +110,7 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
     // Behind the zero that may precede the start code, in the packet before.
     frame->SetIndexTime(GetIndexTime(headers.sequenceOffset.value_or(*headers.offset) + 1));
     current_ = {std::move(frame), order, duration, stamp, std::move(headers.userData)};
-    currentPrefix_ = std::move(headers.prefix);
+    lacksHeaders_ = headers.areMissing;
 }
 
 /// A packet that begins between a picture's first header and its picture code is stamped for that picture by
@@ -120,7 +135,7 @@ void AVParserVideoBase::EmitPicture(int64_t end) {
     const auto size = size_t(std::max<int64_t>(end - GetOffset(), 0));
     if (!current_.frame) return Consume(size);
     CutPayload(*current_.frame, size);
-    if (!currentPrefix_.empty()) current_.frame->PrependPayload(currentPrefix_);
+    if (lacksHeaders_) current_.frame->PrependPayload(sequenceHeaders_);
     isSynced_ = timer_.Add(std::exchange(current_, {}));
 }
 

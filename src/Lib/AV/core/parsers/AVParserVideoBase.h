@@ -26,8 +26,10 @@ protected:
 
     /// A header that belongs to the picture to come.
     void NoteHeader(int64_t offset);
-    /// Likewise, and decoding can start with it. The prefix goes in front of the picture's bytes.
-    void NoteSequenceStart(int64_t offset, std::span<const uint8_t> prefix = {});
+    /// Likewise, and decoding can start with it.
+    void NoteSequenceStart(int64_t offset);
+    /// Decoding can start with the picture to come, if it gets the last sequence header where it has none.
+    void NoteKeyPicture(int64_t offset);
     bool HasSequenceStart() const { return next_.sequenceOffset.has_value(); }
     /// For the picture to come.
     void AddUserData(std::span<const uint8_t> bytes);
@@ -48,6 +50,7 @@ private:
     void Finish(Ending ending) override;
     void ReleaseHeldFrames() override { timer_.ReleaseAll(); }
     void HandleUnitUpTo(int64_t end);
+    void SaveSequenceHeaders(int64_t end);
     void EmitPicture(int64_t end);
     std::optional<int64_t> TakeStamp(int64_t offset, const AVPictureOrder& order, double duration);
 
@@ -56,10 +59,11 @@ private:
     int64_t scanOffset_ = 0;
     std::optional<int64_t> unitOffset_;  // of the unit whose end is searched
     AVCodedPicture current_;
-    std::vector<uint8_t> currentPrefix_;
+    bool lacksHeaders_ = false;             // the current picture
+    std::vector<uint8_t> sequenceHeaders_;  // the last ones, up to their picture
     struct Headers {
         std::optional<int64_t> offset, sequenceOffset;
-        std::vector<uint8_t> prefix;
+        bool areMissing = false;
         std::vector<std::vector<uint8_t>> userData;
     } next_;
 };

@@ -52,7 +52,7 @@ void AVParserVideoH264::HandleUnit(const Unit& unit) {
         case kSEI:
             ParseH264SEI(unit.body, info_);
             TakeCaptions(unit.body);
-            return NoteHeader(offset);
+            return info_.hasRecoveryPoint ? NoteKeyPicture(offset) : NoteHeader(offset);
         case kSPS:
             return ParseH264SPS(unit.body, info_) ? NoteSequenceStart(offset) : NoteHeader(offset);
         case kPPS:
@@ -84,6 +84,7 @@ void AVParserVideoH264::HandleSlice(const Unit& unit, int64_t offset) {
         return ContinuePicture(offset);
     }
 
+    if (info_.slice.IsIDR()) NoteKeyPicture(offset);
     const H264SequenceParameterSet& sps = info_.sps;
     const auto frame = MakeCounted<AVFrameVideoH264>();
     frame->SetStreamInfo(info_);

@@ -12,7 +12,6 @@ enum StartCode : uint8_t {
     kGroup = 0xB8,
 };
 constexpr int32_t kFramePicture = 3;
-constexpr size_t kMaxSequenceHeader = 4096;
 
 }  // namespace
 
@@ -25,14 +24,11 @@ void AVParserVideoMPEG12::HandleUnit(const Unit& unit) {
     CBitStream in(unit.body);
     switch (unit.code) {
         case kSequenceHeader:
-            NoteHeader(unit.offset);
-            if (!ParseMPEG2SequenceHeader(in, info_)) return;
-            state_.sequenceOffset = unit.offset;
-            return NoteSequenceStart(unit.offset);
+            return ParseMPEG2SequenceHeader(in, info_) ? NoteSequenceStart(unit.offset)
+                                                       : NoteHeader(unit.offset);
         case kGroup:
             return HandleGroup(unit);
         case kPicture:
-            SaveSequenceHeader(unit.offset);
             NoteHeader(unit.offset);
             ParseMPEG2PictureHeader(in, info_);
             state_.pictureOffset = unit.offset;
@@ -49,20 +45,12 @@ void AVParserVideoMPEG12::HandleUnit(const Unit& unit) {
 }
 
 void AVParserVideoMPEG12::HandleGroup(const Unit& unit) {
-    SaveSequenceHeader(unit.offset);
-    NoteHeader(unit.offset);
     CBitStream in(unit.body);
     ParseMPEG2GOPHeader(in, info_);
-    if (!sequenceHeader_.empty()) NoteSequenceStart(unit.offset, sequenceHeader_);
+    NoteKeyPicture(unit.offset);
     state_.counter.BeginGroup(1);
     state_.lastNumber.reset();
     state_.previousGroup = std::exchange(state_.group, {});
-}
-
-void AVParserVideoMPEG12::SaveSequenceHeader(int64_t end) {
-    if (!state_.sequenceOffset) return;
-    const std::span<const uint8_t> bytes = GetBytes(*std::exchange(state_.sequenceOffset, std::nullopt), end);
-    if (bytes.size() <= kMaxSequenceHeader) sequenceHeader_.assign(bytes.begin(), bytes.end());
 }
 
 void AVParserVideoMPEG12::HandleFirstSlice(int64_t pictureOffset) {

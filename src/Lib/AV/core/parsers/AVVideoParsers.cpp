@@ -44,6 +44,7 @@ void AVParserVideoMPEG4::HandleVOP(const Unit& unit) {
         return BeginPicture(unit.offset, nullptr, {}, 0);
     }
     ComputeMPEG4VOPTiming(info_);
+    if (info_.vop_coding_type == 0) NoteKeyPicture(unit.offset);
     const auto frame = MakeCounted<AVFrameVideoMPEG4>();
     frame->SetStreamInfo(info_);
     const int32_t matrix = info_.colour_description ? info_.matrix_coefficients : 0;
@@ -73,8 +74,7 @@ void AVParserVideoWMV::HandleUnit(const Unit& unit) {
             return ParseVC1SequenceHeader(in, info_) ? NoteSequenceStart(unit.offset)
                                                      : NoteHeader(unit.offset);
         case kEntryPoint:
-            ParseVC1EntryPoint(in, info_);
-            return NoteHeader(unit.offset);
+            return ParseVC1EntryPoint(in, info_) ? NoteKeyPicture(unit.offset) : NoteHeader(unit.offset);
         case kFrame:
             return HandleFrame(unit);
     }

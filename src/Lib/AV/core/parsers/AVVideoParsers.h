@@ -19,27 +19,23 @@ private:
     int64_t base_ = 0, highest_ = 0;
 };
 
-/// One frame for a frame picture or for two field pictures. A group of pictures without a sequence header
-/// gets the last one.
+/// One frame for a frame picture or for two field pictures.
 class AVParserVideoMPEG12 : public AVParserVideoBase {
     using AVParserVideoBase::AVParserVideoBase;
     void HandleUnit(const Unit& unit) override;
     void ResetState() override;
     void HandleGroup(const Unit& unit);
     void HandleFirstSlice(int64_t pictureOffset);
-    void SaveSequenceHeader(int64_t end);
     int32_t CountDisplayedFields() const;
     AVPictureOrder CountPicture();
 
     MPEG2SequenceInfo info_;
-    std::vector<uint8_t> sequenceHeader_;  // with its extensions
     struct FieldCounts {
         int64_t coded = 0, displayed = 0;
     };
     struct State {
-        std::optional<int64_t> sequenceOffset;  // of a header that isn't saved yet
-        std::optional<int64_t> pictureOffset;   // of a picture that has no slice yet
-        int32_t pendingField = 0;               // picture_structure of a first field
+        std::optional<int64_t> pictureOffset;  // of a picture that has no slice yet
+        int32_t pendingField = 0;              // picture_structure of a first field
         AVGroupCounter counter;
         std::optional<int64_t> lastNumber;  // temporal_reference, counted on beyond its 10 bits
         FieldCounts group, previousGroup;
