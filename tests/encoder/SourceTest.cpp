@@ -178,6 +178,24 @@ TEST(Sources, DrawsTheChosenSubtitle) {
     EXPECT_EQ(readBrightness(), std::vector<bool>(30, false));
 }
 
+TEST(Sources, DrawsSubtitlesInTheirColors) {
+    platform::EnsureApplication();
+    ScratchFolder folder;
+    const std::string movie = folder / "source.mkv", output = folder / "output.mp4";
+    std::ofstream(folder / "a.srt")
+        << "1\n00:00:00,000 --> 00:00:01,000\n<font color=\"#00ff00\">████</font>\n";
+    RunFFmpeg("-f lavfi -i color=black:s=1280x720:r=10:d=1 -i " + Quoted(folder / "a.srt") +
+              " -c:v libx264 -c:s copy " + Quoted(movie));
+    ExportJob job{.params = GetPreset("H720"), .subtitleID = 2};
+    ASSERT_EQ(job.ExportMovie(movie, output), noErr);
+    const std::string pixels =
+        RunCommand("ffmpeg -v error -nostdin -i " + Quoted(output) +
+                   " -frames:v 1 -vf scale=in_color_matrix=bt709 -pix_fmt rgb24 -f rawvideo -");
+    int brightest = 0;
+    for (size_t i = 1; i < pixels.size(); i += 3) brightest = std::max<int>(brightest, uint8_t(pixels[i]));
+    EXPECT_GT(brightest, 245);
+}
+
 TEST(Sources, LooksAsInAnotherPlayer) {
     struct Case {
         const char* what;

@@ -75,6 +75,7 @@ void VideoFilterPipeline::Prepare(const platform::VideoFrame& picture) {
     if (!place) return;
 
     FramePtr ready = Scale(picture);
+    ready->colorspace = AVColorSpace(format_->color.matrix);
     if (const auto subtitle = subtitles_.GetShown(time)) {
         CheckFFmpeg(av_frame_make_writable(ready.get()));
         painter_.Paint(subtitle, *ready, shape_, pictureWidth_, pictureHeight_, left_, top_);
