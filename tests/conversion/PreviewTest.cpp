@@ -72,6 +72,22 @@ TEST(Preview, TheWayFromTheKeyFrameHasABound) {
     EXPECT_LT(FindPosterTime(folder / "long.mp4", 99), 90);
 }
 
+TEST(Preview, AStreamWithHeadersAtItsStartAloneGivesItsFirstPicture) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "a.ts", "-an -c:v libx264 -g 10", 4);
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    constexpr uint8_t kParameters[] = {0, 0, 1, 0x67}, kFiller = 0x0C;
+    for (auto at = bytes.begin() + 2000; at != bytes.end();) {
+        at = std::ranges::search(at, bytes.end(), std::begin(kParameters), std::end(kParameters)).begin();
+        if (at != bytes.end()) at[3] = kFiller;
+    }
+    WriteWholeFile(path, bytes);
+    const PreviewFrame frame =
+        MakeMPEGPreviewFrame(TFSSpec(path), AnalyzeMPEGStreams(TFSSpec(path), 0).info, {}, 3);
+    EXPECT_TRUE(frame.picture);
+    EXPECT_EQ(frame.time, 0);
+}
+
 TEST(Preview, MPEGSourcesGiveABrightPictureNearTheTime) {
     // Black for two seconds, then red.
     const struct {

@@ -122,6 +122,8 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
             result = {picture, frame.time, frame.position};
         if (isWanted && result.picture && IsBrightPicture(result.picture.image)) break;
     }
+    // Some streams have their headers at the start alone.
+    if (!result.picture && target > 0) return MakeMPEGPreviewFrame(source, info, ranges, 0, isCancelled);
     return result;
 }
 
