@@ -14,6 +14,7 @@ namespace {
 
 constexpr int64_t kDecodeMargin = kTicksPerSecond / 10;
 constexpr int64_t kMaxLateness = kTicksPerSecond / 5;
+constexpr int64_t kTimeToCatchUp = kTicksPerSecond;
 
 bool StartsPeriod(const AVFrameVideo& frame) {
     return frame.GetFlags() & AVFrame::kSequenceStart;
@@ -51,6 +52,8 @@ bool AVFrameDropper::UpdateLevel(const AVFrameVideo& frame) {
     const Level wanted = late <= b ? kLateB : late <= b + p ? kAllButI : late < b + p + i ? kLateI : kSparseI;
     // Predicted pictures can only come back where nothing refers to those that were skipped.
     if (wanted == kLateB && !StartsPeriod(frame)) return true;
+    // A decoder that was only held up for a moment is back in time long before the next key picture.
+    if (wanted > history_.level && !IsFallingBehind()) return true;
     return std::exchange(history_.level, wanted) == wanted;
 }
 
@@ -66,6 +69,10 @@ bool AVFrameDropper::ShouldSkip(const AVFrameVideo& frame) {
     if (!hasStarted || !MayDrop(frame)) return false;
 
     const bool isLate = IsLate(frame);
+    if (!isLate)
+        history_.lateSince.reset();
+    else if (!history_.lateSince)
+        history_.lateSince = clock_->GetTime();
     Period& period = history_.period;
     period.late += isLate;
     period.i += frame.GetPictureType() == kPictureI;
@@ -85,7 +92,7 @@ bool AVFrameDropper::ShouldSkip(const AVFrameVideo& frame) {
 
 void AVFrameDropper::BeginPeriod() {
     history_.periodLengths.Add(std::exchange(periodLength_, 1));
-    // With hardly any B pictures, one late picture is enough to raise the level: try again with every period.
+    // With hardly any B pictures, the late ones soon outnumber them: try again with every period.
     const Period ended = std::exchange(history_.period, {});
     if (ended.p > 20 && ended.b < ended.p / 5) history_.level = kLateB;
 }
@@ -138,6 +145,10 @@ bool AVFrameDropper::IsLate(const AVFrameVideo& frame) const {
     // In reverse, a whole period is decoded before the first of its pictures is shown.
     if (clock_->IsReverse()) needed *= 1 + std::ranges::max(history_.periodLengths.values);
     return needed > clock_->TicksUntil(frame.GetPTS()) + kDecodeMargin;
+}
+
+bool AVFrameDropper::IsFallingBehind() const {
+    return history_.lateSince && std::abs(clock_->GetTime() - *history_.lateSince) >= kTimeToCatchUp;
 }
 
 void AVFrameDropper::RecordDecodeTime(const AVFrameVideo& frame) {

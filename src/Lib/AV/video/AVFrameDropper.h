@@ -61,6 +61,7 @@ private:
         Ring<16> periodLengths;
         std::array<Ring<16>, 4> decodeTimes;  // by picture type
         int64_t lastKeptCTS = -1;
+        std::optional<int64_t> lateSince;  // all pictures have been late since then, by the clock
         bool hasSkippedReference = false;
         std::optional<int64_t> cleanFromPTS;
     };
@@ -71,6 +72,7 @@ private:
     void NoteReference(const AVFrameVideo& frame, bool isSkipped);
     int64_t GetExpectedDecodeTime(const AVFrameVideo& frame) const;
     bool IsLate(const AVFrameVideo& frame) const;
+    bool IsFallingBehind() const;
     bool IsSkippedAtLevel(const AVFrameVideo& frame, bool isLate, double rate) const;
 
     const TCounted<CTimeBase> clock_;

@@ -134,7 +134,9 @@ TEST_F(AVFrameDropperTest, GivesUpBPicturesFirstAndTakesPredictedOnesAgainAtAPer
     EXPECT_EQ(Offer("BB", 9001), "..");
     EXPECT_EQ(Offer("PBB", 0), "PBB");
     EXPECT_EQ(Offer("IP", 0), "IP");
-    EXPECT_EQ(Offer("PPBB", 9001), "P...");
+    EXPECT_EQ(Offer("PPPPPP", 9001), "PPPPPP");
+    EXPECT_EQ(Offer("PBB", 0), "PBB");
+    EXPECT_EQ(Offer(std::string(30, 'P'), 9001), std::string(25, 'P') + ".....");
     EXPECT_EQ(Offer("PBBPBB", 0), "......");
     EXPECT_EQ(Offer("IPBB", 0), "IPBB");
     dropper.SetInhibit(2);
