@@ -51,3 +51,9 @@ OSType GetSubstreamCodec(uint8_t substreamID, bool isHighRate) {
     }
     return 0;
 }
+
+std::pair<int, int> GetSubtitleCanvasSize(int videoWidth, int videoHeight) {
+    if (videoHeight > 576 || videoWidth >= 704) return {videoWidth, videoHeight};
+    const bool isHalfHeight = videoHeight == 240 || videoHeight == 288;
+    return {720, videoHeight * (isHalfHeight ? 2 : 1)};
+}

@@ -4,6 +4,8 @@
 #include "Lib/AV/ts/StreamEntry.h"
 #include "core/Errors.h"
 
+#include <utility>
+
 /// -1 for a code that has no key. Of 'lpcm' pass the kind (its sub-code).
 int32_t AVStreamKindFromCodec(OSType codec);
 /// 0 for a key that has no code.
@@ -15,6 +17,10 @@ constexpr uint32_t kDVDMuxRate = 25'200, kHDDVDMuxRate = 75'600;
 /// What a sub-stream of a program stream's private stream 1 is; 0 for none of ours. Whether those from 0xC0
 /// on are AC-3 or E-AC-3 only their frames tell. High rate: see CMPSDemuxer::IsHighRate.
 OSType GetSubstreamCodec(uint8_t substreamID, bool isHighRate);
+
+/// Width and height of the picture that subtitles without a size of their own lie on: on discs and in
+/// broadcasts the whole television picture, also where the video is coded smaller.
+std::pair<int, int> GetSubtitleCanvasSize(int videoWidth, int videoHeight);
 
 constexpr bool IsVideoCodec(OSType codec) {
     return codec == FourCC("mpv ") || codec == FourCC("mp4v") || codec == FourCC("h264") ||

@@ -3,6 +3,7 @@
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/StreamKinds.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/LossMeter.h"
 #include "movies/packets/OnePassSource.h"
@@ -234,17 +235,9 @@ private:
     }
 
     void AddSubtitle(const MPSSubtitleInfo& subtitle) {
-        int width = subtitle.width, height = subtitle.height;
-        if (width <= 0 || height <= 0) {
-            width = info_.video.width;
-            height = info_.video.height;
-            // A DVD's subpictures lie on the whole television picture, also where its video is coded smaller.
-            const bool isHalfHeight = height == 240 || height == 288;
-            if (height <= 576 && width < 704) {
-                width = 720;
-                height *= isHalfHeight ? 2 : 1;
-            }
-        }
+        const bool hasSize = subtitle.width > 0 && subtitle.height > 0;
+        const auto [width, height] = hasSize ? std::pair(subtitle.width, subtitle.height)
+                                             : GetSubtitleCanvasSize(info_.video.width, info_.video.height);
         OSStatus status = noErr;
         std::shared_ptr<SubtitleDecoder> decoder = SubtitleDecoder::CreateForStream(
             subtitle.codec, MakePaletteText(), width, height, int(kReaderTimeScale), &status);

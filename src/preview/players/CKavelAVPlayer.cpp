@@ -8,6 +8,7 @@
 #include "Lib/AV/player/AVMoviePlayer.h"
 #include "Lib/AV/player/AVPublicInterfaceKavel.h"
 #include "core/MediaTime.h"
+#include "media/mpeg/StreamKinds.h"
 #include "ui/services/StandardAlerts.h"
 
 namespace {
@@ -295,7 +296,9 @@ void CKavelAVPlayer::HideCaptionOverlay() {
 
 void CKavelAVPlayer::ShowSubtitleOverlay() {
     subtitles_ = std::make_unique<av::KavelSubtitlesOverlay>(window_, GetOverlayClock());
-    subtitles_->SetVideoSize(item_.GetMovieInfo().video.width, item_.GetMovieInfo().video.height);
+    const auto [width, height] =
+        GetSubtitleCanvasSize(item_.GetMovieInfo().video.width, item_.GetMovieInfo().video.height);
+    subtitles_->SetVideoSize(width, height);
     subtitles_->SetPalette(item_.GetMPSFileInfo().subpicturePalette);
     subtitles_->SetEnabled(true);
     player_->GetPublicInterface().GetVBIInterface().SetSubtitleClient(subtitles_.get());
