@@ -286,20 +286,21 @@ TEST(Parsers, DecodingCanStartAtKeyPicturesThatHaveNoHeadersOfTheirOwn) {
     for (const auto& [coding, key, headers] :
          {Case{"libx264 -preset veryfast -f h264", kStreamH264, {0x67, 0x68}},
           Case{"libx264 -preset veryfast -x264-params open-gop=1 -f h264", kStreamH264, {0x67, 0x68}},
+          Case{"mpeg2video -bf 0 -f mpeg2video", kStreamMPEGVideo, {0xB3, 0xB8}},
           Case{"mpeg4 -bf 0 -strict very -f m4v", kStreamMPEG4Video, {}}}) {
         SCOPED_TRACE(coding);
         std::vector<uint8_t> bytes = FFmpegBytes(
             "-f lavfi -i testsrc2=s=64x64 -frames:v 20 -g 5 -bf 1 -sc_threshold 0 -c:v " + coding);
+        const uint8_t filler = key == kStreamH264 ? 0x0C : 0xB2;
         for (const uint8_t code : headers) {
-            constexpr uint8_t kFiller = 0x0C;
             const std::vector<size_t> places = FindCodes(bytes, code);
-            for (const size_t at : std::span(places).subspan(1)) bytes[at + 3] = kFiller;
+            for (const size_t at : std::span(places).subspan(1)) bytes[at + 3] = filler;
         }
         const auto frames = ParseElementary(key, bytes);
         const auto isKey = [](const auto& frame) { return frame->GetFlags() & AVFrame::kSequenceStart; };
         EXPECT_EQ(std::ranges::count_if(frames, isKey), 4);
         const auto start = std::find_if(frames.begin() + 1, frames.end(), isKey);
-        const std::string path = folder / (key == kStreamH264 ? "rest.h264" : "rest.m4v");
+        const std::string path = folder / ("rest." + coding.substr(coding.rfind(' ') + 1));
         std::ofstream file(path, std::ios::binary);
         for (auto frame = start; frame != frames.end(); ++frame) {
             const std::span<const uint8_t> payload = (*frame)->GetPayload();

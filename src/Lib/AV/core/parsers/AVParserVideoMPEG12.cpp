@@ -65,6 +65,7 @@ void AVParserVideoMPEG12::HandleFirstSlice(int64_t pictureOffset) {
         }
         return ContinuePicture(pictureOffset);
     }
+    if (info_.picture_coding_type == kPictureI) NoteKeyPicture(pictureOffset);
     if (isField) state_.pendingField = info_.picture_structure;
     if (info_.framePeriod27MHz <= 0) return BeginPicture(pictureOffset, nullptr, {}, 0);
 
