@@ -6,6 +6,7 @@
 #include "Lib/AV/captions/subtitles/AVVBIDVDSubtitleParser.h"
 #include "Lib/AV/ts/SIText.h"
 #include "core/ByteWriter.h"
+#include "platform/process/ProcessorPin.h"
 #include "support/BitWriter.h"
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"
@@ -346,6 +347,39 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
     parser.Parse(segment(0x14, {0, 0xFF, 0xFF, 0xFF, 0xFF}) + page(0, 0) +
                  segment(0x11, {0, 8, 0xFF, 0xFF, 0xFF, 0xFF, 8, 0, 0, 0}));
     EXPECT_EQ(parser.GetSize(), platform::Size(720, 576));
+}
+
+TEST(SubtitleParsers, ManyLargePicturesAtOnceDontHoldTheMainThread) {
+    constexpr int kWidth = 1920, kHeight = 1080;
+    const auto segment = [](uint8_t type, const ByteWriter& body) {
+        return ByteWriter().U8(type).BE16(uint32_t(body.GetSize())).Bytes(body.Get()).Take();
+    };
+    Bytes runs, line;
+    for (int x = 0; x < kWidth; ++x) line.push_back(1 + x % 2);
+    for (int y = 0; y < kHeight; ++y) runs = std::move(runs) + line + Bytes{0, 0};
+    ByteWriter composition;
+    composition.BE16(kWidth).BE16(kHeight).BE32(0).BE16(0).U8(1).BE32(0).BE32(0);
+    Bytes object =
+        segment(0x16, composition) + segment(0x14, ByteWriter().BE32(0x0001).BE24(0x808080).U8(255));
+    ByteWriter part;
+    part.BE32(0x80).BE24(uint32_t(runs.size() + 4)).BE16(kWidth).BE16(kHeight);
+    for (size_t at = 0; at < runs.size(); at += 60'000, part = ByteWriter().BE32(0))
+        object = std::move(object) + segment(0x15, part.Bytes(std::span(runs).subspan(
+                                                       at, std::min<size_t>(60'000, runs.size() - at))));
+
+    Overlay overlay(640, 360);
+    KavelSubtitlesOverlay subtitles(overlay.window, overlay.clock);
+    const auto measure = [&](int count) {
+        for (int i = 0; i < count; ++i)
+            subtitles.OnSubtitleUnit({.pts = 0, .type = VBIUnit::kBluRayGraphics, .payload = {0x80, 0, 0}});
+        const int64_t start = platform::GetThreadProcessorMicroseconds();
+        subtitles.SetTimes({});
+        return platform::GetThreadProcessorMicroseconds() - start;
+    };
+    subtitles.OnSubtitleUnit({.pts = 0, .type = VBIUnit::kBluRayGraphics, .payload = object});
+    measure(1);
+    const int64_t one = measure(1);
+    EXPECT_LT(measure(100), 30 * one);
 }
 
 TEST(ARIBText, DecodesItsSetsAndShifts) {

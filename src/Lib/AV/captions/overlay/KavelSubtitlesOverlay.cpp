@@ -8,6 +8,7 @@
 #include "Lib/AV/captions/subtitles/AVVBIDVBSubtitleParser.h"
 #include "Lib/AV/captions/subtitles/AVVBIDVDSubtitleParser.h"
 #include "platform/graphics/Canvas.h"
+#include "platform/process/ProcessorPin.h"
 
 #include <utility>
 
@@ -18,6 +19,7 @@ constexpr double kTickInterval = 0.04;
 constexpr int64_t kJitter = kTicksPerSecond / 2;    // by which the player's time may go back without a seek
 constexpr int64_t kMaxLead = 30 * kTicksPerSecond;  // beyond it the timestamp is of another time line
 constexpr size_t kMaxUnits = 1000;
+constexpr int64_t kMaxWork = 50'000;  // microseconds of each tick
 
 }  // namespace
 
@@ -91,8 +93,12 @@ void KavelSubtitlesOverlay::SetTimes(const AVOverlayTimes& times) {
         if (std::abs(unit.pts - times.clockTime) > kMaxLead) return unit.referenceTime <= times.currentTime;
         return unit.pts <= times.clockTime;
     };
-    for (; isProcessing_ && !units_.empty() && isDue(units_.front()); units_.pop_front())
+    // A strange film may hold more than there is time to draw: the rest waits for the next tick.
+    const int64_t end = platform::GetThreadProcessorMicroseconds() + kMaxWork;
+    for (; isProcessing_ && !units_.empty() && isDue(units_.front()); units_.pop_front()) {
+        if (platform::GetThreadProcessorMicroseconds() > end) break;
         ParseUnit(units_.front(), times);
+    }
     if (IsEnabled() && endTime_ > startTime_ && times.currentTime >= startTime_ - kJitter &&
         times.currentTime < endTime_)
         view_->Show();

@@ -40,7 +40,7 @@ public:
     /// Without it units only wait. A change clears.
     void SetProcessing(bool isProcessing);
     bool IsProcessing() const { return isProcessing_; }
-    /// Catches up with these times at once.
+    /// Catches up with these times; what takes long is left for the next call.
     void SetTimes(const AVOverlayTimes& times);
     bool IsShowing() const;
 
