@@ -88,6 +88,12 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
     rows[1]->GetAsset(0)->SetReplaceOutput(true);
     rows[2]->GetAsset(0)->SetReplaceOutput(true);
     rows[2]->GetAsset(0)->SetOutputSpec(TFSSpec(folder.GetPath().string()));
+    // Memory cards give a file another number after a while.
+    world.startJob = [&, start = world.startJob](KavelEncoderJob job) {
+        std::filesystem::copy(folder / "c.mp4", folder / "renumbered");
+        std::filesystem::rename(folder / "renumbered", folder / "c.mp4");
+        start(std::move(job));
+    };
     ConversionRun again(rows, client, world);
     Run(again);
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a[1].mp4", "b.mp4", "c[1].mp4"}));

@@ -5,6 +5,7 @@
 #include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/Files.h"
 
+#include <algorithm>
 #include <filesystem>
 
 namespace {
@@ -55,6 +56,22 @@ bool IsLocked(const TFSSpec& file) {
     return (permissions & (perms::owner_write | perms::group_write | perms::others_write)) == perms::none;
 }
 
+/// False for what a volume that ignores case finds under a name that it doesn't have.
+bool HasExactlyThatName(const TFSSpec& file) {
+    std::vector<std::string> names;
+    return platform::ListFolder(file.GetParentFSRef().GetPOSIXPath(), names) == 0 &&
+           std::ranges::binary_search(names, file.GetNameBytes());
+}
+
+/// Links resolved, and the folders in capitals: their case may not matter either.
+std::string MakePathKey(const TFSSpec& file) {
+    std::error_code error;
+    const TFSSpec real(std::filesystem::canonical(file.GetPOSIXPath(), error).native());
+    TFSSpec folder;
+    if (error || !real.TryGetParentFSRef(folder)) return {};
+    return folder.GetPath().ToUpper().GetUTF8CString() + "/" + real.GetNameBytes();
+}
+
 }  // namespace
 
 OutputPreferences OutputPreferences::Load() {
@@ -65,7 +82,15 @@ OutputPreferences OutputPreferences::Load() {
 
 void KeptFiles::Add(const TFSSpec& file) {
     platform::FileInfo info;
-    if (platform::GetFileInfo(file.GetPOSIXPath(), info) == 0) files_.insert({info.device, info.number});
+    if (platform::GetFileInfo(file.GetPOSIXPath(), info) != 0) return;
+    numbers_.insert({info.device, info.number});
+    paths_.insert(MakePathKey(file));
+}
+
+bool KeptFiles::Contains(const TFSSpec& file) const {
+    platform::FileInfo info;
+    return platform::GetFileInfo(file.GetPOSIXPath(), info) == 0 &&
+           (numbers_.contains({info.device, info.number}) || paths_.contains(MakePathKey(file)));
 }
 
 void KeptFiles::AddSources(const KavelAsset& item) {
@@ -103,7 +128,8 @@ ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
     const TFSSpec output = folder.Child(name.ToFileName(room, folderPath.c_str()) + extension);
     platform::FileInfo there;
     if (mayReplace && platform::GetFileInfo(output.GetPOSIXPath(), there, false) == 0 &&
-        there.kind == platform::FileInfo::kFile && !IsLocked(output) && !kept.Contains(there)) {
+        there.kind == platform::FileInfo::kFile && !IsLocked(output) && !kept.Contains(output) &&
+        HasExactlyThatName(output)) {
         return {output, true};
     }
     return {output.MakeUniqueName()};

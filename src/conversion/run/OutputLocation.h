@@ -14,17 +14,17 @@ struct OutputPreferences {
     static OutputPreferences Load();
 };
 
-/// Files that no result may replace, under whatever name.
+/// Files that no result may replace, under whatever name. Numbers tell hard links; where a volume gives a
+/// file another number each time that it is asked, as memory cards do, the path still tells it.
 class KeptFiles {
 public:
     void Add(const TFSSpec& file);
     void AddSources(const KavelAsset& item);  // also those that its movie refers to
-    bool Contains(const platform::FileInfo& file) const {
-        return files_.contains({file.device, file.number});
-    }
+    bool Contains(const TFSSpec& file) const;
 
 private:
-    std::set<std::pair<uint64_t, uint64_t>> files_;
+    std::set<std::pair<uint64_t, uint64_t>> numbers_;
+    std::set<std::string> paths_;
 };
 
 struct ChosenOutput {
