@@ -98,12 +98,40 @@ TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     EXPECT_EQ(Convert(folder, "--info Empty").status, 1);
 }
 
+TEST(KavelConvert, SaysWhatADiscLacks) {
+    const ScratchFolder folder;
+    // A DVD's only title, of whose three files the second is gone; and then all but the second.
+    const Outcome dvd = RunScript(folder, R"(
+        ff $V $A -target pal-dvd -s 352x288 a.mpg
+        echo '<dvdauthor><vmgm/><titleset><titles><pgc><vob file="a.mpg"/></pgc></titles></titleset></dvdauthor>' >a.xml
+        VIDEO_FORMAT=PAL dvdauthor -o DVD -x a.xml 2>log || exit 99
+        cd DVD/VIDEO_TS; split -n 3 --numeric-suffixes=1 -a 1 --additional-suffix=.VOB VTS_01_1.VOB part
+        for i in 1 2 3; do mv part$i.VOB VTS_01_$i.VOB; done; cd ../..
+        mv DVD/VIDEO_TS/VTS_01_2.VOB .; kavel-convert DVD
+        mv VTS_01_2.VOB DVD/VIDEO_TS; rm DVD/VIDEO_TS/VTS_01_[13].VOB; kavel-convert DVD)");
+    EXPECT_EQ(dvd.status, 1);
+    EXPECT_THAT(dvd.errors,
+                testing::ContainsRegex("Only [01]\\.. of the 3\\.. seconds.*\n.*VTS_01_2.VOB” could not"));
+
+    // A Blu-ray title of three clips: one is gone and one, by its table, was longer.
+    const Outcome bluRay = RunScript(folder, R"sh(
+        mkdir -p BD/BDMV/{STREAM,PLAYLIST,CLIPINF}; cd BD/BDMV
+        ff $V $A -mpegts_m2ts_mode 1 STREAM/00001.m2ts; cp STREAM/0000{1,3}.m2ts; touch PLAYLIST/00000.mpls CLIPINF/00003.clpi
+        edit PLAYLIST/00000.mpls "d += b'MPLS0200' + struct.pack('>I34xHH', 40, 3, 0)
+for clip in b'00001', b'00002', b'00003': d += struct.pack('>H5s4s11x', 20, clip, b'M2TS')"
+        edit CLIPINF/00003.clpi "d += b'HDMV0200' + struct.pack('>4xI40xI20x', 60, 99999)"
+        kavel-convert ../../BD)sh");
+    EXPECT_EQ(bluRay.status, 1);
+    EXPECT_THAT(bluRay.errors,
+                testing::ContainsRegex("00002.m2ts” could not.*\n.*00003.m2ts” breaks off after 3"));
+}
+
 TEST(KavelConvert, TakesAFolderOfShortClipsAndItsOwnResults) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
-        mkdir clips out; ff $V -t 1 -metadata title=Wedding clips/a.mp4
-        kavel-convert --to out clips >list && kavel-convert --info out | grep ^name)");
-    EXPECT_EQ(outcome.output, "name: Wedding\n") << outcome.errors;
+        mkdir clips out; ff $V -t 1 -metadata title=Wedding clips/a.mp4; echo broken >clips/b.mp4
+        kavel-convert --to out clips; kavel-convert --info out | grep ^name)");
+    EXPECT_EQ(outcome.output, (folder / "out/a.mp4") + "\nname: Wedding\n") << outcome.errors;
 }
 
 TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {

@@ -47,7 +47,7 @@ void Fuzz(std::span<const uint8_t> bytes) {
     TFSSpec disc;
     vob.TryGetParentFSRef(disc);
     if (kind == 0) ScanDVDVideoTitleSet(vob);
-    if (kind >= 1 && kind <= 3) ReadTitleClips(disc);
+    if (kind >= 1 && kind <= 3) ReadPlaylists(disc);
     if (kind == 4) ReadClipInformation(file);
     if (kind == 5) ScanHDDVDTitleSet(evo);
     if (kind == 6) ReadIndex(file);

@@ -8,6 +8,7 @@
 #include "media/discs/DiscTitles.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/Probes.h"
+#include "media/sources/SourceFiles.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/MainLoop.h"
 #include "platform/base/ReadCancellation.h"
@@ -82,6 +83,20 @@ std::vector<DiscTitle> ScanTitleSet(const TFSSpec& source) {
     if (DVDTitleSetFromVOBName(name) > 0) return ScanDVDVideoTitleSet(source);
     if (HDDVDTitleSetFromEVOName(name) > 0) return ScanHDDVDTitleSet(source);
     return {};
+}
+
+bool IsDiscTitle(const TFSSpec& source) {
+    const TCFString name = source.GetName();
+    return name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO");
+}
+
+/// True when the disc's tables name more of the title than is there.
+bool IsPartlyGone(const TFSSpec& source, const CFileRangeList& title) {
+    try {
+        return OpenMPEGFile(source, title)->GetLength() < title.GetLength();
+    } catch (const LException&) {
+        return true;
+    }
 }
 
 /// The names of the formats, each once.
@@ -203,9 +218,13 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
             if (entry.titleOrProgram == 0) NoteFailure(entry.source, exception.GetCode(), nullptr);
         }
     }
-    // A folder or disc that holds nothing but snippets: they are what the person wants.
-    if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
-        for (auto& item : snippets_) PlaceItem(std::move(item), rows, insertAt);
+    // A folder or disc that holds nothing but snippets: they are what the person wants. But menus are nothing
+    // in place of a disc's film that can't be read.
+    if (rows.size() == rowsBefore && !IsCancelled()) {
+        const bool hasFailures = !notAdded_.empty();
+        for (auto& item : snippets_)
+            if (!hasFailures || !IsDiscTitle(item->GetSourceSpec()))
+                PlaceItem(std::move(item), rows, insertAt);
     }
     snippets_.clear();
     if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
@@ -269,7 +288,11 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
                            addingFromCamera || IsOnCameraVolume(source), isCancelled_, watch_);
     if (isCancelled_) return;  // the analysis may have seen only a part
     if (status != noErr) {
-        if (entry.titleOrProgram == 0) NoteFailure(source, status, item.get());
+        // Further titles and programs may be menus and data.
+        const bool isGone = entry.titleOrProgram != 0 &&
+                            RunInBackground([&] { return IsPartlyGone(source, entry.ranges); }, watch_);
+        if (entry.titleOrProgram == 0 || isGone)
+            NoteFailure(source, isGone ? kErrNotFound : status, item.get());
         return;
     }
     if (transport && !item->IsRecording() && titleOrProgram == 0) {
@@ -279,8 +302,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         }
     }
     // Snippets that nobody asked for by name: menus, warnings, false starts.
-    const TCFString name = source.GetName();
-    const bool isDiscTitle = name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO");
+    const bool isDiscTitle = IsDiscTitle(source);
     const double shortest = isDiscTitle ? 60 : 3;
     const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
     if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest) {

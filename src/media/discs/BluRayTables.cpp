@@ -20,6 +20,10 @@ std::vector<uint8_t> ReadTable(const TFSSpec& file, const char (&magic)[5]) {
     return bytes;
 }
 
+bool IsDigit(char letter) {
+    return letter >= '0' && letter <= '9';
+}
+
 std::vector<std::string> ReadPlaylist(const TFSSpec& file) {
     const std::vector<uint8_t> bytes = ReadTable(file, "MPLS");
     ByteReader in(bytes);
@@ -32,7 +36,8 @@ std::vector<std::string> ReadPlaylist(const TFSSpec& file) {
     for (unsigned i = 0; i < playItemCount && in.IsGood(); ++i) {
         ByteReader item = in.Take(in.BE16());
         const std::string_view clipName = item.Text(5);
-        if (item.BE32() == FourCC("M2TS")) clips.emplace_back(clipName);
+        if (item.BE32() == FourCC("M2TS") && std::ranges::all_of(clipName, IsDigit))
+            clips.emplace_back(clipName);
     }
     return clips;
 }
@@ -104,7 +109,7 @@ TFSSpec FindEither(const TFSSpec& folder, const char* name, const char* shortNam
 
 }  // namespace
 
-std::vector<std::string> ReadTitleClips(const TFSSpec& bdmvFolder) {
+std::vector<std::vector<std::string>> ReadPlaylists(const TFSSpec& bdmvFolder) {
     const TFSSpec folder = FindChild(bdmvFolder, "PLAYLIST");
     std::vector<std::string> names;
     if (folder.IsValid()) platform::ListFolder(folder.GetPOSIXPath(), names);
@@ -122,28 +127,30 @@ std::vector<std::string> ReadTitleClips(const TFSSpec& bdmvFolder) {
                                        [&](const std::string& name) { return name.starts_with(number); });
     }
 
-    std::vector<std::string> clips;
+    std::vector<std::vector<std::string>> playlists;
     for (const std::string& name : names)
-        std::ranges::move(ReadPlaylist(folder.Child(std::string_view(name))), std::back_inserter(clips));
-    return clips;
+        playlists.push_back(ReadPlaylist(folder.Child(std::string_view(name))));
+    return playlists;
 }
 
-std::map<int32_t, int32_t> ReadClipInformation(const TFSSpec& file) {
+ClipInformation ReadClipInformation(const TFSSpec& file) {
     const std::vector<uint8_t> bytes = ReadTable(file, "HDMV");
+    ClipInformation clip;
     ByteReader in(bytes);
-    in.Skip(12);         // type_indicator, version_number, SequenceInfo_start_address
+    in.Seek(56);  // in ClipInfo: number_of_source_packets
+    clip.packetCount = in.BE32();
+    in.Seek(12);         // behind type_indicator, version_number, SequenceInfo_start_address
     in.Seek(in.BE32());  // ProgramInfo_start_address
     in.Skip(5);          // length, reserved
     const unsigned programCount = in.U8();
-    std::map<int32_t, int32_t> languages;
     for (unsigned program = 0; program < programCount; ++program) {
         in.Skip(6);  // SPN_program_sequence_start, program_map_PID
         const unsigned streamCount = in.U8();
         in.Skip(1);  // number_of_groups
         for (unsigned stream = 0; stream < streamCount; ++stream) {
             const int32_t pid = in.BE16();
-            if (const int32_t language = ReadStreamLanguage(in.Take(in.U8()))) languages[pid] = language;
+            if (const int32_t language = ReadStreamLanguage(in.Take(in.U8()))) clip.languages[pid] = language;
         }
     }
-    return languages;
+    return clip;
 }

@@ -8,9 +8,12 @@
 #include <string>
 #include <vector>
 
-/// The names of the clips ("00012") that the titles of a BDMV folder play, in the order of the titles; then
-/// those of the other playlists. A clip may come several times.
-std::vector<std::string> ReadTitleClips(const TFSSpec& bdmvFolder);
+/// What each playlist of a BDMV folder plays, as the names of clips ("00012"): first the titles in their
+/// order, then the other playlists. A clip may come several times.
+std::vector<std::vector<std::string>> ReadPlaylists(const TFSSpec& bdmvFolder);
 
-/// A clip information file: languages by PID.
-std::map<int32_t, int32_t> ReadClipInformation(const TFSSpec& file);
+struct ClipInformation {
+    std::map<int32_t, int32_t> languages;  // by PID
+    int64_t packetCount = 0;               // of the clip's file; 0 unknown
+};
+ClipInformation ReadClipInformation(const TFSSpec& file);

@@ -1,7 +1,6 @@
 #include "media/discs/DiscFolders.h"
 
 #include "core/ASCII.h"
-#include "media/discs/BluRayTables.h"
 #include "media/discs/DiscTitles.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/Files.h"
@@ -27,20 +26,21 @@ std::vector<TFSSpec> ListFiles(const TFSSpec& folder,
     return files;
 }
 
+/// The first part that is there of each title set.
+std::vector<TFSSpec> ListTitleSets(const TFSSpec& folder, int32_t (*getSet)(const TCFString&)) {
+    std::set<int32_t> sets;
+    std::vector<TFSSpec> files =
+        ListFiles(folder, [&](const std::string& name) { return getSet(TCFString(name)) > 0; });
+    std::erase_if(files, [&](const TFSSpec& file) { return !sets.insert(getSet(file.GetName())).second; });
+    return files;
+}
+
 std::vector<TFSSpec> ListDVDVideo(const TFSSpec& folder) {
-    return ListFiles(folder, [](const std::string& name) {
-        return DVDTitleSetFromVOBName(TCFString(name)) > 0 && name[7] == '1';
-    });
+    return ListTitleSets(folder, DVDTitleSetFromVOBName);
 }
 
 std::vector<TFSSpec> ListHDDVD(const TFSSpec& folder) {
-    std::set<int32_t> sets;
-    std::vector<TFSSpec> files = ListFiles(
-        folder, [](const std::string& name) { return HDDVDTitleSetFromEVOName(TCFString(name)) > 0; });
-    std::erase_if(files, [&](const TFSSpec& file) {
-        return !sets.insert(HDDVDTitleSetFromEVOName(file.GetName())).second;
-    });
-    return files;
+    return ListTitleSets(folder, [](const TCFString& name) { return HDDVDTitleSetFromEVOName(name); });
 }
 
 std::vector<TFSSpec> ListVideoCD(const TFSSpec& folder) {
@@ -49,16 +49,31 @@ std::vector<TFSSpec> ListVideoCD(const TFSSpec& folder) {
     });
 }
 
-/// The clips, those of the titles first.
+/// The clips, those of the titles first. With them come those that are gone from a title of which others are
+/// there: the person has to hear of it. (Of a camera's card clips are deleted one by one.)
 std::vector<TFSSpec> ListBluRay(const TFSSpec& folder) {
-    std::vector<TFSSpec> clips = ListFiles(FindChild(folder, "STREAM"), [](const std::string& name) {
+    const TFSSpec streams = FindChild(folder, "STREAM");
+    std::vector<TFSSpec> clips = ListFiles(streams, [](const std::string& name) {
         return name.ends_with(".M2TS") || name.ends_with(".MTS") || name.ends_with(".TS");
     });
-    std::map<std::string, size_t> places;
-    for (const std::string& name : ReadTitleClips(folder)) places.try_emplace(name, places.size());
-    std::ranges::stable_sort(clips, {}, [&](const TFSSpec& clip) {
+    const auto nameOf = [](const TFSSpec& clip) {
         const std::string name = UpperCase(clip.GetNameBytes());
-        const auto place = places.find(name.substr(0, name.find('.')));
+        return name.substr(0, name.find('.'));
+    };
+    std::set<std::string> known;
+    for (const TFSSpec& clip : clips) known.insert(nameOf(clip));
+    const bool isDisc = !clips.empty() && clips[0].GetName().EndsWithNoCase(".m2ts");
+    std::map<std::string, size_t> places;
+    for (const std::vector<std::string>& playlist : ReadPlaylists(folder)) {
+        for (const std::string& name : playlist) places.try_emplace(name, places.size());
+        const auto isKnown = [&](const std::string& name) { return known.contains(name); };
+        const auto missing = std::ranges::find_if_not(playlist, isKnown);
+        if (!isDisc || missing == playlist.end() || std::ranges::none_of(playlist, isKnown)) continue;
+        clips.push_back(streams.Child(*missing + ".m2ts"));
+        known.insert(*missing);
+    }
+    std::ranges::stable_sort(clips, {}, [&](const TFSSpec& clip) {
+        const auto place = places.find(nameOf(clip));
         return place == places.end() ? places.size() : place->second;
     });
     return clips;
@@ -104,7 +119,7 @@ std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder) {
     return {};
 }
 
-std::map<int32_t, int32_t> ReadClipLanguages(const TFSSpec& clip) {
+ClipInformation FindClipInformation(const TFSSpec& clip) {
     TFSSpec streams, disc;
     if (!clip.TryGetParentFSRef(streams) || UpperCase(streams.GetNameBytes()) != "STREAM" ||
         !streams.TryGetParentFSRef(disc))
@@ -113,5 +128,5 @@ std::map<int32_t, int32_t> ReadClipLanguages(const TFSSpec& clip) {
     const TFSSpec folder = FindChild(disc, "CLIPINF");
     TFSSpec information = FindChild(folder, name + ".CLPI");
     if (!information.IsValid()) information = FindChild(folder, name + ".CPI");
-    return information.IsValid() ? ReadClipInformation(information) : std::map<int32_t, int32_t>();
+    return information.IsValid() ? ReadClipInformation(information) : ClipInformation();
 }

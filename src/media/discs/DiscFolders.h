@@ -1,9 +1,8 @@
 // The title files of discs and camera cards, by their folder structures.
 #pragma once
 
-#include "core/files/TFSSpec.h"
+#include "media/discs/BluRayTables.h"
 
-#include <map>
 #include <vector>
 
 /// The files that hold the titles of a disc: given its root (a card's "AVCHD" is one, too) or its structure
@@ -13,5 +12,5 @@ std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder);
 /// The item of a folder whose name is the same but for the letter case; invalid when there is none.
 TFSSpec FindChild(const TFSSpec& folder, std::string_view name);
 
-/// The languages of a Blu-ray or AVCHD clip's streams, by PID: three letters. They stand beside the clip.
-std::map<int32_t, int32_t> ReadClipLanguages(const TFSSpec& clip);
+/// What stands beside the clip of a Blu-ray disc or AVCHD card; nothing for other files.
+ClipInformation FindClipInformation(const TFSSpec& clip);

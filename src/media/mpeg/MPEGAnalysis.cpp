@@ -344,7 +344,8 @@ void Analyzer::ReadTransportLanguages(const TransportTables::Program& program) {
             if (subtitle.streamID == pid && subtitle.codec != FourCC("c608") && language != 0)
                 subtitle.language = language;
     };
-    for (const auto& [pid, language] : ReadClipLanguages(location_)) setLanguage(pid, language, 0);
+    for (const auto& [pid, language] : FindClipInformation(location_).languages)
+        setLanguage(pid, language, 0);
     for (const av::AVStreamPIDEntry& stream : program.streams) {
         const uint32_t code = uint32_t(stream.language);
         const uint8_t letters[] = {uint8_t(code >> 16), uint8_t(code >> 8), uint8_t(code)};

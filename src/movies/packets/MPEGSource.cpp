@@ -1,5 +1,6 @@
 // Packets of MPEG program, transport and elementary streams, as our own demuxer cuts them.
 #include "core/Errors.h"
+#include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
@@ -73,6 +74,7 @@ public:
         const OSStatus status =
             provider_.OpenStreams(source_.location, wanted, source_.ranges, source_.openFile);
         if (status) ThrowLException(status);
+        NoteMissingParts();
         GiveHeaders();
     }
 
@@ -178,7 +180,18 @@ private:
         const int64_t unreadable =
             (hole_ ? hole_->bytes : 0) + provider_.GetUnreadableBytes() - lastStamp_->unreadableBytes;
         const int64_t deadEnd = std::max(std::min(unreadable, size - lastStamp_->position), size - lastEnd_);
-        damage_.breaksOff = provider_.IsLastPacketCut() || deadEnd > std::max(kMaxPadding, size / 20);
+        damage_.breaksOff |= provider_.IsLastPacketCut() || deadEnd > std::max(kMaxPadding, size / 20);
+    }
+
+    /// A disc's tables state how much there is of a title. Which of its bytes are gone they can't tell, so
+    /// any gap between frames may be where they were.
+    void NoteMissingParts() {
+        constexpr int64_t kPacketSize = 188, kPadding = 32;  // packets
+        const int64_t packets = FindClipInformation(source_.location).packetCount - kPadding;
+        if (provider_.GetFileSize() >= std::max(source_.ranges.GetLength(), packets * kPacketSize)) return;
+        damage_.statedEnd = source_.ranges.GetDuration() * kReaderTimePerTick;
+        damage_.holes.push_back({0, damage_.statedEnd});
+        damage_.breaksOff = damage_.statedEnd == 0;
     }
 
     static CFileRangeList FindTitle(const MPEGSource& source) {
