@@ -134,6 +134,17 @@ TEST(KavelConvert, TakesAFolderOfShortClipsAndItsOwnResults) {
     EXPECT_EQ(outcome.output, (folder / "out/a.mp4") + "\nname: Wedding\n") << outcome.errors;
 }
 
+TEST(KavelConvert, NamesAFolderThatMayNotBeRead) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        [ $(id -u) = 0 ] && AS='setpriv --bounding-set=-dac_override,-dac_read_search'
+        mkdir films; ff $V films/a.avi; mkdir -m 0 films/locked
+        $AS kavel-convert films; status=$?; chmod 700 films/locked; exit $status)");
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(outcome.output, (folder / "a.mp4") + "\n");
+    EXPECT_THAT(outcome.errors, HasSubstr("“locked”"));
+}
+
 TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
     const ScratchFolder folder;
     for (const char* arguments : {"", "--nonsense a.mp4", "--to nowhere a.mp4", "--cut 5 a.mp4",

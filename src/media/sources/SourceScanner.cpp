@@ -66,7 +66,8 @@ public:
             return;
         }
         std::vector<std::string> names;
-        platform::ListFolder(folder.GetPOSIXPath(), names);
+        const bool isRead = platform::ListFolder(folder.GetPOSIXPath(), names) == 0;
+        if (!isRead && depth > 0 && folder.GetNameBytes() != "lost+found") unreadable_.push_back(folder);
         std::sort(names.begin(), names.end(), IsBefore);
         for (const std::string& name : names) {
             if (name[0] == '.') continue;
@@ -81,6 +82,8 @@ public:
         }
     }
 
+    const SourceList& GetUnreadable() const { return unreadable_; }  // inside those that were added
+
 private:
     void Take(const TFSSpec& file, SourceList& files) {
         if (found_ == kMaxFiles) return;
@@ -91,6 +94,7 @@ private:
     const std::function<bool()>& cancelled_;
     size_t found_ = 0;
     bool isCancelled_ = false;
+    SourceList unreadable_;
 };
 
 /// Replaces each folder that the function knows by the files that it answers.
@@ -155,6 +159,7 @@ void ExpandSourceFolders(SourceList& sources, SourceList& setAside, const std::f
         setAside.push_back(source);
         result.push_back(source);
     }
+    std::ranges::copy(search.GetUnreadable(), std::back_inserter(setAside));
     sources = std::move(result);
 }
 
