@@ -192,7 +192,9 @@ TEST(KavelConvert, TheProgressLineFitsTheTerminal) {
 
 TEST(KavelConvert, WhateverEndsItLeavesNothingBehind) {
     const ScratchFolder folder;
-    RunScript(folder, "mkdir out; ff $V a.mp4; ff -stream_loop 2000 -i a.mp4 -c copy long.mp4");
+    RunScript(folder,
+              "mkdir out; touch -d '2 days ago' out/.kavel-1  # a volume without nameless files\n"
+              "ff $V a.mp4; ff -stream_loop 2000 -i a.mp4 -c copy long.mp4");
     const auto endWith = [&](const std::string& command) {
         const Outcome outcome =
             RunScript(folder,

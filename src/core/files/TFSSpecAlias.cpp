@@ -90,6 +90,8 @@ TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
     wanted.created = int64_t(GetLE64(&alias[24]));
     FileInfo there;
     if (!wanted.number || platform::GetFileInfo(path, there, false) == 0) return old;
+    // On memory cards and servers another file may have the number by now.
+    if (!wanted.created) return {};
     // The old folder may be gone as well; then the search begins in the one above.
     TFSSpec folder;
     for (std::string above = path.substr(0, path.rfind('/')); !folder.IsFolder() && !above.empty();

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
@@ -112,10 +113,28 @@ private:
     int error_ = 0;
 };
 
+constexpr char kTemporaryPrefix[] = ".kavel-";
+
 /// Short and of its own: the full name may already have the greatest length.
 std::string MakeTemporaryPath(const std::string& neighbor) {
     static std::atomic<unsigned> last = std::random_device()();
-    return FolderOf(neighbor) + "/.kavel-" + std::to_string(++last);
+    return FolderOf(neighbor) + "/" + kTemporaryPrefix + std::to_string(++last);
+}
+
+/// What killed programs have left, mostly where files can't be nameless: it is hidden, and may be large.
+/// Whoever still writes does so every few seconds.
+void DeleteLeftovers(const std::string& folder) {
+    constexpr int64_t kDay = int64_t(86400) * 1'000'000'000;
+    const int64_t now = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
+    std::vector<std::string> names;
+    ListFolder(folder, names);
+    for (const std::string& name : names) {
+        const std::string path = folder + "/" + name;
+        FileInfo info;
+        if (name.starts_with(kTemporaryPrefix) && GetFileInfo(path, info, false) == 0 &&
+            info.kind == FileInfo::kFile && info.modified < now - kDay)
+            unlink(path.c_str());
+    }
 }
 
 std::string PathOfDescriptor(int descriptor) {
@@ -267,6 +286,7 @@ int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t l
 
 int OutputFile::Create(const std::string& path) {
     Discard();
+    DeleteLeftovers(FolderOf(path));
     path_ = path;
     position_ = sentToDisk_ = 0;
     // Whoever may not read the old file must not read the new one while it is written.
