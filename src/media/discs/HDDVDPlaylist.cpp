@@ -65,18 +65,21 @@ private:
         std::string map = clip.GetAttribute("src").GetText();
         map = map.substr(map.rfind('/') + 1);
         const TCFString film = TCFString(map).WithoutExtension() + ".EVO";
+        const int64_t begin = ReadTime(clip.GetAttribute("titleTimeBegin").GetText(), framesPerSecond);
+        const int64_t end = ReadTime(clip.GetAttribute("titleTimeEnd").GetText(), framesPerSecond);
+        const int64_t duration = std::max<int64_t>(end - begin, 0);
         int64_t offset = 0;
         for (const TFSSpec& part : parts_) {
             const int64_t length = part.GetForkSize();
             if (part.GetName().Compare(film, TCFString::kIgnoreCase) == 0) {
-                const int64_t begin =
-                    ReadTime(clip.GetAttribute("titleTimeBegin").GetText(), framesPerSecond);
-                const int64_t end = ReadTime(clip.GetAttribute("titleTimeEnd").GetText(), framesPerSecond);
-                ranges.push_back({parts_.front(), offset, length, std::max<int64_t>(end - begin, 0)});
+                ranges.push_back({parts_.front(), offset, length, duration});
                 return;
             }
             offset += length;
         }
+        // The title lacks a clip that is gone: a byte behind the end stands for it.
+        if (HDDVDTitleSetFromEVOName(film) == set_ && !parts_.empty())
+            ranges.push_back({parts_.front(), offset, 1, duration});
     }
 
     const int32_t set_;

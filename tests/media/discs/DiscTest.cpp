@@ -214,6 +214,8 @@ TEST(Disc, HDDVDTitlesFromThePlaylist) {
               "<Playlist><TitleSet timeBase=\"60fps\"><Title titleNumber=\"1\"><PrimaryAudioVideoClip "
               "src=\"file:///dvddisc/HVDVD_TS/HV001T02.MAP\" titleTimeBegin=\"00:00:00:00\" "
               "titleTimeEnd=\"00:01:30:30\"/>"
+              "<PrimaryAudioVideoClip src=\"file:///dvddisc/HVDVD_TS/HV001T03.MAP\" "
+              "titleTimeBegin=\"00:01:30:30\" titleTimeEnd=\"00:01:40:30\"/>"
               "</Title><Title titleNumber=\"2\"><PrimaryAudioVideoClip "
               "src=\"file:///dvddisc/HVDVD_TS/HV009T01.MAP\"/></Title>"
               "</TitleSet></Playlist>");
@@ -222,8 +224,10 @@ TEST(Disc, HDDVDTitlesFromThePlaylist) {
     ASSERT_EQ(NamesOf(sources, folder), Names{"HVDVD_TS/HV001T01.EVO"});
     const std::vector<DiscTitle> titles = ScanHDDVDTitleSet(sources[0]);
     ASSERT_EQ(titles.size(), 1u);
-    EXPECT_EQ(titles[0].ranges.GetDuration(), 90 * 90000 + 45000);
+    // One of its clips is gone, and missed.
+    EXPECT_EQ(titles[0].ranges.GetDuration(), 100 * 90000 + 45000);
     EXPECT_EQ(ReadRanges(titles[0]), std::vector<uint8_t>(3000, 'b'));
+    EXPECT_GT(titles[0].ranges.GetLength(), 3000);
 }
 
 TEST(SourceScanner, FoldersBecomeTheirFilms) {
