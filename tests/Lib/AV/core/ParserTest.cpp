@@ -181,14 +181,18 @@ TEST(Parsers, CodingsThatNobodyEncodesAreCutByTheirSyntax) {
     append(0x0E, vc1_video::MakeEntryPoint());
     for (const uint32_t type : {0b11001111, 0b01111111, 0b10111111})
         append(0x0D, BitWriter().Bits(8, type).Bits(24, 0xABCDEF));
+    append(0x0E, vc1_video::MakeEntryPoint());
+    append(0x0D, BitWriter().Bits(8, 0b11001111).Bits(24, 0xABCDEF));
     std::string types;
     for (const auto& frame : ParseElementary(kStreamVC1, vc1)) {
+        // An entry point gets the sequence header that it lacks.
+        EXPECT_EQ(frame->GetPayload()[3], Picture(frame).GetPictureType() == kPictureI ? 0x0F : 0x0D);
         EXPECT_EQ(frame->GetPTS(), 90000 + 3600 * int64_t(types.size()));
         EXPECT_EQ(Picture(frame).GetGeometry(), (AVVideoGeometry{1280, 720, 1}));
         EXPECT_EQ(Picture(frame).GetColorSpace(), kColorBT709);
         types += Picture(frame).GetPictureTypeLetter();
     }
-    EXPECT_EQ(types, "IPB");
+    EXPECT_EQ(types, "IPBI");
     vc1.insert(vc1.begin(), {0, 0, 1, 0x0D, 0x55});
     EXPECT_TRUE(ParseElementary(kStreamVC1, vc1).empty())
         << "the only time stamp was that of the picture before";
