@@ -320,11 +320,11 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
     AVVBIDVBSubtitleParser parser;
     // Two-bit codes 1, 1, 2 through the default map; the bottom field repeats the top one.
     parser.Parse(page(2, 0) + region(0, true, 1, 1) + colors + object(1, {0x10, 0x58, 0x00, 0xF0}));
-    EXPECT_EQ(ReadRow(parser, 10, 21, 9), "BWWRBBBB.");
+    EXPECT_EQ(ReadRow(parser, 10, 21, 9), "RWWBRRRR.");
     EXPECT_EQ(parser.GetDuration(), 5 * kTicksPerSecond);
     // Live subtitles add to a region; this word runs over its edge.
     parser.Parse(page(0, 0) + region(0, false, 2, 5) + object(2, {0x11, 0x20, 0x87, 0x00, 0xF0}));
-    EXPECT_EQ(ReadRow(parser, 10, 20, 10), "BWWRB.WW..");
+    EXPECT_EQ(ReadRow(parser, 10, 20, 10), "RWWBR.WW..");
     // Objects that an old region still lists don't keep a new one out.
     for (uint8_t id = 1; id <= 8; ++id) {
         Bytes body = {id, 0, 0, 8, 0, 2, 0x08, 0, 0, 0}, objects;
@@ -335,7 +335,7 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
         parser.Parse(segment(0x11, body) + objects);
     }
     parser.Parse(region(0, true, 3, 0) + object(3, {0x11, 0x70, 0x00, 0xF0}));
-    EXPECT_EQ(ReadRow(parser, 10, 20, 2), "WB");
+    EXPECT_EQ(ReadRow(parser, 10, 20, 2), "WR");
     parser.Parse(page(0, 9));
     EXPECT_EQ(ReadRow(parser, 10, 20, 4), "....");
     parser.Parse(segment(0x14, {0, 0x07, 0x7F, 0x04, 0x37}) + page(0, 0));
@@ -343,7 +343,7 @@ TEST(SubtitleParsers, DVBPagesThatFFmpegDoesNotWrite) {
     // Standard subtitles in a window of a large display, at (600, 250)
     parser.Parse(segment(0x14, {8, 0x07, 0x7F, 0x04, 0x37, 0x02, 0x58, 0x05, 0x27, 0, 250, 0x03, 0x39}) +
                  page(0, 0));
-    EXPECT_EQ(ReadRow(parser, 609, 270, 3), ".WB");
+    EXPECT_EQ(ReadRow(parser, 609, 270, 3), ".WR");
     parser.Parse(segment(0x14, {0, 0xFF, 0xFF, 0xFF, 0xFF}) + page(0, 0) +
                  segment(0x11, {0, 8, 0xFF, 0xFF, 0xFF, 0xFF, 8, 0, 0, 0}));
     EXPECT_EQ(parser.GetSize(), platform::Size(720, 576));

@@ -16,19 +16,19 @@ constexpr int64_t kMaxRegionPixels = 4 << 20;
 constexpr size_t kMaxRegions = 64, kMaxObjects = 256, kMaxObjectBytes = 256 << 10;
 
 /// Two bits of the code for each of red, green and blue, with these weights in thousandths.
-Color MixDefaultColor(unsigned code, int base, int highWeight, int lowWeight, uint8_t alpha) {
-    const auto mix = [&](unsigned high) {
-        return uint8_t((base + highWeight * int(code >> high & 1) + lowWeight * int(code >> (high - 4) & 1)) *
+Color MixDefaultColor(unsigned code, int base, int lowWeight, int highWeight, uint8_t alpha) {
+    const auto mix = [&](unsigned bit) {
+        return uint8_t((base + lowWeight * int(code >> bit & 1) + highWeight * int(code >> (bit + 4) & 1)) *
                        255 / 1000);
     };
-    return {mix(7), mix(6), mix(5), alpha};
+    return {mix(0), mix(1), mix(2), alpha};
 }
 
 Color GetDefault8BitColor(unsigned code) {
-    const bool isBit4Set = code & 0x10;
-    if (code & 1) return MixDefaultColor(code, isBit4Set ? 0 : 500, 167, 333, 255);
-    if ((code & 0x1E) == 0) return MixDefaultColor(code, 0, 1000, 0, code ? 64 : 0);
-    return MixDefaultColor(code, 0, 333, 667, isBit4Set ? 128 : 255);
+    const bool isDark = code & 0x08;
+    if (code & 0x80) return MixDefaultColor(code, isDark ? 0 : 500, 167, 333, 255);
+    if ((code & 0x78) == 0) return MixDefaultColor(code, 0, 1000, 0, code ? 64 : 0);
+    return MixDefaultColor(code, 0, 333, 667, isDark ? 128 : 255);
 }
 
 }  // namespace
@@ -37,7 +37,7 @@ AVVBIDVBSubtitleParser::CLUT AVVBIDVBSubtitleParser::CLUT::MakeDefault() {
     CLUT clut;
     clut.twoBit = {platform::kTransparent, platform::kBlack, platform::kWhite, Color::FromHex(0x7F7F7F)};
     for (unsigned code = 0; code < 16; ++code)
-        clut.fourBit[code] = MixDefaultColor(code, 0, 0, code & 1 ? 500 : 1000, code ? 255 : 0);
+        clut.fourBit[code] = MixDefaultColor(code, 0, code & 8 ? 500 : 1000, 0, code ? 255 : 0);
     for (unsigned code = 0; code < 256; ++code) clut.eightBit[code] = GetDefault8BitColor(code);
     return clut;
 }
