@@ -129,10 +129,12 @@ void DeleteLeftovers(const std::string& folder) {
     std::vector<std::string> names;
     ListFolder(folder, names);
     for (const std::string& name : names) {
+        const bool isOurs = name.starts_with(kTemporaryPrefix) &&
+                            name.find_first_not_of("0123456789", strlen(kTemporaryPrefix)) == name.npos;
         const std::string path = folder + "/" + name;
         FileInfo info;
-        if (name.starts_with(kTemporaryPrefix) && GetFileInfo(path, info, false) == 0 &&
-            info.kind == FileInfo::kFile && info.modified < now - kDay)
+        if (isOurs && GetFileInfo(path, info, false) == 0 && info.kind == FileInfo::kFile &&
+            info.modified < now - kDay)
             unlink(path.c_str());
     }
 }
