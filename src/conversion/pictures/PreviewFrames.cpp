@@ -97,7 +97,7 @@ PreviewFrame MakeMPEGPreviewFrame(const TFSSpec& source, const MPSFileInfo& info
     if (frames.empty()) return {};
 
     av::CodecInstance codec;
-    const av::CodecDescription description = {.codecKind = GetCodecKind(info.video.codec),
+    const av::CodecDescription description = {.codecKind = GetCodecKind(frames[0].codec),
                                               .pictureFormat = av::kPicturePlanar420,
                                               .width = frames[0].width,
                                               .height = frames[0].height,

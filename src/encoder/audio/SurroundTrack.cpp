@@ -41,6 +41,8 @@ std::optional<MP4TrackInfo> SurroundTrack::Start(const platform::Packet& frame) 
 
 std::optional<MP4Sample> SurroundTrack::Place(const ReaderItem& frame) {
     constexpr int64_t kFrame = 1536;
+    const AC3HeaderInfo header = ParseAC3Header(CBitStream(frame.packet.Data()), false);
+    if (!header || header.codec != FourCC("ac-3") || header.sampleRate != sampleRate_) return std::nullopt;
     const int64_t time = av_rescale(frame.time, sampleRate_, kReaderTimeScale);
     if (time < next_ - kFrame / 2) return std::nullopt;
     const int64_t place = time > next_ + kFrame / 2 ? time : next_;

@@ -23,6 +23,15 @@ void AccessUnitTimestamper::Restart() {
     knownTime_ = kNoTime;
 }
 
+void AccessUnitTimestamper::SetCodec(OSType codec) {
+    if (codec == codec_) return;
+    Release(std::llround(nextTime_));
+    codec_ = codec;
+    referenceDuration_ = 0;
+    reorders_ = true;
+    knownTime_ = kNoTime;
+}
+
 void AccessUnitTimestamper::RestartAt(double time, bool isDecodeTime) {
     Restart();
     hasTime_ = true;

@@ -26,6 +26,8 @@ public:
         wantsPictures_ = pictures;
         wantsCaptions_ = captions;
     }
+    /// That of the units that follow.
+    void SetCodec(OSType codec);
     /// Forgets what was read. timestamps tell where it goes on.
     void Restart();
     /// The same for a stream without timestamps: its next picture is decoded at this time, or shown.
@@ -46,7 +48,7 @@ private:
     void ReleaseCaptions(int64_t time);
     bool IsH264() const { return codec_ == FourCC("h264"); }
 
-    const OSType codec_;
+    OSType codec_;
     const int32_t streamID_;
     StreamTimeline& timeline_;
     std::deque<TimedUnit>& ready_;

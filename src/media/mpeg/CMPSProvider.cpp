@@ -3,6 +3,7 @@
 #include "core/MediaTime.h"
 #include "media/mpeg/AccessUnitTimestamper.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/StreamSplitter.h"
 #include "media/mpeg/StreamStart.h"
 
 #include <algorithm>
@@ -14,9 +15,9 @@ namespace {
 constexpr int64_t kMegabyte = 1 << 20;
 
 struct ChosenStream {
-    OSType codec;
+    OSType codec;  // as it was asked for
     int32_t streamID;
-    std::unique_ptr<AccessUnitSplitter> splitter;
+    StreamSplitter splitter;
     AccessUnitTimestamper timer;
 };
 
@@ -92,8 +93,8 @@ OSStatus CMPSProvider::Reader::Choose() {
     streams.clear();
     std::vector<int32_t> ids;
     const auto add = [&](OSType codec, int32_t id) {
-        streams.push_back({codec, id, AccessUnitSplitter::Create(codec),
-                           AccessUnitTimestamper(codec, id, timeline, ready)});
+        streams.push_back(
+            {codec, id, StreamSplitter(codec), AccessUnitTimestamper(codec, id, timeline, ready)});
         ids.push_back(id);
     };
     for (const Stream& stream : wanted)
@@ -155,12 +156,17 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     return &answer;
 }
 
+int64_t CMPSProvider::GetUnknownBytes(int32_t streamID) const {
+    const auto stream = std::ranges::find(reader_->streams, streamID, &ChosenStream::streamID);
+    return stream == reader_->streams.end() ? 0 : stream->splitter.GetUnknownBytes();
+}
+
 int64_t CMPSProvider::GetReadPosition() const {
     const Reader& reader = *reader_;
     if (!reader.ready.empty()) return reader.ready.front().unit.position;
     int64_t position = GetPosition();
     for (const ChosenStream& stream : reader.streams)
-        for (const int64_t next : {stream.timer.GetWaitingPosition(), stream.splitter->GetNextPosition()})
+        for (const int64_t next : {stream.timer.GetWaitingPosition(), stream.splitter.GetNextPosition()})
             if (next >= 0) position = std::min(position, next);
     return std::min(position, GetFileSize());
 }
@@ -169,7 +175,7 @@ void CMPSProvider::Reader::Restart(int64_t position) {
     ready.clear();
     isFinished = false;
     for (ChosenStream& stream : streams) {
-        stream.splitter->Restart();
+        stream.splitter.Restart();
         if (IsElementary())
             stream.timer.RestartAt(position > 0 ? double(position) * MeasureTicksPerByte() : double(lead),
                                    false);
@@ -270,20 +276,23 @@ void CMPSProvider::SeekToTime(int64_t time) {
 bool CMPSProvider::Reader::Fill() {
     if (isFinished) return false;
     const auto takeUnits = [](ChosenStream& stream) {
-        while (stream.splitter->HasUnit()) stream.timer.Add(stream.splitter->TakeUnit());
+        while (stream.splitter.HasUnit()) {
+            stream.timer.SetCodec(stream.splitter.GetCodec());
+            stream.timer.Add(stream.splitter.TakeUnit());
+        }
     };
     MPSPacket packet;
     if (provider.ReadNextPacket(packet)) {
         for (ChosenStream& stream : streams) {
             if (stream.streamID != packet.streamID && !IsElementary()) continue;
-            stream.splitter->Add(packet);
+            stream.splitter.Add(packet);
             takeUnits(stream);
         }
         return true;
     }
     isFinished = true;
     for (ChosenStream& stream : streams) {
-        stream.splitter->Finish();
+        stream.splitter.Finish();
         takeUnits(stream);
         stream.timer.Finish();
     }

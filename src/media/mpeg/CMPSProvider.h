@@ -11,7 +11,7 @@ struct MPSAccessUnit {
     static constexpr int64_t kNoTime = INT64_MIN;
 
     int32_t streamID = 0;
-    OSType codec = 0;                // as it was asked for
+    OSType codec = 0;                // as it was asked for, unless the stream has changed it on the way
     std::span<const uint8_t> bytes;  // valid until the next call
     int64_t pts = 0, dts = 0;        // as stamped in the stream, 33 bits; 0 absent
     /// Presentation and decoding time in ticks. 0 is the first picture of the source; leading audio and
@@ -55,6 +55,8 @@ public:
 
     /// The next access unit; null at the end or on an error (GetStatus). Valid until the next call.
     const MPSAccessUnit* ReadNextFrame();
+    /// How much data of a stream was passed over so far because it is of no codec that is known here.
+    int64_t GetUnknownBytes(int32_t streamID) const;
     /// The place of the packet in which the next unit begins; at most the file size.
     int64_t GetReadPosition() const;
     /// The first video unit after a jump is a key frame.

@@ -3,7 +3,6 @@
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSSection.h"
 #include "core/BitStream.h"
-#include "media/mpeg/TransportTables.h"
 
 #include <algorithm>
 #include <utility>
@@ -17,10 +16,17 @@ bool Holds(std::span<const av::AVStreamPIDEntry> streams, int32_t pid) {
     return std::ranges::count(streams, pid, &av::AVStreamPIDEntry::pid) > 0;
 }
 
+/// One may take the other's place: of what codec audio and video are, their data tell.
+bool AreAlike(int32_t key, int32_t other) {
+    return key == other || (av::IsAudioStreamKey(key) && av::IsAudioStreamKey(other)) ||
+           (av::IsVideoStreamKey(key) && av::IsVideoStreamKey(other));
+}
+
 }  // namespace
 
 void ProgramFollower::Choose(std::span<const int32_t> streamIDs) {
     streams_.clear();
+    lastMap_.clear();
     for (const int32_t id : streamIDs)
         if (id >= 0 && size_t(id) < isTable_.size()) streams_.push_back({id, id});
 }
@@ -54,28 +60,44 @@ void ProgramFollower::TakePAT(std::span<const uint8_t> section) {
     }
 }
 
-void ProgramFollower::ReadHomeStreams(CBigFile& file) {
-    if (std::exchange(hasReadHome_, true)) return;
-    for (const TransportTables::Program& program : ReadTransportTables(file).programs)
-        homeStreams_.insert(homeStreams_.end(), program.streams.begin(), program.streams.end());
+const TransportTables::Program& ProgramFollower::GetHome(CBigFile& file) {
+    if (!home_) home_ = ReadTransportTables(file);
+    const auto program = std::ranges::find_if(home_->programs, [&](const TransportTables::Program& program) {
+        return std::ranges::all_of(streams_, [&](const Stream& s) { return Holds(program.streams, s.id); });
+    });
+    static const TransportTables::Program kNone;
+    return program == home_->programs.end() ? kNone : *program;
 }
 
+/// Where several programs are, the number tells which one goes on. A single one may be joined from recordings
+/// of several channels.
 bool ProgramFollower::TakePMT(std::span<const uint8_t> section, CBigFile& file) {
-    if (programCount_ != 1 || std::ranges::equal(lastMap_, section)) return false;
+    if (std::ranges::equal(lastMap_, section)) return false;
+    if (programCount_ != 1 && GetBE16(&section[3]) != GetHome(file).number) return false;
     lastMap_.assign(section.begin(), section.end());
-    const std::vector<av::AVStreamPIDEntry> streams = av::BuildPMTStreamList(section);
+    std::vector<av::AVStreamPIDEntry> streams = av::BuildPMTStreamList(section);
     bool hasChanged = false;
+    for (Stream& stream : streams_)
+        if (Holds(streams, stream.id)) hasChanged |= std::exchange(stream.pid, stream.id) != stream.id;
     for (Stream& stream : streams_) {
-        int32_t pid = Holds(streams, stream.id) ? stream.id : stream.pid;
-        if (!Holds(streams, pid)) {
-            ReadHomeStreams(file);
-            const auto home = std::ranges::find(homeStreams_, stream.id, &av::AVStreamPIDEntry::pid);
-            if (home == homeStreams_.end()) continue;
-            const av::AVStreamPIDEntry wanted{0, home->key, home->language};
-            const int match = av::SelectPreferredStream(streams, wanted, {&home->key, 1});
-            if (match >= 0) pid = streams[size_t(match)].pid;
-        }
-        hasChanged |= std::exchange(stream.pid, pid) != pid;
+        if (Holds(streams, stream.pid)) continue;
+        const int32_t pid = FindSubstitute(stream.id, streams, file);
+        if (pid >= 0) hasChanged |= std::exchange(stream.pid, pid) != pid;
     }
     return hasChanged;
+}
+
+/// The language counts most, then the codec; -1 when there is none that isn't chosen itself.
+int32_t ProgramFollower::FindSubstitute(int32_t id, std::vector<av::AVStreamPIDEntry> streams,
+                                        CBigFile& file) {
+    const std::vector<av::AVStreamPIDEntry>& homeStreams = GetHome(file).streams;
+    const auto home = std::ranges::find(homeStreams, id, &av::AVStreamPIDEntry::pid);
+    if (home == homeStreams.end()) return -1;
+    std::erase_if(streams, [&](const av::AVStreamPIDEntry& entry) {
+        return !AreAlike(entry.key, home->key) || std::ranges::count(streams_, entry.pid, &Stream::pid) > 0;
+    });
+    std::vector<int32_t> keys;
+    for (const av::AVStreamPIDEntry& entry : streams) keys.push_back(entry.key);
+    const int match = av::SelectPreferredStream(streams, {0, home->key, home->language}, keys);
+    return match >= 0 ? streams[size_t(match)].pid : -1;
 }

@@ -3,13 +3,12 @@
 #pragma once
 
 #include "Lib/AV/ts/SectionCollector.h"
-#include "Lib/AV/ts/StreamEntry.h"
+#include "media/mpeg/TransportTables.h"
 
 #include <bitset>
 #include <map>
+#include <optional>
 #include <vector>
-
-class CBigFile;
 
 class ProgramFollower {
 public:
@@ -30,13 +29,14 @@ public:
 private:
     void TakePAT(std::span<const uint8_t> section);
     bool TakePMT(std::span<const uint8_t> section, CBigFile& file);
-    void ReadHomeStreams(CBigFile& file);
+    int32_t FindSubstitute(int32_t id, std::vector<av::AVStreamPIDEntry> streams, CBigFile& file);
+    /// The chosen streams' program, as the start of the file has it.
+    const TransportTables::Program& GetHome(CBigFile& file);
 
     std::vector<Stream> streams_;
     std::map<int, av::SectionCollector> collectors_;
     std::bitset<8192> isTable_ = 1;  // those with a collector
     size_t programCount_ = 0;        // of the latest association table
     std::vector<uint8_t> lastMap_;
-    std::vector<av::AVStreamPIDEntry> homeStreams_;  // what the map at the file's start says
-    bool hasReadHome_ = false;
+    std::optional<TransportTables> home_;  // of the file's start
 };

@@ -34,11 +34,7 @@ StreamDescriber::StreamDescriber(int32_t streamID, Kind kind, OSType codec)
     : streamID_(streamID), kind_(kind), codec_(codec), splitter_(AccessUnitSplitter::Create(codec)) {
     video_.streamID = audio_.streamID = subtitle_.streamID = streamID;
     if (kind == Kind::kSubtitle) subtitle_.codec = codec;
-    constexpr OSType kCandidates[] = {FourCC("mpa "), FourCC("aac "), FourCC("loas"),
-                                      FourCC("ac-3"), FourCC("dts "), FourCC("mlp ")};
-    if (kind != Kind::kAudio || (codec != 0 && !std::ranges::count(kCandidates, codec))) return;
-    for (const OSType candidate : kCandidates)
-        if (candidate != codec) candidates_.push_back({candidate, AccessUnitSplitter::Create(candidate)});
+    if (kind == Kind::kAudio && !IsLPCMKind(codec)) audioFinder_.emplace(codec);
 }
 
 bool StreamDescriber::IsDescribed() const {
@@ -55,11 +51,11 @@ void StreamDescriber::Add(const MPSPacket& packet) {
     }
     if (IsDescribed()) return;
     if (kind_ == Kind::kVideo && beginning_.size() <= kMaxUnknownVideo) FindVideoCodec(packet);
-    if (!candidates_.empty()) FindAudioCodec(packet);
+    if (audioFinder_) FindAudioCodec(packet);
 }
 
 void StreamDescriber::Finish() {
-    if (!IsDescribed() && !candidates_.empty()) ChooseAudioCodec();
+    if (!IsDescribed() && audioFinder_) ChooseAudioCodec();
     if (!IsDescribed() && !beginning_.empty()) TryVideoCodec();
     if (!splitter_ || isDone_) return;
     splitter_->Finish();
@@ -88,30 +84,16 @@ void StreamDescriber::TryVideoCodec() {
 
 void StreamDescriber::FindAudioCodec(const MPSPacket& packet) {
     constexpr size_t kEnough = 16384;
-    candidateBytes_ += packet.payload.size();
-    for (Candidate& candidate : candidates_) {
-        candidate.splitter->Add(packet);
-        while (candidate.splitter->HasUnit()) {
-            AccessUnit unit = candidate.splitter->TakeUnit();
-            // MLP begins with a frame that describes it; few of the others do.
-            const bool describes = candidate.codec != FourCC("mlp ") || candidate.bytes == 0;
-            candidate.bytes += unit.bytes.size();
-            if (describes) candidate.last = std::move(unit);
-        }
-    }
-    if (candidateBytes_ >= kEnough) ChooseAudioCodec();
+    audioFinder_->Add(packet);
+    if (audioFinder_->GetByteCount() >= kEnough) ChooseAudioCodec();
 }
 
-/// Any data holds headers of other codecs by chance, but only the frames of the right one fill it.
 void StreamDescriber::ChooseAudioCodec() {
-    const auto best =
-        std::max_element(candidates_.begin(), candidates_.end(),
-                         [](const Candidate& a, const Candidate& b) { return a.bytes < b.bytes; });
-    if (best != candidates_.end() && best->bytes > candidateBytes_ / 2) {
-        codec_ = best->codec;
-        TakeAudio(best->last);
+    if (const AudioCodecFinder::Found found = audioFinder_->Choose(); found.codec != 0) {
+        codec_ = found.codec;
+        TakeAudio(found.unit);
     }
-    candidates_.clear();
+    audioFinder_.reset();
     isDone_ |= !splitter_;
 }
 

@@ -1,10 +1,11 @@
 // Finds out from its data what one stream of a source is.
 #pragma once
 
-#include "media/mpeg/AccessUnitSplitter.h"
+#include "media/mpeg/AudioCodecFinder.h"
 #include "media/mpeg/MPSFileInfo.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 class StreamDescriber {
@@ -35,13 +36,6 @@ public:
     int64_t GetFirstTimestamp() const { return firstTimestamp_; }  // 0 none
 
 private:
-    struct Candidate {
-        OSType codec;
-        std::unique_ptr<AccessUnitSplitter> splitter;
-        AccessUnit last{};
-        size_t bytes = 0;  // of all its units
-    };
-
     void FindVideoCodec(const MPSPacket& packet);
     void TryVideoCodec();
     void FindAudioCodec(const MPSPacket& packet);
@@ -56,9 +50,8 @@ private:
     const Kind kind_;
     OSType codec_;  // of LPCM its kind; 0 not known yet
     std::unique_ptr<AccessUnitSplitter> splitter_;
-    std::vector<Candidate> candidates_;  // for audio of an unknown codec
-    size_t candidateBytes_ = 0;          // what they were given
-    std::vector<uint8_t> beginning_;     // of video of an unknown codec
+    std::optional<AudioCodecFinder> audioFinder_;  // until audio is described
+    std::vector<uint8_t> beginning_;               // of video of an unknown codec
     size_t nextTry_ = 4096;
 
     MPSVideoInfo video_;

@@ -315,6 +315,9 @@ private:
     }
 
     Part Recognise(uint8_t code, std::span<const uint8_t> bytes) override {
+        // No NAL unit begins so: the stream goes on as MPEG-2, whose slices look like those of H.264.
+        constexpr uint8_t kMPEG2SequenceHeader = 0xB3;
+        if (code == kMPEG2SequenceHeader) info_ = {};
         const int type = code & 0x1F;
         switch (type) {
             case kSPS:

@@ -62,18 +62,18 @@ DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const
     : format_(stream.info.format),
       keepsPackets_(options.audioPackets),
       tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance) {
-    if (stream.adapter) OpenDecoder(stream.adapter);
+    if (stream.adapter) OpenDecoder(stream.adapter, format_);
 }
 
-void DecodedAudioStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter) {
+void DecodedAudioStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format) {
     OSStatus status = noErr;
-    decoder_ = OpenAudioDecoder(*adapter, format_, &status);
+    decoder_ = OpenAudioDecoder(*adapter, format, &status);
     if (!decoder_) ThrowLException(status ? status : kErrNoVideoDecoder);
     adapter_ = adapter;
 }
 
 void DecodedAudioStream::BeginSegment(const SourceSegment& segment) {
-    if (segment.adapter != adapter_) OpenDecoder(segment.adapter);
+    if (segment.adapter != adapter_) OpenDecoder(segment.adapter, segment.format ? segment.format : format_);
     isExact_ = true;
     hasSourceTime_ = false;
 }

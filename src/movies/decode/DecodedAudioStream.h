@@ -15,7 +15,7 @@ protected:
     void Drain() override;
 
 private:
-    void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter);
+    void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format);
     void SendToDecoder(const platform::Packet& packet);
     void ReceiveAll();
     void Take(const platform::AudioFrame& frame);

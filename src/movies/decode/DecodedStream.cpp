@@ -52,6 +52,7 @@ void DecodedStream::Begin(const ReadingWindow& window) {
 void DecodedStream::Decode(const SourcePacket& packet) {
     if (packet.segment != segment_) {
         Drain();
+        if (packet.segment->shown.start > window_.shown.start) EndSegment();
         segment_ = packet.segment;
         BeginSegment(*segment_);
     }

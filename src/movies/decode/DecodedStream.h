@@ -23,7 +23,7 @@ public:
     /// Goes on in another part of the source, whose packets follow.
     void Begin(const ReadingWindow& window);
     void Decode(const SourcePacket& packet);
-    void Finish() { Drain(); }  // no packet follows in this window
+    void Finish() { Drain(), EndSegment(); }  // no packet follows in this window
     virtual void Close() {}     // and no window
     /// Forgets all that was read: what comes next begins at the window after it.
     virtual void Reset() { items_.clear(), lossMeter_ = {}; }
@@ -42,6 +42,8 @@ protected:
     virtual void Send(const platform::Packet& packet) = 0;
     /// What is still inside the decoder comes out; afterwards it knows nothing any more.
     virtual void Drain() {}
+    /// The next one doesn't reach back to where the window's shown part begins.
+    virtual void EndSegment() {}
 
     /// Several times: the same again, each after the one before (long silence).
     void Put(ReaderItem item, int64_t times = 1) { items_.push_back({std::move(item), times}); }

@@ -34,12 +34,12 @@ DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const
       options_(options.decoder),
       skims_(options.skims),
       usualStep_(std::llround(kReaderTimeScale / (stream.info.frameRate >= 1 ? stream.info.frameRate : 25))) {
-    if (stream.adapter) OpenDecoder(stream.adapter);
+    if (stream.adapter) OpenDecoder(stream.adapter, format_);
 }
 
-void DecodedVideoStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter) {
+void DecodedVideoStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format) {
     OSStatus status = noErr;
-    decoder_ = OpenVideoDecoder(*adapter, format_, options_, &status);
+    decoder_ = OpenVideoDecoder(*adapter, format, options_, &status);
     if (!decoder_) ThrowLException(status ? status : kErrNoVideoDecoder);
     adapter_ = adapter;
 }
@@ -47,7 +47,7 @@ void DecodedVideoStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapt
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
     latestEarly_ = INT64_MIN;
     inDecoder_.reset();
-    if (segment.adapter != adapter_) OpenDecoder(segment.adapter);
+    if (segment.adapter != adapter_) OpenDecoder(segment.adapter, segment.format ? segment.format : format_);
 }
 
 void DecodedVideoStream::Send(const platform::Packet& packet) {
@@ -108,7 +108,6 @@ void DecodedVideoStream::Drain() {
     adapter_->Flush();
     clock_.Reset();
     usesClock_ = hasPackets_ = false;
-    TakeEarly();
 }
 
 void DecodedVideoStream::Reset() {

@@ -30,13 +30,14 @@ protected:
     void BeginSegment(const SourceSegment& segment) override;
     void Send(const platform::Packet& packet) override;
     void Drain() override;
+    void EndSegment() override { TakeEarly(); }
 
 private:
     struct Picture {
         platform::VideoFrame frame;
         int64_t time = 0;  // source time, later the reader's
     };
-    void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter);
+    void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format);
     bool IsUnwanted(int64_t time);
     void SendToDecoder(const platform::Packet& packet);
     void ReceiveAll();

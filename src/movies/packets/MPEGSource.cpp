@@ -90,6 +90,8 @@ protected:
             provider_.SeekToTime(time / kReaderTimePerTick);
         else
             provider_.Seek(0);
+        for (size_t i = 0; i < streams_.size(); ++i)
+            places_[i] = {time / kReaderTimePerTick, provider_.GetUnknownBytes(streams_[i].info.id)};
     }
 
     bool Fetch(SourcePacket& packet) override {
@@ -101,6 +103,8 @@ protected:
         }
         packet = {};
         packet.stream = FindStream(*unit);
+        FollowCodec(packet.stream, unit->codec);
+        NoteUnknownData(packet.stream, unit->time);
         packet.segment = segments_[packet.stream];
         if (packet.stream == 0 && (unit->pts != 0 || IsElementary()) && unit->time != MPSAccessUnit::kNoTime)
             WatchForHole(*unit);
@@ -122,6 +126,23 @@ private:
 
     static int64_t ToReaderTime(int64_t ticks) {
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
+    }
+
+    void FollowCodec(size_t stream, OSType codec) {
+        std::shared_ptr<const SourceSegment>& segment = segments_[stream];
+        if (codec == segment->format) return;
+        const auto adapter = std::make_shared<PlainAdapter>(DescribeCodec(streams_[stream].kind, codec));
+        segment = std::make_shared<SourceSegment>(SourceSegment{kAlways, adapter, nullptr, codec});
+    }
+
+    /// Since the stream's last unit; what comes now has this time.
+    void NoteUnknownData(size_t stream, int64_t time) {
+        if (time == MPSAccessUnit::kNoTime) return;
+        Place& last = places_[stream];
+        const Place now{time, provider_.GetUnknownBytes(streams_[stream].info.id)};
+        if (now.unknownBytes > last.unknownBytes)
+            AppendRange(damage_.holes, {last.time * kReaderTimePerTick, now.time * kReaderTimePerTick});
+        last = now;
     }
 
     /// With what lies between its packets. The file's last unit has swallowed all that nothing recognised.
@@ -175,6 +196,8 @@ private:
     /// before the audio. But a file that goes on without either has changed to what isn't read.
     void NoteEndOfFile() {
         constexpr int64_t kMaxPadding = 16 << 10;
+        const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
+        for (size_t i = 0; i < streams_.size(); ++i) NoteUnknownData(i, end);
         if (!lastStamp_) return;
         const int64_t size = provider_.GetFileSize();
         const int64_t unreadable =
@@ -204,9 +227,12 @@ private:
         return titles.empty() ? CFileRangeList() : titles.front().ranges;
     }
 
-    void Add(StreamKind kind, const ReaderStream& info, const SourceSegment& segment) {
-        streams_.push_back({kind, info, segment.adapter});
-        segments_.push_back(std::make_shared<SourceSegment>(segment));
+    void Add(StreamKind kind, const ReaderStream& info, const std::shared_ptr<SampleAdapter>& adapter,
+             const std::shared_ptr<SubtitleDecoder>& subtitles = nullptr) {
+        streams_.push_back({kind, info, adapter});
+        segments_.push_back(
+            std::make_shared<SourceSegment>(SourceSegment{kAlways, adapter, subtitles, info.format}));
+        places_.emplace_back();
     }
 
     void AddVideo() {
@@ -219,7 +245,7 @@ private:
         info.format = video.codec;
         info.frameRate = video.frameRate;
         info.codec = codec;  // each frame tells its own shape: broadcasts change it on the way
-        Add(StreamKind::Video, info, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
+        Add(StreamKind::Video, info, std::make_shared<PlainAdapter>(codec));
     }
 
     void AddAudio(const MPSAudioInfo& audio) {
@@ -233,7 +259,7 @@ private:
         info.format = lpcm ? audio.subCode : audio.codec;
         info.language = uint32_t(audio.language) & 0xFFFFFF;
         info.codec = codec;
-        Add(StreamKind::Audio, info, {kAlways, std::make_shared<PlainAdapter>(codec), nullptr});
+        Add(StreamKind::Audio, info, std::make_shared<PlainAdapter>(codec));
     }
 
     /// The colors of a DVD's subpictures, as the decoder reads them.
@@ -259,7 +285,7 @@ private:
         info.id = subtitle.streamID;
         info.format = subtitle.codec;
         info.language = uint32_t(subtitle.language) & 0xFFFFFF;
-        Add(StreamKind::Subtitle, info, {kAlways, nullptr, decoder});
+        Add(StreamKind::Subtitle, info, nullptr, decoder);
     }
 
     /// VC-1 wants its sequence header before the first packet; it stands before the first picture.
@@ -272,8 +298,8 @@ private:
             CodecParameters codec = streams_[0].adapter->GetParameters();
             codec.extradata.assign(unit->bytes.begin(), end);
             streams_[0].adapter = std::make_shared<PlainAdapter>(codec);
-            segments_[0] =
-                std::make_shared<SourceSegment>(SourceSegment{kAlways, streams_[0].adapter, nullptr});
+            segments_[0] = std::make_shared<SourceSegment>(
+                SourceSegment{kAlways, streams_[0].adapter, nullptr, info_.video.codec});
             break;
         }
         provider_.Seek(0);
@@ -281,8 +307,11 @@ private:
 
     /// Captions have the id of the pictures that they lie in.
     size_t FindStream(const MPSAccessUnit& unit) const {
-        for (size_t i = 0; i < streams_.size(); ++i)
-            if (streams_[i].info.id == unit.streamID && streams_[i].info.format == unit.codec) return i;
+        constexpr OSType kCaptions = FourCC("c608");
+        for (size_t i = 0; i < streams_.size(); ++i) {
+            const ReaderStream& info = streams_[i].info;
+            if (info.id == unit.streamID && (info.format == kCaptions) == (unit.codec == kCaptions)) return i;
+        }
         return 0;
     }
 
@@ -299,7 +328,13 @@ private:
     };
     std::optional<Hole> hole_;
     int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0;
-    std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
+
+    // Of each stream:
+    std::vector<std::shared_ptr<const SourceSegment>> segments_;
+    struct Place {
+        int64_t time = 0, unknownBytes = 0;
+    };
+    std::vector<Place> places_;  // where its last unit was
 };
 
 }  // namespace

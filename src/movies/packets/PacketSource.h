@@ -20,6 +20,7 @@ struct SourceSegment {
     ReaderTimeRange shown;                       // frames outside only help decoding
     std::shared_ptr<SampleAdapter> adapter;      // of pictures and audio: says what decodes them
     std::shared_ptr<SubtitleDecoder> subtitles;  // of subtitles
+    OSType format = 0;                           // the codec's code, when it isn't the stream's
 };
 
 /// Times are the reader's, from the start of the source. A packet without a pts only knows when it is

@@ -363,4 +363,37 @@ INSTANTIATE_TEST_SUITE_P(
         return std::string(info.param.name).substr(0, std::string(info.param.name).find('.'));
     });
 
+TEST(FrameReader, GoesOnWhereABroadcastChangesItsCodecs) {
+    const ScratchFolder scratch;
+    const std::string joined = scratch / "joined.ts";
+    std::vector<uint8_t> pictures;
+    double start = 0;
+    for (const char* coding :
+         {"-c:v mpeg2video -c:a mp2", "-c:v libx264 -c:a ac3", "-c:v mpeg2video -c:a aac",
+          "-c:v mpeg2video -c:a aac -mpegts_flags latm", "-c:v libx264 -c:a mp2 -mpegts_start_pid 0x200"}) {
+        const std::string path =
+            MakeClip(scratch / "piece.ts", coding + (" -bf 0 -output_ts_offset " + std::to_string(start)));
+        start += 2.04;  // the encoders begin up to a frame apart
+        RunCommand("cat " + Quoted(path) + " >>" + Quoted(joined));
+        const std::vector<uint8_t> piece =
+            FFmpegBytes("-i " + Quoted(path) + " -map v:0 -vsync 0 -f rawvideo");
+        pictures.insert(pictures.end(), piece.begin(), piece.end());
+    }
+    const auto reader = FrameReader::Open(MPEGSource{TFSSpec(joined), 0, {}, nullptr});
+    const Film film = ReadAll(*reader);
+    EXPECT_TRUE(SameBytes(film.pictures, pictures));
+    EXPECT_NEAR(film.audioEnd, start, 0.1);
+    constexpr int64_t kLongestSilence = 48'000 / 10 * 4;
+    EXPECT_EQ(std::ranges::search_n(film.audio, kLongestSilence, 0).size(), 0u);
+    EXPECT_EQ(reader->GetLoss().audio.lostTime, 0);
+    for (const size_t index : {80u, 10u, 230u}) {
+        reader->Seek(std::llround(film.times[index] * kSecond));
+        const std::optional<ReaderItem> item = reader->Read();
+        ASSERT_TRUE(item && item->kind == ReaderItem::Kind::kPicture);
+        std::vector<uint8_t> picture;
+        AppendPicture(picture, item->picture);
+        EXPECT_TRUE(SameBytes(picture, PictureAt(film, index))) << index;
+    }
+}
+
 }  // namespace

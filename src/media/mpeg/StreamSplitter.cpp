@@ -1,0 +1,121 @@
+#include "media/mpeg/StreamSplitter.h"
+
+#include "media/mpeg/AudioCodecFinder.h"
+#include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/StreamKinds.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+namespace {
+
+/// How much may come without a unit: bytes of audio, timestamps of video. At first most units would be
+/// complete, and at last something should have been found.
+struct Looks {
+    size_t first, last;
+};
+constexpr Looks kAudioLooks = {16 << 10, 64 << 10}, kVideoLooks = {4, 128};
+
+const Looks& GetLooks(OSType codec) {
+    return IsVideoCodec(codec) ? kVideoLooks : kAudioLooks;
+}
+
+bool MayChange(OSType codec) {
+    return codec != FourCC("WVC1") && !IsSubtitleCodec(codec) && !IsLPCMKind(codec);
+}
+
+}  // namespace
+
+StreamSplitter::StreamSplitter(OSType codec) : codec_(codec), splitter_(AccessUnitSplitter::Create(codec)) {
+    Forget();
+}
+
+void StreamSplitter::Add(const MPSPacket& packet) {
+    splitter_->Add(packet);
+    if (!MayChange(codec_)) return;
+    if (HasUnit()) Forget();
+    // Behind that unit another one may begin in the same packet.
+    pieces_.push_back({packet, bytes_.size(), packet.payload.size()});
+    bytes_.insert(bytes_.end(), packet.payload.begin(), packet.payload.end());
+    amount_ += !IsVideoCodec(codec_) ? packet.payload.size() : packet.pts != 0 ? 1 : 0;
+    if (amount_ >= nextLook_) LookForCodec();
+}
+
+AccessUnit StreamSplitter::TakeUnit() {
+    if (!lastPicture_) return splitter_->TakeUnit();
+    AccessUnit unit = std::move(*lastPicture_);
+    lastPicture_.reset();
+    return unit;
+}
+
+void StreamSplitter::Finish() {
+    if (!pieces_.empty()) LookForCodec();
+    splitter_->Finish();
+    if (amount_ >= GetLooks(codec_).first) unknownBytes_ += int64_t(bytes_.size());
+}
+
+void StreamSplitter::Restart() {
+    splitter_->Restart();
+    lastPicture_.reset();
+    Forget();
+}
+
+void StreamSplitter::Forget() {
+    pieces_.clear();
+    bytes_.clear();
+    amount_ = 0;
+    nextLook_ = GetLooks(codec_).first;
+}
+
+void StreamSplitter::LookForCodec() {
+    const size_t first = FindStartOfCodec();
+    const OSType codec = FindCodec(first);
+    if (codec != 0 && codec != codec_ && MayChange(codec)) {
+        ChangeCodec(codec, first);
+    } else if (nextLook_ < GetLooks(codec_).last) {
+        nextLook_ *= 2;
+        return;
+    } else {
+        unknownBytes_ += int64_t(bytes_.size());
+    }
+    Forget();
+}
+
+void StreamSplitter::ChangeCodec(OSType codec, size_t first) {
+    if (IsVideoCodec(codec_)) {
+        // The splitter waits for the end of its last picture, and has taken all for that.
+        splitter_->Finish();
+        if (splitter_->HasUnit()) {
+            lastPicture_ = splitter_->TakeUnit();
+            std::vector<uint8_t>& bytes = lastPicture_->bytes;
+            bytes.resize(bytes.size() - std::min(bytes.size(), bytes_.size() - pieces_[first].start));
+        }
+    }
+    lastCodec_ = std::exchange(codec_, codec);
+    splitter_ = AccessUnitSplitter::Create(codec);
+    for (size_t i = first; i < pieces_.size(); ++i) splitter_->Add(GetPacket(i));
+}
+
+/// The last picture of the old codec is still there, and would mislead: skips it.
+size_t StreamSplitter::FindStartOfCodec() const {
+    if (!IsVideoCodec(codec_)) return 0;
+    size_t first = 1;
+    while (first < pieces_.size() && pieces_[first].packet.pts == 0) ++first;
+    return first;
+}
+
+OSType StreamSplitter::FindCodec(size_t first) const {
+    if (first >= pieces_.size()) return 0;
+    if (IsVideoCodec(codec_)) return DetectVideoCodec(std::span(bytes_).subspan(pieces_[first].start));
+    AudioCodecFinder finder(codec_);
+    for (size_t i = first; i < pieces_.size(); ++i) finder.Add(GetPacket(i));
+    return finder.Choose().codec;
+}
+
+MPSPacket StreamSplitter::GetPacket(size_t index) const {
+    const Piece& piece = pieces_[index];
+    MPSPacket packet = piece.packet;
+    packet.payload = std::span(bytes_).subspan(piece.start, piece.size);
+    return packet;
+}

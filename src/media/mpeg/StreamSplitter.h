@@ -1,0 +1,51 @@
+// Cuts one stream into access units, also where it goes on in another codec: joined recordings do, and now
+// and then a broadcast.
+#pragma once
+
+#include "media/mpeg/AccessUnitSplitter.h"
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+class StreamSplitter {
+public:
+    explicit StreamSplitter(OSType codec);
+
+    void Add(const MPSPacket& packet);
+    void Finish();
+    void Restart();
+
+    bool HasUnit() const { return lastPicture_ || splitter_->HasUnit(); }
+    AccessUnit TakeUnit();
+    int64_t GetNextPosition() const { return splitter_->GetNextPosition(); }
+
+    OSType GetCodec() const { return lastPicture_ ? lastCodec_ : codec_; }  // of the next unit
+    /// How much data so far was of no codec that is known here.
+    int64_t GetUnknownBytes() const { return unknownBytes_; }
+
+private:
+    /// A packet that was kept.
+    struct Piece {
+        MPSPacket packet;
+        size_t start, size;  // of its payload in `bytes_`
+    };
+
+    void Forget();
+    void LookForCodec();
+    size_t FindStartOfCodec() const;
+    OSType FindCodec(size_t first) const;
+    void ChangeCodec(OSType codec, size_t first);
+    MPSPacket GetPacket(size_t index) const;
+
+    OSType codec_;
+    std::unique_ptr<AccessUnitSplitter> splitter_;
+    int64_t unknownBytes_ = 0;
+    std::optional<AccessUnit> lastPicture_;  // of the codec before
+    OSType lastCodec_ = 0;
+
+    // What came since the last unit.
+    std::vector<Piece> pieces_;
+    std::vector<uint8_t> bytes_;
+    size_t amount_ = 0, nextLook_ = 0;
+};
