@@ -84,6 +84,8 @@ private:
     /// Makes one for a stream that no table told of; null when it is none of ours.
     StreamDescriber* Discover(const MPSPacket& packet);
     void Describe(int64_t least);
+    TransportTables::Program FindLateAudio();
+    TransportTables::Program ReadProgramAt(int64_t position);
     void TakeDescriptions();
     void MeasureTime();
 
@@ -149,6 +151,44 @@ void Analyzer::Describe(int64_t least) {
         if (!wasDone || !isComplete) isComplete = std::all_of(describers_.begin(), describers_.end(), isDone);
     }
     for (const auto& describer : describers_) describer->Finish();
+}
+
+/// Where the start has no audio, it may begin long after the video: looks at some places farther on. Answers
+/// the program as a transport stream's tables have it there.
+TransportTables::Program Analyzer::FindLateAudio() {
+    constexpr int64_t kPlaces = 8;
+    const auto isAudio = [](const auto& describer) { return describer->GetKind() == Kind::kAudio; };
+    const auto hasAudio = [&] {
+        return std::ranges::any_of(describers_, [&](const auto& describer) {
+            return isAudio(describer) && (describer->IsDescribed() ||
+                                          (!describer->IsUnknown() && describer->GetFirstTimestamp() != 0));
+        });
+    };
+    TransportTables::Program program;
+    for (int64_t place = 1; place <= kPlaces && !hasAudio(); ++place) {
+        const int64_t position = std::max<int64_t>(demuxer_.GetFileSize() * place / kPlaces - kMegabyte, 0);
+        std::erase_if(describers_, isAudio);
+        if (!discovers_) AddTransportStreams(program = ReadProgramAt(position));
+        demuxer_.SetEnd(position + kMegabyte);
+        demuxer_.Seek(position);
+        MPSPacket packet;
+        while (demuxer_.ReadNextPacket(packet)) {
+            StreamDescriber* describer = FindDescriber(packet.streamID);
+            if (!describer && !packet.IsVideo()) describer = Discover(packet);
+            if (describer && isAudio(describer)) describer->Add(packet);
+        }
+        for (const auto& describer : describers_)
+            if (isAudio(describer)) describer->Finish();
+    }
+    return program;
+}
+
+TransportTables::Program Analyzer::ReadProgramAt(int64_t position) {
+    position -= position % av::kTSPacketSize;
+    CVectoredFile place(demuxer_.GetFile(), {{position, kMegabyte}});
+    for (const TransportTables::Program& program : ReadTransportTables(place).programs)
+        if (program.number == info_.titleOrProgram) return program;
+    return {};
 }
 
 void Analyzer::TakeDescriptions() {
@@ -286,10 +326,12 @@ void Analyzer::AnalyzeTransportStream() {
     info_.pmtPID = program.pmtPID;
     AddTransportStreams(program);
     Describe(discovers_ ? kWithoutTable : kMegabyte);
+    const TransportTables::Program lateProgram = FindLateAudio();
     TakeDescriptions();
     if (info_.video.codec == 0) result_.refusedVideoCodec = FindRefusedVideoCodec(program);
     NoteRefusedAudio(program);
     ReadTransportLanguages(program);
+    ReadTransportLanguages(lateProgram);
     MeasureTime();
 
     TFSSpec folder;
@@ -371,6 +413,7 @@ void Analyzer::AnalyzeProgramStream() {
     info_.container = header[4] >> 6 == 1 ? FourCC("m2s ") : FourCC("m1s ");
     discovers_ = true;
     Describe(kWithoutTable);
+    FindLateAudio();
     // Subtitles that begin late.
     if (demuxer_.GetFileSize() > 2 * kWithoutTable) {
         demuxer_.SetEnd(INT64_MAX);

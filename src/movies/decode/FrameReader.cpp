@@ -173,6 +173,10 @@ struct FrameReader::Implementation {
                                             : 0);
             }
         }
+        if (!pieces.empty() && pieces.front().range.start == 0 && loss.audio.statedTime > 0) {
+            loss.audio.statedTime += damage.audioBeforeStart;
+            loss.audio.lostTime += damage.audioBeforeStart;
+        }
         return loss;
     }
 

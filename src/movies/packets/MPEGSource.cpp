@@ -105,6 +105,7 @@ protected:
         packet.stream = FindStream(*unit);
         FollowCodec(packet.stream, unit->codec);
         NoteUnknownData(packet.stream, unit->time);
+        if (unit->time != MPSAccessUnit::kNoTime) NoteAudioBeforeStart(packet.stream, -unit->time);
         packet.segment = segments_[packet.stream];
         if (packet.stream == 0 && (unit->pts != 0 || IsElementary()) && unit->time != MPSAccessUnit::kNoTime)
             WatchForHole(*unit);
@@ -143,6 +144,14 @@ private:
         if (now.unknownBytes > last.unknownBytes)
             AppendRange(damage_.holes, {last.time * kReaderTimePerTick, now.time * kReaderTimePerTick});
         last = now;
+    }
+
+    /// The first picture is time 0. Recordings begin anywhere, so some audio comes before the first key
+    /// picture; but no longer than from one to the next.
+    void NoteAudioBeforeStart(size_t stream, int64_t lead) {
+        constexpr int64_t kLongestGroup = 10 * kTicksPerSecond;
+        if (streams_[stream].kind != StreamKind::Audio || lead <= kLongestGroup) return;
+        damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, lead * kReaderTimePerTick);
     }
 
     /// With what lies between its packets. The file's last unit has swallowed all that nothing recognised.

@@ -411,6 +411,23 @@ TEST(MPEGAnalysis, LargeFilesAreReadInPieces) {
     }
 }
 
+TEST(MPEGAnalysis, FindsAudioThatBeginsLate) {
+    const ScratchFolder folder;
+    for (const std::string name : {"late.ts", "late.vob"}) {
+        const std::string path = MakeClip(folder / name, "-map 0 -c:v mpeg2video");
+        const std::string later = MakeClip(folder / ("later-" + name),
+                                           "-c:v mpeg2video -c:a ac3 -metadata:s:a:0 language=deu -b:v 6M "
+                                           "-minrate 6M -maxrate 6M -bufsize 1M",
+                                           8);
+        std::filesystem::resize_file(path, 188 * 2048 * 30);
+        RunCommand("cat " + Quoted(later) + " >>" + Quoted(path));
+        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
+        ASSERT_EQ(info.audio.size(), 1u) << name;
+        EXPECT_EQ(info.audio[0].codec, FourCC("ac-3"));
+        EXPECT_EQ(info.audio[0].language, info.IsTransportStream() ? 0x646575 : 0);
+    }
+}
+
 TEST(MPEGAnalysis, FollowsAFileThatChangesInItsPlace) {
     ScratchFolder folder;
     const std::string first = folder / "first.ts", second = folder / "second.ts", both = folder / "both.ts";
