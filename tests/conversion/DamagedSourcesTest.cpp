@@ -110,6 +110,17 @@ const Case kCases[] = {
     {"TransportStreamThatChangesItsAudio",
      "ff $V $A -t 1 a.ts; ff $V $A -c:a libopus -b:a 250k -output_ts_offset 1 b.ts; cat a.ts b.ts >in.ts", 0,
      "Only 1.0 of the (3.9|4.0) seconds of sound"},
+    {"TransportStreamThatIsScrambledForAWhile",
+     "ff $V $A -q 2 -g 5 in.ts; edit in.ts \"for p in range(len(d) // 564 * 188, len(d) // 282 * 188, 188):\n"
+     "    if d[p + 1] & 1: d[p + 3] |= 128\"",
+     0, kAboutTwoThirds},
+    {"ProgramStreamWithOtherAudio",
+     "ff $V $A -t 2 -f vob -q 2 -c:a mp2 a.vob; ff $V $A -f vob -q 2 -c:a ac3 -b:a 448k b.vob 2>log; "
+     "cat a.vob b.vob >in.vob",
+     0, "^[^\n]*: Only 2.0 of the (4.9|5.0) seconds of sound"},
+    {"AudioLongBeforeThePictures",
+     "ff $V -f lavfi -i sine=d=15 -vf setpts=PTS+12/TB -fps_mode passthrough in.ts", 0,
+     "Only 3.0 of the (14.9|15.0) seconds of sound"},
     {"HoleInASF", Holed("-q 2", "in.wmv"), 0, kAboutTwoThirds},
     {"HoleInOgg", Holed(kOgg, "in.ogv"), 0, kAboutTwoThirds},
     {"HoleInMatroska", Holed(kShortClusters, "in.mkv"), 0, kAboutTwoThirds},

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -199,8 +200,12 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     if (!state.selected || ref.HasTransportError()) return false;
     if (bytes[3] & 0x20) WatchClock(bytes, state);
     const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
-    hasScrambledPackets_ |= ref.IsScrambled();
-    if (payload.empty() || ref.IsScrambled()) return false;
+    if (ref.IsScrambled()) {
+        hasScrambledPackets_ = true;
+        unreadableBytes_ += av::kTSPacketSize;
+        return false;
+    }
+    if (payload.empty()) return false;
     if (IsRepeated(state, bytes, position)) return false;
 
     packet.streamID = state.streamID >= 0 ? state.streamID : pid;
@@ -322,6 +327,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
 bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet) {
     const uint8_t streamID = bytes[3];
     if (!HasPESHeader(streamID)) return false;
+    if (streamID >= 0xC0 && streamID <= 0xDF) WatchAudio(streamID, bytes.size());
     if (streamID != kPrivateStream1 && !IsSelected(streamID)) return false;
     const PESHeader header = ParsePESHeaderBytes(bytes);
     if (header.payloadOffset < 6 || size_t(header.payloadOffset) >= bytes.size()) return false;
@@ -341,11 +347,18 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     return true;
 }
 
+void CMPSDemuxer::WatchAudio(int32_t streamID, size_t length) {
+    constexpr size_t kLong = 128 << 10;  // some seconds
+    audioSinceChosen_ = IsSelected(streamID) ? 0 : audioSinceChosen_ + length;
+    if (audioSinceChosen_ >= kLong) otherAudioBytes_ += int64_t(std::exchange(audioSinceChosen_, 0));
+}
+
 /// The sub-stream id comes first, then for audio the number of frames that begin in the packet and the place
 /// of the first.
 bool CMPSDemuxer::TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet) {
     const uint8_t id = payload[0];
     packet.streamID = 0x100 + id;
+    if (id >= 0x80 && id <= 0xCF) WatchAudio(packet.streamID, payload.size());
     if (!IsSelected(packet.streamID)) return false;
     size_t headerLength = id >= 0x80 && id <= 0xCF ? 4 : 1;
     if (id >= 0xB0 && id <= 0xB7) {

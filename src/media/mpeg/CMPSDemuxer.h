@@ -73,8 +73,12 @@ public:
     const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
     /// Scrambled packets were passed over.
     bool HasScrambledPackets() const { return hasScrambledPackets_; }
-    /// How many bytes were passed over so far because they belong to no packet.
+    /// How many bytes were passed over so far because they belong to no packet, or are
+    /// scrambled packets of the chosen streams in a transport stream.
     int64_t GetUnreadableBytes() const { return unreadableBytes_; }
+    /// In program streams, which have no tables to follow: how much other audio came where long stretches had
+    /// none of the chosen streams'.
+    int64_t GetOtherAudioBytes() const { return otherAudioBytes_; }
     /// The file has ended in the middle of a packet.
     bool IsLastPacketCut() const { return isLastPacketCut_; }
     /// The data rate of the last pack header is that of an HD DVD: LPCM then has another form.
@@ -100,6 +104,7 @@ private:
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
     void ReadPackHeader(std::span<const uint8_t> bytes);
+    void WatchAudio(int32_t streamID, size_t length);
     bool TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet);
     bool TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet);
     bool ReadElementaryPacket(MPSPacket& packet);
@@ -127,7 +132,8 @@ private:
     uint32_t clockBreaks_ = 0;
     int64_t packClock_ = -1, packPosition_ = 0;
     bool isHighRate_ = false, hasScrambledPackets_ = false;
-    int64_t unreadableBytes_ = 0;
+    int64_t unreadableBytes_ = 0, otherAudioBytes_ = 0;
+    size_t audioSinceChosen_ = 0;
     bool isLastPacketCut_ = false;
     size_t mlpHeaderLength_;
 };

@@ -24,7 +24,7 @@ public:
     void Begin(const ReadingWindow& window);
     void Decode(const SourcePacket& packet);
     void Finish() { Drain(), EndSegment(); }  // no packet follows in this window
-    virtual void Close() {}     // and no window
+    virtual void Close() {}                   // and no window
     /// Forgets all that was read: what comes next begins at the window after it.
     virtual void Reset() { items_.clear(), lossMeter_ = {}; }
 

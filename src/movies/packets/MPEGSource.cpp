@@ -91,7 +91,7 @@ protected:
         else
             provider_.Seek(0);
         for (size_t i = 0; i < streams_.size(); ++i)
-            places_[i] = {time / kReaderTimePerTick, provider_.GetUnknownBytes(streams_[i].info.id)};
+            places_[i] = {time / kReaderTimePerTick, CountPassedBytes(i)};
     }
 
     bool Fetch(SourcePacket& packet) override {
@@ -104,7 +104,7 @@ protected:
         packet = {};
         packet.stream = FindStream(*unit);
         FollowCodec(packet.stream, unit->codec);
-        NoteUnknownData(packet.stream, unit->time);
+        NotePassedBytes(packet.stream, unit->time);
         if (unit->time != MPSAccessUnit::kNoTime) NoteAudioBeforeStart(packet.stream, -unit->time);
         packet.segment = segments_[packet.stream];
         if (packet.stream == 0 && (unit->pts != 0 || IsElementary()) && unit->time != MPSAccessUnit::kNoTime)
@@ -136,12 +136,19 @@ private:
         segment = std::make_shared<SourceSegment>(SourceSegment{kAlways, adapter, nullptr, codec});
     }
 
+    /// What came in place of the stream's units.
+    int64_t CountPassedBytes(size_t stream) const {
+        const bool isAudio = streams_[stream].kind == StreamKind::Audio;
+        return provider_.GetUnknownBytes(streams_[stream].info.id) +
+               (isAudio ? provider_.GetOtherAudioBytes() : 0);
+    }
+
     /// Since the stream's last unit; what comes now has this time.
-    void NoteUnknownData(size_t stream, int64_t time) {
+    void NotePassedBytes(size_t stream, int64_t time) {
         if (time == MPSAccessUnit::kNoTime) return;
         Place& last = places_[stream];
-        const Place now{time, provider_.GetUnknownBytes(streams_[stream].info.id)};
-        if (now.unknownBytes > last.unknownBytes)
+        const Place now{time, CountPassedBytes(stream)};
+        if (now.passedBytes > last.passedBytes)
             AppendRange(damage_.holes, {last.time * kReaderTimePerTick, now.time * kReaderTimePerTick});
         last = now;
     }
@@ -206,7 +213,7 @@ private:
     void NoteEndOfFile() {
         constexpr int64_t kMaxPadding = 16 << 10;
         const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
-        for (size_t i = 0; i < streams_.size(); ++i) NoteUnknownData(i, end);
+        for (size_t i = 0; i < streams_.size(); ++i) NotePassedBytes(i, end);
         if (!lastStamp_) return;
         const int64_t size = provider_.GetFileSize();
         const int64_t unreadable =
@@ -341,7 +348,7 @@ private:
     // Of each stream:
     std::vector<std::shared_ptr<const SourceSegment>> segments_;
     struct Place {
-        int64_t time = 0, unknownBytes = 0;
+        int64_t time = 0, passedBytes = 0;
     };
     std::vector<Place> places_;  // where its last unit was
 };
