@@ -88,15 +88,36 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
     rows[1]->GetAsset(0)->SetReplaceOutput(true);
     rows[2]->GetAsset(0)->SetReplaceOutput(true);
     rows[2]->GetAsset(0)->SetOutputSpec(TFSSpec(folder.GetPath().string()));
-    // Memory cards give a file another number after a while.
-    world.startJob = [&, start = world.startJob](KavelEncoderJob job) {
-        std::filesystem::copy(folder / "c.mp4", folder / "renumbered");
-        std::filesystem::rename(folder / "renumbered", folder / "c.mp4");
-        start(std::move(job));
-    };
     ConversionRun again(rows, client, world);
     Run(again);
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a[1].mp4", "b.mp4", "c[1].mp4"}));
+}
+
+TEST_F(ConversionRunTest, SparesSourcesThatAreAddedMeanwhile) {
+    std::unique_ptr<KavelAssetGroup> late = std::move(rows[1]);
+    rows.erase(rows.begin() + 1);
+    rows[1]->GetAsset(0)->SetOutputSpec(TFSSpec(folder / "b.mp4"));
+    rows[1]->GetAsset(0)->SetReplaceOutput(true);
+    world.startJob = [&, start = world.startJob](KavelEncoderJob job) {
+        if (late) rows.push_back(std::move(late));
+        start(std::move(job));
+    };
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(client.outputs, (std::vector<std::string>{"a.mp4", "b[1].mp4", "b.mp4"}));
+}
+
+TEST(KeptFiles, AreKnownByNumberAndByPath) {
+    const ScratchFolder folder;
+    for (const char* name : {"film", "copy", "other"}) WriteWholeFile(folder / name, {1, 2, 3});
+    std::filesystem::create_hard_link(folder / "film", folder / "link");
+    KeptFiles kept;
+    kept.Add(TFSSpec(folder / "film"));
+    EXPECT_TRUE(kept.Contains(TFSSpec(folder / "link")));
+    EXPECT_FALSE(kept.Contains(TFSSpec(folder / "other")));
+    // Memory cards give a file another number after a while.
+    std::filesystem::rename(folder / "copy", folder / "film");
+    EXPECT_TRUE(kept.Contains(TFSSpec(folder / "film")));
 }
 
 // Red, then the given color around second 2, then blue.

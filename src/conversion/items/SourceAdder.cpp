@@ -150,9 +150,9 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
             const OSStatus status = entries[0]->status;
             return {OneOrMany(entries, texts::kCannotOpenOne, texts::kCannotOpenMany),
                     status == kErrAccessDenied ? GetText(texts::kMayNotRead)
-                    : status == kErrNotFound
-                        ? GetText(texts::kSourceGone)
-                        : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
+                    : status == kErrNotFound   ? GetText(texts::kSourceGone)
+                    : status == kErrRead       ? GetText(texts::kReadFailed)
+                                         : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
         }
         case SourceNotAdded::kForeignData:
             return {OneOrMany(entries, texts::kForeignDataOne, texts::kForeignDataMany),

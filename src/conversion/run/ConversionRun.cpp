@@ -147,9 +147,6 @@ void ConversionRun::StartEncoding() {
     lastError_ = noErr;
     earlierJobsTime_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
     speed_.Reset();
-    for (const auto& row : rows_) {
-        for (const auto& item : row->GetAssets()) keptFiles.AddSources(*item);
-    }
     StartTimerWithInterval(kTickInterval);
     EncodeNext();
 }
@@ -178,6 +175,7 @@ void ConversionRun::PrepareJob() {
         for (const auto& item : rows_[row]->GetAssets()) jobItems_.push_back({row, item.get()});
     }
     if (jobItems_.empty()) ThrowLException(kErrNotFound);
+    KeepSources();
     if (!CheckSources()) return;
     const KavelAsset& first = *jobItems_[0].item;
     if (first.IsOutputFolderGone()) {
@@ -187,6 +185,13 @@ void ConversionRun::PrepareJob() {
     const ChosenOutput chosen = ChooseOutput(first, keptFiles, output);
     jobOutput_ = chosen.location;
     if (FitsVolume() && !cancelRequested_) StartJob(chosen.replaces);
+}
+
+/// Rows come and go while the run goes on. Those that wait are in danger only when something is replaced.
+void ConversionRun::KeepSources() {
+    const bool keepsAll = jobItems_[0].item->ShouldReplaceOutput();
+    for (size_t row = keepsAll ? 0 : firstJobRow_; row < (keepsAll ? rows_.size() : nextRow_); ++row)
+        for (const auto& item : rows_[row]->GetAssets()) keptFiles.AddSources(*item);
 }
 
 bool ConversionRun::CheckSources() {

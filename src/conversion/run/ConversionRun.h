@@ -88,6 +88,7 @@ private:
     void Tick() override;
     void EncodeNext();
     void PrepareJob();
+    void KeepSources();
     bool CheckSources();
     bool FitsVolume();
     void Refuse(const TCFString& message);

@@ -63,13 +63,11 @@ bool HasExactlyThatName(const TFSSpec& file) {
            std::ranges::binary_search(names, file.GetNameBytes());
 }
 
-/// Links resolved, and the folders in capitals: their case may not matter either.
+/// The folders in capitals: their case may not matter either.
 std::string MakePathKey(const TFSSpec& file) {
-    std::error_code error;
-    const TFSSpec real(std::filesystem::canonical(file.GetPOSIXPath(), error).native());
     TFSSpec folder;
-    if (error || !real.TryGetParentFSRef(folder)) return {};
-    return folder.GetPath().ToUpper().GetUTF8CString() + "/" + real.GetNameBytes();
+    if (!file.TryGetParentFSRef(folder)) return {};
+    return folder.GetPath().ToUpper().GetUTF8CString() + "/" + file.GetNameBytes();
 }
 
 }  // namespace
