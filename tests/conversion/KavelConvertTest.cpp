@@ -110,8 +110,8 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
         mv DVD/VIDEO_TS/VTS_01_2.VOB .; kavel-convert DVD
         mv VTS_01_2.VOB DVD/VIDEO_TS; rm DVD/VIDEO_TS/VTS_01_[13].VOB; kavel-convert DVD)");
     EXPECT_EQ(dvd.status, 1);
-    EXPECT_THAT(dvd.errors,
-                testing::ContainsRegex("Only [01]\\.. of the 3\\.. seconds.*\n.*VTS_01_2.VOB” could not"));
+    EXPECT_THAT(dvd.errors, testing::ContainsRegex(
+                                "Only (1\\.[5-9]|2\\..) of the 3\\.. seconds.*\n.*VTS_01_2.VOB” could not"));
 
     // A Blu-ray title of three clips: one is gone and one, by its table, was longer.
     const Outcome bluRay = RunScript(folder, R"sh(

@@ -99,10 +99,13 @@ TEST(CVOBFile, JoinsThePartsOfASet) {
     const ScratchFolder scratch;
     std::vector<uint8_t> whole;
     for (int part = 0; part <= 5; ++part) {
-        if (part == 4) continue;
-        const auto bytes = RandomBytes(part == 2 ? 0 : 60'000 + size_t(part), unsigned(part));
-        WriteWholeFile(scratch / ("VTS_01_" + std::to_string(part) + ".VOB"), bytes);
-        if (part >= 1 && part <= 3) whole.insert(whole.end(), bytes.begin(), bytes.end());
+        auto bytes = RandomBytes(part == 2 ? 0 : 60'000 + size_t(part), unsigned(part));
+        // One that is gone reads as zeros, as many as the first has bytes.
+        if (part == 4)
+            bytes.assign(60'001, 0);
+        else
+            WriteWholeFile(scratch / ("VTS_01_" + std::to_string(part) + ".VOB"), bytes);
+        if (part >= 1) whole.insert(whole.end(), bytes.begin(), bytes.end());
     }
     CVOBFile file(TFSSpec(scratch / "VTS_01_3.VOB"), 1'073'709'056);
     file.OpenDataFork();

@@ -76,7 +76,7 @@ public:
 
 private:
     struct Part {
-        std::unique_ptr<CBigFile> file;
+        std::unique_ptr<CBigFile> file;  // null for a part that is gone: reads as zeros
         int64_t start, length;
     };
     std::vector<Part> parts_;

@@ -115,15 +115,24 @@ void CVOBFile::OpenDataFork(int permission) {
 
     int number = name.number;
     while (number > 1 && part(number - 1).Exists()) --number;
+    if (!part(number).Exists()) ThrowLException(kErrNotFound);
+    // All parts of a DVD but the last are as long as the first, so the film goes on behind one that is gone.
+    const bool mayHaveGaps = name.digits == 1;
+    int last = number;
+    for (int i = number + 1; i <= name.Last() && (mayHaveGaps || i == last + 1); ++i)
+        if (part(i).Exists()) last = i;
     std::vector<Part> parts;
-    for (int64_t start = 0; number <= name.Last() && part(number).Exists(); ++number) {
-        auto file = std::make_unique<CBigFile>(part(number));
-        file->OpenDataFork(permission);
-        const int64_t length = file->GetLength();
+    for (int64_t start = 0; number <= last; ++number) {
+        std::unique_ptr<CBigFile> file;
+        int64_t length = parts.empty() ? 0 : parts.front().length;
+        if (part(number).Exists()) {
+            file = std::make_unique<CBigFile>(part(number));
+            file->OpenDataFork(permission);
+            length = file->GetLength();
+        }
         parts.push_back({std::move(file), start, length});
         start += length;
     }
-    if (parts.empty()) ThrowLException(kErrNotFound);
     parts_ = std::move(parts);
 }
 
@@ -146,7 +155,9 @@ size_t CVOBFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
         const int64_t at = position + int64_t(done) - part.start;
         if (at >= part.length) continue;
         const size_t wanted = size_t(std::min<int64_t>(int64_t(count - done), part.length - at));
-        const size_t read = part.file->ReadAtMost(static_cast<uint8_t*>(buffer) + done, wanted, at);
+        uint8_t* const target = static_cast<uint8_t*>(buffer) + done;
+        if (!part.file) std::memset(target, 0, wanted);
+        const size_t read = part.file ? part.file->ReadAtMost(target, wanted, at) : wanted;
         done += read;
         if (done == count || read < wanted) break;
     }
