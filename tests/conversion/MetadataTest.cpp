@@ -2,6 +2,7 @@
 #include "conversion/items/SourceVolumeNames.h"
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "media/mp4/Atoms.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "support/Tools.h"
 
@@ -103,6 +104,13 @@ TEST(MP4MetadataAtom, EditsAForeignAtomWithoutLosingAnything) {
     for (size_t length = 0; length < out.GetSize(); ++length) {
         EXPECT_EQ(MP4MetadataAtom(out.Get().first(length)).GetAtom().size(), 54u);
     }
+    // Nor is what a camera notes under keys of its own.
+    const ScratchFolder folder;
+    const std::string clip = MakeClip(
+        folder / "a.mov", "-c:v mpeg4 -movflags use_metadata_tags -metadata location=+48.1+11.5/", 1);
+    const Bytes keyed = ReadMetaAtomOfFile(TFSSpec(clip));
+    EXPECT_GT(keyed.size(), 54u);
+    EXPECT_EQ(MP4MetadataAtom(keyed).GetAtom().size(), 54u);
 }
 
 TEST(ParentalControls, RatingTexts) {

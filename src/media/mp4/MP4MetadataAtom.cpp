@@ -89,7 +89,8 @@ bool IsValidMetaAtom(std::span<const uint8_t> bytes) {
     if (bytes.size() < 12) return false;
     const size_t size = GetBE32(bytes.data());
     return size >= 52 && size <= kMaxAtomSize && size <= bytes.size() && TypeAt(bytes, 0) == FourCC("meta") &&
-           GetBE32(&bytes[8]) == 0 && FindItemList(bytes.first(size));
+           GetBE32(&bytes[8]) == 0 && FindItemList(bytes.first(size)) &&
+           !FindChildOfType(bytes, 12, size, FourCC("keys"));
 }
 
 MP4MetadataAtom::MP4MetadataAtom() {

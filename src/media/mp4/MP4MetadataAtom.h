@@ -23,7 +23,9 @@ struct MP4MovieInfo {
     TCFString studio;
 };
 
-/// A 'meta' atom of version 0 with an item list, whole within the bytes and of at most 256 MB.
+/// A 'meta' atom of version 0 with an item list, whole within the bytes and of at most 256 MB. Not one that
+/// numbers its items by 'keys': no tag would be found or understood in there, and what cameras note in it,
+/// such as the place, has no business in a result.
 bool IsValidMetaAtom(std::span<const uint8_t> bytes);
 
 class MP4MetadataAtom {
