@@ -12,12 +12,14 @@ class BoundedQueue {
 public:
     explicit BoundedQueue(size_t capacity) : capacity_(capacity) {}
 
-    /// Waits for room. False after Stop: the item is gone, and its maker should end.
-    bool Push(T item) {
+    /// Waits for room; a large item counts as several, but always has room alone. False after Stop: the item
+    /// is gone, and its maker should end.
+    bool Push(T item, size_t weight = 1) {
         std::unique_lock lock(mutex_);
-        hasRoom_.wait(lock, [this] { return stopped_ || items_.size() < capacity_; });
+        hasRoom_.wait(lock, [&] { return stopped_ || items_.empty() || load_ + weight <= capacity_; });
         if (stopped_) return false;
-        items_.push_back(std::move(item));
+        load_ += weight;
+        items_.push_back({std::move(item), weight});
         lock.unlock();
         hasItem_.notify_one();
         return true;
@@ -35,6 +37,7 @@ public:
         std::lock_guard lock(mutex_);
         stopped_ = closed_ = true;
         items_.clear();
+        load_ = 0;
         hasItem_.notify_all();
         hasRoom_.notify_all();
     }
@@ -62,16 +65,23 @@ private:
     std::optional<T> Take(std::unique_lock<std::mutex>& lock) {
         std::optional<T> item;
         if (items_.empty()) return item;
-        item.emplace(std::move(items_.front()));
+        item.emplace(std::move(items_.front().item));
+        load_ -= items_.front().weight;
         items_.pop_front();
         lock.unlock();
         hasRoom_.notify_one();
         return item;
     }
 
+    struct Entry {
+        T item;
+        size_t weight;
+    };
+
     const size_t capacity_;
     std::mutex mutex_;
     std::condition_variable hasRoom_, hasItem_;
-    std::deque<T> items_;
+    std::deque<Entry> items_;
+    size_t load_ = 0;  // their weights
     bool closed_ = false, stopped_ = false;
 };

@@ -12,6 +12,7 @@
 #include "platform/base/Threads.h"
 
 extern "C" {
+#include <libavutil/imgutils.h>
 #include <libavutil/mathematics.h>
 }
 
@@ -48,6 +49,15 @@ struct SourceStart {
     int64_t time;
 };
 using Task = std::variant<SourceStart, ReaderItem>;
+
+/// Of a picture in a queue: 1 up to 4K, 2 for 8K.
+size_t GetWeight(const AVFrame* picture) {
+    constexpr int kUnit = 32 << 20;
+    if (!picture) return 1;
+    const int size =
+        av_image_get_buffer_size(AVPixelFormat(picture->format), picture->width, picture->height, 1);
+    return 1 + size_t(std::max(size, 0)) / kUnit;
+}
 
 class Export {
 public:
@@ -249,7 +259,10 @@ void Export::EndFrameProc() {
 /// False when nobody wants more.
 bool Export::Deliver(ReaderItem item) {
     if (item.kind == ReaderItem::Kind::kAudio) return decodedAudio_.Push(std::move(item));
-    if (item.kind != ReaderItem::Kind::kAudioPacket) return decodedPictures_.Push(std::move(item));
+    if (item.kind != ReaderItem::Kind::kAudioPacket) {
+        const size_t weight = GetWeight(platform::GetAVFrame(item.picture));
+        return decodedPictures_.Push(std::move(item), weight);
+    }
     if (!found_[kSurround]) return true;
     if (!surround_.IsStarted()) {
         std::optional<MP4TrackInfo> info = surround_.Start(item.packet);
@@ -264,7 +277,8 @@ bool Export::Deliver(ReaderItem item) {
 
 void Export::PreparePictures() {
     VideoFilterPipeline pipeline(order_.params, [this](FramePtr picture, const PictureFormat& format) {
-        preparedPictures_.Push({std::move(picture), format});
+        const size_t weight = GetWeight(picture.get());
+        preparedPictures_.Push({std::move(picture), format}, weight);
     });
     while (std::optional<Task> task = decodedPictures_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {

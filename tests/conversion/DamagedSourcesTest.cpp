@@ -174,6 +174,12 @@ d[p:p] = struct.pack('>I4s', struct.unpack_from('>I', d, p)[0] + 8, b'mdia')")sh
      "ff $V $A -movflags frag_keyframe+empty_moov in.mp4; "
      R"sh(edit in.mp4 "struct.pack_into('>I', d, d.index(b'trun') + 8, 16000000)")sh",
      1, "is not a film"},
+    {"MillionsOfAudioPacketsInAChunk",
+     R"sh(ff $V $A -c:a pcm_s16le in.mov; edit in.mov "p = d.index(b'moov') - 4
+struct.pack_into('>I', d, d.rindex(b'stsc') + 16, 1 << 31)
+struct.pack_into('>I', d, p, struct.unpack_from('>I', d, p)[0] + 16)
+d[p + 8:p + 8] = struct.pack('>I4sI4s', 16, b'mvex', 8, b'free')")sh",
+     1, "is not a film"},
     {"GigahertzAudio",
      "ff $V $A -c:a libvorbis in.avi; "
      R"sh(edit in.avi "struct.pack_into('<I', d, d.index(b'\1vorbis') + 12, 1744838464)")sh",
@@ -201,3 +207,16 @@ TEST_P(DamagedSource, IsToldAndCostsLittle) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, DamagedSource, testing::ValuesIn(kCases), kRowName);
+
+TEST(HugePictures, TakeFewerThreadsAndShorterQueues) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+ffmpeg -v error -f lavfi -i color=s=8192x8192 -frames:v 1 -pix_fmt gray a.png
+ffmpeg -v error -loop 1 -framerate 24 -t 0.5 -i a.png -c copy in.mov
+python3 -c "
+import resource, subprocess
+subprocess.run(['kavel-convert', '--encoder', 'QT', 'in.mov'], check=True)
+megabytes = resource.getrusage(resource.RUSAGE_CHILDREN).ru_maxrss >> 10
+assert megabytes < 900, megabytes")sh");
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+}

@@ -343,7 +343,8 @@ void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_
 void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {
     SourceNotAdded entry{source, SourceNotAdded::kUnrecognised, status};
     constexpr OSStatus kOpeningErrors[] = {kErrAccessDenied,     kErrNotFound, kErrNoSuchVolume,
-                                           kErrTooManyOpenFiles, kErrRead,     kErrBusy};
+                                           kErrTooManyOpenFiles, kErrRead,     kErrBusy,
+                                           kErrNoMemory};
     if (status == kErrSourceProtected) {
         entry.reason = SourceNotAdded::kRefused;
     } else if (std::ranges::count(kOpeningErrors, status)) {

@@ -36,35 +36,82 @@ std::optional<AtomPlace> FindChild(CBigFile& file, const AtomPlace& parent, OSTy
     return std::nullopt;
 }
 
-/// As lenient as the readers that it protects: an atom that passes its parent's end is cut there, and any
-/// container may lie in any other.
-uint64_t CountStatedSamples(CBigFile& file, int64_t start, int64_t parentEnd, int depth = 0) {
+/// Counts the samples that a file states. As lenient as the readers that it protects: an atom that passes its
+/// parent's end is cut there, and any container may lie in any other.
+class StatedSamples {
+public:
+    StatedSamples(CBigFile& file, uint64_t limit) : file_(file), limit_(limit) {}
+
+    bool IsWithinLimit() {
+        Count(0, file_.GetLength(), 0);
+        return count_ <= limit_;
+    }
+
+private:
+    void Count(int64_t start, int64_t parentEnd, int depth);
+    void CountPacketsOfChunks();
+
+    CBigFile& file_;
+    const uint64_t limit_;
+    uint64_t count_ = 0;
+    // Of the track that is being read.
+    int64_t sampleToChunk_ = 0;  // where the entries begin
+    uint32_t sampleToChunkCount_ = 0, chunkCount_ = 0;
+};
+
+void StatedSamples::Count(int64_t start, int64_t parentEnd, int depth) {
     constexpr OSType kContainers[] = {FourCC("moov"), FourCC("trak"), FourCC("edts"), FourCC("mdia"),
                                       FourCC("minf"), FourCC("dinf"), FourCC("stbl"), FourCC("mvex"),
                                       FourCC("moof"), FourCC("traf"), FourCC("udta"), FourCC("tref"),
                                       FourCC("sinf"), FourCC("schi")};
     constexpr int kDeepest = 16;
-    uint64_t count = 0;
-    while (start < parentEnd && depth < kDeepest) {
+    if (depth == kDeepest) return;
+    while (start < parentEnd && count_ <= limit_) {
         uint8_t bytes[28];
         const auto room = uint64_t(parentEnd - start);
-        ByteReader in({bytes, file.ReadAtMost(bytes, std::min<uint64_t>(sizeof bytes, room), start)});
+        ByteReader in({bytes, file_.ReadAtMost(bytes, std::min<uint64_t>(sizeof bytes, room), start)});
         uint64_t size = in.BE32();
         const OSType type = in.BE32();
         if (size == 1) size = in.BE64();
         if (!in.IsGood() || (size != 0 && size < in.GetPosition())) break;
+        const int64_t body = start + int64_t(in.GetPosition());
         const int64_t end = size == 0 || size > room ? parentEnd : start + int64_t(size);
-        if (std::ranges::count(kContainers, type))
-            count += CountStatedSamples(file, start + int64_t(in.GetPosition()), end, depth + 1);
+        ++count_;  // so that a huge file of empty atoms ends, too
+        if (std::ranges::count(kContainers, type)) Count(body, end, depth + 1);
+        if (type == FourCC("trak")) CountPacketsOfChunks();
         const bool isSizeTable = type == FourCC("stsz") || type == FourCC("stz2");
-        if (isSizeTable || type == FourCC("trun")) {
-            in.Skip(isSizeTable ? 8 : 4);
-            count += in.BE32();
+        in.Skip(isSizeTable ? 8 : 4);
+        const uint32_t entryCount = in.BE32();
+        if (isSizeTable || type == FourCC("trun")) count_ += entryCount;
+        if (type == FourCC("stco") || type == FourCC("co64")) chunkCount_ = entryCount;
+        if (type == FourCC("stsc")) {
+            sampleToChunk_ = body + 8;
+            sampleToChunkCount_ = entryCount;
         }
-        if (type == FourCC("cmov")) count += UINT32_MAX;
+        if (type == FourCC("cmov")) count_ += UINT32_MAX;
         start = end;
     }
-    return count;
+}
+
+/// A few bytes can state any number of audio samples for a chunk, which is then read in packets.
+void StatedSamples::CountPacketsOfChunks() {
+    constexpr uint32_t kLeastPacket = 160;
+    const uint64_t end = uint64_t(chunkCount_) + 1;
+    uint64_t chunk = 1;
+    uint32_t samples = 0;
+    for (uint64_t i = 0; i <= sampleToChunkCount_ && chunk < end && count_ <= limit_; ++i) {
+        uint8_t bytes[12] = {};
+        file_.ReadAtMost(bytes, sizeof bytes, sampleToChunk_ + int64_t(i) * int64_t(sizeof bytes));
+        ByteReader in(bytes);
+        const uint64_t firstChunk = in.BE32();
+        // One that is out of order counts for all that are left.
+        const uint64_t next =
+            i < sampleToChunkCount_ && firstChunk >= chunk ? std::min(firstChunk, end) : end;
+        count_ += 1 + (next - chunk) * (samples / kLeastPacket);
+        chunk = next;
+        samples = in.BE32();
+    }
+    sampleToChunkCount_ = chunkCount_ = 0;
 }
 
 }  // namespace
@@ -75,8 +122,7 @@ size_t GetMaxSampleCount(uint64_t fileSize) {
 }
 
 bool HasRoomForItsSamples(CBigFile& file) {
-    const int64_t size = file.GetLength();
-    return CountStatedSamples(file, 0, size) <= GetMaxSampleCount(uint64_t(size));
+    return StatedSamples(file, GetMaxSampleCount(uint64_t(file.GetLength()))).IsWithinLimit();
 }
 
 std::optional<Atom> AtomWalker::Next() {

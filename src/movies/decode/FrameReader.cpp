@@ -278,6 +278,9 @@ std::optional<ReaderItem> FrameReader::Read() try {
 } catch (const LException& error) {
     implementation_->status = error.GetCode();
     return std::nullopt;
+} catch (const std::bad_alloc&) {
+    implementation_->status = kErrNoMemory;
+    return std::nullopt;
 }
 
 void FrameReader::Seek(int64_t time) try { implementation_->Seek(time); } catch (const LException& error) {

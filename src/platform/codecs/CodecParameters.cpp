@@ -78,7 +78,10 @@ AVCodecContext* AllocateDecoder(const CodecParameters& parameters, AVMediaType t
     AVCodecContext* context = codec ? avcodec_alloc_context3(codec) : nullptr;
     if (context && avcodec_parameters_to_context(context, native) < 0) avcodec_free_context(&context);
     avcodec_parameters_free(&native);
-    if (context) context->pkt_timebase = ToAVRational(parameters.timeBase);
+    if (context) {
+        context->pkt_timebase = ToAVRational(parameters.timeBase);
+        context->max_pixels = kMaxPicturePixels;
+    }
     status = context ? kStatusOK : codec ? kStatusNoMemory : kStatusNoDecoder;
     return context;
 }

@@ -3,11 +3,14 @@
 #include "platform/codecs/FFmpegFrame.h"
 
 extern "C" {
+#include <libavutil/cpu.h>
 #include <libavutil/hwcontext.h>
 }
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
+#include <new>
 #include <utility>
 
 namespace platform {
@@ -32,6 +35,18 @@ std::shared_ptr<NativeFrame> Download(std::shared_ptr<NativeFrame> frame) {
     return isCopied ? copy : nullptr;
 }
 
+/// Each thread has a frame in work, and huge ones would take gigabytes: together the threads get no more
+/// pixels than 16 frames of 4K have.
+void BoundMemory(AVCodecContext& context, int threads) {
+    constexpr int64_t kMaxPixelsInWork = int64_t(16) * 3840 * 2160, kAlwaysAllowed = 4096 * 4096;
+    const int64_t stated = std::max<int64_t>(int64_t(context.width) * context.height, 1);
+    const int most = int(std::clamp<int64_t>(kMaxPixelsInWork / stated, 1, INT_MAX));
+    const int wanted = threads ? threads : std::min(av_cpu_count() + 1, 16);
+    context.thread_count = wanted > most ? most : threads;
+    // The stream's own headers may ask for more than the container stated.
+    context.max_pixels = std::clamp(stated + stated / 4, kAlwaysAllowed, context.max_pixels);
+}
+
 /// What all decoders share: FFmpeg's context and the hand-over of packets.
 class CodecContext {
 public:
@@ -41,7 +56,7 @@ public:
         int32_t status;
         context_ = AllocateDecoder(parameters, type, status);
         if (!context_) return status;
-        context_->thread_count = options.threads;
+        BoundMemory(*context_, options.threads);
         context_->thread_type = options.lowDelay ? FF_THREAD_SLICE : FF_THREAD_FRAME | FF_THREAD_SLICE;
         context_->lowres = std::min(options.lowres, int(context_->codec->max_lowres));
         if (options.lowDelay) context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
@@ -51,7 +66,6 @@ public:
         // B pictures; this makes it hold as many frames as the level allows.
         if (context_->codec_id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
             context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
-        context_->max_pixels = 8192 * 8192;  // a header of a few bytes can ask for gigabytes
         if (options.codedOrder) {
             context_->thread_count = 1;
             context_->opaque = this;
@@ -59,7 +73,8 @@ public:
         }
         if (options.hardware && GetDecodingDevice())
             context_->hw_device_ctx = av_buffer_ref(GetDecodingDevice());
-        if (avcodec_open2(context_, nullptr, nullptr) < 0) return kStatusNoDecoder;
+        if (const int error = avcodec_open2(context_, nullptr, nullptr); error < 0)
+            return error == AVERROR(ENOMEM) ? kStatusNoMemory : kStatusNoDecoder;
         SetPalette(parameters.palette);
         return kStatusOK;
     }
@@ -111,6 +126,7 @@ private:
         if (error >= 0) return DecodeResult::Done;
         if (error == AVERROR(EAGAIN)) return again;
         if (error == AVERROR_EOF) return DecodeResult::End;
+        if (error == AVERROR(ENOMEM)) throw std::bad_alloc();
         return DecodeResult::Damaged;
     }
 

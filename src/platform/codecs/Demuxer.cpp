@@ -170,10 +170,19 @@ struct Demuxer::Implementation {
             options.format.empty() ? nullptr : av_find_input_format(options.format.c_str());
         int error = avformat_open_input(&format, name.c_str(), wanted, &settings);
         av_dict_free(&settings);
-        if (error >= 0 && options.findStreamInfo) error = avformat_find_stream_info(format, nullptr);
+        if (error >= 0 && options.findStreamInfo) error = FindStreamInfo();
         if (error < 0) return StatusFromAVError(error);
         Describe();
         return kStatusOK;
+    }
+
+    /// It may decode first pictures, whose size is bounded as in all decoders.
+    int FindStreamInfo() {
+        std::vector<AVDictionary*> settings(format->nb_streams);
+        for (AVDictionary*& each : settings) av_dict_set_int(&each, "max_pixels", kMaxPicturePixels, 0);
+        const int error = avformat_find_stream_info(format, settings.data());
+        for (AVDictionary*& each : settings) av_dict_free(&each);
+        return error;
     }
 
     bool MakeIO() {

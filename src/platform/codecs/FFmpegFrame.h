@@ -48,6 +48,9 @@ PixelFormat FromAVPixelFormat(int format);
 AVSampleFormat ToAVSampleFormat(SampleFormat format, bool planar);
 AVChannelLayout ToAVChannelLayout(uint64_t mask, int channels);
 
+/// A header of a few bytes can ask for gigabytes.
+inline constexpr int64_t kMaxPicturePixels = 8192 * 8192;
+
 /// Our parameters in FFmpeg's record, which the caller frees; null for an unknown coding.
 AVCodecParameters* ToAVCodecParameters(const CodecParameters& parameters);
 /// For a decoder of that kind, which is still to be opened; null and a status when there is none.

@@ -49,6 +49,7 @@ public:
         }
         const int error = avcodec_open2(context_, nullptr, &settings);
         av_dict_free(&settings);
+        if (error == AVERROR(ENOMEM)) return kStatusNoMemory;
         return error < 0 ? kStatusNoDecoder : kStatusOK;
     }
 

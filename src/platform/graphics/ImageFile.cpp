@@ -69,7 +69,10 @@ bool IsImageFile(const std::string& path) {
 
 Image ReadImage(std::span<const uint8_t> bytes) {
     Reader source(bytes);
-    return source.IsBitmap() ? FromQImage(source.reader.read()) : Image();
+    // The limit holds for the file's own pixels, which may take a bit each, and not for ours.
+    const QSize size = source.reader.size();
+    const bool isTooLarge = qint64(size.width()) * size.height() * 4 > qint64(kMaxPictureSize) << 20;
+    return source.IsBitmap() && !isTooLarge ? FromQImage(source.reader.read()) : Image();
 }
 
 Image ReadImageFile(const std::string& path) {
