@@ -26,7 +26,9 @@ using CodecPtr = std::unique_ptr<AVCodecContext, FFmpegDeleter<avcodec_free_cont
 /// Throws for a negative answer.
 inline int CheckFFmpeg(int result) {
     if (result >= 0) return result;
-    ThrowLException(result == AVERROR(ENOMEM) ? kErrNoMemory : kErrBadParameter);
+    // x264 has no other word for a lack of memory.
+    const bool lacksMemory = result == AVERROR(ENOMEM) || result == AVERROR_EXTERNAL;
+    ThrowLException(lacksMemory ? kErrNoMemory : kErrBadParameter);
 }
 
 template <class T>

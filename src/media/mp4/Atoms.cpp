@@ -23,7 +23,8 @@ struct AtomHeader {
 };
 
 std::optional<AtomPlace> FindChild(CBigFile& file, const AtomPlace& parent, OSType type) {
-    for (int64_t start = parent.body; start < parent.end;) {
+    int siblingsLeft = 1 << 24;  // a huge file may be nothing but empty atoms
+    for (int64_t start = parent.body; start < parent.end && siblingsLeft > 0; --siblingsLeft) {
         uint8_t bytes[16];
         const auto room = uint64_t(parent.end - start);
         const size_t count = file.ReadAtMost(bytes, std::min<uint64_t>(sizeof bytes, room), start);

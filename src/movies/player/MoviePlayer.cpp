@@ -217,7 +217,15 @@ void MoviePlayer::Take(PlaybackReader::Batch batch) {
     readTime_ = std::max(readTime_, batch.time);
     isVideoRead_ = batch.isVideoOver;
     isAllRead_ = batch.isLast;
-    for (PlaybackFrame& frame : batch.frames) frames_.push_back(std::move(frame));
+    for (PlaybackFrame& frame : batch.frames) {
+        // More would take gigabytes: of huge frames, or a thousand a second, only some are shown.
+        constexpr int64_t kMaxWaitingPixels = int64_t(32) * 3840 * 2160;
+        const int64_t size = std::max(int64_t(frame.picture.width) * frame.picture.height, int64_t(1));
+        if (int64_t(frames_.size()) < std::max(kMaxWaitingPixels / size, int64_t(2)))
+            frames_.push_back(std::move(frame));
+        else
+            frames_.back() = std::move(frame);
+    }
     samples_.insert(samples_.end(), batch.samples.begin(), batch.samples.end());
 
     const int64_t kept = std::min(position_, GetPauseTime(position_)) / kTimePerSample;
