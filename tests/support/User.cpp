@@ -217,6 +217,17 @@ Step Choose(std::string itemText) {
     });
 }
 
+Size SeeHelp(View& view) {
+    Move(view)();
+    Size size;
+    EXPECT_TRUE(WaitUntil([&] {
+        for (const QWidget* window : QApplication::topLevelWidgets())
+            if (window->inherits("QTipLabel") && window->isVisible()) size = FromQt(QSizeF(window->size()));
+        return !size.IsEmpty();
+    }));
+    return size;
+}
+
 void Click(View& view, std::optional<Point> point, Modifiers modifiers) {
     Do({Press(view, point, modifiers), Release()});
 }

@@ -9,6 +9,7 @@
 #include <QGuiApplication>
 #include <QHelpEvent>
 #include <QScreen>
+#include <QTextLayout>
 #include <QToolTip>
 #include <QWindow>
 #include <cmath>
@@ -42,6 +43,28 @@ std::string FindHelpText(View& view, Point point) {
     }
     const StaticText* label = view.As<StaticText>();
     return label && view.GetHelpText().empty() ? label->GetHiddenText() : view.GetHelpText();
+}
+
+/// In lines that also break long words: Qt would stretch a name of a thousand letters across the screen.
+QString FoldHelpText(const std::string& helpText) {
+    constexpr int kWidth = 480, kMaxLines = 12, kMaxLength = 5000;
+    QString text = QString::fromStdString(helpText).left(kMaxLength);
+    QTextLayout layout(text.replace('\n', QChar::LineSeparator), QToolTip::font());
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    layout.setTextOption(option);
+    QStringList lines;
+    layout.beginLayout();
+    for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+        if (lines.size() == kMaxLines) {
+            lines.back() += QChar(0x2026);  // …
+            break;
+        }
+        line.setLineWidth(kWidth);
+        lines += text.mid(line.textStart(), line.textLength()).remove(QChar::LineSeparator);
+    }
+    layout.endLayout();
+    return lines.join('\n');
 }
 
 void CollectInReadingOrder(View& view, std::vector<Ref<View>>& views) {
@@ -121,8 +144,7 @@ private:
     bool focusNextPrevChild(bool) override { return false; }  // the window moves its focus itself
 
     void ShowHelp(const QHelpEvent& event) {
-        const QString text =
-            QString::fromStdString(FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))));
+        const QString text = FoldHelpText(FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))));
         if (text.isEmpty()) return QToolTip::hideText();
         // Qt would take a file name with brackets for markup.
         QToolTip::showText(event.globalPos(), "<p style='white-space:pre'>" + text.toHtmlEscaped() + "</p>",

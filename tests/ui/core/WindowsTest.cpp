@@ -103,6 +103,16 @@ TEST_F(Windows, AModalWindowBlocksItsParentAndRestsTheMenus) {
     EXPECT_EQ(log, "Push ");
 }
 
+TEST_F(Windows, AVeryLongHelpTextIsFoldedAndShortened) {
+    const auto view = Add(View::Create({0, 0, 50, 20}));
+    view->SetHelpText(std::string(4000, 'W'));
+    const Size size = user::SeeHelp(*view);
+    EXPECT_GT(size.width, 300);
+    EXPECT_LT(size.width, 600);
+    EXPECT_GT(size.height, 100);
+    EXPECT_LT(size.height, 400);
+}
+
 TEST_F(Windows, TheSaverKeepsPlaceSizeAndVisibility) {
     using Saver = TWindowSaverAttachment;
     const auto reopen = [] {
