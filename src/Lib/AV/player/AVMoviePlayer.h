@@ -48,12 +48,13 @@ public:
     void SetRate(double rate);
     /// Empties the pipelines and sets them to the rate; a SetTime follows.
     void RestartForRate();
-    /// Waits up to a second for the picture; one that takes longer still comes. At the end of the movie fast
-    /// and reverse play give way to rate 1.
+    /// Waits a moment for the picture; one that takes longer still comes. Meanwhile only the last request is
+    /// kept: a dragged playhead would show nothing if each seek ended the one before. At the end of the movie
+    /// fast and reverse play give way to rate 1.
     void SetTime(AVMovieSetTimeRequest request);
     /// Of the last seek that has ended; see AVMovieSetTime.
     int64_t GetResultTime() const { return resultTime_; }
-    bool IsSeeking() const { return GetSetTime() != nullptr; }
+    bool IsSeeking() const { return nextRequest_ || GetSetTime(); }
     /// While busy, SetTime does nothing. Answers the value before.
     bool SetBusy(bool busy) { return std::exchange(isBusy_, busy); }
     /// Pauses. With direction 1 it shows the next picture and answers true.
@@ -200,6 +201,8 @@ private:
     // The main thread's
     int64_t currentTime_ = -1, resultTime_ = -1;
     int32_t currentMode_ = 0;
+    std::optional<AVMovieSetTimeRequest> nextRequest_;
+    platform::Timer settling_{[this] { SettleSetTime(); }};  // while a seek is under way
     double volume_ = 1;
     bool isMuted_ = false, isBusy_ = false, isRestartPending_ = false, hasRunOut_ = false;
 

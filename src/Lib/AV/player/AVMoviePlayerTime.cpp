@@ -9,6 +9,13 @@ namespace av {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+/// Most seeks have their picture this soon, and a dragged playhead shows each.
+constexpr auto kPatience = 50ms;
+
+}  // namespace
+
 void AVMoviePlayer::SetPaused(bool paused) {
     if (paused == isPaused_) return;
     if (paused) {
@@ -53,6 +60,13 @@ void AVMoviePlayer::RestartForRate() {
 // Seeking
 
 void AVMoviePlayer::SetTime(AVMovieSetTimeRequest request) {
+    const std::shared_ptr<AVMovieSetTime> current = GetSetTime();
+    if (current && !IsExportMode() && !isBusy_ && !current->IsOlderThan(1s)) {
+        nextRequest_ = request;
+        currentTime_ = request.time;
+        isRestartPending_ = false;
+        return;
+    }
     const bool isToEnd = constraints_ && request.time >= constraints_->GetEnd(kIndexTime);
     if (isToEnd && streamSource_ && !isBusy_ && (rate_ <= 0 || rate_ > 1)) rate_ = 1;
     RunSetTime(request);
@@ -60,6 +74,7 @@ void AVMoviePlayer::SetTime(AVMovieSetTimeRequest request) {
 
 void AVMoviePlayer::RunSetTime(AVMovieSetTimeRequest request) {
     isRestartPending_ = false;
+    nextRequest_.reset();
     if (isBusy_) return;
     if (!streamSource_) return player_->ResetVBI();
 
@@ -80,10 +95,8 @@ void AVMoviePlayer::RunSetTime(AVMovieSetTimeRequest request) {
         if (!isPaused_) player_->ResumePresentation();
         return;
     }
-    if (const std::optional<int64_t> earlier = setTime->Wait()) {
-        StartSetTime(setTime, *earlier);
-        setTime->Wait();
-    }
+    setTime->Wait(kPatience);
+    settling_.Start(0.01, true);
     SettleSetTime();
 }
 
@@ -104,12 +117,17 @@ void AVMoviePlayer::StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime,
 
 /// Play goes on once the seek has its picture.
 void AVMoviePlayer::SettleSetTime() {
-    const std::shared_ptr<AVMovieSetTime> setTime = GetSetTime();
-    if (!setTime || !(setTime->IsFinished() || (setTime->IsOverdue() && !IsExportMode()))) return;
-    resultTime_ = setTime->GetResultTime();
-    ReplaceSetTime(nullptr);
-    streamSource_->SetReadLimit(std::nullopt);
-    if (!isPaused_) player_->ResumePresentation();
+    if (const std::shared_ptr<AVMovieSetTime> setTime = GetSetTime()) {
+        if (const std::optional<int64_t> earlier = setTime->TakeRetry())
+            return StartSetTime(setTime, *earlier);
+        if (!setTime->IsFinished() && (IsExportMode() || !setTime->IsOlderThan(20s))) return;
+        resultTime_ = setTime->GetResultTime();
+        ReplaceSetTime(nullptr);
+        streamSource_->SetReadLimit(std::nullopt);
+        if (!isPaused_ && !nextRequest_) player_->ResumePresentation();
+    }
+    settling_.Stop();
+    if (nextRequest_) SetTime(*nextRequest_);
 }
 
 std::shared_ptr<AVMovieSetTime> AVMoviePlayer::GetSetTime() const {
@@ -191,8 +209,8 @@ void AVMoviePlayer::OnVideoEnded() {
 
 void AVMoviePlayer::CheckEndOfMovie() {
     const bool isVideoOver = hasVideoEnded_ || !player_->GetSynchronizer().HasVideo();
-    const bool isOver = !isPaused_ && isEndOfInput_ && (rate_ < 0 || IsAtEndOfData()) && isVideoOver &&
-                        player_->GetAudio().GetFirstQueuedTime() <= 0;
+    const bool isOver = !isPaused_ && !IsSeeking() && isEndOfInput_ && (rate_ < 0 || IsAtEndOfData()) &&
+                        isVideoOver && player_->GetAudio().GetFirstQueuedTime() <= 0;
     // One more tick for the last picture to be seen and for the samples in the device to be heard.
     if (!std::exchange(hasRunOut_, isOver) || !isOver) return;
     SetPaused(true);
@@ -231,7 +249,8 @@ int64_t AVMoviePlayer::GetEndTime() {
 
 int64_t AVMoviePlayer::GetCurrentTime() {
     const auto setTime = GetSetTime();
-    const int64_t presented = setTime && !setTime->IsFinished() ? -1 : player_->GetPresentedTime();
+    const bool isSought = nextRequest_ || (setTime && !setTime->IsFinished());
+    const int64_t presented = isSought ? -1 : player_->GetPresentedTime();
     if (presented != -1) currentTime_ = presented;
     if (hasVideoEnded_ && rate_ > 0 && constraints_ && !isPaused_)
         currentTime_ = constraints_->GetEnd(kIndexTime);

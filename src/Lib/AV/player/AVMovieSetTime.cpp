@@ -75,11 +75,15 @@ void AVMovieSetTime::Begin() {
     player_.SetSeeking(true);
 }
 
-std::optional<int64_t> AVMovieSetTime::Wait() {
+void AVMovieSetTime::Wait(std::chrono::milliseconds patience) {
     Lock lock(mutex_);
-    changed_.wait_for(lock, 1s, [&] { return isFinished_ || wantsRetry_; });
-    mayRetry_ = false;
+    changed_.wait_for(lock, patience, [&] { return isFinished_ || wantsRetry_; });
+}
+
+std::optional<int64_t> AVMovieSetTime::TakeRetry() {
+    Lock lock(mutex_);
     if (!std::exchange(wantsRetry_, false)) return std::nullopt;
+    mayRetry_ = false;
     lock.unlock();
     const AVIndexLookup earlier = constraints_->Lookup(position_ - 1, kIndexPosition, true);
     return earlier.number >= 0 ? earlier.entry.position : position_;
@@ -88,10 +92,6 @@ std::optional<int64_t> AVMovieSetTime::Wait() {
 bool AVMovieSetTime::IsFinished() const {
     Lock lock(mutex_);
     return isFinished_;
-}
-
-bool AVMovieSetTime::IsOverdue() const {
-    return std::chrono::steady_clock::now() - start_ > 20s;
 }
 
 int64_t AVMovieSetTime::GetResultTime() const {

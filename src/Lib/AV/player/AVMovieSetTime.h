@@ -37,13 +37,16 @@ public:
 
     /// When the pipelines are empty, before reading goes on.
     void Begin();
-    /// Waits up to a second. Answers an earlier position when the target can't be decoded from this one; that
-    /// happens once, and Begin follows.
-    std::optional<int64_t> Wait();
+    void Wait(std::chrono::milliseconds patience);
+    /// An earlier position when the target can't be decoded from this one. That happens once, and Begin
+    /// follows.
+    std::optional<int64_t> TakeRetry();
     /// Before Begin, for those who won't wait.
     void ForgoRetry() { mayRetry_ = false; }
     bool IsFinished() const;
-    bool IsOverdue() const;
+    bool IsOlderThan(std::chrono::seconds age) const {
+        return std::chrono::steady_clock::now() - start_ > age;
+    }
     /// The CTS of the last picture that was passed over; -1 none.
     int64_t GetResultTime() const;
 
