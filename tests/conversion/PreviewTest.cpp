@@ -4,6 +4,7 @@
 #include "import/FramePictures.h"
 #include "import/SourceOpening.h"
 #include "platform/base/MainLoop.h"
+#include "support/StalledDisk.h"
 #include "support/Tools.h"
 
 #include <gtest/gtest.h>
@@ -55,6 +56,35 @@ TEST(Preview, PicturesArriveLaterAndItemsMayGoMeanwhile) {
         EXPECT_TRUE(listener.items.contains(row->GetAsset(0)));
         EXPECT_EQ(row->GetAsset(0)->GetPreviewImage(false).image.GetWidth(), 320);
     }
+    LXThread::WaitForAll();
+}
+
+TEST(Preview, TheMainLoopGoesOnWhileADiskStandsStill) {
+    const ScratchFolder folder;
+    std::vector<TFSSpec> files;
+    for (const char* name : {"a.mp4", "a.mkv", "a.ts", "gone.ts"})
+        files.emplace_back(MakeClip(folder / name, "-c:v libx264 -an", 1));
+    Listener listener;
+    KavelAssetPreviewGenerator::GetInstance().AddListener(&listener);
+    SourceAdder::Rows rows;
+    std::optional<StalledDisk> disk(folder.GetPath());
+    platform::Timer timer([&] {
+        if (disk && disk->CountReaders() > 0) disk.reset();
+    });
+    timer.Start(0.01, true);
+    ASSERT_EQ(SourceAdder().AddFiles(files, rows), noErr);
+    timer.Stop();
+
+    disk.emplace(folder.GetPath());
+    for (const auto& row : rows) {
+        EXPECT_FALSE(row->GetAsset(0)->GetPreviewImage(true));
+        EXPECT_EQ(row->GetAsset(0)->GetPreviewTime(), 0);
+    }
+    while (disk->CountReaders() < int(rows.size())) platform::RunMainLoopSlice(0.01);
+    rows.pop_back();
+    disk.reset();
+    while (listener.items.size() < rows.size()) platform::RunMainLoopSlice(0.01);
+    for (const auto& row : rows) EXPECT_TRUE(row->GetAsset(0)->GetPreviewImage(false));
     LXThread::WaitForAll();
 }
 

@@ -6,6 +6,7 @@
 #include "preview/OpenPlayerWindow.h"
 #include "preview/clips/TKavelClipTable.h"
 #include "support/NumberedClip.h"
+#include "support/StalledDisk.h"
 #include "support/User.h"
 #include "ui/core/TWindow.h"
 #include "ui/skin/T6Button.h"
@@ -171,6 +172,28 @@ TEST_F(PreviewTest, AMissingSourceIsToldAndTheOpenClipStays) {
     std::filesystem::remove(folder / "a.mp4");
     user::Do({Open(), user::Answer("OK")});
     EXPECT_FALSE(Find("PLAY"));
+}
+
+TEST_F(PreviewTest, NobodyWaitsForADiskThatStandsStill) {
+    std::optional<StalledDisk> disk;
+    const user::Step stall = [&] { disk.emplace(folder.GetPath()); };
+    const user::Step isRead = user::Await([&] { return disk->CountReaders() > 0; });
+    const auto isIndexing = [this] { return Find("IdxO").IsVisible(); };
+    for (const auto& [name, coding, first] :
+         {std::tuple("a.mkv", kMovie + " -an", 50), {"a.ts", kBroadcast, 48}}) {
+        SCOPED_TRACE(name);
+        group.RemoveAllAssets();
+        const KavelAsset& item = Add(name, coding);
+        user::Do({stall, Open(), user::Await(isIndexing), isRead, Press("IdxC"), user::Release()});
+        EXPECT_FALSE(item.GetMovie());
+        disk.reset();
+        user::Do({Open(), Sees(first), user::Key(kKeyEscape)});
+    }
+    group.RemoveAllAssets();
+    Add("a.mp4", kMovie);
+    user::Do({stall, Open(), user::Await([this] { return Find("PLAY").IsVisible(); }), isRead,
+              user::Key(kKeyEscape)});
+    group.RemoveAllAssets();
 }
 
 TEST_F(PreviewTest, IndexingCanBeCancelled) {

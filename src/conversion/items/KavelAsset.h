@@ -6,6 +6,7 @@
 #include "Lib/YouTube/YouTubeClient.h"
 #include "conversion/EncoderComponent.h"
 #include "conversion/items/GorimMarkers.h"
+#include "conversion/items/OwnReaderIndexing.h"
 #include "conversion/pictures/PreviewFrames.h"
 #include "core/TCGImage.h"
 #include "import/readers/COwnReader.h"
@@ -163,8 +164,10 @@ public:
     /// A movie of its own with exactly the chosen tracks enabled; null for MPEG sources and when there is
     /// none.
     std::unique_ptr<Movie> CopyMovie();
-    /// Indexes a source of the own readers for that long, and builds its movie once it is done.
-    OSStatus OpenOwnReaderMovie(int32_t milliseconds);
+    /// Has a source of the own readers indexed off the main thread, and takes its movie once that is done: to
+    /// be called until IsSourceIndexed. Throws why the source can't be read.
+    void OpenOwnReaderMovie();
+    void CancelOwnReaderMovie() { indexing_ = nullptr; }
     double GetOwnReaderIndexProgress() const;
     bool IsSourceIndexed();
 
@@ -186,10 +189,10 @@ public:
 
     // ---- Preview ----
 
-    // Pictures are made on a thread of their own. What makes one at once waits a twentieth of a second for
-    // it; either way the generator tells when it is there.
+    // Pictures are made on a thread of their own. Nobody waits for them: the generator tells when one is
+    // there.
 
-    /// Cut to the output's shape. Without a picture yet it is asked for, or made at once.
+    /// Cut to the output's shape. Without a picture yet it is asked for, or begun at once.
     TCGImage GetPreviewImage(bool makeNow);
     /// The same for another thread, which waits as long as it takes. It outlives the item. Given a job's
     /// frame procedure, it may set that and wait for its frames.
@@ -219,7 +222,6 @@ private:
     void RebuildCutByteRanges();
     void MakePreviewIfNeeded();
     BackgroundTask<PreviewFrame>::Work PreparePreviewFrame() const;
-    void StartPreview();
     bool TakePreview();  // false while it is still being made
 
     KavelAssetID assetID_;
@@ -241,6 +243,7 @@ private:
     std::vector<MPSProgramInfo> programs_;
     std::vector<OSType> undecodableAudio_;
     std::unique_ptr<COwnReader> reader_;
+    std::unique_ptr<OwnReaderIndexing> indexing_;
     std::shared_ptr<Movie> movie_;
     bool movieBuildTried_ = false;
     std::unique_ptr<MPEGStreamInfo> streamIndex_;

@@ -5,6 +5,8 @@
 #include "import/SourceOpening.h"
 #include "media/mpeg/StreamKinds.h"
 
+#include <utility>
+
 namespace {
 
 constexpr av::AVStreamPIDEntry kNoStream = {-2, av::kStreamNone, 0};
@@ -201,26 +203,23 @@ std::unique_ptr<Movie> KavelAsset::CopyMovie() {
     return copy;
 }
 
-OSStatus KavelAsset::OpenOwnReaderMovie(int32_t milliseconds) {
-    if (IsMPEGAnalysed() || !reader_) return noErr;
-    if (reader_->IsScanning()) {
-        const OSStatus status = reader_->ContinueScanning(milliseconds);
-        ImporterMovieInfo record;
-        if (status != noErr || reader_->IsScanning()) return status;
-        if (const OSStatus error = reader_->GetStreamInfo(record)) return error;
-        movieInfo_.duration = record.duration;
-        movieInfo_.video.frameRate = record.video.frameRate;
-        return noErr;
-    }
-    BuildMovieOnce();
-    return movie_ ? noErr : kErrNoUsableStream;
+void KavelAsset::OpenOwnReaderMovie() {
+    if (IsMPEGAnalysed() || IsSourceIndexed()) return;
+    if (!indexing_) indexing_ = std::make_unique<OwnReaderIndexing>(source_);
+    if (!indexing_->IsDone()) return;
+    OwnReaderIndexing::Result result = std::exchange(indexing_, nullptr)->TakeResult();
+    movieInfo_.duration = result.info.duration;
+    movieInfo_.video.frameRate = result.info.video.frameRate;
+    movie_ = std::move(result.movie);
+    movieBuildTried_ = true;
+    ApplyTrackChoice(*movie_);
 }
 
 double KavelAsset::GetOwnReaderIndexProgress() const {
-    return reader_ ? reader_->GetScanProgress() : 1.0;
+    return indexing_ ? indexing_->GetProgress() : 1.0;
 }
 
 bool KavelAsset::IsSourceIndexed() {
     if (IsMPEGAnalysed()) return GetStreamInfo().GetEntryCount() > 0;
-    return !reader_ || (!reader_->IsScanning() && movieBuildTried_);
+    return !reader_ || movieBuildTried_;
 }

@@ -70,11 +70,7 @@ OSStatus AnalyzeOnItsThread(KavelAsset& item, const TFSSpec& source, int32_t tit
                             const std::atomic<bool>& isCancelled, const std::function<void()>& watch) {
     const auto thread = LXThreadRunner::Start(std::make_unique<KavelAssetInitializerThread>(
         item, source, titleOrProgram, ranges, fromCamera, isCancelled));
-    while (item.GetAnalysisStatus() == kErrNotHandled) {
-        platform::RunMainLoopSlice(0.001);
-        watch();
-    }
-    thread->Wait();
+    ServeMainLoopUntilEnded(*thread, watch);
     return item.GetAnalysisStatus();
 }
 

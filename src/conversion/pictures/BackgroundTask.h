@@ -25,9 +25,7 @@ public:
     BackgroundTask(const BackgroundTask&) = delete;
 
     void Cancel() { thread_->Kill(kErrCancelled); }
-    bool IsDone(std::chrono::milliseconds patience = {}) const {
-        return result_.wait_for(patience) == std::future_status::ready;
-    }
+    bool IsDone() const { return result_.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
     const std::shared_future<Result>& GetResult() const { return result_; }
 
 private:

@@ -87,7 +87,7 @@ KavelAsset* KavelAssetPreviewGenerator::TakeNext() {
 
 void KavelAssetPreviewGenerator::Tick() {
     while (KavelAsset* item = TakeFinished()) Broadcast(kPreviewMade, item);
-    if (KavelAsset* item = TakeNext()) item->StartPreview();
+    if (KavelAsset* item = TakeNext()) item->MakePreview();
 }
 
 // ---- The item's own part ----
@@ -148,12 +148,6 @@ void KavelAsset::MakePreviewIfNeeded() {
 }
 
 void KavelAsset::MakePreview() {
-    constexpr std::chrono::milliseconds kPatience(50);
-    StartPreview();
-    if (previewTask_->IsDone(kPatience)) TakePreview();
-}
-
-void KavelAsset::StartPreview() {
     KavelAssetPreviewGenerator::GetInstance().Watch(this);
     previewTask_ = std::make_unique<BackgroundTask<PreviewFrame>>("preview", PreparePreviewFrame());
     previewPending_ = true;

@@ -33,9 +33,11 @@ public:
         }
         requests_.push_back(request);
         ++wakes_;
+        lock.unlock();  // or the main thread wakes up only to wait for it
         changed_.notify_all();
         platform::CallOnMainLoop([] { Get().ServeFromLoop(); });
         if (asynchronous) return 0;
+        lock.lock();
         reply.given.wait(lock, [&] { return reply.isGiven; });
         return reply.result;
     }
@@ -58,8 +60,10 @@ public:
     }
 
     void Wake() {
-        const std::lock_guard lock(mutex_);
-        ++wakes_;
+        {
+            const std::lock_guard lock(mutex_);
+            ++wakes_;
+        }
         changed_.notify_all();
     }
 

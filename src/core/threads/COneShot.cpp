@@ -31,10 +31,13 @@ struct OneShotQueue {
     }
 
     void Add(std::unique_ptr<COneShot> oneShot) {
-        const StLXLock lock(mutex);
-        if (!exists) return;
-        waiting.push_back(oneShot.release());
-        if (!std::exchange(ticks, true)) platform::CallOnMainLoop([this] { StartTicking(); });
+        {
+            const StLXLock lock(mutex);
+            if (!exists) return;
+            waiting.push_back(oneShot.release());
+            if (std::exchange(ticks, true)) return;
+        }
+        platform::CallOnMainLoop([this] { StartTicking(); });
     }
 
     void StartTicking() {

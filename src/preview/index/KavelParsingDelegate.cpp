@@ -37,13 +37,13 @@ std::optional<double> KavelParsingDelegate::Advance() {
         if (!item_->IsSourceIndexed()) ThrowLException(kErrNoUsableStream);
         return std::nullopt;
     }
-    constexpr int32_t kMilliseconds = 50;
-    if (const OSStatus status = item_->OpenOwnReaderMovie(kMilliseconds)) ThrowLException(status);
+    item_->OpenOwnReaderMovie();
     return item_->IsSourceIndexed() ? std::nullopt : std::optional(item_->GetOwnReaderIndexProgress());
 }
 
 void KavelParsingDelegate::Cancel() {
     isCancelled_ = true;
+    item_->CancelOwnReaderMovie();
     End();
 }
 

@@ -1,5 +1,6 @@
 #include "preview/players/CKavelQTPlayer.h"
 
+#include "core/threads/BackgroundWork.h"
 #include "import/FormatNames.h"
 #include "movies/TimeScale.h"
 #include "movies/player/FrameTimes.h"
@@ -17,13 +18,21 @@ int64_t ToTicks(int64_t readerTime) {
 
 CKavelQTPlayer::CKavelQTPlayer(KavelAsset& item) : CKavelPlayer(item), movie_(item.CopyMovie()) {
     if (!movie_) return;
-    player_ =
-        std::make_unique<MoviePlayer>(*movie_, [this](const PlaybackFrame& frame) { view_.Show(frame); });
+    player_ = std::make_unique<MoviePlayer>(
+        *movie_, [view = view_](const PlaybackFrame& frame) { view->Show(frame); });
+}
+
+/// The player's threads may be in the middle of a frame, or wait for a disk.
+CKavelQTPlayer::~CKavelQTPlayer() {
+    view_->SetHost(nullptr);
+    if (!player_) return;
+    player_->SetPaused(true);
+    DestroyInBackground(std::move(player_));
 }
 
 void CKavelQTPlayer::SetVideoRect(const HIRect& rect) {
     videoRect_ = rect;
-    view_.SetFrame(isVisible_ ? rect : HIRect());
+    view_->SetFrame(isVisible_ ? rect : HIRect());
 }
 
 void CKavelQTPlayer::SetVisible(bool visible) {

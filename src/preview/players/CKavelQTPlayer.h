@@ -9,8 +9,9 @@
 class CKavelQTPlayer : public CKavelPlayer {
 public:
     explicit CKavelQTPlayer(KavelAsset& item);
+    ~CKavelQTPlayer() override;
 
-    void SetPort(const CHIView& view) override { view_.SetHost(view.Get()); }
+    void SetPort(const CHIView& view) override { view_->SetHost(view.Get()); }
     void SetVideoRect(const HIRect& rect) override;
     void SetVisible(bool visible) override;
 
@@ -41,6 +42,6 @@ private:
     bool isVisible_ = false;
     double volume_ = 1;
     bool isMuted_ = false;
-    MovieView view_;
-    std::unique_ptr<MoviePlayer> player_;  // its threads draw into the view
+    const std::shared_ptr<MovieView> view_ = std::make_shared<MovieView>();
+    std::unique_ptr<MoviePlayer> player_;
 };

@@ -1,0 +1,31 @@
+#include "conversion/items/OwnReaderIndexing.h"
+
+#include "platform/base/ReadCancellation.h"
+
+namespace {
+
+OSStatus Index(const TFSSpec& source, std::atomic<double>& progress, OwnReaderIndexing::Result& result) {
+    constexpr int32_t kMilliseconds = 50;  // between two looks at the progress
+    const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(source);
+    if (!reader) return kErrNoUsableStream;
+    if (const OSStatus status = reader->Open(1)) return status;
+    while (reader->IsScanning()) {
+        if (const OSStatus status = reader->ContinueScanning(kMilliseconds)) return status;
+        progress = reader->GetScanProgress();
+    }
+    if (const OSStatus status = reader->GetStreamInfo(result.info)) return status;
+    return reader->BuildMovie(result.movie);
+}
+
+}  // namespace
+
+OwnReaderIndexing::OwnReaderIndexing(const TFSSpec& source)
+    : task_("indexing", [work = work_, source](const IsCancelled&) {
+          const platform::ReadCancellation cancellation(work->isCancelled);
+          return Index(source, work->progress, work->result);
+      }) {}
+
+OwnReaderIndexing::Result OwnReaderIndexing::TakeResult() {
+    if (const OSStatus status = task_.GetResult().get()) ThrowLException(status);
+    return std::move(work_->result);
+}

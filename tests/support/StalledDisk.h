@@ -1,0 +1,70 @@
+// A disk that stands still: whoever reads its files waits until it goes on. One file of a test program
+// includes this, and the program's own `pread` then stands before the system's.
+#pragma once
+
+#include "platform/base/Threads.h"
+
+#include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <filesystem>
+#include <mutex>
+
+class StalledDisk {
+public:
+    /// From now on and for as long as this lives, for all that lies in the folder.
+    explicit StalledDisk(std::string folder) : folder_(std::move(folder)) { Set(this); }
+    ~StalledDisk() { Set(nullptr); }
+    StalledDisk(const StalledDisk&) = delete;
+
+    int CountReaders() const {
+        const std::lock_guard lock(GetState().mutex);
+        return readers_;
+    }
+
+    static void Read(int file) {
+        std::unique_lock lock(GetState().mutex);
+        StalledDisk* const disk = GetState().disk;
+        if (!disk) return;
+        std::error_code error;
+        const std::string path =
+            std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error);
+        if (!path.starts_with(disk->folder_)) return;
+        if (platform::IsMainThread()) {
+            ADD_FAILURE() << "the main thread reads " << path;
+            return;
+        }
+        ++disk->readers_;
+        // So that a main thread which waits for a reader ends up with a failure.
+        constexpr std::chrono::seconds kLongest(60);
+        if (!GetState().changed.wait_for(lock, kLongest, [&] { return GetState().disk != disk; }))
+            ADD_FAILURE() << "the main thread waits for a reader of " << path;
+    }
+
+private:
+    struct State {
+        std::mutex mutex;
+        std::condition_variable changed;
+        StalledDisk* disk = nullptr;
+    };
+    static State& GetState() {
+        static auto* const state = new State;  // threads may read while the process ends
+        return *state;
+    }
+    static void Set(StalledDisk* disk) {
+        const std::lock_guard lock(GetState().mutex);
+        GetState().disk = disk;
+        GetState().changed.notify_all();
+    }
+
+    const std::string folder_;
+    int readers_ = 0;
+};
+
+extern "C" ssize_t pread(int file, void* buffer, size_t count, off_t position) {
+    StalledDisk::Read(file);
+    return syscall(SYS_pread64, file, buffer, count, position);
+}
