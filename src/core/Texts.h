@@ -210,6 +210,7 @@ constexpr TextID kUploading{4041, 20};
 constexpr TextID kCannotPrint{4041, 21};
 constexpr TextID kInPreferences{4041, 22};
 constexpr TextID kWithToOption{4041, 23};
+constexpr TextID kEncodesWithoutDevice{4041, 24};
 
 // Sources that are damaged or out of reach
 constexpr TextID kPartlyRead{4040, 1};

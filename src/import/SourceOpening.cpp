@@ -5,19 +5,14 @@
 #include "core/files/CBigFile.h"
 #include "import/Artwork.h"
 #include "import/FramePictures.h"
+#include "import/VideoSizes.h"
 #include "import/atoms/MovieHeaderRewrite.h"
 #include "import/readers/COwnReader.h"
 #include "import/subtitles/SubtitleFiles.h"
-#include "media/bitstream/H264Headers.h"
-#include "media/bitstream/JPEGHeaders.h"
-#include "media/bitstream/MPEG4VideoHeaders.h"
-#include "media/bitstream/StartCodes.h"
-#include "media/mp4/DecoderConfigs.h"
-#include "media/mp4/SampleDescription.h"
+#include "media/mp4/Atoms.h"
 #include "movies/MovieOpening.h"
 #include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
-#include "movies/decode/CodecTable.h"
 
 #include <algorithm>
 #include <cmath>
@@ -65,65 +60,6 @@ void RemoveEmptyStart(Movie& movie) {
     }
     if (gap == INT64_MAX || gap < movie.GetTimeScale()) return;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) movie.GetTrack(i).DeleteSegment(0, gap);
-}
-
-struct CodedShape {
-    int32_t width, height;  // 0 unknown
-    double pixelRatio;
-};
-
-std::vector<uint8_t> ReadFirstPicture(const Media& media) {
-    constexpr int32_t kMaxSize = 16 << 20;
-    const SampleTable& samples = media.GetSamples();
-    if (!samples.GetEntryCount()) return {};
-    const SampleTable::Entry first = samples.GetEntry(0);
-    SampleData data(media.GetDataReference());
-    if (!data.Holds(first.offset, first.size)) return {};
-    std::vector<uint8_t> bytes(size_t(std::clamp(first.size, 0, kMaxSize)));
-    data.Read(first.offset, bytes);
-    return bytes;
-}
-
-/// What the decoder's own headers say.
-CodedShape ReadCodedShape(const Media& media, std::span<const uint8_t> description) {
-    if (FindVideoCodec(media.GetFormat()) == "mjpeg" && !media.GetDemuxedStream()) {
-        const JPEGFrameSize size = GetMotionJPEGFrameSize(ReadFirstPicture(media)).value_or(JPEGFrameSize());
-        return {size.width, size.height, GetPixelAspectFromDescription(description)};
-    }
-    H264StreamInfo avc;
-    if (ParseH264AccessUnit(GetAVCStartCodeConfig(description).parameterSets, avc) == noErr)
-        return {avc.width, avc.height, avc.pixelRatio};
-    constexpr uint8_t kFirstLayer = 0x20, kLastLayer = 0x2F;
-    MPEG4StreamInfo mpeg4;
-    const std::vector<uint8_t> headers = GetMPEG4VideoConfig(description);
-    for (NALUnitWalker walker(headers); const auto unit = walker.Next();) {
-        CBitStream in(unit->subspan(1));
-        if (unit->front() >= kFirstLayer && unit->front() <= kLastLayer) ParseMPEG4VOL(in, mpeg4);
-    }
-    return {mpeg4.width, mpeg4.height, mpeg4.pixelRatio};
-}
-
-/// Where description and coded frames agree in the shape of a pixel, the size of the frames holds. Where they
-/// don't, the description's size is meant as the one to show.
-void CorrectVideoSizes(Movie& movie) {
-    constexpr int32_t kPadding = 15;  // to whole macroblocks, which a stream needn't crop
-    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
-        Track& track = movie.GetTrack(i);
-        if (!track.HasMedia() || track.GetMedia().GetType() != FourCC("vide")) continue;
-        std::vector<uint8_t> description = track.GetMedia().GetSampleDescription().CopyBytes();
-        const CodedShape coded = ReadCodedShape(track.GetMedia(), description);
-        const SampleDescriptionReader stated(description);
-        const auto agrees = [&](int32_t size, size_t field) {
-            return size >= stated.Get16(field) && size <= stated.Get16(field) + kPadding;
-        };
-        if (std::min(coded.width, coded.height) < 1 || std::max(coded.width, coded.height) > UINT16_MAX ||
-            (agrees(coded.width, ImageField::kWidth) && agrees(coded.height, ImageField::kHeight)) ||
-            std::abs(GetPixelAspectFromDescription(description) - coded.pixelRatio) > 0.01)
-            continue;
-        SetDescription16(description, ImageField::kWidth, uint16_t(coded.width));
-        SetDescription16(description, ImageField::kHeight, uint16_t(coded.height));
-        track.GetMedia().SetSampleDescription(1, Handle(std::move(description)));
-    }
 }
 
 /// Of movie files that were joined end to end only the first is read.

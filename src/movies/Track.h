@@ -35,6 +35,7 @@ public:
 
     double GetWidth() const { return width_; }
     double GetHeight() const { return height_; }
+    void SetSize(double width, double height) { width_ = width, height_ = height; }
     const MatrixRecord& GetMatrix() const { return matrix_; }
     void SetMatrix(const MatrixRecord& matrix) { matrix_ = matrix; }
     int16_t GetLayer() const { return layer_; }  // lower ones lie in front

@@ -145,6 +145,13 @@ TEST(KavelConvert, NamesAFolderThatMayNotBeRead) {
     EXPECT_THAT(outcome.errors, HasSubstr("“locked”"));
 }
 
+TEST(KavelConvert, TellsThatTheUSBEncoderDidntWork) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, "ff $V a.mkv; kavel-convert --encoder HW a.mkv");
+    EXPECT_THAT(outcome.errors, HasSubstr("USB encoder"));
+    EXPECT_NE(outcome.output, "");
+}
+
 TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
     const ScratchFolder folder;
     for (const char* arguments : {"", "--nonsense a.mp4", "--to nowhere a.mp4", "--cut 5 a.mp4",

@@ -1,6 +1,7 @@
 #include "core/ByteWriter.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
+#include "movies/decode/FrameReader.h"
 #include "support/Tools.h"
 
 #include <gmock/gmock.h>
@@ -65,6 +66,36 @@ TEST(MovieInspection, ShapesAreThoseThatOthersShow) {
             EXPECT_NEAR(video.pixelRatio, row.pixelRatio, 1e-6);
         }
         EXPECT_EQ(video.interlaced, row.interlaced);
+    }
+}
+
+TEST(MovieInspection, PicturesOfFalseSizeKeepTheirShape) {
+    const struct {
+        const char *name, *coding, *code;
+    } cases[] = {
+        {"h264.mp4", "-c:v libx264", "avc1"},  {"mpeg2.mov", "-c:v mpeg2video", "m2v1"},
+        {"prores.mov", "-c:v prores", "apcn"}, {"png.mov", "-c:v png", "png "},
+        {"jpeg.mov", "-c:v mjpeg", "jpeg"},    {"h265.mp4", "-c:v libx265 -x265-params log-level=0", "hev1"}};
+    ScratchFolder folder;
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        const std::string path = folder / row.name;
+        RunFFmpeg("-f lavfi -i testsrc2=s=320x180:d=0.2 " + std::string(row.coding) + " " +
+                  (folder / "square.mov"));
+        RunFFmpeg("-i " + (folder / "square.mov") + " -c copy -aspect 64:27 " + path);
+        std::vector<uint8_t> file = ReadWholeFile(path);
+        const auto table = std::ranges::search(file, std::string_view("stsd")).end();
+        const auto entry = std::search(table, file.end(), row.code, row.code + 4);
+        ASSERT_NE(entry, file.end());
+        std::ranges::copy(ByteWriter().BE16(160).BE16(144).Get(), entry + 28);
+        WriteWholeFile(path, file);
+
+        const std::unique_ptr<Movie> movie = OpenSource(path);
+        BasicMovieInfo info;
+        ASSERT_EQ(InspectMovie(*movie, info, true), noErr);
+        EXPECT_EQ(std::tuple(info.video.width, info.video.height), std::tuple(320, 180));
+        EXPECT_NEAR(GetShape(info.video), 64. / 27, 0.01);
+        EXPECT_NEAR(FrameReader::Open(*movie)->GetVideo()->displayAspect, 64. / 27, 0.01);
     }
 }
 

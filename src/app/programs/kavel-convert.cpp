@@ -422,6 +422,8 @@ int Main(const Options& options) {
         Print(stderr, GetText(texts::kNothingJoined));
         return kSomethingFailed;
     }
+    if (options.encoder == FourCC("TcHW") && !rows.empty())
+        Print(stderr, GetText(texts::kEncodesWithoutDevice));
     return Convert(rows, adder.GetSeenFiles(), options) && all ? kAllConverted : kSomethingFailed;
 }
 

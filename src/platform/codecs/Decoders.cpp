@@ -233,6 +233,16 @@ std::unique_ptr<VideoDecoder> OpenVideoDecoder(const CodecParameters& parameters
     return Open<FFmpegVideoDecoder, VideoDecoder>(parameters, options, AVMEDIA_TYPE_VIDEO, status);
 }
 
+CodedShape ReadCodedShape(CodecParameters parameters, const Packet& firstPicture) {
+    parameters.width = parameters.height = 0;
+    parameters.pixelAspect = {};
+    CodecContext codec;
+    if (codec.Open(parameters, AVMEDIA_TYPE_VIDEO, {.threads = 1, .lowDelay = true}) != kStatusOK) return {};
+    codec.get()->skip_frame = AVDISCARD_ALL;
+    codec.Send(firstPicture);
+    return {codec.get()->width, codec.get()->height, FromAVRational(codec.get()->sample_aspect_ratio)};
+}
+
 bool HasVideoDecodingHardware() {
     return GetDecodingDevice() != nullptr;
 }

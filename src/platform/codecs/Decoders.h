@@ -78,6 +78,14 @@ std::unique_ptr<AudioDecoder> OpenAudioDecoder(const CodecParameters& parameters
 std::unique_ptr<PictureSubtitleDecoder> OpenPictureSubtitleDecoder(const CodecParameters& parameters,
                                                                    int32_t* status = nullptr);
 
+/// What a coding's own headers say of its pictures; 0 where only the container tells.
+struct CodedShape {
+    int width = 0, height = 0;
+    Rational pixelAspect;
+};
+/// Decodes the picture only for codings that have no other way. H.264 doesn't answer.
+CodedShape ReadCodedShape(CodecParameters parameters, const Packet& firstPicture);
+
 /// True when a decoder is installed that opens for this coding ("h264").
 bool HasDecoder(const std::string& codec);
 /// True when a graphics device offers to decode video.
