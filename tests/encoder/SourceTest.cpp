@@ -238,20 +238,24 @@ TEST(Sources, LooksAsInAnotherPlayer) {
 
 TEST(Sources, KeepsEachShapeOfABroadcast) {
     ScratchFolder folder;
-    const std::string stream = folder / "both.ts", output = folder / "output.mp4";
+    const std::string stream = folder / "both.ts", movie = folder / "both.mov";
     const std::string coding = "-f lavfi -i color=white:s=720x576:r=25:d=1 -c:v mpeg2video -aspect ";
     RunFFmpeg(coding + "4:3 " + Quoted(folder / "a.ts"));
     RunFFmpeg(coding + "16:9 -output_ts_offset 1 " + Quoted(folder / "b.ts"));
     RunCommand("cat " + Quoted(folder / "a.ts") + " " + Quoted(folder / "b.ts") + " >" + Quoted(stream));
-    ExportJob job;
-    ASSERT_EQ(job.ExportFile(stream, output), noErr);
-    const auto readTop = [&](const std::string& time) {
-        return FFmpegBytes("-ss " + time + " -i " + Quoted(output) +
+    RunFFmpeg("-i " + Quoted(stream) + " -c copy " + Quoted(movie));
+    const auto readTop = [](const std::string& file, const std::string& time) {
+        return FFmpegBytes("-ss " + time + " -i " + Quoted(file) +
                            " -frames:v 1 -vf crop=iw:ih/10:0:0,scale=1:1 -pix_fmt gray -f rawvideo")
             .at(0);
     };
-    EXPECT_GT(readTop("0.5"), 200);
-    EXPECT_LT(readTop("1.5"), 30) << "wide pictures lie between black bars";
+    ExportJob fromStream, fromMovie;
+    ASSERT_EQ(fromStream.ExportFile(stream, folder / "1.mp4"), noErr);
+    ASSERT_EQ(fromMovie.ExportMovie(movie, folder / "2.mp4"), noErr);
+    for (const std::string& output : {folder / "1.mp4", folder / "2.mp4"}) {
+        EXPECT_GT(readTop(output, "0.5"), 200);
+        EXPECT_LT(readTop(output, "1.5"), 30) << "wide pictures lie between black bars";
+    }
 }
 
 TEST(Sources, BringsBrightColorsIntoRange) {

@@ -48,7 +48,7 @@ void VideoFilterPipeline::BeginSource(const ReaderStream& stream) {
     Finish();
     source_ = stream;
     upright_ = platform::UprightFilter(stream.mirrored, stream.rotation);
-    pixelRatio_ = 0;
+    pixelRatio_ = shapeCorrection_ = 0;
     subtitles_.Clear();
     if (timer_) {
         timer_->SetRates(stream.frameRate, GetOutputFrameRate(params_, stream.frameRate), params_.frameRate);
@@ -88,12 +88,15 @@ void VideoFilterPipeline::Prepare(const platform::VideoFrame& picture) {
 }
 
 void VideoFilterPipeline::UpdateShape(const platform::VideoFrame& picture) {
-    double pixelRatio = 1;
-    if (source_.displayAspect > 0) {
-        pixelRatio = picture.width / (source_.displayAspect * picture.height);
-    } else if (picture.pixelAspect.numerator > 0 && picture.pixelAspect.denominator > 0) {
-        pixelRatio = 1 / picture.pixelAspect.AsDouble();
+    const bool tellsShape = picture.pixelAspect.numerator > 0 && picture.pixelAspect.denominator > 0;
+    double pixelRatio = tellsShape ? 1 / picture.pixelAspect.AsDouble() : 1;
+    // The container speaks of the first pictures. Those of another size have their own shape.
+    if (!shapeCorrection_) {
+        const double stated =
+            source_.displayAspect > 0 ? picture.width / (source_.displayAspect * picture.height) : pixelRatio;
+        shapeCorrection_ = stated / pixelRatio;
     }
+    pixelRatio *= shapeCorrection_;
     if (pixelRatio == pixelRatio_ && picture.width == pictureWidth_ && picture.height == pictureHeight_)
         return;
     pixelRatio_ = pixelRatio;
