@@ -38,9 +38,16 @@ constexpr AVSampleFormat kSampleFormats[][2] = {
 };
 static_assert(std::size(kSampleFormats) == size_t(SampleFormat::F64) + 1);
 
+/// Gray pictures that don't say otherwise use all values, as RGB does.
+bool IsPlainGray(const AVFrame& frame) {
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(frame.format));
+    return format && format->nb_components == 1 && frame.color_range == AVCOL_RANGE_UNSPECIFIED;
+}
+
 bool IsFullRange(const AVFrame& frame) {
-    return frame.color_range == AVCOL_RANGE_JPEG || frame.format == AV_PIX_FMT_YUVJ420P ||
-           frame.format == AV_PIX_FMT_YUVJ422P || frame.format == AV_PIX_FMT_YUVJ444P;
+    return frame.color_range == AVCOL_RANGE_JPEG || IsPlainGray(frame) ||
+           frame.format == AV_PIX_FMT_YUVJ420P || frame.format == AV_PIX_FMT_YUVJ422P ||
+           frame.format == AV_PIX_FMT_YUVJ444P;
 }
 
 }  // namespace
