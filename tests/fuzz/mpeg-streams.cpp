@@ -5,6 +5,7 @@
 // $ ff $V $S -c:v mpeg2video -c:s dvbsub s.ts; ff $V $S -c:v mpeg2video -c:s dvdsub -f dvd s.vob
 // $ ff $V $S -c:v libx264 -c:s copy s.m2ts; ff $V $A -ar 48000 -ac 2 -strict -2 -t 0.06 -c:a dca d.ts
 // $ ff $A -ar 48000 -ac 2 -strict -2 -t 0.05 -c:a truehd e.m2ts; ff $A -ar 48000 -ac 2 -t 0.05 -c:a pcm_bluray f.m2ts
+// $ ff $V $A -c:a mp2 -ar 48000 g.ts; ff $V $A -c:v libx264 -c:a ac3 -ar 48000 h.ts; cat g.ts h.ts g.ts >joined.ts
 // $ { printf '\0\0\1\17\312\0\1\160\17\10\200\0\0\1\16\110\0\200'; printf '\0\0\1\15\303\177\0\0\1\15\303\177'; } >a.vc1
 // $ ff $V a.264; ff $V a.m2v; ff $V -f m4v a.m4v
 // $ { printf '\107\137\376\20\0\376\260\45\0\0\0\0\0Gorm\0\1\0\24\376\22\1\2\0\0\0\0\0\0\1\0\0\0\0\1\0\0\1\1'
