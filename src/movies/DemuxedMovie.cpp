@@ -5,6 +5,8 @@
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "core/text/Languages.h"
+#include "media/mp4/Atoms.h"
+#include "media/mp4/FragmentedFile.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/Components.h"
@@ -233,36 +235,34 @@ struct LastPackets {
 };
 
 LastPackets ReadLastPackets(platform::Demuxer& demuxer, int leadingStream) {
+    constexpr double kMaxReordering = 10;
     LastPackets last;
     if (demuxer.Seek(leadingStream, INT64_MAX / 4) != noErr) return last;
     for (platform::Packet packet; demuxer.Read(packet) == noErr;) {
         const int64_t time = std::max(packet.pts, packet.dts);
         if (time < 0 || time > INT64_MAX / 4) continue;
         int64_t& end = last.ends[packet.stream];
-        end = std::max(end, time + std::clamp<int64_t>(packet.duration, 0, INT32_MAX));
-        const platform::Rational timeBase = demuxer.GetStreams()[size_t(packet.stream)].timeBase;
-        last.seconds = std::max(last.seconds, double(end) * timeBase.AsDouble());
+        const int64_t packetEnd = time + std::clamp<int64_t>(packet.duration, 0, INT32_MAX);
+        const double tick = demuxer.GetStreams()[size_t(packet.stream)].timeBase.AsDouble();
+        // Frames come in another order than they are shown in; a time far behind what follows it is false.
+        const bool wasFalse = double(end - packetEnd) * tick > kMaxReordering;
+        end = wasFalse ? packetEnd : std::max(end, packetEnd);
         last.position = std::max(last.position, packet.position + int64_t(packet.Size()));
     }
+    for (const auto& [stream, end] : last.ends)
+        last.seconds =
+            std::max(last.seconds, double(end) * demuxer.GetStreams()[size_t(stream)].timeBase.AsDouble());
     return last;
 }
 
-/// False for a file that was cut off, or has zeros in the place of its end.
-bool EndsWithWholeAtom(const TFSSpec& location) {
-    CBigFile file(location);
-    file.OpenDataFork();
-    for (int64_t position = 0, length = file.GetLength(); position < length;) {
-        std::array<uint8_t, 16> head = {};
-        file.ReadAtMost(head.data(), head.size(), position);
-        ByteReader in(head);
-        uint64_t size = in.BE32();
-        const OSType type = in.BE32();
-        if (size == 0) return type != 0;  // it goes on to the end
-        if (size == 1) size = in.BE64();
-        if (size < 8 || size > uint64_t(length - position)) return false;
-        position += int64_t(size);
-    }
-    return true;
+/// Up to where the file's tables name samples. Without a stated length a movie in fragments is said to end
+/// there.
+double GetIndexedSeconds(const platform::Demuxer& demuxer) {
+    double seconds = 0;
+    for (const DemuxerStream& stream : demuxer.GetStreams())
+        for (const platform::IndexEntry& entry : demuxer.GetIndex(stream.index))
+            seconds = std::max(seconds, double(entry.time) * stream.timeBase.AsDouble());
+    return seconds;
 }
 
 /// The length in the File Properties Object of an ASF file that is shorter than that says; else 0. The
@@ -286,6 +286,20 @@ double ReadSecondsOfCutASF(const TFSSpec& location) {
     return isKnown && fileSize > uint64_t(file.GetLength()) ? playDuration - preroll : 0;
 }
 
+/// A NUT file ends with its index, the length of which stands at its end.
+bool EndsWithNUTIndex(CBigFile& file) {
+    constexpr uint64_t kIndexStartCode = 0x4E58DD672F23E64E;
+    constexpr int64_t kTrailerSize = 12;  // index_ptr, checksum
+    const auto read64 = [&](int64_t position) {
+        std::array<uint8_t, 8> bytes = {};
+        file.ReadAtMost(bytes.data(), bytes.size(), std::max<int64_t>(position, 0));
+        return ByteReader(bytes).BE64();
+    };
+    const int64_t length = file.GetLength();
+    const uint64_t indexSize = read64(length - kTrailerSize);
+    return indexSize < uint64_t(length) && read64(length - int64_t(indexSize)) == kIndexStartCode;
+}
+
 Movie::Damage FindOggDamage(const TFSSpec& location, const OggChain* chain) {
     CBigFile file(location);
     file.OpenDataFork();
@@ -296,7 +310,7 @@ Movie::Damage FindOggDamage(const TFSSpec& location, const OggChain* chain) {
 
 /// Where the length is only the header's word, the last packets correct it. Answers the length that was
 /// claimed if the file's end is missing, else 0.
-double CorrectDurations(const TFSSpec& location, platform::Demuxer& demuxer,
+double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
                         std::vector<DemuxerStream>& streams) {
     constexpr double kTolerance = 1;
     const bool isMP4 = demuxer.GetFormatName().starts_with("mov"), isASF = demuxer.GetFormatName() == "asf";
@@ -318,21 +332,22 @@ double CorrectDurations(const TFSSpec& location, platform::Demuxer& demuxer,
         if (stream.duration != UINT32_MAX) claimed = std::max(claimed, stated);  // all ones mean "unknown"
         stream.duration = measured;
     }
-    if (isMP4) return EndsWithWholeAtom(location) ? 0 : claimed;
+    if (isMP4 && !file.BreaksOff()) return 0;
+    if (isMP4 && file.IsFragmented()) return claimed > GetIndexedSeconds(demuxer) + kTolerance ? claimed : 0;
     if (!isASF) return claimed;
-    if (const double seconds = ReadSecondsOfCutASF(location)) return seconds;
+    if (const double seconds = ReadSecondsOfCutASF(file.GetLocation())) return seconds;
     constexpr int64_t kLastBlocks = 8192;
-    return last.position + kLastBlocks > location.GetForkSize() / 8 * 7 ? 0 : claimed;
+    return last.position + kLastBlocks > file.GetLocation().GetForkSize() / 8 * 7 ? 0 : claimed;
 }
 
 }  // namespace
 
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source) {
-    CBigFile file(location);
-    file.OpenDataFork();
-    if (!HasRoomForItsSamples(file)) ThrowLException(kErrNoUsableStream);
+    const auto file = std::make_shared<CFragmentedFile>(location);
+    file->OpenDataFork();
+    if (!HasRoomForItsSamples(*file)) ThrowLException(kErrNoUsableStream);
     OSStatus status = noErr;
-    const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath(), {}, &status);
+    const auto demuxer = platform::Demuxer::Open(MakeByteSource(file), location.GetPOSIXPath(), {}, &status);
     if (!demuxer) ThrowLException(status ? status : kErrNoUsableStream);
 
     auto movie = std::make_unique<Movie>(kMovieTimeScale);
@@ -349,7 +364,9 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
                            std::ranges::count(streams, StreamKind::Audio, kindOf) > 1;
     const std::set<int> withPackets =
         hasChoice && !chain ? FindStreamsWithPackets(*demuxer) : std::set<int>();
-    movie->SetDamage({.statedSeconds = CorrectDurations(location, *demuxer, streams)});
+    movie->SetDamage({.statedSeconds = CorrectDurations(*file, *demuxer, streams),
+                      .breaksOff = (file->IsFragmented() && file->BreaksOff()) ||
+                                   (demuxer->GetFormatName() == "nut" && !EndsWithNUTIndex(*file))});
     for (const DemuxerStream& stream : streams) {
         const StreamKind kind = stream.codec.kind;
         if (kind != StreamKind::Video && kind != StreamKind::Audio && kind != StreamKind::Subtitle) continue;
@@ -375,4 +392,18 @@ Track* AddDemuxedAudioTrack(Movie& movie, const TFSSpec& location, OSType format
         return AddTrack(movie, stream, DataReference::ForFile(location), 0, movie.GetSeconds(), id);
     }
     return nullptr;
+}
+
+platform::ByteSource MakeByteSource(std::shared_ptr<CBigFile> file, int64_t offset, int64_t length) {
+    const int64_t lengthNow = std::min(file->GetLength() - offset, length);
+    const auto readAt = [file = std::move(file), offset, length](void* buffer, size_t count,
+                                                                 int64_t position) -> int64_t {
+        const auto left = size_t(std::max<int64_t>(length - position, 0));
+        try {
+            return left ? int64_t(file->ReadAtMost(buffer, std::min(count, left), offset + position)) : 0;
+        } catch (const LException&) {
+            return platform::kStatusReadError;
+        }
+    };
+    return {readAt, lengthNow};
 }

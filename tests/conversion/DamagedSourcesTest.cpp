@@ -22,6 +22,7 @@ constexpr const char* kAboutAThird = "Only (0\\.[5-9]|1\\.[0-4]) of the 3\\.[01]
 constexpr const char* kAboutTwoThirds = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of “";
 constexpr const char* kBreaksOff = "breaks off after (0\\.[5-9]|1\\.[0-4]) seconds";
 const std::string kOgg = "-c:v libtheora -q:v 10 -c:a libvorbis";
+const std::string kFragments = "-q 2 -g 5 -movflags frag_keyframe+empty_moov";
 const std::string kShortClusters = "-g 5 -c:a aac -cluster_time_limit 100";
 
 std::string CutOff(const std::string& coding, const std::string& file) {
@@ -88,6 +89,8 @@ const Case kCases[] = {
     {"CutOgg", CutOff(kOgg, "in.ogv"), 0, kBreaksOff},
     {"CutRealMedia", CutOff("-q 2 -c:a ac3", "in.rm"), 0, kAboutAThird},
     {"CutFragments", CutOff("-g 12 -movflags frag_keyframe+empty_moov", "in.mp4"), 0, kBreaksOff},
+    {"CutNUT", CutOff("-q 2", "in.nut"), 0, kBreaksOff},
+    {"CutDV", CutOff("-vf scale=720:576 -ac 2", "in.dv") + "; truncate -s -1 in.dv", 0, kBreaksOff},
     {"CutLiveMatroska", CutOff("-c:a aac -live 1", "in.mkv"), 0, kBreaksOff},
     {"ZeroedTransportStream", Zeroed("-q 2", "in.ts"), 0, kBreaksOff},
     {"CutOggInAChain",
@@ -123,6 +126,23 @@ const Case kCases[] = {
      "Only 3.0 of the (14.9|15.0) seconds of sound"},
     {"HoleInASF", Holed("-q 2", "in.wmv"), 0, kAboutTwoThirds},
     {"HoleInOgg", Holed(kOgg, "in.ogv"), 0, kAboutTwoThirds},
+    {"HoleOfAFewKilobytes",
+     "ff $V $A -b:v 100k -g 100 in.rm; edit in.rm 'a = len(d) // 2; d[a:a + 3000] = bytes(3000)'", 0,
+     "Only 2\\.[0-8] of the 3.0 seconds"},
+    {"HoleInIVF",
+     "ff $V -c:v libvpx -deadline realtime in.ivf; edit in.ivf 'a = len(d) // 3; d[a:] = b\"z\" * 2 * a'", 0,
+     kAboutAThird},
+    {"HoleInFragments", Holed(kFragments, "in.mp4"), 0, kAboutTwoThirds},
+    {"FragmentsWithAPieceMissing",
+     "ff $V $A " + kFragments + " in.mp4; edit in.mp4 'a = len(d) // 3; del d[a:2 * a]'", 0, kAboutTwoThirds},
+    {"FragmentsWithoutTheFirst",
+     "ff $V $A " + kFragments +
+         " in.mp4; edit in.mp4 \"del d[d.index(b'moof') - 4:d.index(b'moof', len(d) // 3) - 4]\"",
+     0, ""},
+    {"FragmentsWithAHoleInPlaceOfTheFirst",
+     "ff $V $A " + kFragments +
+         " in.mp4; edit in.mp4 \"a = d.index(b'moof') - 4; b = len(d) // 3; d[a:b] = bytes(b - a)\"",
+     0, kAboutTwoThirds},
     {"HoleInMatroska", Holed(kShortClusters, "in.mkv"), 0, kAboutTwoThirds},
     {"GarbageInMatroska", Garbled(kShortClusters, "in.mkv"), 0, kAboutTwoThirds},
     {"GarbageInRealMedia", Garbled("-q 2 -c:a ac3", "in.rm"), 0, kAboutTwoThirds},
@@ -130,6 +150,9 @@ const Case kCases[] = {
      "^[^\n]*: Only 1\\.5 of the 3\\.0 seconds of sound[^\n]*\n$"},
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
     {"IrregularOgg", Irregular(kOgg, "in.ogv"), 0, ""},
+    {"IrregularNUT", Irregular("-c:v mpeg4", "in.nut"), 0, ""},
+    {"IrregularWTV", Irregular("-c:v mpeg2video", "in.wtv"), 0, ""},
+    {"GXF", "ff $V $A -t 1 -vf scale=720:576 -q 20 -c:a pcm_s16le in.gxf", 0, ""},
     {"IrregularMatroska", Irregular("-c:a aac", "in.mkv"), 0, ""},
     {"IrregularFragments", Irregular("-g 2 -movflags frag_keyframe+empty_moov", "in.mp4"), 0, ""},
     {"IrregularTransportStream", Irregular("-c:v libx264", "in.ts"), 0, ""},

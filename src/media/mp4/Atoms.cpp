@@ -25,14 +25,9 @@ struct AtomHeader {
 std::optional<AtomPlace> FindChild(CBigFile& file, const AtomPlace& parent, OSType type) {
     int siblingsLeft = 1 << 24;  // a huge file may be nothing but empty atoms
     for (int64_t start = parent.body; start < parent.end && siblingsLeft > 0; --siblingsLeft) {
-        uint8_t bytes[16];
-        const auto room = uint64_t(parent.end - start);
-        const size_t count = file.ReadAtMost(bytes, std::min<uint64_t>(sizeof bytes, room), start);
-        const auto header = AtomHeader::Read({bytes, count}, room);
-        if (!header) break;
-        const int64_t end = header->size ? start + int64_t(header->size) : parent.end;
-        if (header->type == type) return AtomPlace{start, start + int64_t(header->headerSize), end};
-        start = end;
+        const auto child = ReadAtomPlace(file, start, parent.end);
+        if (!child || child->type == type) return child;
+        start = child->end;
     }
     return std::nullopt;
 }
@@ -139,6 +134,16 @@ std::span<const uint8_t> FindAtom(AtomWalker atoms, OSType type) {
     while (const auto atom = atoms.Next())
         if (atom->type == type) return atom->body;
     return {};
+}
+
+std::optional<AtomPlace> ReadAtomPlace(CBigFile& file, int64_t start, int64_t parentEnd) {
+    uint8_t bytes[16];
+    const auto room = uint64_t(parentEnd - start);
+    const size_t count = file.ReadAtMost(bytes, std::min<uint64_t>(sizeof bytes, room), start);
+    const auto header = AtomHeader::Read({bytes, count}, room);
+    if (!header) return std::nullopt;
+    return AtomPlace{start, start + int64_t(header->headerSize),
+                     header->size ? start + int64_t(header->size) : parentEnd, header->type};
 }
 
 std::optional<AtomPlace> FindAtom(CBigFile& file, std::initializer_list<OSType> path) {

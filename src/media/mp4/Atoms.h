@@ -37,7 +37,10 @@ inline std::span<const uint8_t> FindAtom(std::span<const uint8_t> atoms, OSType 
 /// Positions in a file.
 struct AtomPlace {
     int64_t start, body, end;
+    OSType type = 0;
 };
+/// The atom that begins there; none when it is too short or passes its parent's end. Throws read errors.
+std::optional<AtomPlace> ReadAtomPlace(CBigFile& file, int64_t start, int64_t parentEnd);
 /// The atom that the types lead to, from the top level down. Throws read errors.
 std::optional<AtomPlace> FindAtom(CBigFile& file, std::initializer_list<OSType> path);
 /// Another file was joined to its end: a file type atom stands behind the header. Throws read errors.

@@ -138,7 +138,9 @@ std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& locati
         // Containers hold such streams, too, but only a bare one begins with a start code.
         std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
         const auto start = std::find_if(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte != 0; });
-        if (start == bytes.end() || *start != 1 || start - bytes.begin() < 2) return {};
+        if (bytes.end() - start < 2 || *start != 1 || start - bytes.begin() < 2) return {};
+        constexpr uint8_t kFirstSystemCode = 0xB9;  // of program streams, and GXF has such packets
+        if (start[1] >= kFirstSystemCode) return {};
         bytes = ReadBeginning(*file, kFirstMegabyte);
         const OSType codec = FindPack(bytes) == bytes.size() ? DetectVideoCodec(bytes) : 0;
         if (codec == 0) return {};

@@ -1,6 +1,7 @@
 #include "movies/packets/DemuxedSource.h"
 
 #include "core/Errors.h"
+#include "movies/DemuxedMovie.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -9,7 +10,8 @@
 DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     const TFSSpec file = tracks.at(0).track->GetMedia().GetDataReference().GetFile();
     if (!file.IsValid()) ThrowLException(kErrNotFound);
-    path_ = file.GetPOSIXPath();
+    file_ = std::make_shared<CFragmentedFile>(file);
+    file_->OpenDataFork();
     for (const ChosenTrack& chosen : tracks) {
         const Media& media = chosen.track->GetMedia();
         const DemuxedStream& stream = *media.GetDemuxedStream();
@@ -42,7 +44,8 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
 
 void DemuxedSource::Open() {
     OSStatus status = noErr;
-    demuxer_ = platform::Demuxer::Open(path_, {}, &status);
+    demuxer_ =
+        platform::Demuxer::Open(MakeByteSource(file_), file_->GetLocation().GetPOSIXPath(), {}, &status);
     if (!demuxer_) ThrowLException(status ? status : kErrNoUsableStream);
     isFresh_ = true;
 }
@@ -54,46 +57,60 @@ void DemuxedSource::FollowLink(ChosenStream& chosen) {
         chosen.place.shown, std::make_shared<PlainAdapter>(chain_->GetCodec(chosen.index)), nullptr});
 }
 
-/// Demuxers pass over what they can't read, mostly without a word. It shows as bytes that no packet of any
-/// stream accounts for.
 void DemuxedSource::CountBytes(const platform::Packet& packet) {
     if (chain_ && std::exchange(progress_.link, chain_->GetLink()) != chain_->GetLink())
-        progress_.position = progress_.leadingPosition = -1;  // headers lie between
-    if (IsBeyondFraming(packet.position, progress_.position)) progress_.suspicion = 2;
-    if (packet.stream != chosen_[GetLeadingStream()].index && progress_.leadingPosition >= 0)
-        progress_.leadingPosition += int64_t(packet.Size());
+        progress_.position = progress_.place = -1;  // headers lie between
+    const int64_t size = int64_t(packet.Size());
+    if (packet.position >= 0) progress_.packetPlace = packet.position;
+    progress_.packets.push_back({progress_.packetPlace, size});
     const int64_t start =
         demuxer_->IsSequential() ? std::max(progress_.position, packet.position) : packet.position;
-    if (start >= 0) progress_.position = std::max(progress_.position, start + int64_t(packet.Size()));
+    if (start >= 0) progress_.position = std::max(progress_.position, start + size);
     progress_.isLastPacketCut = packet.damaged;
+    progress_.packetEnd = std::max(progress_.packetEnd, packet.position + size);
 }
 
-bool DemuxedSource::IsBeyondFraming(int64_t position, int64_t accounted) const {
-    constexpr int64_t kMaxFraming = 4096;
-    return accounted >= 0 && demuxer_->IsSequential() &&
-           position - accounted > kMaxFraming + 2 * demuxer_->GetBlockSize();
-}
-
-/// Audio from the middle of a large frame comes before that frame, so the bytes must still be missing when
-/// the frames have come. The first one behind a hole may have the position of one that began before it.
-void DemuxedSource::WatchForHole(const platform::Packet& leading, int64_t time) {
-    auto& [last, beforeLast] = progress_.leadingTimes;
-    if (progress_.suspicion > 0) {
-        --progress_.suspicion;
-        if (IsBeyondFraming(leading.position, progress_.leadingPosition))
-            damage_.holes.push_back({beforeLast, time});
-    }
+/// Demuxers pass over what they can't read, mostly without a word. It shows as bytes between two frames that
+/// no packet of any stream accounts for. Several frames may have one place, and the first one behind a hole
+/// that of a frame before it.
+void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
+    constexpr int64_t kMaxFraming = 2048;
+    if (place <= progress_.place) return;
+    auto& [last, beforeLast] = progress_.placeTimes;
+    NoteMissingFragments(place, {beforeLast, time});
+    int64_t unaccounted = place - progress_.place;
+    std::erase_if(progress_.packets, [&](const PlacedBytes& bytes) {
+        if (bytes.place >= progress_.place && bytes.place < place) unaccounted -= bytes.size;
+        return bytes.place < place;
+    });
+    if (progress_.place >= 0 && demuxer_->IsSequential() &&
+        unaccounted > kMaxFraming + demuxer_->GetBlockSize())
+        damage_.holes.push_back({beforeLast, time});
     beforeLast = std::exchange(last, time);
-    const int64_t start = std::max(progress_.leadingPosition, leading.position);
-    if (start >= 0) progress_.leadingPosition = start + int64_t(leading.Size());
+    progress_.place = place;
+}
+
+void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& range) {
+    const std::vector<int64_t>& resumptions = file_->GetResumptions();
+    const auto next = std::ranges::upper_bound(resumptions, progress_.place);
+    if (next == resumptions.end() || *next > place) return;
+    if (progress_.place >= 0) return damage_.holes.push_back(range);
+    if (!progress_.isFromStart) return;
+    // The source's times begin with the first fragment that is there. Those of a broadcast may count from
+    // anywhere; then the bytes tell how much is missing.
+    const int64_t length = file_->GetLength() - *next;
+    const int64_t start = MultiplyDivide(demuxer_->GetStartMicroseconds(), kReaderTimeScale, 1'000'000),
+                  guess = MultiplyDivide(duration_, *next, std::max<int64_t>(length, 1));
+    damage_.closedTime = start < 2 * guess ? std::max<int64_t>(start, 0) : guess;
 }
 
 void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // indexes and tags, unless the file is large
-    const int64_t size = demuxer_->GetFileSize();
+    const int64_t size = file_->GetLength();
     const bool hasDeadEnd =
         progress_.position >= 0 && size - progress_.position > std::max(kMaxTrailer, size / 8);
-    damage_.breaksOff = hasDeadEnd || progress_.isLastPacketCut;
+    damage_.breaksOff =
+        hasDeadEnd || progress_.packetEnd > size || progress_.isLastPacketCut || demuxer_->EndedInPacket();
     // Some formats give every stream the length of the longest.
     const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;
     // The length of a movie in fragments is only that of those which were found.
@@ -102,7 +119,8 @@ void DemuxedSource::NoteEndOfFile() {
 }
 
 void DemuxedSource::JumpTo(int64_t time) {
-    progress_ = {.time = std::max<int64_t>(time, 0)};
+    constexpr int64_t kAudioBeforePictures = kReaderTimeScale / 10;
+    progress_ = {.time = std::max<int64_t>(time, 0), .isFromStart = time <= kAudioBeforePictures};
     const ChosenStream& leading = chosen_[GetLeadingStream()];
     const int64_t streamTime = time > 0 ? leading.place.ToMediaTime(time) / leading.timeFactor : 0;
     if (chain_) return chain_->Seek(leading.index, streamTime);
@@ -144,8 +162,10 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         packet.packet.duration = std::clamp<int64_t>(packet.packet.duration, 0, kMaxReaderTime);
         const int64_t time = std::max(packet.packet.pts, packet.packet.dts);
         if (time == platform::kNoTime) return true;
+        // Damage can make any number a time.
+        if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
         progress_.time = std::max(progress_.time, time + packet.packet.duration);
-        if (packet.stream == GetLeadingStream()) WatchForHole(read, time);
+        if (packet.stream == GetLeadingStream()) WatchForHole(read.position, time);
         return true;
     }
 }

@@ -1,6 +1,7 @@
 // Packets of tracks whose packets only the platform's demuxer finds.
 #pragma once
 
+#include "media/mp4/FragmentedFile.h"
 #include "movies/packets/OggChain.h"
 #include "movies/packets/OnePassSource.h"
 #include "movies/packets/TableSource.h"
@@ -19,18 +20,23 @@ protected:
 
 private:
     void CountBytes(const platform::Packet& packet);
-    void WatchForHole(const platform::Packet& leading, int64_t time);
-    bool IsBeyondFraming(int64_t position, int64_t accounted) const;
+    void WatchForHole(int64_t place, int64_t time);
+    void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
     void NoteEndOfFile();
 
+    struct PlacedBytes {
+        int64_t place, size;
+    };
     /// What was read since the last jump.
     struct Progress {
-        int64_t time = 0;              // the end of the latest packet
-        int64_t leadingTimes[2] = {};  // of the leading stream's last packet, and of the one before
-        int64_t position = -1;         // up to which the packets account for the file's bytes
-        int64_t leadingPosition = -1;  // the same, when only the leading stream's positions are believed
-        int suspicion = 0;             // for how many more of its packets a step in `position` counts
-        bool isLastPacketCut = false;
+        int64_t time = 0;            // the end of the latest packet
+        int64_t packetEnd = 0;       // stated by the packets; some pass the end of a file that was cut
+        int64_t position = -1;       // the end of the packet that lies last in the file
+        int64_t place = -1;          // of the leading stream's last packet in the file
+        int64_t placeTimes[2] = {};  // when its frames begin, and those of the place before
+        int64_t packetPlace = -1;    // of the last packet that has one
+        std::vector<PlacedBytes> packets = {};  // from `place` on
+        bool isLastPacketCut = false, isFromStart = false;
         size_t link = 0;  // of a chain
     } progress_;
     struct ChosenStream {
@@ -42,7 +48,7 @@ private:
     void Open();
     void FollowLink(ChosenStream& chosen);
 
-    std::string path_;
+    std::shared_ptr<CFragmentedFile> file_;
     std::unique_ptr<platform::Demuxer> demuxer_;
     std::unique_ptr<OggChain> chain_;  // where there is one, it gives the packets
     std::vector<ChosenStream> chosen_;

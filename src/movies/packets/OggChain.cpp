@@ -3,6 +3,7 @@
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "media/bitstream/OggPages.h"
+#include "movies/DemuxedMovie.h"
 
 #include <algorithm>
 #include <cmath>
@@ -81,18 +82,9 @@ std::unique_ptr<OggChain> OggChain::Open(const TFSSpec& location) {
 }
 
 std::unique_ptr<platform::Demuxer> OggChain::OpenLink(const Link& link) const {
-    const auto readAt = [file = file_, offset = link.offset, size = link.size](void* buffer, size_t count,
-                                                                               int64_t position) -> int64_t {
-        const auto left = size_t(std::max<int64_t>(size - position, 0));
-        try {
-            return left ? int64_t(file->ReadAtMost(buffer, std::min(count, left), offset + position)) : 0;
-        } catch (const LException&) {
-            return platform::kStatusReadError;
-        }
-    };
     platform::DemuxerOptions options;
     options.format = "ogg";
-    return platform::Demuxer::Open({readAt, link.size}, "", options);
+    return platform::Demuxer::Open(MakeByteSource(file_, link.offset, link.size), "", options);
 }
 
 void OggChain::AddLink(Link link, const platform::Demuxer& demuxer) {

@@ -9,8 +9,7 @@ namespace {
 /// Packets of one moment lie at most this far apart in a file.
 constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
 /// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
-/// Behind the stated end time goes on in small steps.
-constexpr int64_t kMaxStep = 3600 * kReaderTimeScale, kMaxStepBehindEnd = 10 * kReaderTimeScale;
+constexpr int64_t kMaxStep = 3600 * kReaderTimeScale;
 constexpr int kMaxStrays = 50;
 /// How much earlier to look when a jump went behind the wanted picture; the last one means the start.
 constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, INT64_MAX};

@@ -18,6 +18,8 @@ protected:
     virtual bool Fetch(SourcePacket& packet) = 0;
     /// Pictures decide where a jump may go, for they need a key frame.
     size_t GetLeadingStream() const;
+    /// Behind the stated end time goes on in small steps.
+    static constexpr int64_t kMaxStepBehindEnd = 10 * kReaderTimeScale;
 
 private:
     bool BeginsBy(int64_t start, int64_t audioStart);

@@ -107,6 +107,7 @@ struct Demuxer::Implementation {
     ByteSource source;
     int64_t position = 0;
     bool hasReadFailed = false;  // some formats take that for their end
+    bool endedInPacket = false;
     std::function<bool()> cancel;
 
     std::string formatName;
@@ -256,14 +257,12 @@ int64_t Demuxer::GetDurationMicroseconds() const {
 bool Demuxer::IsDurationGuessed() const {
     return implementation_->format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
 }
-int64_t Demuxer::GetFileSize() const {
-    return implementation_->source.length;
-}
 bool Demuxer::IsSequential() const {
     return !GetFormatName().starts_with("mov") && GetFormatName() != "avi";
 }
 int64_t Demuxer::GetBlockSize() const {
-    return implementation_->format->packet_size;
+    constexpr int64_t kSectorSize = 4096;  // of Windows' television recordings
+    return GetFormatName() == "wtv" ? kSectorSize : implementation_->format->packet_size;
 }
 int64_t Demuxer::GetStartMicroseconds() const {
     return implementation_->format->start_time;
@@ -288,11 +287,18 @@ int32_t Demuxer::Read(Packet& packet) {
         error = av_read_frame(implementation_->format, native->packet);
     } while (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential());
     if (error < 0 && implementation_->hasReadFailed) return kStatusReadError;
-    if (error < 0) return error == AVERROR(EIO) ? kStatusEndOfFile : StatusFromAVError(error);  // in a packet
+    // The library asks for as much memory as a damaged header says.
+    implementation_->endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM);
+    if (implementation_->endedInPacket) return kStatusEndOfFile;
+    if (error < 0) return StatusFromAVError(error);
     implementation_->DescribeNewStreams();
     implementation_->ForgetGuessedTime(*native->packet);
     packet = NativePacket::Share(std::move(native));
     return kStatusOK;
+}
+
+bool Demuxer::EndedInPacket() const {
+    return implementation_->endedInPacket;
 }
 
 int32_t Demuxer::Seek(int stream, int64_t time) {

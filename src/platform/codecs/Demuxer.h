@@ -63,7 +63,6 @@ public:
     int64_t GetDurationMicroseconds() const;  // kNoTime unknown
     int64_t GetStartMicroseconds() const;
     bool IsDurationGuessed() const;  // from the bit rate
-    int64_t GetFileSize() const;     // -1 unknown
     /// Packets come in the order of their places, not as a table has them.
     bool IsSequential() const;
     /// Of formats that fill their packets into blocks of one size; else 0.
@@ -73,6 +72,8 @@ public:
     void SelectStreams(const std::vector<int>& streams);
     /// The next packet in the file's order, also behind damaged bytes; kStatusEndOfFile at the end.
     int32_t Read(Packet& packet);
+    /// The last Read met the end within a packet, or a size that can't be true.
+    bool EndedInPacket() const;
     /// To the last key frame at or before the time (in the stream's time base); to the first one when none
     /// is.
     int32_t Seek(int stream, int64_t time);
