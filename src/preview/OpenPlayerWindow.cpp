@@ -46,6 +46,7 @@ public:
           image_(group.GetPreviewImage(true)),
           hasClipList_(group.GetCount() > 1) {
         window_->ChangeAttributes(0, platform::kWindowCloseBox);
+        keys_.Install(*window_, {kEventRawKeyDown});
         title_.SetText(group.GetDisplayName());
         if (!wasTitleVisible_)
             HIViewFadeAttachment::FadeView(title_, HIViewFadeAttachment::kFadeIn, kTitleFadeSeconds);
@@ -74,7 +75,7 @@ public:
             WaitForTransitionWindowAnimation(zoom_);
             ShowBackdrop();
             SlideOut(footer_);
-            RunIndexingModal(item, window_.get());
+            if (!isDismissed_) RunIndexingModal(item, window_.get());
             if (NeedsIndexing(item)) return;
         }
         const CHIView view = KavelPlayerView::Create();
@@ -84,7 +85,7 @@ public:
             preview.FinishNibSetup(group_);
             preview.OpenItem(item);  // the first frame is decoded while the picture grows
             SlideIn(view);
-            preview.RunModal();
+            if (!isDismissed_) preview.RunModal();
             SlideOut(view.FindSubview(MakeViewID("EFOT")));
         });
         preview.ReleaseGroup();
@@ -94,6 +95,13 @@ public:
     }
 
 private:
+    /// Gets the keys that are pressed while the preview is still opening.
+    OSStatus HandleKey(TCarbonEvent& event) {
+        if (event.Get(kParamCharacter) != kKeyEscape) return kErrNotHandled;
+        isDismissed_ = true;
+        return noErr;
+    }
+
     /// In the content view.
     HIRect GetPreviewFrame() const {
         const HIRect bounds = content_.GetBounds();
@@ -168,7 +176,8 @@ private:
     const TCGImage image_;
     const bool hasClipList_;
     Transition zoom_;
-    bool zoomsBack_ = true;
+    bool zoomsBack_ = true, isDismissed_ = false;
+    TEventHandler<PreviewSession> keys_{this, &PreviewSession::HandleKey};
 };
 
 }  // namespace

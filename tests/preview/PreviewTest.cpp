@@ -196,6 +196,17 @@ TEST_F(PreviewTest, NobodyWaitsForADiskThatStandsStill) {
     group.RemoveAllAssets();
 }
 
+TEST_F(PreviewTest, EscapeClosesItWhileItIsStillOpening) {
+    for (const auto& [name, coding] : {std::pair("a.mp4", kMovie), {"a.mkv", kMovie}, {"a.ts", kBroadcast}}) {
+        SCOPED_TRACE(name);
+        group.RemoveAllAssets();
+        Add(name, coding);
+        user::Do({Open(), user::Key(kKeyEscape)});
+        EXPECT_TRUE(Find("WRAP").IsVisible());
+    }
+    group.RemoveAllAssets();
+}
+
 TEST_F(PreviewTest, IndexingCanBeCancelled) {
     KavelAsset& item = Add("a.ts", kBroadcast);
     const StSuspendPeriodicals takesForEver;
