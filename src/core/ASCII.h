@@ -9,6 +9,10 @@ constexpr char UpperCase(char c) {
     return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c;
 }
 
+constexpr bool IsDigit(char c) {
+    return c >= '0' && c <= '9';
+}
+
 inline std::string UpperCase(std::string text) {
     for (char& c : text) c = UpperCase(c);
     return text;

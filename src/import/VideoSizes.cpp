@@ -43,11 +43,10 @@ PictureSize ReadCodedSize(const Media& media, std::span<const uint8_t> descripti
         const JPEGFrameSize size = GetMotionJPEGFrameSize(picture.Data()).value_or(JPEGFrameSize());
         return {size.width, size.height};
     }
-    for (const platform::Packet& packet : adapter->Convert(picture)) {
-        const platform::CodedShape coded = ReadCodedShape(adapter->GetParameters(), packet);
-        return {coded.width, coded.height, coded.pixelAspect.AsDouble()};
-    }
-    return {};
+    const std::vector<platform::Packet> packets = adapter->Convert(picture);
+    if (packets.empty()) return {};
+    const platform::CodedShape coded = ReadCodedShape(adapter->GetParameters(), packets.front());
+    return {coded.width, coded.height, coded.pixelAspect.AsDouble()};
 }
 
 bool IsSamePixels(const PictureSize& coded, const PictureSize& stated) {

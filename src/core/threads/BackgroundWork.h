@@ -1,4 +1,4 @@
-// Slow work whose result the main thread needs before it can go on.
+// Slow work that the main thread needs done, without being held by it.
 #pragma once
 
 #include "core/threads/LXThread.h"

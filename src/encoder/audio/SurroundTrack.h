@@ -14,8 +14,8 @@ public:
     /// From the first frame; none when it's damaged.
     std::optional<MP4TrackInfo> Start(const platform::Packet& frame);
     /// Frames can't be cut: where a cut leaves parts of them, whole ones stay so that the audio is never half
-    /// a frame out of step. None for a frame that is left out,
-    /// also because the source has changed to other audio.
+    /// a frame out of step. None for a frame that is left out, also because the
+    /// source has changed to other audio.
     std::optional<MP4Sample> Place(const ReaderItem& frame);
 
 private:

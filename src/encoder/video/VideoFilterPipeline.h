@@ -49,7 +49,7 @@ private:
     // Of the pictures that come now.
     int pictureWidth_ = 0, pictureHeight_ = 0;
     double pixelRatio_ = 0;  // height / width of a pixel
-    // Of the pixel ratios that the pictures tell; 0 until the first one.
+    // From the pixel ratio that a picture tells to what the container means; 0 until the first picture.
     double shapeCorrection_ = 0;
     PictureShape shape_;
     int left_ = 0, top_ = 0;  // where a source of another shape stands in the output

@@ -7,7 +7,6 @@
 #include "import/subtitles/TimedText.h"
 
 #include <algorithm>
-#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <optional>
@@ -15,10 +14,6 @@
 namespace {
 
 constexpr std::string_view kBlanks = " \t\n";
-
-bool IsDigit(char c) {
-    return std::isdigit(uint8_t(c));
-}
 
 /// Takes lines, which all end with a newline, off the front of a text.
 class Lines {

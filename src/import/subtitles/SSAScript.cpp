@@ -137,7 +137,7 @@ private:
             next.italic = code[1] == '1';
         else if (code == "u1" || code == "u0")
             next.underline = code[1] == '1';
-        else if (code.starts_with("fs") && code.size() > 2 && std::isdigit(uint8_t(code[2])))
+        else if (code.starts_with("fs") && code.size() > 2 && IsDigit(code[2]))
             size = Number(code.substr(2, 2));
         else if (code.starts_with("1c&H"))
             color = ParseSSAColor(code.substr(2), 6);

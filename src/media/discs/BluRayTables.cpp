@@ -1,5 +1,6 @@
 #include "media/discs/BluRayTables.h"
 
+#include "core/ASCII.h"
 #include "core/ByteReader.h"
 #include "media/discs/DiscFolders.h"
 #include "platform/base/Files.h"
@@ -18,10 +19,6 @@ std::vector<uint8_t> ReadTable(const TFSSpec& file, const char (&magic)[5]) {
     if (file.IsValid()) platform::ReadWholeFile(file.GetPOSIXPath(), bytes, kMaxTableSize);
     if (bytes.size() < 40 || ByteReader(bytes).BE32() != FourCC(magic)) return {};
     return bytes;
-}
-
-bool IsDigit(char letter) {
-    return letter >= '0' && letter <= '9';
 }
 
 std::vector<std::string> ReadPlaylist(const TFSSpec& file) {

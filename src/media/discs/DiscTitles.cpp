@@ -1,5 +1,6 @@
 #include "media/discs/DiscTitles.h"
 
+#include "core/ASCII.h"
 #include "media/discs/DVDTitleSet.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@ static int32_t MatchName(const std::string& name, std::string_view form) {
     int32_t number = 0;
     bool isInNumber = false, hadNumber = false;
     for (size_t i = 0; i < form.size(); ++i) {
-        const bool isDigit = std::isdigit(uint8_t(name[i]));
+        const bool isDigit = IsDigit(name[i]);
         if (form[i] == '#' ? !isDigit : std::toupper(uint8_t(name[i])) != form[i]) return -1;
         if (form[i] == '#' && !hadNumber) {
             number = number * 10 + (name[i] - '0');

@@ -73,8 +73,8 @@ public:
     const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
     /// Scrambled packets were passed over.
     bool HasScrambledPackets() const { return hasScrambledPackets_; }
-    /// How many bytes were passed over so far because they belong to no packet, or are
-    /// scrambled packets of the chosen streams in a transport stream.
+    /// How many bytes were passed over so far because they belong to no packet, or are scrambled packets of
+    /// the chosen streams in a transport stream.
     int64_t GetUnreadableBytes() const { return unreadableBytes_; }
     /// In program streams, which have no tables to follow: how much other audio came where long stretches had
     /// none of the chosen streams'.

@@ -1,6 +1,7 @@
 // What is in an MPEG source: the streams are described by their own data, and by the tables beside it.
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSPacket.h"
+#include "core/ASCII.h"
 #include "core/AppPreferences.h"
 #include "core/BitStream.h"
 #include "core/ByteReader.h"
@@ -254,9 +255,8 @@ std::vector<bool> FindClearStreams(CBigFile& file, const TransportTables& tables
 bool IsDefaultName(const TCFString& name) {
     // What multiplexers write when nobody named the service: "Service01".
     const std::string text = name.GetUTF8CString();
-    return text.starts_with("Service") && std::all_of(text.begin() + 7, text.end(), [](char c) {
-               return c == ' ' || std::isdigit(uint8_t(c));
-           });
+    return text.starts_with("Service") &&
+           std::all_of(text.begin() + 7, text.end(), [](char c) { return c == ' ' || IsDigit(c); });
 }
 
 OSType FindRefusedVideoCodec(const TransportTables::Program& program) {

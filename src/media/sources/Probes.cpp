@@ -1,6 +1,7 @@
 #include "media/sources/Probes.h"
 
 #include "Lib/AV/ts/TSPacket.h"
+#include "core/ASCII.h"
 #include "core/BitStream.h"
 #include "media/mpeg/CMPSDemuxer.h"
 #include "media/mpeg/ContainerDetection.h"
@@ -8,7 +9,6 @@
 #include "media/sources/SourceFiles.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 
 namespace {
@@ -48,7 +48,7 @@ auto Guarded(const Probe& probe) -> decltype(probe()) {
 int32_t TrackNumberFromName(const TFSSpec& location) {
     const std::string& name = location.GetNameBytes();
     if (name.size() < 7 || strncasecmp(name.c_str(), "AVSEQ", 5) != 0) return 0;
-    const auto digit = [&](size_t i) { return std::isdigit(uint8_t(name[i])) ? name[i] - '0' : -1; };
+    const auto digit = [&](size_t i) { return IsDigit(name[i]) ? name[i] - '0' : -1; };
     return digit(5) < 0 || digit(6) < 0 ? 0 : digit(5) * 10 + digit(6);
 }
 

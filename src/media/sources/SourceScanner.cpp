@@ -1,5 +1,6 @@
 #include "media/sources/SourceScanner.h"
 
+#include "core/ASCII.h"
 #include "core/BitStream.h"
 #include "core/files/CBigFile.h"
 #include "media/discs/DiscFolders.h"
@@ -23,11 +24,11 @@ constexpr int kDeepest = 64;
 bool IsBefore(const std::string& a, const std::string& b) {
     size_t i = 0, j = 0;
     while (i < a.size() && j < b.size()) {
-        if (std::isdigit(uint8_t(a[i])) && std::isdigit(uint8_t(b[j]))) {
+        if (IsDigit(a[i]) && IsDigit(b[j])) {
             const size_t firstA = std::min(a.find_first_not_of('0', i), a.size());
             const size_t firstB = std::min(b.find_first_not_of('0', j), b.size());
             const auto endOf = [](const std::string& text, size_t at) {
-                while (at < text.size() && std::isdigit(uint8_t(text[at]))) ++at;
+                while (at < text.size() && IsDigit(text[at])) ++at;
                 return at;
             };
             const size_t endA = endOf(a, firstA), endB = endOf(b, firstB);
