@@ -331,7 +331,7 @@ void Analyzer::AnalyzeTransportStream() {
     if (info_.video.codec == 0) result_.refusedVideoCodec = FindRefusedVideoCodec(program);
     NoteRefusedAudio(program);
     ReadTransportLanguages(program);
-    ReadTransportLanguages(lateProgram);
+    if (!lateProgram.streams.empty()) ReadTransportLanguages(lateProgram);
     MeasureTime();
 
     TFSSpec folder;
