@@ -293,7 +293,7 @@ void Analyzer::NoteRefusedAudio(const TransportTables::Program& program) {
         if (describer && describer->IsDescribed()) continue;
         OSType codec = FindRefusedAudioCodec(stream);
         if (!codec && describer && describer->GetKind() == Kind::kAudio &&
-            describer->GetFirstTimestamp() != 0)
+            (describer->GetFirstTimestamp() != 0 || demuxer_.HasScrambledPackets()))
             codec = describer->GetCodec();
         if (codec) result_.refusedAudioCodecs.push_back(codec);
     }

@@ -245,7 +245,7 @@ TEST(MPEGAnalysis, SeveralProgramsWithNames) {
     EXPECT_TRUE(AnalyzeMPEGStreams(TFSSpec(path), 7).name.IsEmpty());  // a multiplexer's own
 }
 
-TEST(MPEGAnalysis, ScrambledProgramsAreNotUsable) {
+TEST(MPEGAnalysis, ScrambledProgramsAreNotUsableAndScrambledAudioIsNoted) {
     const ScratchFolder folder;
     const std::string path = MakeClip(folder / "two.ts",
                                       "-map 0 -map 1 -map 0 -map 1 -c:v mpeg2video -c:a mp2 "
@@ -253,7 +253,7 @@ TEST(MPEGAnalysis, ScrambledProgramsAreNotUsable) {
                                       1);
     std::vector<uint8_t> bytes = ReadWholeFile(path);
     ForEachPacket(bytes, [](uint8_t* packet, int pid) {
-        if (pid == 0x100) packet[3] |= 0x80;
+        if (pid == 0x100 || pid == 0x103) packet[3] |= 0x80;
     });
     WriteWholeFile(path, bytes);
     const MPSAnalysis analysis = AnalyzeMPEGStreams(TFSSpec(path));
@@ -261,6 +261,7 @@ TEST(MPEGAnalysis, ScrambledProgramsAreNotUsable) {
     EXPECT_FALSE(analysis.programs[0].usable);
     EXPECT_EQ(analysis.info.titleOrProgram, 7);
     EXPECT_EQ(analysis.info.video.streamID, 0x102);
+    EXPECT_EQ(analysis.refusedAudioCodecs, std::vector<OSType>{FourCC("mpa ")});
 }
 
 TEST(MPEGAnalysis, StreamsWithoutTables) {
