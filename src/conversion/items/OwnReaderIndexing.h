@@ -1,7 +1,7 @@
 // Indexes a source of our own readers to its end and builds its movie, on a thread of its own.
 #pragma once
 
-#include "conversion/pictures/BackgroundTask.h"
+#include "core/threads/BackgroundTask.h"
 #include "import/readers/COwnReader.h"
 #include "movies/Movie.h"
 

@@ -1,8 +1,8 @@
 // One frame of those that a job decodes anyway, for its cover. Seeking to it would decode much a second time.
 #pragma once
 
-#include "conversion/pictures/BackgroundTask.h"
 #include "core/TCGImage.h"
+#include "core/threads/BackgroundTask.h"
 #include "movies/decode/FrameReader.h"
 
 class PassingFrame {

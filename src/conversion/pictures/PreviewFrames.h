@@ -2,8 +2,8 @@
 // is one.
 #pragma once
 
-#include "conversion/pictures/BackgroundTask.h"
 #include "core/TCGImage.h"
+#include "core/threads/BackgroundTask.h"
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
 #include "media/mpeg/MPSFileInfo.h"

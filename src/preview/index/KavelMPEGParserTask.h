@@ -1,7 +1,7 @@
 // Indexes the source of an item on a thread of its own, so that a slow disc doesn't hold the window.
 #pragma once
 
-#include "conversion/pictures/BackgroundTask.h"
+#include "core/threads/BackgroundTask.h"
 #include "preview/index/GorimMPEGParserBase.h"
 
 #include <atomic>
