@@ -204,6 +204,14 @@ TEST(Disc, BluRayClipsHaveTheLanguagesOfTheirTables) {
     const MPSAnalysis analysis = AnalyzeMPEGStreams(TFSSpec(clip));
     EXPECT_EQ(analysis.info.audio.at(0).language, 0x6A706E);
     EXPECT_TRUE(analysis.name.IsEmpty());
+
+    // What the clip says itself counts more.
+    MakeClip(clip,
+             "-c:v libx264 -c:a ac3 -mpegts_m2ts_mode 1 -metadata:s:a:0 language=fra "
+             "-disposition:a:0 visual_impaired");
+    const MPSAudioInfo audio = AnalyzeMPEGStreams(TFSSpec(clip)).info.audio.at(0);
+    EXPECT_EQ(audio.language, 0x667261);
+    EXPECT_EQ(audio.kind, 2);
 }
 
 TEST(Disc, HDDVDTitlesFromThePlaylist) {
