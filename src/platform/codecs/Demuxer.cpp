@@ -12,6 +12,7 @@ extern "C" {
 #include <cerrno>
 #include <cmath>
 #include <map>
+#include <span>
 #include <string_view>
 
 namespace platform {
@@ -173,8 +174,18 @@ struct Demuxer::Implementation {
         av_dict_free(&settings);
         if (error >= 0 && options.findStreamInfo) error = FindStreamInfo();
         if (error < 0) return StatusFromAVError(error);
+        CorrectDurations();
         Describe();
         return kStatusOK;
+    }
+
+    void CorrectDurations() {
+        for (AVStream* stream : std::span(format->streams, format->nb_streams))
+            if (stream->duration == UINT32_MAX)
+                stream->duration = format->duration = AV_NOPTS_VALUE;  // unknown
+        // Of NUT files it is the time at which they end.
+        if (format->duration_estimation_method == AVFMT_DURATION_FROM_PTS && format->start_time > 0)
+            format->duration = std::max<int64_t>(format->duration - format->start_time, 0);
     }
 
     /// It may decode first pictures, whose size is bounded as in all decoders.
