@@ -153,6 +153,8 @@ const Case kCases[] = {
     {"IrregularNUT", Irregular("-c:v mpeg4", "in.nut"), 0, ""},
     {"IrregularWTV", Irregular("-c:v mpeg2video", "in.wtv"), 0, ""},
     {"GXF", "ff $V $A -t 1 -vf scale=720:576 -q 20 -c:a pcm_s16le in.gxf", 0, ""},
+    {"RealMediaWithoutAudio", "ff $V in.rm", 0, ""},
+    {"FragmentsBeforeATag", "ff $V $A " + kFragments + " in.mp4; printf 'TAG%125s' >>in.mp4", 0, ""},
     {"NUTWithLaterTimes", "ff $V $A -output_ts_offset 10 in.nut", 0, ""},
     {"IVFFromAPipe", "ff $V -c:v libvpx -deadline realtime -f ivf - | cat >in.ivf", 0, ""},
     {"IrregularMatroska", Irregular("-c:a aac", "in.mkv"), 0, ""},

@@ -14,13 +14,13 @@ bool IsTopLevelType(OSType type) {
     constexpr OSType kTypes[] = {FourCC("mdat"), FourCC("free"), FourCC("skip"), FourCC("sidx"),
                                  FourCC("ssix"), FourCC("styp"), FourCC("emsg"), FourCC("prft"),
                                  FourCC("uuid"), FourCC("mfra"), FourCC("meta"), FourCC("udta"),
-                                 FourCC("ftyp"), FourCC("moov"), FourCC("wide")};
+                                 FourCC("ftyp"), FourCC("moov"), FourCC("wide"), FourCC("moof")};
     return std::ranges::count(kTypes, type) > 0;
 }
 
 /// None when they don't fill their parent.
 std::vector<AtomPlace> ReadChildren(CBigFile& file, const AtomPlace& parent) {
-    constexpr size_t kMaxCount = 64;
+    constexpr size_t kMaxCount = 1 << 12;  // some writers describe each frame by itself
     std::vector<AtomPlace> children;
     for (int64_t position = parent.body; position < parent.end; position = children.back().end) {
         const auto child = ReadAtomPlace(file, position, parent.end);
@@ -59,6 +59,15 @@ std::optional<int64_t> FindFragment(CBigFile& file, int64_t position, int& attem
     return std::nullopt;
 }
 
+/// Tags or padding may follow the last fragment.
+bool IsTrailer(CBigFile& file, int64_t position) {
+    constexpr int64_t kMaxSize = 16 << 10;
+    std::array<uint8_t, kHeaderSize> header = {};
+    file.ReadAtMost(header.data(), header.size(), position);
+    const OSType type = ByteReader(std::span(header).subspan(4)).BE32();
+    return file.GetLength() - position <= kMaxSize && !IsTopLevelType(type);
+}
+
 }  // namespace
 
 void CFragmentedFile::OpenDataFork(int permission) {
@@ -92,7 +101,8 @@ void CFragmentedFile::FollowAtoms(int64_t start) {
         const auto next =
             isFragmented_ ? FindFragment(*this, place + kHeaderSize, attemptsLeft) : std::optional<int64_t>();
         if (!next) {
-            breaksOff_ = true;
+            const bool lacksData = last && last->type == FourCC("moof");
+            breaksOff_ = !isFragmented_ || lacksData || !IsTrailer(*this, position);
             return;
         }
         const int64_t size = *next - place;

@@ -109,8 +109,9 @@ void DemuxedSource::NoteEndOfFile() {
     const int64_t size = file_->GetLength();
     const bool hasDeadEnd =
         progress_.position >= 0 && size - progress_.position > std::max(kMaxTrailer, size / 8);
-    damage_.breaksOff =
-        hasDeadEnd || progress_.packetEnd > size || progress_.isLastPacketCut || demuxer_->EndedInPacket();
+    const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
+    const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
+    damage_.breaksOff = hasDeadEnd || passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket();
     // Some formats give every stream the length of the longest.
     const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;
     // The length of a movie in fragments is only that of those which were found.
