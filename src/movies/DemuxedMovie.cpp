@@ -45,7 +45,7 @@ constexpr CodecFormat kFormats[] = {
     {"flac", FourCC("XiFL")},         {"theora", FourCC("XiTh")},
     {"mov_text", FourCC("tx3g")},     {"dvd_subtitle", FourCC("SPU ")},
     {"dvb_subtitle", FourCC("dvbs")}, {"hdmv_pgs_subtitle", FourCC("bdpg")},
-    {"xsub", FourCC("XSUB")},
+    {"xsub", FourCC("XSUB")},         {"aac_latm", FourCC("loas")},
 };
 
 constexpr uint32_t ReverseBytes(uint32_t code) {

@@ -196,6 +196,9 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
     {"FLVWhoseClockStartsAgain", R"sh(ff $V -t 1.6 -g 20 -an a.flv; ff -stream_loop 1 -i a.flv good.mp4
         cp a.flv in.flv; tail -c +14 a.flv >>in.flv)sh",
      "", "good.mp4"},
+    {"LATMFromTheMiddleOfAPacket",
+     "ff $V $A -c:v libx264 -c:a aac -mpegts_flags latm good.ts; { tail -c 99 good.ts; cat good.ts; } >in.ts",
+     "AAC, "},
     {"TrueHDInTransportStream", "ff $V $A -strict -2 -c:a truehd in.ts", "Dolby Lossless"},
     {"LostAC3Frame",
      "ff $V " + kLateTone +
