@@ -24,6 +24,10 @@ const std::string kUneven =
 const std::string kClicks =
     "-f lavfi -i 'aevalsrc=0.3*sin(2*PI*(200+20*t)*t)+(random(0)-0.5)*lt(mod(t\\,0.37)\\,0.01):d=3:s=44100' ";
 const std::string kLateTone = "-f lavfi -i 'aevalsrc=(random(0)-0.5)*gte(t\\,2):d=3:s=44100' ";
+/// Its packets begin when it does.
+const std::string kLateAudio = "ff $V " + kLateTone +
+                               "-c:v mpeg4 -bf 2 good.mov; ff $V -itsoffset 2 -f lavfi -i "
+                               "'aevalsrc=random(0)-0.5:d=1:s=44100' -c:v mpeg4 -bf 2 ";
 const std::string kStill = "ff $V -f lavfi -i sine=d=3 -vsync vfr -c:v mjpeg -c:a pcm_s16le -vf ";
 
 /// Another stream type in every program map.
@@ -191,6 +195,8 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
     {"FirstTimestampZero", "ff $V $A -c:v mpeg1video -bf 2 -muxpreload 0 -muxdelay 0 in.mpg 2>log"},
     {"GapInFLVAudio", "ff $V $A -af \"aselect='not(between(t,0.7,2.2))'\" -c:v libx264 -c:a aac in.flv"},
     {"FLVFromTransportStream", "ff $V $A -c:v libx264 -c:a aac good.ts; ff -i good.ts -c copy in.flv"},
+    {"LateAudioInASF", kLateAudio + "-c:a pcm_s16le in.wmv", "duration: 3.0", "good.mov"},
+    {"LateAudioInNUT", kLateAudio + "in.nut", "duration: 3.0", "good.mov"},
     {"MusicBehindTheLastPicture", "ff $V -f lavfi -i sine=d=5.5 -c:v libx264 -c:a aac in.mkv"},
     {"MusicUnderOnePicture", "ff $V $A -vf trim=end_frame=1 -c:v libx264 -c:a aac in.mkv"},
     {"FLVWhoseClockStartsAgain", R"sh(ff $V -t 1.6 -g 20 -an a.flv; ff -stream_loop 1 -i a.flv good.mp4

@@ -68,7 +68,9 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
 void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     hasPackets_ = true;
     platform::Packet sent = packet;
-    if (sent.pts == platform::kNoTime && sent.dts != platform::kNoTime) {
+    // Of files that only have decoding times, some demuxers give B pictures those as times to be shown at.
+    const bool isUntold = sent.pts == platform::kNoTime || (usesClock_ && sent.pts == sent.dts);
+    if (isUntold && sent.dts != platform::kNoTime) {
         clock_.Sent(sent.dts);
         sent.pts = sent.dts;
         usesClock_ = true;

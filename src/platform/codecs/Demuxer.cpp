@@ -11,9 +11,12 @@ extern "C" {
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
+#include <deque>
 #include <map>
+#include <set>
 #include <span>
 #include <string_view>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -113,7 +116,9 @@ struct Demuxer::Implementation {
 
     std::string formatName;
     std::vector<DemuxerStream> streams;
-    std::map<int, int64_t> firstPages;  // of an Ogg file's streams since a jump: their positions
+    std::deque<Packet> readAhead;
+    int32_t readAheadStatus = kStatusOK;  // what came behind them
+    std::map<int, int64_t> firstPages;    // of an Ogg file's streams since a jump: their positions
     bool hasJumped = false;
 
     ~Implementation() {
@@ -174,9 +179,36 @@ struct Demuxer::Implementation {
         av_dict_free(&settings);
         if (error >= 0 && options.findStreamInfo) error = FindStreamInfo();
         if (error < 0) return StatusFromAVError(error);
+        if (options.findStreamInfo) CorrectStarts();
         CorrectDurations();
         Describe();
         return kStatusOK;
+    }
+
+    /// Of a stream whose start the library doesn't find, it says that it begins with the others. The first
+    /// packet knows better.
+    void CorrectStarts() {
+        constexpr size_t kMaxBytes = 16 << 20;
+        std::set<int> doubtful;
+        for (const AVStream* stream : std::span(format->streams, format->nb_streams))
+            if (stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && format->start_time > 0 &&
+                !(stream->disposition & AV_DISPOSITION_ATTACHED_PIC) &&
+                stream->start_time == av_rescale_q(format->start_time, AV_TIME_BASE_Q, stream->time_base))
+                doubtful.insert(stream->index);
+        for (size_t bytes = 0; !doubtful.empty() && bytes < kMaxBytes;) {
+            Packet packet;
+            readAheadStatus = ReadNext(packet);
+            if (readAheadStatus != kStatusOK) return;
+            bytes += packet.Size();
+            readAhead.push_back(packet);
+            const int64_t time = packet.pts == kNoTime ? packet.dts : packet.pts;
+            if (time == kNoTime || packet.discard || !doubtful.erase(packet.stream)) continue;
+            AVStream& stream = *format->streams[packet.stream];
+            if (time >= stream.start_time) continue;
+            stream.start_time = std::max<int64_t>(time, 0);
+            format->start_time = std::min(format->start_time,
+                                          av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q));
+        }
     }
 
     void CorrectDurations() {
@@ -205,6 +237,30 @@ struct Demuxer::Implementation {
         if (!io) av_free(buffer);
         format->pb = io;
         return io;
+    }
+
+    int32_t ReadNext(Packet& packet) {
+        auto native = std::make_shared<NativePacket>();
+        if (!native->packet) return kStatusNoMemory;
+        int error;
+        int64_t before;
+        do {  // some formats give up looking for a packet after a while
+            before = avio_tell(io);
+            error = av_read_frame(format, native->packet);
+        } while (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential());
+        if (error < 0 && hasReadFailed) return kStatusReadError;
+        // The library asks for as much memory as a damaged header says.
+        endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM);
+        if (endedInPacket) return kStatusEndOfFile;
+        if (error < 0) return StatusFromAVError(error);
+        ForgetGuessedTime(*native->packet);
+        packet = NativePacket::Share(std::move(native));
+        return kStatusOK;
+    }
+
+    bool IsSequential() const {
+        const std::string_view name = format->iformat->name;
+        return !name.starts_with("mov") && name != "avi";
     }
 
     /// An Ogg page tells when it ends, so after a jump nothing tells the times of the first one. The library
@@ -269,7 +325,7 @@ bool Demuxer::IsDurationGuessed() const {
     return implementation_->format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
 }
 bool Demuxer::IsSequential() const {
-    return !GetFormatName().starts_with("mov") && GetFormatName() != "avi";
+    return implementation_->IsSequential();
 }
 int64_t Demuxer::GetBlockSize() const {
     constexpr int64_t kSectorSize = 4096;  // of Windows' television recordings
@@ -288,24 +344,16 @@ void Demuxer::SelectStreams(const std::vector<int>& streams) {
 }
 
 int32_t Demuxer::Read(Packet& packet) {
-    auto native = std::make_shared<NativePacket>();
-    if (!native->packet) return kStatusNoMemory;
-    AVIOContext* const io = implementation_->io;
-    int error;
-    int64_t before;
-    do {  // some formats give up looking for a packet after a while
-        before = avio_tell(io);
-        error = av_read_frame(implementation_->format, native->packet);
-    } while (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential());
-    if (error < 0 && implementation_->hasReadFailed) return kStatusReadError;
-    // The library asks for as much memory as a damaged header says.
-    implementation_->endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM);
-    if (implementation_->endedInPacket) return kStatusEndOfFile;
-    if (error < 0) return StatusFromAVError(error);
-    implementation_->DescribeNewStreams();
-    implementation_->ForgetGuessedTime(*native->packet);
-    packet = NativePacket::Share(std::move(native));
-    return kStatusOK;
+    Implementation& own = *implementation_;
+    while (!own.readAhead.empty()) {
+        packet = std::move(own.readAhead.front());
+        own.readAhead.pop_front();
+        if (own.format->streams[packet.stream]->discard != AVDISCARD_ALL) return kStatusOK;
+    }
+    if (own.readAheadStatus != kStatusOK) return std::exchange(own.readAheadStatus, kStatusOK);
+    const int32_t status = own.ReadNext(packet);
+    if (status == kStatusOK) own.DescribeNewStreams();
+    return status;
 }
 
 bool Demuxer::EndedInPacket() const {
@@ -316,6 +364,8 @@ int32_t Demuxer::Seek(int stream, int64_t time) {
     AVFormatContext* format = implementation_->format;
     implementation_->hasJumped = true;
     implementation_->firstPages.clear();
+    implementation_->readAhead.clear();
+    implementation_->readAheadStatus = kStatusOK;
     if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
     int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
     return error < 0 ? StatusFromAVError(error) : kStatusOK;
