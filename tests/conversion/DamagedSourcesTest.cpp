@@ -125,6 +125,8 @@ const Case kCases[] = {
      "ff $V -f lavfi -i sine=d=15 -vf setpts=PTS+12/TB -fps_mode passthrough in.ts", 0,
      "Only 3.0 of the (14.9|15.0) seconds of sound"},
     {"HoleInASF", Holed("-q 2", "in.wmv"), 0, kAboutTwoThirds},
+    {"ASFWithAPieceMissing", "ff $V $A -q 2 in.wmv; edit in.wmv 'a = len(d) // 3; del d[a:2 * a]'", 0,
+     kAboutTwoThirds},
     {"HoleInOgg", Holed(kOgg, "in.ogv"), 0, kAboutTwoThirds},
     {"HoleOfAFewKilobytes",
      "ff $V $A -b:v 100k -g 100 in.rm; edit in.rm 'a = len(d) // 2; d[a:a + 3000] = bytes(3000)'", 0,

@@ -83,8 +83,12 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
         if (bytes.place >= progress_.place && bytes.place < place) unaccounted -= bytes.size;
         return bytes.place < place;
     });
+    // An ASF file's blocks lie side by side; where bytes were deleted, they are out of step.
+    const int64_t blockSize = demuxer_->GetBlockSize();
+    const bool isOutOfStep =
+        demuxer_->GetFormatName() == "asf" && blockSize > 0 && (place - progress_.place) % blockSize != 0;
     if (progress_.place >= 0 && demuxer_->IsSequential() &&
-        unaccounted > kMaxFraming + demuxer_->GetBlockSize())
+        (unaccounted > kMaxFraming + blockSize || isOutOfStep))
         damage_.holes.push_back({beforeLast, time});
     beforeLast = std::exchange(last, time);
     progress_.place = place;
