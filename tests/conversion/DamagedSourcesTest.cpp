@@ -151,6 +151,8 @@ const Case kCases[] = {
     {"DamagedAudioAlone", "ff $V $A -c:a ac3 -bsf:a 'noise=amount=gt(n\\,46)' in.mkv", 0,
      "^[^\n]*: Only 1\\.5 of the 3\\.0 seconds of sound[^\n]*\n$"},
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
+    {"ASFWithPaddedBlocks", "ff $V $A -vf \"select='not(mod(n,50))'\" -fps_mode vfr -packet_size 1400 in.wmv",
+     0, ""},
     {"IrregularOgg", Irregular(kOgg, "in.ogv"), 0, ""},
     {"IrregularNUT", Irregular("-c:v mpeg4", "in.nut"), 0, ""},
     {"IrregularWTV", Irregular("-c:v mpeg2video", "in.wtv"), 0, ""},

@@ -78,11 +78,21 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
     if (place <= progress_.place) return;
     auto& [last, beforeLast] = progress_.placeTimes;
     NoteMissingFragments(place, {beforeLast, time});
-    int64_t unaccounted = place - progress_.place;
-    std::erase_if(progress_.packets, [&](const PlacedBytes& bytes) {
-        if (bytes.place >= progress_.place && bytes.place < place) unaccounted -= bytes.size;
-        return bytes.place < place;
-    });
+    // Blocks may be padded, so what is left over between each two packets counts, not the sum.
+    std::ranges::sort(progress_.packets, {}, &PlacedBytes::place);
+    int64_t unaccounted = 0, accounted = progress_.place;
+    const auto passTo = [&](int64_t next) {
+        unaccounted = std::max(unaccounted, next - accounted);
+        accounted = std::max(accounted, next);
+    };
+    const auto here = std::ranges::lower_bound(progress_.packets, place, {}, &PlacedBytes::place);
+    for (auto packet = progress_.packets.begin(); packet != here; ++packet) {
+        if (packet->place < progress_.place) continue;
+        passTo(packet->place);
+        accounted += packet->size + packet->size / 32;  // large frames have a header in each block
+    }
+    passTo(place);
+    progress_.packets.erase(progress_.packets.begin(), here);
     // An ASF file's blocks lie side by side; where bytes were deleted, they are out of step.
     const int64_t blockSize = demuxer_->GetBlockSize();
     const bool isOutOfStep =
