@@ -106,6 +106,7 @@ const Case kCases[] = {
     {"HoleInTransportStream", Holed("-q 2", "in.ts"), 0, kAboutTwoThirds},
     {"HoleInProgramStream", Holed("-q 2", "in.mpg"), 0, kAboutTwoThirds},
     {"HoleInElementaryStream", Holed("-an -q 1 -g 1", "in.m2v"), 0, "Only 2.0 of the (2.9|3.0) seconds"},
+    {"HoleInMotionJPEG", Holed("-an -q 1", "in.mjpeg"), 0, "Only 2.0 of the (2.9|3.[01]) seconds"},
     {"TransportStreamThatChangesItsCoding",
      "ff $V $A -t 1 a.ts; ff $V $A -t 1 -c:v libx265 -x265-params log-level=none -output_ts_offset 1 b.ts; "
      "cat a.ts b.ts >in.ts",

@@ -5,6 +5,8 @@
 #include "movies/TimeScale.h"
 
 #include <algorithm>
+#include <functional>
+#include <span>
 #include <utility>
 
 DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
@@ -104,6 +106,19 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
     progress_.place = place;
 }
 
+/// A packet of a bare stream, which has no timestamps, holds all that comes up to the next picture. Whole
+/// pieces of zeros are what was never downloaded.
+void DemuxedSource::WatchForZeros(const platform::Packet& packet, int64_t time) {
+    constexpr size_t kPiece = 4096;
+    const bool isBare = demuxer_->GetStartMicroseconds() == platform::kNoTime;
+    if (!isBare || time < progress_.time) return;
+    int64_t zeros = 0;
+    for (std::span<const uint8_t> bytes = packet.Data(); bytes.size() >= kPiece;
+         bytes = bytes.subspan(kPiece))
+        if (std::ranges::none_of(bytes.first(kPiece), std::identity())) zeros += kPiece;
+    NoteCountedHole(zeros, packet.position, time);
+}
+
 void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& range) {
     const std::vector<int64_t>& resumptions = file_->GetResumptions();
     const auto next = std::ranges::upper_bound(resumptions, progress_.place);
@@ -179,6 +194,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (time == platform::kNoTime) return true;
         // Damage can make any number a time.
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
+        WatchForZeros(read, time);
         progress_.time = std::max(progress_.time, time + packet.packet.duration);
         if (packet.stream == GetLeadingStream()) WatchForHole(read.position, time);
         return true;

@@ -20,6 +20,7 @@ protected:
 
 private:
     void CountBytes(const platform::Packet& packet);
+    void WatchForZeros(const platform::Packet& packet, int64_t time);
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
     void NoteEndOfFile();

@@ -179,7 +179,8 @@ private:
         if (now.unreadableBytes > last.unreadableBytes) {
             if (!hole_) hole_ = {last.time, 0, 0};
             hole_->bytes += now.unreadableBytes - last.unreadableBytes;
-            if (IsElementary() && now.time >= jumpTime_) NoteCountedHole(last, now);
+            if (IsElementary() && now.time >= jumpTime_)
+                NoteCountedHole(now.unreadableBytes - last.unreadableBytes, last.position, last.time);
             hole_->behind = provider_.GetPosition();
         }
         if (!hole_) return;
@@ -196,14 +197,6 @@ private:
         const int64_t estimate =
             MultiplyDivide(bytes, GetDuration(), std::max<int64_t>(provider_.GetFileSize(), 1));
         return jump / 10 <= estimate ? jump : estimate > kShortHole ? estimate : 0;
-    }
-
-    /// Without timestamps frames are only counted, and the hole has no time. It is as long as what lies
-    /// before it.
-    void NoteCountedHole(const Stamp& last, const Stamp& now) {
-        const int64_t time = MultiplyDivide(now.unreadableBytes - last.unreadableBytes, last.time,
-                                            std::max<int64_t>(last.position, 1));
-        if (time > kShortHole) damage_.closedTime += time;
     }
 
     bool IsElementary() const { return provider_.GetLayout() == CMPSProvider::Layout::kElementaryStream; }
@@ -332,7 +325,6 @@ private:
     }
 
     static constexpr ReaderTimeRange kAlways{0, INT64_MAX};
-    static constexpr int64_t kShortHole = kReaderTimeScale / 5;  // a few frames that nobody misses
 
     MPEGSource source_;
     MPSFileInfo info_;
