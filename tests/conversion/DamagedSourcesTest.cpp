@@ -107,6 +107,12 @@ const Case kCases[] = {
     {"HoleInProgramStream", Holed("-q 2", "in.mpg"), 0, kAboutTwoThirds},
     {"HoleInElementaryStream", Holed("-an -q 1 -g 1", "in.m2v"), 0, "Only 2.0 of the (2.9|3.0) seconds"},
     {"HoleInMotionJPEG", Holed("-an -q 1", "in.mjpeg"), 0, "Only 2.0 of the (2.9|3.[01]) seconds"},
+    {"TransportStreamWithPacketsMissing",
+     "ff $V $A -q 2 in.ts; edit in.ts 'a = len(d) // 564 * 188; del d[a:2 * a]'", 0, kAboutTwoThirds},
+    {"TransportStreamThatWasEdited",
+     "ff $V $A -q 2 -g 5 in.ts; edit in.ts 'keys = [p for p in range(0, len(d), 188) if d[p + 2] == 0 and "
+     "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[4]:keys[9]]'",
+     0, ""},
     {"TransportStreamThatChangesItsCoding",
      "ff $V $A -t 1 a.ts; ff $V $A -t 1 -c:v libx265 -x265-params log-level=none -output_ts_offset 1 b.ts; "
      "cat a.ts b.ts >in.ts",

@@ -24,7 +24,7 @@ void AccessUnitSplitter::Add(const MPSPacket& packet) {
     if (buffer_.size() + packet.payload.size() > kMaxUnitSize) Restart();
     const bool isElementary = !packet.startsUnit && packet.pesStreamID != 0;
     marks_.push_back({buffer_.size(), packet.pts, packet.dts, packet.position, packet.clockBreaks,
-                      size_t(packet.payloadLength), packet.startsUnit, isElementary});
+                      packet.losses, size_t(packet.payloadLength), packet.startsUnit, isElementary});
     buffer_.insert(buffer_.end(), packet.payload.begin(), packet.payload.end());
     Cut(false);
 }
@@ -70,6 +70,7 @@ AccessUnit& AccessUnitSplitter::Emit(size_t length, size_t timestampPlace) {
     // A PES packet may come in several pieces; the timestamps stand with the first.
     auto stamped = FindMark(marks_, start_ + timestampPlace);
     unit.clockBreaks = stamped->clockBreaks;
+    unit.losses = stamped->losses;
     while (stamped != marks_.begin() && !stamped->startsPacket) --stamped;
     unit.areTimestampsDoubtful = stamped->place > start_;
     unit.pts = std::exchange(stamped->pts, 0);

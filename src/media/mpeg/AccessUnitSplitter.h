@@ -38,6 +38,10 @@ struct AccessUnit {
     bool areTimestampsDoubtful = false;
     int64_t position = 0;
     uint32_t clockBreaks = 0;
+    uint32_t losses = 0;
+    /// Pictures are missing before this one. Recorders and editors begin with a key picture, damage leaves
+    /// any.
+    bool followsLoss = false;
     double duration = 0;  // ticks; 0 unknown
     CodedPictureInfo picture;
 };
@@ -84,7 +88,7 @@ private:
     struct Mark {  // a packet's first byte in the buffer
         size_t place;
         int64_t pts, dts, position;
-        uint32_t clockBreaks;
+        uint32_t clockBreaks, losses;
         size_t packetLength;  // 0 unknown or not the first piece
         bool startsPacket;
         bool exactPosition;  // an elementary stream: bytes count from there

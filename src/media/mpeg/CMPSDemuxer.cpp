@@ -206,7 +206,11 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         return false;
     }
     if (payload.empty()) return false;
+    const uint8_t lastCounter = state.counter;
     if (IsRepeated(state, bytes, position)) return false;
+    if (lastCounter != 0xFF && ((lastCounter + 1) & 0x0F) != state.counter && !ref.HasDiscontinuity())
+        ++state.losses;
+    packet.losses = state.losses;
 
     packet.streamID = state.streamID >= 0 ? state.streamID : pid;
     if (ref.StartsUnit()) {

@@ -30,6 +30,7 @@ struct MPSPacket {
 
     int64_t position = 0;      // of the pack or packet in the presented stream
     uint32_t clockBreaks = 0;  // how often the stream's clock has jumped before this packet
+    uint32_t losses = 0;       // how often packets of this stream were missing before it
 };
 
 /// Positions count in the stream as the file presents it: 188-byte packets, joined set parts, ranges put
@@ -90,6 +91,7 @@ private:
         int32_t streamID = -1;        // as which it was selected, when that isn't its PID
         bool inPacket = false;        // a PES packet has begun
         uint8_t counter = 0xFF;       // of the last packet, 0xFF none
+        uint32_t losses = 0;          // gaps in its packets' numbers
         int64_t lastPosition = -1;    // of the last packet
         int64_t clock = -1;           // its last PCR
         std::vector<uint8_t> header;  // a PES header that goes on in the next packet

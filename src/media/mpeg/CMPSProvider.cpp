@@ -148,6 +148,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.position = unit.position;
     answer.frameType = unit.picture.frameType;
     answer.canStart = unit.picture.canStart;
+    answer.followsLoss = unit.followsLoss;
     answer.width = unit.picture.width;
     answer.height = unit.picture.height;
     answer.pixelRatio = unit.picture.pixelRatio;

@@ -107,6 +107,8 @@ private:
         AccessUnit& unit = Emit(length, timestampPlace);
         unit.picture = current_;
         unit.duration = current_.duration;
+        unit.followsLoss = unit.losses != losses_ && current_.frameType != kKey;
+        losses_ = unit.losses;
     }
 
     const bool timestampsAtPicture_;  // else they belong to the unit's first byte
@@ -117,6 +119,7 @@ private:
     bool hasPicture_ = false;  // the data begins with a picture and its headers
     bool waitsForStart_ = true;
     int skipped_ = 0;
+    uint32_t losses_ = 0;
 };
 
 class MPEG2Splitter : public VideoSplitter {

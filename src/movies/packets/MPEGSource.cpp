@@ -84,6 +84,7 @@ protected:
     void JumpTo(int64_t time) override {
         lastStamp_.reset();
         hole_.reset();
+        followsLoss_ = false;
         lastEnd_ = 0;
         jumpTime_ = time;
         if (time > 0)
@@ -107,6 +108,7 @@ protected:
         NotePassedBytes(packet.stream, unit->time);
         if (unit->time != MPSAccessUnit::kNoTime) NoteAudioBeforeStart(packet.stream, -unit->time);
         packet.segment = segments_[packet.stream];
+        followsLoss_ |= packet.stream == 0 && unit->followsLoss;
         if (packet.stream == 0 && (unit->pts != 0 || IsElementary()) && unit->time != MPSAccessUnit::kNoTime)
             WatchForHole(*unit);
         packet.packet = platform::Packet(unit->bytes);
@@ -183,19 +185,26 @@ private:
                 NoteCountedHole(now.unreadableBytes - last.unreadableBytes, last.position, last.time);
             hole_->behind = provider_.GetPosition();
         }
+        // Errors of reception are shorter than a moment, and nobody can mend them.
+        constexpr int64_t kMoment = kReaderTimeScale / 2;
+        const bool followsLoss = std::exchange(followsLoss_, false);
+        if (followsLoss && now.time - last.time > kMoment) AppendRange(damage_.holes, {last.time, now.time});
+        if ((hole_ || followsLoss) && now.offset != last.offset && now.time >= jumpTime_)
+            damage_.closedTime +=
+                MeasureClosedHole(now.offset - last.offset, hole_ ? hole_->bytes : 0, followsLoss);
         if (!hole_) return;
         AppendRange(damage_.holes, {hole_->time, now.time});
-        if (now.offset != last.offset && now.time >= jumpTime_)
-            damage_.closedTime += MeasureClosedHole(now.offset - last.offset, hole_->bytes);
         if (unit.position >= hole_->behind) hole_.reset();
     }
 
     /// The provider takes a long jump of the timestamps out of the times. It is as long as the hole, unless
-    /// the clock has begun anew in there.
-    int64_t MeasureClosedHole(int64_t jumpTicks, int64_t bytes) const {
+    /// the clock has begun anew in there. Without a trace of the bytes, minutes may be a recorder's pause.
+    int64_t MeasureClosedHole(int64_t jumpTicks, int64_t bytes, bool followsLoss) const {
+        constexpr int64_t kPause = 60 * kReaderTimeScale;
         const int64_t jump = (jumpTicks & 0x1FFFFFFFF) * kReaderTimePerTick;
         const int64_t estimate =
             MultiplyDivide(bytes, GetDuration(), std::max<int64_t>(provider_.GetFileSize(), 1));
+        if (followsLoss && jump <= kPause) return jump;
         return jump / 10 <= estimate ? jump : estimate > kShortHole ? estimate : 0;
     }
 
@@ -335,6 +344,7 @@ private:
         int64_t time, bytes, behind;  // of a unit before it; a position
     };
     std::optional<Hole> hole_;
+    bool followsLoss_ = false;  // pictures are missing since `lastStamp_`
     int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0;
 
     // Of each stream:

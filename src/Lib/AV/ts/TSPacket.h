@@ -19,6 +19,8 @@ struct TSPacketRef {
     bool HasTransportError() const { return packet[1] & 0x80; }
     bool IsScrambled() const { return packet[3] & 0xC0; }
     int GetContinuityCounter() const { return packet[3] & 0x0F; }
+    /// The sender says that the counter or the clock begins anew here.
+    bool HasDiscontinuity() const { return packet[3] & 0x20 && packet[4] > 0 && packet[5] & 0x80; }
 };
 
 /// The payload; empty when the packet has none.
