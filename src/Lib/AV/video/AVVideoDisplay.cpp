@@ -87,6 +87,7 @@ void AVVideoDisplay::Flush() {
 
     const std::lock_guard drawLock(drawMutex_);
     ++generation_;
+    isAborted_ = false;
     SetCurrentPicture(nullptr);
     const std::lock_guard pictureLock(pictureMutex_);
     lastPresented_.cts = -1;
@@ -228,7 +229,7 @@ void AVVideoDisplay::PresentNext() {
     const TCounted<AVFrame> next = queue_.Pop(true);
     if (!next) return;
     lock.lock();
-    if (generation != generation_) return;
+    if (generation != generation_ || isAborted_) return;
     const Turn turn = {logic_, generation, logic_ ? logic_->GetClockGeneration() : 0};
     lock.unlock();
 

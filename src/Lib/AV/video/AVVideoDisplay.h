@@ -37,7 +37,11 @@ public:
 
     /// Waits for room. Until the first key picture, frames are dropped.
     void PushFrame(const TCounted<AVFrame>& frame) override;
-    void Abort() override { queue_.Abort(); }
+    /// Nothing more is shown until a flush: what is still being delivered would follow a gap.
+    void Abort() override {
+        isAborted_ = true;
+        queue_.Abort();
+    }
     bool IsAtEnd() override { return queue_.IsPushWaiting(); }
     void ResetStart() override { hasStarted_ = false; }
     bool IsWeaving() override { return isWeaving_; }
@@ -106,7 +110,8 @@ private:
     const std::unique_ptr<AVWeave> weave_;
 
     std::atomic<bool> hasStarted_ = false, isWeaving_ = false, isHighDefinition_ = false;
-    std::atomic<bool> isHeld_ = false, isResetting_ = false, isStopping_ = false, isEnding_ = false;
+    std::atomic<bool> isHeld_ = false, isAborted_ = false, isResetting_ = false, isStopping_ = false,
+                      isEnding_ = false;
     std::atomic<int32_t> generation_ = 0;  // of flushes; changed under the draw mutex
     std::atomic<int32_t> weaveInhibit_ = 0;
     std::atomic<int64_t> suppressedUntil_ = 0;

@@ -11,6 +11,7 @@
 #include <random>
 
 using namespace video_chain;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -135,11 +136,21 @@ TEST_P(EveryBackEnd, ShowsEachPictureOnceAtItsTimeUpToTheLast) {
 // The reset meets decoder and display wherever they happen to be.
 TEST_P(EveryBackEnd, ShowsNoOldPictureAfterASeek) {
     std::mt19937 random(7);
+    // Pictures wait in the display's queue while the next one is on its way there.
+    chain.onDecoded = [](const AVFrameVideo&) { std::this_thread::sleep_for(500us); };
+    output->read = [](const AVFrameVideo& frame) {
+        std::this_thread::sleep_for(1ms);
+        return ReadNumber(frame);
+    };
     for (int seek = 0; seek < 25; ++seek) {
         const int target = 12 * int(random() % 4);
         const size_t wanted = random() % 6;
         chain.Push(FromKeyFrame(clip, target));
         ASSERT_TRUE(WaitUntil([&] { return output->Count() >= wanted; }));
+        if (seek % 2 == 0) {  // a busy machine holds the reset up halfway
+            chain.decoder.SetOutputEnabled(false);
+            std::this_thread::sleep_for(3ms);
+        }
         chain.Reset();
         std::vector<int> numbers;
         for (const auto& shown : output->Take()) numbers.push_back(shown.number);
