@@ -8,6 +8,7 @@
 #include "media/sources/SourceFiles.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <utility>
 
@@ -140,6 +141,7 @@ void CMPSDemuxer::Consume(size_t count) {
 void CMPSDemuxer::PassOver(size_t count) {
     unreadableBytes_ += int64_t(count);
     Consume(count);
+    unreadableEnd_ = windowPosition_;
 }
 
 /// In another piece of the title the clock may be any.
@@ -156,10 +158,12 @@ bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
     while (windowPosition_ < end_) {
         const std::span<const uint8_t> bytes = FillWindow(2 * av::kTSPacketSize);
         if (bytes.size() < av::kTSPacketSize) {
-            isLastPacketCut_ = !bytes.empty() && bytes[0] == av::kTSSyncByte;
+            isLastPacketCut_ |=
+                !bytes.empty() && bytes[0] == av::kTSSyncByte && unreadableEnd_ != windowPosition_;
             return false;
         }
         if (bytes[0] != av::kTSSyncByte) {
+            isLastPacketCut_ |= bytes[0] == 0 && unreadableEnd_ != windowPosition_ && EndsInZeros();
             // Damaged: go on where two packets follow each other.
             size_t skip = 1;
             while (skip + av::kTSPacketSize < bytes.size() &&
@@ -169,6 +173,7 @@ bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
             continue;
         }
         const int64_t position = windowPosition_;
+        isLastPacketCut_ = false;
         WatchRanges();
         Consume(av::kTSPacketSize);
         if (TakeTransportPacket(bytes.data(), position, packet)) {
@@ -178,6 +183,14 @@ bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
         }
     }
     return false;
+}
+
+/// What was never written has cut the packet before.
+bool CMPSDemuxer::EndsInZeros() const {
+    std::array<uint8_t, 8> end;
+    return windowPosition_ > 0 &&
+           file_->ReadAtMost(end.data(), end.size(), windowPosition_ - int64_t(end.size())) == end.size() &&
+           std::ranges::none_of(end, std::identity());
 }
 
 /// The chosen streams go on under other PIDs.
@@ -197,12 +210,16 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         follower_.Add(ref, *file_))
         FollowProgram();
     PIDState& state = states_[size_t(pid)];
+    const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
+    const bool startsPES =
+        ref.StartsUnit() && payload.size() >= 4 && GetBE24(payload.data()) == 1 && HasPESHeader(payload[3]);
+    if (startsPES || (state.selected && ref.IsScrambled())) contentEnd_ = windowPosition_;
     if (!state.selected || ref.HasTransportError()) return false;
     if (bytes[3] & 0x20) WatchClock(bytes, state);
-    const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
     if (ref.IsScrambled()) {
         hasScrambledPackets_ = true;
         unreadableBytes_ += av::kTSPacketSize;
+        unreadableEnd_ = windowPosition_;
         return false;
     }
     if (payload.empty()) return false;
@@ -331,6 +348,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
 bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet) {
     const uint8_t streamID = bytes[3];
     if (!HasPESHeader(streamID)) return false;
+    contentEnd_ = windowPosition_;
     if (streamID >= 0xC0 && streamID <= 0xDF) WatchAudio(streamID, bytes.size());
     if (streamID != kPrivateStream1 && !IsSelected(streamID)) return false;
     const PESHeader header = ParsePESHeaderBytes(bytes);

@@ -77,10 +77,13 @@ public:
     /// How many bytes were passed over so far because they belong to no packet, or are scrambled packets of
     /// the chosen streams in a transport stream.
     int64_t GetUnreadableBytes() const { return unreadableBytes_; }
+    int64_t GetUnreadableEnd() const { return unreadableEnd_; }  // of the last of them
     /// In program streams, which have no tables to follow: how much other audio came where long stretches had
     /// none of the chosen streams'.
     int64_t GetOtherAudioBytes() const { return otherAudioBytes_; }
-    /// The file has ended in the middle of a packet.
+    /// Where the last packet ended, read so far, that is neither padding nor a table.
+    int64_t GetContentEnd() const { return contentEnd_; }
+    /// The file has ended in the middle of a packet, or holds only zeros from there on.
     bool IsLastPacketCut() const { return isLastPacketCut_; }
     /// The data rate of the last pack header is that of an HD DVD: LPCM then has another form.
     bool IsHighRate() const { return isHighRate_; }
@@ -98,6 +101,7 @@ private:
     };
 
     bool ReadTransportPacket(MPSPacket& packet);
+    bool EndsInZeros() const;
     void FollowProgram();
     bool TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet);
     bool IsRepeated(PIDState& state, const uint8_t* bytes, int64_t position) const;
@@ -134,7 +138,7 @@ private:
     uint32_t clockBreaks_ = 0;
     int64_t packClock_ = -1, packPosition_ = 0;
     bool isHighRate_ = false, hasScrambledPackets_ = false;
-    int64_t unreadableBytes_ = 0, otherAudioBytes_ = 0;
+    int64_t unreadableBytes_ = 0, unreadableEnd_ = 0, otherAudioBytes_ = 0, contentEnd_ = 0;
     size_t audioSinceChosen_ = 0;
     bool isLastPacketCut_ = false;
     size_t mlpHeaderLength_;

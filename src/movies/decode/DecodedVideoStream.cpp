@@ -129,6 +129,7 @@ void DecodedVideoStream::Take(platform::VideoFrame frame) {
     int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
     if (usesClock_) time = clock_.Shown(time, frame.pictureType);
     MeasureFrame(time);
+    if (frame.damaged) lossMeter_.AddConcealed(time);
     lastTime_ = time;
     if (frame.duration > 0) lastDuration_ = frame.duration;
 

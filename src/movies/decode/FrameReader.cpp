@@ -160,7 +160,13 @@ struct FrameReader::Implementation {
         for (const Lane& lane : lanes) end = std::max(end, lane.decoded->GetLossMeter().GetEnd());
         const bool lacksEnd = wantsEnd && damage.statedEnd - end > GetLossTolerance(damage.statedEnd);
 
-        ReaderLoss loss{{}, {}, wantsEnd && damage.breaksOff && !lacksEnd ? end : 0};
+        // Tags and empty space may follow the film. What was never written in there has cut its last frame.
+        const bool breaksOff =
+            damage.breaksOff || (damage.hasTail && std::ranges::any_of(lanes, [](const Lane& lane) {
+                                     return lane.decoded->GetLossMeter().EndsInDamage();
+                                 }));
+
+        ReaderLoss loss{{}, {}, wantsEnd && breaksOff && damage.statedEnd == 0 ? end : 0};
         for (const Lane& lane : lanes) {
             if (lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable()) {
                 loss.isAudioUndecodable = true;

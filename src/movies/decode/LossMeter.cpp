@@ -39,6 +39,12 @@ void LossMeter::AddFrame(const ReaderTimeRange& frame, int64_t rounding) {
 
 void LossMeter::AddDamage(const ReaderTimeRange& range) {
     AppendRange(damage_, range);
+    AddConcealed(range.end);
+}
+
+bool LossMeter::EndsInDamage() const {
+    constexpr int64_t kReordering = kReaderTimeScale / 4;  // frames are shown in another order
+    return lastBadTime_ >= 0 && lastBadTime_ + kReordering >= end_;
 }
 
 StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const {

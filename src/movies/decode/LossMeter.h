@@ -5,6 +5,8 @@
 
 #include "movies/decode/FrameReader.h"
 
+#include <algorithm>
+
 /// Adds the range, or lengthens the last one when it goes on from there.
 void AppendRange(std::vector<ReaderTimeRange>& ranges, const ReaderTimeRange& range);
 
@@ -17,8 +19,11 @@ public:
     void AddFrame(const ReaderTimeRange& frame, int64_t rounding);
     /// The decoder refused something in this time.
     void AddDamage(const ReaderTimeRange& range);
+    /// The decoder made up a part of this frame.
+    void AddConcealed(int64_t time) { lastBadTime_ = std::max(lastBadTime_, time); }
 
     int64_t GetEnd() const { return end_; }  // of the last frame
+    bool EndsInDamage() const;
     /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
     StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
 
@@ -29,7 +34,7 @@ private:
     };
 
     ReaderTimeRange window_;
-    int64_t end_ = 0, earlierWindows_ = 0;
+    int64_t end_ = 0, earlierWindows_ = 0, lastBadTime_ = -1;
     std::vector<Gap> gaps_;
     std::vector<ReaderTimeRange> damage_;
 };

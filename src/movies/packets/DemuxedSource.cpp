@@ -134,13 +134,12 @@ void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& r
 }
 
 void DemuxedSource::NoteEndOfFile() {
-    constexpr int64_t kMaxTrailer = 64 << 10;  // indexes and tags, unless the file is large
+    constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
-    const bool hasDeadEnd =
-        progress_.position >= 0 && size - progress_.position > std::max(kMaxTrailer, size / 8);
+    damage_.hasTail = progress_.position >= 0 && size - progress_.position > kMaxTrailer;
     const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
-    damage_.breaksOff = hasDeadEnd || passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket();
+    damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket();
     // Some formats give every stream the length of the longest.
     const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;
     // The length of a movie in fragments is only that of those which were found.

@@ -85,7 +85,7 @@ protected:
         lastStamp_.reset();
         hole_.reset();
         followsLoss_ = false;
-        lastEnd_ = 0;
+        lastEnd_ = latestTime_ = 0;
         jumpTime_ = time;
         if (time > 0)
             provider_.SeekToTime(time / kReaderTimePerTick);
@@ -125,6 +125,12 @@ private:
     struct Stamp {
         int64_t time, offset, unreadableBytes,
             position;  // the offset is the timestamp less the time, in ticks
+    };
+
+    /// Unreadable bytes that the units haven't passed yet.
+    struct Hole {
+        int64_t time, position;         // of a unit before it
+        int64_t bytes = 0, behind = 0;  // a position
     };
 
     static int64_t ToReaderTime(int64_t ticks) {
@@ -178,11 +184,11 @@ private:
                         provider_.GetUnreadableBytes(), unit.position};
         const Stamp last = lastStamp_.value_or(now);
         lastStamp_ = now;
+        lacksPictures_ = double(unit.time - latestTime_) > 1.5 * unit.duration;
+        latestTime_ = std::max(latestTime_, unit.time);
         if (now.unreadableBytes > last.unreadableBytes) {
-            if (!hole_) hole_ = {last.time, 0, 0};
+            if (!hole_) hole_ = {last.time, last.position};
             hole_->bytes += now.unreadableBytes - last.unreadableBytes;
-            if (IsElementary() && now.time >= jumpTime_)
-                NoteCountedHole(now.unreadableBytes - last.unreadableBytes, last.position, last.time);
             hole_->behind = provider_.GetPosition();
         }
         // Errors of reception are shorter than a moment, and nobody can mend them.
@@ -193,8 +199,12 @@ private:
             damage_.closedTime +=
                 MeasureClosedHole(now.offset - last.offset, hole_ ? hole_->bytes : 0, followsLoss);
         if (!hole_) return;
-        AppendRange(damage_.holes, {hole_->time, now.time});
-        if (unit.position >= hole_->behind) hole_.reset();
+        if (unit.position >= provider_.GetUnreadableEnd())
+            AppendRange(damage_.holes, {hole_->time, now.time});
+        if (unit.position < hole_->behind) return;
+        if (IsElementary() && now.time >= jumpTime_)
+            NoteCountedHole(hole_->bytes, hole_->position, hole_->time);
+        hole_.reset();
     }
 
     /// The provider takes a long jump of the timestamps out of the times. It is as long as the hole, unless
@@ -210,18 +220,19 @@ private:
 
     bool IsElementary() const { return provider_.GetLayout() == CMPSProvider::Layout::kElementaryStream; }
 
-    /// These streams state no length. A few empty sectors at the end are padding, and the video may end
-    /// before the audio. But a file that goes on without either has changed to what isn't read.
+    /// These streams state no length. The video may end before the audio, but a file that goes on without
+    /// either has changed to what isn't read.
     void NoteEndOfFile() {
-        constexpr int64_t kMaxPadding = 16 << 10;
+        constexpr int64_t kSmall = 16 << 10;
         const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
         for (size_t i = 0; i < streams_.size(); ++i) NotePassedBytes(i, end);
         if (!lastStamp_) return;
         const int64_t size = provider_.GetFileSize();
-        const int64_t unreadable =
-            (hole_ ? hole_->bytes : 0) + provider_.GetUnreadableBytes() - lastStamp_->unreadableBytes;
-        const int64_t deadEnd = std::max(std::min(unreadable, size - lastStamp_->position), size - lastEnd_);
-        damage_.breaksOff |= provider_.IsLastPacketCut() || deadEnd > std::max(kMaxPadding, size / 20);
+        damage_.breaksOff |=
+            provider_.IsLastPacketCut() || provider_.GetContentEnd() - lastEnd_ > std::max(kSmall, size / 20);
+        damage_.hasTail = size - lastEnd_ > kSmall;
+        // Bare pictures are counted, so there is none missing before the last one unless it was behind it.
+        damage_.breaksOff |= damage_.hasTail && IsElementary() && lacksPictures_;
     }
 
     /// A disc's tables state how much there is of a title. Which of its bytes are gone they can't tell, so
@@ -339,13 +350,10 @@ private:
     MPSFileInfo info_;
     CMPSProvider provider_;
     std::optional<Stamp> lastStamp_;  // of the first stream
-    /// Unreadable bytes that the units haven't passed yet.
-    struct Hole {
-        int64_t time, bytes, behind;  // of a unit before it; a position
-    };
     std::optional<Hole> hole_;
     bool followsLoss_ = false;  // pictures are missing since `lastStamp_`
-    int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0;
+    int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0, latestTime_ = 0;
+    bool lacksPictures_ = false;  // that are shown before the last one
 
     // Of each stream:
     std::vector<std::shared_ptr<const SourceSegment>> segments_;
