@@ -115,6 +115,15 @@ const Case kCases[] = {
      "ff $V $A -q 2 -g 5 in.ts; edit in.ts 'keys = [p for p in range(0, len(d), 188) if d[p + 2] == 0 and "
      "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[4]:keys[9]]'",
      0, ""},
+    {"ProgramStreamWithPacksMissing",
+     "ff $V $A -q 2 in.mpg; edit in.mpg 'a = len(d) // 6144 * 2048; del d[a:2 * a]'", 0, kAboutTwoThirds},
+    {"ElementaryStreamWithAPieceMissing", "ff $V -q 2 in.m2v; edit in.m2v 'a = len(d) // 3; del d[a:2 * a]'",
+     0, kAboutTwoThirds},
+    {"ElementaryStreamThatWasEdited",
+     "ff $V -q 2 in.m2v; edit in.m2v \"del d[d.index(b'\\0\\0\\1\\xB3', len(d) // "
+     "3):d.index(b'\\0\\0\\1\\xB3', "
+     "len(d) * 2 // 3)]\"",
+     0, ""},
     {"TransportStreamThatChangesItsCoding",
      "ff $V $A -t 1 a.ts; ff $V $A -t 1 -c:v libx265 -x265-params log-level=none -output_ts_offset 1 b.ts; "
      "cat a.ts b.ts >in.ts",

@@ -8,6 +8,12 @@
 #include <memory>
 #include <vector>
 
+/// What the headers show of missing pieces between two pictures.
+struct StreamGap {
+    bool isOutOfStep = false;  // the first picture is torn, or others are missing
+    double missingTime = 0;    // ticks, when a time code tells it
+};
+
 /// What the headers say of one picture.
 struct CodedPictureInfo {
     int frameType = 0;           // 1 key, 2 predicted, 3 bidirectional; 0 no picture
@@ -18,6 +24,7 @@ struct CodedPictureInfo {
     double duration = 0;          // ticks, repeats included; 0 unknown
     double sequenceDuration = 0;  // ticks of a plain frame
     bool mayBeClock = false;      // frames may last any number of those
+    StreamGap gap;                // before this picture
     bool isInterlaced = false;
     bool topFieldFirst = true;
 

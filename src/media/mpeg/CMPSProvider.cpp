@@ -149,6 +149,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.frameType = unit.picture.frameType;
     answer.canStart = unit.picture.canStart;
     answer.followsLoss = unit.followsLoss;
+    answer.missingTime = unit.picture.gap.missingTime;
     answer.width = unit.picture.width;
     answer.height = unit.picture.height;
     answer.pixelRatio = unit.picture.pixelRatio;

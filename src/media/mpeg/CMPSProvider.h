@@ -23,6 +23,7 @@ struct MPSAccessUnit {
     int frameType = 0;         // 1 key, 2 predicted, 3 bidirectional; 0 no video
     bool canStart = false;     // a decoder may begin with this picture
     bool followsLoss = false;  // pictures are missing before it
+    double missingTime = 0;    // ticks that are missing before it, where only time codes tell that
     int32_t width = 0, height = 0;
     double pixelRatio = 0;  // height of one pixel divided by its width
     double frameRate = 0;   // as the sequence says it

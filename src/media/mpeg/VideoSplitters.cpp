@@ -6,6 +6,7 @@
 #include "media/bitstream/MPEG4VideoHeaders.h"
 #include "media/bitstream/VC1Headers.h"
 #include "media/mpeg/AccessUnitSplitter.h"
+#include "media/mpeg/MPEG2Continuity.h"
 
 #include <algorithm>
 #include <utility>
@@ -107,7 +108,8 @@ private:
         AccessUnit& unit = Emit(length, timestampPlace);
         unit.picture = current_;
         unit.duration = current_.duration;
-        unit.followsLoss = unit.losses != losses_ && current_.frameType != kKey;
+        const bool lacksData = unit.losses != losses_ || current_.gap.isOutOfStep;
+        unit.followsLoss = lacksData && current_.frameType != kKey;
         losses_ = unit.losses;
     }
 
@@ -125,6 +127,11 @@ private:
 class MPEG2Splitter : public VideoSplitter {
 public:
     MPEG2Splitter() : VideoSplitter(true) {}
+
+    void Restart() override {
+        VideoSplitter::Restart();
+        continuity_ = {};
+    }
 
 private:
     size_t GetNeededSize(uint8_t code) const override {
@@ -146,7 +153,7 @@ private:
             case 0xB3:
                 return ParseMPEG2SequenceHeader(in, info_) ? Part::kHeaders : Part::kInside;
             case 0xB8:
-                ParseMPEG2GOPHeader(in, info_);
+                if (ParseMPEG2GOPHeader(in, info_)) continuity_.AddTimeCode(info_);
                 return Part::kHeaders;
             case 0xB5:
                 if (bytes.size() >= 1 && bytes[0] >> 4 <= 2) ParseMPEG2Extension(in, info_);
@@ -154,12 +161,15 @@ private:
             case 0x00:
                 return RecognisePicture(bytes);
         }
-        return code <= 0xAF ? Part::kData : Part::kInside;
+        if (code > 0xAF) return Part::kInside;
+        continuity_.AddSlice(info_, code);
+        return Part::kData;
     }
 
     Part RecognisePicture(std::span<const uint8_t> bytes) {
         CBitStream in(bytes);
         if (!ParseMPEG2PictureHeader(in, info_)) return Part::kData;
+        continuity_.BeginPicture();
         info_.picture_structure = 3;
         info_.repeat_first_field = false;
         const size_t extension = FastFindStartCodePrefix(bytes);
@@ -189,6 +199,7 @@ private:
         if (info_.repeat_first_field)
             fields = !info_.progressive_sequence ? 3 : info_.top_field_first ? 6 : 4;
         next_.duration = next_.sequenceDuration * fields / 2;
+        next_.gap = continuity_.AddFrame(info_, next_.duration);
         next_.isInterlaced = info_.isMPEG2 && !info_.progressive_sequence && !info_.progressive_frame;
         next_.topFieldFirst =
             info_.picture_structure == 3 ? info_.top_field_first : info_.picture_structure == 1;
@@ -199,6 +210,7 @@ private:
 
     MPEG2SequenceInfo info_;
     int firstField_ = 0;  // the structure of a field that waits for its other half
+    MPEG2Continuity continuity_;
 };
 
 class MPEG4Splitter : public VideoSplitter {

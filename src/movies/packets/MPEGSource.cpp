@@ -10,6 +10,7 @@
 #include "movies/packets/OnePassSource.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <utility>
 
@@ -191,6 +192,11 @@ private:
             hole_->bytes += now.unreadableBytes - last.unreadableBytes;
             hole_->behind = provider_.GetPosition();
         }
+        if (IsElementary() && now.time >= jumpTime_) {
+            // More exact than what is guessed from the unreadable bytes.
+            missingTime_ += std::llround(unit.missingTime * kReaderTimePerTick);
+            damage_.closedTime = std::max(damage_.closedTime, missingTime_);
+        }
         // Errors of reception are shorter than a moment, and nobody can mend them.
         constexpr int64_t kMoment = kReaderTimeScale / 2;
         const bool followsLoss = std::exchange(followsLoss_, false);
@@ -351,6 +357,7 @@ private:
     CMPSProvider provider_;
     std::optional<Stamp> lastStamp_;  // of the first stream
     std::optional<Hole> hole_;
+    int64_t missingTime_ = 0;   // by a bare stream's time codes
     bool followsLoss_ = false;  // pictures are missing since `lastStamp_`
     int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0, latestTime_ = 0;
     bool lacksPictures_ = false;  // that are shown before the last one
