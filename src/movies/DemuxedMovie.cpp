@@ -46,6 +46,7 @@ constexpr CodecFormat kFormats[] = {
     {"mov_text", FourCC("tx3g")},     {"dvd_subtitle", FourCC("SPU ")},
     {"dvb_subtitle", FourCC("dvbs")}, {"hdmv_pgs_subtitle", FourCC("bdpg")},
     {"xsub", FourCC("XSUB")},         {"aac_latm", FourCC("loas")},
+    {"dnxhd", FourCC("AVdn")},
 };
 
 constexpr uint32_t ReverseBytes(uint32_t code) {

@@ -261,6 +261,12 @@ d += chunk(b'.RMF', bytes(8)) + chunk(b'MDPR', bytes(32) + struct.pack('>I', 24)
 d += chunk(b'DATA', struct.pack('>II', 6, 0) + b''.join(struct.pack('>2xH2xIxB', 4108, 512 * i, 2) + raw[4096 * i:][:4096] for i in range(6)))"
         ff $V -i a.rm -t 3 -c:a pcm_s16le good.mov)sh",
      "Lossless", "good.mov"},
+    {"BPicturesInMXF",
+     "ff $V $A good.mov; ff -i good.mov -pix_fmt yuv420p -c:v libx264 -c:a pcm_s16le -ar 48000 in.mxf", "",
+     "good.mov"},
+    {"DNxHDInMXF",
+     "ff $V $A -s 256x144 -c:v dnxhd -profile:v dnxhr_sq -pix_fmt yuv422p -c:a pcm_s16le -ar 48000 in.mxf",
+     "VC3/DNxHD"},
     {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96000 Hz"},
     {"OggWithoutAverageRate", "ff $V $A -c:v libtheora -c:a flac in.ogv", " 25 fps"},
     {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96000 Hz"},

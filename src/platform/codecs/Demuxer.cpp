@@ -120,6 +120,7 @@ struct Demuxer::Implementation {
     int32_t readAheadStatus = kStatusOK;  // what came behind them
     std::map<int, int64_t> firstPages;    // of an Ogg file's streams since a jump: their positions
     bool hasJumped = false;
+    std::map<int, bool> tellsOrder;  // of an MXF file's video streams: whether their pictures' order is known
 
     ~Implementation() {
         avformat_close_input(&format);
@@ -254,6 +255,7 @@ struct Demuxer::Implementation {
         if (endedInPacket) return kStatusEndOfFile;
         if (error < 0) return StatusFromAVError(error);
         ForgetGuessedTime(*native->packet);
+        ForgetDecodingTime(*native->packet);
         packet = NativePacket::Share(std::move(native));
         return kStatusOK;
     }
@@ -271,6 +273,14 @@ struct Demuxer::Implementation {
             return;
         const auto page = firstPages.try_emplace(packet.stream_index, packet.pos).first;
         if (packet.pos <= page->second) packet.pts = packet.dts = AV_NOPTS_VALUE;
+    }
+
+    /// An MXF file's index may leave out how pictures are reordered. The library then says that each is shown
+    /// when it is decoded; otherwise it has the first one decoded earlier than that.
+    void ForgetDecodingTime(AVPacket& packet) {
+        if (formatName != "mxf" || !format->streams[packet.stream_index]->codecpar->video_delay) return;
+        const auto stream = tellsOrder.try_emplace(packet.stream_index, packet.pts != packet.dts).first;
+        if (!stream->second) packet.pts = AV_NOPTS_VALUE;
     }
 
     void Describe() {
