@@ -230,6 +230,8 @@ constexpr TextID kUnknownCodecVariant{4040, 14};
 constexpr TextID kAudioPartlyRead{4040, 15};
 constexpr TextID kBreaksOff{4040, 16};
 constexpr TextID kBreaksOffAdvice{4040, 17};
+constexpr TextID kSubtitlesPartlyRead{4040, 18};
+constexpr TextID kSubtitlesPartlyReadAdvice{4040, 19};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

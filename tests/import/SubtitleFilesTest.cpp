@@ -1,9 +1,11 @@
 #include "core/ByteWriter.h"
+#include "import/SourceOpening.h"
 #include "import/subtitles/FileLanguage.h"
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
+#include "movies/decode/FrameReader.h"
 #include "support/Tools.h"
 
 #include <gtest/gtest.h>
@@ -279,7 +281,7 @@ TEST(SubtitleFiles, VobSubPicturesStayInTheirFile) {
     const std::vector<SubtitleTrackSource> files = SubtitleFileImporter::Import(TFSSpec(folder / "Film.mkv"));
     ASSERT_EQ(files.size(), 1u);
     EXPECT_EQ(files[0].language, Language("deu"));
-    ASSERT_EQ(files[0].pictures.size(), 2u);
+    ASSERT_EQ(files[0].pictures.size(), 3u);
     EXPECT_EQ(files[0].pictures[0].duration, 512);
     EXPECT_EQ(files[0].pictures[1].time, 4000);
     EXPECT_EQ(files[0].pictures[1].position, 4096);
@@ -291,6 +293,33 @@ TEST(SubtitleFiles, VobSubPicturesStayInTheirFile) {
     EXPECT_EQ(track->GetID(), 7u);
     EXPECT_EQ(track->GetMedia().GetFormat(), FourCC("SPU "));
     EXPECT_EQ(track->GetEdits().size(), 2u);  // nothing, then the pictures
+}
+
+TEST(SubtitleFiles, PicturesThatTheFileLacksAreNoticed) {
+    const ScratchFolder folder;
+    MakeClip(folder / "film.mkv", "-c:v libx264 -preset ultrafast", 4);
+    std::vector<uint8_t> pictures = MakeSubpicturePack(1, 45);
+    Write(folder / "film.idx",
+          "id: en, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n"
+          "timestamp: 00:00:03:000, filepos: 000000800\n");
+    const auto lacksSubtitles = [&](const std::vector<uint8_t>& second, std::vector<ReaderTimeRange> cuts) {
+        std::vector<uint8_t> both = pictures;
+        both.insert(both.end(), second.begin(), second.end());
+        WriteWholeFile(folder / "film.sub", both);
+        std::unique_ptr<Movie> movie;
+        EXPECT_EQ(OpenMovieFromSource(TFSSpec(folder / "film.mkv"), movie), noErr);
+        const Track& subtitles = movie->GetTrack(movie->GetTrackCount() - 1);
+        EXPECT_EQ(subtitles.GetMedia().GetFormat(), FourCC("SPU "));
+        const auto reader =
+            FrameReader::Open(*movie, {.subtitle = int32_t(subtitles.GetID()), .cuts = std::move(cuts)});
+        while (reader->Read()) {
+        }
+        return reader->GetLoss().lacksSubtitles;
+    };
+    EXPECT_FALSE(lacksSubtitles(pictures, {}));
+    EXPECT_TRUE(lacksSubtitles({}, {}));
+    EXPECT_TRUE(lacksSubtitles(std::vector<uint8_t>(2048), {}));
+    EXPECT_FALSE(lacksSubtitles({}, {{2 * kReaderTimeScale, 4 * kReaderTimeScale}}));
 }
 
 TEST(SubtitleFiles, DamagedFilesEndInTime) {

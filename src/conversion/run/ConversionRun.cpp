@@ -71,6 +71,9 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
     const bool isAllLost = audio.lostSeconds >= audio.statedSeconds;
     if (audio.lostSeconds > (messages.empty() || isAllLost ? 0 : video.lostSeconds + kInterleaving))
         messages.push_back(describe(texts::kAudioPartlyRead, audio));
+    if (source.lacksSubtitles && messages.empty())
+        messages.push_back(
+            {GetText(texts::kSubtitlesPartlyRead, name), GetText(texts::kSubtitlesPartlyReadAdvice)});
     return messages;
 }
 

@@ -126,7 +126,8 @@ std::optional<DisplayTimes> ParseSubpictureControl(std::span<const uint8_t> unit
     return std::nullopt;
 }
 
-/// `unread` bounds what the entries of all streams may have read.
+/// `unread` bounds what the entries of all streams may have read. An entry whose picture isn't there, or not
+/// whole, refers to the end of the file: whoever reads it notices.
 void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize, int64_t& unread) {
     std::vector<VobSubEntry>& entries = stream.entries;
     std::vector<VobSubEntry> checked;
@@ -140,10 +141,15 @@ void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize, int64_
         const int64_t nextTime = isLast ? entry.time + lastDuration : entries[i + 1].time;
         const int64_t latest = std::min(nextTime, entry.time + kMaxDuration);
         const int64_t span = std::min({limit - entry.position, kMaxUnitLength, unread});
-        if (span <= 0) continue;
+        if (span <= 0 && entry.position < fileSize) continue;
         const SubpictureUnit unit = ReadUnit(file, entry.position, span);
         unread -= unit.fileBytes;
-        if (!unit.IsWhole() || unit.GetSize() <= 5) continue;
+        if (!unit.IsWhole()) {
+            checked.push_back(
+                {entry.time, fileSize, int32_t(std::min(latest - entry.time, lastDuration)), 1});
+            continue;
+        }
+        if (unit.GetSize() <= 5) continue;
         int64_t end = entry.time + kUsualDuration;
         if (const auto times = ParseSubpictureControl(unit.bytes)) {
             const int64_t start = entry.time + times->start, stop = entry.time + times->stop;
@@ -208,7 +214,7 @@ VobSubIndex ReadVobSubIndex(const TFSSpec& file) {
             int64_t position = -1;
             std::from_chars(timestamp->data() + place + 9, timestamp->data() + timestamp->size(), position,
                             16);
-            if (position < 0 || position >= fileSize) continue;
+            if (position < 0) continue;
             index.streams.back().entries.push_back(
                 {ParseSSATime(*timestamp, 1000, true) + delay, position, 0, 0});
         } else if (const auto id = ValueOf(line, "id: ")) {
@@ -230,7 +236,10 @@ VobSubIndex ReadVobSubIndex(const TFSSpec& file) {
     } catch (const LException&) {
         return {};
     }
-    std::erase_if(index.streams, [](const VobSubStream& stream) { return stream.entries.empty(); });
+    std::erase_if(index.streams, [&](const VobSubStream& stream) {
+        return std::ranges::none_of(stream.entries,
+                                    [&](const VobSubEntry& entry) { return entry.position < fileSize; });
+    });
     index.pictures = pictures;
     return index;
 }

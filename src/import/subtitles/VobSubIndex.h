@@ -26,8 +26,8 @@ struct VobSubIndex {
     std::vector<VobSubStream> streams;
 };
 
-/// Every entry is checked against the pictures; streams without any are left out. No streams when a file is
-/// missing.
+/// Every entry is checked against the pictures; one without a picture stands behind their end. Streams
+/// without any picture are left out. No streams when a file is missing.
 VobSubIndex ReadVobSubIndex(const TFSSpec& index);
 
 /// The file beside this one with another extension, in whatever case it is written; invalid when there is

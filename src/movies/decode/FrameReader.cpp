@@ -166,7 +166,8 @@ struct FrameReader::Implementation {
                                      return lane.decoded->GetLossMeter().EndsInDamage();
                                  }));
 
-        ReaderLoss loss{{}, {}, wantsEnd && breaksOff && damage.statedEnd == 0 ? end : 0};
+        ReaderLoss loss{.breakTime = wantsEnd && breaksOff && damage.statedEnd == 0 ? end : 0,
+                        .lacksSubtitles = damage.lacksSubtitles};
         for (const Lane& lane : lanes) {
             if (lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable()) {
                 loss.isAudioUndecodable = true;

@@ -76,10 +76,11 @@ struct StreamLoss {
 
 /// What a source promised and didn't give.
 struct ReaderLoss {
-    StreamLoss video, audio;
+    StreamLoss video = {}, audio = {};
     /// Where the file breaks off, when nothing tells how long it should be; else 0. In source time.
     int64_t breakTime = 0;
     bool isAudioUndecodable = false;  // not one of its packets; this doesn't count as lost time
+    bool lacksSubtitles = false;
 };
 
 /// An MPEG program, transport or elementary stream, one file or the title of a disc.

@@ -40,8 +40,8 @@ struct SourceDamage {
     int64_t audioBeforeStart = 0;                 // when that is more than usual
     int64_t statedEnd = 0;                        // of a file whose end is damaged; 0 unknown
     bool breaksOff = false;                       // the end is damaged
-    bool hasTail =
-        false;  // other bytes follow the last frame; if that is damaged, they took the film's place
+    bool hasTail = false;  // other bytes follow the last frame; if that is damaged, they took its place
+    bool lacksSubtitles = false;  // that a table names and the file doesn't hold
 
     void Add(const SourceDamage& other) {
         missingSamples.insert(missingSamples.end(), other.missingSamples.begin(), other.missingSamples.end());
@@ -51,6 +51,7 @@ struct SourceDamage {
         statedEnd = std::max(statedEnd, other.statedEnd);
         breaksOff |= other.breaksOff;
         hasTail |= other.hasTail;
+        lacksSubtitles |= other.lacksSubtitles;
     }
 };
 

@@ -291,7 +291,10 @@ bool TableSource::Read(SourcePacket& packet) {
         }
         if (!next) return false;
         if (next->Read(packet)) return true;
-        if (streams_[packet.stream].kind == StreamKind::Subtitle) continue;
+        if (streams_[packet.stream].kind == StreamKind::Subtitle) {
+            damage_.lacksSubtitles = true;
+            continue;
+        }
         const platform::Packet& missing = packet.packet;
         const int64_t end = std::max(missing.dts, missing.pts) + missing.duration;
         AppendRange(damage_.missingSamples, {missing.dts, std::min(end, packet.segment->shown.end)});
