@@ -145,6 +145,10 @@ const Case kCases[] = {
     {"HoleInASF", Holed("-q 2", "in.wmv"), 0, kAboutTwoThirds},
     {"ASFWithAPieceMissing", "ff $V $A -q 2 in.wmv; edit in.wmv 'a = len(d) // 3; del d[a:2 * a]'", 0,
      kAboutTwoThirds},
+    {"HoleInTheIndexOfMXF",
+     "ff -f lavfi -i testsrc2=r=50:d=7:s=160x90 -f lavfi -i sine=r=48000:d=7 -c:v mpeg2video in.mxf; "
+     "edit in.mxf 'a = len(d) // 20; d[12 * a:16 * a] = bytes(4 * a)'",
+     0, "^[^\n]*: Only 5\\.[5-7] of the 7\\.0 seconds of “"},
     {"HoleInOgg", Holed(kOgg, "in.ogv"), 0, kAboutTwoThirds},
     {"HoleOfAFewKilobytes",
      "ff $V $A -b:v 100k -g 100 in.rm; edit in.rm 'a = len(d) // 2; d[a:a + 3000] = bytes(3000)'", 0,
@@ -158,7 +162,15 @@ const Case kCases[] = {
     {"FragmentsWithoutTheFirst",
      "ff $V $A " + kFragments +
          " in.mp4; edit in.mp4 \"del d[d.index(b'moof') - 4:d.index(b'moof', len(d) // 3) - 4]\"",
-     0, ""},
+     0, kAboutTwoThirds},
+    {"FragmentsWithoutTheirMiddle",
+     "ff $V $A " + kFragments +
+         " in.mp4; edit in.mp4 \"a = d.index(b'moof', len(d) // 3); del d[a - 4:d.index(b'moof', 2 * a) - "
+         "4]\"",
+     0, kAboutTwoThirds},
+    {"SmoothStreamingWithAPieceMissing",
+     "ff $V $A -q 2 -g 5 -f ismv in.ismv; edit in.ismv 'a = len(d) // 3; del d[a:2 * a]'", 0,
+     kAboutTwoThirds},
     {"FragmentsWithAHoleInPlaceOfTheFirst",
      "ff $V $A " + kFragments +
          " in.mp4; edit in.mp4 \"a = d.index(b'moof') - 4; b = len(d) // 3; d[a:b] = bytes(b - a)\"",

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace {
 
@@ -59,6 +60,55 @@ std::optional<int64_t> FindFragment(CBigFile& file, int64_t position, int& attem
     return std::nullopt;
 }
 
+/// When a fragment begins and how long it lasts, in the track's time.
+struct FragmentTime {
+    uint64_t start, duration;
+    AtomPlace place;
+    bool isKnown;  // to demuxers
+};
+
+std::optional<FragmentTime> ReadFragmentTime(CBigFile& file, const std::vector<AtomPlace>& traf) {
+    constexpr std::array<uint8_t, 16> kSmoothStreamingTime = {0x6D, 0x1D, 0x9B, 0x05, 0x42, 0xD5, 0x44, 0xE6,
+                                                              0x80, 0xE2, 0x14, 0x1D, 0xAF, 0xF7, 0x57, 0xB2};
+    std::optional<FragmentTime> time;
+    for (const AtomPlace& atom : traf) {
+        if (atom.type != FourCC("tfdt") && atom.type != FourCC("uuid")) continue;
+        std::array<uint8_t, 36> bytes = {};
+        file.ReadAtMost(bytes.data(), bytes.size(), atom.body);
+        ByteReader in(bytes);
+        const bool isKnown = atom.type == FourCC("tfdt");
+        if (!isKnown &&
+            (atom.end - atom.body < 28 || !std::ranges::equal(in.Bytes(16), kSmoothStreamingTime)))
+            continue;
+        const bool isLong = in.BE32() >> 24 == 1;
+        const uint64_t start = isLong ? in.BE64() : in.BE32(), duration = isLong ? in.BE64() : in.BE32();
+        time = {start, isKnown ? 0 : duration, atom, isKnown};
+        if (isKnown) break;
+    }
+    return time;
+}
+
+/// When the first fragment of each track begins, as the index at the end of the file has it.
+std::map<uint32_t, uint64_t> ReadIndexedStarts(CBigFile& file) {
+    std::map<uint32_t, uint64_t> starts;
+    const int64_t length = file.GetLength();
+    std::array<uint8_t, 4> size = {};  // the last field of 'mfro', which ends 'mfra'
+    file.ReadAtMost(size.data(), size.size(), std::max<int64_t>(length - int64_t(size.size()), 0));
+    const auto mfra = ReadAtomPlace(file, std::max<int64_t>(length - ByteReader(size).BE32(), 0), length);
+    if (!mfra || mfra->type != FourCC("mfra")) return starts;
+    for (const AtomPlace& tfra : ReadChildren(file, *mfra)) {
+        if (tfra.type != FourCC("tfra")) continue;
+        std::array<uint8_t, 24> bytes = {};
+        file.ReadAtMost(bytes.data(), bytes.size(), tfra.body);
+        ByteReader in(bytes);
+        const bool isLong = in.BE32() >> 24 == 1;
+        const uint32_t track = in.BE32();
+        in.Skip(4);  // the sizes of numbers
+        if (in.BE32() > 0) starts[track] = isLong ? in.BE64() : in.BE32();
+    }
+    return starts;
+}
+
 /// Tags or padding may follow the last fragment.
 bool IsTrailer(CBigFile& file, int64_t position) {
     constexpr int64_t kMaxSize = 16 << 10;
@@ -74,10 +124,15 @@ void CFragmentedFile::OpenDataFork(int permission) {
     CBigFile::OpenDataFork(permission);
     patches_.clear();
     resumptions_.clear();
-    breaksOff_ = countsFromHeader_ = false;
+    tracks_.clear();
+    skips_.clear();
+    fragmentCount_ = lastNumber_ = 0;
+    breaksOff_ = countsFromHeader_ = lacksStart_ = false;
     const auto moov = FindAtom(*this, {FourCC("moov")});
     isFragmented_ = moov && FindAtom(*this, {FourCC("moov"), FourCC("mvex")});
+    if (isFragmented_) indexedStarts_ = ReadIndexedStarts(*this);
     if (moov) FollowAtoms(moov->end);
+    NoteSkippedNumbers();
 }
 
 void CFragmentedFile::FollowAtoms(int64_t start) {
@@ -90,7 +145,7 @@ void CFragmentedFile::FollowAtoms(int64_t start) {
             atom && (!isFragmented_ || (atom->type == FourCC("moof") ? IsFragmentHeader(*this, *atom)
                                                                      : IsTopLevelType(atom->type)));
         if (isSound) {
-            if (atom->type == FourCC("moof")) CorrectDataOffsets(*atom);
+            if (atom->type == FourCC("moof")) ReadFragment(*atom);
             last = atom;
             position = atom->end;
             continue;
@@ -118,26 +173,76 @@ void CFragmentedFile::FollowAtoms(int64_t start) {
     breaksOff_ = last && last->type == FourCC("moof");
 }
 
-/// Some writers state where a fragment lies in the file. That is wrong when bytes are missing before it.
-void CFragmentedFile::CorrectDataOffsets(const AtomPlace& moof) {
-    const auto data = ReadAtomPlace(*this, moof.end, GetLength());
-    for (const AtomPlace& traf : ReadChildren(*this, moof)) {
-        if (traf.type != FourCC("traf")) continue;
-        for (const AtomPlace& tfhd : ReadChildren(*this, traf)) {
-            std::array<uint8_t, 16> bytes = {};
-            if (tfhd.type != FourCC("tfhd")) continue;
-            ReadAtMost(bytes.data(), bytes.size(), tfhd.body);
-            ByteReader in(bytes);
-            const bool isStated = in.BE32() & 1;  // base-data-offset-present
-            in.Skip(4);                           // track_ID
-            const auto offset = int64_t(in.BE64());
-            countsFromHeader_ |= isStated && offset == moof.start;
-            const bool isBehindData = data && data->type == FourCC("mdat") && offset >= data->end;
-            if (isStated && offset != moof.start &&
-                (isBehindData || (countsFromHeader_ && !resumptions_.empty())))
-                patches_.push_back({tfhd.body + 8, ByteWriter().BE64(uint64_t(moof.start)).Take()});
+void CFragmentedFile::ReadFragment(const AtomPlace& moof) {
+    for (const AtomPlace& child : ReadChildren(*this, moof)) {
+        if (child.type == FourCC("mfhd")) {
+            std::array<uint8_t, 8> bytes = {};
+            ReadAtMost(bytes.data(), bytes.size(), child.body);
+            const uint32_t number = ByteReader(std::span(bytes).subspan(4)).BE32();
+            if (++fragmentCount_ > 1 && number > lastNumber_ && number - lastNumber_ > 1)
+                skips_.push_back(moof.start);
+            lastNumber_ = std::max(lastNumber_, number);
+        } else if (child.type == FourCC("traf")) {
+            const std::vector<AtomPlace> traf = ReadChildren(*this, child);
+            if (traf.empty() || traf[0].type != FourCC("tfhd")) continue;
+            CorrectDataOffset(moof, traf[0]);
+            FollowTime(moof, traf);
         }
     }
+}
+
+/// Some writers state where a fragment lies in the file. That is wrong when bytes are missing before it.
+void CFragmentedFile::CorrectDataOffset(const AtomPlace& moof, const AtomPlace& tfhd) {
+    std::array<uint8_t, 16> bytes = {};
+    ReadAtMost(bytes.data(), bytes.size(), tfhd.body);
+    ByteReader in(bytes);
+    const bool isStated = in.BE32() & 1;  // base-data-offset-present
+    in.Skip(4);                           // track_ID
+    const auto offset = int64_t(in.BE64());
+    countsFromHeader_ |= isStated && offset == moof.start;
+    if (!isStated || offset == moof.start) return;
+    const auto data = ReadAtomPlace(*this, moof.end, GetLength());
+    const bool isBehindData = data && data->type == FourCC("mdat") && offset >= data->end;
+    const bool lacksBytes = !resumptions_.empty() || !skips_.empty();
+    if (isBehindData || (countsFromHeader_ && lacksBytes))
+        patches_.push_back({tfhd.body + 8, ByteWriter().BE64(uint64_t(moof.start)).Take()});
+}
+
+/// Demuxers don't know the times of Smooth Streaming: they lay each fragment behind the one before it. Where
+/// some are missing, the next one gets its time in the usual atom, which has to stand before the samples.
+void CFragmentedFile::FollowTime(const AtomPlace& moof, const std::vector<AtomPlace>& traf) {
+    const std::optional<FragmentTime> time = ReadFragmentTime(*this, traf);
+    if (!time) return;
+    std::array<uint8_t, 8> bytes = {};
+    ReadAtMost(bytes.data(), bytes.size(), traf[0].body);
+    const uint32_t id = ByteReader(std::span(bytes).subspan(4)).BE32();
+    const auto [track, isFirst] = tracks_.try_emplace(id);
+    TrackProgress& progress = track->second;
+    if (isFirst) {
+        const auto indexed = indexedStarts_.find(id);
+        const bool isLate = indexed != indexedStarts_.end() && indexed->second < time->start / 2;
+        if (isLate && !std::exchange(lacksStart_, true) && resumptions_.empty())
+            resumptions_.push_back(moof.start);
+        progress.start = progress.end = isLate || !resumptions_.empty() ? 0 : time->start;
+    }
+    const bool isBehindGap = time->start > progress.end && time->start - progress.end > time->duration / 4;
+    progress.end = time->start + time->duration;
+    if (time->isKnown || !isBehindGap) return;
+    const AtomPlace& first = traf[1];
+    ByteWriter moved;
+    moved.BE32(20).BE32(FourCC("tfdt")).BE32(1 << 24).BE64(time->start - progress.start);
+    moved.BE32(uint32_t(time->place.end - time->place.start - 20)).BE32(FourCC("free"));
+    moved.Zeros(size_t(time->place.end - time->place.start - 28));
+    std::vector<uint8_t> others(size_t(time->place.start - first.start));
+    ReadAtMost(others.data(), others.size(), first.start);
+    patches_.push_back({first.start, moved.Bytes(others).Take()});
+}
+
+/// Some writers don't count fragments one by one.
+void CFragmentedFile::NoteSkippedNumbers() {
+    if (2 * skips_.size() > fragmentCount_) return;
+    resumptions_.insert(resumptions_.end(), skips_.begin(), skips_.end());
+    std::ranges::sort(resumptions_);
 }
 
 size_t CFragmentedFile::ReadAtMost(void* buffer, size_t count, int64_t position) {

@@ -5,6 +5,8 @@
 #include "core/BitStream.h"
 #include "core/files/CBigFile.h"
 
+#include <map>
+
 struct AtomPlace;
 
 /// Any other file is read as it is.
@@ -16,12 +18,22 @@ public:
 
     bool IsFragmented() const { return isFragmented_; }
     bool BreaksOff() const { return breaksOff_; }  // an MP4 file, in the middle of an atom or a fragment
-    /// Where the fragments behind damaged bytes begin, in order.
+    /// Where the fragments behind damaged bytes, or behind others that are gone, begin; in order.
     const std::vector<int64_t>& GetResumptions() const { return resumptions_; }
+    /// The file's index knows earlier fragments than the first one that is there.
+    bool LacksStart() const { return lacksStart_; }
 
 private:
+    /// Where the next fragment of a track should begin, in the track's time.
+    struct TrackProgress {
+        uint64_t start = 0, end = 0;
+    };
+
     void FollowAtoms(int64_t start);
-    void CorrectDataOffsets(const AtomPlace& moof);
+    void ReadFragment(const AtomPlace& moof);
+    void CorrectDataOffset(const AtomPlace& moof, const AtomPlace& tfhd);
+    void FollowTime(const AtomPlace& moof, const std::vector<AtomPlace>& traf);
+    void NoteSkippedNumbers();
 
     struct Patch {
         int64_t position;
@@ -31,4 +43,10 @@ private:
     std::vector<int64_t> resumptions_;
     bool isFragmented_ = false, breaksOff_ = false;
     bool countsFromHeader_ = false;  // data offsets do: from the fragment's own
+    bool lacksStart_ = false;
+    std::map<uint32_t, uint64_t> indexedStarts_;  // by track
+    std::map<uint32_t, TrackProgress> tracks_;
+    size_t fragmentCount_ = 0;
+    uint32_t lastNumber_ = 0;
+    std::vector<int64_t> skips_;  // fragments in front of which numbers are missing
 };

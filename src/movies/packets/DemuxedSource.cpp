@@ -130,7 +130,8 @@ void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& r
     const int64_t length = file_->GetLength() - *next;
     const int64_t start = MultiplyDivide(demuxer_->GetStartMicroseconds(), kReaderTimeScale, 1'000'000),
                   guess = MultiplyDivide(duration_, *next, std::max<int64_t>(length, 1));
-    damage_.closedTime = start < 2 * guess ? std::max<int64_t>(start, 0) : guess;
+    const bool isExact = file_->LacksStart() || start < 2 * guess;
+    damage_.closedTime = isExact ? std::max<int64_t>(start, 0) : guess;
 }
 
 void DemuxedSource::NoteEndOfFile() {

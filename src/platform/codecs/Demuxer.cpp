@@ -121,6 +121,8 @@ struct Demuxer::Implementation {
     std::map<int, int64_t> firstPages;    // of an Ogg file's streams since a jump: their positions
     bool hasJumped = false;
     std::map<int, bool> tellsOrder;  // of an MXF file's video streams: whether their pictures' order is known
+    /// See KeepBesideAudio; in microseconds, and in the pictures' time base.
+    int64_t audioEnd = AV_NOPTS_VALUE, audioLead = AV_NOPTS_VALUE, uncounted = 0;
 
     ~Implementation() {
         avformat_close_input(&format);
@@ -255,6 +257,7 @@ struct Demuxer::Implementation {
         if (endedInPacket) return kStatusEndOfFile;
         if (error < 0) return StatusFromAVError(error);
         ForgetGuessedTime(*native->packet);
+        if (formatName == "mxf") KeepBesideAudio(*native->packet);
         ForgetDecodingTime(*native->packet);
         packet = NativePacket::Share(std::move(native));
         return kStatusOK;
@@ -281,6 +284,27 @@ struct Demuxer::Implementation {
         if (formatName != "mxf" || !format->streams[packet.stream_index]->codecpar->video_delay) return;
         const auto stream = tellsOrder.try_emplace(packet.stream_index, packet.pts != packet.dts).first;
         if (!stream->second) packet.pts = AV_NOPTS_VALUE;
+    }
+
+    /// Where an MXF file's index was damaged, the library counts pictures on from those before. The audio
+    /// that lies beside them has the right times.
+    void KeepBesideAudio(AVPacket& packet) {
+        const AVStream& stream = *format->streams[packet.stream_index];
+        const auto toMicroseconds = [&](int64_t time) {
+            return av_rescale_q(time, stream.time_base, AV_TIME_BASE_Q);
+        };
+        if (packet.dts == AV_NOPTS_VALUE) return;
+        if (stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
+            audioEnd = toMicroseconds(packet.dts + packet.duration);
+        if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO || audioEnd == AV_NOPTS_VALUE) return;
+        if (packet.pts != AV_NOPTS_VALUE) {
+            audioLead = audioEnd - toMicroseconds(packet.dts);
+            return;
+        }
+        if (audioLead == AV_NOPTS_VALUE) return;
+        const int64_t late = audioEnd - audioLead - toMicroseconds(packet.dts + uncounted);
+        if (late > AV_TIME_BASE / 2) uncounted += av_rescale_q(late, AV_TIME_BASE_Q, stream.time_base);
+        packet.dts += uncounted;
     }
 
     void Describe() {
@@ -373,6 +397,8 @@ bool Demuxer::EndedInPacket() const {
 int32_t Demuxer::Seek(int stream, int64_t time) {
     AVFormatContext* format = implementation_->format;
     implementation_->hasJumped = true;
+    implementation_->audioEnd = AV_NOPTS_VALUE;
+    implementation_->uncounted = 0;
     implementation_->firstPages.clear();
     implementation_->readAhead.clear();
     implementation_->readAheadStatus = kStatusOK;
