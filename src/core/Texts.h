@@ -232,6 +232,11 @@ constexpr TextID kBreaksOff{4040, 16};
 constexpr TextID kBreaksOffAdvice{4040, 17};
 constexpr TextID kSubtitlesPartlyRead{4040, 18};
 constexpr TextID kSubtitlesPartlyReadAdvice{4040, 19};
+constexpr TextID kTooShortOne{4040, 20};
+constexpr TextID kTooShortMany{4040, 21};
+constexpr TextID kTooShortAdvice{4040, 22};
+constexpr TextID kTooManyFilms{4040, 23};
+constexpr TextID kTooManyFilmsAdvice{4040, 24};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

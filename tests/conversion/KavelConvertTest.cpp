@@ -113,17 +113,18 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
     EXPECT_THAT(dvd.errors, testing::ContainsRegex(
                                 "Only (1\\.[5-9]|2\\..) of the 3\\.. seconds.*\n.*VTS_01_2.VOB” could not"));
 
-    // A Blu-ray title of three clips: one is gone and one, by its table, was longer.
+    // A Blu-ray title of three clips: one is gone and one, by its table, was more than the snippet that is
+    // left.
     const Outcome bluRay = RunScript(folder, R"sh(
         mkdir -p BD/BDMV/{STREAM,PLAYLIST,CLIPINF}; cd BD/BDMV
-        ff $V $A -mpegts_m2ts_mode 1 STREAM/00001.m2ts; cp STREAM/0000{1,3}.m2ts; touch PLAYLIST/00000.mpls CLIPINF/00003.clpi
+        ff $V $A -mpegts_m2ts_mode 1 STREAM/00001.m2ts; ff $V $A -t 1 -mpegts_m2ts_mode 1 STREAM/00003.m2ts; touch PLAYLIST/00000.mpls CLIPINF/00003.clpi
         edit PLAYLIST/00000.mpls "d += b'MPLS0200' + struct.pack('>I34xHH', 40, 3, 0)
 for clip in b'00001', b'00002', b'00003': d += struct.pack('>H5s4s11x', 20, clip, b'M2TS')"
         edit CLIPINF/00003.clpi "d += b'HDMV0200' + struct.pack('>4xI40xI20x', 60, 99999)"
         kavel-convert ../../BD)sh");
     EXPECT_EQ(bluRay.status, 1);
     EXPECT_THAT(bluRay.errors,
-                testing::ContainsRegex("00002.m2ts” could not.*\n.*00003.m2ts” breaks off after 3"));
+                testing::ContainsRegex("00002.m2ts” could not.*\n.*00003.m2ts” breaks off after [01]"));
 }
 
 TEST(KavelConvert, TakesAFolderOfShortClipsAndItsOwnResults) {
@@ -132,6 +133,14 @@ TEST(KavelConvert, TakesAFolderOfShortClipsAndItsOwnResults) {
         mkdir clips out; ff $V -t 1 -metadata title=Wedding clips/a.mp4; echo broken >clips/b.mp4
         kavel-convert --to out clips; kavel-convert --info out | grep ^name)");
     EXPECT_EQ(outcome.output, (folder / "out/a.mp4") + "\nname: Wedding\n") << outcome.errors;
+}
+
+TEST(KavelConvert, NamesShortClipsThatItLeavesOutOfAFolder) {
+    const ScratchFolder folder;
+    const Outcome outcome =
+        RunScript(folder, "mkdir clips; ff $V clips/a.mp4; ff $V -t 1 clips/b.mp4; kavel-convert clips");
+    EXPECT_EQ(outcome.output, (folder / "a.mp4") + "\n");
+    EXPECT_THAT(outcome.errors, HasSubstr("“b.mp4” was left out"));
 }
 
 TEST(KavelConvert, NamesAFolderThatMayNotBeRead) {

@@ -5,6 +5,7 @@
 #include "core/threads/BackgroundWork.h"
 #include "core/threads/LXThread.h"
 #include "import/FormatNames.h"
+#include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/Probes.h"
@@ -95,6 +96,21 @@ bool IsPartlyGone(const TFSSpec& source, const CFileRangeList& title) {
     }
 }
 
+/// A clip of a disc or card that was cut off is no snippet: its table says how long it was.
+double GetWholeDuration(const KavelAsset& item) {
+    constexpr double kPacketSize = 192;
+    const double size = double(item.GetSourceSpec().GetForkSize());
+    const double whole = kPacketSize * double(FindClipInformation(item.GetSourceSpec()).packetCount);
+    return item.GetDuration() * (size > 0 ? std::max(whole / size, 1.0) : 1);
+}
+
+/// Discs are full of menus and warnings that nobody misses.
+bool IsOfDisc(const TFSSpec& source) {
+    return IsDiscTitle(source) ||
+           (source.GetName().EndsWithNoCase(".m2ts") &&
+            source.GetParentFSRef().GetName().Compare("STREAM", TCFString::kIgnoreCase) == 0);
+}
+
 /// The names of the formats, each once.
 TCFString JoinCodecNames(const std::vector<const SourceNotAdded*>& entries, TCFString (*nameOf)(OSType)) {
     std::vector<OSType> codecs;
@@ -156,6 +172,12 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
         case SourceNotAdded::kSetAside:
             return {GetText(texts::kNoFilmsFound),
                     OneOrMany(entries, texts::kNoFilmsInFolderOne, texts::kNoFilmsInFolderMany)};
+        case SourceNotAdded::kTooShort:
+            return {OneOrMany(entries, texts::kTooShortOne, texts::kTooShortMany),
+                    GetText(texts::kTooShortAdvice)};
+        case SourceNotAdded::kTooMany:
+            return {GetText(texts::kTooManyFilms, entries[0]->source.GetDisplayName()),
+                    GetText(texts::kTooManyFilmsAdvice)};
         case SourceNotAdded::kUndecodableAudio:
             return {OneOrMany(entries, texts::kNoAudioDecoderOne, texts::kNoAudioDecoderMany,
                               JoinCodecNames(entries, CopyAudioFormatName)),
@@ -216,11 +238,14 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     }
     // A folder or disc that holds nothing but snippets: they are what the person wants. But menus are nothing
     // in place of a disc's film that can't be read.
-    if (rows.size() == rowsBefore && !IsCancelled()) {
-        const bool hasFailures = !notAdded_.empty();
-        for (auto& item : snippets_)
-            if (!hasFailures || !IsDiscTitle(item->GetSourceSpec()))
-                PlaceItem(std::move(item), rows, insertAt);
+    const bool hasFilms = rows.size() > rowsBefore, hasFailures = !notAdded_.empty();
+    for (auto& item : snippets_) {
+        const TFSSpec source = item->GetSourceSpec();
+        if (IsCancelled()) break;
+        if (!hasFilms && (!hasFailures || !IsDiscTitle(source)))
+            PlaceItem(std::move(item), rows, insertAt);
+        else if (!IsOfDisc(source))
+            notAdded_.push_back({source, SourceNotAdded::kTooShort});
     }
     snippets_.clear();
     if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
@@ -238,7 +263,8 @@ SourceList SourceAdder::FindSources() {
     SourceList sources = asked_, setAside;
     ScanDiscStructures(sources);
     ScanDVDProjects(sources);
-    ExpandSourceFolders(sources, setAside, [this] { return isCancelled_.load(); });
+    const TFSSpec unfinished = ExpandSourceFolders(sources, setAside, [this] { return isCancelled_.load(); });
+    if (unfinished.IsValid()) notAdded_.push_back({unfinished, SourceNotAdded::kTooMany});
     seen_ = sources;
     MergeSplitFileParts(sources);
     for (const TFSSpec& folder : setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
@@ -301,7 +327,8 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     const bool isDiscTitle = IsDiscTitle(source);
     const double shortest = isDiscTitle ? 60 : 3;
     const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
-    if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest) {
+    if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest &&
+        RunInBackground([&] { return GetWholeDuration(*item); }, watch_) < shortest) {
         if (!isDiscTitle || item->GetDuration() >= 3) snippets_.push_back(std::move(item));
         return;
     }
@@ -379,6 +406,7 @@ OSStatus SourceAdder::GetResult() const {
                  : reason == SourceNotAdded::kNoVideoDecoder ? kErrNoVideoDecoder
                                                              : kErrNoUsableStream;
     }
+    if (result == noErr && !Find(SourceNotAdded::kTooMany).empty()) return kErrNoUsableStream;
     if (Find(SourceNotAdded::kSetAside).empty()) return result;
     // A folder without movies counts as not recognised.
     return result == noErr || !Find(SourceNotAdded::kUnrecognised).empty() ? kErrNoUsableStream
@@ -399,7 +427,8 @@ std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
     const bool hasOneReason = !leftOut.empty() && leftOut.front()->reason == leftOut.back()->reason;
     tell(hasOneReason ? leftOut.front()->reason : SourceNotAdded::kUnrecognised, leftOut);
     for (SourceNotAdded::Reason reason :
-         {SourceNotAdded::kBeyondUploadLimits, SourceNotAdded::kUndecodableAudio})
+         {SourceNotAdded::kTooMany, SourceNotAdded::kTooShort, SourceNotAdded::kBeyondUploadLimits,
+          SourceNotAdded::kUndecodableAudio})
         tell(reason, Find(reason));
     return messages;
 }

@@ -57,8 +57,9 @@ public:
 
     bool IsOver() {
         isCancelled_ = isCancelled_ || (cancelled_ && cancelled_());
-        return isCancelled_ || found_ >= kMaxFiles;
+        return isCancelled_ || HasTooMany();
     }
+    bool HasTooMany() const { return found_ > kMaxFiles; }
 
     void Add(const TFSSpec& folder, SourceList& files, int depth = 0) {
         if (IsOver() || depth == kDeepest) return;
@@ -87,9 +88,7 @@ public:
 
 private:
     void Take(const TFSSpec& file, SourceList& files) {
-        if (found_ == kMaxFiles) return;
-        files.push_back(file);
-        ++found_;
+        if (++found_ <= kMaxFiles) files.push_back(file);
     }
 
     const std::function<bool()>& cancelled_;
@@ -142,9 +141,11 @@ void ScanDVDProjects(SourceList& sources) {
     });
 }
 
-void ExpandSourceFolders(SourceList& sources, SourceList& setAside, const std::function<bool()>& cancelled) {
+TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside,
+                            const std::function<bool()>& cancelled) {
     FolderSearch search(cancelled);
     SourceList result;
+    TFSSpec unfinished;
     for (const TFSSpec& source : sources) {
         if (!source.IsFolder()) {
             const bool isRecording = source.GetName().EndsWithNoCase(".gorimr");
@@ -156,12 +157,14 @@ void ExpandSourceFolders(SourceList& sources, SourceList& setAside, const std::f
         if (search.IsOver()) continue;
         const size_t before = result.size();
         search.Add(source, result);
+        if (search.HasTooMany()) unfinished = source;
         if (result.size() > before || search.IsOver()) continue;
         setAside.push_back(source);
         result.push_back(source);
     }
     std::ranges::copy(search.GetUnreadable(), std::back_inserter(setAside));
     sources = std::move(result);
+    return unfinished;
 }
 
 void MergeSplitFileParts(SourceList& sources) {

@@ -12,9 +12,10 @@ using SourceList = std::vector<TFSSpec>;
 void ScanDiscStructures(SourceList& sources);  // a disc's folder becomes its title files
 void ScanDVDProjects(SourceList& sources);     // a DVD-authoring project becomes its movies
 /// Folders become the media files found in them, at most 9,999, until cancelled. A folder without any is set
-/// aside; it also stays in the list. So are those inside that can't be read.
-void ExpandSourceFolders(SourceList& sources, SourceList& setAside,
-                         const std::function<bool()>& cancelled = {});
+/// aside; it also stays in the list. So are those inside that can't be read. Answers the folder in which more
+/// files were found; mostly none.
+TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside,
+                            const std::function<bool()>& cancelled = {});
 void MergeSplitFileParts(SourceList& sources);  // parts of one split file become one entry
 
 /// True for names that are never media, such as ".txt".

@@ -266,3 +266,21 @@ TEST(SourceScanner, FoldersBecomeTheirFilms) {
     ExpandSourceFolders(all, setAside, [&] { return ++asked > 2; });
     EXPECT_LT(all.size(), 4u);
 }
+
+TEST(SourceScanner, TellsWhenAFolderHoldsTooMany) {
+    const ScratchFolder folder;
+    const auto expand = [&](int count) {
+        WriteText(folder / "films/0.mkv", "something");
+        for (int i = 1; i < count; ++i) {
+            std::error_code exists;
+            fs::create_hard_link(folder / "films/0.mkv", folder / ("films/" + std::to_string(i) + ".mkv"),
+                                 exists);
+        }
+        SourceList sources = {TFSSpec(folder / "films")}, setAside;
+        const TFSSpec unfinished = ExpandSourceFolders(sources, setAside);
+        EXPECT_EQ(sources.size(), 9999u);
+        return unfinished;
+    };
+    EXPECT_FALSE(expand(9999).IsValid());
+    EXPECT_EQ(expand(10000), TFSSpec(folder / "films"));
+}
