@@ -237,6 +237,7 @@ constexpr TextID kTooShortMany{4040, 21};
 constexpr TextID kTooShortAdvice{4040, 22};
 constexpr TextID kTooManyFilms{4040, 23};
 constexpr TextID kTooManyFilmsAdvice{4040, 24};
+constexpr TextID kOutputFolderLocked{4040, 25};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

@@ -143,6 +143,18 @@ TEST(KavelConvert, NamesShortClipsThatItLeavesOutOfAFolder) {
     EXPECT_THAT(outcome.errors, HasSubstr("“b.mp4” was left out"));
 }
 
+TEST(KavelConvert, WritesNowhereElseWhenItsFolderIsLockedDuringTheRun) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        [ $(id -u) = 0 ] && AS='setpriv --bounding-set=-dac_override'
+        ff $V a.avi; cp a.avi b.avi; cp a.avi c.avi; mkdir out
+        $AS kavel-convert --to out a.avi b.avi c.avi | while read -r result; do echo "$result"; chmod 500 out; done
+        status=${PIPESTATUS[0]}; chmod 700 out; exit $status)");
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(outcome.output, (folder / "out/a.mp4") + "\n");
+    EXPECT_THAT(outcome.errors, testing::ContainsRegex("c.avi: .*/out: the folder takes no new files"));
+}
+
 TEST(KavelConvert, NamesAFolderThatMayNotBeRead) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

@@ -92,6 +92,12 @@ void KavelAsset::SetMetadataAtom(std::span<const uint8_t> atom) {
     metadata_ = {atom.begin(), atom.end()};
 }
 
+bool KavelAsset::IsOutputFolderLocked() const {
+    TFSSpec folder = output_;
+    return output_.IsValid() && (output_.IsFolder() || output_.TryGetParentFSRef(folder)) &&
+           !folder.IsWritable();
+}
+
 TCFString KavelAsset::GetOutputExtension() const {
     const KavelParams& params = settings_.params;
     const std::initializer_list<OSType> television = {FourCC("ApTV"), FourCC("ApTH"), FourCC("ApTJ")};

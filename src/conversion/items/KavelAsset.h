@@ -98,6 +98,8 @@ public:
     }
     /// Perhaps with its disk.
     bool IsOutputFolderGone() const { return hasOutputFolder_ && !output_.IsFolder(); }
+    /// The folder that was named takes no new files.
+    bool IsOutputFolderLocked() const;
     bool ShouldReplaceOutput() const { return replaceOutput_; }
     void SetReplaceOutput(bool replace) { replaceOutput_ = replace; }
     TCFString GetOutputExtension() const;                                           // ".mp4" or ".m4v"

@@ -185,6 +185,10 @@ void ConversionRun::PrepareJob() {
         client_.RowFailed(firstJobRow_, first);
         return Refuse(GetText(texts::kNoSuchFolder, first.GetOutputSpec().GetPath()));
     }
+    if (first.IsOutputFolderLocked()) {
+        client_.RowFailed(firstJobRow_, first);
+        return Refuse(GetText(texts::kOutputFolderLocked, first.GetOutputSpec().GetPath()));
+    }
     const ChosenOutput chosen = ChooseOutput(first, keptFiles, output);
     jobOutput_ = chosen.location;
     if (FitsVolume() && !cancelRequested_) StartJob(chosen.replaces);
