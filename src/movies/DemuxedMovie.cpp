@@ -266,9 +266,13 @@ double GetIndexedSeconds(const platform::Demuxer& demuxer) {
     return seconds;
 }
 
-/// The length in the File Properties Object of an ASF file that is shorter than that says; else 0. The
-/// demuxer doesn't believe it then.
-double ReadSecondsOfCutASF(const TFSSpec& location) {
+/// What the File Properties Object of an ASF file says; zeros when it doesn't know, as while recording.
+struct ASFProperties {
+    int64_t fileSize = 0;
+    double seconds = 0;
+};
+
+ASFProperties ReadASFProperties(const TFSSpec& location) {
     constexpr uint8_t kFileProperties[] = {0xA1, 0xDC, 0xAB, 0x8C, 0x47, 0xA9, 0xCF, 0x11};
     constexpr uint32_t kBroadcast = 1;
     CBigFile file(location);
@@ -278,35 +282,13 @@ double ReadSecondsOfCutASF(const TFSSpec& location) {
     ByteReader in(head);
     in.Seek(uint64_t(std::ranges::search(head, kFileProperties).begin() - head.begin()));
     in.Skip(40);  // object id, object size, file id
-    const uint64_t fileSize = in.LE64();
+    const auto fileSize = int64_t(in.LE64());
     in.Skip(16);  // creation date, data packets count
     const double playDuration = double(in.LE64()) / 1e7;
     in.Skip(8);  // send duration
     const double preroll = double(in.LE64()) / 1e3;
     const bool isKnown = !(in.LE32() & kBroadcast) && in.IsGood();
-    return isKnown && fileSize > uint64_t(file.GetLength()) ? playDuration - preroll : 0;
-}
-
-/// A NUT file ends with its index, the length of which stands at its end.
-bool EndsWithNUTIndex(CBigFile& file) {
-    constexpr uint64_t kIndexStartCode = 0x4E58DD672F23E64E;
-    constexpr int64_t kTrailerSize = 12;  // index_ptr, checksum
-    const auto read64 = [&](int64_t position) {
-        std::array<uint8_t, 8> bytes = {};
-        file.ReadAtMost(bytes.data(), bytes.size(), std::max<int64_t>(position, 0));
-        return ByteReader(bytes).BE64();
-    };
-    const int64_t length = file.GetLength();
-    const uint64_t indexSize = read64(length - kTrailerSize);
-    return indexSize < uint64_t(length) && read64(length - int64_t(indexSize)) == kIndexStartCode;
-}
-
-Movie::Damage FindOggDamage(const TFSSpec& location, const OggChain* chain) {
-    CBigFile file(location);
-    file.OpenDataFork();
-    Movie::Damage damage = chain ? chain->GetDamage() : Movie::Damage();
-    damage.breaksOff |= IsOggCutAt(file, file.GetLength());
-    return damage;
+    return isKnown ? ASFProperties{fileSize, playDuration - preroll} : ASFProperties{};
 }
 
 /// Where the length is only the header's word, the last packets correct it. Answers the length that was
@@ -336,9 +318,10 @@ double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
     if (isMP4 && !file.BreaksOff()) return 0;
     if (isMP4 && file.IsFragmented()) return claimed > GetIndexedSeconds(demuxer) + kTolerance ? claimed : 0;
     if (!isASF) return claimed;
-    if (const double seconds = ReadSecondsOfCutASF(file.GetLocation())) return seconds;
+    const auto [statedSize, seconds] = ReadASFProperties(file.GetLocation());
     constexpr int64_t kLastBlocks = 8192;
-    return last.position + kLastBlocks > file.GetLocation().GetForkSize() / 8 * 7 ? 0 : claimed;
+    const bool isCut = statedSize > file.GetLocation().GetForkSize();
+    return !isCut && last.position + kLastBlocks > statedSize / 8 * 7 ? 0 : seconds;
 }
 
 }  // namespace
@@ -366,8 +349,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     const std::set<int> withPackets =
         hasChoice && !chain ? FindStreamsWithPackets(*demuxer) : std::set<int>();
     movie->SetDamage({.statedSeconds = CorrectDurations(*file, *demuxer, streams),
-                      .breaksOff = (file->IsFragmented() && file->BreaksOff()) ||
-                                   (demuxer->GetFormatName() == "nut" && !EndsWithNUTIndex(*file))});
+                      .breaksOff = file->IsFragmented() && file->BreaksOff()});
     for (const DemuxerStream& stream : streams) {
         const StreamKind kind = stream.codec.kind;
         if (kind != StreamKind::Video && kind != StreamKind::Audio && kind != StreamKind::Subtitle) continue;
@@ -379,7 +361,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
             std::ranges::any_of(streams, isBetter))
             track->SetEnabled(false);
     }
-    if (isOgg) movie->SetDamage(FindOggDamage(location, chain.get()));
+    if (chain) movie->SetDamage(chain->GetDamage());
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
     return movie;
 }

@@ -186,6 +186,9 @@ const Case kCases[] = {
     {"IrregularOgg", Irregular(kOgg, "in.ogv"), 0, ""},
     {"IrregularNUT", Irregular("-c:v mpeg4", "in.nut"), 0, ""},
     {"IrregularWTV", Irregular("-c:v mpeg2video", "in.wtv"), 0, ""},
+    {"SparseWTVWithLaterTimes",
+     "ff $V $A -vf \"select='not(mod(n,20))'\" -fps_mode vfr -c:v mpeg2video -output_ts_offset 20 in.wtv", 0,
+     ""},
     {"GXF", "ff $V $A -t 1 -vf scale=720:576 -q 20 -c:a pcm_s16le in.gxf", 0, ""},
     {"RealMediaWithoutAudio", "ff $V in.rm", 0, ""},
     {"FragmentsBeforeATag", "ff $V $A " + kFragments + " in.mp4; printf 'TAG%125s' >>in.mp4", 0, ""},
@@ -193,10 +196,13 @@ const Case kCases[] = {
      "ff $V $A in.ts; edit in.ts \"d += (b'G\\x1f\\xff\\x10' + bytes([255]) * 184) * 1000\"", 0, ""},
     {"ProgramStreamBeforePadding",
      "ff $V $A in.mpg; edit in.mpg \"d += (b'\\0\\0\\1\\xbe\\7\\xfa' + bytes([255]) * 2042) * 100\"", 0, ""},
-    {"TransportStreamBeforeZeros", "ff $V $A in.ts; truncate -s +200K in.ts", 0, ""},
-    {"ProgramStreamBeforeZeros", "ff $V $A in.mpg; truncate -s +200K in.mpg", 0, ""},
-    {"ElementaryStreamBeforeZeros", "ff $V in.m2v; truncate -s +200K in.m2v", 0, ""},
-    {"IVFBeforeZeros", "ff $V -c:v libvpx -deadline realtime in.ivf; truncate -s +200K in.ivf", 0, ""},
+    {"FilmsBeforeEmptySpace",
+     "for i in ts mpg wmv nut mp4; do ff $V $A " + kFragments + " in.$i; done; ff $V $A " + kOgg +
+         " in.ogv; "
+         "for i in m2v mjpeg; do ff $V in.$i; done; ff $V -c:v libvpx -deadline realtime in.ivf; "
+         "ff $V $A -vf scale=720:576 -ac 2 -t 1 in.dv; truncate -s +200K in.*",
+     0, ""},
+    {"NUTWithoutIndex", "ff $V $A -write_index 0 in.nut", 0, ""},
     {"NUTWithLaterTimes", "ff $V $A -output_ts_offset 10 in.nut", 0, ""},
     {"IVFFromAPipe", "ff $V -c:v libvpx -deadline realtime -f ivf - | cat >in.ivf", 0, ""},
     {"IrregularMatroska", Irregular("-c:a aac", "in.mkv"), 0, ""},

@@ -58,6 +58,15 @@ TEST(MatroskaReader, ClustersOfUnknownSize) {
     ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
 }
 
+TEST(MatroskaReader, TheLastPictureLastsNoLongerThanTheFile) {
+    ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "still.mkv", "-vf \"select='eq(n,0)+eq(n,24)'\" -fps_mode vfr", 1);
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    EXPECT_NEAR(movie->GetSeconds(), 1, 0.1);
+}
+
 TEST(MatroskaReader, NamesThePicturesThatItRefuses) {
     ScratchFolder folder;
     const std::string path =

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <utility>
 
 namespace {
@@ -109,13 +110,14 @@ std::map<uint32_t, uint64_t> ReadIndexedStarts(CBigFile& file) {
     return starts;
 }
 
-/// Tags or padding may follow the last fragment.
+/// Tags or empty space may follow the last fragment. What was never written is empty, too, but begins within
+/// a frame.
 bool IsTrailer(CBigFile& file, int64_t position) {
-    constexpr int64_t kMaxSize = 16 << 10;
-    std::array<uint8_t, kHeaderSize> header = {};
-    file.ReadAtMost(header.data(), header.size(), position);
-    const OSType type = ByteReader(std::span(header).subspan(4)).BE32();
-    return file.GetLength() - position <= kMaxSize && !IsTopLevelType(type);
+    constexpr size_t kZeros = 16;
+    std::array<uint8_t, kZeros + kHeaderSize> bytes = {};
+    file.ReadAtMost(bytes.data(), bytes.size(), position - int64_t(kZeros));
+    const OSType type = ByteReader(std::span(bytes).subspan(kZeros + 4)).BE32();
+    return !IsTopLevelType(type) && std::ranges::any_of(std::span(bytes).first(kZeros), std::identity());
 }
 
 }  // namespace

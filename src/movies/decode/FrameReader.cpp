@@ -166,7 +166,14 @@ struct FrameReader::Implementation {
                                      return lane.decoded->GetLossMeter().EndsInDamage();
                                  }));
 
-        ReaderLoss loss{.breakTime = wantsEnd && breaksOff && damage.statedEnd == 0 ? end : 0,
+        // Where every stream reaches the stated end, only what follows the film is cut.
+        const bool isWhole = damage.statedEnd > 0 && std::ranges::none_of(lanes, [&](const Lane& lane) {
+                                 return lane.kind != StreamKind::Subtitle &&
+                                        damage.statedEnd - lane.decoded->GetLossMeter().GetEnd() >
+                                            GetLossTolerance(damage.statedEnd);
+                             });
+
+        ReaderLoss loss{.breakTime = wantsEnd && breaksOff && !lacksEnd && !isWhole ? end : 0,
                         .lacksSubtitles = damage.lacksSubtitles};
         for (const Lane& lane : lanes) {
             if (lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable()) {

@@ -1,11 +1,13 @@
 #include "movies/packets/DemuxedSource.h"
 
 #include "core/Errors.h"
+#include "media/bitstream/OggPages.h"
 #include "movies/DemuxedMovie.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -59,6 +61,21 @@ void DemuxedSource::FollowLink(ChosenStream& chosen) {
         chosen.place.shown, std::make_shared<PlainAdapter>(chain_->GetCodec(chosen.index)), nullptr});
 }
 
+/// What was never written has cut the frame. None but PCM ends in so many zeros by itself.
+bool DemuxedSource::IsCutByZeros(const platform::Packet& packet) const {
+    constexpr size_t kLeast = 80;
+    constexpr uint8_t kEndOfJPEG[] = {0xFF, 0xD9};
+    const std::span<const uint8_t> frame = packet.Data();
+    const std::string& codec = demuxer_->GetStreams()[size_t(packet.stream)].codec.codec;
+    if (frame.size() < kLeast || codec.starts_with("pcm") ||
+        std::ranges::any_of(frame.last(kLeast), std::identity()))
+        return false;
+    if (!IsBare()) return true;
+    // The packet holds all up to the file's end.
+    const auto end = std::ranges::find_if(frame | std::views::reverse, std::identity()).base();
+    return codec == "mjpeg" && !std::ranges::equal(std::span(frame.begin(), end).last(2), kEndOfJPEG);
+}
+
 void DemuxedSource::CountBytes(const platform::Packet& packet) {
     if (chain_ && std::exchange(progress_.link, chain_->GetLink()) != chain_->GetLink())
         progress_.position = progress_.place = -1;  // headers lie between
@@ -70,6 +87,7 @@ void DemuxedSource::CountBytes(const platform::Packet& packet) {
     if (start >= 0) progress_.position = std::max(progress_.position, start + size);
     progress_.isLastPacketCut = packet.damaged;
     progress_.packetEnd = std::max(progress_.packetEnd, packet.position + size);
+    progress_.isCutByZeros = IsCutByZeros(packet);
 }
 
 /// Demuxers pass over what they can't read, mostly without a word. It shows as bytes between two frames that
@@ -110,13 +128,13 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
 /// pieces of zeros are what was never downloaded.
 void DemuxedSource::WatchForZeros(const platform::Packet& packet, int64_t time) {
     constexpr size_t kPiece = 4096;
-    const bool isBare = demuxer_->GetStartMicroseconds() == platform::kNoTime;
-    if (!isBare || time < progress_.time) return;
-    int64_t zeros = 0;
+    if (!IsBare() || time < progress_.time) return;
+    // Behind the last picture they are empty space.
+    NoteCountedHole(progress_.zeros.size, progress_.zeros.place, progress_.zeros.time);
+    progress_.zeros = {0, packet.position, time};
     for (std::span<const uint8_t> bytes = packet.Data(); bytes.size() >= kPiece;
          bytes = bytes.subspan(kPiece))
-        if (std::ranges::none_of(bytes.first(kPiece), std::identity())) zeros += kPiece;
-    NoteCountedHole(zeros, packet.position, time);
+        if (std::ranges::none_of(bytes.first(kPiece), std::identity())) progress_.zeros.size += kPiece;
 }
 
 void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& range) {
@@ -137,14 +155,23 @@ void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& r
 void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
-    damage_.hasTail = progress_.position >= 0 && size - progress_.position > kMaxTrailer;
+    damage_.hasTail =
+        progress_.position >= 0 && size - (progress_.position - progress_.zeros.size) > kMaxTrailer;
     const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
-    damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket();
+    damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
+                        (damage_.hasTail && progress_.isCutByZeros);
+    const bool isOgg = demuxer_->GetFormatName() == "ogg";
+    if (isOgg) {
+        damage_.breaksOff |=
+            IsOggCutAt(*file_, std::min(size, progress_.position + int64_t(kMaxOggPageSize)));
+    }
     // Some formats give every stream the length of the longest.
     const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;
-    // The length of a movie in fragments is only that of those which were found.
-    const bool isStated = !demuxer_->IsDurationGuessed() && (demuxer_->IsSequential() || !damage_.breaksOff);
+    // The length of a movie in fragments is only that of those which were found, an Ogg file's that of its
+    // last page.
+    const bool isStated =
+        !demuxer_->IsDurationGuessed() && !isOgg && (demuxer_->IsSequential() || !damage_.breaksOff);
     if (endsEarly && isStated) damage_.statedEnd = duration_;
 }
 

@@ -20,6 +20,9 @@ protected:
 
 private:
     void CountBytes(const platform::Packet& packet);
+    /// A stream of pictures without a container.
+    bool IsBare() const { return demuxer_->GetStartMicroseconds() == platform::kNoTime; }
+    bool IsCutByZeros(const platform::Packet& packet) const;
     void WatchForZeros(const platform::Packet& packet, int64_t time);
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
@@ -38,6 +41,10 @@ private:
         int64_t packetPlace = -1;    // of the last packet that has one
         std::vector<PlacedBytes> packets = {};  // from `place` on
         bool isLastPacketCut = false, isFromStart = false;
+        bool isCutByZeros = false;  // the last packet
+        struct {
+            int64_t size = 0, place = 0, time = 0;
+        } zeros = {};     // whole pieces of them, at the end of the latest bare picture
         size_t link = 0;  // of a chain
     } progress_;
     struct ChosenStream {

@@ -215,11 +215,16 @@ struct Demuxer::Implementation {
     }
 
     void CorrectDurations() {
-        for (AVStream* stream : std::span(format->streams, format->nb_streams))
+        // Of some files it is the time at which they end.
+        const bool isWTV = std::string_view(format->iformat->name) == "wtv";
+        for (AVStream* stream : std::span(format->streams, format->nb_streams)) {
             if (stream->duration == UINT32_MAX)
                 stream->duration = format->duration = AV_NOPTS_VALUE;  // unknown
-        // Of NUT files it is the time at which they end.
-        if (format->duration_estimation_method == AVFMT_DURATION_FROM_PTS && format->start_time > 0)
+            if (isWTV && stream->start_time > 0 && stream->duration > stream->start_time)
+                stream->duration -= stream->start_time;
+        }
+        const bool isNUT = format->duration_estimation_method == AVFMT_DURATION_FROM_PTS;
+        if ((isNUT || isWTV) && format->start_time > 0)
             format->duration = std::max<int64_t>(format->duration - format->start_time, 0);
     }
 
@@ -247,10 +252,13 @@ struct Demuxer::Implementation {
         if (!native->packet) return kStatusNoMemory;
         int error;
         int64_t before;
+        bool isNoFrame;
         do {  // some formats give up looking for a packet after a while
             before = avio_tell(io);
             error = av_read_frame(format, native->packet);
-        } while (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential());
+            isNoFrame = error >= 0 && LacksDVHeader(*native->packet);
+            if (isNoFrame) av_packet_unref(native->packet);
+        } while (isNoFrame || (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential()));
         if (error < 0 && hasReadFailed) return kStatusReadError;
         // The library asks for as much memory as a damaged header says.
         endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM);
@@ -260,7 +268,16 @@ struct Demuxer::Implementation {
         if (formatName == "mxf") KeepBesideAudio(*native->packet);
         ForgetDecodingTime(*native->packet);
         packet = NativePacket::Share(std::move(native));
+        // This format's packets are read without a look at what follows them.
+        packet.damaged |= formatName == "nut" && io->eof_reached;
         return kStatusOK;
+    }
+
+    /// In DV files the library makes a picture of anything that is as long as one.
+    bool LacksDVHeader(const AVPacket& packet) const {
+        return formatName == "dv" &&
+               format->streams[packet.stream_index]->codecpar->codec_id == AV_CODEC_ID_DVVIDEO &&
+               (packet.size < 2 || packet.data[0] != 0x1F || packet.data[1] != 7);
     }
 
     bool IsSequential() const {
@@ -356,7 +373,7 @@ int64_t Demuxer::GetDurationMicroseconds() const {
     return implementation_->format->duration;
 }
 bool Demuxer::IsDurationGuessed() const {
-    return implementation_->format->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
+    return implementation_->format->duration_estimation_method != AVFMT_DURATION_FROM_STREAM;
 }
 bool Demuxer::IsSequential() const {
     return implementation_->IsSequential();

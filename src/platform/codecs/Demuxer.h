@@ -62,7 +62,7 @@ public:
     const std::vector<DemuxerStream>& GetStreams() const;
     int64_t GetDurationMicroseconds() const;  // kNoTime unknown
     int64_t GetStartMicroseconds() const;
-    bool IsDurationGuessed() const;  // from the bit rate
+    bool IsDurationGuessed() const;  // from the bit rate, or the last packet
     /// Packets come in the order of their places, not as a table has them.
     bool IsSequential() const;
     /// Of formats that fill their packets into blocks of one size; else 0.

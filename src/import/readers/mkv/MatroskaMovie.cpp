@@ -47,6 +47,8 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
             samples.IsEmpty() ? std::llround(timeScale / info.frameRate) : samples.references.back().duration;
         if (i + 1 < stream.samples.size())
             duration = clock.Convert(stream.samples[i + 1].time, timeScale) - time;
+        else if (const int64_t end = std::llround(matroska_->GetStatedDuration()); end > time)
+            duration = std::min(duration, end - time);
         duration = std::clamp<int64_t>(duration, 1, INT32_MAX);
         samples.references.push_back(
             {.offset = sample.position - extraByte,
