@@ -255,6 +255,11 @@ struct.pack_into('>I', d, d.rindex(b'stsc') + 16, 1 << 31)
 struct.pack_into('>I', d, p, struct.unpack_from('>I', d, p)[0] + 16)
 d[p + 8:p + 8] = struct.pack('>I4sI4s', 16, b'mvex', 8, b'free')")sh",
      1, "is not a film"},
+    {"UncompressedAudioBeforeFragments",
+     R"sh(ff $V -f lavfi -i sine=r=48000:d=12 -c:a pcm_u8 in.mov; edit in.mov "p = d.rindex(b'moov') - 4
+struct.pack_into('>I', d, p, struct.unpack_from('>I', d, p)[0] + 16)
+d[p + 8:p + 8] = struct.pack('>I4sI4s', 16, b'mvex', 8, b'free')")sh",
+     0, ""},
     {"GigahertzAudio",
      "ff $V $A -c:a libvorbis in.avi; "
      R"sh(edit in.avi "struct.pack_into('<I', d, d.index(b'\1vorbis') + 12, 1744838464)")sh",

@@ -45,6 +45,7 @@ public:
 
 private:
     void Count(int64_t start, int64_t parentEnd, int depth);
+    void EndTrack();
     void CountPacketsOfChunks();
 
     CBigFile& file_;
@@ -53,6 +54,9 @@ private:
     // Of the track that is being read.
     int64_t sampleToChunk_ = 0;  // where the entries begin
     uint32_t sampleToChunkCount_ = 0, chunkCount_ = 0;
+    uint64_t equalSampleCount_ = 0;           // those of one size
+    bool isAudio_ = false, isOther_ = false;  // by its handlers
+    bool isSteady_ = false;                   // each sample lasts for one unit of time
 };
 
 void StatedSamples::Count(int64_t start, int64_t parentEnd, int depth) {
@@ -63,7 +67,7 @@ void StatedSamples::Count(int64_t start, int64_t parentEnd, int depth) {
     constexpr int kDeepest = 16;
     if (depth == kDeepest) return;
     while (start < parentEnd && count_ <= limit_) {
-        uint8_t bytes[28];
+        uint8_t bytes[32];
         const auto room = uint64_t(parentEnd - start);
         ByteReader in({bytes, file_.ReadAtMost(bytes, std::min<uint64_t>(sizeof bytes, room), start)});
         uint64_t size = in.BE32();
@@ -72,13 +76,26 @@ void StatedSamples::Count(int64_t start, int64_t parentEnd, int depth) {
         if (!in.IsGood() || (size != 0 && size < in.GetPosition())) break;
         const int64_t body = start + int64_t(in.GetPosition());
         const int64_t end = size == 0 || size > room ? parentEnd : start + int64_t(size);
-        ++count_;  // so that a huge file of empty atoms ends, too
+        ++count_;                                // so that a huge file of empty atoms ends, too
+        if (type == FourCC("trak")) EndTrack();  // the one around it, in a false file
         if (std::ranges::count(kContainers, type)) Count(body, end, depth + 1);
-        if (type == FourCC("trak")) CountPacketsOfChunks();
+        if (type == FourCC("trak")) EndTrack();
+        in.Skip(4);
         const bool isSizeTable = type == FourCC("stsz") || type == FourCC("stz2");
-        in.Skip(isSizeTable ? 8 : 4);
-        const uint32_t entryCount = in.BE32();
-        if (isSizeTable || type == FourCC("trun")) count_ += entryCount;
+        const uint32_t commonSize = isSizeTable ? in.BE32() : 0, entryCount = in.BE32();
+        if (type == FourCC("stsz") && commonSize > 0)
+            equalSampleCount_ += entryCount;
+        else if (isSizeTable || type == FourCC("trun"))
+            count_ += entryCount;
+        if (type == FourCC("hdlr")) {
+            const OSType kind = in.BE32();
+            isAudio_ |= kind == FourCC("soun");
+            isOther_ |= kind != FourCC("soun") && kind != FourCC("alis") && kind != FourCC("url ");
+        }
+        if (type == FourCC("stts")) {
+            in.Skip(4);  // the first entry's count
+            isSteady_ = entryCount == 1 && in.BE32() == 1;
+        }
         if (type == FourCC("stco") || type == FourCC("co64")) chunkCount_ = entryCount;
         if (type == FourCC("stsc")) {
             sampleToChunk_ = body + 8;
@@ -87,6 +104,14 @@ void StatedSamples::Count(int64_t start, int64_t parentEnd, int depth) {
         if (type == FourCC("cmov")) count_ += UINT32_MAX;
         start = end;
     }
+}
+
+void StatedSamples::EndTrack() {
+    CountPacketsOfChunks();
+    // Of uncompressed audio readers only make entries for packets.
+    if (!isAudio_ || isOther_ || !isSteady_) count_ += equalSampleCount_;
+    equalSampleCount_ = 0;
+    isAudio_ = isOther_ = isSteady_ = false;
 }
 
 /// A few bytes can state any number of audio samples for a chunk, which is then read in packets.
