@@ -120,6 +120,7 @@ struct Demuxer::Implementation {
     int32_t readAheadStatus = kStatusOK;  // what came behind them
     std::map<int, int64_t> firstPages;    // of an Ogg file's streams since a jump: their positions
     bool hasJumped = false;
+    std::map<int, int> displayDelays;  // of an ASF file's video streams, in frames
     std::map<int, bool> tellsOrder;  // of an MXF file's video streams: whether their pictures' order is known
     /// See KeepBesideAudio; in microseconds, and in the pictures' time base.
     int64_t audioEnd = AV_NOPTS_VALUE, audioLead = AV_NOPTS_VALUE, uncounted = 0;
@@ -182,9 +183,10 @@ struct Demuxer::Implementation {
         av_dict_free(&settings);
         if (error >= 0 && options.findStreamInfo) error = FindStreamInfo();
         if (error < 0) return StatusFromAVError(error);
+        formatName = format->iformat->name;
         if (options.findStreamInfo) CorrectStarts();
         CorrectDurations();
-        Describe();
+        DescribeNewStreams();
         return kStatusOK;
     }
 
@@ -264,6 +266,7 @@ struct Demuxer::Implementation {
         endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM);
         if (endedInPacket) return kStatusEndOfFile;
         if (error < 0) return StatusFromAVError(error);
+        DelayReorderedPictures(*native->packet);
         ForgetGuessedTime(*native->packet);
         if (formatName == "mxf") KeepBesideAudio(*native->packet);
         ForgetDecodingTime(*native->packet);
@@ -283,6 +286,21 @@ struct Demuxer::Implementation {
     bool IsSequential() const {
         const std::string_view name = format->iformat->name;
         return !name.starts_with("mov") && name != "avi";
+    }
+
+    /// ASF files say when a picture is decoded. Where MPEG-4 reorders them they are shown later. Of its older
+    /// coding the library tells that only by leaving out the time of the first one.
+    void DelayReorderedPictures(AVPacket& packet) {
+        const AVStream& stream = *format->streams[packet.stream_index];
+        const AVCodecParameters& codec = *stream.codecpar;
+        const AVRational rate = stream.avg_frame_rate.num > 0 ? stream.avg_frame_rate : stream.r_frame_rate;
+        const bool isOlder = codec.codec_id == AV_CODEC_ID_MPEG4;
+        if (formatName != "asf" || rate.num < 1 || !(isOlder || codec.codec_id == AV_CODEC_ID_H264)) return;
+        const int frames = isOlder ? packet.pts == AV_NOPTS_VALUE : codec.video_delay;
+        const int known = displayDelays.try_emplace(packet.stream_index, frames).first->second;
+        const int64_t delay = av_rescale_q(known, av_inv_q(rate), stream.time_base);
+        for (int64_t* time : {&packet.pts, &packet.dts})
+            if (*time != AV_NOPTS_VALUE) *time += delay;
     }
 
     /// An Ogg page tells when it ends, so after a jump nothing tells the times of the first one. The library
@@ -322,11 +340,6 @@ struct Demuxer::Implementation {
         const int64_t late = audioEnd - audioLead - toMicroseconds(packet.dts + uncounted);
         if (late > AV_TIME_BASE / 2) uncounted += av_rescale_q(late, AV_TIME_BASE_Q, stream.time_base);
         packet.dts += uncounted;
-    }
-
-    void Describe() {
-        formatName = format->iformat->name;
-        DescribeNewStreams();
     }
 
     // Some formats announce their streams only when packets of them come.

@@ -4,6 +4,7 @@
 #include "platform/codecs/Scaler.h"
 #include "support/Frames.h"
 
+#include <map>
 #include <random>
 
 using namespace platform;
@@ -158,6 +159,20 @@ TEST(Codecs, PacketsThroughOwnReadsEqualThoseOfFFprobe) {
     EXPECT_GE(packet.pts, 800);
     EXPECT_LE(packet.pts, 1000);
     EXPECT_FALSE(demuxer->GetIndex(0).empty());
+}
+
+TEST(Codecs, PicturesInASFBeginWithTheAudio) {
+    const ScratchFolder folder;
+    for (const char* coding : {"mpeg4", "mpeg4 -bf 2", "libx264 -bf 0", "libx264 -bf 3", "wmv2"}) {
+        const auto demuxer =
+            Demuxer::Open(MakeClip(folder / "a.asf", "-c:a pcm_s16le -c:v " + std::string(coding)));
+        ASSERT_TRUE(demuxer);
+        std::map<int, int64_t> starts;
+        Packet packet;
+        while (starts.size() < 2 && demuxer->Read(packet) == kStatusOK)
+            starts.try_emplace(packet.stream, packet.dts);
+        EXPECT_NEAR(double(starts[0]), double(starts[1]), 1) << coding;  // milliseconds
+    }
 }
 
 TEST(Codecs, FrameParserFindsFramesInAnyPieces) {
