@@ -17,6 +17,7 @@ namespace {
 constexpr size_t kWindowSize = 256 << 10;
 constexpr size_t kMaxPESPacketSize = 6 + 0xFFFF;
 constexpr size_t kMaxStuffing = 64;
+constexpr int64_t kMaxPackSize = 4096;  // of discs; other files may have a header twice a second
 constexpr size_t kElementaryPiece = 16384;
 constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
 constexpr int64_t kClockJump = 10 * kTicksPerSecond;
@@ -317,9 +318,11 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
         if (bytes.size() < 6) return false;
         const size_t length = std::min<size_t>(6u + GetBE16(&bytes[4]), bytes.size());
         isLastPacketCut_ = length < 6u + GetBE16(&bytes[4]);
+        const int64_t position = windowPosition_;
         Consume(length);
         if (TakeProgramPacket(bytes.first(length), packet)) {
-            packet.position = packPosition_;
+            const bool isFarBehind = position - packPosition_ > kMaxPackSize;
+            packet.position = isFarBehind ? position : packPosition_;
             packet.clockBreaks = clockBreaks_;
             return true;
         }
