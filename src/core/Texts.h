@@ -238,6 +238,7 @@ constexpr TextID kTooShortAdvice{4040, 22};
 constexpr TextID kTooManyFilms{4040, 23};
 constexpr TextID kTooManyFilmsAdvice{4040, 24};
 constexpr TextID kOutputFolderLocked{4040, 25};
+constexpr TextID kLacksPiece{4040, 26};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

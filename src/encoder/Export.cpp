@@ -248,6 +248,7 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start) {
     report_.sources.push_back({.video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime)},
                                .audio = {seconds(loss.audio.statedTime), seconds(loss.audio.lostTime)},
                                .breakSeconds = seconds(loss.breakTime),
+                               .gapSeconds = seconds(loss.gapTime),
                                .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable,
                                .lacksSubtitles = loss.lacksSubtitles});
     return end;

@@ -119,6 +119,11 @@ const Case kCases[] = {
      "ff $V $A -q 2 in.mpg; edit in.mpg 'a = len(d) // 6144 * 2048; del d[a:2 * a]'", 0, kAboutTwoThirds},
     {"ElementaryStreamWithAPieceMissing", "ff $V -q 2 in.m2v; edit in.m2v 'a = len(d) // 3; del d[a:2 * a]'",
      0, kAboutTwoThirds},
+    {"BareH264WithAPieceMissing",
+     "ff $V -c:v libx264 -g 40 in.h264; edit in.h264 'a = len(d) // 3; del d[a:2 * a]'", 0,
+     "A piece of “in.h264” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
+    {"BareH264WithoutEverySecondPicture",
+     "ff $V -c:v libx264 -bf 0 a.h264; ff -i a.h264 -c copy -bsf:v 'noise=drop=mod(n\\,2)' in.h264", 0, ""},
     {"ElementaryStreamThatWasEdited",
      "ff $V -q 2 in.m2v; edit in.m2v \"del d[d.index(b'\\0\\0\\1\\xB3', len(d) // "
      "3):d.index(b'\\0\\0\\1\\xB3', "

@@ -63,7 +63,11 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
     };
     const auto& [video, audio] = std::pair(source.video, source.audio);
     std::vector<ConversionErrorText> messages;
-    if (video.lostSeconds > 0) messages.push_back(describe(texts::kPartlyRead, video));
+    if (video.lostSeconds > 0)
+        messages.push_back(describe(texts::kPartlyRead, video));
+    else if (source.gapSeconds > 0)
+        messages.push_back({GetText(texts::kLacksPiece, name, format(source.gapSeconds)),
+                            GetText(texts::kPartlyReadAdvice)});
     if (source.breakSeconds > 0)
         messages.push_back({GetText(texts::kBreaksOff, name, format(source.breakSeconds)),
                             GetText(texts::kBreaksOffAdvice)});

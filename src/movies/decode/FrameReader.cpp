@@ -174,6 +174,7 @@ struct FrameReader::Implementation {
                              });
 
         ReaderLoss loss{.breakTime = wantsEnd && breaksOff && !lacksEnd && !isWhole ? end : 0,
+                        .gapTime = damage.gapTime,
                         .lacksSubtitles = damage.lacksSubtitles};
         for (const Lane& lane : lanes) {
             if (lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable()) {

@@ -79,6 +79,8 @@ struct ReaderLoss {
     StreamLoss video = {}, audio = {};
     /// Where the file breaks off, when nothing tells how long it should be; else 0. In source time.
     int64_t breakTime = 0;
+    /// Where a piece is missing and nothing tells how long it was; else 0. In source time.
+    int64_t gapTime = 0;
     bool isAudioUndecodable = false;  // not one of its packets; this doesn't count as lost time
     bool lacksSubtitles = false;
 };

@@ -192,14 +192,16 @@ private:
             hole_->bytes += now.unreadableBytes - last.unreadableBytes;
             hole_->behind = provider_.GetPosition();
         }
-        if (IsElementary() && now.time >= jumpTime_) {
-            // More exact than what is guessed from the unreadable bytes.
+        if (IsElementary() && !hole_ && now.time >= jumpTime_) {
+            // More exact than what was guessed from unreadable bytes.
             missingTime_ += std::llround(unit.missingTime * kReaderTimePerTick);
             damage_.closedTime = std::max(damage_.closedTime, missingTime_);
         }
         // Errors of reception are shorter than a moment, and nobody can mend them.
         constexpr int64_t kMoment = kReaderTimeScale / 2;
         const bool followsLoss = std::exchange(followsLoss_, false);
+        if (IsElementary() && unit.codec == FourCC("h264"))
+            CountGap(followsLoss, latestTime_ * kReaderTimePerTick);
         if (followsLoss && now.time - last.time > kMoment) AppendRange(damage_.holes, {last.time, now.time});
         if ((hole_ || followsLoss) && now.offset != last.offset && now.time >= jumpTime_)
             damage_.closedTime +=
@@ -211,6 +213,15 @@ private:
         if (IsElementary() && now.time >= jumpTime_)
             NoteCountedHole(hole_->bytes, hole_->position, hole_->time);
         hole_.reset();
+    }
+
+    /// H.264 has no time codes, only numbers of pictures. Some encoders don't count properly; that shows
+    /// again and again.
+    void CountGap(bool followsLoss, int64_t time) {
+        constexpr int64_t kMinPictures = 25;  // for each gap
+        ++pictures_;
+        if (followsLoss && gaps_++ == 0) firstGap_ = time;
+        damage_.gapTime = gaps_ * kMinPictures <= pictures_ ? firstGap_ : 0;
     }
 
     /// The provider takes a long jump of the timestamps out of the times. It is as long as the hole, unless
@@ -357,6 +368,7 @@ private:
     CMPSProvider provider_;
     std::optional<Stamp> lastStamp_;  // of the first stream
     std::optional<Hole> hole_;
+    int64_t pictures_ = 0, gaps_ = 0, firstGap_ = 0;
     int64_t missingTime_ = 0;   // by a bare stream's time codes
     bool followsLoss_ = false;  // pictures are missing since `lastStamp_`
     int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0, latestTime_ = 0;

@@ -37,6 +37,7 @@ struct SourceDamage {
     std::vector<ReaderTimeRange> missingSamples;  // that a table names and the file doesn't hold
     std::vector<ReaderTimeRange> holes;           // from the packet before unreadable bytes to the one behind
     int64_t closedTime = 0;                       // of holes that were taken out of the source's times
+    int64_t gapTime = 0;                          // where the first piece of unknown length is missing
     int64_t audioBeforeStart = 0;                 // when that is more than usual
     int64_t statedEnd = 0;                        // of a file whose end is damaged; 0 unknown
     bool breaksOff = false;                       // the end is damaged
@@ -47,6 +48,7 @@ struct SourceDamage {
         missingSamples.insert(missingSamples.end(), other.missingSamples.begin(), other.missingSamples.end());
         holes.insert(holes.end(), other.holes.begin(), other.holes.end());
         closedTime += other.closedTime;
+        if (gapTime == 0) gapTime = other.gapTime;
         audioBeforeStart += other.audioBeforeStart;
         statedEnd = std::max(statedEnd, other.statedEnd);
         breaksOff |= other.breaksOff;
