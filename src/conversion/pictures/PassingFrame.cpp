@@ -18,11 +18,14 @@ bool PassingFrame::Offer(const ReaderStream* video, const ReaderItem* item) {
 
 TCGImage PassingFrame::TakePicture(const IsCancelled& isCancelled) {
     constexpr int kMaxSize = 960;
+    constexpr int64_t kMaxSearchedPixels = 8192 * 4320;
     std::future<std::optional<Found>> future = found_.get_future();
     while (future.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
         if (isCancelled()) return {};
     const std::optional<Found> found = future.get();
     const TCGImage picture =
         found ? CreateCGImageFromFrame(found->frame, found->stream, kMaxSize, kMaxSize) : TCGImage();
-    return picture && IsBrightPicture(picture.image) ? picture : TCGImage();
+    // Looking for a brighter one takes a second decoder, and that a gigabyte for such frames.
+    const bool isHuge = found && int64_t(found->frame.width) * found->frame.height > kMaxSearchedPixels;
+    return picture && (isHuge || IsBrightPicture(picture.image)) ? picture : TCGImage();
 }

@@ -11,7 +11,7 @@ public:
 
     /// The job's side, as a KavelFrameProc.
     bool Offer(const ReaderStream* video, const ReaderItem* item);
-    /// Waits for it, once. Empty when the frame is dark or doesn't come.
+    /// Waits for it, once. Empty when it doesn't come, or is dark and not huge.
     TCGImage TakePicture(const IsCancelled& isCancelled);
 
 private:

@@ -200,7 +200,7 @@ BackgroundTask<TCGImage>::Work KavelAsset::PreparePreviewImage(KavelFrameProc* f
     const TCGImage made = previewTask_ ? TCGImage() : previewImage_;
     std::shared_ptr<PassingFrame> passing;
     // The other readers' pictures are key frames, which cost little.
-    if (frameProc && !made && (movie_ || IsMPEGAnalysed()) && previewTime_ > 0 && previewTime_ <= kMaxWait) {
+    if (frameProc && !made && (movie_ || IsMPEGAnalysed()) && previewTime_ >= 0 && previewTime_ <= kMaxWait) {
         passing = std::make_shared<PassingFrame>(previewTime_);
         *frameProc = std::bind_front(&PassingFrame::Offer, passing);
     }
