@@ -127,6 +127,35 @@ TEST(FLVReader, DisplayOrderFollowsFromThePictures) {
     EXPECT_THAT(derive({I, P, P}), testing::IsEmpty());
 }
 
+TEST(FLVReader, BeforeTheIndexIsWholeTheStatedLengthCountsIfItIsLikely) {
+    constexpr uint64_t k14 = 0x402C'0000'0000'0000, k100 = 0x4059'0000'0000'0000;
+    for (const auto& [stated, expected] : {std::pair(k14, 14), std::pair(k100, 10)}) {
+        ScratchFolder folder;
+        FLVWriter writer;
+        writer.Tag(18, 0,
+                   ByteWriter()
+                       .U8(2)
+                       .BE16(10)
+                       .Text("onMetaData")
+                       .U8(8)
+                       .BE32(1)
+                       .BE16(8)
+                       .Text("duration")
+                       .U8(0)
+                       .BE64(stated)
+                       .BE24(9)
+                       .Take());
+        for (uint32_t time = 0; time < 10'000; time += 100) writer.Picture(time);
+        writer.Build(folder);
+        CFLVImporter reader(TFSSpec(folder / "made.flv"));
+        ASSERT_EQ(reader.Open(1), noErr);
+        ASSERT_TRUE(reader.IsScanning());
+        ImporterMovieInfo info;
+        EXPECT_EQ(reader.GetStreamInfo(info), noErr);
+        EXPECT_NEAR(info.duration, expected, 2);
+    }
+}
+
 TEST(AMFObject, ParsesWhatIsThere) {
     const auto parse = [](ByteWriter& bytes) { return CAMFObject::Parse(bytes.Get()); };
     const auto name = parse(ByteWriter().U8(2).BE16(10).Text("onMetaData"));

@@ -84,7 +84,12 @@ double CFLVImporter::GetDuration(const TimestampScale& scale) const {
     } else if (audio_.size() >= 2) {
         duration = seconds(audio_, {});
     }
-    if (IsScanning()) duration /= GetScanProgress();
+    if (IsScanning()) {
+        // A guess, for what follows may take more bytes or fewer. The file's word counts unless it's far off.
+        duration /= GetScanProgress();
+        const bool isLikely = statedSeconds_ > duration / 2 && statedSeconds_ < duration * 2;
+        if (isLikely) duration = statedSeconds_;
+    }
     return std::max(duration, 1.0);
 }
 
