@@ -72,6 +72,14 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_EQ(incomplete.output, "") << "a film without one of its parts";
 }
 
+TEST(KavelConvert, CutsABareStreamWhoseLengthNobodyKnows) {
+    const ScratchFolder folder;
+    const Outcome outcome =
+        RunScript(folder, "ff $V -c:v mjpeg a.mjpeg; kavel-convert --cut 0-1 --cut 2.4- a.mjpeg");
+    EXPECT_EQ(outcome.errors, "");
+    EXPECT_NEAR(Duration(folder / "a.mp4"), 1.4, 0.05);
+}
+
 TEST(KavelConvert, TwoAtOnceKeepBothResults) {
     const ScratchFolder one, two, results;
     MakeClip(one / "film.mp4", "-c:v libx264", 3);

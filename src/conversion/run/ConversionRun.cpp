@@ -206,9 +206,10 @@ void ConversionRun::KeepSources() {
 }
 
 bool ConversionRun::CheckSources() {
+    constexpr double kOneFrame = 0.1;  // what bare streams are said to last; nobody knows their length
     for (const auto& [row, item] : jobItems_) {
         const bool exists = item->GetSourceSpec().Exists();
-        if (exists && (item->GetDuration() <= 0 || item->GetEffectiveDuration() > 0)) continue;
+        if (exists && (item->GetDuration() <= kOneFrame || item->GetEffectiveDuration() > 0)) continue;
         client_.RowFailed(row, *item);
         if (exists)
             Refuse(GetText(texts::kCutsLeaveNothing, item->GetDisplayName()));

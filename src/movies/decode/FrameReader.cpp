@@ -17,6 +17,8 @@ constexpr int64_t kMaxWait = 10 * kReaderTimeScale;
 
 /// Many sources only guess their length: without a cut at the end they are read as long as something comes.
 constexpr int64_t kOpenEnd = kMaxReaderTime;
+/// Of bare streams nobody knows the length, and they are said to last for a frame. Cuts may lie anywhere.
+constexpr int64_t kOneFrame = kReaderTimeScale / 10, kAnyLength = kReaderTimeScale * 10'000'000;
 
 /// What the cuts leave of the source.
 struct Piece {
@@ -96,7 +98,7 @@ struct FrameReader::Implementation {
           sourceDuration(std::clamp<int64_t>(source->GetDuration(), 0, kOpenEnd)),
           pieces(MakePieces(
               options.fromFirstPicture ? AddCutBeforePictures(options.cuts, GetPictureStart()) : options.cuts,
-              sourceDuration)) {
+              sourceDuration > kOneFrame ? sourceDuration : kAnyLength)) {
         for (const PacketSource::Stream& stream : source->GetStreams())
             lanes.push_back({stream.kind, DecodedStream::Create(stream, options), {}});
     }
