@@ -366,6 +366,10 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     return movie;
 }
 
+bool LacksBytesOfASF(const TFSSpec& location) {
+    return ReadASFProperties(location).fileSize > location.GetForkSize();
+}
+
 Track* AddDemuxedAudioTrack(Movie& movie, const TFSSpec& location, OSType format, int ordinal, uint32_t id) {
     const auto demuxer = platform::Demuxer::Open(location.GetPOSIXPath());
     if (!demuxer) return nullptr;

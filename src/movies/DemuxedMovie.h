@@ -11,6 +11,9 @@ class CBigFile;
 /// is nothing to play.
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source);
 
+/// Whether an ASF file is shorter than it says.
+bool LacksBytesOfASF(const TFSSpec& location);
+
 /// For our own readers: one audio stream of their file is left to the demuxer, the one with that many of its
 /// format before it. Null when the demuxer doesn't find it.
 Track* AddDemuxedAudioTrack(Movie& movie, const TFSSpec& location, OSType format, int ordinal, uint32_t id);

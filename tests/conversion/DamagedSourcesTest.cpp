@@ -150,11 +150,20 @@ const Case kCases[] = {
     {"HoleInASF", Holed("-q 2", "in.wmv"), 0, kAboutTwoThirds},
     {"ASFWithAPieceMissing", "ff $V $A -q 2 in.wmv; edit in.wmv 'a = len(d) // 3; del d[a:2 * a]'", 0,
      kAboutTwoThirds},
+    {"ASFWithBlocksMissing",
+     "ff $V $A -q 2 -packet_size 3200 in.wmv; edit in.wmv \"a = d.index(bytes.fromhex('3626b2758e66cf11')) + "
+     "50; "
+     "n = (len(d) - a) // 9600 * 3200; del d[a + n:a + 2 * n]\"",
+     0, kAboutTwoThirds},
     {"HoleInTheIndexOfMXF",
      "ff -f lavfi -i testsrc2=r=50:d=7:s=160x90 -f lavfi -i sine=r=48000:d=7 -c:v mpeg2video in.mxf; "
      "edit in.mxf 'a = len(d) // 20; d[12 * a:16 * a] = bytes(4 * a)'",
      0, "^[^\n]*: Only 5\\.[5-7] of the 7\\.0 seconds of “"},
     {"HoleInOgg", Holed(kOgg, "in.ogv"), 0, kAboutTwoThirds},
+    {"OggWithPagesMissing",
+     "ff $V $A " + kOgg +
+         " in.ogv; edit in.ogv \"a = d.index(b'OggS', len(d) // 3); del d[a:d.index(b'OggS', 2 * a)]\"",
+     0, kAboutTwoThirds},
     {"HoleOfAFewKilobytes",
      "ff $V $A -b:v 100k -g 100 in.rm; edit in.rm 'a = len(d) // 2; d[a:a + 3000] = bytes(3000)'", 0,
      "Only 2\\.[0-8] of the 3.0 seconds"},

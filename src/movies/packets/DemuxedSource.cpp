@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <ranges>
 #include <span>
 #include <utility>
@@ -152,6 +153,13 @@ void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& r
     damage_.closedTime = isExact ? std::max<int64_t>(start, 0) : guess;
 }
 
+/// A pause, or whole pages or blocks are missing there.
+void DemuxedSource::NoteSilence(const ReaderTimeRange& range, int64_t place) {
+    const bool isOgg = demuxer_->GetFormatName() == "ogg";
+    if (isOgg && !chain_ && place > 0 && LacksOggPagesBefore(*file_, place)) damage_.holes.push_back(range);
+    if (!isOgg) progress_.silences.push_back(range);
+}
+
 void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
@@ -173,6 +181,9 @@ void DemuxedSource::NoteEndOfFile() {
     const bool isStated =
         !demuxer_->IsDurationGuessed() && !isOgg && (demuxer_->IsSequential() || !damage_.breaksOff);
     if (endsEarly && isStated) damage_.statedEnd = duration_;
+    // Where the file is shorter than it says, though its end is there, blocks are missing in the middle.
+    if (!endsEarly && demuxer_->GetFormatName() == "asf" && LacksBytesOfASF(file_->GetLocation()))
+        std::ranges::copy(progress_.silences, std::back_inserter(damage_.holes));
 }
 
 void DemuxedSource::JumpTo(int64_t time) {
@@ -222,6 +233,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         // Damage can make any number a time.
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
         WatchForZeros(read, time);
+        if (time > progress_.time + kReaderTimeScale / 4) NoteSilence({progress_.time, time}, read.position);
         progress_.time = std::max(progress_.time, time + packet.packet.duration);
         if (packet.stream == GetLeadingStream()) WatchForHole(read.position, time);
         return true;

@@ -26,6 +26,7 @@ private:
     void WatchForZeros(const platform::Packet& packet, int64_t time);
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
+    void NoteSilence(const ReaderTimeRange& range, int64_t place);
     void NoteEndOfFile();
 
     struct PlacedBytes {
@@ -46,6 +47,7 @@ private:
             int64_t size = 0, place = 0, time = 0;
         } zeros = {};     // whole pieces of them, at the end of the latest bare picture
         size_t link = 0;  // of a chain
+        std::vector<ReaderTimeRange> silences = {};  // when no stream has anything
     } progress_;
     struct ChosenStream {
         int32_t index, timeFactor;

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <utility>
 
 namespace {
 
@@ -62,6 +63,17 @@ bool IsOggCutAt(CBigFile& file, int64_t end) {
     std::vector<uint8_t> tail(size_t(std::min<int64_t>(end, 2 * kMaxOggPageSize)));
     file.ReadAt(tail.data(), tail.size(), end - int64_t(tail.size()));
     return !HoldsEndOfOggFile(tail);
+}
+
+bool LacksOggPagesBefore(CBigFile& file, int64_t place) {
+    const int64_t start = std::max<int64_t>(place - int64_t(4 * kMaxOggPageSize), 0);
+    std::vector<uint8_t> bytes(size_t(place - start) + kOggHeaderSize);
+    bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), start));
+    std::map<uint32_t, uint32_t> numbers;  // by serial
+    return std::ranges::any_of(FindOggPageHeaders(bytes), [&](const OggPageHeader& page) {
+        const auto [last, isFirst] = numbers.try_emplace(page.serial, page.number);
+        return !isFirst && std::exchange(last->second, page.number) + 1 < page.number;
+    });
 }
 
 std::unique_ptr<OggChain> OggChain::Open(const TFSSpec& location) {

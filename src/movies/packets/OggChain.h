@@ -11,6 +11,8 @@ class TFSSpec;
 
 /// The file, or the link, that ends at this position does so in the middle of a page.
 bool IsOggCutAt(CBigFile& file, int64_t end);
+/// Pages are missing shortly before the one at that place: their numbers leap.
+bool LacksOggPagesBefore(CBigFile& file, int64_t place);
 
 class OggChain {
 public:
