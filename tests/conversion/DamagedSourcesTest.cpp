@@ -198,6 +198,8 @@ const Case kCases[] = {
     {"ASFWithPaddedBlocks", "ff $V $A -vf \"select='not(mod(n,50))'\" -fps_mode vfr -packet_size 1400 in.wmv",
      0, ""},
     {"IrregularOgg", Irregular(kOgg, "in.ogv"), 0, ""},
+    {"OggThatBeginsBeforeZero", "ff $V $A " + kOgg + " a.ogv; ff -ss 1.1 -i a.ogv -c copy in.ogv 2>log", 0,
+     ""},
     {"IrregularNUT", Irregular("-c:v mpeg4", "in.nut"), 0, ""},
     {"IrregularWTV", Irregular("-c:v mpeg2video", "in.wtv"), 0, ""},
     {"SparseWTVWithLaterTimes",

@@ -9,6 +9,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <bit>
 #include <cerrno>
 #include <cmath>
 #include <deque>
@@ -184,10 +185,27 @@ struct Demuxer::Implementation {
         if (error >= 0 && options.findStreamInfo) error = FindStreamInfo();
         if (error < 0) return StatusFromAVError(error);
         formatName = format->iformat->name;
-        if (options.findStreamInfo) CorrectStarts();
+        if (options.findStreamInfo) UnwrapStarts();
+        CorrectStarts();
         CorrectDurations();
         DescribeNewStreams();
         return kStatusOK;
+    }
+
+    /// An Ogg film that was cut without coding it anew begins before 0. The library takes those times of its
+    /// pictures for positive numbers of fewer bits.
+    int64_t Unwrap(int64_t time) const {
+        constexpr int64_t kLeast = int64_t(1) << 48;
+        if (formatName != "ogg" || time < kLeast) return time;
+        return time - int64_t(std::bit_floor(uint64_t(time) + uint64_t(time) / 2));
+    }
+
+    void UnwrapStarts() {
+        for (AVStream* stream : std::span(format->streams, format->nb_streams)) {
+            if (Unwrap(stream->start_time) == stream->start_time) continue;
+            stream->start_time = format->start_time = 0;
+            stream->duration = AV_NOPTS_VALUE;
+        }
     }
 
     /// Of a stream whose start the library doesn't find, it says that it begins with the others. The first
@@ -266,6 +284,7 @@ struct Demuxer::Implementation {
         endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM);
         if (endedInPacket) return kStatusEndOfFile;
         if (error < 0) return StatusFromAVError(error);
+        for (int64_t* time : {&native->packet->pts, &native->packet->dts}) *time = Unwrap(*time);
         DelayReorderedPictures(*native->packet);
         ForgetGuessedTime(*native->packet);
         if (formatName == "mxf") KeepBesideAudio(*native->packet);
