@@ -101,6 +101,10 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
     NoteMissingFragments(place, {beforeLast, time});
     // Blocks may be padded, so what is left over between each two packets counts, not the sum.
     std::ranges::sort(progress_.packets, {}, &PlacedBytes::place);
+    // Large frames have a header in each block.
+    constexpr int64_t kBlockHeader = 64;
+    const int64_t blockSize = demuxer_->GetBlockSize(),
+                  fullBlock = blockSize > 0 ? std::clamp<int64_t>(blockSize, 2 * kBlockHeader, 2048) : 2048;
     int64_t unaccounted = 0, accounted = progress_.place;
     const auto passTo = [&](int64_t next) {
         unaccounted = std::max(unaccounted, next - accounted);
@@ -110,12 +114,11 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
     for (auto packet = progress_.packets.begin(); packet != here; ++packet) {
         if (packet->place < progress_.place) continue;
         passTo(packet->place);
-        accounted += packet->size + packet->size / 32;  // large frames have a header in each block
+        accounted += packet->size + packet->size * kBlockHeader / (fullBlock - kBlockHeader);
     }
     passTo(place);
     progress_.packets.erase(progress_.packets.begin(), here);
     // An ASF file's blocks lie side by side; where bytes were deleted, they are out of step.
-    const int64_t blockSize = demuxer_->GetBlockSize();
     const bool isOutOfStep =
         demuxer_->GetFormatName() == "asf" && blockSize > 0 && (place - progress_.place) % blockSize != 0;
     if (progress_.place >= 0 && demuxer_->IsSequential() &&
