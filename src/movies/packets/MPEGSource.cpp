@@ -247,7 +247,9 @@ private:
         const int64_t size = provider_.GetFileSize();
         damage_.breaksOff |=
             provider_.IsLastPacketCut() || provider_.GetContentEnd() - lastEnd_ > std::max(kSmall, size / 20);
-        damage_.hasTail = size - lastEnd_ > kSmall;
+        const int64_t unreadable =
+            (hole_ ? hole_->bytes : 0) + provider_.GetUnreadableBytes() - lastStamp_->unreadableBytes;
+        damage_.hasTail = unreadable > kSmall;
         // Bare pictures are counted, so there is none missing before the last one unless it was behind it.
         damage_.breaksOff |= damage_.hasTail && IsElementary() && lacksPictures_;
     }
