@@ -155,6 +155,7 @@ const Case kCases[] = {
      "50; "
      "n = (len(d) - a) // 9600 * 3200; del d[a + n:a + 2 * n]\"",
      0, kAboutTwoThirds},
+    {"HoleInDV", Holed("-vf scale=720:576 -ac 2", "in.dv"), 0, "breaks off after"},
     {"HoleInTheIndexOfMXF",
      "ff -f lavfi -i testsrc2=r=50:d=7:s=160x90 -f lavfi -i sine=r=48000:d=7 -c:v mpeg2video in.mxf; "
      "edit in.mxf 'a = len(d) // 20; d[12 * a:16 * a] = bytes(4 * a)'",

@@ -281,7 +281,9 @@ struct Demuxer::Implementation {
         } while (isNoFrame || (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential()));
         if (error < 0 && hasReadFailed) return kStatusReadError;
         // The library asks for as much memory as a damaged header says.
-        endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM);
+        // In DV files it gives up behind a hole.
+        endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM) ||
+                        (formatName == "dv" && error == AVERROR(EPERM));
         if (endedInPacket) return kStatusEndOfFile;
         if (error < 0) return StatusFromAVError(error);
         for (int64_t* time : {&native->packet->pts, &native->packet->dts}) *time = Unwrap(*time);
