@@ -2,6 +2,7 @@
 // $ ff $V $A -c:v libx264 -bf 2 -c:a aac -movflags faststart a.mp4
 // $ ff $V $A -c:v mpeg4 -c:a pcm_s24le a.mov
 // $ ff $V $A -c:v libx264 -c:a aac -movflags frag_keyframe+empty_moov fragments.mp4
+// $ ff $V $A -c:v libx264 -g 3 -c:a aac -f ismv smooth.ismv
 // $ printf '1\n00:00:00,000 --> 00:00:00,200\n<b>Hello</b>\n' >../cue.srt
 // $ ff $V $A -i ../cue.srt -c:v mpeg4 -c:a aac -c:s mov_text text.mp4
 // $ ff $V $A -i ../cue.srt -c:v libx264 -c:a libvorbis -c:s ass a.mkv; mkvmerge -q -o laced.mkv a.mkv

@@ -24,6 +24,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -86,6 +87,9 @@ private:
     StreamDescriber* Discover(const MPSPacket& packet);
     void Describe(int64_t least);
     TransportTables::Program FindLateAudio();
+    void FindFurtherAudio(const TransportTables::Program& program);
+    int64_t GetPosition(int64_t place) const;
+    void ReadAudioAt(int64_t place);
     TransportTables::Program ReadProgramAt(int64_t position);
     void TakeDescriptions();
     void MeasureTime();
@@ -96,6 +100,7 @@ private:
     std::vector<std::unique_ptr<StreamDescriber>> describers_;
     bool discovers_ = false;  // no table tells the streams
     bool isMPEG1Video_ = false;
+    std::set<int32_t> lateAudio_;
     MPSAnalysis result_;
     MPSFileInfo& info_ = result_.info;
 };
@@ -154,10 +159,33 @@ void Analyzer::Describe(int64_t least) {
     for (const auto& describer : describers_) describer->Finish();
 }
 
+constexpr int64_t kPlaces = 8;
+
+/// Some places all over the file, from 1.
+int64_t Analyzer::GetPosition(int64_t place) const {
+    return std::max<int64_t>(demuxer_.GetFileSize() * place / kPlaces - kMegabyte, 0);
+}
+
+void Analyzer::ReadAudioAt(int64_t place) {
+    const int64_t position = GetPosition(place);
+    demuxer_.SetEnd(position + kMegabyte);
+    demuxer_.Seek(position);
+    const auto isOpen = [](const StreamDescriber& describer) {
+        return describer.GetKind() == Kind::kAudio && !describer.IsDescribed();
+    };
+    MPSPacket packet;
+    while (demuxer_.ReadNextPacket(packet)) {
+        StreamDescriber* describer = FindDescriber(packet.streamID);
+        if (!describer && !packet.IsVideo()) describer = Discover(packet);
+        if (describer && isOpen(*describer)) describer->Add(packet);
+    }
+    for (const auto& describer : describers_)
+        if (isOpen(*describer)) describer->Finish();
+}
+
 /// Where the start has no audio, it may begin long after the video: looks at some places farther on. Answers
 /// the program as a transport stream's tables have it there.
 TransportTables::Program Analyzer::FindLateAudio() {
-    constexpr int64_t kPlaces = 8;
     const auto isAudio = [](const auto& describer) { return describer->GetKind() == Kind::kAudio; };
     const auto hasAudio = [&] {
         return std::ranges::any_of(describers_, [&](const auto& describer) {
@@ -167,21 +195,26 @@ TransportTables::Program Analyzer::FindLateAudio() {
     };
     TransportTables::Program program;
     for (int64_t place = 1; place <= kPlaces && !hasAudio(); ++place) {
-        const int64_t position = std::max<int64_t>(demuxer_.GetFileSize() * place / kPlaces - kMegabyte, 0);
         std::erase_if(describers_, isAudio);
-        if (!discovers_) AddTransportStreams(program = ReadProgramAt(position));
-        demuxer_.SetEnd(position + kMegabyte);
-        demuxer_.Seek(position);
-        MPSPacket packet;
-        while (demuxer_.ReadNextPacket(packet)) {
-            StreamDescriber* describer = FindDescriber(packet.streamID);
-            if (!describer && !packet.IsVideo()) describer = Discover(packet);
-            if (describer && isAudio(describer)) describer->Add(packet);
-        }
-        for (const auto& describer : describers_)
-            if (isAudio(describer)) describer->Finish();
+        if (!discovers_) AddTransportStreams(program = ReadProgramAt(GetPosition(place)));
+        ReadAudioAt(place);
     }
     return program;
+}
+
+/// What the table names beside the first audio may begin long after it.
+void Analyzer::FindFurtherAudio(const TransportTables::Program& program) {
+    const auto isAwaited = [](const auto& describer) {
+        return describer->GetKind() == Kind::kAudio && !describer->IsDescribed() && !describer->IsUnknown() &&
+               describer->GetFirstTimestamp() == 0;
+    };
+    for (int64_t place = 1; place <= kPlaces && std::ranges::any_of(describers_, isAwaited); ++place) {
+        for (const auto& describer : describers_)
+            if (isAwaited(describer)) lateAudio_.insert(describer->GetStreamID());
+        std::erase_if(describers_, isAwaited);
+        AddTransportStreams(program);
+        ReadAudioAt(place);
+    }
 }
 
 TransportTables::Program Analyzer::ReadProgramAt(int64_t position) {
@@ -204,6 +237,7 @@ void Analyzer::TakeDescriptions() {
                 info_.subtitles.push_back({.codec = FourCC("c608"), .streamID = info_.video.streamID});
         } else if (describer->GetKind() == Kind::kAudio && info_.audio.size() < MPSFileInfo::kMaxAudio) {
             info_.audio.push_back(describer->GetAudio());
+            info_.audio.back().beginsLate = lateAudio_.contains(describer->GetStreamID());
         } else if (describer->GetKind() == Kind::kSubtitle &&
                    info_.subtitles.size() < MPSFileInfo::kMaxSubtitles) {
             info_.subtitles.push_back(describer->GetSubtitle());
@@ -327,6 +361,7 @@ void Analyzer::AnalyzeTransportStream() {
     AddTransportStreams(program);
     Describe(discovers_ ? kWithoutTable : kMegabyte);
     const TransportTables::Program lateProgram = FindLateAudio();
+    if (lateProgram.streams.empty()) FindFurtherAudio(program);
     TakeDescriptions();
     if (info_.video.codec == 0) result_.refusedVideoCodec = FindRefusedVideoCodec(program);
     NoteRefusedAudio(program);
@@ -551,9 +586,12 @@ MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram, 
 }
 
 int ChooseDefaultAudioTrack(const MPSFileInfo& info) {
+    // What begins late stands behind the others, and is only for who asks for it.
+    std::vector<MPSAudioInfo> audio = info.audio;
+    std::erase_if(audio, [](const MPSAudioInfo& each) { return each.beginsLate; });
     constexpr int32_t kKeys[] = {1, 6, 20, 7, 21, 34, 8, 22, 27, 29, 12, 32, 11};
     const int choice = av::SelectPreferredStream(
-        MakeEntries(info.audio), {-2, GetPreferredAudioFormat(), GetPreferredAudioLanguage()}, kKeys);
+        MakeEntries(audio), {-2, GetPreferredAudioFormat(), GetPreferredAudioLanguage()}, kKeys);
     return std::max(choice, 0);
 }
 

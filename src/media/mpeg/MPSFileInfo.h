@@ -27,8 +27,9 @@ struct MPSAudioInfo {
     OSType subCode = 0;  // the kind of 'lpcm' ('pcms', 'pcmv', 'pcmd', 'pcmh'); 'LBR ' for DTS Express
     int32_t streamID = 0;
     int32_t sampleRate = 0, channels = 0, bitsPerSample = 0;
-    int32_t language = 0;  // three lower-case letters (ISO 639-2); 0 none
-    int32_t kind = 0;      // code extension of DVDs: 2 for the visually impaired, 3 and 4 comments
+    int32_t language = 0;     // three lower-case letters (ISO 639-2); 0 none
+    int32_t kind = 0;         // code extension of DVDs: 2 for the visually impaired, 3 and 4 comments
+    bool beginsLate = false;  // long after the film's other audio
 };
 
 struct MPSSubtitleInfo {

@@ -429,6 +429,20 @@ TEST(MPEGAnalysis, FindsAudioThatBeginsLate) {
     }
 }
 
+TEST(MPEGAnalysis, OffersASecondAudioThatBeginsLate) {
+    const ScratchFolder folder;
+    const std::string path = folder / "a.ts";
+    RunFFmpeg(
+        "-f lavfi -i color=s=64x64:d=10 -f lavfi -i sine=d=10 -itsoffset 8 -f lavfi -i sine=d=2 -map 0 "
+        "-map 1 -map 2 -c:v mpeg2video -c:a:0 mp2 -c:a:1 ac3 -muxrate 40M " +
+        Quoted(path));
+    const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
+    ASSERT_EQ(info.audio.size(), 2u);
+    EXPECT_EQ(info.audio[1].codec, FourCC("ac-3"));
+    EXPECT_TRUE(info.audio[1].beginsLate);
+    EXPECT_EQ(ChooseDefaultAudioTrack(info), 0);
+}
+
 TEST(MPEGAnalysis, FollowsAFileThatChangesInItsPlace) {
     ScratchFolder folder;
     const std::string first = folder / "first.ts", second = folder / "second.ts", both = folder / "both.ts";
