@@ -68,10 +68,9 @@ bool DemuxedSource::IsCutByZeros(const platform::Packet& packet) const {
     constexpr uint8_t kEndOfJPEG[] = {0xFF, 0xD9};
     const std::span<const uint8_t> frame = packet.Data();
     const std::string& codec = demuxer_->GetStreams()[size_t(packet.stream)].codec.codec;
-    if (frame.size() < kLeast || codec.starts_with("pcm") ||
-        std::ranges::any_of(frame.last(kLeast), std::identity()))
-        return false;
-    if (!IsBare()) return true;
+    if (codec.starts_with("pcm")) return progress_.isCutByZeros;  // tells nothing
+    if (frame.size() < kLeast || std::ranges::any_of(frame.last(kLeast), std::identity())) return false;
+    if (!IsBare() || codec == "dvvideo") return true;
     // The packet holds all up to the file's end.
     const auto end = std::ranges::find_if(frame | std::views::reverse, std::identity()).base();
     return codec == "mjpeg" && !std::ranges::equal(std::span(frame.begin(), end).last(2), kEndOfJPEG);
