@@ -39,6 +39,13 @@ std::string Garbled(const std::string& coding, const std::string& file) {
     return "ff $V $A " + coding + " " + file + "; edit " + file +
            " 'import random; random.seed(1); a = len(d) // 3; d[a:2 * a] = random.randbytes(a)'";
 }
+/// `t` holds the places of the tags, `n` a third of their number.
+std::string FLVWithoutTags(const std::string& tags) {
+    return "ff $V $A -q 2 -c:a aac in.flv; edit in.flv \"t = [13]\n"
+           "while t[-1] < len(d): t.append(t[-1] + 15 + int.from_bytes(d[t[-1] + 1:t[-1] + 4], 'big'))\n"
+           "n = len(t) // 3; del d[" +
+           tags + "]\"";
+}
 /// Few frames at irregular times, the last one long before the end of the audio, which has a gap itself.
 std::string Irregular(const std::string& coding, const std::string& file) {
     return "ff $V $A -vf \"select='lt(n,5)+eq(n,20)+between(n,44,46)'\" -fps_mode vfr "
@@ -79,6 +86,11 @@ const Case kCases[] = {
     {"CutMatroska", CutOff("-c:a aac", "in.mkv"), 0, kAboutAThird},
     {"CutAVI", CutOff("-c:v mjpeg -q 2", "in.avi"), 0, kAboutAThird},
     {"CutFLV", CutOff("-q 2 -c:a aac", "in.flv"), 0, kAboutAThird},
+    {"FLVCutAtATag", FLVWithoutTags("t[n]:"), 0, kAboutAThird},
+    {"FLVWithTagsMissing", FLVWithoutTags("t[n]:t[2 * n]"), 0, kAboutTwoThirds},
+    {"FLVCutAtATagOfUnknownSize",
+     FLVWithoutTags("t[n]:") + "; edit in.flv \"p = d.index(b'filesize'); d[p + 9:p + 17] = bytes(8)\"", 0,
+     ""},
     {"CutASF", CutOff("-q 2", "in.wmv"), 0, "Only [01]\\.. of the 3"},
     {"CutMXF", CutOff("-c:v mpeg2video", "in.mxf"), 0, kAboutAThird},
     {"ZeroedMP4", Zeroed("-movflags faststart", "in.mp4"), 0, kAboutAThird},
@@ -199,6 +211,7 @@ const Case kCases[] = {
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
     {"ASFWithPaddedBlocks", "ff $V $A -vf \"select='not(mod(n,50))'\" -fps_mode vfr -packet_size 1400 in.wmv",
      0, ""},
+    {"IrregularFLV", Irregular("-c:a aac", "in.flv"), 0, ""},
     {"IrregularOgg", Irregular(kOgg, "in.ogv"), 0, ""},
     {"OggThatBeginsBeforeZero", "ff $V $A " + kOgg + " a.ogv; ff -ss 1.1 -i a.ogv -c copy in.ogv 2>log", 0,
      ""},

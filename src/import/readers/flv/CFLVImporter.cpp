@@ -12,6 +12,7 @@ namespace {
 constexpr int64_t kFileHeader = 13;  // with the size of the tag before the first one
 constexpr int64_t kTagHeader = 11;
 constexpr int64_t kScanStep = 2000;  // milliseconds
+constexpr int64_t kSilence = 250;    // milliseconds
 
 enum TagType { kAudio = 8, kVideo = 9, kScript = 18 };
 
@@ -74,6 +75,9 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
             if (!firstTimestamp_) firstTimestamp_ = frame.timestamp;
             if (const auto before = std::exchange(timestampBeforeHole_, std::nullopt))
                 holes_.emplace_back(*before, frame.timestamp);
+            if (int64_t(frame.timestamp) - lastTimestamp_ > kSilence)
+                silences_.emplace_back(lastTimestamp_, frame.timestamp);
+            lastTimestamp_ = std::max(lastTimestamp_, frame.timestamp);
             if (int64_t(frame.timestamp) - *firstTimestamp_ >= milliseconds) {
                 nextTag_ = offset;
                 return;
@@ -174,13 +178,16 @@ void CFLVImporter::ReadMetadata() {
     if (!name || name->GetString() != "onMetaData") return;
     const auto values = CAMFObject::Parse(script.subspan(name->GetEncodedSize()));
     if (!values) return;
-    const auto pixels = [&](const char* key) {
+    const auto find = [&](const char* key) {
         const CAMFObject* value = values->Find(key);
-        const double number = value && value->GetType() == CAMFObject::kNumber ? value->GetNumber() : 0;
+        return value && value->GetType() == CAMFObject::kNumber ? value->GetNumber() : 0;
+    };
+    const auto pixels = [&](const char* key) {
+        const double number = find(key);
         return number >= kLeastFLVSize && number <= UINT16_MAX ? int32_t(std::lround(number)) : 0;
     };
-    const CAMFObject* const duration = values->Find("duration");
-    if (duration && duration->GetType() == CAMFObject::kNumber) statedSeconds_ = duration->GetNumber();
+    statedSeconds_ = find("duration");
+    statedSize_ = find("filesize");
     statedWidth_ = pixels("width");
     statedHeight_ = pixels("height");
 }

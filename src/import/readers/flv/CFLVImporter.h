@@ -60,6 +60,7 @@ private:
     TimestampScale GetTimestampScale(const FLVAudioFormat& audio) const;
     double GetFrameRate(const TimestampScale& scale) const;
     double GetDuration(const TimestampScale& scale) const;
+    Movie::Damage GetDamage(const TimestampScale& scale) const;
 
     // The movie
     void BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale);
@@ -76,11 +77,13 @@ private:
         int64_t shiftBefore = 0;  // what it was for the frame before the last one
     } videoClock_, audioClock_;
     std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
-    double statedSeconds_ = 0;                                // by the file's metadata
+    double statedSeconds_ = 0, statedSize_ = 0;               // by the file's metadata
     bool isEndDamaged_ = false;
     std::vector<std::pair<int32_t, int32_t>>
         holes_;  // the timestamps around places where damaged bytes were passed over
     std::optional<int32_t> timestampBeforeHole_;
-    int32_t statedWidth_ = 0, statedHeight_ = 0;  // by the file's metadata
+    int32_t lastTimestamp_ = 0;                          // the latest of any frame
+    std::vector<std::pair<int32_t, int32_t>> silences_;  // when neither pictures nor audio come
+    int32_t statedWidth_ = 0, statedHeight_ = 0;         // by the file's metadata
     Handle keyFrameDescription_;
 };

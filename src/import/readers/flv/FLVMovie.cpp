@@ -99,11 +99,24 @@ void CFLVImporter::BuildTracks(Movie& movie) {
     const TimestampScale scale = GetTimestampScale(audio);
     if (video.codec != 0) BuildVideoTrack(movie, video, scale);
     if (audio.codec != 0) BuildAudioTrack(movie, audio, scale);
+    movie.SetDamage(GetDamage(scale));
+}
+
+// Whole tags may be missing, which only the stated size tells: the stated length alone is often wrong, and
+// silences are usual.
+Movie::Damage CFLVImporter::GetDamage(const TimestampScale& scale) const {
+    const auto seconds = [&](int32_t timestamp) { return double(scale.Apply(timestamp)) / 1000; };
+    const bool lacksTags = statedSeconds_ > 0 && statedSize_ > double(window_->GetFileSize());
     Movie::Damage damage;
-    if (isEndDamaged_) damage = {statedSeconds_, statedSeconds_ <= 0};
-    for (const auto& [before, behind] : holes_)
-        damage.holes.push_back({double(scale.Apply(before)) / 1000, double(scale.Apply(behind)) / 1000});
-    movie.SetDamage(damage);
+    if (isEndDamaged_ || lacksTags) damage = {statedSeconds_, statedSeconds_ <= 0};
+    const auto addHoles = [&](const std::vector<std::pair<int32_t, int32_t>>& holes) {
+        for (const auto& [before, behind] : holes) damage.holes.push_back({seconds(before), seconds(behind)});
+    };
+    addHoles(holes_);
+    constexpr double kTolerance = 1;
+    const bool hasEnd = std::abs(seconds(lastTimestamp_) - statedSeconds_) < kTolerance;
+    if (lacksTags && hasEnd) addHoles(silences_);
+    return damage;
 }
 
 void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale) {
