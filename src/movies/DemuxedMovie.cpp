@@ -291,6 +291,29 @@ ASFProperties ReadASFProperties(const TFSSpec& location) {
     return isKnown ? ASFProperties{fileSize, playDuration - preroll} : ASFProperties{};
 }
 
+/// Where the packets of a RealMedia file end by the word of its headers; 0 when they don't know.
+int64_t GetStatedEndOfRealMedia(const TFSSpec& location) {
+    constexpr int64_t kInaccuracy = 64;  // some writers count a header twice
+    constexpr std::string_view kProperties = "PROP";
+    CBigFile file(location);
+    file.OpenDataFork();
+    const auto read = [&](int64_t offset, size_t size) {
+        std::vector<uint8_t> bytes(size);
+        bytes.resize(file.ReadAtMost(bytes.data(), size, offset));
+        return bytes;
+    };
+    const std::vector<uint8_t> head = read(0, 64);
+    ByteReader in(head);
+    in.Seek(uint64_t(std::ranges::search(head, kProperties).begin() - head.begin()));
+    in.Skip(42);  // up to the place of the packets
+    const int64_t start = in.BE32();
+    const std::vector<uint8_t> chunk = read(start, 8);
+    ByteReader packets(chunk);
+    const bool isThere = packets.BE32() == FourCC("DATA");
+    const int64_t size = packets.BE32();
+    return isThere && size > 0 ? start + size - kInaccuracy : 0;
+}
+
 /// Where the length is only the header's word, the last packets correct it. Answers the length that was
 /// claimed if the file's end is missing, else 0.
 double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
@@ -366,8 +389,16 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     return movie;
 }
 
-bool LacksBytesOfASF(const TFSSpec& location) {
-    return ReadASFProperties(location).fileSize > location.GetForkSize();
+bool LacksBytes(const platform::Demuxer& demuxer, const TFSSpec& location) {
+    const std::string format = demuxer.GetFormatName();
+    int64_t stated = 0;
+    if (format == "asf") stated = ReadASFProperties(location).fileSize;
+    if (format == "rm") stated = GetStatedEndOfRealMedia(location);
+    if (format == "nut")
+        for (const platform::DemuxerStream& stream : demuxer.GetStreams())
+            for (const platform::IndexEntry& entry : demuxer.GetIndex(stream.index))
+                stated = std::max(stated, entry.position);
+    return stated > location.GetForkSize();
 }
 
 Track* AddDemuxedAudioTrack(Movie& movie, const TFSSpec& location, OSType format, int ordinal, uint32_t id) {

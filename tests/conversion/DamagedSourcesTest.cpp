@@ -168,6 +168,15 @@ const Case kCases[] = {
      "50; "
      "n = (len(d) - a) // 9600 * 3200; del d[a + n:a + 2 * n]\"",
      0, kAboutTwoThirds},
+    {"RealMediaWithPacketsMissing",
+     "ff $V $A -q 2 -c:a ac3 in.rm; edit in.rm \"t = [d.index(b'DATA') + 18]\n"
+     "while t[-1] < len(d) - 18: t.append(t[-1] + struct.unpack_from('>H', d, t[-1] + 2)[0])\n"
+     "n = len(t) // 3; del d[t[n]:t[2 * n]]\"",
+     0, kAboutTwoThirds},
+    {"NUTWithPacketsMissing",
+     "ff $V $A -q 2 -g 5 in.nut; edit in.nut \"k = bytes.fromhex('4e4be4adeeca4569'); a = len(d) // 3; "
+     "del d[d.index(k, a):d.index(k, 2 * a)]\"",
+     0, kAboutTwoThirds},
     {"HoleInDV", Holed("-vf scale=720:576 -ac 2", "in.dv"), 0, "breaks off after"},
     {"HoleInTheIndexOfMXF",
      "ff -f lavfi -i testsrc2=r=50:d=7:s=160x90 -f lavfi -i sine=r=48000:d=7 -c:v mpeg2video in.mxf; "
@@ -216,6 +225,7 @@ const Case kCases[] = {
     {"OggThatBeginsBeforeZero", "ff $V $A " + kOgg + " a.ogv; ff -ss 1.1 -i a.ogv -c copy in.ogv 2>log", 0,
      ""},
     {"IrregularNUT", Irregular("-c:v mpeg4", "in.nut"), 0, ""},
+    {"IrregularRealMedia", Irregular("-c:a ac3", "in.rm"), 0, ""},
     {"IrregularWTV", Irregular("-c:v mpeg2video", "in.wtv"), 0, ""},
     {"SparseWTVWithLaterTimes",
      "ff $V $A -vf \"select='not(mod(n,20))'\" -fps_mode vfr -c:v mpeg2video -output_ts_offset 20 in.wtv", 0,

@@ -183,8 +183,8 @@ void DemuxedSource::NoteEndOfFile() {
     const bool isStated =
         !demuxer_->IsDurationGuessed() && !isOgg && (demuxer_->IsSequential() || !damage_.breaksOff);
     if (endsEarly && isStated) damage_.statedEnd = duration_;
-    // Where the file is shorter than it says, though its end is there, blocks are missing in the middle.
-    if (!endsEarly && demuxer_->GetFormatName() == "asf" && LacksBytesOfASF(file_->GetLocation()))
+    // Where the file is shorter than it says, though its end is there, packets are missing in the middle.
+    if (!endsEarly && LacksBytes(*demuxer_, file_->GetLocation()))
         std::ranges::copy(progress_.silences, std::back_inserter(damage_.holes));
 }
 
