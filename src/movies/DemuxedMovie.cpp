@@ -291,9 +291,11 @@ ASFProperties ReadASFProperties(const TFSSpec& location) {
     return isKnown ? ASFProperties{fileSize, playDuration - preroll} : ASFProperties{};
 }
 
-/// Where the packets of a RealMedia file end by the word of its headers; 0 when they don't know.
+/// Where the packets of a RealMedia file end by the word of its headers; 0 when they don't know, as while
+/// recording.
 int64_t GetStatedEndOfRealMedia(const TFSSpec& location) {
     constexpr int64_t kInaccuracy = 64;  // some writers count a header twice
+    constexpr int64_t kChunkHeader = 18;
     constexpr std::string_view kProperties = "PROP";
     CBigFile file(location);
     file.OpenDataFork();
@@ -311,7 +313,7 @@ int64_t GetStatedEndOfRealMedia(const TFSSpec& location) {
     ByteReader packets(chunk);
     const bool isThere = packets.BE32() == FourCC("DATA");
     const int64_t size = packets.BE32();
-    return isThere && size > 0 ? start + size - kInaccuracy : 0;
+    return isThere && size > kChunkHeader ? start + size - kInaccuracy : 0;
 }
 
 /// Where the length is only the header's word, the last packets correct it. Answers the length that was
@@ -340,7 +342,7 @@ double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
     }
     if (isMP4 && !file.BreaksOff()) return 0;
     if (isMP4 && file.IsFragmented()) return claimed > GetIndexedSeconds(demuxer) + kTolerance ? claimed : 0;
-    if (!isASF) return claimed;
+    if (!isASF) return GetStatedEndOfRealMedia(file.GetLocation()) > 0 ? claimed : 0;
     const auto [statedSize, seconds] = ReadASFProperties(file.GetLocation());
     constexpr int64_t kLastBlocks = 8192;
     const bool isCut = statedSize > file.GetLocation().GetForkSize();
@@ -389,7 +391,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     return movie;
 }
 
-bool LacksBytes(const platform::Demuxer& demuxer, const TFSSpec& location) {
+int64_t GetStatedSize(const platform::Demuxer& demuxer, const TFSSpec& location) {
     const std::string format = demuxer.GetFormatName();
     int64_t stated = 0;
     if (format == "asf") stated = ReadASFProperties(location).fileSize;
@@ -398,7 +400,7 @@ bool LacksBytes(const platform::Demuxer& demuxer, const TFSSpec& location) {
         for (const platform::DemuxerStream& stream : demuxer.GetStreams())
             for (const platform::IndexEntry& entry : demuxer.GetIndex(stream.index))
                 stated = std::max(stated, entry.position);
-    return stated > location.GetForkSize();
+    return stated;
 }
 
 Track* AddDemuxedAudioTrack(Movie& movie, const TFSSpec& location, OSType format, int ordinal, uint32_t id) {

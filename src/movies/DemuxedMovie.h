@@ -11,8 +11,9 @@ class CBigFile;
 /// is nothing to play.
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source);
 
-/// Whether a file is shorter than its header or its index says; of ASF, RealMedia and NUT.
-bool LacksBytes(const platform::Demuxer& demuxer, const TFSSpec& location);
+/// The least that an ASF, RealMedia or NUT file has by the word of its header or its index; 0 when they don't
+/// know, as while recording.
+int64_t GetStatedSize(const platform::Demuxer& demuxer, const TFSSpec& location);
 
 /// For our own readers: one audio stream of their file is left to the demuxer, the one with that many of its
 /// format before it. Null when the demuxer doesn't find it.

@@ -179,12 +179,14 @@ void DemuxedSource::NoteEndOfFile() {
     // Some formats give every stream the length of the longest.
     const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;
     // The length of a movie in fragments is only that of those which were found, an Ogg file's that of its
-    // last page.
+    // last page. A RealMedia file that is recorded claims an hour.
+    const int64_t statedSize = GetStatedSize(*demuxer_, file_->GetLocation());
+    const bool isUnknown = isOgg || (demuxer_->GetFormatName() == "rm" && statedSize == 0);
     const bool isStated =
-        !demuxer_->IsDurationGuessed() && !isOgg && (demuxer_->IsSequential() || !damage_.breaksOff);
+        !demuxer_->IsDurationGuessed() && !isUnknown && (demuxer_->IsSequential() || !damage_.breaksOff);
     if (endsEarly && isStated) damage_.statedEnd = duration_;
     // Where the file is shorter than it says, though its end is there, packets are missing in the middle.
-    if (!endsEarly && LacksBytes(*demuxer_, file_->GetLocation()))
+    if (!endsEarly && statedSize > size)
         std::ranges::copy(progress_.silences, std::back_inserter(damage_.holes));
 }
 
