@@ -126,6 +126,10 @@ const Case kCases[] = {
     {"HoleInMotionJPEG", Holed("-an -q 1", "in.mjpeg"), 0, "Only 2.0 of the (2.9|3.[01]) seconds"},
     {"TransportStreamWithPacketsMissing",
      "ff $V $A -q 2 in.ts; edit in.ts 'a = len(d) // 564 * 188; del d[a:2 * a]'", 0, kAboutTwoThirds},
+    {"BluRayStreamWithAPieceMissing",
+     "ff $V $A -q 2 -f mpegts -mpegts_m2ts_mode 1 in.m2ts; edit in.m2ts 'a = len(d) // 576 * 192; "
+     "del d[a:2 * a + 100]'",
+     0, "^[^\n]*: Only (1\\.[5-9]|2\\.[0-2]) of the (2\\.9|3\\.[01]) seconds of “[^\n]*\n$"},
     {"TransportStreamThatWasEdited",
      "ff $V $A -q 2 -g 5 in.ts; edit in.ts 'keys = [p for p in range(0, len(d), 188) if d[p + 2] == 0 and "
      "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[4]:keys[9]]'",

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <span>
 
 namespace {
 
@@ -17,6 +18,20 @@ bool HasPackets(const uint8_t* bytes, size_t count, size_t first, size_t packetS
     for (size_t i = first; i < end; i += packetSize)
         if (bytes[i] != 0x47) return false;
     return true;
+}
+
+constexpr size_t kLookahead = 3 * kPrefixedPacketSize;
+
+/// How far behind its usual place a packet with a prefix begins: bytes may be missing before it.
+size_t FindPacketShift(std::span<const uint8_t> bytes, size_t last) {
+    bytes = bytes.first(std::min(bytes.size(), kLookahead));
+    const auto hasPackets = [&](size_t shift) {
+        return HasPackets(bytes.data(), bytes.size(), shift + kPrefixSize, kPrefixedPacketSize);
+    };
+    if (hasPackets(last)) return last;
+    for (size_t shift = 0; shift + kPrefixedPacketSize + kPrefixSize < bytes.size(); ++shift)
+        if (shift < kPrefixedPacketSize && hasPackets(shift)) return shift;
+    return last;
 }
 
 /// The name of a title set's part: what stands before its number, the number and what follows.
@@ -81,17 +96,22 @@ size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t posi
         const int64_t skipped = at % kPacketSize;
         const int64_t run =
             std::min((skipped + int64_t(count - done) + kPacketSize - 1) / kPacketSize, kMaxPackets);
-        packets.resize(size_t(run * kPrefixedPacketSize));
+        packets.resize(size_t(run * kPrefixedPacketSize) + kLookahead);
         const size_t read =
             CBigFile::ReadAtMost(packets.data(), packets.size(), at / kPacketSize * kPrefixedPacketSize);
-        for (size_t packet = 0; packet + kPrefixedPacketSize <= read && done < count;
+        const size_t before = done;
+        size_t shift = 0;
+        for (size_t packet = 0; packet < size_t(run * kPrefixedPacketSize) && done < count;
              packet += kPrefixedPacketSize) {
+            shift = FindPacketShift(std::span(packets).first(read).subspan(std::min(packet, read)), shift);
+            if (packet + shift + kPrefixedPacketSize > read) break;
             const size_t from = packet == 0 ? size_t(skipped) : 0;
             const size_t piece = std::min(size_t(kPacketSize) - from, count - done);
-            std::memcpy(static_cast<uint8_t*>(buffer) + done, &packets[packet + kPrefixSize + from], piece);
+            std::memcpy(static_cast<uint8_t*>(buffer) + done, &packets[packet + shift + kPrefixSize + from],
+                        piece);
             done += piece;
         }
-        if (read < packets.size()) break;
+        if (done == before) break;
     }
     return done;
 }
