@@ -6,6 +6,7 @@
 extern "C" {
 #include <libavformat/avformat.h>
 #include <libavutil/display.h>
+#include <libavutil/intreadwrite.h>
 }
 
 #include <algorithm>
@@ -120,6 +121,10 @@ struct Demuxer::Implementation {
     std::deque<Packet> readAhead;
     int32_t readAheadStatus = kStatusOK;  // what came behind them
     std::map<int, int64_t> firstPages;    // of an Ogg file's streams since a jump: their positions
+    struct OggPage {
+        int64_t position, end;
+    };
+    std::map<int, OggPage> earlyPages;  // of its audio: the last one that ends before 0, or the next
     bool hasJumped = false;
     std::map<int, int> displayDelays;  // of an ASF file's video streams, in frames
     std::map<int, bool> tellsOrder;  // of an MXF file's video streams: whether their pictures' order is known
@@ -288,7 +293,8 @@ struct Demuxer::Implementation {
         if (error < 0) return StatusFromAVError(error);
         for (int64_t* time : {&native->packet->pts, &native->packet->dts}) *time = Unwrap(*time);
         DelayReorderedPictures(*native->packet);
-        ForgetGuessedTime(*native->packet);
+        if (IsOggAudio(*native->packet))
+            hasJumped ? ForgetGuessedTime(*native->packet) : KeepBeforeZero(*native->packet);
         if (formatName == "mxf") KeepBesideAudio(*native->packet);
         ForgetDecodingTime(*native->packet);
         packet = NativePacket::Share(std::move(native));
@@ -324,14 +330,35 @@ struct Demuxer::Implementation {
             if (*time != AV_NOPTS_VALUE) *time += delay;
     }
 
+    bool IsOggAudio(const AVPacket& packet) const {
+        return formatName == "ogg" &&
+               format->streams[packet.stream_index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+    }
+
     /// An Ogg page tells when it ends, so after a jump nothing tells the times of the first one. The library
     /// makes them up.
     void ForgetGuessedTime(AVPacket& packet) {
-        if (!hasJumped || formatName != "ogg" ||
-            format->streams[packet.stream_index]->codecpar->codec_type != AVMEDIA_TYPE_AUDIO)
-            return;
         const auto page = firstPages.try_emplace(packet.stream_index, packet.pos).first;
         if (packet.pos <= page->second) packet.pts = packet.dts = AV_NOPTS_VALUE;
+    }
+
+    /// Where an Ogg film was cut without coding it anew, the first pages of its audio may end before 0. The
+    /// library lets them begin there.
+    void KeepBeforeZero(AVPacket& packet) {
+        const auto [entry, isFirst] = earlyPages.try_emplace(packet.stream_index);
+        OggPage& page = entry->second;
+        if (isFirst || (page.end < 0 && packet.pos > page.position))
+            page = {packet.pos, ReadEndOfOggPage(packet.pos)};
+        if (page.end < 0) packet.pts = packet.dts = page.end - packet.duration;
+    }
+
+    /// In the stream's time base; 0 where no packet ends.
+    int64_t ReadEndOfOggPage(int64_t page) const {
+        constexpr int64_t kGranulePosition = 6;
+        uint8_t bytes[8];
+        if (source.readAt(bytes, sizeof bytes, page + kGranulePosition) != sizeof bytes) return 0;
+        const auto end = int64_t(AV_RL64(bytes));
+        return end == -1 ? 0 : std::max(end, INT64_MIN / 2);
     }
 
     /// An MXF file's index may leave out how pictures are reordered. The library then says that each is shown
