@@ -94,6 +94,7 @@ private:
     OSStatus ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index);
     void ParseLegacyIndex();
     void ScanMovieList();
+    int64_t FindChunk(const std::vector<AVIStream*>& streams, int64_t offset);
     void SetVC1KeyFrames();
     /// False when the chunk can't lie there.
     bool AddEntry(AVIStream& stream, int64_t offset, int64_t size, bool isKeyFrame);

@@ -7,6 +7,7 @@
 #include "media/bitstream/CodecCodes.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -41,6 +42,11 @@ bool IsChunkOf(const AVIStream& stream, OSType chunkID) {
     const auto isPicture = [](OSType id) { return (id & 0xFFFF) == 0x6462 || (id & 0xFFFF) == 0x6463; };
     return chunkID == stream.chunkID ||
            (chunkID >> 8 == stream.chunkID >> 8 && isPicture(chunkID) && isPicture(stream.chunkID));
+}
+
+bool IsText(OSType id) {
+    const auto isText = [](uint32_t letter) { return letter >= ' ' && letter <= '~'; };
+    return isText(id >> 24) && isText(id >> 16 & 255) && isText(id >> 8 & 255) && isText(id & 255);
 }
 
 // Among the streams that still need an index.
@@ -171,6 +177,24 @@ void AVIFile::ParseLegacyIndex() {
     }
 }
 
+/// Where the chunks don't follow each other, as behind a hole: the next one of a stream, else the file's end.
+int64_t AVIFile::FindChunk(const std::vector<AVIStream*>& streams, int64_t offset) {
+    constexpr int64_t kPiece = 1024;
+    for (;; ++offset) {
+        int64_t zeros;
+        do {
+            const auto bytes = window_.Read(offset, kPiece);
+            zeros = std::ranges::find_if(bytes, std::identity()) - bytes.begin();
+            offset += zeros;
+        } while (zeros == kPiece);
+        const auto chunk = ReadChunk(offset);
+        if (!chunk || chunk->id == FourCC("idx1")) return window_.GetFileSize();
+        if (!IsText(chunk->id) || !FindStream(streams, chunk->id)) continue;
+        const auto next = ReadChunk(chunk->GetNext());
+        if (next && IsText(next->id)) return offset;
+    }
+}
+
 void AVIFile::ScanMovieList() {
     constexpr int64_t kFirstBytes = 20;
     const auto streams = GetStreamsWithoutIndex();
@@ -180,6 +204,10 @@ void AVIFile::ScanMovieList() {
     for (int64_t offset = movieList_->data + 4; offset + kChunkHead <= window_.GetFileSize();) {
         const auto chunk = ReadChunk(offset);
         if (!chunk) return;
+        if (!IsText(chunk->id)) {
+            offset = FindChunk(streams, offset);
+            continue;
+        }
         const bool isMovie = chunk->listType == FourCC("movi") || chunk->listType == FourCC("rec ");
         if (chunk->id == FourCC("RIFF") || isMovie) {
             // Between the parts of a long file lie headers and indexes.
