@@ -107,7 +107,7 @@ const Case kCases[] = {
     {"CutDV", CutOff("-vf scale=720:576 -ac 2", "in.dv") + "; truncate -s -1 in.dv", 0, kBreaksOff},
     {"CutLiveMatroska", CutOff("-c:a aac -live 1", "in.mkv"), 0, kBreaksOff},
     {"ZeroedTransportStream", Zeroed("-q 2", "in.ts"), 0, kBreaksOff},
-    {"ZeroedDV", Zeroed("-vf scale=720:576 -ac 2 -frames:v 50", "in.dv"), 0, kBreaksOff},
+    {"ZeroedDV", Zeroed("-vf scale=720:576 -ac 2 -t 2", "in.dv"), 0, kBreaksOff},
     {"ZeroedProgramStream", Zeroed("-q 2", "in.mpg"), 0, kBreaksOff},
     {"ZeroedElementaryStream", Zeroed("-an -q 1 -g 1", "in.m2v"), 0, kBreaksOff},
     {"CutOggInAChain",
