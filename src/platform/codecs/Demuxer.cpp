@@ -2,19 +2,18 @@
 
 #include "platform/base/Files.h"
 #include "platform/codecs/FFmpegFrame.h"
+#include "platform/codecs/PacketTimes.h"
 
 extern "C" {
 #include <libavformat/avformat.h>
 #include <libavutil/display.h>
-#include <libavutil/intreadwrite.h>
 }
 
 #include <algorithm>
-#include <bit>
 #include <cerrno>
 #include <cmath>
 #include <deque>
-#include <map>
+#include <optional>
 #include <set>
 #include <span>
 #include <string_view>
@@ -120,16 +119,7 @@ struct Demuxer::Implementation {
     std::vector<DemuxerStream> streams;
     std::deque<Packet> readAhead;
     int32_t readAheadStatus = kStatusOK;  // what came behind them
-    std::map<int, int64_t> firstPages;    // of an Ogg file's streams since a jump: their positions
-    struct OggPage {
-        int64_t position, end;
-    };
-    std::map<int, OggPage> earlyPages;  // of its audio: the last one that ends before 0, or the next
-    bool hasJumped = false;
-    std::map<int, int> displayDelays;  // of an ASF file's video streams, in frames
-    std::map<int, bool> tellsOrder;  // of an MXF file's video streams: whether their pictures' order is known
-    /// See KeepBesideAudio; in microseconds, and in the pictures' time base.
-    int64_t audioEnd = AV_NOPTS_VALUE, audioLead = AV_NOPTS_VALUE, uncounted = 0;
+    std::optional<PacketTimes> times;
 
     ~Implementation() {
         avformat_close_input(&format);
@@ -190,6 +180,7 @@ struct Demuxer::Implementation {
         if (error >= 0 && options.findStreamInfo) error = FindStreamInfo();
         if (error < 0) return StatusFromAVError(error);
         formatName = format->iformat->name;
+        times.emplace(*format, source);
         if (options.findStreamInfo) UnwrapStarts();
         CorrectStarts();
         CorrectDurations();
@@ -197,17 +188,9 @@ struct Demuxer::Implementation {
         return kStatusOK;
     }
 
-    /// An Ogg film that was cut without coding it anew begins before 0. The library takes those times of its
-    /// pictures for positive numbers of fewer bits.
-    int64_t Unwrap(int64_t time) const {
-        constexpr int64_t kLeast = int64_t(1) << 48;
-        if (formatName != "ogg" || time < kLeast) return time;
-        return time - int64_t(std::bit_floor(uint64_t(time) + uint64_t(time) / 2));
-    }
-
     void UnwrapStarts() {
         for (AVStream* stream : std::span(format->streams, format->nb_streams)) {
-            if (Unwrap(stream->start_time) == stream->start_time) continue;
+            if (times->Unwrap(stream->start_time) == stream->start_time) continue;
             stream->start_time = format->start_time = 0;
             stream->duration = AV_NOPTS_VALUE;
         }
@@ -291,12 +274,7 @@ struct Demuxer::Implementation {
                         (formatName == "dv" && error == AVERROR(EPERM));
         if (endedInPacket) return kStatusEndOfFile;
         if (error < 0) return StatusFromAVError(error);
-        for (int64_t* time : {&native->packet->pts, &native->packet->dts}) *time = Unwrap(*time);
-        DelayReorderedPictures(*native->packet);
-        if (IsOggAudio(*native->packet))
-            hasJumped ? ForgetGuessedTime(*native->packet) : KeepBeforeZero(*native->packet);
-        if (formatName == "mxf") KeepBesideAudio(*native->packet);
-        ForgetDecodingTime(*native->packet);
+        times->Correct(*native->packet);
         packet = NativePacket::Share(std::move(native));
         // This format's packets are read without a look at what follows them.
         packet.damaged |= formatName == "nut" && io->eof_reached;
@@ -313,81 +291,6 @@ struct Demuxer::Implementation {
     bool IsSequential() const {
         const std::string_view name = format->iformat->name;
         return !name.starts_with("mov") && name != "avi";
-    }
-
-    /// ASF files say when a picture is decoded. Where MPEG-4 reorders them they are shown later. Of its older
-    /// coding the library tells that only by leaving out the time of the first one.
-    void DelayReorderedPictures(AVPacket& packet) {
-        const AVStream& stream = *format->streams[packet.stream_index];
-        const AVCodecParameters& codec = *stream.codecpar;
-        const AVRational rate = stream.avg_frame_rate.num > 0 ? stream.avg_frame_rate : stream.r_frame_rate;
-        const bool isOlder = codec.codec_id == AV_CODEC_ID_MPEG4;
-        if (formatName != "asf" || rate.num < 1 || !(isOlder || codec.codec_id == AV_CODEC_ID_H264)) return;
-        const int frames = isOlder ? packet.pts == AV_NOPTS_VALUE : codec.video_delay;
-        const int known = displayDelays.try_emplace(packet.stream_index, frames).first->second;
-        const int64_t delay = av_rescale_q(known, av_inv_q(rate), stream.time_base);
-        for (int64_t* time : {&packet.pts, &packet.dts})
-            if (*time != AV_NOPTS_VALUE) *time += delay;
-    }
-
-    bool IsOggAudio(const AVPacket& packet) const {
-        return formatName == "ogg" &&
-               format->streams[packet.stream_index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
-    }
-
-    /// An Ogg page tells when it ends, so after a jump nothing tells the times of the first one. The library
-    /// makes them up.
-    void ForgetGuessedTime(AVPacket& packet) {
-        const auto page = firstPages.try_emplace(packet.stream_index, packet.pos).first;
-        if (packet.pos <= page->second) packet.pts = packet.dts = AV_NOPTS_VALUE;
-    }
-
-    /// Where an Ogg film was cut without coding it anew, the first pages of its audio may end before 0. The
-    /// library lets them begin there.
-    void KeepBeforeZero(AVPacket& packet) {
-        const auto [entry, isFirst] = earlyPages.try_emplace(packet.stream_index);
-        OggPage& page = entry->second;
-        if (isFirst || (page.end < 0 && packet.pos > page.position))
-            page = {packet.pos, ReadEndOfOggPage(packet.pos)};
-        if (page.end < 0) packet.pts = packet.dts = page.end - packet.duration;
-    }
-
-    /// In the stream's time base; 0 where no packet ends.
-    int64_t ReadEndOfOggPage(int64_t page) const {
-        constexpr int64_t kGranulePosition = 6;
-        uint8_t bytes[8];
-        if (source.readAt(bytes, sizeof bytes, page + kGranulePosition) != sizeof bytes) return 0;
-        const auto end = int64_t(AV_RL64(bytes));
-        return end == -1 ? 0 : std::max(end, INT64_MIN / 2);
-    }
-
-    /// An MXF file's index may leave out how pictures are reordered. The library then says that each is shown
-    /// when it is decoded; otherwise it has the first one decoded earlier than that.
-    void ForgetDecodingTime(AVPacket& packet) {
-        if (formatName != "mxf" || !format->streams[packet.stream_index]->codecpar->video_delay) return;
-        const auto stream = tellsOrder.try_emplace(packet.stream_index, packet.pts != packet.dts).first;
-        if (!stream->second) packet.pts = AV_NOPTS_VALUE;
-    }
-
-    /// Where an MXF file's index was damaged, the library counts pictures on from those before. The audio
-    /// that lies beside them has the right times.
-    void KeepBesideAudio(AVPacket& packet) {
-        const AVStream& stream = *format->streams[packet.stream_index];
-        const auto toMicroseconds = [&](int64_t time) {
-            return av_rescale_q(time, stream.time_base, AV_TIME_BASE_Q);
-        };
-        if (packet.dts == AV_NOPTS_VALUE) return;
-        if (stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
-            audioEnd = toMicroseconds(packet.dts + packet.duration);
-        if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO || audioEnd == AV_NOPTS_VALUE) return;
-        if (packet.pts != AV_NOPTS_VALUE) {
-            audioLead = audioEnd - toMicroseconds(packet.dts);
-            return;
-        }
-        if (audioLead == AV_NOPTS_VALUE) return;
-        const int64_t late = audioEnd - audioLead - toMicroseconds(packet.dts + uncounted);
-        if (late > AV_TIME_BASE / 2) uncounted += av_rescale_q(late, AV_TIME_BASE_Q, stream.time_base);
-        packet.dts += uncounted;
     }
 
     // Some formats announce their streams only when packets of them come.
@@ -474,10 +377,7 @@ bool Demuxer::EndedInPacket() const {
 
 int32_t Demuxer::Seek(int stream, int64_t time) {
     AVFormatContext* format = implementation_->format;
-    implementation_->hasJumped = true;
-    implementation_->audioEnd = AV_NOPTS_VALUE;
-    implementation_->uncounted = 0;
-    implementation_->firstPages.clear();
+    implementation_->times->NoteJump();
     implementation_->readAhead.clear();
     implementation_->readAheadStatus = kStatusOK;
     if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;

@@ -1,0 +1,108 @@
+#include "platform/codecs/PacketTimes.h"
+
+extern "C" {
+#include <libavutil/intreadwrite.h>
+}
+
+#include <algorithm>
+#include <bit>
+
+namespace platform {
+
+void PacketTimes::Correct(AVPacket& packet) {
+    if (name_ == "asf") DelayReorderedPicture(packet);
+    if (name_ == "ogg") {
+        for (int64_t* time : {&packet.pts, &packet.dts}) *time = Unwrap(*time);
+        if (format_.streams[packet.stream_index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
+            hasJumped_ ? ForgetGuessedTime(packet) : KeepBeforeZero(packet);
+    }
+    if (name_ == "mxf") {
+        KeepBesideAudio(packet);
+        ForgetDecodingTime(packet);
+    }
+}
+
+void PacketTimes::NoteJump() {
+    hasJumped_ = true;
+    firstPages_.clear();
+    audioEnd_ = AV_NOPTS_VALUE;
+    uncounted_ = 0;
+}
+
+int64_t PacketTimes::Unwrap(int64_t time) const {
+    constexpr int64_t kLeast = int64_t(1) << 48;
+    if (name_ != "ogg" || time < kLeast) return time;
+    return time - int64_t(std::bit_floor(uint64_t(time) + uint64_t(time) / 2));
+}
+
+/// ASF files say when a picture is decoded. Where MPEG-4 reorders them they are shown later. Of its older
+/// coding the library tells that only by leaving out the time of the first one.
+void PacketTimes::DelayReorderedPicture(AVPacket& packet) {
+    const AVStream& stream = *format_.streams[packet.stream_index];
+    const AVCodecParameters& codec = *stream.codecpar;
+    const AVRational rate = stream.avg_frame_rate.num > 0 ? stream.avg_frame_rate : stream.r_frame_rate;
+    const bool isOlder = codec.codec_id == AV_CODEC_ID_MPEG4;
+    if (rate.num < 1 || !(isOlder || codec.codec_id == AV_CODEC_ID_H264)) return;
+    const int frames = isOlder ? packet.pts == AV_NOPTS_VALUE : codec.video_delay;
+    const int known = displayDelays_.try_emplace(packet.stream_index, frames).first->second;
+    const int64_t delay = av_rescale_q(known, av_inv_q(rate), stream.time_base);
+    for (int64_t* time : {&packet.pts, &packet.dts})
+        if (*time != AV_NOPTS_VALUE) *time += delay;
+}
+
+/// An Ogg page tells when it ends, so after a jump nothing tells the times of the first one. The library
+/// makes them up.
+void PacketTimes::ForgetGuessedTime(AVPacket& packet) {
+    const auto page = firstPages_.try_emplace(packet.stream_index, packet.pos).first;
+    if (packet.pos <= page->second) packet.pts = packet.dts = AV_NOPTS_VALUE;
+}
+
+/// Where an Ogg film was cut without coding it anew, the first pages of its audio may end before 0. The
+/// library lets them begin there.
+void PacketTimes::KeepBeforeZero(AVPacket& packet) {
+    const auto [entry, isFirst] = earlyPages_.try_emplace(packet.stream_index);
+    Page& page = entry->second;
+    if (isFirst || (page.end < 0 && packet.pos > page.position))
+        page = {packet.pos, ReadEndOfOggPage(packet.pos)};
+    if (page.end < 0) packet.pts = packet.dts = page.end - packet.duration;
+}
+
+/// In the stream's time base; 0 where no packet ends.
+int64_t PacketTimes::ReadEndOfOggPage(int64_t page) const {
+    constexpr int64_t kGranulePosition = 6;
+    uint8_t bytes[8];
+    if (source_.readAt(bytes, sizeof bytes, page + kGranulePosition) != sizeof bytes) return 0;
+    const auto end = int64_t(AV_RL64(bytes));
+    return end == -1 ? 0 : std::max(end, INT64_MIN / 2);
+}
+
+/// An MXF file's index may leave out how pictures are reordered. The library then says that each is shown
+/// when it is decoded; otherwise it has the first one decoded earlier than that.
+void PacketTimes::ForgetDecodingTime(AVPacket& packet) {
+    if (!format_.streams[packet.stream_index]->codecpar->video_delay) return;
+    const auto stream = tellsOrder_.try_emplace(packet.stream_index, packet.pts != packet.dts).first;
+    if (!stream->second) packet.pts = AV_NOPTS_VALUE;
+}
+
+/// Where an MXF file's index was damaged, the library counts pictures on from those before. The audio
+/// that lies beside them has the right times.
+void PacketTimes::KeepBesideAudio(AVPacket& packet) {
+    const AVStream& stream = *format_.streams[packet.stream_index];
+    const auto toMicroseconds = [&](int64_t time) {
+        return av_rescale_q(time, stream.time_base, AV_TIME_BASE_Q);
+    };
+    if (packet.dts == AV_NOPTS_VALUE) return;
+    if (stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
+        audioEnd_ = toMicroseconds(packet.dts + packet.duration);
+    if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO || audioEnd_ == AV_NOPTS_VALUE) return;
+    if (packet.pts != AV_NOPTS_VALUE) {
+        audioLead_ = audioEnd_ - toMicroseconds(packet.dts);
+        return;
+    }
+    if (audioLead_ == AV_NOPTS_VALUE) return;
+    const int64_t late = audioEnd_ - audioLead_ - toMicroseconds(packet.dts + uncounted_);
+    if (late > AV_TIME_BASE / 2) uncounted_ += av_rescale_q(late, AV_TIME_BASE_Q, stream.time_base);
+    packet.dts += uncounted_;
+}
+
+}  // namespace platform

@@ -1,0 +1,59 @@
+// Mends the times that FFmpeg gives to packets of ASF, MXF and Ogg files.
+#pragma once
+
+#include "platform/codecs/Demuxer.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <map>
+#include <string_view>
+
+namespace platform {
+
+class PacketTimes {
+public:
+    /// Both outlive this.
+    PacketTimes(const AVFormatContext& format, const ByteSource& source)
+        : format_(format), name_(format.iformat->name), source_(source) {}
+
+    /// Of each packet, in the order of reading.
+    void Correct(AVPacket& packet);
+    /// The next packet isn't the one behind the last.
+    void NoteJump();
+
+    /// An Ogg film that was cut without coding it anew begins before 0. The library takes those times of its
+    /// pictures for positive numbers of fewer bits.
+    int64_t Unwrap(int64_t time) const;
+
+private:
+    void DelayReorderedPicture(AVPacket& packet);  // ASF
+    void ForgetGuessedTime(AVPacket& packet);      // Ogg
+    void KeepBeforeZero(AVPacket& packet);
+    int64_t ReadEndOfOggPage(int64_t page) const;
+    void KeepBesideAudio(AVPacket& packet);  // MXF
+    void ForgetDecodingTime(AVPacket& packet);
+
+    const AVFormatContext& format_;
+    const std::string_view name_;
+    const ByteSource& source_;
+
+    // ASF, by stream:
+    std::map<int, int> displayDelays_;  // in frames
+
+    // Ogg, by stream:
+    struct Page {
+        int64_t position, end;
+    };
+    bool hasJumped_ = false;
+    std::map<int, int64_t> firstPages_;  // since a jump: their positions
+    std::map<int, Page> earlyPages_;     // of audio: the last one that ends before 0, or the next
+
+    // MXF:
+    std::map<int, bool> tellsOrder_;  // by stream: whether its pictures' order is known
+    int64_t audioEnd_ = AV_NOPTS_VALUE, audioLead_ = AV_NOPTS_VALUE;  // in microseconds
+    int64_t uncounted_ = 0;                                           // in the pictures' time base
+};
+
+}  // namespace platform
