@@ -342,6 +342,7 @@ double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
     }
     if (isMP4 && !file.BreaksOff()) return 0;
     if (isMP4 && file.IsFragmented()) return claimed > GetIndexedSeconds(demuxer) + kTolerance ? claimed : 0;
+    if (isMP4) return claimed;
     if (!isASF) return GetStatedEndOfRealMedia(file.GetLocation()) > 0 ? claimed : 0;
     const auto [statedSize, seconds] = ReadASFProperties(file.GetLocation());
     constexpr int64_t kLastBlocks = 8192;
