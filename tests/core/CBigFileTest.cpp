@@ -82,16 +82,19 @@ TEST(CTransportStreamFile, LeavesPrefixesOut) {
         prefixed.insert(prefixed.end(), {0, 1, 2, 3});
         prefixed.insert(prefixed.end(), packets.begin() + ptrdiff_t(i), packets.begin() + ptrdiff_t(i) + 188);
     }
-    prefixed.resize(prefixed.size() + 100);  // a packet that broke off
+    // A packet that broke off.
+    prefixed.resize(prefixed.size() + 100);
+    auto shown = packets;
+    shown.resize(shown.size() + 96);
     const auto plain = RandomBytes(100'000);
     struct Case {
-        std::vector<uint8_t> file, shown;
+        std::vector<uint8_t> file, contents;
     };
-    for (const Case& each : {Case{packets, packets}, Case{prefixed, packets}, Case{plain, plain}}) {
+    for (const Case& each : {Case{packets, packets}, Case{prefixed, shown}, Case{plain, plain}}) {
         WriteWholeFile(scratch / "a.m2ts", each.file);
         CTransportStreamFile file(TFSSpec(scratch / "a.m2ts"));
         file.OpenDataFork();
-        ExpectContents(file, each.shown, 5);
+        ExpectContents(file, each.contents, 5);
     }
 }
 

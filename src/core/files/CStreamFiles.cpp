@@ -80,7 +80,10 @@ void CTransportStreamFile::OpenDataFork(int permission) {
 
 int64_t CTransportStreamFile::GetLength() {
     const int64_t length = CBigFile::GetLength();
-    return hasPrefixes_ ? length / kPrefixedPacketSize * kPacketSize : length;
+    if (!hasPrefixes_) return length;
+    const int64_t cutPacket = length % kPrefixedPacketSize;
+    return length / kPrefixedPacketSize * kPacketSize +
+           std::max<int64_t>(cutPacket - int64_t(kPrefixSize), 0);
 }
 
 size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
@@ -104,11 +107,11 @@ size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t posi
         for (size_t packet = 0; packet < size_t(run * kPrefixedPacketSize) && done < count;
              packet += kPrefixedPacketSize) {
             shift = FindPacketShift(std::span(packets).first(read).subspan(std::min(packet, read)), shift);
-            if (packet + shift + kPrefixedPacketSize > read) break;
             const size_t from = packet == 0 ? size_t(skipped) : 0;
-            const size_t piece = std::min(size_t(kPacketSize) - from, count - done);
-            std::memcpy(static_cast<uint8_t*>(buffer) + done, &packets[packet + shift + kPrefixSize + from],
-                        piece);
+            const size_t start = packet + shift + kPrefixSize + from;
+            if (start >= read) break;
+            const size_t piece = std::min({size_t(kPacketSize) - from, count - done, read - start});
+            std::memcpy(static_cast<uint8_t*>(buffer) + done, &packets[start], piece);
             done += piece;
         }
         if (done == before) break;
