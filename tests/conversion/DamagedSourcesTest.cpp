@@ -86,6 +86,12 @@ const Case kCases[] = {
     {"CutMatroska", CutOff("-c:a aac", "in.mkv"), 0, kAboutAThird},
     {"CutAVI", CutOff("-c:v mjpeg -q 2", "in.avi"), 0, kAboutAThird},
     {"CutFLV", CutOff("-q 2 -c:a aac", "in.flv"), 0, kAboutAThird},
+    {"AVIWithoutSomeAudio",
+     "ff $V $A -c:a libmp3lame in.avi; edit in.avi \"import re\n"
+     "p = [m.start() for m in re.finditer(b'01wb', d[:d.rindex(b'idx1')])]; n = len(p) // 3\n"
+     "for a in p[n:2 * n]: size = struct.unpack_from('<I', d, a + 4)[0]; d[a + 8:a + 8 + size] = "
+     "bytes(size)\"",
+     0, "Only (1\\.9|2\\.[01]) of the 3\\.[01] seconds of sound"},
     {"FLVCutAtATag", FLVWithoutTags("t[n]:"), 0, kAboutAThird},
     {"FLVWithTagsMissing", FLVWithoutTags("t[n]:t[2 * n]"), 0, kAboutTwoThirds},
     {"FLVCutAtATagOfUnknownSize",

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 namespace {
@@ -80,7 +81,19 @@ void DecodedAudioStream::BeginSegment(const SourceSegment& segment) {
 
 void DecodedAudioStream::Send(const platform::Packet& packet) {
     continues_ = packet.continues;
-    for (const platform::Packet& part : adapter_->Convert(packet)) SendToDecoder(part);
+    const std::vector<platform::Packet> parts = adapter_->Convert(packet);
+    for (const platform::Packet& part : parts) SendToDecoder(part);
+    // Whoever looks for frames passes over what was never written.
+    if (parts.empty() && packet.Size() > 0 && std::ranges::none_of(packet.Data(), std::identity()))
+        NoteDamage(packet);
+}
+
+void DecodedAudioStream::NoteDamage(const platform::Packet& packet) {
+    const int64_t time = packet.pts != platform::kNoTime   ? packet.pts
+                         : packet.dts != platform::kNoTime ? packet.dts
+                                                           : nextSourceTime_;
+    // The packet's time may be rounded, and the last frame's end is exact.
+    lossMeter_.AddDamage({time - tolerance_, time + packet.duration});
 }
 
 void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
@@ -90,11 +103,7 @@ void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     if (keepsPackets_) packets_.push_back(sent);
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
-    if (result == platform::DecodeResult::Damaged) {
-        const int64_t time = sent.pts == platform::kNoTime ? nextSourceTime_ : sent.pts;
-        // The packet's time may be rounded, and the last frame's end is exact.
-        lossMeter_.AddDamage({time - tolerance_, time + sent.duration});
-    }
+    if (result == platform::DecodeResult::Damaged) NoteDamage(sent);
     ReceiveAll();
 }
 

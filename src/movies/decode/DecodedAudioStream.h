@@ -17,6 +17,7 @@ protected:
 private:
     void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format);
     void SendToDecoder(const platform::Packet& packet);
+    void NoteDamage(const platform::Packet& packet);
     void ReceiveAll();
     void Take(const platform::AudioFrame& frame);
     void TakePacket(int64_t time, int64_t duration);
