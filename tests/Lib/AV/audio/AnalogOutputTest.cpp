@@ -134,7 +134,8 @@ TEST(AnalogOutput, TheClockTellsWhatIsHeard) {
             double worst = 0;
             for (const int64_t beep : beeps)
                 worst = std::max(worst, std::abs(player.GetDistanceToBeep(beep)));
-            REQUIRE_BETWEEN(worst, 0, 20);
+            // Less than a picture lasts. Sound servers are up to 20 ms wrong about their own delay.
+            REQUIRE_BETWEEN(worst, 0, 40);
             testing::Test::RecordProperty("milliseconds at " + std::to_string(rate), std::to_string(worst));
             return {};
         });
