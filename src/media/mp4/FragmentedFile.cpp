@@ -1,11 +1,11 @@
 #include "media/mp4/FragmentedFile.h"
 
 #include "core/ByteReader.h"
+#include "core/Zeros.h"
 #include "media/mp4/Atoms.h"
 
 #include <algorithm>
 #include <array>
-#include <functional>
 #include <utility>
 
 namespace {
@@ -117,7 +117,7 @@ bool IsTrailer(CBigFile& file, int64_t position) {
     std::array<uint8_t, kZeros + kHeaderSize> bytes = {};
     file.ReadAtMost(bytes.data(), bytes.size(), position - int64_t(kZeros));
     const OSType type = ByteReader(std::span(bytes).subspan(kZeros + 4)).BE32();
-    return !IsTopLevelType(type) && std::ranges::any_of(std::span(bytes).first(kZeros), std::identity());
+    return !IsTopLevelType(type) && !IsAllZero(std::span(bytes).first(kZeros));
 }
 
 }  // namespace

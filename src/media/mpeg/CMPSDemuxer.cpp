@@ -3,6 +3,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
 #include "core/MediaTime.h"
+#include "core/Zeros.h"
 #include "media/mpeg/PESHeaders.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/sources/SourceFiles.h"
@@ -191,7 +192,7 @@ bool CMPSDemuxer::EndsInZeros() const {
     std::array<uint8_t, 8> end;
     return windowPosition_ > 0 &&
            file_->ReadAtMost(end.data(), end.size(), windowPosition_ - int64_t(end.size())) == end.size() &&
-           std::ranges::none_of(end, std::identity());
+           IsAllZero(end);
 }
 
 /// The chosen streams go on under other PIDs.
@@ -403,7 +404,7 @@ bool CMPSDemuxer::TakePrivateStream(std::span<const uint8_t> payload, MPSPacket&
 bool CMPSDemuxer::ReadElementaryPacket(MPSPacket& packet) {
     std::span<const uint8_t> bytes = FillWindow(kElementaryPiece);
     while (bytes.size() >= kElementaryPiece && windowPosition_ < end_ &&
-           std::ranges::none_of(bytes.first(kElementaryPiece), std::identity())) {
+           IsAllZero(bytes.first(kElementaryPiece))) {
         PassOver(kElementaryPiece);
         bytes = FillWindow(kElementaryPiece);
     }

@@ -1,11 +1,11 @@
 #include "movies/decode/DecodedAudioStream.h"
 
 #include "core/Errors.h"
+#include "core/Zeros.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
 #include <utility>
 
 namespace {
@@ -84,8 +84,7 @@ void DecodedAudioStream::Send(const platform::Packet& packet) {
     const std::vector<platform::Packet> parts = adapter_->Convert(packet);
     for (const platform::Packet& part : parts) SendToDecoder(part);
     // Whoever looks for frames passes over what was never written.
-    if (parts.empty() && packet.Size() > 0 && std::ranges::none_of(packet.Data(), std::identity()))
-        NoteDamage(packet);
+    if (parts.empty() && IsAllZero(packet.Data())) NoteDamage(packet);
 }
 
 void DecodedAudioStream::NoteDamage(const platform::Packet& packet) {

@@ -1,6 +1,7 @@
 #include "movies/decode/DecodedVideoStream.h"
 
 #include "core/Errors.h"
+#include "core/Zeros.h"
 
 #include <algorithm>
 #include <cmath>
@@ -83,8 +84,8 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
     // Some decoders pass over the holes of an unfinished download without a word.
-    const bool isBlank = sent.Size() > 0 && std::ranges::none_of(sent.Data(), std::identity());
-    if (result == platform::DecodeResult::Damaged || isBlank) lossMeter_.AddDamage(*inDecoder_);
+    if (result == platform::DecodeResult::Damaged || IsAllZero(sent.Data()))
+        lossMeter_.AddDamage(*inDecoder_);
     ReceiveAll();
 }
 

@@ -1,6 +1,7 @@
 #include "movies/packets/DemuxedSource.h"
 
 #include "core/Errors.h"
+#include "core/Zeros.h"
 #include "media/bitstream/OggPages.h"
 #include "movies/DemuxedMovie.h"
 #include "movies/TimeScale.h"
@@ -69,7 +70,7 @@ bool DemuxedSource::IsCutByZeros(const platform::Packet& packet) const {
     const std::span<const uint8_t> frame = packet.Data();
     const std::string& codec = demuxer_->GetStreams()[size_t(packet.stream)].codec.codec;
     if (codec.starts_with("pcm")) return progress_.isCutByZeros;  // tells nothing
-    if (frame.size() < kLeast || std::ranges::any_of(frame.last(kLeast), std::identity())) return false;
+    if (frame.size() < kLeast || !IsAllZero(frame.last(kLeast))) return false;
     if (!IsBare() || codec == "dvvideo") return true;
     // The packet holds all up to the file's end.
     const auto end = std::ranges::find_if(frame | std::views::reverse, std::identity()).base();
@@ -137,7 +138,7 @@ void DemuxedSource::WatchForZeros(const platform::Packet& packet, int64_t time) 
     progress_.zeros = {0, packet.position, time};
     for (std::span<const uint8_t> bytes = packet.Data(); bytes.size() >= kPiece;
          bytes = bytes.subspan(kPiece))
-        if (std::ranges::none_of(bytes.first(kPiece), std::identity())) progress_.zeros.size += kPiece;
+        if (IsAllZero(bytes.first(kPiece))) progress_.zeros.size += kPiece;
 }
 
 void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& range) {
