@@ -55,6 +55,7 @@ TEST(DesktopGallery, TheKeyboardAndAScreenReaderWorkEveryView) {
             << control.role << " at " << control.path;
     }
     desktop.Find("label", "214");
+    desktop.Run("setxkbmap de");  // has accents; for a missing one xdotool lends a key for too short a time
     desktop.Keys("Tab");
     EXPECT_TRUE(gallery.Shows("push button", "Add", "focused"));
     desktop.Keys("space Tab Left space");
