@@ -58,6 +58,52 @@ TEST(MatroskaReader, ClustersOfUnknownSize) {
     ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
 }
 
+// Only what is damaged is missing, and no number in it moves the rest.
+TEST(MatroskaReader, ReadsOnBehindDamage) {
+    ScratchFolder folder;
+    const std::string path = folder / "damaged.mkv";
+    const auto whole = ReadWholeFile(
+        MakeClip(folder / "whole.mkv", "-c:v mpeg4 -g 5 -c:a libmp3lame -cluster_time_limit 200"));
+    std::vector<std::ptrdiff_t> clusters;
+    constexpr uint8_t kCluster[] = {0x1F, 0x43, 0xB6, 0x75};
+    for (auto at = whole.begin(); (at = std::search(at, whole.end(), kCluster, kCluster + 4)) != whole.end();)
+        clusters.push_back(at++ - whole.begin());
+    ASSERT_GE(clusters.size(), 8u);
+    constexpr uint8_t kTime[] = {0xE7, 0x82};
+    const std::ptrdiff_t time =
+        std::search(whole.begin() + clusters[3], whole.end(), kTime, kTime + 2) - whole.begin();
+    const std::ptrdiff_t block = time + 4;
+    ASSERT_EQ(whole[size_t(block)], 0xA3);
+    const auto put = [](std::ptrdiff_t place, std::vector<uint8_t> bytes) {
+        return [=](std::vector<uint8_t>& file) { std::ranges::copy(bytes, file.begin() + place); };
+    };
+    const struct {
+        const char* damage;
+        std::function<void(std::vector<uint8_t>&)> apply;
+        size_t leastPictures;
+    } kCases[] = {
+        {"a cluster's time", put(time + 2, {0xFF, 0xFF}), 40},
+        {"a second time in a cluster", put(block, {0xE7, 0x88, 0, 0, 1, 0, 0, 0, 0, 0}), 40},
+        {"a block's header", put(block + 3, {0, 0x7F, 0xFF}), 50},
+        {"a piece that is gone",
+         [&](std::vector<uint8_t>& file) {
+             file.erase(file.begin() + clusters[3] + 2000, file.begin() + clusters[5] - 2000);
+         },
+         35},
+    };
+    for (const auto& [damage, apply, leastPictures] : kCases) {
+        SCOPED_TRACE(damage);
+        auto bytes = whole;
+        apply(bytes);
+        WriteWholeFile(path, bytes);
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        EXPECT_NEAR(movie->GetSeconds(), 2, 0.1);
+        EXPECT_GE(movie->GetTrack(0).GetMedia().GetSampleCount(), int64_t(leastPictures));
+        EXPECT_FALSE(movie->GetDamage().holes.empty());
+    }
+}
+
 TEST(MatroskaReader, TheLastPictureLastsNoLongerThanTheFile) {
     ScratchFolder folder;
     const std::string path =

@@ -19,6 +19,12 @@ bool IsTopLevel(uint32_t id) {
     return id > 0xFFFFFF;
 }
 
+const EBMLSyntax<MatroskaCluster>* FindClusterChild(uint32_t id) {
+    const auto table = MatroskaCluster::GetSyntax();
+    const auto row = std::ranges::find(table, id, &EBMLSyntax<MatroskaCluster>::id);
+    return row == table.end() ? nullptr : &*row;
+}
+
 }  // namespace
 
 MatroskaClock MatroskaClock::FromTimecodeScale(uint64_t nanoseconds) {
@@ -84,10 +90,18 @@ void MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
             clusters_.back().followsHole = std::exchange(isBehindHole, false);
         }
         if (isWhole) continue;
-        isBehindHole = true;
-        position = FindCluster(std::max(position, start + 1), end).value_or(end);
+        position = std::max(position, start + 1);
+        // A cluster that has lost a piece reaches into later ones.
+        const bool isNewHole = !std::exchange(isBehindHole, true) && !clusters_.empty();
+        if (isNewHole) position = std::min(position, FindLastChild(clusters_.back(), end) + 1);
+        position = FindCluster(position, end).value_or(end);
+        if (isNewHole) {
+            MatroskaCluster& last = clusters_.back();
+            last.size = std::min(last.size, position - last.position);
+        }
     }
     isEndDamaged_ |= isBehindHole;
+    if (!isFollowedByFile_) DropMistimedClusters();
 }
 
 // Of a cluster that is cut off the whole blocks count.
@@ -160,9 +174,10 @@ bool MatroskaFile::AddCluster(MatroskaCluster cluster, int64_t segmentEnd) {
             break;
         }
         const int64_t start = in_.GetPosition();
-        if (element.size < 0 || element.size > end - start || (!hasSize && IsTopLevel(element.id))) break;
+        if (element.size < 0 || element.size > end - start || (!hasSize && !FindClusterChild(element.id)))
+            break;
         if (hasSize && (element.id == kBlockGroupID || element.id == kSimpleBlockID)) break;
-        if (element.id == kTimecodeID) cluster.Timecode = in_.ReadUInt(element.size);
+        if (element.id == kTimecodeID && !cluster.Timecode) cluster.Timecode = in_.ReadUInt(element.size);
         if (!in_.IsGood()) return false;
         position = start + element.size;
     }
@@ -170,6 +185,42 @@ bool MatroskaFile::AddCluster(MatroskaCluster cluster, int64_t segmentEnd) {
     if (!hasSize) cluster.size = position - cluster.position;
     clusters_.push_back(std::move(cluster));
     return true;
+}
+
+int64_t MatroskaFile::FindLastChild(const MatroskaCluster& cluster, int64_t segmentEnd) {
+    int64_t last = cluster.position, position = last;
+    while (position + kLeastElement <= segmentEnd) {
+        in_.Seek(position);
+        const auto element = in_.ReadElement();
+        const int64_t start = in_.GetPosition();
+        if (!in_.IsGood() || !FindClusterChild(element.id) || element.size < 0 ||
+            element.size > segmentEnd - start)
+            break;
+        last = std::exchange(position, start + element.size);
+    }
+    return last;
+}
+
+// A damaged time would leave a hole of hours.
+void MatroskaFile::DropMistimedClusters() {
+    std::vector<MatroskaCluster> kept;
+    bool isBehindHole = false;
+    for (size_t i = 0; i < clusters_.size(); ++i) {
+        const int64_t time = clusters_[i].GetTime(), before = kept.empty() ? 0 : kept.back().GetTime();
+        const bool isLast = i + 1 == clusters_.size();
+        const int64_t behind = isLast ? INT64_MAX : clusters_[i + 1].GetTime();
+        const bool isTooLate =
+            isLast ? !kept.empty() && info_.Duration > 0 && double(time - before) > info_.Duration
+                   : time > behind;
+        if (before <= behind && (time < before || isTooLate)) {
+            isBehindHole = true;
+            continue;
+        }
+        kept.push_back(std::move(clusters_[i]));
+        kept.back().followsHole |= std::exchange(isBehindHole, false);
+    }
+    isEndDamaged_ |= isBehindHole;
+    clusters_ = std::move(kept);
 }
 
 void MatroskaFile::AddTracks(MatroskaTracks tracks) {
@@ -204,12 +255,38 @@ MatroskaStream* MatroskaFile::FindStream(uint64_t trackNumber) {
     return nullptr;
 }
 
+// False when some can't be read. Behind a damaged one that has its place the others follow.
+bool MatroskaFile::ReadBlocks(MatroskaCluster& cluster) {
+    const int64_t end = cluster.position + cluster.size;
+    bool isWhole = true;
+    for (int64_t position = cluster.position; position < end;) {
+        in_.Seek(position);
+        const auto element = in_.ReadElement();
+        position = in_.GetPosition() + element.size;
+        const auto* child = FindClusterChild(element.id);
+        if (!in_.IsGood() || !child || element.size < 0 || position > end) return false;
+        child->read(in_, element.size, cluster);
+        isWhole &= in_.IsGood();
+    }
+    return isWhole;
+}
+
+// Of a damaged cluster: blocks lie before the next one's time, but for some that come early.
+void MatroskaFile::DropMistimedBlocks(size_t index) {
+    const auto second = int64_t(1 / clock_.GetSeconds(1));
+    const double end = index + 1 < clusters_.size() ? double(clusters_[index + 1].GetTime()) : info_.Duration;
+    if (!(end > 0)) return;
+    MatroskaCluster& cluster = clusters_[index];
+    std::erase_if(cluster.blocks, [&](const MatroskaBlock& block) {
+        return block.relativeTime < -second || double(cluster.GetTime(block)) > end + double(second);
+    });
+}
+
 void MatroskaFile::ParseCluster(size_t index) {
     MatroskaCluster& cluster = clusters_[index];
     if (cluster.isParsed) return;
-    in_.Seek(cluster.position);
-    EBMLParseMaster(in_, cluster.size, cluster);  // up to the first damaged block
-    const bool isWhole = in_.IsGood() && in_.GetPosition() == cluster.position + cluster.size;
+    const bool isWhole = ReadBlocks(cluster);
+    if (!isWhole) DropMistimedBlocks(index);
     if (index == 0 && cluster.followsHole) holes_.emplace_back(0, cluster.GetTime());
     if (index + 1 == clusters_.size()) {
         isEndDamaged_ |= !isWhole;

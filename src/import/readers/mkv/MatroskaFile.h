@@ -92,6 +92,10 @@ private:
     bool ReadTopLevelElement(int64_t& position, int64_t end);
     std::optional<int64_t> FindCluster(int64_t position, int64_t end);
     bool AddCluster(MatroskaCluster cluster, int64_t segmentEnd);
+    int64_t FindLastChild(const MatroskaCluster& cluster, int64_t segmentEnd);
+    void DropMistimedClusters();
+    bool ReadBlocks(MatroskaCluster& cluster);
+    void DropMistimedBlocks(size_t index);
     void AddTracks(MatroskaTracks tracks);
     MatroskaStream* FindStream(uint64_t trackNumber);
 

@@ -129,6 +129,16 @@ struct BlockGroup {
     }
 };
 
+// A second one is rubbish.
+void ReadTimecode(EBMLByteReader& in, int64_t size, MatroskaCluster& cluster) {
+    const uint64_t time = in.ReadUInt(size);
+    if (in.IsGood() && !cluster.Timecode) cluster.Timecode = time;
+}
+
+void Skip(EBMLByteReader& in, int64_t size, MatroskaCluster&) {
+    in.Skip(size);
+}
+
 void ReadBlockGroup(EBMLByteReader& in, int64_t size, MatroskaCluster& cluster) {
     BlockGroup group;
     EBMLParseMaster(in, size, group);
@@ -146,9 +156,15 @@ void ReadSimpleBlock(EBMLByteReader& in, int64_t size, MatroskaCluster& cluster)
 
 EBMLTable<MatroskaCluster> MatroskaCluster::GetSyntax() {
     static constexpr EBMLSyntax<MatroskaCluster> kTable[] = {
-        {kTimecodeID, EBMLField<&MatroskaCluster::Timecode>},
+        {kTimecodeID, ReadTimecode},
         {kSimpleBlockID, ReadSimpleBlock},
         {kBlockGroupID, ReadBlockGroup},
+        {kEncryptedBlockID, Skip},
+        {kSilentTracksID, Skip},
+        {kPositionID, Skip},
+        {kPrevSizeID, Skip},
+        {kVoidID, Skip},
+        {kCRC32ID, Skip},
     };
     return kTable;
 }

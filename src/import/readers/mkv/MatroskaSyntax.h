@@ -128,13 +128,14 @@ struct MatroskaCluster {
     static constexpr uint64_t kLatestTime = uint64_t(1) << 48;  // later ones come from damaged files
 
     int64_t position = 0, size = 0;  // of its data
-    uint64_t Timecode = 0;
+    std::optional<uint64_t> Timecode = {};
     bool followsHole = false;  // unreadable bytes lie before it
     bool isParsed = false;     // the blocks have been read
     std::vector<MatroskaBlock> blocks = {};
 
+    /// Has a row for each element that a cluster may have: others come from damaged files.
     static EBMLTable<MatroskaCluster> GetSyntax();
-    int64_t GetTime() const { return int64_t(std::min(Timecode, kLatestTime)); }
+    int64_t GetTime() const { return int64_t(std::min(Timecode.value_or(0), kLatestTime)); }
     int64_t GetTime(const MatroskaBlock& block) const { return GetTime() + block.relativeTime; }
 };
 
@@ -148,7 +149,12 @@ enum MatroskaID : uint32_t {
     kClusterID = 0x1F43B675,
     kVoidID = 0xEC,
     kCRC32ID = 0xBF,
-    kTimecodeID = 0xE7,  // in clusters
+    // In clusters
+    kTimecodeID = 0xE7,
     kBlockGroupID = 0xA0,
     kSimpleBlockID = 0xA3,
+    kEncryptedBlockID = 0xAF,
+    kSilentTracksID = 0x5854,
+    kPositionID = 0xA7,
+    kPrevSizeID = 0xAB,
 };
