@@ -82,6 +82,7 @@ void FTPClient::CancelFTPUpload() {
 }
 
 TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString& folder) {
+    if (server.IsEmpty()) return {};  // else the film's name would be taken for the server's
     std::string address = EscapeParts(server.GetUTF8CString());
     if (!HasScheme(address)) address.insert(0, kScheme);
     if (port != 0 && port != 21) {

@@ -97,6 +97,7 @@ TEST(FTPUpload, AddressesOfWhatPeopleType) {
     EXPECT_EQ(MakeFTPAddress("example.org", 2121, "/videos"), "ftp://example.org:2121/videos");
     EXPECT_EQ(MakeFTPAddress("ftp://example.org/", 21, "in"), "ftp://example.org/in");
     EXPECT_EQ(MakeFTPAddress("FTP://example.org/", 2121, ""), "FTP://example.org:2121");
+    EXPECT_EQ(MakeFTPAddress("", 2121, "in"), "");
     EXPECT_EQ(MakeFTPAddress("example.org", 0, "my films/é"), "ftp://example.org/my%20films/%C3%A9");
 }
 
