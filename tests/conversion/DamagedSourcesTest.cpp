@@ -196,6 +196,8 @@ const Case kCases[] = {
      "del d[d.index(k, a):d.index(k, 2 * a)]\"",
      0, kAboutTwoThirds},
     {"HoleInDV", Holed("-vf scale=720:576 -ac 2", "in.dv"), 0, "breaks off after"},
+    {"HoleInDVInAVI", Holed("-c:v dvvideo -vf scale=720:576 -pix_fmt yuv420p -t 2", "in.avi"), 0,
+     "Only 1\\.[34] of the 2\\.[01]"},
     {"HoleInTheIndexOfMXF",
      "ff -f lavfi -i testsrc2=r=50:d=7:s=160x90 -f lavfi -i sine=r=48000:d=7 -c:v mpeg2video in.mxf; "
      "edit in.mxf 'a = len(d) // 20; d[12 * a:16 * a] = bytes(4 * a)'",

@@ -2,6 +2,7 @@
 
 #include "core/Errors.h"
 #include "core/Zeros.h"
+#include "media/bitstream/DVHeaders.h"
 
 #include <algorithm>
 #include <cmath>
@@ -80,6 +81,8 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     const int64_t time = sent.pts == platform::kNoTime ? lastTime_ : sent.pts;
     if (!inDecoder_) inDecoder_ = {time, time};
     inDecoder_->end = std::max(inDecoder_->end, time + usualStep_);
+    if (adapter_->GetParameters().codec == "dvvideo" && !IsDVFrame(sent.Data()))
+        return lossMeter_.AddDamage(*inDecoder_);
     decoder_->SetSkipsUnreferenced(IsUnwanted(sent.pts));
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();

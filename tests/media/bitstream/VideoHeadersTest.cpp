@@ -1,4 +1,5 @@
 // ffprobe judges what the video headers say: about the stream, and about each picture in coding order.
+#include "media/bitstream/DVHeaders.h"
 #include "media/bitstream/H264Headers.h"
 #include "media/bitstream/MPEG2VideoHeaders.h"
 #include "media/bitstream/MPEG4VideoHeaders.h"
@@ -336,4 +337,20 @@ TEST(VideoHeaders, H264RepeatsFollowThePictureTiming) {
     }
     EXPECT_EQ(seen, expected);
     EXPECT_EQ(seen, "1 0 1 0 2 4 0 0 ");
+}
+
+TEST(VideoHeaders, DVFramesAreKnownByTheirBlocks) {
+    ScratchFolder folder;
+    for (const char* kind : {"-s 720x576 -pix_fmt yuv420p", "-s 720x480 -pix_fmt yuv411p -r 30000/1001",
+                             "-s 720x576 -pix_fmt yuv422p", "-s 1440x1080 -pix_fmt yuv422p"}) {
+        SCOPED_TRACE(kind);
+        auto frame = ReadWholeFile(
+            MakeClip(folder / "frame.dv", std::string("-an -c:v dvvideo -frames:v 1 -f rawvideo ") + kind));
+        ASSERT_GE(frame.size(), 120'000u);
+        EXPECT_TRUE(IsDVFrame(frame));
+        for (const uint8_t byte : {0x00, 0xFF}) {
+            std::ranges::fill(frame, byte);
+            EXPECT_FALSE(IsDVFrame(frame));
+        }
+    }
 }
