@@ -137,6 +137,20 @@ TEST(CVOBFile, JoinsThePartsOfASet) {
     }
 }
 
+TEST(CVOBFile, FollowsLinksOnlyToProgramStreams) {
+    const ScratchFolder scratch;
+    const auto lengthWith = [&](std::vector<uint8_t> linked) {
+        WriteWholeFile(scratch / "elsewhere", linked);
+        CVOBFile file(TFSSpec(scratch / "VTS_01_1.VOB"), 0);
+        file.OpenDataFork();
+        return file.GetLength();
+    };
+    WriteWholeFile(scratch / "VTS_01_1.VOB", RandomBytes(1000));
+    std::filesystem::create_symlink("elsewhere", scratch / "VTS_01_2.VOB");
+    EXPECT_EQ(lengthWith({0, 0, 1, 0xBA, 0x44}), 1005);
+    EXPECT_EQ(lengthWith({'s', 'e', 'c', 'r', 'e', 't'}), 1000);
+}
+
 TEST(CVectoredFile, ShowsPiecesAsOneStream) {
     const ScratchFolder scratch;
     const auto bytes = RandomBytes(700'000);

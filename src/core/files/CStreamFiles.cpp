@@ -67,6 +67,21 @@ struct PartName {
     int Last() const { return digits == 1 ? 9 : 99; }
 };
 
+/// A set from a stranger could hold a link to any file, whose bytes would become the film's audio. So a link
+/// counts only when it leads to a program stream.
+bool IsPart(const TFSSpec& file) {
+    constexpr uint8_t kPackStart[] = {0, 0, 1, 0xBA};
+    const std::string path = file.GetPOSIXPath();
+    platform::FileInfo info;
+    if (platform::GetFileInfo(path, info) != 0 || info.kind != platform::FileInfo::kFile) return false;
+    if (platform::GetFileInfo(path, info, false) == 0 && info.kind != platform::FileInfo::kLink) return true;
+    platform::InputFile part;
+    uint8_t start[sizeof kPackStart];
+    size_t read = 0;
+    return part.Open(path) == 0 && part.ReadAt(start, sizeof start, 0, read) == 0 && read == sizeof start &&
+           std::ranges::equal(start, kPackStart);
+}
+
 }  // namespace
 
 void CTransportStreamFile::OpenDataFork(int permission) {
@@ -137,18 +152,18 @@ void CVOBFile::OpenDataFork(int permission) {
     const auto part = [&](int number) { return folder.Child(std::string_view(name.WithNumber(number))); };
 
     int number = name.number;
-    while (number > 1 && part(number - 1).Exists()) --number;
-    if (!part(number).Exists()) ThrowLException(kErrNotFound);
+    while (number > 1 && IsPart(part(number - 1))) --number;
+    if (!IsPart(part(number))) ThrowLException(kErrNotFound);
     // All parts of a DVD but the last are as long as the first, so the film goes on behind one that is gone.
     const bool mayHaveGaps = name.digits == 1;
     int last = number;
     for (int i = number + 1; i <= name.Last() && (mayHaveGaps || i == last + 1); ++i)
-        if (part(i).Exists()) last = i;
+        if (IsPart(part(i))) last = i;
     std::vector<Part> parts;
     for (int64_t start = 0; number <= last; ++number) {
         std::unique_ptr<CBigFile> file;
         int64_t length = parts.empty() ? 0 : parts.front().length;
-        if (part(number).Exists()) {
+        if (IsPart(part(number))) {
             file = std::make_unique<CBigFile>(part(number));
             file->OpenDataFork(permission);
             length = file->GetLength();
