@@ -58,6 +58,17 @@ void ReadLayerTools(CBitStream& in, MPEG4StreamInfo& info, int32_t verid) {
     info.reduced_resolution_vop_enable = in.GetBit();
 }
 
+/// Where all pictures last equally long, one that seems to last for several has others missing behind it.
+void AddInterval(MPEG4StreamInfo::RateMeasure& measure, int64_t time, int64_t pictures) {
+    constexpr int64_t kEnough = 25, kMaxRatio = 4;
+    const double usual = measure.pictures > 0 ? double(measure.time) / double(measure.pictures) : 0,
+                 each = double(time) / double(pictures);
+    if (measure.isEven && measure.pictures >= kEnough && each > kMaxRatio * usual) return;
+    measure.isEven &= measure.pictures == 0 || std::abs(each - usual) <= 1 + usual / 8;
+    measure.time += time;
+    measure.pictures += pictures;
+}
+
 void MeasureRate(MPEG4StreamInfo::RateMeasure& measure, int64_t time, int64_t resolution, bool isB) {
     if (isB) {
         ++measure.openPictures;
@@ -68,10 +79,7 @@ void MeasureRate(MPEG4StreamInfo::RateMeasure& measure, int64_t time, int64_t re
     if (measure.referenceTime < 0 || step < 0 || step > 10 * resolution) {
         measure.openInterval = 0;  // the first picture, or a jump
     } else {
-        if (measure.openInterval > 0) {
-            measure.time += measure.openInterval;
-            measure.pictures += measure.openPictures + 1;
-        }
+        if (measure.openInterval > 0) AddInterval(measure, measure.openInterval, measure.openPictures + 1);
         measure.openInterval = step;
     }
     measure.openPictures = 0;

@@ -79,6 +79,7 @@ struct MPEG4StreamInfo {
         int64_t openPictures = 0;
         int64_t time = 0;
         int64_t pictures = 0;
+        bool isEven = true;  // all of them lasted equally long
     } measure;
 };
 

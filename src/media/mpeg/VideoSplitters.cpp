@@ -7,6 +7,7 @@
 #include "media/bitstream/VC1Headers.h"
 #include "media/mpeg/AccessUnitSplitter.h"
 #include "media/mpeg/MPEG2Continuity.h"
+#include "media/mpeg/MPEG4Continuity.h"
 
 #include <algorithm>
 #include <utility>
@@ -217,6 +218,11 @@ class MPEG4Splitter : public VideoSplitter {
 public:
     MPEG4Splitter() : VideoSplitter(false) {}
 
+    void Restart() override {
+        VideoSplitter::Restart();
+        continuity_ = {};
+    }
+
 private:
     size_t GetNeededSize(uint8_t code) const override {
         if (code <= 0x2F || code == 0xB5) return kWholeUnit;
@@ -242,6 +248,7 @@ private:
         next_.height = info_.height;
         next_.pixelRatio = info_.pixelRatio;
         next_.duration = info_.frameDuration;
+        next_.gap = continuity_.AddPicture(info_);
         next_.sequenceDuration = info_.sequenceFrameDuration;
         next_.isInterlaced = info_.interlaced;
         next_.topFieldFirst = info_.top_field_first;
@@ -251,6 +258,7 @@ private:
     }
 
     MPEG4StreamInfo info_;
+    MPEG4Continuity continuity_;
 };
 
 class VC1Splitter : public VideoSplitter {

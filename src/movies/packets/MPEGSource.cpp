@@ -200,7 +200,7 @@ private:
         // Errors of reception are shorter than a moment, and nobody can mend them.
         constexpr int64_t kMoment = kReaderTimeScale / 2;
         const bool followsLoss = std::exchange(followsLoss_, false);
-        if (IsElementary() && unit.codec == FourCC("h264"))
+        if (IsElementary() && (unit.codec == FourCC("h264") || unit.codec == FourCC("mp4v")))
             CountGap(followsLoss, latestTime_ * kReaderTimePerTick);
         if (followsLoss && now.time - last.time > kMoment) AppendRange(damage_.holes, {last.time, now.time});
         if ((hole_ || followsLoss) && now.offset != last.offset && now.time >= jumpTime_)
@@ -215,8 +215,8 @@ private:
         hole_.reset();
     }
 
-    /// H.264 has no time codes, only numbers of pictures. Some encoders don't count properly; that shows
-    /// again and again.
+    /// H.264 has no time codes, only numbers of pictures, and MPEG-4 may do without. Some encoders don't
+    /// count properly; that shows again and again.
     void CountGap(bool followsLoss, int64_t time) {
         constexpr int64_t kMinPictures = 25;  // for each gap
         ++pictures_;
