@@ -75,9 +75,12 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
 TEST(KavelConvert, CutsABareStreamWhoseLengthNobodyKnows) {
     const ScratchFolder folder;
     const Outcome outcome =
-        RunScript(folder, "ff $V -c:v mjpeg a.mjpeg; kavel-convert --cut 0-1 --cut 2.4- a.mjpeg");
+        RunScript(folder,
+                  "ff $V -c:v mjpeg a.mjpeg; kavel-convert --cut 0-1 --cut 2.4- a.mjpeg\n"
+                  "ff $V -c:v libx265 -x265-params log-level=none b.hevc; kavel-convert --cut 1- b.hevc");
     EXPECT_EQ(outcome.errors, "");
     EXPECT_NEAR(Duration(folder / "a.mp4"), 1.4, 0.05);
+    EXPECT_NEAR(Duration(folder / "b.mp4"), 1, 0.01) << "to the picture";
 }
 
 TEST(KavelConvert, TwoAtOnceKeepBothResults) {

@@ -26,6 +26,18 @@ std::optional<JPEGFrameSize> ReadPictureSize(ByteReader& in) {
     return std::nullopt;
 }
 
+/// In coded data 0xFF is followed by 0, or by one of the marks that restart the decoder.
+size_t FindEndOfCodedData(std::span<const uint8_t> bytes, size_t at) {
+    constexpr uint8_t kRST0 = 0xD0, kRST7 = 0xD7;
+    for (; at < bytes.size(); at += 2) {
+        at = size_t(std::find(bytes.begin() + ptrdiff_t(at), bytes.end(), 0xFF) - bytes.begin());
+        if (at + 1 >= bytes.size()) return bytes.size();
+        const uint8_t next = bytes[at + 1];
+        if (next != 0 && (next < kRST0 || next > kRST7)) return at;
+    }
+    return bytes.size();
+}
+
 }  // namespace
 
 std::optional<JPEGFrameSize> GetMotionJPEGFrameSize(std::span<const uint8_t> frame) {
@@ -34,4 +46,21 @@ std::optional<JPEGFrameSize> GetMotionJPEGFrameSize(std::span<const uint8_t> fra
     std::optional<JPEGFrameSize> size = ReadPictureSize(in);
     if (size && !std::ranges::search(in.Rest(), kSOI).empty()) size->height *= 2;
     return size;
+}
+
+JPEGExtent MeasureJPEGPicture(std::span<const uint8_t> bytes) {
+    constexpr uint8_t kFirst = 0xC0, kEOI = 0xD9, kSOS = 0xDA;
+    constexpr size_t kMaxFill = 1024;  // except at the end
+    if (!std::ranges::equal(bytes.first(std::min(bytes.size(), sizeof kSOI)), kSOI)) return {0, false};
+    for (size_t at = sizeof kSOI;;) {
+        size_t code = at;  // any number of 0xFF may stand before it
+        while (code < bytes.size() && bytes[code] == 0xFF) ++code;
+        if (code == at || code == bytes.size() || bytes[code] < kFirst) return {at, false};
+        if (bytes[code] == kEOI) return {code + 1, true};
+        if (code - at > kMaxFill) return {at, false};
+        ByteReader segment(bytes.subspan(code + 1));
+        const size_t end = code + 1 + std::max<size_t>(segment.BE16(), 2);
+        if (!segment.IsGood() || end > bytes.size()) return {at, false};
+        at = bytes[code] == kSOS ? FindEndOfCodedData(bytes, end) : end;
+    }
 }

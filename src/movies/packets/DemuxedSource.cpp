@@ -2,12 +2,12 @@
 
 #include "core/Errors.h"
 #include "core/Zeros.h"
+#include "media/bitstream/JPEGHeaders.h"
 #include "media/bitstream/OggPages.h"
 #include "movies/DemuxedMovie.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 #include <ranges>
 #include <span>
@@ -66,15 +66,11 @@ void DemuxedSource::FollowLink(ChosenStream& chosen) {
 /// What was never written has cut the frame. None but PCM ends in so many zeros by itself.
 bool DemuxedSource::IsCutByZeros(const platform::Packet& packet) const {
     constexpr size_t kLeast = 80;
-    constexpr uint8_t kEndOfJPEG[] = {0xFF, 0xD9};
     const std::span<const uint8_t> frame = packet.Data();
     const std::string& codec = demuxer_->GetStreams()[size_t(packet.stream)].codec.codec;
     if (codec.starts_with("pcm")) return progress_.isCutByZeros;  // tells nothing
     if (frame.size() < kLeast || !IsAllZero(frame.last(kLeast))) return false;
-    if (!IsBare() || codec == "dvvideo") return true;
-    // The packet holds all up to the file's end.
-    const auto end = std::ranges::find_if(frame | std::views::reverse, std::identity()).base();
-    return codec == "mjpeg" && !std::ranges::equal(std::span(frame.begin(), end).last(2), kEndOfJPEG);
+    return !IsBare() || codec == "dvvideo";  // else the packet holds all up to the file's end
 }
 
 void DemuxedSource::CountBytes(const platform::Packet& packet) {
@@ -128,17 +124,36 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
     progress_.place = place;
 }
 
-/// A packet of a bare stream, which has no timestamps, holds all that comes up to the next picture. Whole
-/// pieces of zeros are what was never downloaded.
-void DemuxedSource::WatchForZeros(const platform::Packet& packet, int64_t time) {
+/// Bytes in whole pieces of zeros, which were never downloaded.
+static int64_t CountEmptyPieces(std::span<const uint8_t> bytes) {
     constexpr size_t kPiece = 4096;
+    int64_t count = 0;
+    for (; bytes.size() >= kPiece; bytes = bytes.subspan(kPiece))
+        if (IsAllZero(bytes.first(kPiece))) count += kPiece;
+    return count;
+}
+
+/// A packet of a bare stream, which has no timestamps, holds all that comes up to the next picture.
+void DemuxedSource::WatchBarePicture(const platform::Packet& packet, int64_t time) {
     if (!IsBare() || time < progress_.time) return;
-    // Behind the last picture they are empty space.
-    NoteCountedHole(progress_.zeros.size, progress_.zeros.place, progress_.zeros.time);
-    progress_.zeros = {0, packet.position, time};
-    for (std::span<const uint8_t> bytes = packet.Data(); bytes.size() >= kPiece;
-         bytes = bytes.subspan(kPiece))
-        if (IsAllZero(bytes.first(kPiece))) progress_.zeros.size += kPiece;
+    // What lies behind the last picture may be anything.
+    auto& foreign = progress_.foreign;
+    if (foreign.isTorn)
+        damage_.closedTime += MultiplyDivide(foreign.size, foreign.time, std::max<int64_t>(foreign.place, 1));
+    else
+        NoteCountedHole(foreign.size, foreign.place, foreign.time);
+    foreign = {CountEmptyPieces(packet.Data()), packet.position, time};
+
+    const std::string& codec = demuxer_->GetStreams()[size_t(packet.stream)].codec.codec;
+    if (codec == "mjpeg") {
+        const auto [size, isWhole] = MeasureJPEGPicture(packet.Data());
+        const int64_t empty = CountEmptyPieces(packet.Data().first(size));
+        progress_.hasWholePictures |= isWhole;  // some never write the end mark
+        foreign.isTorn = progress_.hasWholePictures && (!isWhole || empty > 0);
+        if (progress_.hasWholePictures) foreign.size = empty + int64_t(packet.Size() - size);
+    }
+    if (codec == "hevc" && progress_.references.AddPicture(packet.Data()) && damage_.gapTime == 0)
+        damage_.gapTime = std::max<int64_t>(time, 1);
 }
 
 void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& range) {
@@ -167,11 +182,11 @@ void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
     damage_.hasTail =
-        progress_.position >= 0 && size - (progress_.position - progress_.zeros.size) > kMaxTrailer;
+        progress_.position >= 0 && size - (progress_.position - progress_.foreign.size) > kMaxTrailer;
     const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
     damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
-                        (damage_.hasTail && progress_.isCutByZeros);
+                        progress_.foreign.isTorn || (damage_.hasTail && progress_.isCutByZeros);
     const bool isOgg = demuxer_->GetFormatName() == "ogg";
     if (isOgg) {
         damage_.breaksOff |=
@@ -237,10 +252,17 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (time == platform::kNoTime) return true;
         // Damage can make any number a time.
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
-        WatchForZeros(read, time);
+        WatchBarePicture(read, time);
         if (time > progress_.time + kReaderTimeScale / 4) NoteSilence({progress_.time, time}, read.position);
         progress_.time = std::max(progress_.time, time + packet.packet.duration);
-        if (packet.stream == GetLeadingStream()) WatchForHole(read.position, time);
+        if (packet.stream == GetLeadingStream()) {
+            // DV frames lie side by side.
+            const int64_t size = std::exchange(progress_.frameSize, int64_t(read.Size()));
+            const bool isOutOfStep = demuxer_->GetFormatName() == "dv" && progress_.place >= 0 &&
+                                     (read.position - progress_.place) % size != 0;
+            if (isOutOfStep && damage_.gapTime == 0) damage_.gapTime = time;
+            WatchForHole(read.position, time);
+        }
         return true;
     }
 }

@@ -1,6 +1,7 @@
 // Packets of tracks whose packets only the platform's demuxer finds.
 #pragma once
 
+#include "media/bitstream/HEVCReferences.h"
 #include "media/mp4/FragmentedFile.h"
 #include "movies/packets/OggChain.h"
 #include "movies/packets/OnePassSource.h"
@@ -23,7 +24,7 @@ private:
     /// A stream of pictures without a container.
     bool IsBare() const { return demuxer_->GetStartMicroseconds() == platform::kNoTime; }
     bool IsCutByZeros(const platform::Packet& packet) const;
-    void WatchForZeros(const platform::Packet& packet, int64_t time);
+    void WatchBarePicture(const platform::Packet& packet, int64_t time);
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
     void NoteSilence(const ReaderTimeRange& range, int64_t place);
@@ -38,6 +39,7 @@ private:
         int64_t packetEnd = 0;       // stated by the packets; some pass the end of a file that was cut
         int64_t position = -1;       // the end of the packet that lies last in the file
         int64_t place = -1;          // of the leading stream's last packet in the file
+        int64_t frameSize = 1;       // of that packet
         int64_t placeTimes[2] = {};  // when its frames begin, and those of the place before
         int64_t packetPlace = -1;    // of the last packet that has one
         std::vector<PlacedBytes> packets = {};  // from `place` on
@@ -45,8 +47,11 @@ private:
         bool isCutByZeros = false;  // the last packet
         struct {
             int64_t size = 0, place = 0, time = 0;
-        } zeros = {};     // whole pieces of them, at the end of the latest bare picture
-        size_t link = 0;  // of a chain
+            bool isTorn = false;
+        } foreign = {};                              // bytes in the latest bare picture that can't be its own
+        bool hasWholePictures = false;               // JPEG with end marks
+        size_t link = 0;                             // of a chain
+        HEVCReferences references = {};              // of a bare stream
         std::vector<ReaderTimeRange> silences = {};  // when no stream has anything
     } progress_;
     struct ChosenStream {

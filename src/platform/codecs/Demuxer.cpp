@@ -1,6 +1,7 @@
 #include "platform/codecs/Demuxer.h"
 
 #include "platform/base/Files.h"
+#include "platform/codecs/DVFrames.h"
 #include "platform/codecs/FFmpegFrame.h"
 #include "platform/codecs/PacketTimes.h"
 
@@ -120,6 +121,7 @@ struct Demuxer::Implementation {
     std::deque<Packet> readAhead;
     int32_t readAheadStatus = kStatusOK;  // what came behind them
     std::optional<PacketTimes> times;
+    std::optional<DVFrames> dvFrames;  // of such files
 
     ~Implementation() {
         avformat_close_input(&format);
@@ -177,10 +179,13 @@ struct Demuxer::Implementation {
             options.format.empty() ? nullptr : av_find_input_format(options.format.c_str());
         int error = avformat_open_input(&format, name.c_str(), wanted, &settings);
         av_dict_free(&settings);
+        // Two DV frames tell all. In a hole the library would find another system.
+        if (error >= 0 && std::string_view(format->iformat->name) == "dv") format->probesize = 300'000;
         if (error >= 0 && options.findStreamInfo) error = FindStreamInfo();
         if (error < 0) return StatusFromAVError(error);
         formatName = format->iformat->name;
         times.emplace(*format, source);
+        if (formatName == "dv") dvFrames.emplace(*format, source);
         if (options.findStreamInfo) UnwrapStarts();
         CorrectStarts();
         CorrectDurations();
@@ -264,14 +269,13 @@ struct Demuxer::Implementation {
         do {  // some formats give up looking for a packet after a while
             before = avio_tell(io);
             error = av_read_frame(format, native->packet);
-            isNoFrame = error >= 0 && LacksDVHeader(*native->packet);
+            isNoFrame = dvFrames && dvFrames->GoesOn(error, *native->packet, before);
             if (isNoFrame) av_packet_unref(native->packet);
         } while (isNoFrame || (error == AVERROR_INVALIDDATA && avio_tell(io) > before && IsSequential()));
         if (error < 0 && hasReadFailed) return kStatusReadError;
         // The library asks for as much memory as a damaged header says.
-        // In DV files it gives up behind a hole.
-        endedInPacket = error == AVERROR(EIO) || error == AVERROR(ENOMEM) ||
-                        (formatName == "dv" && error == AVERROR(EPERM));
+        endedInPacket =
+            dvFrames ? error < 0 && dvFrames->IsTorn() : error == AVERROR(EIO) || error == AVERROR(ENOMEM);
         if (endedInPacket) return kStatusEndOfFile;
         if (error < 0) return StatusFromAVError(error);
         times->Correct(*native->packet);
@@ -279,13 +283,6 @@ struct Demuxer::Implementation {
         // This format's packets are read without a look at what follows them.
         packet.damaged |= formatName == "nut" && io->eof_reached;
         return kStatusOK;
-    }
-
-    /// In DV files the library makes a picture of anything that is as long as one.
-    bool LacksDVHeader(const AVPacket& packet) const {
-        return formatName == "dv" &&
-               format->streams[packet.stream_index]->codecpar->codec_id == AV_CODEC_ID_DVVIDEO &&
-               (packet.size < 2 || packet.data[0] != 0x1F || packet.data[1] != 7);
     }
 
     bool IsSequential() const {
@@ -378,6 +375,7 @@ bool Demuxer::EndedInPacket() const {
 int32_t Demuxer::Seek(int stream, int64_t time) {
     AVFormatContext* format = implementation_->format;
     implementation_->times->NoteJump();
+    if (implementation_->dvFrames) implementation_->dvFrames->NoteJump();
     implementation_->readAhead.clear();
     implementation_->readAheadStatus = kStatusOK;
     if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;

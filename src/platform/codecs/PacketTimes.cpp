@@ -20,13 +20,30 @@ void PacketTimes::Correct(AVPacket& packet) {
         KeepBesideAudio(packet);
         ForgetDecodingTime(packet);
     }
+    if (name_ == "dv") TakeFromPlace(packet);
+    if (format_.start_time == AV_NOPTS_VALUE) CountPicture(packet);
+}
+
+/// DV frames are all equally long. The library counts those that it sees, and loses count in a hole.
+void PacketTimes::TakeFromPlace(AVPacket& packet) {
+    const AVStream& stream = *format_.streams[packet.stream_index];
+    if (stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && frameSize_ == 0) frameSize_ = packet.size;
+    if (frameSize_ > 0 && packet.pos >= 0 && packet.duration == 1)
+        packet.pts = packet.dts = packet.pos / frameSize_;
+}
+
+/// The library leaves bare H.264 and H.265 without any times.
+void PacketTimes::CountPicture(AVPacket& packet) {
+    if (packet.pts != AV_NOPTS_VALUE || packet.dts != AV_NOPTS_VALUE) return;
+    packet.dts = counted_;
+    counted_ += packet.duration;
 }
 
 void PacketTimes::NoteJump() {
     hasJumped_ = true;
     firstPages_.clear();
     audioEnd_ = AV_NOPTS_VALUE;
-    uncounted_ = 0;
+    uncounted_ = counted_ = 0;
 }
 
 int64_t PacketTimes::Unwrap(int64_t time) const {

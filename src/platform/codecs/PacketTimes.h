@@ -1,4 +1,4 @@
-// Mends the times that FFmpeg gives to packets of ASF, MXF and Ogg files.
+// Mends the times that FFmpeg gives to packets of ASF, DV, MXF and Ogg files and of bare streams.
 #pragma once
 
 #include "platform/codecs/Demuxer.h"
@@ -34,6 +34,8 @@ private:
     int64_t ReadEndOfOggPage(int64_t page) const;
     void KeepBesideAudio(AVPacket& packet);  // MXF
     void ForgetDecodingTime(AVPacket& packet);
+    void TakeFromPlace(AVPacket& packet);  // DV
+    void CountPicture(AVPacket& packet);   // bare streams
 
     const AVFormatContext& format_;
     const std::string_view name_;
@@ -54,6 +56,10 @@ private:
     std::map<int, bool> tellsOrder_;  // by stream: whether its pictures' order is known
     int64_t audioEnd_ = AV_NOPTS_VALUE, audioLead_ = AV_NOPTS_VALUE;  // in microseconds
     int64_t uncounted_ = 0;                                           // in the pictures' time base
+
+    int frameSize_ = 0;  // of DV
+
+    int64_t counted_ = 0;  // of a bare stream: the end of its last picture
 };
 
 }  // namespace platform
