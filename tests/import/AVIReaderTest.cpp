@@ -58,6 +58,11 @@ TEST(AVIReader, WithoutItsIndexAFileIsTheSame) {
     WriteWholeFile(path, absolute);
     ExpectSameSamples(*BuildMovie(path), *expected);
 
+    auto damaged = bytes;  // one place of hundreds
+    damaged[size_t(place - bytes.begin()) + 8 + 16 * 40 + 11] = 0x7F;
+    WriteWholeFile(path, damaged);
+    ExpectSameSamples(*BuildMovie(path), *expected);
+
     std::copy_n("JUNK", 4, place);
     WriteWholeFile(path, bytes);
     ExpectSameSamples(*BuildMovie(path), *expected);
@@ -91,6 +96,9 @@ TEST(AVIReader, PartsBehindFourGigabytes) {
             ASSERT_EQ(packets.size(), offsets.size());
             for (size_t i = 0; i < packets.size(); ++i)
                 EXPECT_EQ(std::stoll(packets[i].at("pos")), offsets[i]);
+            // The last part has lost its index.
+            std::filesystem::resize_file(path, uintmax_t(offsets.back()) + 1000);
+            EXPECT_EQ(GetEntries(BuildMovie(path)->GetTrack(0)).size(), offsets.size());
         }
     }
 }

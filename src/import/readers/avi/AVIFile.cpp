@@ -204,10 +204,11 @@ OSStatus AVIFile::ReadTopLevel() {
         const bool isCut = chunk->data + chunk->size > fileSize;
         isDamaged_ |= isCut;
         isFollowedByFile_ |= chunk->id == FourCC("RIFF") && chunk->listType == FourCC("AVI ");
+        if (chunk->listType == FourCC("AVIX")) isIndexUsable = false;  // knows the first part only
         if (isCut || (IsList(chunk->id) && chunk->size < 4)) chunk->size = fileSize - chunk->data;
         if (chunk->listType == FourCC("movi") && !movieList_) movieList_ = chunk;
         if (chunk->id == FourCC("idx1")) {
-            isIndexUsable = !legacyIndex_ && !isCut;
+            isIndexUsable &= !legacyIndex_ && !isCut;
             legacyIndex_ = chunk;
         }
         offset = chunk->GetNext();

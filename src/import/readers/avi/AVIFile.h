@@ -30,6 +30,7 @@ struct AVIStream {
 
     std::vector<AVIIndexEntry> index;
     int64_t totalBytes = 0;
+    void ForgetIndex() { index.clear(), totalBytes = 0; }
 
     double GetRate() const { return scale > 0 ? double(rate) / scale : 0; }
     /// Each chunk lasts as long as the others, whatever its size.
@@ -90,8 +91,9 @@ private:
 
     // Indexes
     OSStatus ParseIndex(AVIStream& stream, std::span<const uint8_t> index);
-    void ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index);
-    OSStatus ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index);
+    // False for a damaged one. The chunks behind it are only found by looking at all.
+    bool ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index);
+    bool ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index);
     void ParseLegacyIndex();
     void ScanMovieList();
     int64_t FindChunk(const std::vector<AVIStream*>& streams, int64_t offset);

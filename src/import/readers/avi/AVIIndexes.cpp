@@ -116,43 +116,44 @@ OSStatus AVIFile::ParseIndex(AVIStream& stream, std::span<const uint8_t> index) 
     const IndexHead head(index);
     if ((head.chunkID & 0xFFFF) == 0x7063) return noErr;  // "pc": changes of a palette
     stream.chunkID = head.chunkID;
-    if (head.type == IndexHead::kOfChunks) ParseStandardIndex(stream, index);
-    return head.type == IndexHead::kOfIndexes ? ParseSuperIndex(stream, index) : noErr;
+    const bool isOfIndexes = head.type == IndexHead::kOfIndexes;
+    if (!(isOfIndexes ? ParseSuperIndex(stream, index) : ParseStandardIndex(stream, index)))
+        stream.ForgetIndex();
+    return noErr;
 }
 
-void AVIFile::ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index) {
+bool AVIFile::ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index) {
     constexpr size_t kLeastEntry = 8;
     constexpr uint32_t kNoKeyFrame = 0x80000000;
     const IndexHead head(index);
     if (head.type != IndexHead::kOfChunks || head.chunkID != stream.chunkID || head.entrySize < kLeastEntry)
-        return;
+        return false;
     const auto entries = head.GetEntries(index);
-    if (head.base < 0 || head.base > window_.GetFileSize()) return;
+    if (head.base < 0 || head.base > window_.GetFileSize()) return false;
     for (size_t i = 0; i < entries.size(); i += head.entrySize) {
         const uint32_t size = GetLE32(&entries[i + 4]);
         const int64_t offset = head.base + GetLE32(&entries[i]);
-        if (!AddEntry(stream, offset, size & ~kNoKeyFrame, !(size & kNoKeyFrame))) return;
+        if (!AddEntry(stream, offset, size & ~kNoKeyFrame, !(size & kNoKeyFrame))) return false;
     }
+    return entries.size() == head.count * head.entrySize;
 }
 
-OSStatus AVIFile::ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index) {
+bool AVIFile::ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index) {
     constexpr size_t kEntry = 16;
     const IndexHead head(index);
-    if (head.entrySize != kEntry) return noErr;
+    if (head.entrySize != kEntry) return false;
     const auto entries = head.GetEntries(index);
     int64_t end = 0;  // of the last index: they follow each other in the file
     for (size_t i = 0; i < entries.size(); i += kEntry) {
         const auto offset = int64_t(GetLE64(&entries[i]));
-        if (offset < std::max<int64_t>(end, 1) || offset > window_.GetFileSize() - 32) return noErr;
+        if (offset < std::max<int64_t>(end, 1) || offset > window_.GetFileSize() - 32) return false;
         const auto chunk = ReadChunk(offset);
-        if (!chunk) return kErrRead;
-        if (chunk->size < int64_t(IndexHead::kSize)) return noErr;
+        if (!chunk || chunk->size < int64_t(IndexHead::kSize)) return false;
         const auto bytes = window_.Read(chunk->data, chunk->size);
-        if (int64_t(bytes.size()) < chunk->size) return noErr;
-        ParseStandardIndex(stream, bytes);
+        if (int64_t(bytes.size()) < chunk->size || !ParseStandardIndex(stream, bytes)) return false;
         end = chunk->data + chunk->size;
     }
-    return noErr;
+    return entries.size() == head.count * kEntry;
 }
 
 // 'idx1' knows all streams or none: it isn't asked when one has entries already.
@@ -171,22 +172,24 @@ void AVIFile::ParseLegacyIndex() {
         AVIStream* stream = FindStream(streams, GetBE32(&index[i]));
         if (!stream) continue;
         const int64_t offset = base + GetLE32(&index[i + 8]) + 8;
-        if (!AddEntry(*stream, offset, GetLE32(&index[i + 12]), GetLE32(&index[i + 4]) & kKeyFrame)) {
-            std::ranges::replace(streams, stream, nullptr);
-        }
+        if (AddEntry(*stream, offset, GetLE32(&index[i + 12]), GetLE32(&index[i + 4]) & kKeyFrame)) continue;
+        std::ranges::for_each(streams, &AVIStream::ForgetIndex);
+        return;
     }
 }
 
 /// Where the chunks don't follow each other, as behind a hole: the next one of a stream, else the file's end.
 int64_t AVIFile::FindChunk(const std::vector<AVIStream*>& streams, int64_t offset) {
     constexpr int64_t kPiece = 1024;
+    // A stream's number, or the index.
+    const auto canBegin = [](uint8_t byte) { return (byte >= '0' && byte <= '9') || byte == 'i'; };
     for (;; ++offset) {
-        int64_t zeros;
+        int64_t others;
         do {
             const auto bytes = window_.Read(offset, kPiece);
-            zeros = std::ranges::find_if(bytes, std::identity()) - bytes.begin();
-            offset += zeros;
-        } while (zeros == kPiece);
+            others = std::ranges::find_if(bytes, canBegin) - bytes.begin();
+            offset += others;
+        } while (others == kPiece);
         const auto chunk = ReadChunk(offset);
         if (!chunk || chunk->id == FourCC("idx1")) return window_.GetFileSize();
         if (!IsText(chunk->id) || !FindStream(streams, chunk->id)) continue;
@@ -215,7 +218,10 @@ void AVIFile::ScanMovieList() {
             offset += kChunkHead;
             continue;
         }
-        if (chunk->data + chunk->size > window_.GetFileSize()) return;
+        if (chunk->data + chunk->size > window_.GetFileSize()) {
+            offset = FindChunk(streams, offset + 1);
+            continue;
+        }
         AVIStream* stream = insideMovie ? FindStream(streams, chunk->id) : nullptr;
         if (stream) {
             const bool isVideo = video_ && stream == &*video_;
