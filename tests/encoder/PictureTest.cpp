@@ -90,4 +90,22 @@ TEST(FrameTimer, KeepsPicturesEven) {
     }
 }
 
+// Of a screen recording the mean rate may be even by chance.
+TEST(FrameTimer, LeavesOutWhatCutsLeftButNoShortPictures) {
+    const auto count = [](double rate, std::vector<int> milliseconds) {
+        FrameTimer timer(FrameTimer::ChooseTimeScale(rate));
+        timer.SetRates(rate, rate, 0);
+        int64_t time = 0, placed = 0;
+        for (const int duration : milliseconds) {
+            const int64_t length = duration * kReaderTimeScale / 1000;
+            placed += timer.Place(time, length).has_value();
+            time += length;
+        }
+        return placed;
+    };
+    EXPECT_EQ(count(25, {40, 40, 10, 40, 12, 9, 40}), 4);
+    EXPECT_EQ(count(5, {720, 40, 40, 40, 800, 40, 40, 40, 40}), 9);
+    EXPECT_EQ(count(5, {40, 40, 40, 800}), 3) << "the first may be left of a cut";
+}
+
 }  // namespace
