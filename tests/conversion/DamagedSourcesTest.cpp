@@ -248,6 +248,20 @@ const Case kCases[] = {
     {"GarbageInRealMedia", Garbled("-q 2 -c:a ac3", "in.rm"), 0, kAboutTwoThirds},
     {"DamagedAudioAlone", "ff $V $A -c:a ac3 -bsf:a 'noise=amount=gt(n\\,46)' in.mkv", 0,
      "^[^\n]*: Only 1\\.5 of the 3\\.0 seconds of sound[^\n]*\n$"},
+    {"DamagedAC3WithItsHeaders",
+     "ff $V $A -c:a ac3 in.mkv; edit in.mkv \"import re\n"
+     "for m in list(re.finditer(b'\\x0b\\x77', d))[46:]: d[m.start() + 99] ^= 1\"",
+     0, "^[^\n]*: Only 1\\.[45] of the 3\\.0 seconds of sound[^\n]*\n$"},
+    {"RealMediaWithoutSomeAudio",
+     "ff $V $A -q 2 -c:a ac3 in.rm; edit in.rm \"import re\n"
+     "for m in list(re.finditer(b'\\x77\\x0b', d))[46:60]: d[m.start():m.start() + 99] = bytes(99)\"",
+     0, "Only 2\\.[56] of the 3\\.0 seconds of sound"},
+    {"GarbageAtTheEndOfMP3InAVI",
+     "ff $V $A -c:a libmp3lame in.avi; edit in.avi \"import random, re; random.seed(1)\n"
+     "p = [m.start() for m in re.finditer(b'01wb', d[:d.rindex(b'idx1')])]\n"
+     "for a in p[len(p) // 2:]: size = struct.unpack_from('<I', d, a + 4)[0]; d[a + 8:a + 8 + size] = "
+     "random.randbytes(size)\"",
+     0, "Only 1\\.[456] of the 3\\.[01] seconds of sound"},
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
     {"ASFWithPaddedBlocks", "ff $V $A -vf \"select='not(mod(n,50))'\" -fps_mode vfr -packet_size 1400 in.wmv",
      0, ""},

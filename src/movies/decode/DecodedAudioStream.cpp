@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 namespace {
@@ -57,6 +58,14 @@ platform::AudioFrame MakeSilence(const platform::AudioFrame& like, int samples) 
     return silence;
 }
 
+/// Many decoders make something of zeros, though only PCM and its closest relative write silence so. Vorbis
+/// does it in a byte or two.
+bool IsUnwritten(const platform::Packet& packet, std::string_view codec) {
+    constexpr size_t kShort = 8;
+    return packet.Size() > kShort && !codec.starts_with("pcm") && !codec.starts_with("adpcm_ima") &&
+           IsAllZero(packet.Data());
+}
+
 }  // namespace
 
 DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options)
@@ -83,8 +92,8 @@ void DecodedAudioStream::Send(const platform::Packet& packet) {
     continues_ = packet.continues;
     const std::vector<platform::Packet> parts = adapter_->Convert(packet);
     for (const platform::Packet& part : parts) SendToDecoder(part);
-    // Whoever looks for frames passes over what was never written.
-    if (parts.empty() && IsAllZero(packet.Data())) NoteDamage(packet);
+    // A frame may go on in the next packet. But whoever looks for frames also passes over what is none.
+    if (parts.empty()) NoteDamage(packet);
 }
 
 void DecodedAudioStream::NoteDamage(const platform::Packet& packet) {
@@ -96,24 +105,31 @@ void DecodedAudioStream::NoteDamage(const platform::Packet& packet) {
 }
 
 void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
+    if (IsUnwritten(packet, adapter_->GetParameters().codec)) return NoteDamage(packet);
     hasPackets_ = true;
     platform::Packet sent = packet;
     if (sent.pts == platform::kNoTime) sent.pts = sent.dts;
     if (keepsPackets_) packets_.push_back(sent);
     platform::DecodeResult result;
-    while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
-    if (result == platform::DecodeResult::Damaged) NoteDamage(sent);
-    ReceiveAll();
+    bool isWhole = true;
+    while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) isWhole &= ReceiveAll();
+    isWhole &= ReceiveAll() && result == platform::DecodeResult::Done;
+    if (isWhole) return;
+    NoteDamage(sent);
+    packets_.clear();
 }
 
-void DecodedAudioStream::ReceiveAll() {
-    for (;;) {
+/// False when a part was damaged.
+bool DecodedAudioStream::ReceiveAll() {
+    for (bool isWhole = true;;) {
         platform::AudioFrame frame;
         const platform::DecodeResult result = decoder_->Receive(frame);
         if (result == platform::DecodeResult::Done)
             Take(frame);
-        else if (result != platform::DecodeResult::Damaged)
-            return;
+        else if (result == platform::DecodeResult::Damaged)
+            isWhole = false;
+        else
+            return isWhole;
     }
 }
 

@@ -18,7 +18,7 @@ private:
     void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format);
     void SendToDecoder(const platform::Packet& packet);
     void NoteDamage(const platform::Packet& packet);
-    void ReceiveAll();
+    bool ReceiveAll();
     void Take(const platform::AudioFrame& frame);
     void TakePacket(int64_t time, int64_t duration);
     void AddSilence(const platform::AudioFrame& like, int64_t samples);

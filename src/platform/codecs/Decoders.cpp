@@ -54,6 +54,7 @@ public:
 
     int32_t Open(const CodecParameters& parameters, AVMediaType type, const VideoDecoderOptions& options) {
         int32_t status;
+        avcodec_free_context(&context_);
         context_ = AllocateDecoder(parameters, type, status);
         if (!context_) return status;
         BoundMemory(*context_, options.threads);
@@ -204,33 +205,54 @@ private:
 
 class FFmpegAudioDecoder : public AudioDecoder {
 public:
-    CodecContext codec;
+    explicit FFmpegAudioDecoder(const CodecParameters& parameters) : parameters_(parameters) {}
 
-    DecodeResult Send(const Packet& packet) override { return codec.Send(packet); }
-    void Finish() override { codec.Finish(); }
+    int32_t Open() {
+        const int32_t status = codec_.Open(parameters_, AVMEDIA_TYPE_AUDIO, {.threads = 1, .lowDelay = true});
+        // The description of AAC holds for the whole stream; only mono may turn out to be stereo.
+        const bool isDescribed = parameters_.codec == "aac" && !parameters_.extradata.empty();
+        if (isDescribed && status == kStatusOK)
+            mostChannels_ = std::max(codec_.get()->ch_layout.nb_channels, 2);
+        return status;
+    }
+    DecodeResult Send(const Packet& packet) override { return codec_.Send(packet); }
+    void Finish() override { codec_.Finish(); }
     DecodeResult Receive(AudioFrame& frame) override {
         DecodeResult result;
-        if (auto native = codec.Receive(result)) frame = MakeAudioFrame(std::move(native));
+        auto native = codec_.Receive(result);
+        if (!native) return result;
+        // In place of what it can't read a decoder repeats what came before.
+        if (native->frame->decode_error_flags) return DecodeResult::Damaged;
+        // What the decoder takes from garbage for other channels stays with it for good.
+        if (native->frame->ch_layout.nb_channels > mostChannels_) {
+            if (Open() != kStatusOK) throw std::bad_alloc();
+            return DecodeResult::Damaged;
+        }
+        frame = MakeAudioFrame(std::move(native));
         return result;
     }
-    void Flush() override { codec.Flush(); }
+    void Flush() override { codec_.Flush(); }
+
+private:
+    const CodecParameters parameters_;
+    CodecContext codec_;
+    int mostChannels_ = INT_MAX;
 };
 
-template <class Decoder, class Interface>
-std::unique_ptr<Interface> Open(const CodecParameters& parameters, const VideoDecoderOptions& options,
-                                AVMediaType type, int32_t* status) {
-    auto decoder = std::make_unique<Decoder>();
-    const int32_t result = decoder->codec.Open(parameters, type, options);
+/// Null when it can't be opened.
+template <class Decoder>
+std::unique_ptr<Decoder> IfOpen(std::unique_ptr<Decoder> decoder, int32_t result, int32_t* status) {
     if (status) *status = result;
-    if (result != kStatusOK) return nullptr;
-    return decoder;
+    return result == kStatusOK ? std::move(decoder) : nullptr;
 }
 
 }  // namespace
 
 std::unique_ptr<VideoDecoder> OpenVideoDecoder(const CodecParameters& parameters,
                                                const VideoDecoderOptions& options, int32_t* status) {
-    return Open<FFmpegVideoDecoder, VideoDecoder>(parameters, options, AVMEDIA_TYPE_VIDEO, status);
+    auto decoder = std::make_unique<FFmpegVideoDecoder>();
+    const int32_t result = decoder->codec.Open(parameters, AVMEDIA_TYPE_VIDEO, options);
+    return IfOpen(std::move(decoder), result, status);
 }
 
 CodedShape ReadCodedShape(CodecParameters parameters, const Packet& firstPicture) {
@@ -248,10 +270,9 @@ bool HasVideoDecodingHardware() {
 }
 
 std::unique_ptr<AudioDecoder> OpenAudioDecoder(const CodecParameters& parameters, int32_t* status) {
-    VideoDecoderOptions options;
-    options.threads = 1;
-    options.lowDelay = true;
-    return Open<FFmpegAudioDecoder, AudioDecoder>(parameters, options, AVMEDIA_TYPE_AUDIO, status);
+    auto decoder = std::make_unique<FFmpegAudioDecoder>(parameters);
+    const int32_t result = decoder->Open();
+    return IfOpen(std::move(decoder), result, status);
 }
 
 }  // namespace platform

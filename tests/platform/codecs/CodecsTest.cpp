@@ -123,6 +123,29 @@ TEST(Codecs, AudioEqualsThatOfFFmpeg) {
     }
 }
 
+/// Garbage can look like a frame that describes its channels.
+TEST(Codecs, AudioKeepsItsChannelsBehindGarbage) {
+    constexpr uint8_t kSixChannels[] = {0xA0, 0x9C, 0x40, 0x00, 0x04, 0x23, 0x29, 0xD2,
+                                        0xB6, 0xBE, 0x33, 0xAD, 0xF3, 0xBE, 0xF8, 0x00,
+                                        0x20, 0x64, 0x00, 0x01, 0x90, 0x00, 0x0E};
+    ScratchFolder folder;
+    auto demuxer = Demuxer::Open(MakeClip(folder / "a.mp4", "-vn -c:a aac -ac 2"));
+    ASSERT_TRUE(demuxer);
+    const auto decoder = OpenAudioDecoder(*SelectFirst(*demuxer, StreamKind::Audio));
+    EXPECT_EQ(decoder->Send(Packet(kSixChannels)), DecodeResult::Done);
+    AudioFrame frame;
+    EXPECT_EQ(decoder->Receive(frame), DecodeResult::Damaged);
+    int frames = 0;
+    for (Packet packet; demuxer->Read(packet) == kStatusOK;) {
+        decoder->Send(packet);
+        while (decoder->Receive(frame) == DecodeResult::Done) {
+            EXPECT_EQ(frame.channels, 2);
+            ++frames;
+        }
+    }
+    EXPECT_GT(frames, 40);
+}
+
 TEST(Codecs, PacketsThroughOwnReadsEqualThoseOfFFprobe) {
     ScratchFolder folder;
     const std::string path = MakeClip(folder / "a.mkv", "-c:v libx264 -g 10 -bf 2 -c:a ac3");

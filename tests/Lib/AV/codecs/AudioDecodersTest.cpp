@@ -362,9 +362,8 @@ TEST_F(AudioDecoders, RegisteredAC3ComponentLosesNothingAgainstThePlatform) {
     Bytes damaged = ReadPackets(path)[3];
     damaged[50] ^= 1;
     EXPECT_EQ(decoder->Send(platform::Packet(damaged)), platform::DecodeResult::Damaged);
-    platform::AudioFrame silence;
-    EXPECT_EQ(decoder->Receive(silence), platform::DecodeResult::Done);
-    EXPECT_EQ(silence.samples, 1536);
+    platform::AudioFrame frame;
+    EXPECT_EQ(decoder->Receive(frame), platform::DecodeResult::NeedsInput);
 }
 
 TEST(ByteSwap, LeavesWhatIsNoWholeSample) {

@@ -38,10 +38,11 @@ std::vector<ACFormat> ListInputFormats() {
     return formats;
 }
 
-/// Only packets that begin with a whole frame, and come out with all their channels.
+/// Only packets of whole frames, which come out with all their channels.
 std::optional<ACFormat> DescribePacket(std::span<const uint8_t> packet) {
     AC3FrameInfo info;
-    if (ParseAC3SyncFrame(packet, info) != noErr || packet.size() < size_t(info.frameSize)) return {};
+    for (auto rest = packet; !rest.empty(); rest = rest.subspan(size_t(info.frameSize)))
+        if (ParseAC3SyncFrame(rest, info) != noErr || rest.size() < size_t(info.frameSize)) return {};
     const AC3Output& output = FindLayout(info.channels)->output;
     const bool hasDependentFrames =
         ParseAC3Header(CBitStream(packet.data(), packet.size()), false).frameLength != info.frameSize;

@@ -52,13 +52,20 @@ private:
     DecodeResult SendToPlatform(const platform::Packet& packet) {
         if (!fallback_) fallback_ = platform::OpenAudioDecoder(parameters_);
         if (!fallback_) return DecodeResult::Damaged;
-        const DecodeResult result = fallback_->Send(packet);
-        for (platform::AudioFrame frame; fallback_->Receive(frame) == DecodeResult::Done;)
-            frames_.push_back(frame);
-        return result;
+        bool isWhole = fallback_->Send(packet) == DecodeResult::Done;
+        for (;;) {
+            platform::AudioFrame frame;
+            const DecodeResult result = fallback_->Receive(frame);
+            if (result == DecodeResult::Done)
+                frames_.push_back(frame);
+            else if (result == DecodeResult::Damaged)
+                isWhole = false;
+            else
+                return isWhole ? DecodeResult::Done : DecodeResult::Damaged;
+        }
     }
 
-    /// False when silence stands for a part of the packet.
+    /// False when a part of the packet is lost.
     bool Decode(const platform::Packet& packet, const ACFormat& format) {
         if (!codec_->IsInitialized() || codec_->GetInputFormat() != format) {
             codec_->Uninitialize();
@@ -76,7 +83,7 @@ private:
                 produced = codec_->ProduceOutputPackets(
                     {reinterpret_cast<uint8_t*>(samples_.data()), samples_.size() * sizeof(float)});
                 isWhole &= !produced.isLost;
-                if (produced.bytes == 0 || packet.discard) continue;
+                if (produced.bytes == 0 || produced.isLost || packet.discard) continue;
                 frames_.push_back(MakeFrame(produced.bytes / sizeof(float)));
                 frames_.back().pts = std::exchange(timestamp, platform::kNoTime);
             } while (produced.status == ACProduced::kSuccessHasMore);
