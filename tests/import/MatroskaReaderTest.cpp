@@ -4,6 +4,9 @@
 
 TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
     ExpectMoviesOfClips("mkv", {{"-c:v libx264 -bf 2 -g 12 -c:a aac", FourCC("avc1"), FourCC("mp4a")},
+                                // Written live, with clusters that begin before the last one
+                                {"-c:v libx264 -bf 2 -g 12 -c:a aac -seekable 0 -cluster_size_limit 5000",
+                                 FourCC("avc1"), FourCC("mp4a")},
                                 {"-c:v mpeg4 -bf 2 -c:a libmp3lame", FourCC("mp4v"), FourCC(".mp3")},
                                 {"-c:v mpeg2video -bf 2 -c:a ac3", FourCC("mp2v"), FourCC("ac-3")},
                                 {"-c:v mjpeg -c:a pcm_s24le", FourCC("dmb1"), FourCC("lpcm")},

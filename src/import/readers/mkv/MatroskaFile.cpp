@@ -201,18 +201,20 @@ int64_t MatroskaFile::FindLastChild(const MatroskaCluster& cluster, int64_t segm
     return last;
 }
 
-// A damaged time would leave a hole of hours.
+// A damaged time would leave a hole of hours. Those of healthy clusters may go back a little, from a picture
+// to audio that was ready later.
 void MatroskaFile::DropMistimedClusters() {
+    const auto slack = int64_t(5 / clock_.GetSeconds(1));
     std::vector<MatroskaCluster> kept;
     bool isBehindHole = false;
     for (size_t i = 0; i < clusters_.size(); ++i) {
         const int64_t time = clusters_[i].GetTime(), before = kept.empty() ? 0 : kept.back().GetTime();
         const bool isLast = i + 1 == clusters_.size();
-        const int64_t behind = isLast ? INT64_MAX : clusters_[i + 1].GetTime();
+        const int64_t behind = isLast ? int64_t(MatroskaCluster::kLatestTime) : clusters_[i + 1].GetTime();
         const bool isTooLate =
             isLast ? !kept.empty() && info_.Duration > 0 && double(time - before) > info_.Duration
-                   : time > behind;
-        if (before <= behind && (time < before || isTooLate)) {
+                   : time > behind + slack;
+        if (before <= behind + slack && (time < before - slack || isTooLate)) {
             isBehindHole = true;
             continue;
         }
