@@ -88,6 +88,21 @@ TEST(FLVReader, OneFalseTimestampMovesNoOtherFrame) {
     }
 }
 
+TEST(FLVReader, AClockThatJumpsByDaysMakesNoGap) {
+    ScratchFolder folder;
+    for (const uint32_t jump : {40u, 200u}) {
+        FLVWriter writer;
+        for (uint32_t time = 0; time < 400; time += 40) {
+            const uint32_t clock = time < jump ? time : time + 2'000'000'000;
+            writer.Picture(clock, time == 0).Audio(clock);
+        }
+        const auto movie = writer.Build(folder);
+        ASSERT_TRUE(movie);
+        EXPECT_THAT(GetDurations(movie->GetTrack(0)), ::testing::Each(40)) << jump;
+        EXPECT_LT(movie->GetTrack(1).GetMedia().GetDuration(), 44100) << jump;
+    }
+}
+
 TEST(FLVReader, GoesOnBehindDamage) {
     ScratchFolder folder;
     const std::string path = MakeClip(folder / "film.flv", "-c:v flv -q:v 4 -c:a mp3", 6);

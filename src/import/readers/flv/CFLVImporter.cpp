@@ -142,20 +142,24 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
     return true;
 }
 
-// The clock of a recorded live stream starts again when the sender does. Audio and video go on together. A
-// single false timestamp among good ones moves none but its own frame.
+// The clock of a recorded live stream starts again when the sender does, or jumps by days. Audio and video go
+// on together. A single false timestamp among good ones moves none but its own frame.
 int32_t CFLVImporter::ContinueTimestamp(bool isAudio, int32_t timestamp) {
-    constexpr int64_t kMaxStep = 1000;
+    constexpr int64_t kMaxStep = 1000, kMaxGap = 3'600'000;
+    constexpr int32_t kUsualStep = 40;
     std::vector<FLVFrame>& frames = isAudio ? audio_ : video_;
     Clock& clock = isAudio ? audioClock_ : videoClock_;
     const int64_t shiftBefore = std::exchange(clock.shiftBefore, clock.shift);
     const auto place = [](int64_t time) { return int32_t(std::clamp<int64_t>(time, INT32_MIN, INT32_MAX)); };
+    // Some recorders write the first frame before they know the sender's clock.
+    if (frames.size() == 1 && timestamp > frames[0].timestamp + kMaxGap)
+        frames[0].timestamp = timestamp - kUsualStep;
     if (frames.size() < 2) return place(timestamp);
 
     const auto follows = [](int64_t time, int64_t last) { return time >= last && time - last <= kMaxStep; };
     const int64_t last = frames.back().timestamp, secondLast = frames[frames.size() - 2].timestamp;
     if (follows(timestamp + shiftBefore, last)) clock.shift = shiftBefore;  // the last one was too early
-    if (timestamp + clock.shift < last - kMaxStep) {
+    if (timestamp + clock.shift < last - kMaxStep || timestamp + clock.shift > last + kMaxGap) {
         if (follows(timestamp + clock.shift, secondLast)) {  // the last one was too late
             frames.back().timestamp = place((secondLast + timestamp + clock.shift) / 2);
         } else {
