@@ -20,6 +20,7 @@ const std::string kPlayList =
     R"(printf '#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n%s\n#EXT-X-ENDLIST\n' )";
 constexpr const char* kAboutAThird = "Only (0\\.[5-9]|1\\.[0-4]) of the 3\\.[01] seconds";
 constexpr const char* kAboutTwoThirds = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of “";
+constexpr const char* kAboutTwoThirdsOfAudio = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of sound";
 constexpr const char* kBreaksOff = "breaks off after (0\\.[5-9]|1\\.[0-4]) seconds";
 const std::string kOgg = "-c:v libtheora -q:v 10 -c:a libvorbis";
 const std::string kFragments = "-q 2 -g 5 -movflags frag_keyframe+empty_moov";
@@ -45,6 +46,12 @@ std::string FLVWithoutTags(const std::string& tags) {
            "while t[-1] < len(d): t.append(t[-1] + 15 + int.from_bytes(d[t[-1] + 1:t[-1] + 4], 'big'))\n"
            "n = len(t) // 3; del d[" +
            tags + "]\"";
+}
+/// A third of the packets of one kind is gone; the others stay.
+std::string TransportStreamWithout(int pid, const std::string& coding) {
+    return "ff $V $A " + coding +
+           " in.ts; edit in.ts 'p = [p for p in range(0, len(d), 188) if d[p + 1] & 1 and d[p + 2] == " +
+           std::to_string(pid) + "]; n = len(p) // 3\nfor a in reversed(p[n:2 * n]): del d[a:a + 188]'";
 }
 /// Few frames at irregular times, the last one long before the end of the audio, which has a gap itself.
 std::string Irregular(const std::string& coding, const std::string& file) {
@@ -107,6 +114,8 @@ const Case kCases[] = {
      "ff $V $A -q 2 -f mpegts -mpegts_m2ts_mode 1 in.m2ts; edit in.m2ts 'del d[len(d) // 576 * 192 + 99:]'",
      0, kBreaksOff},
     {"CutProgramStream", CutOff("-q 2", "in.mpg") + "; truncate -s -1 in.mpg", 0, kBreaksOff},
+    {"CutMPEG2", CutOff("-q 2", "in.m2v"), 0, kBreaksOff},
+    {"CutH264", CutOff("-c:v libx264", "in.h264"), 0, kBreaksOff},
     {"CutOgg", CutOff(kOgg, "in.ogv"), 0, kBreaksOff},
     {"CutRealMedia", CutOff("-q 2 -c:a ac3", "in.rm"), 0, kAboutAThird},
     {"CutRealMediaFromAPipe", "ff $V $A -q 2 -c:a ac3 -f rm - | cat >in.rm; edit in.rm 'del d[len(d) // 3:]'",
@@ -137,6 +146,17 @@ const Case kCases[] = {
     {"CutMotionJPEG", CutOff("-an -q 1", "in.mjpeg"), 0, kBreaksOff},
     {"TransportStreamWithPacketsMissing",
      "ff $V $A -q 2 in.ts; edit in.ts 'a = len(d) // 564 * 188; del d[a:2 * a]'", 0, kAboutTwoThirds},
+    {"TransportStreamWithoutSomeAudio", TransportStreamWithout(1, "-q 2"), 0, kAboutTwoThirdsOfAudio},
+    {"TransportStreamWithoutSomePictures", TransportStreamWithout(0, "-q 2 -g 1"), 0, kAboutTwoThirds},
+    {"ProgramStreamWithoutSomeAudio",
+     "ff $V $A -q 2 in.mpg; edit in.mpg \"import re\n"
+     "p = [m.start() for m in re.finditer(b'\\0\\0\\1\\xC0', d)]; n = len(p) // 3\n"
+     "for a in reversed(p[n:2 * n]): del d[a:a + 6 + int.from_bytes(d[a + 4:a + 6], 'big')]\"",
+     0, kAboutTwoThirdsOfAudio},
+    {"TransportStreamOfBadReception",
+     "ff $V $A -q 2 in.ts; edit in.ts 'n = len(d) // 188 // 12 * 188\n"
+     "for i in range(10, 0, -1): del d[i * n:i * n + n // 376 * 188]'",
+     0, "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.0 seconds of “"},
     {"BluRayStreamWithAPieceMissing",
      "ff $V $A -q 2 -f mpegts -mpegts_m2ts_mode 1 in.m2ts; edit in.m2ts 'a = len(d) // 576 * 192; "
      "del d[a:2 * a + 100]'",
@@ -147,6 +167,10 @@ const Case kCases[] = {
      0, ""},
     {"ProgramStreamWithPacksMissing",
      "ff $V $A -q 2 in.mpg; edit in.mpg 'a = len(d) // 6144 * 2048; del d[a:2 * a]'", 0, kAboutTwoThirds},
+    {"RubbishBetweenBarePictures",
+     "ff $V -c:v libx264 -g 5 in.h264; edit in.h264 \"import random; random.seed(1); k = b'\\0\\0\\1\\x67'\n"
+     "a = d.index(k, len(d) // 3) - 1; b = d.index(k, 2 * a) - 1; d[a:b] = random.randbytes(b - a)\"",
+     0, "Only 1\\.[5-9] of the (2\\.9|3\\.0) seconds"},
     {"ElementaryStreamWithAPieceMissing", "ff $V -q 2 in.m2v; edit in.m2v 'a = len(d) // 3; del d[a:2 * a]'",
      0, kAboutTwoThirds},
     {"BareH264WithAPieceMissing",
@@ -294,6 +318,7 @@ const Case kCases[] = {
     {"IVFFromAPipe", "ff $V -c:v libvpx -deadline realtime -f ivf - | cat >in.ivf", 0, ""},
     {"IrregularMatroska", Irregular("-c:a aac", "in.mkv"), 0, ""},
     {"IrregularFragments", Irregular("-g 2 -movflags frag_keyframe+empty_moov", "in.mp4"), 0, ""},
+    {"IrregularProgramStream", Irregular("-c:v mpeg2video", "in.mpg"), 0, ""},
     {"IrregularTransportStream", Irregular("-c:v libx264", "in.ts"), 0, ""},
     {"RecordingThatBeginsAnywhere", "ff $V $A -c:v libx264 -g 40 a.ts; tail -c +5000 a.ts >in.ts", 0, ""},
     {"RecordingsEndToEnd",

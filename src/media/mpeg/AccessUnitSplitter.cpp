@@ -70,7 +70,7 @@ AccessUnit& AccessUnitSplitter::Emit(size_t length, size_t timestampPlace) {
     // A PES packet may come in several pieces; the timestamps stand with the first.
     auto stamped = FindMark(marks_, start_ + timestampPlace);
     unit.clockBreaks = stamped->clockBreaks;
-    unit.losses = stamped->losses;
+    unit.followsGap = stamped->losses != std::exchange(losses_, stamped->losses);
     while (stamped != marks_.begin() && !stamped->startsPacket) --stamped;
     unit.areTimestampsDoubtful = stamped->place > start_;
     unit.pts = std::exchange(stamped->pts, 0);

@@ -45,11 +45,8 @@ struct AccessUnit {
     bool areTimestampsDoubtful = false;
     int64_t position = 0;
     uint32_t clockBreaks = 0;
-    uint32_t losses = 0;
-    /// Pictures are missing before this one. Recorders and editors begin with a key picture, damage leaves
-    /// any.
-    bool followsLoss = false;
-    double duration = 0;  // ticks; 0 unknown
+    bool followsGap = false;  // pieces of the stream are missing before it
+    double duration = 0;      // ticks; 0 unknown
     CodedPictureInfo picture;
 };
 
@@ -105,6 +102,7 @@ private:
     size_t start_ = 0;  // what lies before is cut
     std::deque<Mark> marks_;
     std::deque<AccessUnit> units_;
+    uint32_t losses_ = 0;      // before the last unit
     bool isSkipping_ = false;  // up to the next PES packet
 };
 

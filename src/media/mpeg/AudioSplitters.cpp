@@ -10,6 +10,7 @@
 #include "media/mpeg/StreamKinds.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -35,7 +36,7 @@ class FrameSplitter : public AccessUnitSplitter {
 public:
     void Restart() override {
         AccessUnitSplitter::Restart();
-        isAligned_ = false;
+        isAligned_ = lacksData_ = false;
     }
 
 protected:
@@ -57,10 +58,12 @@ private:
             if (isWhole && isProved) {
                 Drop(at);
                 at = 0;
-                Emit(frame.length).duration = frame.duration;
+                AccessUnit& unit = Emit(frame.length);
+                unit.duration = frame.duration;
+                unit.followsGap |= std::exchange(lacksData_, false);
                 isAligned_ = true;
             } else {
-                isAligned_ = false;
+                lacksData_ |= std::exchange(isAligned_, false);
                 ++at;
             }
         }
@@ -74,6 +77,7 @@ private:
 
     static constexpr size_t kHeaderSize = 32;
     bool isAligned_ = false;  // the data begins behind a frame
+    bool lacksData_ = false;  // something else followed the last frame
 };
 
 class MPEGAudioSplitter : public FrameSplitter {

@@ -148,7 +148,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.position = unit.position;
     answer.frameType = unit.picture.frameType;
     answer.canStart = unit.picture.canStart;
-    answer.followsLoss = unit.followsLoss;
+    answer.followsGap = unit.followsGap;
     answer.missingTime = unit.picture.gap.missingTime;
     answer.width = unit.picture.width;
     answer.height = unit.picture.height;

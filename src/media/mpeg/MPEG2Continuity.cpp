@@ -13,7 +13,9 @@ void MPEG2Continuity::AddSlice(const MPEG2SequenceInfo& info, int row) {
     constexpr int kMaxHeight = 2800;  // above it the code is only a part of the row
     const int step = row - std::exchange(row_, row);
     if (frames_ <= 1) rowStep_ = std::max(rowStep_, step);
-    gap_.isOutOfStep |= info.height <= kMaxHeight && (step < 0 || step > rowStep_);
+    const bool isTorn = info.height <= kMaxHeight && (step < 0 || step > rowStep_);
+    gap_.isOutOfStep |= isTorn;
+    lacksFrames_ |= isTorn;
 }
 
 /// If they counted the frames before, they tell how many are missing.
@@ -40,6 +42,7 @@ StreamGap MPEG2Continuity::AddFrame(const MPEG2SequenceInfo& info, double durati
         if (reference_ >= 0) gap_.isOutOfStep |= step == 0 || step > kMaxStep;
         reference_ = info.temporal_reference;
     }
+    // Editors go on with an intra picture, too.
     lacksFrames_ |= gap_.isOutOfStep && info.picture_coding_type != kIntra;
     return std::exchange(gap_, {});
 }

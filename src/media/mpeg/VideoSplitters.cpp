@@ -109,9 +109,7 @@ private:
         AccessUnit& unit = Emit(length, timestampPlace);
         unit.picture = current_;
         unit.duration = current_.duration;
-        const bool lacksData = unit.losses != losses_ || current_.gap.isOutOfStep;
-        unit.followsLoss = lacksData && current_.frameType != kKey;
-        losses_ = unit.losses;
+        unit.followsGap |= current_.gap.isOutOfStep;
     }
 
     const bool timestampsAtPicture_;  // else they belong to the unit's first byte
@@ -122,7 +120,6 @@ private:
     bool hasPicture_ = false;  // the data begins with a picture and its headers
     bool waitsForStart_ = true;
     int skipped_ = 0;
-    uint32_t losses_ = 0;
 };
 
 class MPEG2Splitter : public VideoSplitter {

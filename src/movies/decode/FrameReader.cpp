@@ -67,13 +67,28 @@ int64_t GetLossTolerance(int64_t duration) {
     return std::min(kReaderTimeScale / 5, duration / 4);
 }
 
-StreamLoss MeasureLoss(const Lane& lane, const SourceDamage& damage, int64_t statedEnd) {
+StreamLoss MeasureLoss(const std::vector<Lane>& lanes, const Lane& lane, const SourceDamage& damage,
+                       int64_t statedEnd) {
     // Holes are told by the times of the video's packets. Those are in the order of decoding, and the audio
     // that lay between them may be of another moment.
     const int64_t margin = lane.kind == StreamKind::Video ? kReaderTimeScale / 4 : kReaderTimeScale * 3 / 2;
     std::vector<ReaderTimeRange> ranges = damage.missingSamples;
     for (const ReaderTimeRange& hole : damage.holes) ranges.push_back({hole.start - margin, hole.end});
-    StreamLoss loss = lane.decoded->GetLossMeter().Measure(ranges, statedEnd);
+    const auto goesOn = [&](const Lane& other, const ReaderTimeRange& range) {
+        return other.kind != lane.kind && other.kind != StreamKind::Subtitle &&
+               other.decoded->GetLossMeter().HasFrames(range);
+    };
+    // Errors of reception are brief, and only many of them are worth a word.
+    constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
+    std::vector<ReaderTimeRange> briefRanges;
+    for (const auto& [kind, range, isLoss] : damage.gaps)
+        if (kind == lane.kind &&
+            (isLoss || std::ranges::any_of(lanes, [&](const Lane& other) { return goesOn(other, range); })))
+            (range.end - range.start > kBrief ? ranges : briefRanges).push_back(range);
+    const LossMeter& meter = lane.decoded->GetLossMeter();
+    StreamLoss loss = meter.Measure(ranges, statedEnd);
+    briefRanges.insert(briefRanges.end(), ranges.begin(), ranges.end());
+    if (const StreamLoss all = meter.Measure(briefRanges, statedEnd); all.lostTime >= kMany) loss = all;
     loss.statedTime += damage.closedTime;
     loss.lostTime += damage.closedTime;
     if (ranges.empty() && loss.lostTime <= GetLossTolerance(loss.statedTime)) loss.lostTime = 0;
@@ -184,7 +199,7 @@ struct FrameReader::Implementation {
             } else if (lane.kind != StreamKind::Subtitle) {
                 const bool isMissing = loss.breakTime > 0 && !lane.decoded->HasFrames();
                 (lane.kind == StreamKind::Video ? loss.video : loss.audio) =
-                    MeasureLoss(lane, damage,
+                    MeasureLoss(lanes, lane, damage,
                                 lacksEnd    ? damage.statedEnd
                                 : isMissing ? end
                                             : 0);

@@ -47,6 +47,15 @@ bool LossMeter::EndsInDamage() const {
     return lastBadTime_ >= 0 && lastBadTime_ + kReordering >= end_;
 }
 
+bool LossMeter::HasFrames(const ReaderTimeRange& range) const {
+    const auto measure = [&](int64_t start, int64_t end) {
+        return std::max<int64_t>(std::min(end, range.end) - std::max(start, range.start), 0);
+    };
+    int64_t missing = measure(end_, INT64_MAX);
+    for (const Gap& gap : gaps_) missing += measure(gap.range.start, gap.range.end);
+    return missing <= (range.end - range.start) / 2;
+}
+
 StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const {
     damage.insert(damage.end(), damage_.begin(), damage_.end());
     damage = Unite(std::move(damage));

@@ -24,6 +24,7 @@ public:
 
     int64_t GetEnd() const { return end_; }  // of the last frame
     bool EndsInDamage() const;
+    bool HasFrames(const ReaderTimeRange& range) const;  // for at least half of it
     /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
     StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
 

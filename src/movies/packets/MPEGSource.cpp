@@ -93,7 +93,7 @@ protected:
         else
             provider_.Seek(0);
         for (size_t i = 0; i < streams_.size(); ++i)
-            places_[i] = {time / kReaderTimePerTick, CountPassedBytes(i)};
+            places_[i] = {.time = time / kReaderTimePerTick, .passedBytes = CountPassedBytes(i)};
     }
 
     bool Fetch(SourcePacket& packet) override {
@@ -106,10 +106,12 @@ protected:
         packet = {};
         packet.stream = FindStream(*unit);
         FollowCodec(packet.stream, unit->codec);
+        // Recorders and editors go on with a key picture, damage with any.
+        followsLoss_ |= packet.stream == 0 && unit->followsGap && unit->frameType > 1;
+        WatchForGap(packet.stream, *unit);
         NotePassedBytes(packet.stream, unit->time);
         if (unit->time != MPSAccessUnit::kNoTime) NoteAudioBeforeStart(packet.stream, -unit->time);
         packet.segment = segments_[packet.stream];
-        followsLoss_ |= packet.stream == 0 && unit->followsLoss;
         if (packet.stream == 0 && (unit->pts != 0 || IsElementary()) && unit->time != MPSAccessUnit::kNoTime)
             WatchForHole(*unit);
         packet.packet = platform::Packet(unit->bytes);
@@ -156,10 +158,21 @@ private:
     void NotePassedBytes(size_t stream, int64_t time) {
         if (time == MPSAccessUnit::kNoTime) return;
         Place& last = places_[stream];
-        const Place now{time, CountPassedBytes(stream)};
-        if (now.passedBytes > last.passedBytes)
-            AppendRange(damage_.holes, {last.time * kReaderTimePerTick, now.time * kReaderTimePerTick});
-        last = now;
+        const int64_t passedBytes = CountPassedBytes(stream);
+        if (passedBytes > last.passedBytes)
+            AppendRange(damage_.holes, {last.time * kReaderTimePerTick, time * kReaderTimePerTick});
+        last.time = time;
+        last.passedBytes = passedBytes;
+    }
+
+    void WatchForGap(size_t stream, const MPSAccessUnit& unit) {
+        Place& last = places_[stream];
+        last.followsGap |= unit.followsGap && last.hasUnits;
+        last.hasUnits = true;
+        if (unit.pts == 0 || !std::exchange(last.followsGap, false)) return;  // else its time is only counted
+        const auto [start, end] = std::minmax(last.time, unit.time);
+        damage_.gaps.push_back(
+            {streams_[stream].kind, {ToReaderTime(start), ToReaderTime(end)}, stream == 0 && followsLoss_});
     }
 
     /// The first picture is time 0. Recordings begin anywhere, so some audio comes before the first key
@@ -181,8 +194,12 @@ private:
     /// A unit ends, and comes out, when the next one begins; so bytes that were passed over before the last
     /// unit came out may lie behind it.
     void WatchForHole(const MPSAccessUnit& unit) {
+        // No picture takes more room than its pixels: what follows it was taken for a part of it.
+        const auto size = int64_t(unit.bytes.size());
+        if (IsElementary() && largestUnit_ > 0 && size > int64_t(unit.width) * unit.height * 3 / 2)
+            swallowedBytes_ += std::max<int64_t>(size - largestUnit_, 0);
         const Stamp now{unit.time * kReaderTimePerTick, IsElementary() ? 0 : unit.pts - unit.time,
-                        provider_.GetUnreadableBytes(), unit.position};
+                        provider_.GetUnreadableBytes() + swallowedBytes_, unit.position};
         const Stamp last = lastStamp_.value_or(now);
         lastStamp_ = now;
         lacksPictures_ = double(unit.time - latestTime_) > 1.5 * unit.duration;
@@ -197,15 +214,20 @@ private:
             missingTime_ += std::llround(unit.missingTime * kReaderTimePerTick);
             damage_.closedTime = std::max(damage_.closedTime, missingTime_);
         }
-        // Errors of reception are shorter than a moment, and nobody can mend them.
-        constexpr int64_t kMoment = kReaderTimeScale / 2;
         const bool followsLoss = std::exchange(followsLoss_, false);
         if (IsElementary() && (unit.codec == FourCC("h264") || unit.codec == FourCC("mp4v")))
             CountGap(followsLoss, latestTime_ * kReaderTimePerTick);
         if (followsLoss && now.time - last.time > kMoment) AppendRange(damage_.holes, {last.time, now.time});
-        if ((hole_ || followsLoss) && now.offset != last.offset && now.time >= jumpTime_)
-            damage_.closedTime +=
-                MeasureClosedHole(now.offset - last.offset, hole_ ? hole_->bytes : 0, followsLoss);
+        if (now.offset != last.offset && now.time >= jumpTime_) {
+            // A single timestamp may be damaged.
+            const bool isBack = std::abs(now.offset - std::exchange(lastJump_.offset, last.offset)) <= 1;
+            damage_.closedTime -= isBack ? lastJump_.closedTime : 0;
+            lastJump_.closedTime =
+                !isBack && (hole_ || followsLoss)
+                    ? MeasureClosedHole(now.offset - last.offset, hole_ ? hole_->bytes : 0, followsLoss)
+                    : 0;
+            damage_.closedTime += lastJump_.closedTime;
+        }
         if (!hole_) return;
         if (unit.position >= provider_.GetUnreadableEnd())
             AppendRange(damage_.holes, {hole_->time, now.time});
@@ -247,11 +269,12 @@ private:
         const int64_t size = provider_.GetFileSize();
         damage_.breaksOff |=
             provider_.IsLastPacketCut() || provider_.GetContentEnd() - lastEnd_ > std::max(kSmall, size / 20);
-        const int64_t unreadable =
-            (hole_ ? hole_->bytes : 0) + provider_.GetUnreadableBytes() - lastStamp_->unreadableBytes;
+        const int64_t unreadable = (hole_ ? hole_->bytes : 0) + provider_.GetUnreadableBytes() +
+                                   swallowedBytes_ - lastStamp_->unreadableBytes;
         damage_.hasTail = unreadable > kSmall;
         // Bare pictures are counted, so there is none missing before the last one unless it was behind it.
         damage_.breaksOff |= damage_.hasTail && IsElementary() && lacksPictures_;
+        damage_.hasTail |= IsElementary();
     }
 
     /// A disc's tables state how much there is of a title. Which of its bytes are gone they can't tell, so
@@ -364,6 +387,7 @@ private:
     }
 
     static constexpr ReaderTimeRange kAlways{0, INT64_MAX};
+    static constexpr int64_t kMoment = kReaderTimeScale / 2;
 
     MPEGSource source_;
     MPSFileInfo info_;
@@ -371,8 +395,12 @@ private:
     std::optional<Stamp> lastStamp_;  // of the first stream
     std::optional<Hole> hole_;
     int64_t pictures_ = 0, gaps_ = 0, firstGap_ = 0;
-    int64_t missingTime_ = 0;   // by a bare stream's time codes
-    bool followsLoss_ = false;  // pictures are missing since `lastStamp_`
+    int64_t swallowedBytes_ = 0;
+    int64_t missingTime_ = 0;  // by a bare stream's time codes
+    struct {
+        int64_t offset = 0, closedTime = 0;  // before it, and what it was taken for
+    } lastJump_;                             // of the timestamps
+    bool followsLoss_ = false;               // pictures are missing since `lastStamp_`
     int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0, latestTime_ = 0;
     bool lacksPictures_ = false;  // that are shown before the last one
 
@@ -380,6 +408,7 @@ private:
     std::vector<std::shared_ptr<const SourceSegment>> segments_;
     struct Place {
         int64_t time = 0, passedBytes = 0;
+        bool hasUnits = false, followsGap = false;  // pieces of the stream are missing since then
     };
     std::vector<Place> places_;  // where its last unit was
 };

@@ -34,6 +34,13 @@ struct SourcePacket {
 
 /// What a source has seen of its file's damage. Whether frames were lost there, the decoders' output tells.
 struct SourceDamage {
+    /// Packets of one stream are missing.
+    struct Gap {
+        StreamKind kind;
+        ReaderTimeRange range;
+        bool isLoss;  // else only if another stream goes on meanwhile: where all pause, a recorder did
+    };
+    std::vector<Gap> gaps;
     std::vector<ReaderTimeRange> missingSamples;  // that a table names and the file doesn't hold
     std::vector<ReaderTimeRange> holes;           // from the packet before unreadable bytes to the one behind
     int64_t closedTime = 0;                       // of holes that were taken out of the source's times
@@ -47,6 +54,7 @@ struct SourceDamage {
     void Add(const SourceDamage& other) {
         missingSamples.insert(missingSamples.end(), other.missingSamples.begin(), other.missingSamples.end());
         holes.insert(holes.end(), other.holes.begin(), other.holes.end());
+        gaps.insert(gaps.end(), other.gaps.begin(), other.gaps.end());
         closedTime += other.closedTime;
         if (gapTime == 0) gapTime = other.gapTime;
         audioBeforeStart += other.audioBeforeStart;
