@@ -157,6 +157,9 @@ const Case kCases[] = {
      "ff $V $A -q 2 in.ts; edit in.ts 'n = len(d) // 188 // 12 * 188\n"
      "for i in range(10, 0, -1): del d[i * n:i * n + n // 376 * 188]'",
      0, "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.0 seconds of “"},
+    {"TransportStreamWithADamagedTimestamp",
+     "ff $V $A -c:v libx264 in.ts; edit in.ts \"d[d.index(b'\\0\\0\\1\\xE0', len(d) // 2) + 10] ^= 1\"", 0,
+     ""},
     {"BluRayStreamWithAPieceMissing",
      "ff $V $A -q 2 -f mpegts -mpegts_m2ts_mode 1 in.m2ts; edit in.m2ts 'a = len(d) // 576 * 192; "
      "del d[a:2 * a + 100]'",

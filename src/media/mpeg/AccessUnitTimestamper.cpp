@@ -1,5 +1,6 @@
 #include "media/mpeg/AccessUnitTimestamper.h"
 
+#include "core/MediaTime.h"
 #include "media/bitstream/ClosedCaptions.h"
 #include "media/mpeg/StreamKinds.h"
 
@@ -118,10 +119,11 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
 void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
     const AccessUnit& unit = timed.unit;
     const CodedPictureInfo& picture = unit.picture;
-    if (unit.pts != 0) {
-        constexpr int64_t kTimestampRange = int64_t(1) << 33;
-        int64_t delay = unit.dts != 0 ? (unit.pts - unit.dts) & (kTimestampRange - 1) : 0;
-        if (delay > kTimestampRange / 2) delay -= kTimestampRange;
+    constexpr int64_t kTimestampRange = int64_t(1) << 33;
+    int64_t delay = unit.pts != 0 && unit.dts != 0 ? (unit.pts - unit.dts) & (kTimestampRange - 1) : 0;
+    if (delay > kTimestampRange / 2) delay -= kTimestampRange;
+    constexpr int64_t kMaxDelay = 10 * kTicksPerSecond;  // beyond it one of the two is damaged
+    if (unit.pts != 0 && std::abs(delay) <= kMaxDelay) {
         timed.time = timed.decodeTime + delay;
         if (IsReference(unit)) reorders_ = delay != 0;
         if (picture.startsDisplayOrder) startDelay_ = delay;

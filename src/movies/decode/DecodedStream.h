@@ -34,6 +34,7 @@ public:
     ReaderItem TakeItem();
 
     const LossMeter& GetLossMeter() const { return lossMeter_; }
+    virtual bool EndsInDamage() const { return lossMeter_.EndsInDamage(); }
     bool HasFrames() const { return hasFrames_; }
     bool IsUndecodable() const { return hasGotPackets_ && !hasFrames_; }
 

@@ -15,6 +15,8 @@ namespace {
 constexpr int64_t kLeastShown = kReaderTimeScale / 500;
 /// After a seek only the clocks' rounding counts.
 constexpr int64_t kRounding = kReaderTimeScale / 50'000;
+/// How many frames are kept to be decoded once more.
+constexpr size_t kMaxGroup = 300;
 
 }  // namespace
 
@@ -83,6 +85,8 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     inDecoder_->end = std::max(inDecoder_->end, time + usualStep_);
     if (adapter_->GetParameters().codec == "dvvideo" && !IsDVFrame(sent.Data()))
         return lossMeter_.AddDamage(*inDecoder_);
+    if (sent.key) lastGroup_.clear();
+    if (lastGroup_.size() <= kMaxGroup) lastGroup_.push_back(sent);
     decoder_->SetSkipsUnreferenced(IsUnwanted(sent.pts));
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
@@ -146,6 +150,35 @@ void DecodedVideoStream::Take(platform::VideoFrame frame) {
     if (time > shown.start + tolerance) TakeEarly();
     early_.reset();
     if (time + kLeastShown <= shown.end) Show({std::move(frame), time - window_.removed});
+}
+
+/// Several threads may deliver a frame before all of it was looked at. One thread doesn't.
+bool DecodedVideoStream::EndsInDamage() const {
+    if (lossMeter_.EndsInDamage() || lastGroup_.empty() || lastGroup_.size() > kMaxGroup)
+        return lossMeter_.EndsInDamage();
+    OSStatus status = noErr;
+    const auto decoder =
+        OpenVideoDecoder(*adapter_, segment_->format ? segment_->format : format_, {.threads = 1}, &status);
+    if (!decoder) return false;
+    LossMeter meter;
+    meter.Begin(window_.shown);
+    const auto receiveAll = [&] {
+        for (;;) {
+            platform::VideoFrame frame;
+            const platform::DecodeResult result = decoder->Receive(frame);
+            if (result == platform::DecodeResult::Done)
+                meter.AddFrame({frame.pts, frame.pts}, 0);
+            else if (result != platform::DecodeResult::Damaged)
+                return;
+            if (frame.damaged || result == platform::DecodeResult::Damaged)
+                meter.AddConcealed(std::max(frame.pts, meter.GetEnd()));
+        }
+    };
+    for (const platform::Packet& packet : lastGroup_)
+        while (decoder->Send(packet) == platform::DecodeResult::NeedsOutput) receiveAll();
+    decoder->Finish();
+    receiveAll();
+    return meter.EndsInDamage();
 }
 
 /// The frame's own duration won't do: before a hole it is as long as that.

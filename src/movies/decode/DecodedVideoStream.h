@@ -26,6 +26,8 @@ public:
     void Close() override;
     void Reset() override;
 
+    bool EndsInDamage() const override;
+
 protected:
     void BeginSegment(const SourceSegment& segment) override;
     void Send(const platform::Packet& packet) override;
@@ -51,6 +53,7 @@ private:
     const bool skims_;
     std::shared_ptr<SampleAdapter> adapter_;
     std::unique_ptr<platform::VideoDecoder> decoder_;
+    std::vector<platform::Packet> lastGroup_;  // from the last key frame on
     DecodingOrderClock clock_;
     bool usesClock_ = false;
     bool hasPackets_ = false;  // the decoder may hold some

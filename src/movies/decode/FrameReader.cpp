@@ -180,7 +180,7 @@ struct FrameReader::Implementation {
         // Tags and empty space may follow the film. What was never written in there has cut its last frame.
         const bool breaksOff =
             damage.breaksOff || (damage.hasTail && std::ranges::any_of(lanes, [](const Lane& lane) {
-                                     return lane.decoded->GetLossMeter().EndsInDamage();
+                                     return lane.decoded->EndsInDamage();
                                  }));
 
         // Where every stream reaches the stated end, only what follows the film is cut.

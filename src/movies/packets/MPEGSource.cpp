@@ -200,6 +200,7 @@ private:
             swallowedBytes_ += std::max<int64_t>(size - largestUnit_, 0);
         const Stamp now{unit.time * kReaderTimePerTick, IsElementary() ? 0 : unit.pts - unit.time,
                         provider_.GetUnreadableBytes() + swallowedBytes_, unit.position};
+        if (!lastStamp_) offset_ = now.offset;
         const Stamp last = lastStamp_.value_or(now);
         lastStamp_ = now;
         lacksPictures_ = double(unit.time - latestTime_) > 1.5 * unit.duration;
@@ -218,15 +219,15 @@ private:
         if (IsElementary() && (unit.codec == FourCC("h264") || unit.codec == FourCC("mp4v")))
             CountGap(followsLoss, latestTime_ * kReaderTimePerTick);
         if (followsLoss && now.time - last.time > kMoment) AppendRange(damage_.holes, {last.time, now.time});
-        if (now.offset != last.offset && now.time >= jumpTime_) {
-            // A single timestamp may be damaged.
-            const bool isBack = std::abs(now.offset - std::exchange(lastJump_.offset, last.offset)) <= 1;
-            damage_.closedTime -= isBack ? lastJump_.closedTime : 0;
-            lastJump_.closedTime =
-                !isBack && (hole_ || followsLoss)
-                    ? MeasureClosedHole(now.offset - last.offset, hole_ ? hole_->bytes : 0, followsLoss)
-                    : 0;
-            damage_.closedTime += lastJump_.closedTime;
+        if (now.offset != offset_) {
+            // A single timestamp may be damaged: two must agree.
+            const bool isLoss = (hole_ || followsLoss) && now.time >= jumpTime_;
+            if (now.offset == jump_.offset)
+                damage_.closedTime += jump_.closedTime, offset_ = now.offset;
+            else
+                jump_ = {now.offset, isLoss ? MeasureClosedHole(now.offset - offset_,
+                                                                hole_ ? hole_->bytes : 0, followsLoss)
+                                            : 0};
         }
         if (!hole_) return;
         if (unit.position >= provider_.GetUnreadableEnd())
@@ -397,10 +398,11 @@ private:
     int64_t pictures_ = 0, gaps_ = 0, firstGap_ = 0;
     int64_t swallowedBytes_ = 0;
     int64_t missingTime_ = 0;  // by a bare stream's time codes
+    int64_t offset_ = 0;       // of the timestamps from the times
     struct {
-        int64_t offset = 0, closedTime = 0;  // before it, and what it was taken for
-    } lastJump_;                             // of the timestamps
-    bool followsLoss_ = false;               // pictures are missing since `lastStamp_`
+        int64_t offset = 0, closedTime = 0;  // the new one, and what was lost there
+    } jump_;
+    bool followsLoss_ = false;  // pictures are missing since `lastStamp_`
     int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0, latestTime_ = 0;
     bool lacksPictures_ = false;  // that are shown before the last one
 
