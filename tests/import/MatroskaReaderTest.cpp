@@ -107,6 +107,17 @@ TEST(MatroskaReader, ReadsOnBehindDamage) {
     }
 }
 
+TEST(MatroskaReader, ASlideShowKeepsItsReorderedPictures) {
+    ScratchFolder folder;
+    const std::string path = folder / "slides.mkv";
+    RunFFmpeg("-f lavfi -i testsrc2=r=1/20:d=200 -c:v libx264 -bf 2 -b_strategy 0 " + Quoted(path));
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    EXPECT_EQ(movie->GetTrack(0).GetMedia().GetSamples().GetEntryCount(), 10u);
+    EXPECT_TRUE(movie->GetDamage().holes.empty());
+    EXPECT_FALSE(movie->GetDamage().breaksOff);
+}
+
 TEST(MatroskaReader, TheLastPictureLastsNoLongerThanTheFile) {
     ScratchFolder folder;
     const std::string path =

@@ -204,7 +204,13 @@ int64_t MatroskaFile::FindLastChild(const MatroskaCluster& cluster, int64_t segm
 // A damaged time would leave a hole of hours. Those of healthy clusters may go back a little, from a picture
 // to audio that was ready later.
 void MatroskaFile::DropMistimedClusters() {
-    const auto slack = int64_t(5 / clock_.GetSeconds(1));
+    // Of a slide show each picture has a cluster, and they come in the order of coding.
+    std::vector<int64_t> steps{0};
+    for (size_t i = 1; i < clusters_.size(); ++i)
+        steps.push_back(std::abs(clusters_[i].GetTime() - clusters_[i - 1].GetTime()));
+    std::ranges::nth_element(steps, steps.begin() + ptrdiff_t(steps.size() / 2));
+    const auto usual = int64_t(5 / clock_.GetSeconds(1)), step = steps[steps.size() / 2];
+    const int64_t slack = step > usual ? 4 * step : usual;
     std::vector<MatroskaCluster> kept;
     bool isBehindHole = false;
     for (size_t i = 0; i < clusters_.size(); ++i) {
