@@ -19,6 +19,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <tuple>
 
 namespace {
 
@@ -376,6 +377,11 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
         hasChoice && !chain ? FindStreamsWithPackets(*demuxer) : std::set<int>();
     movie->SetDamage({.statedSeconds = CorrectDurations(*file, *demuxer, streams),
                       .breaksOff = file->IsFragmented() && file->BreaksOff()});
+    // Other audio may be silent, or a commentary.
+    const auto mainAudio = std::ranges::max_element(streams, {}, [&](const DemuxerStream& stream) {
+        return std::tuple(stream.codec.kind == StreamKind::Audio, withPackets.contains(stream.index),
+                          stream.isDefault);
+    });
     for (const DemuxerStream& stream : streams) {
         const StreamKind kind = stream.codec.kind;
         if (kind != StreamKind::Video && kind != StreamKind::Audio && kind != StreamKind::Subtitle) continue;
@@ -383,9 +389,10 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
         const auto isBetter = [&](const DemuxerStream& other) {
             return other.codec.kind == kind && !other.isAttachedPicture && withPackets.contains(other.index);
         };
-        if (track && kind != StreamKind::Subtitle && !isBetter(stream) &&
-            std::ranges::any_of(streams, isBetter))
-            track->SetEnabled(false);
+        const bool isBeside = kind == StreamKind::Audio ? &stream != &*mainAudio
+                                                        : kind == StreamKind::Video && !isBetter(stream) &&
+                                                              std::ranges::any_of(streams, isBetter);
+        if (track && isBeside) track->SetEnabled(false);
     }
     if (chain) movie->SetDamage(chain->GetDamage());
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);

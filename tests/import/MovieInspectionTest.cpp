@@ -156,6 +156,18 @@ TEST(MovieInspection, AudioAndSubtitles) {
     EXPECT_EQ(info.subtitles[0].language, Letters("deu"));
 }
 
+TEST(MovieInspection, TheMainAudioIsChosen) {
+    const ScratchFolder folder;
+    const std::string inputs = kInputs + std::string("-map 0 -map 3 -map 3 ");
+    RunFFmpeg(inputs + "-c:v mpeg2video -c:a pcm_s16le -ar 48000 " + folder / "first.mxf");
+    EXPECT_EQ(Inspect(folder / "first.mxf").selectedAudio, 0);
+    RunFFmpeg(inputs +
+              "-c:v mpeg4 -c:a aac -disposition:a:0 0 -disposition:a:1 default -movflags "
+              "frag_keyframe+empty_moov " +
+              folder / "second.mp4");
+    EXPECT_EQ(Inspect(folder / "second.mp4").selectedAudio, 1);
+}
+
 TEST(SourceOpening, TracksAreTidied) {
     ScratchFolder folder;
     const std::string path = folder / "film.MP4";
