@@ -236,6 +236,14 @@ const Case kCases[] = {
     {"DVWithAPieceMissing",
      "ff $V $A -vf scale=720:576 -ac 2 in.dv; edit in.dv 'a = len(d) // 3; del d[a:2 * a + 1]'", 0,
      "A piece of “in.dv” is missing after 1.0 seconds"},
+    {"HoleInMXFWithH264",
+     "ff -f lavfi -i testsrc2=r=50:d=9:s=96x64 -f lavfi -i sine=r=48000:d=9 -c:v libx264 -g 25 in.mxf; "
+     "edit in.mxf 'a = len(d) // 3; d[a:2 * a] = bytes(a)'",
+     0, "^[^\n]*: Only [56]\\.[0-9] of the 9\\.0 seconds of “[^\n]*\n$"},
+    {"MXFWithoutItsBeginning", "ff $V $A -c:v libx264 -g 10 in.mxf; edit in.mxf 'del d[:len(d) // 3]'", 0,
+     "A piece of “in.mxf” is missing after 0.0 seconds"},
+    {"OggCutAtAPage", "ff $V $A " + kOgg + " in.ogv; edit in.ogv \"del d[d.index(b'OggS', len(d) // 3):]\"",
+     0, kBreaksOff},
     {"HoleInTheIndexOfMXF",
      "ff -f lavfi -i testsrc2=r=50:d=7:s=160x90 -f lavfi -i sine=r=48000:d=7 -c:v mpeg2video in.mxf; "
      "edit in.mxf 'a = len(d) // 20; d[12 * a:16 * a] = bytes(4 * a)'",

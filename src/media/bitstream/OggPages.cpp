@@ -38,9 +38,7 @@ bool HoldsEndOfOggFile(std::span<const uint8_t> tail) {
     in.Skip(20);  // granule_position to CRC_checksum
     const std::span<const uint8_t> lacing = in.Bytes(in.U8());
     in.Skip(std::accumulate(lacing.begin(), lacing.end(), size_t(0)));
-    const bool isWhole = in.IsGood();
-    in.Skip(1);
-    return isWhole && (headerType & kEndOfStream || !in.IsGood());
+    return in.IsGood() && headerType & kEndOfStream;
 }
 
 std::vector<OggPacketReader::Packet> OggPacketReader::Add(std::span<const uint8_t> bytes) {

@@ -16,7 +16,7 @@ struct OggPageHeader {
 std::vector<OggPageHeader> FindOggPageHeaders(std::span<const uint8_t> bytes);
 
 bool IsOggPage(std::span<const uint8_t> bytes);
-/// Of a file's last bytes: the last page in them is whole, and ends either its stream or the file.
+/// Of a file's last bytes: the last page in them is whole, and says that it ends its stream.
 bool HoldsEndOfOggFile(std::span<const uint8_t> tail);
 
 class OggPacketReader {

@@ -11,7 +11,41 @@
 #include <iterator>
 #include <ranges>
 #include <span>
+#include <string>
+#include <string_view>
 #include <utility>
+
+namespace {
+
+/// Of a container that lacks its beginning only the pictures are found, and taken for a bare stream. In
+/// between lie its marks, which no such stream holds.
+bool HoldsPiecesOfContainer(CBigFile& file) {
+    using namespace std::string_view_literals;
+    constexpr std::string_view kMarks[] = {
+        "\6\16\53\64"sv,     // MXF
+        "\0\0\0\0\1\277"sv,  // GXF
+        "00dc"sv,
+        "01wb"sv,  // AVI
+        "stsc"sv,
+        "stsz"sv,
+        "stco"sv,
+        "moof"sv,                              // MP4
+        "\37\103\266\165"sv,                   // Matroska
+        "\116\113\344\255\356\312\105\151"sv,  // NUT
+    };
+    constexpr int64_t kBlock = 1 << 20;
+    constexpr int kEnough = 3;
+    int count = 0;
+    for (const int64_t place : {int64_t(0), std::max(file.GetLength() - kBlock, kBlock)}) {
+        std::string bytes(size_t(kBlock), '\0');
+        bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), place));
+        for (const std::string_view mark : kMarks)
+            for (size_t at = 0; count < kEnough && (at = bytes.find(mark, at)) != bytes.npos; ++at) ++count;
+    }
+    return count >= kEnough;
+}
+
+}  // namespace
 
 DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     const TFSSpec file = tracks.at(0).track->GetMedia().GetDataReference().GetFile();
@@ -31,6 +65,8 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     }
     Open();
     if (demuxer_->GetFormatName() == "ogg") chain_ = OggChain::Open(file);
+    const bool isTaken = IsBare() || demuxer_->GetFormatName() == "m4v";
+    if (isTaken && HoldsPiecesOfContainer(*file_)) damage_.gapTime = 1;
     const std::vector<platform::DemuxerStream>& inFile =
         chain_ ? chain_->GetStreams() : demuxer_->GetStreams();
     for (size_t i = 0; i < tracks.size(); ++i) {

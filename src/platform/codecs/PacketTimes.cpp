@@ -101,17 +101,20 @@ void PacketTimes::ForgetDecodingTime(AVPacket& packet) {
     if (!stream->second) packet.pts = AV_NOPTS_VALUE;
 }
 
-/// Where an MXF file's index was damaged, the library counts pictures on from those before. The audio
-/// that lies beside them has the right times.
+/// Where an MXF file's index was damaged, the library counts pictures on from those before, or leaves those
+/// of H.264 without times. The audio that lies beside them has the right ones.
 void PacketTimes::KeepBesideAudio(AVPacket& packet) {
     const AVStream& stream = *format_.streams[packet.stream_index];
     const auto toMicroseconds = [&](int64_t time) {
         return av_rescale_q(time, stream.time_base, AV_TIME_BASE_Q);
     };
+    const bool isVideo = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
+    if (isVideo && packet.dts == AV_NOPTS_VALUE && packet.pts == AV_NOPTS_VALUE) packet.dts = counted_;
     if (packet.dts == AV_NOPTS_VALUE) return;
+    if (isVideo) counted_ = packet.dts + packet.duration;
     if (stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
         audioEnd_ = toMicroseconds(packet.dts + packet.duration);
-    if (stream.codecpar->codec_type != AVMEDIA_TYPE_VIDEO || audioEnd_ == AV_NOPTS_VALUE) return;
+    if (!isVideo || audioEnd_ == AV_NOPTS_VALUE) return;
     if (packet.pts != AV_NOPTS_VALUE) {
         audioLead_ = audioEnd_ - toMicroseconds(packet.dts);
         return;

@@ -59,7 +59,7 @@ private:
 
     int frameSize_ = 0;  // of DV
 
-    int64_t counted_ = 0;  // of a bare stream: the end of its last picture
+    int64_t counted_ = 0;  // the end of the last picture, in a bare stream or MXF
 };
 
 }  // namespace platform
