@@ -26,7 +26,10 @@ StreamGap MPEG4Continuity::AddPicture(const MPEG4StreamInfo& info) {
         else if (hasEvenTimes_ && step > kMinGap)
             gap.missingTime = missing;
     } else if (++references_ > kMinReferences) {
-        gap.isOutOfStep = step <= 0;
+        // So short a pause is none.
+        const bool isGap =
+            info.measure.isEven && step < kMinGap && step > longestStep_ + 4 * info.frameDuration;
+        gap.isOutOfStep = step <= 0 || isGap;
         lacksPictures_ |= step <= 0 || step > longestStep_ + kRounding;
     }
     if (!lacksPictures_) longestStep_ = std::max(longestStep_, step);
