@@ -6,6 +6,9 @@
 namespace platform {
 namespace {
 
+// A few bytes color any number of pixels, of which each takes four here and several subtitles are kept.
+constexpr int64_t kMaxSubtitlePixels = 4096 * 2304;
+
 constexpr uint8_t Premultiply(uint32_t component, uint32_t alpha) {
     return uint8_t((component * alpha + 127) / 255);
 }
@@ -39,6 +42,7 @@ public:
         int32_t status;
         context_ = AllocateDecoder(parameters, AVMEDIA_TYPE_SUBTITLE, status);
         if (!context_) return status;
+        context_->max_pixels = kMaxSubtitlePixels;
         // Of teletext only the subtitles, not the news.
         AVDictionary* settings = nullptr;
         if (context_->codec_id == AV_CODEC_ID_DVB_TELETEXT) av_dict_set(&settings, "txt_page", "subtitle", 0);

@@ -1,3 +1,4 @@
+#include "core/ByteWriter.h"
 #include "platform/codecs/Demuxer.h"
 #include "platform/codecs/FrameParser.h"
 #include "platform/codecs/Resampler.h"
@@ -255,6 +256,27 @@ TEST(Codecs, ResamplesWithoutLosingTime) {
     samples += rest.samples;
     EXPECT_EQ(rest.channels, 2);
     EXPECT_NEAR(double(samples), 96000, 1);
+}
+
+TEST(Codecs, SubtitlesLargerThanAnyScreenAreRefused) {
+    const auto countPictures = [](uint32_t width, uint32_t height) {
+        ByteWriter rows;  // one run of color 1 in each
+        for (uint32_t y = 0; y < height; ++y) rows.U8(0).BE16(0xC000 | width).U8(1).BE16(0);
+        ByteWriter out;  // composition with one object, palette, object, end
+        out.U8(0x16).BE16(19).BE16(width).BE16(height).U8(0x10).BE16(0).BE24(0x800000).U8(1).Zeros(8);
+        out.U8(0x14).BE16(7).BE16(0).U8(1).BE32(0xEB8080FF);
+        out.U8(0x15).BE16(uint32_t(rows.Get().size()) + 11).BE24(0).U8(0xC0);
+        out.BE24(uint32_t(rows.Get().size()) + 4).BE16(width).BE16(height).Bytes(rows.Get());
+        out.U8(0x80).BE16(0);
+        CodecParameters codec;
+        codec.kind = StreamKind::Subtitle;
+        codec.codec = "hdmv_pgs_subtitle";
+        SubtitleBitmaps bitmaps;
+        OpenPictureSubtitleDecoder(codec)->Decode(Packet(out.Get()), bitmaps);
+        return bitmaps.bitmaps.size();
+    };
+    EXPECT_EQ(countPictures(3840, 2160), 1u);
+    EXPECT_EQ(countPictures(8000, 8000), 0u);
 }
 
 TEST(Codecs, DamagedFilesEndWithAStatus) {
