@@ -157,6 +157,11 @@ const Case kCases[] = {
      "ff $V $A -q 2 in.ts; edit in.ts 'n = len(d) // 188 // 12 * 188\n"
      "for i in range(10, 0, -1): del d[i * n:i * n + n // 376 * 188]'",
      0, "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.0 seconds of “"},
+    {"HoleInTransportStreamWithErrorCorrection",
+     "ff $V $A -q 2 in.ts; edit in.ts \"d[:] = b'F' * 99 + b''.join(d[p:p + 188] + bytes([1] * 16) for p in "
+     "range(0, "
+     "len(d), 188)); a = len(d) // 3; d[a:2 * a] = bytes(a)\"",
+     0, kAboutTwoThirds},
     {"TransportStreamWithADamagedTimestamp",
      "ff $V $A -c:v libx264 in.ts; edit in.ts \"d[d.index(b'\\0\\0\\1\\xE0', len(d) // 2) + 10] ^= 1\"", 0,
      ""},

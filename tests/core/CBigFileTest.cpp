@@ -73,24 +73,30 @@ TEST(CBigFile, SaysWhatGoesWrongAndSeesAFileGrow) {
     EXPECT_EQ(file.GetLength(), 8);
 }
 
-TEST(CTransportStreamFile, LeavesPrefixesOut) {
+TEST(CTransportStreamFile, LeavesOutWhatLiesAroundPackets) {
     const ScratchFolder scratch;
     auto packets = RandomBytes(188 * 5000);
     for (size_t i = 0; i < packets.size(); i += 188) packets[i] = 0x47;
-    std::vector<uint8_t> prefixed;
+    std::vector<uint8_t> prefixed, corrected;
     for (size_t i = 0; i < packets.size(); i += 188) {
         prefixed.insert(prefixed.end(), {0, 1, 2, 3});
         prefixed.insert(prefixed.end(), packets.begin() + ptrdiff_t(i), packets.begin() + ptrdiff_t(i) + 188);
+        corrected.insert(corrected.end(), packets.begin() + ptrdiff_t(i),
+                         packets.begin() + ptrdiff_t(i) + 188);
+        corrected.resize(corrected.size() + 16);
     }
     // A packet that broke off.
     prefixed.resize(prefixed.size() + 100);
     auto shown = packets;
     shown.resize(shown.size() + 96);
+    const std::vector<uint8_t> late(packets.begin() + 100, packets.end()),
+        fromNext(packets.begin() + 188, packets.end());
     const auto plain = RandomBytes(100'000);
     struct Case {
         std::vector<uint8_t> file, contents;
     };
-    for (const Case& each : {Case{packets, packets}, Case{prefixed, shown}, Case{plain, plain}}) {
+    for (const Case& each : {Case{packets, packets}, Case{prefixed, shown}, Case{corrected, packets},
+                             Case{late, fromNext}, Case{plain, plain}}) {
         WriteWholeFile(scratch / "a.m2ts", each.file);
         CTransportStreamFile file(TFSSpec(scratch / "a.m2ts"));
         file.OpenDataFork();

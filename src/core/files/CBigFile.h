@@ -48,17 +48,28 @@ private:
     int64_t blockStart_ = 0;
 };
 
-/// A transport stream as a stream of 188-byte packets; the 4-byte prefixes of 192-byte packets are left out.
+/// How the packets of a transport stream lie in a file.
+struct TransportLayout {
+    size_t first = 0;         // recordings may begin inside of a packet
+    size_t packetSize = 188;  // 192 with a 4-byte prefix, 204 with 16 bytes of error correction behind it
+    size_t prefixSize = 0;
+
+    /// None when the bytes of a file's beginning are no transport stream.
+    static std::optional<TransportLayout> Find(std::span<const uint8_t> bytes);
+    static constexpr size_t kEnoughBytes = 6 * 204;
+};
+
+/// A transport stream as a stream of 188-byte packets: what lies around them is left out.
 class CTransportStreamFile : public CBigFile {
 public:
     using CBigFile::CBigFile;
     void OpenDataFork(int permission = 1) override;
     int64_t GetLength() override;
     size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
-    bool HasPrefixes() const { return hasPrefixes_; }
+    bool HasPrefixes() const { return layout_.prefixSize > 0; }
 
 private:
-    bool hasPrefixes_ = false;
+    TransportLayout layout_;
 };
 
 /// The numbered parts of a DVD-Video, DVD-Audio or HD DVD title set as one stream.

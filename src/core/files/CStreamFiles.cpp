@@ -3,34 +3,35 @@
 #include "core/files/CBigFile.h"
 
 #include <algorithm>
+#include <array>
 #include <cctype>
 #include <cstring>
 #include <span>
 
 namespace {
 
-constexpr int64_t kPacketSize = 188, kPrefixedPacketSize = 192, kPrefixSize = 4;
+constexpr int64_t kPacketSize = 188;
 
 /// Five sync bytes in a row, or those of a shorter file.
-bool HasPackets(const uint8_t* bytes, size_t count, size_t first, size_t packetSize) {
-    if (first >= count) return false;
-    const size_t end = std::min(count, first + 5 * packetSize);
+bool HasPackets(std::span<const uint8_t> bytes, size_t first, size_t packetSize) {
+    if (first >= bytes.size()) return false;
+    const size_t end = std::min(bytes.size(), first + 5 * packetSize);
     for (size_t i = first; i < end; i += packetSize)
         if (bytes[i] != 0x47) return false;
     return true;
 }
 
-constexpr size_t kLookahead = 3 * kPrefixedPacketSize;
+constexpr size_t kLookahead = 3 * 204;
 
-/// How far behind its usual place a packet with a prefix begins: bytes may be missing before it.
-size_t FindPacketShift(std::span<const uint8_t> bytes, size_t last) {
-    bytes = bytes.first(std::min(bytes.size(), kLookahead));
+/// How far behind its usual place a packet of another size begins: bytes may be missing before it.
+size_t FindPacketShift(const TransportLayout& layout, std::span<const uint8_t> bytes, size_t last) {
+    bytes = bytes.first(std::min(bytes.size(), 3 * layout.packetSize));
     const auto hasPackets = [&](size_t shift) {
-        return HasPackets(bytes.data(), bytes.size(), shift + kPrefixSize, kPrefixedPacketSize);
+        return HasPackets(bytes, shift + layout.prefixSize, layout.packetSize);
     };
     if (hasPackets(last)) return last;
-    for (size_t shift = 0; shift + kPrefixedPacketSize + kPrefixSize < bytes.size(); ++shift)
-        if (shift < kPrefixedPacketSize && hasPackets(shift)) return shift;
+    for (size_t shift = 0; shift + layout.packetSize + layout.prefixSize < bytes.size(); ++shift)
+        if (shift < layout.packetSize && hasPackets(shift)) return shift;
     return last;
 }
 
@@ -84,46 +85,58 @@ bool IsPart(const TFSSpec& file) {
 
 }  // namespace
 
+std::optional<TransportLayout> TransportLayout::Find(std::span<const uint8_t> bytes) {
+    constexpr TransportLayout kLayouts[] = {{0, 188, 0}, {0, 192, 4}, {0, 204, 0}};
+    for (const TransportLayout& layout : kLayouts)
+        if (HasPackets(bytes, layout.prefixSize, layout.packetSize)) return layout;
+    for (TransportLayout layout : kLayouts)
+        for (; layout.first < layout.packetSize; ++layout.first)
+            if (layout.first + layout.prefixSize + 5 * layout.packetSize <= bytes.size() &&
+                HasPackets(bytes, layout.first + layout.prefixSize, layout.packetSize))
+                return layout;
+    return std::nullopt;
+}
+
 void CTransportStreamFile::OpenDataFork(int permission) {
-    hasPrefixes_ = false;
+    layout_ = {};
     CBigFile::OpenDataFork(permission);
-    uint8_t start[kPrefixSize + 5 * kPrefixedPacketSize];
-    const size_t count = CBigFile::ReadAtMost(start, sizeof start, 0);
-    hasPrefixes_ = !HasPackets(start, count, 0, kPacketSize) &&
-                   HasPackets(start, count, kPrefixSize, kPrefixedPacketSize);
+    std::array<uint8_t, TransportLayout::kEnoughBytes> start;
+    const size_t count = CBigFile::ReadAtMost(start.data(), start.size(), 0);
+    layout_ = TransportLayout::Find(std::span(start).first(count)).value_or(TransportLayout());
 }
 
 int64_t CTransportStreamFile::GetLength() {
-    const int64_t length = CBigFile::GetLength();
-    if (!hasPrefixes_) return length;
-    const int64_t cutPacket = length % kPrefixedPacketSize;
-    return length / kPrefixedPacketSize * kPacketSize +
-           std::max<int64_t>(cutPacket - int64_t(kPrefixSize), 0);
+    const int64_t length = std::max<int64_t>(CBigFile::GetLength() - int64_t(layout_.first), 0),
+                  packetSize = int64_t(layout_.packetSize);
+    return length / packetSize * kPacketSize +
+           std::clamp<int64_t>(length % packetSize - int64_t(layout_.prefixSize), 0, kPacketSize);
 }
 
 size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
-    if (!hasPrefixes_) return CBigFile::ReadAtMost(buffer, count, position);
     if (position < 0) ThrowLException(kErrBadParameter);
+    const auto first = int64_t(layout_.first), packetSize = int64_t(layout_.packetSize);
+    if (packetSize == kPacketSize) return CBigFile::ReadAtMost(buffer, count, first + position);
     count = size_t(std::clamp<int64_t>(GetLength() - position, 0, int64_t(count)));
     std::vector<uint8_t> packets;
     size_t done = 0;
     while (done < count) {
-        // A run of whole packets at once, then their contents without the prefixes.
+        // A run of whole packets at once, then their contents alone.
         constexpr int64_t kMaxPackets = 4096;
         const int64_t at = position + int64_t(done);
         const int64_t skipped = at % kPacketSize;
         const int64_t run =
             std::min((skipped + int64_t(count - done) + kPacketSize - 1) / kPacketSize, kMaxPackets);
-        packets.resize(size_t(run * kPrefixedPacketSize) + kLookahead);
+        packets.resize(size_t(run * packetSize) + kLookahead);
         const size_t read =
-            CBigFile::ReadAtMost(packets.data(), packets.size(), at / kPacketSize * kPrefixedPacketSize);
+            CBigFile::ReadAtMost(packets.data(), packets.size(), first + at / kPacketSize * packetSize);
         const size_t before = done;
         size_t shift = 0;
-        for (size_t packet = 0; packet < size_t(run * kPrefixedPacketSize) && done < count;
-             packet += kPrefixedPacketSize) {
-            shift = FindPacketShift(std::span(packets).first(read).subspan(std::min(packet, read)), shift);
+        for (size_t packet = 0; packet < size_t(run * packetSize) && done < count;
+             packet += size_t(packetSize)) {
+            shift = FindPacketShift(layout_, std::span(packets).first(read).subspan(std::min(packet, read)),
+                                    shift);
             const size_t from = packet == 0 ? size_t(skipped) : 0;
-            const size_t start = packet + shift + kPrefixSize + from;
+            const size_t start = packet + shift + layout_.prefixSize + from;
             if (start >= read) break;
             const size_t piece = std::min({size_t(kPacketSize) - from, count - done, read - start});
             std::memcpy(static_cast<uint8_t*>(buffer) + done, &packets[start], piece);

@@ -119,16 +119,13 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
 std::optional<TransportStreamProbe> ProbeTransportStream(const TFSSpec& location, CBigFile* openFile) {
     return Guarded([&]() -> std::optional<TransportStreamProbe> {
         const ProbedFile file(location, openFile);
-        std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
-        size_t first = 0, packetSize = av::kTSPacketSize;
-        if (!HasTransportPackets(bytes, first, packetSize)) {
-            first = 4;
-            packetSize = 192;
-            if (!HasTransportPackets(bytes, first, packetSize)) return {};
-        }
+        std::vector<uint8_t> bytes = ReadBeginning(*file, TransportLayout::kEnoughBytes);
+        const std::optional<TransportLayout> layout = TransportLayout::Find(bytes);
+        if (!layout) return {};
         bytes = ReadBeginning(*file, kFirstMegabyte);
-        return TransportStreamProbe{HasRecorderSection(bytes, first, packetSize) ||
-                                    FindRecordingFiles(location).has_value()};
+        return TransportStreamProbe{
+            HasRecorderSection(bytes, layout->first + layout->prefixSize, layout->packetSize) ||
+            FindRecordingFiles(location).has_value()};
     });
 }
 

@@ -22,7 +22,7 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
 struct TransportStreamProbe {
     bool isRecording;  // made by the TV recorder
 };
-/// Packets of 188 or 192 bytes.
+/// Packets of 188, 192 or 204 bytes.
 std::optional<TransportStreamProbe> ProbeTransportStream(const TFSSpec& location,
                                                          CBigFile* openFile = nullptr);
 

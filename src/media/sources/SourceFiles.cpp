@@ -69,9 +69,9 @@ size_t CVCDFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
 static std::shared_ptr<CBigFile> MakeFile(const TFSSpec& location) {
     auto plain = std::make_shared<CBigFile>(location);
     plain->OpenDataFork();
-    const std::vector<uint8_t> bytes = ReadBeginning(*plain, 4 + 5 * 192);
+    const std::vector<uint8_t> bytes = ReadBeginning(*plain, TransportLayout::kEnoughBytes);
     std::shared_ptr<CBigFile> file;
-    if (HasTransportPackets(bytes, 0, 188) || HasTransportPackets(bytes, 4, 192))
+    if (TransportLayout::Find(bytes))
         file = std::make_shared<CTransportStreamFile>(location);
     else if (CVCDFile::FindSectors(*plain) >= 0)
         file = std::make_shared<CVCDFile>(location);
