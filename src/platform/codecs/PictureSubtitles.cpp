@@ -88,7 +88,9 @@ private:
         for (unsigned i = 0; i < subtitle.num_rects; i++) {
             const AVSubtitleRect& rect = *subtitle.rects[i];
             result.forced |= (rect.flags & AV_SUBTITLE_FLAG_FORCED) != 0;
-            if (rect.type == SUBTITLE_BITMAP && rect.w > 0 && rect.h > 0 && rect.data[0] && rect.data[1]) {
+            const int64_t pixels = int64_t(rect.w) * rect.h;
+            const bool hasPicture = rect.type == SUBTITLE_BITMAP && rect.data[0] && rect.data[1];
+            if (hasPicture && pixels > 0 && pixels <= kMaxSubtitlePixels) {
                 result.bitmaps.push_back(MakeBitmap(rect));
             } else if (rect.ass) {
                 result.texts.emplace_back(rect.ass);

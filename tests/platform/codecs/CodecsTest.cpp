@@ -259,7 +259,15 @@ TEST(Codecs, ResamplesWithoutLosingTime) {
 }
 
 TEST(Codecs, SubtitlesLargerThanAnyScreenAreRefused) {
-    const auto countPictures = [](uint32_t width, uint32_t height) {
+    const auto countPictures = [](const char* name, std::span<const uint8_t> packet) {
+        CodecParameters codec;
+        codec.kind = StreamKind::Subtitle;
+        codec.codec = name;
+        SubtitleBitmaps bitmaps;
+        OpenPictureSubtitleDecoder(codec)->Decode(Packet(packet), bitmaps);
+        return bitmaps.bitmaps.size();
+    };
+    const auto countBluRay = [&](uint32_t width, uint32_t height) {
         ByteWriter rows;  // one run of color 1 in each
         for (uint32_t y = 0; y < height; ++y) rows.U8(0).BE16(0xC000 | width).U8(1).BE16(0);
         ByteWriter out;  // composition with one object, palette, object, end
@@ -268,15 +276,17 @@ TEST(Codecs, SubtitlesLargerThanAnyScreenAreRefused) {
         out.U8(0x15).BE16(uint32_t(rows.Get().size()) + 11).BE24(0).U8(0xC0);
         out.BE24(uint32_t(rows.Get().size()) + 4).BE16(width).BE16(height).Bytes(rows.Get());
         out.U8(0x80).BE16(0);
-        CodecParameters codec;
-        codec.kind = StreamKind::Subtitle;
-        codec.codec = "hdmv_pgs_subtitle";
-        SubtitleBitmaps bitmaps;
-        OpenPictureSubtitleDecoder(codec)->Decode(Packet(out.Get()), bitmaps);
-        return bitmaps.bitmaps.size();
+        return countPictures("hdmv_pgs_subtitle", out.Get());
     };
-    EXPECT_EQ(countPictures(3840, 2160), 1u);
-    EXPECT_EQ(countPictures(8000, 8000), 0u);
+    EXPECT_EQ(countBluRay(3840, 2160), 1u);
+    EXPECT_EQ(countBluRay(8000, 8000), 0u);
+    const auto countDivX = [&](uint32_t width, uint32_t height) {
+        ByteWriter out;
+        out.Text("[00:00:00.000-00:00:02.000]").LE16(width).LE16(height).Zeros(height + 100);
+        return countPictures("xsub", out.Get());
+    };
+    EXPECT_EQ(countDivX(640, 480), 1u);
+    EXPECT_EQ(countDivX(8000, 8000), 0u);
 }
 
 TEST(Codecs, DamagedFilesEndWithAStatus) {
