@@ -61,6 +61,10 @@ static auto FindMark(Marks& marks, size_t place) {
     return mark == marks.begin() ? mark : std::prev(mark);
 }
 
+bool AccessUnitSplitter::HoldsGap(size_t length) const {
+    return FindMark(marks_, start_)->losses != FindMark(marks_, start_ + length - 1)->losses;
+}
+
 AccessUnit& AccessUnitSplitter::Emit(size_t length, size_t timestampPlace) {
     AccessUnit& unit = units_.emplace_back();
     unit.bytes.assign(buffer_.begin() + ptrdiff_t(start_), buffer_.begin() + ptrdiff_t(start_ + length));

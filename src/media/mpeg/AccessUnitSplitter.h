@@ -81,6 +81,8 @@ protected:
     /// at `timestampPlace` came, unless an earlier unit has taken them.
     AccessUnit& Emit(size_t length, size_t timestampPlace = 0);
     void Drop(size_t length);
+    /// Packets are missing within the next `length` bytes.
+    bool HoldsGap(size_t length) const;
     /// Drops a unit: its timestamps don't go on to the next one.
     void Discard(size_t length, size_t timestampPlace);
     /// The payload length of the PES packet that begins with the data; 0 unknown.

@@ -52,8 +52,10 @@ private:
             const Frame frame = Measure(data, atEnd);
             const bool isWhole = frame.kind == Frame::kFound && frame.length <= data.size();
             if (!atEnd && frame.kind != Frame::kNone && !isWhole) break;
-            // Audio data may look like a header by chance; another one behind the frame proves it.
-            const bool isProved = isAligned_ || (isWhole && FollowsFrame(data.subspan(frame.length), atEnd));
+            // Audio data may look like a header by chance, and a frame may lack packets; another header
+            // behind the frame proves it.
+            const bool isProved = isWhole && ((isAligned_ && !HoldsGap(at + frame.length)) ||
+                                              FollowsFrame(data.subspan(frame.length), atEnd));
             if (isWhole && !isProved && !atEnd && data.size() - frame.length < kHeaderSize) break;
             if (isWhole && isProved) {
                 Drop(at);

@@ -103,6 +103,38 @@ TEST(CMPSProvider, UnitsPutTogetherAreTheElementaryStreams) {
         ExpectStreamsOfFFmpeg(MakeClip(folder / name, coding, 2, "352x288"));
 }
 
+/// Where packets are missing, what is left of two audio frames doesn't become one that is noise.
+TEST(CMPSProvider, AudioIsNotJoinedAcrossMissingPackets) {
+    const ScratchFolder folder;
+    for (const char* codec : {"mp2", "ac3"}) {
+        SCOPED_TRACE(codec);
+        const std::string path = MakeClip(folder / "a.ts", std::string("-vn -b:a 384k -c:a ") + codec, 4);
+        const std::vector<CMPSProvider::Stream> streams = AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info);
+        std::set<std::vector<uint8_t>> whole;
+        for (const Unit& unit : ReadUnits(path, streams)) whole.insert(unit.bytes);
+
+        const std::vector<uint8_t> file = ReadWholeFile(path);
+        std::vector<uint8_t> holed, miscounted = file;
+        for (size_t at = 0, count = 0; at < file.size(); at += 188) {
+            if ((file[at + 1] & 0x1F) != 1) continue;
+            miscounted[at + 3] = uint8_t((file[at + 3] & 0xF0) | (2 * count & 0x0F));
+            if (++count % 40 != 0 || file[at + 1] & 0x40)
+                holed.insert(holed.end(), &file[at], &file[at] + 188);
+        }
+        WriteWholeFile(path, holed);
+        size_t units = 0;
+        for (const Unit& unit : ReadUnits(path, streams)) {
+            if (unit.bytes.size() != whole.begin()->size()) continue;  // a short header found by chance
+            EXPECT_TRUE(whole.contains(unit.bytes));
+            ++units;
+        }
+        EXPECT_GT(units, whole.size() / 2);
+        EXPECT_LT(units, whole.size());
+        WriteWholeFile(path, miscounted);
+        EXPECT_EQ(ReadUnits(path, streams).size(), whole.size());
+    }
+}
+
 TEST(CMPSProvider, APacketThatBeginsInASequenceHeaderMayBeStampedForEitherPicture) {
     const ScratchFolder folder;
     const std::vector<uint8_t> video =
