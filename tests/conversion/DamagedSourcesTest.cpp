@@ -179,6 +179,11 @@ const Case kCases[] = {
      "ff $V -c:v libx264 -g 5 in.h264; edit in.h264 \"import random; random.seed(1); k = b'\\0\\0\\1\\x67'\n"
      "a = d.index(k, len(d) // 3) - 1; b = d.index(k, 2 * a) - 1; d[a:b] = random.randbytes(b - a)\"",
      0, "Only 1\\.[5-9] of the (2\\.9|3\\.0) seconds"},
+    {"ProgramStreamThatWasEdited",
+     "ff $V $A -q 2 -g 10 in.mpg; edit in.mpg \"k = b'\\0\\0\\1\\xB3'; n = [d.rindex(b'\\0\\0\\1\\xBA', 0, "
+     "d.index(k, len(d) * i "
+     "// 3)) for i in (1, 2)]; del d[n[0]:n[1]]\"",
+     0, ""},
     {"ElementaryStreamWithAPieceMissing", "ff $V -q 2 in.m2v; edit in.m2v 'a = len(d) // 3; del d[a:2 * a]'",
      0, kAboutTwoThirds},
     {"BareH264WithAPieceMissing",

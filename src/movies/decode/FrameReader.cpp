@@ -76,7 +76,7 @@ StreamLoss MeasureLoss(const std::vector<Lane>& lanes, const Lane& lane, const S
     for (const ReaderTimeRange& hole : damage.holes) ranges.push_back({hole.start - margin, hole.end});
     const auto goesOn = [&](const Lane& other, const ReaderTimeRange& range) {
         return other.kind != lane.kind && other.kind != StreamKind::Subtitle &&
-               other.decoded->GetLossMeter().HasFrames(range);
+               other.decoded->GetLossMeter().GoesOn(range);
     };
     // Errors of reception are brief, and only many of them are worth a word.
     constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;

@@ -47,12 +47,14 @@ bool LossMeter::EndsInDamage() const {
     return lastBadTime_ >= 0 && lastBadTime_ + kReordering >= end_;
 }
 
-bool LossMeter::HasFrames(const ReaderTimeRange& range) const {
-    const auto measure = [&](int64_t start, int64_t end) {
-        return std::max<int64_t>(std::min(end, range.end) - std::max(start, range.start), 0);
-    };
-    int64_t missing = measure(end_, INT64_MAX);
-    for (const Gap& gap : gaps_) missing += measure(gap.range.start, gap.range.end);
+bool LossMeter::GoesOn(const ReaderTimeRange& range) const {
+    // What lies side by side in a file may be of moments this far apart, and a cut leaves out both.
+    constexpr int64_t kInterleaving = kReaderTimeScale;
+    int64_t missing = std::max<int64_t>(range.end - std::max(end_, range.start), 0);
+    for (const Gap& gap : gaps_)
+        missing += std::max<int64_t>(std::min(gap.range.end, range.end + kInterleaving) -
+                                         std::max(gap.range.start, range.start - kInterleaving),
+                                     0);
     return missing <= (range.end - range.start) / 2;
 }
 

@@ -24,7 +24,8 @@ public:
 
     int64_t GetEnd() const { return end_; }  // of the last frame
     bool EndsInDamage() const;
-    bool HasFrames(const ReaderTimeRange& range) const;  // for at least half of it
+    /// The stream has frames for most of this time, and pauses nowhere near it.
+    bool GoesOn(const ReaderTimeRange& range) const;
     /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
     StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
 
