@@ -307,6 +307,9 @@ const Case kCases[] = {
      "for a in p[len(p) // 2:]: size = struct.unpack_from('<I', d, a + 4)[0]; d[a + 8:a + 8 + size] = "
      "random.randbytes(size)\"",
      0, "Only 1\\.[456] of the 3\\.[01] seconds of sound"},
+    {"DamagedPicturesAlone",
+     "ff $V $A -c:v mpeg2video -bf 2 -g 5 -bsf:v 'noise=amount=between(n\\,25\\,49)' in.avi", 0,
+     kAboutTwoThirds},
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
     {"ASFWithPaddedBlocks", "ff $V $A -vf \"select='not(mod(n,50))'\" -fps_mode vfr -packet_size 1400 in.wmv",
      0, ""},

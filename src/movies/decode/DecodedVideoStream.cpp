@@ -1,7 +1,6 @@
 #include "movies/decode/DecodedVideoStream.h"
 
 #include "core/Errors.h"
-#include "core/Zeros.h"
 #include "media/bitstream/DVHeaders.h"
 
 #include <algorithm>
@@ -83,17 +82,26 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     const int64_t time = sent.pts == platform::kNoTime ? lastTime_ : sent.pts;
     if (!inDecoder_) inDecoder_ = {time, time};
     inDecoder_->end = std::max(inDecoder_->end, time + usualStep_);
-    if (adapter_->GetParameters().codec == "dvvideo" && !IsDVFrame(sent.Data()))
-        return lossMeter_.AddDamage(*inDecoder_);
+    // Smaller ones may say that the picture stays.
+    constexpr size_t kLeastPicture = 100;
+    if (sent.Size() >= kLeastPicture) sent_.insert(time);
+    if (adapter_->GetParameters().codec == "dvvideo" && !IsDVFrame(sent.Data())) return;
     if (sent.key) lastGroup_.clear();
     if (lastGroup_.size() <= kMaxGroup) lastGroup_.push_back(sent);
     decoder_->SetSkipsUnreferenced(IsUnwanted(sent.pts));
     platform::DecodeResult result;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
-    // Some decoders pass over the holes of an unfinished download without a word.
-    if (result == platform::DecodeResult::Damaged || IsAllZero(sent.Data()))
-        lossMeter_.AddDamage(*inDecoder_);
+    if (result == platform::DecodeResult::Damaged) lossMeter_.AddDamage(*inDecoder_);
     ReceiveAll();
+}
+
+/// Some decoders pass over what they can't read without a word. Pictures come out in their order, so what was
+/// sent for the time between two of them is lost.
+void DecodedVideoStream::NoteUnanswered(int64_t time) {
+    const auto first = sent_.lower_bound(lastTime_ + usualStep_ / 2);
+    if (hasFrames_ && first != sent_.end() && *first < time - usualStep_ / 2)
+        lossMeter_.AddDamage({lastTime_, time});
+    sent_.erase(sent_.begin(), sent_.upper_bound(time));
 }
 
 void DecodedVideoStream::ReceiveAll() {
@@ -114,6 +122,7 @@ void DecodedVideoStream::Drain() {
     for (const platform::Packet& part : adapter_->Finish()) SendToDecoder(part);
     decoder_->Finish();
     ReceiveAll();
+    if (!sent_.empty()) NoteUnanswered(*sent_.rbegin() + usualStep_);
     decoder_->Flush();
     adapter_->Flush();
     clock_.Reset();
@@ -128,6 +137,7 @@ void DecodedVideoStream::Reset() {
     }
     clock_.Reset();
     usesClock_ = false;
+    sent_.clear();
     early_.reset();
     shown_.reset();
 }
@@ -183,6 +193,7 @@ bool DecodedVideoStream::EndsInDamage() const {
 
 /// The frame's own duration won't do: before a hole it is as long as that.
 void DecodedVideoStream::MeasureFrame(int64_t time) {
+    NoteUnanswered(time);
     const int64_t rounding = usualStep_ * 3 / 4, step = time - lastTime_;
     if (hasFrames_ && step > usualStep_ / 4 && step <= usualStep_ + rounding) usualStep_ = step;
     hasFrames_ = true;

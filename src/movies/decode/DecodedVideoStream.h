@@ -45,6 +45,7 @@ private:
     void ReceiveAll();
     void Take(platform::VideoFrame frame);
     void MeasureFrame(int64_t time);
+    void NoteUnanswered(int64_t time);
     void TakeEarly();
     void Show(Picture picture);
 
@@ -62,7 +63,8 @@ private:
     std::optional<Picture> early_;  // the last one from before what is shown; it may still be on screen then
     std::optional<Picture> shown_;  // lasts until the next one comes
     int64_t lastTime_ = 0, lastDuration_ = kReaderTimeScale / 25;
-    int64_t usualStep_;  // from frame to frame
+    int64_t usualStep_;            // from frame to frame
+    std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
     std::optional<ReaderTimeRange>
         inDecoder_;  // from the last frame that came out to the latest that went in
 };
