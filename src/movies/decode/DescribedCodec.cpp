@@ -58,6 +58,8 @@ const char* FindObjectCodec(int objectType) {
             return "mjpeg";
         case 0x6D:
             return "png";
+        case 0x6E:
+            return "jpeg2000";
         case 0xA3:
             return "vc1";
         case 0xA5:

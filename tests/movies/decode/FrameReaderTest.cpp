@@ -86,6 +86,7 @@ INSTANTIATE_TEST_SUITE_P(
     Clips, FrameReaderTest,
     testing::Values(Clip{"reordered.mp4", "-c:v libx264 -bf 3 -g 12 -c:a aac"},
                     Clip{"plain.mov", "-c:v mjpeg -pix_fmt yuvj422p -c:a pcm_s16le"},
+                    Clip{"wavelets.mp4", "-c:v jpeg2000 -c:a aac"},
                     Clip{"varying.mp4",
                          "-vf select='not(mod(n\\,3))+eq(n\\,10)' -vsync vfr -c:v libx264 -c:a aac"},
                     Clip{"fragmented.mp4", "-c:v libx264 -c:a aac -movflags frag_keyframe+delay_moov", 1024},
