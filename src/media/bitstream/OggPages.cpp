@@ -30,7 +30,7 @@ bool IsOggPage(std::span<const uint8_t> bytes) {
     return bytes.size() >= kOggHeaderSize && ByteReader(bytes).Text(4) == "OggS";
 }
 
-bool HoldsEndOfOggFile(std::span<const uint8_t> tail) {
+OggEnd FindOggEnd(std::span<const uint8_t> tail) {
     constexpr uint8_t kEndOfStream = 4;
     ByteReader in(tail.subspan(size_t(std::ranges::find_end(tail, kCapturePattern).begin() - tail.begin())));
     in.Skip(sizeof kCapturePattern);
@@ -38,7 +38,9 @@ bool HoldsEndOfOggFile(std::span<const uint8_t> tail) {
     in.Skip(20);  // granule_position to CRC_checksum
     const std::span<const uint8_t> lacing = in.Bytes(in.U8());
     in.Skip(std::accumulate(lacing.begin(), lacing.end(), size_t(0)));
-    return in.IsGood() && headerType & kEndOfStream;
+    if (!in.IsGood()) return OggEnd::kTorn;
+    if (headerType & kEndOfStream) return OggEnd::kMarked;
+    return in.Rest().empty() ? OggEnd::kUnmarked : OggEnd::kTorn;
 }
 
 std::vector<OggPacketReader::Packet> OggPacketReader::Add(std::span<const uint8_t> bytes) {

@@ -16,8 +16,13 @@ struct OggPageHeader {
 std::vector<OggPageHeader> FindOggPageHeaders(std::span<const uint8_t> bytes);
 
 bool IsOggPage(std::span<const uint8_t> bytes);
-/// Of a file's last bytes: the last page in them is whole, and says that it ends its stream.
-bool HoldsEndOfOggFile(std::span<const uint8_t> tail);
+enum class OggEnd {
+    kTorn,
+    kUnmarked,  // the last page is whole, and doesn't say that it ends its stream
+    kMarked,
+};
+/// By a file's last bytes.
+OggEnd FindOggEnd(std::span<const uint8_t> tail);
 
 class OggPacketReader {
 public:

@@ -226,7 +226,8 @@ void DemuxedSource::NoteEndOfFile() {
     const bool isOgg = demuxer_->GetFormatName() == "ogg";
     if (isOgg) {
         damage_.breaksOff |=
-            IsOggCutAt(*file_, std::min(size, progress_.position + int64_t(kMaxOggPageSize)));
+            FindOggEndAt(*file_, std::min(size, progress_.position + int64_t(kMaxOggPageSize))) !=
+            OggEnd::kMarked;
     }
     // Some formats give every stream the length of the longest.
     const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;

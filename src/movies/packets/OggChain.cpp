@@ -59,10 +59,10 @@ int64_t ToTicks(double seconds, platform::Rational timeBase) {
 
 }  // namespace
 
-bool IsOggCutAt(CBigFile& file, int64_t end) {
+OggEnd FindOggEndAt(CBigFile& file, int64_t end) {
     std::vector<uint8_t> tail(size_t(std::min<int64_t>(end, 2 * kMaxOggPageSize)));
     file.ReadAt(tail.data(), tail.size(), end - int64_t(tail.size()));
-    return !HoldsEndOfOggFile(tail);
+    return FindOggEnd(tail);
 }
 
 bool LacksOggPagesBefore(CBigFile& file, int64_t place) {
@@ -126,7 +126,9 @@ void OggChain::AddLink(Link link, const platform::Demuxer& demuxer) {
         link.streams.push_back(stream->index);
         seconds_ = std::max(seconds_, end);
     }
-    if (IsOggCutAt(*file_, link.offset + link.size)) damage_.holes.push_back({link.start, seconds_});
+    // A broadcast goes on with the next link whenever it likes.
+    if (FindOggEndAt(*file_, link.offset + link.size) == OggEnd::kTorn)
+        damage_.holes.push_back({link.start, seconds_});
     links_.push_back(std::move(link));
 }
 

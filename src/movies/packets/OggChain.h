@@ -3,14 +3,15 @@
 #pragma once
 
 #include "core/Errors.h"
+#include "media/bitstream/OggPages.h"
 #include "movies/Movie.h"
 #include "platform/codecs/Demuxer.h"
 
 class CBigFile;
 class TFSSpec;
 
-/// The file, or the link, that ends at this position does so in the middle of a page.
-bool IsOggCutAt(CBigFile& file, int64_t end);
+/// Of the file, or the link, that ends at this position.
+OggEnd FindOggEndAt(CBigFile& file, int64_t end);
 /// Pages are missing shortly before the one at that place: their numbers leap.
 bool LacksOggPagesBefore(CBigFile& file, int64_t place);
 
