@@ -237,7 +237,8 @@ struct Demuxer::Implementation {
                 stream->duration -= stream->start_time;
         }
         const bool isNUT = format->duration_estimation_method == AVFMT_DURATION_FROM_PTS;
-        if ((isNUT || isWTV) && format->start_time > 0)
+        const bool isKnown = format->start_time > 0 && format->duration != AV_NOPTS_VALUE;
+        if ((isNUT || isWTV) && isKnown)
             format->duration = std::max<int64_t>(format->duration - format->start_time, 0);
     }
 

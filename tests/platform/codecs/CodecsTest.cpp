@@ -289,6 +289,18 @@ TEST(Codecs, SubtitlesLargerThanAnyScreenAreRefused) {
     EXPECT_EQ(countDivX(8000, 8000), 0u);
 }
 
+TEST(Codecs, AnUnknownDurationStaysUnknown) {
+    ScratchFolder folder;
+    ByteWriter out;  // a packet of video without a time, one of audio that begins after 1.8 seconds
+    out.BE32(0x1E0).BE16(0).BE24(0x800BEE).BE16(0x4000);
+    out.BE32(0x1C0).BE16(0x0B00).BE24(0x808005).BE32(0x210009D4).U8(0x8D).Zeros(53);
+    WriteWholeFile(folder / "short.mpg", out.Take());
+    const auto demuxer = Demuxer::Open(folder / "short.mpg");
+    ASSERT_TRUE(demuxer);
+    EXPECT_GT(demuxer->GetStartMicroseconds(), 1'000'000);
+    EXPECT_EQ(demuxer->GetDurationMicroseconds(), kNoTime);
+}
+
 TEST(Codecs, DamagedFilesEndWithAStatus) {
     ScratchFolder folder;
     std::mt19937 random(7);
