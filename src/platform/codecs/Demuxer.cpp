@@ -195,8 +195,12 @@ struct Demuxer::Implementation {
 
     void UnwrapStarts() {
         for (AVStream* stream : std::span(format->streams, format->nb_streams)) {
-            if (times->Unwrap(stream->start_time) == stream->start_time) continue;
-            stream->start_time = format->start_time = 0;
+            const int64_t start = std::max<int64_t>(times->Unwrap(stream->start_time), 0);
+            if (start == std::max<int64_t>(stream->start_time, 0)) continue;
+            const int64_t fileStart = av_rescale_q(start, stream->time_base, AV_TIME_BASE_Q);
+            const bool isFirst = format->start_time < 0 || fileStart < format->start_time;
+            if (isFirst) format->start_time = fileStart;
+            stream->start_time = start;
             stream->duration = AV_NOPTS_VALUE;
         }
     }

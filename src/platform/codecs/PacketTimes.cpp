@@ -10,9 +10,9 @@ extern "C" {
 namespace platform {
 
 void PacketTimes::Correct(AVPacket& packet) {
+    for (int64_t* time : {&packet.pts, &packet.dts}) *time = Unwrap(*time);
     if (name_ == "asf") DelayReorderedPicture(packet);
     if (name_ == "ogg") {
-        for (int64_t* time : {&packet.pts, &packet.dts}) *time = Unwrap(*time);
         if (format_.streams[packet.stream_index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
             hasJumped_ ? ForgetGuessedTime(packet) : KeepBeforeZero(packet);
     }
@@ -47,6 +47,8 @@ void PacketTimes::NoteJump() {
 }
 
 int64_t PacketTimes::Unwrap(int64_t time) const {
+    constexpr int64_t kThousandHours = 3'600'000'000;  // in ASF's milliseconds
+    if (name_ == "asf" && time >= kThousandHours) return time - kThousandHours;
     constexpr int64_t kLeast = int64_t(1) << 48;
     if (name_ != "ogg" || time < kLeast) return time;
     return time - int64_t(std::bit_floor(uint64_t(time) + uint64_t(time) / 2));

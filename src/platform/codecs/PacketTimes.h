@@ -24,7 +24,7 @@ public:
     void NoteJump();
 
     /// An Ogg film that was cut without coding it anew begins before 0. The library takes those times of its
-    /// pictures for positive numbers of fewer bits.
+    /// pictures for positive numbers of fewer bits. Some writers of ASF count pictures from 1000 hours on.
     int64_t Unwrap(int64_t time) const;
 
 private:
