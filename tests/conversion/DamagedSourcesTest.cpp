@@ -226,6 +226,9 @@ const Case kCases[] = {
     {"HoleInASF", Holed("-q 2", "in.wmv"), 0, kAboutTwoThirds},
     {"ASFWithAPieceMissing", "ff $V $A -q 2 in.wmv; edit in.wmv 'a = len(d) // 3; del d[a:2 * a]'", 0,
      kAboutTwoThirds},
+    {"CutASFFromAPipe", "ff $V $A -q 2 -f asf - | cat >in.wmv; edit in.wmv 'del d[len(d) // 3:]'", 0,
+     kBreaksOff},
+    {"ASFFromAPipe", "ff $V $A -f asf - | cat >in.wmv", 0, ""},
     {"ASFWithBlocksMissing",
      "ff $V $A -q 2 -packet_size 3200 in.wmv; edit in.wmv \"a = d.index(bytes.fromhex('3626b2758e66cf11')) + "
      "50; "

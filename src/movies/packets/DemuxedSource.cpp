@@ -8,6 +8,7 @@
 #include "movies/TimeScale.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <ranges>
 #include <span>
@@ -214,6 +215,24 @@ void DemuxedSource::NoteSilence(const ReaderTimeRange& range, int64_t place) {
     if (!isOgg) progress_.silences.push_back(range);
 }
 
+/// Of a streamed ASF film, which has no length: others follow the last block that could be read.
+bool DemuxedSource::HasMoreBlocks() const {
+    constexpr std::string_view kStart("\x82\0\0", 3);  // error correction data
+    const int64_t block = demuxer_->GetBlockSize(), place = progress_.packetPlace;
+    if (demuxer_->GetFormatName() != "asf" || !demuxer_->IsDurationGuessed() || block <= 0 || place < 0)
+        return false;
+    const auto isBlock = [&](int64_t index) {
+        std::array<char, kStart.size()> bytes = {};
+        file_->ReadAtMost(bytes.data(), bytes.size(), place + index * block);
+        return std::string_view(bytes.data(), bytes.size()) == kStart;
+    };
+    // The last frame itself may fill several.
+    const int64_t next = (progress_.position - place) / block + 2,
+                  count = (file_->GetLength() - place) / block;
+    const bool isTorn = isBlock(count);
+    return isTorn || (next < count && (isBlock(next) || isBlock(count - 1)));
+}
+
 void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
@@ -222,7 +241,8 @@ void DemuxedSource::NoteEndOfFile() {
     const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
     damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
-                        progress_.foreign.isTorn || (damage_.hasTail && progress_.isCutByZeros);
+                        progress_.foreign.isTorn || (damage_.hasTail && progress_.isCutByZeros) ||
+                        HasMoreBlocks();
     const bool isOgg = demuxer_->GetFormatName() == "ogg";
     if (isOgg) {
         damage_.breaksOff |=

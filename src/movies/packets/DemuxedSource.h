@@ -28,6 +28,7 @@ private:
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
     void NoteSilence(const ReaderTimeRange& range, int64_t place);
+    bool HasMoreBlocks() const;
     void NoteEndOfFile();
 
     struct PlacedBytes {
