@@ -48,10 +48,10 @@ std::string FLVWithoutTags(const std::string& tags) {
            tags + "]\"";
 }
 /// A third of the packets of one kind is gone; the others stay.
-std::string TransportStreamWithout(int pid, const std::string& coding) {
+std::string TransportStreamWithout(int pid, const std::string& coding, const std::string& gone = "n:2 * n") {
     return "ff $V $A " + coding +
            " in.ts; edit in.ts 'p = [p for p in range(0, len(d), 188) if d[p + 1] & 1 and d[p + 2] == " +
-           std::to_string(pid) + "]; n = len(p) // 3\nfor a in reversed(p[n:2 * n]): del d[a:a + 188]'";
+           std::to_string(pid) + "]; n = len(p) // 3\nfor a in reversed(p[" + gone + "]): del d[a:a + 188]'";
 }
 /// Few frames at irregular times, the last one long before the end of the audio, which has a gap itself.
 std::string Irregular(const std::string& coding, const std::string& file) {
@@ -147,6 +147,8 @@ const Case kCases[] = {
     {"TransportStreamWithPacketsMissing",
      "ff $V $A -q 2 in.ts; edit in.ts 'a = len(d) // 564 * 188; del d[a:2 * a]'", 0, kAboutTwoThirds},
     {"TransportStreamWithoutSomeAudio", TransportStreamWithout(1, "-q 2"), 0, kAboutTwoThirdsOfAudio},
+    {"TransportStreamWhoseAudioEndsEarly", TransportStreamWithout(1, "-q 2", "n // 2:"), 0,
+     "Only 0\\.[3-8] of the (2\\.9|3\\.0) seconds of sound"},
     {"TransportStreamWithoutSomePictures", TransportStreamWithout(0, "-q 2 -g 1"), 0, kAboutTwoThirds},
     {"ProgramStreamWithoutSomeAudio",
      "ff $V $A -q 2 in.mpg; edit in.mpg \"import re\n"

@@ -63,6 +63,8 @@ public:
     virtual void Restart();
 
     bool HasUnit() const { return !units_.empty(); }
+    /// Behind the last unit of audio there was the beginning of another one.
+    bool EndsTorn() const { return endsTorn_; }
     AccessUnit TakeUnit();
     /// Where the next unit begins; -1 when nothing of it was read yet.
     int64_t GetNextPosition() const;
@@ -81,6 +83,7 @@ protected:
     /// at `timestampPlace` came, unless an earlier unit has taken them.
     AccessUnit& Emit(size_t length, size_t timestampPlace = 0);
     void Drop(size_t length);
+    bool endsTorn_ = false;
     /// Packets are missing within the next `length` bytes.
     bool HoldsGap(size_t length) const;
     /// Drops a unit: its timestamps don't go on to the next one.

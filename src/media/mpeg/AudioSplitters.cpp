@@ -36,7 +36,7 @@ class FrameSplitter : public AccessUnitSplitter {
 public:
     void Restart() override {
         AccessUnitSplitter::Restart();
-        isAligned_ = lacksData_ = false;
+        isAligned_ = lacksData_ = endsTorn_ = false;
     }
 
 protected:
@@ -51,6 +51,7 @@ private:
             if (data.empty()) break;
             const Frame frame = Measure(data, atEnd);
             const bool isWhole = frame.kind == Frame::kFound && frame.length <= data.size();
+            endsTorn_ |= atEnd && isAligned_ && !isWhole && frame.kind != Frame::kNone;
             if (!atEnd && frame.kind != Frame::kNone && !isWhole) break;
             // Audio data may look like a header by chance, and a frame may lack packets; another header
             // behind the frame proves it.

@@ -163,6 +163,11 @@ int64_t CMPSProvider::GetUnknownBytes(int32_t streamID) const {
     return stream == reader_->streams.end() ? 0 : stream->splitter.GetUnknownBytes();
 }
 
+bool CMPSProvider::EndsTorn(int32_t streamID) const {
+    const auto stream = std::ranges::find(reader_->streams, streamID, &ChosenStream::streamID);
+    return stream != reader_->streams.end() && stream->splitter.EndsTorn();
+}
+
 int64_t CMPSProvider::GetReadPosition() const {
     const Reader& reader = *reader_;
     if (!reader.ready.empty()) return reader.ready.front().unit.position;

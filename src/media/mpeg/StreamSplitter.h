@@ -18,6 +18,7 @@ public:
 
     bool HasUnit() const { return lastPicture_ || splitter_->HasUnit(); }
     AccessUnit TakeUnit();
+    bool EndsTorn() const { return splitter_->EndsTorn(); }
     int64_t GetNextPosition() const { return splitter_->GetNextPosition(); }
 
     OSType GetCodec() const { return lastPicture_ ? lastCodec_ : codec_; }  // of the next unit

@@ -263,8 +263,13 @@ private:
     /// These streams state no length. The video may end before the audio, but a file that goes on without
     /// either has changed to what isn't read.
     void NoteEndOfFile() {
-        constexpr int64_t kSmall = 16 << 10;
+        constexpr int64_t kSmall = 16 << 10, kLongEnd = 2 * kTicksPerSecond;
         const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
+        // Recordings end anywhere, but in all streams at once.
+        for (size_t i = 0; i < streams_.size(); ++i)
+            if (end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id))
+                damage_.gaps.push_back(
+                    {streams_[i].kind, {ToReaderTime(places_[i].time), ToReaderTime(end)}, true});
         for (size_t i = 0; i < streams_.size(); ++i) NotePassedBytes(i, end);
         if (!lastStamp_) return;
         const int64_t size = provider_.GetFileSize();
