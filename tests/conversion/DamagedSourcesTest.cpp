@@ -171,6 +171,11 @@ const Case kCases[] = {
      "ff $V $A -q 2 -f mpegts -mpegts_m2ts_mode 1 in.m2ts; edit in.m2ts 'a = len(d) // 576 * 192; "
      "del d[a:2 * a + 100]'",
      0, "^[^\n]*: Only (1\\.[5-9]|2\\.[0-2]) of the (2\\.9|3\\.[01]) seconds of “[^\n]*\n$"},
+    {"TransportStreamWithOpenGroupsThatWasEdited",
+     "ff $V $A -c:v libx264 -x264-params open-gop=1:keyint=10:scenecut=0 in.ts; edit in.ts 'keys = [p for p "
+     "in range(0, len(d), 188) if d[p + 2] == 0 and "
+     "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[2]:keys[5]]'",
+     0, ""},
     {"TransportStreamThatWasEdited",
      "ff $V $A -q 2 -g 5 in.ts; edit in.ts 'keys = [p for p in range(0, len(d), 188) if d[p + 2] == 0 and "
      "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[4]:keys[9]]'",

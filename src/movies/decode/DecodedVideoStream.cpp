@@ -98,8 +98,12 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
 /// Some decoders pass over what they can't read without a word. Pictures come out in their order, so what was
 /// sent for the time between two of them is lost.
 void DecodedVideoStream::NoteUnanswered(int64_t time) {
-    const auto first = sent_.lower_bound(lastTime_ + usualStep_ / 2);
-    if (hasFrames_ && first != sent_.end() && *first < time - usualStep_ / 2)
+    // Behind a cut between open groups some pictures lean on what was cut away, and others come out late.
+    constexpr int64_t kAfterCut = kReaderTimeScale / 3;
+    const int64_t from = lastTime_ + usualStep_ / 2, to = std::max(time - usualStep_ / 2, from);
+    const auto unanswered = std::distance(sent_.lower_bound(from), sent_.lower_bound(to));
+    if (hasFrames_ && unanswered > 0 &&
+        (unanswered * usualStep_ > kAfterCut || time - lastTime_ <= kReaderTimeScale))
         lossMeter_.AddDamage({lastTime_, time});
     sent_.erase(sent_.begin(), sent_.upper_bound(time));
 }
