@@ -53,6 +53,14 @@ std::string TransportStreamWithout(int pid, const std::string& coding, const std
            " in.ts; edit in.ts 'p = [p for p in range(0, len(d), 188) if d[p + 1] & 1 and d[p + 2] == " +
            std::to_string(pid) + "]; n = len(p) // 3\nfor a in reversed(p[" + gone + "]): del d[a:a + 188]'";
 }
+/// The same of an Ogg film.
+std::string OggWithoutSomeAudio(const std::string& coding, const std::string& gone = "n:2 * n") {
+    return "ff $V $A -c:v libtheora -page_duration 100000 -c:a " + coding +
+           " in.ogv; edit in.ogv \"import re; p = [m.start() for m in re.finditer(b'OggS', d)]\n"
+           "t = [(a, b) for a, b in zip(p, p[1:] + [len(d)]) if d[a + 14:a + 18] == d[p[1] + 14:p[1] + 18]]\n"
+           "n = len(t) // 3\nfor a, b in reversed(t[" +
+           gone + "]): del d[a:b]\"";
+}
 /// Few frames at irregular times, the last one long before the end of the audio, which has a gap itself.
 std::string Irregular(const std::string& coding, const std::string& file) {
     return "ff $V $A -vf \"select='lt(n,5)+eq(n,20)+between(n,44,46)'\" -fps_mode vfr "
@@ -273,6 +281,9 @@ const Case kCases[] = {
      "ff $V $A " + kOgg +
          " in.ogv; edit in.ogv \"a = d.index(b'OggS', len(d) // 3); del d[a:d.index(b'OggS', 2 * a)]\"",
      0, kAboutTwoThirds},
+    {"OggWithoutSomeAudio", OggWithoutSomeAudio("libvorbis"), 0, kAboutTwoThirdsOfAudio},
+    {"OggWhoseAudioEndsEarly", OggWithoutSomeAudio("libvorbis", "n:"), 0,
+     "Only (0\\.[5-9]|1\\.[0-4]) of the (2\\.9|3\\.0) seconds of sound"},
     {"HoleOfAFewKilobytes",
      "ff $V $A -b:v 100k -g 100 in.rm; edit in.rm 'a = len(d) // 2; d[a:a + 3000] = bytes(3000)'", 0,
      "Only 2\\.[0-8] of the 3.0 seconds"},

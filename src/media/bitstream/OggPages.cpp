@@ -9,20 +9,21 @@
 namespace {
 
 constexpr uint8_t kCapturePattern[] = {'O', 'g', 'g', 'S', 0};
+constexpr uint8_t kBeginningOfStream = 2, kEndOfStream = 4;
 
 }  // namespace
 
 std::vector<OggPageHeader> FindOggPageHeaders(std::span<const uint8_t> bytes) {
-    constexpr uint8_t kBeginningOfStream = 2;
     std::vector<OggPageHeader> pages;
     for (auto rest = bytes;; rest = rest.subspan(1)) {
         rest = {std::ranges::search(rest, kCapturePattern).begin(), rest.end()};
         if (rest.size() < kOggHeaderSize) return pages;
         ByteReader in(rest.subspan(sizeof kCapturePattern));
-        const bool beginsStream = in.U8() & kBeginningOfStream;
+        const uint8_t headerType = in.U8();
         in.Skip(8);  // granule_position
         const uint32_t serial = in.LE32(), number = in.LE32();
-        pages.push_back({bytes.size() - rest.size(), serial, number, beginsStream && number == 0});
+        pages.push_back({bytes.size() - rest.size(), serial, number,
+                         (headerType & kBeginningOfStream) && number == 0, (headerType & kEndOfStream) != 0});
     }
 }
 
@@ -31,7 +32,6 @@ bool IsOggPage(std::span<const uint8_t> bytes) {
 }
 
 OggEnd FindOggEnd(std::span<const uint8_t> tail) {
-    constexpr uint8_t kEndOfStream = 4;
     ByteReader in(tail.subspan(size_t(std::ranges::find_end(tail, kCapturePattern).begin() - tail.begin())));
     in.Skip(sizeof kCapturePattern);
     const uint8_t headerType = in.U8();

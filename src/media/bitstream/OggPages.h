@@ -10,7 +10,7 @@ inline constexpr size_t kOggHeaderSize = 27, kMaxOggPageSize = kOggHeaderSize + 
 struct OggPageHeader {
     size_t offset;
     uint32_t serial, number;
-    bool beginsStream;
+    bool beginsStream, endsStream;
 };
 /// All that are whole in these bytes, which may begin anywhere.
 std::vector<OggPageHeader> FindOggPageHeaders(std::span<const uint8_t> bytes);

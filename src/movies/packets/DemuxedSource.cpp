@@ -208,11 +208,20 @@ void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& r
     damage_.closedTime = isExact ? std::max<int64_t>(start, 0) : guess;
 }
 
-/// A pause, or whole pages or blocks are missing there.
-void DemuxedSource::NoteSilence(const ReaderTimeRange& range, int64_t place) {
-    const bool isOgg = demuxer_->GetFormatName() == "ogg";
-    if (isOgg && !chain_ && place > 0 && LacksOggPagesBefore(*file_, place)) damage_.holes.push_back(range);
-    if (!isOgg) progress_.silences.push_back(range);
+/// One stream of an Ogg file may lack pages while the others go on.
+void DemuxedSource::WatchOggPages(size_t stream, const platform::Packet& packet, int64_t time) {
+    int64_t& end = progress_.streamEnds[stream];
+    if (progress_.pages.FollowsGap(*file_, packet.stream, packet.position))
+        damage_.gaps.push_back({streams_[stream].kind, {end, std::max(end, time)}, true});
+    end = std::max(end, time);
+}
+
+/// The streams end at different times, but each with a page that says so.
+void DemuxedSource::NoteOggEnds() {
+    for (const auto& [stream, end] : progress_.streamEnds)
+        if (progress_.time - end > kReaderTimeScale &&
+            progress_.pages.LacksEnd(*file_, chosen_[stream].index))
+            damage_.gaps.push_back({streams_[stream].kind, {end, progress_.time}, true});
 }
 
 /// Of a streamed ASF film, which has no length: others follow the last block that could be read.
@@ -248,6 +257,7 @@ void DemuxedSource::NoteEndOfFile() {
         damage_.breaksOff |=
             FindOggEndAt(*file_, std::min(size, progress_.position + int64_t(kMaxOggPageSize))) !=
             OggEnd::kMarked;
+        if (!chain_) NoteOggEnds();
     }
     // Some formats give every stream the length of the longest.
     const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;
@@ -310,7 +320,10 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         // Damage can make any number a time.
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
         WatchBarePicture(read, time);
-        if (time > progress_.time + kReaderTimeScale / 4) NoteSilence({progress_.time, time}, read.position);
+        const bool isOgg = demuxer_->GetFormatName() == "ogg";
+        if (isOgg && !chain_) WatchOggPages(packet.stream, read, time);
+        if (!isOgg && time > progress_.time + kReaderTimeScale / 4)
+            progress_.silences.push_back({progress_.time, time});
         progress_.time = std::max(progress_.time, time + packet.packet.duration);
         if (packet.stream == GetLeadingStream()) {
             // DV frames lie side by side.

@@ -27,7 +27,8 @@ private:
     void WatchBarePicture(const platform::Packet& packet, int64_t time);
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
-    void NoteSilence(const ReaderTimeRange& range, int64_t place);
+    void WatchOggPages(size_t stream, const platform::Packet& packet, int64_t time);
+    void NoteOggEnds();
     bool HasMoreBlocks() const;
     void NoteEndOfFile();
 
@@ -54,6 +55,8 @@ private:
         size_t link = 0;                             // of a chain
         HEVCReferences references = {};              // of a bare stream
         std::vector<ReaderTimeRange> silences = {};  // when no stream has anything
+        OggPageCounter pages = {};
+        std::map<size_t, int64_t> streamEnds = {};  // when the last packet of each begins
     } progress_;
     struct ChosenStream {
         int32_t index, timeFactor;

@@ -65,15 +65,44 @@ OggEnd FindOggEndAt(CBigFile& file, int64_t end) {
     return FindOggEnd(tail);
 }
 
-bool LacksOggPagesBefore(CBigFile& file, int64_t place) {
-    const int64_t start = std::max<int64_t>(place - int64_t(4 * kMaxOggPageSize), 0);
-    std::vector<uint8_t> bytes(size_t(place - start) + kOggHeaderSize);
-    bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), start));
-    std::map<uint32_t, uint32_t> numbers;  // by serial
-    return std::ranges::any_of(FindOggPageHeaders(bytes), [&](const OggPageHeader& page) {
-        const auto [last, isFirst] = numbers.try_emplace(page.serial, page.number);
-        return !isFirst && std::exchange(last->second, page.number) + 1 < page.number;
-    });
+bool OggPageCounter::FollowsGap(CBigFile& file, int stream, int64_t place) {
+    if (place < 0) return false;
+    if (position_ < 0) position_ = place;
+    CountTo(file, place + 1);
+    std::vector<uint8_t> header(kOggHeaderSize);
+    header.resize(file.ReadAtMost(header.data(), header.size(), place));
+    const std::vector<OggPageHeader> pages = FindOggPageHeaders(header);
+    if (pages.empty()) return false;
+    serials_[stream] = pages[0].serial;
+    const auto known = streams_.find(pages[0].serial);
+    if (known == streams_.end() || known->second.gapEnd < 0 || place < known->second.gapEnd) return false;
+    known->second.gapEnd = -1;
+    return true;
+}
+
+bool OggPageCounter::LacksEnd(CBigFile& file, int stream) {
+    const auto serial = serials_.find(stream);
+    if (serial == serials_.end()) return false;
+    CountTo(file, file.GetLength());
+    const auto known = streams_.find(serial->second);
+    return known != streams_.end() && !known->second.isEnded;
+}
+
+/// All pages that begin before `end`.
+void OggPageCounter::CountTo(CBigFile& file, int64_t end) {
+    while (position_ < end) {
+        const int64_t size = std::min(end - position_, kWindow);
+        std::vector<uint8_t> bytes(size_t(size) + kOggHeaderSize - 1);
+        bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), position_));
+        for (const OggPageHeader& page : FindOggPageHeaders(bytes)) {
+            const auto [known, isFirst] = streams_.try_emplace(page.serial, page.number);
+            Stream& stream = known->second;
+            if (!isFirst && stream.number + 1 < page.number) stream.gapEnd = position_ + int64_t(page.offset);
+            stream.number = page.number;
+            stream.isEnded = page.endsStream;
+        }
+        position_ += size;
+    }
 }
 
 std::unique_ptr<OggChain> OggChain::Open(const TFSSpec& location) {

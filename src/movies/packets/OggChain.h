@@ -7,13 +7,35 @@
 #include "movies/Movie.h"
 #include "platform/codecs/Demuxer.h"
 
+#include <map>
+
 class CBigFile;
 class TFSSpec;
 
 /// Of the file, or the link, that ends at this position.
 OggEnd FindOggEndAt(CBigFile& file, int64_t end);
-/// Pages are missing shortly before the one at that place: their numbers leap.
-bool LacksOggPagesBefore(CBigFile& file, int64_t place);
+
+/// Tells where a stream lacks pages: their numbers leap.
+class OggPageCounter {
+public:
+    /// Packets come in the order of their places; this one begins in the page there. Answers whether pages
+    /// are missing between it and the stream's packet before.
+    bool FollowsGap(CBigFile& file, int stream, int64_t place);
+    /// Its last page doesn't say that it ends the stream.
+    bool LacksEnd(CBigFile& file, int stream);
+
+private:
+    void CountTo(CBigFile& file, int64_t end);
+
+    struct Stream {
+        uint32_t number;  // of the last page
+        bool isEnded = false;
+        int64_t gapEnd = -1;  // the page behind it
+    };
+    std::map<uint32_t, Stream> streams_;  // by serial
+    std::map<int, uint32_t> serials_;
+    int64_t position_ = -1;
+};
 
 class OggChain {
 public:
