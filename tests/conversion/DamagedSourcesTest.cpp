@@ -328,6 +328,17 @@ const Case kCases[] = {
      "for a in p[len(p) // 2:]: size = struct.unpack_from('<I', d, a + 4)[0]; d[a + 8:a + 8 + size] = "
      "random.randbytes(size)\"",
      0, "Only 1\\.[456] of the 3\\.[01] seconds of sound"},
+    {"UnevenMP3InAVICountedByBytes",
+     "ff $V -f lavfi -i anoisesrc=d=3 -af \"volume=between(t\\\\,1\\\\,1.5):eval=frame\" -c:a libmp3lame "
+     "-q:a 2 in.avi; edit "
+     "in.avi "
+     "\"import re\n"
+     "sizes = [struct.unpack_from('<I', d, m.end())[0] for m in re.finditer(b'01wb', "
+     "d[:d.rindex(b'idx1')])]\n"
+     "a = d.index(b'auds'); struct.pack_into('<4I', d, a + 20, 1, sum(sizes) // 3, 0, sum(sizes))\n"
+     "struct.pack_into('<I', d, a + 44, 1)\n"
+     "f = d.index(b'strf', a); struct.pack_into('<IH', d, f + 16, sum(sizes) // 3, 1)\"",
+     0, ""},
     {"DamagedPicturesAlone",
      "ff $V $A -c:v mpeg2video -bf 2 -g 5 -bsf:v 'noise=amount=between(n\\,25\\,49)' in.avi", 0,
      kAboutTwoThirds},

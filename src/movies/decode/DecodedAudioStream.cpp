@@ -92,20 +92,28 @@ void DecodedAudioStream::Send(const platform::Packet& packet) {
     continues_ = packet.continues;
     const std::vector<platform::Packet> parts = adapter_->Convert(packet);
     for (const platform::Packet& part : parts) SendToDecoder(part);
-    // A frame may go on in the next packet. But whoever looks for frames also passes over what is none.
-    if (parts.empty()) NoteDamage(packet);
+    if (!parts.empty()) {
+        held_ = {};
+        return;
+    }
+    // A frame may go on in the next packets. But whoever looks for frames also passes over what is none.
+    constexpr size_t kMaxFrame = 4096;
+    const ReaderTimeRange range = GetRange(packet);
+    if (held_.bytes == 0) held_.start = range.start;
+    held_.bytes += packet.Size();
+    if (held_.bytes > kMaxFrame || IsAllZero(packet.Data())) lossMeter_.AddDamage({held_.start, range.end});
 }
 
-void DecodedAudioStream::NoteDamage(const platform::Packet& packet) {
+/// Of a damaged packet. Its time may be rounded, and the last frame's end is exact.
+ReaderTimeRange DecodedAudioStream::GetRange(const platform::Packet& packet) const {
     const int64_t time = packet.pts != platform::kNoTime   ? packet.pts
                          : packet.dts != platform::kNoTime ? packet.dts
                                                            : nextSourceTime_;
-    // The packet's time may be rounded, and the last frame's end is exact.
-    lossMeter_.AddDamage({time - tolerance_, time + packet.duration});
+    return {time - tolerance_, time + packet.duration};
 }
 
 void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
-    if (IsUnwritten(packet, adapter_->GetParameters().codec)) return NoteDamage(packet);
+    if (IsUnwritten(packet, adapter_->GetParameters().codec)) return lossMeter_.AddDamage(GetRange(packet));
     hasPackets_ = true;
     platform::Packet sent = packet;
     if (sent.pts == platform::kNoTime) sent.pts = sent.dts;
@@ -115,7 +123,7 @@ void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) isWhole &= ReceiveAll();
     isWhole &= ReceiveAll() && result == platform::DecodeResult::Done;
     if (isWhole) return;
-    NoteDamage(sent);
+    lossMeter_.AddDamage(GetRange(sent));
     packets_.clear();
 }
 

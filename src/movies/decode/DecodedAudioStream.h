@@ -17,7 +17,7 @@ protected:
 private:
     void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format);
     void SendToDecoder(const platform::Packet& packet);
-    void NoteDamage(const platform::Packet& packet);
+    ReaderTimeRange GetRange(const platform::Packet& packet) const;
     bool ReceiveAll();
     void Take(const platform::AudioFrame& frame);
     void TakePacket(int64_t time, int64_t duration);
@@ -30,7 +30,11 @@ private:
     bool continues_ = false, hasSourceTime_ = false;  // the last packet; this segment
     std::shared_ptr<SampleAdapter> adapter_;
     std::unique_ptr<platform::AudioDecoder> decoder_;
-    bool hasPackets_ = false;               // the decoder may hold some
+    bool hasPackets_ = false;  // the decoder may hold some
+    struct {
+        size_t bytes = 0;
+        int64_t start = 0;
+    } held_;                                // packets since the adapter last gave a frame
     std::deque<platform::Packet> packets_;  // whose frames haven't come out yet
 
     static constexpr int64_t kFromWindow = INT64_MIN;  // what comes next begins where the window does
