@@ -109,6 +109,10 @@ const Case kCases[] = {
      0, "Only (1\\.9|2\\.[01]) of the 3\\.[01] seconds of sound"},
     {"FLVCutAtATag", FLVWithoutTags("t[n]:"), 0, kAboutAThird},
     {"FLVWithTagsMissing", FLVWithoutTags("t[n]:t[2 * n]"), 0, kAboutTwoThirds},
+    {"FLVWithDamageThatLooksLikeATag",
+     FLVWithoutTags("0:0") + "; edit in.flv \"a = d.index(bytes(4) + b'\\xAF\\1', len(d) // 3) - 7\n"
+                             "d[a:a + 11] = struct.pack('>II', 9 << 24 | len(d) // 3, 0xFFFFFF7F) + b'abc'\"",
+     0, "^[^\n]*: Only 2\\.9 of the 3\\.[01] seconds of sound[^\n]*\n$"},
     {"FLVCutAtATagOfUnknownSize",
      FLVWithoutTags("t[n]:") + "; edit in.flv \"p = d.index(b'filesize'); d[p + 9:p + 17] = bytes(8)\"", 0,
      ""},

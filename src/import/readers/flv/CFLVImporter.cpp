@@ -53,12 +53,17 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
     int64_t offset = nextTag_;
     while (true) {
         nextTag_ = 0;
-        const auto tag = window_->Read(offset, kTagHeader + 5);
+        const auto read = window_->Read(offset, kTagHeader + 5);
+        const std::vector<uint8_t> bytes(read.begin(), read.end());
+        const std::span<const uint8_t> tag(bytes);
         isEndDamaged_ = !tag.empty();
         if (tag.size() < kTagHeader + 5) return;
         const uint32_t bodySize = GetBE24(&tag[1]);
         const int64_t end = offset + kTagHeader + bodySize;
-        if (!IsTagType(tag[0]) || end > window_->GetFileSize()) {
+        // Damage can look like a tag. The stream's number is 0, but for some recorders.
+        const bool isLikely = IsTagType(tag[0]) && end <= window_->GetFileSize() &&
+                              (GetBE24(&tag[8]) == 0 || IsSizeBehind(offset, kTagHeader + bodySize));
+        if (!isLikely) {
             if (!video_.empty()) timestampBeforeHole_ = video_.back().timestamp;
             offset = FindTag(offset + 1);
             if (offset < 0) return;
@@ -86,6 +91,11 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
     }
 }
 
+bool CFLVImporter::IsSizeBehind(int64_t tag, int64_t size) {
+    const auto behind = window_->Read(tag + size, 4);
+    return behind.size() == 4 && GetBE32(behind.data()) == size;
+}
+
 // The first tag behind damaged bytes, known by its size, which stands behind it again; -1 when there is none.
 int64_t CFLVImporter::FindTag(int64_t offset) {
     constexpr int64_t kBlock = 1 << 16;
@@ -97,8 +107,7 @@ int64_t CFLVImporter::FindTag(int64_t offset) {
             const uint8_t* const tag = &block[i];
             if (!IsTagType(tag[0]) || GetBE24(tag + 8) != 0) continue;  // the stream's number is always 0
             const uint32_t size = uint32_t(kTagHeader) + GetBE24(tag + 1);
-            const auto behind = window_->Read(offset + int64_t(i) + size, 4);
-            if (behind.size() == 4 && GetBE32(behind.data()) == size) return offset + int64_t(i);
+            if (IsSizeBehind(offset + int64_t(i), size)) return offset + int64_t(i);
         }
         offset += int64_t(block.size()) - kTagHeader + 1;
     }

@@ -48,6 +48,7 @@ private:
 
     // Indexing
     void ScanTags(int64_t milliseconds);
+    bool IsSizeBehind(int64_t tag, int64_t size);
     int64_t FindTag(int64_t offset);
     bool AddTag(int type, FLVFrame& frame, std::span<const uint8_t> body);
     int32_t ContinueTimestamp(bool isAudio, int32_t timestamp);
