@@ -286,6 +286,7 @@ const Case kCases[] = {
          " in.ogv; edit in.ogv \"a = d.index(b'OggS', len(d) // 3); del d[a:d.index(b'OggS', 2 * a)]\"",
      0, kAboutTwoThirds},
     {"OggWithoutSomeAudio", OggWithoutSomeAudio("libvorbis"), 0, kAboutTwoThirdsOfAudio},
+    {"OggWithoutSomeFLAC", OggWithoutSomeAudio("flac"), 0, kAboutTwoThirdsOfAudio},
     {"OggWhoseAudioEndsEarly", OggWithoutSomeAudio("libvorbis", "n:"), 0,
      "Only (0\\.[5-9]|1\\.[0-4]) of the (2\\.9|3\\.0) seconds of sound"},
     {"HoleOfAFewKilobytes",

@@ -208,10 +208,50 @@ void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& r
     damage_.closedTime = isExact ? std::max<int64_t>(start, 0) : guess;
 }
 
+OSStatus DemuxedSource::ReadPacket(platform::Packet& packet) {
+    progress_.followsGap = false;
+    std::deque<platform::Packet>& waiting = progress_.waiting;
+    if (!waiting.empty()) {
+        packet = std::move(waiting.front());
+        waiting.pop_front();
+    } else if (const OSStatus status = chain_ ? chain_->Read(packet) : demuxer_->Read(packet)) {
+        return status;
+    }
+    if (chain_ || demuxer_->GetFormatName() != "ogg") return noErr;
+    progress_.followsGap = progress_.pages.FollowsGap(*file_, packet.stream, packet.position);
+    const bool isAudio = demuxer_->GetStreams()[size_t(packet.stream)].codec.kind == StreamKind::Audio;
+    if (progress_.followsGap && isAudio && waiting.empty()) PlaceBehindGap(packet);
+    return noErr;
+}
+
+/// Some audio's times are only counted on from the packet before, up to the page's end. The next page tells
+/// how far they are off.
+void DemuxedSource::PlaceBehindGap(platform::Packet& first) {
+    std::deque<platform::Packet>& waiting = progress_.waiting;
+    int64_t end = first.pts + first.duration;
+    for (platform::Packet read; demuxer_->Read(read) == noErr;) {
+        waiting.push_back(read);
+        if (read.stream != first.stream) continue;
+        if (read.position == first.position && read.pts <= end) {
+            end = read.pts + read.duration;
+            continue;
+        }
+        const int64_t shift = std::max<int64_t>(read.pts - end, 0);
+        const auto move = [&](platform::Packet& packet) {
+            if (packet.stream != first.stream) return;
+            for (int64_t* time : {&packet.pts, &packet.dts})
+                if (*time != platform::kNoTime) *time += shift;
+        };
+        move(first);
+        std::for_each(waiting.begin(), waiting.end() - 1, move);
+        return;
+    }
+}
+
 /// One stream of an Ogg file may lack pages while the others go on.
-void DemuxedSource::WatchOggPages(size_t stream, const platform::Packet& packet, int64_t time) {
+void DemuxedSource::WatchOggPages(size_t stream, int64_t time) {
     int64_t& end = progress_.streamEnds[stream];
-    if (progress_.pages.FollowsGap(*file_, packet.stream, packet.position))
+    if (progress_.followsGap)
         damage_.gaps.push_back({streams_[stream].kind, {end, std::max(end, time)}, true});
     end = std::max(end, time);
 }
@@ -291,7 +331,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
     isFresh_ = false;
     for (;;) {
         platform::Packet read;
-        const OSStatus status = chain_ ? chain_->Read(read) : demuxer_->Read(read);
+        const OSStatus status = ReadPacket(read);
         if (status == kErrEndOfFile || status == kErrNoUsableStream) {
             NoteEndOfFile();
             return false;
@@ -321,7 +361,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
         WatchBarePicture(read, time);
         const bool isOgg = demuxer_->GetFormatName() == "ogg";
-        if (isOgg && !chain_) WatchOggPages(packet.stream, read, time);
+        if (isOgg && !chain_) WatchOggPages(packet.stream, time);
         if (!isOgg && time > progress_.time + kReaderTimeScale / 4)
             progress_.silences.push_back({progress_.time, time});
         progress_.time = std::max(progress_.time, time + packet.packet.duration);

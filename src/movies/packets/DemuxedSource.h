@@ -8,6 +8,8 @@
 #include "movies/packets/TableSource.h"
 #include "platform/codecs/Demuxer.h"
 
+#include <deque>
+
 class DemuxedSource : public OnePassSource {
 public:
     /// The tracks belong to one file and live as long as the source.
@@ -27,7 +29,9 @@ private:
     void WatchBarePicture(const platform::Packet& packet, int64_t time);
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
-    void WatchOggPages(size_t stream, const platform::Packet& packet, int64_t time);
+    OSStatus ReadPacket(platform::Packet& packet);
+    void PlaceBehindGap(platform::Packet& first);
+    void WatchOggPages(size_t stream, int64_t time);
     void NoteOggEnds();
     bool HasMoreBlocks() const;
     void NoteEndOfFile();
@@ -56,6 +60,8 @@ private:
         HEVCReferences references = {};              // of a bare stream
         std::vector<ReaderTimeRange> silences = {};  // when no stream has anything
         OggPageCounter pages = {};
+        bool followsGap = false;                    // the last packet
+        std::deque<platform::Packet> waiting = {};  // were read ahead
         std::map<size_t, int64_t> streamEnds = {};  // when the last packet of each begins
     } progress_;
     struct ChosenStream {
