@@ -327,6 +327,16 @@ const Case kCases[] = {
      "ff $V $A -q 2 -c:a ac3 in.rm; edit in.rm \"import re\n"
      "for m in list(re.finditer(b'\\x77\\x0b', d))[46:60]: d[m.start():m.start() + 99] = bytes(99)\"",
      0, "Only 2\\.[56] of the 3\\.0 seconds of sound"},
+    {"GarbageAtTheEndOfAudioInRealMedia",
+     "ff $V $A -q 2 -c:a ac3 -b:a 192k in.rm; edit in.rm \"import random, re; random.seed(1)\n"
+     "for m in list(re.finditer(b'\\x77\\x0b', d))[15:]: d[m.start():m.start() + 760] = "
+     "random.randbytes(760)\"",
+     0, "Only 0\\.[45] of the 3\\.0 seconds of sound"},
+    {"GarbageAtTheEndOfAudioInTransportStream",
+     "ff $V $A -q 2 in.ts; edit in.ts 'import random; random.seed(1)\n"
+     "p = [p for p in range(0, len(d), 188) if d[p + 1] & 1 and d[p + 2] == 1]\n"
+     "for a in p[len(p) // 6:]: d[a + 20:a + 188] = random.randbytes(168)'",
+     0, "Only 0\\.[3-8] of the (2\\.9|3\\.0) seconds of sound"},
     {"GarbageAtTheEndOfMP3InAVI",
      "ff $V $A -c:a libmp3lame in.avi; edit in.avi \"import random, re; random.seed(1)\n"
      "p = [m.start() for m in re.finditer(b'01wb', d[:d.rindex(b'idx1')])]\n"

@@ -71,6 +71,7 @@ private:
             }
         }
         Drop(at);
+        endsTorn_ |= atEnd && lacksData_;
     }
 
     bool FollowsFrame(std::span<const uint8_t> bytes, bool atEnd) {

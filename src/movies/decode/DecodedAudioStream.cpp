@@ -122,6 +122,7 @@ void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     bool isWhole = true;
     while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) isWhole &= ReceiveAll();
     isWhole &= ReceiveAll() && result == platform::DecodeResult::Done;
+    refusedBytes_ = isWhole ? 0 : refusedBytes_ + packet.Size();
     if (isWhole) return;
     lossMeter_.AddDamage(GetRange(sent));
     packets_.clear();

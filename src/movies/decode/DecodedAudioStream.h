@@ -13,6 +13,7 @@ protected:
     void BeginSegment(const SourceSegment& segment) override;
     void Send(const platform::Packet& packet) override;
     void Drain() override;
+    bool EndsInGarbage() const override { return refusedBytes_ + held_.bytes > 16 << 10; }
 
 private:
     void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format);
@@ -35,6 +36,7 @@ private:
         size_t bytes = 0;
         int64_t start = 0;
     } held_;                                // packets since the adapter last gave a frame
+    size_t refusedBytes_ = 0;               // since the last frame that could be read
     std::deque<platform::Packet> packets_;  // whose frames haven't come out yet
 
     static constexpr int64_t kFromWindow = INT64_MIN;  // what comes next begins where the window does

@@ -36,6 +36,8 @@ public:
     const LossMeter& GetLossMeter() const { return lossMeter_; }
     virtual bool EndsInDamage() const { return lossMeter_.EndsInDamage(); }
     bool HasFrames() const { return hasFrames_; }
+    /// Audio that can't be read follows the last frame; more than one torn frame.
+    virtual bool EndsInGarbage() const { return false; }
     bool IsUndecodable() const { return hasGotPackets_ && !hasFrames_; }
 
 protected:

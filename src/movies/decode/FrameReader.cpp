@@ -197,7 +197,10 @@ struct FrameReader::Implementation {
             if (lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable()) {
                 loss.isAudioUndecodable = true;
             } else if (lane.kind != StreamKind::Subtitle) {
-                const bool isMissing = loss.breakTime > 0 && !lane.decoded->HasFrames();
+                constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
+                const bool isMissing = (loss.breakTime > 0 && !lane.decoded->HasFrames()) ||
+                                       (wantsEnd && lane.decoded->EndsInGarbage() &&
+                                        end - lane.decoded->GetLossMeter().GetEnd() > kLongEnd);
                 (lane.kind == StreamKind::Video ? loss.video : loss.audio) =
                     MeasureLoss(lanes, lane, damage,
                                 lacksEnd    ? damage.statedEnd
