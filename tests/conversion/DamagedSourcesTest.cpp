@@ -161,6 +161,8 @@ const Case kCases[] = {
     {"TransportStreamWithoutSomeAudio", TransportStreamWithout(1, "-q 2"), 0, kAboutTwoThirdsOfAudio},
     {"TransportStreamWhoseAudioEndsEarly", TransportStreamWithout(1, "-q 2", "n // 2:"), 0,
      "Only 0\\.[3-8] of the (2\\.9|3\\.0) seconds of sound"},
+    {"TransportStreamWhosePicturesEndEarly", TransportStreamWithout(0, "-c:v mpeg2video -q 2", "n // 2:"), 0,
+     "Only 0\\.[3-8] of the (2\\.9|3\\.0) seconds"},
     {"TransportStreamWithoutSomePictures", TransportStreamWithout(0, "-q 2 -g 1"), 0, kAboutTwoThirds},
     {"ProgramStreamWithoutSomeAudio",
      "ff $V $A -q 2 in.mpg; edit in.mpg \"import re\n"

@@ -198,9 +198,12 @@ struct FrameReader::Implementation {
                 loss.isAudioUndecodable = true;
             } else if (lane.kind != StreamKind::Subtitle) {
                 constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
-                const bool isMissing = (loss.breakTime > 0 && !lane.decoded->HasFrames()) ||
-                                       (wantsEnd && lane.decoded->EndsInGarbage() &&
-                                        end - lane.decoded->GetLossMeter().GetEnd() > kLongEnd);
+                const bool endsEarly = wantsEnd && end - lane.decoded->GetLossMeter().GetEnd() > kLongEnd;
+                // The audio may last longer than the pictures, but then the last one is whole.
+                const bool endsTorn = endsEarly && damage.lacksLengths && lane.kind == StreamKind::Video &&
+                                      lane.decoded->EndsInDamage();
+                const bool isMissing = (loss.breakTime > 0 && !lane.decoded->HasFrames()) || endsTorn ||
+                                       (endsEarly && lane.decoded->EndsInGarbage());
                 (lane.kind == StreamKind::Video ? loss.video : loss.audio) =
                     MeasureLoss(lanes, lane, damage,
                                 lacksEnd    ? damage.statedEnd

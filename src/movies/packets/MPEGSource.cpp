@@ -265,6 +265,7 @@ private:
     void NoteEndOfFile() {
         constexpr int64_t kSmall = 16 << 10, kLongEnd = 2 * kTicksPerSecond;
         const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
+        damage_.lacksLengths = true;
         // Recordings end anywhere, but in all streams at once.
         for (size_t i = 0; i < streams_.size(); ++i)
             if (end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id))

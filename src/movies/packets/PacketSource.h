@@ -50,6 +50,7 @@ struct SourceDamage {
     bool breaksOff = false;                       // the end is damaged
     bool hasTail = false;  // other bytes follow the last frame; if that is damaged, they took its place
     bool lacksSubtitles = false;  // that a table names and the file doesn't hold
+    bool lacksLengths = false;    // nothing says how long each stream is
 
     void Add(const SourceDamage& other) {
         missingSamples.insert(missingSamples.end(), other.missingSamples.begin(), other.missingSamples.end());
@@ -62,6 +63,7 @@ struct SourceDamage {
         breaksOff |= other.breaksOff;
         hasTail |= other.hasTail;
         lacksSubtitles |= other.lacksSubtitles;
+        lacksLengths |= other.lacksLengths;
     }
 };
 
