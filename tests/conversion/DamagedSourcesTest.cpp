@@ -200,6 +200,9 @@ const Case kCases[] = {
      "ff $V -c:v libx264 -g 5 in.h264; edit in.h264 \"import random; random.seed(1); k = b'\\0\\0\\1\\x67'\n"
      "a = d.index(k, len(d) // 3) - 1; b = d.index(k, 2 * a) - 1; d[a:b] = random.randbytes(b - a)\"",
      0, "Only 1\\.[5-9] of the (2\\.9|3\\.0) seconds"},
+    {"ProgramStreamWithAFlippedBit",
+     "ff $V $A -q 2 in.vob 2>log; edit in.vob \"d[d.index(b'\\0\\0\\1\\xE0', len(d) // 2) + 6] |= 16\"", 0,
+     ""},
     {"ProgramStreamThatWasEdited",
      "ff $V $A -q 2 -g 10 in.mpg; edit in.mpg \"k = b'\\0\\0\\1\\xB3'; n = [d.rindex(b'\\0\\0\\1\\xBA', 0, "
      "d.index(k, len(d) * i "

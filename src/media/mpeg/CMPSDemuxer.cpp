@@ -219,7 +219,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     if (!state.selected || ref.HasTransportError()) return false;
     if (bytes[3] & 0x20) WatchClock(bytes, state);
     if (ref.IsScrambled()) {
-        hasScrambledPackets_ = true;
+        ++scrambledPackets_;
         unreadableBytes_ += av::kTSPacketSize;
         unreadableEnd_ = windowPosition_;
         return false;
@@ -271,7 +271,7 @@ bool CMPSDemuxer::StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSP
     const PESHeader header = ParsePESHeaderBytes(bytes);
     if (header.payloadOffset < 6) return false;
     if (bytes[6] & 0x30) {
-        hasScrambledPackets_ = true;
+        ++scrambledPackets_;
         return false;
     }
     state.inPacket = true;
@@ -358,7 +358,7 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     const PESHeader header = ParsePESHeaderBytes(bytes);
     if (header.payloadOffset < 6 || size_t(header.payloadOffset) >= bytes.size()) return false;
     if (bytes[6] >> 6 == 2 && bytes[6] & 0x30) {
-        hasScrambledPackets_ = true;
+        ++scrambledPackets_;
         return false;
     }
     packet.startsUnit = true;

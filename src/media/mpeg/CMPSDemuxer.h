@@ -72,8 +72,8 @@ public:
 
     /// Where the ranges begin that the source is put together from; one 0 without ranges.
     const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
-    /// Scrambled packets were passed over.
-    bool HasScrambledPackets() const { return hasScrambledPackets_; }
+    /// How many packets were passed over so far because they are scrambled. Damage makes some look so.
+    int64_t GetScrambledPackets() const { return scrambledPackets_; }
     /// How many bytes were passed over so far because they belong to no packet, or are scrambled packets of
     /// the chosen streams in a transport stream.
     int64_t GetUnreadableBytes() const { return unreadableBytes_; }
@@ -137,7 +137,8 @@ private:
     size_t nextRange_ = 0;
     uint32_t clockBreaks_ = 0;
     int64_t packClock_ = -1, packPosition_ = 0;
-    bool isHighRate_ = false, hasScrambledPackets_ = false;
+    bool isHighRate_ = false;
+    int64_t scrambledPackets_ = 0;
     int64_t unreadableBytes_ = 0, unreadableEnd_ = 0, otherAudioBytes_ = 0, contentEnd_ = 0;
     size_t audioSinceChosen_ = 0;
     bool isLastPacketCut_ = false;

@@ -327,7 +327,7 @@ void Analyzer::NoteRefusedAudio(const TransportTables::Program& program) {
         if (describer && describer->IsDescribed()) continue;
         OSType codec = FindRefusedAudioCodec(stream);
         if (!codec && describer && describer->GetKind() == Kind::kAudio &&
-            (describer->GetFirstTimestamp() != 0 || demuxer_.HasScrambledPackets()))
+            (describer->GetFirstTimestamp() != 0 || demuxer_.GetScrambledPackets() > 0))
             codec = describer->GetCodec();
         if (codec) result_.refusedAudioCodecs.push_back(codec);
     }

@@ -90,6 +90,7 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
         const bool isDiscFile =
             name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".AOB") || name.EndsWithNoCase(".EVO");
         const int64_t limit = int64_t(kFirstMegabyte) * (isDiscFile ? 16 : 1);
+        constexpr int64_t kSeveral = 10;
         ProgramStreamProbe result{};
         CMPSDemuxer demuxer;
         if (demuxer.Open(location, {}, stream) != noErr) return {};
@@ -97,7 +98,7 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
         bool isVideoKnown = false;
         MPSPacket packet;
         demuxer.SetEnd(limit);
-        while (!demuxer.HasScrambledPackets() && demuxer.ReadNextPacket(packet)) {
+        while (demuxer.GetScrambledPackets() < kSeveral && demuxer.ReadNextPacket(packet)) {
             if (isVideoKnown || packet.streamID < 0xE0 || packet.streamID > 0xEF) continue;
             video.insert(video.end(), packet.payload.begin(), packet.payload.end());
             if (const OSType codec = DetectVideoCodec(video)) {
@@ -111,7 +112,7 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
                 isVideoKnown = true;  // nothing that we know
             }
         }
-        result.isScrambled = demuxer.HasScrambledPackets();
+        result.isScrambled = demuxer.GetScrambledPackets() >= kSeveral;
         return result;
     });
 }

@@ -15,7 +15,7 @@ std::optional<VideoCDProbe> ProbeVideoCD(const TFSSpec& location, CBigFile* open
 
 struct ProgramStreamProbe {
     bool isMPEG2;      // the video is MPEG-2
-    bool isScrambled;  // a packet says so
+    bool isScrambled;  // several packets say so
 };
 std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CBigFile* openFile = nullptr);
 

@@ -78,7 +78,8 @@ TEST(Probes, ScrambledProgramStreams) {
     std::vector<uint8_t> bytes = ReadWholeFile(path);
     size_t at = bytes.size() / 2;  // protected discs begin with clear packs
     while (GetBE32(&bytes[at]) != 0x1E0) ++at;
-    bytes[at + 6] |= 0x10;
+    for (; at + 6 < bytes.size(); ++at)
+        if (GetBE32(&bytes[at]) == 0x1E0) bytes[at + 6] |= 0x10;
     WriteWholeFile(path, bytes);
     EXPECT_TRUE(ProbeProgramStream(TFSSpec(path))->isScrambled);
 }
