@@ -362,6 +362,13 @@ const Case kCases[] = {
     {"DamagedPicturesAlone",
      "ff $V $A -c:v mpeg2video -bf 2 -g 5 -bsf:v 'noise=amount=between(n\\,25\\,49)' in.avi", 0,
      kAboutTwoThirds},
+    {"BytesChangedInPictures",
+     "ff $V $A -c:v libx264 -g 25 a.mkv; ff -i a.mkv -c copy -bsf:v 'noise=amount=gt(n\\,25)*300' "
+     "in.mp4",
+     0, kAboutAThird},
+    {"OnePictureDisturbed",
+     "ff $V $A -c:v libx264 -g 10 a.mkv; ff -i a.mkv -c copy -bsf:v 'noise=amount=eq(n\\,35)*300' in.mp4", 0,
+     ""},
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
     {"ASFWithPaddedBlocks", "ff $V $A -vf \"select='not(mod(n,50))'\" -fps_mode vfr -packet_size 1400 in.wmv",
      0, ""},

@@ -108,6 +108,21 @@ void DecodedVideoStream::NoteUnanswered(int64_t time) {
     sent_.erase(sent_.begin(), sent_.upper_bound(time));
 }
 
+/// What is damaged spoils all that leans on it, up to the next key picture. Before the first one, and around
+/// cuts between open groups, pictures lack others that the file needn't have.
+void DecodedVideoStream::NoteSpoiled(const platform::VideoFrame& frame, int64_t time) {
+    if (frame.damaged) {
+        lossMeter_.AddConcealed(time);
+        if (hasWholeKey_ && !spoiledSince_ && frame.pictureType != 'B') spoiledSince_ = time;
+    } else if (frame.key || frame.pictureType == 'I') {
+        hasWholeKey_ = true;
+        spoiledSince_.reset();
+    }
+    const ReaderTimeRange shown = GetShown();
+    if (spoiledSince_ && time >= shown.start && time < shown.end)
+        lossMeter_.AddSpoiled(*spoiledSince_, usualStep_);
+}
+
 void DecodedVideoStream::ReceiveAll() {
     for (;;) {
         platform::VideoFrame frame;
@@ -130,7 +145,8 @@ void DecodedVideoStream::Drain() {
     decoder_->Flush();
     adapter_->Flush();
     clock_.Reset();
-    usesClock_ = hasPackets_ = false;
+    usesClock_ = hasPackets_ = hasWholeKey_ = false;
+    spoiledSince_.reset();
 }
 
 void DecodedVideoStream::Reset() {
@@ -140,7 +156,8 @@ void DecodedVideoStream::Reset() {
         adapter_->Flush();
     }
     clock_.Reset();
-    usesClock_ = false;
+    usesClock_ = hasWholeKey_ = false;
+    spoiledSince_.reset();
     sent_.clear();
     early_.reset();
     shown_.reset();
@@ -151,7 +168,7 @@ void DecodedVideoStream::Take(platform::VideoFrame frame) {
     int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
     if (usesClock_) time = clock_.Shown(time, frame.pictureType);
     MeasureFrame(time);
-    if (frame.damaged) lossMeter_.AddConcealed(time);
+    NoteSpoiled(frame, time);
     lastTime_ = time;
     if (frame.duration > 0) lastDuration_ = frame.duration;
 

@@ -46,6 +46,7 @@ private:
     void Take(platform::VideoFrame frame);
     void MeasureFrame(int64_t time);
     void NoteUnanswered(int64_t time);
+    void NoteSpoiled(const platform::VideoFrame& frame, int64_t time);
     void TakeEarly();
     void Show(Picture picture);
 
@@ -58,6 +59,8 @@ private:
     DecodingOrderClock clock_;
     bool usesClock_ = false;
     bool hasPackets_ = false;  // the decoder may hold some
+    bool hasWholeKey_ = false;
+    std::optional<int64_t> spoiledSince_;  // the pictures that the next ones lean on
 
     int64_t latestEarly_ = INT64_MIN;  // of the packets that were sent from before what is shown
     std::optional<Picture> early_;  // the last one from before what is shown; it may still be on screen then

@@ -80,15 +80,19 @@ StreamLoss MeasureLoss(const std::vector<Lane>& lanes, const Lane& lane, const S
     };
     // Errors of reception are brief, and only many of them are worth a word.
     constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
-    std::vector<ReaderTimeRange> briefRanges;
-    for (const auto& [kind, range, isLoss] : damage.gaps)
-        if (kind == lane.kind &&
-            (isLoss || std::ranges::any_of(lanes, [&](const Lane& other) { return goesOn(other, range); })))
+    std::vector<ReaderTimeRange> briefRanges, gaps;
+    for (const auto& [kind, range, isLoss] : damage.gaps) {
+        if (kind != lane.kind) continue;
+        gaps.push_back(range);
+        if (isLoss || std::ranges::any_of(lanes, [&](const Lane& other) { return goesOn(other, range); }))
             (range.end - range.start > kBrief ? ranges : briefRanges).push_back(range);
+    }
     const LossMeter& meter = lane.decoded->GetLossMeter();
     StreamLoss loss = meter.Measure(ranges, statedEnd);
     briefRanges.insert(briefRanges.end(), ranges.begin(), ranges.end());
     if (const StreamLoss all = meter.Measure(briefRanges, statedEnd); all.lostTime >= kMany) loss = all;
+    if (const int64_t spoiled = meter.MeasureSpoiled(gaps); spoiled >= kMany)
+        loss.lostTime = std::min(loss.lostTime + spoiled, loss.statedTime);
     loss.statedTime += damage.closedTime;
     loss.lostTime += damage.closedTime;
     if (ranges.empty() && loss.lostTime <= GetLossTolerance(loss.statedTime)) loss.lostTime = 0;

@@ -42,6 +42,11 @@ void LossMeter::AddDamage(const ReaderTimeRange& range) {
     AddConcealed(range.end);
 }
 
+void LossMeter::AddSpoiled(int64_t start, int64_t duration) {
+    if (spoiled_.empty() || spoiled_.back().start != start) spoiled_.push_back({start, 0});
+    spoiled_.back().duration += duration;
+}
+
 bool LossMeter::EndsInDamage() const {
     constexpr int64_t kReordering = kReaderTimeScale / 4;  // frames are shown in another order
     return lastBadTime_ >= 0 && lastBadTime_ + kReordering >= end_;
@@ -74,4 +79,15 @@ StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, int64_t state
     StreamLoss loss{.statedTime = earlierWindows_ + end_ - window_.start + lostEnd, .lostTime = lostEnd};
     for (const Gap& gap : gaps_) loss.lostTime += measure(gap);
     return loss;
+}
+
+int64_t LossMeter::MeasureSpoiled(const std::vector<ReaderTimeRange>& gaps) const {
+    constexpr int64_t kReordering = kReaderTimeScale / 4;
+    int64_t time = 0;
+    for (const auto& [start, duration] : spoiled_)
+        if (std::ranges::none_of(gaps, [start](const ReaderTimeRange& gap) {
+                return start >= gap.start - kReordering && start <= gap.end + kReordering;
+            }))
+            time += duration;
+    return time;
 }

@@ -1,6 +1,6 @@
 // Measures how much of a stream was lost. A gap between frames alone says nothing: screen recordings and
-// still pictures are full of them. Nor does damage alone: decoders conceal much of it. Lost is a gap that
-// lies where damage was seen.
+// still pictures are full of them. Nor does a little damage alone: decoders conceal much of it. Lost is a gap
+// that lies where damage was seen, and what was made up when that goes on for long.
 #pragma once
 
 #include "movies/decode/FrameReader.h"
@@ -21,6 +21,8 @@ public:
     void AddDamage(const ReaderTimeRange& range);
     /// The decoder made up a part of this frame.
     void AddConcealed(int64_t time) { lastBadTime_ = std::max(lastBadTime_, time); }
+    /// A frame of this length shows what the decoder made up since `start`.
+    void AddSpoiled(int64_t start, int64_t duration);
 
     int64_t GetEnd() const { return end_; }  // of the last frame
     bool EndsInDamage() const;
@@ -28,6 +30,8 @@ public:
     bool GoesOn(const ReaderTimeRange& range) const;
     /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
     StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
+    /// How long made-up frames were shown, but for those that began with one of these gaps.
+    int64_t MeasureSpoiled(const std::vector<ReaderTimeRange>& gaps) const;
 
 private:
     struct Gap {
@@ -39,4 +43,8 @@ private:
     int64_t end_ = 0, earlierWindows_ = 0, lastBadTime_ = -1;
     std::vector<Gap> gaps_;
     std::vector<ReaderTimeRange> damage_;
+    struct Spoiled {
+        int64_t start, duration;
+    };
+    std::vector<Spoiled> spoiled_;
 };
