@@ -244,6 +244,15 @@ const Case kCases[] = {
     {"AudioLongBeforeThePictures",
      "ff $V -f lavfi -i sine=d=15 -vf setpts=PTS+12/TB -fps_mode passthrough in.ts", 0,
      "Only 3.0 of the (14.9|15.0) seconds of sound"},
+    {"AVIWithItsAudioBeforeThePicturesThatBreakOff",
+     "ff $V $A -c:v mjpeg -q 2 in.avi; edit in.avi \"p = d.index(b'movi') + 4; e = d.rindex(b'idx1'); c = "
+     "[]\n"
+     "while p < e: n = 8 + (struct.unpack_from('<I', d, p + 4)[0] + 1) // 2 * 2; c.append(bytes(d[p:p + "
+     "n])); p += n\n"
+     "d[d.index(b'movi') + 4:e] = b''.join(sorted(c, key=lambda c: c[:2], reverse=True)); a = len(d) * 4 // "
+     "5; "
+     "d[-a:] = bytes(a)\"",
+     0, "Only 0\\.[3-8] of the 3\\.[01] seconds of “"},
     {"AVIWithAPieceMissing",
      "ff $V $A -c:v mjpeg -q 2 in.avi; edit in.avi 'a = len(d) // 3; del d[a:2 * a + 1]'", 0,
      kAboutTwoThirds},

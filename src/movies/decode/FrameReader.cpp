@@ -204,8 +204,11 @@ struct FrameReader::Implementation {
                 constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
                 const bool endsEarly = wantsEnd && end - lane.decoded->GetLossMeter().GetEnd() > kLongEnd;
                 // The audio may last longer than the pictures, but then the last one is whole.
-                const bool endsTorn = endsEarly && damage.lacksLengths && lane.kind == StreamKind::Video &&
-                                      lane.decoded->EndsInDamage();
+                const bool endsTorn =
+                    endsEarly && lane.kind == StreamKind::Video &&
+                    ((damage.statesPictures &&
+                      damage.statedEnd - lane.decoded->GetLossMeter().GetEnd() > kLongEnd) ||
+                     (damage.lacksLengths && lane.decoded->EndsInDamage()));
                 const bool isMissing = (loss.breakTime > 0 && !lane.decoded->HasFrames()) || endsTorn ||
                                        (endsEarly && lane.decoded->EndsInGarbage());
                 (lane.kind == StreamKind::Video ? loss.video : loss.audio) =

@@ -47,6 +47,7 @@ struct SourceDamage {
     int64_t gapTime = 0;                          // where the first piece of unknown length is missing
     int64_t audioBeforeStart = 0;                 // when that is more than usual
     int64_t statedEnd = 0;                        // of a file whose end is damaged; 0 unknown
+    bool statesPictures = false;                  // the stated end is theirs
     bool breaksOff = false;                       // the end is damaged
     bool hasTail = false;  // other bytes follow the last frame; if that is damaged, they took its place
     bool lacksSubtitles = false;  // that a table names and the file doesn't hold
@@ -60,6 +61,7 @@ struct SourceDamage {
         if (gapTime == 0) gapTime = other.gapTime;
         audioBeforeStart += other.audioBeforeStart;
         statedEnd = std::max(statedEnd, other.statedEnd);
+        statesPictures |= other.statesPictures;
         breaksOff |= other.breaksOff;
         hasTail |= other.hasTail;
         lacksSubtitles |= other.lacksSubtitles;

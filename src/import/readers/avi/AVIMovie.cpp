@@ -107,7 +107,9 @@ void CAVIImporter::BuildTracks(Movie& movie) {
     uint32_t id = kFirstAudioTrackID;
     for (const AVIStream& stream : avi_->GetAudio()) BuildAudioTrack(movie, stream, id++);
     for (const AVIStream& stream : avi_->GetSubtitles()) BuildSubtitleTrack(movie, stream, id++);
-    movie.SetDamage({.statedSeconds = avi_->GetSecondsIfDamaged(), .breaksOff = avi_->IsFollowedByFile()});
+    movie.SetDamage({.statedSeconds = avi_->GetSecondsIfDamaged(),
+                     .statesPictures = true,
+                     .breaksOff = avi_->IsFollowedByFile()});
 }
 
 void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) {
