@@ -85,7 +85,7 @@ TEST(AccessPointIndex, KeyPicturesWithoutTimestampsOrWithDamagedOnes) {
     const uint8_t videoPES[] = {0, 0, 1, 0xE0};
     std::search(packet, bytes.end(), std::begin(videoPES), std::end(videoPES))[9] |= 2;  // three hours later
     WriteWholeFile(path, bytes);
-    EXPECT_EQ(getTimes(path), (std::vector<int64_t>{0, 180000, 270000}));
+    EXPECT_EQ(getTimes(path), (std::vector<int64_t>{0, 90000, 180000, 270000}));
 }
 
 TEST(AccessPointIndex, ProgressMovesInAStretchWithoutPackets) {

@@ -209,9 +209,12 @@ public:
 
     int32_t Open() {
         const int32_t status = codec_.Open(parameters_, AVMEDIA_TYPE_AUDIO, {.threads = 1, .lowDelay = true});
-        // The description of AAC holds for the whole stream; only mono may turn out to be stereo.
-        const bool isDescribed = parameters_.codec == "aac" && !parameters_.extradata.empty();
-        if (isDescribed && status == kStatusOK)
+        // The description of AAC holds for the whole stream, unless it leaves the channels to that; only mono
+        // may turn out to be stereo.
+        const auto& description = parameters_.extradata;
+        const bool namesChannels =
+            parameters_.codec == "aac" && description.size() > 1 && (description[1] >> 3 & 15) != 0;
+        if (namesChannels && status == kStatusOK)
             mostChannels_ = std::max(codec_.get()->ch_layout.nb_channels, 2);
         return status;
     }
