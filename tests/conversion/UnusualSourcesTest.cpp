@@ -200,6 +200,11 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "ff $V $A good.wmv; ff -itsoffset 3600000 -i good.wmv -i good.wmv -map 0:v -map 1:a -c copy in.wmv; "
      R"sh(edit in.wmv "struct.pack_into('<Q', d, d.index(b'\xA1\xDC\xAB\x8C') + 64, 61 * 10**6)")sh",
      "duration: 3.", "good.wmv"},
+    {"SlideShowInTransportStream", "ff -f lavfi -i testsrc2=s=176x144:r=1/20:d=100 -c:v libx264 in.ts"},
+    {"SlideShowWithMusicInTransportStream",
+     "ff -f lavfi -i testsrc2=s=176x144:r=1/11:d=33 -f lavfi -i sine=d=33 -r 25 -fps_mode passthrough "
+     "-enc_time_base:v 1/25 -c:v mpeg2video in.ts"},
+    {"SlideShowInASF", "ff -f lavfi -i testsrc2=s=176x144:r=1/5:d=25 in.wmv"},
     {"LateAudioInNUT", kLateAudio + "in.nut", "duration: 3.0", "good.mov"},
     {"MusicBehindTheLastPicture", "ff $V -f lavfi -i sine=d=5.5 -c:v libx264 -c:a aac in.mkv"},
     {"MusicUnderOnePicture", "ff $V $A -vf trim=end_frame=1 -c:v libx264 -c:a aac in.mkv"},
@@ -300,7 +305,8 @@ std::vector<double> GetFrameTimes(const std::string& file) {
 std::vector<double> GetSilences(const std::string& file) {
     std::istringstream text(RunCommand(
         "ffmpeg -nostdin -i " + Quoted(file) +
-        " -vn -af aresample=async=1:min_hard_comp=0.05,apad=whole_dur=6,silencedetect=n=-45dB:d=0.01 -f null "
+        " -vn -af aresample=async=1:min_hard_comp=0.05,apad=whole_dur=36,silencedetect=n=-45dB:d=0.01 -f "
+        "null "
         "- 2>&1 | "
         "sed -n 's/.*silence_\\(start\\|end\\): \\([-0-9.e]*\\).*/\\2/p'"));
     std::vector<double> times;

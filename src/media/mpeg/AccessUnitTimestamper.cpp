@@ -16,6 +16,7 @@ static bool IsReference(const AccessUnit& unit) {
 
 void AccessUnitTimestamper::Restart() {
     hasTime_ = false;
+    promptUnits_ = 0;
     unstamped_.clear();
     waiting_.clear();
     captions_.clear();
@@ -95,7 +96,8 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     if (std::exchange(firstIsShown_, false)) nextTime_ -= unit.duration;
     const int64_t expected = std::llround(nextTime_);
     if (const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts; timestamp != 0) {
-        timed.decodeTime = timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks);
+        timed.decodeTime =
+            timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks, IsSlideShow(unit));
         clockBreaks_ = unit.clockBreaks;
         const double lateness = double(timed.decodeTime) - nextTime_;
         if (unit.areTimestampsDoubtful && std::abs(lateness - unit.duration) < unit.duration * 0.75) {
@@ -107,6 +109,9 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     } else {
         timed.decodeTime = expected;
     }
+    constexpr double kLong = 4;  // frames
+    const bool isLate = double(timed.decodeTime - expected) > kLong * unit.duration;
+    promptUnits_ = isLate ? 0 : std::min(promptUnits_ + 1, 2);
     double duration = unit.duration;
     if (IsReference(unit) && !IsH264()) {
         const double before = std::exchange(referenceDuration_, unit.duration);
@@ -122,8 +127,9 @@ void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
     constexpr int64_t kTimestampRange = int64_t(1) << 33;
     int64_t delay = unit.pts != 0 && unit.dts != 0 ? (unit.pts - unit.dts) & (kTimestampRange - 1) : 0;
     if (delay > kTimestampRange / 2) delay -= kTimestampRange;
-    constexpr int64_t kMaxDelay = 10 * kTicksPerSecond;  // beyond it one of the two is damaged
-    if (unit.pts != 0 && std::abs(delay) <= kMaxDelay) {
+    // Beyond it one of the two is damaged. Some pictures wait for three others.
+    const int64_t maxDelay = (IsSlideShow(unit) ? 180 : 10) * kTicksPerSecond;
+    if (unit.pts != 0 && std::abs(delay) <= maxDelay) {
         timed.time = timed.decodeTime + delay;
         if (IsReference(unit)) reorders_ = delay != 0;
         if (picture.startsDisplayOrder) startDelay_ = delay;

@@ -46,6 +46,10 @@ private:
     void Deliver(TimedUnit timed);
     void AddCaptions(const TimedUnit& picture);
     void ReleaseCaptions(int64_t time);
+    /// As far as is known: the first picture may stand for long, too.
+    bool IsSlideShow(const AccessUnit& unit) const {
+        return unit.picture.frameType != 0 && promptUnits_ <= 1;
+    }
     bool IsH264() const { return codec_ == FourCC("h264"); }
 
     OSType codec_;
@@ -58,6 +62,7 @@ private:
     bool hasTime_ = false, firstIsShown_ = false;
     double nextTime_ = 0;
     uint32_t clockBreaks_ = 0;
+    int promptUnits_ = 0;                // since the last one that came much later than expected
     std::vector<AccessUnit> unstamped_;  // from before the first timestamp
 
     // Pictures that others are predicted from are shown when the next such one is decoded.

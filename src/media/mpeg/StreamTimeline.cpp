@@ -38,7 +38,7 @@ int64_t StreamTimeline::FindNearest(int64_t timestamp, int64_t time) const {
     return nearest;
 }
 
-int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJumped) {
+int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJumped, bool isSlideShow) {
     int64_t time;
     if (isAfterJump_) {
         // All that a timestamp can mean, from shortly before the start on.
@@ -50,10 +50,12 @@ int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJu
         time = FindNearest(timestamp, expected);
         const int64_t step = time - expected;
         const int64_t mostBack = clockHasJumped ? kTicksPerSecond / 4 : kTicksPerSecond;
-        const int64_t mostAhead = clockHasJumped ? kTicksPerSecond / 4 : 10 * kTicksPerSecond;
-        // Where other streams already are it is only this one that paused.
-        const bool goesOn =
-            (step >= -mostBack && step <= mostAhead) || std::abs(time - latest_) <= kTicksPerSecond;
+        const int64_t mostAhead = isSlideShow      ? 60 * kTicksPerSecond
+                                  : clockHasJumped ? kTicksPerSecond / 4
+                                                   : 10 * kTicksPerSecond;
+        // Where other streams already are, or have passed, it is only this one that paused.
+        const bool goesOn = (step >= -mostBack && step <= mostAhead) ||
+                            std::abs(time - latest_) <= kTicksPerSecond || (step > 0 && time < latest_);
         if (!goesOn) {
             if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
             offsets_.push_back(expected - timestamp);
