@@ -300,7 +300,12 @@ void DemuxedSource::NoteEndOfFile() {
         if (!chain_) NoteOggEnds();
     }
     // Some formats give every stream the length of the longest.
-    const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > kReaderTimeScale;
+    // The last picture of a slide show stands for about as long as the one before it.
+    const ReaderTimeRange lastStep =
+        progress_.silences.empty() ? ReaderTimeRange{} : progress_.silences.back();
+    const bool isSlideShow = progress_.time - lastStep.end < kReaderTimeScale / 4;
+    const int64_t lastLength = kReaderTimeScale + (isSlideShow ? lastStep.end - lastStep.start : 0);
+    const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > lastLength;
     // The length of a movie in fragments is only that of those which were found, an Ogg file's that of its
     // last page. A RealMedia file that is recorded claims an hour.
     const int64_t statedSize = GetStatedSize(*demuxer_, file_->GetLocation());
