@@ -204,6 +204,7 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
     {"SlideShowWithMusicInTransportStream",
      "ff -f lavfi -i testsrc2=s=176x144:r=1/11:d=33 -f lavfi -i sine=d=33 -r 25 -fps_mode passthrough "
      "-enc_time_base:v 1/25 -c:v mpeg2video in.ts"},
+    {"MPEG2InASF", "ff $V good.mov; ff $V -c:v mpeg2video in.wmv", "", "good.mov"},
     {"SlideShowInASF", "ff -f lavfi -i testsrc2=s=176x144:r=1/5:d=25 in.wmv"},
     {"LateAudioInNUT", kLateAudio + "in.nut", "duration: 3.0", "good.mov"},
     {"MusicBehindTheLastPicture", "ff $V -f lavfi -i sine=d=5.5 -c:v libx264 -c:a aac in.mkv"},

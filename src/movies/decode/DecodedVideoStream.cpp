@@ -74,6 +74,9 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     // Of files that only have decoding times, some demuxers give B pictures those as times to be shown at.
     const bool isUntold = sent.pts == platform::kNoTime || (usesClock_ && sent.pts == sent.dts);
     if (isUntold && sent.dts != platform::kNoTime) {
+        // The first picture may have both times, and is still in the decoder.
+        if (!usesClock_)
+            for (const int64_t time : sent_) clock_.Sent(time);
         clock_.Sent(sent.dts);
         sent.pts = sent.dts;
         usesClock_ = true;
