@@ -284,6 +284,22 @@ d += chunk(b'DATA', struct.pack('>II', 6, 0) + b''.join(struct.pack('>2xH2xIxB',
      "ff $V -f lavfi -i \"sine=d=3,volume=0:enable='gt(mod(t,2),0.5)'\" -c:v libtheora -c:a libvorbis a.ogv; "
      "ff -ss 2.04 -i a.ogv -c copy in.ogv 2>log; ff -i a.ogv -ss 2.04 good.mov",
      "", "good.mov"},
+    {"OggWhosePagesTellOneTime",
+     R"sh(ff $V $A good.mov; ff $V $A -c:v libtheora -g 5 -c:a libvorbis -page_duration 1 in.ogv; edit in.ogv "
+serial, stuck, at = d[14:18], 30 << 6, 0
+while at < len(d):
+    data = at + 27 + d[at + 26]
+    end = data + sum(d[at + 27:data])
+    if d[at + 14:at + 18] == serial and struct.unpack_from('<q', d, at + 6)[0] > stuck:
+        struct.pack_into('<q', d, at + 6, stuck)
+        d[at + 22:at + 26] = bytes(4)
+        crc = 0
+        for byte in d[at:end]:
+            crc ^= byte << 24
+            for _ in range(8): crc = (crc << 1 ^ (0x104C11DB7 if crc >> 31 else 0))
+        struct.pack_into('<I', d, at + 22, crc)
+    at = end")sh",
+     "", "good.mov"},
     {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96000 Hz"},
     {"OggWithoutAverageRate", "ff $V $A -c:v libtheora -c:a flac in.ogv", " 25 fps"},
     {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96000 Hz"},

@@ -6,6 +6,7 @@ extern "C" {
 
 #include <algorithm>
 #include <bit>
+#include <numeric>
 
 namespace platform {
 
@@ -15,6 +16,7 @@ void PacketTimes::Correct(AVPacket& packet) {
     if (name_ == "ogg") {
         if (format_.streams[packet.stream_index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
             hasJumped_ ? ForgetGuessedTime(packet) : KeepBeforeZero(packet);
+        FollowLastPicture(packet);
     }
     if (name_ == "mxf") {
         KeepBesideAudio(packet);
@@ -42,6 +44,7 @@ void PacketTimes::CountPicture(AVPacket& packet) {
 void PacketTimes::NoteJump() {
     hasJumped_ = true;
     firstPages_.clear();
+    lastPictures_.clear();
     audioEnd_ = AV_NOPTS_VALUE;
     uncounted_ = counted_ = 0;
 }
@@ -84,6 +87,49 @@ void PacketTimes::KeepBeforeZero(AVPacket& packet) {
     if (isFirst || (page.end < 0 && packet.pos > page.position))
         page = {packet.pos, ReadEndOfOggPage(packet.pos)};
     if (page.end < 0) packet.pts = packet.dts = page.end - packet.duration;
+}
+
+/// Where an Ogg film was joined from pieces without coding it anew, all pages of the next piece's pictures
+/// may tell the same end, or those of a later piece an earlier one. Theora's pictures are equally long, and
+/// none is left out.
+void PacketTimes::FollowLastPicture(AVPacket& packet) {
+    const AVCodecID codec = format_.streams[packet.stream_index]->codecpar->codec_id;
+    if (codec != AV_CODEC_ID_THEORA || packet.pts == AV_NOPTS_VALUE) return;
+    const auto [entry, isFirst] = lastPictures_.try_emplace(packet.stream_index);
+    Picture& last = entry->second;
+    if (isFirst) {
+        last = {{packet.pos, ReadEndOfOggPage(packet.pos)}, packet.pts, false};
+    } else if (packet.pos != last.page.position) {
+        const Page page{packet.pos, ReadEndOfOggPage(packet.pos)};
+        if (page.end != 0 && page.end == last.page.end)
+            last.isCounted = last.isCounted || IsStuckAt(page);
+        else if (!(packet.flags & AV_PKT_FLAG_KEY))
+            last.isCounted = false;  // left over from a piece before
+        last.page = page;
+    }
+    if (last.isCounted) packet.pts = packet.dts = last.time + packet.duration;
+    last.time = std::max(last.time, packet.pts);
+}
+
+/// Pictures that lie before a cut share their time with the first one behind it. They end before the next key
+/// picture.
+bool PacketTimes::IsStuckAt(const Page& first) const {
+    constexpr int kHeader = 27, kSerial = 14;
+    constexpr uint8_t kContinued = 1, kNoKeyPicture = 0xC0;
+    uint32_t serial = 0;
+    for (int64_t position = first.position;;) {
+        uint8_t bytes[kHeader + 255 + 1] = {};
+        if (source_.readAt(bytes, sizeof bytes, position) < kHeader) return true;  // up to the film's end
+        if (AV_RL32(bytes) != AV_RL32("OggS")) return false;
+        if (position == first.position) serial = AV_RL32(bytes + kSerial);
+        const uint8_t* const data = bytes + kHeader + bytes[kHeader - 1];
+        if (AV_RL32(bytes + kSerial) == serial) {
+            const int64_t end = ReadEndOfOggPage(position);
+            if (end != 0 && end != first.end) return false;
+            if (data > bytes + kHeader && !(bytes[5] & kContinued) && !(*data & kNoKeyPicture)) return true;
+        }
+        position = std::accumulate<const uint8_t*>(bytes + kHeader, data, position + (data - bytes));
+    }
 }
 
 /// In the stream's time base; 0 where no packet ends.

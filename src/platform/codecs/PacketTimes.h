@@ -28,9 +28,15 @@ public:
     int64_t Unwrap(int64_t time) const;
 
 private:
+    struct Page {
+        int64_t position, end;
+    };
+
     void DelayReorderedPicture(AVPacket& packet);  // ASF
     void ForgetGuessedTime(AVPacket& packet);      // Ogg
     void KeepBeforeZero(AVPacket& packet);
+    void FollowLastPicture(AVPacket& packet);
+    bool IsStuckAt(const Page& first) const;
     int64_t ReadEndOfOggPage(int64_t page) const;
     void KeepBesideAudio(AVPacket& packet);  // MXF
     void ForgetDecodingTime(AVPacket& packet);
@@ -45,12 +51,15 @@ private:
     std::map<int, int> displayDelays_;  // in frames
 
     // Ogg, by stream:
-    struct Page {
-        int64_t position, end;
+    struct Picture {
+        Page page;
+        int64_t time;
+        bool isCounted;  // as its page doesn't tell when it ends
     };
     bool hasJumped_ = false;
     std::map<int, int64_t> firstPages_;  // since a jump: their positions
     std::map<int, Page> earlyPages_;     // of audio: the last one that ends before 0, or the next
+    std::map<int, Picture> lastPictures_;
 
     // MXF:
     std::map<int, bool> tellsOrder_;  // by stream: whether its pictures' order is known
