@@ -351,6 +351,12 @@ const Case kCases[] = {
      "p = [p for p in range(0, len(d), 188) if d[p + 1] & 1 and d[p + 2] == 1]\n"
      "for a in p[len(p) // 6:]: d[a + 20:a + 188] = random.randbytes(168)'",
      0, "Only 0\\.[3-8] of the (2\\.9|3\\.0) seconds of sound"},
+    {"GarbageForPacketsOfAudioInTransportStream",
+     "ff $V $A -q 2 -b:a 64k -pes_payload_size 0 in.ts; edit in.ts 'import random; random.seed(1)\n"
+     "p = [p for p in range(0, len(d), 188) if d[p + 1] & 1 and d[p + 2] == 1]\n"
+     "s = [i for i in range(len(p)) if d[p[i] + 1] & 64]\n"
+     "for a in p[s[15]:]: d[a + 4:a + 188] = random.randbytes(184)'",
+     0, "Only 0\\.[34] of the (2\\.9|3\\.0) seconds of sound"},
     {"GarbageAtTheEndOfMP3InAVI",
      "ff $V $A -c:a libmp3lame in.avi; edit in.avi \"import random, re; random.seed(1)\n"
      "p = [m.start() for m in re.finditer(b'01wb', d[:d.rindex(b'idx1')])]\n"

@@ -259,13 +259,13 @@ bool CMPSDemuxer::IsRepeated(PIDState& state, const uint8_t* bytes, int64_t posi
 }
 
 bool CMPSDemuxer::StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet) {
+    constexpr uint8_t kStart[] = {0, 0, 1};
     state.inPacket = false;
+    state.isGarbage = std::memcmp(bytes.data(), kStart, std::min<size_t>(bytes.size(), 3)) != 0;
     const size_t headerLength = bytes.size() < 9 ? 9 : 9 + bytes[8];
     if (bytes.size() < headerLength) {
         // The header goes on in the next packet.
-        constexpr uint8_t kStart[] = {0, 0, 1};
-        if (std::memcmp(bytes.data(), kStart, std::min<size_t>(bytes.size(), 3)) == 0)
-            state.header.assign(bytes.begin(), bytes.end());
+        if (!state.isGarbage) state.header.assign(bytes.begin(), bytes.end());
         return false;
     }
     const PESHeader header = ParsePESHeaderBytes(bytes);
@@ -284,6 +284,15 @@ bool CMPSDemuxer::StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSP
     packet.payloadLength = length > 0 ? std::max(length + 6 - header.payloadOffset, 0) : 0;
     packet.payload = bytes.subspan(size_t(header.payloadOffset));
     return true;
+}
+
+bool CMPSDemuxer::EndsInGarbage(int32_t streamID) const {
+    for (size_t pid = 0; pid < states_.size(); ++pid) {
+        const PIDState& state = states_[pid];
+        if (state.selected && (state.streamID >= 0 ? state.streamID : int32_t(pid)) == streamID)
+            return state.isGarbage;
+    }
+    return false;
 }
 
 void CMPSDemuxer::WatchClock(const uint8_t* bytes, PIDState& state) {

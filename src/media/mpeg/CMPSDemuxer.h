@@ -85,6 +85,8 @@ public:
     int64_t GetContentEnd() const { return contentEnd_; }
     /// The file has ended in the middle of a packet, or holds only zeros from there on.
     bool IsLastPacketCut() const { return isLastPacketCut_; }
+    /// What came last in place of this transport stream's PES packets is none.
+    bool EndsInGarbage(int32_t streamID) const;
     /// The data rate of the last pack header is that of an HD DVD: LPCM then has another form.
     bool IsHighRate() const { return isHighRate_; }
 
@@ -93,6 +95,7 @@ private:
         bool selected = true;
         int32_t streamID = -1;        // as which it was selected, when that isn't its PID
         bool inPacket = false;        // a PES packet has begun
+        bool isGarbage = false;       // something else has begun in its place
         uint8_t counter = 0xFF;       // of the last packet, 0xFF none
         uint32_t losses = 0;          // gaps in its packets' numbers
         int64_t lastPosition = -1;    // of the last packet

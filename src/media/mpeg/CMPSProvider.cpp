@@ -165,7 +165,8 @@ int64_t CMPSProvider::GetUnknownBytes(int32_t streamID) const {
 
 bool CMPSProvider::EndsTorn(int32_t streamID) const {
     const auto stream = std::ranges::find(reader_->streams, streamID, &ChosenStream::streamID);
-    return stream != reader_->streams.end() && stream->splitter.EndsTorn();
+    return stream != reader_->streams.end() &&
+           (stream->splitter.EndsTorn() || CMPSDemuxer::EndsInGarbage(streamID));
 }
 
 int64_t CMPSProvider::GetReadPosition() const {

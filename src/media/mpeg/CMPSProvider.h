@@ -59,7 +59,7 @@ public:
     const MPSAccessUnit* ReadNextFrame();
     /// How much data of a stream was passed over so far because it is of no codec that is known here.
     int64_t GetUnknownBytes(int32_t streamID) const;
-    /// At the end: the stream's last frame of audio isn't whole.
+    /// At the end: the stream's last frame of audio isn't whole, or followed by what is no audio.
     bool EndsTorn(int32_t streamID) const;
     /// The place of the packet in which the next unit begins; at most the file size.
     int64_t GetReadPosition() const;
