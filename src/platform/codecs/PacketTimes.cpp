@@ -98,11 +98,11 @@ void PacketTimes::FollowLastPicture(AVPacket& packet) {
     const auto [entry, isFirst] = lastPictures_.try_emplace(packet.stream_index);
     Picture& last = entry->second;
     if (isFirst) {
-        last = {{packet.pos, ReadEndOfOggPage(packet.pos)}, packet.pts, false};
+        last = {{packet.pos, ReadEndOfOggPage(packet.pos)}, packet.pts, false, {}};
     } else if (packet.pos != last.page.position) {
         const Page page{packet.pos, ReadEndOfOggPage(packet.pos)};
         if (page.end != 0 && page.end == last.page.end)
-            last.isCounted = last.isCounted || IsStuckAt(page);
+            last.isCounted = last.isCounted || IsStuckAt(page, last.stretch);
         else if (!(packet.flags & AV_PKT_FLAG_KEY))
             last.isCounted = false;  // left over from a piece before
         last.page = page;
@@ -112,23 +112,32 @@ void PacketTimes::FollowLastPicture(AVPacket& packet) {
 }
 
 /// Pictures that lie before a cut share their time with the first one behind it. They end before the next key
-/// picture.
-bool PacketTimes::IsStuckAt(const Page& first) const {
+/// picture. What was found holds for all pages up to there.
+bool PacketTimes::IsStuckAt(const Page& first, Stretch& stretch) const {
+    if (first.end != stretch.end || first.position >= stretch.until) {
+        stretch = {first.end, first.position, false};
+        FollowStretch(stretch);
+    }
+    return stretch.isStuck;
+}
+
+void PacketTimes::FollowStretch(Stretch& stretch) const {
     constexpr int kHeader = 27, kSerial = 14;
     constexpr uint8_t kContinued = 1, kNoKeyPicture = 0xC0;
-    uint32_t serial = 0;
-    for (int64_t position = first.position;;) {
+    const int64_t start = stretch.until;
+    for (uint32_t serial = 0; !stretch.isStuck;) {
+        const int64_t position = stretch.until;
         uint8_t bytes[kHeader + 255 + 1] = {};
-        if (source_.readAt(bytes, sizeof bytes, position) < kHeader) return true;  // up to the film's end
-        if (AV_RL32(bytes) != AV_RL32("OggS")) return false;
-        if (position == first.position) serial = AV_RL32(bytes + kSerial);
+        const bool isEnd = source_.readAt(bytes, sizeof bytes, position) < kHeader;
+        if (!isEnd && AV_RL32(bytes) != AV_RL32("OggS")) return;
+        if (position == start) serial = AV_RL32(bytes + kSerial);
         const uint8_t* const data = bytes + kHeader + bytes[kHeader - 1];
-        if (AV_RL32(bytes + kSerial) == serial) {
-            const int64_t end = ReadEndOfOggPage(position);
-            if (end != 0 && end != first.end) return false;
-            if (data > bytes + kHeader && !(bytes[5] & kContinued) && !(*data & kNoKeyPicture)) return true;
-        }
-        position = std::accumulate<const uint8_t*>(bytes + kHeader, data, position + (data - bytes));
+        stretch.until = std::accumulate<const uint8_t*>(bytes + kHeader, data, position + (data - bytes));
+        if (!isEnd && AV_RL32(bytes + kSerial) != serial) continue;
+        const int64_t end = isEnd ? 0 : ReadEndOfOggPage(position);
+        if (end != 0 && end != stretch.end) return;
+        stretch.isStuck =
+            isEnd || (data > bytes + kHeader && !(bytes[5] & kContinued) && !(*data & kNoKeyPicture));
     }
 }
 

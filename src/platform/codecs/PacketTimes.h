@@ -31,12 +31,17 @@ private:
     struct Page {
         int64_t position, end;
     };
+    struct Stretch {  // of pages that tell the same end
+        int64_t end = 0, until = 0;
+        bool isStuck = false;
+    };
 
     void DelayReorderedPicture(AVPacket& packet);  // ASF
     void ForgetGuessedTime(AVPacket& packet);      // Ogg
     void KeepBeforeZero(AVPacket& packet);
     void FollowLastPicture(AVPacket& packet);
-    bool IsStuckAt(const Page& first) const;
+    bool IsStuckAt(const Page& first, Stretch& stretch) const;
+    void FollowStretch(Stretch& stretch) const;
     int64_t ReadEndOfOggPage(int64_t page) const;
     void KeepBesideAudio(AVPacket& packet);  // MXF
     void ForgetDecodingTime(AVPacket& packet);
@@ -55,6 +60,7 @@ private:
         Page page;
         int64_t time;
         bool isCounted;  // as its page doesn't tell when it ends
+        Stretch stretch;
     };
     bool hasJumped_ = false;
     std::map<int, int64_t> firstPages_;  // since a jump: their positions
