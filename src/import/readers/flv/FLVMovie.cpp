@@ -108,7 +108,8 @@ Movie::Damage CFLVImporter::GetDamage(const TimestampScale& scale) const {
     const auto seconds = [&](int32_t timestamp) { return double(scale.Apply(timestamp)) / 1000; };
     const bool lacksTags = statedSeconds_ > 0 && statedSize_ > double(window_->GetFileSize());
     Movie::Damage damage;
-    if (isEndDamaged_ || lacksTags) damage = {statedSeconds_, statedSeconds_ <= 0};
+    if (isEndDamaged_ || lacksTags)
+        damage = {.statedSeconds = statedSeconds_, .breaksOff = statedSeconds_ <= 0};
     const auto addHoles = [&](const std::vector<std::pair<int32_t, int32_t>>& holes) {
         for (const auto& [before, behind] : holes) damage.holes.push_back({seconds(before), seconds(behind)});
     };

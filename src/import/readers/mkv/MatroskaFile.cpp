@@ -316,7 +316,8 @@ void MatroskaFile::ParseCluster(size_t index) {
 
 Movie::Damage MatroskaFile::GetDamage() const {
     Movie::Damage damage;
-    if (isEndDamaged_) damage = {clock_.GetSeconds(info_.Duration), !(info_.Duration > 0)};
+    if (isEndDamaged_)
+        damage = {.statedSeconds = clock_.GetSeconds(info_.Duration), .breaksOff = !(info_.Duration > 0)};
     damage.breaksOff |= isFollowedByFile_;
     for (const auto& [before, behind] : holes_)
         damage.holes.push_back({clock_.GetSeconds(double(before)), clock_.GetSeconds(double(behind))});
