@@ -227,9 +227,12 @@ OSStatus DemuxedSource::ReadPacket(platform::Packet& packet) {
 /// Some audio's times are only counted on from the packet before, up to the page's end. The next page tells
 /// how far they are off.
 void DemuxedSource::PlaceBehindGap(platform::Packet& first) {
+    constexpr size_t kMaxWaiting = 16 << 20;  // none may follow up to the film's end
     std::deque<platform::Packet>& waiting = progress_.waiting;
     int64_t end = first.pts + first.duration;
-    for (platform::Packet read; demuxer_->Read(read) == noErr;) {
+    size_t bytes = 0;
+    for (platform::Packet read; bytes < kMaxWaiting && demuxer_->Read(read) == noErr;) {
+        bytes += read.Size();
         waiting.push_back(read);
         if (read.stream != first.stream) continue;
         if (read.position == first.position && read.pts <= end) {
