@@ -45,6 +45,7 @@ void DecodedVideoStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapt
     decoder_ = OpenVideoDecoder(*adapter, format, options_, &status);
     if (!decoder_) ThrowLException(status ? status : kErrNoVideoDecoder);
     adapter_ = adapter;
+    decodedFormat_ = format;
 }
 
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
@@ -161,6 +162,7 @@ void DecodedVideoStream::Reset() {
     clock_.Reset();
     usesClock_ = hasWholeKey_ = false;
     spoiledSince_.reset();
+    lastGroup_.clear();
     sent_.clear();
     early_.reset();
     shown_.reset();
@@ -191,8 +193,7 @@ bool DecodedVideoStream::EndsInDamage() const {
     if (lossMeter_.EndsInDamage() || lastGroup_.empty() || lastGroup_.size() > kMaxGroup)
         return lossMeter_.EndsInDamage();
     OSStatus status = noErr;
-    const auto decoder =
-        OpenVideoDecoder(*adapter_, segment_->format ? segment_->format : format_, {.threads = 1}, &status);
+    const auto decoder = OpenVideoDecoder(*adapter_, decodedFormat_, {.threads = 1}, &status);
     if (!decoder) return false;
     LossMeter meter;
     meter.Begin(window_.shown);

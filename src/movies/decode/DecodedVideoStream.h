@@ -55,6 +55,7 @@ private:
     const bool skims_;
     std::shared_ptr<SampleAdapter> adapter_;
     std::unique_ptr<platform::VideoDecoder> decoder_;
+    OSType decodedFormat_ = 0;
     std::vector<platform::Packet> lastGroup_;  // from the last key frame on
     DecodingOrderClock clock_;
     bool usesClock_ = false;
@@ -68,6 +69,6 @@ private:
     int64_t lastTime_ = 0, lastDuration_ = kReaderTimeScale / 25;
     int64_t usualStep_;            // from frame to frame
     std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
-    std::optional<ReaderTimeRange>
-        inDecoder_;  // from the last frame that came out to the latest that went in
+    /// From the last frame that came out to the latest that went in.
+    std::optional<ReaderTimeRange> inDecoder_;
 };

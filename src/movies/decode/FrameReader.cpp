@@ -60,7 +60,11 @@ struct Lane {
 
     /// Subtitles come when they come.
     bool IsAwaited() const { return kind != StreamKind::Subtitle && !isFinished && !decoded->HasItem(); }
+    int64_t GetEnd() const { return decoded->GetLossMeter().GetEnd(); }  // of its last frame
 };
+
+/// That one stream ends so long before the other is worth a look.
+constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
 
 /// Streams begin and end with a few frames that lean on what was cut away before the file was made.
 int64_t GetLossTolerance(int64_t duration) {
@@ -97,6 +101,14 @@ StreamLoss MeasureLoss(const std::vector<Lane>& lanes, const Lane& lane, const S
     loss.lostTime += damage.closedTime;
     if (ranges.empty() && loss.lostTime <= GetLossTolerance(loss.statedTime)) loss.lostTime = 0;
     return loss;
+}
+
+/// Of a stream that ends long before the other. Healthy ones may, but then their last frame is whole.
+bool IsCutShort(const Lane& lane, const SourceDamage& damage) {
+    if (lane.decoded->EndsInGarbage()) return true;
+    if (lane.kind != StreamKind::Video) return false;
+    return (damage.statesPictures && damage.statedEnd - lane.GetEnd() > kLongEnd) ||
+           (damage.lacksLengths && lane.decoded->EndsInDamage());
 }
 
 }  // namespace
@@ -176,10 +188,13 @@ struct FrameReader::Implementation {
     ReaderLoss GetLoss() const {
         const SourceDamage damage = source->GetDamage();
         const bool wantsEnd = !pieces.empty() && pieces.back().range.end == kOpenEnd;
+        const auto lacksEndAfter = [&](int64_t end) {
+            return damage.statedEnd - end > GetLossTolerance(damage.statedEnd);
+        };
         // One stream may end long before the other.
         int64_t end = 0;
-        for (const Lane& lane : lanes) end = std::max(end, lane.decoded->GetLossMeter().GetEnd());
-        const bool lacksEnd = wantsEnd && damage.statedEnd - end > GetLossTolerance(damage.statedEnd);
+        for (const Lane& lane : lanes) end = std::max(end, lane.GetEnd());
+        const bool lacksEnd = wantsEnd && lacksEndAfter(end);
 
         // Tags and empty space may follow the film. What was never written in there has cut its last frame.
         const bool breaksOff =
@@ -189,9 +204,7 @@ struct FrameReader::Implementation {
 
         // Where every stream reaches the stated end, only what follows the film is cut.
         const bool isWhole = damage.statedEnd > 0 && std::ranges::none_of(lanes, [&](const Lane& lane) {
-                                 return lane.kind != StreamKind::Subtitle &&
-                                        damage.statedEnd - lane.decoded->GetLossMeter().GetEnd() >
-                                            GetLossTolerance(damage.statedEnd);
+                                 return lane.kind != StreamKind::Subtitle && lacksEndAfter(lane.GetEnd());
                              });
 
         ReaderLoss loss{.breakTime = wantsEnd && breaksOff && !lacksEnd && !isWhole ? end : 0,
@@ -201,16 +214,9 @@ struct FrameReader::Implementation {
             if (lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable()) {
                 loss.isAudioUndecodable = true;
             } else if (lane.kind != StreamKind::Subtitle) {
-                constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
-                const bool endsEarly = wantsEnd && end - lane.decoded->GetLossMeter().GetEnd() > kLongEnd;
-                // The audio may last longer than the pictures, but then the last one is whole.
-                const bool endsTorn =
-                    endsEarly && lane.kind == StreamKind::Video &&
-                    ((damage.statesPictures &&
-                      damage.statedEnd - lane.decoded->GetLossMeter().GetEnd() > kLongEnd) ||
-                     (damage.lacksLengths && lane.decoded->EndsInDamage()));
-                const bool isMissing = (loss.breakTime > 0 && !lane.decoded->HasFrames()) || endsTorn ||
-                                       (endsEarly && lane.decoded->EndsInGarbage());
+                const bool endsEarly = wantsEnd && end - lane.GetEnd() > kLongEnd;
+                const bool isMissing = (loss.breakTime > 0 && !lane.decoded->HasFrames()) ||
+                                       (endsEarly && IsCutShort(lane, damage));
                 (lane.kind == StreamKind::Video ? loss.video : loss.audio) =
                     MeasureLoss(lanes, lane, damage,
                                 lacksEnd    ? damage.statedEnd
