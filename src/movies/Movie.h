@@ -24,9 +24,8 @@ public:
     double GetSeconds() const { return double(GetDuration()) / timeScale_; }
     /// What the reader of a file noticed that is cut off or damaged.
     struct Damage {
-        double statedSeconds = 0;     // as long as the file says that it is; 0 when its end is in order
-        bool statesPictures = false;  // not only how long the longest stream is
-        bool breaksOff = false;       // its end is damaged, and it doesn't say how long it is
+        double statedSeconds = 0;  // as long as the file says that it is; 0 when its end is in order
+        bool breaksOff = false;    // its end is damaged, and it doesn't say how long it is
         struct Hole {
             double start, end;  // seconds, of the frames on both sides of unreadable bytes
         };

@@ -69,7 +69,8 @@ bool IsUnwritten(const platform::Packet& packet, std::string_view codec) {
 }  // namespace
 
 DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : format_(stream.info.format),
+    : DecodedStream(StreamKind::Audio),
+      format_(stream.info.format),
       keepsPackets_(options.audioPackets),
       tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance) {
     if (stream.adapter) OpenDecoder(stream.adapter, format_);

@@ -9,6 +9,9 @@
 namespace {
 
 class SubtitleStream : public DecodedStream {
+public:
+    SubtitleStream() : DecodedStream(StreamKind::Subtitle) {}
+
 protected:
     void BeginSegment(const SourceSegment& segment) override { segment.subtitles->Flush(); }
 

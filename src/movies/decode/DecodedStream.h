@@ -19,6 +19,7 @@ public:
     static std::unique_ptr<DecodedStream> Create(const PacketSource::Stream& stream,
                                                  const ReaderOptions& options);
     virtual ~DecodedStream() = default;
+    StreamKind GetKind() const { return kind_; }
 
     /// Goes on in another part of the source, whose packets follow.
     void Begin(const ReadingWindow& window);
@@ -34,13 +35,14 @@ public:
     ReaderItem TakeItem();
 
     const LossMeter& GetLossMeter() const { return lossMeter_; }
-    virtual bool EndsInDamage() const { return lossMeter_.EndsInDamage(); }
+    virtual bool EndsInDamage() { return lossMeter_.EndsInDamage(); }
     bool HasFrames() const { return hasFrames_; }
     /// Audio that can't be read follows the last frame; more than one torn frame.
     virtual bool EndsInGarbage() const { return false; }
     bool IsUndecodable() const { return hasGotPackets_ && !hasFrames_; }
 
 protected:
+    explicit DecodedStream(StreamKind kind) : kind_(kind) {}
     virtual void BeginSegment(const SourceSegment& segment) = 0;
     virtual void Send(const platform::Packet& packet) = 0;
     /// What is still inside the decoder comes out; afterwards it knows nothing any more.
@@ -62,6 +64,7 @@ private:
         ReaderItem item;
         int64_t times;
     };
+    const StreamKind kind_;
     std::deque<QueuedItem> items_;
     bool hasGotPackets_ = false;
 };

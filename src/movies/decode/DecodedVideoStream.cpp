@@ -33,7 +33,8 @@ int64_t DecodingOrderClock::Shown(int64_t decodingTime, char pictureType) {
 }
 
 DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : format_(stream.info.format),
+    : DecodedStream(StreamKind::Video),
+      format_(stream.info.format),
       options_(options.decoder),
       skims_(options.skims),
       usualStep_(std::llround(kReaderTimeScale / (stream.info.frameRate >= 1 ? stream.info.frameRate : 25))) {
@@ -189,8 +190,9 @@ void DecodedVideoStream::Take(platform::VideoFrame frame) {
 }
 
 /// Several threads may deliver a frame before all of it was looked at. One thread doesn't.
-bool DecodedVideoStream::EndsInDamage() const {
-    if (lossMeter_.EndsInDamage() || lastGroup_.empty() || lastGroup_.size() > kMaxGroup)
+bool DecodedVideoStream::EndsInDamage() {
+    const std::vector<platform::Packet> group = std::exchange(lastGroup_, {});
+    if (lossMeter_.EndsInDamage() || group.empty() || group.size() > kMaxGroup)
         return lossMeter_.EndsInDamage();
     OSStatus status = noErr;
     const auto decoder = OpenVideoDecoder(*adapter_, decodedFormat_, {.threads = 1}, &status);
@@ -209,10 +211,11 @@ bool DecodedVideoStream::EndsInDamage() const {
                 meter.AddConcealed(std::max(frame.pts, meter.GetEnd()));
         }
     };
-    for (const platform::Packet& packet : lastGroup_)
+    for (const platform::Packet& packet : group)
         while (decoder->Send(packet) == platform::DecodeResult::NeedsOutput) receiveAll();
     decoder->Finish();
     receiveAll();
+    if (meter.EndsInDamage()) lossMeter_.AddConcealed(lossMeter_.GetEnd());
     return meter.EndsInDamage();
 }
 

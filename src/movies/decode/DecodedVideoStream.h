@@ -26,7 +26,7 @@ public:
     void Close() override;
     void Reset() override;
 
-    bool EndsInDamage() const override;
+    bool EndsInDamage() override;
 
 protected:
     void BeginSegment(const SourceSegment& segment) override;

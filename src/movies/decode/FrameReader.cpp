@@ -1,7 +1,7 @@
 #include "movies/decode/FrameReader.h"
 
 #include "core/Errors.h"
-#include "movies/decode/DecodedStream.h"
+#include "movies/decode/LossJudge.h"
 
 #include <algorithm>
 #include <atomic>
@@ -52,64 +52,15 @@ std::vector<ReaderTimeRange> AddCutBeforePictures(std::vector<ReaderTimeRange> c
 
 /// A stream with the packets that were read while another one was wanted.
 struct Lane {
-    StreamKind kind;
     std::unique_ptr<DecodedStream> decoded;
     std::deque<SourcePacket> waiting;
     bool isRead = false;      // no more packets for this piece
     bool isFinished = false;  // nor anything inside the decoder
 
+    bool IsSubtitle() const { return decoded->GetKind() == StreamKind::Subtitle; }
     /// Subtitles come when they come.
-    bool IsAwaited() const { return kind != StreamKind::Subtitle && !isFinished && !decoded->HasItem(); }
-    int64_t GetEnd() const { return decoded->GetLossMeter().GetEnd(); }  // of its last frame
+    bool IsAwaited() const { return !IsSubtitle() && !isFinished && !decoded->HasItem(); }
 };
-
-/// That one stream ends so long before the other is worth a look.
-constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
-
-/// Streams begin and end with a few frames that lean on what was cut away before the file was made.
-int64_t GetLossTolerance(int64_t duration) {
-    return std::min(kReaderTimeScale / 5, duration / 4);
-}
-
-StreamLoss MeasureLoss(const std::vector<Lane>& lanes, const Lane& lane, const SourceDamage& damage,
-                       int64_t statedEnd) {
-    // Holes are told by the times of the video's packets. Those are in the order of decoding, and the audio
-    // that lay between them may be of another moment.
-    const int64_t margin = lane.kind == StreamKind::Video ? kReaderTimeScale / 4 : kReaderTimeScale * 3 / 2;
-    std::vector<ReaderTimeRange> ranges = damage.missingSamples;
-    for (const ReaderTimeRange& hole : damage.holes) ranges.push_back({hole.start - margin, hole.end});
-    const auto goesOn = [&](const Lane& other, const ReaderTimeRange& range) {
-        return other.kind != lane.kind && other.kind != StreamKind::Subtitle &&
-               other.decoded->GetLossMeter().GoesOn(range);
-    };
-    // Errors of reception are brief, and only many of them are worth a word.
-    constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
-    std::vector<ReaderTimeRange> briefRanges, gaps;
-    for (const auto& [kind, range, isLoss] : damage.gaps) {
-        if (kind != lane.kind) continue;
-        gaps.push_back(range);
-        if (isLoss || std::ranges::any_of(lanes, [&](const Lane& other) { return goesOn(other, range); }))
-            (range.end - range.start > kBrief ? ranges : briefRanges).push_back(range);
-    }
-    const LossMeter& meter = lane.decoded->GetLossMeter();
-    StreamLoss loss = meter.Measure(ranges, statedEnd);
-    briefRanges.insert(briefRanges.end(), ranges.begin(), ranges.end());
-    if (const StreamLoss all = meter.Measure(briefRanges, statedEnd); all.lostTime >= kMany) loss = all;
-    if (const int64_t spoiled = meter.MeasureSpoiled(gaps); spoiled >= kMany)
-        loss.lostTime = std::min(loss.lostTime + spoiled, loss.statedTime);
-    loss.statedTime += damage.closedTime;
-    loss.lostTime += damage.closedTime;
-    if (ranges.empty() && loss.lostTime <= GetLossTolerance(loss.statedTime)) loss.lostTime = 0;
-    return loss;
-}
-
-/// Of a stream that ends long before the other. Healthy ones may, but then their last frame is whole.
-bool IsCutShort(const Lane& lane, const SourceDamage& damage) {
-    if (lane.decoded->EndsInGarbage()) return true;
-    if (lane.kind != StreamKind::Video) return false;
-    return (damage.statesPictures && damage.statedEnd - lane.GetEnd() > kLongEnd) ||
-           (damage.lacksLengths && lane.decoded->EndsInDamage());
-}
 
 }  // namespace
 
@@ -131,7 +82,7 @@ struct FrameReader::Implementation {
               options.fromFirstPicture ? AddCutBeforePictures(options.cuts, GetPictureStart()) : options.cuts,
               sourceDuration > kOneFrame ? sourceDuration : kAnyLength)) {
         for (const PacketSource::Stream& stream : source->GetStreams())
-            lanes.push_back({stream.kind, DecodedStream::Create(stream, options), {}});
+            lanes.push_back({DecodedStream::Create(stream, options), {}});
     }
 
     const ReaderStream* Find(StreamKind kind) const {
@@ -186,49 +137,11 @@ struct FrameReader::Implementation {
     }
 
     ReaderLoss GetLoss() const {
-        const SourceDamage damage = source->GetDamage();
-        const bool wantsEnd = !pieces.empty() && pieces.back().range.end == kOpenEnd;
-        const auto lacksEndAfter = [&](int64_t end) {
-            return damage.statedEnd - end > GetLossTolerance(damage.statedEnd);
-        };
-        // One stream may end long before the other.
-        int64_t end = 0;
-        for (const Lane& lane : lanes) end = std::max(end, lane.GetEnd());
-        const bool lacksEnd = wantsEnd && lacksEndAfter(end);
-
-        // Tags and empty space may follow the film. What was never written in there has cut its last frame.
-        const bool breaksOff =
-            damage.breaksOff || (damage.hasTail && std::ranges::any_of(lanes, [](const Lane& lane) {
-                                     return lane.decoded->EndsInDamage();
-                                 }));
-
-        // Where every stream reaches the stated end, only what follows the film is cut.
-        const bool isWhole = damage.statedEnd > 0 && std::ranges::none_of(lanes, [&](const Lane& lane) {
-                                 return lane.kind != StreamKind::Subtitle && lacksEndAfter(lane.GetEnd());
-                             });
-
-        ReaderLoss loss{.breakTime = wantsEnd && breaksOff && !lacksEnd && !isWhole ? end : 0,
-                        .gapTime = damage.gapTime,
-                        .lacksSubtitles = damage.lacksSubtitles};
-        for (const Lane& lane : lanes) {
-            if (lane.kind == StreamKind::Audio && lane.decoded->IsUndecodable()) {
-                loss.isAudioUndecodable = true;
-            } else if (lane.kind != StreamKind::Subtitle) {
-                const bool endsEarly = wantsEnd && end - lane.GetEnd() > kLongEnd;
-                const bool isMissing = (loss.breakTime > 0 && !lane.decoded->HasFrames()) ||
-                                       (endsEarly && IsCutShort(lane, damage));
-                (lane.kind == StreamKind::Video ? loss.video : loss.audio) =
-                    MeasureLoss(lanes, lane, damage,
-                                lacksEnd    ? damage.statedEnd
-                                : isMissing ? end
-                                            : 0);
-            }
-        }
-        if (!pieces.empty() && pieces.front().range.start == 0 && loss.audio.statedTime > 0) {
-            loss.audio.statedTime += damage.audioBeforeStart;
-            loss.audio.lostTime += damage.audioBeforeStart;
-        }
-        return loss;
+        std::vector<DecodedStream*> streams;
+        for (const Lane& lane : lanes) streams.push_back(lane.decoded.get());
+        const bool readsStart = !pieces.empty() && pieces.front().range.start == 0,
+                   readsEnd = !pieces.empty() && pieces.back().range.end == kOpenEnd;
+        return JudgeLoss(source->GetDamage(), streams, {readsStart, readsEnd});
     }
 
 private:
@@ -243,8 +156,8 @@ private:
             if (!lane.decoded->HasItem()) continue;
             // Of one moment subtitles come first, so that the picture can show them.
             const bool earlier = !first || lane.decoded->GetItemTime() < first->decoded->GetItemTime();
-            const bool goesFirst = first && lane.kind == StreamKind::Subtitle &&
-                                   lane.decoded->GetItemTime() == first->decoded->GetItemTime();
+            const bool goesFirst =
+                first && lane.IsSubtitle() && lane.decoded->GetItemTime() == first->decoded->GetItemTime();
             if (earlier || goesFirst) first = &lane;
         }
         return first;
@@ -283,7 +196,7 @@ private:
         Lane& lane = lanes[packet.stream];
         if (packet.isEnd) {
             lane.isRead = true;
-        } else if (lane.kind == StreamKind::Subtitle) {
+        } else if (lane.IsSubtitle()) {
             lane.decoded->Decode(packet);
         } else {
             waitingBytes += packet.packet.Size();

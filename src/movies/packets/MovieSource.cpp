@@ -86,7 +86,6 @@ public:
         for (const auto& [start, end] : known.holes)
             damage.holes.push_back({ToReaderTime(start), ToReaderTime(end)});
         damage.statedEnd = std::max(damage.statedEnd, ToReaderTime(known.statedSeconds));
-        damage.statesPictures |= known.statesPictures;
         damage.breaksOff |= known.breaksOff;
         return damage;
     }

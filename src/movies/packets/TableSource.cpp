@@ -297,6 +297,6 @@ bool TableSource::Read(SourcePacket& packet) {
         }
         const platform::Packet& missing = packet.packet;
         const int64_t end = std::max(missing.dts, missing.pts) + missing.duration;
-        AppendRange(damage_.missingSamples, {missing.dts, std::min(end, packet.segment->shown.end)});
+        AppendRange(damage_.holes, {missing.dts, std::min(end, packet.segment->shown.end)});
     }
 }

@@ -104,12 +104,15 @@ struct SubtitleTimestamp {
 void CAVIImporter::BuildTracks(Movie& movie) {
     const ImporterVideoInfo video = GetVideoInfo();
     if (video.codec != 0) BuildVideoTrack(movie, video);
+    const double pictureSeconds = movie.GetSeconds();
     uint32_t id = kFirstAudioTrackID;
     for (const AVIStream& stream : avi_->GetAudio()) BuildAudioTrack(movie, stream, id++);
     for (const AVIStream& stream : avi_->GetSubtitles()) BuildSubtitleTrack(movie, stream, id++);
-    movie.SetDamage({.statedSeconds = avi_->GetSecondsIfDamaged(),
-                     .statesPictures = true,
-                     .breaksOff = avi_->IsFollowedByFile()});
+    // It is the pictures' length that an AVI file states.
+    const double statedSeconds = avi_->GetSecondsIfDamaged();
+    Movie::Damage damage{.statedSeconds = statedSeconds, .breaksOff = avi_->IsFollowedByFile()};
+    if (statedSeconds > pictureSeconds) damage.holes.push_back({pictureSeconds, statedSeconds});
+    movie.SetDamage(damage);
 }
 
 void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) {

@@ -1,0 +1,121 @@
+#include "movies/decode/LossJudge.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Streams begin and end with a few frames that lean on what was cut away before the file was made.
+int64_t GetTolerance(int64_t duration) {
+    return std::min(kReaderTimeScale / 5, duration / 4);
+}
+
+class LossJudge {
+public:
+    LossJudge(const SourceDamage& damage, const std::vector<DecodedStream*>& streams, ReadEnds read)
+        : damage_(damage), read_(read) {
+        for (DecodedStream* stream : streams) {
+            if (stream->GetKind() == StreamKind::Subtitle) continue;
+            streams_.push_back(stream);
+            end_ = std::max(end_, GetEnd(*stream));
+        }
+        breaksOff_ = read.end && BreaksOff();
+    }
+
+    ReaderLoss Judge() const {
+        ReaderLoss loss{.breakTime = breaksOff_ && damage_.statedEnd == 0 ? end_ : 0,
+                        .gapTime = damage_.gapTime,
+                        .lacksSubtitles = damage_.lacksSubtitles};
+        for (DecodedStream* stream : streams_) {
+            if (stream->GetKind() == StreamKind::Video)
+                loss.video = Measure(*stream);
+            else if (stream->IsUndecodable())
+                loss.isAudioUndecodable = true;
+            else
+                loss.audio = MeasureAudio(*stream);
+        }
+        return loss;
+    }
+
+private:
+    static int64_t GetEnd(const DecodedStream& stream) { return stream.GetLossMeter().GetEnd(); }
+
+    /// Tags and empty space may follow a film. What was never written in there has cut its last frame.
+    bool BreaksOff() const {
+        return damage_.breaksOff ||
+               (damage_.hasTail && std::ranges::any_of(streams_, &DecodedStream::EndsInDamage));
+    }
+
+    /// Healthy films may hold more of one stream than of the other, but then its last frame is whole.
+    bool IsCutShort(DecodedStream& stream) const {
+        constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
+        if (!read_.end || end_ - GetEnd(stream) <= kLongEnd) return false;
+        if (stream.GetKind() == StreamKind::Video) return damage_.lacksLengths && stream.EndsInDamage();
+        return stream.EndsInGarbage() || (breaksOff_ && !stream.HasFrames());
+    }
+
+    /// Where the frames should have ended; 0 when they may end anywhere.
+    int64_t FindStatedEnd(DecodedStream& stream) const {
+        // One stream may end long before the other.
+        const int64_t end = breaksOff_ ? GetEnd(stream) : end_;
+        if (read_.end && damage_.statedEnd - end > GetTolerance(damage_.statedEnd)) return damage_.statedEnd;
+        return IsCutShort(stream) ? end_ : 0;
+    }
+
+    /// Holes are told by the times of the video's packets. Those are in the order of decoding, and the audio
+    /// that lay between them may be of another moment.
+    std::vector<ReaderTimeRange> FindHoles(StreamKind kind) const {
+        const int64_t margin = kind == StreamKind::Video ? kReaderTimeScale / 4 : kReaderTimeScale * 3 / 2;
+        std::vector<ReaderTimeRange> holes = damage_.holes;
+        for (ReaderTimeRange& hole : holes) hole.start -= margin;
+        return holes;
+    }
+
+    bool IsLoss(const SourceDamage::Gap& gap) const {
+        return gap.isLoss || std::ranges::any_of(streams_, [&](const DecodedStream* other) {
+                   return other->GetKind() != gap.kind && other->GetLossMeter().GoesOn(gap.range);
+               });
+    }
+
+    StreamLoss Measure(DecodedStream& stream) const {
+        // Errors of reception are brief, and only many of them are worth a word.
+        constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
+        std::vector<ReaderTimeRange> places = FindHoles(stream.GetKind()), briefPlaces, gaps;
+        for (const SourceDamage::Gap& gap : damage_.gaps) {
+            if (gap.kind != stream.GetKind()) continue;
+            gaps.push_back(gap.range);
+            if (IsLoss(gap))
+                (gap.range.end - gap.range.start > kBrief ? places : briefPlaces).push_back(gap.range);
+        }
+        const LossMeter& meter = stream.GetLossMeter();
+        const int64_t statedEnd = FindStatedEnd(stream);
+        StreamLoss loss = meter.Measure(places, statedEnd);
+        briefPlaces.insert(briefPlaces.end(), places.begin(), places.end());
+        if (const StreamLoss all = meter.Measure(briefPlaces, statedEnd); all.lostTime >= kMany) loss = all;
+        if (const int64_t spoiled = meter.MeasureSpoiled(gaps); spoiled >= kMany)
+            loss.lostTime = std::min(loss.lostTime + spoiled, loss.statedTime);
+        loss.statedTime += damage_.closedTime;
+        loss.lostTime += damage_.closedTime;
+        if (places.empty() && loss.lostTime <= GetTolerance(loss.statedTime)) loss.lostTime = 0;
+        return loss;
+    }
+
+    StreamLoss MeasureAudio(DecodedStream& stream) const {
+        StreamLoss loss = Measure(stream);
+        if (!read_.start || loss.statedTime == 0) return loss;
+        loss.statedTime += damage_.audioBeforeStart;
+        loss.lostTime += damage_.audioBeforeStart;
+        return loss;
+    }
+
+    const SourceDamage& damage_;
+    const ReadEnds read_;
+    std::vector<DecodedStream*> streams_;
+    int64_t end_ = 0;  // of the longest stream's last frame
+    bool breaksOff_ = false;
+};
+
+}  // namespace
+
+ReaderLoss JudgeLoss(const SourceDamage& damage, const std::vector<DecodedStream*>& streams, ReadEnds read) {
+    return LossJudge(damage, streams, read).Judge();
+}
