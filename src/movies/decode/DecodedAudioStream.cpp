@@ -69,22 +69,13 @@ bool IsUnwritten(const platform::Packet& packet, std::string_view codec) {
 }  // namespace
 
 DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : DecodedStream(StreamKind::Audio),
-      format_(stream.info.format),
+    : FrameStream(stream, [](const SampleAdapter& adapter, OSType format,
+                             OSStatus* status) { return OpenAudioDecoder(adapter, format, status); }),
       keepsPackets_(options.audioPackets),
-      tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance) {
-    if (stream.adapter) OpenDecoder(stream.adapter, format_);
-}
-
-void DecodedAudioStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format) {
-    OSStatus status = noErr;
-    decoder_ = OpenAudioDecoder(*adapter, format, &status);
-    if (!decoder_) ThrowLException(status ? status : kErrNoVideoDecoder);
-    adapter_ = adapter;
-}
+      tolerance_(stream.info.hasExactTimes ? kExactTolerance : kTolerance) {}
 
 void DecodedAudioStream::BeginSegment(const SourceSegment& segment) {
-    if (segment.adapter != adapter_) OpenDecoder(segment.adapter, segment.format ? segment.format : format_);
+    FrameStream::BeginSegment(segment);
     isExact_ = true;
     hasSourceTime_ = false;
 }
@@ -93,16 +84,19 @@ void DecodedAudioStream::Send(const platform::Packet& packet) {
     continues_ = packet.continues;
     const std::vector<platform::Packet> parts = adapter_->Convert(packet);
     for (const platform::Packet& part : parts) SendToDecoder(part);
-    if (!parts.empty()) {
-        held_ = {};
-        return;
-    }
+    if (!parts.empty()) return;
     // A frame may go on in the next packets. But whoever looks for frames also passes over what is none.
     constexpr size_t kMaxFrame = 4096;
+    const ReaderTimeRange unread = AddUnread(packet);
+    if (unreadBytes_ > kMaxFrame || IsAllZero(packet.Data())) lossMeter_.AddDamage(unread);
+}
+
+/// Answers since when nothing could be read.
+ReaderTimeRange DecodedAudioStream::AddUnread(const platform::Packet& packet) {
     const ReaderTimeRange range = GetRange(packet);
-    if (held_.bytes == 0) held_.start = range.start;
-    held_.bytes += packet.Size();
-    if (held_.bytes > kMaxFrame || IsAllZero(packet.Data())) lossMeter_.AddDamage({held_.start, range.end});
+    if (unreadBytes_ == 0) unreadStart_ = range.start;
+    unreadBytes_ += packet.Size();
+    return {unreadStart_, range.end};
 }
 
 /// Of a damaged packet. Its time may be rounded, and the last frame's end is exact.
@@ -115,57 +109,29 @@ ReaderTimeRange DecodedAudioStream::GetRange(const platform::Packet& packet) con
 
 void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     if (IsUnwritten(packet, adapter_->GetParameters().codec)) return lossMeter_.AddDamage(GetRange(packet));
-    hasPackets_ = true;
     platform::Packet sent = packet;
     if (sent.pts == platform::kNoTime) sent.pts = sent.dts;
     if (keepsPackets_) packets_.push_back(sent);
-    platform::DecodeResult result;
-    bool isWhole = true;
-    while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) isWhole &= ReceiveAll();
-    isWhole &= ReceiveAll() && result == platform::DecodeResult::Done;
-    refusedBytes_ = isWhole ? 0 : refusedBytes_ + packet.Size();
-    if (isWhole) return;
-    lossMeter_.AddDamage(GetRange(sent));
-    packets_.clear();
-}
-
-/// False when a part was damaged.
-bool DecodedAudioStream::ReceiveAll() {
-    for (bool isWhole = true;;) {
-        platform::AudioFrame frame;
-        const platform::DecodeResult result = decoder_->Receive(frame);
-        if (result == platform::DecodeResult::Done)
-            Take(frame);
-        else if (result == platform::DecodeResult::Damaged)
-            isWhole = false;
-        else
-            return isWhole;
+    if (DecodePacket(sent)) {
+        unreadBytes_ = 0;
+    } else {
+        lossMeter_.AddDamage(AddUnread(sent));
+        packets_.clear();
     }
 }
 
-void DecodedAudioStream::Drain() {
-    if (!std::exchange(hasPackets_, false)) return;
-    for (const platform::Packet& part : adapter_->Finish()) SendToDecoder(part);
-    decoder_->Finish();
-    ReceiveAll();
-    decoder_->Flush();
-    adapter_->Flush();
+void DecodedAudioStream::Flush() {
+    FrameStream::Flush();
     packets_.clear();
-    hasPackets_ = false;
 }
 
 void DecodedAudioStream::Reset() {
-    DecodedStream::Reset();
-    if (decoder_ && std::exchange(hasPackets_, false)) {
-        decoder_->Flush();
-        adapter_->Flush();
-    }
-    packets_.clear();
+    FrameStream::Reset();
     end_ = packetEnd_ = kFromWindow;
 }
 
 /// Puts a decoded frame behind what is there, cut to what is shown.
-void DecodedAudioStream::Take(const platform::AudioFrame& frame) {
+void DecodedAudioStream::Take(platform::AudioFrame frame) {
     const int rate = frame.sampleRate;
     if (rate < 1 || rate > kMaxSampleRate || frame.samples < 1) return;
     hasFrames_ = true;

@@ -1,9 +1,9 @@
 // Packets of audio become one piece of audio without gaps and overlaps.
 #pragma once
 
-#include "movies/decode/DecodedStream.h"
+#include "movies/decode/FrameStream.h"
 
-class DecodedAudioStream : public DecodedStream {
+class DecodedAudioStream : public FrameStream<platform::AudioDecoder, platform::AudioFrame> {
 public:
     DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options);
 
@@ -12,31 +12,23 @@ public:
 protected:
     void BeginSegment(const SourceSegment& segment) override;
     void Send(const platform::Packet& packet) override;
-    void Drain() override;
-    bool EndsInGarbage() const override { return refusedBytes_ + held_.bytes > 16 << 10; }
+    void SendToDecoder(const platform::Packet& packet) override;
+    void Take(platform::AudioFrame frame) override;
+    void Flush() override;
+    bool EndsInGarbage() const override { return unreadBytes_ > 16 << 10; }
 
 private:
-    void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format);
-    void SendToDecoder(const platform::Packet& packet);
     ReaderTimeRange GetRange(const platform::Packet& packet) const;
-    bool ReceiveAll();
-    void Take(const platform::AudioFrame& frame);
+    ReaderTimeRange AddUnread(const platform::Packet& packet);
     void TakePacket(int64_t time, int64_t duration);
     void AddSilence(const platform::AudioFrame& like, int64_t samples);
     void Add(platform::AudioFrame frame, int64_t times = 1);
 
-    const OSType format_;
     const bool keepsPackets_;
     const int64_t tolerance_;
     bool continues_ = false, hasSourceTime_ = false;  // the last packet; this segment
-    std::shared_ptr<SampleAdapter> adapter_;
-    std::unique_ptr<platform::AudioDecoder> decoder_;
-    bool hasPackets_ = false;  // the decoder may hold some
-    struct {
-        size_t bytes = 0;
-        int64_t start = 0;
-    } held_;                                // packets since the adapter last gave a frame
-    size_t refusedBytes_ = 0;               // since the last frame that could be read
+    size_t unreadBytes_ = 0;                          // since the last frame that could be read
+    int64_t unreadStart_ = 0;
     std::deque<platform::Packet> packets_;  // whose frames haven't come out yet
 
     static constexpr int64_t kFromWindow = INT64_MIN;  // what comes next begins where the window does

@@ -33,30 +33,18 @@ int64_t DecodingOrderClock::Shown(int64_t decodingTime, char pictureType) {
 }
 
 DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const ReaderOptions& options)
-    : DecodedStream(StreamKind::Video),
-      format_(stream.info.format),
-      options_(options.decoder),
+    : FrameStream(stream,
+                  [options = options.decoder](const SampleAdapter& adapter, OSType format, OSStatus* status) {
+                      return OpenVideoDecoder(adapter, format, options, status);
+                  }),
       skims_(options.skims),
       usualStep_(std::llround(kReaderTimeScale / (stream.info.frameRate >= 1 ? stream.info.frameRate : 25))) {
-    if (stream.adapter) OpenDecoder(stream.adapter, format_);
-}
-
-void DecodedVideoStream::OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format) {
-    OSStatus status = noErr;
-    decoder_ = OpenVideoDecoder(*adapter, format, options_, &status);
-    if (!decoder_) ThrowLException(status ? status : kErrNoVideoDecoder);
-    adapter_ = adapter;
-    decodedFormat_ = format;
 }
 
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
     latestEarly_ = INT64_MIN;
     inDecoder_.reset();
-    if (segment.adapter != adapter_) OpenDecoder(segment.adapter, segment.format ? segment.format : format_);
-}
-
-void DecodedVideoStream::Send(const platform::Packet& packet) {
-    for (const platform::Packet& part : adapter_->Convert(packet)) SendToDecoder(part);
+    FrameStream::BeginSegment(segment);
 }
 
 /// Such a frame is decoded only when others refer to it.
@@ -71,7 +59,6 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
 }
 
 void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
-    hasPackets_ = true;
     platform::Packet sent = packet;
     // Of files that only have decoding times, some demuxers give B pictures those as times to be shown at.
     const bool isUntold = sent.pts == platform::kNoTime || (usesClock_ && sent.pts == sent.dts);
@@ -94,10 +81,7 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     if (sent.key) lastGroup_.clear();
     if (lastGroup_.size() <= kMaxGroup) lastGroup_.push_back(sent);
     decoder_->SetSkipsUnreferenced(IsUnwanted(sent.pts));
-    platform::DecodeResult result;
-    while ((result = decoder_->Send(sent)) == platform::DecodeResult::NeedsOutput) ReceiveAll();
-    if (result == platform::DecodeResult::Damaged) lossMeter_.AddDamage(*inDecoder_);
-    ReceiveAll();
+    if (!DecodePacket(sent)) lossMeter_.AddDamage(*inDecoder_);
 }
 
 /// Some decoders pass over what they can't read without a word. Pictures come out in their order, so what was
@@ -128,41 +112,20 @@ void DecodedVideoStream::NoteSpoiled(const platform::VideoFrame& frame, int64_t 
         lossMeter_.AddSpoiled(*spoiledSince_, usualStep_);
 }
 
-void DecodedVideoStream::ReceiveAll() {
-    for (;;) {
-        platform::VideoFrame frame;
-        const platform::DecodeResult result = decoder_->Receive(frame);
-        if (result == platform::DecodeResult::Done)
-            Take(std::move(frame));
-        else if (result != platform::DecodeResult::Damaged)
-            return;
-        else if (inDecoder_)
-            lossMeter_.AddDamage(*inDecoder_);
-    }
+void DecodedVideoStream::Drain() {
+    FrameStream::Drain();
+    if (!sent_.empty()) NoteUnanswered(*sent_.rbegin() + usualStep_);
 }
 
-void DecodedVideoStream::Drain() {
-    if (!std::exchange(hasPackets_, false)) return;
-    for (const platform::Packet& part : adapter_->Finish()) SendToDecoder(part);
-    decoder_->Finish();
-    ReceiveAll();
-    if (!sent_.empty()) NoteUnanswered(*sent_.rbegin() + usualStep_);
-    decoder_->Flush();
-    adapter_->Flush();
+void DecodedVideoStream::Flush() {
+    FrameStream::Flush();
     clock_.Reset();
-    usesClock_ = hasPackets_ = hasWholeKey_ = false;
+    usesClock_ = hasWholeKey_ = false;
     spoiledSince_.reset();
 }
 
 void DecodedVideoStream::Reset() {
-    DecodedStream::Reset();
-    if (decoder_ && std::exchange(hasPackets_, false)) {
-        decoder_->Flush();
-        adapter_->Flush();
-    }
-    clock_.Reset();
-    usesClock_ = hasWholeKey_ = false;
-    spoiledSince_.reset();
+    FrameStream::Reset();
     lastGroup_.clear();
     sent_.clear();
     early_.reset();

@@ -1,7 +1,7 @@
 // Packets of pictures become pictures with the time for which each is shown.
 #pragma once
 
-#include "movies/decode/DecodedStream.h"
+#include "movies/decode/FrameStream.h"
 
 #include <optional>
 #include <set>
@@ -19,7 +19,7 @@ private:
     std::multiset<int64_t> times_, packets_;
 };
 
-class DecodedVideoStream : public DecodedStream {
+class DecodedVideoStream : public FrameStream<platform::VideoDecoder, platform::VideoFrame> {
 public:
     DecodedVideoStream(const PacketSource::Stream& stream, const ReaderOptions& options);
 
@@ -30,8 +30,10 @@ public:
 
 protected:
     void BeginSegment(const SourceSegment& segment) override;
-    void Send(const platform::Packet& packet) override;
+    void SendToDecoder(const platform::Packet& packet) override;
+    void Take(platform::VideoFrame frame) override;
     void Drain() override;
+    void Flush() override;
     void EndSegment() override { TakeEarly(); }
 
 private:
@@ -39,27 +41,17 @@ private:
         platform::VideoFrame frame;
         int64_t time = 0;  // source time, later the reader's
     };
-    void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format);
     bool IsUnwanted(int64_t time);
-    void SendToDecoder(const platform::Packet& packet);
-    void ReceiveAll();
-    void Take(platform::VideoFrame frame);
     void MeasureFrame(int64_t time);
     void NoteUnanswered(int64_t time);
     void NoteSpoiled(const platform::VideoFrame& frame, int64_t time);
     void TakeEarly();
     void Show(Picture picture);
 
-    const OSType format_;
-    const platform::VideoDecoderOptions options_;
     const bool skims_;
-    std::shared_ptr<SampleAdapter> adapter_;
-    std::unique_ptr<platform::VideoDecoder> decoder_;
-    OSType decodedFormat_ = 0;
     std::vector<platform::Packet> lastGroup_;  // from the last key frame on
     DecodingOrderClock clock_;
     bool usesClock_ = false;
-    bool hasPackets_ = false;  // the decoder may hold some
     bool hasWholeKey_ = false;
     std::optional<int64_t> spoiledSince_;  // the pictures that the next ones lean on
 
