@@ -178,7 +178,7 @@ void DemuxedSource::WatchBarePicture(const platform::Packet& packet, int64_t tim
     if (foreign.isTorn)
         damage_.closedTime += MultiplyDivide(foreign.size, foreign.time, std::max<int64_t>(foreign.place, 1));
     else
-        NoteCountedHole(foreign.size, foreign.place, foreign.time);
+        damage_.AddCountedHole(foreign.size, foreign.place, foreign.time);
     foreign = {CountEmptyPieces(packet.Data()), packet.position, time};
 
     const std::string& codec = demuxer_->GetStreams()[size_t(packet.stream)].codec.codec;

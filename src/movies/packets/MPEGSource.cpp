@@ -5,8 +5,7 @@
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
-#include "movies/TimeScale.h"
-#include "movies/decode/LossMeter.h"
+#include "movies/packets/MPEGDamageWatch.h"
 #include "movies/packets/OnePassSource.h"
 
 #include <algorithm>
@@ -77,65 +76,41 @@ public:
         if (status) ThrowLException(status);
         NoteMissingParts();
         GiveHeaders();
+        watch_.emplace(provider_, streams_, GetDuration(), damage_);
     }
 
     int64_t GetDuration() const override { return info_.duration * kReaderTimePerTick; }
 
 protected:
     void JumpTo(int64_t time) override {
-        lastStamp_.reset();
-        hole_.reset();
-        followsLoss_ = false;
-        lastEnd_ = latestTime_ = 0;
-        jumpTime_ = time;
         if (time > 0)
             provider_.SeekToTime(time / kReaderTimePerTick);
         else
             provider_.Seek(0);
-        for (size_t i = 0; i < streams_.size(); ++i)
-            places_[i] = {.time = time / kReaderTimePerTick, .passedBytes = CountPassedBytes(i)};
+        watch_->Begin(time);
     }
 
     bool Fetch(SourcePacket& packet) override {
         const MPSAccessUnit* unit = provider_.ReadNextFrame();
         if (!unit) {
             if (provider_.GetStatus()) ThrowLException(provider_.GetStatus());
-            NoteEndOfFile();
+            watch_->Finish();
             return false;
         }
         packet = {};
         packet.stream = FindStream(*unit);
         FollowCodec(packet.stream, unit->codec);
-        // Recorders and editors go on with a key picture, damage with any.
-        followsLoss_ |= packet.stream == 0 && unit->followsGap && unit->frameType > 1;
-        WatchForGap(packet.stream, *unit);
-        NotePassedBytes(packet.stream, unit->time);
-        if (unit->time != MPSAccessUnit::kNoTime) NoteAudioBeforeStart(packet.stream, -unit->time);
+        watch_->Add(packet.stream, *unit);
         packet.segment = segments_[packet.stream];
-        if (packet.stream == 0 && (unit->pts != 0 || IsElementary()) && unit->time != MPSAccessUnit::kNoTime)
-            WatchForHole(*unit);
         packet.packet = platform::Packet(unit->bytes);
         packet.packet.pts = ToReaderTime(unit->time);
         packet.packet.dts = ToReaderTime(unit->decodeTime);
         packet.packet.position = unit->position;
-        NoteEnd(*unit);
         packet.packet.key = unit->frameType == 1;
         return true;
     }
 
 private:
-    /// What a unit tells of its place.
-    struct Stamp {
-        int64_t time, offset, unreadableBytes,
-            position;  // the offset is the timestamp less the time, in ticks
-    };
-
-    /// Unreadable bytes that the units haven't passed yet.
-    struct Hole {
-        int64_t time, position;         // of a unit before it
-        int64_t bytes = 0, behind = 0;  // a position
-    };
-
     static int64_t ToReaderTime(int64_t ticks) {
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
     }
@@ -145,143 +120,6 @@ private:
         if (codec == segment->format) return;
         const auto adapter = std::make_shared<PlainAdapter>(DescribeCodec(streams_[stream].kind, codec));
         segment = std::make_shared<SourceSegment>(SourceSegment{kAlways, adapter, nullptr, codec});
-    }
-
-    /// What came in place of the stream's units.
-    int64_t CountPassedBytes(size_t stream) const {
-        const bool isAudio = streams_[stream].kind == StreamKind::Audio;
-        return provider_.GetUnknownBytes(streams_[stream].info.id) +
-               (isAudio ? provider_.GetOtherAudioBytes() : 0);
-    }
-
-    /// Since the stream's last unit; what comes now has this time.
-    void NotePassedBytes(size_t stream, int64_t time) {
-        if (time == MPSAccessUnit::kNoTime) return;
-        Place& last = places_[stream];
-        const int64_t passedBytes = CountPassedBytes(stream);
-        if (passedBytes > last.passedBytes)
-            AppendRange(damage_.holes, {last.time * kReaderTimePerTick, time * kReaderTimePerTick});
-        last.time = time;
-        last.passedBytes = passedBytes;
-    }
-
-    void WatchForGap(size_t stream, const MPSAccessUnit& unit) {
-        Place& last = places_[stream];
-        last.followsGap |= unit.followsGap && last.hasUnits;
-        last.hasUnits = true;
-        if (unit.pts == 0 || !std::exchange(last.followsGap, false)) return;  // else its time is only counted
-        const auto [start, end] = std::minmax(last.time, unit.time);
-        damage_.gaps.push_back(
-            {streams_[stream].kind, {ToReaderTime(start), ToReaderTime(end)}, stream == 0 && followsLoss_});
-    }
-
-    /// The first picture is time 0. Recordings begin anywhere, so some audio comes before the first key
-    /// picture; but no longer than from one to the next.
-    void NoteAudioBeforeStart(size_t stream, int64_t lead) {
-        constexpr int64_t kLongestGroup = 10 * kTicksPerSecond;
-        if (streams_[stream].kind != StreamKind::Audio || lead <= kLongestGroup) return;
-        damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, lead * kReaderTimePerTick);
-    }
-
-    /// With what lies between its packets. The file's last unit has swallowed all that nothing recognised.
-    void NoteEnd(const MPSAccessUnit& unit) {
-        const auto size = int64_t(unit.bytes.size());
-        const int64_t believed = largestUnit_ > 0 ? std::min(size, largestUnit_) : size;
-        lastEnd_ = std::max(lastEnd_, unit.position + 2 * believed);
-        largestUnit_ = std::max(largestUnit_, size);
-    }
-
-    /// A unit ends, and comes out, when the next one begins; so bytes that were passed over before the last
-    /// unit came out may lie behind it.
-    void WatchForHole(const MPSAccessUnit& unit) {
-        // No picture takes more room than its pixels: what follows it was taken for a part of it.
-        const auto size = int64_t(unit.bytes.size());
-        if (IsElementary() && largestUnit_ > 0 && size > int64_t(unit.width) * unit.height * 3 / 2)
-            swallowedBytes_ += std::max<int64_t>(size - largestUnit_, 0);
-        const Stamp now{unit.time * kReaderTimePerTick, IsElementary() ? 0 : unit.pts - unit.time,
-                        provider_.GetUnreadableBytes() + swallowedBytes_, unit.position};
-        if (!lastStamp_) offset_ = now.offset;
-        const Stamp last = lastStamp_.value_or(now);
-        lastStamp_ = now;
-        lacksPictures_ = double(unit.time - latestTime_) > 1.5 * unit.duration;
-        latestTime_ = std::max(latestTime_, unit.time);
-        if (now.unreadableBytes > last.unreadableBytes) {
-            if (!hole_) hole_ = {last.time, last.position};
-            hole_->bytes += now.unreadableBytes - last.unreadableBytes;
-            hole_->behind = provider_.GetPosition();
-        }
-        if (IsElementary() && !hole_ && now.time >= jumpTime_) {
-            // More exact than what was guessed from unreadable bytes.
-            missingTime_ += std::llround(unit.missingTime * kReaderTimePerTick);
-            damage_.closedTime = std::max(damage_.closedTime, missingTime_);
-        }
-        const bool followsLoss = std::exchange(followsLoss_, false);
-        if (IsElementary() && (unit.codec == FourCC("h264") || unit.codec == FourCC("mp4v")))
-            CountGap(followsLoss, latestTime_ * kReaderTimePerTick);
-        if (followsLoss && now.time - last.time > kMoment) AppendRange(damage_.holes, {last.time, now.time});
-        if (now.offset != offset_) {
-            // A single timestamp may be damaged: two must agree.
-            const bool isLoss = (hole_ || followsLoss) && now.time >= jumpTime_;
-            if (now.offset == jump_.offset)
-                damage_.closedTime += jump_.closedTime, offset_ = now.offset;
-            else
-                jump_ = {now.offset, isLoss ? MeasureClosedHole(now.offset - offset_,
-                                                                hole_ ? hole_->bytes : 0, followsLoss)
-                                            : 0};
-        }
-        if (!hole_) return;
-        if (unit.position >= provider_.GetUnreadableEnd())
-            AppendRange(damage_.holes, {hole_->time, now.time});
-        if (unit.position < hole_->behind) return;
-        if (IsElementary() && now.time >= jumpTime_)
-            NoteCountedHole(hole_->bytes, hole_->position, hole_->time);
-        hole_.reset();
-    }
-
-    /// H.264 has no time codes, only numbers of pictures, and MPEG-4 may do without. Some encoders don't
-    /// count properly; that shows again and again.
-    void CountGap(bool followsLoss, int64_t time) {
-        constexpr int64_t kMinPictures = 25;  // for each gap
-        ++pictures_;
-        if (followsLoss && gaps_++ == 0) firstGap_ = time;
-        damage_.gapTime = gaps_ * kMinPictures <= pictures_ ? firstGap_ : 0;
-    }
-
-    /// The provider takes a long jump of the timestamps out of the times. It is as long as the hole, unless
-    /// the clock has begun anew in there. Without a trace of the bytes, minutes may be a recorder's pause.
-    int64_t MeasureClosedHole(int64_t jumpTicks, int64_t bytes, bool followsLoss) const {
-        constexpr int64_t kPause = 60 * kReaderTimeScale;
-        const int64_t jump = (jumpTicks & 0x1FFFFFFFF) * kReaderTimePerTick;
-        const int64_t estimate =
-            MultiplyDivide(bytes, GetDuration(), std::max<int64_t>(provider_.GetFileSize(), 1));
-        if (followsLoss && jump <= kPause) return jump;
-        return jump / 10 <= estimate ? jump : estimate > kShortHole ? estimate : 0;
-    }
-
-    bool IsElementary() const { return provider_.GetLayout() == CMPSProvider::Layout::kElementaryStream; }
-
-    /// These streams state no length. The video may end before the audio, but a file that goes on without
-    /// either has changed to what isn't read.
-    void NoteEndOfFile() {
-        constexpr int64_t kSmall = 16 << 10, kLongEnd = 2 * kTicksPerSecond;
-        const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
-        damage_.lacksLengths = true;
-        // Recordings end anywhere, but in all streams at once.
-        for (size_t i = 0; i < streams_.size(); ++i)
-            if (end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id))
-                damage_.gaps.push_back(
-                    {streams_[i].kind, {ToReaderTime(places_[i].time), ToReaderTime(end)}, true});
-        for (size_t i = 0; i < streams_.size(); ++i) NotePassedBytes(i, end);
-        if (!lastStamp_) return;
-        const int64_t size = provider_.GetFileSize();
-        damage_.breaksOff |=
-            provider_.IsLastPacketCut() || provider_.GetContentEnd() - lastEnd_ > std::max(kSmall, size / 20);
-        const int64_t unreadable = (hole_ ? hole_->bytes : 0) + provider_.GetUnreadableBytes() +
-                                   swallowedBytes_ - lastStamp_->unreadableBytes;
-        damage_.hasTail = unreadable > kSmall;
-        // Bare pictures are counted, so there is none missing before the last one unless it was behind it.
-        damage_.breaksOff |= damage_.hasTail && IsElementary() && lacksPictures_;
-        damage_.hasTail |= IsElementary();
     }
 
     /// A disc's tables state how much there is of a title. Which of its bytes are gone they can't tell, so
@@ -310,7 +148,6 @@ private:
         streams_.push_back({kind, info, adapter});
         segments_.push_back(
             std::make_shared<SourceSegment>(SourceSegment{kAlways, adapter, subtitles, info.format}));
-        places_.emplace_back();
     }
 
     void AddVideo() {
@@ -394,31 +231,12 @@ private:
     }
 
     static constexpr ReaderTimeRange kAlways{0, INT64_MAX};
-    static constexpr int64_t kMoment = kReaderTimeScale / 2;
 
     MPEGSource source_;
     MPSFileInfo info_;
     CMPSProvider provider_;
-    std::optional<Stamp> lastStamp_;  // of the first stream
-    std::optional<Hole> hole_;
-    int64_t pictures_ = 0, gaps_ = 0, firstGap_ = 0;
-    int64_t swallowedBytes_ = 0;
-    int64_t missingTime_ = 0;  // by a bare stream's time codes
-    int64_t offset_ = 0;       // of the timestamps from the times
-    struct {
-        int64_t offset = 0, closedTime = 0;  // the new one, and what was lost there
-    } jump_;
-    bool followsLoss_ = false;  // pictures are missing since `lastStamp_`
-    int64_t jumpTime_ = 0, lastEnd_ = 0, largestUnit_ = 0, latestTime_ = 0;
-    bool lacksPictures_ = false;  // that are shown before the last one
-
-    // Of each stream:
-    std::vector<std::shared_ptr<const SourceSegment>> segments_;
-    struct Place {
-        int64_t time = 0, passedBytes = 0;
-        bool hasUnits = false, followsGap = false;  // pieces of the stream are missing since then
-    };
-    std::vector<Place> places_;  // where its last unit was
+    std::optional<MPEGDamageWatch> watch_;
+    std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
 };
 
 }  // namespace

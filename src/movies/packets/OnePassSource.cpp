@@ -1,7 +1,5 @@
 #include "movies/packets/OnePassSource.h"
 
-#include "movies/TimeScale.h"
-
 #include <algorithm>
 #include <ranges>
 #include <utility>
@@ -27,11 +25,6 @@ size_t OnePassSource::GetLeadingStream() const {
         for (size_t i = 0; i < streams_.size(); ++i)
             if (streams_[i].kind == kind) return i;
     return 0;
-}
-
-void OnePassSource::NoteCountedHole(int64_t size, int64_t before, int64_t timeBefore) {
-    const int64_t time = MultiplyDivide(size, timeBefore, std::max<int64_t>(before, 1));
-    if (time > kShortHole) damage_.closedTime += time;
 }
 
 void OnePassSource::Start(const ReaderTimeRange& range) {

@@ -18,10 +18,6 @@ protected:
     virtual bool Fetch(SourcePacket& packet) = 0;
     /// Pictures decide where a jump may go, for they need a key frame.
     size_t GetLeadingStream() const;
-    /// Where frames are only counted, a hole has no time. It is as long as what lies before it: so many
-    /// bytes, which last so long.
-    void NoteCountedHole(int64_t size, int64_t before, int64_t timeBefore);
-    static constexpr int64_t kShortHole = kReaderTimeScale / 5;  // a few frames that nobody misses
     /// Behind the stated end time goes on in small steps.
     static constexpr int64_t kMaxStepBehindEnd = 10 * kReaderTimeScale;
 

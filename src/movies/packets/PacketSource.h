@@ -1,8 +1,8 @@
 // Where the reader's packets come from: the chosen streams of one source in one pass.
 #pragma once
 
-#include "movies/decode/FrameReader.h"
 #include "movies/decode/SampleAdapter.h"
+#include "movies/packets/SourceDamage.h"
 #include "movies/subtitles/Subtitles.h"
 
 using platform::StreamKind;
@@ -30,40 +30,6 @@ struct SourcePacket {
     platform::Packet packet;
     std::shared_ptr<const SourceSegment> segment;
     bool isEnd = false;  // no packet: the stream has no more for this range
-};
-
-/// What a source has seen of its file's damage. Whether frames were lost there, the decoders' output tells.
-struct SourceDamage {
-    /// Packets of one stream are missing.
-    struct Gap {
-        StreamKind kind;
-        ReaderTimeRange range;
-        bool isLoss;  // else only if another stream goes on meanwhile: where all pause, a recorder did
-    };
-    std::vector<Gap> gaps;
-    std::vector<ReaderTimeRange>
-        holes;                     // from the packet before missing or unreadable bytes to the one behind
-    int64_t closedTime = 0;        // of holes that were taken out of the source's times
-    int64_t gapTime = 0;           // where the first piece of unknown length is missing
-    int64_t audioBeforeStart = 0;  // when that is more than usual
-    int64_t statedEnd = 0;         // of a file whose end is damaged; 0 unknown
-    bool breaksOff = false;        // the end is damaged
-    bool hasTail = false;  // other bytes follow the last frame; if that is damaged, they took its place
-    bool lacksSubtitles = false;  // that a table names and the file doesn't hold
-    bool lacksLengths = false;    // nothing says how long each stream is
-
-    void Add(const SourceDamage& other) {
-        holes.insert(holes.end(), other.holes.begin(), other.holes.end());
-        gaps.insert(gaps.end(), other.gaps.begin(), other.gaps.end());
-        closedTime += other.closedTime;
-        if (gapTime == 0) gapTime = other.gapTime;
-        audioBeforeStart += other.audioBeforeStart;
-        statedEnd = std::max(statedEnd, other.statedEnd);
-        breaksOff |= other.breaksOff;
-        hasTail |= other.hasTail;
-        lacksSubtitles |= other.lacksSubtitles;
-        lacksLengths |= other.lacksLengths;
-    }
 };
 
 class PacketSource {

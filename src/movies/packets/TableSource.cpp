@@ -5,7 +5,6 @@
 #include "movies/SampleTableAtoms.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/DescribedCodec.h"
-#include "movies/decode/LossMeter.h"
 
 #include <algorithm>
 #include <map>
@@ -297,6 +296,6 @@ bool TableSource::Read(SourcePacket& packet) {
         }
         const platform::Packet& missing = packet.packet;
         const int64_t end = std::max(missing.dts, missing.pts) + missing.duration;
-        AppendRange(damage_.holes, {missing.dts, std::min(end, packet.segment->shown.end)});
+        damage_.AddHole({missing.dts, std::min(end, packet.segment->shown.end)});
     }
 }

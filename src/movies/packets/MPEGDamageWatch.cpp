@@ -1,0 +1,182 @@
+#include "movies/packets/MPEGDamageWatch.h"
+
+#include "movies/TimeScale.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+int64_t ToReaderTime(int64_t ticks) {
+    return ticks * kReaderTimePerTick;
+}
+
+}  // namespace
+
+MPEGDamageWatch::MPEGDamageWatch(const CMPSProvider& provider,
+                                 const std::vector<PacketSource::Stream>& streams, int64_t duration,
+                                 SourceDamage& damage)
+    : provider_(provider), streams_(streams), duration_(duration), damage_(damage) {}
+
+void MPEGDamageWatch::Begin(int64_t time) {
+    places_.clear();
+    for (size_t i = 0; i < streams_.size(); ++i)
+        places_.push_back({.time = time, .passedBytes = CountPassedBytes(i)});
+    startTime_ = time;
+    lastEnd_ = latestTime_ = 0;
+    last_.reset();
+    hole_.reset();
+    followsLoss_ = false;
+}
+
+void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
+    // Recorders and editors go on with a key picture, damage with any.
+    followsLoss_ |= stream == 0 && unit.followsGap && unit.frameType > 1;
+    NoteGap(stream, unit);
+    if (unit.time != MPSAccessUnit::kNoTime) {
+        NotePassedBytes(stream, ToReaderTime(unit.time));
+        NoteAudioBeforeStart(stream, ToReaderTime(unit.time));
+        if (stream == 0 && (unit.pts != 0 || IsBare())) Follow(unit);
+    }
+    NoteEnd(unit);
+}
+
+void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
+    Place& last = places_[stream];
+    last.followsGap |= unit.followsGap && last.hasUnits;
+    last.hasUnits = true;
+    const bool isTimed = unit.pts != 0 && unit.time != MPSAccessUnit::kNoTime;  // not only counted
+    if (!isTimed || !std::exchange(last.followsGap, false)) return;
+    const int64_t time = ToReaderTime(unit.time);
+    damage_.gaps.push_back({streams_[stream].kind,
+                            {std::min(last.time, time), std::max(last.time, time)},
+                            stream == 0 && followsLoss_});
+}
+
+/// What came in place of the stream's units.
+int64_t MPEGDamageWatch::CountPassedBytes(size_t stream) const {
+    const bool isAudio = streams_[stream].kind == StreamKind::Audio;
+    return provider_.GetUnknownBytes(streams_[stream].info.id) +
+           (isAudio ? provider_.GetOtherAudioBytes() : 0);
+}
+
+/// Since the stream's last unit; what comes now has this time.
+void MPEGDamageWatch::NotePassedBytes(size_t stream, int64_t time) {
+    Place& last = places_[stream];
+    const int64_t passedBytes = CountPassedBytes(stream);
+    if (passedBytes > last.passedBytes) damage_.AddHole({last.time, time});
+    last.time = time;
+    last.passedBytes = passedBytes;
+}
+
+/// The first picture is time 0. Recordings begin anywhere, so some audio comes before the first key picture;
+/// but no longer than from one to the next.
+void MPEGDamageWatch::NoteAudioBeforeStart(size_t stream, int64_t time) {
+    constexpr int64_t kLongestGroup = 10 * kReaderTimeScale;
+    if (streams_[stream].kind != StreamKind::Audio || -time <= kLongestGroup) return;
+    damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, -time);
+}
+
+/// With what lies between its packets. The file's last unit has swallowed all that nothing recognised.
+void MPEGDamageWatch::NoteEnd(const MPSAccessUnit& unit) {
+    const auto size = int64_t(unit.bytes.size());
+    const int64_t believed = largestUnit_ > 0 ? std::min(size, largestUnit_) : size;
+    lastEnd_ = std::max(lastEnd_, unit.position + 2 * believed);
+    largestUnit_ = std::max(largestUnit_, size);
+}
+
+/// A unit ends, and comes out, when the next one begins; so bytes that were passed over before the last unit
+/// came out may lie behind it.
+void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
+    // No picture takes more room than its pixels: what follows it was taken for a part of it.
+    const auto size = int64_t(unit.bytes.size());
+    if (IsBare() && largestUnit_ > 0 && size > int64_t(unit.width) * unit.height * 3 / 2)
+        swallowedBytes_ += std::max<int64_t>(size - largestUnit_, 0);
+    const Stamp now{ToReaderTime(unit.time), IsBare() ? 0 : unit.pts - unit.time, CountUnreadableBytes(),
+                    unit.position};
+    if (!last_) clockOffset_ = now.clockOffset;
+    const Stamp last = last_.value_or(now);
+    last_ = now;
+    if (now.unreadableBytes > last.unreadableBytes) {
+        if (!hole_) hole_ = {last.time, last.position};
+        hole_->bytes += now.unreadableBytes - last.unreadableBytes;
+        hole_->behind = provider_.GetPosition();
+    }
+    constexpr int64_t kMoment = kReaderTimeScale / 2;
+    const bool followsLoss = std::exchange(followsLoss_, false);
+    if (followsLoss && now.time - last.time > kMoment) damage_.AddHole({last.time, now.time});
+    if (IsBare()) CountBarePicture(unit, followsLoss);
+    FollowClock(now, followsLoss);
+    if (hole_) PassHole(now);
+}
+
+/// Time codes tell exactly what is missing. H.264 only has numbers of pictures, and MPEG-4 may do without
+/// time codes. Some encoders don't count properly; that shows again and again.
+void MPEGDamageWatch::CountBarePicture(const MPSAccessUnit& unit, bool followsLoss) {
+    lacksPictures_ = double(unit.time - latestTime_) > 1.5 * unit.duration;
+    latestTime_ = std::max(latestTime_, unit.time);
+    if (!hole_ && ToReaderTime(unit.time) >= startTime_) {
+        missingTime_ += std::llround(unit.missingTime * kReaderTimePerTick);
+        damage_.closedTime = std::max(damage_.closedTime, missingTime_);
+    }
+    if (unit.codec != FourCC("h264") && unit.codec != FourCC("mp4v")) return;
+    constexpr int64_t kMinPictures = 25;  // for each gap
+    ++pictures_;
+    if (followsLoss && gaps_++ == 0) firstGap_ = ToReaderTime(latestTime_);
+    damage_.gapTime = gaps_ * kMinPictures <= pictures_ ? firstGap_ : 0;
+}
+
+/// The provider takes a long jump of the timestamps out of the times. A single timestamp may be damaged: two
+/// must agree.
+void MPEGDamageWatch::FollowClock(const Stamp& now, bool followsLoss) {
+    if (now.clockOffset == clockOffset_) return;
+    if (now.clockOffset == jump_.clockOffset) {
+        damage_.closedTime += jump_.closedTime;
+        clockOffset_ = now.clockOffset;
+        return;
+    }
+    const bool isLoss = (hole_ || followsLoss) && now.time >= startTime_;
+    jump_ = {now.clockOffset, isLoss ? MeasureClosedHole(now.clockOffset - clockOffset_, followsLoss) : 0};
+}
+
+/// A jump is as long as the hole, unless the clock has begun anew in there. Without a trace of the bytes,
+/// minutes may be a recorder's pause.
+int64_t MPEGDamageWatch::MeasureClosedHole(int64_t jumpTicks, bool followsLoss) const {
+    constexpr int64_t kPause = 60 * kReaderTimeScale;
+    const int64_t jump = ToReaderTime(jumpTicks & 0x1FFFFFFFF);
+    if (followsLoss && jump <= kPause) return jump;
+    const int64_t estimate =
+        MultiplyDivide(hole_ ? hole_->bytes : 0, duration_, std::max<int64_t>(provider_.GetFileSize(), 1));
+    return jump / 10 <= estimate ? jump : estimate > SourceDamage::kShortHole ? estimate : 0;
+}
+
+void MPEGDamageWatch::PassHole(const Stamp& now) {
+    if (now.position >= provider_.GetUnreadableEnd()) damage_.AddHole({hole_->time, now.time});
+    if (now.position < hole_->behind) return;
+    if (IsBare() && now.time >= startTime_)
+        damage_.AddCountedHole(hole_->bytes, hole_->position, hole_->time);
+    hole_.reset();
+}
+
+/// These streams state no length. The video may end before the audio, but a file that goes on without either
+/// has changed to what isn't read.
+void MPEGDamageWatch::Finish() {
+    constexpr int64_t kSmall = 16 << 10, kLongEnd = 2 * kReaderTimeScale;
+    damage_.lacksLengths = true;
+    const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
+    for (size_t i = 0; i < streams_.size(); ++i) {
+        // Recordings end anywhere, but in all streams at once.
+        if (end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id))
+            damage_.gaps.push_back({streams_[i].kind, {places_[i].time, end}, true});
+        NotePassedBytes(i, end);
+    }
+    if (!last_) return;
+    const int64_t unreadable = (hole_ ? hole_->bytes : 0) + CountUnreadableBytes() - last_->unreadableBytes;
+    const int64_t unusedEnd = provider_.GetContentEnd() - lastEnd_;
+    // Bare pictures are counted, so there is none missing before the last one unless it was behind it.
+    damage_.breaksOff |= provider_.IsLastPacketCut() ||
+                         unusedEnd > std::max(kSmall, provider_.GetFileSize() / 20) ||
+                         (unreadable > kSmall && IsBare() && lacksPictures_);
+    damage_.hasTail = unreadable > kSmall || IsBare();
+}

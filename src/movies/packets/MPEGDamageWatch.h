@@ -1,0 +1,77 @@
+// Watches the units of an MPEG source go by, and notes where pieces of the source are missing.
+#pragma once
+
+#include "media/mpeg/CMPSProvider.h"
+#include "movies/packets/PacketSource.h"
+
+#include <optional>
+
+class MPEGDamageWatch {
+public:
+    /// All of them live as long as the watch. The duration is the source's stated or guessed one.
+    MPEGDamageWatch(const CMPSProvider& provider, const std::vector<PacketSource::Stream>& streams,
+                    int64_t duration, SourceDamage& damage);
+
+    void Begin(int64_t time);  // the units come from there on
+    void Add(size_t stream, const MPSAccessUnit& unit);
+    void Finish();  // the file ends
+
+private:
+    /// Where a stream's last unit was.
+    struct Place {
+        int64_t time = 0, passedBytes = 0;
+        bool hasUnits = false, followsGap = false;  // pieces of the stream are missing since then
+    };
+    /// What a unit of the first stream tells of its place.
+    struct Stamp {
+        int64_t time, clockOffset;  // the timestamp less the time, in ticks
+        int64_t unreadableBytes, position;
+    };
+    /// Unreadable bytes that the units haven't passed yet.
+    struct Hole {
+        int64_t time, position;         // of a unit before it
+        int64_t bytes = 0, behind = 0;  // a position
+    };
+
+    bool IsBare() const { return provider_.GetLayout() == CMPSProvider::Layout::kElementaryStream; }
+    int64_t CountPassedBytes(size_t stream) const;
+    int64_t CountUnreadableBytes() const { return provider_.GetUnreadableBytes() + swallowedBytes_; }
+
+    // Of any stream:
+    void NoteGap(size_t stream, const MPSAccessUnit& unit);
+    void NotePassedBytes(size_t stream, int64_t time);
+    void NoteAudioBeforeStart(size_t stream, int64_t time);
+    void NoteEnd(const MPSAccessUnit& unit);
+
+    // Of the first one:
+    void Follow(const MPSAccessUnit& unit);
+    void CountBarePicture(const MPSAccessUnit& unit, bool followsLoss);
+    void FollowClock(const Stamp& now, bool followsLoss);
+    int64_t MeasureClosedHole(int64_t jumpTicks, bool followsLoss) const;
+    void PassHole(const Stamp& now);
+
+    const CMPSProvider& provider_;
+    const std::vector<PacketSource::Stream>& streams_;
+    const int64_t duration_;
+    SourceDamage& damage_;
+
+    std::vector<Place> places_;  // of each stream
+    int64_t startTime_ = 0;
+    int64_t lastEnd_ = 0;  // a position
+    int64_t largestUnit_ = 0;
+
+    std::optional<Stamp> last_;
+    std::optional<Hole> hole_;
+    bool followsLoss_ = false;  // pictures are missing since `last_`
+    int64_t clockOffset_ = 0;
+    struct {
+        int64_t clockOffset = 0, closedTime = 0;  // the new one, and what was lost there
+    } jump_;
+
+    // Of bare pictures:
+    int64_t swallowedBytes_ = 0;  // by units that are larger than their pictures
+    int64_t missingTime_ = 0;     // by their time codes
+    int64_t pictures_ = 0, gaps_ = 0, firstGap_ = 0;
+    int64_t latestTime_ = 0;
+    bool lacksPictures_ = false;  // that are shown before the last one
+};

@@ -1,0 +1,28 @@
+#include "movies/packets/SourceDamage.h"
+
+#include "movies/TimeScale.h"
+#include "movies/decode/LossMeter.h"
+
+#include <algorithm>
+
+void SourceDamage::AddHole(const ReaderTimeRange& range) {
+    AppendRange(holes, range);
+}
+
+void SourceDamage::AddCountedHole(int64_t size, int64_t before, int64_t timeBefore) {
+    const int64_t time = MultiplyDivide(size, timeBefore, std::max<int64_t>(before, 1));
+    if (time > kShortHole) closedTime += time;
+}
+
+void SourceDamage::Add(const SourceDamage& other) {
+    gaps.insert(gaps.end(), other.gaps.begin(), other.gaps.end());
+    holes.insert(holes.end(), other.holes.begin(), other.holes.end());
+    closedTime += other.closedTime;
+    if (gapTime == 0) gapTime = other.gapTime;
+    audioBeforeStart += other.audioBeforeStart;
+    statedEnd = std::max(statedEnd, other.statedEnd);
+    breaksOff |= other.breaksOff;
+    hasTail |= other.hasTail;
+    lacksLengths |= other.lacksLengths;
+    lacksSubtitles |= other.lacksSubtitles;
+}

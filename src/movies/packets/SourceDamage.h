@@ -1,0 +1,31 @@
+// What a source has seen of its file's damage. Whether frames were lost there, the decoders' output tells.
+#pragma once
+
+#include "movies/decode/FrameReader.h"
+
+struct SourceDamage {
+    /// Packets of one stream are missing.
+    struct Gap {
+        platform::StreamKind kind;
+        ReaderTimeRange range;
+        bool isLoss;  // else only if another stream goes on meanwhile: where all pause, a recorder did
+    };
+    std::vector<Gap> gaps;
+    std::vector<ReaderTimeRange> holes;  // between the packets around missing or unreadable bytes
+    int64_t closedTime = 0;              // of holes that the source's times pass over
+    int64_t gapTime = 0;                 // where the first piece of unknown length is missing
+    int64_t audioBeforeStart = 0;        // when that is more than usual
+    int64_t statedEnd = 0;               // of a file whose end is damaged; 0 unknown
+    bool breaksOff = false;              // the end is damaged
+    bool hasTail = false;       // other bytes follow the last frame; if that is damaged, they took its place
+    bool lacksLengths = false;  // nothing says how long each stream is
+    bool lacksSubtitles = false;  // that a table names and the file doesn't hold
+
+    static constexpr int64_t kShortHole = kReaderTimeScale / 5;  // a few frames that nobody misses
+
+    void AddHole(const ReaderTimeRange& range);
+    /// Where frames are only counted, a hole has no time. It is as long as what lies before it: so many
+    /// bytes, which last so long.
+    void AddCountedHole(int64_t size, int64_t before, int64_t timeBefore);
+    void Add(const SourceDamage& other);
+};
