@@ -301,6 +301,8 @@ const Case kCases[] = {
      0, kAboutTwoThirds},
     {"OggWithoutSomeAudio", OggWithoutSomeAudio("libvorbis"), 0, kAboutTwoThirdsOfAudio},
     {"OggWithoutSomeFLAC", OggWithoutSomeAudio("flac"), 0, kAboutTwoThirdsOfAudio},
+    {"OggChainWithoutSomeAudio", OggWithoutSomeAudio("libvorbis") + "; mv in.ogv a; cat a a >in.ogv", 0,
+     "Only (3\\.[5-9]|4\\.[0-3]) of the (5\\.9|6\\.[01]) seconds of sound"},
     {"OggWhoseAudioEndsEarly", OggWithoutSomeAudio("libvorbis", "n:"), 0,
      "Only (0\\.[5-9]|1\\.[0-4]) of the (2\\.9|3\\.0) seconds of sound"},
     {"HoleOfAFewKilobytes",

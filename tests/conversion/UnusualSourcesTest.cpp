@@ -284,6 +284,11 @@ d += chunk(b'DATA', struct.pack('>II', 6, 0) + b''.join(struct.pack('>2xH2xIxB',
      "ff $V -f lavfi -i \"sine=d=3,volume=0:enable='gt(mod(t,2),0.5)'\" -c:v libtheora -c:a libvorbis a.ogv; "
      "ff -ss 2.04 -i a.ogv -c copy in.ogv 2>log; ff -i a.ogv -ss 2.04 good.mov",
      "", "good.mov"},
+    {"OggPiecesInAChain",
+     "ff $V -f lavfi -i \"sine=d=3,volume=0:enable='gt(mod(t,2),0.5)'\" -c:v libtheora -c:a libvorbis a.ogv; "
+     "ff -ss 2.04 -i a.ogv -c copy b.ogv 2>log; cat b.ogv b.ogv >in.ogv; "
+     "ff -i a.ogv -ss 2.04 b.mov; ff -i b.mov -i b.mov -filter_complex concat=a=1 good.mov",
+     "", "good.mov"},
     {"OggWhosePagesTellOneTime",
      R"sh(ff $V $A good.mov; ff $V $A -c:v libtheora -g 5 -c:a libvorbis -page_duration 1 in.ogv; edit in.ogv "
 serial, stuck, at = d[14:18], 30 << 6, 0

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <iterator>
 #include <ranges>
 #include <span>
@@ -93,11 +94,14 @@ void DemuxedSource::Open() {
     isFresh_ = true;
 }
 
-/// Each link has its own headers for the decoder.
+/// Each link has its own headers for the decoder. One that was cut between key pictures has some from before
+/// its start.
 void DemuxedSource::FollowLink(ChosenStream& chosen) {
     if (std::exchange(chosen.link, chain_->GetLink()) == chain_->GetLink()) return;
-    chosen.segment = std::make_shared<SourceSegment>(SourceSegment{
-        chosen.place.shown, std::make_shared<PlainAdapter>(chain_->GetCodec(chosen.index)), nullptr});
+    const int64_t start = std::llround(chain_->GetLinkStart() * kReaderTimeScale);
+    const ReaderTimeRange shown{std::max(chosen.place.shown.start, start), chosen.place.shown.end};
+    chosen.segment = std::make_shared<SourceSegment>(
+        SourceSegment{shown, std::make_shared<PlainAdapter>(chain_->GetCodec(chosen.index)), nullptr});
 }
 
 /// What was never written has cut the frame. None but PCM ends in so many zeros by itself.
@@ -209,62 +213,23 @@ void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& r
 }
 
 OSStatus DemuxedSource::ReadPacket(platform::Packet& packet) {
-    progress_.followsGap = false;
-    std::deque<platform::Packet>& waiting = progress_.waiting;
-    if (!waiting.empty()) {
-        packet = std::move(waiting.front());
-        waiting.pop_front();
-    } else if (const OSStatus status = chain_ ? chain_->Read(packet) : demuxer_->Read(packet)) {
-        return status;
-    }
-    if (chain_ || demuxer_->GetFormatName() != "ogg") return noErr;
-    progress_.followsGap = progress_.pages.FollowsGap(*file_, packet.stream, packet.position);
-    const bool isAudio = demuxer_->GetStreams()[size_t(packet.stream)].codec.kind == StreamKind::Audio;
-    if (progress_.followsGap && isAudio && waiting.empty()) PlaceBehindGap(packet);
-    return noErr;
+    if (chain_) return chain_->Read(packet);
+    return oggLink_ ? oggLink_->Read(packet) : demuxer_->Read(packet);
 }
 
-/// Some audio's times are only counted on from the packet before, up to the page's end. The next page tells
-/// how far they are off.
-void DemuxedSource::PlaceBehindGap(platform::Packet& first) {
-    constexpr size_t kMaxWaiting = 16 << 20;  // none may follow up to the film's end
-    std::deque<platform::Packet>& waiting = progress_.waiting;
-    int64_t end = first.pts + first.duration;
-    size_t bytes = 0;
-    for (platform::Packet read; bytes < kMaxWaiting && demuxer_->Read(read) == noErr;) {
-        bytes += read.Size();
-        waiting.push_back(read);
-        if (read.stream != first.stream) continue;
-        if (read.position == first.position && read.pts <= end) {
-            end = read.pts + read.duration;
-            continue;
-        }
-        const int64_t shift = std::max<int64_t>(read.pts - end, 0);
-        const auto move = [&](platform::Packet& packet) {
-            if (packet.stream != first.stream) return;
-            for (int64_t* time : {&packet.pts, &packet.dts})
-                if (*time != platform::kNoTime) *time += shift;
-        };
-        move(first);
-        std::for_each(waiting.begin(), waiting.end() - 1, move);
-        return;
-    }
-}
-
-/// One stream of an Ogg file may lack pages while the others go on.
-void DemuxedSource::WatchOggPages(size_t stream, int64_t time) {
+/// One stream may lack packets while the others go on.
+void DemuxedSource::WatchStream(size_t stream, bool followsGap, int64_t time) {
     int64_t& end = progress_.streamEnds[stream];
-    if (progress_.followsGap)
-        damage_.gaps.push_back({streams_[stream].kind, {end, std::max(end, time)}, true});
+    if (followsGap) damage_.gaps.push_back({streams_[stream].kind, {end, std::max(end, time)}, true});
     end = std::max(end, time);
 }
 
-/// The streams end at different times, but each with a page that says so.
-void DemuxedSource::NoteOggEnds() {
-    for (const auto& [stream, end] : progress_.streamEnds)
-        if (progress_.time - end > kReaderTimeScale &&
-            progress_.pages.LacksEnd(*file_, chosen_[stream].index))
+void DemuxedSource::NoteMissingEnds() {
+    for (const auto& [stream, end] : progress_.streamEnds) {
+        const int index = chosen_[stream].index;
+        if (chain_ ? chain_->LacksEnd(index) : oggLink_ && oggLink_->LacksEnd(index))
             damage_.gaps.push_back({streams_[stream].kind, {end, progress_.time}, true});
+    }
 }
 
 /// Of a streamed ASF film, which has no length: others follow the last block that could be read.
@@ -300,7 +265,7 @@ void DemuxedSource::NoteEndOfFile() {
         damage_.breaksOff |=
             FindOggEndAt(*file_, std::min(size, progress_.position + int64_t(kMaxOggPageSize))) !=
             OggEnd::kMarked;
-        if (!chain_) NoteOggEnds();
+        NoteMissingEnds();
     }
     // Some formats give every stream the length of the longest.
     // The last picture of a slide show stands for about as long as the one before it.
@@ -327,12 +292,9 @@ void DemuxedSource::JumpTo(int64_t time) {
     const ChosenStream& leading = chosen_[GetLeadingStream()];
     const int64_t streamTime = time > 0 ? leading.place.ToMediaTime(time) / leading.timeFactor : 0;
     if (chain_) return chain_->Seek(leading.index, streamTime);
-    if (time <= 0) {
-        if (!isFresh_) Open();
-        return;
-    }
-    isFresh_ = false;
-    if (demuxer_->Seek(leading.index, streamTime)) Open();
+    isFresh_ &= time <= 0;
+    if (time <= 0 ? !isFresh_ : demuxer_->Seek(leading.index, streamTime) != noErr) Open();
+    if (demuxer_->GetFormatName() == "ogg") oggLink_.emplace(*file_, *demuxer_);
 }
 
 bool DemuxedSource::Fetch(SourcePacket& packet) {
@@ -369,7 +331,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
         WatchBarePicture(read, time);
         const bool isOgg = demuxer_->GetFormatName() == "ogg";
-        if (isOgg && !chain_) WatchOggPages(packet.stream, time);
+        WatchStream(packet.stream, read.followsGap, time);
         if (!isOgg && time > progress_.time + kReaderTimeScale / 4)
             progress_.silences.push_back({progress_.time, time});
         progress_.time = std::max(progress_.time, time + packet.packet.duration);

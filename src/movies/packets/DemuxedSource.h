@@ -8,7 +8,8 @@
 #include "movies/packets/TableSource.h"
 #include "platform/codecs/Demuxer.h"
 
-#include <deque>
+#include <map>
+#include <optional>
 
 class DemuxedSource : public OnePassSource {
 public:
@@ -30,9 +31,8 @@ private:
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
     OSStatus ReadPacket(platform::Packet& packet);
-    void PlaceBehindGap(platform::Packet& first);
-    void WatchOggPages(size_t stream, int64_t time);
-    void NoteOggEnds();
+    void WatchStream(size_t stream, bool followsGap, int64_t time);
+    void NoteMissingEnds();
     bool HasMoreBlocks() const;
     void NoteEndOfFile();
 
@@ -59,10 +59,7 @@ private:
         size_t link = 0;                             // of a chain
         HEVCReferences references = {};              // of a bare stream
         std::vector<ReaderTimeRange> silences = {};  // when no stream has anything
-        OggPageCounter pages = {};
-        bool followsGap = false;                    // the last packet
-        std::deque<platform::Packet> waiting = {};  // were read ahead
-        std::map<size_t, int64_t> streamEnds = {};  // when the last packet of each begins
+        std::map<size_t, int64_t> streamEnds = {};   // when the last packet of each begins
     } progress_;
     struct ChosenStream {
         int32_t index, timeFactor;
@@ -76,6 +73,7 @@ private:
     std::shared_ptr<CFragmentedFile> file_;
     std::unique_ptr<platform::Demuxer> demuxer_;
     std::unique_ptr<OggChain> chain_;  // where there is one, it gives the packets
+    std::optional<OggLink> oggLink_;   // those of other Ogg films
     std::vector<ChosenStream> chosen_;
     int64_t duration_ = 0;
     bool isFresh_ = true;  // stands at the very start

@@ -2,7 +2,6 @@
 
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
-#include "media/bitstream/OggPages.h"
 #include "movies/DemuxedMovie.h"
 
 #include <algorithm>
@@ -15,36 +14,27 @@ namespace {
 using platform::DemuxerStream;
 using platform::StreamKind;
 
-constexpr int64_t kWindow = 4 * kMaxOggPageSize;
-
-/// Of the pages that begin in the window at this position.
-std::vector<OggPageHeader> ReadPageHeaders(CBigFile& file, int64_t position) {
-    std::vector<uint8_t> bytes(kWindow + kOggHeaderSize - 1);
-    bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), position));
-    return FindOggPageHeaders(bytes);
-}
-
 /// Samples the file in growing steps: within one link no stream is new, and page numbers only rise.
 bool SeemsToBeOneLink(CBigFile& file) {
     std::map<uint32_t, uint32_t> lastPages;
     for (int64_t position = 0, length = file.GetLength(); position < length;) {
-        for (const OggPageHeader& page : ReadPageHeaders(file, position)) {
+        for (const OggPageHeader& page : ReadOggPageHeaders(file, position)) {
             const auto [last, isNew] = lastPages.try_emplace(page.serial, page.number);
             if (isNew ? position > 0 || !page.beginsStream : page.number <= last->second) return false;
             last->second = page.number;
         }
-        position = std::max(position + kWindow, std::min(position + position / 8, length - kWindow));
+        position = std::max(position + kOggWindow, std::min(position + position / 8, length - kOggWindow));
     }
     // A short first link lies in the first window.
-    return std::ranges::is_partitioned(ReadPageHeaders(file, 0), &OggPageHeader::beginsStream);
+    return std::ranges::is_partitioned(ReadOggPageHeaders(file, 0), &OggPageHeader::beginsStream);
 }
 
 /// Where the links begin, and the file's end.
 std::vector<int64_t> FindLinkBounds(CBigFile& file) {
     std::vector<int64_t> bounds = {0};
     bool isAtBeginning = true;
-    for (int64_t position = 0; position < file.GetLength(); position += kWindow) {
-        for (const OggPageHeader& page : ReadPageHeaders(file, position)) {
+    for (int64_t position = 0; position < file.GetLength(); position += kOggWindow) {
+        for (const OggPageHeader& page : ReadOggPageHeaders(file, position)) {
             if (page.beginsStream && !isAtBeginning) bounds.push_back(position + int64_t(page.offset));
             isAtBeginning = page.beginsStream;
         }
@@ -58,52 +48,6 @@ int64_t ToTicks(double seconds, platform::Rational timeBase) {
 }
 
 }  // namespace
-
-OggEnd FindOggEndAt(CBigFile& file, int64_t end) {
-    std::vector<uint8_t> tail(size_t(std::min<int64_t>(end, 2 * kMaxOggPageSize)));
-    file.ReadAt(tail.data(), tail.size(), end - int64_t(tail.size()));
-    return FindOggEnd(tail);
-}
-
-bool OggPageCounter::FollowsGap(CBigFile& file, int stream, int64_t place) {
-    if (place < 0) return false;
-    if (position_ < 0) position_ = place;
-    CountTo(file, place + 1);
-    std::vector<uint8_t> header(kOggHeaderSize);
-    header.resize(file.ReadAtMost(header.data(), header.size(), place));
-    const std::vector<OggPageHeader> pages = FindOggPageHeaders(header);
-    if (pages.empty()) return false;
-    serials_[stream] = pages[0].serial;
-    const auto known = streams_.find(pages[0].serial);
-    if (known == streams_.end() || known->second.gapEnd < 0 || place < known->second.gapEnd) return false;
-    known->second.gapEnd = -1;
-    return true;
-}
-
-bool OggPageCounter::LacksEnd(CBigFile& file, int stream) {
-    const auto serial = serials_.find(stream);
-    if (serial == serials_.end()) return false;
-    CountTo(file, file.GetLength());
-    const auto known = streams_.find(serial->second);
-    return known != streams_.end() && !known->second.isEnded;
-}
-
-/// All pages that begin before `end`.
-void OggPageCounter::CountTo(CBigFile& file, int64_t end) {
-    while (position_ < end) {
-        const int64_t size = std::min(end - position_, kWindow);
-        std::vector<uint8_t> bytes(size_t(size) + kOggHeaderSize - 1);
-        bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), position_));
-        for (const OggPageHeader& page : FindOggPageHeaders(bytes)) {
-            const auto [known, isFirst] = streams_.try_emplace(page.serial, page.number);
-            Stream& stream = known->second;
-            if (!isFirst && stream.number + 1 < page.number) stream.gapEnd = position_ + int64_t(page.offset);
-            stream.number = page.number;
-            stream.isEnded = page.endsStream;
-        }
-        position_ += size;
-    }
-}
 
 std::unique_ptr<OggChain> OggChain::Open(const TFSSpec& location) {
     auto chain = std::make_unique<OggChain>();
@@ -161,20 +105,40 @@ void OggChain::AddLink(Link link, const platform::Demuxer& demuxer) {
     links_.push_back(std::move(link));
 }
 
+bool OggChain::OpenCurrentLink() {
+    const Link& link = links_[current_];
+    demuxer_ = OpenLink(link);
+    if (demuxer_) reader_.emplace(*file_, *demuxer_, link.offset, link.size);
+    return demuxer_ != nullptr;
+}
+
+void OggChain::CloseCurrentLink() {
+    reader_.reset();
+    demuxer_.reset();
+}
+
+bool OggChain::LacksEnd(int stream) {
+    const std::vector<int>& streams = links_[current_].streams;
+    return reader_ && reader_->LacksEnd(int(std::ranges::find(streams, stream) - streams.begin()));
+}
+
 OSStatus OggChain::Read(platform::Packet& packet) {
     for (;;) {
-        const Link& link = links_[current_];
-        if (!demuxer_ && !(demuxer_ = OpenLink(link))) return platform::kStatusReadError;
-        const OSStatus status = demuxer_->Read(packet);
+        if (!reader_ && !OpenCurrentLink()) return platform::kStatusReadError;
+        const OSStatus status = reader_->Read(packet);
         if ((status == kErrEndOfFile || status == kErrNoUsableStream) && current_ + 1 < links_.size()) {
+            for (const DemuxerStream& stream : streams_)
+                if (LacksEnd(stream.index)) cutStreams_.insert(stream.index);
+            CloseCurrentLink();
             ++current_;
-            demuxer_.reset();
             continue;
         }
         if (status) return status;
+        const Link& link = links_[current_];
         const auto own = size_t(packet.stream);
         if (own >= link.streams.size() || link.streams[own] < 0) continue;
         packet.stream = link.streams[own];
+        packet.followsGap |= cutStreams_.erase(packet.stream) > 0;
         const double tick = demuxer_->GetStreams()[own].timeBase.AsDouble();
         const platform::Rational timeBase = streams_[size_t(packet.stream)].timeBase;
         for (int64_t* time : {&packet.pts, &packet.dts})
@@ -190,10 +154,11 @@ void OggChain::Seek(int stream, int64_t time) {
     for (current_ = links_.size() - 1; current_ > 0 && links_[current_].start > seconds;) --current_;
     const Link& link = links_[current_];
     const auto own = size_t(std::ranges::find(link.streams, stream) - link.streams.begin());
-    demuxer_.reset();
-    if (seconds <= link.start || own == link.streams.size() || !(demuxer_ = OpenLink(link))) return;
+    CloseCurrentLink();
+    cutStreams_.clear();
+    if (seconds <= link.start || own == link.streams.size() || !OpenCurrentLink()) return;
     if (demuxer_->Seek(int(own), ToTicks(seconds - link.shift, demuxer_->GetStreams().at(own).timeBase)))
-        demuxer_.reset();
+        CloseCurrentLink();
 }
 
 const platform::CodecParameters& OggChain::GetCodec(int stream) const {

@@ -2,40 +2,13 @@
 // of its own, and the platform's demuxer follows that only where there is a single stream.
 #pragma once
 
-#include "core/Errors.h"
-#include "media/bitstream/OggPages.h"
 #include "movies/Movie.h"
-#include "platform/codecs/Demuxer.h"
+#include "movies/packets/OggLink.h"
 
-#include <map>
+#include <optional>
+#include <set>
 
-class CBigFile;
 class TFSSpec;
-
-/// Of the file, or the link, that ends at this position.
-OggEnd FindOggEndAt(CBigFile& file, int64_t end);
-
-/// Tells where a stream lacks pages: their numbers leap.
-class OggPageCounter {
-public:
-    /// Packets come in the order of their places; this one begins in the page there. Answers whether pages
-    /// are missing between it and the stream's packet before.
-    bool FollowsGap(CBigFile& file, int stream, int64_t place);
-    /// Its last page doesn't say that it ends the stream.
-    bool LacksEnd(CBigFile& file, int stream);
-
-private:
-    void CountTo(CBigFile& file, int64_t end);
-
-    struct Stream {
-        uint32_t number;  // of the last page
-        bool isEnded = false;
-        int64_t gapEnd = -1;  // the page behind it
-    };
-    std::map<uint32_t, Stream> streams_;  // by serial
-    std::map<int, uint32_t> serials_;
-    int64_t position_ = -1;
-};
 
 class OggChain {
 public:
@@ -48,10 +21,13 @@ public:
     const Movie::Damage& GetDamage() const { return damage_; }
     /// As the demuxer's, with the places of the whole file and the streams and times of the whole chain.
     OSStatus Read(platform::Packet& packet);
+    /// As that of the last link.
+    bool LacksEnd(int stream);
     void Seek(int stream, int64_t time);
 
     /// From 0; of the last packet, as is the following.
     size_t GetLink() const { return current_; }
+    double GetLinkStart() const { return links_[current_].start; }  // seconds
     const platform::CodecParameters& GetCodec(int stream) const;
 
 private:
@@ -61,6 +37,8 @@ private:
         std::vector<int> streams = {};  // the chain's for each of its own; -1 none
     };
     std::unique_ptr<platform::Demuxer> OpenLink(const Link& link) const;
+    bool OpenCurrentLink();
+    void CloseCurrentLink();
     void AddLink(Link link, const platform::Demuxer& demuxer);
 
     std::shared_ptr<CBigFile> file_;
@@ -70,4 +48,6 @@ private:
     double seconds_ = 0;
     size_t current_ = 0;
     std::unique_ptr<platform::Demuxer> demuxer_;  // of the current link; null before its first packet
+    std::optional<OggLink> reader_;               // the same
+    std::set<int> cutStreams_;                    // those that lack their end in the link before
 };

@@ -19,7 +19,8 @@ struct Packet {
     bool key = false;
     bool continues = false;  // audio whose time is a guess: it follows the packet before it without a gap
     bool damaged = false;
-    bool discard = false;  // decode it, but don't show what comes out
+    bool followsGap = false;  // others of its stream are missing before it
+    bool discard = false;     // decode it, but don't show what comes out
 
     Packet() = default;
     /// Room for `size` bytes, with the zeroed padding behind them that decoders read over. No room, no bytes:
