@@ -107,6 +107,29 @@ TEST(MatroskaReader, ReadsOnBehindDamage) {
     }
 }
 
+// Each head leads to the same children, which end in garbage. Reading them for each would take hours.
+TEST(MatroskaReader, ManyClustersMayClaimTheSameChildren) {
+    constexpr uint64_t kHeads = 60'000, kVoids = 600'000, kHeadLength = 24;
+    ScratchFolder folder;
+    const std::string path = MakeClip(folder / "clip.mkv", "-c:v mpeg4 -live 1");
+    auto bytes = ReadWholeFile(path);
+    constexpr uint8_t kCluster[] = {0x1F, 0x43, 0xB6, 0x75};
+    const auto first = std::search(bytes.begin(), bytes.end(), kCluster, kCluster + 4);
+    ASSERT_NE(first, bytes.end());
+    const uint64_t tail = 2 * kVoids + 100;
+    ByteWriter heads;
+    for (uint64_t behind = (kHeads - 1) * kHeadLength; heads.GetSize() < kHeads * kHeadLength;
+         behind -= kHeadLength) {
+        heads.Bytes(kCluster).BE64(uint64_t(1) << 56 | (12 + behind + tail));
+        heads.U8(0xE7).U8(0x81).U8(0).U8(0xEC).BE64(uint64_t(1) << 56 | behind);
+    }
+    for (uint64_t i = 0; i < kVoids; ++i) heads.U8(0xEC).U8(0x80);
+    heads.Zeros(100);
+    bytes.insert(first, heads.Get().begin(), heads.Get().end());
+    WriteWholeFile(path, bytes);
+    EXPECT_TRUE(BuildMovie(path));
+}
+
 TEST(MatroskaReader, ASlideShowKeepsItsReorderedPictures) {
     ScratchFolder folder;
     const std::string path = folder / "slides.mkv";

@@ -180,6 +180,8 @@ bool MatroskaFile::AddCluster(MatroskaCluster cluster, int64_t segmentEnd) {
         if (element.id == kTimecodeID && !cluster.Timecode) cluster.Timecode = in_.ReadUInt(element.size);
         if (!in_.IsGood()) return false;
         position = start + element.size;
+        // In a damaged file many may begin before the same children.
+        if (hasSize && cluster.Timecode) break;
     }
     in_.Seek(position);
     if (!hasSize) cluster.size = position - cluster.position;
