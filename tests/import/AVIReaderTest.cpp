@@ -63,6 +63,14 @@ TEST(AVIReader, WithoutItsIndexAFileIsTheSame) {
     WriteWholeFile(path, damaged);
     ExpectSameSamples(*BuildMovie(path), *expected);
 
+    auto repeated = bytes;  // made for hours out of seconds
+    for (int i = 0; i < 100; ++i) repeated.insert(repeated.end(), place + 8, bytes.end());
+    const auto size =
+        ByteWriter().LE32(uint32_t(repeated.end() - repeated.begin() - (place - bytes.begin()) - 8)).Take();
+    std::ranges::copy(size, repeated.begin() + (place - bytes.begin()) + 4);
+    WriteWholeFile(path, repeated);
+    ExpectSameSamples(*BuildMovie(path), *expected);
+
     std::copy_n("JUNK", 4, place);
     WriteWholeFile(path, bytes);
     ExpectSameSamples(*BuildMovie(path), *expected);

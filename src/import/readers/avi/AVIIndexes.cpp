@@ -94,6 +94,8 @@ bool IsKeyPicture(const AVIStream& stream, int64_t size, std::span<const uint8_t
 
 bool AVIFile::AddEntry(AVIStream& stream, int64_t offset, int64_t size, bool isKeyFrame) {
     if (offset <= 0 || size > INT32_MAX || offset > window_.GetFileSize() - size) return false;
+    // Entries that all name the same bytes would make days of film out of a small file.
+    if (stream.totalBytes > window_.GetFileSize() - size) return false;
     stream.index.push_back({offset, int32_t(size), isKeyFrame});
     stream.totalBytes += size;
     return true;
