@@ -107,6 +107,18 @@ TEST_F(ConversionRunTest, SparesSourcesThatAreAddedMeanwhile) {
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a.mp4", "b[1].mp4", "b.mp4"}));
 }
 
+// While others are converted somebody writes a longer title into it, and every sample lies elsewhere.
+TEST_F(ConversionRunTest, AFilmThatChangesWhileItWaitsIsOpenedAnew) {
+    MakeClip(folder / "new.mp4", "-c:v mpeg4 -c:a aac", 2);
+    std::filesystem::rename(folder / "new.mp4", folder / "b.mp4");
+    ConversionRun run(rows, client, ConversionWorld());
+    run.StartEncoding();
+    while (!client.ended) platform::RunMainLoopSlice(0.01);
+    EXPECT_EQ(client.messages, std::vector<std::string>());
+    ASSERT_EQ(client.outputs.size(), 3u);
+    EXPECT_EQ(Probe(folder / "out/b.mp4", "-select_streams v:0 -show_packets").size(), 50u);
+}
+
 TEST(KeptFiles, AreKnownByNumberAndByPath) {
     const ScratchFolder folder;
     for (const char* name : {"film", "copy", "other"}) WriteWholeFile(folder / name, {1, 2, 3});

@@ -76,6 +76,10 @@ void KavelAsset::RefreshSourceLocation() {
         source_ = remembered;
 }
 
+bool KavelAsset::HasSourceChanged() const {
+    return !FileIdentityEquals(MakeFileIdentity(source_), sourceIdentity_);
+}
+
 TCFString KavelAsset::GetDisplayName(bool* typedByUser) const {
     if (typedByUser) *typedByUser = displayNameTyped_;
     if (!displayName_.IsEmpty()) return displayName_;

@@ -64,6 +64,8 @@ public:
     const platform::Image& GetSourceIcon();
     /// Finds the source again after its volume was mounted anew.
     void RefreshSourceLocation();
+    /// Since it was analyzed.
+    bool HasSourceChanged() const;
     SourceKind GetSourceKind() const { return sourceKind_; }
     SourceSetKind GetSourceSetKind() const { return sourceSetKind_; }
     bool IsRecording() const { return isRecording_; }

@@ -24,7 +24,8 @@ std::vector<GorimMarker> MakeCutRanges(KavelAsset& item) {
 }
 
 KavelEncoderSource MakeEncoderSource(KavelAsset& item) {
-    return {item.GetSourceSpec(),      item.GetMovie(),
+    // The movie leads to places in the file as it was. Without one the job opens the file as it is.
+    return {item.GetSourceSpec(),      item.HasSourceChanged() ? nullptr : item.GetMovie(),
             item.GetDisplayName(),     item.GetProgramNumber(),
             item.GetSelectedAudioID(), item.GetSelectedSubtitleID(),
             MakeCutRanges(item),       item.GetMarkers().GetRanges(),
