@@ -213,6 +213,9 @@ const Case kCases[] = {
     {"BareH264WithAPieceMissing",
      "ff $V -c:v libx264 -g 40 in.h264; edit in.h264 'a = len(d) // 3; del d[a:2 * a]'", 0,
      "A piece of “in.h264” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
+    {"H263WithAPieceMissing", "ff $V -g 5 -c:v h263 in.h263; edit in.h263 'a = len(d) // 3; del d[a:2 * a]'",
+     0, "A piece of “in.h263” is missing after 0\\.4 seconds"},
+    {"JoinedH263", "ff $V -c:v h263 a.h263; cat a.h263 a.h263 >in.h263", 0, ""},
     {"BareH265WithAPieceMissing",
      "ff $V -c:v libx265 -x265-params log-level=none:keyint=40 in.hevc; edit in.hevc 'a = len(d) // 3; del "
      "d[a:2 * a]'",

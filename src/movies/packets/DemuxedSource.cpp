@@ -193,8 +193,9 @@ void DemuxedSource::WatchBarePicture(const platform::Packet& packet, int64_t tim
         foreign.isTorn = progress_.hasWholePictures && (!isWhole || empty > 0);
         if (progress_.hasWholePictures) foreign.size = empty + int64_t(packet.Size() - size);
     }
-    if (codec == "hevc" && progress_.references.AddPicture(packet.Data()) && damage_.gapTime == 0)
-        damage_.gapTime = std::max<int64_t>(time, 1);
+    const bool lacksReference = (codec == "hevc" && progress_.hevcReferences.AddPicture(packet.Data())) ||
+                                (codec == "h263" && progress_.h263References.AddPicture(packet.Data()));
+    if (lacksReference && damage_.gapTime == 0) damage_.gapTime = std::max<int64_t>(time, 1);
 }
 
 void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& range) {

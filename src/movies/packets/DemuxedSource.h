@@ -1,6 +1,7 @@
 // Packets of tracks whose packets only the platform's demuxer finds.
 #pragma once
 
+#include "media/bitstream/H263References.h"
 #include "media/bitstream/HEVCReferences.h"
 #include "media/mp4/FragmentedFile.h"
 #include "movies/packets/OggChain.h"
@@ -54,10 +55,11 @@ private:
         struct {
             int64_t size = 0, place = 0, time = 0;
             bool isTorn = false;
-        } foreign = {};                              // bytes in the latest bare picture that can't be its own
-        bool hasWholePictures = false;               // JPEG with end marks
-        size_t link = 0;                             // of a chain
-        HEVCReferences references = {};              // of a bare stream
+        } foreign = {};                      // bytes in the latest bare picture that can't be its own
+        bool hasWholePictures = false;       // JPEG with end marks
+        size_t link = 0;                     // of a chain
+        HEVCReferences hevcReferences = {};  // of a bare stream
+        H263References h263References = {};
         std::vector<ReaderTimeRange> silences = {};  // when no stream has anything
         std::map<size_t, int64_t> streamEnds = {};   // when the last packet of each begins
     } progress_;
