@@ -152,34 +152,31 @@ void DecodedVideoStream::Take(platform::VideoFrame frame) {
     if (time + kLeastShown <= shown.end) Show({std::move(frame), time - window_.removed});
 }
 
-/// Several threads may deliver a frame before all of it was looked at. One thread doesn't.
 bool DecodedVideoStream::EndsInDamage() {
     const std::vector<platform::Packet> group = std::exchange(lastGroup_, {});
-    if (lossMeter_.EndsInDamage() || group.empty() || group.size() > kMaxGroup)
-        return lossMeter_.EndsInDamage();
-    OSStatus status = noErr;
-    const auto decoder = OpenVideoDecoder(*adapter_, decodedFormat_, {.threads = 1}, &status);
-    if (!decoder) return false;
-    LossMeter meter;
-    meter.Begin(window_.shown);
+    if (!lossMeter_.EndsInDamage() && !group.empty() && group.size() <= kMaxGroup) LookAgain(group);
+    return lossMeter_.EndsInDamage();
+}
+
+/// Several threads may deliver a frame before all of it was looked at. One thread doesn't.
+void DecodedVideoStream::LookAgain(const std::vector<platform::Packet>& packets) {
+    const auto decoder = OpenVideoDecoder(*adapter_, decodedFormat_, {.threads = 1});
+    if (!decoder) return;
+    int64_t end = 0;
     const auto receiveAll = [&] {
         for (;;) {
             platform::VideoFrame frame;
             const platform::DecodeResult result = decoder->Receive(frame);
-            if (result == platform::DecodeResult::Done)
-                meter.AddFrame({frame.pts, frame.pts}, 0);
-            else if (result != platform::DecodeResult::Damaged)
-                return;
-            if (frame.damaged || result == platform::DecodeResult::Damaged)
-                meter.AddConcealed(std::max(frame.pts, meter.GetEnd()));
+            const bool isDamaged = result == platform::DecodeResult::Damaged;
+            if (!isDamaged && result != platform::DecodeResult::Done) return;
+            if (!isDamaged) end = std::max(end, frame.pts + usualStep_);
+            if (isDamaged || frame.damaged) lossMeter_.AddConcealed(end);
         }
     };
-    for (const platform::Packet& packet : group)
+    for (const platform::Packet& packet : packets)
         while (decoder->Send(packet) == platform::DecodeResult::NeedsOutput) receiveAll();
     decoder->Finish();
     receiveAll();
-    if (meter.EndsInDamage()) lossMeter_.AddConcealed(lossMeter_.GetEnd());
-    return meter.EndsInDamage();
 }
 
 /// The frame's own duration won't do: before a hole it is as long as that.

@@ -45,6 +45,7 @@ private:
     void MeasureFrame(int64_t time);
     void NoteUnanswered(int64_t time);
     void NoteSpoiled(const platform::VideoFrame& frame, int64_t time);
+    void LookAgain(const std::vector<platform::Packet>& packets);
     void TakeEarly();
     void Show(Picture picture);
 

@@ -48,9 +48,10 @@ private:
     /// Healthy films may hold more of one stream than of the other, but then its last frame is whole.
     bool IsCutShort(DecodedStream& stream) const {
         constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
+        if (breaksOff_ && !stream.HasFrames()) return true;
         if (!read_.end || end_ - GetEnd(stream) <= kLongEnd) return false;
-        if (stream.GetKind() == StreamKind::Video) return damage_.lacksLengths && stream.EndsInDamage();
-        return stream.EndsInGarbage() || (breaksOff_ && !stream.HasFrames());
+        return stream.GetKind() == StreamKind::Audio ? stream.EndsInGarbage()
+                                                     : damage_.lacksLengths && stream.EndsInDamage();
     }
 
     /// Where the frames should have ended; 0 when they may end anywhere.
@@ -77,7 +78,6 @@ private:
     }
 
     StreamLoss Measure(DecodedStream& stream) const {
-        // Errors of reception are brief, and only many of them are worth a word.
         constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
         std::vector<ReaderTimeRange> places = FindHoles(stream.GetKind()), briefPlaces, gaps;
         for (const SourceDamage::Gap& gap : damage_.gaps) {
@@ -86,13 +86,15 @@ private:
             if (IsLoss(gap))
                 (gap.range.end - gap.range.start > kBrief ? places : briefPlaces).push_back(gap.range);
         }
-        const LossMeter& meter = stream.GetLossMeter();
-        const int64_t statedEnd = FindStatedEnd(stream);
-        StreamLoss loss = meter.Measure(places, statedEnd);
         briefPlaces.insert(briefPlaces.end(), places.begin(), places.end());
-        if (const StreamLoss all = meter.Measure(briefPlaces, statedEnd); all.lostTime >= kMany) loss = all;
-        if (const int64_t spoiled = meter.MeasureSpoiled(gaps); spoiled >= kMany)
-            loss.lostTime = std::min(loss.lostTime + spoiled, loss.statedTime);
+
+        // Errors of reception are brief, and only many of them are worth a word. So are patched pictures.
+        const LossMeter& meter = stream.GetLossMeter();
+        const int64_t statedEnd = FindStatedEnd(stream), spoiledTime = meter.MeasureSpoiled(gaps);
+        StreamLoss loss = meter.Measure(briefPlaces, statedEnd);
+        if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);
+        if (spoiledTime >= kMany) loss.lostTime = std::min(loss.lostTime + spoiledTime, loss.statedTime);
+
         loss.statedTime += damage_.closedTime;
         loss.lostTime += damage_.closedTime;
         if (places.empty() && loss.lostTime <= GetTolerance(loss.statedTime)) loss.lostTime = 0;

@@ -6,6 +6,8 @@ namespace {
 
 /// Frames next to damage may begin or end this far from it.
 constexpr int64_t kNear = kReaderTimeScale / 20;
+/// Frames are shown in another order than they are decoded in.
+constexpr int64_t kReordering = kReaderTimeScale / 4;
 
 /// In order, and none touching another.
 std::vector<ReaderTimeRange> Unite(std::vector<ReaderTimeRange> ranges) {
@@ -48,7 +50,6 @@ void LossMeter::AddSpoiled(int64_t start, int64_t duration) {
 }
 
 bool LossMeter::EndsInDamage() const {
-    constexpr int64_t kReordering = kReaderTimeScale / 4;  // frames are shown in another order
     return lastBadTime_ >= 0 && lastBadTime_ + kReordering >= end_;
 }
 
@@ -82,7 +83,6 @@ StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, int64_t state
 }
 
 int64_t LossMeter::MeasureSpoiled(const std::vector<ReaderTimeRange>& gaps) const {
-    constexpr int64_t kReordering = kReaderTimeScale / 4;
     int64_t time = 0;
     for (const auto& [start, duration] : spoiled_)
         if (std::ranges::none_of(gaps, [start](const ReaderTimeRange& gap) {

@@ -1,6 +1,5 @@
-// Measures how much of a stream was lost. A gap between frames alone says nothing: screen recordings and
-// still pictures are full of them. Nor does a little damage alone: decoders conceal much of it. Lost is a gap
-// that lies where damage was seen, and what was made up when that goes on for long.
+// Follows the frames of one stream and what its decoder refused or made up, and measures the gaps that lie
+// where damage was seen. LossJudge.h tells why no others.
 #pragma once
 
 #include "movies/decode/FrameReader.h"

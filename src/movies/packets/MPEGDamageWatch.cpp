@@ -34,11 +34,7 @@ void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
     // Recorders and editors go on with a key picture, damage with any.
     followsLoss_ |= stream == 0 && unit.followsGap && unit.frameType > 1;
     NoteGap(stream, unit);
-    if (unit.time != MPSAccessUnit::kNoTime) {
-        NotePassedBytes(stream, ToReaderTime(unit.time));
-        NoteAudioBeforeStart(stream, ToReaderTime(unit.time));
-        if (stream == 0 && (unit.pts != 0 || IsBare())) Follow(unit);
-    }
+    if (stream == 0 && unit.time != MPSAccessUnit::kNoTime && (unit.pts != 0 || IsBare())) Follow(unit);
     NoteEnd(unit);
 }
 
@@ -46,12 +42,23 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
     Place& last = places_[stream];
     last.followsGap |= unit.followsGap && last.hasUnits;
     last.hasUnits = true;
-    const bool isTimed = unit.pts != 0 && unit.time != MPSAccessUnit::kNoTime;  // not only counted
-    if (!isTimed || !std::exchange(last.followsGap, false)) return;
-    const int64_t time = ToReaderTime(unit.time);
-    damage_.gaps.push_back({streams_[stream].kind,
-                            {std::min(last.time, time), std::max(last.time, time)},
-                            stream == 0 && followsLoss_});
+    if (unit.time == MPSAccessUnit::kNoTime) return;
+    const int64_t time = ToReaderTime(unit.time), passedBytes = CountPassedBytes(stream);
+    const bool isReplaced = passedBytes > last.passedBytes, isTimed = unit.pts != 0;  // else only counted
+    if (isReplaced || (isTimed && last.followsGap)) {
+        damage_.gaps.push_back({streams_[stream].kind,
+                                {std::min(last.time, time), std::max(last.time, time)},
+                                isReplaced || (stream == 0 && followsLoss_)});
+        last.followsGap = false;
+    }
+    last.time = time;
+    last.passedBytes = passedBytes;
+
+    // The first picture is time 0. Recordings begin anywhere, so some audio comes before the first key
+    // picture; but no longer than from one to the next.
+    constexpr int64_t kLongestGroup = 10 * kReaderTimeScale;
+    if (streams_[stream].kind == StreamKind::Audio && -time > kLongestGroup)
+        damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, -time);
 }
 
 /// What came in place of the stream's units.
@@ -59,23 +66,6 @@ int64_t MPEGDamageWatch::CountPassedBytes(size_t stream) const {
     const bool isAudio = streams_[stream].kind == StreamKind::Audio;
     return provider_.GetUnknownBytes(streams_[stream].info.id) +
            (isAudio ? provider_.GetOtherAudioBytes() : 0);
-}
-
-/// Since the stream's last unit; what comes now has this time.
-void MPEGDamageWatch::NotePassedBytes(size_t stream, int64_t time) {
-    Place& last = places_[stream];
-    const int64_t passedBytes = CountPassedBytes(stream);
-    if (passedBytes > last.passedBytes) damage_.AddHole({last.time, time});
-    last.time = time;
-    last.passedBytes = passedBytes;
-}
-
-/// The first picture is time 0. Recordings begin anywhere, so some audio comes before the first key picture;
-/// but no longer than from one to the next.
-void MPEGDamageWatch::NoteAudioBeforeStart(size_t stream, int64_t time) {
-    constexpr int64_t kLongestGroup = 10 * kReaderTimeScale;
-    if (streams_[stream].kind != StreamKind::Audio || -time <= kLongestGroup) return;
-    damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, -time);
 }
 
 /// With what lies between its packets. The file's last unit has swallowed all that nothing recognised.
@@ -114,8 +104,6 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
 /// Time codes tell exactly what is missing. H.264 only has numbers of pictures, and MPEG-4 may do without
 /// time codes. Some encoders don't count properly; that shows again and again.
 void MPEGDamageWatch::CountBarePicture(const MPSAccessUnit& unit, bool followsLoss) {
-    lacksPictures_ = double(unit.time - latestTime_) > 1.5 * unit.duration;
-    latestTime_ = std::max(latestTime_, unit.time);
     if (!hole_ && ToReaderTime(unit.time) >= startTime_) {
         missingTime_ += std::llround(unit.missingTime * kReaderTimePerTick);
         damage_.closedTime = std::max(damage_.closedTime, missingTime_);
@@ -123,7 +111,8 @@ void MPEGDamageWatch::CountBarePicture(const MPSAccessUnit& unit, bool followsLo
     if (unit.codec != FourCC("h264") && unit.codec != FourCC("mp4v")) return;
     constexpr int64_t kMinPictures = 25;  // for each gap
     ++pictures_;
-    if (followsLoss && gaps_++ == 0) firstGap_ = ToReaderTime(latestTime_);
+    latestTime_ = std::max(latestTime_, ToReaderTime(unit.time));
+    if (followsLoss && gaps_++ == 0) firstGap_ = latestTime_;
     damage_.gapTime = gaps_ * kMinPictures <= pictures_ ? firstGap_ : 0;
 }
 
@@ -167,16 +156,14 @@ void MPEGDamageWatch::Finish() {
     const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
     for (size_t i = 0; i < streams_.size(); ++i) {
         // Recordings end anywhere, but in all streams at once.
-        if (end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id))
+        const bool isTorn = end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id);
+        if (isTorn || CountPassedBytes(i) > places_[i].passedBytes)
             damage_.gaps.push_back({streams_[i].kind, {places_[i].time, end}, true});
-        NotePassedBytes(i, end);
     }
     if (!last_) return;
     const int64_t unreadable = (hole_ ? hole_->bytes : 0) + CountUnreadableBytes() - last_->unreadableBytes;
     const int64_t unusedEnd = provider_.GetContentEnd() - lastEnd_;
-    // Bare pictures are counted, so there is none missing before the last one unless it was behind it.
-    damage_.breaksOff |= provider_.IsLastPacketCut() ||
-                         unusedEnd > std::max(kSmall, provider_.GetFileSize() / 20) ||
-                         (unreadable > kSmall && IsBare() && lacksPictures_);
+    damage_.breaksOff |=
+        provider_.IsLastPacketCut() || unusedEnd > std::max(kSmall, provider_.GetFileSize() / 20);
     damage_.hasTail = unreadable > kSmall || IsBare();
 }

@@ -37,13 +37,8 @@ private:
     int64_t CountPassedBytes(size_t stream) const;
     int64_t CountUnreadableBytes() const { return provider_.GetUnreadableBytes() + swallowedBytes_; }
 
-    // Of any stream:
     void NoteGap(size_t stream, const MPSAccessUnit& unit);
-    void NotePassedBytes(size_t stream, int64_t time);
-    void NoteAudioBeforeStart(size_t stream, int64_t time);
     void NoteEnd(const MPSAccessUnit& unit);
-
-    // Of the first one:
     void Follow(const MPSAccessUnit& unit);
     void CountBarePicture(const MPSAccessUnit& unit, bool followsLoss);
     void FollowClock(const Stamp& now, bool followsLoss);
@@ -71,7 +66,5 @@ private:
     // Of bare pictures:
     int64_t swallowedBytes_ = 0;  // by units that are larger than their pictures
     int64_t missingTime_ = 0;     // by their time codes
-    int64_t pictures_ = 0, gaps_ = 0, firstGap_ = 0;
-    int64_t latestTime_ = 0;
-    bool lacksPictures_ = false;  // that are shown before the last one
+    int64_t pictures_ = 0, gaps_ = 0, firstGap_ = 0, latestTime_ = 0;
 };

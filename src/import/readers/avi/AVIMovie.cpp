@@ -108,10 +108,11 @@ void CAVIImporter::BuildTracks(Movie& movie) {
     uint32_t id = kFirstAudioTrackID;
     for (const AVIStream& stream : avi_->GetAudio()) BuildAudioTrack(movie, stream, id++);
     for (const AVIStream& stream : avi_->GetSubtitles()) BuildSubtitleTrack(movie, stream, id++);
-    // It is the pictures' length that an AVI file states.
+    // It is the pictures' length that an AVI file states, though not always to the frame.
+    constexpr double kLongEnd = 2;
     const double statedSeconds = avi_->GetSecondsIfDamaged();
     Movie::Damage damage{.statedSeconds = statedSeconds, .breaksOff = avi_->IsFollowedByFile()};
-    if (statedSeconds > pictureSeconds) damage.holes.push_back({pictureSeconds, statedSeconds});
+    if (statedSeconds > pictureSeconds + kLongEnd) damage.holes.push_back({pictureSeconds, statedSeconds});
     movie.SetDamage(damage);
 }
 
