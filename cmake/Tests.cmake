@@ -149,8 +149,8 @@ endif()
 add_test(NAME layers COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/layers ${CMAKE_SOURCE_DIR}/src)
 add_test(NAME texts COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/texts ${CMAKE_SOURCE_DIR})
 
-# Makes and reads the films of ./test --damage, which converts them.
-add_executable(numbered-film EXCLUDE_FROM_ALL tests/damage/NumberedFilm.cpp)
+# Makes and reads the films of ./test --damage and --healthy, which convert them.
+add_executable(numbered-film EXCLUDE_FROM_ALL tests/films/NumberedFilm.cpp)
 set_target_properties(numbered-film PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
 if(TARGET kavel-convert)
   add_dependencies(numbered-film kavel-convert kavel-encoder kavel-codecs)

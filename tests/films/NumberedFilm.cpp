@@ -21,8 +21,10 @@ namespace {
 
 constexpr char kUsage[] = R"(numbered-film pictures SECONDS  writes the pictures as YUV4MPEG2
 numbered-film sound SECONDS     writes the sound as WAV
-numbered-film measure FILE      one line: distinct pictures, unreadable ones, seconds of tone, of silence and
-                                of noise, and the largest offset of the pictures from the sound in seconds
+numbered-film measure FILE [FRAME-RATE]
+                                one line: distinct pictures, unreadable ones, seconds of tone, of silence and of
+                                noise, the largest offset of the pictures from the sound in seconds, and how often
+                                a picture follows one of a higher number
 numbered-film list FILE         which pictures and seconds of sound are in FILE, and when
 )";
 
@@ -130,7 +132,9 @@ private:
 /// `outputs` are ffmpeg's options, separated by spaces.
 void Decode(const std::string& file, const std::string& outputs) {
     std::vector<std::string> words;
-    std::istringstream before("ffmpeg -nostdin -v quiet -threads 2 -copyts -i"), after(outputs);
+    // A film begins for ffmpeg with the first of those streams that it uses, so it uses all.
+    std::istringstream before("ffmpeg -nostdin -v quiet -threads 2 -i"),
+        after("-map 0:v:0? -map 0:a:0? -c:v copy -f null - " + outputs);
     for (std::string word; before >> word;) words.push_back(word);
     words.push_back(file);
     for (std::string word; after >> word;) words.push_back(word);
@@ -241,7 +245,8 @@ bool IsNextPitch(int pitch, int next) {
 }
 
 /// Compares them where the pitch changes, for there the sound tells its time exactly.
-double FindLargestOffset(const std::vector<Picture>& pictures, const std::vector<int>& pitches) {
+double FindLargestOffset(const std::vector<Picture>& pictures, const std::vector<int>& pitches,
+                         double frameRate) {
     double largest = 0;
     for (size_t i = 1; i < pitches.size(); ++i) {
         if (!IsNextPitch(pitches[i - 1], pitches[i]) || pitches[i] == 0) continue;
@@ -249,13 +254,13 @@ double FindLargestOffset(const std::vector<Picture>& pictures, const std::vector
         const auto shown = std::find_if(pictures.rbegin(), pictures.rend(),
                                         [&](const Picture& picture) { return picture.time <= time + 0.001; });
         if (shown == pictures.rend() || shown->number == kUnreadable || time - shown->time > 0.1) continue;
-        const double offset = (shown->number + 0.5) / kFrameRate - pitches[i];
+        const double offset = (shown->number + 0.5) / frameRate - pitches[i];
         if (std::abs(offset) > std::abs(largest)) largest = offset;
     }
     return largest;
 }
 
-void Measure(const std::string& file) {
+void Measure(const std::string& file, double frameRate) {
     const std::vector<Picture> pictures = ReadPictures(file);
     const std::vector<int> pitches = ReadSound(file);
     std::set<int> numbers;
@@ -264,12 +269,15 @@ void Measure(const std::string& file) {
     const auto unreadable = std::count_if(pictures.begin(), pictures.end(), [](const Picture& picture) {
         return picture.number == kUnreadable;
     });
+    int turns = 0;
+    for (size_t i = 1; i < pictures.size(); ++i)
+        turns += pictures[i].number != kUnreadable && pictures[i].number < pictures[i - 1].number;
     const auto silent = std::count(pitches.begin(), pitches.end(), kSilence);
     const auto noisy = std::count(pitches.begin(), pitches.end(), kNoise);
     const auto tones = std::ptrdiff_t(pitches.size()) - silent - noisy;
-    std::printf("%zu %td %.2f %.2f %.2f %.2f\n", numbers.size(), unreadable, double(tones) * kWindowSeconds,
-                double(silent) * kWindowSeconds, double(noisy) * kWindowSeconds,
-                FindLargestOffset(pictures, pitches));
+    std::printf("%zu %td %.2f %.2f %.2f %.2f %d\n", numbers.size(), unreadable,
+                double(tones) * kWindowSeconds, double(silent) * kWindowSeconds,
+                double(noisy) * kWindowSeconds, FindLargestOffset(pictures, pitches, frameRate), turns);
 }
 
 void List(const std::string& file) {
@@ -303,13 +311,13 @@ void List(const std::string& file) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    const std::string_view command = count == 3 ? arguments[1] : "";
+    const std::string_view command = count == 3 || count == 4 ? arguments[1] : "";
     if (command == "pictures") {
         WritePictures(std::atof(arguments[2]));
     } else if (command == "sound") {
         WriteSound(std::atof(arguments[2]));
     } else if (command == "measure") {
-        Measure(arguments[2]);
+        Measure(arguments[2], count == 4 ? std::atof(arguments[3]) : kFrameRate);
     } else if (command == "list") {
         List(arguments[2]);
     } else {
