@@ -200,6 +200,8 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "ff $V $A good.wmv; ff -itsoffset 3600000 -i good.wmv -i good.wmv -map 0:v -map 1:a -c copy in.wmv; "
      R"sh(edit in.wmv "struct.pack_into('<Q', d, d.index(b'\xA1\xDC\xAB\x8C') + 64, 61 * 10**6)")sh",
      "duration: 3.", "good.wmv"},
+    {"SlowPicturesInTransportStream", "ff -f lavfi -i testsrc2=s=176x144:r=5:d=2 -c:v libx264 in.ts"},
+    {"OnePacketOfAudio", "ff $V -t 0.04 good.wmv; ff $V $A -t 0.04 in.wmv", "", "good.wmv"},
     {"SlideShowInTransportStream", "ff -f lavfi -i testsrc2=s=176x144:r=1/20:d=100 -c:v libx264 in.ts"},
     {"SlideShowWithMusicInTransportStream",
      "ff -f lavfi -i testsrc2=s=176x144:r=1/11:d=33 -f lavfi -i sine=d=33 -r 25 -fps_mode passthrough "

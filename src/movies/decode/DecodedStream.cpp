@@ -59,7 +59,7 @@ void DecodedStream::Decode(const SourcePacket& packet) {
         segment_ = packet.segment;
         BeginSegment(*segment_);
     }
-    hasGotPackets_ |= packet.packet.Size() > 0;
+    packetCount_ += packet.packet.Size() > 0;
     Send(packet.packet);
 }
 

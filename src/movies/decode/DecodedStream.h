@@ -39,7 +39,8 @@ public:
     bool HasFrames() const { return hasFrames_; }
     /// Audio that can't be read follows the last frame; more than one torn frame.
     virtual bool EndsInGarbage() const { return false; }
-    bool IsUndecodable() const { return hasGotPackets_ && !hasFrames_; }
+    /// The first packet alone may only prepare the decoder.
+    bool IsUndecodable() const { return packetCount_ > 1 && !hasFrames_; }
 
 protected:
     explicit DecodedStream(StreamKind kind) : kind_(kind) {}
@@ -66,5 +67,5 @@ private:
     };
     const StreamKind kind_;
     std::deque<QueuedItem> items_;
-    bool hasGotPackets_ = false;
+    size_t packetCount_ = 0;
 };

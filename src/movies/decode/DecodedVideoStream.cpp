@@ -139,7 +139,7 @@ void DecodedVideoStream::Take(platform::VideoFrame frame) {
     MeasureFrame(time);
     NoteSpoiled(frame, time);
     lastTime_ = time;
-    if (frame.duration > 0) lastDuration_ = frame.duration;
+    lastDuration_ = frame.duration > 0 ? frame.duration : usualStep_;
 
     const ReaderTimeRange shown = GetShown();
     const int64_t tolerance = window_.shown.start > window_.pieceStart ? kRounding : kLeastShown;
