@@ -2,7 +2,6 @@
 
 #include "core/Errors.h"
 #include "core/Zeros.h"
-#include "media/bitstream/JPEGHeaders.h"
 #include "media/bitstream/OggPages.h"
 #include "movies/DemuxedMovie.h"
 #include "movies/TimeScale.h"
@@ -16,38 +15,6 @@
 #include <string>
 #include <string_view>
 #include <utility>
-
-namespace {
-
-/// Of a container that lacks its beginning only the pictures are found, and taken for a bare stream. In
-/// between lie its marks, which no such stream holds.
-bool HoldsPiecesOfContainer(CBigFile& file) {
-    using namespace std::string_view_literals;
-    constexpr std::string_view kMarks[] = {
-        "\6\16\53\64"sv,     // MXF
-        "\0\0\0\0\1\277"sv,  // GXF
-        "00dc"sv,
-        "01wb"sv,  // AVI
-        "stsc"sv,
-        "stsz"sv,
-        "stco"sv,
-        "moof"sv,                              // MP4
-        "\37\103\266\165"sv,                   // Matroska
-        "\116\113\344\255\356\312\105\151"sv,  // NUT
-    };
-    constexpr int64_t kBlock = 1 << 20;
-    constexpr int kEnough = 3;
-    int count = 0;
-    for (const int64_t place : {int64_t(0), std::max(file.GetLength() - kBlock, kBlock)}) {
-        std::string bytes(size_t(kBlock), '\0');
-        bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), place));
-        for (const std::string_view mark : kMarks)
-            for (size_t at = 0; count < kEnough && (at = bytes.find(mark, at)) != bytes.npos; ++at) ++count;
-    }
-    return count >= kEnough;
-}
-
-}  // namespace
 
 DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     const TFSSpec file = tracks.at(0).track->GetMedia().GetDataReference().GetFile();
@@ -165,39 +132,6 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
     progress_.place = place;
 }
 
-/// Bytes in whole pieces of zeros, which were never downloaded.
-static int64_t CountEmptyPieces(std::span<const uint8_t> bytes) {
-    constexpr size_t kPiece = 4096;
-    int64_t count = 0;
-    for (; bytes.size() >= kPiece; bytes = bytes.subspan(kPiece))
-        if (IsAllZero(bytes.first(kPiece))) count += kPiece;
-    return count;
-}
-
-/// A packet of a bare stream, which has no timestamps, holds all that comes up to the next picture.
-void DemuxedSource::WatchBarePicture(const platform::Packet& packet, int64_t time) {
-    if (!IsBare() || time < progress_.time) return;
-    // What lies behind the last picture may be anything.
-    auto& foreign = progress_.foreign;
-    if (foreign.isTorn)
-        damage_.closedTime += MultiplyDivide(foreign.size, foreign.time, std::max<int64_t>(foreign.place, 1));
-    else
-        damage_.AddCountedHole(foreign.size, foreign.place, foreign.time);
-    foreign = {CountEmptyPieces(packet.Data()), packet.position, time};
-
-    const std::string& codec = demuxer_->GetStreams()[size_t(packet.stream)].codec.codec;
-    if (codec == "mjpeg") {
-        const auto [size, isWhole] = MeasureJPEGPicture(packet.Data());
-        const int64_t empty = CountEmptyPieces(packet.Data().first(size));
-        progress_.hasWholePictures |= isWhole;  // some never write the end mark
-        foreign.isTorn = progress_.hasWholePictures && (!isWhole || empty > 0);
-        if (progress_.hasWholePictures) foreign.size = empty + int64_t(packet.Size() - size);
-    }
-    const bool lacksReference = (codec == "hevc" && progress_.hevcReferences.AddPicture(packet.Data())) ||
-                                (codec == "h263" && progress_.h263References.AddPicture(packet.Data()));
-    if (lacksReference && damage_.gapTime == 0) damage_.gapTime = std::max<int64_t>(time, 1);
-}
-
 void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& range) {
     const std::vector<int64_t>& resumptions = file_->GetResumptions();
     const auto next = std::ranges::upper_bound(resumptions, progress_.place);
@@ -254,12 +188,12 @@ bool DemuxedSource::HasMoreBlocks() const {
 void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
-    damage_.hasTail =
-        progress_.position >= 0 && size - (progress_.position - progress_.foreign.size) > kMaxTrailer;
+    damage_.hasTail = progress_.position >= 0 &&
+                      size - (progress_.position - progress_.bare.CountForeignBytes()) > kMaxTrailer;
     const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
     damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
-                        progress_.foreign.isTorn || (damage_.hasTail && progress_.isCutByZeros) ||
+                        progress_.bare.IsTorn() || (damage_.hasTail && progress_.isCutByZeros) ||
                         HasMoreBlocks();
     const bool isOgg = demuxer_->GetFormatName() == "ogg";
     if (isOgg) {
@@ -330,7 +264,9 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (time == platform::kNoTime) return true;
         // Damage can make any number a time.
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
-        WatchBarePicture(read, time);
+        if (IsBare() && time >= progress_.time)
+            progress_.bare.AddPicture(read, demuxer_->GetStreams()[size_t(read.stream)].codec.codec, time,
+                                      damage_);
         const bool isOgg = demuxer_->GetFormatName() == "ogg";
         WatchStream(packet.stream, read.followsGap, time);
         if (!isOgg && time > progress_.time + kReaderTimeScale / 4)

@@ -1,9 +1,8 @@
 // Packets of tracks whose packets only the platform's demuxer finds.
 #pragma once
 
-#include "media/bitstream/H263References.h"
-#include "media/bitstream/HEVCReferences.h"
 #include "media/mp4/FragmentedFile.h"
+#include "movies/packets/BareStreamWatch.h"
 #include "movies/packets/OggChain.h"
 #include "movies/packets/OnePassSource.h"
 #include "movies/packets/TableSource.h"
@@ -28,7 +27,6 @@ private:
     /// A stream of pictures without a container.
     bool IsBare() const { return demuxer_->GetStartMicroseconds() == platform::kNoTime; }
     bool IsCutByZeros(const platform::Packet& packet) const;
-    void WatchBarePicture(const platform::Packet& packet, int64_t time);
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
     OSStatus ReadPacket(platform::Packet& packet);
@@ -52,14 +50,8 @@ private:
         std::vector<PlacedBytes> packets = {};  // from `place` on
         bool isLastPacketCut = false, isFromStart = false;
         bool isCutByZeros = false;  // the last packet
-        struct {
-            int64_t size = 0, place = 0, time = 0;
-            bool isTorn = false;
-        } foreign = {};                      // bytes in the latest bare picture that can't be its own
-        bool hasWholePictures = false;       // JPEG with end marks
-        size_t link = 0;                     // of a chain
-        HEVCReferences hevcReferences = {};  // of a bare stream
-        H263References h263References = {};
+        BareStreamWatch bare = {};
+        size_t link = 0;                             // of a chain
         std::vector<ReaderTimeRange> silences = {};  // when no stream has anything
         std::map<size_t, int64_t> streamEnds = {};   // when the last packet of each begins
     } progress_;
