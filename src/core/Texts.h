@@ -239,6 +239,8 @@ constexpr TextID kTooManyFilms{4040, 23};
 constexpr TextID kTooManyFilmsAdvice{4040, 24};
 constexpr TextID kOutputFolderLocked{4040, 25};
 constexpr TextID kLacksPiece{4040, 26};
+constexpr TextID kManyLosses{4040, 27};
+constexpr TextID kManyLossesAdvice{4040, 28};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

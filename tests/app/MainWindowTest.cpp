@@ -119,11 +119,15 @@ TEST_F(MainWindow, WhoQuitsInARunStillHearsWhatEarlierResultsLack) {
               Quoted(MakeClip(home / "piece.mp4", "-an -crf 51", 2, "640x480", "5")) + " -c copy " +
               Quoted(home / "endless.mp4"));
     std::filesystem::resize_file(cut, std::filesystem::file_size(cut) / 2);
-    GetWindow().AddFiles({TFSSpec(cut), TFSSpec(home / "endless.mp4")}, -1, true);
+    std::filesystem::copy_file(cut, home / "torn.mp4");
+    GetWindow().AddFiles({TFSSpec(cut), TFSSpec(home / "torn.mp4"), TFSSpec(home / "endless.mp4")}, -1, true);
     Main().Click("Star");
-    ServeUntil([&] { return GetWindow().GetGroup(2)->IsConverting(); });
+    ServeUntil([&] { return GetWindow().GetGroup(3)->IsConverting(); });
     ExpectAlert("still being converted", "Stop and Quit");
-    ExpectAlert("cut.mp4");
+    ExpectDialog([](const Form& alert) {  // one for all of them
+        EXPECT_THAT(alert.AllTexts(), AllOf(HasSubstr("cut.mp4"), HasSubstr("torn.mp4")));
+        alert.Press("OK");
+    });
     EXPECT_TRUE(GetWindow().MayQuit());
 }
 

@@ -115,6 +115,7 @@ private:
     void ShowMessage(const TCFString& message, const TCFString& explanation) override;
     void ShowRefusal(const TCFString& message, const TCFString& explanation) override;
     void ShowLoss(const TCFString& message, const TCFString& explanation) override;
+    void ShowLosses();
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override;
     void JobStarted(size_t index, const TFSSpec&) override;
     void ProgressChanged(const ConversionProgress& progress) override;

@@ -132,6 +132,18 @@ void KavelMainWindow::ShowLoss(const TCFString& message, const TCFString& explan
     losses_.push_back({message, explanation});
 }
 
+/// One alert for all of a run's films.
+void KavelMainWindow::ShowLosses() {
+    const std::vector<ConversionErrorText> losses = std::exchange(losses_, {});
+    if (!showsErrorDialogs_ || losses.size() == 1) {
+        for (const ConversionErrorText& loss : losses) ShowMessage(loss.message, loss.explanation);
+    } else if (!losses.empty()) {
+        TCFString list = GetText(texts::kManyLossesAdvice) + "\n";
+        for (const ConversionErrorText& loss : losses) list += "\n• " + loss.message;
+        ShowMessage(GetText(texts::kManyLosses), list);
+    }
+}
+
 bool KavelMainWindow::AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) {
     return RunStandardAlertWithButtons({.message = message,
                                         .explanation = explanation,
@@ -144,8 +156,7 @@ void KavelMainWindow::RunEnded(OSStatus status, size_t rowsDone) {
     if (lastError_ == noErr) PlaySoundResource(kRunFinishedSound);
     if (feedbackListener_) feedbackListener_->SetFeedbackValue(0);
     // The run counts as going on meanwhile: nobody may start another one inside this call.
-    for (const ConversionErrorText& loss : std::exchange(losses_, {}))
-        ShowMessage(loss.message, loss.explanation);
+    ShowLosses();
 
     for (size_t index = 0; index < rowsDone; ++index) rows_[index]->SetMarkersEdited(false);
     if (rowsDone > 0 && GetClearItemListAfterEncoding()) {
