@@ -4,6 +4,7 @@
 #include "support/OwnAudioDecoders.h"
 #include "support/Tools.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -174,6 +175,20 @@ TEST_F(ConversionRunTest, AFailedRowStaysAndEndsTheRun) {
     Run(run);
     EXPECT_EQ(*client.ended, kErrNotFound);
     EXPECT_EQ(client.rowsDone, 0u);
+}
+
+TEST_F(ConversionRunTest, AFolderForResultsThatVanishesIsNamed) {
+    rows[0]->GetAsset(0)->SetOutputSpec({});
+    results = {kErrNotFound};
+    world.startJob = [&, start = world.startJob](KavelEncoderJob job) {
+        std::filesystem::remove(folder / "out");
+        start(std::move(job));
+    };
+    ConversionRun run(rows, client, world);
+    run.output = {OSType(-1), TFSSpec(folder / "out")};
+    Run(run);
+    ASSERT_EQ(client.messages.size(), 1u);
+    EXPECT_THAT(client.messages[0], testing::HasSubstr("There is no folder " + (folder / "out")));
 }
 
 TEST_F(ConversionRunTest, JoinedRowsAreOneJob) {

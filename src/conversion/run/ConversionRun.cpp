@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <utility>
 
 namespace {
@@ -178,6 +179,7 @@ void ConversionRun::EncodeNext() {
 
 void ConversionRun::PrepareJob() {
     jobItems_.clear();
+    jobOutput_ = {};
     for (size_t row = firstJobRow_; row < nextRow_; ++row) {
         rows_[row]->RefreshSourceLocations();
         for (const auto& item : rows_[row]->GetAssets()) jobItems_.push_back({row, item.get()});
@@ -416,8 +418,9 @@ void ConversionRun::EndRun() {
 
 void ConversionRun::ShowConversionErrorAlert(OSStatus code) {
     ConversionErrorText text = DescribeConversionError(code);
-    if (const KavelAsset* const first = jobItems_.empty() ? nullptr : jobItems_[0].item;
-        first && first->IsOutputFolderGone())
-        text.explanation = GetText(texts::kNoSuchFolder, first->GetOutputSpec().GetPath());
+    if (TFSSpec folder; jobOutput_.IsValid() && !jobOutput_.TryGetParentFSRef(folder)) {
+        const std::string path = std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path();
+        text.explanation = GetText(texts::kNoSuchFolder, TCFString::FromDamagedUTF8(path));
+    }
     client_.ShowMessage(text.message, text.explanation);
 }
