@@ -76,6 +76,20 @@ TEST(AVIReader, WithoutItsIndexAFileIsTheSame) {
     ExpectSameSamples(*BuildMovie(path), *expected);
 }
 
+TEST(AVIReader, WithoutItsIndexTheKeyFramesAreTheSame) {
+    ScratchFolder folder;
+    for (const std::string codec : {"mpeg4 -bf 2", "libx264", "mpeg2video -bf 2", "msmpeg4"}) {
+        SCOPED_TRACE(codec);
+        const std::string path = MakeClip(folder / "clip.avi", "-an -g 10 -c:v " + codec);
+        const auto expected = BuildMovie(path);
+        auto bytes = ReadWholeFile(path);
+        const std::string index = "idx1";
+        std::copy_n("JUNK", 4, std::search(bytes.begin(), bytes.end(), index.begin(), index.end()));
+        WriteWholeFile(path, bytes);
+        ExpectSameSamples(*BuildMovie(path), *expected);
+    }
+}
+
 TEST(AVIReader, PartsBehindFourGigabytes) {
     ScratchFolder folder;
     const std::string path = folder / "large.avi";

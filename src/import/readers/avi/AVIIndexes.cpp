@@ -87,6 +87,14 @@ bool IsKeyPicture(const AVIStream& stream, int64_t size, std::span<const uint8_t
         if (rule.codec != codec) continue;
         return size < int64_t(rule.bytes) || start.size() < rule.bytes || rule.isKeyFrame(start.data());
     }
+    // The others follow a start code, and only key frames have more headers than fit here.
+    for (; start.size() >= 6; start = start.subspan(1)) {
+        if (start[0] != 0 || start[1] != 0 || start[2] != 1) continue;
+        const int code = start[3], unit = code & 31;
+        if (IsMPEG4ASPFourCC(codec) && code == 0xB6) return start[4] >> 6 == 0;
+        if (IsMPEGVideoFourCC(codec) && code == 0) return (start[5] >> 3 & 7) == 1;
+        if (IsH264FourCC(codec) && (unit == 7 || (unit >= 1 && unit <= 5))) return unit >= 5;
+    }
     return true;
 }
 
@@ -201,7 +209,6 @@ int64_t AVIFile::FindChunk(const std::vector<AVIStream*>& streams, int64_t offse
 }
 
 void AVIFile::ScanMovieList() {
-    constexpr int64_t kFirstBytes = 20;
     const auto streams = GetStreamsWithoutIndex();
     if (streams.empty()) return;
     isDamaged_ |= video_ && video_->index.empty();
@@ -227,7 +234,7 @@ void AVIFile::ScanMovieList() {
         AVIStream* stream = insideMovie ? FindStream(streams, chunk->id) : nullptr;
         if (stream) {
             const bool isVideo = video_ && stream == &*video_;
-            const auto start = isVideo ? window_.Read(chunk->data, std::min(chunk->size, kFirstBytes))
+            const auto start = isVideo ? window_.Read(chunk->data, std::min(chunk->size, kFrameTypeBytes))
                                        : std::span<const uint8_t>();
             AddEntry(*stream, chunk->data, chunk->size,
                      !isVideo || IsKeyPicture(*stream, chunk->size, start));
