@@ -6,6 +6,7 @@
 
 #include "core/files/TFSSpec.h"
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <future>
@@ -171,6 +172,11 @@ struct KavelSourceReport {
     double gapSeconds = 0;    // where a piece is missing and nothing tells how long it was; else 0
     bool hasAudio = false;
     bool lacksSubtitles = false;  // some of the chosen ones couldn't be read
+
+    bool IsWhole() const {
+        return std::max({video.lostSeconds, audio.lostSeconds, breakSeconds, gapSeconds}) <= 0 &&
+               !lacksSubtitles;
+    }
 };
 
 struct KavelExportReport {

@@ -382,8 +382,10 @@ void Export::WriteOutput() {
         if (!finishEarly_.exchange(true)) CancelReading();
     }
     if (status_ != noErr) return;
+    // An earlier result may be all that is left of what this one lacks.
+    const bool isWhole = !finishEarly_ && std::ranges::all_of(report_.sources, &KavelSourceReport::IsWhole);
     if (written_ > 0)
-        report_.output = writer_->Finish(order_.replaces);
+        report_.output = writer_->Finish(order_.replaces && isWhole);
     else if (!finishEarly_)
         Fail(kErrNoUsableStream);
 }

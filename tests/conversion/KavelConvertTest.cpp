@@ -289,13 +289,14 @@ TEST(KavelConvert, ReplacesOnlyEarlierResults) {
         for name in x/twice y/twice refused linked dangling locked old; do cp a.avi $name.avi; done
         for name in refused.mp4 wedding.mp4 thesis.txt locked.mp4 old.mp4; do echo mine >$name; done
         ln -s thesis.txt linked.mp4; ln -s nowhere dangling.mp4; cp a.mp4 before; chmod a-w locked.mp4
+        ff $V -t 2 whole.mkv; head -c $(($(stat -c %s whole.mkv) / 2)) whole.mkv >torn.mkv; echo whole >torn.mp4
         kavel-convert --replace a.avi a.mp4 ?/twice.avi refused.* tv.ts linked.avi dangling.avi locked.avi \
-            old.avi |
+            old.avi torn.mkv |
             sed 's|.*/||' | xargs
-        cmp a.mp4 before && cat refused.mp4 wedding.mp4 thesis.txt | xargs)");
+        cmp a.mp4 before && cat refused.mp4 wedding.mp4 thesis.txt torn.mp4 | xargs)");
     EXPECT_EQ(outcome.output,
               "a[1].mp4 a[2].mp4 twice.mp4 twice[1].mp4 refused[1].mp4 wedding[1].mp4 linked[1].mp4 "
-              "dangling[1].mp4 locked[1].mp4 old.mp4\nmine mine mine\n")
+              "dangling[1].mp4 locked[1].mp4 old.mp4 torn[1].mp4\nmine mine mine whole\n")
         << outcome.errors;
 }
 
