@@ -11,6 +11,7 @@ extern "C" {
 #include <climits>
 #include <cstring>
 #include <new>
+#include <span>
 #include <utility>
 
 namespace platform {
@@ -45,6 +46,34 @@ void BoundMemory(AVCodecContext& context, int threads) {
     context.thread_count = wanted > most ? most : threads;
     // The stream's own headers may ask for more than the container stated.
     context.max_pixels = std::clamp(stated + stated / 4, kAlwaysAllowed, context.max_pixels);
+}
+
+/// Of H.264 and H.265: how many bytes tell a unit's length; 0 when start codes separate them.
+size_t GetUnitLengthSize(const AVCodecContext& context) {
+    const std::span description(context.extradata, size_t(context.extradata_size));
+    const size_t place = context.codec_id == AV_CODEC_ID_H264 ? 4 : 21;
+    const bool hasStartCode = description.size() > 2 && description[0] == 0 && description[1] == 0;
+    return description.size() <= place || hasStartCode ? 0 : (description[place] & 3) + 1;
+}
+
+/// The decoder takes 4 KB for each unit. A small packet of nothing but empty ones would cost gigabytes.
+bool HasTooManyUnits(const AVCodecContext& context, std::span<const uint8_t> packet) {
+    constexpr size_t kMaxUnits = 8192;  // a slice for each macroblock of a picture in HD
+    if (context.codec_id != AV_CODEC_ID_H264 && context.codec_id != AV_CODEC_ID_HEVC) return false;
+    if (packet.size() < 2 * kMaxUnits) return false;
+    const size_t lengthSize = GetUnitLengthSize(context);
+    size_t units = 0;
+    for (size_t i = 0; i + 3 < packet.size() && units <= kMaxUnits; ++units) {
+        if (lengthSize) {
+            size_t length = 0;
+            for (size_t k = 0; k < lengthSize; ++k) length = length << 8 | packet[i++];
+            i += length;
+        } else {
+            constexpr uint8_t kStartCode[] = {0, 0, 1};
+            i = size_t(std::ranges::search(packet.subspan(i), kStartCode).end() - packet.begin());
+        }
+    }
+    return units > kMaxUnits;
 }
 
 /// What all decoders share: FFmpeg's context and the hand-over of packets.
@@ -82,6 +111,7 @@ public:
 
     DecodeResult Send(const Packet& packet) {
         if (packet.Size() == 0) return DecodeResult::Done;  // FFmpeg would take it for the end
+        if (HasTooManyUnits(*context_, packet.Data())) return DecodeResult::Damaged;
         AVPacket* native = av_packet_alloc();
         DecodeResult result = DecodeResult::Damaged;
         if (native && NativePacket::Reference(packet, native)) {

@@ -289,6 +289,26 @@ TEST(Codecs, SubtitlesLargerThanAnyScreenAreRefused) {
     EXPECT_EQ(countDivX(8000, 8000), 0u);
 }
 
+TEST(Codecs, PicturesOfMoreUnitsThanAnyHasAreRefused) {
+    ScratchFolder folder;
+    const std::pair<const char*, std::vector<uint8_t>> kCases[] = {
+        {"-c:v libx264 -f h264", {0, 0, 1, 9, 0xF0}}, {"-c:v libx264 -f mp4", {0, 0, 0, 2, 9, 0xF0}}};
+    for (const auto& [coding, emptyUnit] : kCases) {
+        SCOPED_TRACE(coding);
+        const auto demuxer = Demuxer::Open(MakeClip(folder / "clip", coding, 0.1, "64x48"));
+        ASSERT_TRUE(demuxer);
+        const auto codec = SelectFirst(*demuxer, StreamKind::Video);
+        Packet packet;
+        ASSERT_EQ(demuxer->Read(packet), kStatusOK);
+        for (const int count : {100, 200'000}) {
+            std::vector<uint8_t> bytes(packet.Data().begin(), packet.Data().end());
+            for (int i = 0; i < count; ++i) bytes.insert(bytes.end(), emptyUnit.begin(), emptyUnit.end());
+            EXPECT_EQ(OpenVideoDecoder(*codec, {})->Send(packet.WithBytes(bytes)),
+                      count == 100 ? DecodeResult::Done : DecodeResult::Damaged);
+        }
+    }
+}
+
 TEST(Codecs, AnUnknownDurationStaysUnknown) {
     ScratchFolder folder;
     ByteWriter out;  // a packet of video without a time, one of audio that begins after 1.8 seconds
