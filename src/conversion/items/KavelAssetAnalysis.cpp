@@ -296,7 +296,9 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
             if (const OSType audio = reader_->GetRefusedAudioCodec()) undecodableAudio_ = {audio};
             return status;
         }
-        if (reader_->GetStreamInfo(record) != noErr || record.video.codec == 0) return kErrNoUsableStream;
+        const OSStatus status = reader_->GetStreamInfo(record);
+        if (status == kErrRead) return status;
+        if (status != noErr || record.video.codec == 0) return kErrNoUsableStream;
         movieInfo_ = MakeMovieInfo(record, reader_->GetContainer());
         return noErr;
     }
