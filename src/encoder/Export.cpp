@@ -383,7 +383,7 @@ void Export::WriteOutput() {
     }
     if (status_ != noErr) return;
     // An earlier result may be all that is left of what this one lacks.
-    const bool isWhole = !finishEarly_ && std::ranges::all_of(report_.sources, &KavelSourceReport::IsWhole);
+    const bool isWhole = std::ranges::all_of(report_.sources, &KavelSourceReport::IsWhole);
     if (written_ > 0)
         report_.output = writer_->Finish(order_.replaces && isWhole);
     else if (!finishEarly_)
