@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -29,6 +30,8 @@ struct CMPSProvider::Reader {
     OSStatus Choose();
     void Restart(int64_t position);
     void SetTimeline(int64_t position);
+    void FindClockStarts();
+    void NoteClockStart(int64_t before, int64_t behind, int64_t time);
     double MeasureTicksPerByte();
     int64_t MeasureLead();
     int64_t FindTimeAt(int64_t position);
@@ -43,6 +46,11 @@ struct CMPSProvider::Reader {
     std::deque<ChosenStream> streams;
     StreamTimeline timeline;
     std::vector<int64_t> firstTimestamps;  // of each range, -1 not looked for yet, 0 none
+    struct ClockStart {
+        int64_t position;  // right behind the last picture before it
+        int64_t timestamp, time;
+    };
+    std::optional<std::vector<ClockStart>> clockStarts;  // behind the first; null: not looked for yet
     std::deque<TimedUnit> ready;
     TimedUnit current;
     MPSAccessUnit answer;
@@ -68,6 +76,7 @@ OSStatus CMPSProvider::OpenStreams(const TFSSpec& source, const std::vector<Stre
     if (const OSStatus status = Open(source, ranges, std::move(openFile))) return status;
     reader.ranges = ranges;
     reader.firstTimestamps.assign(GetRangeStarts().size(), -1);
+    reader.clockStarts.reset();
     reader.wanted = streams;
     if (const OSStatus status = reader.Choose()) return status;
     reader.lead = 0;
@@ -204,8 +213,54 @@ void CMPSProvider::Reader::SetTimeline(int64_t position) {
     for (size_t i = 0; i < range; ++i) time += ranges[i].duration;
     if (firstTimestamps[range] < 0)
         firstTimestamps[range] = FindStartTimestamp(provider.GetFile(), starts[range], wanted);
-    timeline.Begin(firstTimestamps[range], time);
-    if (position > starts[range]) timeline.Continue();
+    ClockStart start{starts[range], firstTimestamps[range], time};
+    if (clockStarts)
+        for (const ClockStart& next : *clockStarts)
+            if (next.position <= position) start = next;
+    timeline.Begin(start.timestamp, start.time);
+    if (position > start.position) timeline.Continue();
+}
+
+/// In recordings that were joined the clock starts again. Only who has read the place knows what time it is
+/// behind it.
+void CMPSProvider::Reader::FindClockStarts() {
+    clockStarts.emplace();
+    if (ranges.GetDuration() > 0) return;  // they tell
+    constexpr int64_t kPlaces = 16;
+    int64_t before = 0, time = 0;
+    for (int64_t place = 1; place <= kPlaces; ++place) {
+        const int64_t position = provider.GetFileSize() / (kPlaces + 1) * place;
+        int64_t there = FindTimeAt(position);
+        if (there == MPSAccessUnit::kNoTime) continue;
+        if (there < time - kTicksPerSecond) {
+            NoteClockStart(before, position, time);
+            there = FindTimeAt(position);
+        }
+        before = position;
+        time = there;
+    }
+}
+
+/// Reads over the place where the clock starts again. `time` is that of `before`.
+void CMPSProvider::Reader::NoteClockStart(int64_t before, int64_t behind, int64_t time) {
+    constexpr int64_t kGroup = 4 * kMegabyte;  // of pictures: reading begins with a key frame
+    while (behind - before > kGroup) {
+        const int64_t middle = before + (behind - before) / 2;
+        (FindTimeAt(middle) >= time ? before : behind) = middle;
+    }
+    provider.Seek(
+        std::max<int64_t>(before - kGroup, clockStarts->empty() ? 0 : clockStarts->back().position));
+    std::optional<ClockStart> last;
+    int64_t position = 0;
+    for (const MPSAccessUnit* unit = ReadMainUnit(); unit; unit = ReadMainUnit()) {
+        if (unit->pts == 0 || unit->time == MPSAccessUnit::kNoTime) continue;
+        const ClockStart here{std::exchange(position, unit->position + 1), unit->pts, unit->time};
+        const bool goesOn =
+            last && std::abs((here.time - here.timestamp) - (last->time - last->timestamp)) < kTicksPerSecond;
+        if (!goesOn) last = here;
+        if (unit->position >= behind) break;
+    }
+    if (last && last->position > 0) clockStarts->push_back(*last);
 }
 
 /// By the pictures at the beginning of an elementary stream.
@@ -262,6 +317,7 @@ void CMPSProvider::SeekToTime(int64_t time) {
         reader.SeekByCounting(time);
         return;
     }
+    if (!reader.clockStarts) reader.FindClockStarts();
     constexpr int64_t kCloseEnough = 128 << 10;
     int64_t before = 0, behind = GetFileSize();
     while (behind - before > kCloseEnough) {

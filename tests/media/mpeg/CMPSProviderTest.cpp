@@ -241,23 +241,31 @@ TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
     const ScratchFolder folder;
     const char* const kCodings[][2] = {{"a.ts", "-c:v libx264 -g 12 -c:a mp2"},
                                        {"a.vob", "-c:v mpeg2video -bf 2 -g 12 -c:a mp2 -f vob"},
-                                       {"a.m2v", "-map 0 -c:v mpeg2video -bf 2 -g 12"}};
+                                       {"a.m2v", "-map 0 -c:v mpeg2video -bf 2 -g 12"},
+                                       {"joined.ts", "-c:v libx264 -g 12 -c:a mp2"}};
     for (const auto& [name, coding] : kCodings) {
         SCOPED_TRACE(name);
         const std::string path = MakeClip(folder / name, coding, 12, "352x288");
+        if (std::string_view(name) == "joined.ts") {  // the clock starts again
+            const std::vector<uint8_t> part = ReadWholeFile(path);
+            std::vector<uint8_t> whole = part;
+            whole.insert(whole.end(), part.begin(), part.end());
+            WriteWholeFile(path, whole);
+        }
         const CMPSProvider::Stream video = AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0];
         CMPSProvider provider;
         ASSERT_EQ(provider.OpenStreams(TFSSpec(path), {video}), noErr);
         std::map<int64_t, Unit> all;
         for (Unit& unit : ReadUnits(provider)) all[unit.properties.time] = std::move(unit);
 
-        for (const double seconds : {0.0, 3.3, 7.77, 11.9}) {
+        for (const double seconds : {0.0, 3.3, 7.77, 11.9, 17.7}) {
             const int64_t time = int64_t(seconds * 90000);
             provider.SeekToTime(time);
             const Unit first = ReadUnits(provider, 1).at(0);
             EXPECT_EQ(first.properties.frameType, 1);
             EXPECT_LE(first.properties.time, time);
             ASSERT_TRUE(all.count(first.properties.time)) << seconds;
+            EXPECT_EQ(all[first.properties.time].properties.position, first.properties.position) << seconds;
             EXPECT_TRUE(all[first.properties.time].bytes == first.bytes) << seconds;
         }
         // The place that a unit names leads back to it.
