@@ -35,7 +35,7 @@ public:
     FLVWriter& Picture(uint32_t time, bool isKeyFrame = true) {
         return Tag(9, time, {uint8_t(isKeyFrame ? 0x12 : 0x22), 0, 0, 0x84, 0x03, 0, 0, 0, 0});
     }
-    // ADPCM, 44,100 Hz, mono; 64 samples by its size.
+    // ADPCM, 44,100 Hz, mono; 128 samples by its size.
     FLVWriter& Audio(uint32_t time) { return Tag(8, time, Bytes(33, 0x1E)); }
     std::unique_ptr<Movie> Build(const ScratchFolder& folder) {
         WriteWholeFile(folder / "made.flv", out_.Take());
@@ -101,6 +101,15 @@ TEST(FLVReader, AClockThatJumpsByDaysMakesNoGap) {
         EXPECT_THAT(GetDurations(movie->GetTrack(0)), ::testing::Each(40)) << jump;
         EXPECT_LT(movie->GetTrack(1).GetMedia().GetDuration(), 44100) << jump;
     }
+}
+
+TEST(FLVReader, AudioWhoseClockStandsStillKeepsItsLength) {
+    ScratchFolder folder;
+    FLVWriter writer;
+    for (uint32_t time = 0; time < 400; time += 40) writer.Picture(time, time == 0).Audio(0);
+    const auto movie = writer.Build(folder);
+    ASSERT_TRUE(movie);
+    EXPECT_THAT(GetDurations(movie->GetTrack(1)), ::testing::Each(128));
 }
 
 TEST(FLVReader, GoesOnBehindDamage) {

@@ -181,6 +181,8 @@ void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, c
     const auto timeOf = [&](const FLVFrame& frame) {
         return scale.Apply(frame.timestamp) * format.sampleRate / 1000;
     };
+    // Some timestamps stand still. Then the packets follow each other at their own length.
+    const bool hasClock = !audio_.empty() && audio_.front().timestamp != audio_.back().timestamp;
     TrackSamples samples;
     int64_t start = 0, time = 0;
     for (size_t i = 0; i < audio_.size(); ++i) {
@@ -188,7 +190,7 @@ void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, c
         if (time == 0) start = time = timeOf(frame);
         int64_t duration = format.samplesPerPacket > 0 ? format.samplesPerPacket : 1024;
         if (!samples.IsEmpty()) duration = samples.references.back().duration;
-        if (i + 1 < audio_.size()) duration = timeOf(audio_[i + 1]) - time;
+        if (hasClock && i + 1 < audio_.size()) duration = timeOf(audio_[i + 1]) - time;
         duration = std::max<int64_t>(duration, 1);
         samples.references.push_back({.offset = frame.offset,
                                       .size = frame.size,
