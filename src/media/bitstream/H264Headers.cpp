@@ -247,7 +247,11 @@ bool ParseH264SEI(std::span<const uint8_t> bytes, H264StreamInfo& info) {
             CBitStream message(rbsp + in.GetBytePosition(), payloadSize);
             if (!ReadPictureTiming(message, info)) return false;
         }
-        info.hasRecoveryPoint |= payloadType == kRecoveryPointMessage;
+        if (payloadType == kRecoveryPointMessage) {
+            CBitStream message(rbsp + in.GetBytePosition(), payloadSize);
+            info.hasRecoveryPoint = true;
+            info.recovery_frame_cnt = message.GetUE();
+        }
         in.SkipBytes(payloadSize);
         foundAny = true;
     }

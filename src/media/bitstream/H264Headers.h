@@ -161,9 +161,10 @@ struct H264StreamInfo {
     double sequenceFrameDuration = 0;  // ticks of a plain frame, 0 when the stream doesn't tell
     double frameDuration = 0;  // ticks of the current picture with its repeats, never 0 behind a sequence set
 
-    int32_t primary_pic_type = 0;   // of the access unit delimiter, whose one byte callers read themselves
-    int32_t pic_struct = 0;         // of the last picture timing
-    bool hasRecoveryPoint = false;  // in the last SEI unit
+    int32_t primary_pic_type = 0;     // of the access unit delimiter, whose one byte callers read themselves
+    int32_t pic_struct = 0;           // of the last picture timing
+    bool hasRecoveryPoint = false;    // in the last SEI unit
+    uint32_t recovery_frame_cnt = 0;  // of the last recovery point
 
     H264SliceHeader slice;          // the last one
     bool isFirstSlice = false;      // the last slice begins a coded picture: a frame or a field

@@ -1,10 +1,12 @@
 #include "movies/decode/FrameReader.h"
 
 #include "core/Errors.h"
+#include "media/bitstream/H264AnnexB.h"
 #include "movies/decode/LossJudge.h"
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <deque>
 #include <utility>
 
@@ -48,6 +50,25 @@ std::vector<ReaderTimeRange> AddCutBeforePictures(std::vector<ReaderTimeRange> c
     cuts[0].start = 0;
     cuts[0].end = std::max(cuts[0].end, start);
     return cuts;
+}
+
+/// Where pictures are renewed piece by piece, none comes out until all pieces were: so long before the first
+/// one that is wanted decoding has to begin.
+int64_t GetRefreshTime(const SourcePacket& packet, double frameRate) {
+    const platform::CodecParameters& codec = packet.segment->adapter->GetParameters();
+    if (codec.codec != "h264") return 0;
+    constexpr size_t kLengthSize = 4;  // where an 'avcC' record has it
+    const bool hasLengths = codec.extradata.size() > kLengthSize && codec.extradata[0] == 1;
+    H264StreamInfo info;
+    if (hasLengths)
+        ParseH264AccessUnit(
+            ConvertLengthPrefixedNALs(packet.packet.Data(), (codec.extradata[kLengthSize] & 3) + 1), info);
+    else
+        ParseH264AccessUnit(packet.packet.Data(), info);
+    // B pictures aren't counted, and the decoder may begin to count once more at the next such place.
+    constexpr uint32_t kPicturesPerCount = 4, kMaxCount = 1 << 16;
+    return std::llround(double(kPicturesPerCount * std::min(info.recovery_frame_cnt, kMaxCount)) /
+                        (frameRate >= 1 ? frameRate : 25) * double(kReaderTimeScale));
 }
 
 /// A stream with the packets that were read while another one was wanted.
@@ -116,13 +137,30 @@ struct FrameReader::Implementation {
     void Begin(size_t piece, int64_t start) {
         const Piece& place = pieces[piece];
         nextPiece = piece + 1;
+        StartSource({start, place.range.end});
+        for (Lane& lane : lanes)
+            lane.decoded->Begin({{start, place.range.end}, place.removed, place.range.start});
+        if (const int64_t refreshTime = start > 0 ? FindRefreshTime() : 0)
+            StartSource({std::max<int64_t>(start - refreshTime, 0), place.range.end});
+    }
+
+    void StartSource(const ReaderTimeRange& range) {
+        source->Start(range);
         waitingBytes = 0;
-        source->Start({start, place.range.end});
         for (Lane& lane : lanes) {
             lane.waiting.clear();
             lane.isRead = lane.isFinished = false;
-            lane.decoded->Begin({{start, place.range.end}, place.removed, place.range.start});
         }
+    }
+
+    int64_t FindRefreshTime() {
+        const auto video = std::ranges::find(lanes, StreamKind::Video,
+                                             [](const Lane& lane) { return lane.decoded->GetKind(); });
+        if (video == lanes.end()) return 0;
+        while (video->waiting.empty() && !video->isRead && !IsHopeless(*video)) ReadPacket();
+        return video->waiting.empty()
+                   ? 0
+                   : GetRefreshTime(video->waiting.front(), Find(StreamKind::Video)->frameRate);
     }
 
     void Seek(int64_t time) {

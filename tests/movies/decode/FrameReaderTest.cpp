@@ -154,30 +154,34 @@ TEST(FrameReader, SeeksToTheFrameAndTheSample) {
 }
 
 TEST(FrameReader, LeavesOutWhatIsCut) {
-    ScratchFolder scratch;
-    const std::string path = MakeClip(scratch / "a.mov", "-c:v libx264 -g 25 -c:a pcm_s16le", 4);
-    const std::unique_ptr<Movie> movie = OpenMovie(path);
-    const Film film = ReadAll(*FrameReader::Open(*movie));
-    // From the start, over a key frame, and to the end.
-    const ReaderOptions options{
-        .cuts = {{0, kSecond / 5}, {kSecond, kSecond * 5 / 2}, {kSecond * 7 / 2, kSecond * 100}}};
-    const auto reader = FrameReader::Open(*movie, options);
-    EXPECT_EQ(reader->GetDuration(), kSecond * 9 / 5);
-    const Film cut = ReadAll(*reader);
-    std::vector<uint8_t> pictures, audio;
-    for (const auto& [start, end] : {std::pair(0.2, 1.0), std::pair(2.5, 3.5)}) {
-        for (size_t i = 0; i < film.times.size();
-             ++i) {  // a picture that is cut through is seen for the rest
-            if (film.times[i] >= end - 0.001 || film.times[i] + 0.04 <= start + 0.001) continue;
-            const std::vector<uint8_t> picture = PictureAt(film, i);
-            pictures.insert(pictures.end(), picture.begin(), picture.end());
+    // The second has no key pictures but is renewed piece by piece.
+    for (const std::string coding : {"-g 25", "-g 25 -x264-params intra-refresh=1"}) {
+        SCOPED_TRACE(coding);
+        ScratchFolder scratch;
+        const std::string path = MakeClip(scratch / "a.mov", "-c:v libx264 -c:a pcm_s16le " + coding, 4);
+        const std::unique_ptr<Movie> movie = OpenMovie(path);
+        const Film film = ReadAll(*FrameReader::Open(*movie));
+        // From the start, over a key frame, and to the end.
+        const ReaderOptions options{
+            .cuts = {{0, kSecond / 5}, {kSecond, kSecond * 5 / 2}, {kSecond * 7 / 2, kSecond * 100}}};
+        const auto reader = FrameReader::Open(*movie, options);
+        EXPECT_EQ(reader->GetDuration(), kSecond * 9 / 5);
+        const Film cut = ReadAll(*reader);
+        std::vector<uint8_t> pictures, audio;
+        for (const auto& [start, end] : {std::pair(0.2, 1.0), std::pair(2.5, 3.5)}) {
+            for (size_t i = 0; i < film.times.size();
+                 ++i) {  // a picture that is cut through is seen for the rest
+                if (film.times[i] >= end - 0.001 || film.times[i] + 0.04 <= start + 0.001) continue;
+                const std::vector<uint8_t> picture = PictureAt(film, i);
+                pictures.insert(pictures.end(), picture.begin(), picture.end());
+            }
+            audio.insert(audio.end(), film.audio.begin() + std::lround(start * 48000) * 2,
+                         film.audio.begin() + std::lround(end * 48000) * 2);
         }
-        audio.insert(audio.end(), film.audio.begin() + std::lround(start * 48000) * 2,
-                     film.audio.begin() + std::lround(end * 48000) * 2);
+        EXPECT_TRUE(SameBytes(cut.pictures, pictures));
+        EXPECT_TRUE(SameBytes(cut.audio, audio));
+        EXPECT_NEAR(cut.pictureEnd, 1.8, 0.001);
     }
-    EXPECT_TRUE(SameBytes(cut.pictures, pictures));
-    EXPECT_TRUE(SameBytes(cut.audio, audio));
-    EXPECT_NEAR(cut.pictureEnd, 1.8, 0.001);
 }
 
 TEST(FrameReader, ReadersAndCopiesDontDisturbEachOther) {
