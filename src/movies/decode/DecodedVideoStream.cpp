@@ -76,11 +76,12 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     inDecoder_->end = std::max(inDecoder_->end, time + usualStep_);
     // Smaller ones may say that the picture stays.
     constexpr size_t kLeastPicture = 100;
-    if (sent.Size() >= kLeastPicture) sent_.insert(time);
+    const bool isUnwanted = IsUnwanted(sent.pts);
+    if (sent.Size() >= kLeastPicture && !isUnwanted) sent_.insert(time);
     if (adapter_->GetParameters().codec == "dvvideo" && !IsDVFrame(sent.Data())) return;
     if (sent.key) lastGroup_.clear();
     if (lastGroup_.size() <= kMaxGroup) lastGroup_.push_back(sent);
-    decoder_->SetSkipsUnreferenced(IsUnwanted(sent.pts));
+    decoder_->SetSkipsUnreferenced(isUnwanted);
     if (!DecodePacket(sent)) lossMeter_.AddDamage(*inDecoder_);
 }
 

@@ -184,6 +184,16 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
     }
 }
 
+TEST(FrameReader, PausesBesideACutAreNoLoss) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(
+        scratch / "a.mkv", "-vf \"select='gt(mod(n,7),2)'\" -fps_mode vfr -c:v libx264 -bf 2 -g 999 -an", 8);
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    const auto reader = FrameReader::Open(*movie, {.cuts = {{kSecond * 4, kSecond * 5}}});
+    ReadAll(*reader);
+    EXPECT_EQ(reader->GetLoss().video.lostTime, 0);
+}
+
 TEST(FrameReader, ReadersAndCopiesDontDisturbEachOther) {
     ScratchFolder scratch;
     const std::string path = MakeClip(
