@@ -226,13 +226,14 @@ void CMPSProvider::Reader::SetTimeline(int64_t position) {
 void CMPSProvider::Reader::FindClockStarts() {
     clockStarts.emplace();
     if (ranges.GetDuration() > 0) return;  // they tell
-    constexpr int64_t kPlaces = 16;
+    // The first recording may be much shorter than the next, so there the places lie closer together.
+    const int64_t size = provider.GetFileSize(), step = std::max<int64_t>(size / 16, 1);
     int64_t before = 0, time = 0;
-    for (int64_t place = 1; place <= kPlaces; ++place) {
-        const int64_t position = provider.GetFileSize() / (kPlaces + 1) * place;
+    for (int64_t position = std::min(kMegabyte / 4, step); position < size;
+         position += std::min(position / 2 + 1, step)) {
         int64_t there = FindTimeAt(position);
         if (there == MPSAccessUnit::kNoTime) continue;
-        if (there < time - kTicksPerSecond) {
+        if (there < time - kTicksPerSecond / 2) {
             NoteClockStart(before, position, time);
             there = FindTimeAt(position);
         }
