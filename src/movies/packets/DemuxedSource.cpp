@@ -264,9 +264,11 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (time == platform::kNoTime) return true;
         // Damage can make any number a time.
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
-        if (IsBare() && time >= progress_.time)
+        // Pictures before the wanted place are only there for others to refer to.
+        SourceDamage ignored;
+        if (IsBare())
             progress_.bare.AddPicture(read, demuxer_->GetStreams()[size_t(read.stream)].codec.codec, time,
-                                      damage_);
+                                      time >= progress_.time ? damage_ : ignored);
         const bool isOgg = demuxer_->GetFormatName() == "ogg";
         WatchStream(packet.stream, read.followsGap, time);
         if (!isOgg && time > progress_.time + kReaderTimeScale / 4)

@@ -184,14 +184,18 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
     }
 }
 
-TEST(FrameReader, PausesBesideACutAreNoLoss) {
-    ScratchFolder scratch;
-    const std::string path = MakeClip(
-        scratch / "a.mkv", "-vf \"select='gt(mod(n,7),2)'\" -fps_mode vfr -c:v libx264 -bf 2 -g 999 -an", 8);
-    const std::unique_ptr<Movie> movie = OpenMovie(path);
-    const auto reader = FrameReader::Open(*movie, {.cuts = {{kSecond * 4, kSecond * 5}}});
-    ReadAll(*reader);
-    EXPECT_EQ(reader->GetLoss().video.lostTime, 0);
+TEST(FrameReader, CutsInHealthyFilmsAreNoLoss) {
+    const char* const kPauses = "-vf \"select='gt(mod(n,7),2)'\" -fps_mode vfr -c:v libx264 -bf 2 -g 999 -an";
+    const char* const kFilms[][2] = {{"pauses.mkv", kPauses}, {"bare.hevc", "-map 0 -c:v libx265 -g 50"}};
+    for (const auto& [name, coding] : kFilms) {
+        SCOPED_TRACE(name);
+        ScratchFolder scratch;
+        const std::unique_ptr<Movie> movie = OpenMovie(MakeClip(scratch / name, coding, 8));
+        const auto reader = FrameReader::Open(*movie, {.cuts = {{kSecond * 4, kSecond * 5}}});
+        ReadAll(*reader);
+        EXPECT_EQ(reader->GetLoss().video.lostTime, 0);
+        EXPECT_EQ(reader->GetLoss().gapTime, 0);
+    }
 }
 
 TEST(FrameReader, ReadersAndCopiesDontDisturbEachOther) {
