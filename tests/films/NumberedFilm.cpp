@@ -26,6 +26,8 @@ numbered-film measure FILE [FRAME-RATE]
                                 noise, the largest offset of the pictures from the sound in seconds, and how often
                                 a picture follows one of a higher number
 numbered-film list FILE         which pictures and seconds of sound are in FILE, and when
+numbered-film read FILE         the same for programs: a line "number time" for each picture (-1: unreadable), then one
+                                with the second that each 20th of a second of sound is from (-1: silence, -2: noise)
 )";
 
 constexpr int kFrameRate = 25;
@@ -308,6 +310,12 @@ void List(const std::string& file) {
     }
 }
 
+void Read(const std::string& file) {
+    for (const Picture& picture : ReadPictures(file)) std::printf("%d %.4f\n", picture.number, picture.time);
+    for (const int pitch : ReadSound(file)) std::printf("%d ", pitch);
+    std::puts("");
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -320,6 +328,8 @@ int main(int count, char** arguments) {
         Measure(arguments[2], count == 4 ? std::atof(arguments[3]) : kFrameRate);
     } else if (command == "list") {
         List(arguments[2]);
+    } else if (command == "read") {
+        Read(arguments[2]);
     } else {
         std::fputs(kUsage, stderr);
         return 2;

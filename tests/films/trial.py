@@ -55,18 +55,21 @@ class Trial:
             return Contents()
         return Contents(*map(float, numbers))
 
-    def convert(self, source, frame_rate=25):
-        """Leaves what comes out in the folder "results" beside `source`."""
+    def run_conversion(self, source, *options):
+        """Status, results and words. The results lie in the folder "results" beside `source`."""
         results = source.parent / "results"
         shutil.rmtree(results, ignore_errors=True)
         results.mkdir()
-        command = (self.program, "--encoder", "QT", "--to", results, source)
+        command = (self.program, "--encoder", "QT", *options, "--to", results, source)
         try:
             done = run(*command, timeout=180, env={**os.environ, "LC_ALL": "C.UTF-8"})
             status, words = done.returncode, (done.stdout + done.stderr).decode(errors="replace")
         except subprocess.TimeoutExpired:
             status, words = "HANGS", ""
-        files = list(results.iterdir())
+        return status, sorted(results.iterdir()), shorten(words, source.parent)
+
+    def convert(self, source, frame_rate=25):
+        status, files, words = self.run_conversion(source)
         found = [self.measure(file, frame_rate) for file in files] or [Contents()]
         contents = Contents(*map(sum, zip(*found)))._replace(offset=max((each.offset for each in found), key=abs))
-        return Conversion(status, len(files), contents, shorten(words, source.parent))
+        return Conversion(status, len(files), contents, words)
