@@ -12,7 +12,10 @@ namespace platform {
 
 void PacketTimes::Correct(AVPacket& packet) {
     for (int64_t* time : {&packet.pts, &packet.dts}) *time = Unwrap(*time);
-    if (name_ == "asf") DelayReorderedPicture(packet);
+    if (name_ == "asf") {
+        FillLostTime(packet);
+        DelayReorderedPicture(packet);
+    }
     if (name_ == "ogg") {
         if (format_.streams[packet.stream_index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
             hasJumped_ ? ForgetGuessedTime(packet) : KeepBeforeZero(packet);
@@ -55,6 +58,13 @@ int64_t PacketTimes::Unwrap(int64_t time) const {
     constexpr int64_t kLeast = int64_t(1) << 48;
     if (name_ != "ogg" || time < kLeast) return time;
     return time - int64_t(std::bit_floor(uint64_t(time) + uint64_t(time) / 2));
+}
+
+/// Behind a jump the library loses the time of the second picture of an ASF film with H.264.
+void PacketTimes::FillLostTime(AVPacket& packet) {
+    if (format_.streams[packet.stream_index]->codecpar->codec_type != AVMEDIA_TYPE_VIDEO) return;
+    if (packet.dts == AV_NOPTS_VALUE && packet.pts == AV_NOPTS_VALUE && counted_ > 0) packet.dts = counted_;
+    if (packet.dts != AV_NOPTS_VALUE) counted_ = packet.dts + packet.duration;
 }
 
 /// ASF files say when a picture is decoded. Where MPEG-4 reorders them they are shown later. Of its older

@@ -36,6 +36,7 @@ private:
         bool isStuck = false;
     };
 
+    void FillLostTime(AVPacket& packet);           // ASF
     void DelayReorderedPicture(AVPacket& packet);  // ASF
     void ForgetGuessedTime(AVPacket& packet);      // Ogg
     void KeepBeforeZero(AVPacket& packet);
@@ -74,7 +75,7 @@ private:
 
     int frameSize_ = 0;  // of DV
 
-    int64_t counted_ = 0;  // the end of the last picture, in a bare stream or MXF
+    int64_t counted_ = 0;  // the end of the last picture, in a bare stream, ASF or MXF
 };
 
 }  // namespace platform

@@ -185,7 +185,7 @@ TEST(Codecs, PacketsThroughOwnReadsEqualThoseOfFFprobe) {
     EXPECT_FALSE(demuxer->GetIndex(0).empty());
 }
 
-TEST(Codecs, PicturesInASFBeginWithTheAudio) {
+TEST(Codecs, PicturesInASFBeginWithTheAudioAndKeepTheirTimesBehindAJump) {
     const ScratchFolder folder;
     for (const char* coding : {"mpeg4", "mpeg4 -bf 2", "libx264 -bf 0", "libx264 -bf 3", "wmv2"}) {
         const auto demuxer =
@@ -196,6 +196,12 @@ TEST(Codecs, PicturesInASFBeginWithTheAudio) {
         while (starts.size() < 2 && demuxer->Read(packet) == kStatusOK)
             starts.try_emplace(packet.stream, packet.dts);
         EXPECT_NEAR(double(starts[0]), double(starts[1]), 1) << coding;  // milliseconds
+
+        ASSERT_EQ(demuxer->Seek(0, 500), kStatusOK);
+        std::vector<int64_t> times;
+        while (times.size() < 4 && demuxer->Read(packet) == kStatusOK)
+            if (packet.stream == 0) times.push_back(packet.dts);
+        for (size_t i = 0; i < times.size(); ++i) EXPECT_EQ(times[i], times[0] + 40 * int64_t(i)) << coding;
     }
 }
 
