@@ -7,6 +7,7 @@ extern "C" {
 #include <algorithm>
 #include <bit>
 #include <numeric>
+#include <utility>
 
 namespace platform {
 
@@ -45,7 +46,7 @@ void PacketTimes::CountPicture(AVPacket& packet) {
 }
 
 void PacketTimes::NoteJump() {
-    hasJumped_ = true;
+    hasJumped_ = isBehindJump_ = true;
     firstPages_.clear();
     lastPictures_.clear();
     audioEnd_ = AV_NOPTS_VALUE;
@@ -164,6 +165,9 @@ int64_t PacketTimes::ReadEndOfOggPage(int64_t page) const {
 /// when it is decoded; otherwise it has the first one decoded earlier than that.
 void PacketTimes::ForgetDecodingTime(AVPacket& packet) {
     if (!format_.streams[packet.stream_index]->codecpar->video_delay) return;
+    // Behind a jump it may say so of the first picture in any file.
+    const bool isFirst = std::exchange(isBehindJump_, false) && !tellsOrder_.contains(packet.stream_index);
+    if (isFirst && packet.pts == packet.dts) return;
     const auto stream = tellsOrder_.try_emplace(packet.stream_index, packet.pts != packet.dts).first;
     if (!stream->second) packet.pts = AV_NOPTS_VALUE;
 }

@@ -69,6 +69,7 @@ private:
     std::map<int, Picture> lastPictures_;
 
     // MXF:
+    bool isBehindJump_ = false;       // the next picture
     std::map<int, bool> tellsOrder_;  // by stream: whether its pictures' order is known
     int64_t audioEnd_ = AV_NOPTS_VALUE, audioLead_ = AV_NOPTS_VALUE;  // in microseconds
     int64_t uncounted_ = 0;                                           // in the pictures' time base

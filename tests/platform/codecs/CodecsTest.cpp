@@ -205,6 +205,22 @@ TEST(Codecs, PicturesInASFBeginWithTheAudioAndKeepTheirTimesBehindAJump) {
     }
 }
 
+TEST(Codecs, PicturesInMXFKeepTheirTimesWhenReadingBeginsWithAJump) {
+    const ScratchFolder folder;
+    const std::pair<std::string, std::vector<int64_t>> kCodings[] = {{"", {24, 25, 26, 27}},
+                                                                     {"-bf 2", {24, 22, 23, 27}}};
+    for (const auto& [coding, expected] : kCodings) {
+        const auto demuxer = Demuxer::Open(
+            MakeClip(folder / "a.mxf", "-c:v mpeg2video -g 12 -c:a pcm_s16le -ar 48000 " + coding, 2));
+        ASSERT_TRUE(demuxer);
+        ASSERT_EQ(demuxer->Seek(0, 25), kStatusOK);
+        std::vector<int64_t> times;
+        for (Packet packet; times.size() < 4 && demuxer->Read(packet) == kStatusOK;)
+            if (packet.stream == 0) times.push_back(packet.pts);
+        EXPECT_EQ(times, expected);
+    }
+}
+
 TEST(Codecs, FrameParserFindsFramesInAnyPieces) {
     ScratchFolder folder;
     const std::string path = MakeClip(folder / "tone.ac3", "-vn -c:a ac3");
