@@ -32,9 +32,8 @@ std::vector<Piece> MakePieces(const std::vector<ReaderTimeRange>& cuts, int64_t 
     std::vector<Piece> pieces;
     int64_t start = 0, removed = 0;
     for (const ReaderTimeRange& cut : cuts) {
-        const int64_t cutStart = std::clamp(cut.start, start, duration),
-                      cutEnd = std::clamp(cut.end, cutStart, duration);
-        if (cutStart > start) pieces.push_back({{start, cutStart}, removed});
+        const int64_t cutStart = std::max(cut.start, start), cutEnd = std::max(cut.end, cutStart);
+        if (cutStart > start && start < duration) pieces.push_back({{start, cutStart}, removed});
         removed += cutEnd - cutStart;
         start = cutEnd;
     }

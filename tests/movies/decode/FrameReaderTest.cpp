@@ -184,6 +184,14 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
     }
 }
 
+TEST(FrameReader, CutsBehindTheEndTakeNothing) {
+    ScratchFolder scratch;  // this film lasts a little longer than it says
+    const std::unique_ptr<Movie> movie =
+        OpenMovie(MakeClip(scratch / "a.nut", "-r 50 -c:v mpeg4 -c:a libmp3lame", 2));
+    const auto reader = FrameReader::Open(*movie, {.cuts = {{kSecond * 4, kSecond * 5}}});
+    EXPECT_EQ(ReadAll(*reader).times.size(), ReadAll(*FrameReader::Open(*movie)).times.size());
+}
+
 TEST(FrameReader, CutsInHealthyFilmsAreNoLoss) {
     const char* const kPauses = "-vf \"select='gt(mod(n,7),2)'\" -fps_mode vfr -c:v libx264 -bf 2 -g 999 -an";
     const char* const kFilms[][2] = {{"pauses.mkv", kPauses}, {"bare.hevc", "-map 0 -c:v libx265 -g 50"}};
