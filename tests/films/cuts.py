@@ -64,8 +64,8 @@ def compare(film, result, cuts, picture_length):
     that picture may be left out."""
     if not film.pictures:
         return Faults([], [], 0, 0)
-    start = film.pictures[0][1]
-    before = [(0, start)] if 0 < start <= 0.1 else []
+    start = max(film.pictures[0][1], 0)
+    before = [(0, start)] if start <= 0.1 else []
     starts = [(0, cuts), (0, merge(before + cuts)), (start, cuts)]
     faults = [compare_from(start, film, result, cuts, picture_length) for start, cuts in starts]
     return min(faults, key=lambda each: (len(each.get_flags(picture_length)), each.shift + each.wrong_sound))
@@ -82,7 +82,8 @@ def merge(cuts):
 
 
 def compare_from(start, film, result, cuts, picture_length):
-    expected, allowed = {}, {film.pictures[-1][0]}  # which may stay as long as there is sound
+    last = film.pictures[-1][0]  # which may stay as long as there is sound
+    expected, allowed = {}, {last}
     ends = [time for _, time in film.pictures[1:]] + [film.pictures[-1][1] + picture_length]
     for (number, begin), end in zip(film.pictures, ends):
         time, left = leave_out(cuts, begin - start, end - start)
@@ -92,7 +93,8 @@ def compare_from(start, film, result, cuts, picture_length):
             expected[number] = time
     found = dict(result.pictures)
     # The first one is shown from the start on.
-    shifts = (abs(found[number] - time) for number, time in expected.items() if found.get(number, 0) > 0)
+    moving = (number for number in expected.keys() - {last} if found.get(number, 0) > 0)
+    shifts = (abs(found[number] - expected[number]) for number in moving)
 
     wrong_windows = 0
     _, length = leave_out(cuts, 0, len(film.pitches) * WINDOW - start)
