@@ -301,24 +301,27 @@ TEST(Sources, KeepsUnevenTimes) {
 TEST(Sources, PassesSurroundOn) {
     ScratchFolder folder;
     const std::string source = folder / "source.mp4", output = folder / "output.m4v";
-    RunFFmpeg(
-        "-f lavfi -i testsrc2=s=320x180:d=2 -f lavfi -i \"sine=440:d=2,aformat=channel_layouts=5.1\""
-        " -c:v libx264 -c:a ac3 " +
-        Quoted(source));
-    ExportJob job;
-    job.params = GetPreset("ApTH");
-    ASSERT_EQ(job.ExportMovie(source, output), noErr);
-    const auto audio = Probe(output, "-select_streams a -show_streams");
-    ASSERT_EQ(audio.size(), 2u);
-    EXPECT_EQ(audio[0].at("codec_name"), "aac");
-    EXPECT_EQ(audio[0].at("channels"), "2");
-    EXPECT_EQ(audio[1].at("codec_name"), "ac3");
-    EXPECT_EQ(audio[1].at("channels"), "6");
-    const auto hashAudio = [](const std::string& path, const std::string& track) {
-        return RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map " + track +
-                          " -c copy -f md5 -");
-    };
-    EXPECT_EQ(hashAudio(output, "0:a:1"), hashAudio(source, "0:a:0"));
+    for (const std::string start : {"0", "3"}) {
+        SCOPED_TRACE("audio from " + start + " s on");
+        RunFFmpeg("-f lavfi -i testsrc2=s=320x180:d=5 -itsoffset " + start +
+                  " -f lavfi -i \"sine=440:d=2,aformat=channel_layouts=5.1\" -c:v libx264 -c:a ac3 " +
+                  Quoted(source));
+        ExportJob job;
+        job.params = GetPreset("ApTH");
+        ASSERT_EQ(job.ExportMovie(source, output), noErr);
+        const auto audio = Probe(output, "-select_streams a -show_streams");
+        ASSERT_EQ(audio.size(), 2u);
+        EXPECT_EQ(audio[0].at("codec_name"), "aac");
+        EXPECT_EQ(audio[0].at("channels"), "2");
+        EXPECT_EQ(audio[1].at("codec_name"), "ac3");
+        EXPECT_EQ(audio[1].at("channels"), "6");
+        EXPECT_NEAR(std::stod(audio[1].at("start_time")), std::stod(start), 0.02);
+        const auto hashAudio = [](const std::string& path, const std::string& track) {
+            return RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map " + track +
+                              " -c copy -f md5 -");
+        };
+        EXPECT_EQ(hashAudio(output, "0:a:1"), hashAudio(source, "0:a:0"));
+    }
 }
 
 }  // namespace

@@ -62,10 +62,13 @@ Bytes TrackHeader(const MP4Track& track, uint32_t id) {
 }
 
 Bytes EditList(const MP4Track& track) {
+    constexpr uint64_t kNoMedia = UINT64_MAX;
     const int64_t duration = InMovieTime(track.shownDuration, track);
+    const int64_t start = InMovieTime(std::max<int64_t>(-track.lead, 0), track);
     TimedAtom out(duration, 0);
-    out.BE32(1);
-    out.Time(uint64_t(duration)).Time(uint64_t(track.lead)).BE32(0x10000);
+    out.BE32(start > 0 ? 2 : 1);
+    if (start > 0) out.Time(uint64_t(start)).Time(kNoMedia).BE32(0x10000);
+    out.Time(uint64_t(duration - start)).Time(uint64_t(std::max<int64_t>(track.lead, 0))).BE32(0x10000);
     return MakeAtom(FourCC("edts"), {MakeAtom(FourCC("elst"), {out.Get()})});
 }
 

@@ -44,8 +44,9 @@ struct MP4Track : MP4TrackInfo {
         uint32_t samples;
     };
 
-    int64_t lead = 0;           // media time before the first moment that is shown
-    int64_t shownDuration = 0;  // without the lead
+    /// Media time before the first moment that is shown; negative when the track begins late.
+    int64_t lead = 0;
+    int64_t shownDuration = 0;  // from the film's start, without the lead
     int64_t mediaDuration = 0;
     std::vector<uint32_t> sizes;
     RunList durations;

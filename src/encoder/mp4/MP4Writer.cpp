@@ -97,12 +97,7 @@ void MP4Writer::WriteChunks() {
 void MP4Writer::WriteChunk(size_t index) {
     MP4Track& track = tracks_[index];
     State& state = states_[index];
-    if (track.sizes.empty()) {
-        // A track that begins late has its first sample from the start.
-        MP4Sample& first = state.waiting.front();
-        first.decodeTime = std::min<int64_t>(first.decodeTime, 0);
-        track.lead = -first.decodeTime;
-    }
+    if (track.sizes.empty()) track.lead = -state.waiting.front().decodeTime;
     const double end = double(state.waiting.front().decodeTime) + kChunkSeconds * track.timeScale;
 
     MP4Track::Chunk chunk{position_, 0};
@@ -116,8 +111,9 @@ void MP4Writer::WriteChunk(size_t index) {
         track.shownDuration = std::max(track.shownDuration, sample.displayTime + sample.duration);
         // Decoding times lag behind by some frames, and those may be long ones: the last step makes up for
         // it.
+        const int64_t neededDuration = track.shownDuration + std::min<int64_t>(track.lead, 0);
         const int64_t duration = state.waiting.empty()
-                                     ? std::max(sample.duration, track.shownDuration - track.mediaDuration)
+                                     ? std::max(sample.duration, neededDuration - track.mediaDuration)
                                      : state.waiting.front().decodeTime - sample.decodeTime;
         track.sizes.push_back(uint32_t(sample.bytes.size()));
         track.durations.Add(uint32_t(duration));
