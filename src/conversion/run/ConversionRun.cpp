@@ -33,16 +33,12 @@ KavelEncoderSource MakeEncoderSource(KavelAsset& item) {
             item.GetMetadataAtom()};
 }
 
-/// The preset with what the row's own switches change.
+/// The preset with the row's own shape. Subtitles are each source's own choice.
 KavelSettings MakeJobSettings(const KavelAsset& item) {
     KavelSettings settings = item.GetSettings();
     if (item.HasCustomAspect() && item.GetCustomAspect() > 0) {
         settings.params.presetKind = kCustomPreset;
         settings.params.aspectRatio = item.GetCustomAspect();
-    }
-    if (item.GetSelectedSubtitle() < 0) {
-        settings.params.presetKind = kCustomPreset;
-        settings.params.subtitleTrack = -1;
     }
     return settings;
 }
