@@ -244,6 +244,10 @@ const Case kCases[] = {
      "ff $V $A -t 2 -f vob -q 2 -c:a mp2 a.vob; ff $V $A -f vob -q 2 -c:a ac3 -b:a 448k b.vob 2>log; "
      "cat a.vob b.vob >in.vob",
      0, "^[^\n]*: Only 2.0 of the (4.9|5.0) seconds of sound"},
+    {"ProgramStreamWithAnotherTrackInThePauses",
+     "ff $V $A $A -map 0 -map 1 -map 2 -c:a dca -strict -2 -b:a 1509k "
+     "-filter:a:0 'aselect=between(t\\,1.3\\,1.5)+gt(t\\,2.9)' in.vob",
+     0, ""},
     {"AudioLongBeforeThePictures",
      "ff $V -f lavfi -i sine=d=15 -vf setpts=PTS+12/TB -fps_mode passthrough in.ts", 0,
      "Only 3.0 of the (14.9|15.0) seconds of sound"},

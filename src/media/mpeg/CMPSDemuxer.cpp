@@ -384,8 +384,17 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
 
 void CMPSDemuxer::WatchAudio(int32_t streamID, size_t length) {
     constexpr size_t kLong = 128 << 10;  // some seconds
-    audioSinceChosen_ = IsSelected(streamID) ? 0 : audioSinceChosen_ + length;
-    if (audioSinceChosen_ >= kLong) otherAudioBytes_ += int64_t(std::exchange(audioSinceChosen_, 0));
+    if (IsSelected(streamID)) {
+        // Tracks that lie side by side take turns. Such a one goes on where the chosen one pauses.
+        if (audioSinceChosen_ < kLong) accompanying_.merge(otherAudio_);
+        otherAudio_.clear();
+        audioSinceChosen_ = 0;
+        hasChosenAudio_ = true;
+    } else if (hasChosenAudio_ && !accompanying_.contains(streamID)) {
+        otherAudio_.insert(streamID);
+        audioSinceChosen_ += length;
+        if (audioSinceChosen_ >= kLong) otherAudioBytes_ += int64_t(length);
+    }
 }
 
 /// The sub-stream id comes first, then for audio the number of frames that begin in the packet and the place

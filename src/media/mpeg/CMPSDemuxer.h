@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 #include <stop_token>
 #include <vector>
@@ -78,8 +79,8 @@ public:
     /// the chosen streams in a transport stream.
     int64_t GetUnreadableBytes() const { return unreadableBytes_; }
     int64_t GetUnreadableEnd() const { return unreadableEnd_; }  // of the last of them
-    /// In program streams, which have no tables to follow: how much other audio came where long stretches had
-    /// none of the chosen streams'.
+    /// In program streams, which have no tables to follow: how much audio, of streams that didn't accompany
+    /// the chosen one, came where long stretches had none of it.
     int64_t GetOtherAudioBytes() const { return otherAudioBytes_; }
     /// Where the last packet ended, read so far, that is neither padding nor a table.
     int64_t GetContentEnd() const { return contentEnd_; }
@@ -143,7 +144,9 @@ private:
     bool isHighRate_ = false;
     int64_t scrambledPackets_ = 0;
     int64_t unreadableBytes_ = 0, unreadableEnd_ = 0, otherAudioBytes_ = 0, contentEnd_ = 0;
+    std::set<int32_t> accompanying_, otherAudio_;  // beside the chosen audio, and since its last packet
     size_t audioSinceChosen_ = 0;
+    bool hasChosenAudio_ = false;
     bool isLastPacketCut_ = false;
     size_t mlpHeaderLength_;
 };
