@@ -282,12 +282,20 @@ void Export::PreparePictures() {
         const size_t weight = GetWeight(picture.get());
         preparedPictures_.Push({std::move(picture), format}, weight);
     });
+    int64_t start = 0;  // of a joined source that has shown no picture yet
     while (std::optional<Task> task = decodedPictures_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
             pipeline.BeginSource(source->stream);
-        } else {
-            pipeline.Add(std::get<ReaderItem>(*task));
+            start = source->time;
+            continue;
         }
+        ReaderItem& item = std::get<ReaderItem>(*task);
+        if (start > 0 && item.kind == ReaderItem::Kind::kPicture) {
+            // Its sound may begin before its pictures, and isn't heard over the source before.
+            item.duration += item.time - start;
+            item.time = std::exchange(start, 0);
+        }
+        pipeline.Add(item);
     }
     pipeline.Finish();
     preparedPictures_.Close();

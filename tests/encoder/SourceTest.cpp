@@ -86,6 +86,20 @@ TEST(Sources, JoinsDifferentKinds) {
     EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "640");
 }
 
+TEST(Sources, ShowsNoJoinedPictureOverTheNextSourcesSound) {
+    ScratchFolder folder;
+    const std::string late = folder / "late.mkv", output = folder / "output.mp4";
+    RunFFmpeg("-itsoffset 1 -f lavfi -i testsrc2=s=320x180:r=25:d=1 -f lavfi -i sine=d=2 -c:v libx264 " +
+              Quoted(late));
+    std::vector<KavelEncoderSource> sources(2);
+    for (KavelEncoderSource& source : sources) source.source = TFSSpec(late);
+    ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+    const auto pictures = Probe(output, "-select_streams v -show_frames");
+    ASSERT_EQ(pictures.size(), 50u);
+    EXPECT_NEAR(std::stod(pictures[25].at("pts_time")), 2, 0.05);
+    EXPECT_NEAR(std::stod(pictures[26].at("pts_time")), 3.04, 0.05);
+}
+
 TEST(Sources, TakesTheChosenProgramAndAudio) {
     ScratchFolder folder;
     const std::string stream = folder / "two programs.ts", output = folder / "output.mp4";
