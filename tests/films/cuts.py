@@ -22,6 +22,10 @@ class Reading(typing.NamedTuple):
         place = math.floor(time / WINDOW)
         return self.pitches[place] if 0 <= place < len(self.pitches) else SILENCE
 
+    def skip(self, seconds):
+        pictures = [(number, time - seconds) for number, time in self.pictures if time > seconds - 0.001]
+        return Reading(pictures, self.pitches[round(seconds / WINDOW) :])
+
 
 class Faults(typing.NamedTuple):
     missing: list  # pictures
