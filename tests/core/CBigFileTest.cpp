@@ -123,6 +123,16 @@ TEST(CVOBFile, JoinsThePartsOfASet) {
     rest.OpenDataFork();
     EXPECT_EQ(rest.GetLength(), 60'005);
 
+    // Behind a full part, one that was cut off shifts nothing.
+    std::filesystem::resize_file(scratch / "VTS_01_3.VOB", 1000);
+    std::vector<uint8_t> padded(4 * 60'001);
+    std::copy_n(whole.begin(), 60'001, padded.begin());
+    std::copy_n(whole.begin() + 60'001, 1000, padded.begin() + 2 * 60'001);
+    padded.insert(padded.end(), whole.end() - 60'005, whole.end());
+    CVOBFile full(TFSSpec(scratch / "VTS_01_3.VOB"), 60'000);
+    full.OpenDataFork();
+    ExpectContents(full, padded, 9);
+
     struct Case {
         const char* name;
         int number;  // 0: no part of a set

@@ -75,6 +75,7 @@ private:
 /// The numbered parts of a DVD-Video, DVD-Audio or HD DVD title set as one stream.
 class CVOBFile : public CBigFile {
 public:
+    /// A first part of at least that size is full, and so are all others but the last.
     CVOBFile(const TFSSpec& part, int64_t partSize);
     ~CVOBFile() override;
     static bool IsSetPartFile(const TFSSpec& location, int* partNumber = nullptr);  // by name
@@ -87,9 +88,10 @@ public:
 
 private:
     struct Part {
-        std::unique_ptr<CBigFile> file;  // null for a part that is gone: reads as zeros
+        std::unique_ptr<CBigFile> file;  // null for a part that is gone; what is missing reads as zeros
         int64_t start, length;
     };
+    const int64_t partSize_;
     std::vector<Part> parts_;
 };
 

@@ -147,7 +147,7 @@ size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t posi
     return done;
 }
 
-CVOBFile::CVOBFile(const TFSSpec& part, int64_t) : CBigFile(part) {}
+CVOBFile::CVOBFile(const TFSSpec& part, int64_t partSize) : CBigFile(part), partSize_(partSize) {}
 
 CVOBFile::~CVOBFile() = default;
 
@@ -167,7 +167,8 @@ void CVOBFile::OpenDataFork(int permission) {
     int number = name.number;
     while (number > 1 && IsPart(part(number - 1))) --number;
     if (!IsPart(part(number))) ThrowLException(kErrNotFound);
-    // All parts of a DVD but the last are as long as the first, so the film goes on behind one that is gone.
+    // All parts of a DVD but the last are as long as the first, so the film goes on behind one that is gone
+    // or was cut off.
     const bool mayHaveGaps = name.digits == 1;
     int last = number;
     for (int i = number + 1; i <= name.Last() && (mayHaveGaps || i == last + 1); ++i)
@@ -179,7 +180,8 @@ void CVOBFile::OpenDataFork(int permission) {
         if (IsPart(part(number))) {
             file = std::make_unique<CBigFile>(part(number));
             file->OpenDataFork(permission);
-            length = file->GetLength();
+            const bool mustBeFull = mayHaveGaps && number < last && length >= partSize_;
+            length = mustBeFull ? std::max(length, file->GetLength()) : file->GetLength();
         }
         parts.push_back({std::move(file), start, length});
         start += length;
@@ -207,8 +209,11 @@ size_t CVOBFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
         if (at >= part.length) continue;
         const size_t wanted = size_t(std::min<int64_t>(int64_t(count - done), part.length - at));
         uint8_t* const target = static_cast<uint8_t*>(buffer) + done;
-        if (!part.file) std::memset(target, 0, wanted);
-        const size_t read = part.file ? part.file->ReadAtMost(target, wanted, at) : wanted;
+        size_t read = part.file ? part.file->ReadAtMost(target, wanted, at) : 0;
+        if (&part != &parts_.back()) {
+            std::memset(target + read, 0, wanted - read);
+            read = wanted;
+        }
         done += read;
         if (done == count || read < wanted) break;
     }
