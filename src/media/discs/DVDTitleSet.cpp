@@ -212,13 +212,20 @@ std::vector<uint8_t> ReadTables(const TFSSpec& vobFile, const char* extension) {
 
 std::optional<DVDTitleSet> DVDTitleSet::Read(const TFSSpec& vobFile) {
     if (DVDTitleSetFromVOBName(vobFile.GetName()) == 0) return {};
-    std::vector<uint8_t> tables = ReadTables(vobFile, ".IFO");
-    if (tables.empty()) tables = ReadTables(vobFile, ".BUP");
-    if (tables.empty()) return {};
+    const std::vector<uint8_t> tables = ReadTables(vobFile, ".IFO"), copy = ReadTables(vobFile, ".BUP");
+    if (tables.empty() && copy.empty()) return {};
     CVOBFile video(vobFile, 1073709056);
     try {
         video.OpenDataFork();
-        return TableReader(tables, video).Read();
+        DVDTitleSet set = TableReader(tables, video).Read();
+        if (copy.empty() || copy == tables) return set;
+        // Damage takes titles away.
+        DVDTitleSet other = TableReader(copy, video).Read();
+        const auto countTitles = [](const DVDTitleSet& each) {
+            return std::ranges::count_if(each.titles,
+                                         [](const Title& title) { return !title.pieces.empty(); });
+        };
+        return countTitles(other) > countTitles(set) ? other : set;
     } catch (const LException&) {
         return {};
     }

@@ -1,4 +1,5 @@
 // Discs as free tools write them, and folder structures that none writes, built from their formats.
+#include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/MPSFileInfo.h"
@@ -92,8 +93,13 @@ TEST(Disc, TitlesOfADVD) {
     EXPECT_TRUE(
         std::any_of(palette.begin(), palette.end(), [](uint32_t c) { return (c & 0xF0F0F0) == 0xF0F0F0; }));
 
-    // Its copy serves when the table itself is gone; without both the set plays as one stream.
-    fs::remove(folder / "disc/VIDEO_TS/VTS_01_0.IFO");
+    // Its copy serves when the table itself is damaged or gone; without both the set plays as one stream.
+    const std::string tablesFile = folder / "disc/VIDEO_TS/VTS_01_0.IFO";
+    std::vector<uint8_t> tables = ReadWholeFile(tablesFile);
+    std::fill_n(&tables[GetBE32(&tables[0xCC]) * 2048], 2048, uint8_t(0));  // the program chains
+    WriteWholeFile(tablesFile, tables);
+    EXPECT_EQ(ScanDVDVideoTitleSet(sources[0]).size(), 2u);
+    fs::remove(tablesFile);
     EXPECT_EQ(ScanDVDVideoTitleSet(sources[0]).size(), 2u);
     fs::remove(folder / "disc/VIDEO_TS/VTS_01_0.BUP");
     EXPECT_TRUE(ScanDVDVideoTitleSet(sources[0]).empty());
