@@ -166,15 +166,16 @@ TEST(KavelConvert, WritesNowhereElseWhenItsFolderIsLockedDuringTheRun) {
     EXPECT_THAT(outcome.errors, testing::ContainsRegex("c.avi: .*/out: the folder takes no new files"));
 }
 
-TEST(KavelConvert, NamesAFolderThatMayNotBeRead) {
+TEST(KavelConvert, NamesWhatAFolderHoldsAndNobodyCanRead) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
         [ $(id -u) = 0 ] && AS='setpriv --bounding-set=-dac_override,-dac_read_search'
-        mkdir films; ff $V films/a.avi; mkdir -m 0 films/locked
+        mkdir films; ff $V films/a.avi; mkdir -m 0 films/locked; touch films/empty.avi; ln -s nowhere films/gone.avi
         $AS kavel-convert films; status=$?; chmod 700 films/locked; exit $status)");
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(outcome.output, (folder / "a.mp4") + "\n");
-    EXPECT_THAT(outcome.errors, HasSubstr("“locked”"));
+    for (const char* name : {"“locked”", "“empty.avi”", "“gone.avi”"})
+        EXPECT_THAT(outcome.errors, HasSubstr(name));
 }
 
 TEST(KavelConvert, TellsThatTheUSBEncoderDidntWork) {

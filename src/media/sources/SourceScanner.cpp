@@ -51,6 +51,13 @@ bool IsSpareRecording(const TFSSpec& file) {
     return recording && recording->streamFile != file;
 }
 
+/// A film that was never written, or a link to one that is gone: the person has to hear of it.
+bool IsLostMovie(const TFSSpec& file) {
+    platform::FileInfo info;
+    const bool isThere = platform::GetFileInfo(file.GetPOSIXPath(), info) == 0;
+    return IsMovieFileName(file) && (!isThere || (info.kind == platform::FileInfo::kFile && info.size == 0));
+}
+
 class FolderSearch {
 public:
     explicit FolderSearch(const std::function<bool()>& cancelled) : cancelled_(cancelled) {}
@@ -78,7 +85,8 @@ public:
             if (platform::GetFileInfo(item.GetPOSIXPath(), info, false) != 0) continue;
             if (info.kind == platform::FileInfo::kFolder)
                 Add(item, files, depth + 1);
-            else if (!item.IsFolder() && AcceptsSourceFile(item) && !IsSpareRecording(item))
+            else if (IsLostMovie(item) ||
+                     (!item.IsFolder() && AcceptsSourceFile(item) && !IsSpareRecording(item)))
                 Take(item, files);
             if (IsOver()) return;
         }
