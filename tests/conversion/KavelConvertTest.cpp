@@ -124,6 +124,18 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
     EXPECT_THAT(dvd.errors, testing::ContainsRegex(
                                 "Only (1\\.[5-9]|2\\..) of the 3\\.. seconds.*\n.*VTS_01_2.VOB” could not"));
 
+    // Behind the first film all is empty: the beginning of the second title, and the whole third one.
+    const Outcome emptied = RunScript(folder, R"sh(
+        ff -t 61 -f lavfi -i testsrc2=s=176x144:r=25 -f lavfi -i sine=d=61:r=48000 -target pal-dvd -s 352x288 b.mpg
+        echo '<dvdauthor><vmgm/><titleset><titles><pgc><vob file="a.mpg"/></pgc><pgc><vob file="b.mpg" chapters="0,3"/>
+            <vob file="a.mpg"/></pgc><pgc><vob file="b.mpg"/></pgc></titles></titleset></dvdauthor>' >b.xml
+        VIDEO_FORMAT=PAL dvdauthor -o DVD2 -x b.xml 2>log || exit 99
+        edit DVD2/VIDEO_TS/VTS_01_1.VOB "import os; a = os.path.getsize('a.mpg'); d[a:] = bytes(len(d) - a)"
+        kavel-convert DVD2/VIDEO_TS/VTS_01_1.VOB)sh");
+    EXPECT_EQ(emptied.status, 1);
+    EXPECT_THAT(emptied.errors,
+                testing::ContainsRegex("VTS_01_1.VOB” could not.*\n.*Only [23]\\.. of the 6[34]"));
+
     // A Blu-ray title of three clips: one is gone and one, by its table, was more than the snippet that is
     // left.
     const Outcome bluRay = RunScript(folder, R"sh(

@@ -1,6 +1,7 @@
 #include "conversion/items/SourceAdder.h"
 
 #include "conversion/items/SourceDescriptions.h"
+#include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "core/threads/BackgroundWork.h"
 #include "core/threads/LXThread.h"
@@ -87,8 +88,11 @@ bool IsDiscTitle(const TFSSpec& source) {
     return name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO");
 }
 
-/// True when the disc's tables name more of the title than is there.
-bool IsPartlyGone(const TFSSpec& source, const CFileRangeList& title) {
+constexpr double kShortestDiscTitle = 60;  // seconds; others are menus and warnings
+
+/// True when the disc's tables call the title a film, or name more of it than is there.
+bool IsMissed(const TFSSpec& source, const CFileRangeList& title) {
+    if (double(title.GetDuration()) / kTicksPerSecond >= kShortestDiscTitle) return true;
     try {
         return OpenMPEGFile(source, title)->GetLength() < title.GetLength();
     } catch (const LException&) {
@@ -311,10 +315,10 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     if (isCancelled_) return;  // the analysis may have seen only a part
     if (status != noErr) {
         // Further titles and programs may be menus and data.
-        const bool isGone = entry.titleOrProgram != 0 &&
-                            RunInBackground([&] { return IsPartlyGone(source, entry.ranges); }, watch_);
-        if (entry.titleOrProgram == 0 || isGone)
-            NoteFailure(source, isGone ? kErrNotFound : status, item.get());
+        const bool isMissed = entry.titleOrProgram != 0 &&
+                              RunInBackground([&] { return IsMissed(source, entry.ranges); }, watch_);
+        if (entry.titleOrProgram == 0 || isMissed)
+            NoteFailure(source, isMissed ? kErrNotFound : status, item.get());
         return;
     }
     if (transport && !item->IsRecording() && titleOrProgram == 0) {
@@ -325,7 +329,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     }
     // Snippets that nobody asked for by name: menus, warnings, false starts.
     const bool isDiscTitle = IsDiscTitle(source);
-    const double shortest = isDiscTitle ? 60 : 3;
+    const double shortest = isDiscTitle ? kShortestDiscTitle : 3;
     const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
     if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest &&
         RunInBackground([&] { return GetWholeDuration(*item); }, watch_) < shortest) {

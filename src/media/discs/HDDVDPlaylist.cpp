@@ -71,7 +71,7 @@ private:
         int64_t offset = 0;
         for (const TFSSpec& part : parts_) {
             const int64_t length = part.GetForkSize();
-            if (part.GetName().Compare(film, TCFString::kIgnoreCase) == 0) {
+            if (length > 0 && part.GetName().Compare(film, TCFString::kIgnoreCase) == 0) {
                 ranges.push_back({parts_.front(), offset, length, duration});
                 return;
             }

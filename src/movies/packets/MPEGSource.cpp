@@ -95,6 +95,7 @@ protected:
         if (!unit) {
             if (provider_.GetStatus()) ThrowLException(provider_.GetStatus());
             watch_->Finish();
+            NoteStatedEnd();
             return false;
         }
         packet = {};
@@ -126,11 +127,22 @@ private:
     /// any gap between frames may be where they were.
     void NoteMissingParts() {
         constexpr int64_t kPacketSize = 188, kPadding = 32;  // packets
-        const int64_t packets = FindClipInformation(source_.location).packetCount - kPadding;
-        if (provider_.GetFileSize() >= std::max(source_.ranges.GetLength(), packets * kPacketSize)) return;
+        clipPackets_ = FindClipInformation(source_.location).packetCount;
+        const int64_t clipSize = (clipPackets_ - kPadding) * kPacketSize;
+        if (provider_.GetFileSize() >= std::max(source_.ranges.GetLength(), clipSize)) return;
         damage_.statedEnd = source_.ranges.GetDuration() * kReaderTimePerTick;
         damage_.holes.push_back({0, damage_.statedEnd});
         damage_.breaksOff = damage_.statedEnd == 0;
+    }
+
+    /// The tables know nothing of holes that the clock passes over, nor of a beginning that can't be read.
+    /// And discs and cards leave no room behind a clip.
+    void NoteStatedEnd() {
+        constexpr int64_t kSmall = 16 << 10;
+        damage_.breaksOff |= clipPackets_ > 0 && damage_.hasTail;
+        const int64_t duration = source_.ranges.GetDuration() * kReaderTimePerTick;
+        if (damage_.statedEnd > 0 || provider_.GetUnreadableBytes() > kSmall)
+            damage_.statedEnd = std::max<int64_t>(duration - damage_.closedTime, 0);
     }
 
     static CFileRangeList FindTitle(const MPEGSource& source) {
@@ -235,6 +247,7 @@ private:
     MPEGSource source_;
     MPSFileInfo info_;
     CMPSProvider provider_;
+    int64_t clipPackets_ = 0;  // by a disc's or card's table; 0 unknown
     std::optional<MPEGDamageWatch> watch_;
     std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
 };
