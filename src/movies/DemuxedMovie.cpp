@@ -351,6 +351,14 @@ double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
     return !isCut && last.position + kLastBlocks > statedSize / 8 * 7 ? 0 : seconds;
 }
 
+/// A photo that is named like a movie.
+bool IsOnePicture(platform::Demuxer& demuxer) {
+    const std::string& format = demuxer.GetFormatName();
+    platform::Packet packet;
+    return (format.ends_with("_pipe") || format == "mjpeg" || format == "gif") &&
+           (demuxer.Read(packet) != noErr || demuxer.Read(packet) != noErr);
+}
+
 }  // namespace
 
 std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataReference& source) {
@@ -360,6 +368,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     OSStatus status = noErr;
     const auto demuxer = platform::Demuxer::Open(MakeByteSource(file), location.GetPOSIXPath(), {}, &status);
     if (!demuxer) ThrowLException(status ? status : kErrNoUsableStream);
+    if (IsOnePicture(*demuxer)) ThrowLException(kErrNoUsableStream);
 
     auto movie = std::make_unique<Movie>(kMovieTimeScale);
     const auto seconds = [](int64_t microseconds) {

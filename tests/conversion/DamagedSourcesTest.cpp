@@ -96,6 +96,8 @@ const Case kCases[] = {
     {"PlayListOfAPipe", "mkfifo own.ts; " + kPlayList + "$PWD/own.ts >in.mkv", 1, "is not a film"},
     {"ConcatList", R"(ff $V own.avi; printf 'ffconcat version 1.0\nfile own.avi\n' >in.mp4)", 1,
      "is not a film"},
+    {"PhotoNamedLikeAFilm", "ff $V -frames:v 1 in.jpg; mv in.jpg in.mov", 1, "is not a film"},
+    {"TextNamedLikeAFilm", "seq 99999 >in.h261", 1, "is not a film"},
 
     {"CutMP4", CutOff("-movflags faststart", "in.mp4"), 0, kAboutAThird},
     {"CutMatroska", CutOff("-c:a aac", "in.mkv"), 0, kAboutAThird},

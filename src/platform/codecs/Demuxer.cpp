@@ -177,7 +177,9 @@ struct Demuxer::Implementation {
         av_dict_set(&settings, "format_whitelist", GetOneFileFormats().c_str(), 0);
         const AVInputFormat* wanted =
             options.format.empty() ? nullptr : av_find_input_format(options.format.c_str());
-        int error = avformat_open_input(&format, name.c_str(), wanted, &settings);
+        // By this ending alone the library would take any bytes, and decode them.
+        const char* const hint = av_match_ext(name.c_str(), "h261") ? "" : name.c_str();
+        int error = avformat_open_input(&format, hint, wanted, &settings);
         av_dict_free(&settings);
         // Two DV frames tell all. In a hole the library would find another system.
         if (error >= 0 && std::string_view(format->iformat->name) == "dv") format->probesize = 300'000;
