@@ -241,6 +241,8 @@ constexpr TextID kOutputFolderLocked{4040, 25};
 constexpr TextID kLacksPiece{4040, 26};
 constexpr TextID kManyLosses{4040, 27};
 constexpr TextID kManyLossesAdvice{4040, 28};
+constexpr TextID kTracksChanged{4040, 29};
+constexpr TextID kTooLittleMemory{4040, 30};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

@@ -108,15 +108,18 @@ TEST_F(ConversionRunTest, SparesSourcesThatAreAddedMeanwhile) {
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a.mp4", "b[1].mp4", "b.mp4"}));
 }
 
-// While others are converted somebody writes a longer title into it, and every sample lies elsewhere.
+// While others are converted somebody writes a longer title into it, and every sample lies elsewhere. Another
+// one loses its audio.
 TEST_F(ConversionRunTest, AFilmThatChangesWhileItWaitsIsOpenedAnew) {
     MakeClip(folder / "new.mp4", "-c:v mpeg4 -c:a aac", 2);
     std::filesystem::rename(folder / "new.mp4", folder / "b.mp4");
+    MakeClip(folder / "silent.mp4", "-an", 1);
+    std::filesystem::rename(folder / "silent.mp4", folder / "c.mp4");
     ConversionRun run(rows, client, ConversionWorld());
     run.StartEncoding();
     while (!client.ended) platform::RunMainLoopSlice(0.01);
-    EXPECT_EQ(client.messages, std::vector<std::string>());
-    ASSERT_EQ(client.outputs.size(), 3u);
+    EXPECT_THAT(client.messages, testing::ElementsAre(testing::HasSubstr("the chosen tracks are gone")));
+    ASSERT_EQ(client.outputs.size(), 2u);
     EXPECT_EQ(Probe(folder / "out/b.mp4", "-select_streams v:0 -show_packets").size(), 50u);
 }
 

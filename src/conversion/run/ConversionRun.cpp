@@ -114,6 +114,10 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
             return {GetText(texts::kNotConverted), GetText(texts::kUnknownCodecVariant)};
         case kErrRead:
             return {GetText(texts::kNotConverted), GetText(texts::kReadFailed)};
+        case kErrNoSuchObject:
+            return {GetText(texts::kNotConverted), GetText(texts::kTracksChanged)};
+        case kErrNoMemory:
+            return {GetText(texts::kNotConverted), GetText(texts::kTooLittleMemory)};
         case kErrNoUsableStream:
             return {GetText(texts::kNoPictures), GetText(texts::kNoPicturesAdvice)};
         case -33:

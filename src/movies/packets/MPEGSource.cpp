@@ -47,7 +47,7 @@ const Info* Choose(const std::vector<Info>& entries, int32_t id, int defaultInde
                                                                           : nullptr;
     if (id < 0) return nullptr;
     const auto entry = std::ranges::find(entries, id, &Info::streamID);
-    if (entry == entries.end()) ThrowLException(kErrBadParameter);
+    if (entry == entries.end()) ThrowLException(kErrNoSuchObject);
     return &*entry;
 }
 
@@ -60,7 +60,7 @@ public:
         if (analysis.status) ThrowLException(analysis.status);
         info_ = analysis.info;
 
-        if (options.video > 0 && options.video != info_.video.streamID) ThrowLException(kErrBadParameter);
+        if (options.video > 0 && options.video != info_.video.streamID) ThrowLException(kErrNoSuchObject);
         if (options.video >= 0 && info_.video.codec) AddVideo();
         if (const MPSAudioInfo* audio =
                 Choose(info_.audio, options.audio, std::max(ChooseDefaultAudioTrack(info_), 0)))

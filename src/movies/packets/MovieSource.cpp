@@ -162,7 +162,7 @@ const Track* ChooseTrack(const Movie& movie, StreamKind kind, int32_t id) {
         if (id ? track.GetID() == uint32_t(id) : track.IsEnabled()) return &track;
         if (!first && kind != StreamKind::Subtitle) first = &track;
     }
-    if (id) ThrowLException(kErrBadParameter);
+    if (id) ThrowLException(kErrNoSuchObject);
     return first;
 }
 
