@@ -202,6 +202,10 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "duration: 3.", "good.wmv"},
     {"SlowPicturesInTransportStream", "ff -f lavfi -i testsrc2=s=176x144:r=5:d=2 -c:v libx264 in.ts"},
     {"OnePacketOfAudio", "ff $V -t 0.04 good.wmv; ff $V $A -t 0.04 in.wmv", "", "good.wmv"},
+    {"PictureTrimmedByAnEdit",
+     "ff -f lavfi -i testsrc2=s=176x144:r=1/10:d=10 -c:v mpeg4 in.mov; edit in.mov \"struct.pack_into('>I', "
+     "d, d.index(b'elst') + 12, 3000)\"",
+     "", "", 3},
     {"SlideShowInTransportStream", "ff -f lavfi -i testsrc2=s=176x144:r=1/20:d=100 -c:v libx264 in.ts"},
     {"SlideShowWithMusicInTransportStream",
      "ff -f lavfi -i testsrc2=s=176x144:r=1/11:d=33 -f lavfi -i sine=d=33 -r 25 -fps_mode passthrough "
