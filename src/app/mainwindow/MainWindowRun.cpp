@@ -72,6 +72,7 @@ void KavelMainWindow::LeaveRunLayout() {
     CrossFade(Find("not!"), Find("Star"));
     odometers_->SlideBack();
     gauges_->ShowProgress(std::nullopt);
+    FinishEncodingUI();
 }
 
 TKavelTableCell* KavelMainWindow::RevealCell(size_t index) {
@@ -155,17 +156,16 @@ void KavelMainWindow::RunEnded(OSStatus status, size_t rowsDone) {
     lastError_ = status == noErr && rowsDone < rows_.size() ? kErrCancelled : status;
     if (lastError_ == noErr) PlaySoundResource(kRunFinishedSound);
     if (feedbackListener_) feedbackListener_->SetFeedbackValue(0);
-    // The run counts as going on meanwhile: nobody may start another one inside this call.
-    ShowLosses();
-
     for (size_t index = 0; index < rowsDone; ++index) rows_[index]->SetMarkersEdited(false);
     if (rowsDone > 0 && GetClearItemListAfterEncoding()) {
         rows_.erase(rows_.begin(), rows_.begin() + ptrdiff_t(rowsDone));
         table_->Reload();
         if (!rows_.empty()) PointAtRow(1);  // the one that failed or was stopped
     }
-    isConverting_ = false;
     revealGuard_ = true;
     if (heightBeforeRun_) LeaveRunLayout();
+    // The run counts as going on meanwhile: nobody may start another one inside this call.
+    ShowLosses();
+    isConverting_ = false;
     SetBusy(false, false);
 }
