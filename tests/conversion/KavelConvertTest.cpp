@@ -210,7 +210,7 @@ TEST(KavelConvert, WrongUsageSaysWhatIsWrong) {
 
 TEST(KavelConvert, TellsANewcomerWhatHelps) {
     const ScratchFolder folder;
-    RunScript(folder, "ff $V -metadata title=$'a\\e]0;x\\ab' a.mp4");
+    RunScript(folder, "ff $V -metadata title=$'a\\e]0;\\xE2\\x80\\xAEx\\ab' a.mp4");
     EXPECT_THAT(Convert(folder, "-h").output, HasSubstr("MC thorough"));
     // Whatever the window's last film got; that format may send the results to a server.
     EXPECT_THAT(RunScript(folder, R"(
@@ -224,7 +224,7 @@ TEST(KavelConvert, TellsANewcomerWhatHelps) {
     EXPECT_EQ(Convert(folder, "--to no/where a.mp4").errors, "There is no folder no/where.\n");
     EXPECT_EQ(RunScript(folder, "LANGUAGE=de LC_ALL=de_DE.UTF-8 kavel-convert b.mp4 2>&1 | tail -1").output,
               "Die Datei b.mp4 gibt es nicht.\n");
-    EXPECT_THAT(Convert(folder, "--info a.mp4").output, HasSubstr("name: a\uFFFD]0;x\uFFFDb\n"));
+    EXPECT_THAT(Convert(folder, "--info a.mp4").output, HasSubstr("name: a\uFFFD]0;\uFFFDx\uFFFDb\n"));
     EXPECT_EQ(Convert(folder, "--info a.mp4 >/dev/full").status, 1);
 
     const Outcome full = RunScript(folder, "mkdir out; ulimit -f 20; kavel-convert --to out a.mp4");

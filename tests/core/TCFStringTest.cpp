@@ -111,6 +111,7 @@ TEST(TCFString, MakesFileNames) {
     };
     for (const auto& [name, base] : extensions) EXPECT_EQ(TCFString(name).WithoutExtension(), base);
     EXPECT_EQ(TCFString("a/b\n?").ToFileName(), "a-b-?");
+    EXPECT_EQ(TCFString("\u202Eexe").ToFileName(), "-exe");
     EXPECT_EQ(TCFString("..").ToFileName(), "_");
     EXPECT_EQ(TCFString("").ToFileName(), "_");
     EXPECT_EQ(TCFString(".profile").ToFileName(), "_profile");

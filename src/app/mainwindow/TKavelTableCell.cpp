@@ -2,6 +2,7 @@
 
 #include "app/mainwindow/RowDisplay.h"
 #include "app/mainwindow/TKavelTable.h"
+#include "conversion/items/SourceDescriptions.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/core/TWindow.h"
@@ -69,7 +70,7 @@ void TKavelTableCell::Refresh() {
     KavelAssetGroup* const group = GetGroup();
     if (!group) return;  // the spare cell behind the last row is hidden
     const bool isJoining = GetTable().IsJoinMode() && IsPrimary() && group->IsConverting();
-    Find("File").SetText(group->GetDisplayName());
+    Find("File").SetText(MakePrintable(group->GetDisplayName()));
     SetDescription(
         DescribeRowLength(*group, isJoining ? GetTable().GetTotalDuration() : group->GetTotalDuration()));
     Find("SetT").SetText(group->GetPresetName());

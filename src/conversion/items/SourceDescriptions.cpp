@@ -1,6 +1,7 @@
 #include "conversion/items/SourceDescriptions.h"
 
 #include "core/Texts.h"
+#include "core/text/ControlCharacters.h"
 #include "core/text/Languages.h"
 #include "import/FormatNames.h"
 #include "media/discs/DiscTitles.h"
@@ -99,7 +100,6 @@ TCFString JoinSentences(const TCFString& message, const TCFString& explanation) 
 
 std::string MakePrintable(const TCFString& text) {
     std::u16string units = text.GetUTF16();
-    std::ranges::replace_if(
-        units, [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); }, u'\uFFFD');
+    std::ranges::replace_if(units, IsControlCharacter, u'\uFFFD');
     return TCFString(std::move(units)).GetUTF8CString();
 }

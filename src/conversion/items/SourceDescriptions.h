@@ -11,7 +11,7 @@ TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle);
 
 /// A message and its explanation, if any, on one line.
 TCFString JoinSentences(const TCFString& message, const TCFString& explanation);
-/// For a terminal, which obeys control characters: names and titles come from strangers.
+/// Control characters show as U+FFFD: names and titles come from strangers.
 std::string MakePrintable(const TCFString& text);
 
 /// A name from the folders of a disc or card ("Holiday #2"); empty for any other source.

@@ -1,5 +1,6 @@
 #include "core/text/TCFString.h"
 
+#include "core/text/ControlCharacters.h"
 #include "core/threads/LXTime.h"
 #include "platform/base/Locale.h"
 #include "platform/base/Volumes.h"
@@ -281,8 +282,8 @@ TCFString TCFString::ToFileName(size_t maxLength, const char* folderPath) const 
     constexpr std::u16string_view kRestricted = u"\\:*?\"<>|";
     std::u16string units = GetUTF16();
     for (char16_t& unit : units) {
-        const bool control = unit < 0x20 || (unit >= 0x7F && unit < 0xA0);
-        if (unit == u'/' || control || (restricted && kRestricted.find(unit) != kRestricted.npos)) {
+        if (unit == u'/' || IsControlCharacter(unit) ||
+            (restricted && kRestricted.find(unit) != kRestricted.npos)) {
             unit = u'-';
         }
     }
