@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -92,14 +93,16 @@ private:
         demuxer_.SetEnd(INT64_MAX);
         demuxer_.Seek(start);
         // Every stream ends one unit behind its last timestamp.
-        std::vector<int64_t> last(0x2000, 0), step(0x2000, 0);
+        std::vector<int64_t> last(0x2000, 0), step(0x2000, 0), before(0x2000, 0);
         MPSPacket packet;
         while (demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
-            const int64_t at = Distance(end.from->timestamp, packet.pts);
-            if (std::abs(at) > 3600 * kTicksPerSecond) continue;
             int64_t& latest = last[size_t(packet.streamID)];
             int64_t& unit = step[size_t(packet.streamID)];
+            int64_t& earlier = before[size_t(packet.streamID)];  // parts, whose clocks start again
+            int64_t at = earlier + Distance(end.from->timestamp, packet.pts);
+            if (std::abs(at) > 3600 * kTicksPerSecond) continue;
+            if (at < latest - kTicksPerSecond) earlier += latest + unit - std::exchange(at, latest + unit);
             // Of pictures that are coded out of order the smallest step is the unit.
             if (at != latest && latest != 0)
                 unit = unit == 0 ? std::abs(at - latest) : std::min(unit, std::abs(at - latest));

@@ -313,6 +313,10 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
         std::filesystem::resize_file(folder / "film", film.size() + (uintmax_t(3) << 30));
         EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 30, 0.5) << name;
     }
+    // This one is read in one piece.
+    const std::string clip = MakeClip(folder / "small.mpg", "-c:v mpeg1video -b:v 300k -c:a mp2", 3);
+    RunCommand("cat " + Quoted(clip) + " " + Quoted(clip) + " > " + Quoted(folder / "twice.mpg"));
+    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "twice.mpg")).info.duration), 6, 0.1);
 }
 
 TEST(MPEGAnalysis, DurationsOfFilmsThatStandStill) {
