@@ -55,9 +55,23 @@ void AccessUnitTimestamper::Add(AccessUnit unit) {
             unstamped_.push_back(std::move(unit));
             return;
         }
+        if (IsH264() && unit.dts != 0 && unit.pts >= unit.dts) FindStartDelay(unit);
         AddUnstamped(timestamp != 0 ? double(timeline_.Map(timestamp, kNoTime, false)) : 0);
     }
     AddInTime(std::move(unit));
+}
+
+/// Behind a jump the picture that starts the order of showing may have no timestamps. The first one that has
+/// them tells both of its times.
+void AccessUnitTimestamper::FindStartDelay(const AccessUnit& stamped) {
+    double decodedEarlier = 0;
+    for (auto unit = unstamped_.rbegin(); unit != unstamped_.rend(); ++unit) {
+        decodedEarlier += unit->duration;
+        if (!unit->picture.startsDisplayOrder) continue;
+        const double shownEarlier = double(stamped.picture.displayOrder) / 2 * unit->duration;
+        startDelay_ = stamped.pts - stamped.dts + std::llround(decodedEarlier - shownEarlier);
+        return;
+    }
 }
 
 /// The units before the first timestamp get their times from it, backwards.

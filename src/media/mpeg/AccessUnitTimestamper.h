@@ -39,6 +39,7 @@ public:
 
 private:
     void AddInTime(AccessUnit unit);
+    void FindStartDelay(const AccessUnit& stamped);
     void AddUnstamped(double endTime);
     void SetDecodeTime(TimedUnit& timed);
     void SetPresentationTime(TimedUnit& timed);

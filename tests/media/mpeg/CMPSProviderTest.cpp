@@ -242,6 +242,7 @@ TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
     const char* const kCodings[][2] = {{"a.ts", "-c:v libx264 -g 12 -c:a mp2"},
                                        {"a.vob", "-c:v mpeg2video -bf 2 -g 12 -c:a mp2 -f vob"},
                                        {"a.m2v", "-map 0 -c:v mpeg2video -bf 2 -g 12"},
+                                       {"a.mpg", "-c:v libx264 -g 12 -b:v 300k -c:a mp2"},
                                        {"joined.ts", "-c:v libx264 -g 12 -c:a mp2"}};
     for (const auto& [name, coding] : kCodings) {
         SCOPED_TRACE(name);
@@ -253,12 +254,12 @@ TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
             WriteWholeFile(path, whole);
         }
         const CMPSProvider::Stream video = AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0];
+        std::map<int64_t, Unit> all;
+        for (Unit& unit : ReadUnits(path, {video})) all[unit.properties.time] = std::move(unit);
         CMPSProvider provider;
         ASSERT_EQ(provider.OpenStreams(TFSSpec(path), {video}), noErr);
-        std::map<int64_t, Unit> all;
-        for (Unit& unit : ReadUnits(provider)) all[unit.properties.time] = std::move(unit);
 
-        for (const double seconds : {0.0, 3.3, 7.77, 11.9, 17.7}) {
+        for (const double seconds : {3.3, 0.0, 7.77, 11.9, 17.7}) {
             const int64_t time = int64_t(seconds * 90000);
             provider.SeekToTime(time);
             const Unit first = ReadUnits(provider, 1).at(0);
