@@ -139,6 +139,7 @@ void DecodedAudioStream::Take(platform::AudioFrame frame) {
     const int64_t time = follows ? nextSourceTime_ : frame.pts;
     hasSourceTime_ = true;
     nextSourceTime_ = time + ToTime(frame.samples, rate);
+    lossMeter_.FollowClock({time, nextSourceTime_});
     const ReaderTimeRange shown = GetShown();
     if (end_ == kFromWindow) end_ = packetEnd_ = window_.shown.start - window_.removed;
     if (keepsPackets_) TakePacket(time, nextSourceTime_ - time);

@@ -186,6 +186,7 @@ void DecodedVideoStream::MeasureFrame(int64_t time) {
     const int64_t rounding = usualStep_ * 3 / 4, step = time - lastTime_;
     if (hasFrames_ && step > usualStep_ / 4 && step <= usualStep_ + rounding) usualStep_ = step;
     hasFrames_ = true;
+    lossMeter_.FollowClock({time, time + usualStep_});
     if (inDecoder_) inDecoder_->start = std::min(time, inDecoder_->end);
     if (time < segment_->shown.end) lossMeter_.AddFrame({time, time + usualStep_}, rounding);
 }

@@ -77,6 +77,12 @@ private:
                });
     }
 
+    /// For these frames a clock that stands still, or goes far too slowly, has left no room.
+    static int64_t GetCrowdedOut(const LossMeter& meter, int64_t statedTime) {
+        const int64_t time = meter.GetCrowdedTime();
+        return time >= kReaderTimeScale && time > statedTime / 2 ? time : 0;
+    }
+
     StreamLoss Measure(DecodedStream& stream) const {
         constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
         std::vector<ReaderTimeRange> places = FindHoles(stream.GetKind()), briefPlaces, gaps;
@@ -86,17 +92,19 @@ private:
             if (IsLoss(gap))
                 (gap.range.end - gap.range.start > kBrief ? places : briefPlaces).push_back(gap.range);
         }
+        const LossMeter& meter = stream.GetLossMeter();
+        if (stream.GetKind() == StreamKind::Audio && meter.IsInPieces()) places.push_back({0, end_});
         briefPlaces.insert(briefPlaces.end(), places.begin(), places.end());
 
         // Errors of reception are brief, and only many of them are worth a word. So are patched pictures.
-        const LossMeter& meter = stream.GetLossMeter();
         const int64_t statedEnd = FindStatedEnd(stream), spoiledTime = meter.MeasureSpoiled(gaps);
         StreamLoss loss = meter.Measure(briefPlaces, statedEnd);
         if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);
         if (spoiledTime >= kMany) loss.lostTime = std::min(loss.lostTime + spoiledTime, loss.statedTime);
 
-        loss.statedTime += damage_.closedTime;
-        loss.lostTime += damage_.closedTime;
+        const int64_t hiddenTime = damage_.closedTime + GetCrowdedOut(meter, loss.statedTime);
+        loss.statedTime += hiddenTime;
+        loss.lostTime += hiddenTime;
         if (places.empty() && loss.lostTime <= GetTolerance(loss.statedTime)) loss.lostTime = 0;
         return loss;
     }

@@ -31,6 +31,17 @@ void LossMeter::Begin(const ReaderTimeRange& window) {
     earlierWindows_ += window_.end - window_.start;
     window_ = window;
     end_ = window.start;
+    lastFrameEnd_.reset();
+}
+
+void LossMeter::FollowClock(const ReaderTimeRange& frame) {
+    // A larger step back is a piece that comes again.
+    constexpr int64_t kMaxLag = kReaderTimeScale;
+    const int64_t length = frame.end - frame.start, lag = lastFrameEnd_.value_or(frame.start) - frame.start;
+    if (lag > length / 4) crowdedTime_ += std::min(lag, kMaxLag);
+    if (lag < -length / 2) ++lateFrames_;
+    ++frames_;
+    lastFrameEnd_ = frame.end;
 }
 
 void LossMeter::AddFrame(const ReaderTimeRange& frame, int64_t rounding) {

@@ -5,6 +5,7 @@
 #include "movies/decode/FrameReader.h"
 
 #include <algorithm>
+#include <optional>
 
 /// Adds the range, or lengthens the last one when it goes on from there.
 void AppendRange(std::vector<ReaderTimeRange>& ranges, const ReaderTimeRange& range);
@@ -14,6 +15,8 @@ class LossMeter {
 public:
     /// Frames of this part of the source follow.
     void Begin(const ReaderTimeRange& window);
+    /// Any frame that was decoded, shown or not.
+    void FollowClock(const ReaderTimeRange& frame);
     /// In order of time. Less than `rounding` between two frames is no gap.
     void AddFrame(const ReaderTimeRange& frame, int64_t rounding);
     /// The decoder refused something in this time.
@@ -29,6 +32,10 @@ public:
     bool GoesOn(const ReaderTimeRange& range) const;
     /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
     StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
+    /// How far the frames' timestamps lag behind their lengths.
+    int64_t GetCrowdedTime() const { return crowdedTime_; }
+    /// Gaps lie between the frames all the time.
+    bool IsInPieces() const { return lateFrames_ > frames_ / 3; }
     /// How long made-up frames were shown, but for those that began with one of these gaps.
     int64_t MeasureSpoiled(const std::vector<ReaderTimeRange>& gaps) const;
 
@@ -40,6 +47,8 @@ private:
 
     ReaderTimeRange window_;
     int64_t end_ = 0, earlierWindows_ = 0, lastBadTime_ = -1;
+    std::optional<int64_t> lastFrameEnd_;
+    int64_t crowdedTime_ = 0, frames_ = 0, lateFrames_ = 0;
     std::vector<Gap> gaps_;
     std::vector<ReaderTimeRange> damage_;
     struct Spoiled {
