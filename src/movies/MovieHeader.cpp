@@ -143,6 +143,36 @@ void ReadELST(Bytes body, Track& track) {
     }
 }
 
+/// Some tables give their samples next to no time, and so do the edits made from them.
+bool IsTooShort(int64_t sampleDuration, int32_t timeScale) {
+    constexpr int32_t kMostSamples = 2000;  // a second
+    return sampleDuration <= timeScale / kMostSamples;
+}
+
+bool HasClock(const SampleTable& samples, int32_t timeScale) {
+    const auto count = int64_t(samples.GetEntryCount());
+    const bool isUncompressedAudio = samples.GetSampleCount() > count;
+    return count < 2 || isUncompressedAudio || !IsTooShort(samples.GetDuration() / count, timeScale);
+}
+
+/// All samples get this duration. Those of audio follow each other at their own length.
+std::shared_ptr<const SampleTable> SpreadSamples(const SampleTable& samples, int64_t duration, bool isAudio) {
+    auto spread = std::make_shared<SampleTable>();
+    for (const Handle& description : samples.GetSampleDescriptions())
+        spread->AddSampleDescription(description);
+    std::vector<int64_t> displayOffsets;
+    for (size_t i = 0; i < samples.GetEntryCount(); ++i) {
+        const SampleTable::Entry entry = samples.GetEntry(i);
+        SampleReference reference = entry;
+        reference.duration = int32_t(std::clamp<int64_t>(duration, 1, INT32_MAX));
+        if (isAudio) reference.flags = SampleReference::kNotSync;
+        spread->AddEntriesFromSampleRefs({&reference, 1}, entry.descriptionIndex);
+        displayOffsets.push_back(entry.displayOffset);
+    }
+    spread->SetEntriesDisplayOffsets(0, displayOffsets);
+    return spread;
+}
+
 void ReadTREF(Bytes body, Track& track) {
     for (AtomWalker walker(body); const std::optional<Atom> atom = walker.Next();)
         for (ByteReader in(atom->body); in.GetLeft() > 0;)
@@ -164,7 +194,8 @@ bool IsEncrypted(OSType format) {
     }
 }
 
-void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source, size_t& entriesLeft) {
+void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataReference& source,
+              size_t& entriesLeft) {
     HeaderFields header(FindAtom(trak, FourCC("tkhd")));
     header.GetTime(), header.GetTime();  // creation and modification
     const uint32_t id = header.BE32();
@@ -194,7 +225,15 @@ void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source, size_t& ent
     track.SetMatrix(matrix);
     ReadTREF(FindAtom(trak, FourCC("tref")), track);
 
-    const auto samples = ReadSampleTables(FindAtom(minf, FourCC("stbl")), type, entriesLeft);
+    auto samples = ReadSampleTables(FindAtom(minf, FourCC("stbl")), type, entriesLeft);
+    const bool hasClock = HasClock(*samples, mediaHeader.timeScale);
+    if (!hasClock) {
+        constexpr int32_t kUsualRate = 25;
+        int64_t share = ConvertTime(statedDuration, movie.GetTimeScale(), mediaHeader.timeScale) /
+                        int64_t(samples->GetEntryCount());
+        if (IsTooShort(share, mediaHeader.timeScale)) share = mediaHeader.timeScale / kUsualRate;
+        samples = SpreadSamples(*samples, share, type == FourCC("soun"));
+    }
     entriesLeft -= std::min(samples->GetEntryCount(), entriesLeft);
     const std::vector<DataReference> data =
         ReadDREF(FindAtom(FindAtom(minf, FourCC("dinf")), FourCC("dref")), *samples, source);
@@ -205,7 +244,7 @@ void ReadTRAK(Bytes trak, Movie& movie, const DataReference& source, size_t& ent
     media.SetSamples(samples);
     if (IsEncrypted(media.GetFormat())) movie.SetProtected(true);
 
-    ReadELST(FindAtom(FindAtom(trak, FourCC("edts")), FourCC("elst")), track);
+    if (hasClock) ReadELST(FindAtom(FindAtom(trak, FourCC("edts")), FourCC("elst")), track);
     if (track.GetEdits().empty())
         track.InsertMedia(0, 0,
                           std::max<int64_t>(media.GetDisplayStartTime() + media.GetDisplayDuration(), 0));
@@ -238,8 +277,9 @@ std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const Dat
     header.GetTime(), header.GetTime();  // creation and modification
     const uint32_t timeScale = header.BE32();
     const bool hasTimeScale = timeScale >= 1 && timeScale <= INT32_MAX;
-    header.GetTime();  // the duration: the tracks tell it
-    header.Skip(4);    // the preferred rate
+    int64_t duration = header.GetTime();       // the tracks tell it better
+    if (duration == UINT32_MAX) duration = 0;  // unknown
+    header.Skip(4);                            // the preferred rate
 
     auto movie = hasTimeScale ? std::make_unique<Movie>(int32_t(timeScale)) : std::make_unique<Movie>();
     movie->SetVolume(int16_t(header.BE16()) / 256.0);
@@ -249,7 +289,7 @@ std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const Dat
     size_t entriesLeft =
         GetMaxSampleCount(std::max(uint64_t(source.GetFile().GetForkSize()), uint64_t(moov.size())));
     for (AtomWalker walker(moov); const std::optional<Atom> atom = walker.Next();)
-        if (atom->type == FourCC("trak")) ReadTRAK(atom->body, *movie, source, entriesLeft);
+        if (atom->type == FourCC("trak")) ReadTRAK(atom->body, *movie, duration, source, entriesLeft);
     // Only now: what is left to the demuxer has passed the same checks.
     const bool isFragmented = !FindAtom(moov, FourCC("mvex")).empty();
     if ((isFragmented || !hasTimeScale) && !movie->IsProtected()) ThrowLException(kErrNoUsableStream);

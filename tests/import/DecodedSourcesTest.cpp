@@ -45,4 +45,49 @@ INSTANTIATE_TEST_SUITE_P(Clips, DecodedSourcesTest,
                              return name.substr(0, name.find('.')) + "_" + name.substr(name.find('.') + 1);
                          });
 
+TEST(DecodedSources, ClocksThatStandStillOrGoWrongLoseNothingInSilence) {
+    enum Outcome { kWhole, kTellsPictures, kTellsAudio };
+    const struct {
+        const char* name;
+        const char* clock;
+        Outcome outcome;
+    } kFilms[] = {
+        {"audio.mp4", "-bsf:a setts=ts=N", kWhole},
+        {"pictures.mp4", "-bsf:v setts=ts=N", kWhole},
+        {"both.mp4", "-bsf:v setts=ts=N -bsf:a setts=ts=N", kWhole},
+        {"audio.mkv", "-bsf:a setts=ts=0", kWhole},
+        {"pictures.mkv", "-bsf:v setts=ts=0", kWhole},
+        {"audio.nut", "-bsf:a setts=ts=0", kTellsAudio},
+        {"pictures.nut", "-bsf:v setts=ts=0", kTellsPictures},
+        {"slow-audio.mkv", "-bsf:a setts=ts=TS*10", kTellsAudio},
+    };
+    ScratchFolder scratch;
+    const std::string whole = MakeClip(scratch / "whole.mp4", "-c:v libx264 -c:a aac", 4);
+    for (const auto& [name, clock, outcome] : kFilms) {
+        SCOPED_TRACE(name);
+        const std::string path = scratch / name;
+        RunFFmpeg("-i " + whole + " -c copy -max_interleave_delta 0 " + clock + " " + path);
+        std::unique_ptr<Movie> movie;
+        ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+        const auto reader = FrameReader::Open(*movie);
+        int pictures = 0;
+        double pictureEnd = 0, audioEnd = 0;
+        while (const std::optional<ReaderItem> item = reader->Read()) {
+            const bool isPicture = item->kind == ReaderItem::Kind::kPicture;
+            pictures += isPicture;
+            (isPicture ? pictureEnd : audioEnd) = double(item->time + item->duration) / kReaderTimeScale;
+        }
+        const ReaderLoss loss = reader->GetLoss();
+        EXPECT_EQ(loss.video.lostTime > kReaderTimeScale, outcome == kTellsPictures);
+        EXPECT_EQ(loss.audio.lostTime > kReaderTimeScale, outcome == kTellsAudio);
+        if (outcome != kTellsPictures) {
+            EXPECT_EQ(pictures, 100);
+            EXPECT_NEAR(pictureEnd, 4, 0.3);
+        }
+        if (outcome != kTellsAudio) {
+            EXPECT_NEAR(audioEnd, 4, 0.1);
+        }
+    }
+}
+
 }  // namespace

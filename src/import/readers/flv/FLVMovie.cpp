@@ -181,14 +181,15 @@ void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, c
     const auto timeOf = [&](const FLVFrame& frame) {
         return scale.Apply(frame.timestamp) * format.sampleRate / 1000;
     };
-    // Some timestamps stand still. Then the packets follow each other at their own length.
-    const bool hasClock = !audio_.empty() && audio_.front().timestamp != audio_.back().timestamp;
+    const int32_t packetLength = format.samplesPerPacket > 0 ? format.samplesPerPacket : 1024;
+    const bool hasClock = audio_.empty() || HasClock(timeOf(audio_.back()) - timeOf(audio_.front()),
+                                                     audio_.size(), packetLength);
     TrackSamples samples;
     int64_t start = 0, time = 0;
     for (size_t i = 0; i < audio_.size(); ++i) {
         const FLVFrame& frame = audio_[i];
         if (time == 0) start = time = timeOf(frame);
-        int64_t duration = format.samplesPerPacket > 0 ? format.samplesPerPacket : 1024;
+        int64_t duration = packetLength;
         if (!samples.IsEmpty()) duration = samples.references.back().duration;
         if (hasClock && i + 1 < audio_.size()) duration = timeOf(audio_[i + 1]) - time;
         duration = std::max<int64_t>(duration, 1);

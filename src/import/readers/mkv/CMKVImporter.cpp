@@ -132,7 +132,8 @@ ImporterVideoInfo CMKVImporter::GetVideoInfo() {
                           double(video.PixelHeight);
         if (info.pixelRatio > kMaxPixelRatio || info.pixelRatio < 1 / kMaxPixelRatio) info.pixelRatio = 1;
     }
-    info.frameRate = video.FrameRate;
+    const auto frameDuration = double(stream->entry.DefaultDuration);  // nanoseconds
+    info.frameRate = frameDuration > 0 ? 1e9 / frameDuration : video.FrameRate;
     if (span.duration > 0) {
         info.frameRate = double(span.frames - 1) / matroska_->GetClock().GetSeconds(double(span.duration));
     }

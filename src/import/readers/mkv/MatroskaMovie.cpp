@@ -36,6 +36,8 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     const auto timeScale = int32_t(std::max<int64_t>(clock.unitsPerSecond / clock.unitsPerCode, 1));
     const Handle description(MakeMatroskaImageDescription(info, stream.entry));
     const int extraByte = GetBytesBeforeFrame(description);
+    const bool hasClock =
+        !stream.samples.empty() && stream.samples.back().time != stream.samples.front().time;
 
     TrackSamples samples;
     bool isReordered = false;
@@ -45,7 +47,7 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
         if (sample.size < 1) continue;
         int64_t duration =
             samples.IsEmpty() ? std::llround(timeScale / info.frameRate) : samples.references.back().duration;
-        if (i + 1 < stream.samples.size())
+        if (hasClock && i + 1 < stream.samples.size())
             duration = clock.Convert(stream.samples[i + 1].time, timeScale) - time;
         else if (const int64_t end = std::llround(matroska_->GetStatedDuration()); end > time)
             duration = std::min(duration, end - time);
@@ -81,6 +83,8 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
     const auto timeOf = [&](const MatroskaSample& sample) {
         return matroska_->GetClock().Convert(sample.time, info.sampleRate);
     };
+    const int64_t span = timeOf(stream.samples.back()) - timeOf(stream.samples.front());
+    const bool hasClock = HasClock(span, stream.samples.size(), info.samplesPerPacket);
     TrackSamples samples;
     int64_t start = 0, time = 0;
     for (size_t i = 0; i < stream.samples.size(); ++i) {
@@ -88,7 +92,10 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
         if (sample.size < 1) continue;
         if (samples.IsEmpty()) start = time = timeOf(sample);
         int64_t duration = samples.IsEmpty() ? kUsualDuration : samples.references.back().duration;
-        if (i + 1 < stream.samples.size()) duration = timeOf(stream.samples[i + 1]) - time;
+        if (!hasClock)
+            duration = info.samplesPerPacket;
+        else if (i + 1 < stream.samples.size())
+            duration = timeOf(stream.samples[i + 1]) - time;
         duration = std::clamp<int64_t>(duration, 1, INT32_MAX);
         samples.references.push_back(
             {.offset = sample.position,
