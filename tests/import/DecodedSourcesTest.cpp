@@ -57,9 +57,11 @@ TEST(DecodedSources, ClocksThatStandStillOrGoWrongLoseNothingInSilence) {
         {"both.mp4", "-bsf:v setts=ts=N -bsf:a setts=ts=N", kWhole},
         {"audio.mkv", "-bsf:a setts=ts=0", kWhole},
         {"pictures.mkv", "-bsf:v setts=ts=0", kWhole},
+        {"audio.flv", "-bsf:a setts=ts=TS/10", kWhole},
         {"audio.nut", "-bsf:a setts=ts=0", kTellsAudio},
         {"pictures.nut", "-bsf:v setts=ts=0", kTellsPictures},
         {"slow-audio.mkv", "-bsf:a setts=ts=TS*10", kTellsAudio},
+        {"half-the-audio.flv", "-bsf:a noise=drop='mod(n\\,2)'", kTellsAudio},
     };
     ScratchFolder scratch;
     const std::string whole = MakeClip(scratch / "whole.mp4", "-c:v libx264 -c:a aac", 4);

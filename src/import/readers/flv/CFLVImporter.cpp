@@ -201,6 +201,7 @@ void CFLVImporter::ReadMetadata() {
     };
     statedSeconds_ = find("duration");
     statedSize_ = find("filesize");
+    statedFrameRate_ = find("framerate");
     statedWidth_ = pixels("width");
     statedHeight_ = pixels("height");
 }

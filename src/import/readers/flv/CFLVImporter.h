@@ -77,8 +77,8 @@ private:
         int64_t shift = 0;        // from the tags' timestamps to the frames'
         int64_t shiftBefore = 0;  // what it was for the frame before the last one
     } videoClock_, audioClock_;
-    std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
-    double statedSeconds_ = 0, statedSize_ = 0;               // by the file's metadata
+    std::optional<FLVFrame> script_, avcHeader_, aacHeader_;           // the first of each
+    double statedSeconds_ = 0, statedSize_ = 0, statedFrameRate_ = 0;  // by the file's metadata
     bool isEndDamaged_ = false;
     std::vector<std::pair<int32_t, int32_t>>
         holes_;  // the timestamps around places where damaged bytes were passed over

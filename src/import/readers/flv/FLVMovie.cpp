@@ -55,6 +55,8 @@ CFLVImporter::TimestampScale CFLVImporter::GetTimestampScale(const FLVAudioForma
     std::ranges::nth_element(steps, middle);
     const double usual = double(*middle), length = audio.samplesPerPacket * 1000.0 / audio.sampleRate;
     if (std::abs(usual - length) < 1) return {};
+    // Where the pictures come as often as the file states, audio is missing instead.
+    if (std::abs(GetFrameRate({}) - statedFrameRate_) < 0.5) return {};
     std::erase_if(steps,
                   [&](int64_t step) { return step < 0 || double(step) > 8 * std::max(usual, length); });
     const int64_t expected = MultiplyDivide(int64_t(steps.size()) * audio.samplesPerPacket, 1000,
