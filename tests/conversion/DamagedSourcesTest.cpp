@@ -395,6 +395,14 @@ const Case kCases[] = {
     {"OnePictureDisturbed",
      "ff $V $A -c:v libx264 -g 10 a.mkv; ff -i a.mkv -c copy -bsf:v 'noise=amount=eq(n\\,35)*300' in.mp4", 0,
      ""},
+    {"SlidesBeforeAFilm",
+     "ff -f lavfi -i testsrc2=s=176x144:r=25:d=12 -f lavfi -i sine=d=12 "
+     "-vf 'select=gt(t\\,11)+not(mod(n\\,75))' -fps_mode vfr in.mkv",
+     0, ""},
+    {"SpeechWithPauses",
+     "ff -f lavfi -i testsrc2=s=176x144:r=25:d=12 -f lavfi -i sine=d=12 -c:a aac a.mkv; "
+     "ff -i a.mkv -c copy -bsf:a 'noise=drop=gt(n\\,20)*mod(n\\,20)' in.mkv",
+     0, ""},
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
     {"ASFWithPaddedBlocks", "ff $V $A -vf \"select='not(mod(n,50))'\" -fps_mode vfr -packet_size 1400 in.wmv",
      0, ""},

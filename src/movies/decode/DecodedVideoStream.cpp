@@ -183,10 +183,11 @@ void DecodedVideoStream::LookAgain(const std::vector<platform::Packet>& packets)
 /// The frame's own duration won't do: before a hole it is as long as that.
 void DecodedVideoStream::MeasureFrame(int64_t time) {
     NoteUnanswered(time);
+    constexpr int64_t kMoment = kReaderTimeScale / 500;
     const int64_t rounding = usualStep_ * 3 / 4, step = time - lastTime_;
+    if (hasFrames_ && std::abs(step) < kMoment) lossMeter_.AddCrowded(usualStep_);
     if (hasFrames_ && step > usualStep_ / 4 && step <= usualStep_ + rounding) usualStep_ = step;
     hasFrames_ = true;
-    lossMeter_.FollowClock({time, time + usualStep_});
     if (inDecoder_) inDecoder_->start = std::min(time, inDecoder_->end);
     if (time < segment_->shown.end) lossMeter_.AddFrame({time, time + usualStep_}, rounding);
 }

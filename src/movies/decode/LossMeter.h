@@ -15,8 +15,10 @@ class LossMeter {
 public:
     /// Frames of this part of the source follow.
     void Begin(const ReaderTimeRange& window);
-    /// Any frame that was decoded, shown or not.
+    /// Any frame that was decoded, shown or not. This is for streams whose frames tell how long they are.
     void FollowClock(const ReaderTimeRange& frame);
+    /// The frames' timestamps leave no room for one of this length.
+    void AddCrowded(int64_t duration) { crowdedTime_ += duration; }
     /// In order of time. Less than `rounding` between two frames is no gap.
     void AddFrame(const ReaderTimeRange& frame, int64_t rounding);
     /// The decoder refused something in this time.
@@ -32,9 +34,8 @@ public:
     bool GoesOn(const ReaderTimeRange& range) const;
     /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
     StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
-    /// How far the frames' timestamps lag behind their lengths.
     int64_t GetCrowdedTime() const { return crowdedTime_; }
-    /// Gaps lie between the frames all the time.
+    /// Short gaps lie between the frames all the time.
     bool IsInPieces() const { return lateFrames_ > frames_ / 3; }
     /// How long made-up frames were shown, but for those that began with one of these gaps.
     int64_t MeasureSpoiled(const std::vector<ReaderTimeRange>& gaps) const;
