@@ -183,7 +183,7 @@ void DecodedVideoStream::LookAgain(const std::vector<platform::Packet>& packets)
 /// The frame's own duration won't do: before a hole it is as long as that.
 void DecodedVideoStream::MeasureFrame(int64_t time) {
     NoteUnanswered(time);
-    constexpr int64_t kMoment = kReaderTimeScale / 500;
+    constexpr int64_t kMoment = kReaderTimeScale / 2000;
     const int64_t rounding = usualStep_ * 3 / 4, step = time - lastTime_;
     if (hasFrames_ && std::abs(step) < kMoment) lossMeter_.AddCrowded(usualStep_);
     if (hasFrames_ && step > usualStep_ / 4 && step <= usualStep_ + rounding) usualStep_ = step;

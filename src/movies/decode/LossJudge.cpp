@@ -77,10 +77,11 @@ private:
                });
     }
 
-    /// For these frames a clock that stands still, or goes far too slowly, has left no room.
+    /// For these frames a clock that stands still, or nearly so, has left no room. Edits may play faster or
+    /// repeat something, and some timestamps come in bursts.
     static int64_t GetCrowdedOut(const LossMeter& meter, int64_t statedTime) {
         const int64_t time = meter.GetCrowdedTime();
-        return time >= kReaderTimeScale && time > statedTime / 2 ? time : 0;
+        return time >= kReaderTimeScale && time / 4 > statedTime ? time : 0;
     }
 
     StreamLoss Measure(DecodedStream& stream) const {
@@ -93,7 +94,6 @@ private:
                 (gap.range.end - gap.range.start > kBrief ? places : briefPlaces).push_back(gap.range);
         }
         const LossMeter& meter = stream.GetLossMeter();
-        if (stream.GetKind() == StreamKind::Audio && meter.IsInPieces()) places.push_back({0, end_});
         briefPlaces.insert(briefPlaces.end(), places.begin(), places.end());
 
         // Errors of reception are brief, and only many of them are worth a word. So are patched pictures.

@@ -3,8 +3,8 @@
 // A stream's frames follow each other from its beginning to its end. What lies between two of them is lost
 // when the source or the decoder met damage there; without that it is the film's own gap, as in slide shows
 // and recordings that were paused. What lies behind the last one is lost up to the film's stated end; without
-// that, up to the other stream's end if the last frame is damaged. Where the timestamps contradict the
-// frames' lengths all the time, some frames found no room, or those between each two are missing.
+// that, up to the other stream's end if the last frame is damaged. And where timestamps stand still, most
+// frames find no room.
 #pragma once
 
 #include "movies/decode/DecodedStream.h"

@@ -35,13 +35,9 @@ void LossMeter::Begin(const ReaderTimeRange& window) {
 }
 
 void LossMeter::FollowClock(const ReaderTimeRange& frame) {
-    // A larger step back is a piece that comes again. Coded speech has longer pauses, with a frame now and
-    // then.
-    constexpr int64_t kMaxLag = kReaderTimeScale, kMaxMissing = 3;
     const int64_t length = frame.end - frame.start, lag = lastFrameEnd_.value_or(frame.start) - frame.start;
-    if (lag > length / 4) AddCrowded(std::min(lag, kMaxLag));
-    if (lag < -length / 2 && lag > -length * kMaxMissing) ++lateFrames_;
-    ++frames_;
+    // A larger step back is a piece that comes again.
+    if (lag > length / 4 && lag < length * 2) AddCrowded(lag);
     lastFrameEnd_ = frame.end;
 }
 

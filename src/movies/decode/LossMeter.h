@@ -35,8 +35,6 @@ public:
     /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
     StreamLoss Measure(std::vector<ReaderTimeRange> damage, int64_t statedEnd) const;
     int64_t GetCrowdedTime() const { return crowdedTime_; }
-    /// Short gaps lie between the frames all the time.
-    bool IsInPieces() const { return lateFrames_ > frames_ / 3; }
     /// How long made-up frames were shown, but for those that began with one of these gaps.
     int64_t MeasureSpoiled(const std::vector<ReaderTimeRange>& gaps) const;
 
@@ -49,7 +47,7 @@ private:
     ReaderTimeRange window_;
     int64_t end_ = 0, earlierWindows_ = 0, lastBadTime_ = -1;
     std::optional<int64_t> lastFrameEnd_;
-    int64_t crowdedTime_ = 0, frames_ = 0, lateFrames_ = 0;
+    int64_t crowdedTime_ = 0;
     std::vector<Gap> gaps_;
     std::vector<ReaderTimeRange> damage_;
     struct Spoiled {
