@@ -391,7 +391,7 @@ const Case kCases[] = {
     {"BytesChangedInPictures",
      "ff $V $A -c:v libx264 -g 25 a.mkv; ff -i a.mkv -c copy -bsf:v 'noise=amount=gt(n\\,25)*300' "
      "in.mp4",
-     0, kAboutAThird},
+     0, "Only (0\\.[5-9]|1\\.[0-9]) of the 3\\.[01] seconds"},  // a busy decoder notices some of it
     {"OnePictureDisturbed",
      "ff $V $A -c:v libx264 -g 10 a.mkv; ff -i a.mkv -c copy -bsf:v 'noise=amount=eq(n\\,35)*300' in.mp4", 0,
      ""},
