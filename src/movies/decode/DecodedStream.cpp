@@ -64,6 +64,7 @@ void DecodedStream::Decode(const SourcePacket& packet) {
 }
 
 ReaderTimeRange DecodedStream::GetShown() const {
+    if (!segment_) return window_.shown;
     return {std::max(segment_->shown.start, window_.shown.start),
             std::min(segment_->shown.end, window_.shown.end)};
 }

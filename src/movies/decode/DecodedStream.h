@@ -53,7 +53,8 @@ protected:
 
     /// Several times: the same again, each after the one before (long silence).
     void Put(ReaderItem item, int64_t times = 1) { items_.push_back({std::move(item), times}); }
-    ReaderTimeRange GetShown() const;  // what is shown of the segment in the window
+    /// What is shown of the segment in the window; all of the window while it has no packet.
+    ReaderTimeRange GetShown() const;
 
     LossMeter lossMeter_;
     bool hasFrames_ = false;

@@ -192,12 +192,20 @@ TEST(FrameReader, LosesNothingWhereAJumpLeadsBetweenKeyPictures) {
     EXPECT_EQ(ReadAll(*reader).times.size(), 25 + 28);
 }
 
-TEST(FrameReader, CutsBehindTheEndTakeNothing) {
-    ScratchFolder scratch;  // this film lasts a little longer than it says
-    const std::unique_ptr<Movie> movie =
-        OpenMovie(MakeClip(scratch / "a.nut", "-r 50 -c:v mpeg4 -c:a libmp3lame", 2));
-    const auto reader = FrameReader::Open(*movie, {.cuts = {{kSecond * 4, kSecond * 5}}});
-    EXPECT_EQ(ReadAll(*reader).times.size(), ReadAll(*FrameReader::Open(*movie)).times.size());
+TEST(FrameReader, CutsBehindTheLastPictureTakeNone) {
+    const struct {
+        const char *name, *coding;
+        double cut;
+    } films[] = {{"longer-than-it-says.nut", "-r 50 -c:v mpeg4 -c:a libmp3lame", 4},
+                 {"sound-goes-on.mp4", "-vf trim=end=1 -c:v mpeg4 -c:a aac", 1.5}};
+    for (const auto& [name, coding, cut] : films) {
+        SCOPED_TRACE(name);
+        ScratchFolder scratch;
+        const std::unique_ptr<Movie> movie = OpenMovie(MakeClip(scratch / name, coding, 2));
+        const auto start = int64_t(cut * kSecond);
+        const auto reader = FrameReader::Open(*movie, {.cuts = {{start, start + kSecond / 4}}});
+        EXPECT_EQ(ReadAll(*reader).times.size(), ReadAll(*FrameReader::Open(*movie)).times.size());
+    }
 }
 
 TEST(FrameReader, CutsInHealthyFilmsAreNoLoss) {
