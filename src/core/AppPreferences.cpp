@@ -100,7 +100,8 @@ TFSSpec GetLastAddFilesDestination() {
 
 void SetLastAddFilesDestination(const TFSSpec& fileOrFolder) {
     TFSSpec folder = fileOrFolder;
-    if (!fileOrFolder.IsFolder() && !fileOrFolder.TryGetParentFSRef(folder)) return;
+    const bool isFolder = fileOrFolder.IsFolder() && !fileOrFolder.GetDiscImage().IsValid();
+    if (!isFolder && !fileOrFolder.TryGetParentFSRef(folder)) return;
     SetFolder(kLastAddFilesDestination, folder);
 }
 

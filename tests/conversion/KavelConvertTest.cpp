@@ -102,6 +102,9 @@ TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     MakeClip(folder / "Holiday/VIDEO_TS/VTS_01_1.VOB", coding, 4);
     const Outcome shortOnly = Convert(folder, "Holiday");
     EXPECT_EQ(shortOnly.output, (folder / "Holiday #1.mp4") + "\n") << shortOnly.errors;
+    RunCommand("genisoimage -quiet -o " + Quoted(folder / "Trip.iso") + " " + Quoted(folder / "Holiday"));
+    const Outcome image = Convert(folder, "Trip.iso");
+    EXPECT_EQ(image.output + image.errors, (folder / "Trip #1.mp4") + "\n");
     MakeClip(folder / "Holiday/VIDEO_TS/VTS_02_1.VOB", coding, 61, "160x128");
     const Outcome withFilm = Convert(folder, "--info Holiday");
     EXPECT_EQ(withFilm.output.find("VTS_01_1"), std::string::npos);

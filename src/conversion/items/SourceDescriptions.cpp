@@ -23,8 +23,9 @@ bool IsNoDiscName(const TCFString& name) {
     return name == "Desktop" || name == "Trash" || name == ".Trash";
 }
 
-TCFString NumberedDiscName(const TFSSpec& discFolder, int32_t number) {
-    const TCFString name = discFolder.GetName();
+TCFString NumberedDiscName(const TFSSpec& disc, int32_t number) {
+    const bool isImage = disc.GetDiscImage() == disc;
+    const TCFString name = isImage ? disc.GetName().WithoutExtension() : disc.GetName();
     return IsNoDiscName(name) || number < 1 ? TCFString() : name + TCFString::Format(" #%d", number);
 }
 

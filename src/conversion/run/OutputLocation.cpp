@@ -17,6 +17,7 @@ TFSSpec FolderBesideSource(const KavelAsset& item) {
     TFSSpec folder, above, top;
     if (IsOnCameraVolume(item.GetSourceSpec()) || !item.GetSourceSpec().TryGetParentFSRef(folder))
         return GetMoviesFolder();
+    if (item.GetSourceSpec().GetDiscImage().TryGetParentFSRef(folder)) return folder;
     if (!folder.TryGetParentFSRef(above)) return folder;
     const TCFString name = folder.GetName();
     if (name == "VIDEO_TS" || name == "HVDVD_TS" || item.IsRecording()) return above;

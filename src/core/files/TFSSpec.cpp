@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/threads/LXTime.h"
+#include "platform/base/DiscImage.h"
 #include "platform/base/Files.h"
 #include "platform/base/Volumes.h"
 
@@ -174,6 +175,11 @@ bool TFSSpec::TryGetParentFSRef(TFSSpec& out) const {
     out.folder_ = slash ? path.substr(0, slash) : "/";
     out.name_ = path.substr(slash + 1);
     return true;
+}
+
+TFSSpec TFSSpec::GetDiscImage() const {
+    const auto item = platform::FindInDiscImage(GetPOSIXPath());
+    return item ? TFSSpec(item->image) : TFSSpec();
 }
 
 uint64_t TFSSpec::GetVolumeRefNum() const {

@@ -48,6 +48,7 @@ public:
     bool MakeFSRef(TFSSpec& out) const;
     TFSSpec GetParentFSRef() const;
     bool TryGetParentFSRef(TFSSpec& out) const;
+    TFSSpec GetDiscImage() const;  // the image that the item lies in, or is; invalid for others
 
     uint64_t GetVolumeRefNum() const;
     uint64_t GetNodeID() const;

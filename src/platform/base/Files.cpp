@@ -1,5 +1,6 @@
 #include "platform/base/Files.h"
 
+#include "platform/base/DiscImage.h"
 #include "platform/base/ReadCancellation.h"
 
 #include <dirent.h>
@@ -157,14 +158,23 @@ int CopyContents(const InputFile& in, OutputFile& out) {
 }  // namespace
 
 int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks) {
-    return GetFileInfoAt(AT_FDCWD, path.c_str(), followLinks ? 0 : AT_SYMLINK_NOFOLLOW, info);
+    const int error = GetFileInfoAt(AT_FDCWD, path.c_str(), followLinks ? 0 : AT_SYMLINK_NOFOLLOW, info);
+    if (error ? error != ENOTDIR : info.kind != FileInfo::kFile) return error;
+    const std::optional<DiscImageItem> item = FindInDiscImage(path);
+    if (!item) return error;
+    if (error && GetFileInfoAt(AT_FDCWD, item->image.c_str(), 0, info) != 0) return error;
+    info.kind = item->isFolder ? FileInfo::kFolder : FileInfo::kFile;
+    info.size = item->length;
+    if (error) info.number = info.number << 32 | uint64_t(item->offset) >> 11;  // sectors
+    return 0;
 }
 
 int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit) {
     const Folder folder(opendir(path.c_str()));
-    if (!folder) return errno;
+    int error = folder ? 0 : errno;
+    if (error == ENOTDIR) return ListDiscImageFolder(path, names, limit);
+    if (error) return error;
     names.clear();
-    int error = 0;
     while (names.size() < limit) {
         errno = 0;
         const dirent* entry = readdir(folder.get());
@@ -233,7 +243,13 @@ int MoveFile(const std::string& from, const std::string& to) {
 int InputFile::Open(const std::string& path) {
     Close();
     // Without O_NONBLOCK a pipe that nobody writes to would never open.
-    const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    constexpr int kFlags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
+    int descriptor = open(path.c_str(), kFlags);
+    std::optional<DiscImageItem> item;
+    if (descriptor < 0 && errno == ENOTDIR && (item = FindInDiscImage(path))) {
+        if (item->isFolder) return EISDIR;
+        descriptor = open(item->image.c_str(), kFlags);
+    }
     if (descriptor < 0) return errno;
     struct stat status;
     int error = fstat(descriptor, &status) == 0 ? 0 : errno;
@@ -244,7 +260,9 @@ int InputFile::Open(const std::string& path) {
         return error;
     }
     descriptor_ = descriptor;
-    lengthWhenOpened_ = status.st_size;
+    start_ = item ? item->offset : 0;
+    maxLength_ = item ? item->length : INT64_MAX;
+    lengthWhenOpened_ = std::min<int64_t>(status.st_size, maxLength_);
     return 0;
 }
 
@@ -255,16 +273,17 @@ void InputFile::Close() {
 
 int64_t InputFile::GetLength() const {
     // The end of a block device (a disc) is found by going there; its status says 0.
-    return descriptor_ < 0 ? 0 : std::max<int64_t>(lseek(descriptor_, 0, SEEK_END), 0);
+    return descriptor_ < 0 ? 0 : std::clamp<int64_t>(lseek(descriptor_, 0, SEEK_END) - start_, 0, maxLength_);
 }
 
 int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const {
     read = 0;
     if (position < 0) return EINVAL;
     if (ReadCancellation::IsCancelled()) return ECANCELED;
+    count = size_t(std::clamp<int64_t>(maxLength_ - position, 0, int64_t(count)));
     while (read < count) {
         const ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + read,
-                                  std::min<size_t>(count - read, 1 << 30), position + int64_t(read));
+                                  std::min<size_t>(count - read, 1 << 30), start_ + position + int64_t(read));
         if (got == 0) return GetLength() < lengthWhenOpened_ ? EIO : 0;
         if (got > 0)
             read += size_t(got);

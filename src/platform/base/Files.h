@@ -1,5 +1,5 @@
-// Files and folders as the operating system keeps them. Paths are the bytes that the file system uses. What
-// can fail answers 0 or an errno.
+// Files and folders as the operating system keeps them, and those inside of disc images. Paths are the bytes
+// that the file system uses. What can fail answers 0 or an errno.
 #pragma once
 
 #include <cstddef>
@@ -58,6 +58,7 @@ public:
 
 private:
     int descriptor_ = -1;
+    int64_t start_ = 0, maxLength_ = INT64_MAX;  // of a file inside a disc image
     int64_t lengthWhenOpened_ = 0;
 };
 

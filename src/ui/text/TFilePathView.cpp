@@ -72,7 +72,8 @@ OSStatus RevealItemsInFinder(std::span<const TFSSpec> locations, bool open) {
     if (locations.empty()) return kErrBadParameter;
     for (const TFSSpec& location : locations) {
         if (!location.Exists()) return kErrNotFound;
-        (open ? OpenWithDesktop : ShowInFileManager)(location.GetPOSIXPath());
+        const TFSSpec image = location.GetDiscImage();  // the desktop doesn't look inside
+        (open ? OpenWithDesktop : ShowInFileManager)((image.IsValid() ? image : location).GetPOSIXPath());
     }
     return noErr;
 }
