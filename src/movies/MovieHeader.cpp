@@ -149,28 +149,10 @@ bool IsTooShort(int64_t sampleDuration, int32_t timeScale) {
     return sampleDuration <= timeScale / kMostSamples;
 }
 
-bool HasClock(const SampleTable& samples, int32_t timeScale) {
+bool HasTooManySamplesPerSecond(const SampleTable& samples, int32_t timeScale) {
     const auto count = int64_t(samples.GetEntryCount());
     const bool isUncompressedAudio = samples.GetSampleCount() > count;
-    return count < 2 || isUncompressedAudio || !IsTooShort(samples.GetDuration() / count, timeScale);
-}
-
-/// All samples get this duration. Those of audio follow each other at their own length.
-std::shared_ptr<const SampleTable> SpreadSamples(const SampleTable& samples, int64_t duration, bool isAudio) {
-    auto spread = std::make_shared<SampleTable>();
-    for (const Handle& description : samples.GetSampleDescriptions())
-        spread->AddSampleDescription(description);
-    std::vector<int64_t> displayOffsets;
-    for (size_t i = 0; i < samples.GetEntryCount(); ++i) {
-        const SampleTable::Entry entry = samples.GetEntry(i);
-        SampleReference reference = entry;
-        reference.duration = int32_t(std::clamp<int64_t>(duration, 1, INT32_MAX));
-        if (isAudio) reference.flags = SampleReference::kNotSync;
-        spread->AddEntriesFromSampleRefs({&reference, 1}, entry.descriptionIndex);
-        displayOffsets.push_back(entry.displayOffset);
-    }
-    spread->SetEntriesDisplayOffsets(0, displayOffsets);
-    return spread;
+    return count >= 2 && !isUncompressedAudio && IsTooShort(samples.GetDuration() / count, timeScale);
 }
 
 void ReadTREF(Bytes body, Track& track) {
@@ -225,14 +207,16 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
     track.SetMatrix(matrix);
     ReadTREF(FindAtom(trak, FourCC("tref")), track);
 
-    auto samples = ReadSampleTables(FindAtom(minf, FourCC("stbl")), type, entriesLeft);
-    const bool hasClock = HasClock(*samples, mediaHeader.timeScale);
+    const Bytes stbl = FindAtom(minf, FourCC("stbl"));
+    auto samples = ReadSampleTables(stbl, type, entriesLeft);
+    const bool hasClock = !HasTooManySamplesPerSecond(*samples, mediaHeader.timeScale);
     if (!hasClock) {
         constexpr int32_t kUsualRate = 25;
         int64_t share = ConvertTime(statedDuration, movie.GetTimeScale(), mediaHeader.timeScale) /
                         int64_t(samples->GetEntryCount());
         if (IsTooShort(share, mediaHeader.timeScale)) share = mediaHeader.timeScale / kUsualRate;
-        samples = SpreadSamples(*samples, share, type == FourCC("soun"));
+        samples =
+            ReadSampleTables(stbl, type, entriesLeft, int32_t(std::clamp<int64_t>(share, 1, INT32_MAX)));
     }
     entriesLeft -= std::min(samples->GetEntryCount(), entriesLeft);
     const std::vector<DataReference> data =

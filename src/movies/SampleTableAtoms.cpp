@@ -156,7 +156,7 @@ AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t s
 }
 
 std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType,
-                                                    size_t maxEntries) {
+                                                    size_t maxEntries, int32_t sampleDuration) {
     std::map<uint32_t, Bytes> atoms;
     for (AtomWalker walker(stbl); const std::optional<Atom> atom = walker.Next();)
         atoms.emplace(atom->type, atom->body);
@@ -173,7 +173,8 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
     const Table chunks(atoms[wideOffsets ? FourCC("co64") : FourCC("stco")], wideOffsets ? 8 : 4);
     const Table chunkRuns(atoms[FourCC("stsc")], 12);
     const Table durations(atoms[FourCC("stts")], 8), offsets(atoms[FourCC("ctts")], 8);
-    const bool allSync = !atoms.contains(FourCC("stss"));
+    const bool hasOwnTimes = !sampleDuration || handlerType != FourCC("soun");
+    const bool allSync = hasOwnTimes && !atoms.contains(FourCC("stss"));
     const Table syncSamples(atoms[FourCC("stss")], 4);
     // Audio whose samples are single moments (PCM and its simple relatives) comes in whole chunks.
     const bool wholeChunks = handlerType == FourCC("soun") && sizes.GetConstant() &&
@@ -209,7 +210,7 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
                 const bool sync =
                     allSync || (nextSync < syncSamples.GetCount() && syncSamples.Get32(nextSync) == i + 1);
                 const int32_t size = int32_t(std::min<uint32_t>(sizes.Get(i), INT32_MAX));
-                const int32_t length = int32_t(duration.Next());
+                const int32_t length = sampleDuration ? sampleDuration : int32_t(duration.Next());
                 references.push_back({position, size, std::max(length, 0), 1,
                                       sync ? int16_t(0) : int16_t(SampleReference::kNotSync)});
                 if (offsets.GetCount()) displayOffsets.push_back(int32_t(displayOffset.Next()));

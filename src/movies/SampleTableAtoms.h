@@ -6,9 +6,10 @@
 #include <memory>
 
 /// Throws kErrCannotGrow when the tables claim more entries than that, kErrNoUsableStream when they are
-/// wrong.
+/// wrong. A `sampleDuration` replaces those of the tables; then audio samples follow each other at their own
+/// length.
 std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType,
-                                                    size_t maxEntries);
+                                                    size_t maxEntries, int32_t sampleDuration = 0);
 
 /// How many samples of constant size make a packet of audio that a decoder can start with, and how long it
 /// is.

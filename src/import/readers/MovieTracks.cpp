@@ -77,7 +77,7 @@ void InsertAudio(Track& track, const TrackSamples& samples, const Handle& descri
     track.InsertMedia(std::max<int64_t>(movieStart, 0), 0, length);
 }
 
-bool HasClock(int64_t span, size_t packetCount, int64_t packetLength) {
+bool LeavesTimeForPackets(int64_t span, size_t packetCount, int64_t packetLength) {
     return packetCount < 2 || span >= int64_t(packetCount - 1) * packetLength / 4;
 }
 

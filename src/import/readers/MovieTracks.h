@@ -27,8 +27,8 @@ void InsertVideo(Track& track, const TrackSamples& samples, const Handle& descri
 /// of the movie's video, unless that takes more than a short rest.
 void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
 
-/// Some audio has timestamps that stand still. Then the packets follow each other at their own length.
-bool HasClock(int64_t span, size_t packetCount, int64_t packetLength);
+/// False for timestamps that (nearly) stand still. Then the packets follow each other at their own length.
+bool LeavesTimeForPackets(int64_t span, size_t packetCount, int64_t packetLength);
 
 /// Theora tracks have a byte in front of each frame, which their samples include.
 int GetBytesBeforeFrame(const Handle& description);

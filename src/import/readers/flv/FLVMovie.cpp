@@ -184,8 +184,9 @@ void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, c
         return scale.Apply(frame.timestamp) * format.sampleRate / 1000;
     };
     const int32_t packetLength = format.samplesPerPacket > 0 ? format.samplesPerPacket : 1024;
-    const bool hasClock = audio_.empty() || HasClock(timeOf(audio_.back()) - timeOf(audio_.front()),
-                                                     audio_.size(), packetLength);
+    const bool hasClock =
+        audio_.empty() ||
+        LeavesTimeForPackets(timeOf(audio_.back()) - timeOf(audio_.front()), audio_.size(), packetLength);
     TrackSamples samples;
     int64_t start = 0, time = 0;
     for (size_t i = 0; i < audio_.size(); ++i) {

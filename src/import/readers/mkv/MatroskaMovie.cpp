@@ -84,7 +84,7 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
         return matroska_->GetClock().Convert(sample.time, info.sampleRate);
     };
     const int64_t span = timeOf(stream.samples.back()) - timeOf(stream.samples.front());
-    const bool hasClock = HasClock(span, stream.samples.size(), info.samplesPerPacket);
+    const bool hasClock = LeavesTimeForPackets(span, stream.samples.size(), info.samplesPerPacket);
     TrackSamples samples;
     int64_t start = 0, time = 0;
     for (size_t i = 0; i < stream.samples.size(); ++i) {
