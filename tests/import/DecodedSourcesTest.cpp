@@ -92,3 +92,19 @@ TEST(DecodedSources, ClocksThatStandStillOrGoWrongLoseNothingInSilence) {
 }
 
 }  // namespace
+
+TEST(DecodedSources, AudioThatWasNeverWrittenIsALossAndNoUnknownFormat) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "film.mp4", "-c:v libx264 -c:a aac", 4);
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    for (const auto& packet : Probe(path, "-select_streams a -show_packets"))
+        std::fill_n(&bytes[std::stoul(packet.at("pos"))], std::stoul(packet.at("size")), uint8_t(0));
+    WriteWholeFile(path, bytes);
+    std::unique_ptr<Movie> movie;
+    ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+    const auto reader = FrameReader::Open(*movie);
+    while (reader->Read()) continue;
+    const ReaderLoss loss = reader->GetLoss();
+    EXPECT_FALSE(loss.isAudioUndecodable);
+    EXPECT_NEAR(double(loss.audio.lostTime) / kReaderTimeScale, 4, 0.1);
+}

@@ -1,6 +1,7 @@
 #include "movies/decode/DecodedStream.h"
 
 #include "core/Errors.h"
+#include "core/Zeros.h"
 #include "movies/decode/DecodedAudioStream.h"
 #include "movies/decode/DecodedVideoStream.h"
 
@@ -59,7 +60,8 @@ void DecodedStream::Decode(const SourcePacket& packet) {
         segment_ = packet.segment;
         BeginSegment(*segment_);
     }
-    packetCount_ += packet.packet.Size() > 0;
+    const bool isWritten = packet.packet.Size() > 0 && !IsAllZero(packet.packet.Data());
+    packetCount_ += isWritten;
     Send(packet.packet);
 }
 
