@@ -92,6 +92,7 @@ private:
         demuxer_.SelectStreams(streamIDs_);
         demuxer_.SetEnd(INT64_MAX);
         demuxer_.Seek(start);
+        constexpr int64_t kMaxReordering = 16;  // pictures
         // Every stream ends one unit behind its last timestamp.
         std::vector<int64_t> last(0x2000, 0), step(0x2000, 0), before(0x2000, 0);
         MPSPacket packet;
@@ -102,10 +103,11 @@ private:
             int64_t& earlier = before[size_t(packet.streamID)];  // parts, whose clocks start again
             int64_t at = earlier + Distance(end.from->timestamp, packet.pts);
             if (std::abs(at) > 3600 * kTicksPerSecond) continue;
-            if (at < latest - kTicksPerSecond) earlier += latest + unit - std::exchange(at, latest + unit);
             // Of pictures that are coded out of order the smallest step is the unit.
             if (at != latest && latest != 0)
                 unit = unit == 0 ? std::abs(at - latest) : std::min(unit, std::abs(at - latest));
+            if (at < latest - std::max(kTicksPerSecond, kMaxReordering * unit))
+                earlier += latest + unit - std::exchange(at, latest + unit);
             latest = std::max(latest, at);
         }
         for (size_t id = 0; id < last.size(); ++id)

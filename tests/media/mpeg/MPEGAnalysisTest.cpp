@@ -317,6 +317,9 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     const std::string clip = MakeClip(folder / "small.mpg", "-c:v mpeg1video -b:v 300k -c:a mp2", 3);
     RunCommand("cat " + Quoted(clip) + " " + Quoted(clip) + " > " + Quoted(folder / "twice.mpg"));
     EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "twice.mpg")).info.duration), 6, 0.1);
+    // With a picture a second, those that are coded out of order go back by seconds.
+    const std::string slow = MakeClip(folder / "slow.ts", "-c:v libx264 -c:a mp2", 20, "320x240", "1");
+    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(slow)).info.duration), 20, 0.1);
 }
 
 TEST(MPEGAnalysis, DurationsOfFilmsThatStandStill) {
