@@ -46,7 +46,7 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
 /// What comes first of each stream tells where a jump really went. Audio before the first time stamp can't be
 /// placed. The last page of an Ogg file has none at all, when the one before it wasn't read.
 bool OnePassSource::BeginsBy(int64_t start, int64_t audioStart) {
-    enum class Beginning { kUnseen, kUntimed, kKeyless, kFound };
+    enum class Beginning { kUnseen, kUntimed, kFound };
     std::vector<Beginning> beginnings(streams_.size(), Beginning::kUnseen);
     const size_t leading = GetLeadingStream();
     const auto isAwaited = [&](size_t stream) {
@@ -63,15 +63,15 @@ bool OnePassSource::BeginsBy(int64_t start, int64_t audioStart) {
                 continue;
             }
             // Some formats lead to any picture, and decoding begins with the next key picture.
-            const bool isKey = isAudio || packet.packet.key;
-            const bool counts = isKey || beginnings[packet.stream] == Beginning::kUnseen;
-            if (counts && time > (packet.stream == leading ? start : audioStart)) return false;
-            beginnings[packet.stream] = isKey ? Beginning::kFound : Beginning::kKeyless;
+            if (isAudio || packet.packet.key) {
+                if (time > (packet.stream == leading ? start : audioStart)) return false;
+                beginnings[packet.stream] = Beginning::kFound;
+            }
         }
         fetched_.push_back(packet);
         if (time > start + kInterleaving) break;
     }
-    return beginnings[leading] >= Beginning::kKeyless &&
+    return beginnings[leading] == Beginning::kFound &&
            std::ranges::count(beginnings, Beginning::kUntimed) == 0;
 }
 

@@ -186,10 +186,12 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
 
 TEST(FrameReader, LosesNothingWhereAJumpLeadsBetweenKeyPictures) {
     ScratchFolder scratch;
-    const std::unique_ptr<Movie> movie =
-        OpenMovie(MakeClip(scratch / "a.wtv", "-c:v libx264 -g 25 -qp 8 -c:a mp2", 4));
-    const auto reader = FrameReader::Open(*movie, {.cuts = {{kSecond, kSecond * 29 / 10}}});
-    EXPECT_EQ(ReadAll(*reader).times.size(), 25 + 28);
+    for (const std::string keyDistance : {"25", "250"}) {
+        const std::unique_ptr<Movie> movie =
+            OpenMovie(MakeClip(scratch / "a.wtv", "-c:v libx264 -qp 8 -c:a mp2 -g " + keyDistance, 4));
+        const auto reader = FrameReader::Open(*movie, {.cuts = {{kSecond, kSecond * 29 / 10}}});
+        EXPECT_EQ(ReadAll(*reader).times.size(), 25 + 28) << keyDistance;
+    }
 }
 
 TEST(FrameReader, CutsBehindTheLastPictureTakeNone) {
