@@ -143,6 +143,19 @@ TEST(FLVReader, IndexesTheBeginningFirst) {
     EXPECT_FALSE(reader.IsScanning());
 }
 
+TEST(FLVReader, FindsPicturesThatBeginLate) {
+    ScratchFolder folder;
+    FLVWriter writer;
+    for (uint32_t time = 0; time < 5'000; time += 100) writer.Audio(time);
+    for (uint32_t time = 5'000; time < 10'000; time += 100) writer.Picture(time);
+    writer.Build(folder);
+    CFLVImporter reader(TFSSpec(folder / "made.flv"));
+    ASSERT_EQ(reader.Open(1), noErr);
+    ImporterMovieInfo info;
+    EXPECT_EQ(reader.GetStreamInfo(info), noErr);
+    EXPECT_EQ(info.video.width, 160);
+}
+
 TEST(FLVReader, DisplayOrderFollowsFromThePictures) {
     constexpr auto I = FrameType::kI, P = FrameType::kP, B = FrameType::kReferenceB, b = FrameType::kB;
     const auto derive = [](std::vector<FrameType> types) { return DeriveDisplayOffsets(types); };

@@ -48,7 +48,8 @@ OSStatus CFLVImporter::OpenStreams(int32_t scanAmount) {
     return noErr;
 }
 
-// Goes on until a frame lies that many milliseconds behind the file's first one.
+// Goes on until a frame lies that many milliseconds behind the file's first one. Recorded live streams may
+// begin with many seconds of audio, up to the first key picture.
 void CFLVImporter::ScanTags(int64_t milliseconds) {
     int64_t offset = nextTag_;
     while (true) {
@@ -83,7 +84,7 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
             if (int64_t(frame.timestamp) - lastTimestamp_ > kSilence)
                 silences_.emplace_back(lastTimestamp_, frame.timestamp);
             lastTimestamp_ = std::max(lastTimestamp_, frame.timestamp);
-            if (int64_t(frame.timestamp) - *firstTimestamp_ >= milliseconds) {
+            if (int64_t(frame.timestamp) - *firstTimestamp_ >= milliseconds && !video_.empty()) {
                 nextTag_ = offset;
                 return;
             }
