@@ -297,7 +297,7 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
             return status;
         }
         const OSStatus status = reader_->GetStreamInfo(record);
-        if (status == kErrRead) return status;
+        if (status == kErrRead || status == kErrNoMemory) return status;
         if (status != noErr || record.video.codec == 0) return kErrNoUsableStream;
         movieInfo_ = MakeMovieInfo(record, reader_->GetContainer());
         return noErr;

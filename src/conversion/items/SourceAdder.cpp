@@ -168,7 +168,9 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
                     status == kErrAccessDenied ? GetText(texts::kMayNotRead)
                     : status == kErrNotFound   ? GetText(texts::kSourceGone)
                     : status == kErrRead       ? GetText(texts::kReadFailed)
-                                         : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
+                    : status == kErrNoMemory
+                        ? GetText(texts::kTooLittleMemory)
+                        : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
         }
         case SourceNotAdded::kForeignData:
             return {OneOrMany(entries, texts::kForeignDataOne, texts::kForeignDataMany),
