@@ -105,6 +105,11 @@ TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     RunCommand("genisoimage -quiet -o " + Quoted(folder / "Trip.iso") + " " + Quoted(folder / "Holiday"));
     const Outcome image = Convert(folder, "Trip.iso");
     EXPECT_EQ(image.output + image.errors, (folder / "Trip #1.mp4") + "\n");
+    // All clips of a Blu-ray disc's image would pass for one stream.
+    MakeClip(folder / "clip.ts", "-c:v mpeg2video", 4);
+    RunCommand("cd " + Quoted(folder.GetPath()) +
+               R"( && { head -c 32768 /dev/zero; printf '\0BEA01'; cat clip.ts; } >Disc.iso)");
+    EXPECT_EQ(Convert(folder, "--info Disc.iso").status, 1);
     MakeClip(folder / "Holiday/VIDEO_TS/VTS_02_1.VOB", coding, 61, "160x128");
     const Outcome withFilm = Convert(folder, "--info Holiday");
     EXPECT_EQ(withFilm.output.find("VTS_01_1"), std::string::npos);

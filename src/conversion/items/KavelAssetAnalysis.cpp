@@ -209,10 +209,22 @@ OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram
     return status;
 }
 
+/// Of a Blu-ray disc or HD DVD: all its clips would pass for one stream.
+static bool IsImageOfUDFDisc(CBigFile& file) {
+    constexpr uint8_t kStart[] = {0, 'B', 'E', 'A', '0', '1'};
+    uint8_t start[sizeof kStart];
+    return file.ReadAtMost(start, sizeof start, 16 * 2048) == sizeof start &&
+           std::ranges::equal(start, kStart);
+}
+
 OSStatus KavelAsset::Analyze() {
     if (!source_.IsValid()) return kErrBadParameter;
     // The probes take a file that they can't open for one of another kind.
-    if (!openFile_) CBigFile(source_).OpenDataFork();
+    if (!openFile_) {
+        CBigFile file(source_);
+        file.OpenDataFork();
+        if (IsImageOfUDFDisc(file)) return kErrNoUsableStream;
+    }
     sourceIdentity_ = MakeFileIdentity(source_);
     const int32_t askedTitleOrProgram = titleOrProgram_;
 
