@@ -34,6 +34,11 @@ bool IsClockJump(int64_t before, int64_t now) {
 }  // namespace
 
 CMPSDemuxer::CMPSDemuxer() : states_(kStreamIDs), mlpHeaderLength_(6) {}
+
+CMPSDemuxer::CMPSDemuxer(std::shared_ptr<CBigFile> openFile) : CMPSDemuxer() {
+    if (const OSStatus status = Open({}, {}, std::move(openFile))) ThrowLException(status);
+}
+
 CMPSDemuxer::~CMPSDemuxer() = default;
 
 OSStatus CMPSDemuxer::Open(const TFSSpec& source, const CFileRangeList& ranges,
@@ -42,14 +47,14 @@ OSStatus CMPSDemuxer::Open(const TFSSpec& source, const CFileRangeList& ranges,
         file_ = OpenMPEGFile(source, ranges, std::move(openFile));
         layout_ = DetectContainer(*file_);
         fileSize_ = file_->GetLength();
+        rangeStarts_ = {0};
+        for (const CFileRange& range : ranges) rangeStarts_.push_back(rangeStarts_.back() + range.length);
+        if (!ranges.empty()) rangeStarts_.pop_back();
+        window_.resize(kWindowSize);
+        CMPSDemuxer::Seek(0);
     } catch (const LException& error) {
         return error.GetCode();
     }
-    rangeStarts_ = {0};
-    for (const CFileRange& range : ranges) rangeStarts_.push_back(rangeStarts_.back() + range.length);
-    if (!ranges.empty()) rangeStarts_.pop_back();
-    window_.resize(kWindowSize);
-    CMPSDemuxer::Seek(0);
     return noErr;
 }
 
@@ -58,7 +63,6 @@ void CMPSDemuxer::Seek(int64_t position) {
     if (layout_ == Layout::kTransportStream) position -= position % av::kTSPacketSize;
     windowPosition_ = position;
     windowStart_ = windowEnd_ = 0;
-    status_ = noErr;
     packClock_ = -1;
     packPosition_ = position;
     if (position == 0 && follower_.GoHome()) FollowProgram();
@@ -117,20 +121,16 @@ bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
     return false;
 }
 
-/// The unread bytes: at least as many as asked for, fewer only at the end or on an error.
+/// The unread bytes: at least as many as asked for, fewer only at the end.
 std::span<const uint8_t> CMPSDemuxer::FillWindow(size_t least) {
-    if (windowEnd_ - windowStart_ < least && status_ == noErr) {
+    if (windowEnd_ - windowStart_ < least) {
         std::memmove(window_.data(), window_.data() + windowStart_, windowEnd_ - windowStart_);
         windowEnd_ -= windowStart_;
         windowStart_ = 0;
-        try {
-            if (stop_.stop_requested()) ThrowLException(kErrCancelled);
-            if (readObserver_) readObserver_();
-            windowEnd_ += file_->ReadAtMost(window_.data() + windowEnd_, window_.size() - windowEnd_,
-                                            windowPosition_ + int64_t(windowEnd_));
-        } catch (const LException& error) {
-            status_ = error.GetCode();
-        }
+        if (stop_.stop_requested()) ThrowLException(kErrCancelled);
+        if (readObserver_) readObserver_();
+        windowEnd_ += file_->ReadAtMost(window_.data() + windowEnd_, window_.size() - windowEnd_,
+                                        windowPosition_ + int64_t(windowEnd_));
     }
     return {window_.data() + windowStart_, windowEnd_ - windowStart_};
 }

@@ -42,6 +42,7 @@ public:
     static constexpr int32_t kElementaryStreamID = 0xE0;
 
     CMPSDemuxer();
+    explicit CMPSDemuxer(std::shared_ptr<CBigFile> openFile);  // throws the file's error
     virtual ~CMPSDemuxer();
     CMPSDemuxer(const CMPSDemuxer&) = delete;
 
@@ -57,8 +58,8 @@ public:
 
     /// Only packets of these streams are delivered; all when none was ever chosen.
     void SelectStreams(std::span<const int32_t> streamIDs);
-    /// The next packet of the chosen streams, in the order of the file; false at the end or on a read error.
-    /// Scrambled and broken packets are passed over.
+    /// The next packet of the chosen streams, in the order of the file; false at the end. Scrambled and
+    /// broken packets are passed over; a read error is thrown.
     bool ReadNextPacket(MPSPacket& packet);
     /// Reading ends here, also where no packet comes; seeking looks for a pack no farther. For probes, which
     /// must not walk through a whole file.
@@ -67,7 +68,6 @@ public:
     void SetStopToken(std::stop_token stop) { stop_ = std::move(stop); }
     /// Is called before each read of the file, so also in such a stretch.
     void SetReadObserver(std::function<void()> observer) { readObserver_ = std::move(observer); }
-    OSStatus GetStatus() const { return status_; }  // a read error, else 0
     /// Where reading goes on.
     int64_t GetPosition() const { return windowPosition_; }
 
@@ -126,7 +126,6 @@ private:
 
     std::shared_ptr<CBigFile> file_;
     Layout layout_ = Layout::kNone;
-    OSStatus status_ = noErr;
     std::stop_token stop_;
     std::function<void()> readObserver_;
     int64_t fileSize_ = 0, end_ = INT64_MAX;

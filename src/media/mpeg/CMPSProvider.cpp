@@ -78,12 +78,16 @@ OSStatus CMPSProvider::OpenStreams(const TFSSpec& source, const std::vector<Stre
     reader.firstTimestamps.assign(GetRangeStarts().size(), -1);
     reader.clockStarts.reset();
     reader.wanted = streams;
-    if (const OSStatus status = reader.Choose()) return status;
-    reader.lead = 0;
-    Seek(0);
-    if (reader.IsElementary() && !streams.empty() && streams[0].codec == FourCC("h264")) {
-        reader.lead = reader.MeasureLead();
+    try {
+        if (const OSStatus status = reader.Choose()) return status;
+        reader.lead = 0;
         Seek(0);
+        if (reader.IsElementary() && !streams.empty() && streams[0].codec == FourCC("h264")) {
+            reader.lead = reader.MeasureLead();
+            Seek(0);
+        }
+    } catch (const LException& error) {
+        return error.GetCode();
     }
     return noErr;
 }
@@ -269,8 +273,9 @@ double CMPSProvider::Reader::MeasureTicksPerByte() {
     constexpr int64_t kEnough = 4 * kMegabyte;
     if (ticksPerByte > 0 || streams.empty()) return ticksPerByte;
     CMPSProvider other;
-    if (other.OpenStreams({}, {{streams[0].codec, kElementaryStreamID}}, {}, provider.GetFile()) != noErr)
-        return 0;
+    if (const OSStatus status =
+            other.OpenStreams({}, {{streams[0].codec, kElementaryStreamID}}, {}, provider.GetFile()))
+        ThrowLException(status);
     double ticks = 0;
     while (other.GetPosition() < kEnough) {
         const MPSAccessUnit* unit = other.ReadNextFrame();

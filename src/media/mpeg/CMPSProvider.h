@@ -55,7 +55,7 @@ public:
     OSStatus OpenStreams(const TFSSpec& source, const std::vector<Stream>& streams,
                          const CFileRangeList& ranges = {}, std::shared_ptr<CBigFile> openFile = nullptr);
 
-    /// The next access unit; null at the end or on an error (GetStatus). Valid until the next call.
+    /// The next access unit; null at the end. Valid until the next call. Throws on a read error.
     const MPSAccessUnit* ReadNextFrame();
     /// How much data of a stream was passed over so far because it is of no codec that is known here.
     int64_t GetUnknownBytes(int32_t streamID) const;

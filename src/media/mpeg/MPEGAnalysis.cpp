@@ -58,7 +58,6 @@ public:
             case ContainerKind::kNone:
                 break;
         }
-        if (demuxer_.GetStatus() != noErr && !HasStreams()) return {.status = demuxer_.GetStatus()};
         if (!HasStreams())
             return {.status = kErrNoUsableStream, .refusedVideoCodec = result_.refusedVideoCodec};
         return result_;

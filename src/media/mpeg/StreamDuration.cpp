@@ -28,9 +28,7 @@ class DurationMeter {
 public:
     DurationMeter(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
                   const std::vector<int32_t>& streamIDs)
-        : mainStream_(mainStream), streamIDs_(streamIDs) {
-        demuxer_.Open({}, {}, file);
-    }
+        : demuxer_(file), mainStream_(mainStream), streamIDs_(streamIDs) {}
 
     int64_t Measure() {
         const std::optional<Point> first = FindTimestamp(0, 32 * kMegabyte);
@@ -244,7 +242,8 @@ int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSP
 int64_t MeasureElementaryDuration(const std::shared_ptr<CBigFile>& file, OSType codec) {
     constexpr int64_t kCountedWhole = 64 * kMegabyte, kPieces = 8, kPiece = 2 * kMegabyte;
     CMPSProvider provider;
-    if (provider.OpenStream({}, codec, 0, CMPSDemuxer::kElementaryStreamID, {}, file) != noErr) return 0;
+    if (const OSStatus status = provider.OpenStream({}, codec, 0, CMPSDemuxer::kElementaryStreamID, {}, file))
+        ThrowLException(status);
     const int64_t size = provider.GetFileSize();
     double ticks = 0;
     if (size < kCountedWhole) {

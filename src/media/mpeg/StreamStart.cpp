@@ -25,8 +25,7 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
         return IsVideoCodec(stream.codec) || stream.codec == FourCC("c608");
     });
     FirstTimestamps timestamps;
-    CMPSDemuxer demuxer;
-    if (demuxer.Open({}, {}, file) != noErr) return timestamps;
+    CMPSDemuxer demuxer(file);
     demuxer.SetEnd(position + kFarthest);
     demuxer.Seek(position);
     MPSPacket packet;
@@ -98,8 +97,8 @@ int64_t FindFirstTimestamp(const std::shared_ptr<CBigFile>& file, int64_t positi
 int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
                            const std::vector<CMPSProvider::Stream>& chosen) {
     const FirstTimestamps timestamps = FindTimestamps(file, position, chosen);
-    CMPSDemuxer demuxer;
-    if (timestamps.video == 0 || demuxer.Open({}, {}, file) != noErr) return timestamps.chosen;
+    if (timestamps.video == 0) return timestamps.chosen;
+    CMPSDemuxer demuxer(file);
     demuxer.SelectStreams({&timestamps.videoID, 1});
     demuxer.SetEnd(position + kFarthest);
     demuxer.Seek(position);
@@ -116,8 +115,7 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t positi
 
 int64_t MeasureFromTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t timestamp,
                              const CMPSProvider::Stream& video) {
-    CMPSDemuxer demuxer;
-    if (demuxer.Open({}, {}, file) != noErr) return 0;
+    CMPSDemuxer demuxer(file);
     demuxer.SelectStreams({&video.streamID, 1});
     demuxer.Seek(position);
     int64_t end = 0;

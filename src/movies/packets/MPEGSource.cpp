@@ -93,7 +93,6 @@ protected:
     bool Fetch(SourcePacket& packet) override {
         const MPSAccessUnit* unit = provider_.ReadNextFrame();
         if (!unit) {
-            if (provider_.GetStatus()) ThrowLException(provider_.GetStatus());
             watch_->Finish();
             NoteStatedEnd();
             return false;

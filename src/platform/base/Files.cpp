@@ -263,6 +263,7 @@ int InputFile::Open(const std::string& path) {
     start_ = item ? item->offset : 0;
     maxLength_ = item ? item->length : INT64_MAX;
     lengthWhenOpened_ = std::min<int64_t>(status.st_size, maxLength_);
+    mayRetry_ = true;
     return 0;
 }
 
@@ -281,14 +282,19 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
     if (position < 0) return EINVAL;
     if (ReadCancellation::IsCancelled()) return ECANCELED;
     count = size_t(std::clamp<int64_t>(maxLength_ - position, 0, int64_t(count)));
+    bool isRetry = false;
     while (read < count) {
         const ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + read,
                                   std::min<size_t>(count - read, 1 << 30), start_ + position + int64_t(read));
         if (got == 0) return GetLength() < lengthWhenOpened_ ? EIO : 0;
-        if (got > 0)
+        if (got > 0) {
             read += size_t(got);
-        else if (errno != EINTR)
-            return errno;
+            isRetry = false;
+        } else if (errno != EINTR) {
+            if (isRetry) mayRetry_ = false;
+            if (errno != EIO || !mayRetry_) return errno;
+            isRetry = true;
+        }
     }
     return 0;
 }

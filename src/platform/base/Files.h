@@ -2,6 +2,7 @@
 // that the file system uses. What can fail answers 0 or an errno.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -60,6 +61,9 @@ private:
     int descriptor_ = -1;
     int64_t start_ = 0, maxLength_ = INT64_MAX;  // of a file inside a disc image
     int64_t lengthWhenOpened_ = 0;
+    /// Worn discs and network shares may fail once and then work. But a disc can take many seconds for each
+    /// try, so the first one in vain is the last.
+    mutable std::atomic<bool> mayRetry_ = true;
 };
 
 int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit);  // EFBIG above it

@@ -44,7 +44,6 @@ void GorimMPEGParserBase::Begin(const TFSSpec& source, const MPSFileInfo& info, 
 bool GorimMPEGParserBase::ParseNextBlock() {
     for (const int64_t end = provider_.GetPosition() + kBlockSize; provider_.GetPosition() < end;) {
         const MPSAccessUnit* const unit = provider_.ReadNextFrame();
-        if (const OSStatus status = provider_.GetStatus()) ThrowLException(status);
         if (!unit) return false;
         if (HasCredibleTime(*unit)) Add(*unit);
     }

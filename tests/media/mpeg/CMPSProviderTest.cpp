@@ -48,6 +48,22 @@ double Seconds(int64_t ticks) {
     return double(ticks) / 90000;
 }
 
+/// One of its reads fails.
+class FailingFile : public CBigFile {
+public:
+    FailingFile(const TFSSpec& location, int failingRead) : CBigFile(location), readsToGo_(failingRead) {
+        OpenDataFork();
+    }
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override {
+        if (--readsToGo_ == 0) ThrowLException(kErrRead);
+        return CBigFile::ReadAtMost(buffer, count, position);
+    }
+    bool HasFailed() const { return readsToGo_ <= 0; }
+
+private:
+    int readsToGo_;
+};
+
 /// Each stream, put together from its units, is what ffmpeg extracts; read alone it is the same as with the
 /// others.
 void ExpectStreamsOfFFmpeg(const std::string& path) {
@@ -368,6 +384,26 @@ TEST(CMPSProvider, CaptionsComeInTheOrderOfShowing) {
                 ++count;
             }
             EXPECT_EQ(count, shown.size());
+        }
+    }
+}
+
+TEST(CMPSProvider, AReadErrorIsNoEnd) {
+    const ScratchFolder folder;
+    const char* const kCodings[][2] = {{"a.ts", "-c:v libx264 -bf 2 -c:a mp2"},
+                                       {"a.mpg", "-c:v mpeg2video -bf 2 -c:a mp2 -f vob"},
+                                       {"a.m2v", "-map 0 -c:v mpeg2video -bf 2"}};
+    for (const auto& [name, coding] : kCodings) {
+        const TFSSpec source(MakeClip(folder / name, coding, 2, "352x288"));
+        const std::vector<CMPSProvider::Stream> streams = AllStreams(AnalyzeMPEGStreams(source).info);
+        OSStatus status = kErrRead;
+        for (int read = 1; status != noErr; ++read) {
+            const auto file = std::make_shared<FailingFile>(source, read);
+            CMPSProvider provider;
+            status = AnalyzeMPEGStreams(source, 0, {}, file).status;
+            if (status == noErr) status = provider.OpenStreams(source, streams, {}, file);
+            if (status == noErr) status = CatchStatus("reading", [&] { ReadUnits(provider); });
+            ASSERT_EQ(status, file->HasFailed() ? kErrRead : noErr) << name << ", read " << read;
         }
     }
 }
