@@ -167,6 +167,7 @@ struct KavelSourceReport {
         double statedSeconds = 0;
         double lostSeconds = 0;  // of those: the file doesn't hold them, or they can't be decoded
     };
+    size_t pieces = 1;  // so many of the job's sources were one recording, and were read as that
     Stream video = {}, audio = {};
     double breakSeconds = 0;  // where a file breaks off that doesn't say how long it is; else 0
     double gapSeconds = 0;    // where a piece is missing and nothing tells how long it was; else 0

@@ -93,7 +93,7 @@ private:
     void EncodeAudio();
 
     std::unique_ptr<FrameReader> MakePlan();
-    int64_t ReadSource(FrameReader& reader, int64_t start);
+    int64_t ReadSource(FrameReader& reader, int64_t start, size_t pieces);
     void EndFrameProc();
     bool Deliver(ReaderItem item);
     void EndTrack(Track track);
@@ -110,7 +110,8 @@ private:
     const ExportOrder& order_;
     KavelExportReport& report_;  // its sources are the reading thread's
     EncodingPreview preview_;
-    KavelFrameProc frameProc_;  // until it has had enough
+    KavelFrameProc frameProc_;           // until it has had enough
+    std::vector<ExportSource> sources_;  // known before the first frame
 
     // A few pictures are enough to keep everybody busy; many would take more memory than the encoder itself.
     BoundedQueue<Task> decodedPictures_{3};
@@ -185,16 +186,17 @@ void Export::ReadSources() {
     // The decoders' threads inherit it, and use what the encoder leaves idle: it is the one that ends last.
     platform::SetThreadPriority(platform::ThreadPriority::kLow);
     const platform::ReadCancellation cancellation(hasFailed_);  // opening may mean indexing a whole file
+    sources_ = order_.findSources();
     std::unique_ptr<FrameReader> reader = MakePlan();
     // Nobody waits for what no source has.
     if (!found_[kPictures]) decodedPictures_.Close();
     if (!found_[kAudio]) decodedAudio_.Close();
     if (!found_[kSurround]) EndTrack(kSurround);
     int64_t time = 0;
-    for (const ExportSource& source : order_.sources) {
+    for (const ExportSource& source : sources_) {
         if (finishEarly_ || status_ != noErr) break;
         if (!reader) reader = source.open(source.options);
-        time = ReadSource(*reader, time);
+        time = ReadSource(*reader, time, source.pieces);
         reader.reset();
         EndFrameProc();
     }
@@ -209,7 +211,7 @@ void Export::ReadSources() {
 std::unique_ptr<FrameReader> Export::MakePlan() {
     std::unique_ptr<FrameReader> first;
     Plan plan{};
-    for (const ExportSource& source : order_.sources) {
+    for (const ExportSource& source : sources_) {
         std::unique_ptr<FrameReader> reader = source.open(source.options);
         plan.duration += reader->GetDuration();
         const ReaderStream* audio = reader->GetAudio();
@@ -225,7 +227,7 @@ std::unique_ptr<FrameReader> Export::MakePlan() {
 }
 
 /// Answers when the source ends in the output.
-int64_t Export::ReadSource(FrameReader& reader, int64_t start) {
+int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     const ReaderInUse use(*this, reader);
     if (const ReaderStream* video = reader.GetVideo()) decodedPictures_.Push(SourceStart{*video, start});
     if (const ReaderStream* audio = reader.GetAudio()) decodedAudio_.Push(SourceStart{*audio, start});
@@ -245,7 +247,8 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start) {
     if (reader.GetVideo() && !hasFrames && reader.GetDuration() > 0) ThrowLException(kErrNoUsableStream);
     const ReaderLoss loss = reader.GetLoss();
     const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
-    report_.sources.push_back({.video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime)},
+    report_.sources.push_back({.pieces = pieces,
+                               .video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime)},
                                .audio = {seconds(loss.audio.statedTime), seconds(loss.audio.lostTime)},
                                .breakSeconds = seconds(loss.breakTime),
                                .gapSeconds = seconds(loss.gapTime),
@@ -329,7 +332,6 @@ void Export::EncodePictures() {
 
 void Export::EncodeAudio() {
     std::unique_ptr<AudioEncoder> encoder;
-    const bool joins = order_.sources.size() > 1;  // whatever comes later fits into two channels
     int64_t start = 0;
     uint32_t language = 0;
     const auto fill = [&] {
@@ -344,6 +346,7 @@ void Export::EncodeAudio() {
         }
         const platform::AudioFrame& samples = std::get<ReaderItem>(*task).audioFrame;
         if (!encoder) {
+            const bool joins = sources_.size() > 1;  // whatever comes later fits into two channels
             const int channels = joins ? 2 : samples.channels;
             encoder = std::make_unique<AudioEncoder>(joins ? 48000 : samples.sampleRate, channels,
                                                      GetAudioBitRate(order_.params, channels),

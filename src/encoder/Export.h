@@ -13,12 +13,13 @@
 struct ExportSource {
     std::function<std::unique_ptr<FrameReader>(const ReaderOptions&)> open;
     ReaderOptions options;
+    size_t pieces = 1;  // of the job's sources that it stands for
 };
 
 struct ExportOrder {
     KavelParams params{};
     OSType encoderChoice = 0;
-    std::vector<ExportSource> sources;
+    std::function<std::vector<ExportSource>()> findSources;  // on the reading thread: it may look into files
     TFSSpec output;
     bool replaces = true;
     std::vector<uint8_t> metadata;  // a 'meta' atom, or nothing

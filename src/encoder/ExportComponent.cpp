@@ -142,12 +142,14 @@ OSStatus ExportComponent::ExportSources(std::span<const KavelEncoderSource> sour
     order_.frameProc = nullptr;  // serves one export
     order.output = output;
     order.movie = sources.front().movie;
-    for (const KavelEncoderSource& source : sources) {
-        order.sources.push_back(MakeExportSource(source));
-        ReaderOptions& options = order.sources.back().options;
-        options.audioPackets = order.params.surroundTrack >= 0;
-        if (order.params.subtitleTrack < 0) options.subtitle = -1;
-    }
+    order.findSources = [sources, &params = order.params] {
+        std::vector<ExportSource> found = MakeExportSources(sources);
+        for (ExportSource& source : found) {
+            source.options.audioPackets = params.surroundTrack >= 0;
+            if (params.subtitleTrack < 0) source.options.subtitle = -1;
+        }
+        return found;
+    };
     return RunExport(order, report_);
 }
 

@@ -1,9 +1,12 @@
 #include "encoder/SourceReaders.h"
 
 #include "import/SourceOpening.h"
+#include "media/mpeg/StreamPieces.h"
 #include "media/sources/Probes.h"
+#include "media/sources/SourceFiles.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -23,7 +26,44 @@ std::vector<ReaderTimeRange> MakeCuts(std::vector<GorimMarker> ranges) {
     return cuts;
 }
 
-std::unique_ptr<FrameReader> OpenSource(const KavelEncoderSource& source, const ReaderOptions& options) {
+using Sources = std::span<const KavelEncoderSource>;
+
+/// The second goes on in the first's tracks: the recording was split there.
+bool AreNeighbors(const KavelEncoderSource& source, const KavelEncoderSource& next) {
+    const auto hasSame = [&](auto field) { return source.*field == next.*field; };
+    return !source.movie && !next.movie && hasSame(&KavelEncoderSource::programNumber) &&
+           hasSame(&KavelEncoderSource::audioID) && hasSame(&KavelEncoderSource::subtitleID) &&
+           IsContinuedBy(source.source, next.source);
+}
+
+std::vector<TFSSpec> GetFiles(Sources pieces) {
+    std::vector<TFSSpec> files;
+    for (const KavelEncoderSource& piece : pieces) files.push_back(piece.source);
+    return files;
+}
+
+/// The cuts of all pieces in the time of their film.
+std::vector<GorimMarker> JoinCuts(Sources pieces) {
+    std::vector<GorimMarker> cuts;
+    if (std::ranges::all_of(pieces, [](const auto& piece) { return piece.cutRanges.empty(); })) return cuts;
+    const std::vector<PieceTime> times = FindPieceTimes(GetFiles(pieces), pieces.front().programNumber);
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const bool isLast = i + 1 == pieces.size();
+        for (const GorimMarker& cut : pieces[i].cutRanges) {
+            const int64_t start = cut.start <= 0 ? times[i].begin : times[i].zero + cut.start;
+            const int64_t end = times[i].zero + cut.end;
+            cuts.push_back({start, isLast ? end : std::min(end, times[i + 1].begin)});
+        }
+    }
+    return cuts;
+}
+
+std::unique_ptr<FrameReader> OpenSource(Sources pieces, const ReaderOptions& options) {
+    const KavelEncoderSource& source = pieces.front();
+    if (pieces.size() > 1) {
+        return FrameReader::Open(
+            MPEGSource{source.source, source.programNumber, {}, OpenMPEGPieces(GetFiles(pieces))}, options);
+    }
     if (source.movie) return FrameReader::Open(*source.movie, options);
     if (!source.source.Exists()) ThrowLException(kErrNotFound);
     if (ProbeMPEGSource(source.source)) {
@@ -35,23 +75,32 @@ std::unique_ptr<FrameReader> OpenSource(const KavelEncoderSource& source, const 
 }
 
 /// Audio that nobody can decode doesn't keep the pictures from being converted.
-std::unique_ptr<FrameReader> OpenWhatPlays(const KavelEncoderSource& source, ReaderOptions options) {
+std::unique_ptr<FrameReader> OpenWhatPlays(Sources pieces, ReaderOptions options) {
     try {
-        return OpenSource(source, options);
+        return OpenSource(pieces, options);
     } catch (const LException& error) {
         if (error.GetCode() != kErrNoVideoDecoder || options.audio < 0) throw;
     }
     options.audio = -1;
-    return OpenSource(source, options);
+    return OpenSource(pieces, options);
 }
 
 }  // namespace
 
-ExportSource MakeExportSource(const KavelEncoderSource& source) {
-    ReaderOptions options;
-    options.audio = source.audioID;
-    options.subtitle = source.subtitleID > 0 ? source.subtitleID : -1;
-    options.cuts = MakeCuts(source.cutRanges);
-    options.fromFirstPicture = true;
-    return {[source](const ReaderOptions& chosen) { return OpenWhatPlays(source, chosen); }, options};
+std::vector<ExportSource> MakeExportSources(Sources sources) {
+    std::vector<ExportSource> result;
+    while (!sources.empty()) {
+        const size_t end =
+            size_t(std::ranges::adjacent_find(sources, std::not_fn(AreNeighbors)) - sources.begin());
+        const Sources pieces = sources.first(std::min(end + 1, sources.size()));
+        sources = sources.subspan(pieces.size());
+        ReaderOptions options;
+        options.audio = pieces.front().audioID;
+        options.subtitle = pieces.front().subtitleID > 0 ? pieces.front().subtitleID : -1;
+        options.cuts = MakeCuts(pieces.size() > 1 ? JoinCuts(pieces) : pieces.front().cutRanges);
+        options.fromFirstPicture = true;
+        result.push_back({[pieces](const ReaderOptions& chosen) { return OpenWhatPlays(pieces, chosen); },
+                          options, pieces.size()});
+    }
+    return result;
 }

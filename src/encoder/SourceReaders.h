@@ -3,5 +3,7 @@
 
 #include "encoder/Export.h"
 
-/// What isn't an MPEG source and comes without a movie is opened as one when its turn comes.
-ExportSource MakeExportSource(const KavelEncoderSource& source);
+/// Pieces of one recording, wherever it was split, become one source: read alone each would begin with its
+/// first key picture. What isn't an MPEG source and comes without a movie is opened as one when its turn
+/// comes. The sources have to outlive the result.
+std::vector<ExportSource> MakeExportSources(std::span<const KavelEncoderSource> sources);

@@ -53,6 +53,22 @@ TEST(CBigFile, ReadsOnManyThreadsAtOnce) {
     for (std::thread& thread : threads) thread.join();
 }
 
+TEST(CBigFile, ReadsThePiecesOfASplitFileAsOne) {
+    const ScratchFolder scratch;
+    const auto bytes = RandomBytes(1'000'000);
+    std::vector<TFSSpec> pieces;
+    for (const auto& [start, end] : {std::pair(0, 300'001), {300'001, 300'002}, {300'002, 1'000'000}}) {
+        pieces.emplace_back(scratch / std::to_string(start));
+        WriteWholeFile(pieces.back().GetPOSIXPath(), {bytes.begin() + start, bytes.begin() + end});
+    }
+    CBigFile file(pieces);
+    file.OpenDataFork();
+    ExpectContents(file, bytes, 1);
+    std::filesystem::resize_file(pieces[2].GetPOSIXPath(), 100'000);
+    std::vector<uint8_t> buffer(500'000);
+    EXPECT_EQ(CodeOf([&] { file.ReadAt(buffer.data(), buffer.size(), 300'000); }), kErrRead);
+}
+
 TEST(CBigFile, SaysWhatGoesWrongAndSeesAFileGrow) {
     const ScratchFolder scratch;
     const TFSSpec location(scratch / "file");

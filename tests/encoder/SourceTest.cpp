@@ -86,6 +86,43 @@ TEST(Sources, JoinsDifferentKinds) {
     EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "640");
 }
 
+/// Three files that begin in the midst of packets and between key pictures.
+std::vector<KavelEncoderSource> Split(const std::string& film) {
+    const std::vector<uint8_t> bytes = ReadWholeFile(film);
+    const size_t ends[] = {0, bytes.size() * 2 / 5 + 1, bytes.size() * 7 / 10, bytes.size()};
+    std::vector<KavelEncoderSource> sources(3);
+    for (size_t i = 0; i < 3; ++i) {
+        const std::string piece = film + std::to_string(i);
+        WriteWholeFile(piece, {bytes.begin() + ptrdiff_t(ends[i]), bytes.begin() + ptrdiff_t(ends[i + 1])});
+        sources[i].source = TFSSpec(piece);
+    }
+    return sources;
+}
+
+TEST(Sources, LosesNothingBetweenThePiecesOfARecording) {
+    const ScratchFolder folder;
+    const std::string output = folder / "output.mp4";
+    const std::string openGroups = "-c:v libx264 -x264-params keyint=25:open-gop=1:bframes=3 -c:a ac3";
+    for (const auto& [name, coding] :
+         {std::pair("film.m2ts", openGroups), {"film.mpg", "-c:v mpeg2video -q:v 2 -g 15 -bf 2 -c:a mp2"}}) {
+        std::vector<KavelEncoderSource> sources = Split(MakeNumberedClip(folder / name, coding, 5));
+        ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+        EXPECT_EQ(ReadNumbers(output), Count(0, 125)) << name;
+        ExpectBeeps(output, {0, 1, 2, 3, 4});
+
+        // Each picture belongs to one piece: what is left without the middle one, and what that has.
+        std::vector<int> numbers;
+        for (const bool keepsMiddle : {false, true}) {
+            for (size_t i = 0; i < 3; ++i)
+                sources[i].cutRanges.assign((i == 1) == keepsMiddle ? 0 : 1, Seconds(0, 1000));
+            ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+            numbers = numbers + ReadNumbers(output);
+        }
+        std::ranges::sort(numbers);
+        EXPECT_EQ(numbers, Count(0, 125)) << name;
+    }
+}
+
 TEST(Sources, ShowsNoJoinedPictureOverTheNextSourcesSound) {
     ScratchFolder folder;
     const std::string late = folder / "late.mkv", output = folder / "output.mp4";

@@ -370,8 +370,9 @@ void ConversionRun::JobHasEnded() {
     if (status == noErr) {
         ShowLosses();
     } else if (!cancelRequested_) {
-        const JobItem& failed =
-            jobItems_[report_.sources.size() < jobItems_.size() ? report_.sources.size() : 0];
+        size_t done = 0;
+        for (const KavelSourceReport& source : report_.sources) done += source.pieces;
+        const JobItem& failed = jobItems_[done < jobItems_.size() ? done : 0];
         client_.RowFailed(failed.row, *failed.item);
     }
     if (status != noErr || cancelRequested_) return EndRun();
@@ -381,10 +382,12 @@ void ConversionRun::JobHasEnded() {
 }
 
 void ConversionRun::ShowLosses() {
-    for (size_t i = 0; i < report_.sources.size(); ++i) {
-        const KavelSourceReport& source = report_.sources[i];
-        const KavelAsset& item = *jobItems_[i].item;
-        const TCFString name = item.GetSourceSpec().GetName();
+    size_t first = 0;
+    for (const KavelSourceReport& source : report_.sources) {
+        const KavelAsset& item = *jobItems_[first].item;
+        TCFString name = item.GetSourceSpec().GetName();
+        first += source.pieces;
+        if (source.pieces > 1) name += " … " + jobItems_[first - 1].item->GetSourceSpec().GetName();
         for (const ConversionErrorText& loss : DescribeLosses(source, name))
             client_.ShowLoss(loss.message, loss.explanation);
         // Of a format without a decoder the person has heard when the item was added.

@@ -13,12 +13,24 @@ constexpr size_t kSmallRead = 64 * 1024;  // longer reads go straight to the fil
 
 }  // namespace
 
+CBigFile::CBigFile(std::span<const TFSSpec> pieces) : location_(pieces.front()) {
+    for (const TFSSpec& piece : pieces.subspan(1)) furtherPieces_.push_back({piece});
+}
+
 CBigFile::~CBigFile() = default;
 
 void CBigFile::OpenDataFork(int) {
     Close();
     const int error = file_.Open(location_.GetPOSIXPath());
     if (error) ThrowLException(error == EISDIR ? OSStatus(kErrNotFound) : StatusFromErrno(error));
+    int64_t end = file_.GetLength();
+    for (Piece& piece : furtherPieces_) {
+        platform::FileInfo info;
+        if (const int missing = platform::GetFileInfo(piece.location.GetPOSIXPath(), info))
+            ThrowLException(StatusFromErrno(missing));
+        piece.start = end;
+        piece.end = end += info.size;
+    }
 }
 
 void CBigFile::Close() {
@@ -29,7 +41,7 @@ void CBigFile::Close() {
 }
 
 int64_t CBigFile::GetLength() {
-    return file_.GetLength();
+    return furtherPieces_.empty() ? file_.GetLength() : furtherPieces_.back().end;
 }
 
 void CBigFile::ReadAt(void* buffer, size_t count, int64_t position) {
@@ -88,5 +100,25 @@ size_t CBigFile::ReadFromFile(void* buffer, size_t count, int64_t position) {
     size_t read = 0;
     if (const int error = file_.ReadAt(buffer, count, position, read))
         ThrowLException(StatusFromErrno(error));
-    return read;
+    if (read == count) return read;
+    return read + ReadFromFurtherPieces(static_cast<uint8_t*>(buffer) + read, count - read,
+                                        position + int64_t(read));
+}
+
+size_t CBigFile::ReadFromFurtherPieces(uint8_t* buffer, size_t count, int64_t position) const {
+    size_t done = 0;
+    for (const Piece& piece : furtherPieces_) {
+        const int64_t at = position + int64_t(done);
+        if (at >= piece.end) continue;
+        const size_t wanted = size_t(std::min(int64_t(count - done), piece.end - at));
+        if (wanted == 0) break;
+        platform::InputFile file;
+        size_t read = 0;
+        int error = file.Open(piece.location.GetPOSIXPath());
+        if (!error) error = file.ReadAt(buffer + done, wanted, at - piece.start, read);
+        if (!error && read < wanted) error = EIO;  // it has become shorter
+        if (error) ThrowLException(StatusFromErrno(error));
+        done += read;
+    }
+    return done;
 }

@@ -8,12 +8,15 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <vector>
 
 class CBigFile {
 public:
     CBigFile() = default;
     explicit CBigFile(const TFSSpec& location) : location_(location) {}
+    /// A file that was split: the pieces are read as one.
+    explicit CBigFile(std::span<const TFSSpec> pieces);
     virtual ~CBigFile();
     CBigFile(const CBigFile&) = delete;
 
@@ -37,9 +40,15 @@ public:
 private:
     size_t ReadThroughBlock(uint8_t* buffer, size_t count, int64_t position);
     size_t ReadFromFile(void* buffer, size_t count, int64_t position);
+    size_t ReadFromFurtherPieces(uint8_t* buffer, size_t count, int64_t position) const;
 
+    struct Piece {
+        TFSSpec location;
+        int64_t start = 0, end = 0;  // in the whole file, once that is open
+    };
     TFSSpec location_;
     platform::InputFile file_;
+    std::vector<Piece> furtherPieces_;  // behind the first; there may be thousands, so they aren't kept open
     std::atomic<int64_t> mark_ = 0;
 
     // The piece of the file that small reads are served from.

@@ -65,18 +65,17 @@ size_t CVCDFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
     return done;
 }
 
-/// The kind of file that presents the location's bytes as one clean stream.
-static std::shared_ptr<CBigFile> MakeFile(const TFSSpec& location) {
-    auto plain = std::make_shared<CBigFile>(location);
+std::shared_ptr<CBigFile> OpenMPEGPieces(std::span<const TFSSpec> pieces) {
+    auto plain = std::make_shared<CBigFile>(pieces);
     plain->OpenDataFork();
     const std::vector<uint8_t> bytes = ReadBeginning(*plain, TransportLayout::kEnoughBytes);
     std::shared_ptr<CBigFile> file;
     if (TransportLayout::Find(bytes))
-        file = std::make_shared<CTransportStreamFile>(location);
+        file = std::make_shared<CTransportStreamFile>(pieces);
     else if (CVCDFile::FindSectors(*plain) >= 0)
-        file = std::make_shared<CVCDFile>(location);
-    else if (CVOBFile::IsSetPartFile(location))
-        file = std::make_shared<CVOBFile>(location, 1073709056);
+        file = std::make_shared<CVCDFile>(pieces);
+    else if (CVOBFile::IsSetPartFile(pieces.front()))
+        file = std::make_shared<CVOBFile>(pieces.front(), 1073709056);
     else
         return plain;
     file->OpenDataFork();
@@ -86,7 +85,7 @@ static std::shared_ptr<CBigFile> MakeFile(const TFSSpec& location) {
 std::shared_ptr<CBigFile> OpenMPEGFile(const TFSSpec& location, const CFileRangeList& ranges,
                                        std::shared_ptr<CBigFile> openFile) {
     std::shared_ptr<CBigFile> file =
-        openFile ? std::move(openFile) : MakeFile(ranges.empty() ? location : ranges[0].file);
+        openFile ? std::move(openFile) : OpenMPEGPieces({ranges.empty() ? &location : &ranges[0].file, 1});
     if (!file->IsOpen()) file->OpenDataFork();
     if (ranges.empty()) return file;
     std::vector<CVectoredFile::Extent> extents;

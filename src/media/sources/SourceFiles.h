@@ -5,6 +5,7 @@
 #include "media/discs/CFileRangeList.h"
 
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -28,6 +29,9 @@ private:
 /// there is one. Throws the file's error.
 std::shared_ptr<CBigFile> OpenMPEGFile(const TFSSpec& location, const CFileRangeList& ranges = {},
                                        std::shared_ptr<CBigFile> openFile = nullptr);
+
+/// The same for the pieces of a file that was split.
+std::shared_ptr<CBigFile> OpenMPEGPieces(std::span<const TFSSpec> pieces);
 
 /// What a file was when it was last looked at. Empty for a folder or a missing file.
 struct TFileCache {

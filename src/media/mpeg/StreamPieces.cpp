@@ -1,0 +1,78 @@
+#include "media/mpeg/StreamPieces.h"
+
+#include "core/MediaTime.h"
+#include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/MPSFileInfo.h"
+#include "media/sources/SourceFiles.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+/// When the first picture from a position on is shown that can be decoded alone.
+int64_t FindFirstPicture(CMPSProvider& provider, int64_t position) {
+    provider.Seek(position);
+    const MPSAccessUnit* unit = provider.ReadNextFrame();
+    while (unit && unit->frameType == 0) unit = provider.ReadNextFrame();
+    return unit ? unit->time : MPSAccessUnit::kNoTime;
+}
+
+}  // namespace
+
+bool IsContinuedBy(const TFSSpec& piece, const TFSSpec& next) try {
+    constexpr int64_t kNear = 4 << 20, kTimestampMask = (int64_t(1) << 33) - 1;
+    if (CVOBFile::IsSetPartFile(piece)) return false;  // read with its whole set
+    const int64_t joint = OpenMPEGFile(piece)->GetLength();
+    CMPSDemuxer demuxer;
+    if (demuxer.Open({}, {}, OpenMPEGPieces(std::array{piece, next})) != noErr) return false;
+    demuxer.SetEnd(joint + kNear);
+    demuxer.Seek(joint - kNear);
+    int64_t last = -1, largestStep = 0;  // of decoding times
+    int64_t unreadable = 0;
+    uint32_t losses = 0;
+    MPSPacket packet;
+    while (demuxer.ReadNextPacket(packet)) {
+        if (packet.pts == 0 || !packet.IsVideo()) continue;
+        if (last < 0) demuxer.SelectStreams({&packet.streamID, 1});  // others may be scrambled
+        const int64_t time = packet.dts != 0 ? packet.dts : packet.pts;
+        const int64_t step = last < 0 ? 0 : (time - last) & kTimestampMask;
+        if (packet.position >= joint) {
+            return step > 0 && step <= 2 * largestStep && packet.losses == losses &&
+                   demuxer.GetUnreadableBytes() == unreadable;
+        }
+        if (step <= kTicksPerSecond) largestStep = std::max(largestStep, step);
+        last = time;
+        losses = packet.losses;
+        unreadable = demuxer.GetUnreadableBytes();
+    }
+    return false;
+} catch (const LException&) {
+    return false;
+}
+
+std::vector<PieceTime> FindPieceTimes(std::span<const TFSSpec> pieces, int32_t program) {
+    const MPSFileInfo first = AnalyzeMPEGStreams(pieces.front(), program).info;
+    const OSType codec = first.video.codec;
+    const int32_t id = first.video.streamID;
+    CMPSProvider film;
+    if (const OSStatus status = film.OpenStream({}, codec, 0, id, {}, OpenMPEGPieces(pieces)))
+        ThrowLException(status);
+    film.SeekToTime(0);  // now it knows where the clock starts again
+
+    std::vector<PieceTime> times = {{}};
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const int64_t end = times[i].zero + AnalyzeMPEGStreams(pieces[i], program).info.duration;
+        PieceTime next{end, end};
+        CMPSProvider alone;
+        if (i + 1 < pieces.size() && alone.OpenStream(pieces[i + 1], codec, 0, id) == noErr) {
+            const int64_t position = OpenMPEGPieces(pieces.first(i + 1))->GetLength();
+            const int64_t inFilm = FindFirstPicture(film, position), inPiece = FindFirstPicture(alone, 0);
+            if (inFilm != MPSAccessUnit::kNoTime && inPiece != MPSAccessUnit::kNoTime)
+                next.zero = inFilm - inPiece;
+            next.begin = std::min(next.begin, next.zero);
+        }
+        times.push_back(next);
+    }
+    return times;
+}

@@ -1,0 +1,20 @@
+// Recordings that were split into several files, wherever that fell: between key pictures, inside of packets.
+#pragma once
+
+#include "core/files/TFSSpec.h"
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+/// The next file goes on where this one ends: the pictures' timestamps do, and no packet is missing between.
+/// False for bare streams, which have neither.
+bool IsContinuedBy(const TFSSpec& piece, const TFSSpec& next);
+
+/// Where a piece lies in the film of all, in 90 kHz ticks.
+struct PieceTime {
+    int64_t begin = 0;  // the pieces share the film without gaps
+    int64_t zero = 0;   // the piece's own time 0: the first picture that it can show without the one before
+};
+/// One more than there are pieces: the last is the film's end.
+std::vector<PieceTime> FindPieceTimes(std::span<const TFSSpec> pieces, int32_t program);

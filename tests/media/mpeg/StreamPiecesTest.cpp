@@ -1,0 +1,26 @@
+#include "media/mpeg/StreamPieces.h"
+#include "support/Tools.h"
+
+TEST(StreamPieces, OnlyWhatFollowsGoesOn) {
+    const ScratchFolder folder;
+    for (const std::string type : {".ts", ".mpg"}) {
+        const std::string film = folder / ("film" + type);
+        RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=6 -f lavfi -i sine=d=6 -c:v mpeg2video -c:a mp2 " + film);
+        const std::vector<uint8_t> bytes = ReadWholeFile(film);
+        const auto piece = [&](double start, double end) {
+            const TFSSpec location(folder / (std::to_string(start) + "-" + std::to_string(end) + type));
+            const auto at = [&](double part) {
+                return bytes.begin() + ptrdiff_t(double(bytes.size()) * part);
+            };
+            WriteWholeFile(location.GetPOSIXPath(), {at(start), at(end)});
+            return location;
+        };
+        const TFSSpec first = piece(0, 0.3), second = piece(0.3, 0.6), third = piece(0.6, 1);
+        EXPECT_TRUE(IsContinuedBy(first, second)) << type;
+        EXPECT_TRUE(IsContinuedBy(second, third)) << type;
+        EXPECT_FALSE(IsContinuedBy(first, third)) << type;
+        EXPECT_FALSE(IsContinuedBy(second, first)) << type;
+        EXPECT_FALSE(IsContinuedBy(first, first)) << type;
+        EXPECT_FALSE(IsContinuedBy(first, piece(0.302, 0.6))) << type << ": some packets are missing";
+    }
+}
