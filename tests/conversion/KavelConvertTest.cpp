@@ -190,12 +190,14 @@ TEST(KavelConvert, NamesWhatAFolderHoldsAndNobodyCanRead) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
         [ $(id -u) = 0 ] && AS='setpriv --bounding-set=-dac_override,-dac_read_search'
-        mkdir films; ff $V films/a.avi; mkdir -m 0 films/locked; touch films/empty.avi; ln -s nowhere films/gone.avi
+        mkdir films; ff $V films/a.avi; mkdir -m 0 films/locked; ln -s nowhere films/gone.avi
+        touch films/empty.avi films/VTS_01_0.VOB
         $AS kavel-convert films; status=$?; chmod 700 films/locked; exit $status)");
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(outcome.output, (folder / "a.mp4") + "\n");
     for (const char* name : {"“locked”", "“empty.avi”", "“gone.avi”"})
         EXPECT_THAT(outcome.errors, HasSubstr(name));
+    EXPECT_THAT(outcome.errors, Not(HasSubstr("VTS"))) << "menus may be empty";
 }
 
 TEST(KavelConvert, TellsThatTheUSBEncoderDidntWork) {

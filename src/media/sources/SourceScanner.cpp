@@ -51,11 +51,15 @@ bool IsSpareRecording(const TFSSpec& file) {
     return recording && recording->streamFile != file;
 }
 
-/// A film that was never written, or a link to one that is gone: the person has to hear of it.
+/// A film that was never written, or a link to one that is gone: the person has to hear of it. The menus of a
+/// DVD are often empty.
 bool IsLostMovie(const TFSSpec& file) {
+    const TCFString name = file.GetName();
+    if (!IsMovieFileName(file) || name.EndsWithNoCase("_0.VOB") || name.EndsWithNoCase("VIDEO_TS.VOB"))
+        return false;
     platform::FileInfo info;
     const bool isThere = platform::GetFileInfo(file.GetPOSIXPath(), info) == 0;
-    return IsMovieFileName(file) && (!isThere || (info.kind == platform::FileInfo::kFile && info.size == 0));
+    return !isThere || (info.kind == platform::FileInfo::kFile && info.size == 0);
 }
 
 class FolderSearch {
