@@ -8,6 +8,8 @@ namespace {
 
 /// Packets of one moment lie at most this far apart in a file.
 constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
+/// Where only the time of showing is told, a picture may come before others that are shown earlier.
+constexpr int64_t kReordering = kReaderTimeScale / 2;
 /// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
 constexpr int64_t kMaxStep = 3600 * kReaderTimeScale;
 constexpr int kMaxStrays = 50;
@@ -100,7 +102,9 @@ bool OnePassSource::Read(SourcePacket& packet) {
         }
         if (!FollowClock(packet.packet)) continue;
         const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
-        if (time == platform::kNoTime || time < range_.end) {
+        const int64_t end =
+            range_.end + (streams_[packet.stream].kind == StreamKind::Video ? kReordering : 0);
+        if (time == platform::kNoTime || time < end) {
             if (!ended_[packet.stream]) return true;
             continue;
         }
