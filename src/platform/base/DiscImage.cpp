@@ -28,7 +28,7 @@ using Tree = std::map<std::string, Item>;  // by paths that begin with "/"; the 
 /// The folders of an ISO 9660 file system, which DVDs have beside their other one.
 class TreeReader {
 public:
-    explicit TreeReader(const std::string& path) { image_.Open(path); }
+    explicit TreeReader(const std::string& path) { error_ = image_.Open(path); }
 
     Tree Read() {
         constexpr int64_t kFirstDescriptor = 16;
@@ -45,23 +45,24 @@ public:
         }
         return std::move(tree_);
     }
+    int GetError() const { return error_; }
 
 private:
-    static constexpr size_t kMaxItems = 100'000;
-    static constexpr int64_t kMaxFolderSize = 16 << 20;
+    static constexpr size_t kMaxItems = 100'000, kMaxPath = 1000;
     static constexpr size_t kRecordHeader = 33;
 
-    std::vector<uint8_t> ReadBytes(int64_t position, int64_t count) const {
+    std::vector<uint8_t> ReadBytes(int64_t position, int64_t count) {
         std::vector<uint8_t> bytes(
             static_cast<size_t>(std::clamp<int64_t>(image_.GetLength() - position, 0, count)));
         size_t read = 0;
-        image_.ReadAt(bytes.data(), bytes.size(), position, read);
+        if (const int error = image_.ReadAt(bytes.data(), bytes.size(), position, read)) error_ = error;
         bytes.resize(read);
         return bytes;
     }
 
     void ReadFolder(const std::string& path, const Item& folder) {
-        const std::vector<uint8_t> bytes = ReadBytes(folder.offset, std::min(folder.length, kMaxFolderSize));
+        const std::vector<uint8_t> bytes = ReadBytes(folder.offset, std::min(folder.length, bytesToGo_));
+        bytesToGo_ -= int64_t(bytes.size());
         for (size_t at = 0; at + kRecordHeader < bytes.size() && tree_.size() < kMaxItems;) {
             const size_t length = bytes[at], nameLength = bytes[at + 32];
             if (length == 0) {  // no record crosses the end of a sector
@@ -73,7 +74,8 @@ private:
             name = name.substr(0, name.find(';'));  // the version
             if (name.ends_with('.')) name.pop_back();
             const bool isName = name.size() > 1 || name > "\1";  // those of the folder itself and its parent
-            if (isName && name.find('/') == name.npos && name.find('\0') == name.npos && name != "..")
+            if (isName && name.find('/') == name.npos && name.find('\0') == name.npos && name != ".." &&
+                path.size() + name.size() < kMaxPath)
                 AddItem(path + "/" + name, std::span(bytes).subspan(at, length));
             at += length;
         }
@@ -95,6 +97,8 @@ private:
     }
 
     InputFile image_;
+    int error_ = 0;
+    int64_t bytesToGo_ = 16 << 20;  // of all folders: damaged ones may lie over each other
     Tree tree_;
     std::vector<std::string> folders_;  // still to be read
     std::set<int64_t> seen_;            // a damaged folder may hold itself
@@ -116,8 +120,12 @@ std::shared_ptr<const Tree> ReadTree(const std::string& path) {
                         kept.status.st_size == status.st_size &&
                         kept.status.st_mtim.tv_sec == status.st_mtim.tv_sec &&
                         kept.status.st_mtim.tv_nsec == status.st_mtim.tv_nsec;
-    if (!isKept) kept = {path, status, std::make_shared<Tree>(TreeReader(path).Read())};
-    return kept.tree;
+    if (isKept) return kept.tree;
+    TreeReader reader(path);
+    const auto tree = std::make_shared<const Tree>(reader.Read());
+    // Whoever was cancelled or had too many files open hasn't seen all of it. A bad spot stays.
+    if (reader.GetError() == 0 || reader.GetError() == EIO) kept = {path, status, tree};
+    return tree;
 }
 
 struct Place {

@@ -1,5 +1,6 @@
 // Files inside of disc images.
 #include "platform/base/Files.h"
+#include "platform/base/ReadCancellation.h"
 #include "support/Tools.h"
 
 #include <algorithm>
@@ -72,4 +73,40 @@ TEST(DiscImage, IsAFolderForThoseWhoLookInside) {
     WriteWholeFile(folder / "no.iso", one);
     ASSERT_EQ(platform::GetFileInfo(folder / "no.iso", info), 0);
     EXPECT_EQ(info.kind, platform::FileInfo::kFile);
+}
+
+TEST(DiscImage, SomebodyWhoWasCancelledSpoilsItForNobody) {
+    const ScratchFolder folder;
+    const std::string image = folder / "disc.iso";
+    RunCommand("cd " + Quoted(folder.GetPath()) +
+               " && mkdir -p disc/A && genisoimage -quiet -o disc.iso disc");
+    Names names;
+    {
+        const std::atomic<bool> isCancelled = true;
+        const platform::ReadCancellation cancellation(isCancelled);
+        platform::ListFolder(image, names);
+    }
+    EXPECT_EQ(List(image), Names{"A"});
+}
+
+TEST(DiscImage, FoldersThatLieOverEachOtherEnd) {
+    constexpr size_t kSector = 2048, kVolume = 16 * kSector, kRoot = 17 * kSector, kFolders = 5000;
+    std::vector<uint8_t> bytes(kRoot + 2 * kFolders * kSector);
+    /// A folder with a long name that reaches to the image's end.
+    const auto put = [&](size_t at, size_t sector, uint8_t nameLength) {
+        bytes[at] = uint8_t(33 + nameLength);
+        for (const size_t i : {0, 1}) bytes[at + 2 + i] = uint8_t(sector >> 8 * i);
+        bytes[at + 13] = 0xFF;  // its length
+        bytes[at + 25] = 2;
+        bytes[at + 32] = nameLength;
+        std::fill_n(&bytes[at + 33], nameLength, uint8_t('A'));
+    };
+    std::ranges::copy(std::string_view("\1CD001"), &bytes[kVolume]);
+    put(kVolume + 156, 17, 1);
+    for (size_t i = 0; i < kFolders; ++i) put(kRoot + i * kSector, 18 + i, uint8_t(200 + i % 20));
+    const ScratchFolder folder;
+    WriteWholeFile(folder / "disc.iso", bytes);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(List(folder / "disc.iso").size(), 20u);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
