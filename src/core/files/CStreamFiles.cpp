@@ -87,8 +87,11 @@ bool IsPart(const TFSSpec& file) {
 
 std::optional<TransportLayout> TransportLayout::Find(std::span<const uint8_t> bytes) {
     constexpr TransportLayout kLayouts[] = {{0, 188, 0}, {0, 192, 4}, {0, 204, 0}};
+    // One byte proves nothing: a short text may begin with "G".
     for (const TransportLayout& layout : kLayouts)
-        if (HasPackets(bytes, layout.prefixSize, layout.packetSize)) return layout;
+        if (layout.prefixSize + layout.packetSize < bytes.size() &&
+            HasPackets(bytes, layout.prefixSize, layout.packetSize))
+            return layout;
     for (TransportLayout layout : kLayouts)
         for (; layout.first < layout.packetSize; ++layout.first)
             if (layout.first + layout.prefixSize + 5 * layout.packetSize <= bytes.size() &&

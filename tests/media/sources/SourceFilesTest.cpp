@@ -67,6 +67,8 @@ TEST(Probes, EachTakesItsOwnFiles) {
     }
     EXPECT_TRUE(ProbeProgramStream(TFSSpec(folder / "a.ts"))->isMPEG2);
     EXPECT_EQ(ProbeElementaryStream(TFSSpec(folder / "f.mpg"))->codec, FourCC("h264"));
+    WriteWholeFile(folder / "README.md", std::vector<uint8_t>(93, 'G'));
+    EXPECT_EQ(FirstProbe(folder / "README.md"), 0);
     EXPECT_EQ(FirstProbe(folder.GetPath()), 0);
     EXPECT_EQ(FirstProbe(folder / "missing"), 0);
 }
