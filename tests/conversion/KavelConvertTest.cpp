@@ -105,6 +105,8 @@ TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     RunCommand("genisoimage -quiet -o " + Quoted(folder / "Trip.iso") + " " + Quoted(folder / "Holiday"));
     const Outcome image = Convert(folder, "Trip.iso");
     EXPECT_EQ(image.output + image.errors, (folder / "Trip #1.mp4") + "\n");
+    RunCommand("cd " + Quoted(folder.GetPath()) + " && mkdir linked && ln -s ../Trip.iso linked");
+    EXPECT_EQ(Convert(folder, "--info linked").status, 0);
     // All clips of a Blu-ray disc's image would pass for one stream.
     MakeClip(folder / "clip.ts", "-c:v mpeg2video", 4);
     RunCommand("cd " + Quoted(folder.GetPath()) +

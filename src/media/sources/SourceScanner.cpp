@@ -87,7 +87,8 @@ public:
             const TFSSpec item = folder.Child(std::string_view(name));
             platform::FileInfo info;
             if (platform::GetFileInfo(item.GetPOSIXPath(), info, false) != 0) continue;
-            if (info.kind == platform::FileInfo::kFolder)
+            // Links to folders may lead in circles, those to disc images can't.
+            if (info.kind == platform::FileInfo::kFolder || item.GetDiscImage().IsValid())
                 Add(item, files, depth + 1);
             else if (IsLostMovie(item) ||
                      (!item.IsFolder() && AcceptsSourceFile(item) && !IsSpareRecording(item)))
