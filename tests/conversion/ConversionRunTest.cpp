@@ -210,6 +210,18 @@ TEST_F(ConversionRunTest, JoinedRowsAreOneJob) {
     EXPECT_EQ(client.rowsDone, 0u);
 }
 
+TEST_F(ConversionRunTest, TheJoinedSourceThatVanishesMeanwhileIsNamed) {
+    results = {kErrNotFound};
+    world.startJob = [&, start = world.startJob](KavelEncoderJob job) {
+        std::filesystem::remove(folder / "b.mp4");
+        start(std::move(job));
+    };
+    ConversionRun run(rows, client, world);
+    run.joinMode = true;
+    Run(run);
+    EXPECT_EQ(client.failedRow, 1u);
+}
+
 TEST_F(ConversionRunTest, JoinedRowsShowTheirOwnSubtitles) {
     const char kSubtitle[] = "1\n00:00:00,000 --> 00:00:01,000\nMMMMMMMM\n";
     WriteWholeFile(folder / "black.srt", {std::begin(kSubtitle), std::end(kSubtitle) - 1});

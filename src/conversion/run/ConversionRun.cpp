@@ -370,15 +370,22 @@ void ConversionRun::JobHasEnded() {
     if (status == noErr) {
         ShowLosses();
     } else if (!cancelRequested_) {
-        size_t done = 0;
-        for (const KavelSourceReport& source : report_.sources) done += source.pieces;
-        const JobItem& failed = jobItems_[done < jobItems_.size() ? done : 0];
+        const JobItem& failed = FindFailedItem(status);
         client_.RowFailed(failed.row, *failed.item);
     }
     if (status != noErr || cancelRequested_) return EndRun();
     followUps_.Start(first, jobOutput_, nextRow_ >= rows_.size());
     state_ = State::kFollowingUp;
     WatchFollowUp();
+}
+
+const ConversionRun::JobItem& ConversionRun::FindFailedItem(OSStatus status) const {
+    // All are opened before the first is read, and pieces of one recording are read together.
+    for (const JobItem& each : jobItems_)
+        if (status == kErrNotFound && !each.item->GetSourceSpec().Exists()) return each;
+    size_t done = 0;
+    for (const KavelSourceReport& source : report_.sources) done += source.pieces;
+    return jobItems_[done < jobItems_.size() ? done : 0];
 }
 
 void ConversionRun::ShowLosses() {

@@ -84,6 +84,10 @@ public:
 
 private:
     enum class State { kIdle, kBetweenJobs, kExporting, kFollowingUp };
+    struct JobItem {
+        size_t row;
+        KavelAsset* item;
+    };
 
     void Tick() override;
     void EncodeNext();
@@ -95,6 +99,7 @@ private:
     void StartJob(bool replacesOutput);
     void ShowProgress();
     void JobHasEnded();
+    const JobItem& FindFailedItem(OSStatus status) const;
     void ShowLosses();
     void WatchFollowUp();
     void EndRun();
@@ -111,10 +116,6 @@ private:
     State state_ = State::kIdle;
     size_t nextRow_ = 0;      // behind those of the current job
     size_t firstJobRow_ = 0;  // of the current job
-    struct JobItem {
-        size_t row;
-        KavelAsset* item;
-    };
     std::vector<JobItem> jobItems_;
     TFSSpec jobOutput_;
     std::unique_ptr<CoverArtTask> cover_;
