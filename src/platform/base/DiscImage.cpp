@@ -104,27 +104,34 @@ private:
     std::set<int64_t> seen_;            // a damaged folder may hold itself
 };
 
-/// The tree of the image that was asked for last is kept.
+/// The trees of a few images are kept. Nobody waits while another reads one.
 std::shared_ptr<const Tree> ReadTree(const std::string& path) {
     struct Kept {
-        std::string path;
         struct stat status {};
         std::shared_ptr<const Tree> tree;
     };
+    constexpr size_t kMostKept = 4;
     static std::mutex mutex;
-    static Kept kept;
+    static std::map<std::string, Kept> trees;
     struct stat status;
     if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
-    const std::lock_guard lock(mutex);
-    const bool isKept = kept.path == path && kept.status.st_ino == status.st_ino &&
-                        kept.status.st_size == status.st_size &&
-                        kept.status.st_mtim.tv_sec == status.st_mtim.tv_sec &&
-                        kept.status.st_mtim.tv_nsec == status.st_mtim.tv_nsec;
-    if (isKept) return kept.tree;
+    {
+        const std::lock_guard lock(mutex);
+        const auto kept = trees.find(path);
+        if (kept != trees.end() && kept->second.status.st_ino == status.st_ino &&
+            kept->second.status.st_size == status.st_size &&
+            kept->second.status.st_mtim.tv_sec == status.st_mtim.tv_sec &&
+            kept->second.status.st_mtim.tv_nsec == status.st_mtim.tv_nsec)
+            return kept->second.tree;
+    }
     TreeReader reader(path);
     const auto tree = std::make_shared<const Tree>(reader.Read());
     // Whoever was cancelled or had too many files open hasn't seen all of it. A bad spot stays.
-    if (reader.GetError() == 0 || reader.GetError() == EIO) kept = {path, status, tree};
+    if (reader.GetError() == 0 || reader.GetError() == EIO) {
+        const std::lock_guard lock(mutex);
+        if (trees.size() >= kMostKept) trees.clear();
+        trees[path] = {status, tree};
+    }
     return tree;
 }
 
