@@ -110,8 +110,13 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     if (std::exchange(firstIsShown_, false)) nextTime_ -= unit.duration;
     const int64_t expected = std::llround(nextTime_);
     if (const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts; timestamp != 0) {
+        // A lone timestamp may be the time of showing. Key pictures, with which a clock begins anew, follow
+        // all that is shown before them.
+        constexpr double kMostReordered = 16;  // frames
+        const bool isReordered = unit.dts == 0 && unit.picture.frameType > 1;
         timed.decodeTime =
-            timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks, IsSlideShow(unit));
+            timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks, IsSlideShow(unit),
+                          isReordered ? std::llround(kMostReordered * unit.duration) : 0);
         clockBreaks_ = unit.clockBreaks;
         const double lateness = double(timed.decodeTime) - nextTime_;
         if (unit.areTimestampsDoubtful && std::abs(lateness - unit.duration) < unit.duration * 0.75) {

@@ -38,7 +38,8 @@ int64_t StreamTimeline::FindNearest(int64_t timestamp, int64_t time) const {
     return nearest;
 }
 
-int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJumped, bool isSlideShow) {
+int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJumped, bool isSlideShow,
+                            int64_t reordering) {
     int64_t time;
     if (isAfterJump_) {
         // All that a timestamp can mean, from shortly before the start on.
@@ -54,7 +55,7 @@ int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJu
                                   : clockHasJumped ? kTicksPerSecond / 4
                                                    : 10 * kTicksPerSecond;
         // Where other streams already are, or have passed, it is only this one that paused.
-        const bool goesOn = (step >= -mostBack && step <= mostAhead) ||
+        const bool goesOn = (step >= -mostBack - reordering && step <= mostAhead + reordering) ||
                             std::abs(time - latest_) <= kTicksPerSecond || (step > 0 && time < latest_);
         if (!goesOn) {
             if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());

@@ -18,7 +18,9 @@ public:
     /// The time of a timestamp. `expected` is where its stream would go on, kNoTime when it has just begun; a
     /// timestamp far from it begins a new count. All streams share the counts, so that they stay together.
     /// In a slide show the next picture may be a minute away, and the clock stands still until then.
-    int64_t Map(int64_t timestamp, int64_t expected, bool clockHasJumped, bool isSlideShow = false);
+    /// `reordering`: how much farther it may be from there because pictures are decoded out of order.
+    int64_t Map(int64_t timestamp, int64_t expected, bool clockHasJumped, bool isSlideShow = false,
+                int64_t reordering = 0);
     /// The same for streams with long pauses, which never begin a count.
     int64_t MapSparse(int64_t timestamp) const { return FindNearest(timestamp, latest_); }
 

@@ -1,6 +1,7 @@
 #include "movies/packets/OnePassSource.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ranges>
 #include <utility>
 
@@ -8,8 +9,6 @@ namespace {
 
 /// Packets of one moment lie at most this far apart in a file.
 constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
-/// Where only the time of showing is told, a picture may come before others that are shown earlier.
-constexpr int64_t kReordering = kReaderTimeScale / 2;
 /// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
 constexpr int64_t kMaxStep = 3600 * kReaderTimeScale;
 constexpr int kMaxStrays = 50;
@@ -18,6 +17,14 @@ constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, 
 
 int64_t GetShownTime(const platform::Packet& packet) {
     return packet.pts == platform::kNoTime ? packet.dts : packet.pts;
+}
+
+/// Where only the time of showing is told, a picture may come before others that are shown earlier.
+int64_t GetReordering(const PacketSource::Stream& stream) {
+    constexpr double kFrames = 16, kLeast = 0.5, kMost = 60;  // seconds
+    if (stream.kind != StreamKind::Video) return 0;
+    const double rate = stream.info.frameRate > 0 ? stream.info.frameRate : 25;
+    return std::llround(std::clamp(kFrames / rate, kLeast, kMost) * kReaderTimeScale);
 }
 
 }  // namespace
@@ -102,14 +109,13 @@ bool OnePassSource::Read(SourcePacket& packet) {
         }
         if (!FollowClock(packet.packet)) continue;
         const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
-        const int64_t end =
-            range_.end + (streams_[packet.stream].kind == StreamKind::Video ? kReordering : 0);
+        const int64_t end = range_.end + GetReordering(streams_[packet.stream]);
         if (time == platform::kNoTime || time < end) {
             if (!ended_[packet.stream]) return true;
             continue;
         }
         // Another stream may have ended long ago: don't read on for it.
-        if (time > range_.end + kInterleaving) break;
+        if (time > end + kInterleaving) break;
         if (ended_[packet.stream]) continue;
         ended_[packet.stream] = true;
         const size_t stream = packet.stream;

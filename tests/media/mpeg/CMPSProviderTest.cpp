@@ -253,6 +253,28 @@ TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
     EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), double(duration), 90);
 }
 
+TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
+    const ScratchFolder folder;
+    for (const int64_t seconds : {1, 4}) {
+        const std::string path =
+            MakeClip(folder / "a.ts", "-an -c:v libx264 -x264-params b-adapt=0:bframes=3 -f mpegts",
+                     double(seconds) * 12, "64x48", "1/" + std::to_string(seconds));
+        std::vector<uint8_t> bytes = ReadWholeFile(path);
+        for (size_t at = 0; at + 19 <= bytes.size(); ++at) {
+            if (GetBE32(&bytes[at]) != 0x1E0 || (bytes[at + 7] & 0xC0) != 0xC0) continue;
+            bytes[at + 7] &= 0xBF;
+            bytes[at + 9] &= 0x2F;
+            std::fill_n(&bytes[at + 14], 5, uint8_t(0xFF));
+        }
+        WriteWholeFile(path, bytes);
+        std::set<int64_t> times;
+        for (const Unit& unit : ReadUnits(path, {{FourCC("h264"), 0x100}}))
+            times.insert(unit.properties.time);
+        ASSERT_EQ(times.size(), 12u);
+        EXPECT_EQ(*times.rbegin() - *times.begin(), 11 * seconds * 90000);
+    }
+}
+
 TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
     const ScratchFolder folder;
     const char* const kCodings[][2] = {{"a.ts", "-c:v libx264 -g 12 -c:a mp2"},
