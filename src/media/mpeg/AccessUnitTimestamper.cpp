@@ -22,7 +22,7 @@ void AccessUnitTimestamper::Restart() {
     captions_.clear();
     referenceDuration_ = 0;
     reorders_ = true;
-    knownTime_ = kNoTime;
+    knownTimes_.clear();
 }
 
 void AccessUnitTimestamper::SetCodec(OSType codec) {
@@ -31,7 +31,7 @@ void AccessUnitTimestamper::SetCodec(OSType codec) {
     codec_ = codec;
     referenceDuration_ = 0;
     reorders_ = true;
-    knownTime_ = kNoTime;
+    knownTimes_.clear();
 }
 
 void AccessUnitTimestamper::RestartAt(double time, bool isDecodeTime) {
@@ -91,6 +91,7 @@ void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
         waiting_.push_back(std::move(timed));
     else
         Deliver(std::move(timed));
+    if (IsH264()) ReleaseH264(false);
 }
 
 void AccessUnitTimestamper::Finish() {
@@ -152,24 +153,71 @@ void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
         timed.time = timed.decodeTime + delay;
         if (IsReference(unit)) reorders_ = delay != 0;
         if (picture.startsDisplayOrder) startDelay_ = delay;
-    } else if (picture.frameType != 0 && reorders_ && IsH264()) {
-        // Each frame counts two in the order of showing.
-        timed.time = timed.decodeTime + startDelay_;
-        constexpr int64_t kMaxOrderStep = 2 * 64;  // no decoder keeps frames for longer
-        const int64_t step = int64_t(picture.displayOrder) - knownOrder_;
-        const double frame = picture.sequenceDuration > 0 ? picture.sequenceDuration : unit.duration;
-        if (!picture.startsDisplayOrder && knownTime_ != kNoTime && std::abs(step) <= kMaxOrderStep)
-            timed.time = knownTime_ + std::llround(double(step) / 2 * frame);
-    } else if (!IsReference(unit) || !reorders_) {
+    } else if (!IsH264() && (!IsReference(unit) || !reorders_)) {
         timed.time = timed.decodeTime;
     }
+    if (IsH264()) FollowOrder(timed);
+}
+
+void AccessUnitTimestamper::FollowOrder(TimedUnit& timed) {
+    const CodedPictureInfo& picture = timed.unit.picture;
+    if (picture.startsDisplayOrder) firstOrder_ = lastOrder_ + 2 - picture.displayOrder;
+    timed.order = firstOrder_ + picture.displayOrder;
+    lastOrder_ = picture.startsDisplayOrder ? timed.order : std::max(lastOrder_, timed.order);
+    ++sinceKnown_;
     if (timed.time == kNoTime) return;
-    knownTime_ = timed.time;
-    knownOrder_ = picture.displayOrder;
+    sinceKnown_ = 0;
+    knownTimes_[timed.order] = timed.time;
+    constexpr size_t kMaxKnown = 64;
+    if (knownTimes_.size() > kMaxKnown) knownTimes_.erase(knownTimes_.begin());
+}
+
+constexpr int64_t kMaxOrderStep = 2 * 64;  // no decoder keeps frames for longer
+
+/// Pictures without timestamps wait for one that is shown later and has them.
+void AccessUnitTimestamper::ReleaseH264(bool isEnd) {
+    constexpr size_t kMaxWaiting = 32;
+    while (!waiting_.empty()) {
+        TimedUnit& timed = waiting_.front();
+        if (timed.time == kNoTime) {
+            const auto next = knownTimes_.upper_bound(timed.order);
+            const bool isBetween = next != knownTimes_.end() && next->first - timed.order <= kMaxOrderStep;
+            if (!isBetween && !isEnd && sinceKnown_ < kMaxWaiting && waiting_.size() < kMaxWaiting) return;
+            timed.time = EstimateTime(timed);
+            knownTimes_[timed.order] = timed.time;
+        }
+        Deliver(std::move(timed));
+        waiting_.pop_front();
+    }
+}
+
+/// Counts from the picture before, but not past the next one: frames may be shorter than the stream says.
+int64_t AccessUnitTimestamper::EstimateTime(const TimedUnit& timed) const {
+    const CodedPictureInfo& picture = timed.unit.picture;
+    const double frame = picture.sequenceDuration > 0 ? picture.sequenceDuration : timed.unit.duration;
+    // Each frame counts two in the order of showing.
+    const auto countFrom = [&](const auto& known) {
+        return known.second + int64_t(std::llround(double(timed.order - known.first) / 2 * frame));
+    };
+    const auto next = knownTimes_.upper_bound(timed.order);
+    const bool hasNext = next != knownTimes_.end() && next->first - timed.order <= kMaxOrderStep;
+    const bool hasBefore =
+        next != knownTimes_.begin() && timed.order - std::prev(next)->first <= kMaxOrderStep;
+    if (hasNext && !hasBefore) return countFrom(*next);
+    int64_t time = timed.decodeTime + (reorders_ ? startDelay_ : 0);
+    if (reorders_ && hasBefore) {
+        const int64_t counted = countFrom(*std::prev(next));
+        time = picture.startsDisplayOrder ? std::max(time, counted) : counted;
+    }
+    if (!hasNext) return time;
+    const auto& [order, start] = *std::prev(next);
+    const double share = double(timed.order - order) / double(next->first - order);
+    return std::min(time, start + int64_t(std::llround(share * double(next->second - start))));
 }
 
 /// The picture that waits is shown at this time; it and those behind it are ready.
 void AccessUnitTimestamper::Release(int64_t time) {
+    if (IsH264()) return ReleaseH264(true);
     if (waiting_.empty()) return;
     waiting_.front().time = time;
     for (TimedUnit& timed : std::exchange(waiting_, {})) Deliver(std::move(timed));

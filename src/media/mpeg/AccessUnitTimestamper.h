@@ -12,6 +12,7 @@ struct TimedUnit {
     int32_t streamID = 0;
     OSType codec = 0;
     int64_t time = StreamTimeline::kNoTime, decodeTime = StreamTimeline::kNoTime;
+    int64_t order = 0;  // of showing, in H.264
 };
 
 class AccessUnitTimestamper {
@@ -43,6 +44,9 @@ private:
     void AddUnstamped(double endTime);
     void SetDecodeTime(TimedUnit& timed);
     void SetPresentationTime(TimedUnit& timed);
+    void FollowOrder(TimedUnit& timed);
+    void ReleaseH264(bool isEnd);
+    int64_t EstimateTime(const TimedUnit& timed) const;
     void Release(int64_t time);
     void Deliver(TimedUnit timed);
     void AddCaptions(const TimedUnit& picture);
@@ -70,9 +74,10 @@ private:
     std::deque<TimedUnit> waiting_;  // the first one's time isn't known yet
     double referenceDuration_ = 0;   // of the last such picture
     bool reorders_ = true;
-    // H.264: a picture whose time is known, and its place in the order of showing.
-    int64_t knownTime_ = StreamTimeline::kNoTime;
-    int32_t knownOrder_ = 0;
+    // H.264: the times that are known, by the place in the order of showing, which goes on over all groups.
+    std::map<int64_t, int64_t> knownTimes_;
+    int64_t firstOrder_ = 0, lastOrder_ = 0;  // of the group's first picture, and the highest so far
+    size_t sinceKnown_ = 0;                   // pictures
     int64_t startDelay_ = 0;  // from decoding to showing, of the pictures that start the order
 
     std::multimap<int64_t, TimedUnit> captions_;  // by time, until no earlier ones can come

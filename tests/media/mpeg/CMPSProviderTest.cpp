@@ -253,6 +253,24 @@ TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
     EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), double(duration), 90);
 }
 
+/// Program streams tell the time of one picture in each packet, transport streams that of all.
+TEST(CMPSProvider, UnevenPicturesWithoutTimestampsStayInOrder) {
+    const ScratchFolder folder;
+    std::vector<std::vector<size_t>> orders;
+    for (const char* name : {"a.ts", "a.mpg"}) {
+        const std::string path = MakeClip(
+            folder / name, "-vf 'select=gt(mod(n\\,7)\\,2)' -fps_mode vfr -c:v libx264 -g 25 -c:a mp2", 8);
+        const std::vector<Unit> units =
+            ReadUnits(path, {AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0]});
+        std::map<int64_t, size_t> shown;
+        for (size_t i = 0; i < units.size(); ++i) shown.emplace(units[i].properties.time, i);
+        EXPECT_EQ(shown.size(), units.size()) << name;
+        std::vector<size_t>& order = orders.emplace_back();
+        for (const auto& [time, number] : shown) order.push_back(number);
+    }
+    EXPECT_EQ(orders[0], orders[1]);
+}
+
 TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
     const ScratchFolder folder;
     for (const int64_t seconds : {1, 4}) {
