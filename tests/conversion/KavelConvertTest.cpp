@@ -102,6 +102,8 @@ TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     MakeClip(folder / "Holiday/VIDEO_TS/VTS_01_1.VOB", coding, 4);
     const Outcome shortOnly = Convert(folder, "Holiday");
     EXPECT_EQ(shortOnly.output, (folder / "Holiday #1.mp4") + "\n") << shortOnly.errors;
+    MakeClip(folder / "film.mp4", "-c:v libx264", 4);
+    EXPECT_NE(Convert(folder, "--info film.mp4 Holiday").output.find("VTS_01_1"), std::string::npos);
     RunCommand("genisoimage -quiet -o " + Quoted(folder / "Trip.iso") + " " + Quoted(folder / "Holiday"));
     const Outcome image = Convert(folder, "Trip.iso");
     EXPECT_EQ(image.output + image.errors, (folder / "Trip #1.mp4") + "\n");

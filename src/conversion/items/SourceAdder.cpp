@@ -209,6 +209,7 @@ AddingMessage DescribeBeyondUploadLimits(size_t count) {
 
 OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt) {
     notAdded_.clear();
+    films_.clear();
     event_ = nullptr;
     const size_t rowsBefore = rows.size();
     asked_ = locations;
@@ -244,13 +245,20 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     }
     // A folder or disc that holds nothing but snippets: they are what the person wants. But menus are nothing
     // in place of a disc's film that can't be read.
-    const bool hasFilms = rows.size() > rowsBefore, hasFailures = !notAdded_.empty();
+    const std::vector<SourceNotAdded> failures = notAdded_;
     for (auto& item : snippets_) {
         const TFSSpec source = item->GetSourceSpec();
         if (IsCancelled()) break;
+        const bool isOfDisc = IsOfDisc(source);  // each disc counts by itself
+        const auto counts = [&](const TFSSpec& other) {
+            TFSSpec folder;
+            return !isOfDisc || (other.TryGetParentFSRef(folder) && folder == source.GetParentFSRef());
+        };
+        const bool hasFilms = std::ranges::any_of(films_, counts);
+        const bool hasFailures = std::ranges::any_of(failures, counts, &SourceNotAdded::source);
         if (!hasFilms && (!hasFailures || !IsDiscTitle(source)))
             PlaceItem(std::move(item), rows, insertAt);
-        else if (!IsOfDisc(source))
+        else if (!isOfDisc)
             notAdded_.push_back({source, SourceNotAdded::kTooShort});
     }
     snippets_.clear();
@@ -338,6 +346,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         if (!isDiscTitle || item->GetDuration() >= 3) snippets_.push_back(std::move(item));
         return;
     }
+    films_.push_back(source);
     item->RevalidatePreset();
     if (item->WantsYouTubeUpload() && !item->IsWithinYouTubeLimits())
         notAdded_.push_back({source, SourceNotAdded::kBeyondUploadLimits});

@@ -79,6 +79,7 @@ private:
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
     std::vector<SourceNotAdded> notAdded_;
+    std::vector<TFSSpec> films_;  // the sources of the items that aren't snippets
     std::vector<std::unique_ptr<KavelAsset>>
         snippets_;                  // short titles, wanted only when there is nothing else
     std::shared_ptr<Event> event_;  // of the previous item
