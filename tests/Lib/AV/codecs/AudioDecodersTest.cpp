@@ -357,6 +357,7 @@ TEST_F(AudioDecoders, RegisteredAC3ComponentLosesNothingAgainstThePlatform) {
         }
         ExpectNear(ToFloats(ours), ToFloats(FFmpegBytes("-i " + Quoted(path) + " -f f32le")), 1e-6);
     }
+    EXPECT_EQ(decoder->Send(platform::Packet(Bytes())), platform::DecodeResult::Done);
 
     // A conversion must learn of what is lost.
     Bytes damaged = ReadPackets(path)[3];

@@ -27,6 +27,7 @@ public:
         : codec_(std::move(codec)), describe_(std::move(describe)), parameters_(parameters) {}
 
     DecodeResult Send(const platform::Packet& packet) override {
+        if (packet.Size() == 0) return DecodeResult::Done;
         const std::optional<ACFormat> format = describe_(packet.Data());
         if (!format || !IsSupportedRate(format->sampleRate)) return SendToPlatform(packet);
         bool isWhole = false;
