@@ -120,7 +120,7 @@ struct Demuxer::Implementation {
     std::vector<DemuxerStream> streams;
     std::deque<Packet> readAhead;
     int32_t readAheadStatus = kStatusOK;  // what came behind them
-    std::optional<PacketTimes> times;
+    std::unique_ptr<PacketTimes> times;
     std::optional<DVFrames> dvFrames;  // of such files
 
     ~Implementation() {
@@ -186,7 +186,7 @@ struct Demuxer::Implementation {
         if (error >= 0 && options.findStreamInfo) error = FindStreamInfo();
         if (error < 0) return StatusFromAVError(error);
         formatName = format->iformat->name;
-        times.emplace(*format, source);
+        times = PacketTimes::Make(*format, source);
         if (formatName == "dv") dvFrames.emplace(*format, source);
         if (options.findStreamInfo) UnwrapStarts();
         CorrectStarts();
