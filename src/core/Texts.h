@@ -243,6 +243,7 @@ constexpr TextID kManyLosses{4040, 27};
 constexpr TextID kManyLossesAdvice{4040, 28};
 constexpr TextID kTracksChanged{4040, 29};
 constexpr TextID kTooLittleMemory{4040, 30};
+constexpr TextID kFileNotWhollyReadable{4040, 31};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

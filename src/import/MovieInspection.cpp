@@ -158,6 +158,7 @@ BasicSubtitleInfo ReadSubtitleEntry(const Track& track) {
     BasicSubtitleInfo subtitle;
     subtitle.codec = description.GetFormat();
     subtitle.streamID = int32_t(track.GetID());
+    subtitle.damagedFile = track.GetDamagedFile();
     subtitle.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
     if (media.GetType() == FourCC("vide")) {
         subtitle.width = description.Get16(ImageField::kWidth);

@@ -75,6 +75,7 @@ void NoteJoinedFile(Movie& movie, const TFSSpec& source) {
 void AddSubtitleFiles(Movie& movie, const TFSSpec& source) {
     const int64_t duration = movie.GetDuration();
     for (SubtitleTrackSource& file : SubtitleFileImporter::Import(source)) {
+        file.CheckEnd(double(duration) / movie.GetTimeScale(), GetMovieFrameRate(movie));
         Track* const track = BuildSubtitleTrack(movie, std::move(file));
         if (!track) continue;
         track->SetEnabled(false);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/Errors.h"
+#include "core/text/TCFString.h"
 
 #include <array>
 #include <cstdint>
@@ -40,6 +41,7 @@ struct BasicSubtitleInfo {
     int32_t height = 0;
     uint32_t language = 0;
     uint8_t kind = 0;
+    TCFString damagedFile = {};  // the name of a file beside the source, if some of that can't be read
 };
 
 struct BasicMovieInfo {

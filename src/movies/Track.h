@@ -50,6 +50,11 @@ public:
     /// Joins the other's group, which is opened when the other has none yet.
     void MakeAlternateOf(Track& other);
 
+    /// The name of the subtitle file beside the movie that the track was made of, if some of that can't be
+    /// read; else empty.
+    const TCFString& GetDamagedFile() const { return damagedFile_; }
+    void SetDamagedFile(const TCFString& name) { damagedFile_ = name; }
+
     /// References to other tracks: 'chap' names the chapters' titles and pictures, 'tmcd' the time code.
     void AddReference(OSType type, uint32_t trackID) { references_.push_back({type, trackID}); }
     std::vector<Track*> GetReferences(OSType type) const;  // those that exist
@@ -92,6 +97,7 @@ private:
         uint32_t trackID;
     };
     std::vector<Reference> references_;
+    TCFString damagedFile_;
     std::unique_ptr<Media> media_;
     std::vector<Edit> edits_;  // without gaps, from time 0
 };

@@ -8,7 +8,7 @@
 #include "movies/decode/FrameReader.h"
 #include "support/Tools.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <random>
 
@@ -207,9 +207,9 @@ TEST(SubtitleFiles, OldEncodingsComeBackAsTheSameText) {
         Write(folder / "utf8", lines);
         RunCommand(std::string("iconv -f UTF-8 -t ") + c.encoding + " " + (folder / "utf8") + " > " +
                    (folder / "old"));
-        EXPECT_EQ(LoadTextLines(TFSSpec(folder / "old")), lines) << c.encoding;
+        EXPECT_EQ(LoadTextLines(TFSSpec(folder / "old")).text, lines) << c.encoding;
     }
-    EXPECT_EQ(LoadTextFileAsUTF8(TFSSpec(folder / "missing")), "");
+    EXPECT_EQ(LoadTextFileAsUTF8(TFSSpec(folder / "missing")).text, "");
 }
 
 TEST(TimedText, StylesAreCountedInCharacters) {
@@ -227,10 +227,8 @@ TEST(TimedText, StylesAreCountedInCharacters) {
 }
 
 TEST(SubtitleFiles, SCCCaptions) {
-    const ScratchFolder folder;
-    Write(folder / "f.scc",
-          "Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9420 94G0\n00:00:03:15 942c\n00:00:03;15 942c\n");
-    const std::vector<SCCCaption> captions = ReadSCCFile(TFSSpec(folder / "f.scc"));
+    const std::vector<SCCCaption> captions = ReadSCCFile(
+        "Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9420 94G0\n00:00:03:15 942c\n00:00:03;15 942c\n");
     ASSERT_EQ(captions.size(), 3u);
     EXPECT_EQ(captions[1].time, 90000);
     EXPECT_EQ(captions[1].duration, 225045);
@@ -277,10 +275,11 @@ TEST(SubtitleFiles, VobSubPicturesStayInTheirFile) {
           "timestamp: 00:00:01:000, filepos: 000000000\ntimestamp: 00:00:01:000, filepos: 000000800\n"
           "delay: 00:00:01:000\ntimestamp: 00:00:03:000, filepos: 000001000\ntimestamp: 00:00:09:000, "
           "filepos: 0000f0000\n"
-          "id: en, index: 2\ntimestamp: 00:00:01:000, filepos: 0000f0000\n");
+          "id: fr, index: 2\nid: en, index: 3\ntimestamp: 00:00:01:000, filepos: 0000f0000\n");
     const std::vector<SubtitleTrackSource> files = SubtitleFileImporter::Import(TFSSpec(folder / "Film.mkv"));
-    ASSERT_EQ(files.size(), 1u);
+    ASSERT_EQ(files.size(), 2u);
     EXPECT_EQ(files[0].language, Language("deu"));
+    EXPECT_EQ(files[1].language, Language("eng"));
     ASSERT_EQ(files[0].pictures.size(), 3u);
     EXPECT_EQ(files[0].pictures[0].duration, 512);
     EXPECT_EQ(files[0].pictures[1].time, 4000);
@@ -320,6 +319,110 @@ TEST(SubtitleFiles, PicturesThatTheFileLacksAreNoticed) {
     EXPECT_TRUE(lacksSubtitles({}, {}));
     EXPECT_TRUE(lacksSubtitles(std::vector<uint8_t>(2048), {}));
     EXPECT_FALSE(lacksSubtitles({}, {{2 * kReaderTimeScale, 4 * kReaderTimeScale}}));
+}
+
+namespace {
+
+/// A text every three seconds.
+std::string MakeSRT(int count, const std::string& words = "Grüße, Straße") {
+    std::string text;
+    for (int i = 0; i < count; ++i) {
+        char times[64];
+        std::snprintf(times, sizeof times, "%d\n00:00:%02d,000 --> 00:00:%02d,000\n", i + 1, 3 * i,
+                      3 * i + 2);
+        text += times + words + "\n\n";
+    }
+    return text;
+}
+
+std::string MakeVobSubIndex() {
+    return "id: en, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n"
+           "timestamp: 00:00:03:000, filepos: 000000800\n";
+}
+
+std::string MakeVobSubPictures() {
+    const std::vector<uint8_t> pack = MakeSubpicturePack(1, 45);
+    const std::string text(pack.begin(), pack.end());
+    return text + text;
+}
+
+std::string Cut(std::string text, const std::string& behind) {
+    return text.substr(0, text.find(behind) + behind.size());
+}
+
+std::string Hole(std::string text, size_t start, size_t length) {
+    return text.replace(start, length, length, '\0');
+}
+
+}  // namespace
+
+// Each stands beside a film of a minute.
+TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
+    const std::string whole = MakeSRT(20), russian = MakeSRT(20, "Привет"), index = MakeVobSubIndex(),
+                      pictures = MakeVobSubPictures(),
+                      script = "[Script Info]\n[Events]\nDialogue: 0,0:00:01.00,0:00:03.50,,,,,,,A\n";
+    struct Case {
+        const char* name;
+        std::string text;
+        size_t tracks;
+        bool isDamaged;
+        std::string pictures = {};
+    };
+    const Case cases[] = {
+        {"f.srt", whole, 1, false},
+        {"f.srt", whole.substr(0, whole.size() - 2), 1, false},
+        {"f.srt", whole + std::string(1024 - whole.size(), '\0'), 1, false},
+        {"f.srt", MakeSRT(10), 1, false},  // the second half is silent
+        {"f.srt", Cut(MakeSRT(17), "17\n00:00:48,000 --> 00:00:50,000\nGrüße"), 1, false},  // credits
+        {"f.srt", "1\n00:00:01,000 --> 00:00:20,000\nA", 1, false},
+        {"f.srt", "", 0, false},
+        {"f.srt", "\xEF\xBB\xBF\r\n", 0, false},
+        {"f.srt", "1\n00:00:00,000 --> 00:00:00,000\n\n", 0, false},
+        {"f.ass", script, 1, false},
+        {"f.ass", Cut(script, "[Events]\n"), 0, false},
+        {"f.smi", "<smil></smil>", 0, false},
+        {"f.sub", "a matrix", 0, false},
+        {"f.idx", "chapters: 3\n", 0, false},
+        {"f.idx", index, 1, false, pictures},
+
+        {"f.srt", Cut(whole, "00:00:30,000 --> 00:00:32,000\nGr"), 1, true},
+        {"f.srt", Cut(whole, "00:00:57,000 --> 00:0"), 1, true},
+        {"f.srt", Cut(russian, "00:00:48,000 --> 00:00:50,000\n\xD0"), 1, true},
+        {"f.srt", Hole(whole, 300, 300), 1, true},
+        {"f.srt", Hole(whole, 500, whole.size() - 500), 1, true},
+        {"f.srt", Hole(whole, 0, whole.size()), 1, true},
+        {"f.srt", "<html>Not found</html>", 1, true},
+        {"f.ass", Cut(script, "[Script"), 1, true},
+        {"f.sub", pictures, 1, true},
+        {"f.idx", index, 1, true},
+        {"f.idx", index, 1, true, pictures.substr(0, 2048)},
+        {"f.idx", Cut(index, "timestamp: 00:00:03"), 1, true, pictures},
+        {"f.idx", Hole(index, 40, 30), 1, true, pictures},
+    };
+    for (const Case& c : cases) {
+        const ScratchFolder folder;
+        std::filesystem::create_directory(folder / "f.folder.srt");
+        Write(folder / c.name, c.text);
+        if (!c.pictures.empty()) Write(folder / "f.sub", c.pictures);
+        auto files = SubtitleFileImporter::Import(TFSSpec(folder / "f.mkv"));
+        const std::string about = std::string(c.name) + ": " + c.text;
+        ASSERT_EQ(files.size(), c.tracks) << about;
+        if (files.empty()) continue;
+        files[0].CheckEnd(60, 25);
+        EXPECT_EQ(files[0].GetDamagedFile(), c.isDamaged ? c.name : "") << about;
+    }
+}
+
+TEST(SubtitleFiles, WhatLiesAroundDamageIsKept) {
+    const std::string russian = MakeSRT(20, "Привет");
+    for (const std::string& text : {Cut(russian, "20\n00:00:57,000 --> 00:00:59,000\nПриве\xD1"),
+                                    Hole(russian, russian.find("\n00:00:30"), 99)}) {
+        const ScratchFolder folder;
+        Write(folder / "f.srt", text);
+        const std::string shown = Show(SubtitleFileImporter::Import(TFSSpec(folder / "f.mkv")).at(0).cues);
+        EXPECT_THAT(shown, testing::HasSubstr("0-2000 Привет; "));
+        EXPECT_THAT(shown, testing::HasSubstr("57000-59000 Приве"));
+    }
 }
 
 TEST(SubtitleFiles, DamagedFilesEndInTime) {
@@ -374,5 +477,7 @@ TEST(SubtitleFiles, DamagedFilesEndInTime) {
     }
     Write(folder / "g.idx", index);
     Write(folder / "g.mkv", "x");
-    EXPECT_TRUE(SubtitleFileImporter::Import(TFSSpec(folder / "g.mkv")).empty());
+    const auto files = SubtitleFileImporter::Import(TFSSpec(folder / "g.mkv"));
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_EQ(files[0].GetDamagedFile(), "g.idx");
 }

@@ -122,9 +122,13 @@ BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
     }
     for (const MPSSubtitleInfo& subtitle : mpeg.subtitles) {
         if (info.subtitleCount == int32_t(info.subtitles.size())) break;
-        info.subtitles[size_t(info.subtitleCount++)] = {
-            subtitle.codec,  subtitle.streamID,           subtitle.width,
-            subtitle.height, uint32_t(subtitle.language), uint8_t(subtitle.kind)};
+        info.subtitles[size_t(info.subtitleCount++)] = {subtitle.codec,
+                                                        subtitle.streamID,
+                                                        subtitle.width,
+                                                        subtitle.height,
+                                                        uint32_t(subtitle.language),
+                                                        uint8_t(subtitle.kind),
+                                                        {}};
     }
     info.selectedAudio = ChooseDefaultAudioTrack(mpeg);
     info.selectedSubtitle = std::max(0, ChooseDefaultSubtitleTrack(mpeg));
@@ -163,7 +167,8 @@ BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) 
     for (const ImporterSubtitleInfo& subtitle : record.subtitles) {
         if (info.subtitleCount < int32_t(info.subtitles.size())) {
             info.subtitles[size_t(info.subtitleCount++)] = {
-                subtitle.codec, id, subtitle.width, subtitle.height, subtitle.language, 0};
+                subtitle.codec,    id, subtitle.width,      subtitle.height,
+                subtitle.language, 0,  subtitle.damagedFile};
         }
         ++id;
     }

@@ -40,7 +40,11 @@ TCFString DescribeAudioEntry(const BasicAudioInfo& audio) {
 }
 
 TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle) {
-    return LanguageAndKind(subtitle.language, subtitle.kind, true) + CopySubtitleFormatName(subtitle.codec);
+    const TCFString text =
+        LanguageAndKind(subtitle.language, subtitle.kind, true) + CopySubtitleFormatName(subtitle.codec);
+    return subtitle.damagedFile.IsEmpty()
+               ? text
+               : text + " (" + GetText(texts::kFileNotWhollyReadable, subtitle.damagedFile) + ")";
 }
 
 TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool withSubtitle) {

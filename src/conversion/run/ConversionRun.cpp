@@ -51,7 +51,8 @@ void AddCoverArt(KavelAsset& item, const std::vector<uint8_t>& cover) {
 }
 
 /// The sound has a sentence of its own only when more of it is missing than of the pictures.
-std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source, const TCFString& name) {
+std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source, const TCFString& name,
+                                                const TCFString& damagedSubtitleFile) {
     const auto format = [](double seconds) { return TCFString::Format("%.1f", std::max(seconds, 0.0)); };
     const auto describe = [&](TextID text, const KavelSourceReport::Stream& stream) {
         // A single frame is less than the last digit.
@@ -73,9 +74,10 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
     const bool isAllLost = audio.lostSeconds >= audio.statedSeconds;
     if (audio.lostSeconds > (messages.empty() || isAllLost ? 0 : video.lostSeconds + kInterleaving))
         messages.push_back(describe(texts::kAudioPartlyRead, audio));
-    if (source.lacksSubtitles && messages.empty())
-        messages.push_back(
-            {GetText(texts::kSubtitlesPartlyRead, name), GetText(texts::kSubtitlesPartlyReadAdvice)});
+    const bool areInSource = damagedSubtitleFile.IsEmpty();
+    if (source.lacksSubtitles && (messages.empty() || !areInSource))
+        messages.push_back({GetText(texts::kSubtitlesPartlyRead, areInSource ? name : damagedSubtitleFile),
+                            GetText(texts::kSubtitlesPartlyReadAdvice)});
     return messages;
 }
 
@@ -395,7 +397,10 @@ void ConversionRun::ShowLosses() {
         TCFString name = item.GetSourceSpec().GetName();
         first += source.pieces;
         if (source.pieces > 1) name += " … " + jobItems_[first - 1].item->GetSourceSpec().GetName();
-        for (const ConversionErrorText& loss : DescribeLosses(source, name))
+        const int32_t subtitle = item.GetSelectedSubtitle();
+        const TCFString subtitleFile =
+            subtitle < 0 ? TCFString() : item.GetMovieInfo().subtitles[size_t(subtitle)].damagedFile;
+        for (const ConversionErrorText& loss : DescribeLosses(source, name, subtitleFile))
             client_.ShowLoss(loss.message, loss.explanation);
         // Of a format without a decoder the person has heard when the item was added.
         const OSType codec = item.GetSelectedAudioCodec();

@@ -107,8 +107,10 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
         if (info.subtitles.size() + subtitleFiles_.size() > ImporterMovieInfo::kMaxSubtitles) {
             subtitleFiles_.resize(ImporterMovieInfo::kMaxSubtitles - info.subtitles.size());
         }
-        for (const SubtitleTrackSource& file : subtitleFiles_) {
-            info.subtitles.push_back({file.codec, file.width, file.height, file.language});
+        for (SubtitleTrackSource& file : subtitleFiles_) {
+            file.CheckEnd(info.duration, info.video.frameRate);
+            info.subtitles.push_back(
+                {file.codec, file.width, file.height, file.language, file.GetDamagedFile()});
         }
         const bool usable = info.video.codec != 0 || (!info.audio.empty() && info.audio[0].codec != 0);
         return usable ? noErr : kErrBadParameter;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/Errors.h"
+#include "core/text/TCFString.h"
 
 #include <cstdint>
 #include <vector>
@@ -30,6 +31,7 @@ struct ImporterSubtitleInfo {
     OSType codec = 0;
     int32_t width = 0, height = 0;  // of pictures; 0 when not known
     uint32_t language = 0;
+    TCFString damagedFile = {};  // as BasicSubtitleInfo has it
 };
 
 struct ImporterMovieInfo {

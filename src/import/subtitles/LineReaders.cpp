@@ -3,7 +3,6 @@
 #include "core/ASCII.h"
 #include "core/files/CBigFile.h"
 #include "import/subtitles/SSAScript.h"
-#include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
 
 #include <algorithm>
@@ -51,6 +50,7 @@ struct Span {
 std::optional<Span> ParseSRTTimes(std::string_view line) {
     const size_t arrow = line.find("-->");
     if (arrow == std::string_view::npos || line.find_first_of(" \t-") > arrow) return std::nullopt;
+    if (std::ranges::count(line.substr(0, arrow), ':') < 2) return std::nullopt;  // the rest of a time
     std::string_view end = line.substr(arrow + 3);
     end.remove_prefix(std::min(end.size(), end.find_first_not_of(kBlanks)));
     return Span{ParseSSATime(line, 1000), ParseSSATime(end, 1000)};
@@ -148,19 +148,21 @@ std::string ReadStart(const TFSSpec& file) {
 
 }  // namespace
 
-void ReadSRTFile(const TFSSpec& file, SubtitleCueList& cues) {
-    const std::string text = LoadTextLines(file);
+bool ReadSRTFile(std::string_view text, SubtitleCueList& cues) {
     Lines lines(text);
     while (const auto index = lines.Next()) {
         if (index->find_first_not_of("0123456789 \t") != std::string_view::npos) continue;
         std::optional<Span> times;
         for (auto line = lines.Next(); line && !(times = ParseSRTTimes(*line));) line = lines.Next();
-        if (times) cues.AddCue(lines.NextText(), times->start, times->end);
+        if (!times) return false;
+        const std::string_view words = lines.NextText();
+        if (words.empty() && times->end < times->start) return false;
+        cues.AddCue(words, times->start, times->end);
     }
+    return true;
 }
 
-void ReadSubViewerFile(const TFSSpec& file, SubtitleCueList& cues) {
-    const std::string text = LoadTextLines(file);
+void ReadSubViewerFile(std::string_view text, SubtitleCueList& cues) {
     Lines lines(text);
     while (const auto line = lines.Next()) {
         const auto times = ParseSubViewerTimes(*line);
@@ -173,8 +175,7 @@ void ReadSubViewerFile(const TFSSpec& file, SubtitleCueList& cues) {
     }
 }
 
-void ReadMicroDVDFile(const TFSSpec& file, SubtitleCueList& cues) {
-    const std::string text = LoadTextLines(file);
+void ReadMicroDVDFile(std::string_view text, SubtitleCueList& cues) {
     Lines lines(text);
     while (auto line = lines.Next()) {
         const auto start = TakeFrame(*line), end = start ? TakeFrame(*line) : std::nullopt;
@@ -183,8 +184,7 @@ void ReadMicroDVDFile(const TFSSpec& file, SubtitleCueList& cues) {
     }
 }
 
-void ReadMPSubFile(const TFSSpec& file, SubtitleCueList& cues) {
-    const std::string text = LoadTextLines(file);
+void ReadMPSubFile(std::string_view text, SubtitleCueList& cues) {
     Lines lines(text);
     double unit = 1000, position = 0;
     while (const auto line = lines.Next()) {

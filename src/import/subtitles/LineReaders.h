@@ -4,10 +4,13 @@
 #include "core/files/TFSSpec.h"
 #include "import/subtitles/SubtitleCueList.h"
 
-void ReadSRTFile(const TFSSpec& file, SubtitleCueList& cues);        // milliseconds
-void ReadSubViewerFile(const TFSSpec& file, SubtitleCueList& cues);  // hundredths of a second
-void ReadMicroDVDFile(const TFSSpec& file, SubtitleCueList& cues);   // frames
-void ReadMPSubFile(const TFSSpec& file, SubtitleCueList& cues);      // milliseconds
+// These take what LoadTextLines gives.
+
+/// Milliseconds. False when the text ends in front of a cue's words.
+bool ReadSRTFile(std::string_view text, SubtitleCueList& cues);
+void ReadSubViewerFile(std::string_view text, SubtitleCueList& cues);  // hundredths of a second
+void ReadMicroDVDFile(std::string_view text, SubtitleCueList& cues);   // frames
+void ReadMPSubFile(std::string_view text, SubtitleCueList& cues);      // milliseconds
 
 // By the first 4 KB; the pictures of a VobSub pair are none of them.
 bool IsSubViewerFile(const TFSSpec& file);

@@ -2,7 +2,6 @@
 
 #include "core/ASCII.h"
 #include "import/subtitles/FileLanguage.h"
-#include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
 
 #include <algorithm>
@@ -188,8 +187,8 @@ private:
 
 }  // namespace
 
-void ReadSAMIFile(const TFSSpec& file, std::span<SubtitleCueList> streams) {
-    const std::string clean = CleanSAMIText(LoadTextLines(file));
+void ReadSAMIFile(const std::string& lines, std::span<SubtitleCueList> streams) {
+    const std::string clean = CleanSAMIText(lines);
     std::string_view text = clean;
     while (!text.empty() && !BeginsWithNoCase(text, "<SYNC")) text.remove_prefix(1);
     Body body(streams, ParseStyleClasses(std::string_view(clean).substr(0, clean.size() - text.size())));

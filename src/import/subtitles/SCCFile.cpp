@@ -1,11 +1,9 @@
 #include "import/subtitles/SCCFile.h"
 
 #include "core/MediaTime.h"
-#include "import/subtitles/TextEncoding.h"
 
 #include <charconv>
 #include <optional>
-#include <string_view>
 
 namespace {
 
@@ -42,13 +40,12 @@ std::vector<uint8_t> ParsePairs(std::string_view text) {
 
 }  // namespace
 
-std::vector<SCCCaption> ReadSCCFile(const TFSSpec& file) {
+std::vector<SCCCaption> ReadSCCFile(std::string_view text) {
     std::vector<SCCCaption> captions;
-    const std::string text = LoadTextLines(file);
     const size_t first = text.find_first_not_of(" \t\n");
-    if (first == std::string::npos || text.compare(first, 18, "Scenarist_SCC V1.0") != 0) return captions;
-    for (size_t start = 0, end; (end = text.find('\n', start)) != std::string::npos; start = end + 1) {
-        std::string_view line = std::string_view(text).substr(start, end - start);
+    if (first == text.npos || text.compare(first, 18, "Scenarist_SCC V1.0") != 0) return captions;
+    for (size_t start = 0, end; (end = text.find('\n', start)) != text.npos; start = end + 1) {
+        std::string_view line = text.substr(start, end - start);
         line.remove_prefix(std::min(line.size(), line.find_first_not_of(" \t")));
         const std::optional<int64_t> time = ParseTimeCode(line);
         if (!time) continue;

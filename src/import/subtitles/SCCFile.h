@@ -1,9 +1,8 @@
 // Scenarist closed captions: time codes, and the byte pairs that a television set got at them.
 #pragma once
 
-#include "core/files/TFSSpec.h"
-
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 struct SCCCaption {
@@ -12,5 +11,5 @@ struct SCCCaption {
     std::vector<uint8_t> bytes;
 };
 
-/// From time 0 on; empty when the file is none.
-std::vector<SCCCaption> ReadSCCFile(const TFSSpec& file);
+/// Of what LoadTextLines gives. From time 0 on; empty when the file is none.
+std::vector<SCCCaption> ReadSCCFile(std::string_view text);

@@ -1,7 +1,6 @@
 #include "import/subtitles/SSAScript.h"
 
 #include "core/ASCII.h"
-#include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
 
 #include <algorithm>
@@ -260,8 +259,8 @@ SSAScript ParseSSAScript(std::string_view text) {
     return script;
 }
 
-std::string ReadSSAFile(const TFSSpec& file, SubtitleCueList& cues) {
-    SSAScript script = ParseSSAScript(LoadTextLines(file));
+std::string ReadSSAFile(std::string_view text, SubtitleCueList& cues) {
+    SSAScript script = ParseSSAScript(text);
     for (size_t i = 0; i < script.events.size(); ++i) {
         const SSARecord& event = script.events[i];
         const std::string line = MakeEventLine(event, i);

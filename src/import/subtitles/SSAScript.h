@@ -1,7 +1,6 @@
 // SubStation Alpha (v4.00) and Advanced SubStation (v4.00+) scripts.
 #pragma once
 
-#include "core/files/TFSSpec.h"
 #include "import/subtitles/SubtitleCueList.h"
 
 #include <map>
@@ -18,8 +17,8 @@ struct SSAScript {
 };
 SSAScript ParseSSAScript(std::string_view text);
 
-/// The script's events as cues in hundredths of a second; answers its header.
-std::string ReadSSAFile(const TFSSpec& file, SubtitleCueList& cues);
+/// Of what LoadTextLines gives: the script's events as cues in hundredths of a second; answers its header.
+std::string ReadSSAFile(std::string_view text, SubtitleCueList& cues);
 
 /// One event in the form that containers carry
 /// ("ReadOrder,Layer,Style,Name,MarginL,MarginR,MarginV,Effect,Text") as text with the markup of TimedText.h.

@@ -9,6 +9,23 @@ void SubtitleCueList::AddCue(std::string_view text, int64_t start, int64_t end) 
     cues_.insert(std::move(cue));
 }
 
+int64_t SubtitleCueList::GetEnd() const {
+    int64_t end = 0;
+    for (const SubtitleCue& cue : cues_) end = std::max(end, cue.end);
+    return end;
+}
+
+bool SubtitleCueList::StopsEarly(int64_t movieEnd) const {
+    constexpr size_t kFew = 5;
+    int64_t end = 0, longestGap = 0;
+    for (const SubtitleCue& cue : cues_) {
+        longestGap = std::max(longestGap, cue.start - end);
+        end = std::max(end, cue.end);
+    }
+    const int64_t rest = movieEnd - end;
+    return cues_.size() >= kFew && std::min(end, rest) >= movieEnd / 4 && rest / 4 > longestGap;
+}
+
 /// Some cue begins after all before it have ended, so that later ones can't change them.
 bool SubtitleCueList::CanClose() const {
     int64_t end = cues_.begin()->end;

@@ -26,12 +26,17 @@ class SubtitleCueList {
 public:
     SubtitleMode mode = SubtitleMode::kSubtitles;
     uint32_t language = 0;  // when the file says it for this stream
+    /// Of a damaged file: where nothing is shown from this time on, a text may be missing.
+    std::optional<int64_t> damageStart;
 
     /// Nothing happens unless the start lies before the end, and for what was handed out already.
     void AddCue(std::string_view text, int64_t start, int64_t end);
     /// No more cues will come.
     void SetFlushing() { flushing_ = true; }
     bool IsEmpty() const { return cues_.empty(); }
+    int64_t GetEnd() const;  // of all texts
+    /// Texts all along, and then none for a good part of the movie.
+    bool StopsEarly(int64_t movieEnd) const;
 
     /// The next stretch in which the same texts are shown, joined; blank ones fill the gaps. None when the
     /// list is empty, or as long as cues yet to come may belong to it.

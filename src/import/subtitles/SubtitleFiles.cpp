@@ -2,10 +2,12 @@
 
 #include "core/ASCII.h"
 #include "core/MediaTime.h"
+#include "core/files/CBigFile.h"
 #include "import/subtitles/FileLanguage.h"
 #include "import/subtitles/LineReaders.h"
 #include "import/subtitles/SAMIFile.h"
 #include "import/subtitles/SSAScript.h"
+#include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
 #include "platform/base/Files.h"
 
@@ -13,7 +15,17 @@
 
 namespace {
 
-enum class Kind { kNone, kSSA, kSRT, kSAMI, kVobSub, kSCC, kSubViewer, kMicroDVD, kMPSub };
+enum class Kind { kNone, kUnreadable, kSSA, kSRT, kSAMI, kVobSub, kSCC, kSubViewer, kMicroDVD, kMPSub };
+
+/// Pictures without their index begin with zeros, too.
+bool IsUnreadable(const TFSSpec& file) try {
+    CBigFile source(file);
+    source.OpenDataFork();
+    uint8_t start[2];
+    return source.ReadAtMost(start, sizeof start, 0) == sizeof start && start[0] == 0 && start[1] == 0;
+} catch (const LException&) {
+    return true;
+}
 
 Kind KindOf(const TFSSpec& file) {
     const TCFString name = file.GetName();
@@ -26,7 +38,9 @@ Kind KindOf(const TFSSpec& file) {
     if (!name.EndsWithNoCase(".sub")) return Kind::kNone;
     if (IsSubViewerFile(file)) return Kind::kSubViewer;
     if (IsMicroDVDFile(file)) return Kind::kMicroDVD;
-    return IsMPSubFile(file) ? Kind::kMPSub : Kind::kNone;
+    if (IsMPSubFile(file)) return Kind::kMPSub;
+    const bool hasIndex = FindCompanionFile(file, ".idx").IsValid();  // and is reached through that
+    return !hasIndex && IsUnreadable(file) ? Kind::kUnreadable : Kind::kNone;
 }
 
 std::vector<TFSSpec> FindSubtitleFilesBeside(const TFSSpec& movie) {
@@ -44,16 +58,18 @@ std::vector<TFSSpec> FindSubtitleFilesBeside(const TFSSpec& movie) {
         const bool isOfMovie = BeginsWithNoCase(name, baseBytes) ||
                                (!base.IsEmpty() && TCFString(name).BeginsWith(
                                                        base, TCFString::kIgnoreCase | TCFString::kCanonical));
-        if (!isOfMovie) continue;
-        files.push_back(folder.Child(std::string_view(name)));
+        const TFSSpec file = folder.Child(std::string_view(name));
+        if (isOfMovie && !file.IsFolder()) files.push_back(file);
     }
     return files;
 }
 
-void AddVobSub(const TFSSpec& file, std::vector<SubtitleTrackSource>& sources) {
-    VobSubIndex index = ReadVobSubIndex(file);
+/// False when there is no stream.
+bool AddVobSub(const TFSSpec& file, const TextFile& text, std::vector<SubtitleTrackSource>& sources) {
+    VobSubIndex index = ReadVobSubIndex(file, text);
     for (VobSubStream& stream : index.streams) {
         SubtitleTrackSource& source = sources.emplace_back();
+        source.file = file;
         source.codec = FourCC("SPU ");
         source.language = LanguageFromCode(stream.language);
         source.width = index.width;
@@ -61,51 +77,73 @@ void AddVobSub(const TFSSpec& file, std::vector<SubtitleTrackSource>& sources) {
         source.header = index.header;
         source.pictures = std::move(stream.entries);
         source.pictureFile = index.pictures;
+        if (stream.isDamaged) source.cues.damageStart = 0;
     }
+    return !index.streams.empty();
+}
+
+/// What every file of the kind holds, be it one without texts.
+bool HasMark(Kind kind, const std::string& text) {
+    const bool isBlank = text.find_first_not_of(" \t\n") == std::string::npos;
+    return isBlank || (kind == Kind::kSRT   ? text.find("-->") != std::string::npos
+                       : kind == Kind::kSSA ? text.find("[Events]") != std::string::npos
+                                            : true);
 }
 
 void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSource>& sources) {
+    const Kind kind = KindOf(file);
+    if (kind == Kind::kNone) return;
+    const TextFile text = kind == Kind::kUnreadable ? TextFile{"", true} : LoadTextLines(file);
     std::array<SubtitleCueList, 2> streams;  // only SAMI fills the second
     for (SubtitleCueList& cues : streams) cues.mode = mode;
     SubtitleTrackSource source;
+    source.file = file;
     source.codec = FourCC("SRT ");
-    switch (KindOf(file)) {
+    source.endsInLine = text.endsInLine;
+    switch (kind) {
         case Kind::kNone:
-            return;
+        case Kind::kUnreadable:
+            break;
         case Kind::kVobSub:
-            return AddVobSub(file, sources);
+            if (AddVobSub(file, text, sources)) return;
+            source.codec = FourCC("SPU ");
+            break;
         case Kind::kSCC:
             source.codec = FourCC("c608");
             source.timeScale = kTicksPerSecond;
-            source.language = LanguageFromFileName(file);
-            source.captions = ReadSCCFile(file);
-            if (!source.captions.empty()) sources.push_back(std::move(source));
-            return;
+            source.captions = ReadSCCFile(text.text);
+            for (const SCCCaption& caption : source.captions)
+                streams[0].AddCue({}, caption.time, caption.time + caption.duration);
+            break;
         case Kind::kSSA:
             source.codec = FourCC("SSA ");
             source.timeScale = 100;
-            source.header = ReadSSAFile(file, streams[0]);
+            source.header = ReadSSAFile(text.text, streams[0]);
             break;
         case Kind::kSRT:
-            ReadSRTFile(file, streams[0]);
+            if (!ReadSRTFile(text.text, streams[0]) && text.endsInLine)
+                streams[0].damageStart = streams[0].GetEnd();
             break;
         case Kind::kSAMI:
-            ReadSAMIFile(file, streams);
+            ReadSAMIFile(text.text, streams);
             break;
         case Kind::kSubViewer:
             source.timeScale = 100;
-            ReadSubViewerFile(file, streams[0]);
+            ReadSubViewerFile(text.text, streams[0]);
             break;
         case Kind::kMicroDVD:
             source.timeScale = 1;
-            ReadMicroDVDFile(file, streams[0]);
+            ReadMicroDVDFile(text.text, streams[0]);
             break;
         case Kind::kMPSub:
-            ReadMPSubFile(file, streams[0]);
+            ReadMPSubFile(text.text, streams[0]);
             break;
     }
+    const bool isDamaged = text.isDamaged || !HasMark(kind, text.text);
     for (SubtitleCueList& cues : streams) {
-        if (cues.IsEmpty()) continue;
+        const bool isFirst = &cues == &streams[0];
+        if (isDamaged) cues.damageStart = 0;
+        if (cues.IsEmpty() && !(isFirst && cues.damageStart)) continue;
         source.language = cues.language ? cues.language : LanguageFromFileName(file);
         source.cues = std::move(cues);
         sources.push_back(source);
@@ -118,4 +156,13 @@ std::vector<SubtitleTrackSource> SubtitleFileImporter::Import(const TFSSpec& mov
     std::vector<SubtitleTrackSource> sources;
     for (const TFSSpec& file : FindSubtitleFilesBeside(movie)) AddFile(file, mode, sources);
     return sources;
+}
+
+void SubtitleTrackSource::CheckEnd(double movieSeconds, double frameRate) {
+    const auto movieEnd = int64_t(movieSeconds * (timeScale == 1 ? frameRate : timeScale));
+    if (endsInLine && !cues.damageStart && cues.StopsEarly(movieEnd)) cues.damageStart = cues.GetEnd();
+}
+
+TCFString SubtitleTrackSource::GetDamagedFile() const {
+    return cues.damageStart ? file.GetName() : TCFString();
 }

@@ -23,6 +23,13 @@ struct SampleDataBuffer {
                               .duration = int32_t(std::min<int64_t>(duration, INT32_MAX))});
         bytes.insert(bytes.end(), sample.begin(), sample.end());
     }
+    /// One that isn't there: whoever reads it notices.
+    void AppendLacking(int64_t duration) {
+        constexpr int64_t kBehindAllData = int64_t(1) << 40;
+        if (duration <= 0) return;
+        Append({}, duration);
+        references.back().offset = kBehindAllData;
+    }
 };
 
 Track& AddTrack(Movie& movie, const SampleDataBuffer& samples, OSType mediaType, int32_t timeScale,
@@ -39,8 +46,9 @@ Track& AddTrack(Movie& movie, const SampleDataBuffer& samples, OSType mediaType,
     return track;
 }
 
-/// Of the movie's pictures, in milliseconds; 30 a second when it has none.
-double GetMovieFrameDuration(const Movie& movie) {
+}  // namespace
+
+double GetMovieFrameRate(const Movie& movie) {
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         const Track& track = movie.GetTrack(i);
         if (!track.IsEnabled() || !track.HasMedia() || !track.GetMedia().HasCharacteristic(FourCC("vfrr")))
@@ -50,9 +58,16 @@ double GetMovieFrameDuration(const Movie& movie) {
         const double seconds = media.GetStatedFrameRate()
                                    ? 1 / *media.GetStatedFrameRate()
                                    : double(media.GetDuration()) / count / media.GetTimeScale();
-        if (seconds > 0.005 && seconds < 1) return seconds * 1000;
+        if (seconds > 0.005 && seconds < 1) return 1 / seconds;
     }
-    return 1000.0 / 30;
+    return 30;
+}
+
+namespace {
+
+/// What the movie goes on behind this time.
+int64_t GetRest(const Movie& movie, int64_t time, int32_t timeScale) {
+    return std::max<int64_t>(ConvertTime(movie.GetDuration(), movie.GetTimeScale(), timeScale) - time, 0);
 }
 
 Track* BuildClosedCaptionTrack(Movie& movie, const SubtitleTrackSource& source, uint32_t id) {
@@ -72,6 +87,7 @@ Track* BuildClosedCaptionTrack(Movie& movie, const SubtitleTrackSource& source, 
         samples.Append(sample.Get(), duration);
         time += duration;
     }
+    if (source.cues.damageStart) samples.AppendLacking(GetRest(movie, time, kTimeScale));
     ByteWriter description;
     description.Host<uint32_t>(16).Host(source.codec).Zeros(6).Host<uint16_t>(1);
     const PictureSize size = GetPictureSize(movie);
@@ -86,16 +102,23 @@ int32_t GetMediaTimeScale(int32_t timeScale) {
 
 SampleDataBuffer MakeTextSamples(const Movie& movie, SubtitleCueList& cues, int32_t timeScale,
                                  const std::function<std::vector<uint8_t>(const std::string&)>& encode) {
-    const double unit = timeScale == 1 ? GetMovieFrameDuration(movie) : 1;
+    const double unit = timeScale == 1 ? 1000 / GetMovieFrameRate(movie) : 1;
     const auto convert = [unit](int64_t time) {
         return std::llround(std::clamp(double(time) * unit, -1e15, 1e15));
     };
     SampleDataBuffer samples;
+    int64_t end = 0;
     cues.SetFlushing();
     while (const std::optional<SubtitleCue> sample = cues.NextSample()) {
-        const int64_t duration = convert(sample->end) - convert(sample->start);
-        if (duration > 0) samples.Append(encode(sample->text), duration);
+        end = convert(sample->end);
+        const int64_t duration = end - convert(sample->start);
+        if (duration <= 0) continue;
+        if (sample->IsBlank() && cues.damageStart && sample->start >= *cues.damageStart)
+            samples.AppendLacking(duration);
+        else
+            samples.Append(encode(sample->text), duration);
     }
+    if (cues.damageStart) samples.AppendLacking(GetRest(movie, end, GetMediaTimeScale(timeScale)));
     return samples;
 }
 
@@ -131,10 +154,21 @@ Track* BuildVobSubTrack(Movie& movie, const SubtitleTrackSource& source, uint32_
     }
     if (pictures.GetReferences().empty()) return nullptr;
     std::vector<uint8_t> description = DescribeAsPictures(movie, source, source.codec, FourCC(".IDX"));
-    Track& track = NewSubtitlePictureTrack(movie, id, source.language, source.timeScale,
-                                           DataReference::ForFile(source.pictureFile));
+    Track& track =
+        NewSubtitlePictureTrack(movie, id, source.language, source.timeScale,
+                                source.pictureFile.IsValid() ? DataReference::ForFile(source.pictureFile)
+                                                             : DataReference::ForMemory({}));
     InsertSubtitlePictures(track, pictures, Handle(std::move(description)));
     return &track;
+}
+
+Track* BuildTrack(Movie& movie, SubtitleTrackSource& source, uint32_t id) {
+    if (!source.captions.empty()) return BuildClosedCaptionTrack(movie, source, id);
+    if (!source.pictures.empty()) return BuildVobSubTrack(movie, source, id);
+    if (source.cues.IsEmpty() && !source.cues.damageStart) return nullptr;
+    if (source.cues.mode == SubtitleMode::kVideo) return BuildTextVideoTrack(movie, source, id);
+    return &NewTimedTextTrack(movie, source.cues, source.timeScale, source.language, id, source.width,
+                              source.height);
 }
 
 }  // namespace
@@ -161,11 +195,7 @@ Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale,
 }
 
 Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id) {
-    if (!source.cues.IsEmpty()) {
-        if (source.cues.mode == SubtitleMode::kVideo) return BuildTextVideoTrack(movie, source, id);
-        return &NewTimedTextTrack(movie, source.cues, source.timeScale, source.language, id, source.width,
-                                  source.height);
-    }
-    if (!source.captions.empty()) return BuildClosedCaptionTrack(movie, source, id);
-    return source.pictures.empty() ? nullptr : BuildVobSubTrack(movie, source, id);
+    Track* const track = BuildTrack(movie, source, id);
+    if (track) track->SetDamagedFile(source.GetDamagedFile());
+    return track;
 }

@@ -170,12 +170,25 @@ TCFString Decode(std::string_view bytes, const std::string& charset) {
     return {};
 }
 
-}  // namespace
+/// Disks and downloads leave zeros where they lack something. But some fill up the last sectors of a whole
+/// file.
+bool HasHole(std::string_view bytes) {
+    constexpr size_t kSectorSize = 512, kClusterSize = 4096;
+    const size_t end = bytes.find_last_not_of('\0') + 1;
+    const bool isFilledUp = end > 0 && bytes.size() - end < kClusterSize && bytes.size() % kSectorSize == 0;
+    return bytes.substr(0, isFilledUp ? end : bytes.npos).find(std::string(16, '\0')) != bytes.npos;
+}
 
-std::string LoadTextFileAsUTF8(const TFSSpec& file) {
-    std::vector<uint8_t> data;
-    if (platform::ReadWholeFile(file.GetPOSIXPath(), data, kMaxFileSize) != 0 || data.empty()) return {};
-    const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
+/// UTF-8 of which some characters are broken; empty for text that is none.
+TCFString RepairUTF8(std::string_view bytes) {
+    TCFString text = TCFString::FromDamagedUTF8(bytes);
+    const std::u16string& units = text.GetUTF16();
+    const auto broken = std::ranges::count(units, u'\uFFFD');
+    const auto all = std::ranges::count_if(units, [](char16_t unit) { return unit >= 0x80; });
+    return broken * 10 < all ? text : TCFString();
+}
+
+std::string DecodeText(std::string_view bytes) {
     Guess first = GuessByICU(bytes), second = UCSDetector(bytes).GetDetectedCharset();
     if (first.confidence < second.confidence) std::swap(first, second);
     TCFString text = Decode(bytes, first.name);
@@ -187,16 +200,30 @@ std::string LoadTextFileAsUTF8(const TFSSpec& file) {
     return utf8.empty() ? std::string(bytes) : utf8;
 }
 
-std::string LoadTextLines(const TFSSpec& file) {
-    std::string text = LoadTextFileAsUTF8(file);
-    std::string lines;
-    lines.reserve(text.size() + 1);
-    for (size_t i = text.starts_with("\xEF\xBB\xBF") ? 3 : 0; i < text.size() && text[i] != '\0'; ++i) {
+}  // namespace
+
+TextFile LoadTextFileAsUTF8(const TFSSpec& file) {
+    std::vector<uint8_t> data;
+    if (platform::ReadWholeFile(file.GetPOSIXPath(), data, kMaxFileSize) != 0) return {"", true};
+    if (data.empty()) return {};
+    const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
+    const bool isUTF8 = !TCFString::FromBytes(bytes.data(), bytes.size(), TCFString::kUTF8).IsEmpty();
+    const TCFString repaired = isUTF8 ? TCFString() : RepairUTF8(bytes);
+    if (!repaired.IsEmpty()) return {repaired.GetUTF8CString(), true};
+    return {DecodeText(bytes), HasHole(bytes)};
+}
+
+TextFile LoadTextLines(const TFSSpec& file) {
+    TextFile lines = LoadTextFileAsUTF8(file);
+    const std::string text = std::exchange(lines.text, {});
+    lines.text.reserve(text.size() + 1);
+    for (size_t i = text.starts_with("\xEF\xBB\xBF") ? 3 : 0; i < text.size(); ++i) {
         if (text[i] != '\r')
-            lines += text[i];
+            lines.text += text[i] == '\0' ? '\n' : text[i];  // what lies in front of a hole ends there
         else if (i + 1 >= text.size() || text[i + 1] != '\n')
-            lines += '\n';
+            lines.text += '\n';
     }
-    if (!lines.empty() && lines.back() != '\n') lines += '\n';
+    lines.endsInLine = !lines.text.empty() && lines.text.back() != '\n';
+    if (lines.endsInLine) lines.text += '\n';
     return lines;
 }

@@ -5,9 +5,15 @@
 
 #include <string>
 
-/// The whole file as UTF-8, its encoding guessed; the raw bytes when nothing fits. Empty for a file that
-/// can't be read, is empty or above 256 MB. A byte-order mark stays in front.
-std::string LoadTextFileAsUTF8(const TFSSpec& file);
+struct TextFile {
+    std::string text;        // UTF-8
+    bool isDamaged = false;  // it can't be read, or bytes are missing in it
+    bool endsInLine = false;
+};
+
+/// The whole file, its encoding guessed; the raw bytes when nothing fits. Empty for a file that can't be read
+/// or is larger than any with subtitles. A byte-order mark stays in front.
+TextFile LoadTextFileAsUTF8(const TFSSpec& file);
 
 /// The same without the mark and with "\n" at the end of every line, the last one too.
-std::string LoadTextLines(const TFSSpec& file);
+TextFile LoadTextLines(const TFSSpec& file);

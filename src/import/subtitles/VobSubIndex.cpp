@@ -4,7 +4,6 @@
 #include "core/BitStream.h"
 #include "core/files/CBigFile.h"
 #include "import/subtitles/SSAScript.h"
-#include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
 #include "platform/base/Files.h"
 
@@ -48,12 +47,16 @@ std::optional<SubpicturePacket> ParsePack(std::span<const uint8_t> sector) {
                             end};
 }
 
+/// As far as it can be read.
 SubpictureUnit ReadUnit(CBigFile& file, int64_t position, int64_t span) {
     SubpictureUnit unit;
     int stream = -1;
     for (int64_t done = 0; done < span; done += kSectorSize) {
         uint8_t sector[kSectorSize];
-        if (file.ReadAtMost(sector, kSectorSize, position + done) < kSectorSize) break;
+        size_t size = 0;
+        if (CatchStatus("subtitles", [&] { size = file.ReadAtMost(sector, kSectorSize, position + done); }) ||
+            size < kSectorSize)
+            break;
         const std::optional<SubpicturePacket> packet = ParsePack(sector);
         unit.fileBytes = done + kSectorSize;
         if (!packet || (stream >= 0 && packet->stream != stream)) continue;
@@ -147,6 +150,7 @@ void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize, int64_
         if (!unit.IsWhole()) {
             checked.push_back(
                 {entry.time, fileSize, int32_t(std::min(latest - entry.time, lastDuration)), 1});
+            stream.isDamaged = true;
             continue;
         }
         if (unit.GetSize() <= 5) continue;
@@ -194,22 +198,22 @@ TFSSpec FindCompanionFile(const TFSSpec& file, std::string_view extension) {
     return {};
 }
 
-VobSubIndex ReadVobSubIndex(const TFSSpec& file) {
+VobSubIndex ReadVobSubIndex(const TFSSpec& file, const TextFile& lines) {
     VobSubIndex index;
-    const std::string text = LoadTextLines(file);
-    const TFSSpec pictures = FindCompanionFile(file, ".sub");
-    const int64_t fileSize = pictures.GetForkSize();
-    if (text.empty() || fileSize == 0) return index;
-
+    const std::string& text = lines.text;
     int64_t delay = 0;
-    bool inHeader = true;
+    bool inHeader = true, breaksOff = false;
+    size_t entryLength = 0;
     for (size_t start = 0, end; (end = text.find('\n', start)) != std::string::npos; start = end + 1) {
         std::string_view line = std::string_view(text).substr(start, end - start);
         line.remove_prefix(std::min(line.size(), line.find_first_not_of(" \t")));
         if (line.empty() || line[0] == '#') continue;
         if (const auto timestamp = ValueOf(line, "timestamp: ")) {
             inHeader = false;
-            const size_t place = timestamp->find("filepos: ");
+            // Those of an index are all as long as each other.
+            breaksOff = lines.endsInLine && end + 1 == text.size() && line.size() < entryLength;
+            entryLength = line.size();
+            const size_t place = breaksOff ? std::string_view::npos : timestamp->find("filepos: ");
             if (place == std::string_view::npos || index.streams.empty()) continue;
             int64_t position = -1;
             std::from_chars(timestamp->data() + place + 9, timestamp->data() + timestamp->size(), position,
@@ -228,18 +232,21 @@ VobSubIndex ReadVobSubIndex(const TFSSpec& file) {
             index.header += std::string(line) + "\n";
         }
     }
-    try {
-        CBigFile source(pictures);
-        source.OpenDataFork();
-        int64_t unread = 4 * fileSize;  // entries hardly ever share their bytes
-        for (VobSubStream& stream : index.streams) CheckEntries(stream, source, fileSize, unread);
-    } catch (const LException&) {
-        return {};
+    const TFSSpec pictures = FindCompanionFile(file, ".sub");
+    CBigFile source(pictures);
+    int64_t fileSize = 0;
+    if (pictures.IsValid() && CatchStatus("subtitles", [&] { source.OpenDataFork(); }) == noErr) {
+        index.pictures = pictures;
+        fileSize = source.GetLength();
     }
-    std::erase_if(index.streams, [&](const VobSubStream& stream) {
-        return std::ranges::none_of(stream.entries,
-                                    [&](const VobSubEntry& entry) { return entry.position < fileSize; });
-    });
-    index.pictures = pictures;
+    int64_t unread = 4 * fileSize;  // entries hardly ever share their bytes
+    for (VobSubStream& stream : index.streams) {
+        CheckEntries(stream, source, fileSize, unread);
+        if (!lines.isDamaged && !(breaksOff && &stream == &index.streams.back())) continue;
+        const VobSubEntry* const last = stream.entries.empty() ? nullptr : &stream.entries.back();
+        stream.entries.push_back({last ? last->time + last->duration : 0, fileSize, INT32_MAX, 1});
+        stream.isDamaged = true;
+    }
+    std::erase_if(index.streams, [](const VobSubStream& stream) { return stream.entries.empty(); });
     return index;
 }

@@ -1,7 +1,7 @@
 // VobSub: an index of texts (".idx") beside a file of DVD subpictures (".sub").
 #pragma once
 
-#include "core/files/TFSSpec.h"
+#include "import/subtitles/TextEncoding.h"
 
 #include <cstdint>
 #include <string>
@@ -17,18 +17,18 @@ struct VobSubEntry {
 struct VobSubStream {
     std::string language;  // as the index writes it
     std::vector<VobSubEntry> entries;
+    bool isDamaged = false;  // pictures or entries are missing
 };
 
 struct VobSubIndex {
-    TFSSpec pictures;  // the ".sub"
+    TFSSpec pictures;  // the ".sub"; invalid when it can't be read
     int32_t width = 0, height = 0;
     std::string header;  // size, palette and other settings
     std::vector<VobSubStream> streams;
 };
 
-/// Every entry is checked against the pictures; one without a picture stands behind their end. Streams
-/// without any picture are left out. No streams when a file is missing.
-VobSubIndex ReadVobSubIndex(const TFSSpec& index);
+/// Every entry is checked against the pictures; one without a picture stands behind their end.
+VobSubIndex ReadVobSubIndex(const TFSSpec& index, const TextFile& text);
 
 /// The file beside this one with another extension, in whatever case it is written; invalid when there is
 /// none.
