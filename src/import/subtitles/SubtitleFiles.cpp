@@ -82,12 +82,13 @@ bool AddVobSub(const TFSSpec& file, const TextFile& text, std::vector<SubtitleTr
     return !index.streams.empty();
 }
 
-/// What every file of the kind holds, be it one without texts.
-bool HasMark(Kind kind, const std::string& text) {
-    const bool isBlank = text.find_first_not_of(" \t\n") == std::string::npos;
-    return isBlank || (kind == Kind::kSRT   ? text.find("-->") != std::string::npos
-                       : kind == Kind::kSSA ? text.find("[Events]") != std::string::npos
-                                            : true);
+/// A file without texts that is in order, as some programs leave them.
+bool IsPlaceholder(Kind kind, const std::string& text) {
+    const auto isLetter = [](char c) {
+        return (UpperCase(c) >= 'A' && UpperCase(c) <= 'Z') || uint8_t(c) >= 0x80;
+    };
+    if (std::ranges::none_of(text, isLetter)) return true;
+    return kind == Kind::kSSA ? text.find("[Events]") != std::string::npos : kind != Kind::kSRT;
 }
 
 void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSource>& sources) {
@@ -139,7 +140,7 @@ void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSo
             ReadMPSubFile(text.text, streams[0]);
             break;
     }
-    const bool isDamaged = text.isDamaged || !HasMark(kind, text.text);
+    const bool isDamaged = text.isDamaged || (streams[0].IsEmpty() && !IsPlaceholder(kind, text.text));
     for (SubtitleCueList& cues : streams) {
         const bool isFirst = &cues == &streams[0];
         if (isDamaged) cues.damageStart = 0;
