@@ -17,6 +17,8 @@ constexpr int64_t kAudioPreroll = kReaderTimeScale / 4;
 constexpr int64_t kCaptionPreroll = 20 * kReaderTimeScale;
 /// Uncompressed audio is cut to pieces of about this many bytes.
 constexpr int32_t kMaxPieceSize = 32 * 1024;
+/// So many pictures at most lie between a picture's place in the order of decoding and that of showing.
+constexpr int kMostReordered = 16;
 
 int64_t Bound(int64_t time) {
     return std::clamp(time, -kMaxReaderTime, kMaxReaderTime);
@@ -134,9 +136,8 @@ public:
             count = entry_.count - samplesDone_;
         }
         out.packet.dts = place.ToReaderTime(time);
-        // Without display offsets pictures may still come in another order than they are shown in.
-        const bool ordered = kind_ != StreamKind::Video || samples_.HasDisplayOffsets();
-        out.packet.pts = ordered ? place.ToReaderTime(time + entry_.displayOffset) : platform::kNoTime;
+        out.packet.pts =
+            HasDisplayTimes() ? place.ToReaderTime(time + entry_.displayOffset) : platform::kNoTime;
         out.packet.duration = place.ToReaderTime(time + int64_t(entry_.duration) * count) - out.packet.dts;
         out.packet.position = offset;
         out.packet.key = entry_.IsSync();
@@ -161,7 +162,12 @@ private:
         const int64_t start = std::max(place.mediaStart, place.ToMediaTime(range_.start));
         mediaEnd_ = std::min(place.mediaEnd, place.ToMediaTime(range_.end) + 1);
         shownSegment_ = nullptr;
-        if (kind_ == StreamKind::Video) return LoadEntry(*samples_.FindSyncEntryFor(start));
+        if (kind_ == StreamKind::Video) {
+            if (HasDisplayTimes() || !platform::MayReorder(GetAdapter()->GetParameters().codec))
+                return LoadEntry(*samples_.FindSyncEntryFor(start));
+            mediaEnd_ = GetTimeBeside(mediaEnd_, kMostReordered);
+            return LoadEntry(*samples_.FindSyncEntryFor(GetTimeBeside(start, -kMostReordered)));
+        }
         const auto beforeStart = [&](int64_t preroll) {
             return start - ConvertTime(preroll, kReaderTimeScale, media_.GetTimeScale());
         };
@@ -175,6 +181,16 @@ private:
         const int64_t before =
             std::min<int64_t>((earlier - entry_.time) / std::max(entry_.duration, 1), entry_.count - 1);
         if (before > 0) samplesDone_ = int32_t(before / packetLayout_.samples * packetLayout_.samples);
+    }
+
+    /// Without display offsets pictures may still come in another order than they are shown in.
+    bool HasDisplayTimes() const { return kind_ != StreamKind::Video || samples_.HasDisplayOffsets(); }
+
+    /// Of the entry that stands so many behind the one at this time, or before it.
+    int64_t GetTimeBeside(int64_t time, int64_t distance) const {
+        const int64_t index = int64_t(*samples_.FindEntryAt(time)) + distance;
+        if (index >= int64_t(samples_.GetEntryCount())) return INT64_MAX;
+        return samples_.GetEntry(size_t(std::max<int64_t>(index, 0))).time;
     }
 
     void LoadEntry(size_t index) {
