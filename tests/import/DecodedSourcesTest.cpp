@@ -91,6 +91,59 @@ TEST(DecodedSources, ClocksThatStandStillOrGoWrongLoseNothingInSilence) {
     }
 }
 
+constexpr int64_t kPictureLength = kReaderTimeScale / 25;
+
+/// What cuts leave between two pictures.
+std::vector<uint8_t> ReadPictures(const Movie& movie, int first, int last) {
+    const auto reader = FrameReader::Open(
+        movie, {.audio = -1, .cuts = {{0, first * kPictureLength}, {last * kPictureLength, kMaxReaderTime}}});
+    std::vector<uint8_t> pictures;
+    int64_t time = 0;
+    while (const std::optional<ReaderItem> item = reader->Read()) {
+        EXPECT_NEAR(double(item->time - time), 0, kReaderTimeScale * 0.0011);
+        AppendPicture(pictures, item->picture);
+        time += kPictureLength;
+    }
+    EXPECT_EQ(reader->GetLoss().video.lostTime, 0);
+    return pictures;
+}
+
+TEST(DecodedSources, PicturesThatShareTimestampsAreSpreadInTheOrderOfShowing) {
+    constexpr char kPyramid[] =
+        "-an -c:v libx264 -x264-params b-adapt=0:bframes=7:b-pyramid=normal:keyint=20";
+    constexpr char kFourEach[] = "pts='floor(PTS/160)*160':dts='floor(DTS/160)*160'";
+    const struct {
+        const char* name;
+        const char* coding;
+        const char* clock;
+    } kFilms[] = {
+        {"pyramid.mkv", kPyramid, kFourEach},
+        {"open-groups.mkv", "-an -c:v mpeg2video -bf 2", kFourEach},
+        {"pyramid.flv", kPyramid, kFourEach},
+        {"still.flv", kPyramid, "ts=0"},
+        {"decoding-times.flv", kPyramid, "ts=DTS"},
+    };
+    constexpr int kPictures = 50, kPiece = 5;
+    ScratchFolder scratch;
+    for (const auto& [name, coding, clock] : kFilms) {
+        SCOPED_TRACE(name);
+        const std::string whole = MakeClip(scratch / "whole.mkv", coding, kPictures / 25.0);
+        const std::string path = scratch / name;
+        RunFFmpeg("-y -i " + whole + " -c copy -bsf:v setts=" + clock + " " + path);
+        const std::vector<uint8_t> expected = FFmpegBytes("-i " + whole + " -vsync 0 -f rawvideo");
+        const auto pictureSize = ptrdiff_t(expected.size() / kPictures);
+        std::unique_ptr<Movie> movie;
+        ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+        EXPECT_TRUE(SameBytes(ReadPictures(*movie, 0, kPictures), expected));
+        for (int first = 10; first < 30; ++first) {
+            SCOPED_TRACE("from picture " + std::to_string(first));
+            const auto start = expected.begin() + first * pictureSize;
+            EXPECT_TRUE(SameBytes(ReadPictures(*movie, first, first + kPiece),
+                                  std::vector<uint8_t>(start, start + kPiece * pictureSize)));
+        }
+    }
+}
+
 }  // namespace
 
 TEST(DecodedSources, AudioThatWasNeverWrittenIsALossAndNoUnknownFormat) {

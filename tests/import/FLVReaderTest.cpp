@@ -2,7 +2,6 @@
 #include "core/ByteWriter.h"
 #include "import/readers/flv/CAMFObject.h"
 #include "import/readers/flv/CFLVImporter.h"
-#include "import/readers/flv/DisplayOrder.h"
 
 #include <numeric>
 
@@ -60,13 +59,13 @@ TEST(FLVReader, TimestampsBecomeDurations) {
     const auto movie = FLVWriter()
                            .Picture(3000)
                            .Picture(3040, false)
-                           .Picture(3040, false)  // needs the one before it, which stays
+                           .Picture(3040, false)
                            .Picture(3100, false)
                            .Audio(500)
                            .Audio(502)
                            .Build(folder);
     ASSERT_TRUE(movie);
-    EXPECT_THAT(GetDurations(movie->GetTrack(0)), ElementsAre(40, 1, 59, 59));
+    EXPECT_THAT(GetDurations(movie->GetTrack(0)), ElementsAre(40, 30, 30, 30));
     const auto& edits = movie->GetTrack(0).GetEdits();
     ASSERT_EQ(edits.size(), 2u);
     EXPECT_TRUE(edits[0].IsEmpty());
@@ -154,14 +153,6 @@ TEST(FLVReader, FindsPicturesThatBeginLate) {
     ImporterMovieInfo info;
     EXPECT_EQ(reader.GetStreamInfo(info), noErr);
     EXPECT_EQ(info.video.width, 160);
-}
-
-TEST(FLVReader, DisplayOrderFollowsFromThePictures) {
-    constexpr auto I = FrameType::kI, P = FrameType::kP, B = FrameType::kReferenceB, b = FrameType::kB;
-    const auto derive = [](std::vector<FrameType> types) { return DeriveDisplayOffsets(types); };
-    EXPECT_THAT(derive({I, P, b, b}), ElementsAre(1, 3, 0, 0));
-    EXPECT_THAT(derive({I, P, B, B, b, b, B, b, b}), ElementsAre(3, 10, 5, 2, 0, 1, 3, 1, 2));
-    EXPECT_THAT(derive({I, P, P}), testing::IsEmpty());
 }
 
 TEST(FLVReader, BeforeTheIndexIsWholeTheStatedLengthCountsIfItIsLikely) {

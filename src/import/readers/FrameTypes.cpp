@@ -7,10 +7,10 @@
 
 namespace {
 
-FrameType TypeOfSlice(int sliceType, bool isReference) {
+FrameType TypeOfSlice(int sliceType) {
     switch (sliceType) {
         case 1:
-            return isReference ? FrameType::kReferenceB : FrameType::kB;
+            return FrameType::kB;
         case 2:
         case 4:
             return FrameType::kI;
@@ -47,7 +47,7 @@ FrameType ClassifyAVCFrame(std::span<const uint8_t> bytes, int lengthSize, const
             case 5: {
                 const H264SliceType slice = GetH264SliceType(unit.subspan(1), info);
                 if (slice.type < 0 || slice.first_mb_in_slice != 0 || slice.isBottomField) break;
-                return TypeOfSlice(slice.type, header & 0x60);
+                return TypeOfSlice(slice.type);
             }
             default:
                 break;

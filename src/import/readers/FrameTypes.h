@@ -12,8 +12,7 @@ enum class FrameType {
     kHeaders,  // begins with a sequence header or parameter set
     kI,
     kP,
-    kB,           // nothing refers to it
-    kReferenceB,  // other pictures refer to it
+    kB,
 };
 
 constexpr bool IsKeyFrame(FrameType type) {

@@ -66,8 +66,6 @@ private:
     // The movie
     void BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale);
     void BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, const TimestampScale& scale);
-    std::vector<int64_t> DeriveDisplayTimes(const FLVVideoFormat& format, const std::vector<size_t>& frames,
-                                            int64_t frameDuration);
 
     std::optional<ReadWindow> window_;
     int64_t nextTag_ = 0;  // where indexing goes on; 0 when the whole file is indexed

@@ -1,6 +1,5 @@
 #include "import/readers/MovieTracks.h"
 #include "import/readers/flv/CFLVImporter.h"
-#include "import/readers/flv/DisplayOrder.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -71,14 +70,15 @@ double CFLVImporter::GetFrameRate(const TimestampScale& scale) const {
     constexpr double kUsual = 30;
     if (video_.size() < 2) return kUsual;
     const int64_t span = scale.Apply(int64_t(video_.back().timestamp) - video_.front().timestamp);
+    if (span == 0 && statedFrameRate_ >= 1) return statedFrameRate_;
     const double rate = span != 0 ? double(video_.size() - 1) * 1000 / double(span) : 0;
     return rate < 1 ? kUsual : rate;
 }
 
 double CFLVImporter::GetDuration(const TimestampScale& scale) const {
-    const auto seconds = [](const std::vector<FLVFrame>& frames, const TimestampScale& clock) {
+    const auto seconds = [&](const std::vector<FLVFrame>& frames, const TimestampScale& clock) {
         const int64_t span = clock.Apply(int64_t(frames.back().timestamp) - frames.front().timestamp);
-        return span > 0 ? double(span) / 1000 : double(frames.size() - 1) / 30;
+        return span > 0 ? double(span) / 1000 : double(frames.size() - 1) / GetFrameRate(scale);
     };
     double duration = 0;
     if (video_.size() >= 2) {
@@ -126,14 +126,21 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
     constexpr int32_t kTimeScale = 1000;
     const int32_t usualDuration = std::max(1, int32_t(std::lround(1000 / GetFrameRate(scale))));
     TrackSamples samples;
-    std::vector<size_t> frames;  // of the samples
     bool hasOffsets = false;
-    int64_t start = video_.empty() ? 0 : std::max<int64_t>(scale.Apply(video_[0].timestamp), 0);
+    std::vector<int64_t> times, displayTimes;
+    for (const FLVFrame& frame : video_) {
+        times.push_back(scale.Apply(frame.timestamp));
+        displayTimes.push_back(times.back() + scale.Apply(frame.compositionOffset));
+    }
+    std::ranges::sort(displayTimes);
+    const bool areTimesShared = SpreadSharedTimes(displayTimes, 1000 / GetFrameRate(scale));
+    if (areTimesShared) times = displayTimes;
+    int64_t start = times.empty() ? 0 : std::max<int64_t>(times[0], 0);
     int64_t time = start;
     for (size_t i = 0; i < video_.size(); ++i) {
         const FLVFrame& frame = video_[i];
         int64_t duration = samples.IsEmpty() ? usualDuration : samples.references.back().duration;
-        if (i + 1 < video_.size()) duration = scale.Apply(video_[i + 1].timestamp) - time;
+        if (i + 1 < video_.size()) duration = times[i + 1] - time;
         duration = std::max<int64_t>(duration, 1);  // the frames behind it need it, however short it is
 
         samples.references.push_back(
@@ -143,40 +150,16 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
              .flags = frame.IsKeyFrame() ? int16_t(0) : int16_t(SampleReference::kNotSync)});
         samples.displayOffsets.push_back(scale.Apply(frame.compositionOffset));
         hasOffsets |= frame.compositionOffset != 0;
-        frames.push_back(i);
         time += duration;
     }
-    if (format.codec != FourCC("avc1")) {
+    if (format.codec != FourCC("avc1") || !hasOffsets || areTimesShared) {
         samples.displayOffsets.clear();
-    } else if (!hasOffsets) {
-        samples.displayOffsets = DeriveDisplayTimes(format, frames, usualDuration);
     } else {
         start += ShiftDisplayOffsets(samples);
     }
     Track& track = movie.NewTrack(format.width, format.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), kTimeScale, DataReference::ForFile(source_));
     InsertVideo(track, samples, MakeFLVImageDescription(format), start);
-}
-
-// Display offsets for a stream whose tags have none: empty when its pictures come in the order of time.
-std::vector<int64_t> CFLVImporter::DeriveDisplayTimes(const FLVVideoFormat& format,
-                                                      const std::vector<size_t>& frames,
-                                                      int64_t frameDuration) {
-    constexpr size_t kProbedFrames = 100;
-    constexpr int64_t kBytes = 32;
-    constexpr uint8_t kBaseline = 66;  // has no B pictures
-    if (format.avcC[1] == kBaseline) return {};
-    const int lengthSize = (format.avcC[4] & 3) + 1;
-    std::vector<FrameType> types;
-    bool hasB = false;
-    for (const size_t frame : frames) {
-        if (types.size() >= kProbedFrames && !hasB) return {};
-        types.push_back(ClassifyAVCFrame(Read(video_[frame], kBytes), lengthSize));
-        hasB |= types.back() == FrameType::kB || types.back() == FrameType::kReferenceB;
-    }
-    std::vector<int64_t> offsets = DeriveDisplayOffsets(types);
-    for (int64_t& offset : offsets) offset *= frameDuration;
-    return offsets;
 }
 
 void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, const TimestampScale& scale) {

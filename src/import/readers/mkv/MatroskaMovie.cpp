@@ -36,8 +36,10 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     const auto timeScale = int32_t(std::max<int64_t>(clock.unitsPerSecond / clock.unitsPerCode, 1));
     const Handle description(MakeMatroskaImageDescription(info, stream.entry));
     const int extraByte = GetBytesBeforeFrame(description);
-    const bool hasClock =
-        !stream.samples.empty() && stream.samples.back().time != stream.samples.front().time;
+    std::vector<int64_t> times;
+    for (const MatroskaSample& sample : stream.samples)
+        times.push_back(clock.Convert(sample.time, timeScale));
+    const bool areTimesShared = SpreadSharedTimes(times, timeScale / info.frameRate);
 
     TrackSamples samples;
     bool isReordered = false;
@@ -47,8 +49,8 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
         if (sample.size < 1) continue;
         int64_t duration =
             samples.IsEmpty() ? std::llround(timeScale / info.frameRate) : samples.references.back().duration;
-        if (hasClock && i + 1 < stream.samples.size())
-            duration = clock.Convert(stream.samples[i + 1].time, timeScale) - time;
+        if (i + 1 < times.size())
+            duration = times[i + 1] - time;
         else if (const int64_t end = std::llround(matroska_->GetStatedDuration()); end > time)
             duration = std::min(duration, end - time);
         duration = std::clamp<int64_t>(duration, 1, INT32_MAX);
@@ -62,7 +64,7 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
         isReordered |= offset != 0;
         time += duration;
     }
-    if (!isReordered) samples.displayOffsets.clear();
+    if (!isReordered || areTimesShared) samples.displayOffsets.clear();
 
     Track& track = movie.NewTrack(std::round(info.width / info.pixelRatio), info.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), timeScale, DataReference::ForFile(source_));
