@@ -212,6 +212,15 @@ const Case kCases[] = {
      0, ""},
     {"ElementaryStreamWithAPieceMissing", "ff $V -q 2 in.m2v; edit in.m2v 'a = len(d) // 3; del d[a:2 * a]'",
      0, kAboutTwoThirds},
+    {"ElementaryStreamTornWhereItsSlicesAndGroupsSeemToGoOn",
+     "ff $V -q 2 in.m2v; edit in.m2v \"import re; p = [m.start() for m in re.finditer(b'\\0\\0\\1\\0', d)]; "
+     "del d[p[21] - 30:p[48] - 60]\"",
+     0, kAboutTwoThirds},
+    {"ElementaryStreamWithoutTimeCodesWithAPieceMissing",
+     "ff $V -q 2 in.m2v; edit in.m2v \"import re\n"
+     "for m in re.finditer(b'\\0\\0\\1\\xB8', d): d[m.end():m.end() + 4] = b'\\0\\x08\\0\\0'\n"
+     "a = len(d) // 3; del d[a:2 * a]\"",
+     0, "A piece of “in.m2v” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
     {"BareH264WithAPieceMissing",
      "ff $V -c:v libx264 -g 40 in.h264; edit in.h264 'a = len(d) // 3; del d[a:2 * a]'", 0,
      "A piece of “in.h264” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
@@ -226,6 +235,11 @@ const Case kCases[] = {
      0, kAboutTwoThirds},
     {"BareH264WithoutEverySecondPicture",
      "ff $V -c:v libx264 -bf 0 a.h264; ff -i a.h264 -c copy -bsf:v 'noise=drop=mod(n\\,2)' in.h264", 0, ""},
+    {"ElementaryStreamWithOpenGroupsThatWasEdited",
+     "ff $V -q 2 -bf 2 in.m2v; edit in.m2v \"del d[d.index(b'\\0\\0\\1\\xB3', len(d) // "
+     "3):d.index(b'\\0\\0\\1\\xB3', "
+     "len(d) * 2 // 3)]\"",
+     0, ""},
     {"ElementaryStreamThatWasEdited",
      "ff $V -q 2 in.m2v; edit in.m2v \"del d[d.index(b'\\0\\0\\1\\xB3', len(d) // "
      "3):d.index(b'\\0\\0\\1\\xB3', "

@@ -6,12 +6,14 @@
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <vector>
 
 /// What the headers show of missing pieces between two pictures.
 struct StreamGap {
-    bool isOutOfStep = false;  // the first picture is torn, or others are missing
-    double missingTime = 0;    // ticks, when a time code tells it
+    bool isOutOfStep = false;           // the first picture is torn, or others are missing
+    bool isDoubtful = false;            // a few are missing, but some encoders leave them out
+    std::optional<double> missingTime;  // ticks since the last time code, when both count the frames
 };
 
 /// What the headers say of one picture.

@@ -162,6 +162,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.frameType = unit.picture.frameType;
     answer.canStart = unit.picture.canStart;
     answer.followsGap = unit.followsGap;
+    answer.mayFollowGap = unit.picture.gap.isDoubtful;
     answer.missingTime = unit.picture.gap.missingTime;
     answer.width = unit.picture.width;
     answer.height = unit.picture.height;

@@ -4,6 +4,7 @@
 #include "media/mpeg/CMPSDemuxer.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 /// One picture (both fields of it), one audio frame or one subtitle packet.
@@ -18,12 +19,15 @@ struct MPSAccessUnit {
     /// pictures may lie before it. They are the same line for all streams, continuous where the timestamps
     /// wrap or jump, and told for units without timestamps, too; kNoTime when unknown.
     int64_t time = kNoTime, decodeTime = kNoTime;
-    double duration = 0;      // ticks, repeated fields included; 0 unknown
-    int64_t position = 0;     // of the packet in which the unit begins
-    int frameType = 0;        // 1 key, 2 predicted, 3 bidirectional; 0 no video
-    bool canStart = false;    // a decoder may begin with this picture
-    bool followsGap = false;  // pieces of the stream are missing before it
-    double missingTime = 0;   // ticks that are missing before it, where only time codes tell that
+    double duration = 0;        // ticks, repeated fields included; 0 unknown
+    int64_t position = 0;       // of the packet in which the unit begins
+    int frameType = 0;          // 1 key, 2 predicted, 3 bidirectional; 0 no video
+    bool canStart = false;      // a decoder may begin with this picture
+    bool followsGap = false;    // pieces of the stream are missing before it
+    bool mayFollowGap = false;  // or an encoder has left out a few pictures
+    /// Ticks that are missing since the last time code, where those tell it. An editor may have left them
+    /// out.
+    std::optional<double> missingTime;
     int32_t width = 0, height = 0;
     double pixelRatio = 0;  // height of one pixel divided by its width
     double frameRate = 0;   // as the sequence says it

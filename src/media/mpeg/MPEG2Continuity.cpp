@@ -13,9 +13,7 @@ void MPEG2Continuity::AddSlice(const MPEG2SequenceInfo& info, int row) {
     constexpr int kMaxHeight = 2800;  // above it the code is only a part of the row
     const int step = row - std::exchange(row_, row);
     if (frames_ <= 1) rowStep_ = std::max(rowStep_, step);
-    const bool isTorn = info.height <= kMaxHeight && (step < 0 || step > rowStep_);
-    gap_.isOutOfStep |= isTorn;
-    lacksFrames_ |= isTorn;
+    if (info.height <= kMaxHeight && (step < 0 || step > rowStep_)) NoteGap();
 }
 
 /// If they counted the frames before, they tell how many are missing.
@@ -25,24 +23,34 @@ void MPEG2Continuity::AddTimeCode(const MPEG2SequenceInfo& info) {
     const double timeCode =
         double(seconds) * kTicksPerSecond + info.time_code_pictures * info.framePeriod27MHz / 300.0;
     const double step = timeCode - std::exchange(timeCode_, timeCode);
-    if (!std::exchange(lacksFrames_, false))
-        hasTimeCodes_ = std::abs(step) < kRounding;
-    else if (hasTimeCodes_ && step > kRounding)
-        gap_.missingTime = step;
-    reference_ = -1;
+    const bool isEven = std::abs(step) < kRounding;
+    if (hasTimeCodes_ && (isEven || step > 0)) gap_.missingTime = isEven ? 0 : step;
+    hasTimeCodes_ = isEven || gap_.missingTime;
 }
 
 StreamGap MPEG2Continuity::AddFrame(const MPEG2SequenceInfo& info, double duration) {
     ++frames_;
     timeCode_ += duration;
-    if (info.picture_coding_type != kBidirectional) {
-        // Within a group they are numbered in the order of showing.
-        constexpr int kMaxStep = 4, kRange = 1024;
-        const int step = (info.temporal_reference - reference_) & (kRange - 1);
-        if (reference_ >= 0) gap_.isOutOfStep |= step == 0 || step > kMaxStep;
-        reference_ = info.temporal_reference;
-    }
-    // Editors go on with an intra picture, too.
-    lacksFrames_ |= gap_.isOutOfStep && info.picture_coding_type != kIntra;
+    FollowNumbers(info.temporal_reference, info.picture_coding_type);
     return std::exchange(gap_, {});
+}
+
+/// Frames are numbered in the order of showing. With an intra picture the numbers may begin anew, and
+/// editors go on with one, too.
+void MPEG2Continuity::FollowNumbers(int number, int type) {
+    constexpr int kRange = 1024;
+    const std::optional<int> shown = type == kBidirectional ? number : std::exchange(waiting_, number);
+    const std::optional<int> expected = std::exchange(next_, std::nullopt);
+    if (type == kIntra || !shown) return;
+    if (expected && shown != expected)
+        NoteGap();
+    else
+        next_ = (*shown + 1) % kRange;
+}
+
+/// What follows is compared with itself only.
+void MPEG2Continuity::NoteGap() {
+    gap_.isOutOfStep = true;
+    waiting_.reset();
+    next_.reset();
 }

@@ -4,6 +4,8 @@
 #include "media/bitstream/MPEG2VideoHeaders.h"
 #include "media/mpeg/AccessUnitSplitter.h"
 
+#include <optional>
+
 class MPEG2Continuity {
 public:
     void AddSlice(const MPEG2SequenceInfo& info, int row);
@@ -15,11 +17,14 @@ public:
     StreamGap AddFrame(const MPEG2SequenceInfo& info, double duration);
 
 private:
+    void FollowNumbers(int number, int type);
+    void NoteGap();
+
     int frames_ = 0;
-    int row_ = 0, rowStep_ = 1;  // of the last slice; the longest in the first frame
-    int reference_ = -1;         // the number of the group's last reference picture
-    double timeCode_ = 0;        // of the next frame, in ticks
-    bool hasTimeCodes_ = false;  // that count the frames
-    bool lacksFrames_ = false;   // since the last time code
+    int row_ = 0, rowStep_ = 1;   // of the last slice; the longest in the first frame
+    std::optional<int> waiting_;  // the last reference picture, by its number; the next one shows it
+    std::optional<int> next_;     // the number that is shown next
+    double timeCode_ = 0;         // of the next frame, in ticks
+    bool hasTimeCodes_ = false;   // that count the frames
     StreamGap gap_;
 };

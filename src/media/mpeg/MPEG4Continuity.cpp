@@ -21,10 +21,11 @@ StreamGap MPEG4Continuity::AddPicture(const MPEG4StreamInfo& info) {
     StreamGap gap;
     if (info.vop_coding_type == kIntra) {
         const double missing = time - std::exchange(expected_, time);
-        if (!std::exchange(lacksPictures_, false))
-            hasEvenTimes_ = std::abs(missing) < kMinGap;
-        else if (hasEvenTimes_ && step > kMinGap)
+        gap.isDoubtful = std::exchange(lacksPictures_, false);
+        if (hasEvenTimes_ && step > kMinGap && missing > kMinGap)
             gap.missingTime = missing;
+        else if (!gap.isDoubtful)
+            hasEvenTimes_ = std::abs(missing) < kMinGap;
     } else if (++references_ > kMinReferences) {
         // So short a pause is none.
         const bool isGap =

@@ -84,6 +84,13 @@ private:
         return time >= kReaderTimeScale && time / 4 > statedTime ? time : 0;
     }
 
+    int64_t GetClosedTime(const LossMeter& meter) const {
+        int64_t time = 0;
+        for (const SourceDamage::Seam& seam : damage_.seams)
+            if (seam.isLoss || meter.HasDamage(seam.range)) time += seam.missingTime;
+        return std::max(time, damage_.closedTime);
+    }
+
     StreamLoss Measure(DecodedStream& stream) const {
         constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
         std::vector<ReaderTimeRange> places = FindHoles(stream.GetKind()), briefPlaces, gaps;
@@ -102,7 +109,7 @@ private:
         if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);
         if (spoiledTime >= kMany) loss.lostTime = std::min(loss.lostTime + spoiledTime, loss.statedTime);
 
-        const int64_t hiddenTime = damage_.closedTime + GetCrowdedOut(meter, loss.statedTime);
+        const int64_t hiddenTime = GetClosedTime(meter) + GetCrowdedOut(meter, loss.statedTime);
         loss.statedTime += hiddenTime;
         loss.lostTime += hiddenTime;
         if (places.empty() && loss.lostTime <= GetTolerance(loss.statedTime)) loss.lostTime = 0;

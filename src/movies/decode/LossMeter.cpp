@@ -58,7 +58,13 @@ void LossMeter::AddSpoiled(int64_t start, int64_t duration) {
 }
 
 bool LossMeter::EndsInDamage() const {
-    return lastBadTime_ >= 0 && lastBadTime_ + kReordering >= end_;
+    return HasDamage({end_ - kReordering, kMaxReaderTime});
+}
+
+bool LossMeter::HasDamage(const ReaderTimeRange& range) const {
+    return std::ranges::any_of(concealed_, [&](const ReaderTimeRange& damage) {
+        return damage.start <= range.end && damage.end > range.start;
+    });
 }
 
 bool LossMeter::GoesOn(const ReaderTimeRange& range) const {

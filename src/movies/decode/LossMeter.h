@@ -24,12 +24,14 @@ public:
     /// The decoder refused something in this time.
     void AddDamage(const ReaderTimeRange& range);
     /// The decoder made up a part of this frame.
-    void AddConcealed(int64_t time) { lastBadTime_ = std::max(lastBadTime_, time); }
+    void AddConcealed(int64_t time) { AppendRange(concealed_, {time, time}); }
     /// A frame of this length shows what the decoder made up since `start`.
     void AddSpoiled(int64_t start, int64_t duration);
 
     int64_t GetEnd() const { return end_; }  // of the last frame
     bool EndsInDamage() const;
+    /// The decoder refused or made up something in this time.
+    bool HasDamage(const ReaderTimeRange& range) const;
     /// The stream has frames for most of this time, and pauses nowhere near it.
     bool GoesOn(const ReaderTimeRange& range) const;
     /// `damage` is what the source has seen; `statedEnd` where the frames should have ended, or 0.
@@ -45,11 +47,11 @@ private:
     };
 
     ReaderTimeRange window_;
-    int64_t end_ = 0, earlierWindows_ = 0, lastBadTime_ = -1;
+    int64_t end_ = 0, earlierWindows_ = 0;
     std::optional<int64_t> lastFrameEnd_;
     int64_t crowdedTime_ = 0;
     std::vector<Gap> gaps_;
-    std::vector<ReaderTimeRange> damage_;
+    std::vector<ReaderTimeRange> damage_, concealed_;
     struct Spoiled {
         int64_t start, duration;
     };

@@ -101,19 +101,30 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
     if (hole_) PassHole(now);
 }
 
-/// Time codes tell exactly what is missing. H.264 only has numbers of pictures, and MPEG-4 may do without
-/// time codes. Some encoders don't count properly; that shows again and again.
+/// H.264 only has numbers of pictures, and others may do without time codes. Some encoders don't count
+/// properly; that shows again and again.
 void MPEGDamageWatch::CountBarePicture(const MPSAccessUnit& unit, bool followsLoss) {
-    if (!hole_ && ToReaderTime(unit.time) >= startTime_) {
-        missingTime_ += std::llround(unit.missingTime * kReaderTimePerTick);
-        damage_.closedTime = std::max(damage_.closedTime, missingTime_);
-    }
-    if (unit.codec != FourCC("h264") && unit.codec != FourCC("mp4v")) return;
     constexpr int64_t kMinPictures = 25;  // for each gap
     ++pictures_;
+    if (unit.frameType == 1) {
+        if (unit.missingTime) MeasureGroup(unit);
+        group_ = {latestTime_};
+    }
     latestTime_ = std::max(latestTime_, ToReaderTime(unit.time));
-    if (followsLoss && gaps_++ == 0) firstGap_ = latestTime_;
-    damage_.gapTime = gaps_ * kMinPictures <= pictures_ ? firstGap_ : 0;
+    if (followsLoss) {
+        ++group_.gaps;
+        if (gaps_++ == 0) firstGap_ = latestTime_;
+    }
+    damage_.gapTime = gaps_ > 0 && gaps_ * kMinPictures <= pictures_ ? firstGap_ : 0;
+}
+
+/// Time codes tell exactly what is missing.
+void MPEGDamageWatch::MeasureGroup(const MPSAccessUnit& next) {
+    const int64_t missing = std::llround(*next.missingTime * kReaderTimePerTick);
+    const bool isLoss = group_.gaps > 0 || next.followsGap || next.mayFollowGap;
+    if (missing > 0 && !hole_ && ToReaderTime(next.time) >= startTime_)
+        damage_.seams.push_back({{group_.start, latestTime_}, missing, isLoss});
+    gaps_ -= group_.gaps;
 }
 
 /// The provider takes a long jump of the timestamps out of the times. A single timestamp may be damaged: two

@@ -41,6 +41,7 @@ private:
     void NoteEnd(const MPSAccessUnit& unit);
     void Follow(const MPSAccessUnit& unit);
     void CountBarePicture(const MPSAccessUnit& unit, bool followsLoss);
+    void MeasureGroup(const MPSAccessUnit& next);
     void FollowClock(const Stamp& now, bool followsLoss);
     int64_t MeasureClosedHole(int64_t jumpTicks, bool followsLoss) const;
     void PassHole(const Stamp& now);
@@ -65,6 +66,10 @@ private:
 
     // Of bare pictures:
     int64_t swallowedBytes_ = 0;  // by units that are larger than their pictures
-    int64_t missingTime_ = 0;     // by their time codes
-    int64_t pictures_ = 0, gaps_ = 0, firstGap_ = 0, latestTime_ = 0;
+    int64_t pictures_ = 0, latestTime_ = 0;
+    int64_t gaps_ = 0, firstGap_ = 0;  // that no time code has measured
+    struct {
+        int64_t start = 0;  // where the group before it ends
+        int64_t gaps = 0;
+    } group_;  // of the last key picture
 };

@@ -18,6 +18,7 @@ void SourceDamage::Add(const SourceDamage& other) {
     gaps.insert(gaps.end(), other.gaps.begin(), other.gaps.end());
     holes.insert(holes.end(), other.holes.begin(), other.holes.end());
     closedTime += other.closedTime;
+    seams.insert(seams.end(), other.seams.begin(), other.seams.end());
     if (gapTime == 0) gapTime = other.gapTime;
     audioBeforeStart += other.audioBeforeStart;
     statedEnd = std::max(statedEnd, other.statedEnd);

@@ -13,10 +13,17 @@ struct SourceDamage {
     std::vector<Gap> gaps;
     std::vector<ReaderTimeRange> holes;  // between the packets around missing or unreadable bytes
     int64_t closedTime = 0;              // of holes that the source's times pass over
-    int64_t gapTime = 0;                 // where the first piece of unknown length is missing
-    int64_t audioBeforeStart = 0;        // when that is more than usual
-    int64_t statedEnd = 0;               // of a file whose end is damaged; 0 unknown
-    bool breaksOff = false;              // the end is damaged
+    /// Time codes leave out something behind these pictures.
+    struct Seam {
+        ReaderTimeRange range;
+        int64_t missingTime;
+        bool isLoss;  // else an editor has left it out, unless the decoder finds one of the pictures torn
+    };
+    std::vector<Seam> seams;
+    int64_t gapTime = 0;           // where the first piece of unknown length is missing
+    int64_t audioBeforeStart = 0;  // when that is more than usual
+    int64_t statedEnd = 0;         // of a file whose end is damaged; 0 unknown
+    bool breaksOff = false;        // the end is damaged
     bool hasTail = false;       // other bytes follow the last frame; if that is damaged, they took its place
     bool lacksLengths = false;  // nothing says how long each stream is
     bool lacksSubtitles = false;  // that a table names and the file doesn't hold
