@@ -221,6 +221,8 @@ const Case kCases[] = {
      "for m in re.finditer(b'\\0\\0\\1\\xB8', d): d[m.end():m.end() + 4] = b'\\0\\x08\\0\\0'\n"
      "a = len(d) // 3; del d[a:2 * a]\"",
      0, "A piece of “in.m2v” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
+    {"MiddleOfAnElementaryStream", "ff $V -q 2 in.m2v; edit in.m2v 'a = len(d) // 4; d[:] = d[a:3 * a]'", 0,
+     "“in.m2v” breaks off after 1\\.[0-9] seconds"},
     {"BareH264WithAPieceMissing",
      "ff $V -c:v libx264 -g 40 in.h264; edit in.h264 'a = len(d) // 3; del d[a:2 * a]'", 0,
      "A piece of “in.h264” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},

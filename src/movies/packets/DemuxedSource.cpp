@@ -34,8 +34,7 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     }
     Open();
     if (demuxer_->GetFormatName() == "ogg") chain_ = OggChain::Open(file);
-    const bool isTaken = IsBare() || demuxer_->GetFormatName() == "m4v";
-    if (isTaken && HoldsPiecesOfContainer(*file_)) damage_.gapTime = 1;
+    if (LacksContainer() && HoldsPiecesOfContainer(*file_)) damage_.gapTime = 1;
     const std::vector<platform::DemuxerStream>& inFile =
         chain_ ? chain_->GetStreams() : demuxer_->GetStreams();
     for (size_t i = 0; i < tracks.size(); ++i) {
@@ -188,8 +187,9 @@ bool DemuxedSource::HasMoreBlocks() const {
 void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
-    damage_.hasTail = progress_.position >= 0 &&
-                      size - (progress_.position - progress_.bare.CountForeignBytes()) > kMaxTrailer;
+    damage_.hasTail =
+        LacksContainer() || (progress_.position >= 0 &&
+                             size - (progress_.position - progress_.bare.CountForeignBytes()) > kMaxTrailer);
     const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
     damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
