@@ -6,7 +6,6 @@
 #include "media/sources/SourceFiles.h"
 
 #include <algorithm>
-#include <functional>
 
 namespace {
 
@@ -26,6 +25,10 @@ std::vector<ReaderTimeRange> MakeCuts(std::vector<GorimMarker> ranges) {
     return cuts;
 }
 
+bool HasNoCuts(const KavelEncoderSource& source) {
+    return source.cutRanges.empty();
+}
+
 using Sources = std::span<const KavelEncoderSource>;
 
 /// The second goes on in the first's tracks: the recording was split there.
@@ -42,10 +45,26 @@ std::vector<TFSSpec> GetFiles(Sources pieces) {
     return files;
 }
 
+/// The last piece of a bare stream isn't known as such: it looks like a movie of its own, with times that
+/// nobody else knows. So there must be no cuts.
+bool GoesOnWithinPicture(Sources pieces) {
+    return pieces.back().movie && std::ranges::all_of(pieces, HasNoCuts) && GoesOnInPicture(GetFiles(pieces));
+}
+
+/// How many of the first sources are pieces of one recording.
+size_t CountPieces(Sources sources) {
+    size_t count = 1;
+    while (
+        count < sources.size() && !sources.front().movie &&
+        (AreNeighbors(sources[count - 1], sources[count]) || GoesOnWithinPicture(sources.first(count + 1))))
+        ++count;
+    return count;
+}
+
 /// The cuts of all pieces in the time of their film.
 std::vector<GorimMarker> JoinCuts(Sources pieces) {
     std::vector<GorimMarker> cuts;
-    if (std::ranges::all_of(pieces, [](const auto& piece) { return piece.cutRanges.empty(); })) return cuts;
+    if (std::ranges::all_of(pieces, HasNoCuts)) return cuts;
     const std::vector<PieceTime> times = FindPieceTimes(GetFiles(pieces), pieces.front().programNumber);
     for (size_t i = 0; i < pieces.size(); ++i) {
         const bool isLast = i + 1 == pieces.size();
@@ -90,9 +109,7 @@ std::unique_ptr<FrameReader> OpenWhatPlays(Sources pieces, ReaderOptions options
 std::vector<ExportSource> MakeExportSources(Sources sources) {
     std::vector<ExportSource> result;
     while (!sources.empty()) {
-        const size_t end =
-            size_t(std::ranges::adjacent_find(sources, std::not_fn(AreNeighbors)) - sources.begin());
-        const Sources pieces = sources.first(std::min(end + 1, sources.size()));
+        const Sources pieces = sources.first(CountPieces(sources));
         sources = sources.subspan(pieces.size());
         ReaderOptions options;
         options.audio = pieces.front().audioID;

@@ -83,6 +83,19 @@ TEST(KavelConvert, CutsABareStreamWhoseLengthNobodyKnows) {
     EXPECT_NEAR(Duration(folder / "b.mp4"), 1, 0.01) << "to the picture";
 }
 
+TEST(KavelConvert, LosesNothingBetweenThePiecesOfABareStream) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+ff $V -q 2 a.m2v; ff $V -c:v libx264 -bf 2 b.h264
+for film in a.m2v b.h264; do
+  split -n 4 -d --additional-suffix=.${film#*.} $film $film
+  kavel-convert --encoder QT --join $film?*
+done)sh");
+    EXPECT_EQ(outcome.errors, "");
+    EXPECT_NEAR(Duration(folder / "a.m2v00.mp4"), 3, 0.01);
+    EXPECT_NEAR(Duration(folder / "b.h26400.mp4"), 3, 0.01);
+}
+
 TEST(KavelConvert, TwoAtOnceKeepBothResults) {
     const ScratchFolder one, two, results;
     MakeClip(one / "film.mp4", "-c:v libx264", 3);

@@ -3,7 +3,9 @@
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
+#include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
+#include "platform/codecs/Decoders.h"
 
 #include <algorithm>
 #include <array>
@@ -16,6 +18,62 @@ int64_t FindFirstPicture(CMPSProvider& provider, int64_t position) {
     const MPSAccessUnit* unit = provider.ReadNextFrame();
     while (unit && unit->frameType == 0) unit = provider.ReadNextFrame();
     return unit ? unit->time : MPSAccessUnit::kNoTime;
+}
+
+/// The last picture that begins before a position of a bare stream, behind those that it may need. None when
+/// the next one doesn't follow it.
+std::vector<platform::Packet> ReadLastPictures(const std::shared_ptr<CBigFile>& file, OSType codec,
+                                               int64_t position) {
+    constexpr int64_t kGroup = 16 << 20;
+    CMPSProvider provider;
+    if (const OSStatus status = provider.OpenStream({}, codec, 0, CMPSDemuxer::kElementaryStreamID, {}, file))
+        ThrowLException(status);
+    std::vector<platform::Packet> pictures;
+    const auto add = [&](const MPSAccessUnit& unit) {
+        pictures.emplace_back(unit.bytes).pts = unit.position;
+    };
+    const MPSAccessUnit* unit = provider.ReadNextFrame();
+    if (unit) add(*unit);  // some streams have their headers there only
+    provider.Seek(std::max<int64_t>(position - kGroup, 0));
+    ptrdiff_t key = 1;
+    while ((unit = provider.ReadNextFrame()) && unit->position < position) {
+        if (unit->canStart) {  // pictures behind it may still lean on those before
+            pictures.erase(pictures.begin() + 1, pictures.begin() + key);
+            key = std::ssize(pictures);
+        }
+        add(*unit);
+    }
+    if (unit && (unit->followsGap || unit->mayFollowGap)) pictures.clear();
+    return pictures;
+}
+
+bool IsLastWhole(const std::vector<platform::Packet>& pictures, OSType codec) {
+    platform::CodecParameters parameters;
+    parameters.kind = platform::StreamKind::Video;
+    parameters.codec = codec == FourCC("h264")   ? "h264"
+                       : codec == FourCC("mp4v") ? "mpeg4"
+                       : codec == FourCC("mpv ") ? "mpeg2video"
+                                                 : "";
+    const auto decoder = platform::OpenVideoDecoder(parameters, {.threads = 1});
+    if (!decoder || pictures.empty()) return false;
+    bool isWhole = false;
+    const auto receiveAll = [&] {
+        platform::VideoFrame frame;
+        for (;;) {
+            const platform::DecodeResult result = decoder->Receive(frame);
+            if (result == platform::DecodeResult::Done)
+                isWhole |= frame.pts == pictures.back().pts && !frame.damaged;
+            else if (result != platform::DecodeResult::Damaged)
+                return;
+        }
+    };
+    for (const platform::Packet& picture : pictures) {
+        decoder->SetSkipsUnreferenced(&picture != &pictures.back());
+        while (decoder->Send(picture) == platform::DecodeResult::NeedsOutput) receiveAll();
+    }
+    decoder->Finish();
+    receiveAll();
+    return isWhole;
 }
 
 }  // namespace
@@ -47,6 +105,17 @@ bool IsContinuedBy(const TFSSpec& piece, const TFSSpec& next) try {
         unreadable = demuxer.GetUnreadableBytes();
     }
     return false;
+} catch (const LException&) {
+    return false;
+}
+
+bool GoesOnInPicture(std::span<const TFSSpec> pieces) try {
+    const std::optional<ElementaryStreamProbe> probe = ProbeElementaryStream(pieces.front());
+    if (!probe) return false;
+    const auto before = OpenMPEGPieces(pieces.first(pieces.size() - 1)), all = OpenMPEGPieces(pieces);
+    const int64_t joint = before->GetLength();
+    return !IsLastWhole(ReadLastPictures(before, probe->codec, joint), probe->codec) &&
+           IsLastWhole(ReadLastPictures(all, probe->codec, joint), probe->codec);
 } catch (const LException&) {
     return false;
 }

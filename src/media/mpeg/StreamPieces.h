@@ -11,6 +11,10 @@
 /// False for bare streams, which have neither.
 bool IsContinuedBy(const TFSSpec& piece, const TFSSpec& next);
 
+/// The last of these files does that in a bare stream: the others end within a picture that is whole only
+/// together with it.
+bool GoesOnInPicture(std::span<const TFSSpec> pieces);
+
 /// Where a piece lies in the film of all, in 90 kHz ticks.
 struct PieceTime {
     int64_t begin = 0;  // the pieces share the film without gaps

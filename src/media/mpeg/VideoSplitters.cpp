@@ -386,7 +386,7 @@ private:
         SetFields();
         SetColors(info_.sps.colour_description_present_flag, info_.sps.colour_primaries,
                   info_.sps.transfer_characteristics, info_.sps.matrix_coefficients);
-        next_.gap.isOutOfStep = LacksReferences(isIntra);
+        next_.gap = FollowNumbers(isIntra);
         next_.displayOrder = info_.pictureOrderCount;
         next_.startsDisplayOrder = info_.slice.IsIDR() || info_.slice.clearsReferences;
         return Part::kPicture;
@@ -394,12 +394,13 @@ private:
 
     /// Reference pictures are numbered without gaps, unless the stream says otherwise. Some encoders drop a
     /// few all the same, or begin anew with each intra picture.
-    bool LacksReferences(bool isIntra) {
+    StreamGap FollowNumbers(bool isIntra) {
         const H264SliceHeader& slice = info_.slice;
         const uint32_t range = 16u << info_.sps.log2_max_frame_num_minus4;
         const uint32_t step = (slice.frame_num - frameNumber_) & (range - 1);
         if (slice.IsReference() || slice.IsIDR()) frameNumber_ = slice.clearsReferences ? 0 : slice.frame_num;
-        return !isIntra && !info_.sps.gaps_in_frame_num_value_allowed_flag && step > std::min(range / 4, 5u);
+        if (isIntra || info_.sps.gaps_in_frame_num_value_allowed_flag) return {};
+        return {.isOutOfStep = step > std::min(range / 4, 5u), .isDoubtful = step > 1, .missingTime = {}};
     }
 
     void SetFields() {

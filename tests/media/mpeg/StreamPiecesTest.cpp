@@ -24,3 +24,31 @@ TEST(StreamPieces, OnlyWhatFollowsGoesOn) {
         EXPECT_FALSE(IsContinuedBy(first, piece(0.302, 0.6))) << type << ": some packets are missing";
     }
 }
+
+TEST(StreamPieces, BareStreamsGoOnWithinAPicture) {
+    const ScratchFolder folder;
+    for (const std::string type : {".m2v", ".h264"}) {
+        const std::string film = folder / ("film" + type);
+        RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=6 -bf 2 " + film);
+        const std::vector<uint8_t> bytes = ReadWholeFile(film);
+        const auto piece = [&](size_t start, size_t end) {
+            const TFSSpec location(folder / (std::to_string(start) + type));
+            WriteWholeFile(location.GetPOSIXPath(),
+                           {bytes.begin() + ptrdiff_t(start), bytes.begin() + ptrdiff_t(end)});
+            return location;
+        };
+        const size_t third = bytes.size() / 3;
+        const TFSSpec whole(film), first = piece(0, third), second = piece(third, 2 * third),
+                                   last = piece(2 * third, bytes.size());
+        const auto goesOn = [](std::initializer_list<TFSSpec> pieces) {
+            return GoesOnInPicture({pieces.begin(), pieces.size()});
+        };
+        EXPECT_TRUE(goesOn({first, second})) << type;
+        EXPECT_TRUE(goesOn({first, second, last})) << type;
+        EXPECT_FALSE(goesOn({first, last})) << type;
+        EXPECT_FALSE(goesOn({first, piece(third + 99, 2 * third)})) << type << ": some bytes are missing";
+        EXPECT_FALSE(goesOn({first, whole})) << type;
+        EXPECT_FALSE(goesOn({whole, second})) << type;
+        EXPECT_FALSE(goesOn({whole, whole})) << type;
+    }
+}
