@@ -371,8 +371,11 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
     const Case cases[] = {
         {"f.srt", whole, 1, false},
         {"f.srt", whole.substr(0, whole.size() - 2), 1, false},
-        {"f.srt", whole + std::string(1024 - whole.size(), '\0'), 1, false},
+        {"f.srt", whole + std::string(99, '\0'), 1, false},
+        {"f.srt", whole + "21", 1, false},
+        {"f.srt", whole + "2010\n\nTranslated by A", 1, false},
         {"f.srt", MakeSRT(10), 1, false},  // the second half is silent
+        {"f.srt", Cut(MakeSRT(10, "Ja."), "00:00:29,000\nJa."), 1, false},
         {"f.srt", Cut(MakeSRT(17), "17\n00:00:48,000 --> 00:00:50,000\nGrüße"), 1, false},  // credits
         {"f.srt", "1\n00:00:01,000 --> 00:00:20,000\nA", 1, false},
         {"f.srt", "", 0, false},
@@ -384,13 +387,14 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
         {"f.smi", "<smil></smil>", 0, false},
         {"f.sub", "a matrix", 0, false},
         {"f.idx", "chapters: 3\n", 0, false},
+        {"f.idx", std::string(99, '\0') + "frames", 0, false},
         {"f.idx", index, 1, false, pictures},
 
         {"f.srt", Cut(whole, "00:00:30,000 --> 00:00:32,000\nGr"), 1, true},
         {"f.srt", Cut(whole, "00:00:57,000 --> 00:0"), 1, true},
         {"f.srt", Cut(russian, "00:00:48,000 --> 00:00:50,000\n\xD0"), 1, true},
         {"f.srt", Hole(whole, 300, 300), 1, true},
-        {"f.srt", Hole(whole, 500, whole.size() - 500), 1, true},
+        {"f.srt", Hole(whole, 510, whole.size() - 510), 1, true},
         {"f.srt", Hole(whole, 0, whole.size()), 1, true},
         {"f.srt", "<html>Not found</html>", 1, true},
         {"f.srt", "WEBVTT\n\n00:01.000 --> 00:02.000\nA\n", 1, true},

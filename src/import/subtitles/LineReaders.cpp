@@ -153,8 +153,10 @@ bool ReadSRTFile(std::string_view text, SubtitleCueList& cues) {
     while (const auto index = lines.Next()) {
         if (index->find_first_not_of("0123456789 \t") != std::string_view::npos) continue;
         std::optional<Span> times;
-        for (auto line = lines.Next(); line && !(times = ParseSRTTimes(*line));) line = lines.Next();
-        if (!times) return false;
+        std::string_view last;
+        for (auto line = lines.Next(); line && !(times = ParseSRTTimes(*line)); line = lines.Next())
+            last = *line;
+        if (!times) return last.empty() || !IsDigit(last[0]) || last.find(':') == last.npos;
         const std::string_view words = lines.NextText();
         if (words.empty() && times->end < times->start) return false;
         cues.AddCue(words, times->start, times->end);

@@ -6,7 +6,7 @@
 
 // These take what LoadTextLines gives.
 
-/// Milliseconds. False when the text ends in front of a cue's words.
+/// Milliseconds. False when the text ends within a cue's times.
 bool ReadSRTFile(std::string_view text, SubtitleCueList& cues);
 void ReadSubViewerFile(std::string_view text, SubtitleCueList& cues);  // hundredths of a second
 void ReadMicroDVDFile(std::string_view text, SubtitleCueList& cues);   // frames

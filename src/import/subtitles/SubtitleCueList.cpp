@@ -16,7 +16,7 @@ int64_t SubtitleCueList::GetEnd() const {
 }
 
 bool SubtitleCueList::StopsEarly(int64_t movieEnd) const {
-    constexpr size_t kFew = 5;
+    constexpr size_t kFew = 10;
     int64_t end = 0, longestGap = 0;
     for (const SubtitleCue& cue : cues_) {
         longestGap = std::max(longestGap, cue.start - end);

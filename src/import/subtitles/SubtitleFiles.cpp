@@ -100,13 +100,14 @@ void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSo
     SubtitleTrackSource source;
     source.file = file;
     source.codec = FourCC("SRT ");
-    source.endsInLine = text.endsInLine;
+    source.breaksOff = text.breaksOff;
     switch (kind) {
         case Kind::kNone:
         case Kind::kUnreadable:
             break;
         case Kind::kVobSub:
-            if (AddVobSub(file, text, sources)) return;
+            // Other programs' indexes have the same extension, but no pictures.
+            if (AddVobSub(file, text, sources) || !FindCompanionFile(file, ".sub").IsValid()) return;
             source.codec = FourCC("SPU ");
             break;
         case Kind::kSCC:
@@ -122,8 +123,7 @@ void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSo
             source.header = ReadSSAFile(text.text, streams[0]);
             break;
         case Kind::kSRT:
-            if (!ReadSRTFile(text.text, streams[0]) && text.endsInLine)
-                streams[0].damageStart = streams[0].GetEnd();
+            if (!ReadSRTFile(text.text, streams[0])) streams[0].damageStart = streams[0].GetEnd();
             break;
         case Kind::kSAMI:
             ReadSAMIFile(text.text, streams);
@@ -161,7 +161,7 @@ std::vector<SubtitleTrackSource> SubtitleFileImporter::Import(const TFSSpec& mov
 
 void SubtitleTrackSource::CheckEnd(double movieSeconds, double frameRate) {
     const auto movieEnd = int64_t(movieSeconds * (timeScale == 1 ? frameRate : timeScale));
-    if (endsInLine && !cues.damageStart && cues.StopsEarly(movieEnd)) cues.damageStart = cues.GetEnd();
+    if (breaksOff && !cues.damageStart && cues.StopsEarly(movieEnd)) cues.damageStart = cues.GetEnd();
 }
 
 TCFString SubtitleTrackSource::GetDamagedFile() const {

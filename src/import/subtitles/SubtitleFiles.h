@@ -13,7 +13,7 @@ struct SubtitleTrackSource {
     int32_t timeScale = 1000;  // 1: times are frame numbers
     uint32_t language = 0;     // three letters in the low 24 bits; 0 unknown
     SubtitleCueList cues;
-    bool endsInLine = false;  // many whole files do
+    bool breaksOff = false;  // as TextFile has it
     std::vector<SCCCaption> captions;
     // Pictures stay in their file.
     int32_t width = 0, height = 0;

@@ -170,13 +170,19 @@ TCFString Decode(std::string_view bytes, const std::string& charset) {
     return {};
 }
 
-/// Disks and downloads leave zeros where they lack something. But some fill up the last sectors of a whole
-/// file.
+/// Disks and downloads leave zeros where they lack something. Behind the last line break they only fill up.
 bool HasHole(std::string_view bytes) {
-    constexpr size_t kSectorSize = 512, kClusterSize = 4096;
     const size_t end = bytes.find_last_not_of('\0') + 1;
-    const bool isFilledUp = end > 0 && bytes.size() - end < kClusterSize && bytes.size() % kSectorSize == 0;
+    const bool isFilledUp = end > 0 && (bytes[end - 1] == '\n' || bytes[end - 1] == '\r');
     return bytes.substr(0, isFilledUp ? end : bytes.npos).find(std::string(16, '\0')) != bytes.npos;
+}
+
+/// Whole files end with a line break, or at least with a sentence.
+bool BreaksOff(const std::string& text) {
+    auto place = int32_t(text.size());
+    UChar32 last = 0;
+    if (place > 0) U8_PREV(text.data(), 0, place, last);
+    return u_isalnum(last) || last == ' ' || last == ',' || last == ':';
 }
 
 /// UTF-8 of which some characters are broken; empty for text that is none.
@@ -223,7 +229,7 @@ TextFile LoadTextLines(const TFSSpec& file) {
         else if (i + 1 >= text.size() || text[i + 1] != '\n')
             lines.text += '\n';
     }
-    lines.endsInLine = !lines.text.empty() && lines.text.back() != '\n';
-    if (lines.endsInLine) lines.text += '\n';
+    lines.breaksOff = BreaksOff(lines.text);
+    if (!lines.text.empty() && lines.text.back() != '\n') lines.text += '\n';
     return lines;
 }

@@ -8,7 +8,7 @@
 struct TextFile {
     std::string text;        // UTF-8
     bool isDamaged = false;  // it can't be read, or bytes are missing in it
-    bool endsInLine = false;
+    bool breaksOff = false;  // in the middle of a sentence, as few whole files do
 };
 
 /// The whole file, its encoding guessed; the raw bytes when nothing fits. Empty for a file that can't be read

@@ -211,7 +211,7 @@ VobSubIndex ReadVobSubIndex(const TFSSpec& file, const TextFile& lines) {
         if (const auto timestamp = ValueOf(line, "timestamp: ")) {
             inHeader = false;
             // Those of an index are all as long as each other.
-            breaksOff = lines.endsInLine && end + 1 == text.size() && line.size() < entryLength;
+            breaksOff = lines.breaksOff && end + 1 == text.size() && line.size() < entryLength;
             entryLength = line.size();
             const size_t place = breaksOff ? std::string_view::npos : timestamp->find("filepos: ");
             if (place == std::string_view::npos || index.streams.empty()) continue;
