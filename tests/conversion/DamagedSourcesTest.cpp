@@ -537,10 +537,10 @@ TEST(DamagedSubtitleFiles, KeepTheirNumbersAndAreToldWhenChosen) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
         mkdir out; ff $V in.mkv; ff -i in.mkv in.mp4; ln -s gone in.de.srt
-        printf '1\n00:00:00,000 --> 00:00:01,000\nA\n\n' | tee in.fr.srt >in.en.srt; printf '2\n00:0' >>in.en.srt
+        printf '1\n00:00:00,000 --> 00:00:01,000\nA\n\n' | tee in.fr.srt in.ger.srt >in.en.srt; printf '2\n00:0' >>in.en.srt
         for film in in.mkv in.mp4; do
             kavel-convert --info $film | grep -o '^subtitle.*,\|(.*)'
-            for choice in off 1 2 3 '2 --cut 1-'; do
+            for choice in off 1 2 3 de '2 --cut 1-'; do
                 echo $choice: $(kavel-convert --encoder QT --to out --subtitle $choice $film 2>&1 >log | grep -o 'N.*read\.')
             done
         done)sh");
@@ -549,10 +549,12 @@ TEST(DamagedSubtitleFiles, KeepTheirNumbersAndAreToldWhenChosen) {
 subtitle 2: English,
 (“in.en.srt” can’t be fully read)
 subtitle 3: French,
+subtitle 4: German,
 off:
 1: Not all subtitles of “in.de.srt” could be read.
 2: Not all subtitles of “in.en.srt” could be read.
 3:
+de:
 2 --cut 1-:
 )";
     EXPECT_EQ(outcome.output, expected + expected) << outcome.errors;
