@@ -541,7 +541,7 @@ TEST(DamagedSubtitleFiles, KeepTheirNumbersAndAreToldWhenChosen) {
         for film in in.mkv in.mp4; do
             kavel-convert --info $film | grep -o '^subtitle.*,\|(.*)'
             for choice in off 1 2 3 de '2 --cut 1-'; do
-                echo $choice: $(kavel-convert --encoder QT --to out --subtitle $choice $film 2>&1 >log | grep -o 'N.*read\.')
+                echo $choice: $(kavel-convert --encoder QT --to out --subtitle $choice $film 2>&1 >log | grep -o 'Not .*read\.')
             done
         done)sh");
     const std::string expected = R"(subtitle 1: German,
