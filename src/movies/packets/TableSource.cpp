@@ -5,6 +5,7 @@
 #include "movies/SampleTableAtoms.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/DescribedCodec.h"
+#include "platform/codecs/FrameParser.h"
 
 #include <algorithm>
 #include <map>
@@ -163,10 +164,12 @@ private:
         mediaEnd_ = std::min(place.mediaEnd, place.ToMediaTime(range_.end) + 1);
         shownSegment_ = nullptr;
         if (kind_ == StreamKind::Video) {
-            if (HasDisplayTimes() || !platform::MayReorder(GetAdapter()->GetParameters().codec))
-                return LoadEntry(*samples_.FindSyncEntryFor(start));
+            LoadEntry(*samples_.FindSyncEntryFor(start));
+            if (HasDisplayTimes()) return;
             mediaEnd_ = GetTimeBeside(mediaEnd_, kMostReordered);
-            return LoadEntry(*samples_.FindSyncEntryFor(GetTimeBeside(start, -kMostReordered)));
+            if (LeansOnGroupBefore())
+                LoadEntry(*samples_.FindSyncEntryFor(GetTimeBeside(start, -kMostReordered)));
+            return;
         }
         const auto beforeStart = [&](int64_t preroll) {
             return start - ConvertTime(preroll, kReaderTimeScale, media_.GetTimeScale());
@@ -185,6 +188,16 @@ private:
 
     /// Without display offsets pictures may still come in another order than they are shown in.
     bool HasDisplayTimes() const { return kind_ != StreamKind::Video || samples_.HasDisplayOffsets(); }
+
+    /// Pictures that follow this key picture may be shown before it, and need those before it.
+    bool LeansOnGroupBefore() {
+        if (index_ == 0 || index_ + 1 >= samples_.GetEntryCount()) return false;
+        const SampleTable::Entry next = samples_.GetEntry(index_ + 1);
+        if (next.IsSync() || !data_->Holds(next.offset, next.size)) return false;
+        platform::Packet picture{size_t(next.size)};
+        if (next.size) data_->Read(next.offset, {picture.WritableData(), picture.Size()});
+        return platform::MayComeEarlier(GetAdapter()->GetParameters(), picture);
+    }
 
     /// Of the entry that stands so many behind the one at this time, or before it.
     int64_t GetTimeBeside(int64_t time, int64_t distance) const {

@@ -26,11 +26,6 @@ bool HasDecoder(const std::string& codec) {
     return descriptor && avcodec_find_decoder(descriptor->id);
 }
 
-bool MayReorder(const std::string& codec) {
-    const AVCodecDescriptor* descriptor = avcodec_descriptor_get_by_name(codec.c_str());
-    return descriptor && descriptor->props & AV_CODEC_PROP_REORDER;
-}
-
 std::string GetCodecLongName(const std::string& codec) {
     const AVCodecDescriptor* descriptor = avcodec_descriptor_get_by_name(codec.c_str());
     return descriptor && descriptor->long_name ? descriptor->long_name : std::string();

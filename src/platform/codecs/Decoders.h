@@ -88,8 +88,6 @@ CodedShape ReadCodedShape(CodecParameters parameters, const Packet& firstPicture
 
 /// True when a decoder is installed that opens for this coding ("h264").
 bool HasDecoder(const std::string& codec);
-/// Whether its pictures may be coded in another order than they are shown in.
-bool MayReorder(const std::string& codec);
 /// True when a graphics device offers to decode video.
 bool HasVideoDecodingHardware();
 /// The coding's long name ("H.264 / AVC / …"); empty when unknown.

@@ -82,11 +82,25 @@ std::vector<Packet> FrameParser::Finish() {
     return frames;
 }
 
+char FrameParser::ReadPictureType(const Packet& picture) {
+    implementation_->parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
+    Parse(picture);
+    return av_get_picture_type_char(AVPictureType(implementation_->parser->pict_type));
+}
+
 void FrameParser::Flush() {
     AVCodecParserContext*& parser = implementation_->parser;
     AVCodecID id = AVCodecID(parser->parser->codec_ids[0]);
     av_parser_close(parser);
     parser = av_parser_init(id);
+}
+
+bool MayComeEarlier(const CodecParameters& parameters, const Packet& picture) {
+    const AVCodecDescriptor* codec = avcodec_descriptor_get_by_name(parameters.codec.c_str());
+    if (!codec || !(codec->props & AV_CODEC_PROP_REORDER)) return false;
+    const auto parser = FrameParser::Create(parameters);
+    const char type = parser ? parser->ReadPictureType(picture) : 0;
+    return type != 'I' && type != 'P';
 }
 
 }  // namespace platform

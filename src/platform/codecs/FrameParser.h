@@ -20,10 +20,16 @@ public:
     std::vector<Packet> Finish();  // the last one, too
     void Flush();                  // forgets the beginning of a frame
 
+    /// Of a whole picture: 'I', 'P', 'B' or another; '?' when only a decoder can tell.
+    char ReadPictureType(const Packet& picture);
+
 private:
     FrameParser();
     struct Implementation;
     std::unique_ptr<Implementation> implementation_;
 };
+
+/// Whether this picture may be shown before one that stands before it in the stream.
+bool MayComeEarlier(const CodecParameters& parameters, const Packet& picture);
 
 }  // namespace platform
