@@ -8,6 +8,7 @@
 #include "media/sources/Probes.h"
 #include "media/sources/SourceScanner.h"
 #include "movies/SampleTableAtoms.h"
+#include "movies/SharedTimes.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -107,7 +108,8 @@ int64_t SnapToEnd(int64_t end, int64_t mediaEnd, int64_t tolerance) {
     return std::abs(mediaEnd - end) <= tolerance ? mediaEnd : end;
 }
 
-void ReadELST(Bytes body, Track& track) {
+/// The media begins at `start` of the edits' time.
+void ReadELST(Bytes body, Track& track, int64_t start) {
     const Media& media = track.GetMedia();
     const int64_t movieScale = track.GetMovie().GetTimeScale(), mediaScale = media.GetTimeScale();
     const int64_t mediaEnd = media.GetDisplayStartTime() + media.GetDisplayDuration();
@@ -117,7 +119,7 @@ void ReadELST(Bytes body, Track& track) {
     const size_t count = body.size() < 8 ? 0 : std::min<size_t>(stated, (body.size() - 8) / rowSize);
     for (size_t i = 0; i < count; ++i) {
         int64_t duration = in.GetTime();
-        const int64_t mediaStart = in.GetSignedTime();
+        int64_t mediaStart = in.GetSignedTime();
         const int32_t rate = int32_t(in.BE32());  // 16.16; 0 holds one picture
         if (duration < 0 || duration > INT64_MAX / 4 - track.GetDuration() || mediaStart > INT64_MAX / 4)
             ThrowLException(kErrNoUsableStream);
@@ -125,6 +127,7 @@ void ReadELST(Bytes body, Track& track) {
             track.AppendEdit(duration, -1, 0);
             continue;
         }
+        mediaStart = std::max<int64_t>(mediaStart - start, 0);
         if (!duration)
             duration = ConvertTime(std::max<int64_t>(mediaEnd - mediaStart, 0), mediaScale, movieScale);
         const int64_t length =
@@ -141,6 +144,15 @@ void ReadELST(Bytes body, Track& track) {
             track.AppendEdit(duration, mediaStart, std::max<int64_t>(end - mediaStart, 1));
         }
     }
+}
+
+/// Edits that show this last timestamp show all pictures that shared it.
+void ShowLastPictures(Track& track, int64_t lastTime) {
+    if (track.GetEdits().empty()) return;
+    const Edit& last = track.GetEdits().back();
+    const int64_t end = last.mediaStart + last.mediaDuration,
+                  left = track.GetMedia().GetDisplayDuration() - end;
+    if (!last.IsEmpty() && end > lastTime && left > 0) track.InsertMedia(track.GetDuration(), end, left);
 }
 
 /// Some tables give their samples next to no time, and so do the edits made from them.
@@ -219,6 +231,10 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
             ReadSampleTables(stbl, type, entriesLeft, int32_t(std::clamp<int64_t>(share, 1, INT32_MAX)));
     }
     entriesLeft -= std::min(samples->GetEntryCount(), entriesLeft);
+    std::optional<SpreadSamples> spread;
+    if (type == FourCC("vide") && hasClock) spread = SpreadSharedTimes(*samples, mediaHeader.timeScale);
+    if (spread) samples = spread->samples;
+    const int64_t start = spread ? spread->firstTime : 0;
     const std::vector<DataReference> data =
         ReadDREF(FindAtom(FindAtom(minf, FourCC("dinf")), FourCC("dref")), *samples, source);
     Media& media = track.NewMedia(type, mediaHeader.timeScale, data[0]);
@@ -228,10 +244,12 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
     media.SetSamples(samples);
     if (IsEncrypted(media.GetFormat())) movie.SetProtected(true);
 
-    if (hasClock) ReadELST(FindAtom(FindAtom(trak, FourCC("edts")), FourCC("elst")), track);
+    if (hasClock) ReadELST(FindAtom(FindAtom(trak, FourCC("edts")), FourCC("elst")), track, start);
+    if (spread) ShowLastPictures(track, spread->lastTime - start);
     if (track.GetEdits().empty())
-        track.InsertMedia(0, 0,
-                          std::max<int64_t>(media.GetDisplayStartTime() + media.GetDisplayDuration(), 0));
+        track.InsertMedia(
+            ConvertTime(std::max<int64_t>(start, 0), mediaHeader.timeScale, movie.GetTimeScale()), 0,
+            std::max<int64_t>(media.GetDisplayStartTime() + media.GetDisplayDuration(), 0));
 }
 
 /// The body of a header that is stored compressed; empty for any other.

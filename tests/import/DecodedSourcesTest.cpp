@@ -119,6 +119,8 @@ TEST(DecodedSources, PicturesThatShareTimestampsAreSpreadInTheOrderOfShowing) {
     } kFilms[] = {
         {"pyramid.mkv", kPyramid, kFourEach},
         {"open-groups.mkv", "-an -c:v mpeg2video -bf 2", kFourEach},
+        {"pyramid.mp4", kPyramid, kFourEach},
+        {"open-groups.mp4", "-an -c:v mpeg2video -bf 2", kFourEach},
         {"pyramid.flv", kPyramid, kFourEach},
         {"still.flv", kPyramid, "ts=0"},
         {"decoding-times.flv", kPyramid, "ts=DTS"},

@@ -5,7 +5,6 @@
 #include "movies/TimeScale.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 
@@ -43,25 +42,6 @@ int64_t GetAudioLength(const TrackSamples& samples, int64_t videoEnd, int32_t ti
 }
 
 }  // namespace
-
-bool SpreadSharedTimes(std::span<int64_t> times, double usualDuration) {
-    if (std::ranges::adjacent_find(times) == times.end()) return false;
-    const auto lastShared = std::ranges::lower_bound(times, times.back());
-    if (lastShared != times.begin())
-        usualDuration = double(times.back() - times.front()) / double(lastShared - times.begin());
-    // Behind some lies a pause.
-    constexpr double kLongest = 4;  // times the usual
-    for (auto first = times.begin(); first != times.end();) {
-        const int64_t start = *first;
-        const auto next = std::find_if(first, times.end(), [&](int64_t time) { return time != start; });
-        const auto count = double(next - first);
-        const double step = next == times.end()
-                                ? usualDuration
-                                : std::min(double(*next - start) / count, kLongest * usualDuration);
-        for (int i = 0; first != next; ++i) *first++ = start + std::llround(i * step);
-    }
-    return true;
-}
 
 int64_t ShiftDisplayOffsets(TrackSamples& samples) {
     if (samples.displayOffsets.empty()) return 0;

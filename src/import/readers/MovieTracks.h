@@ -3,7 +3,6 @@
 
 #include "movies/Movie.h"
 
-#include <span>
 #include <vector>
 
 /// Ids of the tracks that readers build; conversion items know their streams by them.
@@ -16,11 +15,6 @@ struct TrackSamples {
 
     bool IsEmpty() const { return references.empty(); }
 };
-
-/// Pictures that share a timestamp are spread up to the next one, and true is the answer: only the decoder
-/// can tell then which of them is shown first, so they need decoding times and no display offsets. The
-/// timestamps are those of showing, in ascending order.
-bool SpreadSharedTimes(std::span<int64_t> times, double usualDuration);
 
 /// Makes sure that no display offset is negative; answers when the first picture is shown, at least 0.
 int64_t ShiftDisplayOffsets(TrackSamples& samples);

@@ -1,5 +1,6 @@
 #include "import/readers/MovieTracks.h"
 #include "import/readers/flv/CFLVImporter.h"
+#include "movies/SharedTimes.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -133,7 +134,7 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
         displayTimes.push_back(times.back() + scale.Apply(frame.compositionOffset));
     }
     std::ranges::sort(displayTimes);
-    const bool areTimesShared = SpreadSharedTimes(displayTimes, 1000 / GetFrameRate(scale));
+    const bool areTimesShared = SpreadSharedTimes(displayTimes, kTimeScale, GetFrameRate(scale));
     if (areTimesShared) times = displayTimes;
     int64_t start = times.empty() ? 0 : std::max<int64_t>(times[0], 0);
     int64_t time = start;

@@ -5,6 +5,7 @@
 #include "import/readers/mkv/MatroskaDescriptions.h"
 #include "import/subtitles/SSAScript.h"
 #include "movies/DemuxedMovie.h"
+#include "movies/SharedTimes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -39,7 +40,7 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     std::vector<int64_t> times;
     for (const MatroskaSample& sample : stream.samples)
         times.push_back(clock.Convert(sample.time, timeScale));
-    const bool areTimesShared = SpreadSharedTimes(times, timeScale / info.frameRate);
+    const bool areTimesShared = SpreadSharedTimes(times, timeScale, info.frameRate);
 
     TrackSamples samples;
     bool isReordered = false;
