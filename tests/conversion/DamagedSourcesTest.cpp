@@ -216,6 +216,16 @@ const Case kCases[] = {
      "ff $V -q 2 in.m2v; edit in.m2v \"import re; p = [m.start() for m in re.finditer(b'\\0\\0\\1\\0', d)]; "
      "del d[p[21] - 30:p[48] - 60]\"",
      0, kAboutTwoThirds},
+    {"ElementaryStreamWhosePicturesAreNotCounted",
+     "ff $V -q 2 in.m2v; edit in.m2v \"import re\n"
+     "for m in re.finditer(b'\\0\\0\\1\\0', d): d[m.end()] = 0; d[m.end() + 1] &= 0x3F\"",
+     0, ""},
+    {"TransportStreamWhoseNumbersCountSkippedPictures",
+     "ff $V -q 2 a.m2v; edit a.m2v \"import re\n"
+     "for m in re.finditer(b'\\0\\0\\1\\0', d): e = m.end(); d[e] = d[e] * 4 + (d[e + 1] >> 6); d[e + 1] &= "
+     "0x3F\"\n"
+     "ff -i a.m2v -c copy -bsf:v 'setts=pts=N*14400:dts=N*14400' in.ts",
+     0, ""},
     {"ElementaryStreamWithoutTimeCodesWithAPieceMissing",
      "ff $V -q 2 in.m2v; edit in.m2v \"import re\n"
      "for m in re.finditer(b'\\0\\0\\1\\xB8', d): d[m.end():m.end() + 4] = b'\\0\\x08\\0\\0'\n"

@@ -36,16 +36,20 @@ StreamGap MPEG2Continuity::AddFrame(const MPEG2SequenceInfo& info, double durati
 }
 
 /// Frames are numbered in the order of showing. With an intra picture the numbers may begin anew, and
-/// editors go on with one, too.
+/// editors go on with one, too. Some encoders count otherwise, or also what they skip.
 void MPEG2Continuity::FollowNumbers(int number, int type) {
-    constexpr int kRange = 1024;
+    constexpr int kRange = 1024, kMostBPictures = 3;  // in a row
+    constexpr int kMinInStep = 4;                     // for each number that isn't
     const std::optional<int> shown = type == kBidirectional ? number : std::exchange(waiting_, number);
     const std::optional<int> expected = std::exchange(next_, std::nullopt);
     if (type == kIntra || !shown) return;
-    if (expected && shown != expected)
-        NoteGap();
-    else
+    const int between = type == kBidirectional ? 0 : (number - *shown - 1) & (kRange - 1);
+    const bool isInStep = shown == expected.value_or(*shown) && between <= kMostBPictures;
+    ++(isInStep ? inStep_ : outOfStep_);
+    if (isInStep || outOfStep_ * kMinInStep > inStep_)
         next_ = (*shown + 1) % kRange;
+    else
+        NoteGap();
 }
 
 /// What follows is compared with itself only.

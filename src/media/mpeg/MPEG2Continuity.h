@@ -21,10 +21,11 @@ private:
     void NoteGap();
 
     int frames_ = 0;
-    int row_ = 0, rowStep_ = 1;   // of the last slice; the longest in the first frame
-    std::optional<int> waiting_;  // the last reference picture, by its number; the next one shows it
-    std::optional<int> next_;     // the number that is shown next
-    double timeCode_ = 0;         // of the next frame, in ticks
-    bool hasTimeCodes_ = false;   // that count the frames
+    int row_ = 0, rowStep_ = 1;       // of the last slice; the longest in the first frame
+    std::optional<int> waiting_;      // the last reference picture, by its number; the next one shows it
+    std::optional<int> next_;         // the number that is shown next
+    int inStep_ = 0, outOfStep_ = 0;  // numbers so far
+    double timeCode_ = 0;             // of the next frame, in ticks
+    bool hasTimeCodes_ = false;       // that count the frames
     StreamGap gap_;
 };
