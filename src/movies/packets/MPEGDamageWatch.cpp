@@ -112,10 +112,11 @@ void MPEGDamageWatch::CountBarePicture(const MPSAccessUnit& unit, bool followsLo
     }
     latestTime_ = std::max(latestTime_, ToReaderTime(unit.time));
     if (followsLoss) {
+        ++gaps_;
         ++group_.gaps;
-        if (gaps_++ == 0) firstGap_ = latestTime_;
+        if (unmeasuredGaps_++ == 0) firstUnmeasured_ = latestTime_;
     }
-    damage_.gapTime = gaps_ > 0 && gaps_ * kMinPictures <= pictures_ ? firstGap_ : 0;
+    damage_.gapTime = unmeasuredGaps_ > 0 && gaps_ * kMinPictures <= pictures_ ? firstUnmeasured_ : 0;
 }
 
 /// Time codes tell exactly what is missing.
@@ -124,7 +125,7 @@ void MPEGDamageWatch::MeasureGroup(const MPSAccessUnit& next) {
     const bool isLoss = group_.gaps > 0 || next.followsGap || next.mayFollowGap;
     if (missing > 0 && !hole_ && ToReaderTime(next.time) >= startTime_)
         damage_.seams.push_back({{group_.start, latestTime_}, missing, isLoss});
-    gaps_ -= group_.gaps;
+    unmeasuredGaps_ -= group_.gaps;
 }
 
 /// The provider takes a long jump of the timestamps out of the times. A single timestamp may be damaged: two

@@ -66,8 +66,8 @@ private:
 
     // Of bare pictures:
     int64_t swallowedBytes_ = 0;  // by units that are larger than their pictures
-    int64_t pictures_ = 0, latestTime_ = 0;
-    int64_t gaps_ = 0, firstGap_ = 0;  // that no time code has measured
+    int64_t pictures_ = 0, gaps_ = 0, latestTime_ = 0;
+    int64_t unmeasuredGaps_ = 0, firstUnmeasured_ = 0;  // without a time code behind them
     struct {
         int64_t start = 0;  // where the group before it ends
         int64_t gaps = 0;
