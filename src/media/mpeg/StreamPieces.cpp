@@ -20,28 +20,27 @@ int64_t FindFirstPicture(CMPSProvider& provider, int64_t position) {
     return unit ? unit->time : MPSAccessUnit::kNoTime;
 }
 
-/// The last picture that begins before a position of a bare stream, behind those that it may need. None when
-/// the next one doesn't follow it.
+/// The last picture that begins before a position of a bare stream, behind those that it may need: a key
+/// picture, and as many others as a decoder remembers. None when the next one doesn't follow it.
 std::vector<platform::Packet> ReadLastPictures(const std::shared_ptr<CBigFile>& file, OSType codec,
                                                int64_t position) {
-    constexpr int64_t kGroup = 16 << 20;
+    constexpr int64_t kLongestGroup = 64 << 20;
+    constexpr size_t kMostPictures = 40;
     CMPSProvider provider;
     if (const OSStatus status = provider.OpenStream({}, codec, 0, CMPSDemuxer::kElementaryStreamID, {}, file))
         ThrowLException(status);
     std::vector<platform::Packet> pictures;
     const auto add = [&](const MPSAccessUnit& unit) {
-        pictures.emplace_back(unit.bytes).pts = unit.position;
+        platform::Packet& picture = pictures.emplace_back(unit.bytes);
+        picture.pts = unit.position;
+        picture.key = unit.canStart;
     };
     const MPSAccessUnit* unit = provider.ReadNextFrame();
     if (unit) add(*unit);  // some streams have their headers there only
-    provider.Seek(std::max<int64_t>(position - kGroup, 0));
-    ptrdiff_t key = 1;
+    provider.Seek(std::max<int64_t>(position - kLongestGroup, 0));
     while ((unit = provider.ReadNextFrame()) && unit->position < position) {
-        if (unit->canStart) {  // pictures behind it may still lean on those before
-            pictures.erase(pictures.begin() + 1, pictures.begin() + key);
-            key = std::ssize(pictures);
-        }
         add(*unit);
+        if (pictures.size() > kMostPictures) pictures.erase(pictures.begin() + (pictures[2].key ? 1 : 2));
     }
     if (unit && (unit->followsGap || unit->mayFollowGap)) pictures.clear();
     return pictures;
@@ -55,7 +54,7 @@ bool IsLastWhole(const std::vector<platform::Packet>& pictures, OSType codec) {
                        : codec == FourCC("mpv ") ? "mpeg2video"
                                                  : "";
     const auto decoder = platform::OpenVideoDecoder(parameters, {.threads = 1});
-    if (!decoder || pictures.empty()) return false;
+    if (!decoder) return false;
     bool isWhole = false;
     const auto receiveAll = [&] {
         platform::VideoFrame frame;
@@ -112,10 +111,14 @@ bool IsContinuedBy(const TFSSpec& piece, const TFSSpec& next) try {
 bool GoesOnInPicture(std::span<const TFSSpec> pieces) try {
     const std::optional<ElementaryStreamProbe> probe = ProbeElementaryStream(pieces.front());
     if (!probe) return false;
-    const auto before = OpenMPEGPieces(pieces.first(pieces.size() - 1)), all = OpenMPEGPieces(pieces);
-    const int64_t joint = before->GetLength();
-    return !IsLastWhole(ReadLastPictures(before, probe->codec, joint), probe->codec) &&
-           IsLastWhole(ReadLastPictures(all, probe->codec, joint), probe->codec);
+    const int64_t joint = OpenMPEGPieces(pieces.first(pieces.size() - 1))->GetLength();
+    std::vector<platform::Packet> pictures = ReadLastPictures(OpenMPEGPieces(pieces), probe->codec, joint);
+    if (pictures.empty()) return false;
+    platform::Packet& last = pictures.back();
+    const auto sizeBefore = size_t(joint - last.pts);
+    if (last.Size() <= sizeBefore || !IsLastWhole(pictures, probe->codec)) return false;
+    last = last.Slice(0, sizeBefore);
+    return !IsLastWhole(pictures, probe->codec);
 } catch (const LException&) {
     return false;
 }
