@@ -35,6 +35,19 @@ OSType CodecFromAVStreamKind(int32_t key) {
     return 0;
 }
 
+std::string GetDecoderName(OSType codec) {
+    constexpr std::pair<OSType, const char*> kNames[] = {
+        {FourCC("mpv "), "mpeg2video"}, {FourCC("mp4v"), "mpeg4"},    {FourCC("h264"), "h264"},
+        {FourCC("WVC1"), "vc1"},        {FourCC("mpa "), "mp3"},      {FourCC("ac-3"), "ac3"},
+        {FourCC("ec-3"), "eac3"},       {FourCC("dts "), "dts"},      {FourCC("mlp "), "truehd"},
+        {FourCC("aac "), "aac"},        {FourCC("loas"), "aac_latm"}, {FourCC("pcms"), "s302m"},
+        {FourCC("pcmv"), "pcm_bluray"}, {FourCC("pcmd"), "pcm_dvd"},
+    };
+    for (const auto& [code, name] : kNames)
+        if (code == codec) return name;
+    return {};
+}
+
 OSType GetSubstreamCodec(uint8_t substreamID, bool isHighRate) {
     struct Range {
         uint8_t first, last;

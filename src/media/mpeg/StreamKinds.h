@@ -4,12 +4,15 @@
 #include "Lib/AV/ts/StreamEntry.h"
 #include "core/Errors.h"
 
+#include <string>
 #include <utility>
 
 /// -1 for a code that has no key. Of 'lpcm' pass the kind (its sub-code).
 int32_t AVStreamKindFromCodec(OSType codec);
 /// 0 for a key that has no code.
 OSType CodecFromAVStreamKind(int32_t key);
+/// What the platform's decoders call it; empty without one.
+std::string GetDecoderName(OSType codec);
 
 /// The program_mux_rate of those discs, in 50 bytes a second.
 constexpr uint32_t kDVDMuxRate = 25'200, kHDDVDMuxRate = 75'600;

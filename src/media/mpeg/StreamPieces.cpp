@@ -3,6 +3,7 @@
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/StreamKinds.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
 #include "platform/codecs/Decoders.h"
@@ -49,10 +50,7 @@ std::vector<platform::Packet> ReadLastPictures(const std::shared_ptr<CBigFile>& 
 bool IsLastWhole(const std::vector<platform::Packet>& pictures, OSType codec) {
     platform::CodecParameters parameters;
     parameters.kind = platform::StreamKind::Video;
-    parameters.codec = codec == FourCC("h264")   ? "h264"
-                       : codec == FourCC("mp4v") ? "mpeg4"
-                       : codec == FourCC("mpv ") ? "mpeg2video"
-                                                 : "";
+    parameters.codec = GetDecoderName(codec);
     const auto decoder = platform::OpenVideoDecoder(parameters, {.threads = 1});
     if (!decoder) return false;
     bool isWhole = false;

@@ -17,25 +17,11 @@ namespace {
 
 using platform::CodecParameters;
 
-struct CodecRow {
-    OSType code;
-    const char* codec;
-};
-/// The analysis' codes, and what the platform's decoders call them.
-constexpr CodecRow kCodecs[] = {
-    {FourCC("mpv "), "mpeg2video"}, {FourCC("mp4v"), "mpeg4"},    {FourCC("h264"), "h264"},
-    {FourCC("WVC1"), "vc1"},        {FourCC("mpa "), "mp3"},      {FourCC("ac-3"), "ac3"},
-    {FourCC("ec-3"), "eac3"},       {FourCC("dts "), "dts"},      {FourCC("mlp "), "truehd"},
-    {FourCC("aac "), "aac"},        {FourCC("loas"), "aac_latm"}, {FourCC("pcms"), "s302m"},
-    {FourCC("pcmv"), "pcm_bluray"}, {FourCC("pcmd"), "pcm_dvd"},
-};
-
 CodecParameters DescribeCodec(StreamKind kind, OSType code) {
-    const auto row = std::ranges::find(kCodecs, code, &CodecRow::code);
-    if (row == std::end(kCodecs)) ThrowLException(kErrNoVideoDecoder);
     CodecParameters codec;
     codec.kind = kind;
-    codec.codec = row->codec;
+    codec.codec = GetDecoderName(code);
+    if (codec.codec.empty()) ThrowLException(kErrNoVideoDecoder);
     return codec;
 }
 
