@@ -113,10 +113,14 @@ size_t AccessUnitSplitter::FindNextPacket() const {
 }
 
 OSType DetectVideoCodec(CMPSDemuxer& demuxer) {
-    constexpr size_t kEnough = 1 << 20;
     std::vector<uint8_t> bytes;
+    size_t nextTry = 64 << 10;
     MPSPacket packet;
-    while (bytes.size() < kEnough && demuxer.ReadNextPacket(packet))
+    while (int64_t(bytes.size()) < kFarthestKeyPicture && demuxer.ReadNextPacket(packet)) {
         bytes.insert(bytes.end(), packet.payload.begin(), packet.payload.end());
+        if (bytes.size() < nextTry) continue;
+        if (const OSType codec = DetectVideoCodec(bytes)) return codec;
+        nextTry *= 2;
+    }
     return DetectVideoCodec(bytes);
 }

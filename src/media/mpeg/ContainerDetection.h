@@ -6,6 +6,9 @@
 #include <cstdint>
 #include <span>
 
+/// Recordings begin anywhere, and 40 Mbit/s with a key picture every 5 s make 25 MB of pictures before it.
+constexpr int64_t kFarthestKeyPicture = 32 << 20;
+
 enum class ContainerKind { kNone, kProgramStream, kTransportStream, kElementaryStream };
 
 /// How an open source presents its data: as packs, as 188-byte packets, or as anything else.

@@ -9,6 +9,7 @@
 #include "media/discs/DVDTitleSet.h"
 #include "media/discs/DiscFolders.h"
 #include "media/mpeg/CMPSDemuxer.h"
+#include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamDescriber.h"
 #include "media/mpeg/StreamDuration.h"
@@ -30,7 +31,6 @@ namespace {
 
 using Kind = StreamDescriber::Kind;
 constexpr int64_t kMegabyte = 1 << 20;
-constexpr int64_t kFarthest = 32 * kMegabyte;
 constexpr int64_t kWithoutTable =
     8 * kMegabyte;  // by then every stream of a program stream has come, but subtitles
 
@@ -146,7 +146,7 @@ void Analyzer::Describe(int64_t least) {
     };
     MPSPacket packet;
     bool isComplete = false;
-    demuxer_.SetEnd(kFarthest);
+    demuxer_.SetEnd(kFarthestKeyPicture);
     while (!(isComplete && demuxer_.GetPosition() >= least) && demuxer_.ReadNextPacket(packet)) {
         StreamDescriber* describer = FindDescriber(packet.streamID);
         if (!describer) describer = Discover(packet);
@@ -505,6 +505,7 @@ void Analyzer::ReadTitleSet() {
 // Elementary streams
 
 void Analyzer::AnalyzeElementaryStream() {
+    discovers_ = true;
     AddDescriber(CMPSDemuxer::kElementaryStreamID, Kind::kVideo, 0);
     Describe(0);
     TakeDescriptions();

@@ -19,7 +19,6 @@
 namespace {
 
 constexpr int kEnoughPictures = 60;  // film at 24 shown at 25 repeats a field every half second
-constexpr size_t kMaxUnknownVideo = 4 << 20;
 
 /// The rate of broadcasting or movie next to a measured one.
 double RoundFrameRate(double rate) {
@@ -50,7 +49,7 @@ void StreamDescriber::Add(const MPSPacket& packet) {
         TakeUnits(*splitter_);
     }
     if (IsDescribed()) return;
-    if (kind_ == Kind::kVideo && beginning_.size() <= kMaxUnknownVideo) FindVideoCodec(packet);
+    if (kind_ == Kind::kVideo) FindVideoCodec(packet);
     if (audioFinder_) FindAudioCodec(packet);
 }
 
@@ -67,7 +66,6 @@ void StreamDescriber::FindVideoCodec(const MPSPacket& packet) {
     if (beginning_.size() < nextTry_) return;
     nextTry_ = beginning_.size() * 2;
     TryVideoCodec();
-    isDone_ = isDone_ || (codec_ == 0 && beginning_.size() > kMaxUnknownVideo);
 }
 
 void StreamDescriber::TryVideoCodec() {

@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr int64_t kFarthest = 8 << 20;
 constexpr int64_t kTimestampRange = int64_t(1) << 33;
 
 struct FirstTimestamps {
@@ -21,6 +20,7 @@ struct FirstTimestamps {
 
 FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t position,
                                const std::vector<CMPSProvider::Stream>& chosen) {
+    constexpr int64_t kFarthest = 8 << 20;
     const bool isVideoChosen = std::any_of(chosen.begin(), chosen.end(), [](const auto& stream) {
         return IsVideoCodec(stream.codec) || stream.codec == FourCC("c608");
     });
@@ -100,7 +100,7 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t positi
     if (timestamps.video == 0) return timestamps.chosen;
     CMPSDemuxer demuxer(file);
     demuxer.SelectStreams({&timestamps.videoID, 1});
-    demuxer.SetEnd(position + kFarthest);
+    demuxer.SetEnd(position + kFarthestKeyPicture);
     demuxer.Seek(position);
 
     const auto known = std::find_if(chosen.begin(), chosen.end(), [&](const auto& stream) {

@@ -139,10 +139,13 @@ std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& locati
         if (bytes.end() - start < 2 || *start != 1 || start - bytes.begin() < 2) return {};
         constexpr uint8_t kFirstSystemCode = 0xB9;  // of program streams, and GXF has such packets
         if (start[1] >= kFirstSystemCode) return {};
-        bytes = ReadBeginning(*file, kFirstMegabyte);
-        const OSType codec = FindPack(bytes) == bytes.size() ? DetectVideoCodec(bytes) : 0;
-        if (codec == 0) return {};
-        return ElementaryStreamProbe{codec};
+        for (const size_t size : {kFirstMegabyte, size_t(kFarthestKeyPicture)}) {
+            bytes = ReadBeginning(*file, size);
+            if (FindPack(bytes) < bytes.size()) return {};
+            if (const OSType codec = DetectVideoCodec(bytes)) return ElementaryStreamProbe{codec};
+            if (bytes.size() < size) return {};
+        }
+        return {};
     });
 }
 

@@ -351,6 +351,20 @@ TEST(MPEGAnalysis, RecordingsBeginAnywhere) {
     }
 }
 
+/// At the rates of discs and cameras, megabytes come before it.
+TEST(MPEGAnalysis, TheFirstKeyPictureMayComeLate) {
+    const ScratchFolder folder;
+    for (const char* name : {"a.m2v", "a.mpg", "a.ts"}) {
+        const std::string path = MakeClip(
+            folder / name,
+            "-c:v mpeg2video -q:v 2 -g 25 -sc_threshold 1000000000 -vf scale=1280:720,noise=alls=12:allf=t "
+            "-bsf:v 'noise=drop=not(n)' -c:a mp2",
+            2);
+        EXPECT_TRUE(ProbeMPEGSource(TFSSpec(path))) << name;
+        EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(path)).info.video.height, 720) << name;
+    }
+}
+
 TEST(MPEGAnalysis, FilmWithPulldownIsNotInterlaced) {
     const ScratchFolder folder;
     const std::string plain =
