@@ -361,6 +361,9 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
     const std::string whole = MakeSRT(20), russian = MakeSRT(20, "Привет"), index = MakeVobSubIndex(),
                       pictures = MakeVobSubPictures(),
                       script = "[Script Info]\n[Events]\nDialogue: 0,0:00:01.00,0:00:03.50,,,,,,,A\n";
+    std::string sami = "<SAMI>\n<BODY>\n";
+    for (int second = 0; second < 60; second += 3)
+        sami += "<SYNC START=" + std::to_string(second) + "000>A.\n";
     struct Case {
         const char* name;
         std::string text;
@@ -378,6 +381,7 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
         {"f.srt", Cut(MakeSRT(10, "Ja."), "00:00:29,000\nJa."), 1, false},
         {"f.srt", Cut(MakeSRT(17), "17\n00:00:48,000 --> 00:00:50,000\nGrüße"), 1, false},  // credits
         {"f.srt", "1\n00:00:01,000 --> 00:00:20,000\nA", 1, false},
+        {"f.srt", whole + "21\n00:00:59,000 --> 00:01:00,000\nSch\xF6n gr\xFC\xDF\x65n\n", 1, false},
         {"f.srt", "", 0, false},
         {"f.srt", "\xEF\xBB\xBF\r\n", 0, false},
         {"f.srt", "1\n00:00:00,000 --> 00:00:00,000\n\n", 0, false},
@@ -385,6 +389,7 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
         {"f.ass", Cut(script, "[Events]\n"), 0, false},
         {"f.ass", "[events]" + script.substr(script.find("\nD")), 1, false},
         {"f.smi", "<smil></smil>", 0, false},
+        {"f.smi", Cut(sami, "<SYNC START=30000>A.\n") + "</BODY>\n</SAMI>\n", 1, false},
         {"f.sub", "a matrix", 0, false},
         {"f.idx", "chapters: 3\n", 0, false},
         {"f.idx", std::string(99, '\0') + "frames", 0, false},
@@ -392,6 +397,8 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
 
         {"f.srt", Cut(whole, "00:00:30,000 --> 00:00:32,000\nGr"), 1, true},
         {"f.srt", Cut(whole, "00:00:57,000 --> 00:0"), 1, true},
+        {"f.srt", Cut(whole, "00:00:30,000 --> 00:00:32,000\n"), 1, true},
+        {"f.smi", Cut(sami, "<SYNC START=30000>A.\n"), 1, true},
         {"f.srt", Cut(russian, "00:00:48,000 --> 00:00:50,000\n\xD0"), 1, true},
         {"f.srt", Hole(whole, 300, 300), 1, true},
         {"f.srt", Hole(whole, 510, whole.size() - 510), 1, true},
@@ -429,6 +436,13 @@ TEST(SubtitleFiles, WhatLiesAroundDamageIsKept) {
         EXPECT_THAT(shown, testing::HasSubstr("0-2000 Привет; "));
         EXPECT_THAT(shown, testing::HasSubstr("57000-59000 Приве"));
     }
+}
+
+TEST(SubtitleFiles, AFewLettersInLatin1AmongUTF8) {
+    const ScratchFolder folder;
+    Write(folder / "f.srt", MakeSRT(19) + "20\n00:00:57,000 --> 00:00:59,000\nSch\xF6n gr\xFC\xDF\x65n\n");
+    EXPECT_THAT(Show(SubtitleFileImporter::Import(TFSSpec(folder / "f.mkv")).at(0).cues),
+                testing::EndsWith("57000-59000 Schön grüßen; "));
 }
 
 TEST(SubtitleFiles, DamagedFilesEndInTime) {

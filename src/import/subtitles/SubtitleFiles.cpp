@@ -91,6 +91,12 @@ bool IsPlaceholder(Kind kind, const std::string& text) {
     return kind == Kind::kSSA ? text.find("[Events]") != std::string::npos : kind != Kind::kSRT;
 }
 
+/// As whole SAMI files have at their end.
+bool HasClosingTag(std::string_view text) {
+    constexpr size_t kEnd = 40;
+    return text.substr(text.size() - std::min(text.size(), kEnd)).find("</") != text.npos;
+}
+
 void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSource>& sources) {
     const Kind kind = KindOf(file);
     if (kind == Kind::kNone) return;
@@ -127,6 +133,7 @@ void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSo
             break;
         case Kind::kSAMI:
             ReadSAMIFile(text.text, streams);
+            source.breaksOff |= !HasClosingTag(text.text);
             break;
         case Kind::kSubViewer:
             source.timeScale = 100;

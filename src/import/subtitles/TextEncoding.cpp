@@ -8,8 +8,10 @@
 #include <uchardet.h>
 #include <unicode/uchar.h>
 #include <unicode/ucsdet.h>
+#include <unicode/utf8.h>
 
 #include <algorithm>
+#include <bitset>
 #include <string_view>
 #include <utility>
 
@@ -177,21 +179,58 @@ bool HasHole(std::string_view bytes) {
     return bytes.substr(0, isFilledUp ? end : bytes.npos).find(std::string(16, '\0')) != bytes.npos;
 }
 
-/// Whole files end with a line break, or at least with a sentence.
-bool BreaksOff(const std::string& text) {
+/// Whole files end with a line break, or at least with a sentence; and not with a number or a time, whose
+/// text would be missing.
+bool BreaksOff(std::string_view text) {
     auto place = int32_t(text.size());
     UChar32 last = 0;
     if (place > 0) U8_PREV(text.data(), 0, place, last);
-    return u_isalnum(last) || last == ' ' || last == ',' || last == ':';
+    if (u_isalnum(last) || std::u32string_view(U" ,:{<[").find(char32_t(last)) != std::u32string_view::npos)
+        return true;
+    text = text.substr(0, text.find_last_not_of('\n') + 1);
+    text.remove_prefix(text.rfind('\n') + 1);
+    const auto isLetter = [](char c) { return uint8_t(c) >= 0x80 || u_isalpha(c); };
+    return std::ranges::any_of(text, IsDigit) && std::ranges::none_of(text, isLetter);
 }
 
-/// UTF-8 of which some characters are broken; empty for text that is none.
-TCFString RepairUTF8(std::string_view bytes) {
-    TCFString text = TCFString::FromDamagedUTF8(bytes);
+bool IsUTF8(std::string_view bytes) {
+    return !TCFString::FromBytes(bytes.data(), bytes.size(), TCFString::kUTF8).IsEmpty();
+}
+
+/// With a few exceptions.
+bool IsMostlyUTF8(std::string_view bytes) {
+    const TCFString text = TCFString::FromDamagedUTF8(bytes);
     const std::u16string& units = text.GetUTF16();
     const auto broken = std::ranges::count(units, u'\uFFFD');
     const auto all = std::ranges::count_if(units, [](char16_t unit) { return unit >= 0x80; });
-    return broken * 10 < all ? text : TCFString();
+    return broken * 10 < all;
+}
+
+/// Some editors add lines in Latin-1 to a text in UTF-8. A byte with which other characters of the text begin
+/// is rather what is left of one, and erased memory is full of 0xFF.
+std::string TranslateLatin1Letters(std::string_view bytes) {
+    const auto length = int32_t(bytes.size());
+    const auto forEachCharacter = [&](const auto& take) {
+        for (int32_t start = 0, end = 0; start < length; start = end) {
+            UChar32 character;
+            U8_NEXT(bytes.data(), end, length, character);
+            take(bytes.substr(size_t(start), size_t(end - start)), character >= 0);
+        }
+    };
+    std::bitset<256> firstBytes;
+    forEachCharacter([&](std::string_view character, bool isWhole) {
+        if (isWhole) firstBytes.set(uint8_t(character[0]));
+    });
+    std::string text;
+    forEachCharacter([&](std::string_view character, bool isWhole) {
+        const auto first = uint8_t(character[0]);
+        const bool isLetter = first >= 0xC0 && first < 0xFF && u_isalpha(first);
+        if (isWhole || character.size() > 1 || !isLetter || firstBytes[first])
+            text += character;
+        else
+            text.append(1, '\xC3').append(1, char(first - 0x40));
+    });
+    return text;
 }
 
 std::string DecodeText(std::string_view bytes) {
@@ -213,10 +252,9 @@ TextFile LoadTextFileAsUTF8(const TFSSpec& file) {
     if (platform::ReadWholeFile(file.GetPOSIXPath(), data, kMaxFileSize) != 0) return {"", true};
     if (data.empty()) return {};
     const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
-    const bool isUTF8 = !TCFString::FromBytes(bytes.data(), bytes.size(), TCFString::kUTF8).IsEmpty();
-    const TCFString repaired = isUTF8 ? TCFString() : RepairUTF8(bytes);
-    if (!repaired.IsEmpty()) return {repaired.GetUTF8CString(), true};
-    return {DecodeText(bytes), HasHole(bytes)};
+    if (IsUTF8(bytes) || !IsMostlyUTF8(bytes)) return {DecodeText(bytes), HasHole(bytes)};
+    const std::string text = TranslateLatin1Letters(bytes);
+    return {TCFString::FromDamagedUTF8(text).GetUTF8CString(), HasHole(bytes) || !IsUTF8(text)};
 }
 
 TextFile LoadTextLines(const TFSSpec& file) {
