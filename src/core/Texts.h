@@ -244,6 +244,7 @@ constexpr TextID kManyLossesAdvice{4040, 28};
 constexpr TextID kTracksChanged{4040, 29};
 constexpr TextID kTooLittleMemory{4040, 30};
 constexpr TextID kFileNotWhollyReadable{4040, 31};
+constexpr TextID kCutsLeaveNoPictures{4040, 32};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

@@ -293,6 +293,17 @@ TEST_F(ConversionRunTest, CutsThatLeaveNothingAreRefused) {
     EXPECT_EQ(client.messages, std::vector<std::string>{"The cuts leave nothing of “b”"});
 }
 
+TEST_F(ConversionRunTest, CutsThatLeaveOnlySoundAreNoDamage) {
+    GorimMarkers cuts;
+    cuts.Add({0, 45'000});
+    rows[0]->GetAsset(0)->SetCutRanges(cuts);
+    results = {kErrNoUsableStream};
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(client.messages,
+              std::vector<std::string>{"The cuts leave only the sound of “a”, and no picture"});
+}
+
 TEST_F(ConversionRunTest, AStopIsNoFailure) {
     ConversionWorld slow = world;
     OSErr answer = 0;

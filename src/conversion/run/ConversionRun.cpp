@@ -433,6 +433,11 @@ void ConversionRun::EndRun() {
 
 void ConversionRun::ShowConversionErrorAlert(OSStatus code) {
     ConversionErrorText text = DescribeConversionError(code);
+    if (code == kErrNoUsableStream && !jobItems_.empty()) {
+        const KavelAsset& failed = *FindFailedItem(code).item;
+        if (failed.GetCutRanges().GetCount() > 0)
+            text = {GetText(texts::kCutsLeaveNoPictures, failed.GetDisplayName()), {}};
+    }
     if (TFSSpec folder; jobOutput_.IsValid() && !jobOutput_.TryGetParentFSRef(folder)) {
         const std::string path = std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path();
         text.explanation = GetText(texts::kNoSuchFolder, TCFString::FromDamagedUTF8(path));
