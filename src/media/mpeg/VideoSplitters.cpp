@@ -239,12 +239,17 @@ private:
         ComputeMPEG4VOPTiming(info_);
         constexpr int kTypes[] = {kKey, kPredicted, kBidirectional, kPredicted};
         next_.frameType = kTypes[info_.vop_coding_type & 3];
+        // AVI files have one picture in each packet. Where two share one, an empty one follows, which isn't
+        // shown and has the time of the first.
+        const bool isFiller = !info_.vop_coded && info_.vopTime == referenceTime_;
+        if (isFiller) next_.frameType = kBidirectional;
+        if (next_.frameType != kBidirectional) referenceTime_ = info_.vopTime;
         next_.canStart = next_.frameType == kKey;
         next_.isGroupClosed = info_.closed_gov;
         next_.width = info_.width;
         next_.height = info_.height;
         next_.pixelRatio = info_.pixelRatio;
-        next_.duration = info_.frameDuration;
+        next_.duration = isFiller ? 0 : info_.frameDuration;
         next_.gap = continuity_.AddPicture(info_);
         next_.sequenceDuration = info_.sequenceFrameDuration;
         next_.isInterlaced = info_.interlaced;
@@ -255,6 +260,7 @@ private:
     }
 
     MPEG4StreamInfo info_;
+    int64_t referenceTime_ = -1;  // of the last picture that others refer to
     MPEG4Continuity continuity_;
 };
 

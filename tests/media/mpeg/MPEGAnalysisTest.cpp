@@ -227,6 +227,13 @@ TEST(MPEGAnalysis, ElementaryStreams) {
     }
 }
 
+TEST(MPEGAnalysis, EmptyPicturesBehindPackedOnesTakeNoTime) {
+    const ScratchFolder folder;
+    MakeClip(folder / "a.avi", "-map 0 -c:v libxvid -bf 2", 8);
+    RunFFmpeg("-i " + Quoted(folder / "a.avi") + " -c copy -f m4v " + Quoted(folder / "a.m4v"));
+    EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(folder / "a.m4v")).info.duration) / 90000, 8, 0.1);
+}
+
 TEST(MPEGAnalysis, SeveralProgramsWithNames) {
     const ScratchFolder folder;
     const std::string path = MakeClip(
