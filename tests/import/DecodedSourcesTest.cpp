@@ -112,15 +112,17 @@ TEST(DecodedSources, PicturesThatShareTimestampsAreSpreadInTheOrderOfShowing) {
     constexpr char kPyramid[] =
         "-an -c:v libx264 -x264-params b-adapt=0:bframes=7:b-pyramid=normal:keyint=20";
     constexpr char kFourEach[] = "pts='floor(PTS/160)*160':dts='floor(DTS/160)*160'";
+    const std::string kFourEachInMP4 = "pts='floor(PTS/2560)*2560':dts='floor(DTS/2560)*2560'";
     const struct {
         const char* name;
         const char* coding;
-        const char* clock;
+        std::string clock;
     } kFilms[] = {
         {"pyramid.mkv", kPyramid, kFourEach},
         {"open-groups.mkv", "-an -c:v mpeg2video -bf 2", kFourEach},
-        {"pyramid.mp4", kPyramid, kFourEach},
-        {"open-groups.mp4", "-an -c:v mpeg2video -bf 2", kFourEach},
+        {"pyramid.mp4", kPyramid, kFourEachInMP4},
+        {"open-groups.mp4", "-an -c:v mpeg2video -bf 2", kFourEachInMP4},
+        {"fragments.mp4", kPyramid, kFourEachInMP4 + " -movflags frag_keyframe+empty_moov+delay_moov"},
         {"pyramid.flv", kPyramid, kFourEach},
         {"still.flv", kPyramid, "ts=0"},
         {"decoding-times.flv", kPyramid, "ts=DTS"},

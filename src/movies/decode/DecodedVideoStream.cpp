@@ -38,8 +38,8 @@ DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const
                       return OpenVideoDecoder(adapter, format, options, status);
                   }),
       skims_(options.skims),
-      usualStep_(std::llround(kReaderTimeScale / (stream.info.frameRate >= 1 ? stream.info.frameRate : 25))) {
-}
+      usualStep_(std::llround(kReaderTimeScale / (stream.info.frameRate >= 1 ? stream.info.frameRate : 25))),
+      spreader_(usualStep_) {}
 
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
     latestEarly_ = INT64_MIN;
@@ -55,7 +55,8 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
     // Of the frames before what is shown only the last can still be on screen.
     if (usesClock_ || time + kLeastShown > GetShown().start) return false;
     latestEarly_ = std::max(latestEarly_, time);
-    return time < latestEarly_;
+    // Several may share its time.
+    return time < latestEarly_ - kLeastShown;
 }
 
 void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
@@ -115,6 +116,8 @@ void DecodedVideoStream::NoteSpoiled(const platform::VideoFrame& frame, int64_t 
 
 void DecodedVideoStream::Drain() {
     FrameStream::Drain();
+    spreader_.Finish();
+    PlaceReady();
     if (!sent_.empty()) NoteUnanswered(*sent_.rbegin() + usualStep_);
 }
 
@@ -129,14 +132,25 @@ void DecodedVideoStream::Reset() {
     FrameStream::Reset();
     lastGroup_.clear();
     sent_.clear();
+    spreader_.Reset();
     early_.reset();
     shown_.reset();
 }
 
-/// Sorts a decoded picture in: before what is shown, in it, or behind it.
 void DecodedVideoStream::Take(platform::VideoFrame frame) {
     int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
     if (usesClock_) time = clock_.Shown(time, frame.pictureType);
+    spreader_.Add({std::move(frame), time});
+    PlaceReady();
+}
+
+void DecodedVideoStream::PlaceReady() {
+    for (TimedPicture& picture : spreader_.TakeReady()) Place(std::move(picture));
+}
+
+/// Sorts a decoded picture in: before what is shown, in it, or behind it.
+void DecodedVideoStream::Place(TimedPicture picture) {
+    const auto& [frame, time] = picture;
     MeasureFrame(time);
     NoteSpoiled(frame, time);
     lastTime_ = time;
@@ -145,12 +159,12 @@ void DecodedVideoStream::Take(platform::VideoFrame frame) {
     const ReaderTimeRange shown = GetShown();
     const int64_t tolerance = window_.shown.start > window_.pieceStart ? kRounding : kLeastShown;
     if (time + tolerance <= (skims_ ? segment_->shown.start : shown.start)) {
-        early_ = Picture{std::move(frame), time};
+        early_ = std::move(picture);
         return;
     }
     if (time > shown.start + tolerance) TakeEarly();
     early_.reset();
-    if (time + kLeastShown <= shown.end) Show({std::move(frame), time - window_.removed});
+    if (time + kLeastShown <= shown.end) Show({std::move(picture.frame), time - window_.removed});
 }
 
 bool DecodedVideoStream::EndsInDamage() {
@@ -201,7 +215,7 @@ void DecodedVideoStream::TakeEarly() {
     Show(*std::exchange(early_, std::nullopt));
 }
 
-void DecodedVideoStream::Show(Picture picture) {
+void DecodedVideoStream::Show(TimedPicture picture) {
     if (shown_ && picture.time > shown_->time) {
         ReaderItem item;
         item.kind = ReaderItem::Kind::kPicture;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "movies/decode/FrameStream.h"
+#include "movies/decode/PictureSpreader.h"
 
 #include <optional>
 #include <set>
@@ -37,17 +38,15 @@ protected:
     void EndSegment() override { TakeEarly(); }
 
 private:
-    struct Picture {
-        platform::VideoFrame frame;
-        int64_t time = 0;  // source time, later the reader's
-    };
     bool IsUnwanted(int64_t time);
+    void PlaceReady();
+    void Place(TimedPicture picture);
     void MeasureFrame(int64_t time);
     void NoteUnanswered(int64_t time);
     void NoteSpoiled(const platform::VideoFrame& frame, int64_t time);
     void LookAgain(const std::vector<platform::Packet>& packets);
     void TakeEarly();
-    void Show(Picture picture);
+    void Show(TimedPicture picture);
 
     const bool skims_;
     std::vector<platform::Packet> lastGroup_;  // from the last key frame on
@@ -56,11 +55,12 @@ private:
     bool hasWholeKey_ = false;
     std::optional<int64_t> spoiledSince_;  // the pictures that the next ones lean on
 
-    int64_t latestEarly_ = INT64_MIN;  // of the packets that were sent from before what is shown
-    std::optional<Picture> early_;  // the last one from before what is shown; it may still be on screen then
-    std::optional<Picture> shown_;  // lasts until the next one comes
+    int64_t latestEarly_ = INT64_MIN;    // of the packets that were sent from before what is shown
+    std::optional<TimedPicture> early_;  // the last one from before what is shown: it may stay on screen
+    std::optional<TimedPicture> shown_;  // in the reader's time; lasts until the next one comes
     int64_t lastTime_ = 0, lastDuration_ = kReaderTimeScale / 25;
-    int64_t usualStep_;            // from frame to frame
+    int64_t usualStep_;  // from frame to frame
+    PictureSpreader spreader_;
     std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
     /// From the last frame that came out to the latest that went in.
     std::optional<ReaderTimeRange> inDecoder_;

@@ -77,11 +77,12 @@ private:
                });
     }
 
-    /// For these frames a clock that stands still, or nearly so, has left no room. Edits may play faster or
-    /// repeat something, and some timestamps come in bursts.
-    static int64_t GetCrowdedOut(const LossMeter& meter, int64_t statedTime) {
-        const int64_t time = meter.GetCrowdedTime();
-        return time >= kReaderTimeScale && time / 4 > statedTime ? time : 0;
+    /// For these frames a clock that stands still, or nearly so, has left no room. Audio whose timestamps
+    /// come in bursts, or that edits play faster or repeat, only seems to have none.
+    static int64_t GetCrowdedOut(const DecodedStream& stream, int64_t statedTime) {
+        const int64_t time = stream.GetLossMeter().GetCrowdedTime();
+        const int64_t tolerated = stream.GetKind() == StreamKind::Audio ? 4 * statedTime : 0;
+        return time >= kReaderTimeScale && time > tolerated ? time : 0;
     }
 
     int64_t GetClosedTime(const LossMeter& meter) const {
@@ -109,7 +110,7 @@ private:
         if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);
         if (spoiledTime >= kMany) loss.lostTime = std::min(loss.lostTime + spoiledTime, loss.statedTime);
 
-        const int64_t hiddenTime = GetClosedTime(meter) + GetCrowdedOut(meter, loss.statedTime);
+        const int64_t hiddenTime = GetClosedTime(meter) + GetCrowdedOut(stream, loss.statedTime);
         loss.statedTime += hiddenTime;
         loss.lostTime += hiddenTime;
         if (places.empty() && loss.lostTime <= GetTolerance(loss.statedTime)) loss.lostTime = 0;

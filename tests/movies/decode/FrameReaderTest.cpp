@@ -403,7 +403,10 @@ INSTANTIATE_TEST_SUITE_P(
     Clips, MPEGReaderTest,
     testing::Values(Clip{"avc.ts", "-c:v libx264 -bf 2 -g 25 -c:a ac3"},
                     Clip{"dvd.mpg", "-f dvd -c:v mpeg2video -bf 2 -g 15 -c:a mp2"},
-                    Clip{"one.mpg", "-f mpeg -c:v mpeg1video -g 12 -c:a mp2"}),
+                    Clip{"one.mpg", "-f mpeg -c:v mpeg1video -g 12 -c:a mp2"},
+                    Clip{"shared.ts",
+                         "-c:v libx264 -bf 2 -g 25 -c:a ac3 -bsf:v "
+                         "setts=pts='floor(PTS/14400)*14400':dts='floor(DTS/14400)*14400'"}),
     [](const auto& info) {
         return std::string(info.param.name).substr(0, std::string(info.param.name).find('.'));
     });

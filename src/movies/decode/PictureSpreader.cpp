@@ -1,0 +1,48 @@
+#include "movies/decode/PictureSpreader.h"
+
+#include "movies/decode/FrameReader.h"
+
+#include <algorithm>
+#include <utility>
+
+constexpr int64_t kFarthestBack = kReaderTimeScale / 4;  // beyond it the clock begins again
+
+void PictureSpreader::Add(TimedPicture picture) {
+    if (MustWait(picture.time)) {
+        waiting_.push_back(std::move(picture.frame));
+        return;
+    }
+    if (!waiting_.empty()) Spread(GetStepTo(picture.time));
+    time_ = picture.time;
+    ready_.push_back(std::move(picture));
+}
+
+bool PictureSpreader::MustWait(int64_t time) const {
+    constexpr size_t kMostWaiting = 30;  // some timestamps are whole seconds
+    if (!time_ || time - *time_ <= -kFarthestBack || waiting_.size() == kMostWaiting) return false;
+    // Where timestamps have to rise, writers add a tick to those that don't.
+    constexpr int64_t kMoment = kReaderTimeScale / 2000;
+    const int64_t leastStep = usualStep_ * 2 / 5;
+    return time - *time_ < (waiting_.empty() ? kMoment : int64_t(waiting_.size() + 1) * leastStep);
+}
+
+int64_t PictureSpreader::GetStepTo(int64_t time) const {
+    if (time - *time_ <= -kFarthestBack) return usualStep_;
+    const int64_t longest = std::max(2 * usualStep_, kReaderTimeScale / 10);  // behind some lies a pause
+    return std::clamp<int64_t>((time - *time_) / int64_t(waiting_.size() + 1), 0, longest);
+}
+
+void PictureSpreader::Spread(int64_t step) {
+    for (platform::VideoFrame& frame : std::exchange(waiting_, {}))
+        ready_.push_back({std::move(frame), *time_ += step});
+}
+
+void PictureSpreader::Reset() {
+    waiting_.clear();
+    ready_.clear();
+    time_.reset();
+}
+
+std::vector<TimedPicture> PictureSpreader::TakeReady() {
+    return std::exchange(ready_, {});
+}

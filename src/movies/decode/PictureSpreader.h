@@ -1,0 +1,35 @@
+// Makes room for pictures whose timestamps leave none.
+#pragma once
+
+#include "platform/codecs/Frames.h"
+
+#include <optional>
+#include <vector>
+
+struct TimedPicture {
+    platform::VideoFrame frame;
+    int64_t time = 0;
+};
+
+/// Decoders deliver pictures in the order of showing, but some films give several of them the same time, or
+/// an earlier one. Those wait for a time that leaves room for all, and are spread up to it.
+class PictureSpreader {
+public:
+    explicit PictureSpreader(int64_t usualStep) : usualStep_(usualStep) {}
+
+    void Add(TimedPicture picture);
+    /// No time follows that the waiting ones could go up to.
+    void Finish() { Spread(usualStep_), time_.reset(); }
+    void Reset();
+    std::vector<TimedPicture> TakeReady();
+
+private:
+    bool MustWait(int64_t time) const;
+    int64_t GetStepTo(int64_t time) const;
+    void Spread(int64_t step);
+
+    const int64_t usualStep_;      // from picture to picture
+    std::optional<int64_t> time_;  // of the last one that had room
+    std::vector<platform::VideoFrame> waiting_;
+    std::vector<TimedPicture> ready_;
+};
