@@ -136,9 +136,12 @@ std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& locati
         // Containers hold such streams, too, but only a bare one begins with a start code.
         std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
         const auto start = std::find_if(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte != 0; });
-        if (bytes.end() - start < 2 || *start != 1 || start - bytes.begin() < 2) return {};
+        if (bytes.end() - start < 3 || *start != 1 || start - bytes.begin() < 2) return {};
         constexpr uint8_t kFirstSystemCode = 0xB9;  // of program streams, and GXF has such packets
         if (start[1] >= kFirstSystemCode) return {};
+        // With one of these H.265 begins, and all that is read on would be in vain.
+        constexpr uint8_t kParameterSet = 0x40, kDelimiter = 0x46, kBaseLayer = 1;
+        if ((start[1] == kParameterSet || start[1] == kDelimiter) && start[2] == kBaseLayer) return {};
         for (const size_t size : {kFirstMegabyte, size_t(kFarthestKeyPicture)}) {
             bytes = ReadBeginning(*file, size);
             if (FindPack(bytes) < bytes.size()) return {};
