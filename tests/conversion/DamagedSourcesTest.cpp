@@ -236,6 +236,14 @@ const Case kCases[] = {
     {"BareH264WithAPieceMissing",
      "ff $V -c:v libx264 -g 40 in.h264; edit in.h264 'a = len(d) // 3; del d[a:2 * a]'", 0,
      "A piece of “in.h264” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
+    {"BareH264WithAPieceMissingBetweenKeyPictures",
+     "ff $V -c:v libx264 -x264-params scenecut=0 -g 10 in.h264; edit in.h264 \"import re\n"
+     "k = [m.end() for m in re.finditer(b'\\0\\0\\1\\x65', d)]; del d[k[2] + 500:k[4] + 900]\"",
+     0, "A piece of “in.h264” is missing after 0\\.[89] seconds"},
+    {"BareH264WithAPieceMissingWhereTheNumbersNearlyFit",
+     "ff $V -c:v libx264 -bf 0 -g 60 in.h264; edit in.h264 \"import re\n"
+     "p = [m.end() for m in re.finditer(b'\\0\\0\\1\\x41', d)]; del d[p[20] + 50:p[37] + 90]\"",
+     0, "A piece of “in.h264” is missing after 0\\.[89] seconds"},
     {"H263WithAPieceMissing", "ff $V -g 5 -c:v h263 in.h263; edit in.h263 'a = len(d) // 3; del d[a:2 * a]'",
      0, "A piece of “in.h263” is missing after 0\\.4 seconds"},
     {"JoinedH263", "ff $V -c:v h263 a.h263; cat a.h263 a.h263 >in.h263", 0, ""},
@@ -247,6 +255,10 @@ const Case kCases[] = {
      0, kAboutTwoThirds},
     {"BareH264WithoutEverySecondPicture",
      "ff $V -c:v libx264 -bf 0 a.h264; ff -i a.h264 -c copy -bsf:v 'noise=drop=mod(n\\,2)' in.h264", 0, ""},
+    {"BareH264ThatWasEdited",
+     "ff $V -c:v libx264 -g 10 in.h264; edit in.h264 \"import re\n"
+     "k = [m.start() for m in re.finditer(b'\\0\\0\\0\\1\\x67', d)]; del d[k[2]:k[3]]\"",
+     0, ""},
     {"ElementaryStreamWithOpenGroupsThatWasEdited",
      "ff $V -q 2 -bf 2 in.m2v; edit in.m2v \"del d[d.index(b'\\0\\0\\1\\xB3', len(d) // "
      "3):d.index(b'\\0\\0\\1\\xB3', "

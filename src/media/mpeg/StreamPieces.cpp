@@ -4,9 +4,9 @@
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/TornPictures.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
-#include "platform/codecs/Decoders.h"
 
 #include <algorithm>
 #include <array>
@@ -45,32 +45,6 @@ std::vector<platform::Packet> ReadLastPictures(const std::shared_ptr<CBigFile>& 
     }
     if (unit && (unit->followsGap || unit->mayFollowGap)) pictures.clear();
     return pictures;
-}
-
-bool IsLastWhole(const std::vector<platform::Packet>& pictures, OSType codec) {
-    platform::CodecParameters parameters;
-    parameters.kind = platform::StreamKind::Video;
-    parameters.codec = GetDecoderName(codec);
-    const auto decoder = platform::OpenVideoDecoder(parameters, {.threads = 1});
-    if (!decoder) return false;
-    bool isWhole = false;
-    const auto receiveAll = [&] {
-        platform::VideoFrame frame;
-        for (;;) {
-            const platform::DecodeResult result = decoder->Receive(frame);
-            if (result == platform::DecodeResult::Done)
-                isWhole |= frame.pts == pictures.back().pts && !frame.damaged;
-            else if (result != platform::DecodeResult::Damaged)
-                return;
-        }
-    };
-    for (const platform::Packet& picture : pictures) {
-        decoder->SetSkipsUnreferenced(&picture != &pictures.back());
-        while (decoder->Send(picture) == platform::DecodeResult::NeedsOutput) receiveAll();
-    }
-    decoder->Finish();
-    receiveAll();
-    return isWhole;
 }
 
 }  // namespace
@@ -112,11 +86,12 @@ bool GoesOnInPicture(std::span<const TFSSpec> pieces) try {
     const int64_t joint = OpenMPEGPieces(pieces.first(pieces.size() - 1))->GetLength();
     std::vector<platform::Packet> pictures = ReadLastPictures(OpenMPEGPieces(pieces), probe->codec, joint);
     if (pictures.empty()) return false;
+    const std::string decoder = GetDecoderName(probe->codec);
     platform::Packet& last = pictures.back();
     const auto sizeBefore = size_t(joint - last.pts);
-    if (last.Size() <= sizeBefore || !IsLastWhole(pictures, probe->codec)) return false;
+    if (last.Size() <= sizeBefore || !IsLastWhole(pictures, decoder)) return false;
     last = last.Slice(0, sizeBefore);
-    return !IsLastWhole(pictures, probe->codec);
+    return !IsLastWhole(pictures, decoder);
 } catch (const LException&) {
     return false;
 }

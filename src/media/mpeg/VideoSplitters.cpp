@@ -399,14 +399,19 @@ private:
     }
 
     /// Reference pictures are numbered without gaps, unless the stream says otherwise. Some encoders drop a
-    /// few all the same, or begin anew with each intra picture.
+    /// few all the same, or begin anew with each intra picture. The numbers are small and soon come again, so
+    /// a few are missing only where the order of showing has room for them.
     StreamGap FollowNumbers(bool isIntra) {
         const H264SliceHeader& slice = info_.slice;
         const uint32_t range = 16u << info_.sps.log2_max_frame_num_minus4;
         const uint32_t step = (slice.frame_num - frameNumber_) & (range - 1);
         if (slice.IsReference() || slice.IsIDR()) frameNumber_ = slice.clearsReferences ? 0 : slice.frame_num;
-        if (isIntra || info_.sps.gaps_in_frame_num_value_allowed_flag) return {};
-        return {.isOutOfStep = step > std::min(range / 4, 5u), .isDoubtful = step > 1, .missingTime = {}};
+        const int64_t room = next_.frameType == kBidirectional
+                                 ? range
+                                 : info_.pictureOrderCount - std::exchange(order_, info_.pictureOrderCount);
+        if (isIntra || step == 1 || info_.sps.gaps_in_frame_num_value_allowed_flag) return {};
+        const bool areFew = step > 0 && step <= std::min(range / 4, 5u) && step <= room;
+        return {.isOutOfStep = !areFew, .isDoubtful = true, .missingTime = {}};
     }
 
     void SetFields() {
@@ -419,7 +424,8 @@ private:
 
     H264StreamInfo info_;
     bool hasParameters_ = false, hasRecoveryPoint_ = false;  // since the last picture
-    uint32_t frameNumber_ = 0;                               // of the last reference picture
+    int64_t order_ = 0;         // of showing, of the last picture that isn't bidirectional
+    uint32_t frameNumber_ = 0;  // of the last reference picture
 };
 
 }  // namespace

@@ -27,6 +27,7 @@ void MPEGDamageWatch::Begin(int64_t time) {
     lastEnd_ = latestTime_ = 0;
     last_.reset();
     hole_.reset();
+    tornPictures_.Jump();
     followsLoss_ = false;
 }
 
@@ -94,6 +95,7 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
         hole_->behind = provider_.GetPosition();
     }
     constexpr int64_t kMoment = kReaderTimeScale / 2;
+    followsLoss_ |= IsBare() && tornPictures_.Precede(unit);
     const bool followsLoss = std::exchange(followsLoss_, false);
     if (followsLoss && now.time - last.time > kMoment) damage_.AddHole({last.time, now.time});
     if (IsBare()) CountBarePicture(unit, followsLoss);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/TornPictures.h"
 #include "movies/packets/PacketSource.h"
 
 #include <optional>
@@ -65,6 +66,7 @@ private:
     } jump_;
 
     // Of bare pictures:
+    TornPictures tornPictures_;
     int64_t swallowedBytes_ = 0;  // by units that are larger than their pictures
     int64_t pictures_ = 0, gaps_ = 0, latestTime_ = 0;
     int64_t unmeasuredGaps_ = 0, firstUnmeasured_ = 0;  // without a time code behind them
