@@ -37,11 +37,31 @@ platform::VideoFrame DecodeLast(std::span<const platform::Packet> pictures, cons
     return last;
 }
 
+bool HaveSameLuma(const platform::VideoFrame& a, const platform::VideoFrame& b) {
+    if (a.width != b.width || a.height != b.height) return false;
+    for (int row = 0; row < a.height; ++row) {
+        const uint8_t* const pixels = a.planes[0] + ptrdiff_t(row) * a.rowBytes[0];
+        if (!std::equal(pixels, pixels + a.width, b.planes[0] + ptrdiff_t(row) * b.rowBytes[0])) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 bool IsLastWhole(std::span<const platform::Packet> pictures, const std::string& codec) {
     const platform::VideoFrame last = DecodeLast(pictures, codec);
     return last && !last.damaged;
+}
+
+bool IsCutOff(platform::Packet key, platform::Packet last, const std::string& codec) {
+    constexpr size_t kMore = 4096;
+    std::vector<uint8_t> bytes(last.Data().begin(), last.Data().end());
+    for (size_t i = 0; i < kMore; ++i) bytes.push_back(uint8_t(i * i >> 4 | 1));
+    key.pts = 0;
+    last.pts = 1;
+    const platform::VideoFrame frame = DecodeLast(std::array{key, last}, codec),
+                               longer = DecodeLast(std::array{key, last.WithBytes(bytes)}, codec);
+    return frame && longer && !HaveSameLuma(frame, longer);
 }
 
 bool TornPictures::Precede(const MPSAccessUnit& unit) {

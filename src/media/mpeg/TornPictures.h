@@ -12,6 +12,9 @@
 
 /// The last of these pictures can be decoded without a fault. The others are some that it needs.
 bool IsLastWhole(std::span<const platform::Packet> pictures, const std::string& codec);
+/// The end of a picture is missing. This is for codecs whose decoders don't tell: further bytes change a
+/// picture only if it lacks some.
+bool IsCutOff(platform::Packet key, platform::Packet last, const std::string& codec);
 
 /// Follows the pictures of a bare H.264 stream. Their numbers are so small that they often fit behind a
 /// missing piece by chance. So it looks at the key pictures, which are the largest, and at the picture before

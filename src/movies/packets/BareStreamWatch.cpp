@@ -3,6 +3,7 @@
 #include "core/Zeros.h"
 #include "core/files/CBigFile.h"
 #include "media/bitstream/JPEGHeaders.h"
+#include "media/mpeg/TornPictures.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -53,7 +54,7 @@ void BareStreamWatch::AddPicture(const platform::Packet& packet, std::string_vie
             MultiplyDivide(last_.foreignBytes, last_.time, std::max<int64_t>(last_.place, 1));
     else
         damage.AddCountedHole(last_.foreignBytes, last_.place, last_.time);
-    last_ = {CountEmptyPieces(packet.Data()), packet.position, time};
+    last_ = {.foreignBytes = CountEmptyPieces(packet.Data()), .place = packet.position, .time = time};
 
     if (codec == "mjpeg") {
         const auto [size, isWhole] = MeasureJPEGPicture(packet.Data());
@@ -62,7 +63,15 @@ void BareStreamWatch::AddPicture(const platform::Packet& packet, std::string_vie
         last_.isTorn = hasWholePictures_ && (!isWhole || empty > 0);
         if (hasWholePictures_) last_.foreignBytes = empty + int64_t(packet.Size() - size);
     }
+    if (codec == "hevc") {
+        if (packet.key || !key_) key_ = packet;
+        last_.picture = packet;
+    }
     const bool lacksReference = (codec == "hevc" && hevcReferences_.AddPicture(packet.Data())) ||
                                 (codec == "h263" && h263References_.AddPicture(packet.Data()));
     if (lacksReference && damage.gapTime == 0) damage.gapTime = std::max<int64_t>(time, 1);
+}
+
+bool BareStreamWatch::EndsTorn() const {
+    return last_.isTorn || (key_ && IsCutOff(*key_, last_.picture, "hevc"));
 }

@@ -5,6 +5,7 @@
 #include "media/bitstream/HEVCReferences.h"
 #include "movies/packets/PacketSource.h"
 
+#include <optional>
 #include <string_view>
 
 class CBigFile;
@@ -19,16 +20,18 @@ public:
     void AddPicture(const platform::Packet& packet, std::string_view codec, int64_t time,
                     SourceDamage& damage);
 
-    /// Of the last picture:
-    bool IsTorn() const { return last_.isTorn; }
-    int64_t CountForeignBytes() const { return last_.foreignBytes; }  // that can't be its own
+    /// The last picture isn't whole.
+    bool EndsTorn() const;
+    int64_t CountForeignBytes() const { return last_.foreignBytes; }  // in the last picture: not its own
 
 private:
     struct {
         int64_t foreignBytes = 0, place = 0, time = 0;
         bool isTorn = false;
+        platform::Packet picture = {};  // of H.265
     } last_;
-    bool hasWholePictures_ = false;  // JPEG with end marks
+    std::optional<platform::Packet> key_;  // the last one of H.265
+    bool hasWholePictures_ = false;        // JPEG with end marks
     HEVCReferences hevcReferences_;
     H263References h263References_;
 };

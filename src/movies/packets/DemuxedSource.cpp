@@ -193,7 +193,7 @@ void DemuxedSource::NoteEndOfFile() {
     const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
     damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
-                        progress_.bare.IsTorn() || (damage_.hasTail && progress_.isCutByZeros) ||
+                        progress_.bare.EndsTorn() || (damage_.hasTail && progress_.isCutByZeros) ||
                         HasMoreBlocks();
     const bool isOgg = demuxer_->GetFormatName() == "ogg";
     if (isOgg) {
