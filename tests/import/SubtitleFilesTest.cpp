@@ -382,6 +382,7 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
         {"f.srt", Cut(MakeSRT(17), "17\n00:00:48,000 --> 00:00:50,000\nGrüße"), 1, false},  // credits
         {"f.srt", "1\n00:00:01,000 --> 00:00:20,000\nA", 1, false},
         {"f.srt", whole + "21\n00:00:59,000 --> 00:01:00,000\nSch\xF6n gr\xFC\xDF\x65n\n", 1, false},
+        {"f.srt", Cut(whole, "00:00:30,000 --> 00:00:32,000\n") + "1984\n", 1, false},
         {"f.srt", "", 0, false},
         {"f.srt", "\xEF\xBB\xBF\r\n", 0, false},
         {"f.srt", "1\n00:00:00,000 --> 00:00:00,000\n\n", 0, false},
@@ -390,6 +391,7 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
         {"f.ass", "[events]" + script.substr(script.find("\nD")), 1, false},
         {"f.smi", "<smil></smil>", 0, false},
         {"f.smi", Cut(sami, "<SYNC START=30000>A.\n") + "</BODY>\n</SAMI>\n", 1, false},
+        {"f.smi", Cut(sami, "<SYNC START=30000>A.\n") + "<SYNC START=32000>&nbsp;\n", 1, false},
         {"f.sub", "a matrix", 0, false},
         {"f.idx", "chapters: 3\n", 0, false},
         {"f.idx", std::string(99, '\0') + "frames", 0, false},
@@ -400,6 +402,7 @@ TEST(SubtitleFiles, DamageIsToldFromOddHabits) {
         {"f.srt", Cut(whole, "00:00:30,000 --> 00:00:32,000\n"), 1, true},
         {"f.smi", Cut(sami, "<SYNC START=30000>A.\n"), 1, true},
         {"f.srt", Cut(russian, "00:00:48,000 --> 00:00:50,000\n\xD0"), 1, true},
+        {"f.srt", russian + "21\n00:00:59,000 --> 00:01:00,000\n\xC3\xE4\xE5?\n", 1, true},
         {"f.srt", Hole(whole, 300, 300), 1, true},
         {"f.srt", Hole(whole, 510, whole.size() - 510), 1, true},
         {"f.srt", Hole(whole, 0, whole.size()), 1, true},

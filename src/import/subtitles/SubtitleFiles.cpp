@@ -91,10 +91,11 @@ bool IsPlaceholder(Kind kind, const std::string& text) {
     return kind == Kind::kSSA ? text.find("[Events]") != std::string::npos : kind != Kind::kSRT;
 }
 
-/// As whole SAMI files have at their end.
-bool HasClosingTag(std::string_view text) {
-    constexpr size_t kEnd = 40;
-    return text.substr(text.size() - std::min(text.size(), kEnd)).find("</") != text.npos;
+/// In SAMI a text stays until another one comes. So whole files clear the last one, or close some tag.
+bool EndsLastSAMIText(std::string_view text) {
+    const size_t last = UpperCase(std::string(text)).rfind("<SYNC");
+    text.remove_prefix(std::min(last, text.size()));
+    return text.find("</") != text.npos || text.find("&nbsp;") != text.npos;
 }
 
 void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSource>& sources) {
@@ -133,7 +134,7 @@ void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSo
             break;
         case Kind::kSAMI:
             ReadSAMIFile(text.text, streams);
-            source.breaksOff |= !HasClosingTag(text.text);
+            source.breaksOff |= !EndsLastSAMIText(text.text);
             break;
         case Kind::kSubViewer:
             source.timeScale = 100;

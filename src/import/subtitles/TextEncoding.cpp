@@ -179,18 +179,21 @@ bool HasHole(std::string_view bytes) {
     return bytes.substr(0, isFilledUp ? end : bytes.npos).find(std::string(16, '\0')) != bytes.npos;
 }
 
-/// Whole files end with a line break, or at least with a sentence; and not with a number or a time, whose
-/// text would be missing.
+/// Whole files end with a line break, or at least with a sentence; and not with a cue's number or time, whose
+/// text would be missing. The text itself may be a number.
 bool BreaksOff(std::string_view text) {
     auto place = int32_t(text.size());
     UChar32 last = 0;
     if (place > 0) U8_PREV(text.data(), 0, place, last);
     if (u_isalnum(last) || std::u32string_view(U" ,:{<[").find(char32_t(last)) != std::u32string_view::npos)
         return true;
-    text = text.substr(0, text.find_last_not_of('\n') + 1);
-    text.remove_prefix(text.rfind('\n') + 1);
+    if (text.ends_with('\n')) text.remove_suffix(1);
+    const size_t start = text.rfind('\n') + 1;
+    const std::string_view line = text.substr(start);
     const auto isLetter = [](char c) { return uint8_t(c) >= 0x80 || u_isalpha(c); };
-    return std::ranges::any_of(text, IsDigit) && std::ranges::none_of(text, isLetter);
+    const bool beginsCue = text.substr(0, start).ends_with("\n\n") && std::ranges::any_of(line, IsDigit) &&
+                           std::ranges::none_of(line, isLetter);
+    return beginsCue || line.find(" --> ") != line.npos;
 }
 
 bool IsUTF8(std::string_view bytes) {
@@ -206,26 +209,30 @@ bool IsMostlyUTF8(std::string_view bytes) {
     return broken * 10 < all;
 }
 
-/// Some editors add lines in Latin-1 to a text in UTF-8. A byte with which other characters of the text begin
-/// is rather what is left of one, and erased memory is full of 0xFF.
+/// Some editors add lines in Latin-1 to a text in UTF-8; not to those with letters that Latin-1 lacks. A byte
+/// with which other characters of the text begin is rather what is left of one, and erased memory is full of
+/// 0xFF.
 std::string TranslateLatin1Letters(std::string_view bytes) {
     const auto length = int32_t(bytes.size());
     const auto forEachCharacter = [&](const auto& take) {
         for (int32_t start = 0, end = 0; start < length; start = end) {
             UChar32 character;
             U8_NEXT(bytes.data(), end, length, character);
-            take(bytes.substr(size_t(start), size_t(end - start)), character >= 0);
+            take(bytes.substr(size_t(start), size_t(end - start)), character);
         }
     };
     std::bitset<256> firstBytes;
-    forEachCharacter([&](std::string_view character, bool isWhole) {
-        if (isWhole) firstBytes.set(uint8_t(character[0]));
+    bool isWestern = true;
+    forEachCharacter([&](std::string_view character, UChar32 code) {
+        if (code >= 0) firstBytes.set(uint8_t(character[0]));
+        isWestern &= code < 0x100 || code == U'Œ' || code == U'œ' || !u_isalpha(code);
     });
+    if (!isWestern) return std::string(bytes);
     std::string text;
-    forEachCharacter([&](std::string_view character, bool isWhole) {
+    forEachCharacter([&](std::string_view character, UChar32 code) {
         const auto first = uint8_t(character[0]);
         const bool isLetter = first >= 0xC0 && first < 0xFF && u_isalpha(first);
-        if (isWhole || character.size() > 1 || !isLetter || firstBytes[first])
+        if (code >= 0 || character.size() > 1 || !isLetter || firstBytes[first])
             text += character;
         else
             text.append(1, '\xC3').append(1, char(first - 0x40));
