@@ -293,7 +293,7 @@ TEST_F(ConversionRunTest, CutsThatLeaveNothingAreRefused) {
     EXPECT_EQ(client.messages, std::vector<std::string>{"The cuts leave nothing of “b”"});
 }
 
-TEST_F(ConversionRunTest, CutsThatLeaveOnlySoundAreNoDamage) {
+TEST_F(ConversionRunTest, CutsThatLeaveNoPicturesAreNoDamage) {
     GorimMarkers cuts;
     cuts.Add({0, 45'000});
     rows[0]->GetAsset(0)->SetCutRanges(cuts);
@@ -301,7 +301,7 @@ TEST_F(ConversionRunTest, CutsThatLeaveOnlySoundAreNoDamage) {
     ConversionRun run(rows, client, world);
     Run(run);
     EXPECT_EQ(client.messages,
-              std::vector<std::string>{"The cuts leave only the sound of “a”, and no picture"});
+              std::vector<std::string>{"Outside the cuts “a” holds no pictures that can be converted"});
 }
 
 TEST_F(ConversionRunTest, AStopIsNoFailure) {
