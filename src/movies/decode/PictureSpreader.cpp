@@ -18,12 +18,20 @@ void PictureSpreader::Add(TimedPicture picture) {
 }
 
 bool PictureSpreader::MustWait(int64_t time) const {
-    constexpr size_t kMostWaiting = 30;  // some timestamps are whole seconds
-    if (!time_ || time - *time_ <= -kFarthestBack || waiting_.size() == kMostWaiting) return false;
+    if (!time_ || time - *time_ <= -kFarthestBack || IsFull()) return false;
     // Where timestamps have to rise, writers add a tick to those that don't.
     constexpr int64_t kMoment = kReaderTimeScale / 2000;
     const int64_t leastStep = usualStep_ * 2 / 5;
     return time - *time_ < (waiting_.empty() ? kMoment : int64_t(waiting_.size() + 1) * leastStep);
+}
+
+bool PictureSpreader::IsFull() const {
+    constexpr size_t kMostPictures = 30;        // some timestamps are whole seconds
+    constexpr int64_t kMostPixels = 256 << 20;  // as many pictures of 4K
+    if (waiting_.empty()) return false;
+    const platform::VideoFrame& frame = waiting_[0];
+    return waiting_.size() == kMostPictures ||
+           int64_t(waiting_.size()) * frame.width * frame.height >= kMostPixels;
 }
 
 int64_t PictureSpreader::GetStepTo(int64_t time) const {

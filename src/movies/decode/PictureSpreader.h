@@ -25,6 +25,7 @@ public:
 
 private:
     bool MustWait(int64_t time) const;
+    bool IsFull() const;
     int64_t GetStepTo(int64_t time) const;
     void Spread(int64_t step);
 
