@@ -150,8 +150,9 @@ void DecodedVideoStream::PlaceReady() {
 
 /// Sorts a decoded picture in: before what is shown, in it, or behind it.
 void DecodedVideoStream::Place(TimedPicture picture) {
-    const auto& [frame, time] = picture;
-    MeasureFrame(time);
+    const platform::VideoFrame& frame = picture.frame;
+    const int64_t time = picture.time;
+    MeasureFrame(picture);
     NoteSpoiled(frame, time);
     lastTime_ = time;
     lastDuration_ = frame.duration > 0 ? frame.duration : usualStep_;
@@ -195,12 +196,14 @@ void DecodedVideoStream::LookAgain(const std::vector<platform::Packet>& packets)
 }
 
 /// The frame's own duration won't do: before a hole it is as long as that.
-void DecodedVideoStream::MeasureFrame(int64_t time) {
+void DecodedVideoStream::MeasureFrame(const TimedPicture& picture) {
+    const int64_t time = picture.time;
     NoteUnanswered(time);
     constexpr int64_t kMoment = kReaderTimeScale / 2000;
     const int64_t rounding = usualStep_ * 3 / 4, step = time - lastTime_;
     if (hasFrames_ && std::abs(step) < kMoment) lossMeter_.AddCrowded(usualStep_);
-    if (hasFrames_ && step > usualStep_ / 4 && step <= usualStep_ + rounding) usualStep_ = step;
+    const bool isUsual = step > usualStep_ / 4 && step <= usualStep_ + rounding;
+    if (hasFrames_ && isUsual && !picture.isSqueezed) usualStep_ = step;
     hasFrames_ = true;
     if (inDecoder_) inDecoder_->start = std::min(time, inDecoder_->end);
     if (time < segment_->shown.end) lossMeter_.AddFrame({time, time + usualStep_}, rounding);

@@ -41,7 +41,7 @@ private:
     bool IsUnwanted(int64_t time);
     void PlaceReady();
     void Place(TimedPicture picture);
-    void MeasureFrame(int64_t time);
+    void MeasureFrame(const TimedPicture& picture);
     void NoteUnanswered(int64_t time);
     void NoteSpoiled(const platform::VideoFrame& frame, int64_t time);
     void LookAgain(const std::vector<platform::Packet>& packets);

@@ -12,7 +12,8 @@ void PictureSpreader::Add(TimedPicture picture) {
         waiting_.push_back(std::move(picture.frame));
         return;
     }
-    if (!waiting_.empty()) Spread(GetStepTo(picture.time));
+    picture.isSqueezed = !waiting_.empty();
+    if (picture.isSqueezed) Spread(GetStepTo(picture.time));
     time_ = picture.time;
     ready_.push_back(std::move(picture));
 }
@@ -42,7 +43,7 @@ int64_t PictureSpreader::GetStepTo(int64_t time) const {
 
 void PictureSpreader::Spread(int64_t step) {
     for (platform::VideoFrame& frame : std::exchange(waiting_, {}))
-        ready_.push_back({std::move(frame), *time_ += step});
+        ready_.push_back({std::move(frame), *time_ += step, true});
 }
 
 void PictureSpreader::Reset() {

@@ -9,6 +9,7 @@
 struct TimedPicture {
     platform::VideoFrame frame;
     int64_t time = 0;
+    bool isSqueezed = false;  // the step from the picture before says nothing of the film's rate
 };
 
 /// Decoders deliver pictures in the order of showing, but some films give several of them the same time, or
