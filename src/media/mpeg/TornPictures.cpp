@@ -65,15 +65,16 @@ bool IsCutOff(platform::Packet key, platform::Packet last, const std::string& co
 }
 
 bool TornPictures::Precede(const MPSAccessUnit& unit) {
-    constexpr int64_t kMostWork = 4;  // for each byte that is read
+    // The film waits meanwhile.
+    constexpr int kPicturesForEach = 6, kAtStart = 250;
     if (unit.codec != FourCC("h264")) return false;
     platform::Packet picture(unit.bytes);
     picture.pts = unit.position;
-    readBytes_ += int64_t(picture.Size());
+    ++read_;
     if (first_.Size() == 0) first_ = picture;
 
-    const bool isTorn =
-        IsUnusual(unit) && groupSize_ > 0 && decodedBytes_ <= kMostWork * readBytes_ && IsLastTorn();
+    const bool mayDecode = decoded_ * kPicturesForEach <= read_ + kAtStart;
+    const bool isTorn = IsUnusual(unit) && groupSize_ > 0 && mayDecode && IsLastTorn();
     if (unit.canStart) {
         longestGroup_ = std::max(longestGroup_, std::exchange(groupSize_, 0));
         key_ = picture;
@@ -99,7 +100,7 @@ bool TornPictures::IsUnusual(const MPSAccessUnit& unit) {
 bool TornPictures::IsLastTorn() {
     std::vector<platform::Packet> pictures{first_, key_};
     if (groupSize_ > 1) pictures.push_back(last_);
-    for (const platform::Packet& picture : pictures) decodedBytes_ += int64_t(picture.Size());
+    decoded_ += int64_t(pictures.size()) - 1;
     if (!needsFirst_ && IsLastWhole(std::span(pictures).subspan(1), "h264")) return false;
     const bool isWhole = IsLastWhole(pictures, "h264");
     needsFirst_ |= isWhole;

@@ -36,5 +36,5 @@ private:
     int64_t lastTime_ = 0;
     std::set<std::array<int64_t, 3>> knownSteps_;  // types of two neighbours, frames between them
     bool needsFirst_ = false;                      // some streams have their headers only there
-    int64_t readBytes_ = 0, decodedBytes_ = 0;
+    int64_t read_ = 0, decoded_ = 0;               // pictures
 };
