@@ -1,6 +1,7 @@
 #include "media/discs/DiscFolders.h"
 
 #include "core/ASCII.h"
+#include "core/ByteReader.h"
 #include "media/discs/DiscTitles.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/Files.h"
@@ -43,10 +44,44 @@ std::vector<TFSSpec> ListHDDVD(const TFSSpec& folder) {
     return ListTitleSets(folder, [](const TCFString& name) { return HDDVDTitleSetFromEVOName(name); });
 }
 
+/// The numbers of the tracks that the entries of a Video CD lie in, as the tracks' files have them: "01".
+std::set<std::string> ReadVideoCDTracks(const TFSSpec& disc) {
+    constexpr size_t kMaxTableSize = 2048;
+    TFSSpec table = FindChild(FindChild(disc, "VCD"), "ENTRIES.VCD");
+    if (!table.IsValid()) table = FindChild(FindChild(disc, "SVCD"), "ENTRIES.SVD");
+    std::vector<uint8_t> bytes;
+    if (table.IsValid()) platform::ReadWholeFile(table.GetPOSIXPath(), bytes, kMaxTableSize);
+    ByteReader in(bytes);
+    if (!in.Text(8).starts_with("ENTRY")) return {};
+    in.Skip(2);  // version, profile
+    std::set<std::string> tracks;
+    for (unsigned entriesLeft = in.BE16(); entriesLeft > 0 && in.IsGood(); --entriesLeft) {
+        const int coded = in.U8();                               // decimal digits
+        const int track = (coded >> 4) * 10 + (coded & 15) - 1;  // the first one holds the tables
+        in.Skip(3);                                              // the entry's place
+        if (track > 0 && track < 99) tracks.insert({char('0' + track / 10), char('0' + track % 10)});
+    }
+    return tracks;
+}
+
+/// The tracks ("AVSEQ01.DAT"). With them come those that the disc's table names and that are gone: the person
+/// has to hear of it.
 std::vector<TFSSpec> ListVideoCD(const TFSSpec& folder) {
-    return ListFiles(folder, [](const std::string& name) {
+    std::vector<TFSSpec> files = ListFiles(folder, [](const std::string& name) {
         return name.ends_with(".DAT") || (name.starts_with("AVSEQ") && name.ends_with(".MPG"));
     });
+    TFSSpec disc;
+    if (files.empty() || !folder.TryGetParentFSRef(disc)) return files;
+    std::set<std::string> missing = ReadVideoCDTracks(disc);
+    for (const TFSSpec& file : files) {
+        const std::string name = file.GetNameBytes().substr(0, file.GetNameBytes().rfind('.'));
+        const bool isTrack = name.size() > 2 && missing.erase(name.substr(name.size() - 2)) > 0;
+        if (!isTrack) return files;  // a person gave them other names
+    }
+    std::string name = files[0].GetNameBytes();
+    for (const std::string& number : missing)
+        files.push_back(folder.Child(name.replace(name.rfind('.') - 2, 2, number)));
+    return files;
 }
 
 /// The clips, those of the titles first. With them come those that are gone from a title of which others are

@@ -3,6 +3,7 @@
 #include "core/ASCII.h"
 #include "core/BitStream.h"
 #include "core/files/CBigFile.h"
+#include "media/discs/ClipTables.h"
 #include "media/discs/DiscFolders.h"
 #include "media/mp4/Atoms.h"
 #include "media/mpeg/ContainerDetection.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <cctype>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -82,6 +84,7 @@ public:
         const bool isRead = platform::ListFolder(folder.GetPOSIXPath(), names) == 0;
         if (!isRead && depth > 0 && folder.GetNameBytes() != "lost+found") unreadable_.push_back(folder);
         std::sort(names.begin(), names.end(), IsBefore);
+        const size_t filesBefore = files.size();
         for (const std::string& name : names) {
             if (name[0] == '.') continue;
             const TFSSpec item = folder.Child(std::string_view(name));
@@ -95,11 +98,27 @@ public:
                 Take(item, files);
             if (IsOver()) return;
         }
+        AddLostClips(folder, files, filesBefore);
     }
 
     const SourceList& GetUnreadable() const { return unreadable_; }  // inside those that were added
 
 private:
+    /// The person has to hear of clips that the folder's tables name and that weren't among its files. But
+    /// nobody misses them when none is there, as in a copy of the previews alone.
+    void AddLostClips(const TFSSpec& folder, SourceList& files, size_t filesBefore) {
+        const auto nameOf = [](const TFSSpec& file) { return UpperCase(file.GetNameBytes()); };
+        std::set<std::string> found;
+        for (size_t i = filesBefore; i < files.size(); ++i) found.insert(nameOf(files[i]));
+        std::vector<TFSSpec> clips = ReadClipTables(folder);
+        const size_t foundClips =
+            std::erase_if(clips, [&](const TFSSpec& clip) { return found.contains(nameOf(clip)); });
+        // What is there and wasn't found lies behind a link, and may be any file of the person.
+        std::erase_if(clips, [](const TFSSpec& clip) { return clip.Exists(); });
+        if (foundClips == 0) return;
+        for (const TFSSpec& clip : clips) Take(clip, files);
+    }
+
     void Take(const TFSSpec& file, SourceList& files) {
         if (++found_ <= kMaxFiles) files.push_back(file);
     }

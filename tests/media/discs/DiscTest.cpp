@@ -244,6 +244,48 @@ TEST(Disc, HDDVDTitlesFromThePlaylist) {
     EXPECT_GT(titles[0].ranges.GetLength(), 3000);
 }
 
+TEST(Disc, ClipsThatAreGoneComeWithTheOthers) {
+    const ScratchFolder folder;
+    const auto list = [&](const std::string& name) {
+        SourceList sources = {TFSSpec(folder / name)}, setAside;
+        ScanDiscStructures(sources);
+        ExpandSourceFolders(sources, setAside);
+        return NamesOf(sources, folder);
+    };
+    const auto write = [&](const std::vector<std::string>& names) {
+        for (const std::string& name : names) WriteText(folder / name, "film");
+    };
+    // Tracks 2, 3 (twice) and 11 of the disc; the first holds its tables.
+    ByteWriter entries;
+    entries.Text("ENTRYVCD").U8(2).U8(0).BE16(4);
+    for (const int track : {0x02, 0x03, 0x03, 0x11}) entries.U8(uint32_t(track)).Zeros(3);
+    fs::create_directories(folder / "VCD/vcd");
+    WriteWholeFile(folder / "VCD/vcd/entries.vcd", entries.Take());
+    write({"VCD/mpegav/avseq02.dat"});
+    EXPECT_EQ(list("VCD"),
+              (Names{"VCD/mpegav/avseq02.dat", "VCD/mpegav/avseq01.dat", "VCD/mpegav/avseq10.dat"}));
+    write({"VCD/mpegav/wedding.dat"});
+    EXPECT_EQ(list("VCD").size(), 2u) << "a person's own names say nothing of the tracks";
+
+    const std::string profile =
+        "<MediaProfile><Contents><Material uri='./Clip/C0001.MXF'/><Material uri='./Clip/C0002.MXF'/>"
+        "<Material uri='./Edit/E0001.SMI'/><Material uri='./link/private.mxf'/>"
+        "<Material uri='../gone.mxf'/></Contents></MediaProfile>";
+    for (const char* card : {"XDCAM", "previews", "M4ROOT"})
+        WriteText(folder / card + std::string("/MEDIAPRO.XML"), profile);
+    write({"private/private.mxf", "XDCAM/Clip/c0001.mxf", "M4ROOT/Clip/C0001.MXF",
+           "previews/Sub/C0001S01.MXF"});
+    fs::create_directory_symlink(folder / "private", folder / "XDCAM/link");
+    EXPECT_EQ(list("XDCAM"), (Names{"XDCAM/Clip/c0001.mxf", "XDCAM/Clip/C0002.MXF"}));
+    EXPECT_EQ(list("M4ROOT").size(), 1u) << "clips of consumers' cards are deleted one by one";
+    EXPECT_EQ(list("previews").size(), 1u);
+
+    write({"P2/CONTENTS/CLIP/0001AB.XML", "P2/CONTENTS/CLIP/0002CD.XML", "P2/CONTENTS/VIDEO/0002CD.MXF"});
+    EXPECT_EQ(list("P2"), (Names{"P2/CONTENTS/VIDEO/0002CD.MXF", "P2/CONTENTS/VIDEO/0001AB.MXF"}));
+    write({"BD/BDAV/CLIPINF/00001.clpi", "BD/BDAV/CLIPINF/00002.clpi", "BD/BDAV/STREAM/00001.m2ts"});
+    EXPECT_EQ(list("BD"), (Names{"BD/BDAV/STREAM/00001.m2ts", "BD/BDAV/STREAM/00002.m2ts"}));
+}
+
 TEST(SourceScanner, FoldersBecomeTheirFilms) {
     const ScratchFolder folder;
     for (const char* name :
