@@ -173,6 +173,19 @@ for clip in b'00001', b'00002', b'00003': d += struct.pack('>H5s4s11x', 20, clip
     EXPECT_EQ(bluRay.status, 1);
     EXPECT_THAT(bluRay.errors,
                 testing::ContainsRegex("00002.m2ts” could not.*\n.*00003.m2ts” breaks off after [01]"));
+
+    // An HD DVD's playlist knows only times, and rounds them. Of the first of two clips a third is left, in
+    // whole packs.
+    const Outcome hdDVD = RunScript(folder, R"sh(
+        mkdir -p HD/{HVDVD_TS,ADV_OBJ}; cd HD
+        for i in 1 2; do
+          ff $V $A -c:v mpeg2video -f vob HVDVD_TS/HV001T0$i.EVO
+          clips+="<PrimaryAudioVideoClip src='HV001T0$i.MAP' titleTimeEnd='00:00:03:30' titleTimeBegin='00:00:00:00'/>"
+        done
+        echo "<Playlist><TitleSet><Title>$clips</Title></TitleSet></Playlist>" >ADV_OBJ/VPLST000.XPL
+        kavel-convert ../HD; evo=HVDVD_TS/HV001T01.EVO
+        truncate -s $(($(stat -c %s $evo) / 2048 / 3 * 2048)) $evo; kavel-convert ../HD)sh");
+    EXPECT_THAT(hdDVD.errors, testing::MatchesRegex("[^\n]*Only [34]\\.. of the 7\\.0[^\n]*\n"));
 }
 
 TEST(KavelConvert, TakesAFolderOfShortClipsAndItsOwnResults) {

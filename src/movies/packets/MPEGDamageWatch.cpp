@@ -162,12 +162,16 @@ void MPEGDamageWatch::PassHole(const Stamp& now) {
     hole_.reset();
 }
 
+int64_t MPEGDamageWatch::GetLastTime() const {
+    return std::ranges::max(places_, {}, &Place::time).time;
+}
+
 /// These streams state no length. The video may end before the audio, but a file that goes on without either
 /// has changed to what isn't read.
 void MPEGDamageWatch::Finish() {
     constexpr int64_t kSmall = 16 << 10, kLongEnd = 2 * kReaderTimeScale;
     damage_.lacksLengths = true;
-    const int64_t end = std::ranges::max(places_, {}, &Place::time).time;
+    const int64_t end = GetLastTime();
     for (size_t i = 0; i < streams_.size(); ++i) {
         // Recordings end anywhere, but in all streams at once.
         const bool isTorn = end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id);

@@ -15,7 +15,8 @@ public:
 
     void Begin(int64_t time);  // the units come from there on
     void Add(size_t stream, const MPSAccessUnit& unit);
-    void Finish();  // the file ends
+    void Finish();                // the file ends
+    int64_t GetLastTime() const;  // of all streams
 
 private:
     /// Where a stream's last unit was.

@@ -126,8 +126,16 @@ private:
         constexpr int64_t kSmall = 16 << 10;
         damage_.breaksOff |= clipPackets_ > 0 && damage_.hasTail;
         const int64_t duration = source_.ranges.GetDuration() * kReaderTimePerTick;
-        if (damage_.statedEnd > 0 || provider_.GetUnreadableBytes() > kSmall)
-            damage_.statedEnd = std::max<int64_t>(duration - damage_.closedTime, 0);
+        const int64_t end = std::max<int64_t>(duration - damage_.closedTime, 0);
+        if (damage_.statedEnd > 0 || provider_.GetUnreadableBytes() > kSmall || EndsEarly(end))
+            damage_.statedEnd = end;
+    }
+
+    /// An HD DVD's playlist states no bytes, and its times may be rounded.
+    bool EndsEarly(int64_t statedEnd) const {
+        constexpr int64_t kRounding = 2 * kReaderTimeScale;
+        return HDDVDTitleSetFromEVOName(source_.location.GetName()) > 0 &&
+               statedEnd - watch_->GetLastTime() > kRounding;
     }
 
     static CFileRangeList FindTitle(const MPEGSource& source) {
