@@ -183,6 +183,11 @@ struct KavelSourceReport {
 struct KavelExportReport {
     TFSSpec output = {};                          // where the result is; invalid when there is none
     std::vector<KavelSourceReport> sources = {};  // those that were read to their end, in order
+    std::vector<TFSSpec> changedFiles = {};       // while they were read
+
+    bool IsWhole() const {
+        return changedFiles.empty() && std::ranges::all_of(sources, &KavelSourceReport::IsWhole);
+    }
 };
 
 /// What the export settings of a job are handed over as.

@@ -245,6 +245,8 @@ constexpr TextID kTracksChanged{4040, 29};
 constexpr TextID kTooLittleMemory{4040, 30};
 constexpr TextID kFileNotWhollyReadable{4040, 31};
 constexpr TextID kCutsLeaveNoPictures{4040, 32};
+constexpr TextID kChangedMeanwhile{4040, 33};
+constexpr TextID kChangedMeanwhileAdvice{4040, 34};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

@@ -8,6 +8,7 @@
 #include "encoder/video/Thumbnail.h"
 #include "encoder/video/VideoEncoder.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "platform/base/FileChangeWatch.h"
 #include "platform/base/ReadCancellation.h"
 #include "platform/base/Threads.h"
 
@@ -108,7 +109,7 @@ private:
     OSStatus Report(MovieProgressMessage message);
 
     const ExportOrder& order_;
-    KavelExportReport& report_;  // its sources are the reading thread's
+    KavelExportReport& report_;  // what it says of the sources is the reading thread's
     EncodingPreview preview_;
     KavelFrameProc frameProc_;           // until it has had enough
     std::vector<ExportSource> sources_;  // known before the first frame
@@ -186,6 +187,7 @@ void Export::ReadSources() {
     // The decoders' threads inherit it, and use what the encoder leaves idle: it is the one that ends last.
     platform::SetThreadPriority(platform::ThreadPriority::kLow);
     const platform::ReadCancellation cancellation(hasFailed_);  // opening may mean indexing a whole file
+    const platform::FileChangeWatch changes;
     sources_ = order_.findSources();
     std::unique_ptr<FrameReader> reader = MakePlan();
     // Nobody waits for what no source has.
@@ -200,6 +202,7 @@ void Export::ReadSources() {
         reader.reset();
         EndFrameProc();
     }
+    for (const std::string& path : changes.GetChangedFiles()) report_.changedFiles.emplace_back(path);
     EndFrameProc();
     decodedPictures_.Close();
     decodedAudio_.Close();
@@ -394,9 +397,8 @@ void Export::WriteOutput() {
     }
     if (status_ != noErr) return;
     // An earlier result may be all that is left of what this one lacks.
-    const bool isWhole = std::ranges::all_of(report_.sources, &KavelSourceReport::IsWhole);
     if (written_ > 0)
-        report_.output = writer_->Finish(order_.replaces && isWhole);
+        report_.output = writer_->Finish(order_.replaces && report_.IsWhole());
     else if (!finishEarly_)
         Fail(kErrNoUsableStream);
 }

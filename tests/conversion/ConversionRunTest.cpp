@@ -1,5 +1,6 @@
 #include "conversion/items/SourceAdder.h"
 #include "conversion/run/ConversionRun.h"
+#include "core/Texts.h"
 #include "platform/base/MainLoop.h"
 #include "support/OwnAudioDecoders.h"
 #include "support/Tools.h"
@@ -121,6 +122,39 @@ TEST_F(ConversionRunTest, AFilmThatChangesWhileItWaitsIsOpenedAnew) {
     EXPECT_THAT(client.messages, testing::ElementsAre(testing::HasSubstr("the chosen tracks are gone")));
     ASSERT_EQ(client.outputs.size(), 2u);
     EXPECT_EQ(Probe(folder / "out/b.mp4", "-select_streams v:0 -show_packets").size(), 50u);
+}
+
+TEST_F(ConversionRunTest, NamesTheFilesThatChangeWhileTheyAreRead) {
+    const struct {
+        const char *change, *changed;  // made while the first film is read
+    } cases[] = {{"touch -a a.mp4; ln a.mp4 link; chmod 600 a.mp4; cp a.mp4 new; mv new a.mp4", ""},
+                 {"printf x >>a.mp4", "a.mp4"},
+                 {"cp a.mp4 new; mv new b.mp4", "b.mp4"},
+                 {"printf x | dd of=c.mp4 conv=notrunc status=none", "c.mp4"}};
+    for (const auto& [change, changed] : cases) {
+        world.startJob = [&, command = change](KavelEncoderJob job) {
+            job.frameProc = [&, command, isDone = false, next = std::move(job.frameProc)](
+                                const ReaderStream* stream, const ReaderItem* item) mutable {
+                if (!std::exchange(isDone, true))
+                    RunCommand("cd " + Quoted(folder.GetPath()) + "; " + command);
+                return next && next(stream, item);
+            };
+            LXThreadRunner::Start(std::make_unique<KavelEncoderThread>(std::move(job)));
+        };
+        client.messages.clear();
+        client.ended.reset();
+        ConversionRun run(rows, client, world);
+        run.joinMode = true;
+        run.StartEncoding();
+        while (!client.ended) platform::RunMainLoopSlice(0.01);
+        EXPECT_EQ(*client.ended, noErr) << change;
+        std::vector<std::string> messages;
+        if (*changed)
+            messages.push_back(
+                (GetText(texts::kChangedMeanwhile, changed) + GetText(texts::kChangedMeanwhileAdvice))
+                    .GetUTF8CString());
+        EXPECT_EQ(client.messages, messages) << change;
+    }
 }
 
 TEST(KeptFiles, AreKnownByNumberAndByPath) {

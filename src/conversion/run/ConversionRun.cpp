@@ -391,6 +391,9 @@ const ConversionRun::JobItem& ConversionRun::FindFailedItem(OSStatus status) con
 }
 
 void ConversionRun::ShowLosses() {
+    for (const TFSSpec& file : report_.changedFiles)
+        client_.ShowLoss(GetText(texts::kChangedMeanwhile, file.GetName()),
+                         GetText(texts::kChangedMeanwhileAdvice));
     size_t first = 0;
     for (const KavelSourceReport& source : report_.sources) {
         const KavelAsset& item = *jobItems_[first].item;

@@ -1,6 +1,7 @@
 #include "platform/base/Files.h"
 
 #include "platform/base/DiscImage.h"
+#include "platform/base/FileChangeWatch.h"
 #include "platform/base/ReadCancellation.h"
 
 #include <dirent.h>
@@ -259,16 +260,20 @@ int InputFile::Open(const std::string& path) {
         close(descriptor);
         return error;
     }
+    path_ = path;
     descriptor_ = descriptor;
     start_ = item ? item->offset : 0;
     maxLength_ = item ? item->length : INT64_MAX;
     lengthWhenOpened_ = std::min<int64_t>(status.st_size, maxLength_);
     mayRetry_ = true;
+    FileChangeWatch::Look(path_, descriptor_);
     return 0;
 }
 
 void InputFile::Close() {
-    if (descriptor_ >= 0) close(descriptor_);
+    if (descriptor_ < 0) return;
+    FileChangeWatch::Look(path_, descriptor_);
+    close(descriptor_);
     descriptor_ = -1;
 }
 

@@ -58,6 +58,7 @@ public:
     int ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const;
 
 private:
+    std::string path_;
     int descriptor_ = -1;
     int64_t start_ = 0, maxLength_ = INT64_MAX;  // of a file inside a disc image
     int64_t lengthWhenOpened_ = 0;
