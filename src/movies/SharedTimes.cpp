@@ -4,8 +4,7 @@
 #include <cmath>
 
 bool SpreadSharedTimes(std::span<int64_t> times, int32_t timeScale, double frameRate) {
-    // Where timestamps have to rise, writers add a tick.
-    const int64_t moment = timeScale / 2000;
+    const int64_t moment = GetSharedMoment(timeScale);
     const auto findNext = [&](auto first) {
         const auto last = std::adjacent_find(
             first, times.end(), [&](int64_t time, int64_t next) { return next - time > moment; });

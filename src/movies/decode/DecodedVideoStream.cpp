@@ -2,6 +2,7 @@
 
 #include "core/Errors.h"
 #include "media/bitstream/DVHeaders.h"
+#include "movies/SharedTimes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -199,9 +200,8 @@ void DecodedVideoStream::LookAgain(const std::vector<platform::Packet>& packets)
 void DecodedVideoStream::MeasureFrame(const TimedPicture& picture) {
     const int64_t time = picture.time;
     NoteUnanswered(time);
-    constexpr int64_t kMoment = kReaderTimeScale / 2000;
     const int64_t rounding = usualStep_ * 3 / 4, step = time - lastTime_;
-    if (hasFrames_ && std::abs(step) < kMoment) lossMeter_.AddCrowded(usualStep_);
+    if (hasFrames_ && std::abs(step) < GetSharedMoment(kReaderTimeScale)) lossMeter_.AddCrowded(usualStep_);
     const bool isUsual = step > usualStep_ / 4 && step <= usualStep_ + rounding;
     if (hasFrames_ && isUsual && !picture.isSqueezed) usualStep_ = step;
     hasFrames_ = true;

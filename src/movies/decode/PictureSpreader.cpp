@@ -1,5 +1,6 @@
 #include "movies/decode/PictureSpreader.h"
 
+#include "movies/SharedTimes.h"
 #include "movies/decode/FrameReader.h"
 
 #include <algorithm>
@@ -20,10 +21,9 @@ void PictureSpreader::Add(TimedPicture picture) {
 
 bool PictureSpreader::MustWait(int64_t time) const {
     if (!time_ || time - *time_ <= -kFarthestBack || IsFull()) return false;
-    // Where timestamps have to rise, writers add a tick to those that don't.
-    constexpr int64_t kMoment = kReaderTimeScale / 2000;
     const int64_t leastStep = usualStep_ * 2 / 5;
-    return time - *time_ < (waiting_.empty() ? kMoment : int64_t(waiting_.size() + 1) * leastStep);
+    return time - *time_ <
+           (waiting_.empty() ? GetSharedMoment(kReaderTimeScale) : int64_t(waiting_.size() + 1) * leastStep);
 }
 
 bool PictureSpreader::IsFull() const {

@@ -1,4 +1,6 @@
-// Makes room for pictures whose timestamps leave none.
+// Makes room for decoded pictures whose timestamps leave none: those of streams, which are read without a
+// table of samples. It sees no further ahead than memory has room for pictures, so the times of tables are
+// spread before, by movies/SharedTimes.h, and pass through here as they are.
 #pragma once
 
 #include "platform/codecs/Frames.h"
