@@ -26,7 +26,22 @@ int64_t CVCDFile::FindSectors(CBigFile& file) {
 void CVCDFile::OpenDataFork(int permission) {
     firstSector_ = -1;
     CBigFile::OpenDataFork(permission);
-    firstSector_ = FindSectors(*this);  // still reads the plain file
+    const int64_t firstSector = FindSectors(*this);  // still reads the plain file
+    if (firstSector >= 0) firstSector_ = SkipEmptySectors(firstSector);
+}
+
+/// A track begins with sectors that hold neither video nor audio nor data.
+int64_t CVCDFile::SkipEmptySectors(int64_t firstSector) {
+    constexpr int64_t kMaxSectors = 1000;
+    constexpr size_t kSubmode = 18;
+    constexpr uint8_t kContents = 0x0E;
+    for (int64_t i = 0; i < kMaxSectors; ++i) {
+        uint8_t header[kSectorHeader];
+        const int64_t sector = firstSector + i * kSectorSize;
+        if (ReadAtMost(header, sizeof header, sector) < sizeof header) break;
+        if (header[kSubmode] & kContents) return sector;
+    }
+    return firstSector;
 }
 
 int64_t CVCDFile::GetLength() {

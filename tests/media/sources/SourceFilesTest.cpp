@@ -16,14 +16,20 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// The sectors of a Video CD track as a ripped file has them.
+/// The sectors of a Video CD track as a ripped file has them: the first ones are empty.
 std::vector<uint8_t> MakeVideoCDTrack(const std::vector<uint8_t>& packs) {
+    constexpr size_t kPack = 2324;
+    constexpr uint32_t kEmpty = 0x60, kVideo = 0x62;
+    const std::vector<uint8_t> nothing(kPack);
     ByteWriter out;
     out.Text("RIFF").LE32(0).Text("CDXAfmt ").Zeros(28);
-    for (size_t at = 0; at + 2324 <= packs.size(); at += 2324) {
-        out.U8(0).BE32(0xFFFFFFFF).BE32(0xFFFFFFFF).BE16(0xFFFF).U8(0).Zeros(12);
-        out.Bytes(std::span(packs).subspan(at, 2324)).Zeros(4);
-    }
+    const auto addSector = [&](uint32_t submode, std::span<const uint8_t> data) {
+        out.U8(0).BE32(0xFFFFFFFF).BE32(0xFFFFFFFF).BE16(0xFFFF).U8(0).Zeros(6).U8(submode).Zeros(5);
+        out.Bytes(data).Zeros(4);
+    };
+    for (int i = 0; i < 30; ++i) addSector(kEmpty, nothing);
+    for (size_t at = 0; at + kPack <= packs.size(); at += kPack)
+        addSector(kVideo, std::span(packs).subspan(at, kPack));
     return out.Take();
 }
 
