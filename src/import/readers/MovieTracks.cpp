@@ -28,17 +28,17 @@ std::optional<int64_t> GetVideoEnd(const Track& track) {
            ConvertTime(gap, track.GetMovie().GetTimeScale(), scale, Rounding::kDown);
 }
 
-// The audio ends with the video, unless that takes more than a short rest: the music goes on under the last
-// picture. Behind the video a long step is taken for a wrong timestamp.
+// Behind the video a long step is taken for a wrong timestamp, and the audio ends there.
 int64_t GetAudioLength(const TrackSamples& samples, int64_t videoEnd, int32_t timeScale) {
     const int64_t maxStep = 2 * int64_t(timeScale);
+    if (videoEnd < -maxStep) return 0;
     int64_t end = 0;
     for (const SampleReference& run : samples.references) {
         const int64_t next = end + int64_t(run.duration) * run.count;
-        if (next > videoEnd && run.duration > maxStep) break;
+        if (next > videoEnd && run.duration > maxStep) return std::max(end, videoEnd);
         end = next;
     }
-    return end - videoEnd > maxStep ? end : videoEnd;
+    return end;
 }
 
 }  // namespace
@@ -68,9 +68,7 @@ void InsertAudio(Track& track, const TrackSamples& samples, const Handle& descri
     Media& media = track.GetMedia();
     media.AddSampleReferences(samples.references, description);
     const int64_t videoEnd = GetVideoEnd(track).value_or(INT64_MAX / 2) - start;
-    if (videoEnd <= 0) return;
-    const int64_t length =
-        std::min(media.GetDuration(), GetAudioLength(samples, videoEnd, media.GetTimeScale()));
+    const int64_t length = GetAudioLength(samples, videoEnd, media.GetTimeScale());
     if (length <= 0) return;
     const int64_t movieStart = ToMovieTime(track, start);
     if (movieStart > 0) track.InsertEmptySegment(0, movieStart);

@@ -23,8 +23,7 @@ int64_t ShiftDisplayOffsets(TrackSamples& samples);
 /// media's time scale.
 void InsertVideo(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
 
-/// Adds the audio, which begins at `start` in the media's time scale, and cuts it at the end
-/// of the movie's video, unless that takes more than a short rest.
+/// Adds the audio, which begins at `start` in the media's time scale and may go on behind the movie's video.
 void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start = 0);
 
 /// False for timestamps that (nearly) stand still. Then the packets follow each other at their own length.

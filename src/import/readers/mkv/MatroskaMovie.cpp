@@ -86,6 +86,8 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
     const auto timeOf = [&](const MatroskaSample& sample) {
         return matroska_->GetClock().Convert(sample.time, info.sampleRate);
     };
+    const int64_t end =
+        matroska_->GetClock().Convert(std::llround(matroska_->GetStatedDuration()), info.sampleRate);
     const int64_t span = timeOf(stream.samples.back()) - timeOf(stream.samples.front());
     const bool hasClock = LeavesTimeForPackets(span, stream.samples.size(), info.samplesPerPacket);
     TrackSamples samples;
@@ -99,6 +101,8 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
             duration = info.samplesPerPacket;
         else if (i + 1 < stream.samples.size())
             duration = timeOf(stream.samples[i + 1]) - time;
+        else if (end > time)
+            duration = std::min(duration, end - time);
         duration = std::clamp<int64_t>(duration, 1, INT32_MAX);
         samples.references.push_back(
             {.offset = sample.position,
