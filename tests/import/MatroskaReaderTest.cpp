@@ -133,12 +133,15 @@ TEST(MatroskaReader, ManyClustersMayClaimTheSameChildren) {
 TEST(MatroskaReader, ASlideShowKeepsItsReorderedPictures) {
     ScratchFolder folder;
     const std::string path = folder / "slides.mkv";
-    RunFFmpeg("-f lavfi -i testsrc2=r=1/20:d=200 -c:v libx264 -bf 2 -b_strategy 0 " + Quoted(path));
-    const auto movie = BuildMovie(path);
-    ASSERT_TRUE(movie);
-    EXPECT_EQ(movie->GetTrack(0).GetMedia().GetSamples().GetEntryCount(), 10u);
-    EXPECT_TRUE(movie->GetDamage().holes.empty());
-    EXPECT_FALSE(movie->GetDamage().breaksOff);
+    for (const char* audio : {"", "-f lavfi -i sine=d=200 "}) {  // with audio all slides come behind it
+        RunFFmpeg("-f lavfi -i testsrc2=r=1/20:d=200 " + std::string(audio) +
+                  "-c:v libx264 -bf 2 -b_strategy 0 " + Quoted(path));
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        EXPECT_EQ(movie->GetTrack(0).GetMedia().GetSamples().GetEntryCount(), 10u) << audio;
+        EXPECT_TRUE(movie->GetDamage().holes.empty());
+        EXPECT_FALSE(movie->GetDamage().breaksOff);
+    }
 }
 
 TEST(MatroskaReader, TheLastPictureLastsNoLongerThanTheFile) {

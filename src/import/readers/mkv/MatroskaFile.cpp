@@ -222,7 +222,9 @@ void MatroskaFile::DropMistimedClusters() {
         const bool isTooLate =
             isLast ? !kept.empty() && info_.Duration > 0 && double(time - before) > info_.Duration
                    : time > behind + slack;
-        if (before <= behind + slack && (time < before - slack || isTooLate)) {
+        const bool isMistimed = before <= behind + slack && (time < before - slack || isTooLate);
+        // Encoders hold slides back, which then come minutes behind their audio, in clusters of their own.
+        if (isMistimed && (audio_.empty() || !IsWholeWithoutAudio(clusters_[i]))) {
             isBehindHole = true;
             continue;
         }
@@ -279,6 +281,16 @@ bool MatroskaFile::ReadBlocks(MatroskaCluster& cluster) {
         isWhole &= in_.IsGood();
     }
     return isWhole;
+}
+
+bool MatroskaFile::IsWholeWithoutAudio(const MatroskaCluster& cluster) {
+    MatroskaCluster content{.position = cluster.position, .size = cluster.size};
+    const auto isAudio = [&](const MatroskaBlock& block) {
+        return std::ranges::any_of(audio_, [&](const MatroskaStream& stream) {
+            return stream.entry.TrackNumber == block.trackNumber;
+        });
+    };
+    return ReadBlocks(content) && !content.blocks.empty() && std::ranges::none_of(content.blocks, isAudio);
 }
 
 // Of a damaged cluster: blocks lie before the next one's time, but for some that come early.

@@ -95,6 +95,7 @@ private:
     int64_t FindLastChild(const MatroskaCluster& cluster, int64_t segmentEnd);
     void DropMistimedClusters();
     bool ReadBlocks(MatroskaCluster& cluster);
+    bool IsWholeWithoutAudio(const MatroskaCluster& cluster);
     void DropMistimedBlocks(size_t index);
     void AddTracks(MatroskaTracks tracks);
     MatroskaStream* FindStream(uint64_t trackNumber);
