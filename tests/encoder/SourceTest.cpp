@@ -196,6 +196,20 @@ TEST(Sources, ReadsADiscTitleOverItsFiles) {
     EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), "1024");
 }
 
+/// Whether the lower third of each picture shows something bright.
+std::vector<bool> ReadBrightness(const std::string& film, const std::string& filters = "") {
+    const std::string lines = RunCommand(
+        "ffmpeg -v error -nostdin -i " + Quoted(film) + " -vf " + filters +
+        "crop=iw:ih/3:0:ih*2/3,signalstats,metadata=print:key=lavfi.signalstats.YMAX:file=- -f null -");
+    std::vector<bool> bright;
+    std::istringstream in(lines);
+    for (std::string line; std::getline(in, line);) {
+        if (const size_t at = line.find("YMAX="); at != std::string::npos)
+            bright.push_back(std::stoi(line.substr(at + 5)) > 180);
+    }
+    return bright;
+}
+
 TEST(Sources, DrawsTheChosenSubtitle) {
     platform::EnsureApplication();
     ScratchFolder folder;
@@ -203,30 +217,32 @@ TEST(Sources, DrawsTheChosenSubtitle) {
     const std::string movie = folder / "source.mp4", output = folder / "output.mp4";
     RunFFmpeg("-f lavfi -i color=black:s=640x360:r=10:d=3 -i " + Quoted(folder / "a.srt") +
               " -c:v libx264 -c:s mov_text " + Quoted(movie));
-    // The brightest spot of each picture's lower third.
-    const auto readBrightness = [&] {
-        std::vector<bool> bright;
-        const std::string lines = RunCommand(
-            "ffmpeg -v error -nostdin -i " + Quoted(output) +
-            " -vf crop=iw:ih/3:0:ih*2/3,signalstats,metadata=print:key=lavfi.signalstats.YMAX:file=- -f null "
-            "-");
-        std::istringstream in(lines);
-        for (std::string line; std::getline(in, line);) {
-            if (const size_t at = line.find("YMAX="); at != std::string::npos)
-                bright.push_back(std::stoi(line.substr(at + 5)) > 180);
-        }
-        return bright;
-    };
     std::vector<bool> expected(30, false);
     ASSERT_EQ(ExportJob().ExportMovie(movie, output), noErr);
-    EXPECT_EQ(readBrightness(), expected);
+    EXPECT_EQ(ReadBrightness(output), expected);
     std::fill(expected.begin() + 10, expected.begin() + 20, true);
     ExportJob job{.subtitleID = 2};
     ASSERT_EQ(job.ExportMovie(movie, output), noErr);
-    EXPECT_EQ(readBrightness(), expected);
+    EXPECT_EQ(ReadBrightness(output), expected);
     job.params.subtitleTrack = -1;
     ASSERT_EQ(job.ExportMovie(movie, output), noErr);
-    EXPECT_EQ(readBrightness(), std::vector<bool>(30, false));
+    EXPECT_EQ(ReadBrightness(output), std::vector<bool>(30, false));
+}
+
+TEST(Sources, DrawsAllSubtitlesUnderOneSlide) {
+    platform::EnsureApplication();
+    ScratchFolder folder;
+    std::ofstream(folder / "a.srt") << "1\n00:00:01,000 --> 00:00:02,000\nONE\n\n"
+                                       "2\n00:00:12,000 --> 00:00:13,000\nTWO\n\n"
+                                       "3\n00:00:32,000 --> 00:00:33,000\nTHREE\n";
+    const std::string movie = folder / "source.mkv", output = folder / "output.mp4";
+    RunFFmpeg("-f lavfi -i color=black:s=640x360:r=1/20:d=40 -f lavfi -i sine=d=40 -i " +
+              Quoted(folder / "a.srt") + " -c:v libx264 -c:s copy " + Quoted(movie));
+    ExportJob job{.subtitleID = 3};
+    ASSERT_EQ(job.ExportMovie(movie, output), noErr);
+    std::vector<bool> expected(400, false);
+    for (const int second : {1, 12, 32}) std::fill_n(expected.begin() + second * 10, 10, true);
+    EXPECT_EQ(ReadBrightness(output, "fps=10,"), expected);
 }
 
 TEST(Sources, DrawsSubtitlesInTheirColors) {

@@ -82,3 +82,11 @@ ReaderItem DecodedStream::TakeItem() {
     items_.pop_front();
     return item;
 }
+
+void DecodedStream::SplitItem(int64_t time) {
+    const int64_t end = GetItemEnd();
+    items_.push_front(items_.front());
+    items_[0].item.duration = time - GetItemTime();
+    items_[1].item.time = time;
+    items_[1].item.duration = end - time;
+}

@@ -32,7 +32,10 @@ public:
     /// What is finished, in order of time. Only with HasItem.
     bool HasItem() const { return !items_.empty(); }
     int64_t GetItemTime() const { return items_.front().item.time; }
+    int64_t GetItemEnd() const { return GetItemTime() + items_.front().item.duration; }
     ReaderItem TakeItem();
+    /// It lasts only until this time, and comes again then.
+    void SplitItem(int64_t time);
 
     const LossMeter& GetLossMeter() const { return lossMeter_; }
     virtual bool EndsInDamage() { return lossMeter_.EndsInDamage(); }

@@ -91,6 +91,7 @@ struct FrameReader::Implementation {
     size_t nextPiece = 0;
     std::vector<Lane> lanes;
     size_t waitingBytes = 0;
+    int64_t subtitleEnd = 0;  // of the one that came last
     bool isClosed = false;
     OSStatus status = noErr;
     std::atomic<bool> isCancelled = false;
@@ -120,7 +121,7 @@ struct FrameReader::Implementation {
         while (!isCancelled) {
             Lane* awaited = FindAwaited();
             Lane* first = FindFirstItem();
-            if (first && (!awaited || IsHopeless(*awaited))) return first->decoded->TakeItem();
+            if (first && (!awaited || IsHopeless(*awaited))) return TakeItem(*first);
             if (awaited)
                 Advance(*awaited);
             else if (nextPiece < pieces.size())
@@ -164,6 +165,7 @@ struct FrameReader::Implementation {
 
     void Seek(int64_t time) {
         for (Lane& lane : lanes) lane.decoded->Reset();
+        subtitleEnd = 0;
         size_t piece = 0;
         while (piece + 1 < pieces.size() && pieces[piece + 1].range.start - pieces[piece + 1].removed <= time)
             ++piece;
@@ -188,9 +190,13 @@ private:
     }
 
     Lane* FindFirstItem() {
+        const bool awaitsPicture = !isClosed && std::ranges::any_of(lanes, [](const Lane& lane) {
+            return lane.decoded->GetKind() == StreamKind::Video && !lane.decoded->HasItem();
+        });
         Lane* first = nullptr;
         for (Lane& lane : lanes) {
             if (!lane.decoded->HasItem()) continue;
+            if (lane.IsSubtitle() && awaitsPicture) continue;  // it may lie on that one
             // Of one moment subtitles come first, so that the picture can show them.
             const bool earlier = !first || lane.decoded->GetItemTime() < first->decoded->GetItemTime();
             const bool goesFirst =
@@ -198,6 +204,27 @@ private:
             if (earlier || goesFirst) first = &lane;
         }
         return first;
+    }
+
+    ReaderItem TakeItem(Lane& lane) {
+        if (lane.decoded->GetKind() == StreamKind::Video) SplitWhereSubtitlesChange(*lane.decoded);
+        ReaderItem item = lane.decoded->TakeItem();
+        if (lane.IsSubtitle()) subtitleEnd = item.time + item.duration;
+        return item;
+    }
+
+    /// Subtitles are drawn on pictures, and many may come and go under one slide.
+    void SplitWhereSubtitlesChange(DecodedStream& pictures) {
+        constexpr int64_t kShortest = kReaderTimeScale / 10;
+        const auto subtitles = std::ranges::find_if(lanes, &Lane::IsSubtitle);
+        const int64_t start = pictures.GetItemTime(), end = pictures.GetItemEnd();
+        if (subtitles == lanes.end() || end - start < 2 * kShortest) return;
+        const DecodedStream& next = *subtitles->decoded;
+        while (!next.HasItem() && !subtitles->isRead && !IsHopeless(*subtitles)) ReadPacket();
+        int64_t change = next.HasItem() ? next.GetItemTime() : subtitles->isRead ? end : start + kMaxWait / 2;
+        if (subtitleEnd > start) change = std::min(change, subtitleEnd);
+        change = std::max(change, start + kShortest);
+        if (change <= end - kShortest) pictures.SplitItem(change);
     }
 
     bool IsHopeless(const Lane& awaited) const {

@@ -99,7 +99,8 @@ struct MPEGSource {
 ///     while (std::optional<ReaderItem> item = reader->Read())
 ///         if (item->kind == ReaderItem::Kind::kPicture) Encode(item->picture, item->time);
 ///
-/// - Pictures: each lasts until the next one; in a gap between edits the last one stays.
+/// - Pictures: each lasts until the next one; in a gap between edits the last one stays. One that stays long
+///   comes again when the subtitle on it changes.
 /// - Audio: without gaps or overlaps from time 0 on, so that counting samples is enough. Where the source has
 /// none,
 ///   there is silence.
