@@ -4,6 +4,7 @@
 #include "media/bitstream/ClosedCaptions.h"
 #include "media/mpeg/StreamKinds.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <utility>
@@ -17,6 +18,7 @@ static bool IsReference(const AccessUnit& unit) {
 void AccessUnitTimestamper::Restart() {
     hasTime_ = false;
     promptUnits_ = 0;
+    latestTime_ = timeBeforeLatest_ = kNoTime;
     unstamped_.clear();
     waiting_.clear();
     captions_.clear();
@@ -113,11 +115,9 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     if (const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts; timestamp != 0) {
         // A lone timestamp may be the time of showing. Key pictures, with which a clock begins anew, follow
         // all that is shown before them.
-        constexpr double kMostReordered = 16;  // frames
         const bool isReordered = unit.dts == 0 && unit.picture.frameType > 1;
-        timed.decodeTime =
-            timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks, IsSlideShow(unit),
-                          isReordered ? std::llround(kMostReordered * unit.duration) : 0);
+        timed.decodeTime = timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks,
+                                         IsSlideShow(unit), isReordered ? GetReordering(expected) : 0);
         clockBreaks_ = unit.clockBreaks;
         const double lateness = double(timed.decodeTime) - nextTime_;
         if (unit.areTimestampsDoubtful && std::abs(lateness - unit.duration) < unit.duration * 0.75) {
@@ -129,6 +129,7 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     } else {
         timed.decodeTime = expected;
     }
+    if (timed.decodeTime > latestTime_) timeBeforeLatest_ = std::exchange(latestTime_, timed.decodeTime);
     constexpr double kLong = 4;  // frames
     const bool isLate = double(timed.decodeTime - expected) > kLong * unit.duration;
     promptUnits_ = isLate ? 0 : std::min(promptUnits_ + 1, 2);
@@ -138,6 +139,13 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
         if (before > 0) duration = before;
     }
     nextTime_ += duration;
+}
+
+/// How far before its expected time a picture may be shown. The latest one so far may have been decoded
+/// early, but what came before that one is past. Of the first pictures nothing is known.
+int64_t AccessUnitTimestamper::GetReordering(int64_t expected) const {
+    constexpr int64_t kMost = 60 * kTicksPerSecond;
+    return expected - std::clamp(timeBeforeLatest_, expected - kMost, expected);
 }
 
 /// Leaves the time open when only the next picture can tell it.

@@ -43,6 +43,7 @@ private:
     void FindStartDelay(const AccessUnit& stamped);
     void AddUnstamped(double endTime);
     void SetDecodeTime(TimedUnit& timed);
+    int64_t GetReordering(int64_t expected) const;
     void SetPresentationTime(TimedUnit& timed);
     void FollowOrder(TimedUnit& timed);
     void ReleaseH264(bool isEnd);
@@ -69,6 +70,8 @@ private:
     uint32_t clockBreaks_ = 0;
     int promptUnits_ = 0;                // since the last one that came much later than expected
     std::vector<AccessUnit> unstamped_;  // from before the first timestamp
+    // The latest time so far, and what it was before that unit came.
+    int64_t latestTime_ = StreamTimeline::kNoTime, timeBeforeLatest_ = StreamTimeline::kNoTime;
 
     // Pictures that others are predicted from are shown when the next such one is decoded.
     std::deque<TimedUnit> waiting_;  // the first one's time isn't known yet

@@ -273,10 +273,14 @@ TEST(CMPSProvider, UnevenPicturesWithoutTimestampsStayInOrder) {
 
 TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
     const ScratchFolder folder;
-    for (const int64_t seconds : {1, 4}) {
+    const std::string h264 = "-c:v libx264 -x264-params b-adapt=0:bframes=3", mpeg2 = "-c:v mpeg2video -bf 2";
+    const std::string statedAs25 = " -bsf:v setts=pts=PTS*100:dts=DTS*100";
+    const std::tuple<std::string, const char*, int64_t> kCodings[] = {
+        {h264, "1", 1}, {h264, "1/4", 4}, {h264 + statedAs25, "25", 4}, {mpeg2 + statedAs25, "25", 4}};
+    for (const auto& [coding, rate, seconds] : kCodings) {
+        SCOPED_TRACE(coding);
         const std::string path =
-            MakeClip(folder / "a.ts", "-an -c:v libx264 -x264-params b-adapt=0:bframes=3 -f mpegts",
-                     double(seconds) * 12, "64x48", "1/" + std::to_string(seconds));
+            MakeClip(folder / "a.ts", "-an -frames:v 12 -f mpegts " + coding, 48, "64x48", rate);
         std::vector<uint8_t> bytes = ReadWholeFile(path);
         for (size_t at = 0; at + 19 <= bytes.size(); ++at) {
             if (GetBE32(&bytes[at]) != 0x1E0 || (bytes[at + 7] & 0xC0) != 0xC0) continue;
@@ -286,7 +290,7 @@ TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
         }
         WriteWholeFile(path, bytes);
         std::set<int64_t> times;
-        for (const Unit& unit : ReadUnits(path, {{FourCC("h264"), 0x100}}))
+        for (const Unit& unit : ReadUnits(path, {AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0]}))
             times.insert(unit.properties.time);
         ASSERT_EQ(times.size(), 12u);
         EXPECT_EQ(*times.rbegin() - *times.begin(), 11 * seconds * 90000);
