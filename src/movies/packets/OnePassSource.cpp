@@ -1,7 +1,6 @@
 #include "movies/packets/OnePassSource.h"
 
 #include <algorithm>
-#include <cmath>
 #include <ranges>
 #include <utility>
 
@@ -9,6 +8,8 @@ namespace {
 
 /// Packets of one moment lie at most this far apart in a file.
 constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
+/// Where only the time of showing is told, a picture may come before others that are shown earlier.
+constexpr int64_t kReordering = kReaderTimeScale / 2;
 /// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
 constexpr int64_t kMaxStep = 3600 * kReaderTimeScale;
 constexpr int kMaxStrays = 50;
@@ -17,14 +18,6 @@ constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, 
 
 int64_t GetShownTime(const platform::Packet& packet) {
     return packet.pts == platform::kNoTime ? packet.dts : packet.pts;
-}
-
-/// Where only the time of showing is told, a picture may come before others that are shown earlier.
-int64_t GetReordering(const PacketSource::Stream& stream) {
-    constexpr double kFrames = 16, kLeast = 0.5, kMost = 60;  // seconds
-    if (stream.kind != StreamKind::Video) return 0;
-    const double rate = stream.info.frameRate > 0 ? stream.info.frameRate : 25;
-    return std::llround(std::clamp(kFrames / rate, kLeast, kMost) * kReaderTimeScale);
 }
 
 }  // namespace
@@ -42,6 +35,7 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
     clockJump_ = 0;
     strays_ = 0;
     isOver_ = false;
+    firstBehindEnd_.reset();
     ended_.assign(streams_.size(), false);
     for (const int64_t earlier : kEarlier) {
         const int64_t time = range.start > earlier ? range.start - earlier : 0;
@@ -99,6 +93,13 @@ bool OnePassSource::FollowClock(platform::Packet& packet) {
     return true;
 }
 
+/// Slides may be reordered over any time. But whatever is shown before the first picture behind the end comes
+/// before the next one there.
+bool OnePassSource::IsFirstBehindEnd(int64_t time) {
+    if (!firstBehindEnd_) firstBehindEnd_ = time;
+    return time <= *firstBehindEnd_;
+}
+
 bool OnePassSource::Read(SourcePacket& packet) {
     while (!isOver_) {
         if (!fetched_.empty()) {
@@ -109,8 +110,9 @@ bool OnePassSource::Read(SourcePacket& packet) {
         }
         if (!FollowClock(packet.packet)) continue;
         const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
-        const int64_t end = range_.end + GetReordering(streams_[packet.stream]);
-        if (time == platform::kNoTime || time < end) {
+        const bool isVideo = streams_[packet.stream].kind == StreamKind::Video;
+        const int64_t end = range_.end + (isVideo ? kReordering : 0);
+        if (time == platform::kNoTime || time < end || (isVideo && IsFirstBehindEnd(time))) {
             if (!ended_[packet.stream]) return true;
             continue;
         }

@@ -4,6 +4,7 @@
 #include "movies/packets/PacketSource.h"
 
 #include <deque>
+#include <optional>
 
 class OnePassSource : public PacketSource {
 public:
@@ -24,11 +25,13 @@ protected:
 private:
     bool BeginsBy(int64_t start, int64_t audioStart);
     bool FollowClock(platform::Packet& packet);
+    bool IsFirstBehindEnd(int64_t time);
 
     ReaderTimeRange range_;
     int64_t lastTime_ = 0, clockJump_ = 0;
     int strays_ = 0;  // packets in a row that were too far off
     std::deque<SourcePacket> fetched_;
-    std::vector<bool> ended_;  // the stream's packets of the range were delivered
+    std::optional<int64_t> firstBehindEnd_;  // the time of the first picture there
+    std::vector<bool> ended_;                // the stream's packets of the range were delivered
     bool isOver_ = true;
 };

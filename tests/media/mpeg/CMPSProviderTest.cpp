@@ -3,6 +3,7 @@
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
+#include "support/DecodingTimes.h"
 #include "support/FieldVideo.h"
 #include "support/Tools.h"
 #include "support/VC1Video.h"
@@ -281,14 +282,7 @@ TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
         SCOPED_TRACE(coding);
         const std::string path =
             MakeClip(folder / "a.ts", "-an -frames:v 12 -f mpegts " + coding, 48, "64x48", rate);
-        std::vector<uint8_t> bytes = ReadWholeFile(path);
-        for (size_t at = 0; at + 19 <= bytes.size(); ++at) {
-            if (GetBE32(&bytes[at]) != 0x1E0 || (bytes[at + 7] & 0xC0) != 0xC0) continue;
-            bytes[at + 7] &= 0xBF;
-            bytes[at + 9] &= 0x2F;
-            std::fill_n(&bytes[at + 14], 5, uint8_t(0xFF));
-        }
-        WriteWholeFile(path, bytes);
+        ForgetDecodingTimes(path);
         std::set<int64_t> times;
         for (const Unit& unit : ReadUnits(path, {AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0]}))
             times.insert(unit.properties.time);

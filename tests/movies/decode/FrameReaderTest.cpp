@@ -2,6 +2,7 @@
 #include "movies/MovieOpening.h"
 #include "movies/TimeScale.h"
 #include "movies/decode/FrameReader.h"
+#include "support/DecodingTimes.h"
 #include "support/Frames.h"
 #include "support/Tools.h"
 
@@ -207,6 +208,19 @@ TEST(FrameReader, CutsBehindTheLastPictureTakeNone) {
         const auto start = int64_t(cut * kSecond);
         const auto reader = FrameReader::Open(*movie, {.cuts = {{start, start + kSecond / 4}}});
         EXPECT_EQ(ReadAll(*reader).times.size(), ReadAll(*FrameReader::Open(*movie)).times.size());
+    }
+}
+
+TEST(FrameReader, CutsKeepTheSlidesBeforeThem) {
+    ScratchFolder scratch;
+    const std::string path =
+        MakeClip(scratch / "a.ts",
+                 "-an -frames:v 12 -c:v mpeg2video -bf 2 -bsf:v setts=pts=PTS*25:dts=DTS*25 -f mpegts", 1);
+    ForgetDecodingTimes(path);
+    for (const int64_t slides : {2, 5}) {  // the next one in the file is shown seconds later
+        const ReaderOptions options{.cuts = {{slides * kSecond - kSecond / 2, kSecond * 100}}};
+        const auto reader = FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr}, options);
+        EXPECT_EQ(int64_t(ReadAll(*reader).times.size()), slides);
     }
 }
 
