@@ -30,6 +30,7 @@ public:
             double start, end;  // seconds, of the frames on both sides of unreadable bytes
         };
         std::vector<Hole> holes = {};
+        bool lacksAudio = false;  // wherever there are gaps between its packets
     };
     const Damage& GetDamage() const { return damage_; }
     void SetDamage(const Damage& damage) { damage_ = damage; }

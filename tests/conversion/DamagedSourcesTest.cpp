@@ -118,6 +118,10 @@ const Case kCases[] = {
     {"FLVCutAtATagOfUnknownSize",
      FLVWithoutTags("t[n]:") + "; edit in.flv \"p = d.index(b'filesize'); d[p + 9:p + 17] = bytes(8)\"", 0,
      ""},
+    {"FLVWithoutMetadataAndEverySecondPacketOfAudio",
+     "ff $V $A -c:v libx264 -c:a aac a.mkv; "
+     "ff -i a.mkv -c copy -bsf:a 'noise=drop=mod(n\\,2)' -flvflags no_metadata in.flv",
+     0, "^[^\n]*: Only 1\\.[45] of the 3\\.[01] seconds of sound[^\n]*\n$"},
     {"CutASF", CutOff("-q 2", "in.wmv"), 0, "Only [01]\\.. of the 3"},
     {"CutMXF", CutOff("-c:v mpeg2video", "in.mxf"), 0, kAboutAThird},
     {"ZeroedMP4", Zeroed("-movflags faststart", "in.mp4"), 0, kAboutAThird},

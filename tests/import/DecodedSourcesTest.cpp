@@ -60,7 +60,7 @@ TEST(DecodedSources, ClocksThatStandStillOrGoWrongLoseNothingInSilence) {
         {"audio.flv", "-bsf:a setts=ts=TS/10", kWhole},
         {"audio.nut", "-bsf:a setts=ts=0", kTellsAudio},
         {"pictures.nut", "-bsf:v setts=ts=0", kTellsPictures},
-        {"half-the-audio.flv", "-bsf:a noise=drop='mod(n\\,2)'", kWhole},
+        {"half-the-audio.flv", "-bsf:a noise=drop='mod(n\\,2)'", kTellsAudio},
     };
     ScratchFolder scratch;
     const std::string whole = MakeClip(scratch / "whole.mp4", "-c:v libx264 -c:a aac", 4);

@@ -87,6 +87,7 @@ public:
             damage.holes.push_back({ToReaderTime(start), ToReaderTime(end)});
         damage.statedEnd = std::max(damage.statedEnd, ToReaderTime(known.statedSeconds));
         damage.breaksOff |= known.breaksOff;
+        if (known.lacksAudio) damage.gaps.push_back({StreamKind::Audio, {0, GetDuration()}, true});
         return damage;
     }
 

@@ -45,6 +45,7 @@ OSStatus CFLVImporter::OpenStreams(int32_t scanAmount) {
     nextTag_ = kFileHeader;
     ScanTags(scanAmount < 0 ? INT64_MAX : scanAmount * kScanStep);
     ReadMetadata();
+    if (statedFrameRate_ <= 0) statedFrameRate_ = DetectVideoFormat().frameRate;
     return noErr;
 }
 

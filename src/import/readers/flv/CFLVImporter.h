@@ -58,10 +58,12 @@ private:
     void ReadMetadata();
     FLVVideoFormat DetectVideoFormat();
     FLVAudioFormat DetectAudioFormat();
+    std::vector<int64_t> GetAudioSteps() const;
     TimestampScale GetTimestampScale(const FLVAudioFormat& audio) const;
     double GetFrameRate(const TimestampScale& scale) const;
     double GetDuration(const TimestampScale& scale) const;
-    Movie::Damage GetDamage(const TimestampScale& scale) const;
+    bool LacksEverySecondPacket(const TimestampScale& scale, const FLVAudioFormat& audio) const;
+    Movie::Damage GetDamage(const TimestampScale& scale, const FLVAudioFormat& audio) const;
 
     // The movie
     void BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale);
@@ -75,8 +77,9 @@ private:
         int64_t shift = 0;        // from the tags' timestamps to the frames'
         int64_t shiftBefore = 0;  // what it was for the frame before the last one
     } videoClock_, audioClock_;
-    std::optional<FLVFrame> script_, avcHeader_, aacHeader_;           // the first of each
-    double statedSeconds_ = 0, statedSize_ = 0, statedFrameRate_ = 0;  // by the file's metadata
+    std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
+    double statedSeconds_ = 0, statedSize_ = 0;               // by the file's metadata
+    double statedFrameRate_ = 0;  // likewise, or by the header of its H.264 pictures
     bool isEndDamaged_ = false;
     std::vector<std::pair<int32_t, int32_t>>
         holes_;  // the timestamps around places where damaged bytes were passed over

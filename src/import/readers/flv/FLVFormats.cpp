@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "core/MediaTime.h"
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/H264AnnexB.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
@@ -52,6 +53,7 @@ void ParseAVCRecord(FLVVideoFormat& format, std::span<const uint8_t> record) {
     if (info.width > 0) format.width = info.width;
     if (info.height > 0) format.height = info.height;
     format.interlaced = !info.sps.frame_mbs_only_flag;
+    if (info.sequenceFrameDuration > 0) format.frameRate = kTicksPerSecond / info.sequenceFrameDuration;
 }
 
 void ParseMP3(FLVAudioFormat& format, std::span<const uint8_t> bytes) {

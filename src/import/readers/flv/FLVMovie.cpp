@@ -42,18 +42,24 @@ FLVAudioFormat CFLVImporter::DetectAudioFormat() {
     return format;
 }
 
+// Milliseconds from each packet of audio to the next, in ascending order.
+std::vector<int64_t> CFLVImporter::GetAudioSteps() const {
+    std::vector<int64_t> steps;
+    for (size_t i = 1; i < audio_.size(); ++i)
+        steps.push_back(int64_t(audio_[i].timestamp) - audio_[i - 1].timestamp);
+    std::ranges::sort(steps);
+    return steps;
+}
+
 // When packets of audio are longer or shorter than their timestamps usually say, the timestamps are wrong:
 // all of them. A gap says nothing about that.
 CFLVImporter::TimestampScale CFLVImporter::GetTimestampScale(const FLVAudioFormat& audio) const {
     constexpr int64_t kTolerance = 1000;  // milliseconds
     constexpr int64_t kMaxFactor = 1000;  // beyond that the times mean nothing
     if (audio_.size() < 4 || audio.codec == 0 || audio.samplesPerPacket < 1) return {};
-    std::vector<int64_t> steps;
-    for (size_t i = 1; i < audio_.size(); ++i)
-        steps.push_back(int64_t(audio_[i].timestamp) - audio_[i - 1].timestamp);
-    const auto middle = steps.begin() + ptrdiff_t(steps.size() / 2);
-    std::ranges::nth_element(steps, middle);
-    const double usual = double(*middle), length = audio.samplesPerPacket * 1000.0 / audio.sampleRate;
+    std::vector<int64_t> steps = GetAudioSteps();
+    const double usual = double(steps[steps.size() / 2]),
+                 length = audio.samplesPerPacket * 1000.0 / audio.sampleRate;
     if (std::abs(usual - length) < 1) return {};
     // Where the pictures come as often as the file states, audio is missing instead.
     if (std::abs(GetFrameRate({}) - statedFrameRate_) < 0.5) return {};
@@ -102,12 +108,20 @@ void CFLVImporter::BuildTracks(Movie& movie) {
     const TimestampScale scale = GetTimestampScale(audio);
     if (video.codec != 0) BuildVideoTrack(movie, video, scale);
     if (audio.codec != 0) BuildAudioTrack(movie, audio, scale);
-    movie.SetDamage(GetDamage(scale));
+    movie.SetDamage(GetDamage(scale, audio));
+}
+
+// Behind most packets comes a gap of their own length: no pause is like that.
+bool CFLVImporter::LacksEverySecondPacket(const TimestampScale& scale, const FLVAudioFormat& audio) const {
+    if (audio_.size() < 4 || audio.codec == 0 || audio.samplesPerPacket < 1) return false;
+    const std::vector<int64_t> steps = GetAudioSteps();
+    const auto usual = double(scale.Apply(steps[steps.size() / 2]));
+    return std::lround(usual * audio.sampleRate / 1000 / audio.samplesPerPacket) == 2;
 }
 
 // Whole tags may be missing, which only the stated size tells: the stated length alone is often wrong, and
 // silences are usual.
-Movie::Damage CFLVImporter::GetDamage(const TimestampScale& scale) const {
+Movie::Damage CFLVImporter::GetDamage(const TimestampScale& scale, const FLVAudioFormat& audio) const {
     const auto seconds = [&](int32_t timestamp) { return double(scale.Apply(timestamp)) / 1000; };
     const bool lacksTags = statedSeconds_ > 0 && statedSize_ > double(window_->GetFileSize());
     Movie::Damage damage;
@@ -120,6 +134,7 @@ Movie::Damage CFLVImporter::GetDamage(const TimestampScale& scale) const {
     constexpr double kTolerance = 1;
     const bool hasEnd = std::abs(seconds(lastTimestamp_) - statedSeconds_) < kTolerance;
     if (lacksTags && hasEnd) addHoles(silences_);
+    damage.lacksAudio = LacksEverySecondPacket(scale, audio);
     return damage;
 }
 
