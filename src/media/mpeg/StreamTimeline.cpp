@@ -41,10 +41,11 @@ int64_t StreamTimeline::FindNearest(int64_t timestamp, int64_t time) const {
 int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJumped, bool isSlideShow,
                             int64_t reordering) {
     int64_t time;
+    bool goesOn = true;
     if (isAfterJump_) {
         // All that a timestamp can mean, from shortly before the start on.
         time = Unwrap(timestamp + offsets_.back(), kRange / 2 - kHour);
-        isAfterJump_ = false;
+        isAfterJump_ = goesOn = false;
     } else if (expected == kNoTime) {
         time = FindNearest(timestamp, latest_);
     } else {
@@ -54,15 +55,17 @@ int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJu
         const int64_t mostAhead = isSlideShow      ? 60 * kTicksPerSecond
                                   : clockHasJumped ? kTicksPerSecond / 4
                                                    : 10 * kTicksPerSecond;
-        // Where other streams already are, or have passed, it is only this one that paused.
-        const bool goesOn = (step >= -mostBack - reordering && step <= mostAhead + reordering) ||
-                            std::abs(time - latest_) <= kTicksPerSecond || (step > 0 && time < latest_);
+        // Where other streams already are, or nearly, or have passed, it is only this one that paused.
+        const bool isWithOthers = std::abs(time - latest_) <= std::max(kTicksPerSecond, step / 2);
+        goesOn = (step >= -mostBack - reordering && step <= mostAhead + reordering) || isWithOthers ||
+                 (step > 0 && time < latest_);
         if (!goesOn) {
             if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
             offsets_.push_back(expected - timestamp);
             time = expected;
         }
     }
-    latest_ = time;
+    // A picture before a pause comes late: only the next one tells that it is whole.
+    latest_ = goesOn ? std::max(latest_, time) : time;
     return time;
 }

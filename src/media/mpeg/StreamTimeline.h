@@ -28,6 +28,6 @@ private:
     int64_t FindNearest(int64_t timestamp, int64_t time) const;
 
     std::vector<int64_t> offsets_ = {0};  // of the last counts: time less timestamp
-    int64_t latest_ = 0;                  // the newest time
+    int64_t latest_ = 0;                  // how far the streams have come
     bool isAfterJump_ = false;
 };

@@ -291,6 +291,24 @@ TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
     }
 }
 
+TEST(CMPSProvider, PicturesMayPauseForLongWhileTheAudioGoesOn) {
+    const ScratchFolder folder;
+    for (const char* bFrames : {"0", "2"}) {
+        SCOPED_TRACE(bFrames);
+        const std::string path = folder / "a.ts";
+        RunFFmpeg(std::string("-f lavfi -i testsrc2=s=64x48:r=25:d=41 -f lavfi -i sine=d=41 -vf "
+                              "\"select='lt(mod(t,20),1)'\" -fps_mode vfr -c:v libx264 -c:a aac -bf ") +
+                  bFrames + " " + Quoted(path));
+        std::set<int64_t> times;
+        for (const Unit& unit : ReadUnits(path, AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)))
+            if (unit.properties.codec == FourCC("h264")) times.insert(unit.properties.time);
+        std::set<int64_t> expected;
+        for (int picture = 0; picture < 75; ++picture)
+            expected.insert(*times.begin() + (picture / 25 * 20 * 25 + picture % 25) * 3600);
+        EXPECT_EQ(times, expected);
+    }
+}
+
 TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
     const ScratchFolder folder;
     const char* const kCodings[][2] = {{"a.ts", "-c:v libx264 -g 12 -c:a mp2"},
