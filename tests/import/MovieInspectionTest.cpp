@@ -152,7 +152,7 @@ TEST(MovieInspection, AudioAndSubtitles) {
     EXPECT_EQ(info.audio[1].channels, 6);
     EXPECT_EQ(info.audio[1].language, Letters("fra"));
     ASSERT_EQ(info.subtitleCount, 1) << "chapters are none";
-    EXPECT_EQ(info.subtitles[0].codec, FourCC("text"));
+    EXPECT_EQ(info.subtitles[0].codec, FourCC("tx3g")) << "by its description, which is misnamed";
     EXPECT_EQ(info.subtitles[0].language, Letters("deu"));
 }
 

@@ -73,11 +73,19 @@ void SwapColorTable(std::vector<uint8_t>& bytes) {
     for (size_t i = kTable + 4; i + 2 <= end; i += 2) std::swap(bytes[i], bytes[i + 1]);
 }
 
+/// Many QuickTime files have the description of timed text under the name of QuickTime's own text.
+bool IsMisnamedTimedText(std::span<const uint8_t> description) {
+    constexpr size_t kFontTable = 50;
+    return description.size() >= kFontTable + 4 && GetBE32(&description[4]) == FourCC("text") &&
+           GetBE32(&description[kFontTable]) == FourCC("ftab");
+}
+
 }  // namespace
 
 std::vector<uint8_t> MakeHostOrderDescription(std::span<const uint8_t> stored, OSType mediaType) {
     std::vector<uint8_t> bytes(stored.begin(), stored.end());
     if (bytes.size() < 16) return bytes;
+    if (IsMisnamedTimedText(bytes)) std::ranges::copy(std::string_view("tx3g"), &bytes[4]);
     const int version = bytes.size() >= 18 ? GetBE16(&bytes[16]) : 0;
     const int* field = FieldsOf(mediaType, GetBE32(&bytes[4]), version);
     const auto swapAt = [&](size_t position, int width) {

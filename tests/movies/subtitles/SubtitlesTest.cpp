@@ -157,8 +157,9 @@ TEST(Subtitles, TextIsDrawnAtTheBottomInItsStyle) {
     const std::string text =
         "1\n00:00:00,400 --> 00:00:01,000\n<b>Bär</b>\n\n2\n00:00:01,200 --> 00:00:01,600\nplain\n";
     WriteWholeFile(folder / "text.srt", {text.begin(), text.end()});
-    RunFFmpeg("-f lavfi -i color=black:size=640x480:rate=25:duration=2 -i " + (folder / "text.srt") +
-              " -c:v mpeg4 -c:s mov_text " + (folder / "film.mp4"));
+    for (const char* film : {"film.mp4", "film.mov"})
+        RunFFmpeg("-f lavfi -i color=black:size=640x480:rate=25:duration=2 -i " + (folder / "text.srt") +
+                  " -c:v mpeg4 -c:s mov_text " + (folder / film));
     std::filesystem::remove(folder / "text.srt");
 
     const std::vector<Shown> shown = ReadSubtitles(folder / "film.mp4");
@@ -166,6 +167,11 @@ TEST(Subtitles, TextIsDrawnAtTheBottomInItsStyle) {
     EXPECT_NEAR(shown[0].start, 0.4, 0.001);
     EXPECT_NEAR(shown[0].end, 1.0, 0.001);
     EXPECT_NEAR(shown[1].start, 1.2, 0.001);
+
+    const std::vector<Shown> misnamed = ReadSubtitles(folder / "film.mov");
+    ASSERT_EQ(misnamed.size(), 2u);
+    EXPECT_EQ(FindPixels(misnamed[0].content->Draw(640, 480), kWhite).count,
+              FindPixels(shown[0].content->Draw(640, 480), kWhite).count);
 
     const Box letters = FindPixels(shown[0].content->Draw(640, 480), kWhite);
     EXPECT_GT(letters.count, 50);
