@@ -153,6 +153,17 @@ TEST(MatroskaReader, TheLastPictureLastsNoLongerThanTheFile) {
     EXPECT_NEAR(movie->GetSeconds(), 1, 0.1);
 }
 
+TEST(MatroskaReader, AFilmMayBeginBeforeZero) {
+    ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "early.mkv", "-output_ts_offset -0.5 -avoid_negative_ts disabled", 2);
+    const auto movie = BuildMovie(path);
+    ASSERT_TRUE(movie);
+    ASSERT_EQ(movie->GetTrackCount(), 2u);
+    for (size_t i = 0; i < 2; ++i)
+        EXPECT_NEAR(double(movie->GetTrack(i).GetDuration()) / movie->GetTimeScale(), 2, 0.1);
+}
+
 TEST(MatroskaReader, NamesThePicturesThatItRefuses) {
     ScratchFolder folder;
     const std::string path =

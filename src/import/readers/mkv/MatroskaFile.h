@@ -101,6 +101,7 @@ private:
     MatroskaStream* FindStream(uint64_t trackNumber);
 
     void BuildSampleIndex();
+    void StartAtZero();
     void SetDecodingOrder();
     void SetKeyFramesFromData();
 

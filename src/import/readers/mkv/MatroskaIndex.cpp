@@ -75,9 +75,24 @@ void MatroskaFile::BuildSampleIndex() {
         cluster.blocks = std::vector<MatroskaBlock>();  // a long movie's take as much memory as its samples
     }
     isIndexed_ = true;
+    StartAtZero();
     if (!video_) return;
     SetDecodingOrder();
     SetKeyFramesFromData();
+}
+
+// Films that were cut without being coded anew may begin before 0.
+void MatroskaFile::StartAtZero() {
+    std::vector<MatroskaStream*> streams;
+    if (video_) streams.push_back(&*video_);
+    for (MatroskaStream& stream : audio_) streams.push_back(&stream);
+    for (MatroskaStream& stream : subtitles_) streams.push_back(&stream);
+    int64_t start = 0;
+    for (const MatroskaStream* stream : streams)
+        for (const MatroskaSample& sample : stream->samples) start = std::min(start, sample.time);
+    if (start == 0) return;
+    for (MatroskaStream* stream : streams)
+        for (MatroskaSample& sample : stream->samples) sample.time -= start;
 }
 
 // The file gives the times at which pictures are shown. The decoding times are the same ones sorted, from 0
