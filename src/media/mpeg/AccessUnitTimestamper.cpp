@@ -155,9 +155,9 @@ void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
     constexpr int64_t kTimestampRange = int64_t(1) << 33;
     int64_t delay = unit.pts != 0 && unit.dts != 0 ? (unit.pts - unit.dts) & (kTimestampRange - 1) : 0;
     if (delay > kTimestampRange / 2) delay -= kTimestampRange;
-    // Beyond it one of the two is damaged. Some pictures wait for three others, and each may be a slide.
-    constexpr int64_t kMaxDelay = 180 * kTicksPerSecond;
-    if (unit.pts != 0 && std::abs(delay) <= kMaxDelay) {
+    // Beyond it one of the two is damaged. Some pictures wait for three others.
+    const int64_t maxDelay = (IsSlideShow(unit) ? 180 : 10) * kTicksPerSecond;
+    if (unit.pts != 0 && std::abs(delay) <= maxDelay) {
         timed.time = timed.decodeTime + delay;
         if (IsReference(unit)) reorders_ = delay != 0;
         if (picture.startsDisplayOrder) startDelay_ = delay;

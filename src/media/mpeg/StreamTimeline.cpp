@@ -55,10 +55,9 @@ int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJu
         const int64_t mostAhead = isSlideShow      ? 60 * kTicksPerSecond
                                   : clockHasJumped ? kTicksPerSecond / 4
                                                    : 10 * kTicksPerSecond;
-        // Where other streams already are, or nearly, or have passed, it is only this one that paused.
-        const bool isWithOthers = std::abs(time - latest_) <= std::max(kTicksPerSecond, step / 2);
-        goesOn = (step >= -mostBack - reordering && step <= mostAhead + reordering) || isWithOthers ||
-                 (step > 0 && time < latest_);
+        // Where other streams already are, or have passed, it is only this one that paused.
+        goesOn = (step >= -mostBack - reordering && step <= mostAhead + reordering) ||
+                 std::abs(time - latest_) <= kTicksPerSecond || (step > 0 && time < latest_);
         if (!goesOn) {
             if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
             offsets_.push_back(expected - timestamp);

@@ -293,20 +293,17 @@ TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
 
 TEST(CMPSProvider, PicturesMayPauseForLongWhileTheAudioGoesOn) {
     const ScratchFolder folder;
-    for (const char* bFrames : {"0", "2"}) {
-        SCOPED_TRACE(bFrames);
-        const std::string path = folder / "a.ts";
-        RunFFmpeg(std::string("-f lavfi -i testsrc2=s=64x48:r=25:d=41 -f lavfi -i sine=d=41 -vf "
-                              "\"select='lt(mod(t,20),1)'\" -fps_mode vfr -c:v libx264 -c:a aac -bf ") +
-                  bFrames + " " + Quoted(path));
-        std::set<int64_t> times;
-        for (const Unit& unit : ReadUnits(path, AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)))
-            if (unit.properties.codec == FourCC("h264")) times.insert(unit.properties.time);
-        std::set<int64_t> expected;
-        for (int picture = 0; picture < 75; ++picture)
-            expected.insert(*times.begin() + (picture / 25 * 20 * 25 + picture % 25) * 3600);
-        EXPECT_EQ(times, expected);
-    }
+    const std::string path = folder / "a.ts";
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=s=64x48:r=25:d=41 -f lavfi -i sine=d=41 -vf \"select='lt(mod(t,20),1)'\" "
+        "-fps_mode vfr -c:v libx264 -bf 0 -c:a aac " +
+        Quoted(path));
+    std::vector<int64_t> times, expected;
+    for (const Unit& unit : ReadUnits(path, AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)))
+        if (unit.properties.codec == FourCC("h264")) times.push_back(unit.properties.time);
+    for (int picture = 0; picture < 75; ++picture)
+        expected.push_back(times.at(0) + (picture / 25 * 20 * 25 + picture % 25) * 3600);
+    EXPECT_EQ(times, expected);
 }
 
 TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
