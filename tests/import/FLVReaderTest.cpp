@@ -102,6 +102,19 @@ TEST(FLVReader, AClockThatJumpsByDaysMakesNoGap) {
     }
 }
 
+TEST(FLVReader, AClockMayBeginBelowZeroOrRunOver) {
+    ScratchFolder folder;
+    for (const uint32_t start : {0xFFFFFF00u, 0x7FFFFF00u, 0xB0000000u}) {
+        FLVWriter writer;
+        for (uint32_t time = start; time != start + 400; time += 40)
+            writer.Picture(time, time == start).Audio(time);
+        const auto movie = writer.Build(folder);
+        ASSERT_TRUE(movie);
+        EXPECT_THAT(GetDurations(movie->GetTrack(0)), ::testing::Each(40)) << start;
+        for (const size_t track : {0, 1}) EXPECT_EQ(movie->GetTrack(track).GetEdits().size(), 1u) << start;
+    }
+}
+
 TEST(FLVReader, AudioWhoseClockStandsStillKeepsItsLength) {
     ScratchFolder folder;
     FLVWriter writer;

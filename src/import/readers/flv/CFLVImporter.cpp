@@ -20,6 +20,14 @@ bool IsTagType(uint8_t type) {
     return type == kAudio || type == kVideo || type == kScript;
 }
 
+/// What to count from: 0, but for clocks that begin before it or may run over, as after 24 days. The other
+/// stream may begin a little before the first frame.
+uint32_t FindClockStart(int32_t firstTimestamp) {
+    constexpr int32_t kLate = 1 << 30, kRoomBefore = 1000;
+    const bool isUsual = firstTimestamp >= 0 && firstTimestamp < kLate;
+    return isUsual ? 0 : uint32_t(firstTimestamp) - kRoomBefore;
+}
+
 bool IsFileHeader(std::span<const uint8_t> bytes) {
     return bytes.size() == kFileHeader && GetBE32(bytes.data()) == 0x464C5601 && GetBE32(&bytes[5]) == 9;
 }
@@ -148,6 +156,8 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
         skip(1);  // how much of the picture's edge is shown
     }
     if (packetType != kFrames || frame.size < 1) return false;
+    if (!clockStart_) clockStart_ = FindClockStart(frame.timestamp);
+    frame.timestamp = int32_t(uint32_t(frame.timestamp) - *clockStart_);
     frame.timestamp = ContinueTimestamp(type == kAudio, frame.timestamp);
     (type == kAudio ? audio_ : video_).push_back(frame);
     return true;

@@ -72,6 +72,7 @@ private:
     std::optional<ReadWindow> window_;
     int64_t nextTag_ = 0;  // where indexing goes on; 0 when the whole file is indexed
     std::optional<int32_t> firstTimestamp_;
+    std::optional<uint32_t> clockStart_;  // taken off all timestamps
     std::vector<FLVFrame> video_, audio_;
     struct Clock {
         int64_t shift = 0;        // from the tags' timestamps to the frames'
