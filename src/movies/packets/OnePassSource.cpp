@@ -100,6 +100,12 @@ bool OnePassSource::IsFirstBehindEnd(int64_t time) {
     return time <= *firstBehindEnd_;
 }
 
+bool OnePassSource::HasAllPictures() const {
+    for (size_t i = 0; i < streams_.size(); ++i)
+        if (streams_[i].kind == StreamKind::Video && !ended_[i]) return false;
+    return true;
+}
+
 bool OnePassSource::Read(SourcePacket& packet) {
     while (!isOver_) {
         if (!fetched_.empty()) {
@@ -116,8 +122,9 @@ bool OnePassSource::Read(SourcePacket& packet) {
             if (!ended_[packet.stream]) return true;
             continue;
         }
-        // Another stream may have ended long ago: don't read on for it.
-        if (time > end + kInterleaving) break;
+        // Another stream may have ended long ago: don't read on for it. But pictures may be held back until
+        // the next one comes.
+        if (time > end + kInterleaving && HasAllPictures()) break;
         if (ended_[packet.stream]) continue;
         ended_[packet.stream] = true;
         const size_t stream = packet.stream;

@@ -211,6 +211,14 @@ TEST(FrameReader, CutsBehindTheLastPictureTakeNone) {
     }
 }
 
+TEST(FrameReader, CutsKeepThePicturesThatTheAudioOutlasts) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.ts", "-vf trim=end=1 -c:v libx264 -c:a aac", 15);
+    const ReaderOptions options{.cuts = {{2 * kSecond, 3 * kSecond}}};
+    const auto reader = FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr}, options);
+    EXPECT_EQ(ReadAll(*reader).times.size(), 25u + 1);  // the last one still stands behind the cut
+}
+
 TEST(FrameReader, CutsKeepTheSlidesBeforeThem) {
     ScratchFolder scratch;
     const std::string path =
