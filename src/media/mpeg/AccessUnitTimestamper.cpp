@@ -58,7 +58,7 @@ void AccessUnitTimestamper::Add(AccessUnit unit) {
             return;
         }
         if (IsH264() && unit.dts != 0 && unit.pts >= unit.dts) FindStartDelay(unit);
-        AddUnstamped(timestamp != 0 ? double(timeline_.Map(timestamp, kNoTime, false)) : 0);
+        AddUnstamped(timestamp != 0 ? timeline_.Map(timestamp, kNoTime, false) : kNoTime);
     }
     AddInTime(std::move(unit));
 }
@@ -76,10 +76,16 @@ void AccessUnitTimestamper::FindStartDelay(const AccessUnit& stamped) {
     }
 }
 
-/// The units before the first timestamp get their times from it, backwards.
-void AccessUnitTimestamper::AddUnstamped(double endTime) {
-    nextTime_ = endTime;
-    for (const AccessUnit& unit : unstamped_) nextTime_ -= unit.duration;
+/// The units before the first timestamp get their times from it, backwards. Some streams have none: theirs
+/// begin with the source.
+void AccessUnitTimestamper::AddUnstamped(int64_t endTime) {
+    if (endTime != kNoTime) {
+        nextTime_ = double(endTime);
+        for (const AccessUnit& unit : unstamped_) nextTime_ -= unit.duration;
+    } else {
+        nextTime_ = 0;
+        firstIsShown_ = !IsH264();
+    }
     hasTime_ = true;
     for (AccessUnit& unit : std::exchange(unstamped_, {})) AddInTime(std::move(unit));
 }
@@ -97,7 +103,7 @@ void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
 }
 
 void AccessUnitTimestamper::Finish() {
-    if (!unstamped_.empty()) AddUnstamped(0);
+    if (!unstamped_.empty()) AddUnstamped(kNoTime);
     Release(std::llround(nextTime_));
     ReleaseCaptions(INT64_MAX);
 }

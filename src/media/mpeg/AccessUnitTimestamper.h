@@ -41,7 +41,7 @@ public:
 private:
     void AddInTime(AccessUnit unit);
     void FindStartDelay(const AccessUnit& stamped);
-    void AddUnstamped(double endTime);
+    void AddUnstamped(int64_t endTime);
     void SetDecodeTime(TimedUnit& timed);
     int64_t GetReordering(int64_t expected) const;
     void SetPresentationTime(TimedUnit& timed);

@@ -228,6 +228,18 @@ TEST(CMPSProvider, PicturesWithoutTimestampsGetTimes) {
     }
 }
 
+TEST(CMPSProvider, PicturesOfAStreamWithoutTimestampsBeginWithTheSource) {
+    const ScratchFolder folder;
+    const std::string path = folder / "a.mpg";
+    RunFFmpeg("-f lavfi -i testsrc2=s=64x48:r=25:d=12 -c:v mpeg2video " + Quoted(folder / "a.m2v"));
+    RunFFmpeg("-i " + Quoted(folder / "a.m2v") + " -f lavfi -i sine=d=12 -c:v copy -c:a mp2 " + Quoted(path));
+    std::vector<int64_t> times, expected;
+    for (const Unit& unit : ReadUnits(path, AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)))
+        if (unit.properties.frameType != 0) times.push_back(unit.properties.time);
+    for (int64_t picture = 0; picture < 300; ++picture) expected.push_back(picture * 3600);
+    EXPECT_EQ(times, expected);
+}
+
 TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
     const ScratchFolder folder;
     const std::string path =
