@@ -255,7 +255,8 @@ const Case kCases[] = {
      "ff $V -c:v libx265 -x265-params log-level=none:keyint=40 in.hevc; edit in.hevc 'a = len(d) // 3; del "
      "d[a:2 * a]'",
      0, "A piece of “in.hevc” is missing after (0\\.[5-9]|1\\.[0-4]) seconds"},
-    {"CutH265", CutOff("-c:v libx265 -x265-params log-level=none", "in.hevc"), 0, kBreaksOff},
+    {"CutH265", CutOff("-c:v libx265 -x265-params log-level=none:pools=none:frame-threads=1", "in.hevc"), 0,
+     kBreaksOff},
     {"H265CutBetweenPictures",
      "ff $V -c:v libx265 -x265-params log-level=none a.hevc; ff -i a.hevc -c copy -frames:v 31 in.hevc", 0,
      ""},
