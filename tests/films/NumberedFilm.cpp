@@ -24,7 +24,7 @@ numbered-film sound SECONDS     writes the sound as WAV
 numbered-film measure FILE [FRAME-RATE]
                                 one line: distinct pictures, unreadable ones, seconds of tone, of silence and of
                                 noise, the largest offset of the pictures from the sound in seconds, and how often
-                                a picture follows one of a higher number
+                                a picture follows one of a higher number; then a line "number time" for each picture
 numbered-film list FILE         which pictures and seconds of sound are in FILE, and when
 numbered-film read FILE         the same for programs: a line "number time" for each picture (-1: unreadable), then one
                                 with the second that each 20th of a second of sound is from (-1: silence, -2: noise)
@@ -135,7 +135,8 @@ private:
 void Decode(const std::string& file, const std::string& outputs) {
     std::vector<std::string> words;
     // A film begins for ffmpeg with the first of those streams that it uses, so it uses all.
-    std::istringstream before("ffmpeg -nostdin -v quiet -threads 2 -i"),
+    std::istringstream before(
+        "ffmpeg -nostdin -v quiet -threads 2 -analyzeduration 1000M -dts_delta_threshold 1000 -i"),
         after("-map 0:v:0? -map 0:a:0? -c:v copy -f null - " + outputs);
     for (std::string word; before >> word;) words.push_back(word);
     words.push_back(file);
@@ -256,10 +257,14 @@ double FindLargestOffset(const std::vector<Picture>& pictures, const std::vector
         const auto shown = std::find_if(pictures.rbegin(), pictures.rend(),
                                         [&](const Picture& picture) { return picture.time <= time + 0.001; });
         if (shown == pictures.rend() || shown->number == kUnreadable || time - shown->time > 0.1) continue;
-        const double offset = (shown->number + 0.5) / frameRate - pitches[i];
+        const double offset = std::remainder((shown->number + 0.5) / frameRate - pitches[i], kPitches);
         if (std::abs(offset) > std::abs(largest)) largest = offset;
     }
     return largest;
+}
+
+void PrintPictures(const std::vector<Picture>& pictures) {
+    for (const Picture& picture : pictures) std::printf("%d %.4f\n", picture.number, picture.time);
 }
 
 void Measure(const std::string& file, double frameRate) {
@@ -280,6 +285,7 @@ void Measure(const std::string& file, double frameRate) {
     std::printf("%zu %td %.2f %.2f %.2f %.2f %d\n", numbers.size(), unreadable,
                 double(tones) * kWindowSeconds, double(silent) * kWindowSeconds,
                 double(noisy) * kWindowSeconds, FindLargestOffset(pictures, pitches, frameRate), turns);
+    PrintPictures(pictures);
 }
 
 void List(const std::string& file) {
@@ -311,7 +317,7 @@ void List(const std::string& file) {
 }
 
 void Read(const std::string& file) {
-    for (const Picture& picture : ReadPictures(file)) std::printf("%d %.4f\n", picture.number, picture.time);
+    PrintPictures(ReadPictures(file));
     for (const int pitch : ReadSound(file)) std::printf("%d ", pitch);
     std::puts("");
 }

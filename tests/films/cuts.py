@@ -15,8 +15,11 @@ class Reading(typing.NamedTuple):
     @classmethod
     def parse(cls, output):
         *pictures, pitches = output.decode().splitlines()
-        pairs = (line.split() for line in pictures)
-        return cls([(int(number), float(time)) for number, time in pairs], [int(pitch) for pitch in pitches.split()])
+        shown = []
+        for number, time in map(str.split, pictures):
+            if not shown or shown[-1][0] != int(number):  # else it is shown on
+                shown.append((int(number), float(time)))
+        return cls(shown, [int(pitch) for pitch in pitches.split()])
 
     def get_pitch(self, time):
         place = math.floor(time / WINDOW)

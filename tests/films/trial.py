@@ -16,6 +16,7 @@ class Contents(typing.NamedTuple):
     noise: float = 0
     offset: float = 0
     turns: float = 0
+    times: dict = {}  # when each picture is first shown
 
 
 class Conversion(typing.NamedTuple):
@@ -50,10 +51,12 @@ class Trial:
 
     def measure(self, film, frame_rate=25):
         try:
-            numbers = run(self.numbered_film, "measure", film, str(frame_rate), timeout=120).stdout.split()
+            output = run(self.numbered_film, "measure", film, str(frame_rate), timeout=120).stdout
         except subprocess.TimeoutExpired:
             return Contents()
-        return Contents(*map(float, numbers))
+        numbers, *pictures = output.decode().splitlines()
+        times = {int(number): float(time) for number, time in map(str.split, reversed(pictures))}
+        return Contents(*map(float, numbers.split()), times)
 
     def run_conversion(self, source, *options):
         """Status, results and words. The results lie in the folder "results" beside `source`."""
@@ -71,5 +74,7 @@ class Trial:
     def convert(self, source, frame_rate=25):
         status, files, words = self.run_conversion(source)
         found = [self.measure(file, frame_rate) for file in files] or [Contents()]
-        contents = Contents(*map(sum, zip(*found)))._replace(offset=max((each.offset for each in found), key=abs))
+        *columns, times = zip(*found)
+        contents = Contents(*map(sum, columns), times[0])
+        contents = contents._replace(offset=max((each.offset for each in found), key=abs))
         return Conversion(status, len(files), contents, words)
