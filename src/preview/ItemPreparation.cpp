@@ -30,7 +30,7 @@ void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
 }
 
 bool NeedsIndexing(KavelAsset& item) {
-    return item.IsAnalysedByOwnReader() && !item.IsSourceIndexed();
+    return !item.IsSourceIndexed();
 }
 
 void RunIndexingModal(KavelAsset& item, WindowRef window) {

@@ -70,7 +70,7 @@ public:
     SourceSetKind GetSourceSetKind() const { return sourceSetKind_; }
     bool IsRecording() const { return isRecording_; }
     bool IsMPEGAnalysed() const { return mpegInfo_.container != 0; }
-    bool IsAnalysedByOwnReader() const { return IsMPEGAnalysed() || reader_; }
+    bool IsAnalysedByOwnReader() const { return IsMPEGAnalysed() || hasOwnReader_; }
     int32_t GetProgramNumber() const { return titleOrProgram_; }
     const std::vector<MPSProgramInfo>& GetPrograms() const { return programs_; }
     const BasicMovieInfo& GetMovieInfo() const { return movieInfo_; }
@@ -163,13 +163,13 @@ public:
     /// one.
     std::vector<int32_t> FillPIDLanguageTable() const;
 
-    /// Null until it was built.
+    /// Null until it was built. Waiting items of long films have none.
     const std::shared_ptr<Movie>& GetMovie() const { return movie_; }
     /// A movie of its own with exactly the chosen tracks enabled; null for MPEG sources and when there is
     /// none.
     std::unique_ptr<Movie> CopyMovie();
-    /// Has a source of the own readers indexed off the main thread, and takes its movie once that is done: to
-    /// be called until IsSourceIndexed. Throws why the source can't be read.
+    /// Has a source's movie built off the main thread, and takes it once that is done: to be called until
+    /// IsSourceIndexed. Throws why the source can't be read.
     void OpenOwnReaderMovie();
     void CancelOwnReaderMovie() { indexing_ = nullptr; }
     double GetOwnReaderIndexProgress() const;
@@ -246,7 +246,7 @@ private:
     MPSFileInfo mpegInfo_;
     std::vector<MPSProgramInfo> programs_;
     std::vector<OSType> undecodableAudio_;
-    std::unique_ptr<COwnReader> reader_;
+    bool hasOwnReader_ = false;
     std::unique_ptr<OwnReaderIndexing> indexing_;
     std::shared_ptr<Movie> movie_;
     bool movieBuildTried_ = false;

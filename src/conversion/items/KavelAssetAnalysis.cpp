@@ -196,6 +196,24 @@ int64_t Number(const TCFDictionary& dictionary, const char* key) {
     return number;
 }
 
+/// The sample tables of a long film take megabytes, and a thousand films may wait. A film whose samples lie
+/// in other files has to name them.
+bool CanBeOpenedAnew(const Movie& movie) {
+    constexpr size_t kMaxKeptEntries = 50'000;
+    size_t entries = 0;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        if (!track.HasMedia()) continue;
+        entries += track.GetMedia().GetSamples().GetEntryCount();
+        for (int32_t k = 1; k <= track.GetMedia().GetDataReferenceCount(); ++k) {
+            const DataReference& data = track.GetMedia().GetDataReference(k);
+            if (data.type != FourCC("hndl") && !(data.attributes & DataReference::kSelfReference))
+                return false;
+        }
+    }
+    return entries > kMaxKeptEntries;
+}
+
 }  // namespace
 
 OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram,
@@ -305,18 +323,19 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
 }
 
 OSStatus KavelAsset::AnalyzeAsMovie() {
-    reader_ = openFile_ ? nullptr : COwnReader::ForSource(source_);
-    if (reader_) {
+    const std::unique_ptr<COwnReader> reader = openFile_ ? nullptr : COwnReader::ForSource(source_);
+    if (reader) {
+        hasOwnReader_ = true;
         ImporterMovieInfo record;
-        if (const OSStatus status = reader_->Open(1)) {
-            movieInfo_.video.codec = reader_->GetRefusedVideoCodec();  // for the message
-            if (const OSType audio = reader_->GetRefusedAudioCodec()) undecodableAudio_ = {audio};
+        if (const OSStatus status = reader->Open(1)) {
+            movieInfo_.video.codec = reader->GetRefusedVideoCodec();  // for the message
+            if (const OSType audio = reader->GetRefusedAudioCodec()) undecodableAudio_ = {audio};
             return status;
         }
-        const OSStatus status = reader_->GetStreamInfo(record);
+        const OSStatus status = reader->GetStreamInfo(record);
         if (status == kErrRead || status == kErrNoMemory) return status;
         if (status != noErr || record.video.codec == 0) return kErrNoUsableStream;
-        movieInfo_ = MakeMovieInfo(record, reader_->GetContainer());
+        movieInfo_ = MakeMovieInfo(record, reader->GetContainer());
         return noErr;
     }
     std::unique_ptr<Movie> movie;
@@ -328,6 +347,10 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
     if (const OSStatus status = InspectMovie(*movie_, movieInfo_, true)) return status;
     metadata_ = ReadMetaAtomOfFile(source_);
     if (!metadata_.empty()) displayName_ = MP4MetadataAtom(metadata_).GetTitle();
+    if (CanBeOpenedAnew(*movie_)) {
+        movie_ = nullptr;
+        movieBuildTried_ = false;
+    }
     return noErr;
 }
 

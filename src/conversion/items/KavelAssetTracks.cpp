@@ -187,10 +187,7 @@ void KavelAsset::BuildMovieOnce() {
     movieBuildTried_ = true;
     if (sourceKind_ != kMovie) return;
     std::unique_ptr<Movie> movie;
-    if (reader_)
-        reader_->BuildMovie(movie);
-    else
-        OpenMovieFromSource(source_, movie);
+    OpenMovieFromSource(source_, movie);
     movie_ = std::move(movie);
     if (movie_) ApplyTrackChoice(*movie_);
 }
@@ -208,8 +205,10 @@ void KavelAsset::OpenOwnReaderMovie() {
     if (!indexing_) indexing_ = std::make_unique<OwnReaderIndexing>(source_);
     if (!indexing_->IsDone()) return;
     OwnReaderIndexing::Result result = std::exchange(indexing_, nullptr)->TakeResult();
-    movieInfo_.duration = result.info.duration;
-    movieInfo_.video.frameRate = result.info.video.frameRate;
+    if (hasOwnReader_) {  // the analysis has only read the beginning
+        movieInfo_.duration = result.info.duration;
+        movieInfo_.video.frameRate = result.info.video.frameRate;
+    }
     movie_ = std::move(result.movie);
     movieBuildTried_ = true;
     ApplyTrackChoice(*movie_);
@@ -221,5 +220,5 @@ double KavelAsset::GetOwnReaderIndexProgress() const {
 
 bool KavelAsset::IsSourceIndexed() {
     if (IsMPEGAnalysed()) return GetStreamInfo().GetEntryCount() > 0;
-    return !reader_ || movieBuildTried_;
+    return movieBuildTried_;
 }

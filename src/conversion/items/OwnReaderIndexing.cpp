@@ -1,5 +1,6 @@
 #include "conversion/items/OwnReaderIndexing.h"
 
+#include "import/SourceOpening.h"
 #include "platform/base/ReadCancellation.h"
 
 namespace {
@@ -7,7 +8,7 @@ namespace {
 OSStatus Index(const TFSSpec& source, std::atomic<double>& progress, OwnReaderIndexing::Result& result) {
     constexpr int32_t kMilliseconds = 50;  // between two looks at the progress
     const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(source);
-    if (!reader) return kErrNoUsableStream;
+    if (!reader) return OpenMovieFromSource(source, result.movie);
     if (const OSStatus status = reader->Open(1)) return status;
     while (reader->IsScanning()) {
         if (const OSStatus status = reader->ContinueScanning(kMilliseconds)) return status;

@@ -1,4 +1,5 @@
-// Indexes a source of our own readers to its end and builds its movie, on a thread of its own.
+// Builds a source's movie on a thread of its own. One of our own readers indexes the source to its end for
+// that.
 #pragma once
 
 #include "core/threads/BackgroundTask.h"
