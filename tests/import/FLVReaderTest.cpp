@@ -87,6 +87,24 @@ TEST(FLVReader, OneFalseTimestampMovesNoOtherFrame) {
     }
 }
 
+TEST(FLVReader, EachSenderOfARecordingHasItsOwnHeaders) {
+    constexpr ptrdiff_t kFileHeader = 13;
+    ScratchFolder folder;
+    Bytes film = ReadWholeFile(MakeClip(folder / "1.flv", "-c:v libx264 -c:a aac -ar 48000", 2));
+    const Bytes next = ReadWholeFile(MakeClip(
+        folder / "2.flv", "-c:v libx264 -s 160x120 -c:a aac -ar 44100 -ac 1 -output_ts_offset 2", 2));
+    film.insert(film.end(), next.begin() + kFileHeader, next.end());
+    WriteWholeFile(folder / "film.flv", film);
+    const auto movie = BuildMovie(folder / "film.flv");
+    ASSERT_TRUE(movie);
+    for (const size_t track : {0, 1}) {
+        const SampleTable& samples = movie->GetTrack(track).GetMedia().GetSamples();
+        EXPECT_EQ(samples.GetEntry(0).descriptionIndex, 1);
+        EXPECT_EQ(samples.GetEntry(samples.GetEntryCount() - 1).descriptionIndex, 2);
+        EXPECT_EQ(samples.GetSampleDescriptions().size(), 2u);
+    }
+}
+
 TEST(FLVReader, AClockThatJumpsByDaysMakesNoGap) {
     ScratchFolder folder;
     for (const uint32_t jump : {40u, 200u}) {

@@ -214,7 +214,9 @@ bool ConversionRun::CheckSources() {
     constexpr double kOneFrame = 0.1;  // what bare streams are said to last; nobody knows their length
     for (const auto& [row, item] : jobItems_) {
         const bool exists = item->GetSourceSpec().Exists();
-        if (exists && (item->GetDuration() <= kOneFrame || item->GetEffectiveDuration() > 0)) continue;
+        // Before that the length is a guess, and the job finds out.
+        const bool isLengthKnown = item->IsSourceIndexed() && item->GetDuration() > kOneFrame;
+        if (exists && (!isLengthKnown || item->GetEffectiveDuration() > 0)) continue;
         client_.RowFailed(row, *item);
         if (exists)
             Refuse(GetText(texts::kCutsLeaveNothing, item->GetDisplayName()));

@@ -28,6 +28,23 @@ std::optional<int64_t> GetVideoEnd(const Track& track) {
            ConvertTime(gap, track.GetMovie().GetTimeScale(), scale, Rounding::kDown);
 }
 
+void AddSamples(Media& media, const TrackSamples& samples, Handle description) {
+    const std::span references(samples.references);
+    const std::span offsets(samples.displayOffsets);
+    size_t first = 0;
+    const auto addUpTo = [&](size_t end) {
+        const size_t count = end - first;
+        media.AddSampleReferences(references.subspan(first, count), description,
+                                  offsets.empty() ? offsets : offsets.subspan(first, count));
+        first = end;
+    };
+    for (const auto& [start, changed] : samples.changes) {
+        if (start > first) addUpTo(start);
+        description = changed;
+    }
+    addUpTo(references.size());
+}
+
 // Behind the video a long step is taken for a wrong timestamp, and the audio ends there.
 int64_t GetAudioLength(const TrackSamples& samples, int64_t videoEnd, int32_t timeScale) {
     const int64_t maxStep = 2 * int64_t(timeScale);
@@ -57,7 +74,7 @@ int64_t ShiftDisplayOffsets(TrackSamples& samples) {
 
 void InsertVideo(Track& track, const TrackSamples& samples, const Handle& description, int64_t start) {
     Media& media = track.GetMedia();
-    media.AddSampleReferences(samples.references, description, samples.displayOffsets);
+    AddSamples(media, samples, description);
     if (samples.IsEmpty()) return;
     const int64_t movieStart = ToMovieTime(track, start);
     if (movieStart > 0) track.InsertEmptySegment(0, movieStart);
@@ -66,7 +83,7 @@ void InsertVideo(Track& track, const TrackSamples& samples, const Handle& descri
 
 void InsertAudio(Track& track, const TrackSamples& samples, const Handle& description, int64_t start) {
     Media& media = track.GetMedia();
-    media.AddSampleReferences(samples.references, description);
+    AddSamples(media, samples, description);
     const int64_t videoEnd = GetVideoEnd(track).value_or(INT64_MAX / 2) - start;
     const int64_t length = GetAudioLength(samples, videoEnd, media.GetTimeScale());
     if (length <= 0) return;

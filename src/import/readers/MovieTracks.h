@@ -12,6 +12,8 @@ constexpr uint32_t kVideoTrackID = 1, kFirstAudioTrackID = 2;
 struct TrackSamples {
     std::vector<SampleReference> references;
     std::vector<int64_t> displayOffsets;  // one for each reference, or none at all
+    /// Where the description changes, in order: the first sample that has the new one.
+    std::vector<std::pair<size_t, Handle>> changes;
 
     bool IsEmpty() const { return references.empty(); }
 };

@@ -124,15 +124,22 @@ int64_t CFLVImporter::FindTag(int64_t offset) {
     return -1;
 }
 
+// Many servers repeat it with each key picture.
+void CFLVImporter::AddHeader(std::vector<DecoderHeader>& headers, const FLVFrame& tag, size_t firstFrame) {
+    constexpr size_t kMostChanges = 1000;
+    constexpr int64_t kLongest = 4096;
+    const auto bytes = Read(tag, kLongest);
+    // A writer that learns the format from the first frame begins with an empty one.
+    if (bytes.empty() || headers.size() == kMostChanges) return;
+    if (headers.empty() || !std::ranges::equal(bytes, headers.back().bytes))
+        headers.push_back({firstFrame, {bytes.begin(), bytes.end()}});
+}
+
 // Puts the tag into its list; true for a frame.
 bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> body) {
     const auto skip = [&](int count) { frame.offset += count, frame.size -= count; };
-    const auto keepFirst = [&](std::optional<FLVFrame>& place) {
-        if (!place) place = frame;
-        return false;
-    };
     if (frame.size < 1) return false;
-    if (type == kScript) return keepFirst(script_);
+    if (type == kScript && !script_) script_ = frame;
     if (type != kAudio && type != kVideo) return false;
 
     frame.flags = body[0];
@@ -143,14 +150,13 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
         if (frame.GetAudioFormat() == FLVAudioCodecID::kAAC) {
             packetType = body[1];
             skip(1);
-            // A writer that learns the format from the first frame begins with an empty header.
-            if (packetType == kHeader) return frame.size > 0 && keepFirst(aacHeader_);
+            if (packetType == kHeader) AddHeader(aacHeaders_, frame, audio_.size());
         }
     } else if (frame.GetVideoCodec() == FLVVideoCodec::kAVC) {
         packetType = body[1];
         frame.compositionOffset = int32_t(GetBE24(&body[2]) << 8) >> 8;
         skip(4);
-        if (packetType == kHeader) return keepFirst(avcHeader_);
+        if (packetType == kHeader) AddHeader(avcHeaders_, frame, video_.size());
     } else if (frame.GetVideoCodec() == FLVVideoCodec::kVP6 ||
                frame.GetVideoCodec() == FLVVideoCodec::kVP6Alpha) {
         skip(1);  // how much of the picture's edge is shown
@@ -236,8 +242,8 @@ ReaderKeyFrame CFLVImporter::FindKeyFrame(int64_t time) {
         const FLVFrame& frame = video_[i];
         const int64_t frameTime = int64_t(frame.timestamp) * 90;
         if ((i > 0 && !frame.IsKeyFrame()) || frameTime < time) continue;
-        if (!keyFrameDescription_) keyFrameDescription_ = MakeFLVImageDescription(DetectVideoFormat());
-        if (!keyFrameDescription_) return {};
-        return {Read(frame), keyFrameDescription_, frameTime};
+        const Handle description = MakeFLVImageDescription(DetectVideoFormat(i));
+        if (!description) return {};
+        return {Read(frame), description, frameTime};
     }
 }

@@ -54,9 +54,16 @@ private:
     int32_t ContinueTimestamp(bool isAudio, int32_t timestamp);
     std::span<const uint8_t> Read(const FLVFrame& frame, int64_t most = INT32_MAX);
 
+    /// What the decoder needs to know from a frame on: another sender may have gone on with the stream.
+    struct DecoderHeader {
+        size_t firstFrame;
+        std::vector<uint8_t> bytes;
+    };
+    void AddHeader(std::vector<DecoderHeader>& headers, const FLVFrame& tag, size_t firstFrame);
+
     // What the first frames say
     void ReadMetadata();
-    FLVVideoFormat DetectVideoFormat();
+    FLVVideoFormat DetectVideoFormat(size_t frame = 0);
     FLVAudioFormat DetectAudioFormat();
     std::vector<int64_t> GetAudioSteps() const;
     TimestampScale GetTimestampScale(const FLVAudioFormat& audio) const;
@@ -78,9 +85,10 @@ private:
         int64_t shift = 0;        // from the tags' timestamps to the frames'
         int64_t shiftBefore = 0;  // what it was for the frame before the last one
     } videoClock_, audioClock_;
-    std::optional<FLVFrame> script_, avcHeader_, aacHeader_;  // the first of each
-    double statedSeconds_ = 0, statedSize_ = 0;               // by the file's metadata
-    double statedFrameRate_ = 0;  // likewise, or by the header of its H.264 pictures
+    std::vector<DecoderHeader> avcHeaders_, aacHeaders_;
+    std::optional<FLVFrame> script_;             // the first one
+    double statedSeconds_ = 0, statedSize_ = 0;  // by the file's metadata
+    double statedFrameRate_ = 0;                 // likewise, or by the header of its H.264 pictures
     bool isEndDamaged_ = false;
     std::vector<std::pair<int32_t, int32_t>>
         holes_;  // the timestamps around places where damaged bytes were passed over
@@ -88,5 +96,4 @@ private:
     int32_t lastTimestamp_ = 0;                          // the latest of any frame
     std::vector<std::pair<int32_t, int32_t>> silences_;  // when neither pictures nor audio come
     int32_t statedWidth_ = 0, statedHeight_ = 0;         // by the file's metadata
-    Handle keyFrameDescription_;
 };

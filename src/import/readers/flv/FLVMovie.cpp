@@ -7,15 +7,17 @@
 #include <cmath>
 #include <numeric>
 
-FLVVideoFormat CFLVImporter::DetectVideoFormat() {
+FLVVideoFormat CFLVImporter::DetectVideoFormat(size_t frame) {
     constexpr int64_t kHeaderBytes = 16;
     if (video_.empty()) return {};
     const FLVVideoCodec codec = video_[0].GetVideoCodec();
     if (codec != FLVVideoCodec::kAVC) {
         return ParseFLVVideo(codec, Read(video_[0], kHeaderBytes), statedWidth_, statedHeight_);
     }
-    return avcHeader_ ? ParseFLVVideo(codec, Read(*avcHeader_), statedWidth_, statedHeight_)
-                      : FLVVideoFormat();
+    if (avcHeaders_.empty()) return {};
+    const auto next = std::ranges::upper_bound(avcHeaders_, frame, {}, &DecoderHeader::firstFrame);
+    const DecoderHeader& header = next == avcHeaders_.begin() ? *next : *std::prev(next);
+    return ParseFLVVideo(codec, header.bytes, statedWidth_, statedHeight_);
 }
 
 FLVAudioFormat CFLVImporter::DetectAudioFormat() {
@@ -24,9 +26,9 @@ FLVAudioFormat CFLVImporter::DetectAudioFormat() {
     if (audio_.empty()) return {};
     const FLVFrame& first = audio_[0];
     const bool isAAC = first.GetAudioFormat() == FLVAudioCodecID::kAAC;
-    const auto header = !isAAC       ? Read(first, kHeaderBytes)
-                        : aacHeader_ ? Read(*aacHeader_)
-                                     : std::span<const uint8_t>();
+    const auto header = !isAAC                ? Read(first, kHeaderBytes)
+                        : aacHeaders_.empty() ? std::span<const uint8_t>()
+                                              : aacHeaders_[0].bytes;
     FLVAudioFormat format = ParseFLVAudio(first.flags, header, first.size);
     if (format.codec == 0) format.refusedCodec = NameFLVAudio(first.GetAudioFormat());
     if (format.codec == FourCC("XiSp") && audio_.size() > 1) {
@@ -175,6 +177,9 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
     }
     Track& track = movie.NewTrack(format.width, format.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), kTimeScale, DataReference::ForFile(source_));
+    for (const DecoderHeader& header : avcHeaders_)
+        if (const Handle changed = MakeFLVImageDescription(DetectVideoFormat(header.firstFrame)))
+            samples.changes.emplace_back(header.firstFrame, changed);
     InsertVideo(track, samples, MakeFLVImageDescription(format), start);
 }
 
@@ -202,5 +207,11 @@ void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, c
     }
     Track& track = movie.NewTrack(0, 0, 1, kFirstAudioTrackID);
     track.NewMedia(FourCC("soun"), format.sampleRate, DataReference::ForFile(source_));
+    for (const DecoderHeader& header : aacHeaders_) {
+        FLVAudioFormat next = ParseFLVAudio(audio_[0].flags, header.bytes, 0);
+        next.bytesPerPacket = format.bytesPerPacket;
+        if (const Handle changed = MakeFLVSoundDescription(next))
+            samples.changes.emplace_back(header.firstFrame, changed);
+    }
     InsertAudio(track, samples, MakeFLVSoundDescription(format), start);
 }
