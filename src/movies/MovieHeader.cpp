@@ -10,6 +10,7 @@
 #include "movies/SampleTableAtoms.h"
 #include "movies/SharedTimes.h"
 #include "movies/TimeScale.h"
+#include "movies/TrackKinds.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -155,6 +156,16 @@ void ShowLastPictures(Track& track, int64_t lastTime) {
     if (!last.IsEmpty() && end > lastTime && left > 0) track.InsertMedia(track.GetDuration(), end, left);
 }
 
+/// Who copies subtitles doesn't always know how long the last one lasts, and gives it no time.
+void ShowLastSubtitle(Track& track, int64_t movieDuration) {
+    const SampleTable& samples = track.GetMedia().GetSamples();
+    const int64_t rest = movieDuration - track.GetDuration();
+    if (!samples.GetEntryCount() || samples.GetEntry(samples.GetEntryCount() - 1).duration || rest <= 0)
+        return;
+    track.InsertMedia(track.GetDuration(), samples.GetDuration(),
+                      ConvertTime(rest, track.GetMovie().GetTimeScale(), track.GetMedia().GetTimeScale()));
+}
+
 /// Some tables give their samples next to no time, and so do the edits made from them.
 bool IsTooShort(int64_t sampleDuration, int32_t timeScale) {
     constexpr int32_t kMostSamples = 2000;  // a second
@@ -250,6 +261,7 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
         track.InsertMedia(
             ConvertTime(std::max<int64_t>(start, 0), mediaHeader.timeScale, movie.GetTimeScale()), 0,
             std::max<int64_t>(media.GetDisplayStartTime() + media.GetDisplayDuration(), 0));
+    if (IsSubtitleMedia(media)) ShowLastSubtitle(track, statedDuration);
 }
 
 /// The body of a header that is stored compressed; empty for any other.

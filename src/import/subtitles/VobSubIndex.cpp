@@ -141,8 +141,8 @@ void CheckEntries(VobSubStream& stream, CBigFile& file, int64_t fileSize, int64_
         while (i + 1 < entries.size() && entries[i + 1].time <= entry.time) ++i;
         const bool isLast = i + 1 == entries.size();
         const int64_t limit = isLast ? fileSize : std::min(fileSize, entries[i + 1].position);
-        const int64_t nextTime = isLast ? entry.time + lastDuration : entries[i + 1].time;
-        const int64_t latest = std::min(nextTime, entry.time + kMaxDuration);
+        const int64_t longest = entry.time + kMaxDuration;
+        const int64_t latest = isLast ? longest : std::min(entries[i + 1].time, longest);
         const int64_t span = std::min({limit - entry.position, kMaxUnitLength, unread});
         if (span <= 0 && entry.position < fileSize) continue;
         const SubpictureUnit unit = ReadUnit(file, entry.position, span);

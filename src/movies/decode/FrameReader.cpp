@@ -121,8 +121,10 @@ struct FrameReader::Implementation {
         while (!isCancelled) {
             Lane* awaited = FindAwaited();
             Lane* first = FindFirstItem();
-            if (first && (!awaited || IsHopeless(*awaited))) return TakeItem(*first);
-            if (awaited)
+            if (first && (!awaited || IsHopeless(*awaited))) {
+                if (!AwaitsSubtitle()) return TakeItem(*first);
+                ReadPacket();
+            } else if (awaited)
                 Advance(*awaited);
             else if (nextPiece < pieces.size())
                 Begin(nextPiece, pieces[nextPiece].range.start);
@@ -189,6 +191,14 @@ private:
         return lane == lanes.end() || nextPiece == 0 ? nullptr : &*lane;
     }
 
+    /// Movies in fragments have them behind the pictures that they lie on.
+    bool AwaitsSubtitle() const {
+        constexpr int64_t kMostBehind = 2 * kReaderTimeScale;
+        const auto lane = std::ranges::find_if(lanes, &Lane::IsSubtitle);
+        return lane != lanes.end() && !lane->isRead && !lane->decoded->HasItem() &&
+               !IsHopeless(*lane, kMostBehind);
+    }
+
     Lane* FindFirstItem() {
         const bool awaitsPicture = !isClosed && std::ranges::any_of(lanes, [](const Lane& lane) {
             return lane.decoded->GetKind() == StreamKind::Video && !lane.decoded->HasItem();
@@ -227,12 +237,12 @@ private:
         if (change <= end - kShortest) pictures.SplitItem(change);
     }
 
-    bool IsHopeless(const Lane& awaited) const {
+    bool IsHopeless(const Lane& awaited, int64_t maxWait = kMaxWait) const {
         if (!awaited.waiting.empty() || awaited.isRead) return false;
         if (waitingBytes > kMaxWaitingBytes) return true;
-        return std::ranges::any_of(lanes, [](const Lane& lane) {
+        return std::ranges::any_of(lanes, [maxWait](const Lane& lane) {
             if (lane.waiting.empty() || lane.waiting.front().packet.dts == platform::kNoTime) return false;
-            return lane.waiting.back().packet.dts > lane.waiting.front().packet.dts + kMaxWait;
+            return lane.waiting.back().packet.dts > lane.waiting.front().packet.dts + maxWait;
         });
     }
 

@@ -161,7 +161,7 @@ private:
         if (isOver_) return;
         const TrackSegment& place = segments_[segment_];
         const int64_t start = std::max(place.mediaStart, place.ToMediaTime(range_.start));
-        mediaEnd_ = std::min(place.mediaEnd, place.ToMediaTime(range_.end) + 1);
+        mediaEnd_ = std::min(place.mediaEnd, place.ToMediaTime(range_.end - 1) + 1);
         shownSegment_ = nullptr;
         if (kind_ == StreamKind::Video) {
             LoadEntry(*samples_.FindSyncEntryFor(start));

@@ -133,7 +133,7 @@ public:
         : decoder_(std::move(decoder)),
           times_(times),
           isCaption_(codec.codec == "eia_608"),
-          timesOut_(codec.codec == "dvb_subtitle"),
+          endsItself_(codec.codec == "dvb_subtitle" || codec.codec == "dvd_subtitle"),
           width_(codec.width > 0 ? codec.width : 720),
           height_(codec.height > 0 ? codec.height : 576),
           ticksPerSecond_(codec.timeBase.denominator) {}
@@ -182,8 +182,12 @@ private:
         if (times_ == SubtitleTimes::InStream || isCaption_) {
             event.start = start_ + ToTicks(bitmaps.startMilliseconds);
             event.end = bitmaps.endMilliseconds >= 0 ? start_ + ToTicks(bitmaps.endMilliseconds) : INT64_MAX;
-        } else if (timesOut_ && bitmaps.endMilliseconds >= 0) {
-            event.end = std::min(event.end, start_ + ToTicks(bitmaps.endMilliseconds));
+        } else if (endsItself_ && bitmaps.endMilliseconds >= 0) {
+            // Samples may be a little longer, so that the subtitle can be read.
+            constexpr int64_t kReadable = 1000;
+            const int64_t own = bitmaps.endMilliseconds - bitmaps.startMilliseconds,
+                          end = start_ + ToTicks(std::max(own, kReadable));
+            if (event.end >= end + ToTicks(kReadable)) event.end = end;
         }
         return event;
     }
@@ -215,7 +219,7 @@ private:
     std::unique_ptr<platform::PictureSubtitleDecoder> decoder_;
     SubtitleTimes times_;
     bool isCaption_;
-    bool timesOut_;  // a page goes by itself, however long its sample is
+    bool endsItself_;  // however long its sample is
     int width_, height_;
     int64_t ticksPerSecond_;
     int64_t start_ = 0;       // of the packet that began the unit

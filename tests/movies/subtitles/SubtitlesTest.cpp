@@ -96,32 +96,37 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
         "-f lavfi -i color=black:size=160x60,drawbox=20:10:120:40:white:fill "
         "-frames:v 1 -pix_fmt rgb24 " +
         (folder / "box.png"));
-    RunFFmpeg("-f lavfi -i testsrc2=size=720x576:rate=25:duration=2 -target pal-dvd " +
+    RunFFmpeg("-f lavfi -i testsrc2=size=720x576:rate=25:duration=10 -target pal-dvd " +
               (folder / "plain.mpg"));
     const std::string list =
         "<subpictures format=\"PAL\"><stream>"
-        "<spu start=\"00:00:00.40\" end=\"00:00:01.20\" image=\"box.png\" transparent=\"000000\" "
+        "<spu start=\"00:00:00.40\" end=\"00:00:03.40\" image=\"box.png\" transparent=\"000000\" "
         "xoffset=\"80\" yoffset=\"390\"/>"
-        "<spu start=\"00:00:01.40\" end=\"00:00:01.80\" image=\"box.png\" transparent=\"000000\" />"
+        "<spu start=\"00:00:05.40\" end=\"00:00:09.40\" image=\"box.png\" transparent=\"000000\" />"
         "</stream></subpictures>";
     WriteWholeFile(folder / "list.xml", {list.begin(), list.end()});
     RunCommand("cd " + Quoted(folder.GetPath()) + " && spumux -m dvd list.xml < plain.mpg > box.mpg");
-    const std::string source =
-        "-probesize 50M -analyzeduration 50M -i " + (folder / "box.mpg") + " -map 0:v -map 0:s ";
-    RunFFmpeg(source + "-c copy " + (folder / "box.mkv"));
+    const std::string source = "-fflags +genpts -probesize 50M -analyzeduration 50M -i " +
+                               (folder / "box.mpg") + " -map 0:v -map 0:s ";
+    RunFFmpeg(source + "-c copy " + (folder / "box.mkv"));  // doesn't say how long they last
     RunFFmpeg(source + "-c copy " + (folder / "box.mp4"));
+    RunFFmpeg(source + "-c copy -movflags frag_keyframe+delay_moov " + (folder / "fragments.mp4"));
     RunFFmpeg(source + "-c:v mpeg4 -c:s xsub " + (folder / "box.avi"));
     RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "box.ts"));
     RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "dvb.mkv"));
     RunCommand("mkvmerge -q --compression 1:zlib -o " + (folder / "packed.mkv") + " " + (folder / "box.mkv"));
+    RunCommand("mkvextract " + Quoted(folder / "box.mkv") + " tracks 1:" + Quoted(folder / "pair.idx"));
+    RunFFmpeg("-i " + (folder / "box.mkv") + " -map 0:v -c copy " + (folder / "pair.mp4"));
 
-    for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "box.avi", "box.ts", "dvb.mkv"}) {
+    for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "fragments.mp4", "box.avi",
+                             "box.ts", "dvb.mkv", "pair.mp4"}) {
         SCOPED_TRACE(name);
         const std::vector<Shown> shown = ReadSubtitles(folder / name);
-        ASSERT_FALSE(shown.empty());
+        ASSERT_EQ(shown.size(), 2u);
         EXPECT_NEAR(shown[0].start, 0.4, 0.1);
-        EXPECT_GT(shown[0].end, 1.1);
-        EXPECT_LE(shown[0].end, 1.5);
+        EXPECT_NEAR(shown[0].end, 3.4, 0.1);
+        EXPECT_NEAR(shown[1].start, 5.4, 0.1);
+        EXPECT_NEAR(shown[1].end, 9.4, 0.1);
         // At half the size everything lies at half the distance.
         for (int scale : {1, 2}) {
             const Box box = FindPixels(shown[0].content->Draw(720 / scale, 576 / scale));
@@ -133,9 +138,8 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
     }
 
     // ".sub" files keep subpictures in the packs of a program stream.
-    RunCommand("mkvextract " + Quoted(folder / "box.mkv") + " tracks 1:" + Quoted(folder / "box.idx"));
-    const std::vector<uint8_t> header = ReadWholeFile(folder / "box.idx"),
-                               packs = ReadWholeFile(folder / "box.sub");
+    const std::vector<uint8_t> header = ReadWholeFile(folder / "pair.idx"),
+                               packs = ReadWholeFile(folder / "pair.sub");
     auto description = MakeImageDescription({.codec = FourCC("SPU "), .width = 720, .height = 576});
     AddImageDescriptionAtom(description, FourCC(".IDX"), header);
     const auto decoder =

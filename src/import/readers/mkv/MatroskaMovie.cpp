@@ -143,17 +143,15 @@ CMKVImporter::SubtitleTime CMKVImporter::GetSubtitleTime(const MatroskaStream& s
         return matroska_->GetClock().Convert(time, kSubtitleTimeScale);
     };
     const int64_t start = convert(stream.samples[sample].time);
-    int64_t duration = convert(stream.samples[sample].duration);
-    if (duration < 1) {
-        duration = kUnknownDuration;
-        if (sample + 1 < stream.samples.size()) {
-            // A Blu-ray or DVB subtitle stays until the next sample replaces or clears it.
-            const bool stays = stream.codec == FourCC("bdpg") || stream.codec == FourCC("dvbs");
-            const int64_t longest = stays ? INT32_MAX : kUnknownDuration;
-            duration = std::clamp<int64_t>(convert(stream.samples[sample + 1].time) - start, 1, longest);
-        }
-    }
-    return {start, duration};
+    if (const int64_t duration = convert(stream.samples[sample].duration); duration > 0)
+        return {start, duration};
+    // A subtitle of a disc or broadcast stays until it ends itself, or the next sample replaces or clears it.
+    const bool stays =
+        stream.codec == FourCC("SPU ") || stream.codec == FourCC("bdpg") || stream.codec == FourCC("dvbs");
+    const int64_t longest = stays ? INT32_MAX : kUnknownDuration;
+    const bool isLast = sample + 1 == stream.samples.size();
+    const int64_t next = isLast ? start + longest : convert(stream.samples[sample + 1].time);
+    return {start, std::clamp<int64_t>(next - start, 1, longest)};
 }
 
 SubtitleCueList CMKVImporter::ReadCues(const MatroskaStream& stream) {
