@@ -37,13 +37,42 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
     isOver_ = false;
     firstBehindEnd_.reset();
     ended_.assign(streams_.size(), false);
+    std::deque<SourcePacket> subtitles = FetchSubtitlesBefore(range.start);
+    FindStart();
+    if (fetched_.empty()) return;  // all is read from the very start
+    const auto placeOf = [](const SourcePacket& packet) { return packet.packet.position; };
+    const int64_t place = placeOf(*std::ranges::min_element(fetched_, {}, placeOf));
+    std::erase_if(subtitles, [&](const SourcePacket& packet) { return placeOf(packet) >= place; });
+    fetched_.insert(fetched_.begin(), subtitles.begin(), subtitles.end());
+}
+
+void OnePassSource::FindStart() {
+    const int64_t start = range_.start;
     for (const int64_t earlier : kEarlier) {
-        const int64_t time = range.start > earlier ? range.start - earlier : 0;
+        const int64_t time = start > earlier ? start - earlier : 0;
         JumpTo(time);
         fetched_.clear();
         // Audio may have a gap there: looking once more is enough.
-        if (time == 0 || BeginsBy(range.start, earlier ? INT64_MAX : range.start)) return;
+        if (time == 0 || BeginsBy(start, earlier ? INT64_MAX : start)) return;
     }
+}
+
+/// Some that are still shown at this time may have begun long before.
+std::deque<SourcePacket> OnePassSource::FetchSubtitlesBefore(int64_t start) {
+    constexpr int64_t kLongest = 20 * kReaderTimeScale;
+    std::deque<SourcePacket> subtitles;
+    const auto isSubtitle = [](const Stream& stream) { return stream.kind == StreamKind::Subtitle; };
+    if (start <= 0 || std::ranges::none_of(streams_, isSubtitle)) return subtitles;
+    const SourceDamage damage = damage_;
+    JumpTo(std::max<int64_t>(start - kLongest, 0));
+    for (SourcePacket packet; Fetch(packet);) {
+        if (isSubtitle(streams_[packet.stream]))
+            subtitles.push_back(packet);
+        else if (packet.stream == GetLeadingStream() && GetShownTime(packet.packet) > start + kReordering)
+            break;
+    }
+    damage_ = damage;
+    return subtitles;
 }
 
 /// What comes first of each stream tells where a jump really went. Audio before the first time stamp can't be

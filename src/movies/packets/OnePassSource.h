@@ -23,6 +23,8 @@ protected:
     static constexpr int64_t kMaxStepBehindEnd = 10 * kReaderTimeScale;
 
 private:
+    void FindStart();
+    std::deque<SourcePacket> FetchSubtitlesBefore(int64_t start);
     bool BeginsBy(int64_t start, int64_t audioStart);
     bool FollowClock(platform::Packet& packet);
     bool IsFirstBehindEnd(int64_t time);

@@ -22,9 +22,11 @@ struct Shown {
     std::shared_ptr<const SubtitleContent> content;
 };
 
-std::unique_ptr<FrameReader> OpenSubtitles(const std::string& path) {
+std::unique_ptr<FrameReader> OpenSubtitles(const std::string& path,
+                                           const std::vector<ReaderTimeRange>& cuts) {
     ReaderOptions options;
     options.audio = -1;
+    options.cuts = cuts;
     const TFSSpec location(path.c_str());
     if (path.ends_with(".mpg") || path.ends_with(".ts")) {
         options.subtitle = AnalyzeMPEGStreams(location).info.subtitles.at(0).streamID;
@@ -39,9 +41,9 @@ std::unique_ptr<FrameReader> OpenSubtitles(const std::string& path) {
 }
 
 /// What is shown from when to when; a subtitle ends with the next one at the latest.
-std::vector<Shown> ReadSubtitles(const std::string& path) {
+std::vector<Shown> ReadSubtitles(const std::string& path, const std::vector<ReaderTimeRange>& cuts = {}) {
     std::vector<Shown> shown;
-    const auto reader = OpenSubtitles(path);
+    const auto reader = OpenSubtitles(path, cuts);
     if (!reader) return shown;
     int64_t pictureTime = 0;
     while (std::optional<ReaderItem> item = reader->Read()) {
@@ -53,6 +55,7 @@ std::vector<Shown> ReadSubtitles(const std::string& path) {
         if (item->subtitle)
             shown.push_back({start, start + double(item->duration) / kReaderTimeScale, item->subtitle});
     }
+    std::erase_if(shown, [](const Shown& subtitle) { return subtitle.end <= subtitle.start; });
     return shown;
 }
 
@@ -135,6 +138,13 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
             EXPECT_NEAR(box.right, 220 / scale, 2);
             EXPECT_NEAR(box.bottom, 440 / scale, 2);
         }
+        // Without 2.4 to 7.4 s: the second one began long before.
+        const std::vector<Shown> left =
+            ReadSubtitles(folder / name, {{kReaderTimeScale * 12 / 5, kReaderTimeScale * 37 / 5}});
+        ASSERT_EQ(left.size(), 2u);
+        EXPECT_NEAR(left[0].end, 2.4, 0.1);
+        EXPECT_NEAR(left[1].start, 2.4, 0.1);
+        EXPECT_NEAR(left[1].end, 4.4, 0.1);
     }
 
     // ".sub" files keep subpictures in the packs of a program stream.
