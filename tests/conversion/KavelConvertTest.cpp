@@ -290,7 +290,7 @@ TEST(KavelConvert, WhateverEndsItLeavesNothingBehind) {
     const auto endWith = [&](const std::string& command) {
         const Outcome outcome =
             RunScript(folder,
-                      "cp long.mp4 b.mp4; kavel-convert --to out b.mp4 & "
+                      "cp long.mp4 b.mp4; env --default-signal=HUP kavel-convert --to out b.mp4 & "
                       "until ls -l /proc/$!/fd | grep -q /out/ || ! kill -0 $!; do sleep 0.02; done; " +
                           command + "; wait $!");
         EXPECT_TRUE(std::filesystem::is_empty(folder / "out")) << command;
