@@ -1,5 +1,11 @@
 #include "movies/decode/DVAudio.h"
 
+#include "core/ByteReader.h"
+#include "core/ByteWriter.h"
+
+#include <array>
+#include <cmath>
+
 namespace {
 
 constexpr size_t kBlockSize = 80, kSequenceBlocks = 150;
@@ -42,6 +48,14 @@ int16_t Expand12Bit(int value) {
     return int16_t(sample < 0 ? ~expanded : expanded);
 }
 
+/// Tapes have such frames where nothing was recorded before, and between recordings.
+bool IsMute(std::span<const uint8_t> frame) {
+    constexpr uint8_t kAudioSection = 3, kNoInformation = 0xFF;
+    if (frame.size() < GetSequenceCount(false) * kSequenceBlocks * kBlockSize) return false;
+    const uint8_t* block = GetAudioBlock(frame, 0, 0);
+    return block[0] >> 5 == kAudioSection && block[3] == kNoInformation;
+}
+
 class DVAudioAdapter : public SampleAdapter {
 public:
     explicit DVAudioAdapter(platform::CodecParameters parameters) : SampleAdapter(std::move(parameters)) {
@@ -53,10 +67,37 @@ public:
     }
 
     std::vector<platform::Packet> Convert(const platform::Packet& sample) override {
-        const std::vector<uint8_t> audio = ReadDVAudio(sample.Data());
-        if (audio.empty()) return {};
-        return {sample.WithBytes(audio)};
+        const std::span<const uint8_t> frame = sample.Data();
+        if (const auto format = DVAudioFormat::Read(frame))
+            return {sample.WithBytes(ToTrackRate(ReadDVAudio(frame), format->sampleRate))};
+        if (!IsMute(frame)) return {};
+        const bool is625Lines = frame[3] & 0x80;
+        const double samples = parameters_.sampleRate / (is625Lines ? 25 : 30 / 1.001);
+        return {sample.WithBytes(std::vector<uint8_t>(4 * size_t(std::lround(samples))))};
     }
+    void Flush() override { last_ = {}; }
+
+private:
+    /// Recordings on one tape may differ in their rate, and the track has that of the first. Each sample lies
+    /// on the line between the two around it, so the last one is kept for the next frame.
+    std::vector<uint8_t> ToTrackRate(const std::vector<uint8_t>& audio, int rate) {
+        std::vector<std::array<int16_t, 2>> samples{last_};
+        for (ByteReader in(audio); in.GetLeft() > 0;)
+            samples.push_back({int16_t(in.LE16()), int16_t(in.LE16())});
+        last_ = samples.back();
+        if (rate == parameters_.sampleRate || parameters_.sampleRate < 1) return audio;
+        ByteWriter converted;
+        const auto step = double(rate) / parameters_.sampleRate;
+        for (double place = 0; place + 1 < double(samples.size()); place += step) {
+            const auto before = size_t(place);
+            for (const int channel : {0, 1})
+                converted.LE16(uint16_t(std::lround(
+                    std::lerp(samples[before][channel], samples[before + 1][channel], place - before))));
+        }
+        return converted.Take();
+    }
+
+    std::array<int16_t, 2> last_ = {};
 };
 
 }  // namespace

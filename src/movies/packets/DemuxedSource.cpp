@@ -70,6 +70,15 @@ void DemuxedSource::FollowLink(ChosenStream& chosen) {
         SourceSegment{shown, std::make_shared<PlainAdapter>(chain_->GetCodec(chosen.index)), nullptr});
 }
 
+/// The recordings on a DV tape may differ in it.
+void DemuxedSource::FollowSampleRate(ChosenStream& chosen) {
+    const platform::CodecParameters& codec = demuxer_->GetStreams()[size_t(chosen.index)].codec;
+    const std::shared_ptr<SampleAdapter>& adapter = chosen.segment->adapter;
+    if (!adapter || adapter->GetParameters().sampleRate == codec.sampleRate) return;
+    chosen.segment = std::make_shared<SourceSegment>(
+        SourceSegment{chosen.place.shown, std::make_shared<PlainAdapter>(codec), nullptr});
+}
+
 /// What was never written has cut the frame. None but PCM ends in so many zeros by itself.
 bool DemuxedSource::IsCutByZeros(const platform::Packet& packet) const {
     constexpr size_t kLeast = 80;
@@ -246,6 +255,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         const auto chosen = std::ranges::find(chosen_, read.stream, &ChosenStream::index);
         if (chosen == chosen_.end()) continue;
         if (chain_) FollowLink(*chosen);
+        if (demuxer_->GetFormatName() == "dv") FollowSampleRate(*chosen);
         const auto toReader = [&](int64_t time) {
             return time == platform::kNoTime
                        ? time

@@ -64,6 +64,7 @@ private:
     };
     void Open();
     void FollowLink(ChosenStream& chosen);
+    void FollowSampleRate(ChosenStream& chosen);
 
     std::shared_ptr<CFragmentedFile> file_;
     std::unique_ptr<platform::Demuxer> demuxer_;

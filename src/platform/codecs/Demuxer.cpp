@@ -190,6 +190,7 @@ struct Demuxer::Implementation {
         if (formatName == "dv") dvFrames.emplace(*format, source);
         if (options.findStreamInfo) UnwrapStarts();
         CorrectStarts();
+        if (dvFrames && options.findStreamInfo) FindLateAudio();
         CorrectDurations();
         DescribeNewStreams();
         return kStatusOK;
@@ -230,6 +231,18 @@ struct Demuxer::Implementation {
             stream.start_time = std::max<int64_t>(time, 0);
             format->start_time = std::min(format->start_time,
                                           av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q));
+        }
+    }
+
+    /// The first frames on a tape may have none, and the library announces it when it comes.
+    void FindLateAudio() {
+        constexpr size_t kMaxBytes = 16 << 20;
+        for (size_t bytes = 0; format->nb_streams < 2 && bytes < kMaxBytes;) {
+            Packet packet;
+            readAheadStatus = ReadNext(packet);
+            if (readAheadStatus != kStatusOK) return;
+            bytes += packet.Size();
+            readAhead.push_back(packet);
         }
     }
 
@@ -371,7 +384,11 @@ int32_t Demuxer::Read(Packet& packet) {
     }
     if (own.readAheadStatus != kStatusOK) return std::exchange(own.readAheadStatus, kStatusOK);
     const int32_t status = own.ReadNext(packet);
-    if (status == kStatusOK) own.DescribeNewStreams();
+    if (status != kStatusOK) return status;
+    own.DescribeNewStreams();
+    if (own.dvFrames)  // each frame has its own
+        own.streams[size_t(packet.stream)].codec.sampleRate =
+            own.format->streams[packet.stream]->codecpar->sample_rate;
     return status;
 }
 

@@ -1,3 +1,4 @@
+#include "core/ByteReader.h"
 #include "movies/decode/DVAudio.h"
 #include "support/Frames.h"
 
@@ -43,4 +44,36 @@ TEST(DVAudio, EqualsThatOfFFmpeg) {
     }
     EXPECT_TRUE(ReadDVAudio(std::vector<uint8_t>(1000)).empty());
     EXPECT_TRUE(ReadDVAudio(std::vector<uint8_t>(144000)).empty());
+}
+
+TEST(DVAudio, KeepsTheRateOfItsTrack) {
+    constexpr size_t kFrame = 144000;
+    const ScratchFolder folder;
+    const std::string path = folder / "a.dv";
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=d=0.4:s=720x576 -f lavfi -i sine=440:d=0.4 -pix_fmt yuv420p -ac 2 -ar 32000 " +
+        Quoted(path));
+    std::vector<uint8_t> file = ReadWholeFile(path);
+    ASSERT_EQ(file.size(), 10 * kFrame);
+    for (size_t block = 0; block < kFrame; block += 80)  // nothing was recorded there
+        if (file[block] >> 5 == 3) std::fill_n(&file[block + 3], 77, uint8_t(0xFF));
+
+    platform::CodecParameters track;
+    track.sampleRate = 48000;
+    const auto adapter = MakeDVAudioAdapter(track);
+    std::vector<int16_t> left;
+    for (size_t at = 0; at < file.size(); at += kFrame) {
+        const auto packets = adapter->Convert(platform::Packet(std::span(file).subspan(at, kFrame)));
+        ASSERT_EQ(packets.size(), 1u);
+        for (ByteReader in(packets[0].Data()); in.GetLeft() > 0; in.Skip(2))
+            left.push_back(int16_t(in.LE16()));
+        EXPECT_NEAR(double(left.size()), 1920.0 * double(at / kFrame + 1), 2);
+    }
+    int rises = 0, largestStep = 0;
+    for (size_t i = 1920 + 3; i < left.size(); ++i) {
+        rises += left[i - 1] < 0 && left[i] >= 0;
+        largestStep = std::max(largestStep, std::abs(left[i] - left[i - 1]));
+    }
+    EXPECT_NEAR(rises, 440 * 0.36, 1);
+    EXPECT_LE(largestStep, 4096 * 2 * 3.1416 * 440 / 48000 + 2) << "the frames join without a click";
 }
