@@ -21,6 +21,7 @@ void PrintTo(const Case& row, std::ostream* out) {
 const std::string kUneven =
     "ff -f lavfi -i testsrc2=s=176x144:r=60:d=3 -vf "
     "\"select='not(mod(n,30)-2*min(floor(mod(n,30)/2),5))+not(mod(n,14))'\" -vsync vfr -c:v libx264 ";
+const std::string kPausing = "ff $V $A -vf \"select='lt(t,1)+gt(t,2)'\" -vsync vfr ";
 const std::string kClicks =
     "-f lavfi -i 'aevalsrc=0.3*sin(2*PI*(200+20*t)*t)+(random(0)-0.5)*lt(mod(t\\,0.37)\\,0.01):d=3:s=44100' ";
 const std::string kLateTone = "-f lavfi -i 'aevalsrc=(random(0)-0.5)*gte(t\\,2):d=3:s=44100' ";
@@ -127,6 +128,10 @@ const Case kCases[] = {
      "29.97 fps", "good.mp4"},
     {"UnevenMatroska", kUneven + "in.mkv"},
     {"UnevenFLV", kUneven + "in.flv"},
+    {"PausingOgg", kPausing + "-c:v libtheora -c:a libvorbis good.mkv; ff -i good.mkv -c copy in.ogv", "",
+     "good.mkv"},
+    {"PausingH264InAVI", kPausing + "-c:v libx264 -c:a libmp3lame good.mov; ff -i good.mov -c copy in.avi",
+     "", "good.mov"},
     {"FragmentsOfUnknownLength",
      "ff $V -movflags frag_keyframe+empty_moov -g 25 good.mp4; cp good.mp4 in.mp4; "
      R"(edit in.mp4 "at = d.index(b'mdhd') + 20; d[at:at + 4] = b'\xff' * 4")",
@@ -212,6 +217,10 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "-enc_time_base:v 1/25 -c:v mpeg2video in.ts"},
     {"MPEG2InASF", "ff $V good.mov; ff $V -c:v mpeg2video in.wmv", "", "good.mov"},
     {"SlideShowInASF", "ff -f lavfi -i testsrc2=s=176x144:r=1/5:d=25 in.wmv"},
+    {"LateAudioInAVI",
+     kLateAudio +
+         R"sh(-c:a pcm_s16le in.avi; edit in.avi "struct.pack_into('<I', d, d.index(b'auds') + 28, 2 * 44100)")sh",
+     "", "good.mov"},
     {"LateAudioInNUT", kLateAudio + "in.nut", "duration: 3.0", "good.mov"},
     {"LateAudioUnderOnePicture",
      kLateAudio + "-frames:v 1 -c:v libx264 -c:a aac in.mkv; ff -i good.mov -frames:v 1 -c copy one.mov", "",

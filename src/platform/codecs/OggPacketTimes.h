@@ -34,6 +34,7 @@ private:
     void ForgetGuessedTime(AVPacket& packet);
     void KeepBeforeZero(AVPacket& packet);
     void FollowLastPicture(AVPacket& packet);
+    int64_t FindFirstPicture(const AVPacket& packet) const;
     bool IsStuckAt(const Page& first, Stretch& stretch) const;
     void FollowStretch(Stretch& stretch) const;
     int64_t ReadEndOfPage(int64_t page) const;

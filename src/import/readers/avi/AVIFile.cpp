@@ -48,6 +48,12 @@ private:
 
 }  // namespace
 
+double AVIStream::GetStartSeconds() const {
+    constexpr double kLatest = 3600;  // only damaged headers say more
+    const double seconds = GetRate() > 0 ? start / GetRate() : 0;
+    return seconds <= kLatest ? seconds : 0;
+}
+
 double AVIStream::GetBytesPerSecond() const {
     return sampleSize > 0 && scale > 0 && rate > 0 ? GetRate() * sampleSize
                                                    : AVIWaveFormat(format).bytesPerSecond;
@@ -147,6 +153,7 @@ OSStatus AVIFile::ParseStreamList(const Chunk& list) {
             stream.language = GetLE16(&data[14]);
             stream.scale = GetLE32(&data[20]);
             stream.rate = GetLE32(&data[24]);
+            stream.start = GetLE32(&data[28]);
             stream.sampleSize = GetLE32(&data[44]);
         } else if (chunk->id == FourCC("strf")) {
             stream.format.assign(data.begin(), data.end());

@@ -23,6 +23,7 @@ struct AVIStream {
     OSType type = 0;
     uint16_t language = 0;
     uint32_t scale = 0, rate = 0;  // rate / scale units a second
+    uint32_t start = 0;            // in units
     uint32_t sampleSize = 0;       // 0: each chunk is a unit
 
     std::vector<uint8_t> format;  // 'strf'
@@ -33,6 +34,7 @@ struct AVIStream {
     void ForgetIndex() { index.clear(), totalBytes = 0; }
 
     double GetRate() const { return scale > 0 ? double(rate) / scale : 0; }
+    double GetStartSeconds() const;
     /// Each chunk lasts as long as the others, whatever its size.
     bool IsTimedByChunk() const { return sampleSize == 0 && scale > 0 && rate > 0; }
     /// Of audio whose time follows from its bytes: by the stream's header, which players go by, else by the

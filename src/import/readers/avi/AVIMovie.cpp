@@ -4,7 +4,7 @@
 #include "import/readers/avi/AVIDescriptions.h"
 #include "import/readers/avi/CAVIImporter.h"
 #include "media/bitstream/CodecCodes.h"
-#include "media/bitstream/H264Headers.h"
+#include "media/bitstream/H264AnnexB.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 
@@ -67,12 +67,36 @@ int64_t GetLongestSample(const AVIWaveFormat& format, const ImporterAudioInfo& i
     return packet < info.sampleRate ? info.sampleRate - info.sampleRate % packet : info.sampleRate;
 }
 
-// Pictures that a decoder holds back until the first one comes out.
-int GetReorderDepth(OSType codec, std::span<const uint8_t> firstPicture) {
-    if (!IsH264FourCC(codec)) return IsMPEG4ASPFourCC(codec) || IsMPEGVideoFourCC(codec) ? 1 : 0;
-    H264StreamInfo info;
-    ParseH264AccessUnit(firstPicture, info);
-    return int(std::min<uint32_t>(info.sps.max_num_reorder_frames, 16));
+// When pictures are shown, counted in chunks.
+struct PictureTimes {
+    std::vector<int64_t> times;  // of all that there are, and the end of the last one
+    int64_t delay = 0;           // how many chunks a decoder takes before it shows the first one
+};
+
+// H.264 comes out of the decoder late, each picture when another one goes in. For the last ones there is
+// none; they follow as the last two did.
+PictureTimes TimePictures(const AVIStream& video, std::span<const uint8_t> firstPicture) {
+    PictureTimes result;
+    std::vector<int64_t>& times = result.times;
+    for (size_t i = 0; i < video.index.size(); ++i)
+        if (video.index[i].size > 0) times.push_back(int64_t(i));  // an empty one says "the picture stays"
+    auto end = int64_t(video.index.size());
+    if (IsH264FourCC(video.codec) && times.size() > 1) {
+        const auto parameterSets = ConvertAVCCToAnnexB(AVIBitmapFormat(video.format).extraData);
+        H264StreamInfo info;
+        ParseH264AccessUnit(parameterSets.empty() ? firstPicture : parameterSets, info);
+        const size_t depth = std::min<size_t>({info.sps.max_num_reorder_frames, 16, times.size() - 1});
+        const int64_t step = times.back() - times[times.size() - 2];
+        result.delay = times[depth] - times[0];
+        for (size_t i = 0; i < depth; ++i) times.push_back(times.back() + step);
+        times.erase(times.begin(), times.begin() + ptrdiff_t(depth));
+        for (int64_t& time : times) time -= result.delay;
+        end += int64_t(depth) * step - result.delay;
+    } else if (IsMPEG4ASPFourCC(video.codec) || IsMPEGVideoFourCC(video.codec)) {
+        result.delay = 1;
+    }
+    times.push_back(end);
+    return result;
 }
 
 // "[00:00:01.500-00:00:03.000]" in front of a subtitle's picture.
@@ -125,13 +149,12 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     const int extraByte = GetBytesBeforeFrame(description);
 
     TrackSamples samples;
+    const std::vector<int64_t> times = TimePictures(stream, ReadFirstPicture()).times;
     int64_t time = 0;
-    for (size_t i = 0; i < stream.index.size(); ++i) {
-        const AVIIndexEntry& entry = stream.index[i];
+    for (const AVIIndexEntry& entry : stream.index) {
         if (entry.size == 0) continue;
-        size_t next = i + 1;
-        while (next < stream.index.size() && stream.index[next].size == 0) ++next;  // "the picture stays"
-        const int64_t end = MultiplyDivide(int64_t(next) * base.numerator, timeScale, base.denominator);
+        const int64_t next = times[samples.references.size() + 1];
+        const int64_t end = MultiplyDivide(next * base.numerator, timeScale, base.denominator);
         samples.references.push_back(
             {.offset = entry.offset - extraByte,
              .size = entry.size + extraByte,
@@ -141,24 +164,29 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     }
     Track& track = movie.NewTrack(std::round(info.width / info.pixelRatio), info.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), timeScale, DataReference::ForFile(source_));
-    InsertVideo(track, samples, description);
+    InsertVideo(track, samples, description, std::llround(stream.GetStartSeconds() * timeScale));
+}
+
+std::span<const uint8_t> CAVIImporter::ReadFirstPicture() {
+    constexpr int64_t kHeaderBytes = 4096;
+    const auto& index = avi_->GetVideo()->index;
+    const auto first = std::ranges::find_if(index, &AVIIndexEntry::size);
+    if (first == index.end()) return {};
+    return avi_->Read(first->offset, std::min<int64_t>(first->size, kHeaderBytes));
 }
 
 // Some writers let the audio wait, by empty chunks behind the first, until a decoder shows its first picture.
 // Here the pictures don't come late.
 size_t CAVIImporter::CountWaitingChunks(const AVIStream& audio) {
-    constexpr int64_t kHeaderBytes = 4096;
     const AVIStream* const video = avi_->GetVideo();
     if (!audio.IsTimedByChunk() || !video || video->index.empty()) return 0;
     const auto behindFirst = audio.index.begin() + 1;
     const auto next =
         std::find_if(behindFirst, audio.index.end(), [](const auto& entry) { return entry.size; });
     if (next == behindFirst || next == audio.index.end()) return 0;
-    const AVIIndexEntry& picture = video->index[0];
-    const int depth = GetReorderDepth(
-        video->codec, avi_->Read(picture.offset, std::min<int64_t>(picture.size, kHeaderBytes)));
     const AVITimeBase base = GetVideoTimeBase();
-    const double delay = double(depth) * double(base.numerator) / double(base.denominator) * audio.GetRate();
+    const double delay = double(TimePictures(*video, ReadFirstPicture()).delay) * double(base.numerator) /
+                         double(base.denominator) * audio.GetRate();
     return std::min(size_t(next - behindFirst), size_t(std::ceil(delay)));
 }
 
@@ -208,7 +236,8 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
     Track& track = movie.NewTrack(0, 0, 1, id);
     track.NewMedia(FourCC("soun"), info.sampleRate, DataReference::ForFile(source_))
         .SetLanguage(ISO639ToQuickTimeLanguage(info.language));
-    InsertAudio(track, splitter.GetSamples(), Handle(description));
+    InsertAudio(track, splitter.GetSamples(), Handle(description),
+                std::llround(stream.GetStartSeconds() * info.sampleRate));
 }
 
 void CAVIImporter::BuildSubtitleTrack(Movie& movie, const AVIStream& stream, uint32_t id) {

@@ -32,6 +32,7 @@ private:
     ImporterAudioInfo GetAudioInfo(const AVIStream& stream) const;
     ImporterSubtitleInfo GetSubtitleInfo(const AVIStream& stream) const;
 
+    std::span<const uint8_t> ReadFirstPicture();
     void BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info);
     size_t CountWaitingChunks(const AVIStream& audio);
     void BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id);
