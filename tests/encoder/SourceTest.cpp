@@ -229,20 +229,25 @@ TEST(Sources, DrawsTheChosenSubtitle) {
     EXPECT_EQ(ReadBrightness(output), std::vector<bool>(30, false));
 }
 
-TEST(Sources, DrawsAllSubtitlesUnderOneSlide) {
+TEST(Sources, DrawsAllSubtitlesUnderOneSlideAndBehindTheLastPicture) {
     platform::EnsureApplication();
     ScratchFolder folder;
     std::ofstream(folder / "a.srt") << "1\n00:00:01,000 --> 00:00:02,000\nONE\n\n"
                                        "2\n00:00:12,000 --> 00:00:13,000\nTWO\n\n"
                                        "3\n00:00:32,000 --> 00:00:33,000\nTHREE\n";
     const std::string movie = folder / "source.mkv", output = folder / "output.mp4";
-    RunFFmpeg("-f lavfi -i color=black:s=640x360:r=1/20:d=40 -f lavfi -i sine=d=40 -i " +
-              Quoted(folder / "a.srt") + " -c:v libx264 -c:s copy " + Quoted(movie));
-    ExportJob job{.subtitleID = 3};
-    ASSERT_EQ(job.ExportMovie(movie, output), noErr);
     std::vector<bool> expected(400, false);
     for (const int second : {1, 12, 32}) std::fill_n(expected.begin() + second * 10, 10, true);
-    EXPECT_EQ(ReadBrightness(output, "fps=10,"), expected);
+    for (const char* pictures : {"r=1/20:d=40", "r=10:d=5"}) {
+        RunFFmpeg("-f lavfi -i color=black:s=640x360:" + std::string(pictures) +
+                  " -f lavfi -i sine=d=40 -i " + Quoted(folder / "a.srt") +
+                  " -c:v libx264 -c:a flac -c:s copy " + Quoted(movie));
+        ExportJob job{.subtitleID = 3};
+        ASSERT_EQ(job.ExportMovie(movie, output), noErr);
+        std::vector<bool> shown = ReadBrightness(output, "fps=10,");
+        shown.resize(expected.size());  // ffmpeg doesn't always repeat the last picture
+        EXPECT_EQ(shown, expected) << pictures;
+    }
 }
 
 TEST(Sources, DrawsSubtitlesInTheirColors) {

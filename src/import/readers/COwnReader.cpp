@@ -37,19 +37,21 @@ void BeginWithFirstSample(Movie& movie) {
 }
 
 // One audio and one subtitle are switched on. Subtitles are alternatives to each other and end with the
-// video.
+// video and audio.
 void SelectTracks(Movie& movie, const ImporterMovieInfo& info) {
     const uint32_t firstSubtitle = kFirstAudioTrackID + uint32_t(info.audio.size());
     Track* head = nullptr;
+    int64_t end = 0;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         Track& track = movie.GetTrack(i);
-        if (track.GetID() < kFirstAudioTrackID) continue;
         if (track.GetID() < firstSubtitle) {
-            track.SetEnabled(track.GetID() - kFirstAudioTrackID == info.selectedAudio);
+            end = std::max(end, track.GetDuration());
+            if (track.GetID() >= kFirstAudioTrackID)
+                track.SetEnabled(track.GetID() - kFirstAudioTrackID == info.selectedAudio);
             continue;
         }
         track.SetEnabled(track.GetID() - firstSubtitle == info.selectedSubtitle);
-        CutAtVideoEnd(track);
+        track.DeleteSegment(end, track.GetDuration());
         if (head)
             track.MakeAlternateOf(*head);
         else

@@ -83,8 +83,7 @@ ReaderItem DecodedStream::TakeItem() {
     return item;
 }
 
-void DecodedStream::SplitItem(int64_t time) {
-    const int64_t end = GetItemEnd();
+void DecodedStream::SplitItem(int64_t time, int64_t end) {
     items_.push_front(items_.front());
     items_[0].item.duration = time - GetItemTime();
     items_[1].item.time = time;

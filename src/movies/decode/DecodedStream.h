@@ -31,11 +31,12 @@ public:
 
     /// What is finished, in order of time. Only with HasItem.
     bool HasItem() const { return !items_.empty(); }
+    bool HasOneItem() const { return items_.size() == 1; }
     int64_t GetItemTime() const { return items_.front().item.time; }
     int64_t GetItemEnd() const { return GetItemTime() + items_.front().item.duration; }
     ReaderItem TakeItem();
-    /// It lasts only until this time, and comes again then.
-    void SplitItem(int64_t time);
+    /// It lasts only until this time, and comes again from then to the end.
+    void SplitItem(int64_t time, int64_t end);
 
     const LossMeter& GetLossMeter() const { return lossMeter_; }
     virtual bool EndsInDamage() { return lossMeter_.EndsInDamage(); }

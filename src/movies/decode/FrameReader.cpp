@@ -217,24 +217,36 @@ private:
     }
 
     ReaderItem TakeItem(Lane& lane) {
-        if (lane.decoded->GetKind() == StreamKind::Video) SplitWhereSubtitlesChange(*lane.decoded);
+        if (lane.decoded->GetKind() == StreamKind::Video) SplitWhereSubtitlesChange(lane);
         ReaderItem item = lane.decoded->TakeItem();
         if (lane.IsSubtitle()) subtitleEnd = item.time + item.duration;
         return item;
     }
 
-    /// Subtitles are drawn on pictures, and many may come and go under one slide.
-    void SplitWhereSubtitlesChange(DecodedStream& pictures) {
+    /// Players hold the last picture while there is audio.
+    int64_t GetHeldUntil(const Lane& video) const {
+        const int64_t end = video.decoded->GetItemEnd();
+        if (!video.isFinished || !video.decoded->HasOneItem() || nextPiece < pieces.size()) return end;
+        const Piece& last = pieces.back();
+        return std::max(end, std::min(sourceDuration, last.range.end) - last.removed);
+    }
+
+    /// Subtitles are drawn on pictures, and many may come and go under one that is shown for long.
+    void SplitWhereSubtitlesChange(const Lane& video) {
         constexpr int64_t kShortest = kReaderTimeScale / 10;
         const auto subtitles = std::ranges::find_if(lanes, &Lane::IsSubtitle);
-        const int64_t start = pictures.GetItemTime(), end = pictures.GetItemEnd();
-        if (subtitles == lanes.end() || end - start < 2 * kShortest) return;
+        DecodedStream& pictures = *video.decoded;
+        const int64_t start = pictures.GetItemTime(), heldUntil = GetHeldUntil(video);
+        if (subtitles == lanes.end() || heldUntil - start < 2 * kShortest) return;
         const DecodedStream& next = *subtitles->decoded;
         while (!next.HasItem() && !subtitles->isRead && !IsHopeless(*subtitles)) ReadPacket();
-        int64_t change = next.HasItem() ? next.GetItemTime() : subtitles->isRead ? end : start + kMaxWait / 2;
+        int64_t change = next.HasItem()      ? next.GetItemTime()
+                         : subtitles->isRead ? heldUntil
+                                             : start + kMaxWait / 2;
         if (subtitleEnd > start) change = std::min(change, subtitleEnd);
         change = std::max(change, start + kShortest);
-        if (change <= end - kShortest) pictures.SplitItem(change);
+        if (change <= heldUntil - kShortest)
+            pictures.SplitItem(change, std::max(pictures.GetItemEnd(), change + kShortest));
     }
 
     bool IsHopeless(const Lane& awaited, int64_t maxWait = kMaxWait) const {
