@@ -75,6 +75,8 @@ private:
     void NoteRefusedAudio(const TransportTables::Program& program);
     void ReadTransportLanguages(const TransportTables::Program& program);
     void AnalyzeProgramStream();
+    std::optional<DVDTitleSet> FindTitleSet() const;
+    void FindLateSubtitles();
     void ReadTitleSet();
     void AnalyzeElementaryStream();
 
@@ -448,15 +450,7 @@ void Analyzer::AnalyzeProgramStream() {
     discovers_ = true;
     Describe(kWithoutTable);
     FindLateAudio();
-    // Subtitles that begin late.
-    if (demuxer_.GetFileSize() > 2 * kWithoutTable) {
-        demuxer_.SetEnd(INT64_MAX);
-        demuxer_.Seek(demuxer_.GetFileSize() - kMegabyte);
-        MPSPacket packet;
-        while (demuxer_.ReadNextPacket(packet))
-            if (packet.streamID >= 0x120 && packet.streamID <= 0x13F && !FindDescriber(packet.streamID))
-                Discover(packet);
-    }
+    FindLateSubtitles();
     std::sort(describers_.begin(), describers_.end(),
               [](const auto& a, const auto& b) { return a->GetStreamID() < b->GetStreamID(); });
     TakeDescriptions();
@@ -464,10 +458,33 @@ void Analyzer::AnalyzeProgramStream() {
     MeasureTime();
 }
 
+std::optional<DVDTitleSet> Analyzer::FindTitleSet() const {
+    return DVDTitleSet::Read(ranges_.empty() ? location_ : ranges_[0].file);
+}
+
+/// In a single file of a DVD the first one may come after minutes, and each takes just a few packets.
+void Analyzer::FindLateSubtitles() {
+    constexpr uint8_t kNavigation[] = {0, 0, 1, 0xBF};
+    uint8_t head[2048] = {};
+    demuxer_.GetFile()->ReadAtMost(head, sizeof head, 0);
+    const bool isOfDVD = !std::ranges::search(head, kNavigation).empty();
+    const int64_t places = isOfDVD && !FindTitleSet() ? 64 : 1;
+    MPSPacket packet;
+    for (int64_t place = 1; place <= places; ++place) {
+        const int64_t end = demuxer_.GetFileSize() * place / places;
+        if (end <= kWithoutTable) continue;  // was read
+        demuxer_.SetEnd(end);
+        demuxer_.Seek(end - kMegabyte);
+        while (demuxer_.ReadNextPacket(packet))
+            if (packet.streamID >= 0x120 && packet.streamID <= 0x13F && !FindDescriber(packet.streamID))
+                Discover(packet);
+    }
+}
+
 /// A disc's tables know the languages, the order that its maker gave the streams, and subtitles that begin
 /// late.
 void Analyzer::ReadTitleSet() {
-    const std::optional<DVDTitleSet> set = DVDTitleSet::Read(ranges_.empty() ? location_ : ranges_[0].file);
+    const std::optional<DVDTitleSet> set = FindTitleSet();
     if (!set || set->titles.empty()) return;
     const size_t number = size_t(std::max(info_.titleOrProgram, 1));
     const DVDTitleSet::Title& title = set->titles[std::min(number, set->titles.size()) - 1];

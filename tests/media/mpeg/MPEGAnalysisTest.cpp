@@ -457,6 +457,23 @@ TEST(MPEGAnalysis, FindsAudioThatBeginsLate) {
     }
 }
 
+TEST(MPEGAnalysis, FindsSubtitlesThatBeginLateInFilesOfDVDs) {
+    const ScratchFolder folder;
+    const std::string film = folder / "film.vob";
+    const std::string list =
+        "<subpictures format=\"PAL\"><stream><spu start=\"00:00:00.20\" "
+        "image=\"box.png\"/></stream></subpictures>";
+    WriteWholeFile(folder / "list.xml", {list.begin(), list.end()});
+    RunFFmpeg("-f lavfi -i testsrc2=s=64x32 -frames:v 1 -pix_fmt monob " + Quoted(folder / "box.png"));
+    RunFFmpeg("-f lavfi -i testsrc2=d=1 -f lavfi -i sine=d=1 -target pal-dvd " + Quoted(film));
+    RunCommand("cd " + Quoted(folder.GetPath()) + " && spumux -m dvd list.xml <film.vob >later.vob");
+    EXPECT_TRUE(AnalyzeMPEGStreams(TFSSpec(film)).info.subtitles.empty());
+    std::filesystem::resize_file(film, 2048 * 10'000);
+    RunCommand("cat " + Quoted(folder / "later.vob") + " >>" + Quoted(film));
+    std::filesystem::resize_file(film, 2048 * 20'000);
+    EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(film)).info.subtitles.size(), 1u);
+}
+
 TEST(MPEGAnalysis, OffersASecondAudioThatBeginsLate) {
     const ScratchFolder folder;
     const std::string path = folder / "a.ts";
