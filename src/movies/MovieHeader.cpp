@@ -159,11 +159,14 @@ void ShowLastPictures(Track& track, int64_t lastTime) {
 /// Who copies subtitles doesn't always know how long the last one lasts, and gives it no time.
 void ShowLastSubtitle(Track& track, int64_t movieDuration) {
     const SampleTable& samples = track.GetMedia().GetSamples();
-    const int64_t rest = movieDuration - track.GetDuration();
-    if (!samples.GetEntryCount() || samples.GetEntry(samples.GetEntryCount() - 1).duration || rest <= 0)
+    const int64_t end = track.GetDuration(), movieScale = track.GetMovie().GetTimeScale();
+    if (!samples.GetEntryCount() || samples.GetEntry(samples.GetEntryCount() - 1).duration ||
+        end >= movieDuration)
         return;
-    track.InsertMedia(track.GetDuration(), samples.GetDuration(),
-                      ConvertTime(rest, track.GetMovie().GetTimeScale(), track.GetMedia().GetTimeScale()));
+    const int64_t anHour = 3600 * movieScale;  // more is damage
+    track.InsertMedia(
+        end, samples.GetDuration(),
+        ConvertTime(std::min(movieDuration - end, anHour), movieScale, track.GetMedia().GetTimeScale()));
 }
 
 /// Some tables give their samples next to no time, and so do the edits made from them.
