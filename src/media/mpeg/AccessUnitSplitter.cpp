@@ -23,8 +23,8 @@ void AccessUnitSplitter::Add(const MPSPacket& packet) {
     if (buffer_.empty() && packet.startsUnit) marks_.clear();  // nothing goes on from earlier packets
     if (buffer_.size() + packet.payload.size() > kMaxUnitSize) Restart();
     const bool isElementary = !packet.startsUnit && packet.pesStreamID != 0;
-    marks_.push_back({buffer_.size(), packet.pts, packet.dts, packet.position, packet.clockBreaks,
-                      packet.losses, size_t(packet.payloadLength), packet.startsUnit, isElementary});
+    marks_.push_back({buffer_.size(), packet.pts, packet.dts, packet.position, packet.clock, packet.losses,
+                      size_t(packet.payloadLength), packet.startsUnit, isElementary});
     buffer_.insert(buffer_.end(), packet.payload.begin(), packet.payload.end());
     Cut(false);
 }
@@ -73,7 +73,7 @@ AccessUnit& AccessUnitSplitter::Emit(size_t length, size_t timestampPlace) {
 
     // A PES packet may come in several pieces; the timestamps stand with the first.
     auto stamped = FindMark(marks_, start_ + timestampPlace);
-    unit.clockBreaks = stamped->clockBreaks;
+    unit.clock = stamped->clock;
     unit.followsGap = stamped->losses != std::exchange(losses_, stamped->losses);
     while (stamped != marks_.begin() && !stamped->startsPacket) --stamped;
     unit.areTimestampsDoubtful = stamped->place > start_;

@@ -46,7 +46,7 @@ struct AccessUnit {
     /// next unit.
     bool areTimestampsDoubtful = false;
     int64_t position = 0;
-    uint32_t clockBreaks = 0;
+    SourceClock clock;        // when its packet came
     bool followsGap = false;  // pieces of the stream are missing before it
     double duration = 0;      // ticks; 0 unknown
     CodedPictureInfo picture;
@@ -99,7 +99,8 @@ private:
     struct Mark {  // a packet's first byte in the buffer
         size_t place;
         int64_t pts, dts, position;
-        uint32_t clockBreaks, losses;
+        SourceClock clock;
+        uint32_t losses;
         size_t packetLength;  // 0 unknown or not the first piece
         bool startsPacket;
         bool exactPosition;  // an elementary stream: bytes count from there

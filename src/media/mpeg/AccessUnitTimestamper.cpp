@@ -11,6 +11,12 @@
 
 constexpr int64_t kNoTime = StreamTimeline::kNoTime;
 
+constexpr int64_t kUsualDelay = 10 * kTicksPerSecond;  // from decoding to showing
+
+static int64_t GetTimestamp(const AccessUnit& unit) {
+    return unit.dts != 0 ? unit.dts : unit.pts;
+}
+
 static bool IsReference(const AccessUnit& unit) {
     return unit.picture.frameType != 0 && unit.picture.frameType != 3;
 }
@@ -19,7 +25,7 @@ void AccessUnitTimestamper::Restart() {
     hasTime_ = false;
     promptUnits_ = 0;
     latestTime_ = timeBeforeLatest_ = kNoTime;
-    unstamped_.clear();
+    held_.clear();
     waiting_.clear();
     captions_.clear();
     referenceDuration_ = 0;
@@ -29,7 +35,7 @@ void AccessUnitTimestamper::Restart() {
 
 void AccessUnitTimestamper::SetCodec(OSType codec) {
     if (codec == codec_) return;
-    Release(std::llround(nextTime_));
+    ReleaseLast();
     codec_ = codec;
     referenceDuration_ = 0;
     reorders_ = true;
@@ -50,24 +56,53 @@ void AccessUnitTimestamper::Add(AccessUnit unit) {
         ready_.push_back(std::move(timed));
         return;
     }
-    if (!hasTime_) {
-        constexpr size_t kMaxUnstamped = 250;
-        const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts;
-        if (timestamp == 0 && unstamped_.size() < kMaxUnstamped) {
-            unstamped_.push_back(std::move(unit));
-            return;
-        }
-        if (IsH264() && unit.dts != 0 && unit.pts >= unit.dts) FindStartDelay(unit);
-        AddUnstamped(timestamp != 0 ? timeline_.Map(timestamp, kNoTime, false) : kNoTime);
+    if (MustWait(unit)) {
+        held_.push_back(std::move(unit));
+        return;
     }
+    if (!hasTime_)
+        Begin(unit);
+    else if (!held_.empty())
+        AddHeld(ConfirmsHeld(unit));
     AddInTime(std::move(unit));
+}
+
+/// The next timestamp tells the times of the units before the first one, and whether one is true that is far
+/// ahead of the source's clock.
+bool AccessUnitTimestamper::MustWait(const AccessUnit& unit) const {
+    constexpr size_t kMaxHeld = 250;
+    if (held_.size() == kMaxHeld) return false;
+    const int64_t timestamp = GetTimestamp(unit);
+    if (timestamp == 0) return !hasTime_ || !held_.empty();
+    return hasTime_ && timeline_.IsAheadOfClock(timestamp, unit.clock);
+}
+
+void AccessUnitTimestamper::Begin(const AccessUnit& stamped) {
+    const int64_t timestamp = GetTimestamp(stamped);
+    if (IsH264() && stamped.dts != 0 && stamped.pts >= stamped.dts) FindStartDelay(stamped);
+    AddUnstamped(timestamp != 0 ? timeline_.Map(timestamp, stamped.clock, kNoTime, false) : kNoTime);
+}
+
+/// Whether the clock has come to the timestamps of the units that are held.
+bool AccessUnitTimestamper::ConfirmsHeld(const AccessUnit& next) const {
+    const AccessUnit& first = held_[0];
+    const int64_t timestamp = GetTimestamp(next);
+    return KeepsStep(timestamp, next.clock) && next.clock.breaks == first.clock.breaks &&
+           GetTimestampStep(GetTimestamp(first), timestamp) >= -kUsualDelay;
+}
+
+void AccessUnitTimestamper::AddHeld(bool areTimestampsTrue) {
+    for (AccessUnit& unit : std::exchange(held_, {})) {
+        if (areTimestampsTrue) unit.clock.time = GetTimestamp(unit);
+        AddInTime(std::move(unit));
+    }
 }
 
 /// Behind a jump the picture that starts the order of showing may have no timestamps. The first one that has
 /// them tells both of its times.
 void AccessUnitTimestamper::FindStartDelay(const AccessUnit& stamped) {
     double decodedEarlier = 0;
-    for (auto unit = unstamped_.rbegin(); unit != unstamped_.rend(); ++unit) {
+    for (auto unit = held_.rbegin(); unit != held_.rend(); ++unit) {
         decodedEarlier += unit->duration;
         if (!unit->picture.startsDisplayOrder) continue;
         const double shownEarlier = double(stamped.picture.displayOrder) / 2 * unit->duration;
@@ -81,13 +116,13 @@ void AccessUnitTimestamper::FindStartDelay(const AccessUnit& stamped) {
 void AccessUnitTimestamper::AddUnstamped(int64_t endTime) {
     if (endTime != kNoTime) {
         nextTime_ = double(endTime);
-        for (const AccessUnit& unit : unstamped_) nextTime_ -= unit.duration;
+        for (const AccessUnit& unit : held_) nextTime_ -= unit.duration;
     } else {
         nextTime_ = 0;
         firstIsShown_ = !IsH264();
     }
     hasTime_ = true;
-    for (AccessUnit& unit : std::exchange(unstamped_, {})) AddInTime(std::move(unit));
+    for (AccessUnit& unit : std::exchange(held_, {})) AddInTime(std::move(unit));
 }
 
 void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
@@ -103,13 +138,14 @@ void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
 }
 
 void AccessUnitTimestamper::Finish() {
-    if (!unstamped_.empty()) AddUnstamped(kNoTime);
-    Release(std::llround(nextTime_));
+    if (!hasTime_) AddUnstamped(kNoTime);
+    AddHeld(true);
+    ReleaseLast();
     ReleaseCaptions(INT64_MAX);
 }
 
 int64_t AccessUnitTimestamper::GetWaitingPosition() const {
-    if (!unstamped_.empty()) return unstamped_.front().position;
+    if (!held_.empty()) return held_.front().position;
     return waiting_.empty() ? -1 : waiting_.front().unit.position;
 }
 
@@ -118,13 +154,13 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     // A picture is decoded while the one before it is shown.
     if (std::exchange(firstIsShown_, false)) nextTime_ -= unit.duration;
     const int64_t expected = std::llround(nextTime_);
-    if (const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts; timestamp != 0) {
+    if (const int64_t timestamp = GetTimestamp(unit); timestamp != 0) {
         // A lone timestamp may be the time of showing. Key pictures, with which a clock begins anew, follow
         // all that is shown before them.
         const bool isReordered = unit.dts == 0 && unit.picture.frameType > 1;
-        timed.decodeTime = timeline_.Map(timestamp, expected, clockBreaks_ != unit.clockBreaks,
+        timed.decodeTime = timeline_.Map(timestamp, unit.clock, expected, clockBreaks_ != unit.clock.breaks,
                                          IsSlideShow(unit), isReordered ? GetReordering(expected) : 0);
-        clockBreaks_ = unit.clockBreaks;
+        clockBreaks_ = unit.clock.breaks;
         const double lateness = double(timed.decodeTime) - nextTime_;
         if (unit.areTimestampsDoubtful && std::abs(lateness - unit.duration) < unit.duration * 0.75) {
             unit.pts = unit.dts = 0;
@@ -154,34 +190,38 @@ int64_t AccessUnitTimestamper::GetReordering(int64_t expected) const {
     return expected - std::clamp(timeBeforeLatest_, expected - kMost, expected);
 }
 
-/// Leaves the time open when only the next picture can tell it.
+/// What the timestamps say. A picture may be decoded long before it is shown, when a pause lies between.
+static int64_t GetStatedTime(const TimedUnit& timed) {
+    constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
+    const AccessUnit& unit = timed.unit;
+    if (unit.pts == 0) return kNoTime;
+    const int64_t delay = unit.dts != 0 ? GetTimestampStep(unit.dts, unit.pts) : 0;
+    return delay >= -kUsualDelay && delay <= kLongestPause ? timed.decodeTime + delay : kNoTime;
+}
+
+/// Leaves the time open when only the next picture can tell it, or whether it is true.
 void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
     const AccessUnit& unit = timed.unit;
-    const CodedPictureInfo& picture = unit.picture;
-    constexpr int64_t kTimestampRange = int64_t(1) << 33;
-    int64_t delay = unit.pts != 0 && unit.dts != 0 ? (unit.pts - unit.dts) & (kTimestampRange - 1) : 0;
-    if (delay > kTimestampRange / 2) delay -= kTimestampRange;
-    // Beyond it one of the two is damaged. Some pictures wait for three others.
-    const int64_t maxDelay = (IsSlideShow(unit) ? 180 : 10) * kTicksPerSecond;
-    if (unit.pts != 0 && std::abs(delay) <= maxDelay) {
-        timed.time = timed.decodeTime + delay;
-        if (IsReference(unit)) reorders_ = delay != 0;
-        if (picture.startsDisplayOrder) startDelay_ = delay;
+    const int64_t stated = GetStatedTime(timed);
+    if (stated != kNoTime && stated <= timed.decodeTime + kUsualDelay) {
+        timed.time = stated;
+        if (IsReference(unit)) reorders_ = stated != timed.decodeTime;
+        if (unit.picture.startsDisplayOrder) startDelay_ = stated - timed.decodeTime;
     } else if (!IsH264() && (!IsReference(unit) || !reorders_)) {
         timed.time = timed.decodeTime;
     }
-    if (IsH264()) FollowOrder(timed);
+    if (IsH264()) FollowOrder(timed, stated);
 }
 
-void AccessUnitTimestamper::FollowOrder(TimedUnit& timed) {
+void AccessUnitTimestamper::FollowOrder(TimedUnit& timed, int64_t statedTime) {
     const CodedPictureInfo& picture = timed.unit.picture;
     if (picture.startsDisplayOrder) firstOrder_ = lastOrder_ + 2 - picture.displayOrder;
     timed.order = firstOrder_ + picture.displayOrder;
     lastOrder_ = picture.startsDisplayOrder ? timed.order : std::max(lastOrder_, timed.order);
     ++sinceKnown_;
-    if (timed.time == kNoTime) return;
+    if (statedTime == kNoTime) return;
     sinceKnown_ = 0;
-    knownTimes_[timed.order] = timed.time;
+    knownTimes_[timed.order] = statedTime;
     constexpr size_t kMaxKnown = 64;
     if (knownTimes_.size() > kMaxKnown) knownTimes_.erase(knownTimes_.begin());
 }
@@ -206,7 +246,7 @@ void AccessUnitTimestamper::ReleaseH264(bool isEnd) {
 }
 
 /// Counts from the picture before, but not past the next one: frames may be shorter than the stream says.
-int64_t AccessUnitTimestamper::EstimateTime(const TimedUnit& timed) const {
+int64_t AccessUnitTimestamper::EstimateTime(const TimedUnit& timed) {
     const CodedPictureInfo& picture = timed.unit.picture;
     const double frame = picture.sequenceDuration > 0 ? picture.sequenceDuration : timed.unit.duration;
     // Each frame counts two in the order of showing.
@@ -215,6 +255,10 @@ int64_t AccessUnitTimestamper::EstimateTime(const TimedUnit& timed) const {
     };
     const auto next = knownTimes_.upper_bound(timed.order);
     const bool hasNext = next != knownTimes_.end() && next->first - timed.order <= kMaxOrderStep;
+    if (const auto stated = knownTimes_.find(timed.order); stated != knownTimes_.end()) {
+        if (!hasNext || next->second > stated->second) return stated->second;
+        knownTimes_.erase(stated);  // damaged
+    }
     const bool hasBefore =
         next != knownTimes_.begin() && timed.order - std::prev(next)->first <= kMaxOrderStep;
     if (hasNext && !hasBefore) return countFrom(*next);
@@ -235,6 +279,12 @@ void AccessUnitTimestamper::Release(int64_t time) {
     if (waiting_.empty()) return;
     waiting_.front().time = time;
     for (TimedUnit& timed : std::exchange(waiting_, {})) Deliver(std::move(timed));
+}
+
+/// No other picture tells when the last one is shown.
+void AccessUnitTimestamper::ReleaseLast() {
+    const int64_t stated = waiting_.empty() ? kNoTime : GetStatedTime(waiting_.front());
+    Release(stated != kNoTime ? stated : std::llround(nextTime_));
 }
 
 void AccessUnitTimestamper::Deliver(TimedUnit timed) {

@@ -39,16 +39,21 @@ public:
     int64_t GetWaitingPosition() const;  // of the first unit that isn't ready yet; -1 none
 
 private:
+    bool MustWait(const AccessUnit& unit) const;
+    void Begin(const AccessUnit& stamped);
+    bool ConfirmsHeld(const AccessUnit& next) const;
+    void AddHeld(bool areTimestampsTrue);
     void AddInTime(AccessUnit unit);
     void FindStartDelay(const AccessUnit& stamped);
     void AddUnstamped(int64_t endTime);
     void SetDecodeTime(TimedUnit& timed);
     int64_t GetReordering(int64_t expected) const;
     void SetPresentationTime(TimedUnit& timed);
-    void FollowOrder(TimedUnit& timed);
+    void FollowOrder(TimedUnit& timed, int64_t statedTime);
     void ReleaseH264(bool isEnd);
-    int64_t EstimateTime(const TimedUnit& timed) const;
+    int64_t EstimateTime(const TimedUnit& timed);
     void Release(int64_t time);
+    void ReleaseLast();
     void Deliver(TimedUnit timed);
     void AddCaptions(const TimedUnit& picture);
     void ReleaseCaptions(int64_t time);
@@ -68,8 +73,8 @@ private:
     bool hasTime_ = false, firstIsShown_ = false;
     double nextTime_ = 0;
     uint32_t clockBreaks_ = 0;
-    int promptUnits_ = 0;                // since the last one that came much later than expected
-    std::vector<AccessUnit> unstamped_;  // from before the first timestamp
+    int promptUnits_ = 0;           // since the last one that came much later than expected
+    std::vector<AccessUnit> held_;  // until the next timestamp tells their times
     // The latest time so far, and what it was before that unit came.
     int64_t latestTime_ = StreamTimeline::kNoTime, timeBeforeLatest_ = StreamTimeline::kNoTime;
 

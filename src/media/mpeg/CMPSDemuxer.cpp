@@ -21,15 +21,8 @@ constexpr size_t kMaxStuffing = 64;
 constexpr int64_t kMaxPackSize = 4096;  // of discs; other files may have a header twice a second
 constexpr size_t kElementaryPiece = 16384;
 constexpr size_t kStreamIDs = 8192;  // PIDs; program streams need 512
-constexpr int64_t kClockJump = 10 * kTicksPerSecond;
 
 constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, kPrivateStream1 = 0xBD;
-
-bool IsClockJump(int64_t before, int64_t now) {
-    if (before < 0) return false;
-    const int64_t step = (now - before) & 0x1FFFFFFFF;  // wraps with 33 bits
-    return step > kClockJump;
-}
 
 }  // namespace
 
@@ -63,7 +56,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     if (layout_ == Layout::kTransportStream) position -= position % av::kTSPacketSize;
     windowPosition_ = position;
     windowStart_ = windowEnd_ = 0;
-    packClock_ = -1;
+    clock_.time = -1;
     packPosition_ = position;
     if (position == 0 && follower_.GoHome()) FollowProgram();
     nextRange_ =
@@ -72,7 +65,6 @@ void CMPSDemuxer::Seek(int64_t position) {
         state.inPacket = false;
         state.counter = 0xFF;
         state.lastPosition = -1;
-        state.clock = -1;
         state.header.clear();
     }
     if (layout_ != Layout::kProgramStream) return;
@@ -146,11 +138,28 @@ void CMPSDemuxer::PassOver(size_t count) {
     unreadableEnd_ = windowPosition_;
 }
 
+void CMPSDemuxer::WatchSound(uint8_t pesStreamID) {
+    if (pesStreamID >> 4 == 0xE) return;  // video
+    hasSound_ = true;
+    ++soundPackets_;
+}
+
+/// Nobody may tell it while the pictures stand still: then sound goes on, or there is none in the source.
+/// Else a long step is a jump.
+void CMPSDemuxer::WatchClock(int64_t clock, bool isDiscontinuity) {
+    const int64_t step = clock_.time < 0 ? 0 : (clock - clock_.time) & 0x1FFFFFFFF;  // wraps with 33 bits
+    const bool mayPause = !hasSound_ || soundPackets_ * kTicksPerSecond > step;
+    const int64_t longest = (mayPause ? 3600 : 10) * kTicksPerSecond;
+    if (isDiscontinuity || step > longest) ++clock_.breaks;
+    clock_.time = clock;
+    soundPackets_ = 0;
+}
+
 /// In another piece of the title the clock may be any.
 void CMPSDemuxer::WatchRanges() {
     while (nextRange_ < rangeStarts_.size() && windowPosition_ >= rangeStarts_[nextRange_]) {
         ++nextRange_;
-        ++clockBreaks_;
+        ++clock_.breaks;
     }
 }
 
@@ -180,7 +189,7 @@ bool CMPSDemuxer::ReadTransportPacket(MPSPacket& packet) {
         Consume(av::kTSPacketSize);
         if (TakeTransportPacket(bytes.data(), position, packet)) {
             packet.position = position;
-            packet.clockBreaks = clockBreaks_;
+            packet.clock = clock_;
             return true;
         }
     }
@@ -216,8 +225,11 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     const bool startsPES =
         ref.StartsUnit() && payload.size() >= 4 && GetBE24(payload.data()) == 1 && HasPESHeader(payload[3]);
     if (startsPES || (state.selected && ref.IsScrambled())) contentEnd_ = windowPosition_;
+    if (startsPES) WatchSound(payload[3]);
     if (!state.selected || ref.HasTransportError()) return false;
-    if (bytes[3] & 0x20) WatchClock(bytes, state);
+    bool isDiscontinuity = false;
+    if (const int64_t clock = av::TSPacketGetPCR(ref, &isDiscontinuity); clock >= 0)
+        WatchClock(clock, isDiscontinuity);
     if (ref.IsScrambled()) {
         ++scrambledPackets_;
         unreadableBytes_ += av::kTSPacketSize;
@@ -295,14 +307,6 @@ bool CMPSDemuxer::EndsInGarbage(int32_t streamID) const {
     return false;
 }
 
-void CMPSDemuxer::WatchClock(const uint8_t* bytes, PIDState& state) {
-    bool discontinuity = false;
-    const int64_t clock = av::TSPacketGetPCR({bytes}, &discontinuity);
-    if (clock < 0) return;
-    if (discontinuity || IsClockJump(state.clock, clock)) ++clockBreaks_;
-    state.clock = clock;
-}
-
 // Program streams
 
 bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
@@ -333,7 +337,7 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
         if (TakeProgramPacket(bytes.first(length), packet)) {
             const bool isFarBehind = position - packPosition_ > kMaxPackSize;
             packet.position = isFarBehind ? position : packPosition_;
-            packet.clockBreaks = clockBreaks_;
+            packet.clock = clock_;
             return true;
         }
     }
@@ -353,8 +357,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     clock = clock << 15 | reader.GetBits(15);
     reader.SkipBits(1);
     clock = clock << 15 | reader.GetBits(15);
-    if (IsClockJump(packClock_, clock)) ++clockBreaks_;
-    packClock_ = clock;
+    WatchClock(clock, false);
     if (isMPEG2) isHighRate_ = GetBE24(&bytes[10]) >> 2 == kHDDVDMuxRate;
 }
 
@@ -362,6 +365,7 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     const uint8_t streamID = bytes[3];
     if (!HasPESHeader(streamID)) return false;
     contentEnd_ = windowPosition_;
+    WatchSound(streamID);
     if (streamID >= 0xC0 && streamID <= 0xDF) WatchAudio(streamID, bytes.size());
     if (streamID != kPrivateStream1 && !IsSelected(streamID)) return false;
     const PESHeader header = ParsePESHeaderBytes(bytes);

@@ -13,6 +13,12 @@
 #include <stop_token>
 #include <vector>
 
+/// What a program or transport stream's own clock (SCR, PCR) said last.
+struct SourceClock {
+    int64_t time = -1;    // 33 bits; -1 unknown
+    uint32_t breaks = 0;  // how often it has jumped before
+};
+
 /// A piece of one stream's data.
 struct MPSPacket {
     int32_t streamID = 0;              // PID; program streams: PES stream id, or 0x100 + sub-stream id
@@ -29,9 +35,9 @@ struct MPSPacket {
                (pesStreamID == 0xFD && extensionID >= 0x55 && extensionID <= 0x5F);
     }
 
-    int64_t position = 0;      // of the pack or packet in the presented stream
-    uint32_t clockBreaks = 0;  // how often the stream's clock has jumped before this packet
-    uint32_t losses = 0;       // how often packets of this stream were missing before it
+    int64_t position = 0;  // of the pack or packet in the presented stream
+    SourceClock clock;
+    uint32_t losses = 0;  // how often packets of this stream were missing before it
 };
 
 /// Positions count in the stream as the file presents it: 188-byte packets, joined set parts, ranges put
@@ -100,7 +106,6 @@ private:
         uint8_t counter = 0xFF;       // of the last packet, 0xFF none
         uint32_t losses = 0;          // gaps in its packets' numbers
         int64_t lastPosition = -1;    // of the last packet
-        int64_t clock = -1;           // its last PCR
         std::vector<uint8_t> header;  // a PES header that goes on in the next packet
     };
 
@@ -110,7 +115,8 @@ private:
     bool TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet);
     bool IsRepeated(PIDState& state, const uint8_t* bytes, int64_t position) const;
     bool StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet);
-    void WatchClock(const uint8_t* bytes, PIDState& state);
+    void WatchSound(uint8_t pesStreamID);
+    void WatchClock(int64_t clock, bool isDiscontinuity);
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
     void ReadPackHeader(std::span<const uint8_t> bytes);
@@ -138,8 +144,10 @@ private:
     ProgramFollower follower_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
     size_t nextRange_ = 0;
-    uint32_t clockBreaks_ = 0;
-    int64_t packClock_ = -1, packPosition_ = 0;
+    SourceClock clock_;
+    bool hasSound_ = false;
+    int64_t soundPackets_ = 0;  // since the clock was read
+    int64_t packPosition_ = 0;
     bool isHighRate_ = false;
     int64_t scrambledPackets_ = 0;
     int64_t unreadableBytes_ = 0, unreadableEnd_ = 0, otherAudioBytes_ = 0, contentEnd_ = 0;

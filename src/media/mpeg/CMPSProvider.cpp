@@ -291,7 +291,7 @@ int64_t CMPSProvider::Reader::FindTimeAt(int64_t position) {
     const int64_t timestamp = FindFirstTimestamp(provider.GetFile(), position, wanted);
     if (timestamp == 0) return MPSAccessUnit::kNoTime;
     SetTimeline(position);
-    return timeline.Map(timestamp, MPSAccessUnit::kNoTime, false);
+    return timeline.Map(timestamp, {}, MPSAccessUnit::kNoTime, false);
 }
 
 /// The next picture; without video the next unit.

@@ -17,16 +17,34 @@ int64_t Unwrap(int64_t value, int64_t time) {
     return value + ranges * kRange;
 }
 
+constexpr int64_t kMostAhead =
+    10 * kTicksPerSecond;  // of the clock: data comes some time before it is needed
+
 }  // namespace
+
+int64_t GetTimestampStep(int64_t from, int64_t to) {
+    return Unwrap(to - from, 0);
+}
+
+bool KeepsStep(int64_t timestamp, const SourceClock& clock) {
+    const int64_t lead = GetTimestampStep(clock.time, timestamp);
+    return clock.time >= 0 && lead >= -kTicksPerSecond && lead <= kMostAhead;
+}
 
 void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
     offsets_ = {time - timestamp};
     latest_ = time;
     isAfterJump_ = false;
+    steady_.reset();
 }
 
 void StreamTimeline::Continue() {
     isAfterJump_ = true;
+}
+
+bool StreamTimeline::IsAheadOfClock(int64_t timestamp, const SourceClock& clock) const {
+    const int64_t lead = GetTimestampStep(clock.time, timestamp);
+    return steady_ && steady_->clockBreaks == clock.breaks && lead > kMostAhead && lead < kHour;
 }
 
 int64_t StreamTimeline::FindNearest(int64_t timestamp, int64_t time) const {
@@ -38,14 +56,17 @@ int64_t StreamTimeline::FindNearest(int64_t timestamp, int64_t time) const {
     return nearest;
 }
 
-int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJumped, bool isSlideShow,
-                            int64_t reordering) {
+int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t expected,
+                            bool clockHasJumped, bool isSlideShow, int64_t reordering) {
+    const bool keepsStep = KeepsStep(timestamp, clock);
     int64_t time;
     bool goesOn = true;
     if (isAfterJump_) {
         // All that a timestamp can mean, from shortly before the start on.
         time = Unwrap(timestamp + offsets_.back(), kRange / 2 - kHour);
         isAfterJump_ = goesOn = false;
+    } else if (keepsStep && steady_ && steady_->clockBreaks == clock.breaks) {
+        time = Unwrap(timestamp + steady_->offset, latest_);
     } else if (expected == kNoTime) {
         time = FindNearest(timestamp, latest_);
     } else {
@@ -66,5 +87,7 @@ int64_t StreamTimeline::Map(int64_t timestamp, int64_t expected, bool clockHasJu
     }
     // A picture before a pause comes late: only the next one tells that it is whole.
     latest_ = goesOn ? std::max(latest_, time) : time;
+    if (keepsStep && (!steady_ || clock.breaks > steady_->clockBreaks))
+        steady_ = {clock.breaks, time - timestamp};
     return time;
 }

@@ -2,8 +2,18 @@
 // timestamps wrap around, jump or start again.
 #pragma once
 
+#include "media/mpeg/CMPSDemuxer.h"
+
 #include <cstdint>
+#include <optional>
 #include <vector>
+
+/// The way from one timestamp to another, which may lie before it.
+int64_t GetTimestampStep(int64_t from, int64_t to);
+
+/// Data comes when it is needed, or some seconds earlier. Else the timestamp belongs behind a pause, or is
+/// damaged.
+bool KeepsStep(int64_t timestamp, const SourceClock& clock);
 
 class StreamTimeline {
 public:
@@ -19,15 +29,23 @@ public:
     /// timestamp far from it begins a new count. All streams share the counts, so that they stay together.
     /// In a slide show the next picture may be a minute away, and the clock stands still until then.
     /// `reordering`: how much farther it may be from there because pictures are decoded out of order.
-    int64_t Map(int64_t timestamp, int64_t expected, bool clockHasJumped, bool isSlideShow = false,
-                int64_t reordering = 0);
+    int64_t Map(int64_t timestamp, const SourceClock& clock, int64_t expected, bool clockHasJumped,
+                bool isSlideShow = false, int64_t reordering = 0);
     /// The same for streams with long pauses, which never begin a count.
     int64_t MapSparse(int64_t timestamp) const { return FindNearest(timestamp, latest_); }
+    /// Pictures may come long before a pause that they are shown behind. Or the timestamp is damaged.
+    bool IsAheadOfClock(int64_t timestamp, const SourceClock& clock) const;
 
 private:
     int64_t FindNearest(int64_t timestamp, int64_t time) const;
 
     std::vector<int64_t> offsets_ = {0};  // of the last counts: time less timestamp
-    int64_t latest_ = 0;                  // how far the streams have come
+    /// That of the timestamps which keep step with the source's clock, until it jumps.
+    struct SteadyCount {
+        uint32_t clockBreaks;
+        int64_t offset;
+    };
+    std::optional<SteadyCount> steady_;
+    int64_t latest_ = 0;  // how far the streams have come
     bool isAfterJump_ = false;
 };
