@@ -529,7 +529,7 @@ void Analyzer::AnalyzeElementaryStream() {
     const OSType codec = info_.video.codec;
     if (codec == 0) return;
     info_.container = codec != FourCC("mpv ") ? codec : isMPEG1Video_ ? FourCC("m1v ") : FourCC("m2v ");
-    info_.duration = MeasureElementaryDuration(demuxer_.GetFile(), codec);
+    info_.duration = CountDuration(demuxer_.GetFile(), {codec, CMPSDemuxer::kElementaryStreamID});
 }
 
 template <class Entries>

@@ -3,9 +3,11 @@
 #include "core/MediaTime.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/StreamStart.h"
+#include "media/mpeg/StreamTimeline.h"
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -14,15 +16,15 @@ namespace {
 constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1;
 constexpr int64_t kMegabyte = 1 << 20;
 
+/// A picture's decoding time: times of showing go to and fro.
+int64_t GetTimestamp(const MPSPacket& packet) {
+    return packet.dts != 0 ? packet.dts : packet.pts;
+}
+
 struct Point {
     int64_t position, timestamp;
+    SourceClock clock;
 };
-
-/// The way from one timestamp to another, which may lie before it.
-int64_t Distance(int64_t from, int64_t to) {
-    const int64_t ahead = (to - from) & kTimestampMask;
-    return ahead > kTimestampMask / 2 ? ahead - kTimestampMask - 1 : ahead;
-}
 
 class DurationMeter {
 public:
@@ -34,11 +36,13 @@ public:
         const std::optional<Point> first = FindTimestamp(0, 32 * kMegabyte);
         if (!first) return 0;
         const End end = FindEnd();
-        if (!end.from || end.from->position <= first->position) {
-            // Everything lies in the last piece that was read.
-            return std::max<int64_t>(
-                end.from ? Distance(first->timestamp, end.from->timestamp) + end.length : 0, 0);
-        }
+        if (!end.from) return 0;
+        // The first picture may be shown before the first one that has a timestamp.
+        const int64_t start = FindStartTimestamp(demuxer_.GetFile(), 0, {mainStream_});
+        int64_t length = GetTimestampStep(start, first->timestamp) + end.length;
+        // Everything may lie in the last piece that was read.
+        if (end.from->position <= first->position)
+            return std::max<int64_t>(length + GetTimestampStep(first->timestamp, end.from->timestamp), 0);
         // Places between show jumps that the whole would hide.
         constexpr int64_t kMaxPieces = 16;
         const int64_t way = end.from->position - first->position;
@@ -51,7 +55,6 @@ public:
         }
         points.push_back(*end.from);
         WeighTimestamps(points);
-        int64_t length = end.length;
         for (size_t i = 1; i < points.size(); ++i) length += MeasureBetween(points[i - 1], points[i]);
         return length;
     }
@@ -70,7 +73,7 @@ private:
         demuxer_.Seek(position);
         MPSPacket packet;
         while (demuxer_.ReadNextPacket(packet))
-            if (packet.pts != 0) return Point{packet.position, packet.pts};
+            if (packet.pts != 0) return Point{packet.position, GetTimestamp(packet), packet.clock};
         return {};
     }
 
@@ -92,24 +95,27 @@ private:
         demuxer_.Seek(start);
         constexpr int64_t kMaxReordering = 16;  // pictures
         // Every stream ends one unit behind its last timestamp.
-        std::vector<int64_t> last(0x2000, 0), step(0x2000, 0), before(0x2000, 0);
+        struct StreamEnd {
+            int64_t latest, unit = 0;
+            int64_t earlier = 0;  // parts, whose clocks start again
+        };
+        std::map<int32_t, StreamEnd> ends;
         MPSPacket packet;
         while (demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
-            int64_t& latest = last[size_t(packet.streamID)];
-            int64_t& unit = step[size_t(packet.streamID)];
-            int64_t& earlier = before[size_t(packet.streamID)];  // parts, whose clocks start again
-            int64_t at = earlier + Distance(end.from->timestamp, packet.pts);
+            int64_t at = GetTimestampStep(end.from->timestamp, GetTimestamp(packet));
             if (std::abs(at) > 3600 * kTicksPerSecond) continue;
+            auto& [latest, unit, earlier] = ends.try_emplace(packet.streamID, StreamEnd{at}).first->second;
+            at += earlier;
             // Of pictures that are coded out of order the smallest step is the unit.
-            if (at != latest && latest != 0)
+            if (at != latest)
                 unit = unit == 0 ? std::abs(at - latest) : std::min(unit, std::abs(at - latest));
             if (at < latest - std::max(kTicksPerSecond, kMaxReordering * unit))
                 earlier += latest + unit - std::exchange(at, latest + unit);
             latest = std::max(latest, at);
         }
-        for (size_t id = 0; id < last.size(); ++id)
-            end.length = std::max(end.length, last[id] + std::min(step[id], kTicksPerSecond));
+        for (const auto& [id, stream] : ends)
+            end.length = std::max(end.length, stream.latest + std::min(stream.unit, kTicksPerSecond));
         // The last pictures may have no timestamps.
         if (IsVideoCodec(mainStream_.codec))
             end.length = std::max(end.length, MeasureFromTimestamp(demuxer_.GetFile(), end.from->position,
@@ -121,7 +127,8 @@ private:
     /// again, only the data rate tells what lies between two places.
     void WeighTimestamps(const std::vector<Point>& points) {
         for (size_t i = 1; i < points.size(); ++i)
-            startsAgain_ |= Distance(points[i - 1].timestamp, points[i].timestamp) < -kTicksPerSecond / 2;
+            startsAgain_ |=
+                GetTimestampStep(points[i - 1].timestamp, points[i].timestamp) < -kTicksPerSecond / 2;
         if (!startsAgain_) {
             ticksPerByte_ = double((points.back().timestamp - points[0].timestamp) & kTimestampMask) /
                             double(points.back().position - points[0].position);
@@ -140,7 +147,7 @@ private:
         MPSPacket packet;
         while (length < kTicksPerSecond && demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
-            const int64_t at = Distance(point.timestamp, packet.pts);
+            const int64_t at = GetTimestampStep(point.timestamp, packet.pts);
             if (std::abs(at) > 2 * kTicksPerSecond) break;
             if (at <= length) continue;
             length = at;
@@ -158,7 +165,8 @@ private:
 
     /// Looks closer where the timestamps aren't likely.
     int64_t MeasureBetween(const Point& from, const Point& to) {
-        const int64_t step = Distance(from.timestamp, to.timestamp), bytes = to.position - from.position;
+        const int64_t step = GetTimestampStep(from.timestamp, to.timestamp),
+                      bytes = to.position - from.position;
         if (step >= 0 && IsLikely(step, bytes)) return step;
         constexpr int64_t kClose = kMegabyte / 2;
         if (bytes <= kClose) return AddUpTimestamps(from, to);
@@ -170,31 +178,37 @@ private:
         if (!middle || middle->position <= from.position || middle->position >= to.position)
             return step >= 0 && step < 30 * kTicksPerSecond ? step : expected;
         // A jump lies in one place; pictures that take next to no data go on for a while.
-        const int64_t half = Distance(from.timestamp, middle->timestamp);
+        const int64_t half = GetTimestampStep(from.timestamp, middle->timestamp);
         if (step > expected && std::min(half, step - half) > step / 10) return step;
         return MeasureBetween(from, *middle) + MeasureBetween(*middle, to);
     }
 
-    /// Timestamp by timestamp; a jump counts as one usual step.
+    /// Timestamp by timestamp; a jump counts as one usual step, unless the source's clock has come as far.
     int64_t AddUpTimestamps(const Point& from, const Point& to) {
         constexpr int64_t kMaxStep = 10 * kTicksPerSecond;
+        const std::optional<Point> start = FindTimestamp(from.position, 4 * kMegabyte);
+        uint32_t clockBreaks = start ? start->clock.breaks : 0;
         int64_t length = 0, last = from.timestamp, usual = 0;
-        const auto add = [&](int64_t timestamp) {
-            const int64_t step = Distance(last, timestamp);
+        const auto add = [&](int64_t timestamp, const SourceClock& clock) {
+            const int64_t step = GetTimestampStep(last, timestamp);
             last = timestamp;
-            if (std::abs(step) < kMaxStep && step >= -kTicksPerSecond / 2) {
+            const bool isPause = clock.time >= 0 && std::exchange(clockBreaks, clock.breaks) == clock.breaks;
+            if (step >= -kTicksPerSecond / 2 && (step < kMaxStep || isPause)) {
                 length += step;
                 if (step > 0) usual = usual == 0 ? step : std::min(usual, step);
             } else {
                 length += usual;
             }
         };
-        FindTimestamp(from.position, to.position - from.position);  // goes there
         MPSPacket packet;
-        while (demuxer_.ReadNextPacket(packet) && packet.position < to.position)
-            if (packet.pts != 0) add(packet.dts != 0 ? packet.dts : packet.pts);
-        add(to.timestamp);
-        return length;
+        while (demuxer_.ReadNextPacket(packet)) {
+            const int64_t timestamp = GetTimestamp(packet);
+            // Some pictures come long before their time.
+            if (timestamp == 0 || (packet.clock.time >= 0 && !KeepsStep(timestamp, packet.clock))) continue;
+            add(timestamp, packet.clock);
+            if (packet.position >= to.position) break;
+        }
+        return length - GetTimestampStep(to.timestamp, last);
     }
 
     CMPSDemuxer demuxer_;
@@ -226,24 +240,10 @@ std::shared_ptr<CBigFile> WithoutEmptyEnd(const std::shared_ptr<CBigFile>& file)
 
 }  // namespace
 
-int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
-                              const std::vector<int32_t>& streamIDs) {
-    int64_t length = DurationMeter(file, mainStream, streamIDs).Measure();
-    if (length == 0) {
-        const std::shared_ptr<CBigFile> rest = WithoutEmptyEnd(file);
-        if (rest) length = DurationMeter(rest, mainStream, streamIDs).Measure();
-    }
-    if (length == 0) return 0;
-    // The first picture may be shown before the first one that has a timestamp.
-    const std::vector<CMPSProvider::Stream> streams = {mainStream};
-    return length + Distance(FindStartTimestamp(file, 0, streams), FindFirstTimestamp(file, 0, streams));
-}
-
-int64_t MeasureElementaryDuration(const std::shared_ptr<CBigFile>& file, OSType codec) {
+int64_t CountDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& video) {
     constexpr int64_t kCountedWhole = 64 * kMegabyte, kPieces = 8, kPiece = 2 * kMegabyte;
     CMPSProvider provider;
-    if (const OSStatus status = provider.OpenStream({}, codec, 0, CMPSDemuxer::kElementaryStreamID, {}, file))
-        ThrowLException(status);
+    if (const OSStatus status = provider.OpenStreams({}, {video}, {}, file)) ThrowLException(status);
     const int64_t size = provider.GetFileSize();
     double ticks = 0;
     if (size < kCountedWhole) {
@@ -254,12 +254,22 @@ int64_t MeasureElementaryDuration(const std::shared_ptr<CBigFile>& file, OSType 
     for (int64_t piece = 0; piece < kPieces; ++piece) {
         if (piece > 0) provider.Seek(size / kPieces * piece);
         const MPSAccessUnit* unit = provider.ReadNextFrame();
-        const int64_t start = unit ? unit->position : 0;
+        const int64_t start = unit ? unit->position : size;
         while (unit && unit->position < start + kPiece) {
             ticks += unit->duration;
-            bytes += int64_t(unit->bytes.size());
             unit = provider.ReadNextFrame();
         }
+        bytes += (unit ? unit->position : size) - start;
     }
     return bytes == 0 ? 0 : std::llround(ticks * double(size) / double(bytes));
+}
+
+int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
+                              const std::vector<int32_t>& streamIDs) {
+    int64_t length = DurationMeter(file, mainStream, streamIDs).Measure();
+    if (length == 0) {
+        const std::shared_ptr<CBigFile> rest = WithoutEmptyEnd(file);
+        if (rest) length = DurationMeter(rest, mainStream, streamIDs).Measure();
+    }
+    return length == 0 && IsVideoCodec(mainStream.codec) ? CountDuration(file, mainStream) : length;
 }

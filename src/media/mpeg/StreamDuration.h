@@ -11,5 +11,5 @@
 int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
                               const std::vector<int32_t>& streamIDs);
 
-/// Of an elementary stream: its pictures are counted, those of a large one for some pieces of it.
-int64_t MeasureElementaryDuration(const std::shared_ptr<CBigFile>& file, OSType codec);
+/// The same of pictures without timestamps: they are counted, those of a large source for some pieces of it.
+int64_t CountDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& video);

@@ -234,7 +234,9 @@ TEST(CMPSProvider, PicturesOfAStreamWithoutTimestampsBeginWithTheSource) {
     RunFFmpeg("-f lavfi -i testsrc2=s=64x48:r=25:d=12 -c:v mpeg2video " + Quoted(folder / "a.m2v"));
     RunFFmpeg("-i " + Quoted(folder / "a.m2v") + " -f lavfi -i sine=d=12 -c:v copy -c:a mp2 " + Quoted(path));
     std::vector<int64_t> times, expected;
-    for (const Unit& unit : ReadUnits(path, AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)))
+    const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
+    EXPECT_NEAR(Seconds(info.duration), 12, 0.01);
+    for (const Unit& unit : ReadUnits(path, AllStreams(info)))
         if (unit.properties.frameType != 0) times.push_back(unit.properties.time);
     for (int64_t picture = 0; picture < 300; ++picture) expected.push_back(picture * 3600);
     EXPECT_EQ(times, expected);
@@ -303,19 +305,37 @@ TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
     }
 }
 
-TEST(CMPSProvider, PicturesMayPauseForLongWhileTheAudioGoesOn) {
+TEST(CMPSProvider, PicturesAndAudioMayPauseForLong) {
     const ScratchFolder folder;
-    const std::string path = folder / "a.ts";
-    RunFFmpeg(
-        "-f lavfi -i testsrc2=s=64x48:r=25:d=41 -f lavfi -i sine=d=41 -vf \"select='lt(mod(t,20),1)'\" "
-        "-fps_mode vfr -c:v libx264 -bf 0 -c:a aac " +
-        Quoted(path));
-    std::vector<int64_t> times, expected;
-    for (const Unit& unit : ReadUnits(path, AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)))
-        if (unit.properties.codec == FourCC("h264")) times.push_back(unit.properties.time);
-    for (int picture = 0; picture < 75; ++picture)
-        expected.push_back(times.at(0) + (picture / 25 * 20 * 25 + picture % 25) * 3600);
-    EXPECT_EQ(times, expected);
+    const std::string pausing = "\"select='lt(mod(t,20),1)'\" -fps_mode vfr ";
+    const std::tuple<const char*, std::string, bool> kCodings[] = {
+        {"a.ts", "-vf " + pausing + "-c:v libx264 -bf 0 -c:a aac", true},
+        {"reordered.ts", "-vf " + pausing + "-c:v libx264 -bf 2 -c:a aac", true},
+        {"silent.ts", "-vf " + pausing + "-c:v libx264 -bf 2 -an", true},
+        {"a.vob", "-vf " + pausing + "-c:v mpeg2video -q:v 1 -s 352x288 -bf 2 -c:a mp2", true},
+        {"audio.vob", "-af \"aselect='lt(mod(t,20),1)'\" -c:v mpeg2video -c:a mp2", false}};
+    for (const auto& [name, coding, picturesPause] : kCodings) {
+        SCOPED_TRACE(name);
+        RunFFmpeg("-f lavfi -i testsrc2=s=64x48:r=25:d=41 -f lavfi -i sine=d=41 " + coding + " " +
+                  Quoted(folder / name));
+        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / name)).info;
+        EXPECT_NEAR(Seconds(info.duration), 41, 0.1);
+        std::vector<int64_t> expected;
+        for (int64_t picture = 0; picture < 41 * 25; ++picture)
+            if (!picturesPause || picture % 500 < 25) expected.push_back(picture * 3600);
+        std::map<int32_t, std::set<int64_t>> times;
+        for (const Unit& unit : ReadUnits(folder / name, AllStreams(info)))
+            times[unit.properties.streamID].insert(unit.properties.time);
+        const std::set<int64_t>& pictures = times[info.video.streamID];
+        EXPECT_EQ(std::vector(pictures.begin(), pictures.end()), expected);
+        for (const MPSAudioInfo& audio : info.audio)
+            EXPECT_NEAR(Seconds(*times[audio.streamID].rbegin()), 41, 0.1);
+        if (!info.IsTransportStream()) continue;  // they have pictures long before their time
+        std::set<int64_t> alone;
+        for (const Unit& unit : ReadUnits(folder / name, {AllStreams(info)[0]}))
+            alone.insert(unit.properties.time);
+        EXPECT_EQ(alone, pictures);
+    }
 }
 
 TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
