@@ -96,6 +96,8 @@ protected:
         return true;
     }
 
+    bool HasSteadyTimes() const override { return true; }
+
 private:
     static int64_t ToReaderTime(int64_t ticks) {
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;

@@ -143,7 +143,7 @@ bool OnePassSource::Read(SourcePacket& packet) {
         } else if (!Fetch(packet)) {
             break;
         }
-        if (!FollowClock(packet.packet)) continue;
+        if (!HasSteadyTimes() && !FollowClock(packet.packet)) continue;
         const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
         const bool isVideo = streams_[packet.stream].kind == StreamKind::Video;
         const int64_t end = range_.end + (isVideo ? kReordering : 0);

@@ -17,6 +17,8 @@ protected:
     virtual void JumpTo(int64_t time) = 0;
     /// The next packet of a chosen stream as the file has it; false at the end. Throws read errors.
     virtual bool Fetch(SourcePacket& packet) = 0;
+    /// The packets' times go on where the file's clock jumps.
+    virtual bool HasSteadyTimes() const { return false; }
     /// Pictures decide where a jump may go, for they need a key frame.
     size_t GetLeadingStream() const;
     /// Behind the stated end time goes on in small steps.
