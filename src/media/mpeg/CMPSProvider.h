@@ -15,9 +15,10 @@ struct MPSAccessUnit {
     OSType codec = 0;                // as it was asked for, unless the stream has changed it on the way
     std::span<const uint8_t> bytes;  // valid until the next call
     int64_t pts = 0, dts = 0;        // as stamped in the stream, 33 bits; 0 absent
-    /// Presentation and decoding time in ticks. 0 is the first picture of the source; leading audio and
-    /// pictures may lie before it. They are the same line for all streams, continuous where the timestamps
-    /// wrap or jump, and told for units without timestamps, too; kNoTime when unknown.
+    /// Presentation and decoding time in ticks. 0 is the first picture of the source, or the audio that
+    /// begins long before it; other leading audio and pictures may lie before 0. They are the same line for
+    /// all streams, continuous where the timestamps wrap or jump, and told for units without timestamps, too;
+    /// kNoTime when unknown.
     int64_t time = kNoTime, decodeTime = kNoTime;
     double duration = 0;        // ticks, repeated fields included; 0 unknown
     int64_t position = 0;       // of the packet in which the unit begins

@@ -4,6 +4,7 @@
 #include "media/mpeg/AccessUnitTimestamper.h"
 #include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/StreamTimeline.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,6 +17,7 @@ constexpr int64_t kTimestampRange = int64_t(1) << 33;
 struct FirstTimestamps {
     int64_t chosen = 0, video = 0;  // 0 none
     int32_t videoID = 0;
+    int64_t earlySound = 0;  // of a source whose pictures begin much later
 };
 
 FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t position,
@@ -28,16 +30,23 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
     CMPSDemuxer demuxer(file);
     demuxer.SetEnd(position + kFarthest);
     demuxer.Seek(position);
+    // Recordings begin anywhere, and some sound comes before their first picture. More of it belongs to the
+    // film.
+    constexpr int64_t kLongest = 10 * kTicksPerSecond;
+    int64_t firstSound = 0, soundPackets = 0;
     MPSPacket packet;
     while (demuxer.ReadNextPacket(packet)) {
         if (packet.pts == 0) continue;
+        if (!packet.IsVideo() && soundPackets++ == 0) firstSound = packet.pts;
         const bool isChosen = std::any_of(chosen.begin(), chosen.end(), [&](const auto& stream) {
             return stream.streamID == packet.streamID && !IsSubtitleCodec(stream.codec);
         });
         if (packet.IsVideo() && (isChosen || timestamps.video == 0)) {
             timestamps.video = packet.pts;
             timestamps.videoID = packet.streamID;
-            if (isChosen) return {packet.pts, packet.pts, packet.streamID};
+            const int64_t lead = GetTimestampStep(firstSound, packet.pts);
+            if (lead > kLongest && lead < soundPackets * kTicksPerSecond) timestamps.earlySound = firstSound;
+            if (isChosen) return {packet.pts, packet.pts, packet.streamID, timestamps.earlySound};
         }
         if (isChosen && timestamps.chosen == 0) timestamps.chosen = packet.pts;
         if (timestamps.chosen != 0 && timestamps.video != 0 && !isVideoChosen) break;
@@ -98,6 +107,7 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t positi
                            const std::vector<CMPSProvider::Stream>& chosen) {
     const FirstTimestamps timestamps = FindTimestamps(file, position, chosen);
     if (timestamps.video == 0) return timestamps.chosen;
+    if (timestamps.earlySound != 0) return timestamps.earlySound;
     CMPSDemuxer demuxer(file);
     demuxer.SelectStreams({&timestamps.videoID, 1});
     demuxer.SetEnd(position + kFarthestKeyPicture);

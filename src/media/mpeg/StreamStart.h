@@ -9,7 +9,8 @@ int64_t FindFirstTimestamp(const std::shared_ptr<CBigFile>& file, int64_t positi
                            const std::vector<CMPSProvider::Stream>& chosen);
 
 /// The timestamp of the moment in which the first picture from a position on is shown; it may carry none
-/// itself, or come behind later ones. Without pictures the first timestamp.
+/// itself, or come behind later ones. Without pictures, or where they begin long after the audio, the first
+/// timestamp.
 int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
                            const std::vector<CMPSProvider::Stream>& chosen);
 
