@@ -130,6 +130,8 @@ const Case kCases[] = {
     {"UnevenFLV", kUneven + "in.flv"},
     {"PausingOgg", kPausing + "-c:v libtheora -c:a libvorbis good.mkv; ff -i good.mkv -c copy in.ogv", "",
      "good.mkv"},
+    {"PausingMPEG4InAVI",
+     kPausing + "-c:v mpeg4 -bf 2 -c:a libmp3lame good.mov; ff -i good.mov -c copy in.avi", "", "good.mov"},
     {"PausingH264InAVI", kPausing + "-c:v libx264 -c:a libmp3lame good.mov; ff -i good.mov -c copy in.avi",
      "", "good.mov"},
     {"FragmentsOfUnknownLength",

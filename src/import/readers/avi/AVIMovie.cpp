@@ -67,33 +67,33 @@ int64_t GetLongestSample(const AVIWaveFormat& format, const ImporterAudioInfo& i
     return packet < info.sampleRate ? info.sampleRate - info.sampleRate % packet : info.sampleRate;
 }
 
+bool IsBPicture(OSType codec, std::span<const uint8_t> bytes) {
+    if (bytes.size() < 6 || GetBE24(bytes.data()) != 1) return false;
+    return IsMPEG4ASPFourCC(codec) ? bytes[3] == 0xB6 && bytes[4] >> 6 == 2
+                                   : bytes[3] == 0 && (bytes[5] >> 3 & 7) == 3;
+}
+
 // When pictures are shown, counted in chunks.
 struct PictureTimes {
     std::vector<int64_t> times;  // of all that there are, and the end of the last one
     int64_t delay = 0;           // how many chunks a decoder takes before it shows the first one
 };
 
-// H.264 comes out of the decoder late, each picture when another one goes in. For the last ones there is
-// none; they follow as the last two did.
-PictureTimes TimePictures(const AVIStream& video, std::span<const uint8_t> firstPicture) {
+// Reordered pictures come out of the decoder late, each when the one goes in that stands `depth` behind it.
+// For the last ones there is none; they follow as the last two did.
+PictureTimes TimePictures(const AVIStream& video, size_t depth) {
     PictureTimes result;
     std::vector<int64_t>& times = result.times;
     for (size_t i = 0; i < video.index.size(); ++i)
         if (video.index[i].size > 0) times.push_back(int64_t(i));  // an empty one says "the picture stays"
     auto end = int64_t(video.index.size());
-    if (IsH264FourCC(video.codec) && times.size() > 1) {
-        const auto parameterSets = ConvertAVCCToAnnexB(AVIBitmapFormat(video.format).extraData);
-        H264StreamInfo info;
-        ParseH264AccessUnit(parameterSets.empty() ? firstPicture : parameterSets, info);
-        const size_t depth = std::min<size_t>({info.sps.max_num_reorder_frames, 16, times.size() - 1});
+    if (depth > 0 && times.size() > depth) {
         const int64_t step = times.back() - times[times.size() - 2];
         result.delay = times[depth] - times[0];
         for (size_t i = 0; i < depth; ++i) times.push_back(times.back() + step);
         times.erase(times.begin(), times.begin() + ptrdiff_t(depth));
         for (int64_t& time : times) time -= result.delay;
         end += int64_t(depth) * step - result.delay;
-    } else if (IsMPEG4ASPFourCC(video.codec) || IsMPEGVideoFourCC(video.codec)) {
-        result.delay = 1;
     }
     times.push_back(end);
     return result;
@@ -140,6 +140,31 @@ void CAVIImporter::BuildTracks(Movie& movie) {
     movie.SetDamage(damage);
 }
 
+// How many pictures stand at most before one that is shown earlier.
+size_t CAVIImporter::GetReorderDepth() {
+    constexpr int64_t kHeaderBytes = 4096;
+    constexpr size_t kEnoughPictures = 250;
+    const AVIStream& video = *avi_->GetVideo();
+    const auto read = [&](const AVIIndexEntry& entry) {
+        return avi_->Read(entry.offset, std::min<int64_t>(entry.size, kHeaderBytes));
+    };
+    const auto begin = video.index.begin(),
+               end = begin + ptrdiff_t(std::min(video.index.size(), kEnoughPictures));
+    if (!IsH264FourCC(video.codec)) {
+        const bool mayReorder = IsMPEG4ASPFourCC(video.codec) || IsMPEGVideoFourCC(video.codec);
+        const auto isB = [&](const AVIIndexEntry& entry) { return IsBPicture(video.codec, read(entry)); };
+        return mayReorder && std::any_of(begin, end, isB) ? 1 : 0;
+    }
+    const auto first = std::find_if(begin, end, [](const AVIIndexEntry& entry) { return entry.size > 0; });
+    const auto parameterSets = ConvertAVCCToAnnexB(AVIBitmapFormat(video.format).extraData);
+    H264StreamInfo info;
+    if (!parameterSets.empty())
+        ParseH264AccessUnit(parameterSets, info);
+    else if (first != end)
+        ParseH264AccessUnit(read(*first), info);
+    return std::min<size_t>(info.sps.max_num_reorder_frames, 16);
+}
+
 void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) {
     constexpr double kHighestRate = 10'000;
     const AVIStream& stream = *avi_->GetVideo();
@@ -149,7 +174,8 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     const int extraByte = GetBytesBeforeFrame(description);
 
     TrackSamples samples;
-    const std::vector<int64_t> times = TimePictures(stream, ReadFirstPicture()).times;
+    const auto [times, delay] = TimePictures(stream, GetReorderDepth());
+    pictureDelay_ = delay;
     int64_t time = 0;
     for (const AVIIndexEntry& entry : stream.index) {
         if (entry.size == 0) continue;
@@ -167,26 +193,17 @@ void CAVIImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     InsertVideo(track, samples, description, std::llround(stream.GetStartSeconds() * timeScale));
 }
 
-std::span<const uint8_t> CAVIImporter::ReadFirstPicture() {
-    constexpr int64_t kHeaderBytes = 4096;
-    const auto& index = avi_->GetVideo()->index;
-    const auto first = std::ranges::find_if(index, &AVIIndexEntry::size);
-    if (first == index.end()) return {};
-    return avi_->Read(first->offset, std::min<int64_t>(first->size, kHeaderBytes));
-}
-
 // Some writers let the audio wait, by empty chunks behind the first, until a decoder shows its first picture.
 // Here the pictures don't come late.
 size_t CAVIImporter::CountWaitingChunks(const AVIStream& audio) {
-    const AVIStream* const video = avi_->GetVideo();
-    if (!audio.IsTimedByChunk() || !video || video->index.empty()) return 0;
+    if (pictureDelay_ == 0 || !audio.IsTimedByChunk()) return 0;
     const auto behindFirst = audio.index.begin() + 1;
     const auto next =
         std::find_if(behindFirst, audio.index.end(), [](const auto& entry) { return entry.size; });
     if (next == behindFirst || next == audio.index.end()) return 0;
     const AVITimeBase base = GetVideoTimeBase();
-    const double delay = double(TimePictures(*video, ReadFirstPicture()).delay) * double(base.numerator) /
-                         double(base.denominator) * audio.GetRate();
+    const double delay =
+        double(pictureDelay_) * double(base.numerator) / double(base.denominator) * audio.GetRate();
     return std::min(size_t(next - behindFirst), size_t(std::ceil(delay)));
 }
 

@@ -32,12 +32,13 @@ private:
     ImporterAudioInfo GetAudioInfo(const AVIStream& stream) const;
     ImporterSubtitleInfo GetSubtitleInfo(const AVIStream& stream) const;
 
-    std::span<const uint8_t> ReadFirstPicture();
+    size_t GetReorderDepth();
     void BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info);
     size_t CountWaitingChunks(const AVIStream& audio);
     void BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id);
     void BuildSubtitleTrack(Movie& movie, const AVIStream& stream, uint32_t id);
 
     std::optional<AVIFile> avi_;
+    int64_t pictureDelay_ = 0;  // how many chunks a decoder takes before it shows the first picture
     Handle keyFrameDescription_;
 };
