@@ -82,8 +82,9 @@ std::optional<FragmentTime> ReadFragmentTime(CBigFile& file, const std::vector<A
             (atom.end - atom.body < 28 || !std::ranges::equal(in.Bytes(16), kSmoothStreamingTime)))
             continue;
         const bool isLong = in.BE32() >> 24 == 1;
-        const uint64_t start = isLong ? in.BE64() : in.BE32(), duration = isLong ? in.BE64() : in.BE32();
-        time = {start, isKnown ? 0 : duration, atom, isKnown};
+        const int64_t start = isLong ? int64_t(in.BE64()) : in.BE32();  // below 0 where encoders began before
+        const uint64_t duration = isLong ? in.BE64() : in.BE32();
+        time = {uint64_t(std::max<int64_t>(start, 0)), isKnown ? 0 : duration, atom, isKnown};
         if (isKnown) break;
     }
     return time;
