@@ -48,12 +48,19 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
 
 void OnePassSource::FindStart() {
     const int64_t start = range_.start;
+    int64_t place = start;
     for (const int64_t earlier : kEarlier) {
-        const int64_t time = start > earlier ? start - earlier : 0;
+        const int64_t time = place > earlier ? place - earlier : 0;
         JumpTo(time);
         fetched_.clear();
         // Audio may have a gap there: looking once more is enough.
         if (time == 0 || BeginsBy(start, earlier ? INT64_MAX : start)) return;
+        // Audio may lie before the picture with which it is heard, by as long as that is shown.
+        for (const SourcePacket& read : fetched_) {
+            const int64_t shown = GetShownTime(read.packet);
+            if (read.stream == GetLeadingStream() && shown != platform::kNoTime)
+                place = std::min(place, shown);
+        }
     }
 }
 

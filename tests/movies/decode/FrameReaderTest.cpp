@@ -232,6 +232,16 @@ TEST(FrameReader, CutsKeepTheSlidesBeforeThem) {
     }
 }
 
+TEST(FrameReader, CutsKeepTheAudioThatLiesBeforeItsSlide) {
+    constexpr size_t kSilence = 1000;  // bytes
+    ScratchFolder scratch;
+    const std::unique_ptr<Movie> movie =
+        OpenMovie(MakeClip(scratch / "a.ogv", "-c:v libtheora -c:a libvorbis", 30, "320x240", "0.2"));
+    const auto reader = FrameReader::Open(*movie, {.cuts = {{kSecond, kSecond * 18 / 5}}});
+    const Film film = ReadAll(*reader);
+    EXPECT_EQ(std::search_n(film.audio.begin(), film.audio.end(), kSilence, 0), film.audio.end());
+}
+
 TEST(FrameReader, CutsInHealthyFilmsAreNoLoss) {
     const char* const kPauses = "-vf \"select='gt(mod(n,7),2)'\" -fps_mode vfr -c:v libx264 -bf 2 -g 999 -an";
     const char* const kFilms[][2] = {{"pauses.mkv", kPauses}, {"bare.hevc", "-map 0 -c:v libx265 -g 50"}};
