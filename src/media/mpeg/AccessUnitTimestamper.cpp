@@ -21,6 +21,15 @@ static bool IsReference(const AccessUnit& unit) {
     return unit.picture.frameType != 0 && unit.picture.frameType != 3;
 }
 
+/// What the timestamps say. A picture may be decoded long before it is shown, when a pause lies between.
+static int64_t GetStatedTime(const TimedUnit& timed) {
+    constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
+    const AccessUnit& unit = timed.unit;
+    if (unit.pts == 0) return kNoTime;
+    const int64_t delay = unit.dts != 0 ? GetTimestampStep(unit.dts, unit.pts) : 0;
+    return delay >= -kUsualDelay && delay <= kLongestPause ? timed.decodeTime + delay : kNoTime;
+}
+
 void AccessUnitTimestamper::Restart() {
     hasTime_ = false;
     promptUnits_ = 0;
@@ -35,6 +44,7 @@ void AccessUnitTimestamper::Restart() {
 
 void AccessUnitTimestamper::SetCodec(OSType codec) {
     if (codec == codec_) return;
+    if (hasTime_) AddHeld(true);
     ReleaseLast();
     codec_ = codec;
     referenceDuration_ = 0;
@@ -73,7 +83,7 @@ bool AccessUnitTimestamper::MustWait(const AccessUnit& unit) const {
     constexpr size_t kMaxHeld = 250;
     if (held_.size() == kMaxHeld) return false;
     const int64_t timestamp = GetTimestamp(unit);
-    if (timestamp == 0) return !hasTime_ || !held_.empty();
+    if (timestamp == 0) return !hasTime_ || !held_.empty() || AwaitsPause();
     return hasTime_ && timeline_.IsAheadOfClock(timestamp, unit.clock);
 }
 
@@ -83,17 +93,30 @@ void AccessUnitTimestamper::Begin(const AccessUnit& stamped) {
     AddUnstamped(timestamp != 0 ? timeline_.Map(timestamp, stamped.clock, kNoTime, false) : kNoTime);
 }
 
+/// A picture is stated to be shown much later than it was decoded, and only the next one tells whether that
+/// is true.
+bool AccessUnitTimestamper::AwaitsPause() const {
+    return !IsH264() && !waiting_.empty() &&
+           GetStatedTime(waiting_.front()) > waiting_.front().decodeTime + kUsualDelay;
+}
+
 /// Whether the clock has come to the timestamps of the units that are held.
 bool AccessUnitTimestamper::ConfirmsHeld(const AccessUnit& next) const {
     const AccessUnit& first = held_[0];
-    const int64_t timestamp = GetTimestamp(next);
+    const int64_t timestamp = GetTimestamp(next),
+                  awaited = GetTimestamp(first) != 0 ? GetTimestamp(first) : waiting_.front().unit.pts;
     return KeepsStep(timestamp, next.clock) && next.clock.breaks == first.clock.breaks &&
-           GetTimestampStep(GetTimestamp(first), timestamp) >= -kUsualDelay;
+           GetTimestampStep(awaited, timestamp) >= -kUsualDelay;
 }
 
 void AccessUnitTimestamper::AddHeld(bool areTimestampsTrue) {
     for (AccessUnit& unit : std::exchange(held_, {})) {
-        if (areTimestampsTrue) unit.clock.time = GetTimestamp(unit);
+        if (areTimestampsTrue) {
+            unit.clock.time = GetTimestamp(unit);
+            // It is decoded when the one that waits is shown.
+            if (GetTimestamp(unit) == 0 && IsReference(unit) && AwaitsPause())
+                nextTime_ = double(GetStatedTime(waiting_.front()));
+        }
         AddInTime(std::move(unit));
     }
 }
@@ -145,8 +168,8 @@ void AccessUnitTimestamper::Finish() {
 }
 
 int64_t AccessUnitTimestamper::GetWaitingPosition() const {
-    if (!held_.empty()) return held_.front().position;
-    return waiting_.empty() ? -1 : waiting_.front().unit.position;
+    if (!waiting_.empty()) return waiting_.front().unit.position;
+    return held_.empty() ? -1 : held_.front().position;
 }
 
 void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
@@ -188,15 +211,6 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
 int64_t AccessUnitTimestamper::GetReordering(int64_t expected) const {
     constexpr int64_t kMost = 60 * kTicksPerSecond;
     return expected - std::clamp(timeBeforeLatest_, expected - kMost, expected);
-}
-
-/// What the timestamps say. A picture may be decoded long before it is shown, when a pause lies between.
-static int64_t GetStatedTime(const TimedUnit& timed) {
-    constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
-    const AccessUnit& unit = timed.unit;
-    if (unit.pts == 0) return kNoTime;
-    const int64_t delay = unit.dts != 0 ? GetTimestampStep(unit.dts, unit.pts) : 0;
-    return delay >= -kUsualDelay && delay <= kLongestPause ? timed.decodeTime + delay : kNoTime;
 }
 
 /// Leaves the time open when only the next picture can tell it, or whether it is true.

@@ -41,6 +41,7 @@ public:
 private:
     bool MustWait(const AccessUnit& unit) const;
     void Begin(const AccessUnit& stamped);
+    bool AwaitsPause() const;
     bool ConfirmsHeld(const AccessUnit& next) const;
     void AddHeld(bool areTimestampsTrue);
     void AddInTime(AccessUnit unit);

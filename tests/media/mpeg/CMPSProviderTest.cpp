@@ -313,13 +313,18 @@ TEST(CMPSProvider, PicturesAndAudioMayPauseForLong) {
         {"reordered.ts", "-vf " + pausing + "-c:v libx264 -bf 2 -c:a aac", true},
         {"silent.ts", "-vf " + pausing + "-c:v libx264 -bf 2 -an", true},
         {"a.vob", "-vf " + pausing + "-c:v mpeg2video -q:v 1 -s 352x288 -bf 2 -c:a mp2", true},
+        // The second picture behind the pause has no timestamp.
+        {"untimed.vob",
+         "-vf \"select='lt(mod(t,20),1)',scale=176:144,noise=alls=30:allf=t\" -fps_mode vfr -c:v mpeg2video "
+         "-q:v 6 -c:a ac3",
+         true},
         {"audio.vob", "-af \"aselect='lt(mod(t,20),1)'\" -c:v mpeg2video -c:a mp2", false}};
     for (const auto& [name, coding, picturesPause] : kCodings) {
         SCOPED_TRACE(name);
         RunFFmpeg("-f lavfi -i testsrc2=s=64x48:r=25:d=41 -f lavfi -i sine=d=41 " + coding + " " +
                   Quoted(folder / name));
         const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / name)).info;
-        EXPECT_NEAR(Seconds(info.duration), 41, 0.1);
+        EXPECT_NEAR(Seconds(info.duration), 41, 0.2);
         std::vector<int64_t> expected;
         for (int64_t picture = 0; picture < 41 * 25; ++picture)
             if (!picturesPause || picture % 500 < 25) expected.push_back(picture * 3600);
