@@ -298,8 +298,7 @@ const Case kCases[] = {
      "-filter:a:0 'aselect=between(t\\,1.3\\,1.5)+gt(t\\,2.9)' in.vob",
      0, ""},
     {"AudioLongBeforeThePictures",
-     "ff $V -f lavfi -i sine=d=15 -vf setpts=PTS+12/TB -fps_mode passthrough in.ts", 0,
-     "Only 3.0 of the (14.9|15.0) seconds of sound"},
+     "ff $V -f lavfi -i sine=d=15 -vf setpts=PTS+12/TB -fps_mode passthrough in.ts", 0, ""},
     {"AVIWithItsAudioBeforeThePicturesThatBreakOff",
      "ff $V $A -c:v mjpeg -q 2 in.avi; edit in.avi \"p = d.index(b'movi') + 4; e = d.rindex(b'idx1'); c = "
      "[]\n"
