@@ -230,6 +230,8 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      kLateAudio + "-frames:v 1 -c:v libx264 -c:a aac in.mkv; ff -i good.mov -frames:v 1 -c copy one.mov", "",
      "one.mov"},
     {"MusicBehindTheLastPicture", "ff $V -f lavfi -i sine=d=4.5 -c:v libx264 -c:a aac in.mkv"},
+    {"SpeechThatPausesBehindTheLastPicture",
+     "ff $V -f lavfi -i sine=d=9 -af \"aselect='lt(t,4)+gt(t,7)'\" -c:v libx264 -c:a aac in.mkv"},
     {"MusicUnderOnePicture", "ff $V $A -vf trim=end_frame=1 -c:v libx264 -c:a aac in.mkv"},
     {"FLVWhoseClockStartsAgain", R"sh(ff $V -t 1.6 -g 20 -an a.flv; ff -stream_loop 1 -i a.flv good.mp4
         cp a.flv in.flv; tail -c +14 a.flv >>in.flv)sh",

@@ -45,14 +45,22 @@ void AddSamples(Media& media, const TrackSamples& samples, Handle description) {
     addUpTo(references.size());
 }
 
-// Behind the video a long step is taken for a wrong timestamp, and the audio ends there.
+// Behind the video a long step may be a pause, with more audio behind it. Else it is a wrong timestamp, and
+// the audio ends there.
 int64_t GetAudioLength(const TrackSamples& samples, int64_t videoEnd, int32_t timeScale) {
-    const int64_t maxStep = 2 * int64_t(timeScale);
-    if (videoEnd < -maxStep) return 0;
+    const int64_t maxStep = 2 * int64_t(timeScale), maxPause = 600 * int64_t(timeScale);
+    int64_t rest = 0;  // without the steps
+    for (const SampleReference& run : samples.references)
+        if (run.duration <= maxStep) rest += int64_t(run.duration) * run.count;
+    const auto isWrong = [&](int64_t step) {
+        return step > maxStep && (step > maxPause || rest < timeScale);
+    };
+    if (isWrong(-videoEnd)) return 0;
     int64_t end = 0;
     for (const SampleReference& run : samples.references) {
         const int64_t next = end + int64_t(run.duration) * run.count;
-        if (next > videoEnd && run.duration > maxStep) return std::max(end, videoEnd);
+        if (next > videoEnd && isWrong(run.duration)) return std::max(end, videoEnd);
+        if (run.duration <= maxStep) rest -= next - end;
         end = next;
     }
     return end;
