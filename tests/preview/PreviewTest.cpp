@@ -175,9 +175,10 @@ TEST_F(PreviewTest, AMissingSourceIsToldAndTheOpenClipStays) {
 }
 
 TEST_F(PreviewTest, LongFilmsHoldNoTablesUntilTheyAreOpened) {
-    const KavelAsset& item = Add("a.mp4",
-                                 "-c:v libx264 -g 25 -map 0 -map 1 -map 1"  // 96,000 packets of audio
-                                 " -c:a flac -ar 192000 -frame_size 16 -strict -2");
+    KavelAsset& item = Add("a.mp4",
+                           "-c:v libx264 -g 25 -map 0 -map 1 -map 1"  // 96,000 packets of audio
+                           " -c:a flac -ar 192000 -frame_size 16 -strict -2");
+    user::Do({user::Await([&] { return bool(item.GetPreviewImage(true)); })});
     EXPECT_FALSE(item.GetMovie());
     user::Do({Open(), Sees(50), user::Key(kKeyEscape)});
     EXPECT_TRUE(item.GetMovie());

@@ -225,6 +225,7 @@ private:
     void ApplyTrackChoice(Movie& movie) const;
     void RebuildCutByteRanges();
     void MakePreviewIfNeeded();
+    bool HasReaderPictures() const { return hasOwnReader_ && !movie_; }
     BackgroundTask<PreviewFrame>::Work PreparePreviewFrame() const;
     bool TakePreview();  // false while it is still being made
 

@@ -176,14 +176,18 @@ BackgroundTask<PreviewFrame>::Work KavelAsset::PreparePreviewFrame() const {
             return MakeMPEGPreviewFrame(source, info, ranges, seconds, isCancelled);
         };
     }
-    if (movie_) {
+    if (!HasReaderPictures()) {
         // Halves keep the pictures of large movies small.
         int32_t width = movieInfo_.video.width, height = movieInfo_.video.height;
         while (width > 960 && height > 576) width /= 2, height /= 2;
         const FittedSize size = FitPictureSize(movieInfo_.video, 0, width, height);
-        return [movie = std::make_shared<const Movie>(*movie_), time, size](const IsCancelled& isCancelled) {
+        return [movie = movie_ ? std::make_shared<const Movie>(*movie_) : nullptr, source = source_, time,
+                size](const IsCancelled& isCancelled) {
+            std::unique_ptr<Movie> opened;
+            if (!movie && OpenMovieFromSource(source, opened) != noErr) return PreviewFrame();
             PreviewFrame frame{{}, time};
-            frame.picture = CopyMoviePosterImage(*movie, frame.time, size.width, size.height, isCancelled);
+            frame.picture = CopyMoviePosterImage(movie ? *movie : *opened, frame.time, size.width,
+                                                 size.height, isCancelled);
             return frame;
         };
     }
@@ -200,7 +204,7 @@ BackgroundTask<TCGImage>::Work KavelAsset::PreparePreviewImage(KavelFrameProc* f
     const TCGImage made = previewTask_ ? TCGImage() : previewImage_;
     std::shared_ptr<PassingFrame> passing;
     // The other readers' pictures are key frames, which cost little.
-    if (frameProc && !made && (movie_ || IsMPEGAnalysed()) && previewTime_ >= 0 && previewTime_ <= kMaxWait) {
+    if (frameProc && !made && !HasReaderPictures() && previewTime_ >= 0 && previewTime_ <= kMaxWait) {
         passing = std::make_shared<PassingFrame>(previewTime_);
         *frameProc = std::bind_front(&PassingFrame::Offer, passing);
     }
