@@ -156,6 +156,15 @@ if(TARGET kavel-convert)
   add_dependencies(numbered-film kavel-convert kavel-encoder kavel-codecs)
 endif()
 
+# The fuzz targets run rarely; compiled here, they keep up with the code.
+if(NOT KAVEL_SANITIZE)
+  file(GLOB fuzz_sources CONFIGURE_DEPENDS tests/fuzz/*.cpp)
+  add_library(fuzz-sources OBJECT ${fuzz_sources})
+  target_include_directories(fuzz-sources PRIVATE tests)
+  target_compile_options(fuzz-sources PRIVATE -O0)
+  target_link_libraries(fuzz-sources PRIVATE kavel GTest::gtest)
+endif()
+
 # Benchmarks measure a ratio to a known tool in the same run.
 file(GLOB_RECURSE bench_sources CONFIGURE_DEPENDS bench/*.cpp)
 if(bench_sources AND NOT KAVEL_SANITIZE)

@@ -36,7 +36,7 @@ struct MPSPacket {
     }
 
     int64_t position = 0;  // of the pack or packet in the presented stream
-    SourceClock clock;
+    SourceClock clock{};
     uint32_t losses = 0;  // how often packets of this stream were missing before it
 };
 
