@@ -136,9 +136,9 @@ bool OnePassSource::IsFirstBehindEnd(int64_t time) {
     return time <= *firstBehindEnd_;
 }
 
-bool OnePassSource::HasAllPictures() const {
+bool OnePassSource::HasAllButSubtitles() const {
     for (size_t i = 0; i < streams_.size(); ++i)
-        if (streams_[i].kind == StreamKind::Video && !ended_[i]) return false;
+        if (streams_[i].kind != StreamKind::Subtitle && !ended_[i]) return false;
     return true;
 }
 
@@ -158,9 +158,10 @@ bool OnePassSource::Read(SourcePacket& packet) {
             if (!ended_[packet.stream]) return true;
             continue;
         }
-        // Another stream may have ended long ago: don't read on for it. But pictures may be held back until
-        // the next one comes.
-        if (time > end + kInterleaving && HasAllPictures()) break;
+        // There may be no more subtitles: don't read on for them. But pictures may be held back until the
+        // next one comes, and writers that forget a pause of the audio leave what follows far behind its
+        // pictures.
+        if (time > end + kInterleaving && HasAllButSubtitles()) break;
         if (ended_[packet.stream]) continue;
         ended_[packet.stream] = true;
         const size_t stream = packet.stream;

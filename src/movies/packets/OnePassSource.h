@@ -30,7 +30,7 @@ private:
     bool BeginsBy(int64_t start, int64_t audioStart);
     bool FollowClock(platform::Packet& packet);
     bool IsFirstBehindEnd(int64_t time);
-    bool HasAllPictures() const;  // of the range
+    bool HasAllButSubtitles() const;  // of the range
 
     ReaderTimeRange range_;
     int64_t lastTime_ = 0, clockJump_ = 0;

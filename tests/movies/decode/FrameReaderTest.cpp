@@ -242,6 +242,15 @@ TEST(FrameReader, CutsKeepTheAudioThatLiesBeforeItsSlide) {
     EXPECT_EQ(std::search_n(film.audio.begin(), film.audio.end(), kSilence, 0), film.audio.end());
 }
 
+TEST(FrameReader, CutsKeepTheAudioThatLiesFarBehindItsPictures) {
+    ScratchFolder scratch;
+    // This format's writer closes the pause in the times of the audio, but not in its places.
+    const std::string path = MakeClip(
+        scratch / "a.rm", "-af aselect='not(between(t\\,2\\,22))' -c:v rv20 -c:a ac3", 30, "176x144");
+    const auto reader = FrameReader::Open(*OpenMovie(path), {.cuts = {{5 * kSecond, 100 * kSecond}}});
+    EXPECT_NEAR(ReadAll(*reader).audioEnd, 5, 0.01);
+}
+
 TEST(FrameReader, CutsInHealthyFilmsAreNoLoss) {
     const char* const kPauses = "-vf \"select='gt(mod(n,7),2)'\" -fps_mode vfr -c:v libx264 -bf 2 -g 999 -an";
     const char* const kFilms[][2] = {{"pauses.mkv", kPauses}, {"bare.hevc", "-map 0 -c:v libx265 -g 50"}};
