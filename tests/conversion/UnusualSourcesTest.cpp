@@ -296,9 +296,10 @@ d += chunk(b'DATA', struct.pack('>II', 6, 0) + b''.join(struct.pack('>2xH2xIxB',
         ff $V -i a.rm -t 3 -c:a pcm_s16le good.mov)sh",
      "Lossless", "good.mov"},
     {"TapeWithThreeRecordings",  // of which the first has no audio, and the others differ in it
-     "ff $V -t 1 -s 720x576 -pix_fmt yuv420p -c:v dvvideo -f rawvideo in.dv; for rate in 48000 32000; do "
+     "long='-f lavfi -i smptebars=r=25:d='; ff ${long}5 -s 720x576 -pix_fmt yuv420p -an in.dv; "
+     "for rate in 48000 32000; do "
      "ff $V $A -t 1 -s 720x576 -pix_fmt yuv420p -ac 2 -ar $rate part.dv; cat part.dv >>in.dv; done; "
-     "ff $V $A -af \"volume=0:enable='lt(t,1)'\" good.mov",
+     "ff ${long}7 -f lavfi -i sine=d=7 -af \"volume=0:enable='lt(t,5)'\" good.mov",
      "Stereo, 48000 Hz", "good.mov"},
     {"OnePackHeader", R"sh(ff $V $A -b:v 1M -f vob good.mpg; cp good.mpg in.mpg
         edit in.mpg "import re; d[14:] = re.sub(rb'(?s)\x00\x00\x01\xBA.{10}', b'', d[14:])")sh",

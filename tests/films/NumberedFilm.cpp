@@ -134,9 +134,12 @@ private:
 /// `outputs` are ffmpeg's options, separated by spaces.
 void Decode(const std::string& file, const std::string& outputs) {
     std::vector<std::string> words;
+    // Tapes may begin with silence, and their sound is announced only when it comes.
+    const std::string probing = file.ends_with(".dv") ? "-probesize 1000M " : "";
     // A film begins for ffmpeg with the first of those streams that it uses, so it uses all.
     std::istringstream before(
-        "ffmpeg -nostdin -v quiet -threads 2 -analyzeduration 1000M -dts_delta_threshold 1000 -i"),
+        "ffmpeg -nostdin -v quiet -threads 2 -analyzeduration 1000M -dts_delta_threshold 1000 " + probing +
+        "-i"),
         after("-map 0:v:0? -map 0:a:0? -c:v copy -f null - " + outputs);
     for (std::string word; before >> word;) words.push_back(word);
     words.push_back(file);

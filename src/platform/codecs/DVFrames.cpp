@@ -7,6 +7,18 @@
 #include <vector>
 
 namespace platform {
+namespace {
+
+constexpr size_t kBlock = 80;
+
+/// An audio block that says how its samples are coded. A block of the picture follows it.
+bool IsAudioSource(const uint8_t* block) {
+    constexpr int kAudio = 3, kVideo = 4, kAudioSource = 0x50;
+    return block[3] == kAudioSource && block[0] >> 5 == kAudio && block[2] < 9 &&
+           block[kBlock] >> 5 == kVideo && block[kBlock + 1] == block[1];
+}
+
+}  // namespace
 
 bool DVFrames::GoesOn(int error, const AVPacket& packet, int64_t before) {
     const bool isRefused = error == AVERROR(EPERM);
@@ -39,6 +51,18 @@ int64_t DVFrames::Find(int64_t place) const {
         }
     }
     return source_.length;
+}
+
+int64_t DVFrames::FindAudio() const {
+    constexpr int64_t kPlaces = 1000;
+    std::vector<uint8_t> bytes(16'000);  // there is such a block in any so many
+    const int64_t step = std::max(source_.length / kPlaces, int64_t(bytes.size()));
+    for (int64_t place = 0; place < source_.length; place += step) {
+        const int64_t read = source_.readAt(bytes.data(), bytes.size(), place);
+        for (int64_t at = 0; at < read - int64_t(kBlock) - 1; ++at)
+            if (IsAudioSource(&bytes[size_t(at)])) return place + at;
+    }
+    return -1;
 }
 
 }  // namespace platform

@@ -20,6 +20,8 @@ public:
     /// The last frame was cut off.
     bool IsTorn() const { return isTorn_; }
     void NoteJump() { end_ = -1; }
+    /// Within a frame that has audio; -1 when some thousand places all over the file have none.
+    int64_t FindAudio() const;
 
 private:
     int64_t Find(int64_t place) const;

@@ -234,16 +234,14 @@ struct Demuxer::Implementation {
         }
     }
 
-    /// The first frames on a tape may have none, and the library announces it when it comes.
+    /// The first minutes on a tape may have none, and the library announces it when it comes.
     void FindLateAudio() {
-        constexpr size_t kMaxBytes = 16 << 20;
-        for (size_t bytes = 0; format->nb_streams < 2 && bytes < kMaxBytes;) {
-            Packet packet;
-            readAheadStatus = ReadNext(packet);
-            if (readAheadStatus != kStatusOK) return;
-            bytes += packet.Size();
-            readAhead.push_back(packet);
-        }
+        const int64_t place = format->nb_streams < 2 ? dvFrames->FindAudio() : -1;
+        if (place < 0 || av_seek_frame(format, 0, place, AVSEEK_FLAG_BYTE) < 0) return;
+        dvFrames->NoteJump();
+        Packet packet;
+        ReadNext(packet);
+        JumpTo(0, 0);
     }
 
     void CorrectDurations() {
@@ -303,6 +301,16 @@ struct Demuxer::Implementation {
         // This format's packets are read without a look at what follows them.
         packet.damaged |= formatName == "nut" && io->eof_reached;
         return kStatusOK;
+    }
+
+    int32_t JumpTo(int stream, int64_t time) {
+        times->NoteJump();
+        if (dvFrames) dvFrames->NoteJump();
+        readAhead.clear();
+        readAheadStatus = kStatusOK;
+        if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
+        const int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
+        return error < 0 ? StatusFromAVError(error) : kStatusOK;
     }
 
     bool IsSequential() const {
@@ -397,14 +405,7 @@ bool Demuxer::EndedInPacket() const {
 }
 
 int32_t Demuxer::Seek(int stream, int64_t time) {
-    AVFormatContext* format = implementation_->format;
-    implementation_->times->NoteJump();
-    if (implementation_->dvFrames) implementation_->dvFrames->NoteJump();
-    implementation_->readAhead.clear();
-    implementation_->readAheadStatus = kStatusOK;
-    if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
-    int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
-    return error < 0 ? StatusFromAVError(error) : kStatusOK;
+    return implementation_->JumpTo(stream, time);
 }
 
 std::vector<IndexEntry> Demuxer::GetIndex(int stream) const {
