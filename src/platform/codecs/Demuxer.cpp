@@ -119,7 +119,9 @@ struct Demuxer::Implementation {
     std::string formatName;
     std::vector<DemuxerStream> streams;
     std::deque<Packet> readAhead;
-    int32_t readAheadStatus = kStatusOK;  // what came behind them
+    int32_t readAheadStatus = kStatusOK;   // what came behind them
+    std::deque<Packet> incomplete;         // without their final times
+    int32_t incompleteStatus = kStatusOK;  // the same
     std::unique_ptr<PacketTimes> times;
     std::optional<DVFrames> dvFrames;  // of such files
 
@@ -278,7 +280,25 @@ struct Demuxer::Implementation {
         return io;
     }
 
+    /// With its final time, which may stand behind it in the file.
     int32_t ReadNext(Packet& packet) {
+        constexpr size_t kMaxBytes = 48 << 20;
+        size_t bytes = 0;
+        while (incomplete.empty() || (times->AwaitsMore(incomplete.front()) && bytes < kMaxBytes)) {
+            Packet next;
+            if (incompleteStatus == kStatusOK) incompleteStatus = ReadFromFile(next);
+            if (incompleteStatus != kStatusOK) break;
+            bytes += next.Size();
+            incomplete.push_back(std::move(next));
+        }
+        if (incomplete.empty()) return std::exchange(incompleteStatus, kStatusOK);
+        packet = std::move(incomplete.front());
+        incomplete.pop_front();
+        times->Complete(packet);
+        return kStatusOK;
+    }
+
+    int32_t ReadFromFile(Packet& packet) {
         auto native = std::make_shared<NativePacket>();
         if (!native->packet) return kStatusNoMemory;
         int error;
@@ -308,6 +328,8 @@ struct Demuxer::Implementation {
         if (dvFrames) dvFrames->NoteJump();
         readAhead.clear();
         readAheadStatus = kStatusOK;
+        incomplete.clear();
+        incompleteStatus = kStatusOK;
         if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
         const int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
         return error < 0 ? StatusFromAVError(error) : kStatusOK;

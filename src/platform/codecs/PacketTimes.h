@@ -20,6 +20,10 @@ public:
 
     /// Of each packet, in the order of reading.
     void Correct(AVPacket& packet);
+    /// Whether only packets that haven't been read yet tell the time of this one, which comes next.
+    virtual bool AwaitsMore(const Packet& /*next*/) const { return false; }
+    /// Before it is handed out, with as many behind it as there are.
+    virtual void Complete(Packet& /*next*/) {}
     /// The next packet isn't the one behind the last.
     virtual void NoteJump() { counted_ = 0; }
     /// The time that the library should have told.

@@ -186,22 +186,34 @@ TEST(Codecs, PacketsThroughOwnReadsEqualThoseOfFFprobe) {
 }
 
 TEST(Codecs, PicturesInASFBeginWithTheAudioAndKeepTheirTimesBehindAJump) {
+    const std::string kSlides = " -vf select='not(mod(n\\,10))' -fps_mode vfr";
+    const std::pair<std::string, int64_t> kCodings[] = {// and milliseconds from picture to picture
+                                                        {"mpeg4", 40},
+                                                        {"mpeg4 -bf 2", 40},
+                                                        {"libx264 -bf 0", 40},
+                                                        {"libx264 -bf 3", 40},
+                                                        {"wmv2", 40},
+                                                        {"mpeg4 -bf 2" + kSlides, 400},
+                                                        {"libx264 -bf 1" + kSlides, 400},
+                                                        {"libx264 -bf 3" + kSlides, 400}};
     const ScratchFolder folder;
-    for (const char* coding : {"mpeg4", "mpeg4 -bf 2", "libx264 -bf 0", "libx264 -bf 3", "wmv2"}) {
+    for (const auto& [coding, step] : kCodings) {
+        SCOPED_TRACE(coding);
         const auto demuxer =
-            Demuxer::Open(MakeClip(folder / "a.asf", "-c:a pcm_s16le -c:v " + std::string(coding)));
+            Demuxer::Open(MakeClip(folder / "a.asf", "-c:a pcm_s16le -c:v " + coding, double(step) / 20));
         ASSERT_TRUE(demuxer);
         std::map<int, int64_t> starts;
         Packet packet;
         while (starts.size() < 2 && demuxer->Read(packet) == kStatusOK)
             starts.try_emplace(packet.stream, packet.dts);
-        EXPECT_NEAR(double(starts[0]), double(starts[1]), 1) << coding;  // milliseconds
+        EXPECT_NEAR(double(starts[0]), double(starts[1]), 1);
 
-        ASSERT_EQ(demuxer->Seek(0, 500), kStatusOK);
+        ASSERT_EQ(demuxer->Seek(0, 12 * step), kStatusOK);
         std::vector<int64_t> times;
-        while (times.size() < 4 && demuxer->Read(packet) == kStatusOK)
+        while (demuxer->Read(packet) == kStatusOK)
             if (packet.stream == 0) times.push_back(packet.dts);
-        for (size_t i = 0; i < times.size(); ++i) EXPECT_EQ(times[i], times[0] + 40 * int64_t(i)) << coding;
+        ASSERT_GE(times.size(), 4u);
+        for (size_t i = 0; i < times.size(); ++i) EXPECT_EQ(times[i], times[0] + step * int64_t(i));
     }
 }
 
