@@ -50,6 +50,11 @@ struct AccessUnit {
     bool followsGap = false;  // pieces of the stream are missing before it
     double duration = 0;      // ticks; 0 unknown
     CodedPictureInfo picture;
+
+    /// Of decoding, where both are stated.
+    int64_t GetTimestamp() const { return dts != 0 ? dts : pts; }
+    /// Whether it is a picture that others refer to.
+    bool IsReference() const { return picture.frameType != 0 && picture.frameType != 3; }
 };
 
 class AccessUnitSplitter {

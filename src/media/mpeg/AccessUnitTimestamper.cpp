@@ -13,14 +13,6 @@ constexpr int64_t kNoTime = StreamTimeline::kNoTime;
 
 constexpr int64_t kUsualDelay = 10 * kTicksPerSecond;  // from decoding to showing
 
-static int64_t GetTimestamp(const AccessUnit& unit) {
-    return unit.dts != 0 ? unit.dts : unit.pts;
-}
-
-static bool IsReference(const AccessUnit& unit) {
-    return unit.picture.frameType != 0 && unit.picture.frameType != 3;
-}
-
 /// What the timestamps say. A picture may be decoded long before it is shown, when a pause lies between.
 static int64_t GetStatedTime(const TimedUnit& timed) {
     constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
@@ -34,22 +26,26 @@ void AccessUnitTimestamper::Restart() {
     hasTime_ = false;
     promptUnits_ = 0;
     latestTime_ = timeBeforeLatest_ = kNoTime;
+    slides_ = {};
     held_.clear();
     waiting_.clear();
     captions_.clear();
     referenceDuration_ = 0;
     reorders_ = true;
     knownTimes_.clear();
+    decodeTimes_.clear();
 }
 
 void AccessUnitTimestamper::SetCodec(OSType codec) {
     if (codec == codec_) return;
+    FinishSlides();
     if (hasTime_) AddHeld(true);
     ReleaseLast();
     codec_ = codec;
     referenceDuration_ = 0;
     reorders_ = true;
     knownTimes_.clear();
+    decodeTimes_.clear();
 }
 
 void AccessUnitTimestamper::RestartAt(double time, bool isDecodeTime) {
@@ -64,8 +60,18 @@ void AccessUnitTimestamper::Add(AccessUnit unit) {
         TimedUnit timed{std::move(unit), streamID_, codec_};
         if (timed.unit.pts != 0) timed.time = timed.decodeTime = timeline_.MapSparse(timed.unit.pts);
         ready_.push_back(std::move(timed));
-        return;
+    } else if (unit.picture.frameType == 0) {
+        AddCompleted(std::move(unit));
+    } else {
+        for (AccessUnit& picture : slides_.Add(std::move(unit), IsH264())) AddCompleted(std::move(picture));
     }
+}
+
+void AccessUnitTimestamper::FinishSlides() {
+    for (AccessUnit& picture : slides_.Finish()) AddCompleted(std::move(picture));
+}
+
+void AccessUnitTimestamper::AddCompleted(AccessUnit unit) {
     if (MustWait(unit)) {
         held_.push_back(std::move(unit));
         return;
@@ -82,41 +88,31 @@ void AccessUnitTimestamper::Add(AccessUnit unit) {
 bool AccessUnitTimestamper::MustWait(const AccessUnit& unit) const {
     constexpr size_t kMaxHeld = 250;
     if (held_.size() == kMaxHeld) return false;
-    const int64_t timestamp = GetTimestamp(unit);
-    if (timestamp == 0) return !hasTime_ || !held_.empty() || AwaitsPause();
+    const int64_t timestamp = unit.GetTimestamp();
+    if (timestamp == 0) return !hasTime_ || !held_.empty();
     return hasTime_ && timeline_.IsAheadOfClock(timestamp, unit.clock);
 }
 
 void AccessUnitTimestamper::Begin(const AccessUnit& stamped) {
-    const int64_t timestamp = GetTimestamp(stamped);
+    const int64_t timestamp = stamped.GetTimestamp();
     if (IsH264() && stamped.dts != 0 && stamped.pts >= stamped.dts) FindStartDelay(stamped);
     AddUnstamped(timestamp != 0 ? timeline_.Map(timestamp, stamped.clock, kNoTime, false) : kNoTime);
-}
-
-/// A picture is stated to be shown much later than it was decoded, and only the next one tells whether that
-/// is true.
-bool AccessUnitTimestamper::AwaitsPause() const {
-    return !IsH264() && !waiting_.empty() &&
-           GetStatedTime(waiting_.front()) > waiting_.front().decodeTime + kUsualDelay;
 }
 
 /// Whether the clock has come to the timestamps of the units that are held.
 bool AccessUnitTimestamper::ConfirmsHeld(const AccessUnit& next) const {
     const AccessUnit& first = held_[0];
-    const int64_t timestamp = GetTimestamp(next),
-                  awaited = GetTimestamp(first) != 0 ? GetTimestamp(first) : waiting_.front().unit.pts;
+    const int64_t timestamp = next.GetTimestamp();
     return KeepsStep(timestamp, next.clock) && next.clock.breaks == first.clock.breaks &&
-           GetTimestampStep(awaited, timestamp) >= -kUsualDelay;
+           GetTimestampStep(first.GetTimestamp(), timestamp) >= -kUsualDelay;
 }
 
 void AccessUnitTimestamper::AddHeld(bool areTimestampsTrue) {
     for (AccessUnit& unit : std::exchange(held_, {})) {
-        if (areTimestampsTrue) {
-            unit.clock.time = GetTimestamp(unit);
-            // It is decoded when the one that waits is shown.
-            if (GetTimestamp(unit) == 0 && IsReference(unit) && AwaitsPause())
-                nextTime_ = double(GetStatedTime(waiting_.front()));
-        }
+        if (areTimestampsTrue)
+            unit.clock.time = unit.GetTimestamp();
+        else if (unit.pts == 0)
+            unit.dts = 0;  // it came from a picture before
         AddInTime(std::move(unit));
     }
 }
@@ -151,7 +147,7 @@ void AccessUnitTimestamper::AddUnstamped(int64_t endTime) {
 void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
     TimedUnit timed{std::move(unit), streamID_, codec_};
     SetDecodeTime(timed);
-    if (IsReference(timed.unit) && !IsH264()) Release(timed.decodeTime);
+    if (timed.unit.IsReference() && !IsH264()) Release(timed.decodeTime);
     SetPresentationTime(timed);
     if (timed.time == kNoTime || !waiting_.empty())
         waiting_.push_back(std::move(timed));
@@ -161,6 +157,7 @@ void AccessUnitTimestamper::AddInTime(AccessUnit unit) {
 }
 
 void AccessUnitTimestamper::Finish() {
+    FinishSlides();
     if (!hasTime_) AddUnstamped(kNoTime);
     AddHeld(true);
     ReleaseLast();
@@ -169,7 +166,7 @@ void AccessUnitTimestamper::Finish() {
 
 int64_t AccessUnitTimestamper::GetWaitingPosition() const {
     if (!waiting_.empty()) return waiting_.front().unit.position;
-    return held_.empty() ? -1 : held_.front().position;
+    return held_.empty() ? slides_.GetWaitingPosition() : held_.front().position;
 }
 
 void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
@@ -177,7 +174,7 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     // A picture is decoded while the one before it is shown.
     if (std::exchange(firstIsShown_, false)) nextTime_ -= unit.duration;
     const int64_t expected = std::llround(nextTime_);
-    if (const int64_t timestamp = GetTimestamp(unit); timestamp != 0) {
+    if (const int64_t timestamp = unit.GetTimestamp(); timestamp != 0) {
         // A lone timestamp may be the time of showing. Key pictures, with which a clock begins anew, follow
         // all that is shown before them.
         const bool isReordered = unit.dts == 0 && unit.picture.frameType > 1;
@@ -199,7 +196,7 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
     const bool isLate = double(timed.decodeTime - expected) > kLong * unit.duration;
     promptUnits_ = isLate ? 0 : std::min(promptUnits_ + 1, 2);
     double duration = unit.duration;
-    if (IsReference(unit) && !IsH264()) {
+    if (unit.IsReference() && !IsH264()) {
         const double before = std::exchange(referenceDuration_, unit.duration);
         if (before > 0) duration = before;
     }
@@ -219,10 +216,11 @@ void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
     const int64_t stated = GetStatedTime(timed);
     if (stated != kNoTime && stated <= timed.decodeTime + kUsualDelay) {
         timed.time = stated;
-        if (IsReference(unit)) reorders_ = stated != timed.decodeTime;
+        reorders_ = !unit.IsReference() || stated != timed.decodeTime;
         if (unit.picture.startsDisplayOrder) startDelay_ = stated - timed.decodeTime;
-    } else if (!IsH264() && (!IsReference(unit) || !reorders_)) {
+    } else if (!IsH264() && !unit.IsReference()) {
         timed.time = timed.decodeTime;
+        reorders_ = true;
     }
     if (IsH264()) FollowOrder(timed, stated);
 }
@@ -232,11 +230,13 @@ void AccessUnitTimestamper::FollowOrder(TimedUnit& timed, int64_t statedTime) {
     if (picture.startsDisplayOrder) firstOrder_ = lastOrder_ + 2 - picture.displayOrder;
     timed.order = firstOrder_ + picture.displayOrder;
     lastOrder_ = picture.startsDisplayOrder ? timed.order : std::max(lastOrder_, timed.order);
+    constexpr size_t kMaxKnown = 64;
+    decodeTimes_.insert(timed.decodeTime);
+    if (decodeTimes_.size() > kMaxKnown) decodeTimes_.erase(decodeTimes_.begin());
     ++sinceKnown_;
     if (statedTime == kNoTime) return;
     sinceKnown_ = 0;
     knownTimes_[timed.order] = statedTime;
-    constexpr size_t kMaxKnown = 64;
     if (knownTimes_.size() > kMaxKnown) knownTimes_.erase(knownTimes_.begin());
 }
 
@@ -249,7 +249,8 @@ void AccessUnitTimestamper::ReleaseH264(bool isEnd) {
         TimedUnit& timed = waiting_.front();
         if (timed.time == kNoTime) {
             const auto next = knownTimes_.upper_bound(timed.order);
-            const bool isBetween = next != knownTimes_.end() && next->first - timed.order <= kMaxOrderStep;
+            const bool isBetween = next != knownTimes_.end() && next->first - timed.order <= kMaxOrderStep &&
+                                   latestTime_ >= next->second;
             if (!isBetween && !isEnd && sinceKnown_ < kMaxWaiting && waiting_.size() < kMaxWaiting) return;
             timed.time = EstimateTime(timed);
             knownTimes_[timed.order] = timed.time;
@@ -259,10 +260,25 @@ void AccessUnitTimestamper::ReleaseH264(bool isEnd) {
     }
 }
 
+/// A picture is shown while a later one is decoded. So the decoding times between two pictures tell when
+/// those between them are shown.
+int64_t AccessUnitTimestamper::FindMoment(const std::pair<const int64_t, int64_t>& before,
+                                          const std::pair<const int64_t, int64_t>& behind,
+                                          int64_t order) const {
+    constexpr int64_t kRounding = kTicksPerSecond / 1000;
+    const int64_t place = (order - before.first) / 2 - 1, count = (behind.first - before.first) / 2 - 1;
+    if (place < 0 || place >= count || behind.second - before.second <= 2 * kRounding) return kNoTime;
+    const auto first = decodeTimes_.upper_bound(before.second + kRounding),
+               end = decodeTimes_.lower_bound(behind.second - kRounding);
+    return std::distance(first, end) == count ? *std::next(first, place) : kNoTime;
+}
+
 /// Counts from the picture before, but not past the next one: frames may be shorter than the stream says.
 int64_t AccessUnitTimestamper::EstimateTime(const TimedUnit& timed) {
     const CodedPictureInfo& picture = timed.unit.picture;
-    const double frame = picture.sequenceDuration > 0 ? picture.sequenceDuration : timed.unit.duration;
+    const double frame = slides_.GetStep() > 0          ? double(slides_.GetStep())
+                         : picture.sequenceDuration > 0 ? picture.sequenceDuration
+                                                        : timed.unit.duration;
     // Each frame counts two in the order of showing.
     const auto countFrom = [&](const auto& known) {
         return known.second + int64_t(std::llround(double(timed.order - known.first) / 2 * frame));
@@ -282,6 +298,8 @@ int64_t AccessUnitTimestamper::EstimateTime(const TimedUnit& timed) {
         time = picture.startsDisplayOrder ? std::max(time, counted) : counted;
     }
     if (!hasNext) return time;
+    if (const int64_t moment = FindMoment(*std::prev(next), *next, timed.order); moment != kNoTime)
+        return moment;
     const auto& [order, start] = *std::prev(next);
     const double share = double(timed.order - order) / double(next->first - order);
     return std::min(time, start + int64_t(std::llround(share * double(next->second - start))));
@@ -291,14 +309,15 @@ int64_t AccessUnitTimestamper::EstimateTime(const TimedUnit& timed) {
 void AccessUnitTimestamper::Release(int64_t time) {
     if (IsH264()) return ReleaseH264(true);
     if (waiting_.empty()) return;
-    waiting_.front().time = time;
+    waiting_.front().time = reorders_ ? time : waiting_.front().decodeTime;
     for (TimedUnit& timed : std::exchange(waiting_, {})) Deliver(std::move(timed));
 }
 
 /// No other picture tells when the last one is shown.
 void AccessUnitTimestamper::ReleaseLast() {
     const int64_t stated = waiting_.empty() ? kNoTime : GetStatedTime(waiting_.front());
-    Release(stated != kNoTime ? stated : std::llround(nextTime_));
+    Release(stated != kNoTime ? stated
+                              : std::max<int64_t>(std::llround(nextTime_), latestTime_ + slides_.GetStep()));
 }
 
 void AccessUnitTimestamper::Deliver(TimedUnit timed) {

@@ -2,10 +2,12 @@
 #pragma once
 
 #include "media/mpeg/AccessUnitSplitter.h"
+#include "media/mpeg/SlideTimestamps.h"
 #include "media/mpeg/StreamTimeline.h"
 
 #include <deque>
 #include <map>
+#include <set>
 
 struct TimedUnit {
     AccessUnit unit;
@@ -39,9 +41,10 @@ public:
     int64_t GetWaitingPosition() const;  // of the first unit that isn't ready yet; -1 none
 
 private:
+    void AddCompleted(AccessUnit unit);
+    void FinishSlides();
     bool MustWait(const AccessUnit& unit) const;
     void Begin(const AccessUnit& stamped);
-    bool AwaitsPause() const;
     bool ConfirmsHeld(const AccessUnit& next) const;
     void AddHeld(bool areTimestampsTrue);
     void AddInTime(AccessUnit unit);
@@ -52,6 +55,8 @@ private:
     void SetPresentationTime(TimedUnit& timed);
     void FollowOrder(TimedUnit& timed, int64_t statedTime);
     void ReleaseH264(bool isEnd);
+    int64_t FindMoment(const std::pair<const int64_t, int64_t>& before,
+                       const std::pair<const int64_t, int64_t>& behind, int64_t order) const;
     int64_t EstimateTime(const TimedUnit& timed);
     void Release(int64_t time);
     void ReleaseLast();
@@ -70,6 +75,7 @@ private:
     std::deque<TimedUnit>& ready_;
     bool wantsPictures_ = true, wantsCaptions_ = false;
 
+    SlideTimestamps slides_;
     // Where the next unit's decoding time is expected.
     bool hasTime_ = false, firstIsShown_ = false;
     double nextTime_ = 0;
@@ -85,6 +91,7 @@ private:
     bool reorders_ = true;
     // H.264: the times that are known, by the place in the order of showing, which goes on over all groups.
     std::map<int64_t, int64_t> knownTimes_;
+    std::set<int64_t> decodeTimes_;
     int64_t firstOrder_ = 0, lastOrder_ = 0;  // of the group's first picture, and the highest so far
     size_t sinceKnown_ = 0;                   // pictures
     int64_t startDelay_ = 0;  // from decoding to showing, of the pictures that start the order

@@ -305,6 +305,32 @@ TEST(CMPSProvider, SlidesNeedNoDecodingTimes) {
     }
 }
 
+/// Small ones share their packets, which tell the time of the first.
+TEST(CMPSProvider, SlidesWithoutTimestampsKeepTheirTimes) {
+    const ScratchFolder folder;
+    for (const char* coding :
+         {"a.mpg -c:v libx264 -bf 0", "a.vob -c:v libx264 -bf 3", "a.mpg -c:v mpeg1video -bf 2",
+          "a.vob -c:v mpeg2video -bf 2", "a.vob -c:v mpeg2video -bf 0"}) {
+        SCOPED_TRACE(coding);
+        const auto [name, options] = std::pair(std::string(coding, 5), std::string(coding + 5));
+        RunFFmpeg(
+            "-f lavfi -i testsrc2=s=96x64:r=25:d=2.4 -f lavfi -i sine=d=60 -vf setpts=N/TB -fps_mode vfr" +
+            options + " " + Quoted(folder / name));
+        std::vector<int64_t> times, expected;
+        int untimed = 0;
+        for (const Unit& unit :
+             ReadUnits(folder / name, AllStreams(AnalyzeMPEGStreams(TFSSpec(folder / name)).info))) {
+            if (unit.properties.frameType == 0) continue;
+            times.push_back(unit.properties.time);
+            untimed += unit.properties.pts == 0;
+        }
+        std::sort(times.begin(), times.end());
+        for (int64_t second = 0; second < 60; ++second) expected.push_back(second * 90000);
+        EXPECT_EQ(times, expected);
+        EXPECT_GE(untimed, 5);
+    }
+}
+
 TEST(CMPSProvider, PicturesAndAudioMayPauseForLong) {
     const ScratchFolder folder;
     const std::string pausing = "\"select='lt(mod(t,20),1)'\" -fps_mode vfr ";

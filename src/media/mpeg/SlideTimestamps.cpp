@@ -1,0 +1,74 @@
+#include "media/mpeg/SlideTimestamps.h"
+
+#include "core/MediaTime.h"
+#include "media/mpeg/StreamTimeline.h"
+
+#include <algorithm>
+#include <utility>
+
+std::vector<AccessUnit> SlideTimestamps::Add(AccessUnit picture, bool isH264) {
+    constexpr size_t kMaxWaiting = 250;
+    if (!isH264) FollowReference(picture);
+    std::vector<AccessUnit> ready;
+    if (const int64_t timestamp = picture.GetTimestamp(); timestamp != 0) {
+        const int64_t step = MeasureStep(picture), usual = GetStep();
+        Spread(usual > 0 ? std::min(usual, step) : step);
+        ready = std::exchange(waiting_, {});
+        if (timestamp_ != 0) stepBefore_ = std::exchange(lastStep_, step);
+        timestamp_ = timestamp;
+        clockBreaks_ = picture.clock.breaks;
+        counted_ = 0;
+    } else {
+        if (waiting_.size() == kMaxWaiting) ready = Finish();
+        if (timestamp_ != 0 && lastStep_ != 0) {
+            waiting_.push_back(std::move(picture));
+            return ready;
+        }
+        ++counted_;
+    }
+    ready.push_back(std::move(picture));
+    return ready;
+}
+
+std::vector<AccessUnit> SlideTimestamps::Finish() {
+    lastStep_ = lastStep_.value_or(0);
+    Spread(GetStep());
+    counted_ += int64_t(waiting_.size());
+    return std::exchange(waiting_, {});
+}
+
+int64_t SlideTimestamps::GetStep() const {
+    const int64_t last = lastStep_.value_or(0);
+    return std::min(last, stepBefore_.value_or(last));
+}
+
+/// Pictures that others refer to are decoded when the one before them is shown. (In H.264 they may be decoded
+/// earlier.)
+void SlideTimestamps::FollowReference(AccessUnit& picture) {
+    if (!picture.IsReference()) return;
+    const bool isTimed = picture.dts != 0 && !picture.areTimestampsDoubtful;
+    const int64_t decodeTime = std::exchange(referenceShown_, isTimed ? picture.pts : 0);
+    if (picture.GetTimestamp() == 0 && clockBreaks_ == picture.clock.breaks && !picture.followsGap)
+        picture.dts = decodeTime;
+}
+
+/// From picture to picture since the last timestamp; 0 when they come about as often as the stream says.
+int64_t SlideTimestamps::MeasureStep(const AccessUnit& stamped) const {
+    constexpr int64_t kLongestPause = 3600 * kTicksPerSecond;
+    constexpr double kMostFrames = 4;
+    if (timestamp_ == 0 || clockBreaks_ != stamped.clock.breaks) return 0;
+    const int64_t way = GetTimestampStep(timestamp_, stamped.GetTimestamp());
+    const int64_t step = way / (counted_ + int64_t(waiting_.size()) + 1);
+    return way <= kLongestPause && double(step) > kMostFrames * stamped.duration ? step : 0;
+}
+
+void SlideTimestamps::Spread(int64_t step) {
+    constexpr int64_t kMask = (int64_t(1) << 33) - 1;
+    if (step == 0) return;
+    int64_t timestamp = timestamp_ + counted_ * step;
+    for (AccessUnit& picture : waiting_) {
+        timestamp += step;
+        picture.dts = std::max<int64_t>(timestamp & kMask, 1);  // 0 is none
+        if (picture.clock.time >= 0) picture.clock.time = picture.dts;
+    }
+}
