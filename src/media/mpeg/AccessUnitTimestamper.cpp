@@ -32,8 +32,7 @@ void AccessUnitTimestamper::Restart() {
     captions_.clear();
     referenceDuration_ = 0;
     reorders_ = true;
-    knownTimes_.clear();
-    decodeTimes_.clear();
+    showing_ = {};
 }
 
 void AccessUnitTimestamper::SetCodec(OSType codec) {
@@ -44,8 +43,7 @@ void AccessUnitTimestamper::SetCodec(OSType codec) {
     codec_ = codec;
     referenceDuration_ = 0;
     reorders_ = true;
-    knownTimes_.clear();
-    decodeTimes_.clear();
+    showing_ = {};
 }
 
 void AccessUnitTimestamper::RestartAt(double time, bool isDecodeTime) {
@@ -222,25 +220,8 @@ void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
         timed.time = timed.decodeTime;
         reorders_ = true;
     }
-    if (IsH264()) FollowOrder(timed, stated);
+    if (IsH264()) timed.order = showing_.Add(unit.picture, timed.decodeTime, stated);
 }
-
-void AccessUnitTimestamper::FollowOrder(TimedUnit& timed, int64_t statedTime) {
-    const CodedPictureInfo& picture = timed.unit.picture;
-    if (picture.startsDisplayOrder) firstOrder_ = lastOrder_ + 2 - picture.displayOrder;
-    timed.order = firstOrder_ + picture.displayOrder;
-    lastOrder_ = picture.startsDisplayOrder ? timed.order : std::max(lastOrder_, timed.order);
-    constexpr size_t kMaxKnown = 64;
-    decodeTimes_.insert(timed.decodeTime);
-    if (decodeTimes_.size() > kMaxKnown) decodeTimes_.erase(decodeTimes_.begin());
-    ++sinceKnown_;
-    if (statedTime == kNoTime) return;
-    sinceKnown_ = 0;
-    knownTimes_[timed.order] = statedTime;
-    if (knownTimes_.size() > kMaxKnown) knownTimes_.erase(knownTimes_.begin());
-}
-
-constexpr int64_t kMaxOrderStep = 2 * 64;  // no decoder keeps frames for longer
 
 /// Pictures without timestamps wait for one that is shown later and has them.
 void AccessUnitTimestamper::ReleaseH264(bool isEnd) {
@@ -248,61 +229,20 @@ void AccessUnitTimestamper::ReleaseH264(bool isEnd) {
     while (!waiting_.empty()) {
         TimedUnit& timed = waiting_.front();
         if (timed.time == kNoTime) {
-            const auto next = knownTimes_.upper_bound(timed.order);
-            const bool isBetween = next != knownTimes_.end() && next->first - timed.order <= kMaxOrderStep &&
-                                   latestTime_ >= next->second;
-            if (!isBetween && !isEnd && sinceKnown_ < kMaxWaiting && waiting_.size() < kMaxWaiting) return;
-            timed.time = EstimateTime(timed);
-            knownTimes_[timed.order] = timed.time;
+            if (!isEnd && waiting_.size() < kMaxWaiting && !showing_.IsTold(timed.order)) return;
+            const CodedPictureInfo& picture = timed.unit.picture;
+            const double frame =
+                picture.sequenceDuration > 0 ? picture.sequenceDuration : timed.unit.duration;
+            timed.time =
+                showing_.FindTime({.order = timed.order,
+                                   .startsOrder = picture.startsDisplayOrder,
+                                   .expectedTime = timed.decodeTime + (reorders_ ? startDelay_ : 0),
+                                   .isReordered = reorders_,
+                                   .duration = slides_.GetStep() > 0 ? double(slides_.GetStep()) : frame});
         }
         Deliver(std::move(timed));
         waiting_.pop_front();
     }
-}
-
-/// A picture is shown while a later one is decoded. So the decoding times between two pictures tell when
-/// those between them are shown.
-int64_t AccessUnitTimestamper::FindMoment(const std::pair<const int64_t, int64_t>& before,
-                                          const std::pair<const int64_t, int64_t>& behind,
-                                          int64_t order) const {
-    constexpr int64_t kRounding = kTicksPerSecond / 1000;
-    const int64_t place = (order - before.first) / 2 - 1, count = (behind.first - before.first) / 2 - 1;
-    if (place < 0 || place >= count || behind.second - before.second <= 2 * kRounding) return kNoTime;
-    const auto first = decodeTimes_.upper_bound(before.second + kRounding),
-               end = decodeTimes_.lower_bound(behind.second - kRounding);
-    return std::distance(first, end) == count ? *std::next(first, place) : kNoTime;
-}
-
-/// Counts from the picture before, but not past the next one: frames may be shorter than the stream says.
-int64_t AccessUnitTimestamper::EstimateTime(const TimedUnit& timed) {
-    const CodedPictureInfo& picture = timed.unit.picture;
-    const double frame = slides_.GetStep() > 0          ? double(slides_.GetStep())
-                         : picture.sequenceDuration > 0 ? picture.sequenceDuration
-                                                        : timed.unit.duration;
-    // Each frame counts two in the order of showing.
-    const auto countFrom = [&](const auto& known) {
-        return known.second + int64_t(std::llround(double(timed.order - known.first) / 2 * frame));
-    };
-    const auto next = knownTimes_.upper_bound(timed.order);
-    const bool hasNext = next != knownTimes_.end() && next->first - timed.order <= kMaxOrderStep;
-    if (const auto stated = knownTimes_.find(timed.order); stated != knownTimes_.end()) {
-        if (!hasNext || next->second > stated->second) return stated->second;
-        knownTimes_.erase(stated);  // damaged
-    }
-    const bool hasBefore =
-        next != knownTimes_.begin() && timed.order - std::prev(next)->first <= kMaxOrderStep;
-    if (hasNext && !hasBefore) return countFrom(*next);
-    int64_t time = timed.decodeTime + (reorders_ ? startDelay_ : 0);
-    if (reorders_ && hasBefore) {
-        const int64_t counted = countFrom(*std::prev(next));
-        time = picture.startsDisplayOrder ? std::max(time, counted) : counted;
-    }
-    if (!hasNext) return time;
-    if (const int64_t moment = FindMoment(*std::prev(next), *next, timed.order); moment != kNoTime)
-        return moment;
-    const auto& [order, start] = *std::prev(next);
-    const double share = double(timed.order - order) / double(next->first - order);
-    return std::min(time, start + int64_t(std::llround(share * double(next->second - start))));
 }
 
 /// The picture that waits is shown at this time; it and those behind it are ready.

@@ -2,12 +2,12 @@
 #pragma once
 
 #include "media/mpeg/AccessUnitSplitter.h"
+#include "media/mpeg/H264ShowingTimes.h"
 #include "media/mpeg/SlideTimestamps.h"
 #include "media/mpeg/StreamTimeline.h"
 
 #include <deque>
 #include <map>
-#include <set>
 
 struct TimedUnit {
     AccessUnit unit;
@@ -53,11 +53,7 @@ private:
     void SetDecodeTime(TimedUnit& timed);
     int64_t GetReordering(int64_t expected) const;
     void SetPresentationTime(TimedUnit& timed);
-    void FollowOrder(TimedUnit& timed, int64_t statedTime);
     void ReleaseH264(bool isEnd);
-    int64_t FindMoment(const std::pair<const int64_t, int64_t>& before,
-                       const std::pair<const int64_t, int64_t>& behind, int64_t order) const;
-    int64_t EstimateTime(const TimedUnit& timed);
     void Release(int64_t time);
     void ReleaseLast();
     void Deliver(TimedUnit timed);
@@ -89,11 +85,7 @@ private:
     std::deque<TimedUnit> waiting_;  // the first one's time isn't known yet
     double referenceDuration_ = 0;   // of the last such picture
     bool reorders_ = true;
-    // H.264: the times that are known, by the place in the order of showing, which goes on over all groups.
-    std::map<int64_t, int64_t> knownTimes_;
-    std::set<int64_t> decodeTimes_;
-    int64_t firstOrder_ = 0, lastOrder_ = 0;  // of the group's first picture, and the highest so far
-    size_t sinceKnown_ = 0;                   // pictures
+    H264ShowingTimes showing_;
     int64_t startDelay_ = 0;  // from decoding to showing, of the pictures that start the order
 
     std::multimap<int64_t, TimedUnit> captions_;  // by time, until no earlier ones can come
