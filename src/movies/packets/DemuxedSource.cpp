@@ -33,7 +33,7 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
         chosen_.push_back({stream.index, stream.timeFactor, place, nullptr});
     }
     Open();
-    if (demuxer_->GetFormatName() == "ogg") chain_ = OggChain::Open(file);
+    if (IsOgg()) chain_ = OggChain::Open(file);
     if (LacksContainer() && HoldsPiecesOfContainer(*file_)) damage_.gapTime = 1;
     const std::vector<platform::DemuxerStream>& inFile =
         chain_ ? chain_->GetStreams() : demuxer_->GetStreams();
@@ -204,8 +204,7 @@ void DemuxedSource::NoteEndOfFile() {
     damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
                         progress_.bare.EndsTorn() || (damage_.hasTail && progress_.isCutByZeros) ||
                         HasMoreBlocks();
-    const bool isOgg = demuxer_->GetFormatName() == "ogg";
-    if (isOgg) {
+    if (IsOgg()) {
         damage_.breaksOff |=
             FindOggEndAt(*file_, std::min(size, progress_.position + int64_t(kMaxOggPageSize))) !=
             OggEnd::kMarked;
@@ -221,7 +220,7 @@ void DemuxedSource::NoteEndOfFile() {
     // The length of a movie in fragments is only that of those which were found, an Ogg file's that of its
     // last page. A RealMedia file that is recorded claims an hour.
     const int64_t statedSize = GetStatedSize(*demuxer_, file_->GetLocation());
-    const bool isUnknown = isOgg || (demuxer_->GetFormatName() == "rm" && statedSize == 0);
+    const bool isUnknown = IsOgg() || (demuxer_->GetFormatName() == "rm" && statedSize == 0);
     const bool isStated =
         !demuxer_->IsDurationGuessed() && !isUnknown && (demuxer_->IsSequential() || !damage_.breaksOff);
     if (endsEarly && isStated) damage_.statedEnd = duration_;
@@ -238,7 +237,7 @@ void DemuxedSource::JumpTo(int64_t time) {
     if (chain_) return chain_->Seek(leading.index, streamTime);
     isFresh_ &= time <= 0;
     if (time <= 0 ? !isFresh_ : demuxer_->Seek(leading.index, streamTime) != noErr) Open();
-    if (demuxer_->GetFormatName() == "ogg") oggLink_.emplace(*file_, *demuxer_);
+    if (IsOgg()) oggLink_.emplace(*file_, *demuxer_);
 }
 
 bool DemuxedSource::Fetch(SourcePacket& packet) {
@@ -279,9 +278,8 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (IsBare())
             progress_.bare.AddPicture(read, demuxer_->GetStreams()[size_t(read.stream)].codec.codec, time,
                                       time >= progress_.time ? damage_ : ignored);
-        const bool isOgg = demuxer_->GetFormatName() == "ogg";
         WatchStream(packet.stream, read.followsGap, time);
-        if (!isOgg && time > progress_.time + kReaderTimeScale / 4)
+        if (!IsOgg() && time > progress_.time + kReaderTimeScale / 4)
             progress_.silences.push_back({progress_.time, time});
         progress_.time = std::max(progress_.time, time + packet.packet.duration);
         if (packet.stream == GetLeadingStream()) {

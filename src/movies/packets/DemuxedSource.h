@@ -26,6 +26,7 @@ private:
     void CountBytes(const platform::Packet& packet);
     /// A stream of pictures without a container.
     bool IsBare() const { return demuxer_->GetStartMicroseconds() == platform::kNoTime; }
+    bool IsOgg() const { return demuxer_->GetFormatName() == "ogg"; }
     bool LacksContainer() const { return IsBare() || demuxer_->GetFormatName() == "m4v"; }
     bool IsCutByZeros(const platform::Packet& packet) const;
     void WatchForHole(int64_t place, int64_t time);

@@ -82,36 +82,30 @@ std::deque<SourcePacket> OnePassSource::FetchSubtitlesBefore(int64_t start) {
     return subtitles;
 }
 
-/// What comes first of each stream tells where a jump really went. Audio before the first time stamp can't be
-/// placed. The last page of an Ogg file has none at all, when the one before it wasn't read.
+/// What comes first of each stream tells where a jump really went. Audio before the first timestamp can't be
+/// placed.
 bool OnePassSource::BeginsBy(int64_t start, int64_t audioStart) {
-    enum class Beginning { kUnseen, kUntimed, kFound };
-    std::vector<Beginning> beginnings(streams_.size(), Beginning::kUnseen);
+    std::vector<bool> isFound(streams_.size());
     const size_t leading = GetLeadingStream();
     const auto isAwaited = [&](size_t stream) {
-        return beginnings[stream] != Beginning::kFound &&
-               (stream == leading || streams_[stream].kind == StreamKind::Audio);
+        return !isFound[stream] && (stream == leading || streams_[stream].kind == StreamKind::Audio);
     };
     SourcePacket packet;
     while (std::ranges::any_of(std::views::iota(size_t(0), streams_.size()), isAwaited) && Fetch(packet)) {
         const int64_t time = GetShownTime(packet.packet);
         const bool isAudio = streams_[packet.stream].kind == StreamKind::Audio;
         if (isAwaited(packet.stream)) {
-            if (isAudio && time == platform::kNoTime) {
-                beginnings[packet.stream] = Beginning::kUntimed;
-                continue;
-            }
+            if (isAudio && time == platform::kNoTime) continue;
             // Some formats lead to any picture, and decoding begins with the next key picture.
             if (isAudio || packet.packet.key) {
                 if (time > (packet.stream == leading ? start : audioStart)) return false;
-                beginnings[packet.stream] = Beginning::kFound;
+                isFound[packet.stream] = true;
             }
         }
         fetched_.push_back(packet);
         if (time > start + kInterleaving) break;
     }
-    return beginnings[leading] == Beginning::kFound &&
-           std::ranges::count(beginnings, Beginning::kUntimed) == 0;
+    return isFound[leading];
 }
 
 /// Takes clock jumps out of the packet's times; false for one that is too far off.

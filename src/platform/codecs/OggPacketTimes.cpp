@@ -1,19 +1,25 @@
 #include "platform/codecs/OggPacketTimes.h"
 
 extern "C" {
+#include <libavcodec/vorbis_parser.h>
 #include <libavutil/intreadwrite.h>
 }
 
 #include <algorithm>
 #include <bit>
+#include <memory>
 #include <numeric>
 #include <span>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace platform {
 namespace {
 
-constexpr int kHeader = 27, kSerial = 14;  // of a page, and where the stream's number stands
-constexpr uint8_t kContinued = 1;
+constexpr int kHeader = 27;                        // of a page
+constexpr int kFlags = 5, kEnd = 6, kSerial = 14;  // where they stand in it
+constexpr uint8_t kContinued = 1, kLast = 4;
 
 /// What a page of Theora tells is the number of the last key picture and how many follow it.
 class TheoraClock {
@@ -37,7 +43,6 @@ private:
 
 void OggPacketTimes::NoteJump() {
     PacketTimes::NoteJump();
-    hasJumped_ = true;
     firstPages_.clear();
     lastPictures_.clear();
 }
@@ -51,15 +56,62 @@ int64_t OggPacketTimes::Unwrap(int64_t time) const {
 }
 
 void OggPacketTimes::Mend(AVPacket& packet) {
-    if (KindOf(packet) == AVMEDIA_TYPE_AUDIO) hasJumped_ ? ForgetGuessedTime(packet) : KeepBeforeZero(packet);
+    if (KindOf(packet) == AVMEDIA_TYPE_AUDIO) {
+        PlaceFirstPage(packet);
+        KeepBeforeZero(packet);
+    }
     FollowLastPicture(packet);
 }
 
-/// An Ogg page tells when it ends, so after a jump nothing tells the times of the first one. The library
-/// makes them up.
-void OggPacketTimes::ForgetGuessedTime(AVPacket& packet) {
-    const auto page = firstPages_.try_emplace(packet.stream_index, packet.pos).first;
-    if (packet.pos <= page->second) packet.pts = packet.dts = AV_NOPTS_VALUE;
+/// An Ogg page tells when it ends, and so when the next one begins. Of the first one that it reads the
+/// library has to count the samples. Of some codecs it doesn't, and of none in a stream's last page.
+void OggPacketTimes::PlaceFirstPage(AVPacket& packet) {
+    const auto [entry, isFirst] = firstPages_.try_emplace(packet.stream_index);
+    Page& placed = entry->second;
+    if (isFirst) {
+        const AVCodecID codec = StreamOf(packet).codecpar->codec_id;
+        const bool isCounted = codec != AV_CODEC_ID_FLAC && codec != AV_CODEC_ID_SPEEX;
+        if (!isCounted || (ReadFlags(packet.pos) & kLast)) placed = {packet.pos, FindFirstAudio(packet)};
+    }
+    if (packet.pos != placed.position) return;
+    packet.pts = packet.dts = placed.end;
+    placed.end += packet.duration;
+}
+
+int64_t OggPacketTimes::FindFirstAudio(const AVPacket& packet) const {
+    const AVCodecParameters& codec = *StreamOf(packet).codecpar;
+    if (const int64_t start = FindEndBefore(packet.pos)) {
+        const bool lacksPacket = ReadFlags(packet.pos) & kContinued;  // which begins in the page before
+        return start + (lacksPacket ? packet.duration : 0) - codec.initial_padding;
+    }
+    const Packets packets = CountPacketsOfPage(packet.pos);
+    const int64_t samples = codec.codec_id == AV_CODEC_ID_VORBIS
+                                ? CountVorbisSamples(packet)
+                                : (packets.count - packets.empty) * packet.duration;
+    // The last packet may hold more than is heard.
+    return std::max<int64_t>(packets.end - samples, 0) - codec.initial_padding;
+}
+
+/// Its packets differ in their lengths.
+int64_t OggPacketTimes::CountVorbisSamples(const AVPacket& first) const {
+    const AVCodecParameters& codec = *StreamOf(first).codecpar;
+    const auto free = [](AVVorbisParseContext* parser) { av_vorbis_parse_free(&parser); };
+    const std::unique_ptr<AVVorbisParseContext, decltype(free)> parser(
+        av_vorbis_parse_init(codec.extradata, codec.extradata_size), free);
+    std::vector<uint8_t> page(kHeader + 255 + 255 * 255);
+    if (!parser || source_.readAt(page.data(), page.size(), first.pos) < kHeader) return 0;
+    const std::span<const uint8_t> sizes(&page[kHeader], page[kHeader - 1]);
+    int64_t samples = 0;
+    int packetSize = 0;
+    for (const uint8_t* end = sizes.data() + sizes.size(); const uint8_t size : sizes) {
+        end += size;
+        packetSize += size;
+        if (size == 255) continue;
+        if (packetSize > 0)
+            samples += std::max(av_vorbis_parse_frame(parser.get(), end - packetSize, packetSize), 0);
+        packetSize = 0;
+    }
+    return samples;
 }
 
 /// Where an Ogg film was cut without coding it anew, the first pages of its audio may end before 0. The
@@ -100,27 +152,35 @@ void OggPacketTimes::FollowLastPicture(AVPacket& packet) {
 /// Some recorders leave out pictures that don't change, and the library lets the next one follow at once. The
 /// page in which it ends tells better.
 int64_t OggPacketTimes::FindFirstPicture(const AVPacket& packet) const {
-    const TheoraClock clock(*StreamOf(packet).codecpar);
+    const Packets pictures = CountPacketsOfPage(packet.pos);
+    if (pictures.count == 0 || pictures.end < 0) return packet.pts;
+    return TheoraClock(*StreamOf(packet).codecpar).GetPicture(pictures.end) - pictures.count + 1;
+}
+
+/// From the first one that begins in the page there, up to the end of the page in which it ends.
+OggPacketTimes::Packets OggPacketTimes::CountPacketsOfPage(int64_t position) const {
+    Packets packets;
     uint32_t serial = 0;
-    int pictures = 0;  // from this one on
     bool hasBegun = false;
-    for (int64_t position = packet.pos;;) {
+    for (const int64_t first = position; packets.count == 0;) {
         uint8_t bytes[kHeader + 255] = {};
         if (source_.readAt(bytes, sizeof bytes, position) < kHeader || AV_RL32(bytes) != AV_RL32("OggS"))
-            return packet.pts;
-        if (position == packet.pos) serial = AV_RL32(bytes + kSerial);
+            break;
+        if (position == first) serial = AV_RL32(bytes + kSerial);
         const std::span<const uint8_t> sizes(bytes + kHeader, bytes[kHeader - 1]);
         position = std::accumulate(sizes.begin(), sizes.end(), position + kHeader + int64_t(sizes.size()));
         if (AV_RL32(bytes + kSerial) != serial) continue;
-        bool isInPacket = bytes[5] & kContinued;
+        bool isInPacket = bytes[kFlags] & kContinued;
         for (const uint8_t size : sizes) {
-            hasBegun |= !isInPacket && size > 0;  // empty ones say "the picture stays"
+            const bool isEmpty = !isInPacket && size == 0;  // says "the picture stays"
+            hasBegun |= !isInPacket && !isEmpty;
             isInPacket = size == 255;
-            pictures += hasBegun && !isInPacket;
+            packets.count += hasBegun && !isInPacket;
+            packets.empty += hasBegun && isEmpty;
         }
-        const auto end = int64_t(AV_RL64(bytes + 6));
-        if (pictures > 0) return end < 0 ? packet.pts : clock.GetPicture(end) - pictures + 1;
+        packets.end = int64_t(AV_RL64(bytes + kEnd));
     }
+    return packets;
 }
 
 /// Pictures that lie before a cut share their time with the first one behind it. They end before the next key
@@ -148,17 +208,42 @@ void OggPacketTimes::FollowStretch(Stretch& stretch) const {
         const int64_t end = isEnd ? 0 : ReadEndOfPage(position);
         if (end != 0 && end != stretch.end) return;
         stretch.isStuck =
-            isEnd || (data > bytes + kHeader && !(bytes[5] & kContinued) && !(*data & kNoKeyPicture));
+            isEnd || (data > bytes + kHeader && !(bytes[kFlags] & kContinued) && !(*data & kNoKeyPicture));
     }
+}
+
+uint8_t OggPacketTimes::ReadFlags(int64_t page) const {
+    uint8_t flags = 0;
+    source_.readAt(&flags, 1, page + kFlags);
+    return flags;
 }
 
 /// In the stream's time base; 0 where no packet ends.
 int64_t OggPacketTimes::ReadEndOfPage(int64_t page) const {
-    constexpr int64_t kGranulePosition = 6;
     uint8_t bytes[8];
-    if (source_.readAt(bytes, sizeof bytes, page + kGranulePosition) != sizeof bytes) return 0;
+    if (source_.readAt(bytes, sizeof bytes, page + kEnd) != sizeof bytes) return 0;
     const auto end = int64_t(AV_RL64(bytes));
     return end == -1 ? 0 : std::max(end, INT64_MIN / 2);
+}
+
+/// That of the stream's page before; 0 when only headers lie there.
+int64_t OggPacketTimes::FindEndBefore(int64_t position) const {
+    constexpr int64_t kWindow = 1 << 18;
+    uint8_t page[kHeader];
+    if (source_.readAt(page, sizeof page, position) != sizeof page) return 0;
+    std::string bytes(kWindow + kHeader - 1, 0);
+    for (int64_t start = position; start > 0;) {
+        const int64_t end = std::exchange(start, std::max<int64_t>(start - kWindow, 0));
+        if (source_.readAt(bytes.data(), bytes.size(), start) < end - start) return 0;
+        for (size_t at = size_t(end - start); at-- > 0;) {
+            at = bytes.rfind("OggS", at);
+            if (at == std::string::npos) break;
+            if (std::equal(page + kSerial, page + kSerial + 4,
+                           reinterpret_cast<uint8_t*>(&bytes[at + kSerial])))
+                if (const int64_t found = ReadEndOfPage(start + int64_t(at))) return found;
+        }
+    }
+    return 0;
 }
 
 }  // namespace platform

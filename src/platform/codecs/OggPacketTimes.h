@@ -19,6 +19,10 @@ private:
     struct Page {
         int64_t position, end;
     };
+    struct Packets {
+        int count = 0, empty = 0;
+        int64_t end = 0;  // of the last one, as its page tells it
+    };
     struct Stretch {  // of pages that tell the same end
         int64_t end = 0, until = 0;
         bool isStuck = false;
@@ -31,19 +35,23 @@ private:
     };
 
     void Mend(AVPacket& packet) override;
-    void ForgetGuessedTime(AVPacket& packet);
+    void PlaceFirstPage(AVPacket& packet);
+    int64_t FindFirstAudio(const AVPacket& packet) const;
+    int64_t CountVorbisSamples(const AVPacket& first) const;
     void KeepBeforeZero(AVPacket& packet);
     void FollowLastPicture(AVPacket& packet);
     int64_t FindFirstPicture(const AVPacket& packet) const;
+    Packets CountPacketsOfPage(int64_t position) const;
     bool IsStuckAt(const Page& first, Stretch& stretch) const;
     void FollowStretch(Stretch& stretch) const;
+    uint8_t ReadFlags(int64_t page) const;
     int64_t ReadEndOfPage(int64_t page) const;
+    int64_t FindEndBefore(int64_t position) const;
 
     const ByteSource& source_;
-    bool hasJumped_ = false;
     // By stream:
-    std::map<int, int64_t> firstPages_;  // since a jump: their positions
-    std::map<int, Page> earlyPages_;     // of audio: the last one that ends before 0, or the next
+    std::map<int, Page> firstPages_;  // of audio since a jump: up to where their packets were placed
+    std::map<int, Page> earlyPages_;  // of audio: the last one that ends before 0, or the next
     std::map<int, Picture> lastPictures_;
 };
 

@@ -233,6 +233,33 @@ TEST(Codecs, PicturesInMXFKeepTheirTimesWhenReadingBeginsWithAJump) {
     }
 }
 
+TEST(Codecs, AudioInOggHasItsTimesAlsoWhenItBeginsLateAndBehindAJump) {
+    const ScratchFolder folder;
+    for (const char* coding : {"libvorbis", "libopus", "flac", "libspeex -ar 16000"}) {
+        const std::string film = MakeClip(folder / "a.ogv",
+                                          "-itsoffset 1 -f lavfi -i sine=duration=3 -map 0:v -map 2:a "
+                                          "-c:v libtheora -c:a " +
+                                              std::string(coding),
+                                          4);
+        const auto readPages = [&](int64_t start) {  // in 1/25 s
+            const auto demuxer = Demuxer::Open(film);
+            if (start > 0) demuxer->Seek(0, start);
+            std::map<int64_t, double> starts;
+            for (Packet packet; demuxer->Read(packet) == kStatusOK;)
+                if (packet.stream == 1)
+                    starts.try_emplace(packet.position,
+                                       double(packet.pts) * demuxer->GetStreams()[1].timeBase.AsDouble());
+            return starts;
+        };
+        const std::map<int64_t, double> pages = readPages(0);
+        ASSERT_GE(pages.size(), 3u) << coding;
+        EXPECT_NEAR(pages.begin()->second, 1, 0.03) << coding;
+        for (const int64_t start : {30, 60, 99})
+            for (const auto& [position, seconds] : readPages(start))
+                EXPECT_NEAR(seconds, pages.at(position), 0.03) << coding << " from " << start;
+    }
+}
+
 TEST(Codecs, FrameParserFindsFramesInAnyPieces) {
     ScratchFolder folder;
     const std::string path = MakeClip(folder / "tone.ac3", "-vn -c:a ac3");
