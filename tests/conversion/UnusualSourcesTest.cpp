@@ -170,6 +170,10 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
         ff $V $A -t 1 -s 352x288 -ar 32000 -c:v libtheora -c:a libvorbis b.ogv
         cat a.ogv a.ogv b.ogv >in.ogv; ff $V $A good.mp4)sh",
      "duration: 3.0", "good.mp4"},
+    {"ChainedOggThatBeginsSilent", R"sh(ff $V -t 1 -c:v libtheora a.ogv
+        ff $V $A -t 2 -c:v libtheora -c:a libvorbis b.ogv; cat a.ogv b.ogv >in.ogv
+        ff $V $A -af "volume=0:enable='lt(t,1)'" good.mp4)sh",
+     "duration: 3.0", "good.mp4"},
     {"MP4WithTheSendersClock", "ff $V $A -bf 0 -output_ts_offset 1000 in.mp4", "duration: 3."},
     {"LeadingBPictures", kLeadingBPictures + "in.mts"},
     {"LeadingBPicturesWithoutContainer",

@@ -35,8 +35,7 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     Open();
     if (IsOgg()) chain_ = OggChain::Open(file);
     if (LacksContainer() && HoldsPiecesOfContainer(*file_)) damage_.gapTime = 1;
-    const std::vector<platform::DemuxerStream>& inFile =
-        chain_ ? chain_->GetStreams() : demuxer_->GetStreams();
+    const std::vector<platform::DemuxerStream>& inFile = GetStreams();
     for (size_t i = 0; i < tracks.size(); ++i) {
         const Track& track = *tracks[i].track;
         if (size_t(chosen_[i].index) >= inFile.size()) ThrowLException(kErrNoUsableStream);
@@ -79,11 +78,16 @@ void DemuxedSource::FollowSampleRate(ChosenStream& chosen) {
         SourceSegment{chosen.place.shown, std::make_shared<PlainAdapter>(codec), nullptr});
 }
 
+/// Those that the packets name.
+const std::vector<platform::DemuxerStream>& DemuxedSource::GetStreams() const {
+    return chain_ ? chain_->GetStreams() : demuxer_->GetStreams();
+}
+
 /// What was never written has cut the frame. None but PCM ends in so many zeros by itself.
 bool DemuxedSource::IsCutByZeros(const platform::Packet& packet) const {
     constexpr size_t kLeast = 80;
     const std::span<const uint8_t> frame = packet.Data();
-    const std::string& codec = demuxer_->GetStreams()[size_t(packet.stream)].codec.codec;
+    const std::string& codec = GetStreams().at(size_t(packet.stream)).codec.codec;
     if (codec.starts_with("pcm")) return progress_.isCutByZeros;  // tells nothing
     if (frame.size() < kLeast || !IsAllZero(frame.last(kLeast))) return false;
     return !IsBare() || codec == "dvvideo";  // else the packet holds all up to the file's end

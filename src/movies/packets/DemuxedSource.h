@@ -28,6 +28,7 @@ private:
     bool IsBare() const { return demuxer_->GetStartMicroseconds() == platform::kNoTime; }
     bool IsOgg() const { return demuxer_->GetFormatName() == "ogg"; }
     bool LacksContainer() const { return IsBare() || demuxer_->GetFormatName() == "m4v"; }
+    const std::vector<platform::DemuxerStream>& GetStreams() const;
     bool IsCutByZeros(const platform::Packet& packet) const;
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
