@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cfloat>
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -90,6 +92,30 @@ std::optional<FragmentTime> ReadFragmentTime(CBigFile& file, const std::vector<A
     return time;
 }
 
+/// Of each track, as the header has them.
+std::map<uint32_t, uint32_t> ReadTimeScales(CBigFile& file, const AtomPlace& moov) {
+    // Both atoms hold two dates, and then what is looked for.
+    const auto readBehindDates = [&](const std::vector<AtomPlace>& atoms, OSType type) -> uint32_t {
+        const auto atom = std::ranges::find(atoms, type, &AtomPlace::type);
+        if (atom == atoms.end()) return 0;
+        std::array<uint8_t, 24> bytes = {};
+        file.ReadAtMost(bytes.data(), bytes.size(), atom->body);
+        ByteReader in(bytes);
+        in.Skip(in.BE32() >> 24 == 1 ? 16 : 8);
+        return in.BE32();
+    };
+    std::map<uint32_t, uint32_t> scales;
+    for (const AtomPlace& trak : ReadChildren(file, moov)) {
+        if (trak.type != FourCC("trak")) continue;
+        const std::vector<AtomPlace> children = ReadChildren(file, trak);
+        const auto media = std::ranges::find(children, FourCC("mdia"), &AtomPlace::type);
+        if (media == children.end()) continue;
+        const uint32_t scale = readBehindDates(ReadChildren(file, *media), FourCC("mdhd"));
+        if (scale > 0) scales[readBehindDates(children, FourCC("tkhd"))] = scale;
+    }
+    return scales;
+}
+
 /// When the first fragment of each track begins, as the index at the end of the file has it.
 std::map<uint32_t, uint64_t> ReadIndexedStarts(CBigFile& file) {
     std::map<uint32_t, uint64_t> starts;
@@ -127,14 +153,19 @@ void CFragmentedFile::OpenDataFork(int permission) {
     CBigFile::OpenDataFork(permission);
     patches_.clear();
     resumptions_.clear();
-    tracks_.clear();
+    trackEnds_.clear();
+    startSeconds_.reset();
     skips_.clear();
     fragmentCount_ = lastNumber_ = 0;
     breaksOff_ = countsFromHeader_ = lacksStart_ = false;
     const auto moov = FindAtom(*this, {FourCC("moov")});
     isFragmented_ = moov && FindAtom(*this, {FourCC("moov"), FourCC("mvex")});
-    if (isFragmented_) indexedStarts_ = ReadIndexedStarts(*this);
+    if (isFragmented_) {
+        indexedStarts_ = ReadIndexedStarts(*this);
+        timeScales_ = ReadTimeScales(*this, *moov);
+    }
     if (moov) FollowAtoms(moov->end);
+    PlaceLateFragments();
     NoteSkippedNumbers();
 }
 
@@ -211,34 +242,52 @@ void CFragmentedFile::CorrectDataOffset(const AtomPlace& moof, const AtomPlace& 
         patches_.push_back({tfhd.body + 8, ByteWriter().BE64(uint64_t(moof.start)).Take()});
 }
 
-/// Demuxers don't know the times of Smooth Streaming: they lay each fragment behind the one before it. Where
-/// some are missing, the next one gets its time in the usual atom, which has to stand before the samples.
+/// Demuxers don't know the times of Smooth Streaming: they lay each fragment behind the one before it. One
+/// that begins later than that has to get its time in the usual atom.
 void CFragmentedFile::FollowTime(const AtomPlace& moof, const std::vector<AtomPlace>& traf) {
     const std::optional<FragmentTime> time = ReadFragmentTime(*this, traf);
     if (!time) return;
     std::array<uint8_t, 8> bytes = {};
     ReadAtMost(bytes.data(), bytes.size(), traf[0].body);
     const uint32_t id = ByteReader(std::span(bytes).subspan(4)).BE32();
-    const auto [track, isFirst] = tracks_.try_emplace(id);
-    TrackProgress& progress = track->second;
+    const auto [track, isFirst] = trackEnds_.try_emplace(id);
+    uint64_t& end = track->second;
     if (isFirst) {
         const auto indexed = indexedStarts_.find(id);
         const bool isLate = indexed != indexedStarts_.end() && indexed->second < time->start / 2;
         if (isLate && !std::exchange(lacksStart_, true) && resumptions_.empty())
             resumptions_.push_back(moof.start);
-        progress.start = progress.end = isLate || !resumptions_.empty() ? 0 : time->start;
+        if (isLate || resumptions_.empty())
+            startSeconds_ = std::min(startSeconds_.value_or(DBL_MAX),
+                                     double(isLate ? indexed->second : time->start) / GetTimeScale(id));
     }
-    const bool isBehindGap = time->start > progress.end && time->start - progress.end > time->duration / 4;
-    progress.end = time->start + time->duration;
-    if (time->isKnown || !isBehindGap) return;
-    const AtomPlace& first = traf[1];
-    ByteWriter moved;
-    moved.BE32(20).BE32(FourCC("tfdt")).BE32(1 << 24).BE64(time->start - progress.start);
-    moved.BE32(uint32_t(time->place.end - time->place.start - 20)).BE32(FourCC("free"));
-    moved.Zeros(size_t(time->place.end - time->place.start - 28));
-    std::vector<uint8_t> others(size_t(time->place.start - first.start));
-    ReadAtMost(others.data(), others.size(), first.start);
-    patches_.push_back({first.start, moved.Bytes(others).Take()});
+    const bool isBehindGap = isFirst || (time->start > end && time->start - end > time->duration / 4);
+    end = time->start + time->duration;
+    if (!time->isKnown && isBehindGap)
+        lateFragments_.push_back({id, time->start, traf[1].start, time->place});
+}
+
+/// The first fragment of the film, whichever track's it is, begins at 0. The atom with the time has to stand
+/// before the samples.
+void CFragmentedFile::PlaceLateFragments() {
+    for (const auto& [track, start, firstAtom, timeAtom] : std::exchange(lateFragments_, {})) {
+        const int64_t time = int64_t(start) - std::llround(startSeconds_.value_or(0) * GetTimeScale(track));
+        if (time <= 0) continue;
+        ByteWriter moved;
+        moved.BE32(20).BE32(FourCC("tfdt")).BE32(1 << 24).BE64(uint64_t(time));
+        moved.BE32(uint32_t(timeAtom.end - timeAtom.start - 20)).BE32(FourCC("free"));
+        moved.Zeros(size_t(timeAtom.end - timeAtom.start - 28));
+        std::vector<uint8_t> others(size_t(timeAtom.start - firstAtom));
+        ReadAtMost(others.data(), others.size(), firstAtom);
+        patches_.push_back({firstAtom, moved.Bytes(others).Take()});
+    }
+    std::ranges::sort(patches_, {}, &Patch::position);
+}
+
+double CFragmentedFile::GetTimeScale(uint32_t track) const {
+    constexpr double kUsual = 10'000'000;
+    const auto scale = timeScales_.find(track);
+    return scale == timeScales_.end() ? kUsual : scale->second;
 }
 
 /// Some writers don't count fragments one by one.

@@ -4,10 +4,10 @@
 
 #include "core/BitStream.h"
 #include "core/files/CBigFile.h"
+#include "media/mp4/Atoms.h"
 
 #include <map>
-
-struct AtomPlace;
+#include <optional>
 
 /// Any other file is read as it is.
 class CFragmentedFile : public CBigFile {
@@ -24,15 +24,12 @@ public:
     bool LacksStart() const { return lacksStart_; }
 
 private:
-    /// Where the next fragment of a track should begin, in the track's time.
-    struct TrackProgress {
-        uint64_t start = 0, end = 0;
-    };
-
     void FollowAtoms(int64_t start);
     void ReadFragment(const AtomPlace& moof);
     void CorrectDataOffset(const AtomPlace& moof, const AtomPlace& tfhd);
     void FollowTime(const AtomPlace& moof, const std::vector<AtomPlace>& traf);
+    void PlaceLateFragments();
+    double GetTimeScale(uint32_t track) const;
     void NoteSkippedNumbers();
 
     struct Patch {
@@ -44,8 +41,18 @@ private:
     bool isFragmented_ = false, breaksOff_ = false;
     bool countsFromHeader_ = false;  // data offsets do: from the fragment's own
     bool lacksStart_ = false;
-    std::map<uint32_t, uint64_t> indexedStarts_;  // by track
-    std::map<uint32_t, TrackProgress> tracks_;
+    // By track:
+    std::map<uint32_t, uint64_t> indexedStarts_;
+    std::map<uint32_t, uint32_t> timeScales_;
+    std::map<uint32_t, uint64_t> trackEnds_;  // where its next fragment should begin, in the track's time
+    std::optional<double> startSeconds_;      // of the film, on the clock of its fragments
+    struct LateFragment {
+        uint32_t track;
+        uint64_t start;
+        int64_t firstAtom;
+        AtomPlace timeAtom;
+    };
+    std::vector<LateFragment> lateFragments_;
     size_t fragmentCount_ = 0;
     uint32_t lastNumber_ = 0;
     std::vector<int64_t> skips_;  // fragments in front of which numbers are missing
