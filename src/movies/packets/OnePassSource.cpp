@@ -37,6 +37,7 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
     isOver_ = false;
     firstBehindEnd_.reset();
     ended_.assign(streams_.size(), false);
+    overBy_.resize(streams_.size(), INT64_MAX);
     std::deque<SourcePacket> subtitles = FetchSubtitlesBefore(range.start);
     FindStart();
     if (fetched_.empty()) return;  // all is read from the very start
@@ -132,8 +133,14 @@ bool OnePassSource::IsFirstBehindEnd(int64_t time) {
 
 bool OnePassSource::HasAllButSubtitles() const {
     for (size_t i = 0; i < streams_.size(); ++i)
-        if (streams_[i].kind != StreamKind::Subtitle && !ended_[i]) return false;
+        if (streams_[i].kind != StreamKind::Subtitle && !ended_[i] && range_.start < overBy_[i]) return false;
     return true;
+}
+
+/// So that no later range is read on up to there for a stream that has ended.
+void OnePassSource::NoteEndedStreams() {
+    for (size_t i = 0; i < streams_.size(); ++i)
+        if (!ended_[i]) overBy_[i] = std::min(overBy_[i], range_.end);
 }
 
 bool OnePassSource::Read(SourcePacket& packet) {
@@ -142,6 +149,7 @@ bool OnePassSource::Read(SourcePacket& packet) {
             packet = std::move(fetched_.front());
             fetched_.pop_front();
         } else if (!Fetch(packet)) {
+            NoteEndedStreams();
             break;
         }
         if (!HasSteadyTimes() && !FollowClock(packet.packet)) continue;

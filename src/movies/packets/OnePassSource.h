@@ -31,6 +31,7 @@ private:
     bool FollowClock(platform::Packet& packet);
     bool IsFirstBehindEnd(int64_t time);
     bool HasAllButSubtitles() const;  // of the range
+    void NoteEndedStreams();
 
     ReaderTimeRange range_;
     int64_t lastTime_ = 0, clockJump_ = 0;
@@ -38,5 +39,6 @@ private:
     std::deque<SourcePacket> fetched_;
     std::optional<int64_t> firstBehindEnd_;  // the time of the first picture there
     std::vector<bool> ended_;                // the stream's packets of the range were delivered
+    std::vector<int64_t> overBy_;            // by stream: it has nothing from this time on
     bool isOver_ = true;
 };
