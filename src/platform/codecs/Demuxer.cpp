@@ -119,9 +119,10 @@ struct Demuxer::Implementation {
     std::string formatName;
     std::vector<DemuxerStream> streams;
     std::deque<Packet> readAhead;
-    int32_t readAheadStatus = kStatusOK;   // what came behind them
-    std::deque<Packet> incomplete;         // without their final times
-    int32_t incompleteStatus = kStatusOK;  // the same
+    int32_t readAheadStatus = kStatusOK;  // what came behind them
+    std::deque<Packet> incomplete;        // without their final times
+    size_t incompleteBytes = 0;
+    int32_t incompleteStatus = kStatusOK;  // what came behind them
     std::unique_ptr<PacketTimes> times;
     std::optional<DVFrames> dvFrames;  // of such files
 
@@ -283,17 +284,17 @@ struct Demuxer::Implementation {
     /// With its final time, which may stand behind it in the file.
     int32_t ReadNext(Packet& packet) {
         constexpr size_t kMaxBytes = 48 << 20;
-        size_t bytes = 0;
-        while (incomplete.empty() || (times->AwaitsMore(incomplete.front()) && bytes < kMaxBytes)) {
+        while (incomplete.empty() || (times->AwaitsMore(incomplete.front()) && incompleteBytes < kMaxBytes)) {
             Packet next;
             if (incompleteStatus == kStatusOK) incompleteStatus = ReadFromFile(next);
             if (incompleteStatus != kStatusOK) break;
-            bytes += next.Size();
+            incompleteBytes += next.Size();
             incomplete.push_back(std::move(next));
         }
         if (incomplete.empty()) return std::exchange(incompleteStatus, kStatusOK);
         packet = std::move(incomplete.front());
         incomplete.pop_front();
+        incompleteBytes -= packet.Size();
         times->Complete(packet);
         return kStatusOK;
     }
@@ -329,6 +330,7 @@ struct Demuxer::Implementation {
         readAhead.clear();
         readAheadStatus = kStatusOK;
         incomplete.clear();
+        incompleteBytes = 0;
         incompleteStatus = kStatusOK;
         if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
         const int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
