@@ -123,6 +123,18 @@ TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
     EXPECT_EQ(LanguageFromCode("jp"), Language("jpn"));
 }
 
+TEST(SubtitleFiles, BelongToTheFilmWithTheLongestName) {
+    const ScratchFolder folder;
+    for (const char* name : {"Show 1.mkv", "Show 10.mkv", "SHOW 1.mp4", "Show 10.de.srt", "show 1.fr.srt"})
+        Write(folder / name, "1\n00:00:01,000 --> 00:00:02,000\nA\n\n");
+    for (const auto& [film, language] :
+         {std::pair("Show 1.mkv", Language("fra")), {"Show 10.mkv", Language("deu")}}) {
+        const auto files = SubtitleFileImporter::Import(TFSSpec(folder / film));
+        ASSERT_EQ(files.size(), 1u) << film;
+        EXPECT_EQ(files[0].language, language);
+    }
+}
+
 TEST(SubtitleFiles, ANameThatIsNoUTF8FindsItsOwnOnly) {
     const ScratchFolder folder;
     for (const char* name : {"Caf\xE9.de.srt", "Other.fr.srt"})
