@@ -20,6 +20,7 @@
 // $ for i in 1 2 3; do printf '\0\0\1\15\303\177abcd'; done; } >../a.vc1
 // $ ff -f vc1 -i ../a.vc1 -c copy vc1.avi; ff -f vc1 -i ../a.vc1 -c copy vc1.mkv
 // $ ff $V $A -c:v libtheora -c:a libvorbis a.ogv; ff $V -c:v libtheora b.ogv; cat a.ogv b.ogv >chain.ogv
+// $ ff $V $A -c:v libtheora -c:a flac c.ogv; ff $V $A -c:v libtheora -c:a libspeex -ar 16000 d.ogv
 // $ ff $V -s 64x64 -c:v libx265 -x265-params log-level=none:keyint=3 a.hevc
 #include "fuzz/support/Fuzz.h"
 #include "fuzz/support/Reading.h"

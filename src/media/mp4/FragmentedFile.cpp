@@ -271,10 +271,10 @@ void CFragmentedFile::FollowTime(const AtomPlace& moof, const std::vector<AtomPl
 /// before the samples.
 void CFragmentedFile::PlaceLateFragments() {
     for (const auto& [track, start, firstAtom, timeAtom] : std::exchange(lateFragments_, {})) {
-        const int64_t time = int64_t(start) - std::llround(startSeconds_.value_or(0) * GetTimeScale(track));
-        if (time <= 0) continue;
+        const double time = double(start) - startSeconds_.value_or(0) * GetTimeScale(track);
+        if (time < 1) continue;
         ByteWriter moved;
-        moved.BE32(20).BE32(FourCC("tfdt")).BE32(1 << 24).BE64(uint64_t(time));
+        moved.BE32(20).BE32(FourCC("tfdt")).BE32(1 << 24).BE64(uint64_t(std::llround(time)));
         moved.BE32(uint32_t(timeAtom.end - timeAtom.start - 20)).BE32(FourCC("free"));
         moved.Zeros(size_t(timeAtom.end - timeAtom.start - 28));
         std::vector<uint8_t> others(size_t(timeAtom.start - firstAtom));

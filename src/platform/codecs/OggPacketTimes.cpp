@@ -21,6 +21,12 @@ constexpr int kHeader = 27;                        // of a page
 constexpr int kFlags = 5, kEnd = 6, kSerial = 14;  // where they stand in it
 constexpr uint8_t kContinued = 1, kLast = 4;
 
+/// When a page ends, -1 where no packet does. Damaged ones are kept so far from the limits that one can count
+/// on from there.
+int64_t TakeEnd(const uint8_t* bytes) {
+    return std::clamp(int64_t(AV_RL64(bytes)), INT64_MIN / 2, INT64_MAX / 2);
+}
+
 /// What a page of Theora tells is the number of the last key picture and how many follow it.
 class TheoraClock {
 public:
@@ -178,7 +184,7 @@ OggPacketTimes::Packets OggPacketTimes::CountPacketsOfPage(int64_t position) con
             packets.count += hasBegun && !isInPacket;
             packets.empty += hasBegun && isEmpty;
         }
-        packets.end = int64_t(AV_RL64(bytes + kEnd));
+        packets.end = TakeEnd(bytes + kEnd);
     }
     return packets;
 }
@@ -222,8 +228,8 @@ uint8_t OggPacketTimes::ReadFlags(int64_t page) const {
 int64_t OggPacketTimes::ReadEndOfPage(int64_t page) const {
     uint8_t bytes[8];
     if (source_.readAt(bytes, sizeof bytes, page + kEnd) != sizeof bytes) return 0;
-    const auto end = int64_t(AV_RL64(bytes));
-    return end == -1 ? 0 : std::max(end, INT64_MIN / 2);
+    const int64_t end = TakeEnd(bytes);
+    return end == -1 ? 0 : end;
 }
 
 /// That of the stream's page before; 0 when only headers lie there.

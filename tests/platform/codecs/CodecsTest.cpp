@@ -1,3 +1,4 @@
+#include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "platform/codecs/Demuxer.h"
 #include "platform/codecs/FrameParser.h"
@@ -257,6 +258,34 @@ TEST(Codecs, AudioInOggHasItsTimesAlsoWhenItBeginsLateAndBehindAJump) {
         for (const int64_t start : {30, 60, 99})
             for (const auto& [position, seconds] : readPages(start))
                 EXPECT_NEAR(seconds, pages.at(position), 0.03) << coding << " from " << start;
+    }
+}
+
+TEST(Codecs, PagesOfOggMayClaimAnyEnd) {
+    const ScratchFolder folder;
+    const std::string film = MakeClip(folder / "a.ogg", "-vn -c:a flac");
+    const auto countPackets = [&] {
+        const auto demuxer = Demuxer::Open(film);
+        int count = 0;
+        for (Packet packet; demuxer && demuxer->Read(packet) == kStatusOK;) ++count;
+        return count;
+    };
+    const int healthy = countPackets();
+    const std::vector<uint8_t> file = ReadWholeFile(film);
+    for (const uint64_t end : {uint64_t(INT64_MIN), uint64_t(INT64_MAX)}) {
+        std::vector<uint8_t> bytes = file;
+        for (size_t at = 0, size; at < bytes.size(); at += size) {
+            const std::span<uint8_t> rest = std::span(bytes).subspan(at);
+            size = 27u + rest[26];
+            for (size_t i = 27; i < 27u + rest[26]; ++i) size += rest[i];
+            if (std::ranges::count(rest.subspan(6, 8), 0) == 8) continue;  // headers
+            for (size_t i = 0; i < 8; ++i) rest[6 + i] = uint8_t(end >> 8 * i);
+            std::ranges::fill(rest.subspan(22, 4), 0);
+            const uint32_t sum = CalcMPEGCRC32(rest.first(size), 0);
+            for (size_t i = 0; i < 4; ++i) rest[22 + i] = uint8_t(sum >> 8 * i);
+        }
+        WriteWholeFile(film, bytes);
+        EXPECT_EQ(countPackets(), healthy);
     }
 }
 

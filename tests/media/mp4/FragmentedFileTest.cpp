@@ -1,0 +1,27 @@
+#include "media/mp4/FragmentedFile.h"
+#include "support/Tools.h"
+
+#include <gtest/gtest.h>
+
+TEST(FragmentedFile, FragmentsMayClaimAnyTime) {
+    const ScratchFolder folder;
+    const std::string film = folder / "a.ismv";
+    RunFFmpeg("-f lavfi -i testsrc2=s=48x32:d=1 -f lavfi -i sine=d=1 -c:v libx264 -c:a aac " + film);
+    std::vector<uint8_t> bytes = ReadWholeFile(film);
+    constexpr uint8_t kTime[] = {0x6D, 0x1D, 0x9B, 0x05, 0x42, 0xD5, 0x44, 0xE6};
+    int fragments = 0;
+    for (auto at = bytes.begin();
+         (at = std::search(at, bytes.end(), std::begin(kTime), std::end(kTime))) != bytes.end();
+         ++fragments) {
+        at += 20;
+        *at = 0x7F;
+        std::fill_n(at + 1, 7, 0xFF);
+    }
+    ASSERT_GE(fragments, 2);
+    WriteWholeFile(film, bytes);
+    CFragmentedFile file{TFSSpec(film)};
+    file.OpenDataFork();
+    EXPECT_FALSE(file.BreaksOff());
+    std::vector<uint8_t> read(bytes.size());
+    EXPECT_EQ(file.ReadAtMost(read.data(), read.size(), 0), bytes.size());
+}
