@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <string_view>
+
 TEST(FragmentedFile, FragmentsMayClaimAnyTime) {
     const ScratchFolder folder;
     const std::string film = folder / "a.ismv";
@@ -18,6 +21,10 @@ TEST(FragmentedFile, FragmentsMayClaimAnyTime) {
         std::fill_n(at + 1, 7, 0xFF);
     }
     ASSERT_GE(fragments, 2);
+    constexpr std::string_view kIndex = "mfra", kFree = "free";  // it would tell better
+    const auto index = std::search(bytes.begin(), bytes.end(), kIndex.begin(), kIndex.end());
+    ASSERT_NE(index, bytes.end());
+    std::ranges::copy(kFree, index);
     WriteWholeFile(film, bytes);
     CFragmentedFile file{TFSSpec(film)};
     file.OpenDataFork();
