@@ -8,6 +8,9 @@
 
 // Sectors of a Video CD: sync, address and sub-headers, the data, error correction.
 static constexpr int64_t kSectorSize = 2352, kSectorHeader = 24, kSectorData = 2324;
+// What the sub-header says that a sector is.
+static constexpr size_t kSubmode = 18;
+static constexpr uint8_t kLargeSector = 0x20, kContents = 0x0E;
 
 int64_t CVCDFile::FindSectors(CBigFile& file) {
     constexpr uint8_t kSync[12] = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
@@ -27,21 +30,31 @@ void CVCDFile::OpenDataFork(int permission) {
     firstSector_ = -1;
     CBigFile::OpenDataFork(permission);
     const int64_t firstSector = FindSectors(*this);  // still reads the plain file
-    if (firstSector >= 0) firstSector_ = SkipEmptySectors(firstSector);
+    if (firstSector >= 0) firstSector_ = SkipToFilm(firstSector);
 }
 
-/// A track begins with sectors that hold neither video nor audio nor data.
-int64_t CVCDFile::SkipEmptySectors(int64_t firstSector) {
-    constexpr int64_t kMaxSectors = 1000;
-    constexpr size_t kSubmode = 18;
-    constexpr uint8_t kContents = 0x0E;
+/// A track begins with empty sectors, and the image of a whole disc with a track of files, in the smaller
+/// sectors for data.
+int64_t CVCDFile::SkipToFilm(int64_t firstSector) {
+    constexpr int64_t kMaxSectors = 50000;  // 100 MB
     for (int64_t i = 0; i < kMaxSectors; ++i) {
         uint8_t header[kSectorHeader];
         const int64_t sector = firstSector + i * kSectorSize;
         if (ReadAtMost(header, sizeof header, sector) < sizeof header) break;
-        if (header[kSubmode] & kContents) return sector;
+        if ((header[kSubmode] & kLargeSector) && (header[kSubmode] & kContents)) return sector;
     }
     return firstSector;
+}
+
+/// An empty sector between two tracks becomes a packet of padding: it isn't a piece that is missing.
+static void MarkPadding(std::span<uint8_t> sector) {
+    constexpr uint8_t kPadding[] = {0, 0, 1, 0xBE, (kSectorData - 6) >> 8, (kSectorData - 6) & 0xFF};
+    constexpr uint8_t kEmpty[sizeof kPadding] = {};
+    if (sector.size() < kSectorHeader + sizeof kPadding || sector[1] != 0xFF ||
+        (sector[kSubmode] & kContents))
+        return;
+    uint8_t* const data = &sector[kSectorHeader];
+    if (std::memcmp(data, kEmpty, sizeof kEmpty) == 0) std::memcpy(data, kPadding, sizeof kPadding);
 }
 
 int64_t CVCDFile::GetLength() {
@@ -71,6 +84,7 @@ size_t CVCDFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
             const size_t from = sector + kSectorHeader + (sector == 0 ? size_t(skipped) : 0);
             const size_t end = std::min(sector + kSectorHeader + kSectorData, sectors.size());
             if (from >= end) break;
+            MarkPadding({&sectors[sector], end - sector});
             const size_t piece = std::min(end - from, count - done);
             std::memcpy(static_cast<uint8_t*>(buffer) + done, &sectors[from], piece);
             done += piece;

@@ -21,7 +21,7 @@ public:
     size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
 
 private:
-    int64_t SkipEmptySectors(int64_t firstSector);
+    int64_t SkipToFilm(int64_t firstSector);
 
     int64_t firstSector_ = -1;
 };

@@ -2,6 +2,7 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "media/mp4/Atoms.h"
+#include "media/mpeg/CMPSDemuxer.h"
 #include "media/mpeg/MPEGStreamInfo.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/CameraVolumeDiscover.h"
@@ -16,22 +17,25 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// The sectors of a Video CD track as a ripped file has them: the first ones are empty.
-std::vector<uint8_t> MakeVideoCDTrack(const std::vector<uint8_t>& packs) {
-    constexpr size_t kPack = 2324;
-    constexpr uint32_t kEmpty = 0x60, kVideo = 0x62;
-    const std::vector<uint8_t> nothing(kPack);
-    ByteWriter out;
-    out.Text("RIFF").LE32(0).Text("CDXAfmt ").Zeros(28);
-    const auto addSector = [&](uint32_t submode, std::span<const uint8_t> data) {
-        out.U8(0).BE32(0xFFFFFFFF).BE32(0xFFFFFFFF).BE16(0xFFFF).U8(0).Zeros(6).U8(submode).Zeros(5);
-        out.Bytes(data).Zeros(4);
-    };
-    for (int i = 0; i < 30; ++i) addSector(kEmpty, nothing);
-    for (size_t at = 0; at + kPack <= packs.size(); at += kPack)
-        addSector(kVideo, std::span(packs).subspan(at, kPack));
-    return out.Take();
-}
+/// Sectors of a Video CD, as a ripped file has them.
+class VideoCDSectors {
+public:
+    static constexpr size_t kPack = 2324;
+    enum : uint32_t { kFiles = 0x08, kEmpty = 0x60, kVideo = 0x62 };
+
+    VideoCDSectors& Add(uint32_t submode, std::span<const uint8_t> data) {
+        for (size_t at = 0; at + kPack <= data.size(); at += kPack) {
+            out_.U8(0).BE32(0xFFFFFFFF).BE32(0xFFFFFFFF).BE16(0xFFFF).U8(0).Zeros(6).U8(submode).Zeros(5);
+            out_.Bytes(data.subspan(at, kPack)).Zeros(4);
+        }
+        return *this;
+    }
+    VideoCDSectors& AddEmpty(size_t count) { return Add(kEmpty, std::vector<uint8_t>(count * kPack)); }
+    std::vector<uint8_t> Take() { return out_.Take(); }
+
+private:
+    ByteWriter out_;
+};
 
 /// Which probe takes a file first: 1 Video CD, 2 program, 3 transport, 4 elementary stream; 0 none.
 int FirstProbe(const std::string& path) {
@@ -96,7 +100,11 @@ TEST(Probes, VideoCDTracksReadAsPacks) {
     const ScratchFolder folder;
     const std::string packs = MakeClip(folder / "packs.mpg", "-target pal-vcd", 2);
     const std::string track = folder / "AVSEQ03.DAT";
-    WriteWholeFile(track, MakeVideoCDTrack(ReadWholeFile(packs)));
+    std::vector<uint8_t> bytes = ByteWriter().Text("RIFF").LE32(0).Text("CDXAfmt ").Zeros(28).Take();
+    const std::vector<uint8_t> sectors =
+        VideoCDSectors().AddEmpty(30).Add(VideoCDSectors::kVideo, ReadWholeFile(packs)).Take();
+    bytes.insert(bytes.end(), sectors.begin(), sectors.end());
+    WriteWholeFile(track, bytes);
     ASSERT_TRUE(ProbeVideoCD(TFSSpec(track)));
     EXPECT_EQ(ProbeVideoCD(TFSSpec(track))->trackNumber, 3);
     EXPECT_FALSE(ProbeProgramStream(TFSSpec(track))->isMPEG2);
@@ -113,6 +121,27 @@ TEST(Probes, VideoCDTracksReadAsPacks) {
     EXPECT_EQ(info.container, FourCC("m1s "));
     EXPECT_EQ(info.video.width, 352);
     EXPECT_NEAR(double(info.duration) / 90000, 2, 0.1);
+}
+
+TEST(Probes, ImagesOfVideoCDsAreTheirFilms) {
+    const ScratchFolder folder;
+    const std::string packs = MakeClip(folder / "packs.mpg", "-target pal-vcd", 2);
+    const std::vector<uint8_t> film = ReadWholeFile(packs), files(1200 * VideoCDSectors::kPack, 'f');
+    const std::string image = folder / "disc.bin";
+    WriteWholeFile(image, VideoCDSectors()
+                              .Add(VideoCDSectors::kFiles, files)
+                              .AddEmpty(30)
+                              .Add(VideoCDSectors::kVideo, film)
+                              .AddEmpty(225)
+                              .Add(VideoCDSectors::kVideo, film)
+                              .Take());
+    const std::shared_ptr<CBigFile> file = OpenMPEGFile(TFSSpec(image));
+    CMPSDemuxer demuxer(file);
+    size_t packets = 0;
+    for (MPSPacket packet; demuxer.ReadNextPacket(packet);) ++packets;
+    EXPECT_GT(packets, 100u);
+    EXPECT_LT(demuxer.GetUnreadableBytes(), int64_t(VideoCDSectors::kPack));
+    EXPECT_EQ(file->GetLength(), int64_t(2 * film.size() + 225 * VideoCDSectors::kPack));
 }
 
 TEST(Recordings, FilesBesideTheStream) {
