@@ -273,8 +273,9 @@ TEST(Disc, ClipsThatAreGoneComeWithTheOthers) {
         "<Material uri='../gone.mxf'/></Contents></MediaProfile>";
     for (const char* card : {"XDCAM", "previews", "M4ROOT"})
         WriteText(folder / card + std::string("/MEDIAPRO.XML"), profile);
-    write({"private/private.mxf", "XDCAM/Clip/c0001.mxf", "M4ROOT/Clip/C0001.MXF",
-           "previews/Sub/C0001S01.MXF"});
+    write({"private/private.mxf", "XDCAM/Clip/c0001.mxf", "XDCAM/Sub/C0001S01.MXF", "M4ROOT/Clip/C0001.MXF",
+           "previews/Sub/C0001S01.MXF", "P2/CONTENTS/PROXY/0002CD.MP4"});
+    fs::create_directories(folder / "previews/Clip");
     fs::create_directory_symlink(folder / "private", folder / "XDCAM/link");
     EXPECT_EQ(list("XDCAM"), (Names{"XDCAM/Clip/c0001.mxf", "XDCAM/Clip/C0002.MXF"}));
     EXPECT_EQ(list("M4ROOT").size(), 1u) << "clips of consumers' cards are deleted one by one";
