@@ -93,6 +93,7 @@ endif()
 kavel_tests(Lib/AV/AVWindow bytes threads=Playback.*)
 if(TARGET test-Lib-AV-AVWindow)
   target_link_libraries(test-Lib-AV-AVWindow PRIVATE OpenGL::GL)
+  target_link_options(test-Lib-AV-AVWindow PRIVATE -Wl,--export-dynamic-symbol=wl_proxy_destroy)
 endif()
 kavel_tests(Lib/AV/video bytes=*Damaged*:*Changes*:AVImageBuffer* threads=*Seek*/M2*:*Seek*/H2FF:*Reverse*/M2DX:*Drops*:*Changes*:*Fifty*:*Steps*:AVImageBuffer*)
 

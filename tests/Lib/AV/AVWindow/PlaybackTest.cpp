@@ -3,12 +3,36 @@
 #include "support/Screen.h"
 #include "support/VideoChain.h"
 
+#include <dlfcn.h>
+
 #include <random>
 
 using namespace platform;
 using namespace video_chain;
 
+struct wl_proxy;
+std::atomic<bool> areOtherThreadsSlow = false;
+
+/// Found before the library's, it gives the main thread time to do the same meanwhile.
+extern "C" void wl_proxy_destroy(wl_proxy* proxy) {
+    if (areOtherThreadsSlow && !IsMainThread()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    static const auto destroy = reinterpret_cast<decltype(&wl_proxy_destroy)>(
+        dlsym(dlopen("libwayland-client.so.0", RTLD_NOW | RTLD_NOLOAD), "wl_proxy_destroy"));
+    destroy(proxy);
+}
+
 namespace {
+
+TEST_F(ScreenTest, WindowsHideJustWhenTheirNextFrameIsDue) {
+    areOtherThreadsSlow = true;
+    for (int round = 0; round < 4; ++round) {
+        desktopWindow->Hide();
+        ASSERT_TRUE(ServeUntil([&] { return !screen.FindGround(); }));
+        desktopWindow->Show();
+        ASSERT_TRUE(ServeUntil([&] { return screen.FindGround(); }));
+    }
+    areOtherThreadsSlow = false;
+}
 
 class Caption : public AVView {
 public:
@@ -146,12 +170,12 @@ TEST_F(Playback, ResizingAndHidingWhileOneThreadPlaysAndAnotherRedraws) {
 
 // A process has one display server: these run the tests above again, each in a process of its own.
 class OtherScreens : public testing::TestWithParam<std::pair<std::string, std::string>> {};
-INSTANTIATE_TEST_SUITE_P(Video, OtherScreens,
-                         testing::Values(std::pair("wayland",
-                                                   "Playback.*:VideoPresenterTest.*:*.OverlaysKeep*"),
-                                         std::pair("software", "Playback.*:VideoPresenterTest.*"),
-                                         std::pair("dense", "*.OverlaysKeep*:*.Turns*:*.Follows*")),
-                         [](const auto& test) { return test.param.first; });
+INSTANTIATE_TEST_SUITE_P(
+    Video, OtherScreens,
+    testing::Values(std::pair("wayland", "ScreenTest.*:Playback.*:VideoPresenterTest.*:*.OverlaysKeep*"),
+                    std::pair("software", "Playback.*:VideoPresenterTest.*"),
+                    std::pair("dense", "*.OverlaysKeep*:*.Turns*:*.Follows*")),
+    [](const auto& test) { return test.param.first; });
 
 TEST_P(OtherScreens, ShowTheSame) {
     const auto [kind, filter] = GetParam();
