@@ -65,6 +65,7 @@ constexpr TextID kTitleNumber{4000, 82};
 constexpr TextID kNoPictures{4000, 83};
 constexpr TextID kNoPicturesAdvice{4000, 84};
 constexpr TextID kTooLittleRoom{4000, 92};
+constexpr TextID kTooLittleRoomAdvice{4040, 35};
 constexpr TextID kTooLargeForVolume{4000, 93};
 constexpr TextID kTooLargeForVolumeAdvice{4000, 94};
 constexpr TextID kNoFilmsFound{4000, 102};
@@ -211,6 +212,7 @@ constexpr TextID kCannotPrint{4041, 21};
 constexpr TextID kInPreferences{4041, 22};
 constexpr TextID kWithToOption{4041, 23};
 constexpr TextID kEncodesWithoutDevice{4041, 24};
+constexpr TextID kGoesOn{4041, 25};
 
 // Sources that are damaged or out of reach
 constexpr TextID kPartlyRead{4040, 1};

@@ -27,7 +27,7 @@ struct Client : ConversionRunClient {
         for (int i = 0; i < 5; ++i) platform::RunMainLoopSlice(0.02);  // as a modal alert does
     }
     bool AskWhetherToGoOn(const TCFString& message, const TCFString&) override {
-        messages.push_back(message.GetUTF8CString());
+        ShowMessage(message, {});
         return goesOn;
     }
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
@@ -273,7 +273,7 @@ TEST_F(ConversionRunTest, JoinedRowsShowTheirOwnSubtitles) {
     EXPECT_GT(std::ranges::max(ReadWholeFile(folder / "picture")), 200);
 }
 
-TEST_F(ConversionRunTest, AFullVolumeIsToldBeforeItIsFull) {
+TEST_F(ConversionRunTest, ThePersonDecidesWhetherAFilmMayFillTheVolume) {
     world.getFreeBytes = [](const TFSSpec&) { return 1000; };
     ConversionRun run(rows, client, world);
     Run(run);
@@ -282,6 +282,12 @@ TEST_F(ConversionRunTest, AFullVolumeIsToldBeforeItIsFull) {
     EXPECT_TRUE(jobs.empty());
     EXPECT_TRUE(client.outputs.empty()) << "a tick inside the alert took the job for ended";
     EXPECT_EQ(client.runEnds, 1);
+
+    client.goesOn = true;
+    client.ended.reset();
+    Run(run);
+    EXPECT_EQ(client.rowsDone, 3u);
+    EXPECT_EQ(client.messages.size(), 1u + 3u);
 }
 
 TEST_F(ConversionRunTest, RoomIsNeededForTheFirstRowsPresetAndBesideWhatIsReplaced) {

@@ -353,6 +353,22 @@ TEST(KavelConvert, ReplacesOnlyEarlierResults) {
         << outcome.errors;
 }
 
+// Nobody knows beforehand which films a small volume holds.
+TEST(KavelConvert, FillsAVolumeOnlyWithWhatFits) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkdir out; unshare -rm mount -t tmpfs none out || exit 77
+        ff -f lavfi -i testsrc2=s=320x240:r=1/5:d=20 -r 25 calm.mp4
+        ff -f lavfi -i testsrc2=s=320x240:d=20,noise=alls=60:allf=t -q:v 5 busy.avi
+        unshare -rm bash -c 'mount -t tmpfs -o size=1m none out; cd out; echo mine >busy.mp4
+            kavel-convert --replace ../busy.avi ../calm.mp4; echo $?; ls -A; cat busy.mp4')");
+    if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
+    EXPECT_THAT(outcome.output, HasSubstr("/out/calm.mp4\n1\nbusy.mp4\ncalm.mp4\nmine\n")) << outcome.errors;
+    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “out” may have too little room"));
+    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: The film could not be converted. The disk is full."));
+    EXPECT_THAT(outcome.errors, HasSubstr("calm.mp4: “out” may have too little room"));
+}
+
 TEST(KavelConvert, WaitingFilesHoldNoDescriptors) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

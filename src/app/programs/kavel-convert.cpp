@@ -312,8 +312,8 @@ public:
         PrintAbout(subject_, JoinSentences(message, advice));
     }
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override {
-        ShowMessage(message, explanation);
-        return false;
+        ShowMessage(message, JoinSentences(explanation, GetText(texts::kGoesOn)));
+        return true;
     }
     void ProgressChanged(const ConversionProgress& progress) override {
         TCFString figures = TCFString::Format("  %d %%", int(progress.done * 100));

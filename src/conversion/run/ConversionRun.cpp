@@ -200,7 +200,7 @@ void ConversionRun::PrepareJob() {
     }
     const ChosenOutput chosen = ChooseOutput(first, keptFiles, output);
     jobOutput_ = chosen.location;
-    if (FitsVolume() && !cancelRequested_) StartJob(chosen.replaces);
+    if (CheckRoom() && !cancelRequested_) StartJob(chosen.replaces);
 }
 
 /// Rows come and go while the run goes on. Those that wait are in danger only when something is replaced.
@@ -227,8 +227,9 @@ bool ConversionRun::CheckSources() {
     return true;
 }
 
-/// A file that is replaced gives up its room only when the new one is complete.
-bool ConversionRun::FitsVolume() {
+/// The preset's bit rate tells how much a film can need; calm ones take a fraction of it. So the person
+/// decides. A file that is replaced gives up its room only when the new one is complete.
+bool ConversionRun::CheckRoom() {
     constexpr double kFileSizeLimit = 4294967296.0;
     const KavelAsset& first = *jobItems_[0].item;
     const KavelParams params = MakeJobSettings(first).params;
@@ -240,13 +241,14 @@ bool ConversionRun::FitsVolume() {
 
     client_.RowFailed(firstJobRow_, first);
     const TCFString volume = GetVolumeDisplayName(jobOutput_);
-    if (hasRoom) {
-        refused_ = !client_.AskWhetherToGoOn(GetText(texts::kTooLargeForVolume, volume),
-                                             GetText(texts::kTooLargeForVolumeAdvice));
-    } else {
-        Refuse(GetText(texts::kTooLittleRoom, volume, FormatByteCount(int64_t(std::min(needed, 1e18))),
-                       FormatByteCount(available)));
-    }
+    const TCFString most = FormatByteCount(int64_t(std::min(needed, 1e18)));
+    const auto [message, explanation] =
+        hasRoom
+            ? ConversionErrorText{GetText(texts::kTooLargeForVolume, volume),
+                                  GetText(texts::kTooLargeForVolumeAdvice)}
+            : ConversionErrorText{GetText(texts::kTooLittleRoom, volume, most, FormatByteCount(available)),
+                                  GetText(texts::kTooLittleRoomAdvice)};
+    refused_ = !client_.AskWhetherToGoOn(message, explanation);
     return !refused_;
 }
 

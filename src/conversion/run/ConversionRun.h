@@ -30,11 +30,11 @@ public:
     virtual void RowFailed(size_t /*row*/, const KavelAsset& /*item*/) {}
     /// An error has ended the run.
     virtual void ShowMessage(const TCFString& message, const TCFString& explanation) = 0;
-    /// The row isn't begun, because there is no room or nothing to convert.
+    /// The row isn't begun, because there is no folder for it or nothing to convert.
     virtual void ShowRefusal(const TCFString& message, const TCFString& explanation) {
         ShowMessage(message, explanation);
     }
-    /// The result may not fit the volume's rules; true converts all the same.
+    /// The result may be too large for the volume; true converts all the same.
     virtual bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) = 0;
     virtual void JobStarted(size_t /*row*/, const TFSSpec& /*output*/) {}
     virtual void ProgressChanged(const ConversionProgress&) {}
@@ -94,7 +94,7 @@ private:
     void PrepareJob();
     void KeepSources();
     bool CheckSources();
-    bool FitsVolume();
+    bool CheckRoom();
     void Refuse(const TCFString& message);
     void StartJob(bool replacesOutput);
     void ShowProgress();
