@@ -5,6 +5,7 @@
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "core/text/Languages.h"
+#include "media/discs/ClipTables.h"
 #include "media/mp4/Atoms.h"
 #include "media/mp4/FragmentedFile.h"
 #include "media/mp4/SampleDescription.h"
@@ -20,6 +21,7 @@
 #include <map>
 #include <set>
 #include <tuple>
+#include <utility>
 
 namespace {
 
@@ -351,6 +353,20 @@ double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
     return !isCut && last.position + kLastBlocks > statedSize / 8 * 7 ? 0 : seconds;
 }
 
+/// Cameras with P2 cards write each channel into a file of its own. The first one is heard.
+void AddSeparateAudio(Movie& movie, const TFSSpec& clip) {
+    bool isFirst = true;
+    for (const TFSSpec& file : ListSeparateAudio(clip)) {
+        const auto demuxer = platform::Demuxer::Open(file.GetPOSIXPath());
+        if (!demuxer) continue;
+        for (const DemuxerStream& stream : demuxer->GetStreams()) {
+            if (stream.codec.kind != StreamKind::Audio) continue;
+            Track* const track = AddTrack(movie, stream, DataReference::ForFile(file), 0, movie.GetSeconds());
+            if (track) track->SetEnabled(std::exchange(isFirst, false));
+        }
+    }
+}
+
 /// A photo that is named like a movie.
 bool IsOnePicture(platform::Demuxer& demuxer) {
     const std::string& format = demuxer.GetFormatName();
@@ -403,6 +419,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
                                                               std::ranges::any_of(streams, isBetter);
         if (track && isBeside) track->SetEnabled(false);
     }
+    AddSeparateAudio(*movie, location);
     if (chain) movie->SetDamage(chain->GetDamage());
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
     return movie;

@@ -52,6 +52,24 @@ std::vector<TFSSpec> ReadMediaProfile(const TFSSpec& folder, const TFSSpec& file
     return clips;
 }
 
+/// The folder beside this one, inside of the folder of that name.
+TFSSpec FindBeside(const TFSSpec& folder, std::string_view parentName, std::string_view name) {
+    TFSSpec parent;
+    const bool isInside = folder.TryGetParentFSRef(parent) && UpperCase(parent.GetNameBytes()) == parentName;
+    return isInside ? FindChild(parent, name) : TFSSpec();
+}
+
+std::vector<TFSSpec> ListMovies(const TFSSpec& folder) {
+    std::vector<std::string> names;
+    if (folder.IsValid()) platform::ListFolder(folder.GetPOSIXPath(), names);
+    std::ranges::sort(names);
+    std::vector<TFSSpec> movies;
+    for (const std::string& name : names)
+        if (const TFSSpec file = folder.Child(name); name[0] != '.' && IsMovieFileName(file))
+            movies.push_back(file);
+    return movies;
+}
+
 }  // namespace
 
 std::vector<TFSSpec> ReadClipTables(const TFSSpec& folder) {
@@ -66,4 +84,30 @@ std::vector<TFSSpec> ReadClipTables(const TFSSpec& folder) {
     } catch (const LException&) {
         return {};
     }
+}
+
+bool AccompaniesClips(const TFSSpec& folder) {
+    const std::string name = UpperCase(folder.GetNameBytes());
+    TFSSpec card;
+    if (name == "SUB" && folder.TryGetParentFSRef(card) && FindChild(card, "MEDIAPRO.XML").IsValid())
+        return !ListMovies(FindChild(card, "CLIP")).empty();
+    return (name == "PROXY" || name == "AUDIO") &&
+           !ListMovies(FindBeside(folder, "CONTENTS", "VIDEO")).empty();
+}
+
+std::vector<TFSSpec> ListSeparateAudio(const TFSSpec& clip) {
+    TFSSpec folder;
+    if (!clip.GetName().EndsWithNoCase(".MXF") || !clip.TryGetParentFSRef(folder) ||
+        UpperCase(folder.GetNameBytes()) != "VIDEO")
+        return {};
+    const std::string name = UpperCase(clip.GetNameBytes()), stem = name.substr(0, name.size() - 4);
+    std::vector<TFSSpec> channels = ListMovies(FindBeside(folder, "CONTENTS", "AUDIO"));
+    std::erase_if(channels, [&](const TFSSpec& file) {
+        platform::FileInfo info;  // a link may lead to any file of the person
+        return !UpperCase(file.GetNameBytes()).starts_with(stem) ||
+               file.GetNameBytes().size() != name.size() + 2 ||
+               platform::GetFileInfo(file.GetPOSIXPath(), info, false) != 0 ||
+               info.kind != platform::FileInfo::kFile;
+    });
+    return channels;
 }

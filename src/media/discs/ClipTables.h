@@ -1,4 +1,4 @@
-// The tables of professional cameras' cards and of recorders' discs.
+// What professional cameras' cards and recorders' discs hold beside their clips: tables, previews, audio.
 #pragma once
 
 #include "core/files/TFSSpec.h"
@@ -8,3 +8,9 @@
 /// The clips that the tables in this folder name, whether they are there or not: an XDCAM card's
 /// "MEDIAPRO.XML", or the tables in a P2 card's "CONTENTS" and in a "BDAV". Empty for other folders.
 std::vector<TFSSpec> ReadClipTables(const TFSSpec& folder);
+
+/// The files in this folder only accompany the clips in the one beside it: small previews, or their audio.
+bool AccompaniesClips(const TFSSpec& folder);
+
+/// The files that hold the audio of a P2 card's clip, one for each channel; empty for other files.
+std::vector<TFSSpec> ListSeparateAudio(const TFSSpec& clip);

@@ -64,20 +64,6 @@ bool IsLostMovie(const TFSSpec& file) {
     return !isThere || (info.kind == platform::FileInfo::kFile && info.size == 0);
 }
 
-/// Of a camera's card: small copies of the clips that lie in the folder beside it.
-bool IsPreviewFolder(const TFSSpec& folder) {
-    const std::string name = UpperCase(folder.GetNameBytes());
-    const std::string_view clips = name == "SUB" ? "CLIP" : name == "PROXY" ? "VIDEO" : "";
-    TFSSpec parent;
-    if (clips.empty() || !folder.TryGetParentFSRef(parent)) return false;
-    std::vector<std::string> names;
-    const TFSSpec clipFolder = FindChild(parent, clips);
-    return clipFolder.IsValid() && platform::ListFolder(clipFolder.GetPOSIXPath(), names) == 0 &&
-           std::ranges::any_of(names, [&](const std::string& file) {
-               return IsMovieFileName(clipFolder.Child(std::string_view(file)));
-           });
-}
-
 class FolderSearch {
 public:
     explicit FolderSearch(const std::function<bool()>& cancelled) : cancelled_(cancelled) {}
@@ -89,7 +75,7 @@ public:
     bool HasTooMany() const { return found_ > kMaxFiles; }
 
     void Add(const TFSSpec& folder, SourceList& files, int depth = 0) {
-        if (IsOver() || depth == kDeepest || (depth > 0 && IsPreviewFolder(folder))) return;
+        if (IsOver() || depth == kDeepest || (depth > 0 && AccompaniesClips(folder))) return;
         if (const std::vector<TFSSpec> titles = ListDiscTitleFiles(folder); !titles.empty()) {
             for (const TFSSpec& title : titles) Take(title, files);
             return;

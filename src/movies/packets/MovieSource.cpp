@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numbers>
 
 namespace {
@@ -172,18 +173,20 @@ const Track* ChooseTrack(const Movie& movie, StreamKind kind, int32_t id) {
 std::unique_ptr<PacketSource> MakeMovieSource(const Movie& original, const ReaderOptions& options) {
     if (original.IsProtected()) ThrowLException(kErrSourceProtected);
     auto movie = std::make_unique<const Movie>(original);
-    std::vector<ChosenTrack> inTables, inFile;
+    std::vector<ChosenTrack> inTables;
+    std::map<std::string, std::vector<ChosenTrack>> inFiles;  // by path
     for (const auto& [kind, id] :
          {std::pair(StreamKind::Video, options.video), std::pair(StreamKind::Audio, options.audio),
           std::pair(StreamKind::Subtitle, options.subtitle)}) {
         const Track* track = ChooseTrack(*movie, kind, id);
         if (!track) continue;
-        (track->GetMedia().GetDemuxedStream() ? inFile : inTables)
+        const Media& media = track->GetMedia();
+        (media.GetDemuxedStream() ? inFiles[media.GetDataReference().GetFile().GetPOSIXPath()] : inTables)
             .push_back({track, kind, DescribeTrack(*track)});
     }
     std::vector<std::unique_ptr<PacketSource>> sources;
     if (!inTables.empty()) sources.push_back(std::make_unique<TableSource>(inTables));
-    if (!inFile.empty()) sources.push_back(std::make_unique<DemuxedSource>(inFile));
+    for (const auto& [path, tracks] : inFiles) sources.push_back(std::make_unique<DemuxedSource>(tracks));
     if (sources.size() == 1) return std::make_unique<MovieSource>(std::move(movie), std::move(sources[0]));
     return std::make_unique<MovieSource>(std::move(movie),
                                          std::make_unique<JoinedSource>(std::move(sources)));

@@ -1,6 +1,7 @@
 // Discs as free tools write them, and folder structures that none writes, built from their formats.
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "media/discs/ClipTables.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/SourceFiles.h"
@@ -281,8 +282,12 @@ TEST(Disc, ClipsThatAreGoneComeWithTheOthers) {
     EXPECT_EQ(list("M4ROOT").size(), 1u) << "clips of consumers' cards are deleted one by one";
     EXPECT_EQ(list("previews").size(), 1u);
 
-    write({"P2/CONTENTS/CLIP/0001AB.XML", "P2/CONTENTS/CLIP/0002CD.XML", "P2/CONTENTS/VIDEO/0002CD.MXF"});
+    write({"P2/CONTENTS/AUDIO/0002CD00.MXF", "P2/CONTENTS/CLIP/0001AB.XML", "P2/CONTENTS/CLIP/0002CD.XML",
+           "P2/CONTENTS/VIDEO/0002CD.MXF"});
     EXPECT_EQ(list("P2"), (Names{"P2/CONTENTS/VIDEO/0002CD.MXF", "P2/CONTENTS/VIDEO/0001AB.MXF"}));
+    fs::create_symlink(folder / "private/private.mxf", folder / "P2/CONTENTS/AUDIO/0002CD01.MXF");
+    EXPECT_EQ(NamesOf(ListSeparateAudio(TFSSpec(folder / "P2/CONTENTS/VIDEO/0002CD.MXF")), folder),
+              (Names{"P2/CONTENTS/AUDIO/0002CD00.MXF"}));
     write({"BD/BDAV/CLIPINF/00001.clpi", "BD/BDAV/CLIPINF/00002.clpi", "BD/BDAV/STREAM/00001.m2ts"});
     EXPECT_EQ(list("BD"), (Names{"BD/BDAV/STREAM/00001.m2ts", "BD/BDAV/STREAM/00002.m2ts"}));
 }
