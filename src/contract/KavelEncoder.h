@@ -184,9 +184,11 @@ struct KavelExportReport {
     TFSSpec output = {};                          // where the result is; invalid when there is none
     std::vector<KavelSourceReport> sources = {};  // those that were read to their end, in order
     std::vector<TFSSpec> changedFiles = {};       // while they were read
+    std::vector<TFSSpec> unreadableFiles = {};    // in places: their disks have faults
 
     bool IsWhole() const {
-        return changedFiles.empty() && std::ranges::all_of(sources, &KavelSourceReport::IsWhole);
+        return changedFiles.empty() && unreadableFiles.empty() &&
+               std::ranges::all_of(sources, &KavelSourceReport::IsWhole);
     }
 };
 

@@ -249,6 +249,7 @@ constexpr TextID kFileNotWhollyReadable{4040, 31};
 constexpr TextID kCutsLeaveNoPictures{4040, 32};
 constexpr TextID kChangedMeanwhile{4040, 33};
 constexpr TextID kChangedMeanwhileAdvice{4040, 34};
+constexpr TextID kUnreadablePlacesAdvice{4040, 36};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

@@ -8,7 +8,7 @@
 #include "encoder/video/Thumbnail.h"
 #include "encoder/video/VideoEncoder.h"
 #include "media/mp4/MP4MetadataAtom.h"
-#include "platform/base/FileChangeWatch.h"
+#include "platform/base/FileWatch.h"
 #include "platform/base/ReadCancellation.h"
 #include "platform/base/Threads.h"
 
@@ -187,7 +187,7 @@ void Export::ReadSources() {
     // The decoders' threads inherit it, and use what the encoder leaves idle: it is the one that ends last.
     platform::SetThreadPriority(platform::ThreadPriority::kLow);
     const platform::ReadCancellation cancellation(hasFailed_);  // opening may mean indexing a whole file
-    const platform::FileChangeWatch changes;
+    const platform::FileWatch watch;
     sources_ = order_.findSources();
     std::unique_ptr<FrameReader> reader = MakePlan();
     // Nobody waits for what no source has.
@@ -202,7 +202,8 @@ void Export::ReadSources() {
         reader.reset();
         EndFrameProc();
     }
-    for (const std::string& path : changes.GetChangedFiles()) report_.changedFiles.emplace_back(path);
+    for (const std::string& path : watch.GetChangedFiles()) report_.changedFiles.emplace_back(path);
+    for (const std::string& path : watch.GetUnreadableFiles()) report_.unreadableFiles.emplace_back(path);
     EndFrameProc();
     decodedPictures_.Close();
     decodedAudio_.Close();

@@ -2,6 +2,7 @@
 #include "conversion/run/ConversionRun.h"
 #include "core/Texts.h"
 #include "platform/base/MainLoop.h"
+#include "support/FaultyDisk.h"
 #include "support/OwnAudioDecoders.h"
 #include "support/Tools.h"
 
@@ -155,6 +156,27 @@ TEST_F(ConversionRunTest, NamesTheFilesThatChangeWhileTheyAreRead) {
                     .GetUTF8CString());
         EXPECT_EQ(client.messages, messages) << change;
     }
+}
+
+TEST_F(ConversionRunTest, AScratchedDiscCostsTheFilmOnlyItsBadPlaces) {
+    const std::string film = MakeClip(folder / "film.avi", "-c:v mjpeg -q:v 2 -c:a pcm_s16le", 4);
+    rows.clear();
+    SourceAdder headerIsGone, adder;
+    SetBadPlace(100);
+    headerIsGone.AddFiles({TFSSpec(film)}, rows);
+    ASSERT_EQ(headerIsGone.GetNotAdded().size(), 1u);
+    EXPECT_EQ(headerIsGone.GetNotAdded()[0].status, kErrRead);
+    SetBadPlace(int64_t(std::filesystem::file_size(film) / 2));
+    EXPECT_EQ(adder.AddFiles({TFSSpec(film)}, rows), noErr);
+    ASSERT_EQ(rows.size(), 1u);
+    rows[0]->GetAsset(0)->SetOutputSpec(TFSSpec(folder / "out"));
+    ConversionRun run(rows, client, ConversionWorld());
+    run.StartEncoding();
+    while (!client.ended) platform::RunMainLoopSlice(0.01);
+    SetBadPlace(-1);
+    EXPECT_THAT(client.messages, testing::Contains(testing::HasSubstr("“film.avi” can’t be fully read")));
+    ASSERT_EQ(client.outputs.size(), 1u);
+    EXPECT_GT(Probe(folder / "out/film.mp4", "-select_streams v:0 -show_packets").size(), 90u);
 }
 
 TEST(KeptFiles, AreKnownByNumberAndByPath) {

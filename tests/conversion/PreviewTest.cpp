@@ -4,7 +4,7 @@
 #include "import/FramePictures.h"
 #include "import/SourceOpening.h"
 #include "platform/base/MainLoop.h"
-#include "support/StalledDisk.h"
+#include "support/FaultyDisk.h"
 #include "support/Tools.h"
 
 #include <gtest/gtest.h>

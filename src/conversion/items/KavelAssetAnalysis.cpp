@@ -14,6 +14,7 @@
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
 #include "movies/decode/Components.h"
+#include "platform/base/FileWatch.h"
 
 #include <algorithm>
 #include <chrono>
@@ -225,7 +226,9 @@ OSStatus KavelAsset::AnalyzeSource(const TFSSpec& source, int32_t titleOrProgram
     fromCameraVolume_ = fromCameraVolume;
     openFile_ = std::move(openFile);
     OSStatus status = noErr;
+    const platform::FileWatch watch;  // passes over bad places; the conversion tells of them
     if (const OSStatus thrown = CatchStatus("analysis", [&] { status = Analyze(); })) status = thrown;
+    if (status == kErrNoUsableStream && !watch.GetUnreadableFiles().empty()) status = kErrRead;
     previewTime_ = movieInfo_.duration * 0.5 < 2 ? 0 : 2;
     KavelAssetPreviewGenerator::GetInstance().AddBackground(this);
     analysisStatus_.store(status, std::memory_order_release);

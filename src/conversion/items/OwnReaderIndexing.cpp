@@ -1,6 +1,7 @@
 #include "conversion/items/OwnReaderIndexing.h"
 
 #include "import/SourceOpening.h"
+#include "platform/base/FileWatch.h"
 #include "platform/base/ReadCancellation.h"
 
 namespace {
@@ -23,7 +24,9 @@ OSStatus Index(const TFSSpec& source, std::atomic<double>& progress, OwnReaderIn
 OwnReaderIndexing::OwnReaderIndexing(const TFSSpec& source)
     : task_("indexing", [work = work_, source](const IsCancelled&) {
           const platform::ReadCancellation cancellation(work->isCancelled);
-          return Index(source, work->progress, work->result);
+          const platform::FileWatch watch;  // passes over bad places; the conversion tells of them
+          const OSStatus status = Index(source, work->progress, work->result);
+          return status == kErrNoUsableStream && !watch.GetUnreadableFiles().empty() ? kErrRead : status;
       }) {}
 
 OwnReaderIndexing::Result OwnReaderIndexing::TakeResult() {

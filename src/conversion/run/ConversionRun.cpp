@@ -398,6 +398,9 @@ void ConversionRun::ShowLosses() {
     for (const TFSSpec& file : report_.changedFiles)
         client_.ShowLoss(GetText(texts::kChangedMeanwhile, file.GetName()),
                          GetText(texts::kChangedMeanwhileAdvice));
+    for (const TFSSpec& file : report_.unreadableFiles)
+        client_.ShowLoss(GetText(texts::kFileNotWhollyReadable, file.GetName()),
+                         GetText(texts::kUnreadablePlacesAdvice));
     size_t first = 0;
     for (const KavelSourceReport& source : report_.sources) {
         const KavelAsset& item = *jobItems_[first].item;

@@ -1,7 +1,7 @@
 #include "platform/base/Files.h"
 
 #include "platform/base/DiscImage.h"
-#include "platform/base/FileChangeWatch.h"
+#include "platform/base/FileWatch.h"
 #include "platform/base/ReadCancellation.h"
 
 #include <dirent.h>
@@ -266,13 +266,13 @@ int InputFile::Open(const std::string& path) {
     maxLength_ = item ? item->length : INT64_MAX;
     lengthWhenOpened_ = std::min<int64_t>(status.st_size, maxLength_);
     mayRetry_ = true;
-    FileChangeWatch::Look(path_, descriptor_);
+    FileWatch::Look(path_, descriptor_);
     return 0;
 }
 
 void InputFile::Close() {
     if (descriptor_ < 0) return;
-    FileChangeWatch::Look(path_, descriptor_);
+    FileWatch::Look(path_, descriptor_);
     close(descriptor_);
     descriptor_ = -1;
 }
@@ -295,13 +295,31 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
         if (got > 0) {
             read += size_t(got);
             isRetry = false;
+            unreadable_ = 0;
         } else if (errno != EINTR) {
             if (isRetry) mayRetry_ = false;
-            if (errno != EIO || !mayRetry_) return errno;
-            isRetry = true;
+            if (errno != EIO) return errno;
+            isRetry = mayRetry_;
+            if (isRetry) continue;
+            // Where nothing can be read any more, the disc or the network is gone.
+            constexpr size_t kMostUnreadable = 2 << 20;
+            const size_t lost = std::min(GetBlockRest(position + int64_t(read)), count - read);
+            unreadable_ += lost;
+            if (lost == 0 || unreadable_ > kMostUnreadable || !FileWatch::NoteUnreadable(path_)) return EIO;
+            std::memset(static_cast<char*>(buffer) + read, 0, lost);
+            read += lost;
+            if (ReadCancellation::IsCancelled()) return ECANCELED;
         }
     }
     return 0;
+}
+
+/// How much of a disc's block lies behind this position: it can be read as a whole or not at all, and each
+/// try takes seconds.
+size_t InputFile::GetBlockRest(int64_t position) const {
+    constexpr int64_t kBlockSize = 32 * 1024;
+    const int64_t rest = kBlockSize - (start_ + position) % kBlockSize;
+    return size_t(std::clamp<int64_t>(GetLength() - position, 0, rest));
 }
 
 int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit) {

@@ -58,6 +58,8 @@ public:
     int ReadAt(void* buffer, size_t count, int64_t position, size_t& read) const;
 
 private:
+    size_t GetBlockRest(int64_t position) const;
+
     std::string path_;
     int descriptor_ = -1;
     int64_t start_ = 0, maxLength_ = INT64_MAX;  // of a file inside a disc image
@@ -65,6 +67,7 @@ private:
     /// Worn discs and network shares may fail once and then work. But a disc can take many seconds for each
     /// try, so the first one in vain is the last.
     mutable std::atomic<bool> mayRetry_ = true;
+    mutable std::atomic<size_t> unreadable_ = 0;  // bytes since the last ones that could be read
 };
 
 int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit);  // EFBIG above it

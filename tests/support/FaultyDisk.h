@@ -1,5 +1,5 @@
-// A disk that stands still: whoever reads its files waits until it goes on. One file of a test program
-// includes this, and the program's own `pread` then stands before the system's.
+// Disks that stand still or have bad places. A test program that includes this has its own `pread`, which
+// stands before the system's.
 #pragma once
 
 #include "platform/base/Threads.h"
@@ -8,11 +8,27 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
 #include <chrono>
+#include <climits>
 #include <condition_variable>
 #include <filesystem>
 #include <mutex>
 
+/// In every file that is read; from there on all is well again.
+struct BadPlace {
+    std::atomic<int64_t> position = -1;
+    std::atomic<int> failures = INT_MAX;  // then it can be read
+    std::atomic<int> tries = 0;
+};
+inline BadPlace badPlace;
+inline void SetBadPlace(int64_t position, int failures = INT_MAX) {
+    badPlace.position = position, badPlace.failures = failures, badPlace.tries = 0;
+}
+
+/// Whoever reads its files waits until it goes on.
 class StalledDisk {
 public:
     /// From now on and for as long as this lives, for all that lies in the folder.
@@ -64,7 +80,13 @@ private:
     int readers_ = 0;
 };
 
-extern "C" ssize_t pread(int file, void* buffer, size_t count, off_t position) {
+extern "C" __attribute__((weak)) ssize_t pread(int file, void* buffer, size_t count, off_t position) {
     StalledDisk::Read(file);
+    if (position == badPlace.position) {
+        ++badPlace.tries;
+        if (badPlace.failures > 0 && badPlace.failures--) return errno = EIO, -1;
+    } else if (position < badPlace.position) {
+        count = std::min(count, size_t(badPlace.position - position));
+    }
     return syscall(SYS_pread64, file, buffer, count, position);
 }

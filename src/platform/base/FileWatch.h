@@ -1,0 +1,41 @@
+// Tells whether files kept still, and were whole, while they were read.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <string>
+
+namespace platform {
+
+/// While it lives, it follows every InputFile that is used on its thread.
+class FileWatch {
+public:
+    FileWatch();
+    ~FileWatch();
+    FileWatch(const FileWatch&) = delete;
+
+    /// The paths of those that were another file, or had other bytes, than when they were opened first. Who
+    /// has one open while it is replaced goes on in the old one, and nothing has changed for him.
+    const std::set<std::string>& GetChangedFiles() const { return changedFiles_; }
+
+    /// The paths of those with places that can't be read, as on a scratched disc. While somebody watches,
+    /// such a place reads as zeros.
+    const std::set<std::string>& GetUnreadableFiles() const { return unreadableFiles_; }
+
+    /// For InputFile: the file is opened or closed.
+    static void Look(const std::string& path, int descriptor);
+    /// For InputFile: false when nobody watches.
+    static bool NoteUnreadable(const std::string& path);
+
+private:
+    struct State {
+        int64_t size, seconds, nanoseconds;
+        bool operator==(const State&) const = default;
+    };
+    FileWatch* const outer_;
+    std::map<std::string, State> firstStates_;
+    std::set<std::string> changedFiles_, unreadableFiles_;
+};
+
+}  // namespace platform
