@@ -65,6 +65,11 @@ bool StartApplication(const std::string& name, const std::string& id) {
     QCoreApplication::setApplicationName(QString::fromStdString(name));
     QGuiApplication::setDesktopFileName(QString::fromStdString(id));
 
+    // Under Wayland, windows whose frames the compositor doesn't ask for are taken for covered, and films
+    // hide. After Qt's 0.1 s that also met visible ones while conversions kept the compositor waiting.
+    if (qEnvironmentVariableIsEmpty("QT_WAYLAND_FRAME_CALLBACK_TIMEOUT"))
+        qputenv("QT_WAYLAND_FRAME_CALLBACK_TIMEOUT", "2000");
+
     static std::string program = id;
     static char* arguments[] = {program.data(), nullptr};
     static int count = 1;
