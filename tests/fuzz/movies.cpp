@@ -21,6 +21,7 @@
 // $ ff -f vc1 -i ../a.vc1 -c copy vc1.avi; ff -f vc1 -i ../a.vc1 -c copy vc1.mkv
 // $ ff $V $A -c:v libtheora -c:a libvorbis a.ogv; ff $V -c:v libtheora b.ogv; cat a.ogv b.ogv >chain.ogv
 // $ ff $V $A -c:v libtheora -c:a flac c.ogv; ff $V $A -c:v libtheora -c:a libspeex -ar 16000 d.ogv
+// $ ff $V $A -c:v libx264 -bf 2 -c:a wmav2 a.wmv; ff $V $A -c:v mpeg4 -bf 2 -c:a mp3 a.nut; ff $V -s 128x96 -c:v rv10 a.rm
 // $ ff $V -s 64x64 -c:v libx265 -x265-params log-level=none:keyint=3 a.hevc
 #include "fuzz/support/Fuzz.h"
 #include "fuzz/support/Reading.h"

@@ -29,8 +29,6 @@ int32_t StatusFromAVError(int error) {
     switch (error) {
         case AVERROR_EOF:
             return kStatusEndOfFile;
-        case AVERROR_EXIT:
-            return kStatusCancelled;
         case AVERROR(ENOENT):
             return kStatusNotFound;
         case AVERROR(ENOMEM):
@@ -105,6 +103,12 @@ DemuxerStream DescribeStream(AVFormatContext* format, AVStream& source) {
     return stream;
 }
 
+/// About. There may be packets of a single byte.
+size_t GetMemoryOf(const Packet& packet) {
+    constexpr size_t kOverhead = 600;
+    return packet.Size() + kOverhead;
+}
+
 }  // namespace
 
 struct Demuxer::Implementation {
@@ -114,7 +118,6 @@ struct Demuxer::Implementation {
     int64_t position = 0;
     bool hasReadFailed = false;  // some formats take that for their end
     bool endedInPacket = false;
-    std::function<bool()> cancel;
 
     std::string formatName;
     std::vector<DemuxerStream> streams;
@@ -161,19 +164,11 @@ struct Demuxer::Implementation {
         return own.position = offset;
     }
 
-    static int IsCancelled(void* opaque) {
-        auto& own = *static_cast<Implementation*>(opaque);
-        return own.cancel && own.cancel();
-    }
-
     int32_t Open(const std::string& name, const DemuxerOptions& options) {
-        cancel = options.cancel;
         format = avformat_alloc_context();
         if (!format) return kStatusNoMemory;
-        format->interrupt_callback = {IsCancelled, this};
         format->io_open = RefuseToOpen;
         if (!MakeIO()) return kStatusNoMemory;
-        if (options.probeSize > 0) format->probesize = std::max<int64_t>(options.probeSize, 32);
 
         AVDictionary* settings = nullptr;
         av_dict_set(&settings, "protocol_whitelist", "none", 0);
@@ -225,7 +220,7 @@ struct Demuxer::Implementation {
             Packet packet;
             readAheadStatus = ReadNext(packet);
             if (readAheadStatus != kStatusOK) return;
-            bytes += packet.Size();
+            bytes += GetMemoryOf(packet);
             readAhead.push_back(packet);
             const int64_t time = packet.pts == kNoTime ? packet.dts : packet.pts;
             if (time == kNoTime || packet.discard || !doubtful.erase(packet.stream)) continue;
@@ -288,13 +283,13 @@ struct Demuxer::Implementation {
             Packet next;
             if (incompleteStatus == kStatusOK) incompleteStatus = ReadFromFile(next);
             if (incompleteStatus != kStatusOK) break;
-            incompleteBytes += next.Size();
+            incompleteBytes += GetMemoryOf(next);
             incomplete.push_back(std::move(next));
         }
         if (incomplete.empty()) return std::exchange(incompleteStatus, kStatusOK);
         packet = std::move(incomplete.front());
         incomplete.pop_front();
-        incompleteBytes -= packet.Size();
+        incompleteBytes -= GetMemoryOf(packet);
         times->Complete(packet);
         return kStatusOK;
     }

@@ -20,10 +20,8 @@ struct ByteSource {
 };
 
 struct DemuxerOptions {
-    std::string format;            // short name of the demuxer; empty: found by the first bytes and the name
-    int64_t probeSize = 0;         // bytes read at most to find the streams' facts; 0 the usual
-    bool findStreamInfo = true;    // false: only what the headers say, without reading packets
-    std::function<bool()> cancel;  // asked while opening and reading; true ends the call
+    std::string format;          // short name of the demuxer; empty: found by the first bytes and the name
+    bool findStreamInfo = true;  // false: only what the headers say, without reading packets
 };
 
 struct DemuxerStream {

@@ -13,6 +13,18 @@ using namespace platform;
 
 namespace {
 
+/// `furthest` becomes the end of what was read.
+ByteSource MakeSource(const std::vector<uint8_t>& file, int64_t* furthest = nullptr) {
+    const auto readAt = [&file, furthest](void* buffer, size_t count, int64_t position) -> int64_t {
+        const size_t start = std::min(size_t(position), file.size());
+        count = std::min(count, file.size() - start);
+        std::copy_n(file.data() + start, count, static_cast<uint8_t*>(buffer));
+        if (furthest) *furthest = std::max(*furthest, position + int64_t(count));
+        return int64_t(count);
+    };
+    return {readAt, int64_t(file.size())};
+}
+
 /// Selects the first stream of a kind; damage can take it away.
 std::optional<CodecParameters> SelectFirst(Demuxer& demuxer, StreamKind kind) {
     const auto& streams = demuxer.GetStreams();
@@ -152,14 +164,7 @@ TEST(Codecs, PacketsThroughOwnReadsEqualThoseOfFFprobe) {
     ScratchFolder folder;
     const std::string path = MakeClip(folder / "a.mkv", "-c:v libx264 -g 10 -bf 2 -c:a ac3");
     const std::vector<uint8_t> file = ReadWholeFile(path);
-    ByteSource source;
-    source.length = int64_t(file.size());
-    source.readAt = [&](void* buffer, size_t count, int64_t position) -> int64_t {
-        if (position >= source.length) return 0;
-        count = std::min(count, size_t(source.length - position));
-        std::copy_n(file.data() + position, count, static_cast<uint8_t*>(buffer));
-        return int64_t(count);
-    };
+    const ByteSource source = MakeSource(file);
     auto demuxer = Demuxer::Open(source, "a.mkv");
     ASSERT_TRUE(demuxer);
     EXPECT_EQ(demuxer->GetStreams()[0].codec.codec, "h264");
@@ -216,6 +221,19 @@ TEST(Codecs, PicturesInASFBeginWithTheAudioAndKeepTheirTimesBehindAJump) {
         ASSERT_GE(times.size(), 4u);
         for (size_t i = 0; i < times.size(); ++i) EXPECT_EQ(times[i], times[0] + step * int64_t(i));
     }
+}
+
+TEST(Codecs, LittleIsReadAheadForPicturesInASFWhenPacketsAreTiny) {
+    const ScratchFolder folder;
+    const std::vector<uint8_t> file = ReadWholeFile(MakeClip(
+        folder / "a.asf", "-c:v libx264 -bf 2 -vf trim=end_frame=2 -c:a pcm_u8 -af asetnsamples=n=1", 5));
+    int64_t furthest = 0;
+    const auto demuxer = Demuxer::Open(MakeSource(file, &furthest), "a.asf");
+    ASSERT_TRUE(demuxer);
+    Packet packet;
+    while (demuxer->Read(packet) == kStatusOK && packet.stream != 0) {
+    }
+    EXPECT_LT(furthest, int64_t(file.size() / 2));
 }
 
 TEST(Codecs, PicturesInMXFKeepTheirTimesWhenReadingBeginsWithAJump) {
