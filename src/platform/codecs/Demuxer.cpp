@@ -206,16 +206,19 @@ struct Demuxer::Implementation {
         }
     }
 
-    /// Of a stream whose start the library doesn't find, it says that it begins with the others. The first
-    /// packet knows better.
+    /// Of a stream whose start the library doesn't find, it says that it begins with the others, or when its
+    /// first picture is decoded. The first packet knows better.
     void CorrectStarts() {
         constexpr size_t kMaxBytes = 16 << 20;
         std::set<int> doubtful;
-        for (const AVStream* stream : std::span(format->streams, format->nb_streams))
-            if (stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && format->start_time > 0 &&
-                !(stream->disposition & AV_DISPOSITION_ATTACHED_PIC) &&
-                stream->start_time == av_rescale_q(format->start_time, AV_TIME_BASE_Q, stream->time_base))
+        for (const AVStream* stream : std::span(format->streams, format->nb_streams)) {
+            const bool beginsWithOthers =
+                format->start_time > 0 &&
+                stream->start_time == av_rescale_q(format->start_time, AV_TIME_BASE_Q, stream->time_base);
+            if (IsPlayed(*stream) && stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO &&
+                (beginsWithOthers || times->TellsOnlyDecoding(*stream)))
                 doubtful.insert(stream->index);
+        }
         for (size_t bytes = 0; !doubtful.empty() && bytes < kMaxBytes;) {
             Packet packet;
             readAheadStatus = ReadNext(packet);
@@ -225,11 +228,29 @@ struct Demuxer::Implementation {
             const int64_t time = packet.pts == kNoTime ? packet.dts : packet.pts;
             if (time == kNoTime || packet.discard || !doubtful.erase(packet.stream)) continue;
             AVStream& stream = *format->streams[packet.stream];
-            if (time >= stream.start_time) continue;
+            const bool tellsOnlyDecoding = times->TellsOnlyDecoding(stream);
+            if (time >= stream.start_time && !tellsOnlyDecoding) continue;
             stream.start_time = std::max<int64_t>(time, 0);
-            format->start_time = std::min(format->start_time,
-                                          av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q));
+            format->start_time = GetFirstStart();
+            if (tellsOnlyDecoding)
+                stream.start_time = av_rescale_q(format->start_time, AV_TIME_BASE_Q, stream.time_base);
         }
+    }
+
+    /// Not its cover.
+    static bool IsPlayed(const AVStream& stream) {
+        const AVMediaType kind = stream.codecpar->codec_type;
+        return (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO) &&
+               !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
+    }
+
+    /// Of pictures and audio, in microseconds.
+    int64_t GetFirstStart() const {
+        int64_t first = INT64_MAX;
+        for (const AVStream* stream : std::span(format->streams, format->nb_streams))
+            if (IsPlayed(*stream) && stream->start_time != AV_NOPTS_VALUE)
+                first = std::min(first, av_rescale_q(stream->start_time, stream->time_base, AV_TIME_BASE_Q));
+        return first;
     }
 
     /// The first minutes on a tape may have none, and the library announces it when it comes.

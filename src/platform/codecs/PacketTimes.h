@@ -26,6 +26,9 @@ public:
     virtual void Complete(Packet& /*next*/) {}
     /// The next packet isn't the one behind the last.
     virtual void NoteJump() { counted_ = 0; }
+    /// The file doesn't say when its pictures are shown, and the library takes the first one's time for its
+    /// start.
+    virtual bool TellsOnlyDecoding(const AVStream& /*stream*/) const { return false; }
     /// The time that the library should have told.
     virtual int64_t Unwrap(int64_t time) const { return time; }
 

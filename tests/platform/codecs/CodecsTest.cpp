@@ -199,6 +199,7 @@ TEST(Codecs, PicturesInASFBeginWithTheAudioAndKeepTheirTimesBehindAJump) {
                                                         {"libx264 -bf 0", 40},
                                                         {"libx264 -bf 3", 40},
                                                         {"wmv2", 40},
+                                                        {"mpeg2video -bf 2" + kSlides, 400},
                                                         {"mpeg4 -bf 2" + kSlides, 400},
                                                         {"libx264 -bf 1" + kSlides, 400},
                                                         {"libx264 -bf 3" + kSlides, 400}};
@@ -220,6 +221,49 @@ TEST(Codecs, PicturesInASFBeginWithTheAudioAndKeepTheirTimesBehindAJump) {
             if (packet.stream == 0) times.push_back(packet.dts);
         ASSERT_GE(times.size(), 4u);
         for (size_t i = 0; i < times.size(); ++i) EXPECT_EQ(times[i], times[0] + step * int64_t(i));
+    }
+}
+
+TEST(Codecs, PicturesAroundAHoleInASFKeepTheirTimes) {
+    const ScratchFolder folder;
+    for (const char* coding : {"libx264", "mpeg4", "mpeg2video"}) {
+        SCOPED_TRACE(coding);
+        const std::string film =
+            MakeClip(folder / "a.asf", "-c:a pcm_s16le -b:v 200k -bf 2 -c:v " + std::string(coding), 6);
+        const auto readPictures = [&] {  // places and times
+            std::vector<std::pair<int64_t, int64_t>> pictures;
+            const auto demuxer = Demuxer::Open(film);
+            for (Packet packet; demuxer && demuxer->Read(packet) == kStatusOK;)
+                if (packet.stream == 0) pictures.emplace_back(packet.position, packet.dts);
+            return pictures;
+        };
+        const auto whole = readPictures();
+        ASSERT_EQ(whole.size(), 150u);
+        std::vector<uint8_t> bytes = ReadWholeFile(film);
+        const auto hole = bytes.begin() + whole[50].first;
+        bytes.erase(hole, bytes.begin() + whole[100].first);
+        WriteWholeFile(film, bytes);
+        const auto damaged = readPictures();
+        const auto behind = std::ranges::find_if(
+            damaged, [&](const auto& picture) { return picture.first >= whole[50].first; });
+        EXPECT_GT(behind - damaged.begin(), 40);
+        EXPECT_TRUE(std::equal(damaged.begin(), behind, whole.begin()));
+        EXPECT_EQ(damaged.back().second, whole.back().second);
+    }
+}
+
+TEST(Codecs, TelevisionRecordingsInASFKeepTheTimesThatTheyTell) {
+    const ScratchFolder folder;
+    // As the title's UTF-16, this is the name by which their header announces times of showing.
+    const std::string film = MakeClip(
+        folder / "a.asf",
+        "-an -c:v mpeg2video -bf 2 -metadata title='\uC02A\uFD3C\u06DB\u4CFA\u1C80\u1272\u87D3\uE445'");
+    const auto demuxer = Demuxer::Open(film);
+    ASSERT_TRUE(demuxer);
+    Packet packet;
+    for (const ProbeRow& expected : Probe(film, "-show_packets")) {
+        ASSERT_EQ(demuxer->Read(packet), kStatusOK);
+        EXPECT_EQ(std::to_string(packet.dts), expected.at("dts"));
     }
 }
 
