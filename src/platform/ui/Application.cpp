@@ -39,6 +39,13 @@ void EndPlainlyOnFailure(QtMsgType type, const QMessageLogContext& context, cons
     if (!message.startsWith("QStandardPaths:")) otherMessages(type, context, message);
 }
 
+/// When the X server goes, Qt calls exit, which destroys what other threads are still using. Under Wayland it
+/// ends at once by itself.
+void EndAtOnceWithTheDisplay(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+    otherMessages(type, context, message);
+    if (message.startsWith("The X11 connection broke")) std::_Exit(1);
+}
+
 /// The toolkit has texts of its own: file dialogs, the names of keys, the menus of text fields.
 void TranslateToolkit() {
     static QTranslator* const translator = new QTranslator(qApp);
@@ -77,7 +84,7 @@ bool StartApplication(const std::string& name, const std::string& id) {
     otherMessages = qInstallMessageHandler(EndPlainlyOnFailure);
     new QApplication(count, arguments);  // for the life of the process: anything may stand on it
     QApplication::setStyle("Fusion");
-    qInstallMessageHandler(otherMessages);
+    qInstallMessageHandler(EndAtOnceWithTheDisplay);
     std::setlocale(LC_NUMERIC, numbers.c_str());  // Qt sets the user's, and the program's texts need the dot
 
     QApplication::setQuitOnLastWindowClosed(false);
