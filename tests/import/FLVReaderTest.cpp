@@ -3,6 +3,7 @@
 #include "import/readers/flv/CAMFObject.h"
 #include "import/readers/flv/CFLVImporter.h"
 
+#include <bit>
 #include <numeric>
 
 using testing::ElementsAre;
@@ -24,11 +25,19 @@ using Bytes = std::vector<uint8_t>;
 
 class FLVWriter {
 public:
-    FLVWriter() { out_.Text("FLV").U8(1).U8(5).BE32(9).BE32(0); }
+    static constexpr int kPictures = 1, kAudio = 4;
+    explicit FLVWriter(int announced = kPictures | kAudio) {
+        out_.Text("FLV").U8(1).U8(uint32_t(announced)).BE32(9).BE32(0);
+    }
     FLVWriter& Tag(int type, uint32_t time, const Bytes& body) {
         out_.U8(uint32_t(type)).BE24(uint32_t(body.size())).BE24(time & 0xFFFFFF).U8(time >> 24).BE24(0);
         out_.Bytes(body).BE32(uint32_t(body.size() + 11));
         return *this;
+    }
+    FLVWriter& Metadata(const std::string& key, double value) {
+        ByteWriter body;
+        body.U8(2).BE16(10).Text("onMetaData").U8(8).BE32(1).BE16(uint32_t(key.size())).Text(key);
+        return Tag(18, 0, body.U8(0).BE64(std::bit_cast<uint64_t>(value)).BE24(9).Take());
     }
     // Sorenson H.263 of 160 x 120.
     FLVWriter& Picture(uint32_t time, bool isKeyFrame = true) {
@@ -156,7 +165,7 @@ TEST(FLVReader, GoesOnBehindDamage) {
 
 TEST(FLVReader, IndexesTheBeginningFirst) {
     ScratchFolder folder;
-    FLVWriter writer;
+    FLVWriter writer(FLVWriter::kPictures);
     writer.Tag(18, 0, {2, 0, 0});
     for (uint32_t time = 0; time < 10'000; time += 100) writer.Picture(time, time % 1000 == 0);
     writer.Build(folder);
@@ -186,24 +195,38 @@ TEST(FLVReader, FindsPicturesThatBeginLate) {
     EXPECT_EQ(info.video.width, 160);
 }
 
-TEST(FLVReader, BeforeTheIndexIsWholeTheStatedLengthCountsIfItIsLikely) {
-    constexpr uint64_t k14 = 0x402C'0000'0000'0000, k100 = 0x4059'0000'0000'0000;
-    for (const auto& [stated, expected] : {std::pair(k14, 14), std::pair(k100, 10)}) {
+TEST(FLVReader, FindsAudioThatBeginsLateWhereSomeIsStated) {
+    const struct {
+        int announced;
+        const char* stated;
+        bool hasAudio;
+    } kFilms[] = {{FLVWriter::kPictures | FLVWriter::kAudio, "duration", true},
+                  {FLVWriter::kPictures, "audiocodecid", true},
+                  {FLVWriter::kPictures | FLVWriter::kAudio, "videocodecid", false}};
+    for (const auto& film : kFilms) {
+        SCOPED_TRACE(film.stated);
         ScratchFolder folder;
-        FLVWriter writer;
-        writer.Tag(18, 0,
-                   ByteWriter()
-                       .U8(2)
-                       .BE16(10)
-                       .Text("onMetaData")
-                       .U8(8)
-                       .BE32(1)
-                       .BE16(8)
-                       .Text("duration")
-                       .U8(0)
-                       .BE64(stated)
-                       .BE24(9)
-                       .Take());
+        FLVWriter writer(film.announced);
+        writer.Metadata(film.stated, 2);
+        for (uint32_t time = 0; time < 10'000; time += 100) {
+            writer.Picture(time);
+            if (film.hasAudio && time >= 5'000) writer.Audio(time);
+        }
+        writer.Build(folder);
+        CFLVImporter reader(TFSSpec(folder / "made.flv"));
+        ASSERT_EQ(reader.Open(1), noErr);
+        EXPECT_LT(reader.GetScanProgress(), 0.4) << "no more than needed is read";
+        ImporterMovieInfo info;
+        EXPECT_EQ(reader.GetStreamInfo(info), noErr);
+        EXPECT_EQ(info.audio.size(), film.hasAudio);
+    }
+}
+
+TEST(FLVReader, BeforeTheIndexIsWholeTheStatedLengthCountsIfItIsLikely) {
+    for (const auto& [stated, expected] : {std::pair(14, 14), std::pair(100, 10)}) {
+        ScratchFolder folder;
+        FLVWriter writer(FLVWriter::kPictures);
+        writer.Metadata("duration", stated);
         for (uint32_t time = 0; time < 10'000; time += 100) writer.Picture(time);
         writer.Build(folder);
         CFLVImporter reader(TFSSpec(folder / "made.flv"));

@@ -51,8 +51,12 @@ OSStatus CFLVImporter::OpenStreams(int32_t scanAmount) {
     if (!IsFileHeader(header)) return kErrNoUsableStream;
 
     nextTag_ = kFileHeader;
+    constexpr uint8_t kHasAudio = 4;
+    const bool announcesAudio = header[4] & kHasAudio;
     ScanTags(scanAmount < 0 ? INT64_MAX : scanAmount * kScanStep);
     ReadMetadata();
+    // It may begin late. Films without any are seldom said to have some.
+    while (audio_.empty() && IsScanning() && statesAudio_.value_or(announcesAudio)) ScanStep();
     if (statedFrameRate_ <= 0) statedFrameRate_ = DetectVideoFormat().frameRate;
     return noErr;
 }
@@ -217,6 +221,11 @@ void CFLVImporter::ReadMetadata() {
         const double number = find(key);
         return number >= kLeastFLVSize && number <= UINT16_MAX ? int32_t(std::lround(number)) : 0;
     };
+    // Many file headers announce audio in any case. The metadata name the codecs of what is there.
+    if (const CAMFObject* const hasAudio = values->Find("hasAudio"))
+        statesAudio_ = hasAudio->GetNumber() != 0;
+    else if (values->Find("audiocodecid") || values->Find("videocodecid"))
+        statesAudio_ = values->Find("audiocodecid") != nullptr;
     statedSeconds_ = find("duration");
     statedSize_ = find("filesize");
     statedFrameRate_ = find("framerate");

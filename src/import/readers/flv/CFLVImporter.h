@@ -89,6 +89,7 @@ private:
     std::optional<FLVFrame> script_;             // the first one
     double statedSeconds_ = 0, statedSize_ = 0;  // by the file's metadata
     double statedFrameRate_ = 0;                 // likewise, or by the header of its H.264 pictures
+    std::optional<bool> statesAudio_;            // likewise
     bool isEndDamaged_ = false;
     std::vector<std::pair<int32_t, int32_t>>
         holes_;  // the timestamps around places where damaged bytes were passed over
