@@ -141,6 +141,10 @@ const Case kCases[] = {
     {"CutFragments", CutOff("-g 12 -movflags frag_keyframe+empty_moov", "in.mp4"), 0, kBreaksOff},
     {"CutNUT", CutOff("-q 2", "in.nut"), 0, kBreaksOff},
     {"CutDV", CutOff("-vf scale=720:576 -ac 2", "in.dv") + "; truncate -s -1 in.dv", 0, kBreaksOff},
+    {"CutDVWithoutAudio",  // which in a long one may come at any moment
+     "ff -f lavfi -i color=s=720x576:r=25 -pix_fmt yuv420p -t 1 a.dv; "
+     "for i in {1..32}; do cat a.dv; done >in.dv; truncate -s -1 in.dv",
+     0, "^[^\n]*breaks off[^\n]*\n$"},
     {"CutLiveMatroska", CutOff("-c:a aac -live 1", "in.mkv"), 0, kBreaksOff},
     {"ZeroedTransportStream", Zeroed("-q 2", "in.ts"), 0, kBreaksOff},
     {"ZeroedDV", Zeroed("-vf scale=720:576 -ac 2 -t 2", "in.dv"), 0, kBreaksOff},

@@ -15,6 +15,8 @@ public:
         : damage_(damage), read_(read) {
         for (DecodedStream* stream : streams) {
             if (stream->GetKind() == StreamKind::Subtitle) continue;
+            if (stream->GetKind() == StreamKind::Audio && damage.mayLackAudio && !stream->HasFrames())
+                continue;
             streams_.push_back(stream);
             end_ = std::max(end_, GetEnd(*stream));
         }

@@ -35,6 +35,7 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     Open();
     if (IsOgg()) chain_ = OggChain::Open(file);
     if (LacksContainer() && HoldsPiecesOfContainer(*file_)) damage_.gapTime = 1;
+    damage_.mayLackAudio = demuxer_->GetFormatName() == "dv";
     const std::vector<platform::DemuxerStream>& inFile = GetStreams();
     for (size_t i = 0; i < tracks.size(); ++i) {
         const Track& track = *tracks[i].track;

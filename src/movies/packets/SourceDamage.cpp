@@ -25,5 +25,6 @@ void SourceDamage::Add(const SourceDamage& other) {
     breaksOff |= other.breaksOff;
     hasTail |= other.hasTail;
     lacksLengths |= other.lacksLengths;
+    mayLackAudio |= other.mayLackAudio;
     lacksSubtitles |= other.lacksSubtitles;
 }

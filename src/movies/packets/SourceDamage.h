@@ -26,6 +26,7 @@ struct SourceDamage {
     bool breaksOff = false;        // the end is damaged
     bool hasTail = false;       // other bytes follow the last frame; if that is damaged, they took its place
     bool lacksLengths = false;  // nothing says how long each stream is
+    bool mayLackAudio = false;  // its stream is there in any case
     bool lacksSubtitles = false;  // that a table names and the file doesn't hold
 
     static constexpr int64_t kShortHole = kReaderTimeScale / 5;  // a few frames that nobody misses

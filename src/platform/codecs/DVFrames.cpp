@@ -10,12 +10,17 @@ namespace platform {
 namespace {
 
 constexpr size_t kBlock = 80;
+constexpr uint8_t kAudioSource = 0x50;
 
-/// An audio block that says how its samples are coded. A block of the picture follows it.
+constexpr int64_t kPlaces = 1000;  // where FindAudio looks
+constexpr size_t kProbe = 16'000;  // in any so many bytes there is a block that tells of the frame's audio
+
+/// An audio block that says how its samples are coded. Behind each stand 15 of the picture.
 bool IsAudioSource(const uint8_t* block) {
-    constexpr int kAudio = 3, kVideo = 4, kAudioSource = 0x50;
+    constexpr int kAudio = 3, kVideo = 4;
     return block[3] == kAudioSource && block[0] >> 5 == kAudio && block[2] < 9 &&
-           block[kBlock] >> 5 == kVideo && block[kBlock + 1] == block[1];
+           block[kBlock] >> 5 == kVideo && block[kBlock + 1] == block[1] &&
+           block[kBlock + 2] == 15 * block[2];
 }
 
 }  // namespace
@@ -54,8 +59,7 @@ int64_t DVFrames::Find(int64_t place) const {
 }
 
 int64_t DVFrames::FindAudio() const {
-    constexpr int64_t kPlaces = 1000;
-    std::vector<uint8_t> bytes(16'000);  // there is such a block in any so many
+    std::vector<uint8_t> bytes(kProbe);
     const int64_t step = std::max(source_.length / kPlaces, int64_t(bytes.size()));
     for (int64_t place = 0; place < source_.length; place += step) {
         const int64_t read = source_.readAt(bytes.data(), bytes.size(), place);
@@ -63,6 +67,27 @@ int64_t DVFrames::FindAudio() const {
             if (IsAudioSource(&bytes[size_t(at)])) return place + at;
     }
     return -1;
+}
+
+bool DVFrames::MayHideAudio() const {
+    constexpr int64_t kShortestFrame = 120'000;
+    return source_.length / kPlaces > kShortestFrame - int64_t(kProbe);
+}
+
+ByteSource DVFrames::PretendAudio() const {
+    // 48 kHz, 16 bits, two channels: in the first sequence's fourth block of audio, behind the block's
+    // number.
+    static constexpr uint8_t kPack[] = {kAudioSource, 0, 0, 0, 0};
+    constexpr int64_t kBlocksBefore = 6 + 3 * 16;
+    const int64_t place = Find(0) + kBlocksBefore * int64_t(kBlock) + 3;
+    const auto readAt = [source = source_, place](void* buffer, size_t count, int64_t position) {
+        const int64_t read = source.readAt(buffer, count, position);
+        for (int64_t i = 0; i < int64_t(sizeof kPack); ++i)
+            if (place + i >= position && place + i < position + read)
+                static_cast<uint8_t*>(buffer)[place + i - position] = kPack[i];
+        return read;
+    };
+    return {readAt, source_.length};
 }
 
 }  // namespace platform

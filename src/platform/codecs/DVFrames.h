@@ -20,8 +20,12 @@ public:
     /// The last frame was cut off.
     bool IsTorn() const { return isTorn_; }
     void NoteJump() { end_ = -1; }
-    /// Within a frame that has audio; -1 when some thousand places all over the file have none.
+    /// Within a frame that has audio; -1 when there is none, or in a long file none at a thousand places.
     int64_t FindAudio() const;
+    /// In an hour that seems to be silent some seconds of audio may hide from FindAudio.
+    bool MayHideAudio() const;
+    /// The file as if its first frame had audio.
+    ByteSource PretendAudio() const;
 
 private:
     int64_t Find(int64_t place) const;

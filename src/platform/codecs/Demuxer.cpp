@@ -255,12 +255,30 @@ struct Demuxer::Implementation {
 
     /// The first minutes on a tape may have none, and the library announces it when it comes.
     void FindLateAudio() {
-        const int64_t place = format->nb_streams < 2 ? dvFrames->FindAudio() : -1;
-        if (place < 0 || av_seek_frame(format, 0, place, AVSEEK_FLAG_BYTE) < 0) return;
+        if (format->nb_streams > 1) return;
+        const int64_t place = dvFrames->FindAudio();
+        if (place < 0 && !dvFrames->MayHideAudio()) return;
+        if (place >= 0) ReadPacketAt(place);
+        if (format->nb_streams < 2) {
+            // Only who reads the whole film knows, and without a stream what he finds would be lost.
+            const ByteSource file = source;
+            SetSource(dvFrames->PretendAudio());
+            ReadPacketAt(0);
+            SetSource(file);
+        }
+        JumpTo(0, 0);
+    }
+
+    void ReadPacketAt(int64_t place) {
+        if (av_seek_frame(format, 0, place, AVSEEK_FLAG_BYTE) < 0) return;
         dvFrames->NoteJump();
         Packet packet;
         ReadNext(packet);
-        JumpTo(0, 0);
+    }
+
+    void SetSource(const ByteSource& other) {
+        source = other;
+        io->buf_ptr = io->buf_end = io->buffer;  // what was read ahead is the old one's
     }
 
     void CorrectDurations() {

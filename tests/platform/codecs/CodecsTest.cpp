@@ -296,6 +296,45 @@ TEST(Codecs, PicturesInMXFKeepTheirTimesWhenReadingBeginsWithAJump) {
     }
 }
 
+TEST(Codecs, ASentenceOnASilentTapeIsFound) {
+    const ScratchFolder folder;
+    const auto makeFrame = [&](const std::string& audio) {
+        const std::string path = folder / "a.dv";
+        RunFFmpeg("-f lavfi -i color=s=720x576:r=25 -f lavfi -i sine=r=48000 -pix_fmt yuv420p -map 0 " +
+                  audio + " -t 0.2 " + path);
+        std::vector<uint8_t> frame = ReadWholeFile(path);
+        frame.resize(144'000);
+        return frame;
+    };
+    const std::vector<uint8_t> silent = makeFrame(""), spoken = makeFrame("-map 1 -ac 2");
+    const int64_t size = int64_t(silent.size());
+    constexpr int64_t kFrames = 90'000, kFirstSpoken = 45'010, kSpoken = 50;
+    int64_t bytesRead = 0;
+    const auto readAt = [&](void* buffer, size_t count, int64_t position) -> int64_t {
+        const int64_t frame = position / size, offset = position % size;
+        if (frame >= kFrames) return 0;
+        const auto& bytes = frame >= kFirstSpoken && frame < kFirstSpoken + kSpoken ? spoken : silent;
+        count = std::min(count, size_t(size - offset));
+        std::copy_n(bytes.begin() + offset, count, static_cast<uint8_t*>(buffer));
+        bytesRead += int64_t(count);
+        return int64_t(count);
+    };
+    const auto demuxer = Demuxer::Open({readAt, kFrames * size}, "a.dv");
+    ASSERT_TRUE(demuxer);
+    EXPECT_LT(bytesRead, 50'000'000) << "a tape opens quickly";
+    ASSERT_EQ(demuxer->GetStreams().size(), 2u);
+    int64_t audio = 0;
+    Packet packet;
+    for (const int64_t start : {int64_t(0), kFirstSpoken - 10}) {
+        ASSERT_EQ(demuxer->Seek(0, start), kStatusOK);
+        for (int pictures = 0; pictures < 100 && demuxer->Read(packet) == kStatusOK;) {
+            pictures += packet.stream == 0;
+            audio += packet.stream == 1;
+        }
+        EXPECT_EQ(audio, start > 0 ? kSpoken : 0);
+    }
+}
+
 TEST(Codecs, AudioInOggHasItsTimesAlsoWhenItBeginsLateAndBehindAJump) {
     const ScratchFolder folder;
     for (const char* coding : {"libvorbis", "libopus", "flac", "libspeex -ar 16000"}) {
