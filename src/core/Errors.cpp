@@ -22,8 +22,9 @@ OSStatus StatusFromErrno(int error) {
             return kErrVolumeLocked;
         case ENOSPC:
         case EDQUOT:
-        case EFBIG:
             return kErrDiskFull;
+        case EFBIG:
+            return kErrFileTooLarge;
         case ECANCELED:
             return kErrCancelled;
         case EIO:

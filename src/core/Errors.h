@@ -37,6 +37,7 @@ enum : OSStatus {
     kErrThreadMisuse = -619,
     kErrCannotGrow = -620,
     kErrSourceProtected = -927,
+    kErrFileTooLarge = -1309,
     kErrEventNotHandled = -1708,
     kErrNoSuchObject = -1728,
     kErrForeignData = -2000,  // a movie's data reference leads where it may not

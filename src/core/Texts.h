@@ -250,6 +250,7 @@ constexpr TextID kCutsLeaveNoPictures{4040, 32};
 constexpr TextID kChangedMeanwhile{4040, 33};
 constexpr TextID kChangedMeanwhileAdvice{4040, 34};
 constexpr TextID kUnreadablePlacesAdvice{4040, 36};
+constexpr TextID kFileTooLarge{4040, 37};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

@@ -269,6 +269,7 @@ TEST(KavelConvert, TellsANewcomerWhatHelps) {
 
     const Outcome full = RunScript(folder, "mkdir out; ulimit -f 20; kavel-convert --to out a.mp4");
     EXPECT_EQ(full.status, 1);
+    EXPECT_THAT(full.errors, HasSubstr("larger than a file may be"));
     EXPECT_THAT(full.errors, HasSubstr("another folder with --to"));
     EXPECT_TRUE(std::filesystem::is_empty(folder / "out"));
 }

@@ -208,16 +208,15 @@ TEST(Export, LeavesNoBrokenFile) {
         return std::distance(std::filesystem::directory_iterator(folder.GetPath()), {});
     };
 
-    // A limit on files' sizes stands for the full disc.
     signal(SIGXFSZ, SIG_IGN);
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
     rlimit small = before;
     small.rlim_cur = 10'000;
     setrlimit(RLIMIT_FSIZE, &small);
-    const OSStatus full = ExportJob().ExportMovie(source, folder / "output.mp4");
+    const OSStatus limited = ExportJob().ExportMovie(source, folder / "output.mp4");
     setrlimit(RLIMIT_FSIZE, &before);
-    EXPECT_EQ(full, kErrDiskFull);
+    EXPECT_EQ(limited, kErrFileTooLarge);
     EXPECT_EQ(countFiles(), 1);
 
     EXPECT_EQ(ExportJob().ExportFile(folder / "missing.mpg", folder / "output.mp4"), kErrNotFound);

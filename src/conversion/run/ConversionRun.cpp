@@ -126,6 +126,8 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
         case kErrDiskFull:
         case -5008:
             return {GetText(texts::kNotConverted), GetText(texts::kDiskFull)};
+        case kErrFileTooLarge:
+            return {GetText(texts::kNotConverted), GetText(texts::kFileTooLarge)};
     }
     return {GetText(texts::kNotConverted), GetText(texts::kUnexpectedError, number)};
 }
