@@ -378,8 +378,14 @@ TEST(KavelConvert, WaitingFilesHoldNoDescriptors) {
     EXPECT_EQ(outcome.output, "123\n") << outcome.errors;
 }
 
-TEST(KavelConvert, ABatchOutlivesItsPipe) {
-    const ScratchFolder folder;
-    RunScript(folder, "ff $V -t 0.2 a.avi; cp a.avi b.avi; kavel-convert a.avi b.avi | true");
-    EXPECT_TRUE(std::filesystem::exists(folder / "b.mp4"));
+TEST(KavelConvert, ABatchOutlivesWhatItPrintsTo) {
+    for (const std::string sink : {"| true", ">/dev/full"}) {
+        SCOPED_TRACE(sink);
+        const ScratchFolder folder;
+        const Outcome outcome =
+            RunScript(folder, "ff $V -t 0.2 a.avi; cp a.avi b.avi; kavel-convert a.avi b.avi " + sink +
+                                  "; exit ${PIPESTATUS[0]}");
+        EXPECT_EQ(outcome.status, 1) << "nobody got the list of results";
+        EXPECT_TRUE(std::filesystem::exists(folder / "b.mp4"));
+    }
 }

@@ -450,7 +450,7 @@ int main(int count, char** arguments) {
     try {
         const Options options = ParseOptions(count, arguments);
         status = Main(options);
-        if (!options.Converts() && (std::fflush(stdout) != 0 || std::ferror(stdout))) {
+        if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
             Print(stderr, GetText(texts::kCannotPrint));
             status = kSomethingFailed;
         }
