@@ -84,7 +84,7 @@ std::unique_ptr<FrameReader> OpenSource(Sources pieces, const ReaderOptions& opt
             MPEGSource{source.source, source.programNumber, {}, OpenMPEGPieces(GetFiles(pieces))}, options);
     }
     if (source.movie) return FrameReader::Open(*source.movie, options);
-    if (!source.source.Exists()) ThrowLException(kErrNotFound);
+    if (const OSStatus status = source.source.GetStatus()) ThrowLException(status);
     if (ProbeMPEGSource(source.source)) {
         return FrameReader::Open(MPEGSource{source.source, source.programNumber, {}, {}}, options);
     }

@@ -34,7 +34,7 @@ OSType FindImageCodec(const std::string& format) {
 std::optional<ArtworkImage> FindArtworkImage(const TFSSpec& file) {
     constexpr int64_t kStart = 4096, kMaxFileSize = 16 << 20;
     constexpr uint32_t kLeastHeader = 284, kLeastItemHeader = 208, kLeastImage = 100;
-    if (!file.Exists()) ThrowLException(kErrNotFound);
+    if (const OSStatus status = file.GetStatus()) ThrowLException(status);
     const int64_t fileSize = file.GetForkSize();
     if (!file.GetName().EndsWithNoCase(".itc") || fileSize < kStart || fileSize > kMaxFileSize) return {};
     uint8_t start[kStart];

@@ -102,7 +102,7 @@ std::unique_ptr<Movie> OpenByRewrittenHeader(const TFSSpec& source) {
 
 OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     constexpr int64_t kArtworkTicks = 6000;
-    if (!source.Exists()) return kErrNotFound;
+    if (const OSStatus status = source.GetStatus()) return status;
     if (FindArtworkImage(source)) {
         movie = NewMovieFromImageFile(source, kArtworkTicks);
         return movie ? noErr : kErrNoUsableStream;

@@ -23,7 +23,7 @@ std::unique_ptr<Movie> OpenByHeader(const TFSSpec& location, const DataReference
 
 std::unique_ptr<Movie> NewMovieFromDataRef(const DataReference& source) {
     const TFSSpec location = source.GetFile();
-    if (!location.IsValid() || !location.Exists()) ThrowLException(kErrNotFound);
+    if (const OSStatus status = location.GetStatus()) ThrowLException(status);
     std::unique_ptr<Movie> movie = OpenByHeader(location, source);
     return movie ? std::move(movie) : OpenDemuxedMovie(location, source);
 }

@@ -1,6 +1,7 @@
 #include "preview/ItemPreparation.h"
 
 #include "Lib/AV/player/AVPublicInterfaceKavel.h"
+#include "conversion/items/SourceAdder.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "platform/ui/Application.h"
@@ -12,21 +13,25 @@
 
 bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window) {
     if (!item.GetSourceSpec().Exists()) item.RefreshSourceLocation();
-    if (item.GetSourceSpec().Exists()) return true;
-    const TCFString name = item.GetSourceSpec().GetName();
+    const OSStatus status = item.GetSourceSpec().GetStatus();
+    if (status == noErr) return true;
+    const TCFString ownName = item.GetSourceSpec().GetName(),
+                    name = ownName.IsEmpty() ? item.GetDisplayName() : ownName;
     platform::Beep();
-    RunStandardAlert(
-        kAlertWarning,
-        TCFString::Format(GetText(texts::kSourceMissing), name.IsEmpty() ? item.GetDisplayName() : name),
-        GetText(texts::kSourceMissingAdvice), false, window);
+    if (status == kErrNotFound)
+        RunStandardAlert(kAlertWarning, TCFString::Format(GetText(texts::kSourceMissing), name),
+                         GetText(texts::kSourceMissingAdvice), false, window);
+    else
+        RunStandardAlert(kAlertWarning, GetText(texts::kCannotOpenOne, name), ExplainOpeningError(status),
+                         false, window);
     return false;
 }
 
 void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
     if (status == av::AVErrorInterfaceKavel::kErrReported) return;
-    const bool isGone = status == kErrNotFound || status == kErrNoSuchVolume;
+    const TCFString reason = ExplainOpeningError(status);
     RunStandardAlert(kAlertCritical, TCFString::Format(GetText(texts::kCannotOpenFilm), GetApplicationName()),
-                     GetText(isGone ? texts::kSourceGone : texts::kNoPicturesAdvice), false, window);
+                     reason.IsEmpty() ? GetText(texts::kNoPicturesAdvice) : reason, false, window);
 }
 
 bool NeedsIndexing(KavelAsset& item) {

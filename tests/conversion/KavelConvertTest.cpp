@@ -230,6 +230,21 @@ TEST(KavelConvert, NamesWhatAFolderHoldsAndNobodyCanRead) {
     EXPECT_THAT(outcome.errors, Not(HasSubstr("VTS"))) << "menus may be empty";
 }
 
+TEST(KavelConvert, WhatIsClosedToThePersonIsNotCalledMissing) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        [ $(id -u) = 0 ] && AS='setpriv --bounding-set=-dac_override,-dac_read_search'
+        mkdir -p closed/inner films/names; ff $V a.avi; cp a.avi films/b.avi; cp a.avi films/names
+        chmod 0 closed; chmod 400 films/names
+        $AS kavel-convert closed/c.avi closed/inner/d.avi films; $AS kavel-convert --to closed/inner a.avi
+        chmod 700 closed films/names)");
+    EXPECT_EQ(outcome.output, (folder / "b.mp4") + "\n");
+    for (const char* words : {"“c.avi” could not be opened. You have no permission to read it",
+                              "“d.avi” could not be opened. You have no permission to read it",
+                              "“names”, or the folder may not be read", "closed/inner takes no new files"})
+        EXPECT_THAT(outcome.errors, HasSubstr(words));
+}
+
 TEST(KavelConvert, TellsThatTheUSBEncoderDidntWork) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, "ff $V a.mkv; kavel-convert --encoder HW a.mkv");

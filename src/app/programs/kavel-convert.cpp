@@ -182,7 +182,7 @@ Options ParseOptions(int count, char** arguments) {
     options.cuts.Normalize();
     if (options.files.empty() && !options.listPresets) throw UsageError{GetText(texts::kWhichFiles)};
     options.folder = Locate(folder);
-    if (!options.folder.IsFolder()) throw UsageError{GetText(texts::kNoSuchFolder, Shown(folder))};
+    if (!options.folder.MayBeFolder()) throw UsageError{GetText(texts::kNoSuchFolder, Shown(folder))};
     if (options.Converts() && !options.folder.IsWritable())
         throw UsageError{GetText(texts::kFolderLocked, options.folder.GetPath())};
     return options;
@@ -403,10 +403,10 @@ int Main(const Options& options) {
 
     std::vector<TFSSpec> files;
     for (const std::string& path : options.files) {
-        if (const TFSSpec file = Locate(path); file.Exists())
-            files.push_back(file);
-        else
+        if (const TFSSpec file = Locate(path); file.GetStatus() == kErrNotFound)
             Print(stderr, GetText(texts::kNoSuchFile, Shown(path)));
+        else
+            files.push_back(file);  // even if it can't be read: the adder tells why
     }
     SourceAdder adder;
     adder.cancelled = [] { return interrupted.load(); };

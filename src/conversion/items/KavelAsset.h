@@ -99,7 +99,7 @@ public:
         hasOutputFolder_ = output.IsFolder();
     }
     /// Perhaps with its disk.
-    bool IsOutputFolderGone() const { return hasOutputFolder_ && !output_.IsFolder(); }
+    bool IsOutputFolderGone() const { return hasOutputFolder_ && !output_.MayBeFolder(); }
     /// The folder that was named takes no new files.
     bool IsOutputFolderLocked() const;
     bool ShouldReplaceOutput() const { return replaceOutput_; }

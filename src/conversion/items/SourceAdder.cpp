@@ -163,14 +163,11 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
                               JoinCodecNames(entries, CopyAudioFormatName)),
                     {}};
         case SourceNotAdded::kCannotOpen: {
-            const OSStatus status = entries[0]->status;
+            const TCFString reason = ExplainOpeningError(entries[0]->status);
             return {OneOrMany(entries, texts::kCannotOpenOne, texts::kCannotOpenMany),
-                    status == kErrAccessDenied ? GetText(texts::kMayNotRead)
-                    : status == kErrNotFound   ? GetText(texts::kSourceGone)
-                    : status == kErrRead       ? GetText(texts::kReadFailed)
-                    : status == kErrNoMemory
-                        ? GetText(texts::kTooLittleMemory)
-                        : GetText(texts::kUnexpectedError, TCFString::Format("%d", status))};
+                    reason.IsEmpty()
+                        ? GetText(texts::kUnexpectedError, TCFString::Format("%d", entries[0]->status))
+                        : reason};
         }
         case SourceNotAdded::kForeignData:
             return {OneOrMany(entries, texts::kForeignDataOne, texts::kForeignDataMany),
@@ -200,6 +197,22 @@ constexpr SourceNotAdded::Reason kFailures[] = {
     SourceNotAdded::kCannotOpen,   SourceNotAdded::kForeignData};
 
 }  // namespace
+
+TCFString ExplainOpeningError(OSStatus status) {
+    switch (status) {
+        case kErrAccessDenied:
+            return GetText(texts::kMayNotRead);
+        case kErrNotFound:
+        case kErrNoSuchVolume:
+            return GetText(texts::kSourceGone);
+        case kErrRead:
+            return GetText(texts::kReadFailed);
+        case kErrNoMemory:
+            return GetText(texts::kTooLittleMemory);
+        default:
+            return {};
+    }
+}
 
 AddingMessage DescribeBeyondUploadLimits(size_t count) {
     return {count == 1 ? GetText(texts::kBeyondServiceLimitsOne)
@@ -304,7 +317,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
         return;
     }
-    if (!source.Exists()) return NoteFailure(source, kErrNotFound, nullptr);
+    if (const OSStatus status = source.GetStatus()) return NoteFailure(source, status, nullptr);
 
     int32_t titleOrProgram = entry.titleOrProgram;
     CFileRangeList ranges = entry.ranges;

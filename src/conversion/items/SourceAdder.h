@@ -35,6 +35,8 @@ struct AddingMessage {
     SourceNotAdded::Reason reason = SourceNotAdded::kUnrecognised;
 };
 
+/// Why a file can't be opened; empty when the status doesn't tell.
+TCFString ExplainOpeningError(OSStatus status);
 /// About that many films which are too long or too large for the video-sharing service.
 AddingMessage DescribeBeyondUploadLimits(size_t count);
 

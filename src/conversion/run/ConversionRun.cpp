@@ -215,15 +215,15 @@ void ConversionRun::KeepSources() {
 bool ConversionRun::CheckSources() {
     constexpr double kOneFrame = 0.1;  // what bare streams are said to last; nobody knows their length
     for (const auto& [row, item] : jobItems_) {
-        const bool exists = item->GetSourceSpec().Exists();
+        const OSStatus status = item->GetSourceSpec().GetStatus();
         // Before that the length is a guess, and the job finds out.
         const bool isLengthKnown = item->IsSourceIndexed() && item->GetDuration() > kOneFrame;
-        if (exists && (!isLengthKnown || item->GetEffectiveDuration() > 0)) continue;
+        if (status == noErr && (!isLengthKnown || item->GetEffectiveDuration() > 0)) continue;
         client_.RowFailed(row, *item);
-        if (exists)
+        if (status == noErr)
             Refuse(GetText(texts::kCutsLeaveNothing, item->GetDisplayName()));
         else
-            lastError_ = kErrNotFound;
+            lastError_ = status;
         return false;
     }
     return true;
@@ -390,7 +390,7 @@ void ConversionRun::JobHasEnded() {
 const ConversionRun::JobItem& ConversionRun::FindFailedItem(OSStatus status) const {
     // All are opened before the first is read, and pieces of one recording are read together.
     for (const JobItem& each : jobItems_)
-        if (status == kErrNotFound && !each.item->GetSourceSpec().Exists()) return each;
+        if (each.item->GetSourceSpec().GetStatus() == status) return each;
     size_t done = 0;
     for (const KavelSourceReport& source : report_.sources) done += source.pieces;
     return jobItems_[done < jobItems_.size() ? done : 0];

@@ -23,7 +23,8 @@ void KavelEncoderThread::Run() {
 }
 
 OSStatus KavelEncoderThread::Encode() {
-    if (job_.sources.empty() || !job_.sources.front().source.Exists()) return kErrNotFound;
+    if (job_.sources.empty()) return kErrNotFound;
+    if (const OSStatus status = job_.sources.front().source.GetStatus()) return status;
     const KavelEncoderSource& first = job_.sources.front();
     const std::unique_ptr<KavelExportComponent> component = OpenExportComponent();
     if (!component) return kErrNotFound;

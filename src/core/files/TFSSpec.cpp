@@ -8,6 +8,7 @@
 
 #include <strings.h>
 
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 
@@ -66,6 +67,17 @@ bool IsFolderAt(const std::string& path) {
     return !path.empty() && platform::GetFileInfo(path, info) == 0 && info.kind == FileInfo::kFolder;
 }
 
+OSStatus GetStatusAt(const std::string& path) {
+    FileInfo info;
+    const int error = path.empty() ? ENOENT : platform::GetFileInfo(path, info);
+    return error == ENAMETOOLONG ? OSStatus(kErrNotFound) : StatusFromErrno(error);
+}
+
+bool MayBeFolderAt(const std::string& path) {
+    const OSStatus status = GetStatusAt(path);
+    return status == noErr ? IsFolderAt(path) : status != kErrNotFound;
+}
+
 bool IsSomethingAt(const std::string& path) {
     FileInfo info;
     return !path.empty() && platform::GetFileInfo(path, info, false) == 0;
@@ -84,7 +96,7 @@ TFSSpec::TFSSpec(const char* pathOrURL) {
     path = CleanPath(path);
     const size_t slash = path.rfind('/');
     const std::string folder = slash ? path.substr(0, slash) : "/";
-    if (!IsFolderAt(folder)) return;
+    if (!MayBeFolderAt(folder)) return;
     folder_ = folder;
     name_ = path.substr(slash + 1);
 }
@@ -107,12 +119,19 @@ TFSSpec TFSSpec::Child(std::string_view name) const {
 }
 
 bool TFSSpec::Exists() const {
-    FileInfo info;
-    return IsValid() && platform::GetFileInfo(GetPOSIXPath(), info) == 0;
+    return GetStatus() == noErr;
+}
+
+OSStatus TFSSpec::GetStatus() const {
+    return GetStatusAt(GetPOSIXPath());
 }
 
 bool TFSSpec::IsFolder() const {
     return IsFolderAt(GetPOSIXPath());
+}
+
+bool TFSSpec::MayBeFolder() const {
+    return MayBeFolderAt(GetPOSIXPath());
 }
 
 bool TFSSpec::IsVolumeRoot() const {
@@ -152,7 +171,7 @@ TCFString TFSSpec::GetPath() const {
 }
 
 TFSSpec TFSSpec::GetFSRef() const {
-    if (!Exists()) ThrowLException(kErrNotFound);
+    if (const OSStatus status = GetStatus()) ThrowLException(status);
     return *this;
 }
 
@@ -169,7 +188,7 @@ TFSSpec TFSSpec::GetParentFSRef() const {
 }
 
 bool TFSSpec::TryGetParentFSRef(TFSSpec& out) const {
-    if (name_.empty() || !IsFolderAt(folder_)) return false;
+    if (name_.empty() || !MayBeFolderAt(folder_)) return false;
     const std::string path = folder_;  // out may be this location
     const size_t slash = path.rfind('/');
     out.folder_ = slash ? path.substr(0, slash) : "/";

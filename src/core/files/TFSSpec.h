@@ -32,7 +32,10 @@ public:
 
     bool IsValid() const { return !folder_.empty(); }
     bool Exists() const;  // links followed
+    /// noErr when it exists, kErrNotFound when it doesn't, else why nobody can tell.
+    OSStatus GetStatus() const;
     bool IsFolder() const;
+    bool MayBeFolder() const;  // it is one, or lies where this user may not look
     bool IsVolumeRoot() const;
     bool IsWritable() const;  // the folder accepts new files
 
@@ -44,7 +47,7 @@ public:
     const std::string& GetNameBytes() const { return name_; }
     TCFString GetPath() const;  // for people and metadata
 
-    TFSSpec GetFSRef() const;  // the location itself; kErrNotFound thrown when the item doesn't exist
+    TFSSpec GetFSRef() const;  // the location itself; throws its status unless it exists
     bool MakeFSRef(TFSSpec& out) const;
     TFSSpec GetParentFSRef() const;
     bool TryGetParentFSRef(TFSSpec& out) const;

@@ -174,6 +174,7 @@ int ListFolder(const std::string& path, std::vector<std::string>& names, size_t 
     const Folder folder(opendir(path.c_str()));
     int error = folder ? 0 : errno;
     if (error == ENOTDIR) return ListDiscImageFolder(path, names, limit);
+    if (!error && faccessat(dirfd(folder.get()), ".", X_OK, AT_EACCESS) != 0) error = errno;
     if (error) return error;
     names.clear();
     while (names.size() < limit) {

@@ -25,7 +25,8 @@ struct FileInfo {
 };
 int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks = true);
 
-/// The names of everything in a folder but "." and "..", sorted; at most that many are looked at.
+/// The names of everything in a folder but "." and "..", sorted; at most that many are looked at. EACCES also
+/// when this user may know the names but nothing else.
 int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit = SIZE_MAX);
 /// True when this user may put files there and the volume isn't read-only.
 bool AcceptsNewFiles(const std::string& folder);
