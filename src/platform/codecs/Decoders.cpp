@@ -216,21 +216,30 @@ public:
     }
     void Flush() override {
         codec.Flush();
-        lastTime_ = kNoTime;
+        lastTold_ = kNoTime;
+        untold_ = 0;
     }
     void SetSkipsUnreferenced(bool skips) override {
         codec.get()->skip_frame = skips ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
     }
 
 private:
-    // Files that tell decoding times only leave the last frames without one.
+    /// Files that tell decoding times only leave the last frames without one, television recordings those
+    /// that the broadcast gave none. They come in the same steps as those before.
     void EstimateTime(VideoFrame& frame) {
-        if (frame.pts == kNoTime && lastTime_ != kNoTime) frame.pts = lastTime_ + lastDuration_;
-        if (frame.pts != kNoTime && lastTime_ != kNoTime) lastDuration_ = frame.pts - lastTime_;
-        lastTime_ = frame.pts;
+        constexpr int64_t kMaxStep = int64_t(1) << 40;
+        if (frame.pts == kNoTime) {
+            if (lastTold_ != kNoTime) frame.pts = lastTold_ + ++untold_ * step_;
+            return;
+        }
+        if (lastTold_ != kNoTime)
+            step_ = std::clamp<int64_t>((frame.pts - lastTold_) / (untold_ + 1), 0, kMaxStep);
+        lastTold_ = frame.pts;
+        untold_ = 0;
     }
 
-    int64_t lastTime_ = kNoTime, lastDuration_ = 0;
+    int64_t lastTold_ = kNoTime, step_ = 0;
+    int untold_ = 0;  // frames since then
 };
 
 class FFmpegAudioDecoder : public AudioDecoder {

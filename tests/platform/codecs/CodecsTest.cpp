@@ -267,6 +267,31 @@ TEST(Codecs, TelevisionRecordingsInASFKeepTheTimesThatTheyTell) {
     }
 }
 
+TEST(Codecs, PicturesWithoutATimeComeInEvenSteps) {
+    const ScratchFolder folder;
+    const auto demuxer = Demuxer::Open(MakeClip(folder / "a.mkv", "-an -c:v mpeg2video -bf 2", 4));
+    ASSERT_TRUE(demuxer);
+    const auto decoder = OpenVideoDecoder(demuxer->GetStreams()[0].codec, {});
+    std::vector<int64_t> times;
+    const auto receiveAll = [&] {
+        for (VideoFrame frame; decoder->Receive(frame) == DecodeResult::Done;) times.push_back(frame.pts);
+    };
+    int64_t latest = -1;
+    for (Packet packet; demuxer->Read(packet) == kStatusOK;) {
+        packet.dts = kNoTime;
+        if (packet.pts > latest)
+            latest = packet.pts;
+        else
+            packet.pts = kNoTime;  // a B picture
+        decoder->Send(packet);
+        receiveAll();
+    }
+    decoder->Finish();
+    receiveAll();
+    ASSERT_EQ(times.size(), 100u);
+    for (size_t i = 3; i < times.size(); ++i) EXPECT_NEAR(double(times[i]), 40.0 * double(i), 2);
+}
+
 TEST(Codecs, LittleIsReadAheadForPicturesInASFWhenPacketsAreTiny) {
     const ScratchFolder folder;
     const std::vector<uint8_t> file = ReadWholeFile(MakeClip(
