@@ -47,6 +47,7 @@ public:
         constexpr int64_t kMaxPieces = 16;
         const int64_t way = end.from->position - first->position;
         const int64_t pieces = std::min(way / kMegabyte + 1, kMaxPieces);
+        if (pieces == 1) return length + AddUpTimestamps(*first, *end.from);
         std::vector<Point> points = {*first};
         for (int64_t piece = 1; piece < pieces; ++piece) {
             const std::optional<Point> point =
