@@ -203,6 +203,12 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "ff $V $A -c:v libx264 -bf 0 -g 25 good.ts; ff -i good.ts -t 1 -c copy a.ts; "
      "ff -ss 1 -i good.ts -c copy -output_ts_offset 1 -mpegts_start_pid 0x200 b.ts; cat a.ts b.ts >in.ts",
      "", "good.ts"},
+    {"RecordersThatSwapPIDs",
+     "ff $V $A -c:v libx264 -bf 0 -g 25 good.ts; ff -i good.ts -t 1 -c copy a.ts; "
+     "ff -ss 1 -i good.ts -t 1 -map 0:a -map 0:v -c copy -output_ts_offset 1 -mpegts_service_id 7 "
+     "-mpegts_pmt_start_pid 0x300 b.ts; ff -ss 2 -i good.ts -c copy -output_ts_offset 2 c.ts; "
+     "cat a.ts b.ts c.ts >in.ts",
+     "", "good.ts"},
     {"RecordersWithOtherDataRates",
      "ff $V $A -c:v libx264 -bf 0 a.ts; ff -i a.ts -c copy -muxrate 4M b.ts; cat a.ts b.ts >in.ts; "
      "ff -f lavfi -i testsrc2=s=176x144:r=25:d=6 good.mov",

@@ -208,6 +208,7 @@ bool CMPSDemuxer::EndsInZeros() const {
 void CMPSDemuxer::FollowProgram() {
     for (PIDState& state : states_) state.selected = false;
     for (const ProgramFollower::Stream& stream : follower_.GetStreams()) {
+        if (stream.pid < 0) continue;
         PIDState& state = states_[size_t(stream.pid)];
         state.selected = true;
         state.streamID = stream.id;

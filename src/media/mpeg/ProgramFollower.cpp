@@ -9,11 +9,12 @@
 
 namespace {
 
-constexpr int kPATPID = 0;
+constexpr int kPATPID = 0, kNoPID = -1;
 constexpr uint8_t kPATTable = 0, kPMTTable = 2;
 
-bool Holds(std::span<const av::AVStreamPIDEntry> streams, int32_t pid) {
-    return std::ranges::count(streams, pid, &av::AVStreamPIDEntry::pid) > 0;
+const av::AVStreamPIDEntry* Find(std::span<const av::AVStreamPIDEntry> streams, int32_t pid) {
+    const auto found = std::ranges::find(streams, pid, &av::AVStreamPIDEntry::pid);
+    return found == streams.end() ? nullptr : &*found;
 }
 
 /// One may take the other's place: of what codec audio and video are, their data tell.
@@ -22,11 +23,30 @@ bool AreAlike(int32_t key, int32_t other) {
            (av::IsVideoStreamKey(key) && av::IsVideoStreamKey(other));
 }
 
+/// Whether a stream may go on under its PID. Not every map tells what is audio.
+bool MayBe(const av::AVStreamPIDEntry* home, const av::AVStreamPIDEntry& entry) {
+    if (!home || AreAlike(home->key, entry.key)) return true;
+    return (home->key == av::kStreamUnspecified && !av::IsVideoStreamKey(entry.key)) ||
+           (entry.key == av::kStreamUnspecified && !av::IsVideoStreamKey(home->key));
+}
+
+/// The language counts most, then the codec.
+const av::AVStreamPIDEntry* FindSubstitute(const av::AVStreamPIDEntry* home,
+                                           std::span<const av::AVStreamPIDEntry> streams) {
+    if (!home) return nullptr;
+    std::vector<int32_t> keys;
+    for (const av::AVStreamPIDEntry& entry : streams)
+        if (AreAlike(entry.key, home->key)) keys.push_back(entry.key);
+    const int match = av::SelectPreferredStream(streams, {0, home->key, home->language}, keys);
+    return match >= 0 ? &streams[size_t(match)] : nullptr;
+}
+
 }  // namespace
 
 void ProgramFollower::Choose(std::span<const int32_t> streamIDs) {
     streams_.clear();
     lastMap_.clear();
+    home_ = nullptr;
     for (const int32_t id : streamIDs)
         if (id >= 0 && size_t(id) < isTable_.size()) streams_.push_back({id, id});
 }
@@ -61,43 +81,52 @@ void ProgramFollower::TakePAT(std::span<const uint8_t> section) {
 }
 
 const TransportTables::Program& ProgramFollower::GetHome(CBigFile& file) {
-    if (!home_) home_ = ReadTransportTables(file);
-    const auto program = std::ranges::find_if(home_->programs, [&](const TransportTables::Program& program) {
-        return std::ranges::all_of(streams_, [&](const Stream& s) { return Holds(program.streams, s.id); });
-    });
+    if (home_) return *home_;
+    if (!firstPrograms_) firstPrograms_ = ReadPrograms(file);
     static const TransportTables::Program kNone;
-    return program == home_->programs.end() ? kNone : *program;
+    home_ = &kNone;
+    // Programs may share streams, and some streams come only later.
+    ptrdiff_t most = 0;
+    for (const TransportTables::Program& program : *firstPrograms_) {
+        const ptrdiff_t count =
+            std::ranges::count_if(streams_, [&](const Stream& s) { return Find(program.streams, s.id); });
+        if (count > most) home_ = &program;
+        most = std::max(most, count);
+    }
+    return *home_;
 }
 
 /// Where several programs are, the number tells which one goes on. A single one may be joined from recordings
 /// of several channels.
 bool ProgramFollower::TakePMT(std::span<const uint8_t> section, CBigFile& file) {
     if (std::ranges::equal(lastMap_, section)) return false;
-    if (programCount_ != 1 && GetBE16(&section[3]) != GetHome(file).number) return false;
+    const TransportTables::Program& home = GetHome(file);
+    if (programCount_ != 1 && GetBE16(&section[3]) != home.number) return false;
     lastMap_.assign(section.begin(), section.end());
-    std::vector<av::AVStreamPIDEntry> streams = av::BuildPMTStreamList(section);
-    bool hasChanged = false;
-    for (Stream& stream : streams_)
-        if (Holds(streams, stream.id)) hasChanged |= std::exchange(stream.pid, stream.id) != stream.id;
-    for (Stream& stream : streams_) {
-        if (Holds(streams, stream.pid)) continue;
-        const int32_t pid = FindSubstitute(stream.id, streams, file);
-        if (pid >= 0) hasChanged |= std::exchange(stream.pid, pid) != pid;
-    }
-    return hasChanged;
-}
 
-/// The language counts most, then the codec; -1 when there is none that isn't chosen itself.
-int32_t ProgramFollower::FindSubstitute(int32_t id, std::vector<av::AVStreamPIDEntry> streams,
-                                        CBigFile& file) {
-    const std::vector<av::AVStreamPIDEntry>& homeStreams = GetHome(file).streams;
-    const auto home = std::ranges::find(homeStreams, id, &av::AVStreamPIDEntry::pid);
-    if (home == homeStreams.end()) return -1;
-    std::erase_if(streams, [&](const av::AVStreamPIDEntry& entry) {
-        return !AreAlike(entry.key, home->key) || std::ranges::count(streams_, entry.pid, &Stream::pid) > 0;
-    });
-    std::vector<int32_t> keys;
-    for (const av::AVStreamPIDEntry& entry : streams) keys.push_back(entry.key);
-    const int match = av::SelectPreferredStream(streams, {0, home->key, home->language}, keys);
-    return match >= 0 ? streams[size_t(match)].pid : -1;
+    const std::vector<av::AVStreamPIDEntry> map = av::BuildPMTStreamList(section);
+    std::vector<av::AVStreamPIDEntry> free = map;
+    const std::vector<Stream> before = streams_;
+    const auto take = [&](Stream& stream, const av::AVStreamPIDEntry* entry) {
+        stream.pid = entry->pid;
+        free.erase(free.begin() + (entry - free.data()));
+    };
+    for (Stream& stream : streams_) stream.pid = kNoPID;
+    // Those that can keep a PID come first, and the others choose among what is left.
+    for (const auto pid : {&Stream::id, &Stream::pid}) {
+        for (size_t i = 0; i < streams_.size(); ++i) {
+            const av::AVStreamPIDEntry* entry = Find(free, before[i].*pid);
+            if (streams_[i].pid == kNoPID && entry && MayBe(Find(home.streams, before[i].id), *entry))
+                take(streams_[i], entry);
+        }
+    }
+    for (size_t i = 0; i < streams_.size(); ++i) {
+        Stream& stream = streams_[i];
+        if (stream.pid != kNoPID) continue;
+        if (const auto* entry = FindSubstitute(Find(home.streams, stream.id), free))
+            take(stream, entry);
+        else if (const auto* same = Find(map, before[i].pid); !same || same->key == av::kStreamUnspecified)
+            stream.pid = before[i].pid;  // may go on unnamed
+    }
+    return streams_ != before;
 }

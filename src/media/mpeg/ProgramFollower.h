@@ -14,7 +14,9 @@ class ProgramFollower {
 public:
     struct Stream {
         int32_t id = 0;   // its PID at the start of the file
-        int32_t pid = 0;  // now
+        int32_t pid = 0;  // now; -1 where the program has nothing of its kind
+
+        bool operator==(const Stream&) const = default;
     };
 
     void Choose(std::span<const int32_t> streamIDs);
@@ -29,7 +31,6 @@ public:
 private:
     void TakePAT(std::span<const uint8_t> section);
     bool TakePMT(std::span<const uint8_t> section, CBigFile& file);
-    int32_t FindSubstitute(int32_t id, std::vector<av::AVStreamPIDEntry> streams, CBigFile& file);
     /// The chosen streams' program, as the start of the file has it.
     const TransportTables::Program& GetHome(CBigFile& file);
 
@@ -38,5 +39,6 @@ private:
     std::bitset<8192> isTable_ = 1;  // those with a collector
     size_t programCount_ = 0;        // of the latest association table
     std::vector<uint8_t> lastMap_;
-    std::optional<TransportTables> home_;  // of the file's start
+    std::optional<std::vector<TransportTables::Program>> firstPrograms_;  // of the file's start
+    const TransportTables::Program* home_ = nullptr;                      // not looked for yet
 };

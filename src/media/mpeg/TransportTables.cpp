@@ -19,11 +19,16 @@ constexpr size_t kMaxPrograms = 256;
 
 using Bytes = std::span<const uint8_t>;
 
+bool HasMap(const TransportTables::Program& program) {
+    return !program.pmt.empty();
+}
+
 class TableReader {
 public:
     TransportTables tables;
 
     void Add(const av::TSPacketRef& packet) {
+        if (hasNextRecording_) return;
         const int pid = packet.GetPID();
         const auto collector = collectors_.find(pid);
         if (collector == collectors_.end() || packet.HasTransportError() || packet.IsScrambled()) return;
@@ -31,11 +36,10 @@ public:
     }
 
     bool HasPrograms() const {
-        return !tables.programs.empty() &&
-               std::all_of(tables.programs.begin(), tables.programs.end(),
-                           [](const auto& program) { return !program.pmt.empty(); });
+        return hasNextRecording_ ||
+               (!tables.programs.empty() && std::ranges::all_of(tables.programs, HasMap));
     }
-    bool HasNames() const { return !tables.names.empty(); }
+    bool HasNames() const { return hasNextRecording_ || !tables.names.empty(); }
 
 private:
     void TakeSection(int pid, Bytes section) {
@@ -57,13 +61,20 @@ private:
     }
 
     TransportTables::Program* FindProgram(int32_t number) {
-        const auto program = std::find_if(tables.programs.begin(), tables.programs.end(),
-                                          [number](const auto& program) { return program.number == number; });
+        const auto program = std::ranges::find(tables.programs, number, &TransportTables::Program::number);
         return program == tables.programs.end() ? nullptr : &*program;
     }
 
     void TakePAT(Bytes section) {
-        for (const auto& [number, pid] : av::ReadPAT(section)) {
+        const std::vector<av::PATProgram> listed = av::ReadPAT(section);
+        const bool isWhole = section[7] == 0;
+        // Where recordings were joined, the tables of the first one hold.
+        hasNextRecording_ =
+            isWhole && std::ranges::any_of(tables.programs, HasMap) &&
+            std::ranges::any_of(listed, &av::PATProgram::number) &&
+            std::ranges::none_of(listed, [&](const auto& each) { return FindProgram(each.number); });
+        if (hasNextRecording_) return;
+        for (const auto& [number, pid] : listed) {
             // Number 0 is the network's own table.
             if (number == 0 || FindProgram(number) || tables.programs.size() == kMaxPrograms) continue;
             tables.programs.push_back({number, pid, {}, {}});
@@ -129,15 +140,15 @@ private:
     std::map<int, av::SectionCollector> collectors_ = {
         {kPATPID, {}}, {kSDTPID, {}}, {kPSIPPID, {}}, {kRecordingPID, {}}};
     std::vector<int> newPIDs_;
+    bool hasNextRecording_ = false;
 };
 
-}  // namespace
-
-TransportTables ReadTransportTables(CBigFile& stream) {
+template <typename IsEnough>
+TransportTables ReadTables(CBigFile& stream, const IsEnough& isEnough) {
     TableReader reader;
     std::vector<uint8_t> block(size_t(av::kTSPacketSize) * 2048);
     int64_t position = 0;
-    while (position < kTablesEnd && !(reader.HasPrograms() && (reader.HasNames() || position >= kNamesEnd))) {
+    while (!isEnough(reader, position)) {
         const size_t count = stream.ReadAtMost(block.data(), block.size(), position);
         for (size_t at = 0; at + av::kTSPacketSize <= count; at += av::kTSPacketSize) {
             if (block[at] != av::kTSSyncByte) continue;
@@ -148,4 +159,21 @@ TransportTables ReadTransportTables(CBigFile& stream) {
         position += int64_t(count);
     }
     return std::move(reader.tables);
+}
+
+}  // namespace
+
+TransportTables ReadTransportTables(CBigFile& stream) {
+    return ReadTables(stream, [](const TableReader& reader, int64_t position) {
+        const bool hasAll = reader.HasPrograms() && (reader.HasNames() || position >= kNamesEnd);
+        return hasAll || position >= kTablesEnd;
+    });
+}
+
+std::vector<TransportTables::Program> ReadPrograms(CBigFile& stream) {
+    constexpr int64_t kSecond = 4 << 20;  // maps come several times in one
+    const auto isEnough = [](const TableReader& reader, int64_t position) {
+        return reader.HasPrograms() || position >= kSecond;
+    };
+    return ReadTables(stream, isEnough).programs;
 }

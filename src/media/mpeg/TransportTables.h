@@ -22,3 +22,5 @@ struct TransportTables {
 
 /// Reads from the start until all is known, at most some megabytes.
 TransportTables ReadTransportTables(CBigFile& stream);
+/// Reads less, since it doesn't wait for names.
+std::vector<TransportTables::Program> ReadPrograms(CBigFile& stream);
