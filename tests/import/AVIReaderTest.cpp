@@ -63,6 +63,11 @@ TEST(AVIReader, WithoutItsIndexAFileIsTheSame) {
     WriteWholeFile(path, damaged);
     ExpectSameSamples(*BuildMovie(path), *expected);
 
+    auto unwritten = bytes;  // the last piece of a download is missing
+    std::fill(unwritten.end() - 16 * 40, unwritten.end(), uint8_t(0));
+    WriteWholeFile(path, unwritten);
+    ExpectSameSamples(*BuildMovie(path), *expected);
+
     auto repeated = bytes;  // made for hours out of seconds
     for (int i = 0; i < 100; ++i) repeated.insert(repeated.end(), place + 8, bytes.end());
     const auto size =

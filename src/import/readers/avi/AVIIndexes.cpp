@@ -143,6 +143,7 @@ bool AVIFile::ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> ind
     for (size_t i = 0; i < entries.size(); i += head.entrySize) {
         const uint32_t size = GetLE32(&entries[i + 4]);
         const int64_t offset = head.base + GetLE32(&entries[i]);
+        if (GetLE32(&entries[i]) == 0 && size == 0) return false;  // the file was never wholly written
         if (!AddEntry(stream, offset, size & ~kNoKeyFrame, !(size & kNoKeyFrame))) return false;
     }
     return entries.size() == head.count * head.entrySize;
@@ -179,10 +180,12 @@ void AVIFile::ParseLegacyIndex() {
     const int64_t list = movieList_->data;  // its type, from which offsets count, unless they are absolute
     const int64_t base = GetLE32(&index[8]) < list || list >= k4GB ? list : 0;
     for (size_t i = 0; i + kEntry <= index.size(); i += kEntry) {
-        AVIStream* stream = FindStream(streams, GetBE32(&index[i]));
-        if (!stream) continue;
+        const OSType chunkID = GetBE32(&index[i]);
+        AVIStream* stream = FindStream(streams, chunkID);
+        if (!stream && IsText(chunkID)) continue;
         const int64_t offset = base + GetLE32(&index[i + 8]) + 8;
-        if (AddEntry(*stream, offset, GetLE32(&index[i + 12]), GetLE32(&index[i + 4]) & kKeyFrame)) continue;
+        if (stream && AddEntry(*stream, offset, GetLE32(&index[i + 12]), GetLE32(&index[i + 4]) & kKeyFrame))
+            continue;
         std::ranges::for_each(streams, &AVIStream::ForgetIndex);
         return;
     }
