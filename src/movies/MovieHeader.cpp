@@ -202,6 +202,17 @@ bool IsEncrypted(OSType format) {
     }
 }
 
+/// A hole in the header has taken some of a track's tables. All are there in a healthy file, and hold all
+/// samples that it states.
+bool LacksSamples(Bytes stbl, const SampleTable& samples) {
+    const auto has = [&](OSType type) { return !FindAtom(stbl, type).empty(); };
+    ByteReader sizes(FindAtom(stbl, FourCC("stsz")));
+    sizes.Skip(8);  // version, flags, the common size
+    return !has(FourCC("stsd")) || !has(FourCC("stts")) || !has(FourCC("stsc")) ||
+           !(has(FourCC("stco")) || has(FourCC("co64"))) || !(has(FourCC("stsz")) || has(FourCC("stz2"))) ||
+           samples.GetSampleCount() < sizes.BE32();
+}
+
 void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataReference& source,
               size_t& entriesLeft) {
     HeaderFields header(FindAtom(trak, FourCC("tkhd")));
@@ -245,6 +256,8 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
             ReadSampleTables(stbl, type, entriesLeft, int32_t(std::clamp<int64_t>(share, 1, INT32_MAX)));
     }
     entriesLeft -= std::min(samples->GetEntryCount(), entriesLeft);
+    if ((type == FourCC("vide") || type == FourCC("soun")) && LacksSamples(stbl, *samples))
+        movie.SetDamage({.statedSeconds = double(statedDuration) / movie.GetTimeScale(), .breaksOff = true});
     std::optional<SpreadSamples> spread;
     if (type == FourCC("vide") && hasClock) spread = SpreadSharedTimes(*samples, mediaHeader.timeScale);
     if (spread) samples = spread->samples;
