@@ -179,6 +179,19 @@ TEST_F(ConversionRunTest, AScratchedDiscCostsTheFilmOnlyItsBadPlaces) {
     EXPECT_GT(Probe(folder / "out/film.mp4", "-select_streams v:0 -show_packets").size(), 90u);
 }
 
+TEST_F(ConversionRunTest, AScratchedDVDKeepsItsTitlesApart) {
+    MakeClip(folder / "film.mpg", "-target pal-dvd -s 352x288", 4);
+    RunCommand("cd " + Quoted(folder.GetPath()) + R"sh( && echo '<dvdauthor><vmgm/><titleset><titles>
+        <pgc><vob file="film.mpg"/></pgc><pgc><vob file="film.mpg"/></pgc></titles></titleset></dvdauthor>' >a.xml &&
+        VIDEO_FORMAT=PAL dvdauthor -o DVD -x a.xml 2>log)sh");
+    rows.clear();
+    SourceAdder adder;
+    SetBadPlace(40960);  // in the film; the tables are smaller
+    adder.AddFiles({TFSSpec(folder / "DVD")}, rows);
+    SetBadPlace(-1);
+    EXPECT_EQ(rows.size(), 2u);
+}
+
 TEST(KeptFiles, AreKnownByNumberAndByPath) {
     const ScratchFolder folder;
     for (const char* name : {"film", "copy", "other"}) WriteWholeFile(folder / name, {1, 2, 3});

@@ -12,6 +12,7 @@
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
 #include "media/sources/SourceScanner.h"
+#include "platform/base/FileWatch.h"
 #include "platform/base/MainLoop.h"
 #include "platform/base/ReadCancellation.h"
 
@@ -76,7 +77,14 @@ OSStatus AnalyzeOnItsThread(KavelAsset& item, const TFSSpec& source, int32_t tit
     return item.GetAnalysisStatus();
 }
 
+// A look at a source passes over its disk's bad places; the conversion tells of them.
+auto ProbeSource(const TFSSpec& source) {
+    const platform::FileWatch watch;
+    return ProbeMPEGSource(source);
+}
+
 std::vector<DiscTitle> ScanTitleSet(const TFSSpec& source) {
+    const platform::FileWatch watch;
     const TCFString name = source.GetName();
     if (DVDTitleSetFromVOBName(name) > 0) return ScanDVDVideoTitleSet(source);
     if (HDDVDTitleSetFromEVOName(name) > 0) return ScanHDDVDTitleSet(source);
@@ -307,7 +315,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         return;
     }
     const auto [videoCD, program, transport, elementary] =
-        RunInBackground([&] { return ProbeMPEGSource(source); }, watch_);
+        RunInBackground([&] { return ProbeSource(source); }, watch_);
     if (program && program->isMPEG2 && !GetExportComponentMpgOption()) {
         notAdded_.push_back({source, SourceNotAdded::kNeedsMPEG2});
         return;
