@@ -42,7 +42,7 @@ std::vector<platform::Alert::Button> MakeButtons(const StandardAlert& alert) {
         platform::Alert::Button& button = buttons.emplace_back();
         button.title = title.GetUTF8CString();
         button.isDefault = number == alert.defaultButton;
-        button.isCancel = number == 2 && alert.cancelTitle && title == cancel;
+        button.isCancel = title == cancel;
         const char32_t letter = u_tolower(title[0]);
         if (!button.isDefault && !button.isCancel && title.GetLength() > 1 && letters.insert(letter).second)
             button.letter = letter;

@@ -16,7 +16,7 @@ struct StandardAlert {
     AlertStyle style = kAlertWarning;
     TCFString message = {}, explanation = {};
     TCFString okTitle = {};                     // empty: "OK"
-    std::optional<TCFString> cancelTitle = {};  // empty: "Cancel", the only title that Escape presses
+    std::optional<TCFString> cancelTitle = {};  // empty: "Cancel"; Escape presses the button of that title
     TCFString otherTitle = {};
     int defaultButton = 1;
     TCFString suppressionKey = {};  // with one the user can have the alert answer 1 unseen from then on

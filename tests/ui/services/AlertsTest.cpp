@@ -19,6 +19,7 @@ TEST_F(Alerts, EveryButtonHasItsKey) {
     StandardAlert careful = plain;
     careful.defaultButton = 2;
     const StandardAlert three{.okTitle = "Save", .cancelTitle = "Skip", .otherTitle = "Delete"};
+    const StandardAlert cautious{.okTitle = "Cancel", .cancelTitle = "Convert Anyway"};
     const auto stillUp = [] { EXPECT_TRUE(IsCocoaModalUp()); };
 
     EXPECT_EQ(Answer(plain, {user::Key(kKeyReturn)}), 1);
@@ -26,6 +27,7 @@ TEST_F(Alerts, EveryButtonHasItsKey) {
     EXPECT_EQ(Answer(careful, {user::Key(kKeyReturn)}), 2);
     EXPECT_EQ(Answer(careful, {user::Key(kKeyEscape)}), 2);
     EXPECT_EQ(Answer(careful, {user::Key('o', kCommandKey)}), 1);
+    EXPECT_EQ(Answer(cautious, {user::Key(kKeyEscape), user::Key('c', kCommandKey)}), 1);
     EXPECT_EQ(Answer(three, {user::Key(kKeyEscape), stillUp, user::Key('s', kCommandKey)}), 2);
     EXPECT_EQ(Answer(three, {user::Key('d', kCommandKey)}), 3);
     EXPECT_EQ(Answer({.otherTitle = "Help", .parent = window.get()}, {user::Answer("Help")}), 2);
