@@ -88,6 +88,27 @@ TEST(Preview, TheMainLoopGoesOnWhileADiskStandsStill) {
     LXThread::WaitForAll();
 }
 
+TEST(Preview, BadPlacesOnADiscCostNoPicture) {
+    const ScratchFolder folder;
+    std::vector<TFSSpec> files;
+    for (const char* name : {"a.mp4", "a.mkv", "a.ts"})
+        files.emplace_back(MakeClip(folder / name, "-c:v libx264 -g 5 -b:v 4M -an", 1));
+    for (const TFSSpec& file : files) {
+        SCOPED_TRACE(file.GetPOSIXPath());
+        SourceAdder::Rows rows;
+        ASSERT_EQ(SourceAdder().AddFiles({file}, rows), noErr);
+        SetBadPlace(int64_t(std::filesystem::file_size(file.GetPOSIXPath()) / 2));
+        KavelAsset& item = *rows[0]->GetAsset(0);
+        Listener listener;
+        KavelAssetPreviewGenerator::GetInstance().AddListener(&listener);
+        item.GetPreviewImage(true);
+        while (listener.items.empty()) platform::RunMainLoopSlice(0.01);
+        EXPECT_TRUE(item.GetPreviewImage(false));
+        SetBadPlace(-1);
+    }
+    LXThread::WaitForAll();
+}
+
 TEST(Preview, ThePosterIsTheFirstFrameWithABrightColor) {
     const ScratchFolder folder;
     MakeLateClip(folder / "red.mp4", 3.2, "red", 9);

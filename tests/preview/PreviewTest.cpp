@@ -143,6 +143,19 @@ TEST_F(PreviewTest, ASourceThatShrinksWhileItIsOpenIsTold) {
     }
 }
 
+TEST_F(PreviewTest, BadPlacesOnADiscArePlayedOver) {
+    for (const auto& [name, coding, first] : {std::tuple("a.mp4", kMovie, 50), {"a.ts", kBroadcast, 48}}) {
+        SCOPED_TRACE(name);
+        group.RemoveAllAssets();
+        Add(name, coding + " -b:v 4M -vf noise=alls=30:allf=t");
+        SetBadPlace(int64_t(std::filesystem::file_size(folder / name) * 3 / 5));
+        user::Do({Open(), Sees(first), user::Key(' '), user::Await([this] { return GetShownNumber() > 90; }),
+                  user::Key(kKeyEscape)});
+        EXPECT_GT(badPlace.tries, 0);
+        SetBadPlace(-1);
+    }
+}
+
 TEST_F(PreviewTest, ClipsAreSwitchedReorderedAndRemovedWhileOnePlays) {
     const KavelAsset* const first = &Add("a.mp4", kMovie);
     const KavelAsset* const second = &Add("b.ts", kBroadcast);

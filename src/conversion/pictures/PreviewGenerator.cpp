@@ -6,6 +6,7 @@
 #include "core/MediaTime.h"
 #include "import/SourceOpening.h"
 #include "import/atoms/PictureSize.h"
+#include "platform/base/FileWatch.h"
 
 #include <algorithm>
 #include <cmath>
@@ -168,11 +169,13 @@ bool KavelAsset::TakePreview() {
     return true;
 }
 
+/// Each watches its files, which passes over bad places.
 BackgroundTask<PreviewFrame>::Work KavelAsset::PreparePreviewFrame() const {
     const auto time = int64_t(previewTime_ * kTicksPerSecond);
     if (IsMPEGAnalysed()) {
         return [source = source_, info = mpegInfo_, ranges = fileRanges_,
                 seconds = previewTime_](const IsCancelled& isCancelled) {
+            const platform::FileWatch watch;
             return MakeMPEGPreviewFrame(source, info, ranges, seconds, isCancelled);
         };
     }
@@ -183,6 +186,7 @@ BackgroundTask<PreviewFrame>::Work KavelAsset::PreparePreviewFrame() const {
         const FittedSize size = FitPictureSize(movieInfo_.video, 0, width, height);
         return [movie = movie_ ? std::make_shared<const Movie>(*movie_) : nullptr, source = source_, time,
                 size](const IsCancelled& isCancelled) {
+            const platform::FileWatch watch;
             std::unique_ptr<Movie> opened;
             if (!movie && OpenMovieFromSource(source, opened) != noErr) return PreviewFrame();
             PreviewFrame frame{{}, time};
@@ -193,6 +197,7 @@ BackgroundTask<PreviewFrame>::Work KavelAsset::PreparePreviewFrame() const {
     }
     // The item's own reader belongs to the main thread.
     return [source = source_, info = movieInfo_, time](const IsCancelled&) {
+        const platform::FileWatch watch;
         const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(source);
         if (!reader || reader->Open(1) != noErr) return PreviewFrame();
         return MakeReaderPreviewFrame(*reader, info, reader->GetContainer() == FourCC("flv ") ? 0 : time);

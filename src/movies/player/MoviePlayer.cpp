@@ -1,6 +1,7 @@
 #include "movies/player/MoviePlayer.h"
 
 #include "movies/TimeScale.h"
+#include "platform/base/FileWatch.h"
 #include "platform/base/Threads.h"
 
 #include <utility>
@@ -152,6 +153,7 @@ size_t MoviePlayer::Render(std::span<float> samples, int64_t heardAt) {
 
 void MoviePlayer::Read() {
     platform::SetThreadName("movie reader");
+    const platform::FileWatch watch;  // passes over bad places
     Lock lock(mutex_);
     for (;;) {
         changed_.wait(lock, [this] { return isClosing_ || (seek_ && !isSeeking_) || NeedsMore(); });

@@ -1,6 +1,7 @@
 #include "preview/index/KavelMPEGParserTask.h"
 
 #include "conversion/items/KavelAsset.h"
+#include "platform/base/FileWatch.h"
 
 KavelMPEGParserTask::KavelMPEGParserTask(const KavelAsset& item) {
     const KavelAsset::SourceKind kind = item.GetSourceKind();
@@ -8,6 +9,7 @@ KavelMPEGParserTask::KavelMPEGParserTask(const KavelAsset& item) {
         ThrowLException(kErrNoUsableStream);
     task_.emplace("indexing", [work = work_, source = item.GetSourceSpec(), info = item.GetMPSFileInfo(),
                                ranges = item.GetFileRanges(), file = item.GetOpenFile()](const IsCancelled&) {
+        const platform::FileWatch watch;  // passes over bad places
         return CatchStatus("indexing", [&] {
             GorimMPEGParserBase parser;
             parser.SetStopToken(work->stop.get_token());

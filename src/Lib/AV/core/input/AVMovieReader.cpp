@@ -2,6 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/MediaTime.h"
+#include "platform/base/FileWatch.h"
 
 namespace av {
 
@@ -119,6 +120,7 @@ void AVMovieReader::StartAt(int64_t position) {
 // The thread
 
 void AVMovieReader::Run() {
+    const platform::FileWatch watch;  // passes over bad places
     while (AwaitWork()) {
         if (CatchStatus("movie reader", [this] { ReadStep(); }) != noErr) Rest(5ms);
     }
