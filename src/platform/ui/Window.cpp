@@ -8,6 +8,7 @@
 
 #include <QGuiApplication>
 #include <QHelpEvent>
+#include <QMenuBar>
 #include <QScreen>
 #include <QTextLayout>
 #include <QToolTip>
@@ -84,6 +85,11 @@ bool Press(View* button, const Window& window) {
 Rect Interpolate(const Rect& from, const Rect& to, double part) {
     const auto mix = [part](double a, double b) { return std::round(std::lerp(a, b, part)); };
     return {mix(from.x, to.x), mix(from.y, to.y), mix(from.width, to.width), mix(from.height, to.height)};
+}
+
+void MoveQtFocus(const Window& window, Qt::FocusReason reason) {
+    const View* focus = window.GetFocus();
+    (focus ? GetWidget(*focus) : GetWidget(window))->setFocus(reason);
 }
 
 }  // namespace
@@ -415,6 +421,9 @@ void Window::SetActive(bool active) {
     if (active == isActive_ || (active && !IsVisible())) return;
     isActive_ = active;
     if (active) MoveToFront(this);
+    // A menu bar that was left with the keys would keep them.
+    if (active && qobject_cast<QMenuBar*>(GetWidget(*this)->focusWidget()))
+        MoveQtFocus(*this, Qt::ActiveWindowFocusReason);
     ForgetKeys();
     NoteModifiers(FromQtModifiers(QGuiApplication::queryKeyboardModifiers()));  // they changed unseen
     root_->SendToTree(active ? kEventControlActivate : kEventControlDeactivate);
@@ -550,7 +559,7 @@ bool Window::SetFocus(View* view, Part part) {
     focusPart_ = taken;
     if (taken == kPartNone) focus_ = nullptr;
     if (previous && previous != next) offer(*previous, kPartNone);
-    (focus_ ? GetWidget(*focus_) : GetWidget(*this))->setFocus(Qt::OtherFocusReason);
+    MoveQtFocus(*this, Qt::OtherFocusReason);
     peer_->UpdateFocusRing();
     return focus_ == view;
 }

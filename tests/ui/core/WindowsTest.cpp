@@ -103,6 +103,21 @@ TEST_F(Windows, AModalWindowBlocksItsParentAndRestsTheMenus) {
     EXPECT_EQ(log, "Push ");
 }
 
+TEST_F(Windows, KeysDontStayWithAMenuBarThatHadThemWhenTheWindowWasLeft) {
+    GetMenuBar().AppendItem({.text = "File", .submenu = Menu::Create()});
+    window->SetTitleStripHeight(40);
+    window->ShowMenuBar();
+    window->SetDefaultButton(AddButton({10, 10, 80, 30}, "Push"));
+    constexpr char32_t kKeyF10 = kKeyF1 + 9;
+    user::Do({user::Key(kKeyF10), user::Key(kKeyEscape)});
+    const auto other = Window::Create(WindowClass::kDocument, {100, 100});
+    Present(*other);
+    Present(*window);
+    user::Type(kKeyReturn);
+    EXPECT_EQ(log, "Push ");
+    other->Dispose();
+}
+
 TEST_F(Windows, AVeryLongHelpTextIsFoldedAndShortened) {
     const auto view = Add(View::Create({0, 0, 50, 20}));
     view->SetHelpText(std::string(4000, 'W'));
