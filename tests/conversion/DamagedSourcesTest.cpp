@@ -612,3 +612,13 @@ megabytes = resource.getrusage(resource.RUSAGE_CHILDREN).ru_maxrss >> 10
 assert megabytes < 900, megabytes")sh");
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
+
+// Who cuts off the credits of an unfinished download still misses what lies before them.
+TEST(DamagedSourceWithCuts, LacksAnEndThatIsOnlyPartlyCutAway) {
+    const ScratchFolder folder;
+    const Outcome run = RunScript(folder, R"sh(
+        for film in a.mkv b.flv c.wmv; do ff $V $A -g 5 -q 2 -c:a aac $film; edit $film 'del d[len(d) // 2:]'
+            kavel-convert --cut 0-0.5 --cut 2.8- $film; kavel-convert --cut 1- $film; done)sh");
+    EXPECT_THAT(run.errors,
+                testing::MatchesRegex("([^\n]*: Only (0\\.[89]|1\\.[0-4]) of the 2\\.3 seconds[^\n]*\n){3}"));
+}

@@ -180,9 +180,9 @@ struct FrameReader::Implementation {
     ReaderLoss GetLoss() const {
         std::vector<DecodedStream*> streams;
         for (const Lane& lane : lanes) streams.push_back(lane.decoded.get());
-        const bool readsStart = !pieces.empty() && pieces.front().range.start == 0,
-                   readsEnd = !pieces.empty() && pieces.back().range.end == kOpenEnd;
-        return JudgeLoss(source->GetDamage(), streams, {readsStart, readsEnd});
+        const bool readsStart = !pieces.empty() && pieces.front().range.start == 0;
+        const int64_t end = pieces.empty() ? 0 : pieces.back().range.end;
+        return JudgeLoss(source->GetDamage(), streams, {readsStart, end});
     }
 
 private:

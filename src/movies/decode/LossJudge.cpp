@@ -20,7 +20,8 @@ public:
             streams_.push_back(stream);
             end_ = std::max(end_, GetEnd(*stream));
         }
-        breaksOff_ = read.end && BreaksOff();
+        readsEnd_ = read.end - end_ > GetTolerance(end_);
+        breaksOff_ = readsEnd_ && BreaksOff();
     }
 
     ReaderLoss Judge() const {
@@ -51,7 +52,7 @@ private:
     bool IsCutShort(DecodedStream& stream) const {
         constexpr int64_t kLongEnd = 2 * kReaderTimeScale;
         if (breaksOff_ && !stream.HasFrames()) return true;
-        if (!read_.end || end_ - GetEnd(stream) <= kLongEnd) return false;
+        if (!readsEnd_ || end_ - GetEnd(stream) <= kLongEnd) return false;
         return stream.GetKind() == StreamKind::Audio ? stream.EndsInGarbage()
                                                      : damage_.lacksLengths && stream.EndsInDamage();
     }
@@ -60,7 +61,8 @@ private:
     int64_t FindStatedEnd(DecodedStream& stream) const {
         // One stream may end long before the other.
         const int64_t end = breaksOff_ ? GetEnd(stream) : end_;
-        if (read_.end && damage_.statedEnd - end > GetTolerance(damage_.statedEnd)) return damage_.statedEnd;
+        const int64_t statedEnd = std::min(damage_.statedEnd, read_.end);
+        if (readsEnd_ && statedEnd - end > GetTolerance(statedEnd)) return statedEnd;
         return IsCutShort(stream) ? end_ : 0;
     }
 
@@ -130,7 +132,8 @@ private:
     const SourceDamage& damage_;
     const ReadEnds read_;
     std::vector<DecodedStream*> streams_;
-    int64_t end_ = 0;  // of the longest stream's last frame
+    int64_t end_ = 0;        // of the longest stream's last frame
+    bool readsEnd_ = false;  // of the file; else it was cut away
     bool breaksOff_ = false;
 };
 

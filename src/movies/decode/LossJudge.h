@@ -11,7 +11,8 @@
 
 /// What the cuts leave of the film's ends.
 struct ReadEnds {
-    bool start, end;
+    bool start;
+    int64_t end;  // up to here frames are wanted; open when nothing is cut away there
 };
 
 /// The streams were read to their ends. Subtitles aren't judged.
