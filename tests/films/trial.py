@@ -71,8 +71,8 @@ class Trial:
             status, words = "HANGS", ""
         return status, sorted(results.iterdir()), shorten(words, source.parent)
 
-    def convert(self, source, frame_rate=25):
-        status, files, words = self.run_conversion(source)
+    def convert(self, source, *options, frame_rate=25):
+        status, files, words = self.run_conversion(source, *options)
         found = [self.measure(file, frame_rate) for file in files] or [Contents()]
         *columns, times = zip(*found)
         contents = Contents(*map(sum, columns), times[0])
