@@ -618,7 +618,8 @@ TEST(DamagedSourceWithCuts, LacksAnEndThatIsOnlyPartlyCutAway) {
     const ScratchFolder folder;
     const Outcome run = RunScript(folder, R"sh(
         for film in a.mkv b.flv c.wmv; do ff $V $A -g 5 -q 2 -c:a aac $film; edit $film 'del d[len(d) // 2:]'
-            kavel-convert --cut 0-0.5 --cut 2.8- $film; kavel-convert --cut 1- $film; done)sh");
+            for cuts in '0-0.5 --cut 2.8-' 1- 1-2; do kavel-convert --cut $cuts $film; done; done)sh");
     EXPECT_THAT(run.errors,
-                testing::MatchesRegex("([^\n]*: Only (0\\.[89]|1\\.[0-4]) of the 2\\.3 seconds[^\n]*\n){3}"));
+                testing::MatchesRegex("([^\n]*: Only (0\\.[89]|1\\.[0-4]) of the 2\\.3 seconds[^\n]*\n"
+                                      "[^\n]*: Only 1\\.0 of the 2\\.0 seconds[^\n]*\n){3}"));
 }

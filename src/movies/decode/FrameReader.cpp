@@ -101,7 +101,9 @@ struct FrameReader::Implementation {
           sourceDuration(std::clamp<int64_t>(source->GetDuration(), 0, kOpenEnd)),
           pieces(MakePieces(
               options.fromFirstPicture ? AddCutBeforePictures(options.cuts, GetPictureStart()) : options.cuts,
-              sourceDuration > kOneFrame ? sourceDuration : kAnyLength)) {
+              // What a damaged file has lost is wanted, too: its cuts may lie behind what is left.
+              sourceDuration > kOneFrame ? std::max(sourceDuration, source->GetDamage().statedEnd)
+                                         : kAnyLength)) {
         for (const PacketSource::Stream& stream : source->GetStreams())
             lanes.push_back({DecodedStream::Create(stream, options), {}});
     }
