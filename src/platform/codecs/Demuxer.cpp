@@ -3,6 +3,7 @@
 #include "platform/base/Files.h"
 #include "platform/codecs/DVFrames.h"
 #include "platform/codecs/FFmpegFrame.h"
+#include "platform/codecs/MXFIndex.h"
 #include "platform/codecs/PacketTimes.h"
 
 extern "C" {
@@ -128,6 +129,7 @@ struct Demuxer::Implementation {
     int32_t incompleteStatus = kStatusOK;  // what came behind them
     std::unique_ptr<PacketTimes> times;
     std::optional<DVFrames> dvFrames;  // of such files
+    bool lacksIndex = false;           // and the library would only guess where a time lies
 
     ~Implementation() {
         avformat_close_input(&format);
@@ -186,6 +188,7 @@ struct Demuxer::Implementation {
         formatName = format->iformat->name;
         times = PacketTimes::Make(*format, source);
         if (formatName == "dv") dvFrames.emplace(*format, source);
+        lacksIndex = formatName == "mxf" && !HasMXFIndex(source);
         if (options.findStreamInfo) UnwrapStarts();
         CorrectStarts();
         if (dvFrames && options.findStreamInfo) FindLateAudio();
@@ -358,7 +361,29 @@ struct Demuxer::Implementation {
         return kStatusOK;
     }
 
+    /// Reads from the start, and gives what comes from the last key picture on.
+    int32_t ReadUpTo(int stream, int64_t time) {
+        constexpr size_t kMaxBytes = 256 << 20;
+        if (const int32_t status = JumpTo(stream, 0)) return status;
+        size_t bytes = 0;
+        for (bool isThere = false; !isThere && readAheadStatus == kStatusOK;) {
+            Packet packet;
+            readAheadStatus = ReadNext(packet);
+            if (readAheadStatus != kStatusOK) break;
+            const int64_t shown = packet.pts == kNoTime ? packet.dts : packet.pts;
+            isThere = packet.stream == stream && shown > time;
+            if ((packet.stream == stream && packet.key && !isThere) || bytes > kMaxBytes) {
+                readAhead.clear();
+                bytes = 0;
+            }
+            bytes += GetMemoryOf(packet);
+            readAhead.push_back(std::move(packet));
+        }
+        return kStatusOK;
+    }
+
     int32_t JumpTo(int stream, int64_t time) {
+        if (lacksIndex && time > 0) return ReadUpTo(stream, time);
         times->NoteJump();
         if (dvFrames) dvFrames->NoteJump();
         readAhead.clear();

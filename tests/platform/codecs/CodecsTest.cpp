@@ -321,6 +321,29 @@ TEST(Codecs, PicturesInMXFKeepTheirTimesWhenReadingBeginsWithAJump) {
     }
 }
 
+// As a camera's film is whose copy broke off: its index stands at its end.
+TEST(Codecs, JumpsInMXFFindTheirPictureAlsoWithoutAnIndex) {
+    const ScratchFolder folder;
+    const std::string film = MakeClip(
+        folder / "a.mxf", "-vf noise=alls=60:allf=t -c:v mpeg2video -g 5 -q 2 -c:a pcm_s16le -ar 48000", 4);
+    std::filesystem::resize_file(film, std::filesystem::file_size(film) * 2 / 3);
+    const auto demuxer = Demuxer::Open(film);
+    ASSERT_TRUE(demuxer);
+    std::map<int64_t, int64_t> places;
+    for (Packet packet; demuxer->Read(packet) == kStatusOK;)
+        if (packet.stream == 0) places[packet.dts] = packet.position;
+    EXPECT_GT(places.size(), 60u);
+    for (const int64_t time : {50, 22}) {
+        ASSERT_EQ(demuxer->Seek(0, time), kStatusOK);
+        Packet packet;
+        while (demuxer->Read(packet) == kStatusOK && packet.stream != 0) {
+        }
+        EXPECT_GT(packet.dts, time - 7);
+        EXPECT_LE(packet.dts, time);
+        EXPECT_EQ(packet.position, places[packet.dts]);
+    }
+}
+
 TEST(Codecs, ASentenceOnASilentTapeIsFound) {
     const ScratchFolder folder;
     const auto makeFrame = [&](const std::string& audio) {
