@@ -95,6 +95,19 @@ bool AccompaniesClips(const TFSSpec& folder) {
            !ListMovies(FindBeside(folder, "CONTENTS", "VIDEO")).empty();
 }
 
+bool IsClipPreview(const TFSSpec& file) {
+    TFSSpec folder;
+    const std::string name = file.GetNameBytes();
+    const bool isNamedLikeOne =
+        file.GetName().EndsWithNoCase(".LRV") || file.GetName().EndsWithNoCase(".LRF");
+    if (!isNamedLikeOne || !file.TryGetParentFSRef(folder)) return false;
+    const std::string stem = name.substr(0, name.size() - 4);
+    if (folder.Child(stem + ".MP4").Exists()) return true;
+    // "GL010001.LRV" belongs to "GX010001.MP4" or, in H.264, to "GH010001.MP4".
+    return stem.starts_with("GL") && (folder.Child("GX" + stem.substr(2) + ".MP4").Exists() ||
+                                      folder.Child("GH" + stem.substr(2) + ".MP4").Exists());
+}
+
 std::vector<TFSSpec> ListSeparateAudio(const TFSSpec& clip) {
     TFSSpec folder;
     if (!clip.GetName().EndsWithNoCase(".MXF") || !clip.TryGetParentFSRef(folder) ||

@@ -1,4 +1,4 @@
-// What professional cameras' cards and recorders' discs hold beside their clips: tables, previews, audio.
+// What cameras' cards and recorders' discs hold beside their clips: tables, previews, audio.
 #pragma once
 
 #include "core/files/TFSSpec.h"
@@ -11,6 +11,9 @@ std::vector<TFSSpec> ReadClipTables(const TFSSpec& folder);
 
 /// The files in this folder only accompany the clips in the one beside it: small previews, or their audio.
 bool AccompaniesClips(const TFSSpec& folder);
+
+/// The small preview that an action camera or a drone writes beside each clip.
+bool IsClipPreview(const TFSSpec& file);
 
 /// The files that hold the audio of a P2 card's clip, one for each channel; empty for other files.
 std::vector<TFSSpec> ListSeparateAudio(const TFSSpec& clip);

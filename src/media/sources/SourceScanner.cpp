@@ -93,8 +93,8 @@ public:
             // Links to folders may lead in circles, those to disc images can't.
             if (info.kind == platform::FileInfo::kFolder || item.GetDiscImage().IsValid())
                 Add(item, files, depth + 1);
-            else if (IsLostMovie(item) ||
-                     (!item.IsFolder() && AcceptsSourceFile(item) && !IsSpareRecording(item)))
+            else if (IsLostMovie(item) || (!item.IsFolder() && !IsClipPreview(item) &&
+                                           AcceptsSourceFile(item) && !IsSpareRecording(item)))
                 Take(item, files);
             if (IsOver()) return;
         }

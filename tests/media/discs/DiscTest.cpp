@@ -321,6 +321,18 @@ TEST(SourceScanner, FoldersBecomeTheirFilms) {
     EXPECT_LT(all.size(), 4u);
 }
 
+TEST(SourceScanner, LeavesOutThePreviewsBesideClips) {
+    const ScratchFolder folder;
+    for (const char* name : {"GX010001.MP4", "GL010001.LRV", "GH010002.MP4", "GL010002.LRV", "GL010003.LRV",
+                             "DJI_0001.MP4", "DJI_0001.LRF"})
+        WriteText(folder / name, "FLV film film");
+    SourceList sources = {TFSSpec(folder.GetPath().string())}, setAside;
+    ExpandSourceFolders(sources, setAside);
+    EXPECT_EQ(NamesOf(sources, folder),
+              (Names{"DJI_0001.MP4", "GH010002.MP4", "GL010003.LRV", "GX010001.MP4"}))
+        << "a preview without its clip is all that is left of it";
+}
+
 TEST(SourceScanner, TellsWhenAFolderHoldsTooMany) {
     const ScratchFolder folder;
     const auto expand = [&](int count) {
