@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -254,14 +255,16 @@ private:
     void AddAudio(const Track& track) {
         if (info_.audioCount >= int32_t(info_.audio.size())) return;
         info_.audio[size_t(info_.audioCount)] = ReadAudioEntry(track);
-        if (info_.audioCount == 0 || track.IsEnabled()) info_.selectedAudio = info_.audioCount;
+        if (track.IsEnabled() && !std::exchange(hasEnabledAudio_, true))
+            info_.selectedAudio = info_.audioCount;
         ++info_.audioCount;
     }
 
     void AddSubtitle(const Track& track) {
         if (info_.subtitleCount >= int32_t(info_.subtitles.size())) return;
         info_.subtitles[size_t(info_.subtitleCount)] = ReadSubtitleEntry(track);
-        if (info_.subtitleCount == 0 || track.IsEnabled()) info_.selectedSubtitle = info_.subtitleCount;
+        if (track.IsEnabled() && !std::exchange(hasEnabledSubtitle_, true))
+            info_.selectedSubtitle = info_.subtitleCount;
         ++info_.subtitleCount;
     }
 
@@ -271,6 +274,7 @@ private:
     const Track* const main_;
     int videoTracks_ = 0, largestWidth_ = 0, largestHeight_ = 0;
     bool sizesDisagree_ = false, geometryChanged_ = false;
+    bool hasEnabledAudio_ = false, hasEnabledSubtitle_ = false;  // the first counts: some writers enable all
 };
 
 }  // namespace

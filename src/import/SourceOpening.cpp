@@ -47,6 +47,21 @@ void FixUpOpenedMovieTracks(Movie& movie) {
     }
 }
 
+/// Some writers mark no track as enabled, and other players show the pictures all the same.
+void EnableSomeVideo(Movie& movie) {
+    const std::set<const Track*> chapters = CollectChapterTracks(movie);
+    Track* first = nullptr;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        Track& track = movie.GetTrack(i);
+        if (!track.HasMedia() || track.GetMedia().GetType() != FourCC("vide") || chapters.contains(&track) ||
+            IsSubtitleMedia(track.GetMedia()))
+            continue;
+        if (track.IsEnabled()) return;
+        if (!first) first = &track;
+    }
+    if (first) first->SetEnabled(true);
+}
+
 /// A recording of a stream may keep the sender's clock, and then all of its tracks begin hours into the
 /// movie.
 void RemoveEmptyStart(Movie& movie) {
@@ -115,6 +130,7 @@ OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     if (!movie) movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
     if (!movie) return kErrNoUsableStream;
     NoteJoinedFile(*movie, source);
+    EnableSomeVideo(*movie);
     RemoveEmptyStart(*movie);
     CorrectVideoSizes(*movie);
     AddSubtitleFiles(*movie, source);

@@ -166,6 +166,21 @@ TEST(MovieInspection, TheMainAudioIsChosen) {
               "frag_keyframe+empty_moov " +
               folder / "second.mp4");
     EXPECT_EQ(Inspect(folder / "second.mp4").selectedAudio, 1);
+    RunFFmpeg(inputs + "-c:v mpeg4 -c:a aac -disposition:a default " + folder / "all.mp4");
+    EXPECT_EQ(Inspect(folder / "all.mp4").selectedAudio, 0) << "all are switched on";
+}
+
+TEST(SourceOpening, PicturesThatNobodySwitchedOnAreShown) {
+    const ScratchFolder folder;
+    const std::string path = folder / "film.mp4";
+    RunFFmpeg(kInputs + std::string("-map 0 -c:v mpeg4 ") + path);
+    std::vector<uint8_t> film = ReadWholeFile(path);
+    const std::string_view atom = "tkhd";
+    const auto header = std::ranges::search(film, atom).begin();
+    ASSERT_NE(header, film.end());
+    EXPECT_EQ(std::exchange(header[7], 0), 3);  // enabled, in the movie
+    WriteWholeFile(path, film);
+    EXPECT_EQ(Inspect(path).video.width, 320);
 }
 
 TEST(SourceOpening, TracksAreTidied) {
