@@ -164,7 +164,8 @@ constexpr int64_t kPlaces = 8;
 
 /// Some places all over the file, from 1.
 int64_t Analyzer::GetPosition(int64_t place) const {
-    return std::max<int64_t>(demuxer_.GetFileSize() * place / kPlaces - kMegabyte, 0);
+    const int64_t size = demuxer_.GetFileSize();
+    return size * place / kPlaces - std::min(kMegabyte, size / kPlaces);
 }
 
 void Analyzer::ReadAudioAt(int64_t place) {

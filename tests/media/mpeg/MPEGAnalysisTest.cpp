@@ -455,6 +455,10 @@ TEST(MPEGAnalysis, FindsAudioThatBeginsLate) {
         EXPECT_EQ(info.audio[0].codec, FourCC("ac-3"));
         EXPECT_EQ(info.audio[0].language, info.IsTransportStream() ? 0x646575 : 0);
     }
+    const std::string small = MakeClip(folder / "small.ts", "-map 0 -c:v mpeg2video"),
+                      later = MakeClip(folder / "later.ts", "-c:v mpeg2video -c:a mp2");
+    RunCommand("cat " + Quoted(later) + " >>" + Quoted(small));
+    EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(small)).info.audio.size(), 1u) << "whatever the file's size";
 }
 
 TEST(MPEGAnalysis, FindsSubtitlesThatBeginLateInFilesOfDVDs) {
