@@ -284,6 +284,7 @@ OSStatus InspectMovie(const Movie& movie, BasicMovieInfo& info, bool videoRequir
     info.duration = movie.GetSeconds();
     info.secondTime = GetTimecodeStart(movie);
     info.container = FourCC("qt  ");
+    info.missingAudioFile = movie.GetDamage().missingAudioFile;
     info.video.colorPrimaries = info.video.transferCharacteristics = info.video.matrixCoefficients = 1;
     Inspection inspection(movie, info);
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {

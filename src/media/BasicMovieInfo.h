@@ -53,6 +53,7 @@ struct BasicMovieInfo {
     int32_t audioCount = 0;
     int32_t selectedAudio = 0;
     std::array<BasicAudioInfo, 16> audio{};
+    TCFString missingAudioFile = {};  // beside the source; it would have been the first of them
     int32_t subtitleCount = 0;
     int32_t selectedSubtitle = 0;
     std::array<BasicSubtitleInfo, 32> subtitles{};

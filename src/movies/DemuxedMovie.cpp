@@ -353,18 +353,23 @@ double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
     return !isCut && last.position + kLastBlocks > statedSize / 8 * 7 ? 0 : seconds;
 }
 
-/// Cameras with P2 cards write each channel into a file of its own. The first one is heard.
+/// Cameras with P2 cards write each channel into a file of its own. The first one is heard, or else the next
+/// that can be read.
 void AddSeparateAudio(Movie& movie, const TFSSpec& clip) {
+    SeparateAudio audio = FindSeparateAudio(clip);
     bool isFirst = true;
-    for (const TFSSpec& file : ListSeparateAudio(clip)) {
+    for (const TFSSpec& file : audio.files) {
         const auto demuxer = platform::Demuxer::Open(file.GetPOSIXPath());
-        if (!demuxer) continue;
-        for (const DemuxerStream& stream : demuxer->GetStreams()) {
+        for (const DemuxerStream& stream : demuxer ? demuxer->GetStreams() : std::vector<DemuxerStream>()) {
             if (stream.codec.kind != StreamKind::Audio) continue;
             Track* const track = AddTrack(movie, stream, DataReference::ForFile(file), 0, movie.GetSeconds());
             if (track) track->SetEnabled(std::exchange(isFirst, false));
         }
+        if (isFirst && audio.missingFile.IsEmpty()) audio.missingFile = file.GetName();
     }
+    Movie::Damage damage = movie.GetDamage();
+    damage.missingAudioFile = audio.missingFile;
+    movie.SetDamage(damage);
 }
 
 /// A photo that is named like a movie.
@@ -419,7 +424,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
                                                               std::ranges::any_of(streams, isBetter);
         if (track && isBeside) track->SetEnabled(false);
     }
-    AddSeparateAudio(*movie, location);
+    if (std::ranges::count(streams, StreamKind::Audio, kindOf) == 0) AddSeparateAudio(*movie, location);
     if (chain) movie->SetDamage(chain->GetDamage());
     if (!movie->GetTrackCount()) ThrowLException(kErrNoUsableStream);
     return movie;

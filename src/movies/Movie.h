@@ -30,7 +30,8 @@ public:
             double start, end;  // seconds, of the frames on both sides of unreadable bytes
         };
         std::vector<Hole> holes = {};
-        bool lacksAudio = false;  // wherever there are gaps between its packets
+        bool lacksAudio = false;          // wherever there are gaps between its packets
+        TCFString missingAudioFile = {};  // beside the source; its audio would have been heard
     };
     const Damage& GetDamage() const { return damage_; }
     void SetDamage(const Damage& damage) { damage_ = damage; }

@@ -600,6 +600,31 @@ de:
     EXPECT_EQ(outcome.output, expected + expected) << outcome.errors;
 }
 
+TEST(ChannelsInOtherFiles, AreToldWhenTheFirstIsMissingOrBreaksOff) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+        mkdir -p out CONTENTS/{AUDIO,CLIP,VIDEO}; cd CONTENTS/AUDIO
+        ff $V $A -s 720x576 -pix_fmt yuv420p -c:v dvvideo -c:a pcm_s16le ../a.mov
+        ff -i ../a.mov -an -c copy -f mxf_opatom ../VIDEO/A.MXF
+        ff -i ../a.mov -vn -c copy -f mxf_opatom ../channel.mxf
+        echo '<P2Main><ClipContent><EssenceList><Video/><Audio/></EssenceList></ClipContent></P2Main>' >../CLIP/A.XML
+        for damage in true 'rm A01*' 'rm A00*' 'rm *' 'ln -sf ../channel.mxf A00.MXF' 'truncate -s 0 A00.MXF' \
+                'truncate -s 150K A00.MXF' 'truncate -s 150K A00.MXF; truncate -s 300K A00.MXF'; do
+            rm -f *; for channel in A00.MXF A01.MXF; do cp ../channel.mxf $channel; done; eval "$damage"
+            echo "$damage:" $(kavel-convert --encoder QT --to ../../out --cut 2.5- ../VIDEO/A.MXF 2>&1 >../log |
+                grep -o '“A00.* opened\|Only .* sound')
+        done)sh");
+    EXPECT_EQ(outcome.output, R"(true:
+rm A01*:
+rm A00*: “A00.MXF” could not be opened
+rm *: “A00.MXF” could not be opened
+ln -sf ../channel.mxf A00.MXF: “A00.MXF” could not be opened
+truncate -s 0 A00.MXF: “A00.MXF” could not be opened
+truncate -s 150K A00.MXF: Only 1.5 of the 2.5 seconds of sound
+truncate -s 150K A00.MXF; truncate -s 300K A00.MXF: Only 1.6 of the 2.5 seconds of sound
+)") << outcome.errors;
+}
+
 TEST(HugePictures, TakeFewerThreadsAndShorterQueues) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(

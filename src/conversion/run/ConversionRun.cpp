@@ -403,6 +403,9 @@ void ConversionRun::ShowLosses() {
     for (const TFSSpec& file : report_.unreadableFiles)
         client_.ShowLoss(GetText(texts::kFileNotWhollyReadable, file.GetName()),
                          GetText(texts::kUnreadablePlacesAdvice));
+    for (const JobItem& each : jobItems_)
+        if (const TCFString& file = each.item->GetMovieInfo().missingAudioFile; !file.IsEmpty())
+            client_.ShowLoss(GetText(texts::kCannotOpenOne, file), GetText(texts::kConvertedWithoutAudio));
     size_t first = 0;
     for (const KavelSourceReport& source : report_.sources) {
         const KavelAsset& item = *jobItems_[first].item;

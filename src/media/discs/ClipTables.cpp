@@ -70,6 +70,17 @@ std::vector<TFSSpec> ListMovies(const TFSSpec& folder) {
     return movies;
 }
 
+/// By the table of a P2 card's clip.
+bool StatesAudio(const TFSSpec& table) {
+    if (!table.IsValid()) return false;
+    try {
+        const XmlNode clip = XmlNode::ParseFile(table);
+        return clip.GetElement("ClipContent").GetElement("EssenceList").GetElementCount("Audio") > 0;
+    } catch (const LException&) {
+        return false;
+    }
+}
+
 }  // namespace
 
 std::vector<TFSSpec> ReadClipTables(const TFSSpec& folder) {
@@ -108,7 +119,7 @@ bool IsClipPreview(const TFSSpec& file) {
                                       folder.Child("GH" + stem.substr(2) + ".MP4").Exists());
 }
 
-std::vector<TFSSpec> ListSeparateAudio(const TFSSpec& clip) {
+SeparateAudio FindSeparateAudio(const TFSSpec& clip) {
     TFSSpec folder;
     if (!clip.GetName().EndsWithNoCase(".MXF") || !clip.TryGetParentFSRef(folder) ||
         UpperCase(folder.GetNameBytes()) != "VIDEO")
@@ -122,5 +133,9 @@ std::vector<TFSSpec> ListSeparateAudio(const TFSSpec& clip) {
                platform::GetFileInfo(file.GetPOSIXPath(), info, false) != 0 ||
                info.kind != platform::FileInfo::kFile;
     });
-    return channels;
+    const std::string first = stem + "00.MXF";
+    const bool isMissing = channels.empty()
+                               ? StatesAudio(FindChild(FindBeside(folder, "CONTENTS", "CLIP"), stem + ".XML"))
+                               : UpperCase(channels[0].GetNameBytes()) != first;
+    return {std::move(channels), isMissing ? TCFString(first) : TCFString()};
 }

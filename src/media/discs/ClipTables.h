@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 
 #include <vector>
 
@@ -15,5 +16,10 @@ bool AccompaniesClips(const TFSSpec& folder);
 /// The small preview that an action camera or a drone writes beside each clip.
 bool IsClipPreview(const TFSSpec& file);
 
-/// The files that hold the audio of a P2 card's clip, one for each channel; empty for other files.
-std::vector<TFSSpec> ListSeparateAudio(const TFSSpec& clip);
+/// A P2 card's clip has its audio in other files, one for each channel.
+struct SeparateAudio {
+    std::vector<TFSSpec> files;
+    TCFString missingFile;  // the first channel's name, when the card says that it should be there
+};
+/// Empty for other files.
+SeparateAudio FindSeparateAudio(const TFSSpec& clip);

@@ -16,6 +16,17 @@
 #include <string_view>
 #include <utility>
 
+namespace {
+
+bool EndsInZeros(CBigFile& file) {
+    std::array<uint8_t, 64> bytes = {};
+    file.ReadAtMost(bytes.data(), bytes.size(),
+                    std::max<int64_t>(file.GetLength() - int64_t(bytes.size()), 0));
+    return IsAllZero(bytes);
+}
+
+}  // namespace
+
 DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     const TFSSpec file = tracks.at(0).track->GetMedia().GetDataReference().GetFile();
     if (!file.IsValid()) ThrowLException(kErrNotFound);
@@ -36,6 +47,7 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
     if (IsOgg()) chain_ = OggChain::Open(file);
     if (LacksContainer() && HoldsPiecesOfContainer(*file_)) damage_.gapTime = 1;
     damage_.mayLackAudio = demuxer_->GetFormatName() == "dv";
+    lacksFooter_ = demuxer_->GetFormatName() == "mxf" && GetStreams().size() == 1 && EndsInZeros(*file_);
     const std::vector<platform::DemuxerStream>& inFile = GetStreams();
     for (size_t i = 0; i < tracks.size(); ++i) {
         const Track& track = *tracks[i].track;
@@ -92,6 +104,12 @@ bool DemuxedSource::IsCutByZeros(const platform::Packet& packet) const {
     if (codec.starts_with("pcm")) return progress_.isCutByZeros;  // tells nothing
     if (frame.size() < kLeast || !IsAllZero(frame.last(kLeast))) return false;
     return !IsBare() || codec == "dvvideo";  // else the packet holds all up to the file's end
+}
+
+/// In a file of audio alone nothing but its missing footer tells this from silence.
+bool DemuxedSource::WasNeverWritten(const platform::Packet& packet) const {
+    return lacksFooter_ && GetStreams().at(size_t(packet.stream)).codec.codec.starts_with("pcm") &&
+           IsAllZero(packet.Data());
 }
 
 void DemuxedSource::CountBytes(const platform::Packet& packet) {
@@ -256,6 +274,10 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         }
         if (status) ThrowLException(status);
         CountBytes(read);
+        if (WasNeverWritten(read)) {
+            progress_.isLastPacketCut = true;
+            continue;
+        }
         const auto chosen = std::ranges::find(chosen_, read.stream, &ChosenStream::index);
         if (chosen == chosen_.end()) continue;
         if (chain_) FollowLink(*chosen);

@@ -30,6 +30,7 @@ private:
     bool LacksContainer() const { return IsBare() || demuxer_->GetFormatName() == "m4v"; }
     const std::vector<platform::DemuxerStream>& GetStreams() const;
     bool IsCutByZeros(const platform::Packet& packet) const;
+    bool WasNeverWritten(const platform::Packet& packet) const;
     void WatchForHole(int64_t place, int64_t time);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
     OSStatus ReadPacket(platform::Packet& packet);
@@ -74,5 +75,6 @@ private:
     std::optional<OggLink> oggLink_;   // those of other Ogg films
     std::vector<ChosenStream> chosen_;
     int64_t duration_ = 0;
-    bool isFresh_ = true;  // stands at the very start
+    bool lacksFooter_ = false;  // the end of an MXF file with one stream was never written
+    bool isFresh_ = true;       // stands at the very start
 };

@@ -34,7 +34,10 @@ public:
     }
     SourceDamage GetDamage() const override {
         SourceDamage damage;
-        for (const Part& part : parts_) damage.Add(part.source->GetDamage());
+        for (const Part& part : parts_) {
+            damage.Add(part.source->GetDamage());
+            damage.gaps.insert(damage.gaps.end(), part.lostEnds.begin(), part.lostEnds.end());
+        }
         return damage;
     }
     void Start(const ReaderTimeRange& range) override {
@@ -58,14 +61,23 @@ private:
         bool hasPacket = false;
         SourcePacket packet = {};
         int64_t time = INT64_MAX;  // of its next packet; an end comes with what follows it
+        std::vector<SourceDamage::Gap> lostEnds = {};
 
         void Advance(int64_t timeBefore) {
             hasPacket = source->Read(packet);
+            if (!hasPacket) NoteLostEnd(timeBefore);
             packet.stream += firstStream;
             time = !hasPacket                               ? INT64_MAX
                    : packet.isEnd                           ? timeBefore
                    : packet.packet.dts == platform::kNoTime ? timeBefore
                                                             : packet.packet.dts;
+        }
+        /// Behind the end of a file that breaks off, the others go on.
+        void NoteLostEnd(int64_t end) {
+            const SourceDamage damage = source->GetDamage();
+            if (!damage.breaksOff || damage.statedEnd <= end) return;
+            for (const Stream& stream : source->GetStreams())
+                lostEnds.push_back({stream.kind, {end, damage.statedEnd}, true});
         }
     };
     std::vector<Part> parts_;

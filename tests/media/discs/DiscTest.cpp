@@ -286,7 +286,7 @@ TEST(Disc, ClipsThatAreGoneComeWithTheOthers) {
            "P2/CONTENTS/VIDEO/0002CD.MXF"});
     EXPECT_EQ(list("P2"), (Names{"P2/CONTENTS/VIDEO/0002CD.MXF", "P2/CONTENTS/VIDEO/0001AB.MXF"}));
     fs::create_symlink(folder / "private/private.mxf", folder / "P2/CONTENTS/AUDIO/0002CD01.MXF");
-    EXPECT_EQ(NamesOf(ListSeparateAudio(TFSSpec(folder / "P2/CONTENTS/VIDEO/0002CD.MXF")), folder),
+    EXPECT_EQ(NamesOf(FindSeparateAudio(TFSSpec(folder / "P2/CONTENTS/VIDEO/0002CD.MXF")).files, folder),
               (Names{"P2/CONTENTS/AUDIO/0002CD00.MXF"}));
     write({"BD/BDAV/CLIPINF/00001.clpi", "BD/BDAV/CLIPINF/00002.clpi", "BD/BDAV/STREAM/00001.m2ts"});
     EXPECT_EQ(list("BD"), (Names{"BD/BDAV/STREAM/00001.m2ts", "BD/BDAV/STREAM/00002.m2ts"}));
