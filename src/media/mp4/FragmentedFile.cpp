@@ -151,13 +151,42 @@ bool IsTrailer(CBigFile& file, int64_t position) {
 
 void CFragmentedFile::OpenDataFork(int permission) {
     CBigFile::OpenDataFork(permission);
+    ordered_.reset();
+    ReadFragments();
+    if (PutInOrder()) ReadFragments();
+    PlaceLateFragments();
+    NoteSkippedNumbers();
+}
+
+/// Who joins a stream's pieces by name gets 10 before 9.
+bool CFragmentedFile::PutInOrder() {
+    if (!goesBack_ || !resumptions_.empty()) return false;
+    std::vector<Fragment> fragments = fragments_;
+    std::ranges::stable_sort(fragments, {}, &Fragment::seconds);
+    // Else they are recordings with clocks of their own.
+    if (std::ranges::adjacent_find(fragments, std::ranges::greater_equal(), &Fragment::number) !=
+        fragments.end())
+        return false;
+    std::vector<CVectoredFile::Extent> extents = {{0, fragments_[0].start}};
+    for (const Fragment& fragment : fragments) {
+        const auto next = std::ranges::upper_bound(fragments_, fragment.start, {}, &Fragment::start);
+        const int64_t end = next == fragments_.end() ? GetLength() : next->start;
+        extents.push_back({fragment.start, end - fragment.start});
+    }
+    ordered_ = std::make_unique<CVectoredFile>(std::make_shared<CBigFile>(GetLocation()), extents);
+    return true;
+}
+
+void CFragmentedFile::ReadFragments() {
     patches_.clear();
     resumptions_.clear();
     trackEnds_.clear();
     startSeconds_.reset();
     skips_.clear();
-    fragmentCount_ = lastNumber_ = 0;
-    breaksOff_ = countsFromHeader_ = lacksStart_ = false;
+    lateFragments_.clear();
+    fragments_.clear();
+    lastNumber_ = 0;
+    breaksOff_ = countsFromHeader_ = lacksStart_ = goesBack_ = false;
     const auto moov = FindAtom(*this, {FourCC("moov")});
     isFragmented_ = moov && FindAtom(*this, {FourCC("moov"), FourCC("mvex")});
     if (isFragmented_) {
@@ -165,14 +194,13 @@ void CFragmentedFile::OpenDataFork(int permission) {
         timeScales_ = ReadTimeScales(*this, *moov);
     }
     if (moov) FollowAtoms(moov->end);
-    PlaceLateFragments();
-    NoteSkippedNumbers();
 }
 
 void CFragmentedFile::FollowAtoms(int64_t start) {
     const int64_t length = GetLength();
     int attemptsLeft = 1000, atomsLeft = 1 << 24;
     std::optional<AtomPlace> last;
+    fragmentStart_ = start;
     for (int64_t position = start; position < length && atomsLeft > 0; --atomsLeft) {
         const auto atom = ReadAtomPlace(*this, position, length);
         const bool isSound =
@@ -180,6 +208,7 @@ void CFragmentedFile::FollowAtoms(int64_t start) {
                                                                      : IsTopLevelType(atom->type)));
         if (isSound) {
             if (atom->type == FourCC("moof")) ReadFragment(*atom);
+            if (atom->type == FourCC("mdat")) fragmentStart_ = atom->end;
             last = atom;
             position = atom->end;
             continue;
@@ -208,13 +237,15 @@ void CFragmentedFile::FollowAtoms(int64_t start) {
 }
 
 void CFragmentedFile::ReadFragment(const AtomPlace& moof) {
+    fragments_.push_back({std::exchange(fragmentStart_, moof.end)});
     for (const AtomPlace& child : ReadChildren(*this, moof)) {
         if (child.type == FourCC("mfhd")) {
             std::array<uint8_t, 8> bytes = {};
             ReadAtMost(bytes.data(), bytes.size(), child.body);
             const uint32_t number = ByteReader(std::span(bytes).subspan(4)).BE32();
-            if (++fragmentCount_ > 1 && number > lastNumber_ && number - lastNumber_ > 1)
+            if (fragments_.size() > 1 && number > lastNumber_ && number - lastNumber_ > 1)
                 skips_.push_back(moof.start);
+            fragments_.back().number = number;
             lastNumber_ = std::max(lastNumber_, number);
         } else if (child.type == FourCC("traf")) {
             const std::vector<AtomPlace> traf = ReadChildren(*this, child);
@@ -252,6 +283,9 @@ void CFragmentedFile::FollowTime(const AtomPlace& moof, const std::vector<AtomPl
     const uint32_t id = ByteReader(std::span(bytes).subspan(4)).BE32();
     const auto [track, isFirst] = trackEnds_.try_emplace(id);
     uint64_t& end = track->second;
+    goesBack_ |= time->isKnown && time->start < end;
+    double& seconds = fragments_.back().seconds;
+    seconds = std::min(seconds, double(time->start) / GetTimeScale(id));
     if (isFirst) {
         const auto indexed = indexedStarts_.find(id);
         const bool isLate = indexed != indexedStarts_.end() && indexed->second < time->start / 2;
@@ -292,13 +326,14 @@ double CFragmentedFile::GetTimeScale(uint32_t track) const {
 
 /// Some writers don't count fragments one by one.
 void CFragmentedFile::NoteSkippedNumbers() {
-    if (2 * skips_.size() > fragmentCount_) return;
+    if (2 * skips_.size() > fragments_.size()) return;
     resumptions_.insert(resumptions_.end(), skips_.begin(), skips_.end());
     std::ranges::sort(resumptions_);
 }
 
 size_t CFragmentedFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
-    const size_t read = CBigFile::ReadAtMost(buffer, count, position);
+    const size_t read = ordered_ ? ordered_->ReadAtMost(buffer, count, position)
+                                 : CBigFile::ReadAtMost(buffer, count, position);
     const auto endOf = [](const Patch& patch) { return patch.position + int64_t(patch.bytes.size()); };
     const int64_t end = position + int64_t(read);
     for (auto patch = std::ranges::upper_bound(patches_, position, {}, endOf);

@@ -6,7 +6,9 @@
 #include "core/files/CBigFile.h"
 #include "media/mp4/Atoms.h"
 
+#include <cfloat>
 #include <map>
+#include <memory>
 #include <optional>
 
 /// Any other file is read as it is.
@@ -24,6 +26,8 @@ public:
     bool LacksStart() const { return lacksStart_; }
 
 private:
+    void ReadFragments();
+    bool PutInOrder();
     void FollowAtoms(int64_t start);
     void ReadFragment(const AtomPlace& moof);
     void CorrectDataOffset(const AtomPlace& moof, const AtomPlace& tfhd);
@@ -31,6 +35,8 @@ private:
     void PlaceLateFragments();
     double GetTimeScale(uint32_t track) const;
     void NoteSkippedNumbers();
+
+    std::unique_ptr<CBigFile> ordered_;  // null when the fragments stand in their order
 
     struct Patch {
         int64_t position;
@@ -53,7 +59,14 @@ private:
         AtomPlace timeAtom;
     };
     std::vector<LateFragment> lateFragments_;
-    size_t fragmentCount_ = 0;
+    struct Fragment {
+        int64_t start;  // right behind the data of the one before it
+        uint32_t number = 0;
+        double seconds = DBL_MAX;
+    };
+    std::vector<Fragment> fragments_;
+    int64_t fragmentStart_ = 0;  // of the next one
+    bool goesBack_ = false;      // in time
     uint32_t lastNumber_ = 0;
     std::vector<int64_t> skips_;  // fragments in front of which numbers are missing
 };

@@ -32,3 +32,25 @@ TEST(FragmentedFile, FragmentsMayClaimAnyTime) {
     std::vector<uint8_t> read(bytes.size());
     EXPECT_EQ(file.ReadAtMost(read.data(), read.size(), 0), bytes.size());
 }
+
+TEST(FragmentedFile, PiecesOfAStreamAreReadInTheirOrder) {
+    const ScratchFolder folder;
+    const std::string in = "cd " + folder.GetPath().string() + " && ";
+    RunCommand(in +
+               "ffmpeg -v error -f lavfi -i testsrc2=s=48x32:d=5 -f lavfi -i sine=d=5 -c:v libx264 -g 25 "
+               "-c:a aac -hls_time 1 -start_number 8 -hls_segment_type fmp4 -hls_segment_filename %d a.m3u8");
+    RunCommand(in +
+               "cat init.mp4 8 9 10 11 12 >right; cat init.mp4 10 11 12 8 9 >wrong; cat init.mp4 8 10 11 12 "
+               "9 >sorted; "
+               "cat init.mp4 8 9 10 8 9 >again");
+    for (const auto& [name, expected] : {std::pair("right", "right"), std::pair("wrong", "right"),
+                                         std::pair("sorted", "right"), std::pair("again", "again")}) {
+        const std::vector<uint8_t> bytes = ReadWholeFile(folder / expected);
+        CFragmentedFile file{TFSSpec(folder / name)};
+        file.OpenDataFork();
+        std::vector<uint8_t> read(bytes.size());
+        EXPECT_EQ(file.ReadAtMost(read.data(), read.size(), 0), bytes.size());
+        EXPECT_TRUE(read == bytes) << name;
+        EXPECT_TRUE(file.GetResumptions().empty());
+    }
+}
