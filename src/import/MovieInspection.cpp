@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 namespace {
 
@@ -252,19 +251,26 @@ private:
         ReadCodedPictureInfo(bytes.GetBytes(), movie_, video);
     }
 
+    /// Some writers enable all tracks, so the first one counts. But some are empty.
+    static bool IsPreferred(const Track& track, int& bestRank) {
+        const bool isEmpty = !track.GetMedia().GetDemuxedStream() && track.GetMedia().GetSampleCount() == 0;
+        const int rank = 2 * !isEmpty + track.IsEnabled();
+        if (rank <= bestRank) return false;
+        bestRank = rank;
+        return true;
+    }
+
     void AddAudio(const Track& track) {
         if (info_.audioCount >= int32_t(info_.audio.size())) return;
         info_.audio[size_t(info_.audioCount)] = ReadAudioEntry(track);
-        if (track.IsEnabled() && !std::exchange(hasEnabledAudio_, true))
-            info_.selectedAudio = info_.audioCount;
+        if (IsPreferred(track, audioRank_)) info_.selectedAudio = info_.audioCount;
         ++info_.audioCount;
     }
 
     void AddSubtitle(const Track& track) {
         if (info_.subtitleCount >= int32_t(info_.subtitles.size())) return;
         info_.subtitles[size_t(info_.subtitleCount)] = ReadSubtitleEntry(track);
-        if (track.IsEnabled() && !std::exchange(hasEnabledSubtitle_, true))
-            info_.selectedSubtitle = info_.subtitleCount;
+        if (IsPreferred(track, subtitleRank_)) info_.selectedSubtitle = info_.subtitleCount;
         ++info_.subtitleCount;
     }
 
@@ -274,7 +280,7 @@ private:
     const Track* const main_;
     int videoTracks_ = 0, largestWidth_ = 0, largestHeight_ = 0;
     bool sizesDisagree_ = false, geometryChanged_ = false;
-    bool hasEnabledAudio_ = false, hasEnabledSubtitle_ = false;  // the first counts: some writers enable all
+    int audioRank_ = -1, subtitleRank_ = -1;  // of the selected one
 };
 
 }  // namespace

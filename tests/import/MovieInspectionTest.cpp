@@ -168,6 +168,14 @@ TEST(MovieInspection, TheMainAudioIsChosen) {
     EXPECT_EQ(Inspect(folder / "second.mp4").selectedAudio, 1);
     RunFFmpeg(inputs + "-c:v mpeg4 -c:a aac -disposition:a default " + folder / "all.mp4");
     EXPECT_EQ(Inspect(folder / "all.mp4").selectedAudio, 0) << "all are switched on";
+    std::vector<uint8_t> film = ReadWholeFile(folder / "all.mp4");
+    auto at = film.begin();
+    for (const std::string_view atom : {"soun", "stts", "stsc", "stsz", "stco"}) {
+        at = std::search(at, film.end(), atom.begin(), atom.end()) + 4;
+        if (atom != "soun") std::fill_n(at, atom == "stsz" ? 12 : 8, 0);
+    }
+    WriteWholeFile(folder / "empty.mp4", film);
+    EXPECT_EQ(Inspect(folder / "empty.mp4").selectedAudio, 1) << "the first has no samples";
 }
 
 TEST(SourceOpening, PicturesThatNobodySwitchedOnAreShown) {
