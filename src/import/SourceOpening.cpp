@@ -10,6 +10,7 @@
 #include "import/readers/COwnReader.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "media/mp4/Atoms.h"
+#include "media/mp4/FragmentedFile.h"
 #include "movies/MovieOpening.h"
 #include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
@@ -81,8 +82,12 @@ void RemoveEmptyStart(Movie& movie) {
 void NoteJoinedFile(Movie& movie, const TFSSpec& source) {
     CBigFile file(source);
     file.OpenDataFork();
+    if (!IsFollowedByMovieFile(file)) return;
+    CFragmentedFile fragments(source);
+    fragments.OpenDataFork();
+    if (fragments.HoldsOneStream()) return;
     Movie::Damage damage = movie.GetDamage();
-    damage.breaksOff |= IsFollowedByMovieFile(file);
+    damage.breaksOff = true;
     movie.SetDamage(damage);
 }
 

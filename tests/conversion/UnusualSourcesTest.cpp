@@ -138,6 +138,11 @@ const Case kCases[] = {
      "ff $V -movflags frag_keyframe+empty_moov -g 25 good.mp4; cp good.mp4 in.mp4; "
      R"(edit in.mp4 "at = d.index(b'mdhd') + 20; d[at:at + 4] = b'\xff' * 4")",
      "duration: 3.0", "good.mp4"},
+    {"FragmentsWithTheirHeaderTwice",
+     "ff $V $A -bf 0 -g 25 -movflags frag_keyframe+empty_moov+default_base_moof good.mp4; cp good.mp4 "
+     "in.mp4; "
+     "edit in.mp4 \"a = d.index(b'moof') - 4; b = d.index(b'moof', a + 8) - 4; d[b:b] = d[:a]\"",
+     "duration: 3.0", "good.mp4"},
     {"FragmentsOfFalseLength",
      Lying("-movflags frag_keyframe+empty_moov -g 25 -bf 0", "mp4",
            "for at in d.index(b'mdhd'), d.rindex(b'mdhd'): struct.pack_into('>I', d, at + 20, 0x10FFFFF0)"),

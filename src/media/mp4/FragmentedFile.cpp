@@ -186,22 +186,32 @@ void CFragmentedFile::ReadFragments() {
     lateFragments_.clear();
     fragments_.clear();
     lastNumber_ = 0;
-    breaksOff_ = countsFromHeader_ = lacksStart_ = goesBack_ = false;
+    breaksOff_ = countsFromHeader_ = lacksStart_ = hasOtherHeader_ = goesBack_ = false;
     const auto moov = FindAtom(*this, {FourCC("moov")});
     isFragmented_ = moov && FindAtom(*this, {FourCC("moov"), FourCC("mvex")});
     if (isFragmented_) {
         indexedStarts_ = ReadIndexedStarts(*this);
         timeScales_ = ReadTimeScales(*this, *moov);
     }
-    if (moov) FollowAtoms(moov->end);
+    if (moov) FollowAtoms(*moov);
 }
 
-void CFragmentedFile::FollowAtoms(int64_t start) {
+bool CFragmentedFile::HasSameBytes(const AtomPlace& atom, const AtomPlace& other) {
+    constexpr int64_t kMaxSize = 1 << 20;
+    const int64_t size = atom.end - atom.start;
+    if (size != other.end - other.start || size > kMaxSize) return false;
+    std::vector<uint8_t> bytes(static_cast<size_t>(size)), otherBytes(bytes.size());
+    return ReadAtMost(bytes.data(), bytes.size(), atom.start) == bytes.size() &&
+           ReadAtMost(otherBytes.data(), otherBytes.size(), other.start) == bytes.size() &&
+           bytes == otherBytes;
+}
+
+void CFragmentedFile::FollowAtoms(const AtomPlace& moov) {
     const int64_t length = GetLength();
     int attemptsLeft = 1000, atomsLeft = 1 << 24;
     std::optional<AtomPlace> last;
-    fragmentStart_ = start;
-    for (int64_t position = start; position < length && atomsLeft > 0; --atomsLeft) {
+    fragmentStart_ = moov.end;
+    for (int64_t position = moov.end; position < length && atomsLeft > 0; --atomsLeft) {
         const auto atom = ReadAtomPlace(*this, position, length);
         const bool isSound =
             atom && (!isFragmented_ || (atom->type == FourCC("moof") ? IsFragmentHeader(*this, *atom)
@@ -209,6 +219,7 @@ void CFragmentedFile::FollowAtoms(int64_t start) {
         if (isSound) {
             if (atom->type == FourCC("moof")) ReadFragment(*atom);
             if (atom->type == FourCC("mdat")) fragmentStart_ = atom->end;
+            if (atom->type == FourCC("moov")) hasOtherHeader_ |= !HasSameBytes(moov, *atom);
             last = atom;
             position = atom->end;
             continue;
@@ -283,7 +294,7 @@ void CFragmentedFile::FollowTime(const AtomPlace& moof, const std::vector<AtomPl
     const uint32_t id = ByteReader(std::span(bytes).subspan(4)).BE32();
     const auto [track, isFirst] = trackEnds_.try_emplace(id);
     uint64_t& end = track->second;
-    goesBack_ |= time->isKnown && time->start < end;
+    goesBack_ |= time->isKnown && !isFirst && time->start <= end;
     double& seconds = fragments_.back().seconds;
     seconds = std::min(seconds, double(time->start) / GetTimeScale(id));
     if (isFirst) {

@@ -24,11 +24,14 @@ public:
     const std::vector<int64_t>& GetResumptions() const { return resumptions_; }
     /// The file's index knows earlier fragments than the first one that is there.
     bool LacksStart() const { return lacksStart_; }
+    /// Headers between the fragments only repeat the first one: no other film begins there.
+    bool HoldsOneStream() const { return isFragmented_ && !goesBack_ && !hasOtherHeader_; }
 
 private:
     void ReadFragments();
     bool PutInOrder();
-    void FollowAtoms(int64_t start);
+    void FollowAtoms(const AtomPlace& moov);
+    bool HasSameBytes(const AtomPlace& atom, const AtomPlace& other);
     void ReadFragment(const AtomPlace& moof);
     void CorrectDataOffset(const AtomPlace& moof, const AtomPlace& tfhd);
     void FollowTime(const AtomPlace& moof, const std::vector<AtomPlace>& traf);
@@ -46,7 +49,7 @@ private:
     std::vector<int64_t> resumptions_;
     bool isFragmented_ = false, breaksOff_ = false;
     bool countsFromHeader_ = false;  // data offsets do: from the fragment's own
-    bool lacksStart_ = false;
+    bool lacksStart_ = false, hasOtherHeader_ = false;
     // By track:
     std::map<uint32_t, uint64_t> indexedStarts_;
     std::map<uint32_t, uint32_t> timeScales_;
