@@ -58,7 +58,7 @@ void EnableSomeVideo(Movie& movie) {
             IsSubtitleMedia(track.GetMedia()))
             continue;
         if (track.IsEnabled()) return;
-        if (!first) first = &track;
+        if (!first && track.GetMedia().GetSampleCount() > 1) first = &track;  // else it may be a cover
     }
     if (first) first->SetEnabled(true);
 }
