@@ -648,3 +648,23 @@ TEST(DamagedSourceWithCuts, LacksAnEndThatIsOnlyPartlyCutAway) {
                 testing::MatchesRegex("([^\n]*: Only (0\\.[89]|1\\.[0-4]) of the 2\\.3 seconds[^\n]*\n"
                                       "[^\n]*: Only 1\\.0 of the 2\\.0 seconds[^\n]*\n){3}"));
 }
+
+// Of the FLV film only pictures are missing, and the last one before them is to be shown for six seconds.
+TEST(DamagedSourceWithCuts, TellsOfAHoleThatBeginsInsideACut) {
+    const ScratchFolder folder;
+    const Outcome run = RunScript(folder, R"sh(
+        ff -f lavfi -i testsrc2=s=96x64:d=16 -f lavfi -i sine=r=48000:d=16 -c:v mpeg2video -c:a pcm_s16le a.nut
+        ff -i a.nut -c copy b.mxf
+        ff -i a.nut -c:v libx264 -g 25 -bf 1 -b_strategy 0 -sc_threshold 0 -c:a aac c.flv
+        edit a.nut "k = bytes.fromhex('4e4be4adeeca4569'); a = len(d) // 3; del d[d.index(k, a):d.index(k, 2 * a)]"
+        edit b.mxf "k = bytes.fromhex('060e2b34010201010d01030115'); a = len(d) // 3  # where a picture begins
+b = d.index(k, 2 * a); d[a:b] = bytes(b - a)"
+        edit c.flv "i = 13
+while i < len(d):
+    size, time = (int.from_bytes(d[i + at:i + at + 3], 'big') for at in (1, 4))
+    if d[i] == 9 and 5080 <= time < 11000: d[i:i + size] = bytes(size)
+    i += size + 15"
+        for film in a.nut b.mxf c.flv; do kavel-convert --cut 1-7 --cut 9- $film; done)sh");
+    EXPECT_THAT(run.errors,
+                testing::MatchesRegex("([^\n]*: Only (0\\.9|1\\.[01]) of the 3\\.0 seconds[^\n]*\n){3}"));
+}

@@ -232,7 +232,7 @@ void DecodedVideoStream::Show(TimedPicture picture) {
 
 void DecodedVideoStream::Close() {
     if (!shown_) return;
-    if (lastTime_ < window_.shown.end) lossMeter_.AddFrame({0, lastTime_ + lastDuration_}, 0);
+    if (lastTime_ < window_.shown.end) lossMeter_.Hold(lastTime_ + lastDuration_);
     const int64_t end = GetShown().end - window_.removed;
     const int64_t length = std::min(lastDuration_, end - shown_->time);
     Show({{}, shown_->time + std::max<int64_t>(length, 1)});

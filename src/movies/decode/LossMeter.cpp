@@ -31,6 +31,7 @@ void LossMeter::Begin(const ReaderTimeRange& window) {
     earlierWindows_ += window_.end - window_.start;
     window_ = window;
     end_ = window.start;
+    heldUntil_ = 0;
     lastFrameEnd_.reset();
 }
 
@@ -58,7 +59,7 @@ void LossMeter::AddSpoiled(int64_t start, int64_t duration) {
 }
 
 bool LossMeter::EndsInDamage() const {
-    return HasDamage({end_ - kReordering, kMaxReaderTime});
+    return HasDamage({GetEnd() - kReordering, kMaxReaderTime});
 }
 
 bool LossMeter::HasDamage(const ReaderTimeRange& range) const {
@@ -70,7 +71,7 @@ bool LossMeter::HasDamage(const ReaderTimeRange& range) const {
 bool LossMeter::GoesOn(const ReaderTimeRange& range) const {
     // What lies side by side in a file may be of moments this far apart, and a cut leaves out both.
     constexpr int64_t kInterleaving = kReaderTimeScale;
-    int64_t missing = std::max<int64_t>(range.end - std::max(end_, range.start), 0);
+    int64_t missing = std::max<int64_t>(range.end - std::max(GetEnd(), range.start), 0);
     for (const Gap& gap : gaps_)
         missing += std::max<int64_t>(std::min(gap.range.end, range.end + kInterleaving) -
                                          std::max(gap.range.start, range.start - kInterleaving),
@@ -90,8 +91,10 @@ StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, int64_t state
         if (first->start > gap.range.start + kNear) return 0;
         return std::max<int64_t>(std::min(gap.range.end, first->end) - gap.range.start, 0);
     };
-    const int64_t lostEnd = std::max(measure({{end_, window_.end}, true}), statedEnd - end_);
-    StreamLoss loss{.statedTime = earlierWindows_ + end_ - window_.start + lostEnd, .lostTime = lostEnd};
+    const int64_t lostBehind = measure({{end_, window_.end}, true}),
+                  end = std::max({GetEnd(), end_ + lostBehind, statedEnd});
+    StreamLoss loss{.statedTime = earlierWindows_ + end - window_.start,
+                    .lostTime = std::max(lostBehind, statedEnd - GetEnd())};
     for (const Gap& gap : gaps_) loss.lostTime += measure(gap);
     return loss;
 }

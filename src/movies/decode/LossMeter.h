@@ -21,6 +21,8 @@ public:
     void AddCrowded(int64_t duration) { crowdedTime_ += duration; }
     /// In order of time. Less than `rounding` between two frames is no gap.
     void AddFrame(const ReaderTimeRange& frame, int64_t rounding);
+    /// The last frame stays until then, unless others are lost behind it.
+    void Hold(int64_t end) { heldUntil_ = end; }
     /// The decoder refused something in this time.
     void AddDamage(const ReaderTimeRange& range);
     /// The decoder made up a part of this frame.
@@ -28,7 +30,7 @@ public:
     /// A frame of this length shows what the decoder made up since `start`.
     void AddSpoiled(int64_t start, int64_t duration);
 
-    int64_t GetEnd() const { return end_; }  // of the last frame
+    int64_t GetEnd() const { return std::max(end_, std::min(heldUntil_, window_.end)); }  // of the last frame
     bool EndsInDamage() const;
     /// The decoder refused or made up something in this time.
     bool HasDamage(const ReaderTimeRange& range) const;
@@ -47,7 +49,7 @@ private:
     };
 
     ReaderTimeRange window_;
-    int64_t end_ = 0, earlierWindows_ = 0;
+    int64_t end_ = 0, heldUntil_ = 0, earlierWindows_ = 0;
     std::optional<int64_t> lastFrameEnd_;
     int64_t crowdedTime_ = 0;
     std::vector<Gap> gaps_;

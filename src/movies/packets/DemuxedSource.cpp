@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <iterator>
 #include <ranges>
 #include <span>
 #include <string>
@@ -44,6 +43,10 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
         chosen_.push_back({stream.index, stream.timeFactor, place, nullptr});
     }
     Open();
+    statedSize_ = GetStatedSize(*demuxer_, file);
+    const double statedSeconds = tracks[0].track->GetMovie().GetDamage().statedSeconds;
+    lacksMiddle_ =
+        statedSize_ > file_->GetLength() && statedSeconds <= double(duration_) / kReaderTimeScale + 1;
     if (IsOgg()) chain_ = OggChain::Open(file);
     if (LacksContainer() && HoldsPiecesOfContainer(*file_)) damage_.gapTime = 1;
     damage_.mayLackAudio = demuxer_->GetFormatName() == "dv";
@@ -235,21 +238,16 @@ void DemuxedSource::NoteEndOfFile() {
     }
     // Some formats give every stream the length of the longest.
     // The last picture of a slide show stands for about as long as the one before it.
-    const ReaderTimeRange lastStep =
-        progress_.silences.empty() ? ReaderTimeRange{} : progress_.silences.back();
+    const ReaderTimeRange& lastStep = progress_.lastSilence;
     const bool isSlideShow = progress_.time - lastStep.end < kReaderTimeScale / 4;
     const int64_t lastLength = kReaderTimeScale + (isSlideShow ? lastStep.end - lastStep.start : 0);
     const bool endsEarly = damage_.breaksOff || duration_ - progress_.time > lastLength;
     // The length of a movie in fragments is only that of those which were found, an Ogg file's that of its
     // last page. A RealMedia file that is recorded claims an hour.
-    const int64_t statedSize = GetStatedSize(*demuxer_, file_->GetLocation());
-    const bool isUnknown = IsOgg() || (demuxer_->GetFormatName() == "rm" && statedSize == 0);
+    const bool isUnknown = IsOgg() || (demuxer_->GetFormatName() == "rm" && statedSize_ == 0);
     const bool isStated =
         !demuxer_->IsDurationGuessed() && !isUnknown && (demuxer_->IsSequential() || !damage_.breaksOff);
     if (endsEarly && isStated) damage_.statedEnd = duration_;
-    // Where the file is shorter than it says, though its end is there, packets are missing in the middle.
-    if (!endsEarly && statedSize > size)
-        std::ranges::copy(progress_.silences, std::back_inserter(damage_.holes));
 }
 
 void DemuxedSource::JumpTo(int64_t time) {
@@ -306,8 +304,10 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
             progress_.bare.AddPicture(read, demuxer_->GetStreams()[size_t(read.stream)].codec.codec, time,
                                       time >= progress_.time ? damage_ : ignored);
         WatchStream(packet.stream, read.followsGap, time);
-        if (!IsOgg() && time > progress_.time + kReaderTimeScale / 4)
-            progress_.silences.push_back({progress_.time, time});
+        if (!IsOgg() && time > progress_.time + kReaderTimeScale / 4) {
+            progress_.lastSilence = {progress_.time, time};
+            if (lacksMiddle_) damage_.holes.push_back(progress_.lastSilence);
+        }
         progress_.time = std::max(progress_.time, time + packet.packet.duration);
         if (packet.stream == GetLeadingStream()) {
             // DV frames lie side by side.

@@ -55,9 +55,9 @@ private:
         bool isLastPacketCut = false, isFromStart = false;
         bool isCutByZeros = false;  // the last packet
         BareStreamWatch bare = {};
-        size_t link = 0;                             // of a chain
-        std::vector<ReaderTimeRange> silences = {};  // when no stream has anything
-        std::map<size_t, int64_t> streamEnds = {};   // when the last packet of each begins
+        size_t link = 0;                            // of a chain
+        ReaderTimeRange lastSilence = {};           // when no stream had anything
+        std::map<size_t, int64_t> streamEnds = {};  // when the last packet of each begins
     } progress_;
     struct ChosenStream {
         int32_t index, timeFactor;
@@ -75,6 +75,8 @@ private:
     std::optional<OggLink> oggLink_;   // those of other Ogg films
     std::vector<ChosenStream> chosen_;
     int64_t duration_ = 0;
+    int64_t statedSize_ = 0;    // of the file; 0 unknown
+    bool lacksMiddle_ = false;  // the file is shorter than that, though its end is there
     bool lacksFooter_ = false;  // the end of an MXF file with one stream was never written
     bool isFresh_ = true;       // stands at the very start
 };

@@ -3,7 +3,9 @@
 #include "platform/codecs/ASFPacketTimes.h"
 #include "platform/codecs/OggPacketTimes.h"
 
+#include <deque>
 #include <map>
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -32,37 +34,50 @@ public:
     void NoteJump() override {
         PacketTimes::NoteJump();
         isBehindJump_ = true;
-        audioEnd_ = AV_NOPTS_VALUE;
+        audio_.reset();
+        uncertain_.clear();
         uncounted_ = 0;
     }
 
-private:
-    void Mend(AVPacket& packet) override {
-        KeepBesideAudio(packet);
-        ForgetDecodingTime(packet);
+    /// The audio of a picture's moment comes behind it.
+    bool AwaitsMore(const Packet& next) const override {
+        return audioLead_ && !isAudioLast_ && uncertain_.size() == 1 && uncertain_[0] == next.position;
     }
 
     /// Where a file's index was damaged, the library counts pictures on from those before, or leaves those of
     /// H.264 without times. The audio that lies beside them has the right ones.
-    void KeepBesideAudio(AVPacket& packet) {
-        const AVStream& stream = StreamOf(packet);
-        const auto toMicroseconds = [&](int64_t time) {
-            return av_rescale_q(time, stream.time_base, AV_TIME_BASE_Q);
-        };
-        const bool isVideo = KindOf(packet) == AVMEDIA_TYPE_VIDEO;
+    void Complete(Packet& next) override {
+        if (uncertain_.empty() || uncertain_[0] != next.position) return;
+        uncertain_.pop_front();
+        if (!audioLead_ || !audio_) return;
+        const AVRational timeBase = StreamOf(next).time_base;
+        const int64_t here = (isAudioLast_ ? audio_->start : audio_->end) - *audioLead_,
+                      late = here - av_rescale_q(next.dts + uncounted_, timeBase, AV_TIME_BASE_Q);
+        if (late > AV_TIME_BASE / 2) uncounted_ += av_rescale_q(late, AV_TIME_BASE_Q, timeBase);
+        next.dts += uncounted_;
+    }
+
+private:
+    void Mend(AVPacket& packet) override {
+        CompareWithAudio(packet);
+        ForgetDecodingTime(packet);
+    }
+
+    void CompareWithAudio(AVPacket& packet) {
+        const AVMediaType kind = KindOf(packet);
+        const bool isVideo = kind == AVMEDIA_TYPE_VIDEO;
         if (isVideo && packet.dts == AV_NOPTS_VALUE && packet.pts == AV_NOPTS_VALUE) packet.dts = counted_;
         if (packet.dts == AV_NOPTS_VALUE) return;
-        if (isVideo) counted_ = packet.dts + packet.duration;
-        if (KindOf(packet) == AVMEDIA_TYPE_AUDIO) audioEnd_ = toMicroseconds(packet.dts + packet.duration);
-        if (!isVideo || audioEnd_ == AV_NOPTS_VALUE) return;
-        if (packet.pts != AV_NOPTS_VALUE) {
-            audioLead_ = audioEnd_ - toMicroseconds(packet.dts);
-            return;
-        }
-        if (audioLead_ == AV_NOPTS_VALUE) return;
-        const int64_t late = audioEnd_ - audioLead_ - toMicroseconds(packet.dts + uncounted_);
-        if (late > AV_TIME_BASE / 2) uncounted_ += av_rescale_q(late, AV_TIME_BASE_Q, stream.time_base);
-        packet.dts += uncounted_;
+        isAudioLast_ = kind == AVMEDIA_TYPE_AUDIO;
+        const AVRational timeBase = StreamOf(packet).time_base;
+        const int64_t start = av_rescale_q(packet.dts, timeBase, AV_TIME_BASE_Q),
+                      end = av_rescale_q(packet.dts + packet.duration, timeBase, AV_TIME_BASE_Q);
+        if (isAudioLast_) audio_ = {start, end};
+        if (!isVideo) return;
+        counted_ = packet.dts + packet.duration;
+        if (packet.pts == AV_NOPTS_VALUE) return uncertain_.push_back(packet.pos);
+        uncounted_ = 0;
+        if (audio_) audioLead_ = audio_->end - start;
     }
 
     /// A file's index may leave out how pictures are reordered. The library then says that each is shown when
@@ -79,8 +94,14 @@ private:
 
     bool isBehindJump_ = false;       // the next picture
     std::map<int, bool> tellsOrder_;  // by stream: whether its pictures' order is known
-    int64_t audioEnd_ = AV_NOPTS_VALUE, audioLead_ = AV_NOPTS_VALUE;  // in microseconds
-    int64_t uncounted_ = 0;                                           // in the pictures' time base
+    struct Stretch {
+        int64_t start, end;
+    };
+    std::optional<Stretch> audio_;      // of the last packet, in microseconds
+    std::optional<int64_t> audioLead_;  // before the pictures beside it
+    bool isAudioLast_ = false;          // of the packets read so far
+    std::deque<int64_t> uncertain_;     // the places of pictures whose times the audio tells
+    int64_t uncounted_ = 0;             // in the pictures' time base
 };
 
 }  // namespace

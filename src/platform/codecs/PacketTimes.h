@@ -35,6 +35,7 @@ public:
 protected:
     virtual void Mend(AVPacket&) {}
     const AVStream& StreamOf(const AVPacket& packet) const { return *format_.streams[packet.stream_index]; }
+    const AVStream& StreamOf(const Packet& packet) const { return *format_.streams[packet.stream]; }
     AVMediaType KindOf(const AVPacket& packet) const { return StreamOf(packet).codecpar->codec_type; }
 
     int64_t counted_ = 0;  // the end of the last picture, since a jump

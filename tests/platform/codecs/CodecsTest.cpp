@@ -344,6 +344,32 @@ TEST(Codecs, JumpsInMXFFindTheirPictureAlsoWithoutAnIndex) {
     }
 }
 
+// There is an index for each ten seconds, and one of them is in the hole. A picture comes first behind it.
+TEST(Codecs, PicturesInMXFKeepTheirTimesBehindAHole) {
+    const ScratchFolder folder;
+    const auto readTimes = [](const std::string& film) {
+        std::map<int64_t, int64_t> times;  // by place
+        const auto demuxer = Demuxer::Open(film);
+        for (Packet packet; demuxer && demuxer->Read(packet) == kStatusOK;)
+            if (packet.stream == 0) times[packet.position] = std::max(packet.pts, packet.dts);
+        return times;
+    };
+    for (const char* coding : {"mpeg2video", "libx264"}) {
+        const std::string film =
+            MakeClip(folder / "a.mxf", "-s 96x64 -c:a pcm_s16le -ar 48000 -c:v " + std::string(coding), 16);
+        const std::map<int64_t, int64_t> times = readTimes(film);
+        const int64_t third = int64_t(std::filesystem::file_size(film)) / 3,
+                      end = times.lower_bound(2 * third)->first;
+        std::fstream(film, std::ios::in | std::ios::out | std::ios::binary).seekp(third)
+            << std::string(size_t(end - third), '\0');
+        int count = 0;
+        for (const auto& [place, time] : readTimes(film)) {
+            if (place < end) continue;
+            EXPECT_EQ(time, times.at(place)) << coding << ", picture " << ++count << " behind the hole";
+        }
+    }
+}
+
 TEST(Codecs, ASentenceOnASilentTapeIsFound) {
     const ScratchFolder folder;
     const auto makeFrame = [&](const std::string& audio) {
