@@ -128,8 +128,8 @@ struct Demuxer::Implementation {
     size_t incompleteBytes = 0;
     int32_t incompleteStatus = kStatusOK;  // what came behind them
     std::unique_ptr<PacketTimes> times;
-    std::optional<DVFrames> dvFrames;  // of such files
-    bool lacksIndex = false;           // and the library would only guess where a time lies
+    std::optional<DVFrames> dvFrames;     // of such files
+    std::optional<MXFPictures> pictures;  // of a file without an index; the library would only guess
 
     ~Implementation() {
         avformat_close_input(&format);
@@ -188,7 +188,7 @@ struct Demuxer::Implementation {
         formatName = format->iformat->name;
         times = PacketTimes::Make(*format, source);
         if (formatName == "dv") dvFrames.emplace(*format, source);
-        lacksIndex = formatName == "mxf" && !HasMXFIndex(source);
+        if (formatName == "mxf" && !HasMXFIndex(source)) pictures.emplace(source);
         if (options.findStreamInfo) UnwrapStarts();
         CorrectStarts();
         if (dvFrames && options.findStreamInfo) FindLateAudio();
@@ -361,36 +361,64 @@ struct Demuxer::Implementation {
         return kStatusOK;
     }
 
-    /// Reads from the start, and gives what comes from the last key picture on.
-    int32_t ReadUpTo(int stream, int64_t time) {
+    /// Gives what comes from the last key picture on; false when there is none. If the first picture is
+    /// known, it has to be that one.
+    bool ReadUpTo(int stream, int64_t time, const MXFPictures::Picture* first = nullptr) {
         constexpr size_t kMaxBytes = 256 << 20;
-        if (const int32_t status = JumpTo(stream, 0)) return status;
         size_t bytes = 0;
+        bool hasKey = false;
         for (bool isThere = false; !isThere && readAheadStatus == kStatusOK;) {
             Packet packet;
             readAheadStatus = ReadNext(packet);
             if (readAheadStatus != kStatusOK) break;
             const int64_t shown = packet.pts == kNoTime ? packet.dts : packet.pts;
-            isThere = packet.stream == stream && shown > time;
-            if ((packet.stream == stream && packet.key && !isThere) || bytes > kMaxBytes) {
+            const bool isPicture = packet.stream == stream;
+            if (isPicture && first &&
+                (packet.position != first->position || int64_t(packet.Size()) != first->size))
+                return false;
+            if (isPicture) first = nullptr;
+            isThere = isPicture && shown > time;
+            const bool isKey = isPicture && packet.key && !isThere;
+            hasKey |= isKey;
+            if (isKey || bytes > kMaxBytes) {
                 readAhead.clear();
                 bytes = 0;
             }
             bytes += GetMemoryOf(packet);
             readAhead.push_back(std::move(packet));
         }
-        return kStatusOK;
+        return hasKey;
     }
 
-    int32_t JumpTo(int stream, int64_t time) {
-        if (lacksIndex && time > 0) return ReadUpTo(stream, time);
-        times->NoteJump();
-        if (dvFrames) dvFrames->NoteJump();
+    /// Looks for the key picture ever earlier, and at last reads all from the start.
+    int32_t JumpWithoutIndex(int stream, int64_t time) {
+        constexpr int64_t kUsualGroup = 16;
+        const std::optional<MXFPictures::Picture> last = pictures->Find(time);
+        for (int64_t earlier = kUsualGroup; last && earlier < last->number; earlier *= 4) {
+            const std::optional<MXFPictures::Picture> from = pictures->Find(last->number - earlier);
+            if (!from || av_seek_frame(format, stream, from->position, AVSEEK_FLAG_BYTE) < 0) break;
+            ForgetPackets();
+            times->NoteJumpTo(from->number, *format->streams[stream]);
+            if (ReadUpTo(stream, time, &*from)) return kStatusOK;
+        }
+        const int32_t status = JumpTo(stream, 0);
+        if (status == kStatusOK) ReadUpTo(stream, time);
+        return status;
+    }
+
+    void ForgetPackets() {
         readAhead.clear();
         readAheadStatus = kStatusOK;
         incomplete.clear();
         incompleteBytes = 0;
         incompleteStatus = kStatusOK;
+    }
+
+    int32_t JumpTo(int stream, int64_t time) {
+        if (pictures && time > 0) return JumpWithoutIndex(stream, time);
+        times->NoteJump();
+        if (dvFrames) dvFrames->NoteJump();
+        ForgetPackets();
         if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
         const int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
         return error < 0 ? StatusFromAVError(error) : kStatusOK;

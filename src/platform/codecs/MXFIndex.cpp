@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <span>
-#include <vector>
 
 namespace platform {
 namespace {
@@ -33,13 +32,73 @@ bool HasPackAt(const ByteSource& file, int64_t position, uint8_t kind) {
            key[sizeof kPartition] == kind;
 }
 
+/// With the header partition, which other bytes may precede.
+std::vector<uint8_t> ReadHead(const ByteSource& file) {
+    constexpr size_t kMostBefore = 64 << 10;
+    return Read(file, 0, kMostBefore + 64);
+}
+
+size_t FindHeader(const std::vector<uint8_t>& head) {
+    return size_t(std::ranges::search(head, kPartition).begin() - head.begin());
+}
+
+/// A key, and the length of what follows it.
+struct Header {
+    std::vector<uint8_t> key;
+    int64_t end, size;  // of the header, in the file; of what follows
+
+    /// None where there is no whole one.
+    static std::optional<Header> Read(const ByteSource& file, int64_t position) {
+        constexpr uint8_t kStart[] = {0x06, 0x0E, 0x2B, 0x34};
+        constexpr size_t kMostLength = 9;
+        std::vector<uint8_t> bytes = platform::Read(file, position, kKey + kMostLength);
+        if (bytes.size() <= kKey || !std::ranges::equal(std::span(bytes).first(sizeof kStart), kStart))
+            return std::nullopt;
+        const uint8_t first = bytes[kKey];
+        const size_t more = first & 0x80 ? first & 0x7F : 0;
+        if (first == 0x80 || kKey + 1 + more > bytes.size()) return std::nullopt;
+        const uint64_t size = more ? GetBE(std::span(bytes).subspan(kKey + 1, more)) : first;
+        const int64_t end = position + int64_t(kKey + 1 + more);
+        if (size > uint64_t(file.length - end)) return std::nullopt;
+        bytes.resize(kKey);
+        return Header{std::move(bytes), end, int64_t(size)};
+    }
+
+    bool IsPicture() const {
+        constexpr uint8_t kEssence[] = {0x01, 0x02, 0x01, 0x01, 0x0D, 0x01, 0x03, 0x01};
+        constexpr uint8_t kKinds[] = {0x05, 0x15, 0x18};  // D-10, others, DV with its audio
+        return std::ranges::equal(std::span(key).subspan(4, sizeof kEssence), kEssence) &&
+               std::ranges::count(kKinds, key[12]) > 0;
+    }
+};
+
 }  // namespace
 
+MXFPictures::MXFPictures(const ByteSource& file) : file_(file), next_(int64_t(FindHeader(ReadHead(file)))) {}
+
+std::optional<MXFPictures::Picture> MXFPictures::Find(int64_t number) {
+    constexpr int64_t kMost = 10'000'000;  // days
+    while (next_ >= 0 && int64_t(places_.size()) <= std::min(number, kMost)) FindNext();
+    if (number < 0 || places_.empty()) return std::nullopt;
+    const int64_t found = std::min(number, int64_t(places_.size()) - 1);
+    const int64_t place = places_[size_t(found)];
+    const std::optional<Header> header = Header::Read(file_, place);
+    return header ? std::optional(Picture{found, place, header->size}) : std::nullopt;
+}
+
+void MXFPictures::FindNext() {
+    const std::optional<Header> header = Header::Read(file_, next_);
+    if (header && header->IsPicture()) {
+        if (track_.empty()) track_ = header->key;
+        if (header->key == track_) places_.push_back(next_);
+    }
+    next_ = header ? header->end + header->size : -1;
+}
+
 bool HasMXFIndex(const ByteSource& file) {
-    constexpr size_t kMostBefore = 64 << 10, kFooterPlace = 24, kPlaceSize = 8;
-    const std::vector<uint8_t> head = Read(file, 0, kMostBefore + 64);
-    const auto header = std::ranges::search(head, kPartition).begin();
-    const auto start = size_t(header - head.begin()), length = start + kKey;
+    constexpr size_t kFooterPlace = 24, kPlaceSize = 8;
+    const std::vector<uint8_t> head = ReadHead(file);
+    const size_t start = FindHeader(head), length = start + kKey;
     if (length >= head.size()) return false;
     const size_t fields = length + 1 + (head[length] & 0x80 ? head[length] & 0x7F : 0),
                  place = fields + kFooterPlace;

@@ -3,6 +3,7 @@
 #include "platform/codecs/ASFPacketTimes.h"
 #include "platform/codecs/OggPacketTimes.h"
 
+#include <algorithm>
 #include <deque>
 #include <map>
 #include <optional>
@@ -37,6 +38,13 @@ public:
         audio_.reset();
         uncertain_.clear();
         uncounted_ = 0;
+        jump_.reset();
+    }
+
+    void NoteJumpTo(int64_t picture, const AVStream& stream) override {
+        NoteJump();
+        counted_ = picture;
+        jump_ = {picture, stream.time_base, {}};
     }
 
     /// The audio of a picture's moment comes behind it.
@@ -59,8 +67,19 @@ public:
 
 private:
     void Mend(AVPacket& packet) override {
+        if (jump_ && packet.dts != AV_NOPTS_VALUE) CountFromJump(packet);
         CompareWithAudio(packet);
         ForgetDecodingTime(packet);
+    }
+
+    /// The library counts on from the last packet that it read, or from 0.
+    void CountFromJump(AVPacket& packet) {
+        const int64_t time = av_rescale_q(jump_->picture, jump_->timeBase, StreamOf(packet).time_base),
+                      start = std::clamp<int64_t>(time, 0, INT64_MAX / 4);  // whatever the file counts in
+        const int64_t shift =
+            jump_->shifts.try_emplace(packet.stream_index, start - packet.dts).first->second;
+        packet.dts += shift;
+        if (packet.pts != AV_NOPTS_VALUE) packet.pts += shift;
     }
 
     void CompareWithAudio(AVPacket& packet) {
@@ -102,6 +121,12 @@ private:
     bool isAudioLast_ = false;          // of the packets read so far
     std::deque<int64_t> uncertain_;     // the places of pictures whose times the audio tells
     int64_t uncounted_ = 0;             // in the pictures' time base
+    struct Jump {
+        int64_t picture;
+        AVRational timeBase;
+        std::map<int, int64_t> shifts;  // by stream: what its times lack
+    };
+    std::optional<Jump> jump_;  // where the library doesn't know the place
 };
 
 }  // namespace

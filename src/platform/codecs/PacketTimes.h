@@ -26,6 +26,8 @@ public:
     virtual void Complete(Packet& /*next*/) {}
     /// The next packet isn't the one behind the last.
     virtual void NoteJump() { counted_ = 0; }
+    /// Nor does the library know which one it is: the picture of this number.
+    virtual void NoteJumpTo(int64_t /*picture*/, const AVStream& /*stream*/) { NoteJump(); }
     /// The file doesn't say when its pictures are shown, and the library takes the first one's time for its
     /// start.
     virtual bool TellsOnlyDecoding(const AVStream& /*stream*/) const { return false; }

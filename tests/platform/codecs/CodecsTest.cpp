@@ -322,25 +322,42 @@ TEST(Codecs, PicturesInMXFKeepTheirTimesWhenReadingBeginsWithAJump) {
 }
 
 // As a camera's film is whose copy broke off: its index stands at its end.
-TEST(Codecs, JumpsInMXFFindTheirPictureAlsoWithoutAnIndex) {
+TEST(Codecs, JumpsInMXFFindTheirPlaceAlsoWithoutAnIndex) {
     const ScratchFolder folder;
-    const std::string film = MakeClip(
-        folder / "a.mxf", "-vf noise=alls=60:allf=t -c:v mpeg2video -g 5 -q 2 -c:a pcm_s16le -ar 48000", 4);
-    std::filesystem::resize_file(film, std::filesystem::file_size(film) * 2 / 3);
-    const auto demuxer = Demuxer::Open(film);
-    ASSERT_TRUE(demuxer);
-    std::map<int64_t, int64_t> places;
-    for (Packet packet; demuxer->Read(packet) == kStatusOK;)
-        if (packet.stream == 0) places[packet.dts] = packet.position;
-    EXPECT_GT(places.size(), 60u);
-    for (const int64_t time : {50, 22}) {
-        ASSERT_EQ(demuxer->Seek(0, time), kStatusOK);
-        Packet packet;
-        while (demuxer->Read(packet) == kStatusOK && packet.stream != 0) {
+    for (const char* coding : {"mpeg2video -g 5 -bf 2 -q 2", "libx264 -g 20 -crf 10"}) {
+        const std::string film =
+            MakeClip(folder / "a.mxf",
+                     "-vf noise=alls=60:allf=t -c:a pcm_s16le -ar 48000 -c:v " + std::string(coding), 9);
+        std::filesystem::resize_file(film, std::filesystem::file_size(film) * 2 / 3);
+        std::ifstream file(film, std::ios::binary);
+        int64_t bytesRead = 0;
+        const auto readAt = [&](void* buffer, size_t count, int64_t position) {
+            file.clear();
+            file.seekg(position).read(static_cast<char*>(buffer), std::streamsize(count));
+            bytesRead += file.gcount();
+            return int64_t(file.gcount());
+        };
+        const int64_t length = int64_t(std::filesystem::file_size(film));
+        const auto demuxer = Demuxer::Open(ByteSource{readAt, length}, film);
+        ASSERT_TRUE(demuxer);
+        std::map<std::pair<int, int64_t>, int64_t> places;  // by stream and time
+        for (Packet packet; demuxer->Read(packet) == kStatusOK;)
+            places[{packet.stream, packet.dts}] = packet.position;
+        EXPECT_GT(places.size(), 270u);
+        for (const int64_t time : {139, 22, 75, 1000}) {
+            bytesRead = 0;
+            ASSERT_EQ(demuxer->Seek(0, time), kStatusOK);
+            EXPECT_LT(bytesRead, length * 3 / 4) << coding << " to " << time;
+            Packet packet;
+            for (int i = 0; i < 8 && demuxer->Read(packet) == kStatusOK; ++i) {
+                if (i == 0) {
+                    EXPECT_TRUE(packet.stream == 0 && packet.key && packet.dts <= time);
+                    EXPECT_GT(packet.dts, std::min<int64_t>(time, 150) - 22);
+                }
+                EXPECT_EQ(packet.position, (places[{packet.stream, packet.dts}]))
+                    << coding << " to " << time << ", packet " << i;
+            }
         }
-        EXPECT_GT(packet.dts, time - 7);
-        EXPECT_LE(packet.dts, time);
-        EXPECT_EQ(packet.position, places[packet.dts]);
     }
 }
 
