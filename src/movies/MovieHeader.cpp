@@ -11,6 +11,7 @@
 #include "movies/SharedTimes.h"
 #include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
+#include "movies/decode/DescribedCodec.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -32,16 +33,25 @@ public:
     MatrixRecord GetMatrix() {
         uint8_t words[36] = {};
         std::ranges::copy(Bytes(sizeof words), words);
-        return MatrixRecord::FromHeader(words);
+        const MatrixRecord matrix = MatrixRecord::FromHeader(words);
+        return CanBeTrue(matrix) ? matrix : MatrixRecord();
     }
 
 private:
+    static bool CanBeTrue(const MatrixRecord& matrix) {
+        constexpr double kLargest = 1000, kSmallest = 1e-6;
+        return std::max({std::abs(matrix.a), std::abs(matrix.b), std::abs(matrix.c), std::abs(matrix.d)}) <=
+                   kLargest &&
+               std::abs(matrix.a * matrix.d - matrix.b * matrix.c) >= kSmallest;
+    }
+
     bool wide_;
     uint32_t flags_;
 };
 
 struct MediaHeader {
     int32_t timeScale;
+    int64_t duration;  // 0 unknown; the samples tell it better, unless they are damaged
     uint16_t language;
 };
 
@@ -49,8 +59,9 @@ MediaHeader ReadMDHD(Bytes body) {
     HeaderFields in(body);
     in.GetTime(), in.GetTime();  // creation and modification
     const uint32_t timeScale = in.BE32();
-    in.GetTime();  // the duration: the samples tell it better
-    return {timeScale <= INT32_MAX ? int32_t(timeScale) : 0, in.BE16()};
+    const int64_t duration = in.GetTime();
+    return {timeScale <= INT32_MAX ? int32_t(timeScale) : 0,
+            duration > 0 && duration < UINT32_MAX ? duration : 0, in.BE16()};
 }
 
 /// A movie from a stranger could name any file as the place of its samples, and the result would hold its
@@ -121,7 +132,8 @@ void ReadELST(Bytes body, Track& track, int64_t start) {
     for (size_t i = 0; i < count; ++i) {
         int64_t duration = in.GetTime();
         int64_t mediaStart = in.GetSignedTime();
-        const int32_t rate = int32_t(in.BE32());  // 16.16; 0 holds one picture
+        int32_t rate = int32_t(in.BE32());            // 16.16; 0 holds one picture
+        if (rate <= 0 && count == 1) rate = 0x10000;  // but not throughout a film
         if (duration < 0 || duration > INT64_MAX / 4 - track.GetDuration() || mediaStart > INT64_MAX / 4)
             ThrowLException(kErrNoUsableStream);
         if (mediaStart < 0) {
@@ -145,6 +157,11 @@ void ReadELST(Bytes body, Track& track, int64_t start) {
             track.AppendEdit(duration, mediaStart, std::max<int64_t>(end - mediaStart, 1));
         }
     }
+}
+
+/// Damaged edits may hide all that the track has.
+void DropEditsThatShowNothing(Track& track) {
+    if (std::ranges::all_of(track.GetEdits(), &Edit::IsEmpty)) track.DeleteSegment(0, track.GetDuration());
 }
 
 /// Edits that show this last timestamp show all pictures that shared it.
@@ -202,19 +219,33 @@ bool IsEncrypted(OSType format) {
     }
 }
 
+/// Damaged durations can put a track's samples far behind the end that both its own header and the movie's
+/// state.
+bool PassesStatedEnd(const SampleTable& samples, const MediaHeader& header, double movieSeconds) {
+    const double mediaSeconds = double(header.duration) / header.timeScale,
+                 seconds = double(samples.GetDuration()) / header.timeScale;
+    return mediaSeconds > 0 && movieSeconds > 0 && seconds > 2 * std::max(mediaSeconds, movieSeconds) + 1;
+}
+
+/// For a damaged media header. That of audio is its sample rate, and pictures last as long as the movie.
+int32_t RecoverTimeScale(const SampleTable& samples, OSType type, double movieSeconds) {
+    if (type == FourCC("soun") && !samples.GetSampleDescriptions().empty())
+        return DescribeAudioCodec(samples.GetSampleDescriptions()[0].GetBytes()).sampleRate;
+    const double scale = double(samples.GetDuration()) / std::max(movieSeconds, 1e-3);
+    return int32_t(std::min(scale, double(INT32_MAX)));
+}
+
 /// A hole in the header has taken some of a track's tables. All are there in a healthy file, and hold all
 /// samples that it states.
 bool LacksSamples(Bytes stbl, const SampleTable& samples) {
     const auto has = [&](OSType type) { return !FindAtom(stbl, type).empty(); };
-    ByteReader sizes(FindAtom(stbl, FourCC("stsz")));
-    sizes.Skip(8);  // version, flags, the common size
     return !has(FourCC("stsd")) || !has(FourCC("stts")) || !has(FourCC("stsc")) ||
            !(has(FourCC("stco")) || has(FourCC("co64"))) || !(has(FourCC("stsz")) || has(FourCC("stz2"))) ||
-           samples.GetSampleCount() < sizes.BE32();
+           samples.GetSampleCount() < CountStatedSamples(stbl);
 }
 
 void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataReference& source,
-              size_t& entriesLeft) {
+              ChunkPlaces& places, size_t& entriesLeft) {
     HeaderFields header(FindAtom(trak, FourCC("tkhd")));
     header.GetTime(), header.GetTime();  // creation and modification
     const uint32_t id = header.BE32();
@@ -233,10 +264,14 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
     ByteReader handler(FindAtom(mdia, FourCC("hdlr")));
     handler.Skip(8);  // version, flags, pre_defined
     const OSType type = handler.BE32();
-    const MediaHeader mediaHeader = ReadMDHD(FindAtom(mdia, FourCC("mdhd")));
-    if (!id || movie.FindTrack(id) || !handler.IsGood() || mediaHeader.timeScale < 1) return;
+    const Bytes stbl = FindAtom(minf, FourCC("stbl"));
+    MediaHeader mediaHeader = ReadMDHD(FindAtom(mdia, FourCC("mdhd")));
+    const bool isMain = type == FourCC("vide") || type == FourCC("soun"),
+               hasTimeScale = mediaHeader.timeScale > 0;
+    if (!handler.IsGood() || (!hasTimeScale && !isMain)) return;
 
-    Track& track = movie.NewTrack(width, height, volume, id);
+    const bool isFree = id >= 1 && id <= INT32_MAX && !movie.FindTrack(id);
+    Track& track = movie.NewTrack(width, height, volume, isFree ? id : 0);
     track.SetEnabled(header.GetFlags() & 1);
     track.SetUsage(header.GetFlags() & 0x0E);
     track.SetLayer(layer);
@@ -244,20 +279,22 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
     track.SetMatrix(matrix);
     ReadTREF(FindAtom(trak, FourCC("tref")), track);
 
-    const Bytes stbl = FindAtom(minf, FourCC("stbl"));
-    auto samples = ReadSampleTables(stbl, type, entriesLeft);
-    const bool hasClock = !HasTooManySamplesPerSecond(*samples, mediaHeader.timeScale);
-    if (!hasClock) {
+    const double statedSeconds = double(statedDuration) / movie.GetTimeScale();
+    auto samples = ReadSampleTables(stbl, type, places, entriesLeft);
+    if (!hasTimeScale) mediaHeader.timeScale = std::max(RecoverTimeScale(*samples, type, statedSeconds), 1);
+    const bool hasClock = !HasTooManySamplesPerSecond(*samples, mediaHeader.timeScale) &&
+                          !PassesStatedEnd(*samples, mediaHeader, statedSeconds);
+    if (!hasClock && samples->GetEntryCount() > 0) {
         constexpr int32_t kUsualRate = 25;
         int64_t share = ConvertTime(statedDuration, movie.GetTimeScale(), mediaHeader.timeScale) /
                         int64_t(samples->GetEntryCount());
         if (IsTooShort(share, mediaHeader.timeScale)) share = mediaHeader.timeScale / kUsualRate;
-        samples =
-            ReadSampleTables(stbl, type, entriesLeft, int32_t(std::clamp<int64_t>(share, 1, INT32_MAX)));
+        samples = ReadSampleTables(stbl, type, places, entriesLeft,
+                                   int32_t(std::clamp<int64_t>(share, 1, INT32_MAX)));
     }
     entriesLeft -= std::min(samples->GetEntryCount(), entriesLeft);
-    if ((type == FourCC("vide") || type == FourCC("soun")) && LacksSamples(stbl, *samples))
-        movie.SetDamage({.statedSeconds = double(statedDuration) / movie.GetTimeScale(), .breaksOff = true});
+    if (isMain && LacksSamples(stbl, *samples))
+        movie.SetDamage({.statedSeconds = statedSeconds, .breaksOff = true});
     std::optional<SpreadSamples> spread;
     if (type == FourCC("vide") && hasClock) spread = SpreadSharedTimes(*samples, mediaHeader.timeScale);
     if (spread) samples = spread->samples;
@@ -272,6 +309,7 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
     if (IsEncrypted(media.GetFormat())) movie.SetProtected(true);
 
     if (hasClock) ReadELST(FindAtom(FindAtom(trak, FourCC("edts")), FourCC("elst")), track, start);
+    if (isMain) DropEditsThatShowNothing(track);
     if (spread) ShowLastPictures(track, spread->lastTime - start);
     if (track.GetEdits().empty())
         track.InsertMedia(
@@ -318,8 +356,9 @@ std::unique_ptr<Movie> ParseMovieHeader(std::span<const uint8_t> moov, const Dat
     // A table of a few bytes can state any number of samples; the file must have room for them.
     size_t entriesLeft =
         GetMaxSampleCount(std::max(uint64_t(source.GetFile().GetForkSize()), uint64_t(moov.size())));
+    ChunkPlaces places(moov, source.GetFile());
     for (AtomWalker walker(moov); const std::optional<Atom> atom = walker.Next();)
-        if (atom->type == FourCC("trak")) ReadTRAK(atom->body, *movie, duration, source, entriesLeft);
+        if (atom->type == FourCC("trak")) ReadTRAK(atom->body, *movie, duration, source, places, entriesLeft);
     // Only now: what is left to the demuxer has passed the same checks.
     const bool isFragmented = !FindAtom(moov, FourCC("mvex")).empty();
     if ((isFragmented || !hasTimeScale) && !movie->IsProtected()) ThrowLException(kErrNoUsableStream);

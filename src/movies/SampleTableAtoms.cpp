@@ -1,10 +1,14 @@
 #include "movies/SampleTableAtoms.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
+#include "core/files/CBigFile.h"
 #include "media/mp4/SampleDescription.h"
+#include "movies/decode/DescribedCodec.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 
 namespace {
@@ -62,7 +66,9 @@ public:
         if (body.size() < 12) return sizes;
         sizes.constant_ = GetBE32(body.data() + 4);
         sizes.count_ = GetBE32(body.data() + 8);
-        if (!sizes.constant_) sizes.SetRows(body.subspan(12), 32);
+        const Bytes rows = body.subspan(12);
+        if (sizes.count_ > 0 && rows.size() == 4 * sizes.count_) sizes.constant_ = 0;  // it was damaged
+        if (!sizes.constant_) sizes.SetRows(rows, 32);
         return sizes;
     }
     static SampleSizes FromSTZ2(Bytes body) {
@@ -103,6 +109,34 @@ private:
     uint32_t constant_ = 0;
 };
 
+Table ReadChunkOffsets(Bytes stbl, bool& areWide) {
+    const Bytes wide = FindAtom(stbl, FourCC("co64"));
+    areWide = !wide.empty();
+    return areWide ? Table(wide, 8) : Table(FindAtom(stbl, FourCC("stco")), 4);
+}
+
+/// No file has samples there.
+constexpr int64_t kNowhere = INT64_MAX / 2;
+
+/// A picture without bytes repeats the one before it. But where bytes are left over behind the chunk, its
+/// table has a hole.
+void MarkLostSamples(std::vector<SampleReference>& chunk, ChunkPlaces& places) {
+    constexpr int64_t kMostPadding = 512;
+    if (std::ranges::count(chunk, 0, &SampleReference::size) == 0) return;
+    const int64_t end = chunk.back().offset + chunk.back().size;
+    if (places.FindNext(chunk.front().offset, end) - end <= kMostPadding) return;
+    for (SampleReference& sample : chunk)
+        if (sample.size == 0) sample.offset = kNowhere, sample.size = 1;
+}
+
+/// Pictures come in another order than they are shown in, but not in one that would make the film longer.
+bool CanBeTrue(const std::vector<int64_t>& displayOffsets, const SampleTable& samples,
+               int64_t longestDuration) {
+    constexpr int64_t kMostReordered = 16;
+    const auto [smallest, largest] = std::ranges::minmax(displayOffsets);
+    return largest - smallest <= std::max(samples.GetDuration(), kMostReordered * longestDuration);
+}
+
 std::vector<Handle> ReadSampleDescriptions(Bytes stsd, uint32_t handlerType) {
     std::vector<Handle> descriptions;
     while (stsd.size() >= 16) {  // the first 8 bytes are version, flags and count, then what was read before
@@ -118,7 +152,66 @@ std::vector<Handle> ReadSampleDescriptions(Bytes stsd, uint32_t handlerType) {
     return descriptions;
 }
 
+/// Of uncompressed audio whose durations are damaged; no true one lasts long.
+bool IsSingleMoment(const Handle& description, uint32_t size, const Table& durations) {
+    constexpr uint32_t kLongest = 16;
+    const bool isDamaged = durations.GetCount() != 1 || durations.Get32(0, 4) - 1 >= kLongest;
+    return isDamaged && DescribeAudioCodec(description.GetBytes()).codec.starts_with("pcm") &&
+           int64_t(size) <= GetAudioPacketLayout(description).bytes;
+}
+
+/// The position itself when it lies in none.
+int64_t FindEndOfAtomAround(const TFSSpec& location, int64_t position) {
+    CBigFile file(location);
+    file.OpenDataFork();
+    std::optional<AtomPlace> atom = ReadAtomPlace(file, 0, file.GetLength());
+    while (atom && atom->end <= position) atom = ReadAtomPlace(file, atom->end, file.GetLength());
+    return atom ? atom->end : position;
+}
+
 }  // namespace
+
+void ChunkPlaces::ReadStarts() {
+    for (AtomWalker tracks(moov_); const std::optional<Atom> track = tracks.Next();) {
+        const Bytes minf = FindAtom(FindAtom(track->body, FourCC("mdia")), FourCC("minf"));
+        bool areWide = false;
+        const Table chunks = ReadChunkOffsets(FindAtom(minf, FourCC("stbl")), areWide);
+        for (size_t i = 0; i < chunks.GetCount(); ++i)
+            starts_.push_back(areWide ? int64_t(chunks.Get64(i)) : int64_t(chunks.Get32(i)));
+    }
+    std::ranges::sort(starts_);
+    const int64_t last = starts_.empty() ? 0 : starts_.back();
+    starts_.push_back(file_.IsValid() ? FindEndOfAtomAround(file_, last) : last);
+}
+
+int64_t ChunkPlaces::FindNext(int64_t start, int64_t end) {
+    if (starts_.empty()) ReadStarts();
+    auto next = std::ranges::lower_bound(starts_, end);
+    if (start == end && next != starts_.end()) ++next;  // the chunk itself
+    return next == starts_.end() ? end : *next;
+}
+
+int64_t CountStatedSamples(std::span<const uint8_t> stbl) {
+    const Bytes stsz = FindAtom(stbl, FourCC("stsz"));
+    ByteReader sizes(stsz.empty() ? FindAtom(stbl, FourCC("stz2")) : stsz);
+    sizes.Skip(8);  // version, flags, the common size
+    std::array<int64_t, 3> counts = {sizes.BE32()};
+
+    const Table durations(FindAtom(stbl, FourCC("stts")), 8);
+    for (size_t i = 0; i < durations.GetCount(); ++i) counts[1] += durations.Get32(i);
+
+    bool areWide = false;
+    const Table runs(FindAtom(stbl, FourCC("stsc")), 12);
+    const size_t end = ReadChunkOffsets(stbl, areWide).GetCount() + 1;
+    size_t chunk = 1;
+    for (size_t i = 0; i < runs.GetCount(); ++i) {
+        const size_t next = i + 1 < runs.GetCount() ? std::clamp<size_t>(runs.Get32(i + 1), chunk, end) : end;
+        counts[2] += int64_t(next - chunk) * runs.Get32(i, 4);
+        chunk = next;
+    }
+    std::ranges::sort(counts);
+    return counts[1];
+}
 
 AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t statedSampleSize) {
     const SampleDescriptionReader description(soundDescription.GetBytes());
@@ -156,7 +249,8 @@ AudioPacketLayout GetAudioPacketLayout(const Handle& soundDescription, int32_t s
 }
 
 std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stbl, uint32_t handlerType,
-                                                    size_t maxEntries, int32_t sampleDuration) {
+                                                    ChunkPlaces& places, size_t maxEntries,
+                                                    int32_t sampleDuration) {
     std::map<uint32_t, Bytes> atoms;
     for (AtomWalker walker(stbl); const std::optional<Atom> atom = walker.Next();)
         atoms.emplace(atom->type, atom->body);
@@ -169,21 +263,24 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
 
     const SampleSizes sizes = atoms.contains(FourCC("stsz")) ? SampleSizes::FromSTSZ(atoms[FourCC("stsz")])
                                                              : SampleSizes::FromSTZ2(atoms[FourCC("stz2")]);
-    const bool wideOffsets = atoms.contains(FourCC("co64"));
-    const Table chunks(atoms[wideOffsets ? FourCC("co64") : FourCC("stco")], wideOffsets ? 8 : 4);
+    bool wideOffsets = false;
+    const Table chunks = ReadChunkOffsets(stbl, wideOffsets);
     const Table chunkRuns(atoms[FourCC("stsc")], 12);
     const Table durations(atoms[FourCC("stts")], 8), offsets(atoms[FourCC("ctts")], 8);
     const bool hasOwnTimes = !sampleDuration || handlerType != FourCC("soun");
     const bool allSync = hasOwnTimes && !atoms.contains(FourCC("stss"));
     const Table syncSamples(atoms[FourCC("stss")], 4);
     // Audio whose samples are single moments (PCM and its simple relatives) comes in whole chunks.
-    const bool wholeChunks = handlerType == FourCC("soun") && sizes.GetConstant() &&
-                             durations.GetCount() == 1 && durations.Get32(0, 4) == 1;
+    const bool wholeChunks =
+        handlerType == FourCC("soun") && sizes.GetConstant() &&
+        ((durations.GetCount() == 1 && durations.Get32(0, 4) == 1) ||
+         IsSingleMoment(samples->GetSampleDescriptions()[0], sizes.GetConstant(), durations));
 
     if (!wholeChunks && sizes.GetCount() > maxEntries) ThrowLException(kErrCannotGrow);
 
     RunLengthCursor duration(durations), displayOffset(offsets);
     size_t sample = 0, run = 0, nextSync = 0;
+    int64_t longest = 0;
     std::vector<SampleReference> references;
     std::vector<int64_t> displayOffsets;
     for (size_t chunk = 0; chunk < chunks.GetCount() && chunkRuns.GetCount() && sample < sizes.GetCount();
@@ -192,9 +289,9 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
         const size_t inChunk = std::min<size_t>(chunkRuns.Get32(run, 4), sizes.GetCount() - sample);
         const size_t description = chunkRuns.Get32(run, 8);
         if (!inChunk) continue;
-        if (description < 1 || description > descriptionIndexes.size()) ThrowLException(kErrNoUsableStream);
+        if (description < 1 || description > descriptionIndexes.size()) break;
         int64_t position = int64_t(wideOffsets ? chunks.Get64(chunk) : chunks.Get32(chunk));
-        if (position < 0 || position > INT64_MAX / 2) ThrowLException(kErrNoUsableStream);
+        if (position < 0 || position > kNowhere) break;
 
         references.clear();
         if (wholeChunks) {
@@ -215,11 +312,14 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
                                       sync ? int16_t(0) : int16_t(SampleReference::kNotSync)});
                 if (offsets.GetCount()) displayOffsets.push_back(int32_t(displayOffset.Next()));
                 position += size;
+                longest = std::max<int64_t>(longest, length);
             }
+            MarkLostSamples(references, places);
         }
         samples->AddEntriesFromSampleRefs(references, descriptionIndexes[description - 1]);
         sample += inChunk;
     }
-    if (!displayOffsets.empty()) samples->SetEntriesDisplayOffsets(0, displayOffsets);
+    if (!displayOffsets.empty() && CanBeTrue(displayOffsets, *samples, longest))
+        samples->SetEntriesDisplayOffsets(0, displayOffsets);
     return samples;
 }

@@ -131,6 +131,22 @@ const Case kCases[] = {
     {"MP4WithAHoleInTheTableOfItsPictures",
      "ff $V $A -g 5 in.mp4; edit in.mp4 \"a = d.index(b'stsz') + 116; d[a:a + 100] = bytes(100)\"", 0,
      kAboutTwoThirds},
+    {"MP4WithoutTheNumberOfItsAudioPackets",
+     "ff $V $A in.mp4; edit in.mp4 \"a = d.rindex(b'stsz') + 12; d[a:a + 4] = bytes(4)\"", 0,
+     "Only 0\\.0 of the 3\\.[01] seconds of sound"},
+    {"MOVWithADamagedDurationOfItsSamplesOfAudio",
+     "ff $V $A -c:a pcm_s16le in.mov; edit in.mov \"a = d.rindex(b'stts') + 16; d[a:a + 4] = b'odd!'\"", 0,
+     ""},
+    {"MP4WithAHoleBetweenKeyPictures",
+     "ff $V $A -g 75 in.mp4; edit in.mp4 \"a = d.index(b'stsz') + 16 + 4 * 25; d[a:a + 100] = bytes(100)\"",
+     0, kAboutTwoThirds},
+    {"MOVWithEmptySamplesThatRepeatAPicture",
+     "ff $V -c:v mjpeg in.mov; edit in.mov \"z = d.index(b'stsz') + 16; s = struct.unpack_from('>75I', d, "
+     "z)\n"
+     "m = d.index(b'mdat') - 4; n = sum(s[20:45])\n"
+     "d[z + 80:z + 180] = bytes(100); struct.pack_into('>I', d, m, struct.unpack_from('>I', d, m)[0] - n)\n"
+     "b = m + 8 + sum(s[:20]); del d[b:b + n]\"",
+     0, ""},
     {"ZeroedMatroska", Zeroed("-c:a aac", "in.mkv"), 0, kAboutAThird},
     {"ZeroedAVI", Zeroed("-c:v mjpeg -q 2", "in.avi"), 0, kAboutAThird},
     {"CutTransportStream", CutOff("-q 2", "in.ts") + "; truncate -s -1 in.ts", 0, kBreaksOff},

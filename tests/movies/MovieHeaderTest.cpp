@@ -243,6 +243,68 @@ TEST(MovieHeader, RefusesHeadersWithFragmentsInMemoryAndOpensTheirFiles) {
     EXPECT_NEAR(movie->GetSeconds(), 2.0, 0.1);
 }
 
+double GetShownSeconds(const Track& track) {
+    int64_t shown = 0;
+    for (const Edit& edit : track.GetEdits()) shown += edit.IsEmpty() ? 0 : edit.duration;
+    return double(shown) / track.GetMovie().GetTimeScale();
+}
+
+TEST(MovieHeader, ADamagedTableIsOutvotedByTheOthers) {
+    struct Case {
+        const char* damage;
+        const char* table;
+        size_t track;   // pictures, sound
+        size_t offset;  // behind version and flags
+        uint32_t value;
+    };
+    constexpr Case kCases[] = {
+        {"the pictures' edit begins nowhere", "elst", 0, 8, 0x9ABCDEF0},
+        {"the sound's edit begins nowhere", "elst", 1, 8, 0x9ABCDEF0},
+        {"the pictures' edit stands still", "elst", 0, 12, 0},
+        {"the sound's edit stands still", "elst", 1, 12, 0},
+        {"the pictures have no time scale", "mdhd", 0, 8, 0},
+        {"the sound has no time scale", "mdhd", 1, 8, 0},
+        {"a picture lasts for days", "stts", 0, 8, 0x7ABCDEF0},
+        {"a picture is shown days later", "ctts", 0, 40, 0x7ABCDEF0},
+        {"one size for all pictures, though each has its own", "stsz", 0, 0, 256},
+        {"one size for all packets, though each has its own", "stsz", 1, 0, 256},
+        {"the sound's track has no number", "tkhd", 1, 8, 0},
+        {"the sound's track has the pictures' number", "tkhd", 1, 8, 1},
+        {"the pictures' track has a number that can't be", "tkhd", 0, 8, 0xFFFFFFFF},
+    };
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.mp4", "-c:v libx264 -bf 2 -c:a aac");
+    CBigFile file{TFSSpec(path)};
+    file.OpenDataFork();
+    const std::vector<uint8_t> header = ReadMovieHeaderOfFile(file).CopyBytes();
+    const std::unique_ptr<Movie> whole = ParseMovieHeader(header, Source(path));
+    ASSERT_EQ(whole->GetTrackCount(), 2u);
+    const auto find = [&](std::string_view table, size_t track) {
+        auto place = header.begin();
+        for (size_t i = 0; i <= track; ++i)
+            place = std::search(place + 1, header.end(), table.begin(), table.end());
+        return size_t(place - header.begin()) + 8;
+    };
+    for (const auto& [damage, table, index, offset, value] : kCases) {
+        SCOPED_TRACE(damage);
+        std::vector<uint8_t> damaged = header;
+        std::ranges::copy(ByteWriter().BE32(value).Get(),
+                          damaged.begin() + ptrdiff_t(find(table, index) + offset));
+        const std::unique_ptr<Movie> movie = ParseMovieHeader(damaged, Source(path));
+        ASSERT_EQ(movie->GetTrackCount(), 2u);
+        const Track &found = movie->GetTrack(index), &expected = whole->GetTrack(index);
+        EXPECT_NEAR(GetShownSeconds(found), GetShownSeconds(expected), 0.1);
+        const SampleTable &samples = found.GetMedia().GetSamples(), &all = expected.GetMedia().GetSamples();
+        ASSERT_EQ(samples.GetEntryCount(), all.GetEntryCount());
+        const SampleTable::Entry last = samples.GetEntry(samples.GetEntryCount() - 1),
+                                 expectedLast = all.GetEntry(all.GetEntryCount() - 1);
+        EXPECT_EQ(last.offset, expectedLast.offset);
+        EXPECT_EQ(last.size, expectedLast.size);
+        EXPECT_NEAR(double(last.time) / found.GetMedia().GetTimeScale(),
+                    double(expectedLast.time) / expected.GetMedia().GetTimeScale(), 0.1);
+    }
+}
+
 TEST(MovieHeader, DamagedHeadersGiveAStatus) {
     ScratchFolder scratch;
     const std::string path = MakeClip(scratch / "a.mov", "-c:v libx264 -c:a pcm_s16le", 1);

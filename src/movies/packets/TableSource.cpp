@@ -128,10 +128,7 @@ public:
                        : int32_t(int64_t(count) / packetLayout_.samples * packetLayout_.bytes);
         }
 
-        // Pictures without bytes repeat the one before them. Key pictures can't, nor can audio: there the
-        // table has a hole.
-        isInHole_ = entry_.size == 0 && kind_ != StreamKind::Subtitle && (isInHole_ || entry_.IsSync());
-        const bool isThere = !isInHole_ && data_->Holds(offset, size);
+        const bool isThere = data_->Holds(offset, size);
         if (isThere) {
             out.packet = platform::Packet(size_t(size));
             if (out.packet.Size() != size_t(size)) ThrowLException(kErrNoMemory);
@@ -276,7 +273,6 @@ private:
     size_t index_ = 0;
     SampleTable::Entry entry_;
     int32_t samplesDone_ = 0;  // of the entry's run
-    bool isInHole_ = false;
     int32_t description_ = 0;
     SampleData* data_ = nullptr;
     AudioPacketLayout packetLayout_;
