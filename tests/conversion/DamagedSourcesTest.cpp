@@ -684,3 +684,20 @@ while i < len(d):
     EXPECT_THAT(run.errors,
                 testing::MatchesRegex("([^\n]*: Only (0\\.9|1\\.[01]) of the 3\\.0 seconds[^\n]*\n){3}"));
 }
+
+TEST(DamagedSourceWithCuts, LacksWhatIsMissingFromAPartThatIsCutAwayOn) {
+    const ScratchFolder folder;
+    const Outcome run = RunScript(folder, R"sh(
+        V=${V/d=3/d=12} A=${A/d=3/d=12}
+        ff $V $A -q 2 -c:a ac3 a.vob 2>log; ff $V -q 2 b.mpg; ff $V $A -muxrate 8M c.ts
+        edit a.vob "k = b'\0\0\1\xB3'; a = d.index(k, len(d) // 3) // 2048 * 2048 + 8192
+del d[a:d.index(k, 2 * a) // 2048 * 2048]"
+        edit b.mpg "k = b'\0\0\1\xB3'; p = b'\0\0\1\0'; a = d.index(p, d.index(p, d.index(k, len(d) // 3)) + 9)
+b = d.index(k, 2 * a) // 2048 * 2048; d[a:b] = bytes(b - a)"
+        edit c.ts 'p = [p for p in range(0, len(d), 188) if d[p + 1] & 1 and d[p + 2] == 1]; n = len(p) // 3
+for a in reversed(p[n:2 * n]): del d[a:a + 188]'
+        kavel-convert --encoder QT --cut 0-6.2 --cut 8.6- a.vob
+        for film in b.mpg c.ts; do kavel-convert --encoder QT --cut 0-7.2 --cut 7.7- $film; done)sh");
+    EXPECT_THAT(run.errors,
+                testing::MatchesRegex("([^\n]*: Only 0\\.[0-6] of the (0\\.5|2\\.4) seconds[^\n]*\n){3}"));
+}

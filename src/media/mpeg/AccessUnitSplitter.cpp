@@ -38,6 +38,7 @@ void AccessUnitSplitter::Restart() {
     start_ = 0;
     marks_.clear();
     units_.clear();
+    losses_ = 0;
 }
 
 AccessUnit AccessUnitSplitter::TakeUnit() {

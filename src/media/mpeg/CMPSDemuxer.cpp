@@ -64,6 +64,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     for (PIDState& state : states_) {
         state.inPacket = false;
         state.counter = 0xFF;
+        state.losses = 0;
         state.lastPosition = -1;
         state.header.clear();
     }
@@ -84,6 +85,32 @@ void CMPSDemuxer::Seek(int64_t position) {
     }
 }
 
+/// Only transport streams number their packets.
+void CMPSDemuxer::RecallPackets(std::span<const int32_t> streamIDs) {
+    constexpr int64_t kBlock = av::kTSPacketSize * 1024, kFarthest = 16 << 20;
+    if (layout_ != Layout::kTransportStream) return;
+    std::set<int> awaited;
+    for (int pid = 0; pid < int(states_.size()); ++pid)
+        if (IsSelected(pid) && std::ranges::count(streamIDs, GetStreamID(pid))) awaited.insert(pid);
+    std::vector<uint8_t> block;
+    for (int64_t end = windowPosition_; end > 0 && !awaited.empty() && windowPosition_ - end < kFarthest;) {
+        const int64_t start = std::max<int64_t>(end - kBlock, 0);
+        block.resize(size_t(end - start));
+        size_t at =
+            file_->ReadAtMost(block.data(), block.size(), start) / av::kTSPacketSize * av::kTSPacketSize;
+        while (at > 0 && !awaited.empty()) {
+            at -= av::kTSPacketSize;
+            const av::TSPacketRef packet{&block[at]};
+            if (block[at] != av::kTSSyncByte || packet.HasTransportError() || packet.IsScrambled()) continue;
+            const int pid = packet.GetPID();
+            if (!awaited.contains(pid) || av::TSPacketGetPayload(packet).empty()) continue;
+            states_[size_t(pid)].counter = uint8_t(packet.GetContinuityCounter());
+            awaited.erase(pid);
+        }
+        end = start;
+    }
+}
+
 void CMPSDemuxer::SelectStreams(std::span<const int32_t> streamIDs) {
     for (PIDState& state : states_) {
         state.selected = false;
@@ -96,6 +123,12 @@ void CMPSDemuxer::SelectStreams(std::span<const int32_t> streamIDs) {
 
 bool CMPSDemuxer::IsSelected(int32_t streamID) const {
     return states_[size_t(streamID)].selected;
+}
+
+/// The one as which packets of this PID are delivered.
+int32_t CMPSDemuxer::GetStreamID(int pid) const {
+    const int32_t id = states_[size_t(pid)].streamID;
+    return id >= 0 ? id : pid;
 }
 
 bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
@@ -244,7 +277,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         ++state.losses;
     packet.losses = state.losses;
 
-    packet.streamID = state.streamID >= 0 ? state.streamID : pid;
+    packet.streamID = GetStreamID(pid);
     if (ref.StartsUnit()) {
         state.header.clear();
         return StartPES(state, payload, packet);
@@ -300,11 +333,8 @@ bool CMPSDemuxer::StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSP
 }
 
 bool CMPSDemuxer::EndsInGarbage(int32_t streamID) const {
-    for (size_t pid = 0; pid < states_.size(); ++pid) {
-        const PIDState& state = states_[pid];
-        if (state.selected && (state.streamID >= 0 ? state.streamID : int32_t(pid)) == streamID)
-            return state.isGarbage;
-    }
+    for (int pid = 0; pid < int(states_.size()); ++pid)
+        if (IsSelected(pid) && GetStreamID(pid) == streamID) return states_[size_t(pid)].isGarbage;
     return false;
 }
 

@@ -37,7 +37,7 @@ struct MPSPacket {
 
     int64_t position = 0;  // of the pack or packet in the presented stream
     SourceClock clock{};
-    uint32_t losses = 0;  // how often packets of this stream were missing before it
+    uint32_t losses = 0;  // how often packets of this stream were missing before it, since the last jump
 };
 
 /// Positions count in the stream as the file presents it: 188-byte packets, joined set parts, ranges put
@@ -61,6 +61,10 @@ public:
     int64_t GetFileSize() const { return fileSize_; }
     /// Moves the read position: in transport streams to a whole packet, in program streams to the next pack.
     virtual void Seek(int64_t position);
+
+    /// After a jump: looks for the packets that came last before it, so that what is missing in between
+    /// shows.
+    void RecallPackets(std::span<const int32_t> streamIDs);
 
     /// Only packets of these streams are delivered; all when none was ever chosen.
     void SelectStreams(std::span<const int32_t> streamIDs);
@@ -129,6 +133,7 @@ private:
     void Consume(size_t count);
     void PassOver(size_t count);
     bool IsSelected(int32_t streamID) const;
+    int32_t GetStreamID(int pid) const;
 
     std::shared_ptr<CBigFile> file_;
     Layout layout_ = Layout::kNone;

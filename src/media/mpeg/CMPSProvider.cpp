@@ -339,8 +339,13 @@ void CMPSProvider::SeekToTime(int64_t time) {
         const MPSAccessUnit* unit = reader.ReadMainUnit();
         if (start > 0 && (!unit || unit->time == MPSAccessUnit::kNoTime || unit->time > time)) continue;
         Seek(start);
-        return;
+        break;
     }
+    // Pictures go on from a key frame that is there. Audio may be missing at this place.
+    std::vector<int32_t> audio;
+    for (const ChosenStream& stream : reader.streams)
+        if (!IsVideoCodec(stream.codec) && !IsSubtitleCodec(stream.codec)) audio.push_back(stream.streamID);
+    RecallPackets(audio);
 }
 
 /// Reads until another unit may be ready; false at the end.

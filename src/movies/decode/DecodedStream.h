@@ -24,6 +24,8 @@ public:
     /// Goes on in another part of the source, whose packets follow.
     void Begin(const ReadingWindow& window);
     void Decode(const SourcePacket& packet);
+    /// Behind this window the stream goes on at this time.
+    void SetNext(int64_t time) { lossMeter_.SetNext(time); }
     void Finish() { Drain(), EndSegment(); }  // no packet follows in this window
     virtual void Close() {}                   // and no window
     /// Forgets all that was read: what comes next begins at the window after it.

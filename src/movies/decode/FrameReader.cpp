@@ -284,6 +284,7 @@ private:
         Lane& lane = lanes[packet.stream];
         if (packet.isEnd) {
             lane.isRead = true;
+            if (packet.packet.pts != platform::kNoTime) lane.decoded->SetNext(packet.packet.pts);
         } else if (lane.IsSubtitle()) {
             lane.decoded->Decode(packet);
         } else {

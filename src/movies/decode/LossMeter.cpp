@@ -27,15 +27,31 @@ void AppendRange(std::vector<ReaderTimeRange>& ranges, const ReaderTimeRange& ra
 }
 
 void LossMeter::Begin(const ReaderTimeRange& window) {
-    if (end_ < window_.end) gaps_.push_back({{end_, window_.end}, true});
+    if (end_ < window_.end) gaps_.push_back(GetLastGap());
     earlierWindows_ += window_.end - window_.start;
     window_ = window;
     end_ = window.start;
     heldUntil_ = 0;
+    earlier_.reset();
+    next_.reset();
     lastFrameEnd_.reset();
 }
 
+/// What is missing may begin in a part that was cut away.
+void LossMeter::NoteEarlier(const ReaderTimeRange& frame) {
+    if (frame.end <= window_.start) earlier_ = std::max(earlier_.value_or(frame.end), frame.end);
+}
+
+int64_t LossMeter::FindGapStart() const {
+    return end_ == window_.start ? earlier_.value_or(end_) : end_;
+}
+
+LossMeter::Gap LossMeter::GetLastGap() const {
+    return {{FindGapStart(), next_.value_or(window_.end)}, {end_, window_.end}, !next_};
+}
+
 void LossMeter::FollowClock(const ReaderTimeRange& frame) {
+    NoteEarlier(frame);
     const int64_t length = frame.end - frame.start, lag = lastFrameEnd_.value_or(frame.start) - frame.start;
     // A larger step back is a piece that comes again.
     if (lag > length / 4 && lag < length * 2) AddCrowded(lag);
@@ -43,8 +59,9 @@ void LossMeter::FollowClock(const ReaderTimeRange& frame) {
 }
 
 void LossMeter::AddFrame(const ReaderTimeRange& frame, int64_t rounding) {
+    NoteEarlier(frame);
     const int64_t start = std::min(frame.start, window_.end);
-    if (start > end_ + rounding) gaps_.push_back({{end_, start}, false});
+    if (start > end_ + rounding) gaps_.push_back({{FindGapStart(), frame.start}, {end_, start}, false});
     end_ = std::clamp(frame.end, end_, window_.end);
 }
 
@@ -72,9 +89,11 @@ bool LossMeter::GoesOn(const ReaderTimeRange& range) const {
     // What lies side by side in a file may be of moments this far apart, and a cut leaves out both.
     constexpr int64_t kInterleaving = kReaderTimeScale;
     int64_t missing = std::max<int64_t>(range.end - std::max(GetEnd(), range.start), 0);
-    for (const Gap& gap : gaps_)
-        missing += std::max<int64_t>(std::min(gap.range.end, range.end + kInterleaving) -
-                                         std::max(gap.range.start, range.start - kInterleaving),
+    std::vector<ReaderTimeRange> pauses;
+    for (const Gap& gap : gaps_) pauses.push_back(gap.range);
+    for (const ReaderTimeRange& pause : Unite(std::move(pauses)))  // a cut may lie in one
+        missing += std::max<int64_t>(std::min(pause.end, range.end + kInterleaving) -
+                                         std::max(pause.start, range.start - kInterleaving),
                                      0);
     return missing <= (range.end - range.start) / 2;
 }
@@ -87,11 +106,12 @@ StreamLoss LossMeter::Measure(std::vector<ReaderTimeRange> damage, int64_t state
         const auto first =
             std::ranges::lower_bound(damage, gap.range.start - kNear, {}, &ReaderTimeRange::end);
         if (first == damage.end()) return 0;
-        if (!gap.isLast) return std::max<int64_t>(gap.range.end - std::max(gap.range.start, first->start), 0);
+        const auto [start, end] = gap.wanted;
+        if (!gap.isLast) return std::max<int64_t>(end - std::max(start, first->start), 0);
         if (first->start > gap.range.start + kNear) return 0;
-        return std::max<int64_t>(std::min(gap.range.end, first->end) - gap.range.start, 0);
+        return std::max<int64_t>(std::min(end, first->end) - start, 0);
     };
-    const int64_t lostBehind = measure({{end_, window_.end}, true}),
+    const int64_t lostBehind = measure(GetLastGap()),
                   end = std::max({GetEnd(), end_ + lostBehind, statedEnd});
     StreamLoss loss{.statedTime = earlierWindows_ + end - window_.start,
                     .lostTime = std::max(lostBehind, statedEnd - GetEnd())};

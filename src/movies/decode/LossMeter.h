@@ -15,6 +15,8 @@ class LossMeter {
 public:
     /// Frames of this part of the source follow.
     void Begin(const ReaderTimeRange& window);
+    /// The stream goes on behind this part, with a frame at this time.
+    void SetNext(int64_t time) { next_ = time; }
     /// Any frame that was decoded, shown or not. This is for streams whose frames tell how long they are.
     void FollowClock(const ReaderTimeRange& frame);
     /// The frames' timestamps leave no room for one of this length.
@@ -44,11 +46,16 @@ public:
 
 private:
     struct Gap {
-        ReaderTimeRange range;
-        bool isLast;  // in its window: the stream may simply have ended
+        ReaderTimeRange range;   // from frame to frame, as far as is known
+        ReaderTimeRange wanted;  // of that, in the window
+        bool isLast;             // the stream may simply have ended
     };
+    void NoteEarlier(const ReaderTimeRange& frame);
+    int64_t FindGapStart() const;
+    Gap GetLastGap() const;
 
     ReaderTimeRange window_;
+    std::optional<int64_t> earlier_, next_;  // the end of the last frame before the window, and the next one
     int64_t end_ = 0, heldUntil_ = 0, earlierWindows_ = 0;
     std::optional<int64_t> lastFrameEnd_;
     int64_t crowdedTime_ = 0;

@@ -21,11 +21,15 @@ MPEGDamageWatch::MPEGDamageWatch(const CMPSProvider& provider,
 
 void MPEGDamageWatch::Begin(int64_t time) {
     places_.clear();
-    for (size_t i = 0; i < streams_.size(); ++i)
-        places_.push_back({.time = time, .passedBytes = CountPassedBytes(i)});
+    for (size_t i = 0; i < streams_.size(); ++i) {
+        // Behind a jump audio may be missing up to its first unit. Pictures begin with a key picture.
+        const bool mayLackUnits = time > 0 && streams_[i].kind == StreamKind::Audio;
+        places_.push_back({.time = time, .passedBytes = CountPassedBytes(i), .hasUnits = mayLackUnits});
+    }
     startTime_ = time;
     lastEnd_ = latestTime_ = 0;
     last_.reset();
+    unreadableBytes_ = CountUnreadableBytes();
     hole_.reset();
     tornPictures_.Jump();
     followsLoss_ = false;
@@ -84,14 +88,15 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
     const auto size = int64_t(unit.bytes.size());
     if (IsBare() && largestUnit_ > 0 && size > int64_t(unit.width) * unit.height * 3 / 2)
         swallowedBytes_ += std::max<int64_t>(size - largestUnit_, 0);
-    const Stamp now{ToReaderTime(unit.time), IsBare() ? 0 : unit.pts - unit.time, CountUnreadableBytes(),
-                    unit.position};
+    const Stamp now{ToReaderTime(unit.time), IsBare() ? 0 : unit.pts - unit.time, unit.position};
     if (!last_) clockOffset_ = now.clockOffset;
+    // Jumps lead anywhere, also into the middle of a packet.
+    if (!last_ && provider_.GetUnreadableEnd() <= now.position) unreadableBytes_ = CountUnreadableBytes();
     const Stamp last = last_.value_or(now);
     last_ = now;
-    if (now.unreadableBytes > last.unreadableBytes) {
+    if (const int64_t bytes = CountUnreadableBytes(); bytes > unreadableBytes_) {
         if (!hole_) hole_ = {last.time, last.position};
-        hole_->bytes += now.unreadableBytes - last.unreadableBytes;
+        hole_->bytes += bytes - std::exchange(unreadableBytes_, bytes);
         hole_->behind = provider_.GetPosition();
     }
     constexpr int64_t kMoment = kReaderTimeScale / 2;
@@ -179,7 +184,7 @@ void MPEGDamageWatch::Finish() {
             damage_.gaps.push_back({streams_[i].kind, {places_[i].time, end}, true});
     }
     if (!last_) return;
-    const int64_t unreadable = (hole_ ? hole_->bytes : 0) + CountUnreadableBytes() - last_->unreadableBytes;
+    const int64_t unreadable = (hole_ ? hole_->bytes : 0) + CountUnreadableBytes() - unreadableBytes_;
     const int64_t unusedEnd = provider_.GetContentEnd() - lastEnd_;
     damage_.breaksOff |=
         provider_.IsLastPacketCut() || unusedEnd > std::max(kSmall, provider_.GetFileSize() / 20);

@@ -22,12 +22,13 @@ private:
     /// Where a stream's last unit was.
     struct Place {
         int64_t time = 0, passedBytes = 0;
-        bool hasUnits = false, followsGap = false;  // pieces of the stream are missing since then
+        bool hasUnits = false;    // or may have had some
+        bool followsGap = false;  // pieces of the stream are missing since then
     };
     /// What a unit of the first stream tells of its place.
     struct Stamp {
         int64_t time, clockOffset;  // the timestamp less the time, in ticks
-        int64_t unreadableBytes, position;
+        int64_t position;
     };
     /// Unreadable bytes that the units haven't passed yet.
     struct Hole {
@@ -59,6 +60,7 @@ private:
     int64_t largestUnit_ = 0;
 
     std::optional<Stamp> last_;
+    int64_t unreadableBytes_ = 0;  // up to there
     std::optional<Hole> hole_;
     bool followsLoss_ = false;  // pictures are missing since `last_`
     int64_t clockOffset_ = 0;

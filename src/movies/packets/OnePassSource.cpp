@@ -169,6 +169,7 @@ bool OnePassSource::Read(SourcePacket& packet) {
         const size_t stream = packet.stream;
         packet = {};
         packet.stream = stream;
+        packet.packet.pts = time;
         packet.isEnd = true;
         return true;
     }

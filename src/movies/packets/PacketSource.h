@@ -29,7 +29,8 @@ struct SourcePacket {
     size_t stream = 0;
     platform::Packet packet;
     std::shared_ptr<const SourceSegment> segment;
-    bool isEnd = false;  // no packet: the stream has no more for this range
+    /// No packet: the stream has no more for this range. The pts is that of its next one, if there is one.
+    bool isEnd = false;
 };
 
 class PacketSource {
