@@ -252,7 +252,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     const av::TSPacketRef ref{bytes};
     const int pid = ref.GetPID();
     if (follower_.IsTable(pid) && !follower_.GetStreams().empty() && !ref.HasTransportError() &&
-        follower_.Add(ref, *file_))
+        follower_.Add(ref, [this] { return ReadPrograms(*file_); }))
         FollowProgram();
     PIDState& state = states_[size_t(pid)];
     const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);

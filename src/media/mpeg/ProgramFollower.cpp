@@ -48,7 +48,7 @@ void ProgramFollower::Choose(std::span<const int32_t> streamIDs) {
     lastMap_.clear();
     home_ = nullptr;
     for (const int32_t id : streamIDs)
-        if (id >= 0 && size_t(id) < isTable_.size()) streams_.push_back({id, id});
+        if (id >= 0 && size_t(id) < isTable_.size()) streams_.push_back({.id = id, .pid = id});
 }
 
 bool ProgramFollower::GoHome() {
@@ -58,14 +58,14 @@ bool ProgramFollower::GoHome() {
     return hasChanged;
 }
 
-bool ProgramFollower::Add(const av::TSPacketRef& packet, CBigFile& file) {
+bool ProgramFollower::Add(const av::TSPacketRef& packet, const FirstPrograms& readFirst) {
     const int pid = packet.GetPID();
     bool hasChanged = false;
     collectors_[pid].Add(packet, [&](std::span<const uint8_t> section) {
         constexpr size_t kSmallestTable = 12;
         if (section.size() < kSmallestTable || !(section[5] & 1)) return;  // that of later
         if (pid == kPATPID && section[0] == kPATTable) TakePAT(section);
-        if (pid != kPATPID && section[0] == kPMTTable) hasChanged |= TakePMT(section, file);
+        if (pid != kPATPID && section[0] == kPMTTable) hasChanged |= TakePMT(section, readFirst);
     });
     return hasChanged;
 }
@@ -80,9 +80,9 @@ void ProgramFollower::TakePAT(std::span<const uint8_t> section) {
     }
 }
 
-const TransportTables::Program& ProgramFollower::GetHome(CBigFile& file) {
+const TransportTables::Program& ProgramFollower::GetHome(const FirstPrograms& readFirst) {
     if (home_) return *home_;
-    if (!firstPrograms_) firstPrograms_ = ReadPrograms(file);
+    if (!firstPrograms_) firstPrograms_ = readFirst();
     static const TransportTables::Program kNone;
     home_ = &kNone;
     // Programs may share streams, and some streams come only later.
@@ -98,9 +98,9 @@ const TransportTables::Program& ProgramFollower::GetHome(CBigFile& file) {
 
 /// Where several programs are, the number tells which one goes on. A single one may be joined from recordings
 /// of several channels.
-bool ProgramFollower::TakePMT(std::span<const uint8_t> section, CBigFile& file) {
+bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstPrograms& readFirst) {
     if (std::ranges::equal(lastMap_, section)) return false;
-    const TransportTables::Program& home = GetHome(file);
+    const TransportTables::Program& home = GetHome(readFirst);
     if (programCount_ != 1 && GetBE16(&section[3]) != home.number) return false;
     lastMap_.assign(section.begin(), section.end());
 
@@ -109,6 +109,8 @@ bool ProgramFollower::TakePMT(std::span<const uint8_t> section, CBigFile& file) 
     const std::vector<Stream> before = streams_;
     const auto take = [&](Stream& stream, const av::AVStreamPIDEntry* entry) {
         stream.pid = entry->pid;
+        const av::AVStreamPIDEntry* const first = Find(home.streams, stream.id);
+        stream.newKey = first && first->key != entry->key ? entry->key : av::kStreamNone;
         free.erase(free.begin() + (entry - free.data()));
     };
     for (Stream& stream : streams_) stream.pid = kNoPID;

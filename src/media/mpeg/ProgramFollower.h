@@ -6,6 +6,7 @@
 #include "media/mpeg/TransportTables.h"
 
 #include <bitset>
+#include <functional>
 #include <map>
 #include <optional>
 #include <vector>
@@ -13,8 +14,9 @@
 class ProgramFollower {
 public:
     struct Stream {
-        int32_t id = 0;   // its PID at the start of the file
-        int32_t pid = 0;  // now; -1 where the program has nothing of its kind
+        int32_t id = 0;                    // its PID at the start of the file
+        int32_t pid = 0;                   // now; -1 where the program has nothing of its kind
+        int32_t newKey = av::kStreamNone;  // of what it is now, when that isn't what it was
 
         bool operator==(const Stream&) const = default;
     };
@@ -25,20 +27,22 @@ public:
     bool GoHome();
 
     bool IsTable(int pid) const { return isTable_[size_t(pid)]; }
-    /// Takes a packet of a table. True when a stream has another PID from now on.
-    bool Add(const av::TSPacketRef& packet, CBigFile& file);
+    /// The programs at the start of the file.
+    using FirstPrograms = std::function<std::vector<TransportTables::Program>()>;
+    /// Takes a packet of a table. True when a stream has another PID from now on, or is of another kind.
+    bool Add(const av::TSPacketRef& packet, const FirstPrograms& readFirst);
 
 private:
     void TakePAT(std::span<const uint8_t> section);
-    bool TakePMT(std::span<const uint8_t> section, CBigFile& file);
+    bool TakePMT(std::span<const uint8_t> section, const FirstPrograms& readFirst);
     /// The chosen streams' program, as the start of the file has it.
-    const TransportTables::Program& GetHome(CBigFile& file);
+    const TransportTables::Program& GetHome(const FirstPrograms& readFirst);
 
     std::vector<Stream> streams_;
     std::map<int, av::SectionCollector> collectors_;
     std::bitset<8192> isTable_ = 1;  // those with a collector
     size_t programCount_ = 0;        // of the latest association table
     std::vector<uint8_t> lastMap_;
-    std::optional<std::vector<TransportTables::Program>> firstPrograms_;  // of the file's start
-    const TransportTables::Program* home_ = nullptr;                      // not looked for yet
+    std::optional<std::vector<TransportTables::Program>> firstPrograms_;
+    const TransportTables::Program* home_ = nullptr;  // not looked for yet
 };

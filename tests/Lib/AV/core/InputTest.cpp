@@ -65,6 +65,35 @@ TEST(TransportStream, ProgramAndLanguageChooseTheStreams) {
     EXPECT_TRUE(input.audio.empty());
 }
 
+// Joined recordings: the second recorder gave other PIDs and coded otherwise.
+TEST(TransportStream, TheHostsChoiceIsFollowedIntoAnotherRecording) {
+    const ScratchFolder folder;
+    const std::string first = MakeClip(folder / "a.ts", "-c:v mpeg2video -c:a mp2", 1);
+    const std::string second = MakeClip(
+        folder / "b.ts", "-map 1 -map 0 -c:v mpeg4 -c:a ac3 -mpegts_start_pid 0x120 -mpegts_service_id 7", 1);
+    std::vector<uint8_t> bytes = ReadWholeFile(first);
+    const size_t joint = bytes.size();
+    std::ranges::copy(ReadWholeFile(second), std::back_inserter(bytes));
+
+    StreamInput input(bytes, kContainerTransportStream, 0);
+    input.GetStreams().SetStream(kSlotVideo, {0x100, kStreamMPEGVideo});
+    input.GetStreams().SetStream(kSlotAudio, {0x101, kStreamMPEGAudio});
+    input.GetStreams().ApplyStreams(false);
+    const auto readFrom = [&](size_t position) {
+        input.video.clear();
+        input.audio.clear();
+        input.source->Reset();
+        input.Read(int64_t(position));
+    };
+    readFrom(joint);
+    EXPECT_EQ(Join(input.video), Extract(second, "v"));
+    EXPECT_EQ(Join(input.audio), Extract(second, "a"));
+    readFrom(0);
+    EXPECT_EQ(input.video.front()->GetType(), kFrameMPEG12);
+    EXPECT_EQ(input.audio.front()->GetType(), kFrameMPEGAudio);
+    EXPECT_EQ(input.audio.back()->GetType(), kFrameAC3);
+}
+
 TEST(TransportStream, FindsItsPacketsAnywhereAndMeasuresTheDataRate) {
     const ScratchFolder folder;
     const std::string path =

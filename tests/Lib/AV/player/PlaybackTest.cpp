@@ -265,6 +265,15 @@ TEST_F(Playback, APausedSeekShowsExactlyThePictureOfThatTime) {
     }
 }
 
+TEST_F(Playback, ASeekLeadsIntoTheRecordingOfAnotherRecorder) {
+    const std::string first = Make("a.ts", kMPEG2 + " -c:a mp2", 2);
+    const std::string second =
+        Make("b.ts", kMPEG2 + " -c:a ac3 -output_ts_offset 500 -mpegts_start_pid 0x120 -mpegts_service_id 7",
+             2, 50);
+    PlayerRig player(IndexedClip(Join("joined.ts", first, second)));
+    for (const int number : {75, 25, 60, 10}) EXPECT_EQ(player.Seek(number * kFrame), number);
+}
+
 TEST_F(Playback, ASeekIntoAGradualRefreshBeginsEarlier) {
     PlayerRig player(IndexedClip(Make("a.ts", kH264 + " -bf 0 -x264-params intra-refresh=1 -an", 4)));
     ExpectOneGoodAttempt([&] {

@@ -24,7 +24,8 @@ private:
 class AVMoviePacketSourceTS : public AVMoviePacketSource {
 public:
     AVMoviePacketSourceTS(const AVStreamOpenParams& params, AVContainerKind container, int32_t streamKinds)
-        : AVMoviePacketSource(*params.dataSource), filter_(*params.player, container, streamKinds) {}
+        : AVMoviePacketSource(*params.dataSource),
+          filter_(*params.player, *params.dataSource, container, streamKinds) {}
 
     AVPIDInterface& GetPIDInterface() override { return filter_; }
     size_t ReadPackets(const AVReadRequest& request, AVMoviePacketBuffer& buffer) override;

@@ -10,9 +10,20 @@ namespace {
 
 constexpr int kPATPID = 0, kNullPID = 0x1FFF;
 constexpr uint8_t kPATTable = 0, kPMTTable = 2;
-constexpr int32_t kAnyProgram = -1;
+constexpr int32_t kAnyProgram = -1, kNoProgram = 0;
 constexpr AVStreamPIDEntry kUnchosen{kNoPID, kStreamUnspecified, 0};
 constexpr AVStreamSlot kDeliveredSlots[] = {kSlotVideo, kSlotAudio, kSlotVBI, kSlotSubtitles};
+
+class SourceFile : public CBigFile {
+public:
+    explicit SourceFile(AVMovieDataSource& source) : source_(source) {}
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override {
+        return source_.Read(position, {static_cast<uint8_t*>(buffer), count});
+    }
+
+private:
+    AVMovieDataSource& source_;
+};
 
 bool IsVideo(const AVStreamPIDEntry& entry) {
     const AVStreamFormatRow* row = AVStreamFormatTable::GetRow(entry.key);
@@ -69,8 +80,10 @@ std::optional<int32_t> CodecOfContent(uint32_t contentFlags, int32_t key) {
 
 }  // namespace
 
-AVPIDFilter::AVPIDFilter(AVInputOwner& player, AVContainerKind container, int32_t streamKinds)
+AVPIDFilter::AVPIDFilter(AVInputOwner& player, AVMovieDataSource& source, AVContainerKind container,
+                         int32_t streamKinds)
     : player_(player),
+      source_(source),
       followsProgramMap_(container == kContainerTransportStream),
       streamKinds_(streamKinds),
       requestedProgram_(player.GetStreamSelector()),
@@ -103,7 +116,7 @@ void AVPIDFilter::SetPreference(AVStreamSlot slot, const AVStreamPIDEntry& entry
     recordingInformation_.ResetERT();
     if (slot == kSlotAudio || slot == kSlotSubtitles) {
         if (const AVStreamPIDEntry chosen = Choose(slot); chosen.pid != kNoPID) {
-            pending_[slot] = chosen;
+            SetPending(slot, chosen);
             Apply(false);
         }
     }
@@ -145,7 +158,33 @@ AVStreamPIDEntry AVPIDFilter::GetPreference(AVStreamSlot slot) {
 
 void AVPIDFilter::SetStream(AVStreamSlot slot, const AVStreamPIDEntry& entry) {
     Lock lock(mutex_);
-    if (size_t(slot) < kSlotCount) pending_[slot] = entry;
+    if (size_t(slot) < kSlotCount) SetPending(slot, entry);
+}
+
+/// By the host.
+void AVPIDFilter::SetPending(AVStreamSlot slot, const AVStreamPIDEntry& entry) {
+    pending_[slot] = hostChoice_[slot] = entry;
+    std::vector<int32_t> ids;
+    for (const AVStreamPIDEntry& chosen : hostChoice_)
+        if (chosen.pid > 0) ids.push_back(chosen.pid);
+    follower_.Choose(ids);
+}
+
+/// The host's choice stands, but where recordings were joined its streams go on under other PIDs.
+void AVPIDFilter::FollowProgram(const TSPacketRef& packet) {
+    const bool isLedByHost = followsProgramMap_ && requestedProgram_ == kNoProgram;
+    if (!isLedByHost || !follower_.IsTable(packet.GetPID()) || packet.HasTransportError()) return;
+    if (!follower_.Add(packet, [this] { return firstPrograms_.value_or(std::vector<Program>()); })) return;
+    for (size_t slot = 0; slot < kSlotCount; ++slot) {
+        AVStreamPIDEntry entry = hostChoice_[slot];
+        const auto stream =
+            std::ranges::find(follower_.GetStreams(), entry.pid, &ProgramFollower::Stream::id);
+        if (stream == follower_.GetStreams().end()) continue;
+        entry.pid = stream->pid;
+        if (stream->newKey != kStreamNone && stream->newKey != kStreamUnspecified) entry.key = stream->newKey;
+        pending_[slot] = entry;
+    }
+    Apply(false);
 }
 
 AVStreamPIDEntry AVPIDFilter::GetStream(AVStreamSlot slot) {
@@ -221,8 +260,13 @@ int32_t AVPIDFilter::GetProgramListGeneration() {
 
 void AVPIDFilter::Demux(std::span<const TSPacketRef> packets, const AVReadRequest& request,
                         AVMoviePacketBuffer& buffer) {
+    if (followsProgramMap_ && !firstPrograms_ && player_.GetStreamSelector() == kNoProgram) {
+        SourceFile file(source_);
+        firstPrograms_ = ReadPrograms(file);  // a disk may stand still, so the lock must wait
+    }
     Lock lock(mutex_);
     for (const TSPacketRef& packet : packets) {
+        FollowProgram(packet);
         if (packet.GetPID() == kNullPID || packet.IsScrambled() || CollectSections(packet)) continue;
         const int64_t position = request.position + (packet.packet - buffer.bytes.data());
         Route(packet, {.position = position, .indexTime = request.indexTime}, buffer.packets);

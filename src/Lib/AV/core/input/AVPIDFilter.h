@@ -6,6 +6,7 @@
 #include "Lib/AV/core/input/AVPESRouter.h"
 #include "Lib/AV/core/input/AVParserERT.h"
 #include "Lib/AV/core/input/AVSectionDataCollector.h"
+#include "media/mpeg/ProgramFollower.h"
 
 #include <map>
 #include <mutex>
@@ -14,7 +15,8 @@ namespace av {
 
 class AVPIDFilter : public AVPIDInterface {
 public:
-    AVPIDFilter(AVInputOwner& player, AVContainerKind container, int32_t streamKinds);
+    AVPIDFilter(AVInputOwner& player, AVMovieDataSource& source, AVContainerKind container,
+                int32_t streamKinds);
 
     void SetPreference(AVStreamSlot slot, const AVStreamPIDEntry& entry) override;
     AVStreamPIDEntry GetPreference(AVStreamSlot slot) override;
@@ -43,6 +45,8 @@ private:
 
     // With the lock held
     bool Apply(bool force);
+    void SetPending(AVStreamSlot slot, const AVStreamPIDEntry& entry);
+    void FollowProgram(const TSPacketRef& packet);
     AVStreamPIDEntry Choose(AVStreamSlot slot) const;
     void ChooseAll(std::span<const AVStreamSlot> slots, int32_t tableVersion);
     void FillLanguage(AVStreamPIDEntry& entry) const;
@@ -58,12 +62,17 @@ private:
     void StorePreference(AVStreamSlot slot, const AVStreamPIDEntry& entry);
 
     AVInputOwner& player_;
+    AVMovieDataSource& source_;
     const bool followsProgramMap_;
     const int32_t streamKinds_;
 
     std::mutex mutex_;
     PerSlot<AVStreamPIDEntry> current_, preferences_;
     PerSlot<std::optional<AVStreamPIDEntry>> pending_;
+    PerSlot<AVStreamPIDEntry> hostChoice_;  // as the start of the movie names them
+    ProgramFollower follower_;              // of those
+    using Program = TransportTables::Program;
+    std::optional<std::vector<Program>> firstPrograms_;  // only the reader uses them
     PerSlot<int32_t> feedKinds_{};
     PerSlot<bool> isSwitched_{};  // the next record begins another stream
     std::vector<AVStreamPIDEntry> streams_, programStreams_;
