@@ -3,6 +3,7 @@
 #include "core/ByteReader.h"
 #include "core/text/Languages.h"
 #include "media/discs/DiscTitles.h"
+#include "platform/base/FileWatch.h"
 #include "platform/base/Files.h"
 
 #include <algorithm>
@@ -192,7 +193,12 @@ private:
     size_t piecesLeft_ = kMaxPieces;
 };
 
-std::vector<uint8_t> ReadTables(const TFSSpec& vobFile, const char* extension) {
+struct Tables {
+    std::vector<uint8_t> bytes;  // empty when they are missing or broken
+    std::string unreadableFile;  // empty when all could be read
+};
+
+Tables ReadTables(const TFSSpec& vobFile, const char* extension) {
     const std::string name = vobFile.GetNameBytes();  // VTS_nn_m.VOB
     const bool isLower = name.ends_with("vob");
     std::string tables = name.substr(0, 7) + "0" + extension;
@@ -201,26 +207,31 @@ std::vector<uint8_t> ReadTables(const TFSSpec& vobFile, const char* extension) {
                        [](char c) { return char(std::tolower(c)); });
     std::vector<uint8_t> bytes;
     TFSSpec folder;
+    const platform::FileWatch watch;  // there are two of them: a bad place in one is no loss
     if (vobFile.TryGetParentFSRef(folder))
         platform::ReadWholeFile(folder.Child(std::string_view(tables)).GetPOSIXPath(), bytes, kMaxTablesSize);
+    const std::set<std::string>& unreadable = watch.GetUnreadableFiles();
     constexpr char kMagic[] = "DVDVIDEO-VTS";
-    if (bytes.size() < 0x400 || std::memcmp(bytes.data(), kMagic, 12) != 0) return {};
-    return bytes;
+    if (bytes.size() < 0x400 || std::memcmp(bytes.data(), kMagic, 12) != 0) bytes.clear();
+    return {bytes, unreadable.empty() ? "" : *unreadable.begin()};
 }
 
 }  // namespace
 
 std::optional<DVDTitleSet> DVDTitleSet::Read(const TFSSpec& vobFile) {
     if (DVDTitleSetFromVOBName(vobFile.GetName()) == 0) return {};
-    const std::vector<uint8_t> tables = ReadTables(vobFile, ".IFO"), copy = ReadTables(vobFile, ".BUP");
-    if (tables.empty() && copy.empty()) return {};
+    Tables tables = ReadTables(vobFile, ".IFO"), copy = ReadTables(vobFile, ".BUP");
+    const bool isCopyWhole = !copy.bytes.empty() && copy.unreadableFile.empty();
+    if (!tables.unreadableFile.empty() && isCopyWhole) tables = copy;
+    if (!tables.unreadableFile.empty()) platform::FileWatch::NoteUnreadable(tables.unreadableFile);
+    if (tables.bytes.empty() && copy.bytes.empty()) return {};
     CVOBFile video(vobFile, 1073709056);
     try {
         video.OpenDataFork();
-        DVDTitleSet set = TableReader(tables, video).Read();
-        if (copy.empty() || copy == tables) return set;
+        DVDTitleSet set = TableReader(tables.bytes, video).Read();
+        if (copy.bytes.empty() || copy.bytes == tables.bytes) return set;
         // Damage takes titles away.
-        DVDTitleSet other = TableReader(copy, video).Read();
+        DVDTitleSet other = TableReader(copy.bytes, video).Read();
         const auto countTitles = [](const DVDTitleSet& each) {
             return std::ranges::count_if(each.titles,
                                          [](const Title& title) { return !title.pieces.empty(); });

@@ -6,6 +6,8 @@
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/SourceFiles.h"
 #include "media/sources/SourceScanner.h"
+#include "platform/base/FileWatch.h"
+#include "support/FaultyDisk.h"
 #include "support/Tools.h"
 
 namespace {
@@ -94,8 +96,22 @@ TEST(Disc, TitlesOfADVD) {
     EXPECT_TRUE(
         std::any_of(palette.begin(), palette.end(), [](uint32_t c) { return (c & 0xF0F0F0) == 0xF0F0F0; }));
 
-    // Its copy serves when the table itself is damaged or gone; without both the set plays as one stream.
+    // The table has a copy. Only a bad place in both is a loss.
     const std::string tablesFile = folder / "disc/VIDEO_TS/VTS_01_0.IFO";
+    constexpr int kTriesOfOneFile = 2;
+    for (const int failures : {kTriesOfOneFile, 2 * kTriesOfOneFile}) {
+        const platform::FileWatch watch;
+        SetBadPlace(2048, failures);
+        const size_t titleCount = ScanDVDVideoTitleSet(sources[0]).size();
+        SetBadPlace(-1);
+        const bool isOneWhole = failures == kTriesOfOneFile;
+        EXPECT_EQ(titleCount, isOneWhole ? 2u : 0u);
+        EXPECT_EQ(watch.GetUnreadableFiles(),
+                  isOneWhole ? std::set<std::string>() : std::set<std::string>{tablesFile});
+    }
+
+    // The copy serves also when the table itself is damaged or gone; without both the set plays as one
+    // stream.
     std::vector<uint8_t> tables = ReadWholeFile(tablesFile);
     std::fill_n(&tables[GetBE32(&tables[0xCC]) * 2048], 2048, uint8_t(0));  // the program chains
     WriteWholeFile(tablesFile, tables);
