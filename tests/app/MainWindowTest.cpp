@@ -31,7 +31,7 @@ TEST_F(MainWindow, WhatIsLeftOutGetsOneReport) {
     std::filesystem::create_directory(home / "empty");
     WriteWholeFile(home / "notes.txt", {'h', 'i'});
     files.insert(files.end(), {TFSSpec(home / "empty"), TFSSpec(home / "notes.txt")});
-    ExpectAlert("2 files are not films");
+    ExpectAlert("• empty\n• notes.txt\n2 files are not films");
     EXPECT_EQ(GetWindow().AddFiles(files, 2, true), kErrNoUsableStream);
     EXPECT_THAT(GetRowNames(), ElementsAre("first", "a \"b\"\nc", "last"));
     EXPECT_EQ(Main().Text("Des2"), "3 films, ready to convert.");

@@ -455,6 +455,11 @@ std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
         if (entries.empty()) return;
         messages.push_back(ComposeMessage(reason, entries));
         messages.back().reason = reason;
+        if (entries.size() < 2) return;
+        TCFString& explanation = messages.back().explanation;
+        if (!explanation.IsEmpty()) explanation += "\n";
+        for (const SourceNotAdded* entry : entries)
+            explanation += (explanation.IsEmpty() ? "• " : "\n• ") + entry->source.GetDisplayName();
     };
     // Whatever was left out gets one message, which gives the reason when all have the same.
     std::vector<const SourceNotAdded*> leftOut = Find(SourceNotAdded::kSetAside);
