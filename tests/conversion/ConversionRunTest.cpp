@@ -238,7 +238,7 @@ TEST_F(ConversionRunTest, AFailedRowStaysAndEndsTheRun) {
     Run(run);
     EXPECT_EQ(*client.ended, kErrDiskFull);
     EXPECT_EQ(client.rowsDone, 1u);
-    EXPECT_EQ(client.messages.size(), 1u);
+    EXPECT_THAT(client.messages, testing::ElementsAre(testing::HasSubstr("“b” could not be converted")));
     EXPECT_EQ(jobs.size(), 2u);
 
     // A vanished source is told like any other failure, and an earlier one is forgotten.

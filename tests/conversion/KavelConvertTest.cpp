@@ -381,7 +381,7 @@ TEST(KavelConvert, FillsAVolumeOnlyWithWhatFits) {
     if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
     EXPECT_THAT(outcome.output, HasSubstr("/out/calm.mp4\n1\nbusy.mp4\ncalm.mp4\nmine\n")) << outcome.errors;
     EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “out” may have too little room"));
-    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: The film could not be converted. The disk is full."));
+    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “busy” could not be converted. The disk is full."));
     EXPECT_THAT(outcome.errors, HasSubstr("calm.mp4: “out” may have too little room"));
 }
 

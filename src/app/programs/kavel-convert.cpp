@@ -458,8 +458,7 @@ int main(int count, char** arguments) {
         Print(stderr, error.text);
         status = kWrongUsage;
     } catch (const LException& exception) {
-        const ConversionErrorText text = DescribeConversionError(exception.GetCode());
-        Print(stderr, JoinSentences(text.message, text.explanation));
+        Print(stderr, DescribeConversionError(exception.GetCode(), {}).explanation);
         status = kSomethingFailed;
     }
     COneShotMgr::DestroyInstance();

@@ -87,7 +87,7 @@ void StartOnThread(KavelEncoderJob job) {
 
 }  // namespace
 
-ConversionErrorText DescribeConversionError(OSStatus code) {
+ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film) {
     const TCFString number = code >= INT16_MIN && code <= INT16_MAX
                                  ? TCFString::Format("%d", code)
                                  : TCFString::Format("0x%X", uint32_t(code));
@@ -96,7 +96,7 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
             return {GetText(texts::kDeviceGone),
                     GetText(texts::kDeviceGoneAdvice)};  // the encoder device is gone
         case 0xE00002E0:
-            return {GetText(texts::kNoPictures), GetText(texts::kNoPicturesAdvice)};
+            return {GetText(texts::kNoPictures, film), GetText(texts::kNoPicturesAdvice)};
         case 0xE00002ED:
             return {GetText(texts::kDeviceSilent), GetText(texts::kDeviceSilentAdvice)};
     }
@@ -106,30 +106,30 @@ ConversionErrorText DescribeConversionError(OSStatus code) {
         case kErrNoSuchVolume:
         case -120:
         case -124:
-            return {GetText(texts::kNotConverted), GetText(texts::kSourceGone)};
+            return {GetText(texts::kNotConverted, film), GetText(texts::kSourceGone)};
         case kErrVolumeLocked:
         case kErrNoWritePermission:
         case -61:
         case kErrAccessDenied:
-            return {GetText(texts::kNotConverted), GetText(texts::kNoPermission)};
+            return {GetText(texts::kNotConverted, film), GetText(texts::kNoPermission)};
         case kErrNoVideoDecoder:
-            return {GetText(texts::kNotConverted), GetText(texts::kUnknownCodecVariant)};
+            return {GetText(texts::kNotConverted, film), GetText(texts::kUnknownCodecVariant)};
         case kErrRead:
-            return {GetText(texts::kNotConverted), GetText(texts::kReadFailed)};
+            return {GetText(texts::kNotConverted, film), GetText(texts::kReadFailed)};
         case kErrNoSuchObject:
-            return {GetText(texts::kNotConverted), GetText(texts::kTracksChanged)};
+            return {GetText(texts::kNotConverted, film), GetText(texts::kTracksChanged)};
         case kErrNoMemory:
-            return {GetText(texts::kNotConverted), GetText(texts::kTooLittleMemory)};
+            return {GetText(texts::kNotConverted, film), GetText(texts::kTooLittleMemory)};
         case kErrNoUsableStream:
-            return {GetText(texts::kNoPictures), GetText(texts::kNoPicturesAdvice)};
+            return {GetText(texts::kNoPictures, film), GetText(texts::kNoPicturesAdvice)};
         case -33:
         case kErrDiskFull:
         case -5008:
-            return {GetText(texts::kNotConverted), GetText(texts::kDiskFull)};
+            return {GetText(texts::kNotConverted, film), GetText(texts::kDiskFull)};
         case kErrFileTooLarge:
-            return {GetText(texts::kNotConverted), GetText(texts::kFileTooLarge)};
+            return {GetText(texts::kNotConverted, film), GetText(texts::kFileTooLarge)};
     }
-    return {GetText(texts::kNotConverted), GetText(texts::kUnexpectedError, number)};
+    return {GetText(texts::kNotConverted, film), GetText(texts::kUnexpectedError, number)};
 }
 
 ConversionRun::ConversionRun(Rows& rows, ConversionRunClient& client, ConversionWorld world)
@@ -447,12 +447,11 @@ void ConversionRun::EndRun() {
 }
 
 void ConversionRun::ShowConversionErrorAlert(OSStatus code) {
-    ConversionErrorText text = DescribeConversionError(code);
-    if (code == kErrNoUsableStream && !jobItems_.empty()) {
-        const KavelAsset& failed = *FindFailedItem(code).item;
-        if (failed.GetCutRanges().GetCount() > 0)
-            text = {GetText(texts::kCutsLeaveNoPictures, failed.GetDisplayName()), {}};
-    }
+    const KavelAsset* const failed = jobItems_.empty() ? nullptr : FindFailedItem(code).item;
+    const TCFString name = failed ? failed->GetDisplayName() : TCFString();
+    ConversionErrorText text = DescribeConversionError(code, name);
+    if (code == kErrNoUsableStream && failed && failed->GetCutRanges().GetCount() > 0)
+        text = {GetText(texts::kCutsLeaveNoPictures, name), {}};
     if (TFSSpec folder; jobOutput_.IsValid() && !jobOutput_.TryGetParentFSRef(folder)) {
         const std::string path = std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path();
         text.explanation = GetText(texts::kNoSuchFolder, TCFString::FromDamagedUTF8(path));

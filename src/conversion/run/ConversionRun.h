@@ -137,4 +137,4 @@ private:
     TCGImage preview_;  // one picture; the job never waits for it to be taken
 };
 
-ConversionErrorText DescribeConversionError(OSStatus code);
+ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film);
