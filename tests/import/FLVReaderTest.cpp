@@ -84,10 +84,15 @@ TEST(FLVReader, TimestampsBecomeDurations) {
 
 TEST(FLVReader, OneFalseTimestampMovesNoOtherFrame) {
     ScratchFolder folder;
-    for (const uint32_t falseTime : {0u, 0x800000u, 0x7FFFFFFFu}) {
+    struct Case {
+        uint32_t time, falseTime;
+    };
+    for (const auto& [falseAt, falseTime] :
+         {Case{5200, 0}, Case{5200, 0x800000}, Case{5200, 0x7FFFFFFF}, Case{5000, 20'000},
+          Case{5000, 0x800000}, Case{5000, 0x7FFFFFFF}}) {
         FLVWriter writer;
         for (uint32_t time = 5000; time < 5400; time += 40)
-            writer.Picture(time == 5200 ? falseTime : time, time == 5000);
+            writer.Picture(time == falseAt ? falseTime : time, time == 5000);
         const auto movie = writer.Build(folder);
         ASSERT_TRUE(movie);
         std::vector<int> durations = GetDurations(movie->GetTrack(0));

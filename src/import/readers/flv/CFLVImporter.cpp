@@ -13,6 +13,7 @@ constexpr int64_t kFileHeader = 13;  // with the size of the tag before the firs
 constexpr int64_t kTagHeader = 11;
 constexpr int64_t kScanStep = 2000;  // milliseconds
 constexpr int64_t kSilence = 250;    // milliseconds
+constexpr int32_t kUsualStep = 40;   // milliseconds
 
 enum TagType { kAudio = 8, kVideo = 9, kScript = 18 };
 
@@ -65,6 +66,7 @@ OSStatus CFLVImporter::OpenStreams(int32_t scanAmount) {
 // begin with many seconds of audio, up to the first key picture.
 void CFLVImporter::ScanTags(int64_t milliseconds) {
     int64_t offset = nextTag_;
+    bool wasFar = false;  // a single timestamp may be false
     while (true) {
         nextTag_ = 0;
         const auto read = window_->Read(offset, kTagHeader + 5);
@@ -97,7 +99,8 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
             if (int64_t(frame.timestamp) - lastTimestamp_ > kSilence)
                 silences_.emplace_back(lastTimestamp_, frame.timestamp);
             lastTimestamp_ = std::max(lastTimestamp_, frame.timestamp);
-            if (int64_t(frame.timestamp) - *firstTimestamp_ >= milliseconds && !video_.empty()) {
+            const bool isFar = int64_t(frame.timestamp) - *firstTimestamp_ >= milliseconds;
+            if (std::exchange(wasFar, isFar) && isFar && !video_.empty()) {
                 nextTag_ = offset;
                 return;
             }
@@ -167,6 +170,11 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
     }
     if (packetType != kFrames || frame.size < 1) return false;
     if (!clockStart_) clockStart_ = FindClockStart(frame.timestamp);
+    if (*clockStart_ != 0 && audio_.size() + video_.size() == 1 && FindClockStart(frame.timestamp) == 0) {
+        // It was the first frame's own, and false.
+        clockStart_ = 0;
+        (audio_.empty() ? video_ : audio_)[0].timestamp = std::max(frame.timestamp - kUsualStep, 0);
+    }
     frame.timestamp = int32_t(uint32_t(frame.timestamp) - *clockStart_);
     frame.timestamp = ContinueTimestamp(type == kAudio, frame.timestamp);
     (type == kAudio ? audio_ : video_).push_back(frame);
@@ -177,14 +185,14 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
 // on together. A single false timestamp among good ones moves none but its own frame.
 int32_t CFLVImporter::ContinueTimestamp(bool isAudio, int32_t timestamp) {
     constexpr int64_t kMaxStep = 1000, kMaxGap = 3'600'000;
-    constexpr int32_t kUsualStep = 40;
     std::vector<FLVFrame>& frames = isAudio ? audio_ : video_;
     Clock& clock = isAudio ? audioClock_ : videoClock_;
     const int64_t shiftBefore = std::exchange(clock.shiftBefore, clock.shift);
     const auto place = [](int64_t time) { return int32_t(std::clamp<int64_t>(time, INT32_MIN, INT32_MAX)); };
     // Some recorders write the first frame before they know the sender's clock.
-    if (frames.size() == 1 && timestamp > frames[0].timestamp + kMaxGap)
-        frames[0].timestamp = timestamp - kUsualStep;
+    if (frames.size() == 1 &&
+        (timestamp > frames[0].timestamp + kMaxGap || timestamp < frames[0].timestamp - kMaxStep))
+        frames[0].timestamp = std::max(place(int64_t(timestamp) - kUsualStep), std::min(timestamp, 0));
     if (frames.size() < 2) return place(timestamp);
 
     const auto follows = [](int64_t time, int64_t last) { return time >= last && time - last <= kMaxStep; };
