@@ -5,6 +5,7 @@
 #include "platform/base/Threads.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -17,15 +18,17 @@
 #include <filesystem>
 #include <mutex>
 
-/// In every file that is read; from there on all is well again.
+/// In every file that is read, or in one.
 struct BadPlace {
-    std::atomic<int64_t> position = -1;
+    std::atomic<ino_t> file = 0;
+    std::atomic<int64_t> position = -1, length = 1;
     std::atomic<int> failures = INT_MAX;  // then it can be read
     std::atomic<int> tries = 0;
 };
 inline BadPlace badPlace;
-inline void SetBadPlace(int64_t position, int failures = INT_MAX) {
-    badPlace.position = position, badPlace.failures = failures, badPlace.tries = 0;
+inline void SetBadPlace(int64_t position, int failures = INT_MAX, int64_t length = 1) {
+    badPlace.file = 0, badPlace.position = position, badPlace.length = length;
+    badPlace.failures = failures, badPlace.tries = 0;
 }
 
 /// Whoever reads its files waits until it goes on.
@@ -82,7 +85,10 @@ private:
 
 extern "C" __attribute__((weak)) ssize_t pread(int file, void* buffer, size_t count, off_t position) {
     StalledDisk::Read(file);
-    if (position == badPlace.position) {
+    struct stat status;
+    const bool isOther = badPlace.file && fstat(file, &status) == 0 && status.st_ino != badPlace.file;
+    if (badPlace.position < 0 || isOther) return syscall(SYS_pread64, file, buffer, count, position);
+    if (position >= badPlace.position && position - badPlace.position < badPlace.length) {
         ++badPlace.tries;
         if (badPlace.failures > 0 && badPlace.failures--) return errno = EIO, -1;
     } else if (position < badPlace.position) {

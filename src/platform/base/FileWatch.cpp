@@ -1,6 +1,8 @@
 #include "platform/base/FileWatch.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <utility>
 
@@ -29,6 +31,41 @@ void FileWatch::Look(const std::string& path, int descriptor) {
 bool FileWatch::NoteUnreadable(const std::string& path) {
     if (current) current->unreadableFiles_.insert(path);
     return current;
+}
+
+void FileWatch::NoteBadPlace(const std::string& path, BadPlace place) {
+    if (!current) return;
+    std::map<int64_t, int64_t>& places = current->badPlaces_[path];
+    places.erase(places.upper_bound(place.start), places.upper_bound(place.end));  // those inside
+    places[place.end] = place.start;
+}
+
+FileWatch::BadPlace FileWatch::FindBadPlace(const std::string& path, int64_t position) {
+    constexpr BadPlace kNone{INT64_MAX, INT64_MAX};
+    if (!current) return kNone;
+    const auto places = current->badPlaces_.find(path);
+    if (places == current->badPlaces_.end()) return kNone;
+    const auto place = places->second.upper_bound(position);
+    return place == places->second.end() ? kNone : BadPlace{place->second, place->first};
+}
+
+bool FileWatch::CanReadFileBeside(int descriptor) {
+    struct stat own, other;
+    if (!current || fstat(descriptor, &own) != 0) return false;
+    int tries = 10;  // a lost network takes its time for each
+    for (const auto& [path, state] : current->firstStates_) {
+        if (stat(path.c_str(), &other) != 0 || other.st_dev != own.st_dev || other.st_ino == own.st_ino)
+            continue;
+        if (tries-- == 0) break;
+        const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+        if (file < 0) continue;
+        posix_fadvise(file, 0, 0, POSIX_FADV_DONTNEED);
+        char byte;
+        const bool isReadable = pread(file, &byte, 1, 0) == 1;
+        close(file);
+        if (isReadable) return true;
+    }
+    return false;
 }
 
 }  // namespace platform

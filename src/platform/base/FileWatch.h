@@ -27,6 +27,15 @@ public:
     static void Look(const std::string& path, int descriptor);
     /// For InputFile: false when nobody watches.
     static bool NoteUnreadable(const std::string& path);
+    /// For InputFile, which never tries a bad place twice: each try can take many seconds.
+    struct BadPlace {
+        int64_t start, end;
+    };
+    static void NoteBadPlace(const std::string& path, BadPlace place);
+    /// The first one that ends behind the position; at INT64_MAX when there is none.
+    static BadPlace FindBadPlace(const std::string& path, int64_t position);
+    /// Whether the device of an open file still gives something of another one, like a film's first part.
+    static bool CanReadFileBeside(int descriptor);
 
 private:
     struct State {
@@ -36,6 +45,7 @@ private:
     FileWatch* const outer_;
     std::map<std::string, State> firstStates_;
     std::set<std::string> changedFiles_, unreadableFiles_;
+    std::map<std::string, std::map<int64_t, int64_t>> badPlaces_;  // by path and end: the start
 };
 
 }  // namespace platform

@@ -24,6 +24,8 @@
 namespace platform {
 namespace {
 
+constexpr int64_t kBlockSize = 32 * 1024;  // of a disc: it can be read as a whole or not at all
+
 int64_t Nanoseconds(const struct statx_timestamp& time) {
     return time.tv_sec * 1'000'000'000 + time.tv_nsec;
 }
@@ -143,6 +145,33 @@ void DeleteLeftovers(const std::string& folder) {
 
 std::string PathOfDescriptor(int descriptor) {
     return "/proc/self/fd/" + std::to_string(descriptor);
+}
+
+bool CanRead(int file, int64_t position) {
+    char byte;
+    return pread(file, &byte, 1, position) == 1;
+}
+
+/// Where much can't be read, as at the edge of a worn disc, ever longer steps look for the end of it, because
+/// each try takes seconds. Answers 0 when nothing can be read any more: the disc or the network is gone.
+int64_t FindEndOfBadPlace(int file, int64_t start, int64_t end, int64_t limit) {
+    const auto isCancelled = ReadCancellation::IsCancelled;
+    const auto getBlockEnd = [&](int64_t at) { return std::min((at / kBlockSize + 1) * kBlockSize, limit); };
+    posix_fadvise(file, 0, 0, POSIX_FADV_DONTNEED);  // the system's memory says nothing about the disc
+    int64_t next = end;
+    while (end < limit && !isCancelled() && !CanRead(file, next)) {
+        end = getBlockEnd(next);
+        next = std::min(end + (end - start), limit - 1);
+    }
+    if (end >= limit) return CanRead(file, 0) || FileWatch::CanReadFileBeside(file) ? end : 0;
+    while (end < next && !isCancelled()) {
+        const int64_t middle = end + (next - end) / 2;
+        if (CanRead(file, middle))
+            next = middle;
+        else
+            end = getBlockEnd(middle);
+    }
+    return end;
 }
 
 int CopyContents(const InputFile& in, OutputFile& out) {
@@ -290,8 +319,16 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
     count = size_t(std::clamp<int64_t>(maxLength_ - position, 0, int64_t(count)));
     bool isRetry = false;
     while (read < count) {
-        const ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + read,
-                                  std::min<size_t>(count - read, 1 << 30), start_ + position + int64_t(read));
+        const int64_t at = position + int64_t(read);
+        const FileWatch::BadPlace bad = FileWatch::FindBadPlace(path_, at);
+        const int64_t end = bad.start > at ? bad.start : bad.end;
+        const size_t wanted = size_t(std::min({int64_t(count - read), end - at, int64_t(1) << 30}));
+        if (bad.start <= at) {
+            std::memset(static_cast<char*>(buffer) + read, 0, wanted);
+            read += wanted;
+            continue;
+        }
+        const ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + read, wanted, start_ + at);
         if (got == 0) return GetLength() < lengthWhenOpened_ ? EIO : 0;
         if (got > 0) {
             read += size_t(got);
@@ -302,23 +339,24 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
             if (errno != EIO) return errno;
             isRetry = mayRetry_;
             if (isRetry) continue;
-            // Where nothing can be read any more, the disc or the network is gone.
-            constexpr size_t kMostUnreadable = 2 << 20;
-            const size_t lost = std::min(GetBlockRest(position + int64_t(read)), count - read);
-            unreadable_ += lost;
-            if (lost == 0 || unreadable_ > kMostUnreadable || !FileWatch::NoteUnreadable(path_)) return EIO;
-            std::memset(static_cast<char*>(buffer) + read, 0, lost);
-            read += lost;
+            constexpr size_t kMuch = 128 * 1024;
+            const size_t lost = GetBlockRest(at);
+            if (lost == 0 || !FileWatch::NoteUnreadable(path_)) return EIO;
+            int64_t badEnd = start_ + at + int64_t(lost);
+            const size_t run = unreadable_ += lost;
+            if (run > kMuch)
+                badEnd = FindEndOfBadPlace(descriptor_, badEnd - int64_t(run), badEnd,
+                                           start_ + std::min(bad.start, GetLength()));
             if (ReadCancellation::IsCancelled()) return ECANCELED;
+            if (badEnd == 0) return EIO;
+            FileWatch::NoteBadPlace(path_, {at, badEnd - start_});
         }
     }
     return 0;
 }
 
-/// How much of a disc's block lies behind this position: it can be read as a whole or not at all, and each
-/// try takes seconds.
+/// How much of a disc's block lies behind this position.
 size_t InputFile::GetBlockRest(int64_t position) const {
-    constexpr int64_t kBlockSize = 32 * 1024;
     const int64_t rest = kBlockSize - (start_ + position) % kBlockSize;
     return size_t(std::clamp<int64_t>(GetLength() - position, 0, rest));
 }

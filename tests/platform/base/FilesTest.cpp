@@ -34,8 +34,8 @@ TEST(InputFile, PassesOverBadPlacesWhileSomebodyWatches) {
     WriteWholeFile(folder / "file", bytes);
     platform::InputFile file;
     ASSERT_EQ(file.Open(folder / "file"), 0);
-    const platform::FileWatch watch;
     for (const size_t place : {2 * kBlock + 1000, 4 * kBlock + 10}) {
+        const platform::FileWatch watch;
         SetBadPlace(int64_t(place));
         size_t read = 0;
         EXPECT_EQ(file.ReadAt(found.data(), found.size(), 0, read), 0);
@@ -44,11 +44,51 @@ TEST(InputFile, PassesOverBadPlacesWhileSomebodyWatches) {
         std::fill(expected.begin() + int64_t(place),
                   expected.begin() + int64_t(std::min(place / kBlock * kBlock + kBlock, bytes.size())), 0);
         EXPECT_TRUE(std::ranges::equal(expected, std::span(found).first(read)));
+        EXPECT_EQ(watch.GetUnreadableFiles(), std::set<std::string>{folder / "file"});
     }
-    EXPECT_EQ(watch.GetUnreadableFiles(), std::set<std::string>{folder / "file"});
-    SetBadPlace(1000);
-    int error = 0;
-    for (size_t i = 0, read; i < 5000 && !error; ++i) error = file.ReadAt(found.data(), 500, 1000, read);
-    EXPECT_EQ(error, EIO) << "without end, it is the device that is gone";
+    SetBadPlace(-1);
+}
+
+TEST(InputFile, TellsAWornDiscFromOneThatIsGone) {
+    constexpr int64_t kBlock = 32 * 1024, kSize = 512 * kBlock;
+    const ScratchFolder folder;
+    const std::vector<uint8_t> bytes(kSize, 7);
+    WriteWholeFile(folder / "file", bytes);
+    const struct {
+        const char* where;
+        int64_t start, end;  // of what can't be read
+    } kWorn[] = {{"start", 0, 100 * kBlock}, {"middle", 5'000'000, 401 * kBlock}, {"end", 5'000'000, kSize}};
+    for (const auto& [where, start, end] : kWorn) {
+        const platform::FileWatch watch;
+        SetBadPlace(start, INT_MAX, end - start);
+        std::vector<uint8_t> expected = bytes, found(kSize + 1);
+        std::fill(expected.begin() + start, expected.begin() + end, uint8_t(0));
+        for (int i = 0; i < 2; ++i) {
+            platform::InputFile file;
+            ASSERT_EQ(file.Open(folder / "file"), 0);
+            size_t read = 0;
+            EXPECT_EQ(file.ReadAt(found.data(), found.size(), 0, read), 0) << where;
+            EXPECT_TRUE(std::ranges::equal(expected, std::span(found).first(read))) << where;
+        }
+        EXPECT_LT(badPlace.tries, 30) << where << ": each takes seconds";
+    }
+    SetBadPlace(-1);
+    const platform::FileWatch watch;
+    platform::InputFile file;
+    ASSERT_EQ(file.Open(folder / "file"), 0);
+    std::vector<uint8_t> found(kSize);
+    size_t read = 0;
+    EXPECT_EQ(file.ReadAt(found.data(), 1000, 0, read), 0);
+    SetBadPlace(0, INT_MAX, kSize);
+    EXPECT_EQ(file.ReadAt(found.data(), kSize, 1000, read), EIO);
+    EXPECT_LT(badPlace.tries, 30);
+
+    platform::FileInfo info;
+    ASSERT_EQ(platform::GetFileInfo(folder / "file", info), 0);
+    badPlace.file = info.number;
+    WriteWholeFile(folder / "first part", bytes);
+    platform::InputFile firstPart;
+    ASSERT_EQ(firstPart.Open(folder / "first part"), 0);
+    EXPECT_EQ(file.ReadAt(found.data(), kSize, 0, read), 0) << "of the film's last part nothing may be left";
     SetBadPlace(-1);
 }
