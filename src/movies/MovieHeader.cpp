@@ -33,18 +33,10 @@ public:
     MatrixRecord GetMatrix() {
         uint8_t words[36] = {};
         std::ranges::copy(Bytes(sizeof words), words);
-        const MatrixRecord matrix = MatrixRecord::FromHeader(words);
-        return CanBeTrue(matrix) ? matrix : MatrixRecord();
+        return CanBeMatrix(words) ? MatrixRecord::FromHeader(words) : MatrixRecord();
     }
 
 private:
-    static bool CanBeTrue(const MatrixRecord& matrix) {
-        constexpr double kLargest = 1000, kSmallest = 1e-6;
-        return std::max({std::abs(matrix.a), std::abs(matrix.b), std::abs(matrix.c), std::abs(matrix.d)}) <=
-                   kLargest &&
-               std::abs(matrix.a * matrix.d - matrix.b * matrix.c) >= kSmallest;
-    }
-
     bool wide_;
     uint32_t flags_;
 };

@@ -404,6 +404,15 @@ const Case kCases[] = {
          " in.mp4; edit in.mp4 \"a = d.index(b'moof', len(d) // 3); del d[a - 4:d.index(b'moof', 2 * a) - "
          "4]\"",
      0, kAboutTwoThirds},
+    {"FragmentsWithoutATable",
+     "ff $V $A -q 2 -g 25 -movflags frag_keyframe+empty_moov in.mp4; edit in.mp4 \"a = d.index(b'trun', "
+     "len(d) // 3)\nd[a + 4:a - 4 + int.from_bytes(d[a - 4:a], 'big')] = bytes(int.from_bytes(d[a - 4:a], "
+     "'big') - 8)\"",
+     0, kAboutTwoThirds},
+    {"FragmentsWithoutTheFirstTable",
+     "ff $V $A -q 2 -g 25 -movflags frag_keyframe+empty_moov in.mp4; edit in.mp4 \"a = d.index(b'trun')\n"
+     "d[a + 4:a - 4 + int.from_bytes(d[a - 4:a], 'big')] = bytes(int.from_bytes(d[a - 4:a], 'big') - 8)\"",
+     0, kAboutTwoThirds},
     {"SmoothStreamingWithAPieceMissing",
      "ff $V $A -q 2 -g 5 -f ismv in.ismv; edit in.ismv 'a = len(d) // 3; del d[a:2 * a]'", 0,
      kAboutTwoThirds},

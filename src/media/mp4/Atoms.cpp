@@ -4,6 +4,7 @@
 #include "core/files/CBigFile.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -136,6 +137,17 @@ void StatedSamples::CountPacketsOfChunks() {
 }
 
 }  // namespace
+
+bool CanBeMatrix(std::span<const uint8_t> words) {
+    constexpr double kOne = 1 << 16, kLargest = 1000, kSmallest = 1e-6;
+    ByteReader in(words);
+    const auto read = [&in] { return int32_t(in.BE32()) / kOne; };
+    const double a = read(), b = read();
+    in.Skip(4);
+    const double c = read(), d = read();
+    return std::max({std::abs(a), std::abs(b), std::abs(c), std::abs(d)}) <= kLargest &&
+           std::abs(a * d - b * c) >= kSmallest;
+}
 
 size_t GetMaxSampleCount(uint64_t fileSize) {
     constexpr size_t kAlwaysAllowed = 1 << 18, kMaxCount = 1 << 24, kBytesPerSample = 4;

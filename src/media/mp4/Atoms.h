@@ -46,6 +46,9 @@ std::optional<AtomPlace> FindAtom(CBigFile& file, std::initializer_list<OSType> 
 /// Another file was joined to its end: a file type atom stands behind the header. Throws read errors.
 bool IsFollowedByMovieFile(CBigFile& file);
 
+/// False for damaged ones. `words` are the nine of a header's matrix.
+bool CanBeMatrix(std::span<const uint8_t> words);
+
 /// The most samples that a header may state for a file of that size.
 size_t GetMaxSampleCount(uint64_t fileSize);
 /// False when an MP4 or QuickTime file states more than those, in its header or its fragments, or may hide

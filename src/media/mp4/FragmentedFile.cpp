@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cfloat>
 #include <cmath>
 #include <utility>
@@ -66,6 +67,7 @@ std::optional<int64_t> FindFragment(CBigFile& file, int64_t position, int& attem
 /// When a fragment begins and how long it lasts, in the track's time.
 struct FragmentTime {
     uint64_t start, duration;
+    int64_t stated;  // below 0 where encoders began before
     AtomPlace place;
     bool isKnown;  // to demuxers
 };
@@ -84,12 +86,67 @@ std::optional<FragmentTime> ReadFragmentTime(CBigFile& file, const std::vector<A
             (atom.end - atom.body < 28 || !std::ranges::equal(in.Bytes(16), kSmoothStreamingTime)))
             continue;
         const bool isLong = in.BE32() >> 24 == 1;
-        const int64_t start = isLong ? int64_t(in.BE64()) : in.BE32();  // below 0 where encoders began before
+        const int64_t start = isLong ? int64_t(in.BE64()) : in.BE32();
         const uint64_t duration = isLong ? in.BE64() : in.BE32();
-        time = {uint64_t(std::max<int64_t>(start, 0)), isKnown ? 0 : duration, atom, isKnown};
+        time = {uint64_t(std::max<int64_t>(start, 0)), isKnown ? 0 : duration, start, atom, isKnown};
         if (isKnown) break;
     }
     return time;
+}
+
+/// The table of samples is as long as their stated number makes it.
+bool IsWholeRun(CBigFile& file, const AtomPlace& trun) {
+    std::array<uint8_t, 8> bytes = {};
+    file.ReadAtMost(bytes.data(), bytes.size(), trun.body);
+    ByteReader in(bytes);
+    const uint32_t flags = in.BE32(), count = in.BE32();
+    const int64_t fieldsSize = 4 * std::popcount(flags & 0x5), entrySize = 4 * std::popcount(flags & 0xF00);
+    return trun.end - trun.body == int64_t(bytes.size()) + fieldsSize + count * entrySize;
+}
+
+/// How long a sample of each track lasts where its fragments don't tell.
+std::map<uint32_t, uint32_t> ReadUsualDurations(CBigFile& file) {
+    std::map<uint32_t, uint32_t> durations;
+    const auto mvex = FindAtom(file, {FourCC("moov"), FourCC("mvex")});
+    for (const AtomPlace& trex : mvex ? ReadChildren(file, *mvex) : std::vector<AtomPlace>()) {
+        if (trex.type != FourCC("trex")) continue;
+        std::array<uint8_t, 16> bytes = {};
+        file.ReadAtMost(bytes.data(), bytes.size(), trex.body);
+        ByteReader in(bytes);
+        in.Skip(4);  // version, flags
+        const uint32_t track = in.BE32();
+        in.Skip(4);  // default_sample_description_index
+        durations[track] = in.BE32();
+    }
+    return durations;
+}
+
+/// Of the samples that a fragment has of a track.
+int64_t ReadFragmentDuration(CBigFile& file, const AtomPlace& traf, uint32_t usual) {
+    constexpr uint64_t kLongest = uint64_t(1) << 40;
+    uint64_t duration = 0;
+    for (const AtomPlace& atom : ReadChildren(file, traf)) {
+        if (atom.type != FourCC("tfhd") && atom.type != FourCC("trun")) continue;
+        if (atom.end - atom.body > kMaxAtomSizeInMemory) return 0;
+        std::vector<uint8_t> bytes(size_t(atom.end - atom.body));
+        file.ReadAtMost(bytes.data(), bytes.size(), atom.body);
+        ByteReader in(bytes);
+        const uint32_t flags = in.BE32();
+        if (atom.type == FourCC("tfhd")) {
+            in.Skip(4 + (flags & 1 ? 8 : 0) + (flags & 2 ? 4 : 0));  // track, data offset, description
+            if (flags & 8) usual = in.BE32();
+            continue;
+        }
+        const uint32_t count = in.BE32();
+        if (!(flags & 0x100)) duration += std::min(uint64_t(count) * usual, kLongest);
+        in.Skip(4 * size_t(std::popcount(flags & 0x5)));  // data_offset, first_sample_flags
+        for (uint32_t i = 0; flags & 0x100 && i < count && in.IsGood(); ++i) {
+            duration += in.BE32();
+            in.Skip(4 * size_t(std::popcount(flags & 0xE00)));  // size, flags, composition offset
+        }
+        duration = std::min(duration, kLongest);
+    }
+    return int64_t(duration);
 }
 
 /// Of each track, as the header has them.
@@ -154,8 +211,9 @@ void CFragmentedFile::OpenDataFork(int permission) {
     ordered_.reset();
     ReadFragments();
     if (PutInOrder()) ReadFragments();
+    RestoreTimes();
     PlaceLateFragments();
-    NoteSkippedNumbers();
+    NoteLostFragments();
 }
 
 /// Who joins a stream's pieces by name gets 10 before 9.
@@ -185,7 +243,10 @@ void CFragmentedFile::ReadFragments() {
     skips_.clear();
     lateFragments_.clear();
     fragments_.clear();
+    timedFragments_.clear();
+    damagedPlaces_.clear();
     lastNumber_ = 0;
+    lacksSamples_ = false;
     breaksOff_ = countsFromHeader_ = lacksStart_ = hasOtherHeader_ = goesBack_ = false;
     const auto moov = FindAtom(*this, {FourCC("moov")});
     isFragmented_ = moov && FindAtom(*this, {FourCC("moov"), FourCC("mvex")});
@@ -193,7 +254,29 @@ void CFragmentedFile::ReadFragments() {
         indexedStarts_ = ReadIndexedStarts(*this);
         timeScales_ = ReadTimeScales(*this, *moov);
     }
-    if (moov) FollowAtoms(*moov);
+    if (!moov) return;
+    CorrectMatrices(*moov);
+    FollowAtoms(*moov);
+}
+
+/// Demuxers turn and stretch pictures by whatever stands there.
+void CFragmentedFile::CorrectMatrices(const AtomPlace& moov) {
+    constexpr int64_t kSize = 36;
+    const auto correct = [this](const AtomPlace& header, int64_t sizeBehind) {
+        const int64_t place = header.end - sizeBehind - kSize;
+        std::array<uint8_t, kSize> words = {};
+        if (place < header.body || ReadAtMost(words.data(), words.size(), place) < words.size()) return;
+        if (CanBeMatrix(words)) return;
+        ByteWriter identity;
+        identity.BE32(1 << 16).Zeros(12).BE32(1 << 16).Zeros(12).BE32(1 << 30);
+        patches_.push_back({place, identity.Take()});
+    };
+    for (const AtomPlace& atom : ReadChildren(*this, moov)) {
+        if (atom.type == FourCC("mvhd")) correct(atom, 28);  // pre_defined, next_track_ID
+        if (atom.type != FourCC("trak")) continue;
+        for (const AtomPlace& child : ReadChildren(*this, atom))
+            if (child.type == FourCC("tkhd")) correct(child, 8);  // width, height
+    }
 }
 
 bool CFragmentedFile::HasSameBytes(const AtomPlace& atom, const AtomPlace& other) {
@@ -249,6 +332,7 @@ void CFragmentedFile::FollowAtoms(const AtomPlace& moov) {
 
 void CFragmentedFile::ReadFragment(const AtomPlace& moof) {
     fragments_.push_back({std::exchange(fragmentStart_, moof.end)});
+    if (std::exchange(lacksSamples_, false)) damagedPlaces_.push_back(moof.start);
     for (const AtomPlace& child : ReadChildren(*this, moof)) {
         if (child.type == FourCC("mfhd")) {
             std::array<uint8_t, 8> bytes = {};
@@ -263,6 +347,9 @@ void CFragmentedFile::ReadFragment(const AtomPlace& moof) {
             if (traf.empty() || traf[0].type != FourCC("tfhd")) continue;
             CorrectDataOffset(moof, traf[0]);
             FollowTime(moof, traf);
+            lacksSamples_ |= std::ranges::any_of(traf, [this](const AtomPlace& atom) {
+                return atom.type == FourCC("trun") && !IsWholeRun(*this, atom);
+            });
         }
     }
 }
@@ -292,24 +379,83 @@ void CFragmentedFile::FollowTime(const AtomPlace& moof, const std::vector<AtomPl
     std::array<uint8_t, 8> bytes = {};
     ReadAtMost(bytes.data(), bytes.size(), traf[0].body);
     const uint32_t id = ByteReader(std::span(bytes).subspan(4)).BE32();
+    constexpr int64_t kLatest = INT64_MAX / 2;
+    if (time->isKnown)
+        timedFragments_[id].push_back({fragments_.back().number,
+                                       std::clamp(time->stated, -kLatest, kLatest),
+                                       moof.start,
+                                       {traf[0].start, traf[0].start, traf.back().end},
+                                       time->place});
     const auto [track, isFirst] = trackEnds_.try_emplace(id);
     uint64_t& end = track->second;
     goesBack_ |= time->isKnown && !isFirst && time->start <= end;
     double& seconds = fragments_.back().seconds;
     seconds = std::min(seconds, double(time->start) / GetTimeScale(id));
     if (isFirst) {
-        const auto indexed = indexedStarts_.find(id);
-        const bool isLate = indexed != indexedStarts_.end() && indexed->second < time->start / 2;
+        const bool isLate = BeginsLate(id, time->start);
         if (isLate && !std::exchange(lacksStart_, true) && resumptions_.empty())
             resumptions_.push_back(moof.start);
         if (isLate || resumptions_.empty())
             startSeconds_ = std::min(startSeconds_.value_or(DBL_MAX),
-                                     double(isLate ? indexed->second : time->start) / GetTimeScale(id));
+                                     double(isLate ? indexedStarts_[id] : time->start) / GetTimeScale(id));
     }
     const bool isBehindGap = isFirst || (time->start > end && time->start - end > time->duration / 4);
     end = time->start + time->duration;
     if (!time->isKnown && isBehindGap)
         lateFragments_.push_back({id, time->start, traf[1].start, time->place});
+}
+
+/// The index knows of earlier fragments.
+bool CFragmentedFile::BeginsLate(uint32_t track, uint64_t start) const {
+    const auto indexed = indexedStarts_.find(track);
+    return indexed != indexedStarts_.end() && indexed->second < start / 2;
+}
+
+/// A time that contradicts those of the fragments around it is damage: they lie side by side.
+void CFragmentedFile::RestoreTimes() {
+    if (timedFragments_.empty()) return;
+    std::vector<Patch> patches;
+    const std::map<uint32_t, uint32_t> usualDurations = ReadUsualDurations(*this);
+    for (auto& [track, fragments] : std::exchange(timedFragments_, {})) {
+        const auto stated = usualDurations.find(track);
+        const uint32_t usual = stated == usualDurations.end() ? 0 : stated->second;
+        const double aDay = 86400 * GetTimeScale(track);  // no film has a longer pause
+        const auto isBefore = [aDay](const TimedFragment& fragment, const TimedFragment& next) {
+            const double step = double(next.start) - double(fragment.start);
+            return step > 0 && step < aDay;
+        };
+        for (size_t i = 0; fragments.size() >= 3 && i < fragments.size(); ++i) {
+            const bool isFirst = i == 0, isLast = i + 1 == fragments.size();
+            const auto around = std::span(fragments).subspan(isFirst ? 0 : isLast ? i - 2 : i - 1, 3);
+            const TimedFragment &one = around[isFirst ? 1 : 0], &other = around[isLast ? 1 : 2];
+            TimedFragment& fragment = fragments[i];
+            const bool fits = (isFirst || isBefore(one, fragment)) && (isLast || isBefore(fragment, other));
+            const bool isCounted = std::ranges::adjacent_find(around, std::ranges::greater_equal(),
+                                                              &TimedFragment::number) == around.end();
+            if (fits || !isCounted || !isBefore(one, other)) continue;
+            const TimedFragment& neighbor = fragments[isFirst ? 1 : i - 1];
+            const int64_t duration = ReadFragmentDuration(*this, fragment.atoms, usual),
+                          start = isFirst
+                                      ? neighbor.start - duration
+                                      : neighbor.start + ReadFragmentDuration(*this, neighbor.atoms, usual);
+            // Else a new clock begins there.
+            const bool hasRoom = isFirst ? start >= 0 : isLast || start + duration / 2 < other.start;
+            if (!hasRoom || std::exchange(fragment.start, start) == start) continue;
+            if (isFirst && lacksStart_ && !BeginsLate(track, uint64_t(start))) {
+                lacksStart_ = false;
+                std::erase(resumptions_, fragment.moofStart);
+            }
+            const bool isLong = fragment.timeAtom.end - fragment.timeAtom.body >= 12;
+            ByteWriter time;
+            if (isLong)
+                time.BE32(1 << 24).BE64(uint64_t(start));
+            else
+                time.BE32(0).BE32(uint32_t(start));
+            patches.push_back({fragment.timeAtom.body, time.Take()});
+        }
+    }
+    patches_.insert(patches_.end(), patches.begin(), patches.end());
+    std::ranges::sort(patches_, {}, &Patch::position);
 }
 
 /// The first fragment of the film, whichever track's it is, begins at 0. The atom with the time has to stand
@@ -335,10 +481,10 @@ double CFragmentedFile::GetTimeScale(uint32_t track) const {
     return scale == timeScales_.end() ? kUsual : scale->second;
 }
 
-/// Some writers don't count fragments one by one.
-void CFragmentedFile::NoteSkippedNumbers() {
-    if (2 * skips_.size() > fragments_.size()) return;
-    resumptions_.insert(resumptions_.end(), skips_.begin(), skips_.end());
+void CFragmentedFile::NoteLostFragments() {
+    const bool countsOneByOne = 2 * skips_.size() <= fragments_.size();  // some writers don't
+    if (countsOneByOne) resumptions_.insert(resumptions_.end(), skips_.begin(), skips_.end());
+    resumptions_.insert(resumptions_.end(), damagedPlaces_.begin(), damagedPlaces_.end());
     std::ranges::sort(resumptions_);
 }
 

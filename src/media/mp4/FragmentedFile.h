@@ -1,5 +1,5 @@
 // MP4 files in fragments, as demuxers can follow them to their end: they go from atom to atom, so that one
-// damaged header costs all that lies behind it.
+// damaged header costs all that lies behind it. Other numbers that can't be true are mended on the way.
 #pragma once
 
 #include "core/BitStream.h"
@@ -11,7 +11,7 @@
 #include <memory>
 #include <optional>
 
-/// Any other file is read as it is.
+/// Of any other MP4 file only the header is mended, and the rest is read as it is.
 class CFragmentedFile : public CBigFile {
 public:
     using CBigFile::CBigFile;
@@ -19,7 +19,8 @@ public:
     size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
 
     bool IsFragmented() const { return isFragmented_; }
-    bool BreaksOff() const { return breaksOff_; }  // an MP4 file, in the middle of an atom or a fragment
+    /// An MP4 file, in the middle of an atom or a fragment.
+    bool BreaksOff() const { return breaksOff_ || lacksSamples_; }
     /// Where the fragments behind damaged bytes, or behind others that are gone, begin; in order.
     const std::vector<int64_t>& GetResumptions() const { return resumptions_; }
     /// The file's index knows earlier fragments than the first one that is there.
@@ -29,15 +30,18 @@ public:
 
 private:
     void ReadFragments();
+    void CorrectMatrices(const AtomPlace& moov);
     bool PutInOrder();
     void FollowAtoms(const AtomPlace& moov);
     bool HasSameBytes(const AtomPlace& atom, const AtomPlace& other);
     void ReadFragment(const AtomPlace& moof);
     void CorrectDataOffset(const AtomPlace& moof, const AtomPlace& tfhd);
     void FollowTime(const AtomPlace& moof, const std::vector<AtomPlace>& traf);
+    bool BeginsLate(uint32_t track, uint64_t start) const;
+    void RestoreTimes();
     void PlaceLateFragments();
     double GetTimeScale(uint32_t track) const;
-    void NoteSkippedNumbers();
+    void NoteLostFragments();
 
     std::unique_ptr<CBigFile> ordered_;  // null when the fragments stand in their order
 
@@ -68,8 +72,17 @@ private:
         double seconds = DBL_MAX;
     };
     std::vector<Fragment> fragments_;
-    int64_t fragmentStart_ = 0;  // of the next one
-    bool goesBack_ = false;      // in time
+    struct TimedFragment {
+        uint32_t number;
+        int64_t start;
+        int64_t moofStart;
+        AtomPlace atoms, timeAtom;  // all that it has of the track, and its time
+    };
+    std::map<uint32_t, std::vector<TimedFragment>> timedFragments_;  // by track
+    int64_t fragmentStart_ = 0;                                      // of the next one
+    bool goesBack_ = false;                                          // in time
     uint32_t lastNumber_ = 0;
-    std::vector<int64_t> skips_;  // fragments in front of which numbers are missing
+    std::vector<int64_t> skips_;          // fragments in front of which numbers are missing
+    bool lacksSamples_ = false;           // the latest fragment does, as a table is damaged
+    std::vector<int64_t> damagedPlaces_;  // fragments next to which samples are lost
 };

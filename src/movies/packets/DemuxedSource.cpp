@@ -170,8 +170,9 @@ void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& r
     const std::vector<int64_t>& resumptions = file_->GetResumptions();
     const auto next = std::ranges::upper_bound(resumptions, progress_.place);
     if (next == resumptions.end() || *next > place) return;
-    if (progress_.place >= 0) return damage_.holes.push_back(range);
-    if (!progress_.isFromStart) return;
+    if (progress_.place < 0 && !progress_.isFromStart) return;
+    damage_.holes.push_back(range);
+    if (progress_.place >= 0) return;
     // The source's times begin with the first fragment that is there. Those of a broadcast may count from
     // anywhere; then the bytes tell how much is missing.
     const int64_t length = file_->GetLength() - *next;

@@ -54,3 +54,77 @@ TEST(FragmentedFile, PiecesOfAStreamAreReadInTheirOrder) {
         EXPECT_TRUE(file.GetResumptions().empty());
     }
 }
+
+namespace {
+
+/// The bodies of all atoms of this type, which have the same size.
+std::vector<std::span<uint8_t>> FindBodies(std::vector<uint8_t>& film, std::string_view type) {
+    std::vector<std::span<uint8_t>> bodies;
+    for (auto at = film.begin(); (at = std::search(at, film.end(), type.begin(), type.end())) != film.end();
+         ++at) {
+        const size_t size = size_t(at[-3]) << 16 | size_t(at[-2]) << 8 | at[-1];
+        bodies.push_back(std::span(film).subspan(size_t(at - film.begin()) + 4, size - 8));
+    }
+    return bodies;
+}
+
+}  // namespace
+
+TEST(FragmentedFile, DamagedNumbersAreRestored) {
+    const ScratchFolder folder;
+    const std::string film = folder / "a.mp4";
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=s=48x32:d=5 -f lavfi -i sine=d=5 -c:v libx264 -g 25 -c:a aac "
+        "-movflags frag_keyframe+empty_moov+default_base_moof " +
+        film);
+    const std::vector<uint8_t> whole = ReadWholeFile(film);
+    const auto expectWhole = [&](const std::vector<uint8_t>& damaged, const std::string& what) {
+        WriteWholeFile(film, damaged);
+        CFragmentedFile file{TFSSpec(film)};
+        file.OpenDataFork();
+        std::vector<uint8_t> read(whole.size());
+        EXPECT_EQ(file.ReadAtMost(read.data(), read.size(), 0), whole.size());
+        EXPECT_TRUE(read == whole) << what;
+        EXPECT_TRUE(file.GetResumptions().empty() && !file.BreaksOff()) << what;
+    };
+    std::vector<uint8_t> damaged = whole;
+    const size_t count = FindBodies(damaged, "tfdt").size();
+    ASSERT_GE(count, 8u);
+    for (size_t i = 0; i < count; ++i) {
+        for (const uint8_t value : {0x00, 0x5A, 0xA5}) {
+            damaged = whole;
+            std::ranges::fill(FindBodies(damaged, "tfdt")[i].subspan(4), value);
+            expectWhole(damaged, "time " + std::to_string(i) + " of " + std::to_string(value));
+        }
+    }
+    damaged = whole;
+    std::ranges::fill(FindBodies(damaged, "mvhd")[0].subspan(36, 36), 0xFF);
+    std::ranges::fill(FindBodies(damaged, "tkhd")[0].subspan(40, 36), 0x00);
+    expectWhole(damaged, "matrices");
+}
+
+TEST(FragmentedFile, ClocksMayJump) {
+    const ScratchFolder folder;
+    const auto record = [&](int seconds, int start, int firstNumber) {
+        const std::string film = folder / "a.mp4";
+        RunFFmpeg("-f lavfi -i testsrc2=s=48x32:d=" + std::to_string(seconds) +
+                  " -c:v libx264 -g 25 -output_ts_offset " + std::to_string(start) + " -fragment_index " +
+                  std::to_string(firstNumber) +
+                  " -movflags frag_keyframe+delay_moov+frag_discont+skip_trailer " + film);
+        return ReadWholeFile(film);
+    };
+    for (const auto& [seconds, start] : {std::pair(1, 0), std::pair(1, 50000), std::pair(3, 50000)}) {
+        std::vector<uint8_t> film = record(seconds, start, 1);
+        const std::vector<uint8_t> next = record(3, 0, 1 + seconds);
+        constexpr std::string_view kFragment = "moof";
+        film.insert(film.end(), std::search(next.begin(), next.end(), kFragment.begin(), kFragment.end()) - 4,
+                    next.end());
+        WriteWholeFile(folder / "b.mp4", film);
+        CFragmentedFile file{TFSSpec(folder / "b.mp4")};
+        file.OpenDataFork();
+        std::vector<uint8_t> read(film.size());
+        EXPECT_EQ(file.ReadAtMost(read.data(), read.size(), 0), film.size());
+        EXPECT_TRUE(read == film) << seconds << " from " << start;
+        EXPECT_TRUE(file.GetResumptions().empty() && !file.BreaksOff());
+    }
+}
