@@ -212,11 +212,13 @@ bool IsEncrypted(OSType format) {
 }
 
 /// Damaged durations can put a track's samples far behind the end that both its own header and the movie's
-/// state.
+/// state. But some writers let the 32 bits of long recordings run over.
 bool PassesStatedEnd(const SampleTable& samples, const MediaHeader& header, double movieSeconds) {
     const double mediaSeconds = double(header.duration) / header.timeScale,
                  seconds = double(samples.GetDuration()) / header.timeScale;
-    return mediaSeconds > 0 && movieSeconds > 0 && seconds > 2 * std::max(mediaSeconds, movieSeconds) + 1;
+    const bool hasOverflown = (samples.GetDuration() - header.duration) % (int64_t(1) << 32) == 0;
+    return mediaSeconds > 0 && !hasOverflown && movieSeconds > 0 &&
+           seconds > 2 * std::max(mediaSeconds, movieSeconds) + 1;
 }
 
 /// For a damaged media header. That of audio is its sample rate, and pictures last as long as the movie.

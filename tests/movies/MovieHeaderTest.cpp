@@ -305,6 +305,27 @@ TEST(MovieHeader, ADamagedTableIsOutvotedByTheOthers) {
     }
 }
 
+TEST(MovieHeader, ALongRecordingWhoseStatedLengthRanOverStaysWhole) {
+    ScratchFolder scratch;
+    const std::string path = MakeClip(scratch / "a.mp4", "-c:v libx264 -an -video_track_timescale 12800");
+    CBigFile file{TFSSpec(path)};
+    file.OpenDataFork();
+    std::vector<uint8_t> header = ReadMovieHeaderOfFile(file).CopyBytes();
+    const auto patch = [&](std::string_view atom, size_t offset, uint32_t value) {
+        const auto place = std::search(header.begin(), header.end(), atom.begin(), atom.end());
+        std::ranges::copy(ByteWriter().BE32(value).Get(), place + 8 + ptrdiff_t(offset));
+    };
+    constexpr uint32_t kTimeScale = 12800, kPicture = 0x06000000;
+    constexpr int64_t kDuration = 50LL * kPicture;
+    static_assert(kDuration > UINT32_MAX);
+    patch("stts", 8, kPicture);
+    patch("mdhd", 12, uint32_t(kDuration));
+    patch("mvhd", 8, kTimeScale);
+    patch("mvhd", 12, uint32_t(kDuration));
+    const std::unique_ptr<Movie> movie = ParseMovieHeader(header, Source(path));
+    EXPECT_EQ(movie->GetTrack(0).GetMedia().GetSamples().GetDuration(), kDuration);
+}
+
 TEST(MovieHeader, DamagedHeadersGiveAStatus) {
     ScratchFolder scratch;
     const std::string path = MakeClip(scratch / "a.mov", "-c:v libx264 -c:a pcm_s16le", 1);
