@@ -109,6 +109,12 @@ const Case kCases[] = {
      "for a in p[n:2 * n]: size = struct.unpack_from('<I', d, a + 4)[0]; d[a + 8:a + 8 + size] = "
      "bytes(size)\"",
      0, "Only (1\\.9|2\\.[01]) of the 3\\.[01] seconds of sound"},
+    {"AVIWithDamageInsideEachPicture",
+     "ff $V in.avi; edit in.avi \"import random, re; random.seed(1)\n"
+     "for m in re.finditer(b'00dc', d[:d.rindex(b'idx1')]):\n"
+     "    a = m.end() + 64; b = max(a, m.end() + struct.unpack_from('<I', d, m.end())[0])\n"
+     "    d[a:b] = random.randbytes(b - a)\"",
+     0, "Only 0\\.0 of the 3\\.[01] seconds of “"},
     {"FLVCutAtATag", FLVWithoutTags("t[n]:"), 0, kAboutAThird},
     {"FLVWithTagsMissing", FLVWithoutTags("t[n]:t[2 * n]"), 0, kAboutTwoThirds},
     {"FLVWithDamageThatLooksLikeATag",

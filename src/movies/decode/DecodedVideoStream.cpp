@@ -101,11 +101,12 @@ void DecodedVideoStream::NoteUnanswered(int64_t time) {
 }
 
 /// What is damaged spoils all that leans on it, up to the next key picture. Before the first one, and around
-/// cuts between open groups, pictures lack others that the file needn't have.
+/// cuts between open groups, pictures lack others that the file needn't have. But 'I' pictures need none.
 void DecodedVideoStream::NoteSpoiled(const platform::VideoFrame& frame, int64_t time) {
     if (frame.damaged) {
         lossMeter_.AddConcealed(time);
-        if (hasWholeKey_ && !spoiledSince_ && frame.pictureType != 'B') spoiledSince_ = time;
+        const bool isOwnDamage = hasWholeKey_ || frame.pictureType == 'I';
+        if (isOwnDamage && !spoiledSince_ && frame.pictureType != 'B') spoiledSince_ = time;
     } else if (frame.key || frame.pictureType == 'I') {
         hasWholeKey_ = true;
         spoiledSince_.reset();
