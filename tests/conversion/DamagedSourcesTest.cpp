@@ -190,6 +190,8 @@ const Case kCases[] = {
     {"HoleInFLV", Holed("-q 2 -c:a aac", "in.flv"), 0, kAboutTwoThirds},
     {"HoleInTransportStream", Holed("-q 2", "in.ts"), 0, kAboutTwoThirds},
     {"HoleInProgramStream", Holed("-q 2", "in.mpg"), 0, kAboutTwoThirds},
+    {"EmptyBeginningOfProgramStream", "ff $V $A -q 2 in.mpg; edit in.mpg 'a = len(d) // 3; d[:a] = bytes(a)'",
+     0, "Only (1\\.[5-9]|2\\.[0-2]) of the [23]\\.. seconds"},
     {"HoleInElementaryStream", Holed("-an -q 1 -g 1", "in.m2v"), 0, "Only 2.0 of the (2.9|3.0) seconds"},
     {"HoleInMotionJPEG", Holed("-an -q 1", "in.mjpeg"), 0, "Only 2.0 of the (2.9|3.[01]) seconds"},
     {"GarbageInMotionJPEG", Garbled("-an -q 1", "in.mjpeg"), 0, "Only (1.9|2.0) of the (2.9|3.[01]) seconds"},

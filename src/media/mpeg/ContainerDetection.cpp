@@ -2,6 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
+#include "core/Zeros.h"
 #include "media/bitstream/H264Headers.h"
 #include "media/bitstream/MPEG2VideoHeaders.h"
 #include "media/bitstream/MPEG4VideoHeaders.h"
@@ -17,8 +18,20 @@ std::vector<uint8_t> ReadBeginning(CBigFile& file, size_t count) {
     return bytes;
 }
 
+/// The file's first bytes, or where damage has emptied its beginning, the next ones that are there.
+static std::vector<uint8_t> ReadFirstContent(CBigFile& file) {
+    std::vector<uint8_t> bytes = ReadBeginning(file, kFirstBlock);
+    for (int64_t place = kFirstBlock; IsAllZero(bytes) && place < file.GetLength();) {
+        place -= place % av::kTSPacketSize;
+        bytes.resize(kFirstBlock);
+        bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), place));
+        place += int64_t(2 * kFirstBlock) + place / 64;  // some hundred places in the largest file
+    }
+    return bytes;
+}
+
 ContainerKind DetectContainer(CBigFile& file) {
-    const std::vector<uint8_t> bytes = ReadBeginning(file, kFirstBlock);
+    const std::vector<uint8_t> bytes = ReadFirstContent(file);
     if (bytes.empty()) return ContainerKind::kNone;
     if (HasTransportPackets(bytes, 0, av::kTSPacketSize)) return ContainerKind::kTransportStream;
     return FindPack(bytes) < bytes.size() ? ContainerKind::kProgramStream : ContainerKind::kElementaryStream;

@@ -16,8 +16,8 @@ int64_t ToReaderTime(int64_t ticks) {
 
 MPEGDamageWatch::MPEGDamageWatch(const CMPSProvider& provider,
                                  const std::vector<PacketSource::Stream>& streams, int64_t duration,
-                                 SourceDamage& damage)
-    : provider_(provider), streams_(streams), duration_(duration), damage_(damage) {}
+                                 bool isStated, SourceDamage& damage)
+    : provider_(provider), streams_(streams), duration_(duration), isStated_(isStated), damage_(damage) {}
 
 void MPEGDamageWatch::Begin(int64_t time) {
     places_.clear();
@@ -27,6 +27,7 @@ void MPEGDamageWatch::Begin(int64_t time) {
         places_.push_back({.time = time, .passedBytes = CountPassedBytes(i), .hasUnits = mayLackUnits});
     }
     startTime_ = time;
+    startPosition_ = provider_.GetPosition();
     lastEnd_ = latestTime_ = 0;
     last_.reset();
     unreadableBytes_ = CountUnreadableBytes();
@@ -90,6 +91,7 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
         swallowedBytes_ += std::max<int64_t>(size - largestUnit_, 0);
     const Stamp now{ToReaderTime(unit.time), IsBare() ? 0 : unit.pts - unit.time, unit.position};
     if (!last_) clockOffset_ = now.clockOffset;
+    if (!last_) NoteLostStart();
     // Jumps lead anywhere, also into the middle of a packet.
     if (!last_ && provider_.GetUnreadableEnd() <= now.position) unreadableBytes_ = CountUnreadableBytes();
     const Stamp last = last_.value_or(now);
@@ -106,6 +108,13 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
     if (IsBare()) CountBarePicture(unit, followsLoss);
     FollowClock(now, followsLoss);
     if (hole_) PassHole(now);
+}
+
+/// The times begin behind what can't be read there. Only a disc's tables count it in the length.
+void MPEGDamageWatch::NoteLostStart() {
+    if (startTime_ > 0 || IsBare()) return;
+    const int64_t lost = startPosition_ + CountUnreadableBytes() - unreadableBytes_;
+    damage_.AddCountedHole(lost, provider_.GetFileSize() - (isStated_ ? 0 : lost), duration_);
 }
 
 /// H.264 only has numbers of pictures, and others may do without time codes. Some encoders don't count

@@ -10,8 +10,9 @@
 class MPEGDamageWatch {
 public:
     /// All of them live as long as the watch. The duration is the source's stated or guessed one.
+    /// A disc's tables state the duration, or else it is that of what is there.
     MPEGDamageWatch(const CMPSProvider& provider, const std::vector<PacketSource::Stream>& streams,
-                    int64_t duration, SourceDamage& damage);
+                    int64_t duration, bool isStated, SourceDamage& damage);
 
     void Begin(int64_t time);  // the units come from there on
     void Add(size_t stream, const MPSAccessUnit& unit);
@@ -43,6 +44,7 @@ private:
     void NoteGap(size_t stream, const MPSAccessUnit& unit);
     void NoteEnd(const MPSAccessUnit& unit);
     void Follow(const MPSAccessUnit& unit);
+    void NoteLostStart();
     void CountBarePicture(const MPSAccessUnit& unit, bool followsLoss);
     void MeasureGroup(const MPSAccessUnit& next);
     void FollowClock(const Stamp& now, bool followsLoss);
@@ -52,11 +54,12 @@ private:
     const CMPSProvider& provider_;
     const std::vector<PacketSource::Stream>& streams_;
     const int64_t duration_;
+    const bool isStated_;
     SourceDamage& damage_;
 
     std::vector<Place> places_;  // of each stream
     int64_t startTime_ = 0;
-    int64_t lastEnd_ = 0;  // a position
+    int64_t startPosition_ = 0, lastEnd_ = 0;
     int64_t largestUnit_ = 0;
 
     std::optional<Stamp> last_;

@@ -62,7 +62,7 @@ public:
         if (status) ThrowLException(status);
         NoteMissingParts();
         GiveHeaders();
-        watch_.emplace(provider_, streams_, GetDuration(), damage_);
+        watch_.emplace(provider_, streams_, GetDuration(), source_.ranges.GetDuration() > 0, damage_);
     }
 
     int64_t GetDuration() const override { return info_.duration * kReaderTimePerTick; }
