@@ -256,8 +256,8 @@ TEST_F(ConversionRunTest, AFolderForResultsThatVanishesIsNamed) {
         std::filesystem::remove(folder / "out");
         start(std::move(job));
     };
+    world.getOutputPreferences = [&] { return OutputPreferences{OSType(-1), TFSSpec(folder / "out")}; };
     ConversionRun run(rows, client, world);
-    run.output = {OSType(-1), TFSSpec(folder / "out")};
     Run(run);
     ASSERT_EQ(client.messages.size(), 1u);
     EXPECT_THAT(client.messages[0], testing::HasSubstr("There is no folder " + (folder / "out")));

@@ -330,6 +330,17 @@ TEST(KavelConvert, AFolderThatVanishesEndsTheBatch) {
         EXPECT_THAT(outcome.errors, testing::ContainsRegex(name + std::string("[^\n]*There is no folder")));
 }
 
+TEST(KavelConvert, AResultGoesAlongWithItsFolder) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkdir out; ff $V a.mp4; ff -stream_loop 10 -i a.mp4 -c copy long.mp4
+        kavel-convert --to out long.mp4 a.mp4 &
+        until ls -l /proc/$!/fd | grep -q /out/ || ! kill -0 $!; do sleep 0.02; done
+        mv out moved; echo mine >moved/long.mp4; wait $!)");
+    EXPECT_EQ(outcome.output, (folder / "moved/long[1].mp4") + "\n");
+    EXPECT_EQ(outcome.errors, (folder / "a.mp4") + ": There is no folder " + (folder / "out") + ".\n");
+}
+
 TEST(KavelConvert, AnInterruptEndsAnAnalysis) {
     const ScratchFolder folder;
     // Looking for another cluster in all those zeros would take many minutes.

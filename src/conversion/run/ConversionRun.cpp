@@ -200,7 +200,7 @@ void ConversionRun::PrepareJob() {
         client_.RowFailed(firstJobRow_, first);
         return Refuse(GetText(texts::kOutputFolderLocked, first.GetOutputSpec().GetPath()));
     }
-    const ChosenOutput chosen = ChooseOutput(first, keptFiles, output);
+    const ChosenOutput chosen = ChooseOutput(first, keptFiles, world_.getOutputPreferences());
     jobOutput_ = chosen.location;
     if (CheckRoom() && !cancelRequested_) StartJob(chosen.replaces);
 }

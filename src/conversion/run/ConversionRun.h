@@ -59,6 +59,8 @@ public:
 /// The outside world, for tests to replace.
 struct ConversionWorld {
     std::function<double()> now = GetCurrentAbsoluteTime;
+    /// Asked before each job: the chosen folder may have been renamed during the one before.
+    std::function<OutputPreferences()> getOutputPreferences = OutputPreferences::Load;
     std::function<int64_t(const TFSSpec&)> getFreeBytes = GetVolumeFreeBytes;
     std::function<bool(const TFSSpec&)> hasFileSizeLimit = VolumeHasFileSizeLimit;
     std::function<void(KavelEncoderJob)> startJob;  // by default a thread of its own
@@ -74,8 +76,7 @@ public:
 
     bool joinMode = false;     // all rows into one file
     bool showPreviews = true;  // during the conversion
-    OutputPreferences output = OutputPreferences::Load();
-    KeptFiles keptFiles;  // the run adds the sources of all rows, and its results
+    KeptFiles keptFiles;       // the run adds the sources of all rows, and its results
 
     void StartEncoding();
     bool IsConverting() const { return state_ != State::kIdle; }

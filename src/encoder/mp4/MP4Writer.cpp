@@ -32,7 +32,7 @@ int64_t EstimateHeaderSize(double seconds, double frameRate) {
 
 MP4Writer::MP4Writer(const TFSSpec& location, size_t trackCount, std::vector<uint8_t> metadata,
                      double expectedSeconds, double expectedFrameRate)
-    : location_(location), metadata_(std::move(metadata)), tracks_(trackCount), states_(trackCount) {
+    : metadata_(std::move(metadata)), tracks_(trackCount), states_(trackCount) {
     Check(file_.Create(location.GetPOSIXPath()));
     reservedSize_ = EstimateHeaderSize(expectedSeconds, expectedFrameRate) + int64_t(metadata_.size());
     dataStart_ = kReservedStart + reservedSize_;
@@ -148,10 +148,11 @@ TFSSpec MP4Writer::Finish(bool replace) {
     Check(file_.WriteAt(dataSize.Get(), dataStart_ + 8));
     WriteHeader();
     constexpr int kMaxTries = 100;  // others may take each free name first
-    TFSSpec place = location_;
-    int error = file_.Commit(replace);
+    const TFSSpec location(file_.GetPath());
+    TFSSpec place = location;
+    int error = file_.CommitAs(place.GetPOSIXPath(), replace);
     for (int i = 0; i < kMaxTries && error == EEXIST; ++i) {
-        place = location_.MakeUniqueName();
+        place = location.MakeUniqueName();
         error = file_.CommitAs(place.GetPOSIXPath(), false);
     }
     Check(error);

@@ -33,8 +33,8 @@ public:
     void Write(size_t track, MP4Sample sample);
     /// No more samples of this track; the others needn't wait for it.
     void EndTrack(size_t track);
-    /// Answers where the file is: beside its place, with a number in its name, when something there must
-    /// stay.
+    /// Answers where the file is: in its folder, wherever that was moved, and with a number in its name when
+    /// something there must stay.
     TFSSpec Finish(bool replace);
 
 private:
@@ -53,7 +53,6 @@ private:
     void WriteHeader();
     void Append(std::span<const uint8_t> bytes);
 
-    const TFSSpec location_;
     platform::OutputFile file_;
     std::vector<uint8_t> metadata_;
     int64_t position_ = 0;

@@ -18,8 +18,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <random>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -120,9 +122,9 @@ private:
 constexpr char kTemporaryPrefix[] = ".kavel-";
 
 /// Short and of its own: the full name may already have the greatest length.
-std::string MakeTemporaryPath(const std::string& neighbor) {
+std::string MakeTemporaryName() {
     static std::atomic<unsigned> last = std::random_device()();
-    return FolderOf(neighbor) + "/" + kTemporaryPrefix + std::to_string(++last);
+    return kTemporaryPrefix + std::to_string(++last);
 }
 
 /// What killed programs have left, mostly where files can't be nameless: it is hidden, and may be large.
@@ -172,6 +174,20 @@ int64_t FindEndOfBadPlace(int file, int64_t start, int64_t end, int64_t limit) {
             end = getBlockEnd(middle);
     }
     return end;
+}
+
+/// The first path is taken from that folder.
+int RenameWithoutReplacingAt(int folder, const std::string& from, const std::string& to) {
+    if (renameat2(folder, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+    if (errno != EINVAL && errno != ENOSYS) return errno;
+    // File systems without that call: a second name for the file fails when the place is taken, and those
+    // without second names leave only the look beforehand.
+    if (linkat(folder, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0)
+        return unlinkat(folder, from.c_str(), 0) == 0 ? 0 : errno;
+    if (errno == EEXIST) return errno;
+    FileInfo info;
+    if (GetFileInfo(to, info, false) == 0) return EEXIST;
+    return renameat(folder, from.c_str(), AT_FDCWD, to.c_str()) == 0 ? 0 : errno;
 }
 
 int CopyContents(const InputFile& in, OutputFile& out) {
@@ -242,15 +258,7 @@ int DeleteTree(const std::string& path) {
 }
 
 int RenameWithoutReplacing(const std::string& from, const std::string& to) {
-    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
-    if (errno != EINVAL && errno != ENOSYS) return errno;
-    // File systems without that call: a second name for the file fails when the place is taken, and those
-    // without second names leave only the look beforehand.
-    if (link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0 ? 0 : errno;
-    if (errno == EEXIST) return errno;
-    FileInfo info;
-    if (GetFileInfo(to, info, false) == 0) return EEXIST;
-    return rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+    return RenameWithoutReplacingAt(AT_FDCWD, from, to);
 }
 
 int MoveFile(const std::string& from, const std::string& to) {
@@ -381,16 +389,25 @@ int OutputFile::Create(const std::string& path) {
     // Whoever may not read the old file must not read the new one while it is written.
     struct stat old;
     const mode_t mode = lstat(path.c_str(), &old) == 0 && S_ISREG(old.st_mode) ? old.st_mode & 0777 : 0666;
-    descriptor_ = open(FolderOf(path).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
+    folder_ = open(FolderOf(path).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (folder_ < 0) return errno;
+    descriptor_ = openat(folder_, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
     if (descriptor_ >= 0 && access(PathOfDescriptor(descriptor_).c_str(), F_OK) == 0) return 0;
-    Discard();
+    if (descriptor_ >= 0) close(descriptor_);
     do {
-        temporaryPath_ = MakeTemporaryPath(path);
-        descriptor_ = open(temporaryPath_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        temporaryName_ = MakeTemporaryName();
+        descriptor_ = openat(folder_, temporaryName_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     } while (descriptor_ < 0 && errno == EEXIST);
     if (descriptor_ >= 0) return 0;
-    temporaryPath_.clear();
+    temporaryName_.clear();
     return errno;
+}
+
+std::string OutputFile::GetPath() const {
+    if (access(FolderOf(path_).c_str(), F_OK) == 0) return path_;
+    std::error_code error;
+    const std::string moved = std::filesystem::read_symlink(PathOfDescriptor(folder_), error);
+    return access(moved.c_str(), F_OK) == 0 ? moved + "/" + path_.substr(path_.rfind('/') + 1) : path_;
 }
 
 int OutputFile::Write(std::span<const uint8_t> bytes) {
@@ -418,30 +435,31 @@ int OutputFile::WriteAt(std::span<const uint8_t> bytes, int64_t position) {
     return 0;
 }
 
-int OutputFile::LinkTo(const std::string& path) const {
+int OutputFile::LinkTo(int folder, const std::string& path) const {
     const std::string self = PathOfDescriptor(descriptor_);
-    return linkat(AT_FDCWD, self.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0 ? 0 : errno;
+    return linkat(AT_FDCWD, self.c_str(), folder, path.c_str(), AT_SYMLINK_FOLLOW) == 0 ? 0 : errno;
 }
 
 int OutputFile::TakeName(const std::string& path, bool replace) {
     struct stat old;
     if (!replace || lstat(path.c_str(), &old) != 0 || !S_ISREG(old.st_mode))
-        return temporaryPath_.empty() ? LinkTo(path) : RenameWithoutReplacing(temporaryPath_, path);
+        return temporaryName_.empty() ? LinkTo(AT_FDCWD, path)
+                                      : RenameWithoutReplacingAt(folder_, temporaryName_, path);
     fchmod(descriptor_, old.st_mode & 0777);
-    while (temporaryPath_.empty()) {
-        const std::string name = MakeTemporaryPath(path);
-        const int error = LinkTo(name);
+    while (temporaryName_.empty()) {
+        const std::string name = MakeTemporaryName();
+        const int error = LinkTo(folder_, name);
         if (error && error != EEXIST) return error;
-        if (!error) temporaryPath_ = name;
+        if (!error) temporaryName_ = name;
     }
-    return rename(temporaryPath_.c_str(), path.c_str()) == 0 ? 0 : errno;
+    return renameat(folder_, temporaryName_.c_str(), AT_FDCWD, path.c_str()) == 0 ? 0 : errno;
 }
 
 int OutputFile::CommitAs(const std::string& path, bool replace) {
     if (descriptor_ < 0) return EBADF;
     const int error = fsync(descriptor_) == 0 ? TakeName(path, replace) : errno;
     if (error == EEXIST) return error;
-    if (!error) temporaryPath_.clear();
+    if (!error) temporaryName_.clear();
     Discard();
     if (error) return error;
     const int folder = open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -453,10 +471,10 @@ int OutputFile::CommitAs(const std::string& path, bool replace) {
 }
 
 void OutputFile::Discard() {
-    if (descriptor_ >= 0) close(descriptor_);
-    descriptor_ = -1;
-    if (!temporaryPath_.empty()) unlink(temporaryPath_.c_str());
-    temporaryPath_.clear();
+    if (!temporaryName_.empty()) unlinkat(folder_, temporaryName_.c_str(), 0);
+    temporaryName_.clear();
+    for (int* const descriptor : {&descriptor_, &folder_})
+        if (const int open = std::exchange(*descriptor, -1); open >= 0) close(open);
 }
 
 int ReplaceFile(const std::string& path, std::span<const uint8_t> bytes) {

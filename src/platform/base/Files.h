@@ -82,21 +82,23 @@ public:
     OutputFile(const OutputFile&) = delete;
 
     int Create(const std::string& path);
+    /// Where Commit puts it. When the folder was moved or renamed since Create, the file goes along.
+    std::string GetPath() const;
     int Write(std::span<const uint8_t> bytes);
     int WriteAt(std::span<const uint8_t> bytes, int64_t position);
     /// Makes sure that all is on the disk, then takes the name. Only a regular file is ever replaced, and
     /// keeps
     /// its permissions. Fails with EEXIST when what has the name must stay; another name may be tried then.
-    int Commit(bool replace = true) { return CommitAs(path_, replace); }
+    int Commit(bool replace = true) { return CommitAs(GetPath(), replace); }
     int CommitAs(const std::string& pathInSameFolder, bool replace);
     void Discard();
 
 private:
-    int LinkTo(const std::string& path) const;
+    int LinkTo(int folder, const std::string& path) const;
     int TakeName(const std::string& path, bool replace);
 
-    std::string path_, temporaryPath_;  // the second is empty while the file has no name
-    int descriptor_ = -1;
+    std::string path_, temporaryName_;  // the second is empty while the file has no name
+    int folder_ = -1, descriptor_ = -1;
     int64_t position_ = 0, sentToDisk_ = 0;
 };
 
