@@ -9,6 +9,7 @@
 #include <bit>
 #include <cfloat>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 namespace {
@@ -148,6 +149,82 @@ int64_t ReadFragmentDuration(CBigFile& file, const AtomPlace& traf, uint32_t usu
     }
     return int64_t(duration);
 }
+
+/// Finds the times of a track's fragments that contradict those around them. These are damage, as fragments
+/// lie side by side.
+class FragmentClock {
+public:
+    FragmentClock(std::vector<int64_t> starts, std::vector<uint32_t> numbers, double timeScale,
+                  std::function<int64_t(size_t)> readDuration)
+        : starts_(std::move(starts)),
+          numbers_(std::move(numbers)),
+          durations_(starts_.size()),
+          longestPause_(86400 * timeScale),
+          readDuration_(std::move(readDuration)) {}
+
+    std::vector<int64_t> GetCorrectedStarts() {
+        constexpr size_t kMostInARow = 8;
+        for (const bool mayLeaveGap : {false, true})  // others may be missing
+            for (size_t length = 1; length <= kMostInARow; ++length)
+                for (size_t first = 0; first + length <= starts_.size(); ++first)
+                    Correct(first, first + length, mayLeaveGap);
+        return starts_;
+    }
+
+private:
+    void Correct(size_t first, size_t end, bool mayLeaveGap) {
+        const size_t count = starts_.size();
+        const bool isAtStart = first == 0, isAtEnd = end == count;
+        // Two others tell what the clock says there.
+        if (count - (end - first) < 2) return;
+        const size_t before = isAtStart ? end : isAtEnd ? first - 2 : first - 1;
+        const size_t behind = isAtStart ? end + 1 : isAtEnd ? first - 1 : end;
+        if (!IsBefore(before, behind) || !IsCounted(std::min(first, before), std::max(end - 1, behind)))
+            return;
+        const size_t from = isAtStart ? 0 : first - 1, to = isAtEnd ? end - 1 : end;
+        if (IsInOrder(from, to) || HasNeighbors(from, to)) return;
+
+        int64_t length = 0;
+        for (size_t i = first; i < end; ++i) length += GetDuration(i);
+        int64_t start = isAtStart ? starts_[end] - length : starts_[first - 1] + GetDuration(first - 1);
+        const int64_t gap = isAtStart || isAtEnd ? 0 : starts_[end] - start - length;
+        const int64_t tolerance = GetDuration(end - 1) / 2;
+        // Else a new clock begins there.
+        if ((isAtStart && start < 0) || gap <= -tolerance || (gap >= tolerance && !mayLeaveGap)) return;
+        for (size_t i = first; i < end; ++i) start = (starts_[i] = start) + GetDuration(i);
+    }
+
+    bool IsBefore(size_t one, size_t other) const {
+        const double step = double(starts_[other]) - double(starts_[one]);
+        return step > 0 && step < longestPause_;
+    }
+    bool IsInOrder(size_t first, size_t last) const {
+        while (first < last && IsBefore(first, first + 1)) ++first;
+        return first == last;
+    }
+    bool IsCounted(size_t first, size_t last) const {
+        while (first < last && numbers_[first] < numbers_[first + 1]) ++first;
+        return first == last;
+    }
+    /// One begins where the one before it ends; so they have a clock, if a new one.
+    bool HasNeighbors(size_t first, size_t last) {
+        for (; first < last; ++first) {
+            const int64_t duration = GetDuration(first);
+            if (std::abs(starts_[first + 1] - starts_[first] - duration) < duration / 2) return true;
+        }
+        return false;
+    }
+    int64_t GetDuration(size_t i) {
+        if (!durations_[i]) durations_[i] = readDuration_(i);
+        return *durations_[i];
+    }
+
+    std::vector<int64_t> starts_;
+    const std::vector<uint32_t> numbers_;
+    std::vector<std::optional<int64_t>> durations_;
+    const double longestPause_;  // no film has a longer one
+    const std::function<int64_t(size_t)> readDuration_;
+};
 
 /// Of each track, as the header has them.
 std::map<uint32_t, uint32_t> ReadTimeScales(CBigFile& file, const AtomPlace& moov) {
@@ -379,7 +456,7 @@ void CFragmentedFile::FollowTime(const AtomPlace& moof, const std::vector<AtomPl
     std::array<uint8_t, 8> bytes = {};
     ReadAtMost(bytes.data(), bytes.size(), traf[0].body);
     const uint32_t id = ByteReader(std::span(bytes).subspan(4)).BE32();
-    constexpr int64_t kLatest = INT64_MAX / 2;
+    constexpr int64_t kLatest = INT64_MAX / 4;
     if (time->isKnown)
         timedFragments_[id].push_back({fragments_.back().number,
                                        std::clamp(time->stated, -kLatest, kLatest),
@@ -411,47 +488,37 @@ bool CFragmentedFile::BeginsLate(uint32_t track, uint64_t start) const {
     return indexed != indexedStarts_.end() && indexed->second < start / 2;
 }
 
-/// A time that contradicts those of the fragments around it is damage: they lie side by side.
 void CFragmentedFile::RestoreTimes() {
     if (timedFragments_.empty()) return;
     std::vector<Patch> patches;
     const std::map<uint32_t, uint32_t> usualDurations = ReadUsualDurations(*this);
-    for (auto& [track, fragments] : std::exchange(timedFragments_, {})) {
-        const auto stated = usualDurations.find(track);
-        const uint32_t usual = stated == usualDurations.end() ? 0 : stated->second;
-        const double aDay = 86400 * GetTimeScale(track);  // no film has a longer pause
-        const auto isBefore = [aDay](const TimedFragment& fragment, const TimedFragment& next) {
-            const double step = double(next.start) - double(fragment.start);
-            return step > 0 && step < aDay;
+    for (const auto& [track, fragments] : std::exchange(timedFragments_, {})) {
+        const auto usual = usualDurations.find(track);
+        std::vector<int64_t> starts;
+        std::vector<uint32_t> numbers;
+        for (const TimedFragment& fragment : fragments) {
+            starts.push_back(fragment.start);
+            numbers.push_back(fragment.number);
+        }
+        const auto getDuration = [&](size_t i) {
+            return ReadFragmentDuration(*this, fragments[i].atoms,
+                                        usual == usualDurations.end() ? 0 : usual->second);
         };
-        for (size_t i = 0; fragments.size() >= 3 && i < fragments.size(); ++i) {
-            const bool isFirst = i == 0, isLast = i + 1 == fragments.size();
-            const auto around = std::span(fragments).subspan(isFirst ? 0 : isLast ? i - 2 : i - 1, 3);
-            const TimedFragment &one = around[isFirst ? 1 : 0], &other = around[isLast ? 1 : 2];
-            TimedFragment& fragment = fragments[i];
-            const bool fits = (isFirst || isBefore(one, fragment)) && (isLast || isBefore(fragment, other));
-            const bool isCounted = std::ranges::adjacent_find(around, std::ranges::greater_equal(),
-                                                              &TimedFragment::number) == around.end();
-            if (fits || !isCounted || !isBefore(one, other)) continue;
-            const TimedFragment& neighbor = fragments[isFirst ? 1 : i - 1];
-            const int64_t duration = ReadFragmentDuration(*this, fragment.atoms, usual),
-                          start = isFirst
-                                      ? neighbor.start - duration
-                                      : neighbor.start + ReadFragmentDuration(*this, neighbor.atoms, usual);
-            // Else a new clock begins there.
-            const bool hasRoom = isFirst ? start >= 0 : isLast || start + duration / 2 < other.start;
-            if (!hasRoom || std::exchange(fragment.start, start) == start) continue;
-            if (isFirst && lacksStart_ && !BeginsLate(track, uint64_t(start))) {
+        starts = FragmentClock(std::move(starts), std::move(numbers), GetTimeScale(track), getDuration)
+                     .GetCorrectedStarts();
+        for (size_t i = 0; i < fragments.size(); ++i) {
+            if (starts[i] == fragments[i].start) continue;
+            if (i == 0 && lacksStart_ && !BeginsLate(track, uint64_t(starts[i]))) {
                 lacksStart_ = false;
-                std::erase(resumptions_, fragment.moofStart);
+                std::erase(resumptions_, fragments[i].moofStart);
             }
-            const bool isLong = fragment.timeAtom.end - fragment.timeAtom.body >= 12;
+            const AtomPlace& atom = fragments[i].timeAtom;
             ByteWriter time;
-            if (isLong)
-                time.BE32(1 << 24).BE64(uint64_t(start));
+            if (atom.end - atom.body >= 12)
+                time.BE32(1 << 24).BE64(uint64_t(starts[i]));
             else
-                time.BE32(0).BE32(uint32_t(start));
-            patches.push_back({fragment.timeAtom.body, time.Take()});
+                time.BE32(0).BE32(uint32_t(starts[i]));
+            patches.push_back({atom.body, time.Take()});
         }
     }
     patches_.insert(patches_.end(), patches.begin(), patches.end());

@@ -90,11 +90,15 @@ TEST(FragmentedFile, DamagedNumbersAreRestored) {
     std::vector<uint8_t> damaged = whole;
     const size_t count = FindBodies(damaged, "tfdt").size();
     ASSERT_GE(count, 8u);
-    for (size_t i = 0; i < count; ++i) {
-        for (const uint8_t value : {0x00, 0x5A, 0xA5}) {
-            damaged = whole;
-            std::ranges::fill(FindBodies(damaged, "tfdt")[i].subspan(4), value);
-            expectWhole(damaged, "time " + std::to_string(i) + " of " + std::to_string(value));
+    for (const size_t inARow : {1, 4}) {  // of both tracks
+        for (size_t i = 0; i + inARow <= count; ++i) {
+            for (const uint8_t value : {0x00, 0x5A, 0xA5}) {
+                damaged = whole;
+                const std::vector<std::span<uint8_t>> times = FindBodies(damaged, "tfdt");
+                for (size_t k = i; k < i + inARow; ++k) std::ranges::fill(times[k].subspan(4), value);
+                expectWhole(damaged, std::to_string(inARow) + " times from " + std::to_string(i) + " of " +
+                                         std::to_string(value));
+            }
         }
     }
     damaged = whole;
