@@ -18,6 +18,7 @@ using OSErr = OSStatus;
 
 enum : OSStatus {
     noErr = platform::kStatusOK,
+    kErrWrite = -20,  // the result's place is at fault, not the film
     kErrDiskFull = -34,
     kErrRead = platform::kStatusReadError,
     kErrBadName = -37,

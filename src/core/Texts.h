@@ -9,7 +9,8 @@ struct TextID {
 };
 
 /// The text in the person's language, with ^0, ^1 and ^2 filled in.
-TCFString GetText(TextID id, const TCFString& p0 = {}, const TCFString& p1 = {}, const TCFString& p2 = {});
+TCFString GetText(TextID id, const TCFString& p0 = {}, const TCFString& p1 = {}, const TCFString& p2 = {},
+                  const TCFString& p3 = {});
 
 namespace texts {
 
@@ -251,6 +252,7 @@ constexpr TextID kChangedMeanwhile{4040, 33};
 constexpr TextID kChangedMeanwhileAdvice{4040, 34};
 constexpr TextID kUnreadablePlacesAdvice{4040, 36};
 constexpr TextID kFileTooLarge{4040, 37};
+constexpr TextID kCannotWrite{4040, 38};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

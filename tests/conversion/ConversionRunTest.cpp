@@ -251,7 +251,7 @@ TEST_F(ConversionRunTest, AFailedRowStaysAndEndsTheRun) {
 
 TEST_F(ConversionRunTest, AFolderForResultsThatVanishesIsNamed) {
     rows[0]->GetAsset(0)->SetOutputSpec({});
-    results = {kErrNotFound};
+    results = {kErrWrite};
     world.startJob = [&, start = world.startJob](KavelEncoderJob job) {
         std::filesystem::remove(folder / "out");
         start(std::move(job));

@@ -277,6 +277,7 @@ TEST(KavelConvert, TellsANewcomerWhatHelps) {
                 HasSubstr("HD 1080p (default)"));
     EXPECT_EQ(Convert(folder, "nowhere/a.mp4").errors, "There is no file nowhere/a.mp4.\n");
     EXPECT_EQ(Convert(folder, "--to no/where a.mp4").errors, "There is no folder no/where.\n");
+    EXPECT_THAT(Convert(folder, "--to /proc a.mp4").errors, HasSubstr("takes no new files"));
     EXPECT_EQ(RunScript(folder, "LANGUAGE=de LC_ALL=de_DE.UTF-8 kavel-convert b.mp4 2>&1 | tail -1").output,
               "Die Datei b.mp4 gibt es nicht.\n");
     EXPECT_THAT(Convert(folder, "--info a.mp4").output, HasSubstr("name: a\uFFFD]0;\uFFFDx\uFFFDb\n"));
@@ -391,8 +392,8 @@ TEST(KavelConvert, FillsAVolumeOnlyWithWhatFits) {
             kavel-convert --replace ../busy.avi ../calm.mp4; echo $?; ls -A; cat busy.mp4')");
     if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
     EXPECT_THAT(outcome.output, HasSubstr("/out/calm.mp4\n1\nbusy.mp4\ncalm.mp4\nmine\n")) << outcome.errors;
-    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “out” may have too little room"));
-    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “busy” could not be converted. The disk is full."));
+    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “out” may have too little room: “busy” needs"));
+    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “busy” could not be converted. The disk is full"));
     EXPECT_THAT(outcome.errors, HasSubstr("calm.mp4: “out” may have too little room"));
 }
 

@@ -4,6 +4,7 @@
 #include "core/text/ByteCount.h"
 #include "import/FormatNames.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "platform/base/Volumes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -202,6 +203,7 @@ void ConversionRun::PrepareJob() {
     }
     const ChosenOutput chosen = ChooseOutput(first, keptFiles, world_.getOutputPreferences());
     jobOutput_ = chosen.location;
+    if (!jobOutput_.IsValid()) ThrowLException(kErrWrite);
     if (CheckRoom() && !cancelRequested_) StartJob(chosen.replaces);
 }
 
@@ -242,14 +244,14 @@ bool ConversionRun::CheckRoom() {
     if (hasRoom && (needed <= kFileSizeLimit || !world_.hasFileSizeLimit(jobOutput_))) return true;
 
     client_.RowFailed(firstJobRow_, first);
-    const TCFString volume = GetVolumeDisplayName(jobOutput_);
+    const TCFString volume = GetVolumeDisplayName(jobOutput_), film = first.GetDisplayName();
     const TCFString most = FormatByteCount(int64_t(std::min(needed, 1e18)));
     const auto [message, explanation] =
-        hasRoom
-            ? ConversionErrorText{GetText(texts::kTooLargeForVolume, volume),
-                                  GetText(texts::kTooLargeForVolumeAdvice)}
-            : ConversionErrorText{GetText(texts::kTooLittleRoom, volume, most, FormatByteCount(available)),
-                                  GetText(texts::kTooLittleRoomAdvice)};
+        hasRoom ? ConversionErrorText{GetText(texts::kTooLargeForVolume, volume, film),
+                                      GetText(texts::kTooLargeForVolumeAdvice)}
+                : ConversionErrorText{
+                      GetText(texts::kTooLittleRoom, volume, most, FormatByteCount(available), film),
+                      GetText(texts::kTooLittleRoomAdvice)};
     refused_ = !client_.AskWhetherToGoOn(message, explanation);
     return !refused_;
 }
@@ -452,9 +454,13 @@ void ConversionRun::ShowConversionErrorAlert(OSStatus code) {
     ConversionErrorText text = DescribeConversionError(code, name);
     if (code == kErrNoUsableStream && failed && failed->GetCutRanges().GetCount() > 0)
         text = {GetText(texts::kCutsLeaveNoPictures, name), {}};
-    if (TFSSpec folder; jobOutput_.IsValid() && !jobOutput_.TryGetParentFSRef(folder)) {
-        const std::string path = std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path();
-        text.explanation = GetText(texts::kNoSuchFolder, TCFString::FromDamagedUTF8(path));
+    if (code == kErrWrite) {
+        const std::string folder =
+            jobOutput_.IsValid() ? std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path().native()
+                                 : platform::GetUserFolder(platform::UserFolder::kVideos);
+        const bool isThere = TFSSpec(folder).MayBeFolder();
+        text.explanation =
+            GetText(isThere ? texts::kCannotWrite : texts::kNoSuchFolder, TCFString::FromDamagedUTF8(folder));
     }
     client_.ShowMessage(text.message, text.explanation);
 }

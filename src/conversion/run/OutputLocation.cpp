@@ -4,13 +4,12 @@
 #include "core/AppPreferences.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "platform/base/Files.h"
+#include "platform/base/Volumes.h"
 
 #include <algorithm>
 #include <filesystem>
 
 namespace {
-
-constexpr size_t kMaxNameLength = 255;
 
 /// Beside the source, or beside the disc, card or recording that it is a part of.
 TFSSpec FolderBesideSource(const KavelAsset& item) {
@@ -123,7 +122,7 @@ ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
     if (!folder.IsWritable()) folder = GetMoviesFolder();
 
     const std::string folderPath = folder.GetPOSIXPath();
-    const size_t room = kMaxNameLength - extension.GetUTF8CString().size();
+    const size_t room = platform::GetMaxNameLength(folderPath) - extension.GetUTF8CString().size();
     const TFSSpec output = folder.Child(name.ToFileName(room, folderPath.c_str()) + extension);
     platform::FileInfo there;
     if (mayReplace && platform::GetFileInfo(output.GetPOSIXPath(), there, false) == 0 &&

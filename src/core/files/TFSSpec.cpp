@@ -16,7 +16,6 @@ using platform::FileInfo;
 
 namespace {
 
-constexpr size_t kMaxNameBytes = 255;
 constexpr int kMaxCounter = 9999;
 
 bool IsItemName(std::string_view name) {
@@ -249,9 +248,10 @@ TFSSpec TFSSpec::MakeUniqueName() const {
     const TCFString name = GetName();
     const size_t dot = name.WithoutExtension() == name ? name_.npos : name_.rfind('.');
     const std::string extension = dot == name_.npos ? "" : name_.substr(dot);
+    const size_t maxLength = platform::GetMaxNameLength(folder_);
     for (int counter = 1; counter <= kMaxCounter; ++counter) {
         const std::string tail = "[" + std::to_string(counter) + "]" + extension;
-        size_t length = std::min(name_.size() - extension.size(), kMaxNameBytes - tail.size());
+        size_t length = std::min(name_.size() - extension.size(), maxLength - tail.size());
         while (length && (name_[length] & 0xC0) == 0x80) --length;  // never within a character
         TFSSpec candidate = *this;
         candidate.name_ = name_.substr(0, length) + tail;

@@ -15,7 +15,10 @@ constexpr int64_t kReservedStart = 32, kDataHeaderSize = 16;
 constexpr size_t kMaxWaitingBytes = 32 << 20;
 
 void Check(int error) {
-    if (error) ThrowLException(StatusFromErrno(error));
+    const OSStatus status = StatusFromErrno(error);
+    if (status == noErr) return;
+    const bool lacksRoom = status == kErrDiskFull || status == kErrFileTooLarge;
+    ThrowLException(lacksRoom || status == kErrTooManyOpenFiles ? status : OSStatus(kErrWrite));
 }
 
 int64_t EstimateHeaderSize(double seconds, double frameRate) {

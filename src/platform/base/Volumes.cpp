@@ -1,11 +1,13 @@
 #include "platform/base/Volumes.h"
 
 #include <sys/statvfs.h>
+#include <unistd.h>
 
 #include <QDir>
 #include <QFile>
 #include <QStandardPaths>
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -63,8 +65,10 @@ bool Contains(const std::string& folder, const std::string& path) {
 }  // namespace
 
 bool Volume::HasRestrictedNames() const {
-    // "fuseblk" is how NTFS and exFAT look when a program in user space serves them.
-    static constexpr std::string_view kinds[] = {"vfat", "msdos", "exfat", "ntfs", "ntfs3", "fuseblk"};
+    // "fuseblk" is how NTFS and exFAT look when a program in user space serves them. Desktops mount servers
+    // by "gvfsd-fuse".
+    static constexpr std::string_view kinds[] = {"vfat",    "msdos", "exfat", "ntfs",           "ntfs3",
+                                                 "fuseblk", "cifs",  "smb3",  "fuse.gvfsd-fuse"};
     return std::find(std::begin(kinds), std::end(kinds), fileSystem) != std::end(kinds);
 }
 
@@ -110,6 +114,12 @@ Volume FindVolume(const std::string& path) {
         if (Contains(volume.mountPoint, existing) && volume.mountPoint.size() >= found.mountPoint.size())
             found = std::move(volume);
     return found;
+}
+
+size_t GetMaxNameLength(const std::string& folder) {
+    constexpr long kUsual = 255, kLeast = _POSIX_NAME_MAX;
+    const long length = pathconf(folder.c_str(), _PC_NAME_MAX);
+    return size_t(length >= kLeast && length < kUsual ? length : kUsual);
 }
 
 int64_t GetFreeBytes(const std::string& path) {

@@ -14,7 +14,7 @@ struct Volume {
     std::string fileSystem;  // "ext4", "vfat"
     bool isReadOnly = false;
 
-    /// FAT, exFAT and NTFS refuse some characters in names.
+    /// FAT, exFAT, NTFS and Windows' servers refuse some characters in names.
     bool HasRestrictedNames() const;
     /// FAT cannot hold files of 4 GB or more.
     bool HasFileSizeLimit() const;
@@ -29,6 +29,8 @@ std::vector<Volume> ParseMountTable(std::istream& table);
 /// The volume of an item, which need not exist. Where the root isn't in the mount table (in a build's
 /// closed-off system), only its mount point is known.
 Volume FindVolume(const std::string& path);
+/// Of a name there, in bytes: 255, or fewer in encrypted folders.
+size_t GetMaxNameLength(const std::string& folder);
 /// Free bytes for this user; INT64_MAX when the file system doesn't tell. The item need not exist.
 int64_t GetFreeBytes(const std::string& path);
 
