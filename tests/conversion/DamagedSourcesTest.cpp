@@ -161,6 +161,11 @@ const Case kCases[] = {
      0, kBreaksOff},
     {"CutProgramStream", CutOff("-q 2", "in.mpg") + "; truncate -s -1 in.mpg", 0, kBreaksOff},
     {"CutMPEG2", CutOff("-q 2", "in.m2v"), 0, kBreaksOff},
+    {"FFV1WithFalseChecksums",
+     "ff $V -c:v ffv1 -level 3 -slicecrc 1 in.avi; edit in.avi \"import re\n"
+     "p = [m.end() for m in re.finditer(b'00dc', d[:d.rindex(b'idx1')])]; n = len(p) // 3\n"
+     "for a in p[n:2 * n + 2]: d[a + 100] ^= 255\"",
+     0, kAboutTwoThirds},
     {"CutH264", CutOff("-c:v libx264", "in.h264"), 0, kBreaksOff},
     {"CutOgg", CutOff(kOgg, "in.ogv"), 0, kBreaksOff},
     {"CutRealMedia", CutOff("-q 2 -c:a ac3", "in.rm"), 0, kAboutAThird},

@@ -4,6 +4,7 @@
 
 extern "C" {
 #include <libavutil/cpu.h>
+#include <libavutil/crc.h>
 #include <libavutil/hwcontext.h>
 }
 
@@ -76,6 +77,30 @@ bool HasTooManyUnits(const AVCodecContext& context, std::span<const uint8_t> pac
     return units > kMaxUnits;
 }
 
+/// FFV1's slices may have checksums. The decoder conceals what contradicts them without telling us.
+class FFV1Checksums {
+public:
+    bool IsDamaged(std::span<const uint8_t> packet) {
+        constexpr size_t kFooterSize = 8;  // slice_size, error_status, slice_crc_parity
+        constexpr int kEnough = 4;         // no chance makes that many right
+        bool isWhole = true;
+        while (packet.size() > kFooterSize) {
+            const auto footer = packet.last(kFooterSize);
+            const size_t length = size_t(footer[0]) << 16 | size_t(footer[1]) << 8 | footer[2];
+            if (length == 0 || length > packet.size() - kFooterSize) break;
+            const auto slice = packet.last(length + kFooterSize);
+            const bool isRight = av_crc(av_crc_get_table(AV_CRC_32_IEEE), 0, slice.data(), slice.size()) == 0;
+            rightOnes_ = std::min(rightOnes_ + isRight, kEnough);
+            isWhole &= isRight;
+            packet = packet.first(packet.size() - slice.size());
+        }
+        return rightOnes_ >= kEnough && !(isWhole && packet.empty());
+    }
+
+private:
+    int rightOnes_ = 0;
+};
+
 /// What all decoders share: FFmpeg's context and the hand-over of packets.
 class CodecContext {
 public:
@@ -116,6 +141,9 @@ public:
         DecodeResult result = DecodeResult::Damaged;
         if (native && NativePacket::Reference(packet, native)) {
             AddPalette(native);
+            // Comes out with the frame.
+            context_->reordered_opaque =
+                context_->codec_id == AV_CODEC_ID_FFV1 && checksums_.IsDamaged(packet.Data());
             result = ToResult(avcodec_send_packet(context_, native), DecodeResult::NeedsOutput);
             if (result != DecodeResult::NeedsOutput) paletteSent_ = true;
         }
@@ -139,6 +167,7 @@ public:
         result = ToResult(error, DecodeResult::NeedsInput);
         if (context_->opaque) return ReceiveInCodedOrder(result);
         if (result != DecodeResult::Done) return nullptr;
+        if (frame->frame->reordered_opaque == 1) frame->frame->flags |= AV_FRAME_FLAG_CORRUPT;
         frame = Download(std::move(frame));
         if (!frame) result = DecodeResult::Damaged;
         return frame;
@@ -196,6 +225,7 @@ private:
     AVCodecContext* context_ = nullptr;
     std::shared_ptr<NativeFrame> newest_;
     std::vector<uint32_t> palette_;
+    FFV1Checksums checksums_;
     bool paletteSent_ = false;
     bool finishing_ = false;  // the end is still to be told
 };
