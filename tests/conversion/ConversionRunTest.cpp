@@ -263,6 +263,19 @@ TEST_F(ConversionRunTest, AFolderForResultsThatVanishesIsNamed) {
     EXPECT_THAT(client.messages[0], testing::HasSubstr("There is no folder " + (folder / "out")));
 }
 
+TEST_F(ConversionRunTest, WithoutAFolderForResultsNothingBegins) {
+    const std::string folders = "XDG_VIDEOS_DIR=\"/proc/none\"\n";
+    WriteWholeFile(folder / "user-dirs.dirs", {folders.begin(), folders.end()});
+    setenv("XDG_CONFIG_HOME", folder.GetPath().c_str(), 1);
+    rows[0]->GetAsset(0)->SetOutputSpec({});
+    world.getOutputPreferences = [] { return OutputPreferences{FourCC("mdoc"), {}}; };
+    ConversionRun run(rows, client, world);
+    Run(run);
+    unsetenv("XDG_CONFIG_HOME");
+    EXPECT_TRUE(jobs.empty());
+    EXPECT_THAT(client.messages, testing::ElementsAre(testing::HasSubstr("There is no folder /proc/none")));
+}
+
 TEST_F(ConversionRunTest, JoinedRowsAreOneJob) {
     ConversionRun run(rows, client, world);
     run.joinMode = true;
