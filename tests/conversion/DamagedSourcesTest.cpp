@@ -687,13 +687,15 @@ TEST(DamagedSourceWithCuts, LacksAnEndThatIsOnlyPartlyCutAway) {
                                       "[^\n]*: Only 1\\.0 of the 2\\.0 seconds[^\n]*\n){3}"));
 }
 
-// Of the FLV film only pictures are missing, and the last one before them is to be shown for six seconds.
+// Of the FLV film only pictures are missing, and the last one before them is to be shown for six seconds. Of
+// the RealMedia film it is the audio, which the demuxer gives as one large packet when more comes.
 TEST(DamagedSourceWithCuts, TellsOfAHoleThatBeginsInsideACut) {
     const ScratchFolder folder;
     const Outcome run = RunScript(folder, R"sh(
         ff -f lavfi -i testsrc2=s=96x64:d=16 -f lavfi -i sine=r=48000:d=16 -c:v mpeg2video -c:a pcm_s16le a.nut
         ff -i a.nut -c copy b.mxf
         ff -i a.nut -c:v libx264 -g 25 -bf 1 -b_strategy 0 -sc_threshold 0 -c:a aac c.flv
+        ff -i a.nut -q 2 -c:a ac3 d.rm
         edit a.nut "k = bytes.fromhex('4e4be4adeeca4569'); a = len(d) // 3; del d[d.index(k, a):d.index(k, 2 * a)]"
         edit b.mxf "k = bytes.fromhex('060e2b34010201010d01030115'); a = len(d) // 3  # where a picture begins
 b = d.index(k, 2 * a); d[a:b] = bytes(b - a)"
@@ -702,9 +704,14 @@ while i < len(d):
     size, time = (int.from_bytes(d[i + at:i + at + 3], 'big') for at in (1, 4))
     if d[i] == 9 and 5080 <= time < 11000: d[i:i + size] = bytes(size)
     i += size + 15"
-        for film in a.nut b.mxf c.flv; do kavel-convert --cut 1-7 --cut 9- $film; done)sh");
+        edit d.rm "i = d.index(b'DATA') + 18
+while i + 12 < len(d):
+    _, size, stream, time = struct.unpack_from('>HHHI', d, i)
+    if stream == 1 and 5080 <= time < 11000: d[i + 12:i + size] = bytes(size - 12)
+    i += max(size, 12)"
+        for film in a.nut b.mxf c.flv d.rm; do kavel-convert --cut 1-7 --cut 9- $film; done)sh");
     EXPECT_THAT(run.errors,
-                testing::MatchesRegex("([^\n]*: Only (0\\.9|1\\.[01]) of the 3\\.0 seconds[^\n]*\n){3}"));
+                testing::MatchesRegex("([^\n]*: Only (0\\.9|1\\.[01]) of the 3\\.0 seconds[^\n]*\n){4}"));
 }
 
 TEST(DamagedSourceWithCuts, LacksWhatIsMissingFromAPartThatIsCutAwayOn) {

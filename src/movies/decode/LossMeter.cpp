@@ -66,6 +66,8 @@ void LossMeter::AddFrame(const ReaderTimeRange& frame, int64_t rounding) {
 }
 
 void LossMeter::AddDamage(const ReaderTimeRange& range) {
+    // A jump may lead into what is missing, behind the last frame before it.
+    if (!earlier_ && range.start < window_.start) earlier_ = range.start;
     AppendRange(damage_, range);
     AddConcealed(range.end);
 }
