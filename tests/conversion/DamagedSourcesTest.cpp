@@ -21,6 +21,7 @@ const std::string kPlayList =
 constexpr const char* kAboutAThird = "Only (0\\.[5-9]|1\\.[0-4]) of the 3\\.[01] seconds";
 constexpr const char* kAboutTwoThirds = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of “";
 constexpr const char* kAboutTwoThirdsOfAudio = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of sound";
+constexpr const char* kAFewOfManySeconds = "Only (1\\.[5-9]|2\\.[0-2]) of the [1-9][0-9]+\\.. seconds of “";
 constexpr const char* kBreaksOff = "breaks off after (0\\.[5-9]|1\\.[0-4]) seconds";
 const std::string kOgg = "-c:v libtheora -q:v 10 -c:a libvorbis";
 const std::string kFragments = "-q 2 -g 5 -movflags frag_keyframe+empty_moov";
@@ -35,6 +36,10 @@ std::string Zeroed(const std::string& coding, const std::string& file, const std
 }
 std::string Holed(const std::string& coding, const std::string& file) {
     return Zeroed(coding, file, "2 * a");
+}
+/// Longer than any look for the first pictures.
+std::string EmptyBeginning(const std::string& file) {
+    return "ff $V $A -q 2 " + file + "; edit " + file + " 'd[:len(d) // 3] = bytes(40 << 20)'";
 }
 std::string Garbled(const std::string& coding, const std::string& file) {
     return "ff $V $A " + coding + " " + file + "; edit " + file +
@@ -195,8 +200,8 @@ const Case kCases[] = {
     {"HoleInFLV", Holed("-q 2 -c:a aac", "in.flv"), 0, kAboutTwoThirds},
     {"HoleInTransportStream", Holed("-q 2", "in.ts"), 0, kAboutTwoThirds},
     {"HoleInProgramStream", Holed("-q 2", "in.mpg"), 0, kAboutTwoThirds},
-    {"EmptyBeginningOfProgramStream", "ff $V $A -q 2 in.mpg; edit in.mpg 'a = len(d) // 3; d[:a] = bytes(a)'",
-     0, "Only (1\\.[5-9]|2\\.[0-2]) of the [23]\\.. seconds"},
+    {"EmptyBeginningOfProgramStream", EmptyBeginning("in.mpg"), 0, kAFewOfManySeconds},
+    {"EmptyBeginningOfTransportStream", EmptyBeginning("in.ts"), 0, kAFewOfManySeconds},
     {"HoleInElementaryStream", Holed("-an -q 1 -g 1", "in.m2v"), 0, "Only 2.0 of the (2.9|3.0) seconds"},
     {"HoleInMotionJPEG", Holed("-an -q 1", "in.mjpeg"), 0, "Only 2.0 of the (2.9|3.[01]) seconds"},
     {"GarbageInMotionJPEG", Garbled("-an -q 1", "in.mjpeg"), 0, "Only (1.9|2.0) of the (2.9|3.[01]) seconds"},

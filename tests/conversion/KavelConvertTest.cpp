@@ -161,6 +161,16 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
     EXPECT_THAT(emptied.errors,
                 testing::ContainsRegex("VTS_01_1.VOB” could not.*\n.*Only [23]\\.. of the 6[34]"));
 
+    // More of the beginning is empty than is usually read to find the first pictures.
+    const Outcome late = RunScript(folder, R"sh(
+        echo '<dvdauthor><vmgm/><titleset><titles><pgc><vob file="b.mpg"/></pgc></titles></titleset></dvdauthor>' >c.xml
+        VIDEO_FORMAT=PAL dvdauthor -o DVD3 -x c.xml 2>log || exit 99
+        edit DVD3/VIDEO_TS/VTS_01_1.VOB "d[:9 << 20] = bytes(9 << 20)"
+        kavel-convert DVD3; kavel-convert --cut 0-40 DVD3)sh");
+    EXPECT_THAT(
+        late.errors,
+        testing::ContainsRegex("Only 2[0-9]\\.. of the 6[01]\\.. seconds of “.*\n.*Only 0\\.. of the 2[01]"));
+
     // A Blu-ray title of three clips: one is gone and one, by its table, was more than the snippet that is
     // left.
     const Outcome bluRay = RunScript(folder, R"sh(

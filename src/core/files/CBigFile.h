@@ -27,6 +27,8 @@ public:
     virtual bool IsOpen() const { return file_.IsOpen(); }
     virtual void Close();
     virtual int64_t GetLength();  // now: recordings may grow
+    /// Bytes before the beginning, which damage has emptied.
+    virtual int64_t GetEmptyStart() const { return 0; }
 
     // Reads by position may run on several threads at once.
     /// Throws on a read error; kErrEndOfFile when the range passes the end (what exists has been read),
@@ -57,15 +59,19 @@ private:
     int64_t blockStart_ = 0;
 };
 
+/// Where damage has emptied a file from a place on, the place where its contents go on; else the same place.
+/// A long hole is only sampled, and some of what lies scattered in it may be passed over. The length when
+/// nothing follows.
+int64_t FindContent(CBigFile& file, int64_t position = 0);
+
 /// How the packets of a transport stream lie in a file.
 struct TransportLayout {
-    size_t first = 0;         // recordings may begin inside of a packet
+    int64_t first = 0;        // recordings may begin inside of a packet, or with nothing but zeros
     size_t packetSize = 188;  // 192 with a 4-byte prefix, 204 with 16 bytes of error correction behind it
     size_t prefixSize = 0;
 
-    /// None when the bytes of a file's beginning are no transport stream.
-    static std::optional<TransportLayout> Find(std::span<const uint8_t> bytes);
-    static constexpr size_t kEnoughBytes = 6 * 204;
+    /// None when the file's beginning is no transport stream.
+    static std::optional<TransportLayout> Find(CBigFile& file);
 };
 
 /// A transport stream as a stream of 188-byte packets: what lies around them is left out.
@@ -74,6 +80,7 @@ public:
     using CBigFile::CBigFile;
     void OpenDataFork(int permission = 1) override;
     int64_t GetLength() override;
+    int64_t GetEmptyStart() const override;
     size_t ReadAtMost(void* buffer, size_t count, int64_t position) override;
     bool HasPrefixes() const { return layout_.prefixSize > 0; }
 

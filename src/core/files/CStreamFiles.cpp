@@ -1,5 +1,6 @@
 // Several places presented as one stream: stripped transport streams, title sets in parts, lists of pieces.
 #include "core/ASCII.h"
+#include "core/Zeros.h"
 #include "core/files/CBigFile.h"
 
 #include <algorithm>
@@ -85,7 +86,31 @@ bool IsPart(const TFSSpec& file) {
 
 }  // namespace
 
-std::optional<TransportLayout> TransportLayout::Find(std::span<const uint8_t> bytes) {
+int64_t FindContent(CBigFile& file, int64_t position) {
+    constexpr int64_t kOwnZeros = 4;  // contents may begin with some: start codes, the prefixes of packets
+    std::array<uint8_t, 4096> block;
+    const auto read = [&](int64_t at) {
+        return std::span(block).first(file.ReadAtMost(block.data(), block.size(), at));
+    };
+    const int64_t blockSize = int64_t(block.size()), length = file.GetLength(),
+                  last = std::max(length - blockSize, position);
+    int64_t empty = position, content = position;
+    while (IsAllZero(read(content))) {
+        if (content == last) return length;
+        empty = content;
+        // Some hundred places in the largest file.
+        content = std::min(content + 2 * blockSize + (content - position) / 64, last);
+    }
+    while (content - empty > blockSize) {
+        const int64_t middle = empty + (content - empty) / 2;
+        (IsAllZero(read(middle)) ? empty : content) = middle;
+    }
+    const std::span<const uint8_t> bytes = read(content);
+    const int64_t zeros = std::ranges::find_if(bytes, std::identity()) - bytes.begin();
+    return std::max(content + zeros - kOwnZeros, position);
+}
+
+static std::optional<TransportLayout> FindLayout(std::span<const uint8_t> bytes) {
     constexpr TransportLayout kLayouts[] = {{0, 188, 0}, {0, 192, 4}, {0, 204, 0}};
     // One byte proves nothing: a short text may begin with "G".
     for (const TransportLayout& layout : kLayouts)
@@ -93,31 +118,44 @@ std::optional<TransportLayout> TransportLayout::Find(std::span<const uint8_t> by
             HasPackets(bytes, layout.prefixSize, layout.packetSize))
             return layout;
     for (TransportLayout layout : kLayouts)
-        for (; layout.first < layout.packetSize; ++layout.first)
-            if (layout.first + layout.prefixSize + 5 * layout.packetSize <= bytes.size() &&
-                HasPackets(bytes, layout.first + layout.prefixSize, layout.packetSize))
+        for (size_t first = 0; first < layout.packetSize; ++first)
+            if (first + layout.prefixSize + 5 * layout.packetSize <= bytes.size() &&
+                HasPackets(bytes, first + layout.prefixSize, layout.packetSize)) {
+                layout.first = int64_t(first);
                 return layout;
+            }
     return std::nullopt;
+}
+
+std::optional<TransportLayout> TransportLayout::Find(CBigFile& file) {
+    std::array<uint8_t, 6 * 204> bytes;
+    const int64_t start = FindContent(file);
+    std::optional<TransportLayout> layout =
+        FindLayout(std::span(bytes).first(file.ReadAtMost(bytes.data(), bytes.size(), start)));
+    if (layout) layout->first += start;
+    return layout;
 }
 
 void CTransportStreamFile::OpenDataFork(int permission) {
     layout_ = {};
     CBigFile::OpenDataFork(permission);
-    std::array<uint8_t, TransportLayout::kEnoughBytes> start;
-    const size_t count = CBigFile::ReadAtMost(start.data(), start.size(), 0);
-    layout_ = TransportLayout::Find(std::span(start).first(count)).value_or(TransportLayout());
+    layout_ = TransportLayout::Find(*this).value_or(TransportLayout());  // still reads the plain file
 }
 
 int64_t CTransportStreamFile::GetLength() {
-    const int64_t length = std::max<int64_t>(CBigFile::GetLength() - int64_t(layout_.first), 0),
+    const int64_t length = std::max<int64_t>(CBigFile::GetLength() - layout_.first, 0),
                   packetSize = int64_t(layout_.packetSize);
     return length / packetSize * kPacketSize +
            std::clamp<int64_t>(length % packetSize - int64_t(layout_.prefixSize), 0, kPacketSize);
 }
 
+int64_t CTransportStreamFile::GetEmptyStart() const {
+    return layout_.first / int64_t(layout_.packetSize) * kPacketSize;
+}
+
 size_t CTransportStreamFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
     if (position < 0) ThrowLException(kErrBadParameter);
-    const auto first = int64_t(layout_.first), packetSize = int64_t(layout_.packetSize);
+    const int64_t first = layout_.first, packetSize = int64_t(layout_.packetSize);
     if (packetSize == kPacketSize) return CBigFile::ReadAtMost(buffer, count, first + position);
     count = size_t(std::clamp<int64_t>(GetLength() - position, 0, int64_t(count)));
     std::vector<uint8_t> packets;

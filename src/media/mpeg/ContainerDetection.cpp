@@ -18,20 +18,13 @@ std::vector<uint8_t> ReadBeginning(CBigFile& file, size_t count) {
     return bytes;
 }
 
-/// The file's first bytes, or where damage has emptied its beginning, the next ones that are there.
-static std::vector<uint8_t> ReadFirstContent(CBigFile& file) {
-    std::vector<uint8_t> bytes = ReadBeginning(file, kFirstBlock);
-    for (int64_t place = kFirstBlock; IsAllZero(bytes) && place < file.GetLength();) {
-        place -= place % av::kTSPacketSize;
-        bytes.resize(kFirstBlock);
-        bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), place));
-        place += int64_t(2 * kFirstBlock) + place / 64;  // some hundred places in the largest file
-    }
-    return bytes;
-}
-
 ContainerKind DetectContainer(CBigFile& file) {
-    const std::vector<uint8_t> bytes = ReadFirstContent(file);
+    std::vector<uint8_t> bytes = ReadBeginning(file, kFirstBlock);
+    if (file.GetEmptyStart() > 0 || IsAllZero(bytes)) {
+        // Some writers put a pack header only twice a second, and the next one may be far from here.
+        bytes.resize(1 << 20);
+        bytes.resize(file.ReadAtMost(bytes.data(), bytes.size(), FindContent(file)));
+    }
     if (bytes.empty()) return ContainerKind::kNone;
     if (HasTransportPackets(bytes, 0, av::kTSPacketSize)) return ContainerKind::kTransportStream;
     return FindPack(bytes) < bytes.size() ? ContainerKind::kProgramStream : ContainerKind::kElementaryStream;

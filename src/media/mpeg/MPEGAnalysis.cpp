@@ -108,9 +108,8 @@ private:
 
 int64_t Analyzer::GetByteSize() {
     if (!ranges_.empty()) return ranges_.GetLength();
-    CBigFile& file = *demuxer_.GetFile();
-    const int64_t size = location_.IsValid() ? location_.GetForkSize() : 0;
-    return dynamic_cast<CVOBFile*>(&file) || size == 0 ? file.GetLength() : size;
+    // A title set has further files.
+    return std::max(demuxer_.GetFileSize(), location_.IsValid() ? location_.GetForkSize() : 0);
 }
 
 StreamDescriber* Analyzer::FindDescriber(int32_t streamID) const {
@@ -148,8 +147,9 @@ void Analyzer::Describe(int64_t least) {
     };
     MPSPacket packet;
     bool isComplete = false;
-    demuxer_.SetEnd(kFarthestKeyPicture);
-    while (!(isComplete && demuxer_.GetPosition() >= least) && demuxer_.ReadNextPacket(packet)) {
+    const int64_t start = FindContent(*demuxer_.GetFile());
+    demuxer_.SetEnd(start + kFarthestKeyPicture);
+    while (!(isComplete && demuxer_.GetPosition() >= start + least) && demuxer_.ReadNextPacket(packet)) {
         StreamDescriber* describer = FindDescriber(packet.streamID);
         if (!describer) describer = Discover(packet);
         if (!describer) continue;

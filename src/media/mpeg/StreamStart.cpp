@@ -105,6 +105,7 @@ int64_t FindFirstTimestamp(const std::shared_ptr<CBigFile>& file, int64_t positi
 
 int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
                            const std::vector<CMPSProvider::Stream>& chosen) {
+    position = FindContent(*file, position);
     const FirstTimestamps timestamps = FindTimestamps(file, position, chosen);
     if (timestamps.video == 0) return timestamps.chosen;
     if (timestamps.earlySound != 0) return timestamps.earlySound;

@@ -120,13 +120,12 @@ std::optional<ProgramStreamProbe> ProbeProgramStream(const TFSSpec& location, CB
 std::optional<TransportStreamProbe> ProbeTransportStream(const TFSSpec& location, CBigFile* openFile) {
     return Guarded([&]() -> std::optional<TransportStreamProbe> {
         const ProbedFile file(location, openFile);
-        std::vector<uint8_t> bytes = ReadBeginning(*file, TransportLayout::kEnoughBytes);
-        const std::optional<TransportLayout> layout = TransportLayout::Find(bytes);
+        const std::optional<TransportLayout> layout = TransportLayout::Find(*file);
         if (!layout) return {};
-        bytes = ReadBeginning(*file, kFirstMegabyte);
-        return TransportStreamProbe{
-            HasRecorderSection(bytes, layout->first + layout->prefixSize, layout->packetSize) ||
-            FindRecordingFiles(location).has_value()};
+        std::vector<uint8_t> bytes(kFirstMegabyte);
+        bytes.resize((*file).ReadAtMost(bytes.data(), bytes.size(), layout->first));
+        return TransportStreamProbe{HasRecorderSection(bytes, layout->prefixSize, layout->packetSize) ||
+                                    FindRecordingFiles(location).has_value()};
     });
 }
 

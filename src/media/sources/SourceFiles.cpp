@@ -94,12 +94,25 @@ size_t CVCDFile::ReadAtMost(void* buffer, size_t count, int64_t position) {
     return done;
 }
 
-std::shared_ptr<CBigFile> OpenMPEGPieces(std::span<const TFSSpec> pieces) {
+namespace {
+
+/// A stream whose beginning damage has emptied: it is looked at, and measured, from what is left on.
+class CLateFile : public CVectoredFile {
+public:
+    CLateFile(std::shared_ptr<CBigFile> file, int64_t start)
+        : CVectoredFile(std::move(file), {{start, INT64_MAX}}), start_(start) {}
+    int64_t GetEmptyStart() const override { return start_; }
+
+private:
+    const int64_t start_;
+};
+
+/// As disc tables count its bytes.
+std::shared_ptr<CBigFile> OpenWhole(std::span<const TFSSpec> pieces) {
     auto plain = std::make_shared<CBigFile>(pieces);
     plain->OpenDataFork();
-    const std::vector<uint8_t> bytes = ReadBeginning(*plain, TransportLayout::kEnoughBytes);
     std::shared_ptr<CBigFile> file;
-    if (TransportLayout::Find(bytes))
+    if (TransportLayout::Find(*plain))
         file = std::make_shared<CTransportStreamFile>(pieces);
     else if (CVCDFile::FindSectors(*plain) >= 0)
         file = std::make_shared<CVCDFile>(pieces);
@@ -111,10 +124,20 @@ std::shared_ptr<CBigFile> OpenMPEGPieces(std::span<const TFSSpec> pieces) {
     return file;
 }
 
+}  // namespace
+
+std::shared_ptr<CBigFile> OpenMPEGPieces(std::span<const TFSSpec> pieces) {
+    std::shared_ptr<CBigFile> file = OpenWhole(pieces);
+    const int64_t start = FindContent(*file);
+    if (start == 0 || start == file->GetLength()) return file;
+    return std::make_shared<CLateFile>(std::move(file), start);
+}
+
 std::shared_ptr<CBigFile> OpenMPEGFile(const TFSSpec& location, const CFileRangeList& ranges,
                                        std::shared_ptr<CBigFile> openFile) {
-    std::shared_ptr<CBigFile> file =
-        openFile ? std::move(openFile) : OpenMPEGPieces({ranges.empty() ? &location : &ranges[0].file, 1});
+    std::shared_ptr<CBigFile> file = openFile         ? std::move(openFile)
+                                     : ranges.empty() ? OpenMPEGPieces({&location, 1})
+                                                      : OpenWhole({&ranges[0].file, 1});
     if (!file->IsOpen()) file->OpenDataFork();
     if (ranges.empty()) return file;
     std::vector<CVectoredFile::Extent> extents;

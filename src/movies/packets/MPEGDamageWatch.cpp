@@ -114,7 +114,8 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
 void MPEGDamageWatch::NoteLostStart() {
     if (startTime_ > 0 || IsBare()) return;
     const int64_t lost = startPosition_ + CountUnreadableBytes() - unreadableBytes_;
-    damage_.AddCountedHole(lost, provider_.GetFileSize() - (isStated_ ? 0 : lost), duration_);
+    damage_.AddCountedHole(provider_.GetFile()->GetEmptyStart() + lost,
+                           provider_.GetFileSize() - (isStated_ ? 0 : lost), duration_);
 }
 
 /// H.264 only has numbers of pictures, and others may do without time codes. Some encoders don't count

@@ -129,8 +129,9 @@ private:
         damage_.breaksOff |= clipPackets_ > 0 && damage_.hasTail;
         const int64_t duration = source_.ranges.GetDuration() * kReaderTimePerTick;
         const int64_t end = std::max<int64_t>(duration - damage_.closedTime, 0);
-        if (damage_.statedEnd > 0 || provider_.GetUnreadableBytes() > kSmall || EndsEarly(end))
-            damage_.statedEnd = end;
+        const bool isDamaged = provider_.GetUnreadableBytes() > kSmall ||
+                               FindContent(*provider_.GetFile()) > kSmall;  // which cuts may have jumped over
+        if (damage_.statedEnd > 0 || isDamaged || EndsEarly(end)) damage_.statedEnd = end;
     }
 
     /// An HD DVD's playlist states no bytes, and its times may be rounded.
