@@ -230,6 +230,10 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      R"sh(edit in.wmv "struct.pack_into('<Q', d, d.index(b'\xA1\xDC\xAB\x8C') + 64, 61 * 10**6)")sh",
      "duration: 3.", "good.wmv"},
     {"SlowPicturesInTransportStream", "ff -f lavfi -i testsrc2=s=176x144:r=5:d=2 -c:v libx264 in.ts"},
+    {"ASFWhoseClockRunsOver",
+     "ff $V $A good.wmv; ff -i good.wmv -c copy -output_ts_offset 4294965.5 in.wmv; "
+     R"sh(edit in.wmv "struct.pack_into('<Q', d, d.index(b'\xA1\xDC\xAB\x8C') + 64, 61 * 10**6)")sh",
+     "duration: 3.", "good.wmv"},
     {"OnePacketOfAudio", "ff $V -t 0.04 good.wmv; ff $V $A -t 0.04 in.wmv", "", "good.wmv"},
     {"PictureTrimmedByAnEdit",
      "ff -f lavfi -i testsrc2=s=176x144:r=1/10:d=10 -c:v mpeg4 in.mov; edit in.mov \"struct.pack_into('>I', "

@@ -58,6 +58,7 @@ int64_t DecodingClock::TakeShownTime() {
 
 ASFPacketTimes::ASFPacketTimes(const AVFormatContext& format, const ByteSource& source)
     : PacketTimes(format),
+      overrun_(format.start_time != AV_NOPTS_VALUE && format.start_time < 0 ? int64_t(1) << 32 : 0),
       packetSize_(format.packet_size),
       source_(source),
       isTelevision_(HasTelevisionTimes(source)) {}
@@ -65,7 +66,8 @@ ASFPacketTimes::ASFPacketTimes(const AVFormatContext& format, const ByteSource& 
 /// Some writers count pictures from 1000 hours on.
 int64_t ASFPacketTimes::Unwrap(int64_t time) const {
     constexpr int64_t kThousandHours = 3'600'000'000;  // in milliseconds
-    return time >= kThousandHours ? time - kThousandHours : time;
+    if (time == AV_NOPTS_VALUE) return time;
+    return time >= kThousandHours ? time - kThousandHours : time + overrun_;
 }
 
 void ASFPacketTimes::NoteJump() {

@@ -44,6 +44,7 @@ public:
     void NoteJump() override;
     bool TellsOnlyDecoding(const AVStream& stream) const override;
     int64_t Unwrap(int64_t time) const override;
+    int64_t Wrap(int64_t time) const override { return time - overrun_; }
 
 private:
     struct Pictures {
@@ -57,6 +58,8 @@ private:
     bool FollowsHole(const AVPacket& packet, Pictures& pictures) const;
     int ReadFirstNumber(int64_t place, int stream) const;
 
+    /// Where the clock runs over, after 49.7 days, the library counts what lies before as negative.
+    const int64_t overrun_;
     const size_t packetSize_;
     const ByteSource& source_;
     const bool isTelevision_;           // whose recorders write besides when pictures are shown

@@ -419,6 +419,7 @@ struct Demuxer::Implementation {
         times->NoteJump();
         if (dvFrames) dvFrames->NoteJump();
         ForgetPackets();
+        time = times->Wrap(time);
         if (av_seek_frame(format, stream, time, AVSEEK_FLAG_BACKWARD) >= 0) return kStatusOK;
         const int error = avformat_seek_file(format, stream, INT64_MIN, time, INT64_MAX, 0);
         return error < 0 ? StatusFromAVError(error) : kStatusOK;

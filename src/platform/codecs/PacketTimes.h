@@ -33,6 +33,8 @@ public:
     virtual bool TellsOnlyDecoding(const AVStream& /*stream*/) const { return false; }
     /// The time that the library should have told.
     virtual int64_t Unwrap(int64_t time) const { return time; }
+    /// By which the library knows it.
+    virtual int64_t Wrap(int64_t time) const { return time; }
 
 protected:
     virtual void Mend(AVPacket&) {}
