@@ -253,6 +253,8 @@ constexpr TextID kChangedMeanwhileAdvice{4040, 34};
 constexpr TextID kUnreadablePlacesAdvice{4040, 36};
 constexpr TextID kFileTooLarge{4040, 37};
 constexpr TextID kCannotWrite{4040, 38};
+constexpr TextID kHasOtherVideo{4040, 39};
+constexpr TextID kHasOtherVideoAdvice{4040, 40};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

@@ -121,6 +121,24 @@ void ReadCodedPictureInfo(std::span<const uint8_t> description, const Movie& mov
     }
 }
 
+/// Cameras may record two views into one file. Alternates show the same pictures once more.
+bool HasOtherVideo(const Movie& movie) {
+    const Track* const main = FindMainVideoTrack(movie);
+    const std::set<const Track*> chapters = CollectChapterTracks(movie);
+    for (size_t i = 0; main && i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        if (&track == main || !track.HasMedia() || chapters.contains(&track)) continue;
+        const Media& media = track.GetMedia();
+        const bool isAlternate =
+            track.GetAlternateGroup() != 0 && track.GetAlternateGroup() == main->GetAlternateGroup();
+        const bool isEmpty = media.GetDemuxedStream() ? !track.IsEnabled() : media.GetSampleCount() <= 1;
+        if (media.GetFormat() == main->GetMedia().GetFormat() && !isAlternate && !isEmpty &&
+            track.GetDuration() > main->GetDuration() / 2)
+            return true;
+    }
+    return false;
+}
+
 BasicAudioInfo ReadAudioEntry(const Track& track) {
     const Media& media = track.GetMedia();
     BasicAudioInfo audio;
@@ -301,5 +319,6 @@ OSStatus InspectMovie(const Movie& movie, BasicMovieInfo& info, bool videoRequir
     }
     if (!inspection.HasVideo()) return videoRequired ? kErrNoUsableStream : noErr;
     inspection.Finish();
+    info.hasOtherVideo = HasOtherVideo(movie);
     return noErr;
 }

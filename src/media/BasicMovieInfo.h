@@ -50,6 +50,7 @@ struct BasicMovieInfo {
     int32_t pulldown = 0;
     OSType container = 0;  // 'mpeg', 'flv ', 'mkv ', 'avi ', 'qt  ', 'qtmg'
     BasicVideoInfo video;
+    bool hasOtherVideo = false;  // of the same coding and length, as of a second camera; it isn't converted
     int32_t audioCount = 0;
     int32_t selectedAudio = 0;
     std::array<BasicAudioInfo, 16> audio{};

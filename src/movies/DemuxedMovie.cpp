@@ -412,6 +412,9 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
         return std::tuple(stream.codec.kind == StreamKind::Audio, withPackets.contains(stream.index),
                           stream.isDefault);
     });
+    // Files for several bit rates hold the same pictures several times.
+    const bool holdsVersions = demuxer->GetFormatName() == "asf" || demuxer->GetFormatName() == "rm";
+    Track* firstVideo = nullptr;
     for (const DemuxerStream& stream : streams) {
         const StreamKind kind = stream.codec.kind;
         if (kind != StreamKind::Video && kind != StreamKind::Audio && kind != StreamKind::Subtitle) continue;
@@ -423,6 +426,11 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
                                                         : kind == StreamKind::Video && !isBetter(stream) &&
                                                               std::ranges::any_of(streams, isBetter);
         if (track && isBeside) track->SetEnabled(false);
+        if (!track || kind != StreamKind::Video || !holdsVersions) continue;
+        if (firstVideo)
+            track->MakeAlternateOf(*firstVideo);
+        else
+            firstVideo = track;
     }
     if (std::ranges::count(streams, StreamKind::Audio, kindOf) == 0) AddSeparateAudio(*movie, location);
     if (chain) movie->SetDamage(chain->GetDamage());

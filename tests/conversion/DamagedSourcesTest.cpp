@@ -668,6 +668,22 @@ truncate -s 150K A00.MXF; truncate -s 300K A00.MXF: Only 1.6 of the 2.5 seconds 
 )") << outcome.errors;
 }
 
+// A cover and versions for other bit rates aren't.
+TEST(SecondCamera, IsToldAsLeftOut) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+        for film in a.mp4 b.mkv c.avi d.ts e.nut f.wmv; do ff $V $A -map 0 -map 0 -map 1 -q 9 -c:v mpeg4 $film; done
+        ff -i b.mkv -map 0:1 -map 0:2 -c copy g.mkv
+        ff -i g.mkv $V -map 0 -map 1 -frames:v:1 1 -c copy -c:v:1 mjpeg h.mkv
+        ff -i g.mkv $V -map 0 -map 1 -frames:v:1 1 -c copy -c:v:1 mpeg4 i.mp4
+        kavel-convert --encoder QT *.* 2>&1 >/dev/null | grep -o '“.*several films')sh");
+    EXPECT_EQ(outcome.output,
+              "“a.mp4” holds several films\n“b.mkv” holds several films\n"
+              "“c.avi” holds several films\n“d.ts” holds several films\n"
+              "“e.nut” holds several films\n")
+        << outcome.errors;
+}
+
 TEST(HugePictures, TakeFewerThreadsAndShorterQueues) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(

@@ -115,6 +115,7 @@ BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
                   .colorPrimaries = mpeg.video.colorPrimaries,
                   .transferCharacteristics = mpeg.video.transferCharacteristics,
                   .matrixCoefficients = mpeg.video.matrixCoefficients};
+    info.hasOtherVideo = mpeg.hasOtherVideo;
     for (const MPSAudioInfo& audio : mpeg.audio) {
         if (info.audioCount == int32_t(info.audio.size())) break;
         info.audio[size_t(info.audioCount++)] = {
@@ -150,6 +151,7 @@ BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) 
     info.video.pixelRatio = record.video.pixelRatio;
     info.video.frameRate = record.video.frameRate;
     info.video.interlaced = record.video.interlaced;
+    info.hasOtherVideo = record.hasOtherVideo;
     // Streams are known by the ids of the tracks that the reader's movie will have.
     int32_t id = 2;
     for (const ImporterAudioInfo& audio : record.audio) {

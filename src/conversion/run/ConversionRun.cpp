@@ -408,6 +408,10 @@ void ConversionRun::ShowLosses() {
     for (const JobItem& each : jobItems_)
         if (const TCFString& file = each.item->GetMovieInfo().missingAudioFile; !file.IsEmpty())
             client_.ShowLoss(GetText(texts::kCannotOpenOne, file), GetText(texts::kConvertedWithoutAudio));
+    for (const JobItem& each : jobItems_)
+        if (each.item->GetMovieInfo().hasOtherVideo)
+            client_.ShowLoss(GetText(texts::kHasOtherVideo, each.item->GetSourceSpec().GetName()),
+                             GetText(texts::kHasOtherVideoAdvice));
     size_t first = 0;
     for (const KavelSourceReport& source : report_.sources) {
         const KavelAsset& item = *jobItems_[first].item;

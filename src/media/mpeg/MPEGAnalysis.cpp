@@ -237,6 +237,8 @@ void Analyzer::TakeDescriptions() {
             info_.startTime = describer->GetFirstTimestamp();
             if (describer->HasClosedCaptions())
                 info_.subtitles.push_back({.codec = FourCC("c608"), .streamID = info_.video.streamID});
+        } else if (describer->GetKind() == Kind::kVideo) {
+            info_.hasOtherVideo |= describer->GetVideo().codec == info_.video.codec;
         } else if (describer->GetKind() == Kind::kAudio && info_.audio.size() < MPSFileInfo::kMaxAudio) {
             info_.audio.push_back(describer->GetAudio());
             info_.audio.back().beginsLate = lateAudio_.contains(describer->GetStreamID());

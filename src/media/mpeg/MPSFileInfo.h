@@ -52,6 +52,7 @@ struct MPSFileInfo {
     int32_t pulldown = 0;  // 1 film at 24 shown at 29.97, 2 film at 24 shown at 25
     int32_t pmtPID = -1;
     MPSVideoInfo video;
+    bool hasOtherVideo = false;               // as BasicMovieInfo has it
     std::vector<MPSAudioInfo> audio;          // at most kMaxAudio
     std::vector<MPSSubtitleInfo> subtitles;   // at most kMaxSubtitles
     std::vector<uint32_t> subpicturePalette;  // 16 colors (red, green, blue) of a DVD; else empty

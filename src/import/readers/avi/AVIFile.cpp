@@ -194,7 +194,10 @@ void AVIFile::AddStream(AVIStream stream) {
         const AVIBitmapFormat format(stream.format);
         stream.codec = MapAVIVideoCodec(format, std::lround(stream.GetRate()) == 25);
         if (!IsAVISubtitle(format.compression)) {
-            if (!video_) video_ = std::move(stream);
+            if (!video_)
+                video_ = std::move(stream);
+            else
+                hasOtherVideo_ |= stream.codec == video_->codec;
         } else if (subtitles_.size() < ImporterMovieInfo::kMaxSubtitles) {
             subtitles_.push_back(std::move(stream));
         }

@@ -58,6 +58,7 @@ public:
 
     const AVIMainHeader& GetMainHeader() const { return header_; }
     const AVIStream* GetVideo() const { return video_ ? &*video_ : nullptr; }
+    bool HasOtherVideo() const { return hasOtherVideo_; }  // as BasicMovieInfo has it
     const std::vector<AVIStream>& GetAudio() const { return audio_; }
     const std::vector<AVIStream>& GetSubtitles() const { return subtitles_; }
     /// What the headers say of a file that is cut off or has lost its index; else 0.
@@ -112,5 +113,6 @@ private:
     int streamCount_ = 0;  // of all kinds
     std::optional<Chunk> movieList_, legacyIndex_;
     std::optional<AVIStream> video_, dv_;
+    bool hasOtherVideo_ = false;
     std::vector<AVIStream> audio_, subtitles_;
 };

@@ -151,6 +151,7 @@ ImporterMovieInfo CAVIImporter::DescribeStreams() {
     ImporterMovieInfo info;
     info.duration = avi_->GetDuration();
     info.video = GetVideoInfo();
+    info.hasOtherVideo = avi_->HasOtherVideo();
     for (const AVIStream& stream : avi_->GetAudio()) info.audio.push_back(GetAudioInfo(stream));
     for (const AVIStream& stream : avi_->GetSubtitles()) info.subtitles.push_back(GetSubtitleInfo(stream));
     return info;

@@ -180,6 +180,7 @@ ImporterMovieInfo CMKVImporter::DescribeStreams() {
     ImporterMovieInfo info;
     info.duration = GetDuration();
     info.video = GetVideoInfo();
+    info.hasOtherVideo = matroska_->HasOtherVideo();
     for (const MatroskaStream& stream : matroska_->GetAudio()) info.audio.push_back(GetAudioInfo(stream));
     for (const MatroskaStream& stream : matroska_->GetSubtitles())
         info.subtitles.push_back(GetSubtitleInfo(stream));

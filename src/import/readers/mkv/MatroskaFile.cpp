@@ -240,7 +240,10 @@ void MatroskaFile::AddTracks(MatroskaTracks tracks) {
         const OSType codec = MatroskaCodecOfTrack(entry);
         switch (entry.TrackType) {
             case MatroskaTrackEntry::kVideo:
-                if (!video_) video_ = {std::move(entry), codec};
+                if (!video_)
+                    video_ = {std::move(entry), codec};
+                else
+                    hasOtherVideo_ |= codec == video_->codec;
                 break;
             case MatroskaTrackEntry::kAudio:
                 if (audio_.size() < ImporterMovieInfo::kMaxAudio) audio_.push_back({std::move(entry), codec});
