@@ -122,6 +122,9 @@ TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     EXPECT_EQ(image.output + image.errors, (folder / "Trip #1.mp4") + "\n");
     RunCommand("cd " + Quoted(folder.GetPath()) + " && mkdir linked && ln -s ../Trip.iso linked");
     EXPECT_EQ(Convert(folder, "--info linked").status, 0);
+    RunCommand("cd " + Quoted(folder.GetPath()) +
+               " && mkdir films && cp film.mp4 films && genisoimage -quiet -o Films.iso films");
+    EXPECT_EQ(Convert(folder, "--info Films.iso").status, 0);
     // All clips of a Blu-ray disc's image would pass for one stream.
     MakeClip(folder / "clip.ts", "-c:v mpeg2video", 4);
     RunCommand("cd " + Quoted(folder.GetPath()) +

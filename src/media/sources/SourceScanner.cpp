@@ -91,7 +91,9 @@ public:
             platform::FileInfo info;
             if (platform::GetFileInfo(item.GetPOSIXPath(), info, false) != 0) continue;
             // Links to folders may lead in circles, those to disc images can't.
-            if (info.kind == platform::FileInfo::kFolder || item.GetDiscImage().IsValid())
+            const bool isLinkedImage =
+                info.kind != platform::FileInfo::kFile && item.GetDiscImage().IsValid();
+            if (info.kind == platform::FileInfo::kFolder || isLinkedImage)
                 Add(item, files, depth + 1);
             else if (IsLostMovie(item) || (!item.IsFolder() && !IsClipPreview(item) &&
                                            AcceptsSourceFile(item) && !IsSpareRecording(item)))
