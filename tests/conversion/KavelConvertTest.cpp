@@ -107,6 +107,15 @@ TEST(KavelConvert, TwoAtOnceKeepBothResults) {
     EXPECT_NEAR(Duration(results / "film.mp4") + Duration(results / "film[1].mp4"), 9, 0.1);
 }
 
+TEST(KavelConvert, SaysThatAFilmForTheVideoServiceWasNotUploaded) {
+    const ScratchFolder folder;
+    MakeClip(folder / "in.avi", "-c:v mpeg4", 1);
+    const Outcome outcome = Convert(folder, "--preset YouT in.avi");
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(outcome.output, (folder / "in.mp4") + "\n");
+    EXPECT_THAT(outcome.errors, testing::HasSubstr("could not be uploaded"));
+}
+
 TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     const ScratchFolder folder;
     std::filesystem::create_directories(folder / "Holiday/VIDEO_TS");

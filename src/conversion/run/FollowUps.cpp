@@ -9,7 +9,7 @@ bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
     progress_ = {};
     item.SetExportOnYouTubeDone(false);
     item.SetFTPUploadDone(false);
-    byFTP_ = !item.WantsYouTubeUpload() || !item.HasYouTubeParameters();
+    byFTP_ = !item.WantsYouTubeUpload() || (!item.HasYouTubeParameters() && item.WantsFTPUpload());
     if (!output.Exists()) return false;
     return byFTP_ ? UploadToFTP(output) : item.StartYouTubeUpload(output, last, progress_);
 }
