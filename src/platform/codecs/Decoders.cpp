@@ -101,6 +101,15 @@ private:
     int rightOnes_ = 0;
 };
 
+/// Size and aspect of the MPEG-1 or MPEG-2 sequence that a packet begins; 0 for any other.
+uint32_t GetSequenceShape(const AVCodecContext& context, std::span<const uint8_t> packet) {
+    constexpr uint8_t kSequenceHeader[] = {0, 0, 1, 0xB3};
+    const bool isMPEG =
+        context.codec_id == AV_CODEC_ID_MPEG1VIDEO || context.codec_id == AV_CODEC_ID_MPEG2VIDEO;
+    if (!isMPEG || packet.size() < 8 || !std::ranges::equal(packet.first(4), kSequenceHeader)) return 0;
+    return uint32_t(packet[4]) << 20 | packet[5] << 12 | packet[6] << 4 | packet[7] >> 4;
+}
+
 /// What all decoders share: FFmpeg's context and the hand-over of packets.
 class CodecContext {
 public:
@@ -137,6 +146,14 @@ public:
     DecodeResult Send(const Packet& packet) {
         if (packet.Size() == 0) return DecodeResult::Done;  // FFmpeg would take it for the end
         if (HasTooManyUnits(*context_, packet.Data())) return DecodeResult::Damaged;
+        if (const uint32_t shape = GetSequenceShape(*context_, packet.Data()); shape && !context_->opaque) {
+            // The decoder would forget the frame that it holds.
+            const uint32_t before = std::exchange(shape_, shape);
+            if (before && shape != before) {
+                finishing_ = restarts_ = true;
+                return DecodeResult::NeedsOutput;
+            }
+        }
         AVPacket* native = av_packet_alloc();
         DecodeResult result = DecodeResult::Damaged;
         if (native && NativePacket::Reference(packet, native)) {
@@ -165,6 +182,10 @@ public:
             error = avcodec_receive_frame(context_, frame->frame);
         }
         result = ToResult(error, DecodeResult::NeedsInput);
+        if (result == DecodeResult::End && restarts_) {
+            Flush();
+            result = DecodeResult::NeedsInput;
+        }
         if (context_->opaque) return ReceiveInCodedOrder(result);
         if (result != DecodeResult::Done) return nullptr;
         if (frame->frame->reordered_opaque == 1) frame->frame->flags |= AV_FRAME_FLAG_CORRUPT;
@@ -175,7 +196,7 @@ public:
 
     void Flush() {
         avcodec_flush_buffers(context_);
-        paletteSent_ = finishing_ = false;
+        paletteSent_ = finishing_ = restarts_ = false;
         newest_ = nullptr;
     }
 
@@ -228,6 +249,8 @@ private:
     FFV1Checksums checksums_;
     bool paletteSent_ = false;
     bool finishing_ = false;  // the end is still to be told
+    uint32_t shape_ = 0;      // of an MPEG sequence
+    bool restarts_ = false;   // behind the end comes a sequence of another shape
 };
 
 class FFmpegVideoDecoder : public VideoDecoder {
