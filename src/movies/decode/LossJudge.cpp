@@ -98,18 +98,18 @@ private:
 
     StreamLoss Measure(DecodedStream& stream) const {
         constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
-        std::vector<ReaderTimeRange> places = FindHoles(stream.GetKind()), briefPlaces, gaps;
+        std::vector<ReaderTimeRange> places = FindHoles(stream.GetKind()), briefPlaces, edits;
         for (const SourceDamage::Gap& gap : damage_.gaps) {
             if (gap.kind != stream.GetKind()) continue;
-            gaps.push_back(gap.range);
-            if (IsLoss(gap))
-                (gap.range.end - gap.range.start > kBrief ? places : briefPlaces).push_back(gap.range);
+            const bool isBrief = gap.range.end - gap.range.start <= kBrief;
+            (!IsLoss(gap) ? edits : isBrief ? briefPlaces : places).push_back(gap.range);
         }
         const LossMeter& meter = stream.GetLossMeter();
         briefPlaces.insert(briefPlaces.end(), places.begin(), places.end());
 
-        // Errors of reception are brief, and only many of them are worth a word. So are patched pictures.
-        const int64_t statedEnd = FindStatedEnd(stream), spoiledTime = meter.MeasureSpoiled(gaps);
+        // Errors of reception are brief, and only many of them are worth a word. So are patched pictures, but
+        // behind an edit they may lean on what was left out.
+        const int64_t statedEnd = FindStatedEnd(stream), spoiledTime = meter.MeasureSpoiled(edits);
         StreamLoss loss = meter.Measure(briefPlaces, statedEnd);
         if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);
         if (spoiledTime >= kMany) loss.lostTime = std::min(loss.lostTime + spoiledTime, loss.statedTime);
