@@ -227,6 +227,12 @@ const Case kCases[] = {
      "ff $V $A -q 2 in.ts; edit in.ts 'for p in range(len(d) // 188 - 50, 0, -50): del d[p * 188:p * 188 + "
      "188]'",
      0, "Only [01]\\.[0-9] of the 3\\.0 seconds of “"},
+    {"TransportStreamWithoutKeyPicturesWithAPacketMissing",  // they mend themselves within 5 pictures
+     "ff $V $A -c:v libx264 -b:v 1M -bf 0 -g 5 -x264-params intra-refresh=1 in.ts; "
+     "edit in.ts 'p = len(d) // 564 * 188\n"
+     "while d[p + 1] & 64 or d[p + 2] or not d[p + 1]: p += 188\n"
+     "del d[p:p + 188]'",
+     0, ""},
     {"HoleInTransportStreamWithErrorCorrection",
      "ff $V $A -q 2 in.ts; edit in.ts \"d[:] = b'F' * 99 + b''.join(d[p:p + 188] + bytes([1] * 16) for p in "
      "range(0, "
@@ -505,6 +511,11 @@ const Case kCases[] = {
     {"SpeechWithPauses",
      "ff -f lavfi -i testsrc2=s=176x144:r=25:d=12 -f lavfi -i sine=d=12 -c:a aac a.mkv; "
      "ff -i a.mkv -c copy -bsf:a 'noise=drop=gt(n\\,20)*mod(n\\,20)' in.mkv",
+     0, ""},
+    {"FieldsInPacketsOfTheirOwn",  // 16 x 32 gray pixels without compression
+     ": >a.h264; edit a.h264 \"d += b''.join(b'\\0\\0\\0\\1' + bytes.fromhex(h) for h in ("
+     "'674d001ee56ca10000030001000003003284', '68ce3c80', '658885002834' + '80' * 385, "
+     "'61888602a0d0' + '80' * 385)) * 75\"; ff -r 50 -i a.h264 -c copy in.mp4",
      0, ""},
     {"IrregularASF", Irregular("", "in.wmv"), 0, ""},
     {"ASFWithPaddedBlocks", "ff $V $A -vf \"select='not(mod(n,50))'\" -fps_mode vfr -packet_size 1400 in.wmv",

@@ -81,7 +81,7 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     const bool isUnwanted = IsUnwanted(sent.pts);
     if (sent.Size() >= kLeastPicture && !isUnwanted) sent_.insert(time);
     if (adapter_->GetParameters().codec == "dvvideo" && !IsDVFrame(sent.Data())) return;
-    if (sent.key) lastGroup_.clear();
+    if (sent.key) lastGroup_.clear(), keys_.insert(time);
     if (lastGroup_.size() <= kMaxGroup) lastGroup_.push_back(sent);
     decoder_->SetSkipsUnreferenced(isUnwanted);
     if (!DecodePacket(sent)) lossMeter_.AddDamage(*inDecoder_);
@@ -92,7 +92,8 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
 void DecodedVideoStream::NoteUnanswered(int64_t time) {
     // Behind a cut between open groups some pictures lean on what was cut away, and others come out late.
     constexpr int64_t kAfterCut = kReaderTimeScale / 3;
-    const int64_t from = lastTime_ + usualStep_ / 2, to = std::max(time - usualStep_ / 2, from);
+    // The second field of a frame may have a packet of its own, half a step behind the first one's.
+    const int64_t from = lastTime_ + usualStep_ * 5 / 8, to = std::max(time - usualStep_ / 2, from);
     const auto unanswered = std::distance(sent_.lower_bound(from), sent_.lower_bound(to));
     if (hasFrames_ && unanswered > 0 &&
         (unanswered * usualStep_ > kAfterCut || time - lastTime_ <= kReaderTimeScale))
@@ -102,12 +103,17 @@ void DecodedVideoStream::NoteUnanswered(int64_t time) {
 
 /// What is damaged spoils all that leans on it, up to the next key picture. Before the first one, and around
 /// cuts between open groups, pictures lack others that the file needn't have. But 'I' pictures need none.
+/// Some streams have none of those and mend themselves bit by bit, from one entry point to the next.
 void DecodedVideoStream::NoteSpoiled(const platform::VideoFrame& frame, int64_t time) {
+    const auto passed = keys_.upper_bound(time);
+    keysSinceDamage_ += std::distance(keys_.begin(), passed);
+    keys_.erase(keys_.begin(), passed);
     if (frame.damaged) {
         lossMeter_.AddConcealed(time);
+        keysSinceDamage_ = 0;
         const bool isOwnDamage = hasWholeKey_ || frame.pictureType == 'I';
         if (isOwnDamage && !spoiledSince_ && frame.pictureType != 'B') spoiledSince_ = time;
-    } else if (frame.key || frame.pictureType == 'I') {
+    } else if (frame.key || frame.pictureType == 'I' || keysSinceDamage_ > 1) {
         hasWholeKey_ = true;
         spoiledSince_.reset();
     }
@@ -134,6 +140,7 @@ void DecodedVideoStream::Reset() {
     FrameStream::Reset();
     lastGroup_.clear();
     sent_.clear();
+    keys_.clear();
     spreader_.Reset();
     early_.reset();
     shown_.reset();
@@ -199,12 +206,14 @@ void DecodedVideoStream::LookAgain(const std::vector<platform::Packet>& packets)
 
 /// The frame's own duration won't do: before a hole it is as long as that.
 void DecodedVideoStream::MeasureFrame(const TimedPicture& picture) {
-    const int64_t time = picture.time;
+    const int64_t time = picture.time, step = time - lastTime_;
+    const bool isTwoStated = step > usualStep_ * 7 / 4 && step < usualStep_ * 9 / 4;
+    if (hasFrames_ && !knowsStep_ && picture.frame.interlaced && isTwoStated) usualStep_ = step;
     NoteUnanswered(time);
-    const int64_t rounding = usualStep_ * 3 / 4, step = time - lastTime_;
+    const int64_t rounding = usualStep_ * 3 / 4;
     if (hasFrames_ && std::abs(step) < GetSharedMoment(kReaderTimeScale)) lossMeter_.AddCrowded(usualStep_);
     const bool isUsual = step > usualStep_ / 4 && step <= usualStep_ + rounding;
-    if (hasFrames_ && isUsual && !picture.isSqueezed) usualStep_ = step;
+    if (hasFrames_ && isUsual && !picture.isSqueezed) usualStep_ = step, knowsStep_ = true;
     hasFrames_ = true;
     if (inDecoder_) inDecoder_->start = std::min(time, inDecoder_->end);
     if (time < segment_->shown.end) lossMeter_.AddFrame({time, time + usualStep_}, rounding);

@@ -54,12 +54,15 @@ private:
     bool usesClock_ = false;
     bool hasWholeKey_ = false;
     std::optional<int64_t> spoiledSince_;  // the pictures that the next ones lean on
+    std::set<int64_t> keys_;               // the times of key packets whose pictures haven't come out yet
+    std::ptrdiff_t keysSinceDamage_ = 0;
 
     int64_t latestEarly_ = INT64_MIN;    // of the packets that were sent from before what is shown
     std::optional<TimedPicture> early_;  // the last one from before what is shown: it may stay on screen
     std::optional<TimedPicture> shown_;  // in the reader's time; lasts until the next one comes
     int64_t lastTime_ = 0, lastDuration_ = kReaderTimeScale / 25;
-    int64_t usualStep_;  // from frame to frame
+    int64_t usualStep_;  // from frame to frame; at first what the film states, which may be that of fields
+    bool knowsStep_ = false;
     PictureSpreader spreader_;
     std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
     /// From the last frame that came out to the latest that went in.
