@@ -3,6 +3,7 @@
 #include "core/ByteReader.h"
 #include "core/Zeros.h"
 #include "media/mp4/Atoms.h"
+#include "media/mp4/FragmentCheck.h"
 
 #include <algorithm>
 #include <array>
@@ -24,29 +25,9 @@ bool IsTopLevelType(OSType type) {
     return std::ranges::count(kTypes, type) > 0;
 }
 
-/// None when they don't fill their parent.
-std::vector<AtomPlace> ReadChildren(CBigFile& file, const AtomPlace& parent) {
-    constexpr size_t kMaxCount = 1 << 12;  // some writers describe each frame by itself
-    std::vector<AtomPlace> children;
-    for (int64_t position = parent.body; position < parent.end; position = children.back().end) {
-        const auto child = ReadAtomPlace(file, position, parent.end);
-        if (!child || !child->type || children.size() == kMaxCount) return {};
-        children.push_back(*child);
-    }
-    return children;
-}
-
-/// One that is damaged ends the demuxer's walk.
-bool IsFragmentHeader(CBigFile& file, const AtomPlace& moof) {
-    const std::vector<AtomPlace> children = ReadChildren(file, moof);
-    return !children.empty() && children[0].type == FourCC("mfhd") &&
-           std::ranges::none_of(children, [&](const AtomPlace& child) {
-               return child.type == FourCC("traf") && ReadChildren(file, child).empty();
-           });
-}
-
 /// `attemptsLeft` bounds the work on a file that is full of what only looks like fragments.
-std::optional<int64_t> FindFragment(CBigFile& file, int64_t position, int& attemptsLeft) {
+std::optional<int64_t> FindFragment(CBigFile& file, const FragmentCheck& check, int64_t position,
+                                    int& attemptsLeft) {
     constexpr std::string_view kType = "moof";
     constexpr size_t kFirstPiece = 4096, kMaxPiece = 1 << 20;
     std::vector<char> bytes(kFirstPiece);
@@ -55,7 +36,7 @@ std::optional<int64_t> FindFragment(CBigFile& file, int64_t position, int& attem
         for (size_t at = 3; (at = piece.find(kType, at + 1)) != piece.npos;) {
             const int64_t start = position + int64_t(at) - 4;
             const auto atom = ReadAtomPlace(file, start, length);
-            if (atom && IsFragmentHeader(file, *atom)) return start;
+            if (atom && check.IsSound(*atom)) return start;
             if (--attemptsLeft < 0) return std::nullopt;
         }
         if (piece.size() < bytes.size()) break;
@@ -286,7 +267,11 @@ bool IsTrailer(CBigFile& file, int64_t position) {
 void CFragmentedFile::OpenDataFork(int permission) {
     CBigFile::OpenDataFork(permission);
     ordered_.reset();
+    trustsTables_ = false;
     ReadFragments();
+    // Some writers make others than the standard has.
+    trustsTables_ = isFragmented_ && fragments_.size() <= resumptions_.size();
+    if (trustsTables_) ReadFragments();
     if (PutInOrder()) ReadFragments();
     RestoreTimes();
     PlaceLateFragments();
@@ -368,14 +353,15 @@ bool CFragmentedFile::HasSameBytes(const AtomPlace& atom, const AtomPlace& other
 
 void CFragmentedFile::FollowAtoms(const AtomPlace& moov) {
     const int64_t length = GetLength();
+    const FragmentCheck check(*this, timeScales_, trustsTables_);
     int attemptsLeft = 1000, atomsLeft = 1 << 24;
     std::optional<AtomPlace> last;
     fragmentStart_ = moov.end;
     for (int64_t position = moov.end; position < length && atomsLeft > 0; --atomsLeft) {
         const auto atom = ReadAtomPlace(*this, position, length);
         const bool isSound =
-            atom && (!isFragmented_ || (atom->type == FourCC("moof") ? IsFragmentHeader(*this, *atom)
-                                                                     : IsTopLevelType(atom->type)));
+            atom && (!isFragmented_ ||
+                     (atom->type == FourCC("moof") ? check.IsSound(*atom) : IsTopLevelType(atom->type)));
         if (isSound) {
             if (atom->type == FourCC("moof")) ReadFragment(*atom);
             if (atom->type == FourCC("mdat")) fragmentStart_ = atom->end;
@@ -387,8 +373,8 @@ void CFragmentedFile::FollowAtoms(const AtomPlace& moov) {
         // When bytes are missing from the media data, the next fragment lies inside the stated size.
         const bool isBehindData = last && last->type == FourCC("mdat");
         const int64_t place = isBehindData ? last->start : position;
-        const auto next =
-            isFragmented_ ? FindFragment(*this, place + kHeaderSize, attemptsLeft) : std::optional<int64_t>();
+        const auto next = isFragmented_ ? FindFragment(*this, check, place + kHeaderSize, attemptsLeft)
+                                        : std::optional<int64_t>();
         if (!next) {
             const bool lacksData = last && last->type == FourCC("moof");
             breaksOff_ = !isFragmented_ || lacksData || !IsTrailer(*this, position);
@@ -442,9 +428,10 @@ void CFragmentedFile::CorrectDataOffset(const AtomPlace& moof, const AtomPlace& 
     countsFromHeader_ |= isStated && offset == moof.start;
     if (!isStated || offset == moof.start) return;
     const auto data = ReadAtomPlace(*this, moof.end, GetLength());
-    const bool isBehindData = data && data->type == FourCC("mdat") && offset >= data->end;
+    const bool isOutsideData = data && data->type == FourCC("mdat") &&
+                               (offset < (countsFromHeader_ ? moof.start : 0) || offset >= data->end);
     const bool lacksBytes = !resumptions_.empty() || !skips_.empty();
-    if (isBehindData || (countsFromHeader_ && lacksBytes))
+    if (isOutsideData || (countsFromHeader_ && lacksBytes))
         patches_.push_back({tfhd.body + 8, ByteWriter().BE64(uint64_t(moof.start)).Take()});
 }
 

@@ -52,6 +52,7 @@ private:
     std::vector<Patch> patches_;  // what is read in place of the file's bytes; in order
     std::vector<int64_t> resumptions_;
     bool isFragmented_ = false, breaksOff_ = false;
+    bool trustsTables_ = false;      // those of fragments, whatever they say
     bool countsFromHeader_ = false;  // data offsets do: from the fragment's own
     bool lacksStart_ = false, hasOtherHeader_ = false;
     // By track:

@@ -107,6 +107,44 @@ TEST(FragmentedFile, DamagedNumbersAreRestored) {
     expectWhole(damaged, "matrices");
 }
 
+TEST(FragmentedFile, ADamagedHeaderCostsOnlyItsFragment) {
+    const ScratchFolder folder;
+    const std::string film = folder / "a.mp4";
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=s=48x32:d=5 -f lavfi -i sine=d=5 -c:v libx264 -g 25 -c:a aac "
+        "-movflags frag_keyframe+empty_moov " +
+        film);
+    const std::vector<uint8_t> whole = ReadWholeFile(film);
+    struct Damage {
+        std::string_view atom;
+        int place;  // in its body; what stands before it is its type
+        uint32_t value;
+        std::string_view what;
+    };
+    for (const Damage& damage :
+         {Damage{"traf", -4, 0xA73C91E5, "type"}, Damage{"tfhd", -8, 0, "size"},
+          Damage{"tfhd", 0, 0xA73C91E5, "flags"}, Damage{"tfhd", 4, 77, "track"},
+          Damage{"tfhd", 16, 0, "usual duration"}, Damage{"tfdt", -8, 0, "size of the time"},
+          Damage{"trun", 4, 0xA73C91E5, "count"}, Damage{"trun", 8, 0x73C91E50, "place of the data"},
+          Damage{"trun", 16, 0, "a sample's size"}, Damage{"trun", 20, 0xA73C91E5, "a picture's delay"}}) {
+        std::vector<uint8_t> bytes = whole;
+        uint8_t* const body = FindBodies(bytes, damage.atom)[4].data();  // the third fragment's pictures
+        for (int i = 0; i < 4; ++i) body[damage.place + i] = uint8_t(damage.value >> (24 - 8 * i));
+        WriteWholeFile(film, bytes);
+        CFragmentedFile file{TFSSpec(film)};
+        file.OpenDataFork();
+        EXPECT_FALSE(file.GetResumptions().empty()) << damage.what;
+        EXPECT_FALSE(file.BreaksOff()) << damage.what;
+        file.ReadAtMost(bytes.data(), bytes.size(), 0);
+        WriteWholeFile(film, bytes);
+        EXPECT_EQ(std::stoi(RunCommand("ffprobe -v error -select_streams v -count_packets -of csv=p=0 "
+                                       "-show_entries stream=nb_read_packets " +
+                                       film)),
+                  100)
+            << damage.what;
+    }
+}
+
 TEST(FragmentedFile, ClocksMayJump) {
     const ScratchFolder folder;
     const auto record = [&](int seconds, int start, int firstNumber) {
@@ -114,7 +152,7 @@ TEST(FragmentedFile, ClocksMayJump) {
         RunFFmpeg("-f lavfi -i testsrc2=s=48x32:d=" + std::to_string(seconds) +
                   " -c:v libx264 -g 25 -output_ts_offset " + std::to_string(start) + " -fragment_index " +
                   std::to_string(firstNumber) +
-                  " -movflags frag_keyframe+delay_moov+frag_discont+skip_trailer " + film);
+                  " -movflags frag_keyframe+delay_moov+frag_discont+skip_trailer+default_base_moof " + film);
         return ReadWholeFile(film);
     };
     for (const auto& [seconds, start] : {std::pair(1, 0), std::pair(1, 50000), std::pair(3, 50000)}) {
