@@ -257,8 +257,8 @@ private:
             return;
         }
         const bool wider = width > largestWidth_, taller = height > largestHeight_;
-        if (!wider && !taller) return;
-        if (largestWidth_ > 0 && (width < largestWidth_ || height < largestHeight_)) sizesDisagree_ = true;
+        if (largestWidth_ > 0 && (wider || taller) && (width < largestWidth_ || height < largestHeight_))
+            sizesDisagree_ = true;
         largestWidth_ = std::max(largestWidth_, width);
         largestHeight_ = std::max(largestHeight_, height);
         if (&track != main_) return;
@@ -279,7 +279,8 @@ private:
     }
 
     void AddAudio(const Track& track) {
-        if (info_.audioCount >= int32_t(info_.audio.size())) return;
+        if (info_.audioCount >= int32_t(info_.audio.size()) || heard_.contains(&track)) return;
+        for (const Track* turn : FindTurns(movie_, track)) heard_.insert(turn);
         info_.audio[size_t(info_.audioCount)] = ReadAudioEntry(track);
         if (IsPreferred(track, audioRank_)) info_.selectedAudio = info_.audioCount;
         ++info_.audioCount;
@@ -298,6 +299,7 @@ private:
     const Track* const main_;
     int videoTracks_ = 0, largestWidth_ = 0, largestHeight_ = 0;
     bool sizesDisagree_ = false, geometryChanged_ = false;
+    std::set<const Track*> heard_;            // with one of those that were listed
     int audioRank_ = -1, subtitleRank_ = -1;  // of the selected one
 };
 

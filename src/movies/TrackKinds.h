@@ -13,5 +13,11 @@ bool IsSubtitleMedia(const Media& media);
 bool IsSubtitleTrack(const Track& track, const std::set<const Track*>& chapterTracks);
 
 /// Of the enabled video tracks the last that is wider or taller than all before it; a single picture counts
-/// only where nothing came before. Null when none has a size.
+/// only where nothing came before, and a slide show only until a film of its size comes. Null when none has a
+/// size.
 const Track* FindMainVideoTrack(const Movie& movie);
+
+/// Editors put a pasted clip of another format on a track of its own, and leave the others empty meanwhile.
+/// Answers this track of pictures or audio and those that take turns with it, in the order in which they
+/// begin.
+std::vector<const Track*> FindTurns(const Movie& movie, const Track& track);

@@ -111,6 +111,12 @@ TEST(MovieInspection, OneOfSeveralPicturesIsTheFilm) {
     video = Inspect(path).video;
     EXPECT_EQ(std::tuple(video.width, video.height), std::tuple(640, 360)) << "both fit in";
 
+    RunFFmpeg(
+        "-f lavfi -i testsrc2=size=320x180:rate=1:duration=3 -f lavfi -i testsrc2=size=320x180:duration=3 "
+        "-map 0 -map 1 -disposition:v default -c:v mpeg4 " +
+        path);
+    EXPECT_EQ(Inspect(path).video.streamID, 2) << "the first are slides";
+
     const std::string turned = folder / "turned.mov";
     RunFFmpeg(kInputs + std::string("-map 0 -c:v mpeg4 ") + path);
     RunFFmpeg("-i " + path + " -c copy -metadata:s:v rotate=90 " + turned);
@@ -168,6 +174,9 @@ TEST(MovieInspection, TheMainAudioIsChosen) {
     EXPECT_EQ(Inspect(folder / "second.mp4").selectedAudio, 1);
     RunFFmpeg(inputs + "-c:v mpeg4 -c:a aac -disposition:a default " + folder / "all.mp4");
     EXPECT_EQ(Inspect(folder / "all.mp4").selectedAudio, 0) << "all are switched on";
+    RunFFmpeg("-i " + folder / "all.mp4" + " -itsoffset 1 -i " + folder / "all.mp4" +
+              " -map 0:v -map 0:a:0 -map 1:a:0 -c copy -disposition:a default " + folder / "turns.mov");
+    EXPECT_EQ(Inspect(folder / "turns.mov").audioCount, 1) << "the second goes on where the first ends";
     std::vector<uint8_t> film = ReadWholeFile(folder / "all.mp4");
     auto at = film.begin();
     for (const std::string_view atom : {"soun", "stts", "stsc", "stsz", "stco"}) {

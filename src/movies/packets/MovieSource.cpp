@@ -86,8 +86,9 @@ private:
 /// Keeps the copy of the movie that its source reads.
 class MovieSource : public PacketSource {
 public:
-    MovieSource(std::unique_ptr<const Movie> movie, std::unique_ptr<PacketSource> source)
-        : movie_(std::move(movie)), source_(std::move(source)) {
+    MovieSource(std::unique_ptr<const Movie> movie, std::unique_ptr<PacketSource> source,
+                std::vector<SourceDamage::Gap> lost)
+        : movie_(std::move(movie)), source_(std::move(source)), lost_(std::move(lost)) {
         streams_ = source_->GetStreams();
     }
     int64_t GetDuration() const override { return source_->GetDuration(); }
@@ -100,6 +101,7 @@ public:
             damage.holes.push_back({ToReaderTime(start), ToReaderTime(end)});
         damage.statedEnd = std::max(damage.statedEnd, ToReaderTime(known.statedSeconds));
         damage.breaksOff |= known.breaksOff;
+        damage.gaps.insert(damage.gaps.end(), lost_.begin(), lost_.end());
         if (known.lacksAudio) damage.gaps.push_back({StreamKind::Audio, {0, GetDuration()}, true});
         return damage;
     }
@@ -110,6 +112,7 @@ private:
     }
     std::unique_ptr<const Movie> movie_;
     std::unique_ptr<PacketSource> source_;
+    const std::vector<SourceDamage::Gap> lost_;
 };
 
 /// How the track's and the movie's matrices turn the picture.
@@ -154,6 +157,30 @@ ReaderStream DescribeTrack(const Track& track) {
     return info;
 }
 
+bool CanBeDecoded(const Media& media) {
+    const Handle description = media.GetSampleDescription();
+    const auto adapter = SampleAdapter::Create(media.GetType(), description.GetBytes());
+    if (!adapter) return false;
+    return media.GetType() == FourCC("vide") ? OpenVideoDecoder(*adapter, media.GetFormat(), {}) != nullptr
+                                             : OpenAudioDecoder(*adapter, media.GetFormat()) != nullptr;
+}
+
+/// The track, with those that take turns with it. What can't be decoded of them is lost.
+ChosenTrack DescribeTurns(const Movie& movie, const Track& track, StreamKind kind,
+                          std::vector<SourceDamage::Gap>& lost) {
+    std::vector<const Track*> turns = FindTurns(movie, track);
+    std::erase_if(turns, [&](const Track* turn) {
+        if (turn == &track || CanBeDecoded(turn->GetMedia())) return false;
+        for (const TrackSegment& segment : MakeTrackSegments(*turn))
+            lost.push_back({kind, segment.shown, true});
+        return true;
+    });
+    ChosenTrack chosen{turns.front(), kind, DescribeTrack(*turns.front()), {turns.begin() + 1, turns.end()}};
+    chosen.info.id = int32_t(track.GetID());
+    chosen.info.frameRate = DescribeTrack(track).frameRate;  // the first may be a still
+    return chosen;
+}
+
 std::optional<StreamKind> KindOf(const Track& track, const std::set<const Track*>& chapters) {
     if (!track.HasMedia() || chapters.contains(&track)) return std::nullopt;
     if (IsSubtitleTrack(track, chapters)) return StreamKind::Subtitle;
@@ -185,6 +212,7 @@ const Track* ChooseTrack(const Movie& movie, StreamKind kind, int32_t id) {
 std::unique_ptr<PacketSource> MakeMovieSource(const Movie& original, const ReaderOptions& options) {
     if (original.IsProtected()) ThrowLException(kErrSourceProtected);
     auto movie = std::make_unique<const Movie>(original);
+    std::vector<SourceDamage::Gap> lost;
     std::vector<ChosenTrack> inTables;
     std::map<std::string, std::vector<ChosenTrack>> inFiles;  // by path
     for (const auto& [kind, id] :
@@ -194,12 +222,12 @@ std::unique_ptr<PacketSource> MakeMovieSource(const Movie& original, const Reade
         if (!track) continue;
         const Media& media = track->GetMedia();
         (media.GetDemuxedStream() ? inFiles[media.GetDataReference().GetFile().GetPOSIXPath()] : inTables)
-            .push_back({track, kind, DescribeTrack(*track)});
+            .push_back(DescribeTurns(*movie, *track, kind, lost));
     }
     std::vector<std::unique_ptr<PacketSource>> sources;
     if (!inTables.empty()) sources.push_back(std::make_unique<TableSource>(inTables));
     for (const auto& [path, tracks] : inFiles) sources.push_back(std::make_unique<DemuxedSource>(tracks));
-    if (sources.size() == 1) return std::make_unique<MovieSource>(std::move(movie), std::move(sources[0]));
-    return std::make_unique<MovieSource>(std::move(movie),
-                                         std::make_unique<JoinedSource>(std::move(sources)));
+    std::unique_ptr<PacketSource> source =
+        sources.size() == 1 ? std::move(sources[0]) : std::make_unique<JoinedSource>(std::move(sources));
+    return std::make_unique<MovieSource>(std::move(movie), std::move(source), std::move(lost));
 }

@@ -86,11 +86,11 @@ std::vector<TrackSegment> MakeTrackSegments(const Track& track) {
 /// Reads one track from segment to segment.
 class TableSource::Cursor {
 public:
-    explicit Cursor(const ChosenTrack& chosen)
-        : track_(*chosen.track),
+    Cursor(const Track& track, StreamKind kind)
+        : track_(track),
           media_(track_.GetMedia()),
           samples_(media_.GetSamples()),
-          kind_(chosen.kind),
+          kind_(kind),
           segments_(MakeTrackSegments(track_)) {
         if (samples_.GetEntryCount()) OpenDescription(samples_.GetEntry(0).descriptionIndex);
     }
@@ -110,6 +110,7 @@ public:
 
     bool IsOver() const { return isOver_; }
     int64_t GetNextTime() const { return segments_[segment_].ToReaderTime(entry_.time); }
+    int64_t GetShownStart() const { return segments_[segment_].shown.start; }
 
     /// False for a sample that the data doesn't hold: a file that was cut off plays up to there.
     bool Read(SourcePacket& out) {
@@ -229,6 +230,7 @@ private:
         std::shared_ptr<SubtitleDecoder> subtitles;
         std::shared_ptr<SampleData> data;
         AudioPacketLayout packetLayout;
+        OSType format = 0;
     };
 
     void OpenDescription(int32_t index) {
@@ -237,6 +239,7 @@ private:
             const Handle description = media_.GetSampleDescription(index);
             const SampleDescriptionReader fields(description.GetBytes());
             opened.data = std::make_shared<SampleData>(media_.GetDataReference(fields.Get16(14)));
+            opened.format = fields.GetFormat();
             if (kind_ == StreamKind::Subtitle) {
                 opened.subtitles = OpenTrackSubtitles(track_, description);
             } else {
@@ -255,8 +258,8 @@ private:
         packetLayout_ = opened.packetLayout;
         const ReaderTimeRange shown =
             segment_ < segments_.size() ? segments_[segment_].shown : ReaderTimeRange{};
-        shownSegment_ =
-            std::make_shared<SourceSegment>(SourceSegment{shown, opened.adapter, opened.subtitles});
+        shownSegment_ = std::make_shared<SourceSegment>(
+            SourceSegment{shown, opened.adapter, opened.subtitles, opened.format});
     }
 
     const Track& track_;
@@ -279,10 +282,22 @@ private:
     std::shared_ptr<const SourceSegment> shownSegment_;
 };
 
+/// The one whose turn it is.
+TableSource::Cursor* TableSource::Lane::FindNext() const {
+    Cursor* next = nullptr;
+    for (const auto& cursor : cursors)
+        if (!cursor->IsOver() && (!next || cursor->GetShownStart() < next->GetShownStart()))
+            next = cursor.get();
+    return next;
+}
+
 TableSource::TableSource(const std::vector<ChosenTrack>& tracks) {
     for (const ChosenTrack& chosen : tracks) {
-        cursors_.push_back(std::make_unique<Cursor>(chosen));
-        streams_.push_back({chosen.kind, chosen.info, cursors_.back()->GetAdapter()});
+        Lane& lane = lanes_.emplace_back();
+        lane.cursors.push_back(std::make_unique<Cursor>(*chosen.track, chosen.kind));
+        for (const Track* track : chosen.others)
+            lane.cursors.push_back(std::make_unique<Cursor>(*track, chosen.kind));
+        streams_.push_back({chosen.kind, chosen.info, lane.cursors.front()->GetAdapter()});
         if (streams_.back().adapter) streams_.back().info.codec = streams_.back().adapter->GetParameters();
     }
 }
@@ -291,24 +306,25 @@ TableSource::~TableSource() = default;
 
 int64_t TableSource::GetDuration() const {
     int64_t duration = 0;
-    for (const auto& cursor : cursors_) duration = std::max(duration, cursor->GetEnd());
+    for (const Lane& lane : lanes_)
+        for (const auto& cursor : lane.cursors) duration = std::max(duration, cursor->GetEnd());
     return duration;
 }
 
 void TableSource::Start(const ReaderTimeRange& range) {
-    for (const auto& cursor : cursors_) cursor->Start(range);
-    ended_.assign(cursors_.size(), false);
+    for (const Lane& lane : lanes_)
+        for (const auto& cursor : lane.cursors) cursor->Start(range);
+    ended_.assign(lanes_.size(), false);
 }
 
 bool TableSource::Read(SourcePacket& packet) {
     for (;;) {
         Cursor* next = nullptr;
         packet = {};
-        for (size_t i = 0; i < cursors_.size(); ++i) {
-            Cursor& cursor = *cursors_[i];
-            if (!cursor.IsOver()) {
-                if (next && cursor.GetNextTime() >= next->GetNextTime()) continue;
-                next = &cursor;
+        for (size_t i = 0; i < lanes_.size(); ++i) {
+            if (Cursor* const cursor = lanes_[i].FindNext()) {
+                if (next && cursor->GetNextTime() >= next->GetNextTime()) continue;
+                next = cursor;
                 packet.stream = i;
             } else if (!ended_[i]) {
                 ended_[i] = true;

@@ -19,6 +19,7 @@ struct ChosenTrack {
     const Track* track;
     StreamKind kind;
     ReaderStream info;
+    std::vector<const Track*> others = {};  // take turns with it, and begin later
 };
 /// Throws kErrNoVideoDecoder for a kind that can't be drawn.
 std::shared_ptr<SubtitleDecoder> OpenTrackSubtitles(const Track& track, const Handle& description);
@@ -35,6 +36,11 @@ public:
 
 private:
     class Cursor;
-    std::vector<std::unique_ptr<Cursor>> cursors_;
+    /// The tracks of one stream, which take turns.
+    struct Lane {
+        std::vector<std::unique_ptr<Cursor>> cursors;
+        Cursor* FindNext() const;  // null at the end
+    };
+    std::vector<Lane> lanes_;
     std::vector<bool> ended_;  // told the reader
 };

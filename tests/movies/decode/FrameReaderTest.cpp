@@ -307,6 +307,39 @@ TEST(FrameReader, FillsGapsWithSilenceAndHoldsThePicture) {
     EXPECT_TRUE(SameBytes(film.audio, audio));
 }
 
+TEST(FrameReader, GoesOnInOtherTracksWhereAnEditorPastedAClip) {
+    const ScratchFolder scratch;
+    const std::string film = MakeClip(scratch / "film.mov", "-c:v libx264 -c:a pcm_s16le"),
+                      clip = MakeClip(scratch / "clip.mov", "-c:v mjpeg -c:a pcm_s16be", 1),
+                      path = scratch / "pasted.mov";
+    RunFFmpeg("-i " + film + " -i " + clip + " -map 0 -map 1 -c copy " + path);
+    const std::unique_ptr<Movie> movie = OpenMovie(path);
+    const int64_t second = movie->GetTimeScale();
+    for (const size_t track : {0u, 1u}) movie->GetTrack(track).InsertEmptySegment(second, second);
+    for (const size_t track : {2u, 3u}) movie->GetTrack(track).InsertEmptySegment(0, second);
+
+    const Film pasted = ReadAll(*FrameReader::Open(*OpenMovie(clip)));
+    Film expected = ReadAll(*FrameReader::Open(*OpenMovie(film)));
+    const auto insertMiddle = [](std::vector<uint8_t>& bytes, const std::vector<uint8_t>& inserted) {
+        bytes.insert(bytes.begin() + ptrdiff_t(bytes.size() / 2), inserted.begin(), inserted.end());
+    };
+    insertMiddle(expected.pictures, pasted.pictures);
+    insertMiddle(expected.audio, pasted.audio);
+    const auto reader = FrameReader::Open(*movie);
+    const Film whole = ReadAll(*reader);
+    EXPECT_TRUE(SameBytes(whole.pictures, expected.pictures));
+    EXPECT_TRUE(SameBytes(whole.audio, expected.audio));
+    EXPECT_EQ(reader->GetLoss().video.lostTime + reader->GetLoss().audio.lostTime, 0);
+    for (const size_t index : {60u, 30u, 10u}) {
+        reader->Seek(std::llround(whole.times[index] * kReaderTimeScale));
+        const std::optional<ReaderItem> item = reader->Read();
+        ASSERT_TRUE(item && item->kind == ReaderItem::Kind::kPicture);
+        std::vector<uint8_t> picture;
+        AppendPicture(picture, item->picture);
+        EXPECT_TRUE(SameBytes(picture, PictureAt(whole, index))) << index;
+    }
+}
+
 TEST(FrameReader, StopsWhenCancelledAndAtTheEndOfACutOffFile) {
     ScratchFolder scratch;
     const std::string path = MakeClip(scratch / "a.mp4", "-c:v libx264 -c:a aac -movflags faststart");
