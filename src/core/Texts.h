@@ -255,6 +255,9 @@ constexpr TextID kFileTooLarge{4040, 37};
 constexpr TextID kCannotWrite{4040, 38};
 constexpr TextID kHasOtherVideo{4040, 39};
 constexpr TextID kHasOtherVideoAdvice{4040, 40};
+constexpr TextID kIncompleteOne{4040, 41};
+constexpr TextID kIncompleteMany{4040, 42};
+constexpr TextID kIncompleteAdvice{4040, 43};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

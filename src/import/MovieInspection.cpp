@@ -124,10 +124,12 @@ void ReadCodedPictureInfo(std::span<const uint8_t> description, const Movie& mov
 /// Cameras may record two views into one file. Alternates show the same pictures once more.
 bool HasOtherVideo(const Movie& movie) {
     const Track* const main = FindMainVideoTrack(movie);
+    if (!main) return false;
+    const std::vector<const Track*> turns = FindTurns(movie, *main);
     const std::set<const Track*> chapters = CollectChapterTracks(movie);
-    for (size_t i = 0; main && i < movie.GetTrackCount(); ++i) {
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         const Track& track = movie.GetTrack(i);
-        if (&track == main || !track.HasMedia() || chapters.contains(&track)) continue;
+        if (std::ranges::count(turns, &track) || !track.HasMedia() || chapters.contains(&track)) continue;
         const Media& media = track.GetMedia();
         const bool isAlternate =
             track.GetAlternateGroup() != 0 && track.GetAlternateGroup() == main->GetAlternateGroup();

@@ -25,11 +25,15 @@ TEST(KavelConvert, ConvertsWhatItCanAndSaysWhatItCant) {
     MakeClip(folder / "film one.mkv", "-c:v libx264 -c:a aac", 2);
     MakeClip(folder / "clip.mpg", "-c:v mpeg2video -c:a mp2", 2);
     WriteWholeFile(folder / "broken.mp4", std::vector<uint8_t>(5000, 7));
+    const std::string torn = MakeClip(folder / "torn.mp4", "-c:v libx264 -c:a aac", 2);
+    std::filesystem::resize_file(torn, std::filesystem::file_size(torn) / 2);  // its header is at the end
     std::filesystem::create_directory(folder / "out");
-    const Outcome outcome = Convert(folder, "--to out 'film one.mkv' broken.mp4 clip.mpg missing.mov");
+    const Outcome outcome =
+        Convert(folder, "--to out 'film one.mkv' broken.mp4 torn.mp4 clip.mpg missing.mov");
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(outcome.output, (folder / "out/film one.mp4") + "\n" + (folder / "out/clip.mp4") + "\n");
     EXPECT_THAT(outcome.errors, HasSubstr((folder / "broken.mp4") + ": “broken.mp4” is not a film"));
+    EXPECT_THAT(outcome.errors, HasSubstr("“torn.mp4” is incomplete"));
     EXPECT_THAT(outcome.errors, HasSubstr("missing.mov"));
     for (const char* name : {"out/film one.mp4", "out/clip.mp4"}) {
         EXPECT_NEAR(Duration(folder / name), 2, 0.1);

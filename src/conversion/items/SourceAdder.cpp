@@ -156,6 +156,9 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
     switch (reason) {
         case SourceNotAdded::kUnrecognised:
             return {OneOrMany(entries, texts::kUnreadableOne, texts::kUnreadableMany), {}};
+        case SourceNotAdded::kIncomplete:
+            return {OneOrMany(entries, texts::kIncompleteOne, texts::kIncompleteMany),
+                    GetText(texts::kIncompleteAdvice)};
         case SourceNotAdded::kRefused:
             return {OneOrMany(entries, texts::kProtectedOne, texts::kProtectedMany), {}};
         case SourceNotAdded::kNeedsMPEG2:
@@ -202,7 +205,7 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
 constexpr SourceNotAdded::Reason kFailures[] = {
     SourceNotAdded::kUnrecognised, SourceNotAdded::kRefused,        SourceNotAdded::kNeedsMPEG2,
     SourceNotAdded::kNeedsASF,     SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kNoAudioDecoder,
-    SourceNotAdded::kCannotOpen,   SourceNotAdded::kForeignData};
+    SourceNotAdded::kCannotOpen,   SourceNotAdded::kForeignData,    SourceNotAdded::kIncomplete};
 
 }  // namespace
 
@@ -419,6 +422,8 @@ void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const Kave
         entry.codecs = item->GetUndecodableAudioFormats();
     } else if (ProbeASFFile(source)) {
         entry.reason = SourceNotAdded::kNeedsASF;
+    } else if (ProbeHeaderlessQuickTimeFile(source)) {
+        entry.reason = SourceNotAdded::kIncomplete;
     }
     notAdded_.push_back(std::move(entry));
 }

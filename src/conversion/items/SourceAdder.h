@@ -10,6 +10,7 @@
 struct SourceNotAdded {
     enum Reason {
         kUnrecognised,
+        kIncomplete,          // nothing can be read of what there is
         kRefused,             // protected
         kNeedsMPEG2,          // the export component doesn't take it and nothing plays it
         kNeedsASF,            // a Windows Media file that isn't understood

@@ -3,6 +3,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/ASCII.h"
 #include "core/BitStream.h"
+#include "media/mp4/Atoms.h"
 #include "media/mpeg/CMPSDemuxer.h"
 #include "media/mpeg/ContainerDetection.h"
 #include "media/sources/Recordings.h"
@@ -182,4 +183,12 @@ bool ProbeQuickTimeFile(const TFSSpec& location) {
                                      FourCC("free"), FourCC("skip"), FourCC("pnot")};
         return std::find(std::begin(kAtoms), std::end(kAtoms), GetBE32(&bytes[4])) != std::end(kAtoms);
     });
+}
+
+bool ProbeHeaderlessQuickTimeFile(const TFSSpec& location) {
+    return ProbeQuickTimeFile(location) && Guarded([&] {
+               const ProbedFile file(location, nullptr);
+               // Pictures have the same container, without that header.
+               return !FindAtom(*file, {FourCC("moov")}) && !FindAtom(*file, {FourCC("meta")});
+           });
 }

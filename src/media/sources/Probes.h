@@ -45,3 +45,5 @@ MPEGSourceProbe ProbeMPEGSource(const TFSSpec& location, CBigFile* openFile = nu
 
 bool ProbeASFFile(const TFSSpec& location);
 bool ProbeQuickTimeFile(const TFSSpec& location);
+/// Such a file that breaks off before its header, which many have at their end.
+bool ProbeHeaderlessQuickTimeFile(const TFSSpec& location);
