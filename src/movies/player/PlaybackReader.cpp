@@ -1,6 +1,9 @@
 #include "movies/player/PlaybackReader.h"
 
 #include "movies/TimeScale.h"
+#include "movies/TrackKinds.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -29,8 +32,9 @@ std::optional<ReaderItem> ReadItem(FrameReader& reader) {
 /// A time at which the last frame is shown.
 int64_t FindLastTime(const Track& track) {
     int64_t end = 0;
-    for (const Edit& edit : track.GetEdits())
-        if (!edit.IsEmpty()) end = edit.start + edit.duration;
+    for (const Track* turn : FindTurns(track.GetMovie(), track))
+        for (const Edit& edit : turn->GetEdits())
+            if (!edit.IsEmpty()) end = std::max(end, edit.start + edit.duration);
     constexpr int64_t kMargin = kReaderTimeScale / 200;  // edits are rounded to the movie's clock
     return std::max<int64_t>(ConvertTime(end, track.GetMovie().GetTimeScale(), kReaderTimeScale) - kMargin,
                              0);

@@ -3,6 +3,7 @@
 #include "core/threads/BackgroundWork.h"
 #include "import/FormatNames.h"
 #include "movies/TimeScale.h"
+#include "movies/TrackKinds.h"
 #include "movies/player/FrameTimes.h"
 
 #include <cmath>
@@ -57,7 +58,9 @@ int64_t CKavelQTPlayer::SnapToFrame(int64_t time) {
     if (!player_ || time >= GetDuration()) return time;
     const int64_t readerTime = time * kReaderTimePerTick;
     if (const Track* const track = movie_->FindTrack(uint32_t(item_.GetMovieInfo().video.streamID)))
-        if (const std::optional<int64_t> start = FindFrameStart(*track, readerTime)) return ToTicks(*start);
+        for (const Track* turn : FindTurns(*movie_, *track))
+            if (const std::optional<int64_t> start = FindFrameStart(*turn, readerTime))
+                return ToTicks(*start);
 
     const auto [start, end] = player_->WaitForFrame({}).value_or(MoviePlayer::Span{0, 0});
     if (time >= ToTicks(start) && time < ToTicks(end)) return ToTicks(start);

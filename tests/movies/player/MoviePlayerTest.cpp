@@ -78,6 +78,14 @@ TEST(MoviePlayer, APausedSeekShowsThatVeryFrame) {
     }
 }
 
+TEST(MoviePlayer, ASeekFindsFramesThatGoOnInAnotherTrack) {
+    const ScratchFolder folder;
+    const std::string clip = MakeNumberedClip(folder / "a.mov", "-c:v libx264 -an", 1, "25", "160x96");
+    RunFFmpeg("-i " + clip + " -itsoffset 1 -i " + clip + " -map 0 -map 1 -c copy " + folder / "b.mov");
+    Watched watched(*Open(folder / "b.mov"));
+    EXPECT_EQ(watched.Seek(35 * kFrame), 10);
+}
+
 TEST(MoviePlayer, OvertakenSeeksAreDropped) {
     const ScratchFolder folder;
     Watched watched(
