@@ -78,12 +78,15 @@ TEST(MoviePlayer, APausedSeekShowsThatVeryFrame) {
     }
 }
 
-TEST(MoviePlayer, ASeekFindsFramesThatGoOnInAnotherTrack) {
+TEST(PlaybackReader, ASeekGoesStraightIntoTheTrackInWhichFramesGoOn) {
     const ScratchFolder folder;
     const std::string clip = MakeNumberedClip(folder / "a.mov", "-c:v libx264 -an", 1, "25", "160x96");
     RunFFmpeg("-i " + clip + " -itsoffset 1 -i " + clip + " -map 0 -map 1 -c copy " + folder / "b.mov");
-    Watched watched(*Open(folder / "b.mov"));
-    EXPECT_EQ(watched.Seek(35 * kFrame), 10);
+    PlaybackReader reader(*Open(folder / "b.mov"));
+    reader.Seek(35 * kFrame);
+    PlaybackReader::Batch batch;
+    while ((batch = reader.Read()).frames.empty()) ASSERT_FALSE(batch.isLast);
+    EXPECT_EQ(batch.frames[0].time, 35 * kFrame);
 }
 
 TEST(MoviePlayer, OvertakenSeeksAreDropped) {
