@@ -12,12 +12,16 @@ constexpr int64_t kInterleaving = 5 * kReaderTimeScale;
 constexpr int64_t kReordering = kReaderTimeScale / 2;
 /// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
 constexpr int64_t kMaxStep = 3600 * kReaderTimeScale;
-constexpr int kMaxStrays = 50;
+constexpr size_t kMaxStrays = 50;
 /// How much earlier to look when a jump went behind the wanted picture; the last one means the start.
 constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, INT64_MAX};
 
 int64_t GetShownTime(const platform::Packet& packet) {
     return packet.pts == platform::kNoTime ? packet.dts : packet.pts;
+}
+
+int64_t GetLatestTime(const SourcePacket& packet) {
+    return std::max(packet.packet.pts, packet.packet.dts);
 }
 
 }  // namespace
@@ -33,7 +37,7 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
     range_ = range;
     lastTime_ = range.start;
     clockJump_ = 0;
-    strays_ = 0;
+    strays_.clear();
     isOver_ = false;
     firstBehindEnd_.reset();
     ended_.assign(streams_.size(), false);
@@ -109,17 +113,24 @@ bool OnePassSource::BeginsBy(int64_t start, int64_t audioStart) {
     return isFound[leading];
 }
 
-/// Takes clock jumps out of the packet's times; false for one that is too far off.
-bool OnePassSource::FollowClock(platform::Packet& packet) {
-    for (int64_t* time : {&packet.pts, &packet.dts})
+/// Takes clock jumps out of the packet's times; false for one that is too far off. It is read once more when
+/// many follow it.
+bool OnePassSource::FollowClock(SourcePacket& packet) {
+    const SourcePacket asFetched = packet;
+    for (int64_t* time : {&packet.packet.pts, &packet.packet.dts})
         if (*time != platform::kNoTime) *time -= clockJump_;
-    const int64_t latest = std::max(packet.pts, packet.dts);
+    const int64_t latest = GetLatestTime(packet);
     const int64_t step = latest > GetDuration() ? kMaxStepBehindEnd : kMaxStep;
     if (latest > lastTime_ + step) {
-        if (++strays_ >= kMaxStrays) clockJump_ += latest - lastTime_;
+        strays_.push_back(asFetched);
+        if (strays_.size() < kMaxStrays) return false;
+        const SourcePacket& first = *std::ranges::min_element(strays_, {}, GetLatestTime);
+        clockJump_ = GetLatestTime(first) - lastTime_ - std::min(first.packet.duration, kReaderTimeScale);
+        fetched_.insert(fetched_.begin(), strays_.begin(), strays_.end());
+        strays_.clear();
         return false;
     }
-    strays_ = 0;
+    strays_.clear();
     lastTime_ = std::max(lastTime_, latest);
     return true;
 }
@@ -152,7 +163,7 @@ bool OnePassSource::Read(SourcePacket& packet) {
             NoteEndedStreams();
             break;
         }
-        if (!HasSteadyTimes() && !FollowClock(packet.packet)) continue;
+        if (!HasSteadyTimes() && !FollowClock(packet)) continue;
         const int64_t time = packet.packet.dts == platform::kNoTime ? packet.packet.pts : packet.packet.dts;
         const bool isVideo = streams_[packet.stream].kind == StreamKind::Video;
         const int64_t end = range_.end + (isVideo ? kReordering : 0);

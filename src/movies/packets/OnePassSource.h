@@ -28,14 +28,14 @@ private:
     void FindStart();
     std::deque<SourcePacket> FetchSubtitlesBefore(int64_t start);
     bool BeginsBy(int64_t start, int64_t audioStart);
-    bool FollowClock(platform::Packet& packet);
+    bool FollowClock(SourcePacket& packet);
     bool IsFirstBehindEnd(int64_t time);
     bool HasAllButSubtitles() const;  // of the range
     void NoteEndedStreams();
 
     ReaderTimeRange range_;
     int64_t lastTime_ = 0, clockJump_ = 0;
-    int strays_ = 0;  // packets in a row that were too far off
+    std::vector<SourcePacket> strays_;  // packets in a row that were too far off
     std::deque<SourcePacket> fetched_;
     std::optional<int64_t> firstBehindEnd_;  // the time of the first picture there
     std::vector<bool> ended_;                // the stream's packets of the range were delivered
