@@ -68,6 +68,18 @@ TEST(AVIReader, WithoutItsIndexAFileIsTheSame) {
     WriteWholeFile(path, unwritten);
     ExpectSameSamples(*BuildMovie(path), *expected);
 
+    for (const int first : {0, 40, 80}) {  // a repaired index lists only a part of the film
+        SCOPED_TRACE(first);
+        auto partial = bytes;
+        const auto entry = partial.begin() + (place - bytes.begin()) + 8 + 16 * first;
+        std::copy(partial.end() - 16 * 40, partial.end(), entry);
+        partial.resize(size_t(entry - partial.begin()) + 16 * 40);
+        const auto size = ByteWriter().LE32(uint32_t(16 * (first + 40))).Take();
+        std::ranges::copy(size, partial.begin() + (place - bytes.begin()) + 4);
+        WriteWholeFile(path, partial);
+        ExpectSameSamples(*BuildMovie(path), *expected);
+    }
+
     auto repeated = bytes;  // made for hours out of seconds
     for (int i = 0; i < 100; ++i) repeated.insert(repeated.end(), place + 8, bytes.end());
     const auto size =

@@ -179,16 +179,36 @@ void AVIFile::ParseLegacyIndex() {
     if (index.size() < kEntry) return;
     const int64_t list = movieList_->data;  // its type, from which offsets count, unless they are absolute
     const int64_t base = GetLE32(&index[8]) < list || list >= k4GB ? list : 0;
-    for (size_t i = 0; i + kEntry <= index.size(); i += kEntry) {
-        const OSType chunkID = GetBE32(&index[i]);
-        AVIStream* stream = FindStream(streams, chunkID);
-        if (!stream && IsText(chunkID)) continue;
-        const int64_t offset = base + GetLE32(&index[i + 8]) + 8;
-        if (stream && AddEntry(*stream, offset, GetLE32(&index[i + 12]), GetLE32(&index[i + 4]) & kKeyFrame))
-            continue;
-        std::ranges::for_each(streams, &AVIStream::ForgetIndex);
-        return;
+    std::vector<Chunk> listed;
+    bool isUsable = true;
+    for (size_t i = 0; isUsable && i + kEntry <= index.size(); i += kEntry) {
+        const Chunk chunk = {.id = GetBE32(&index[i]),
+                             .data = base + GetLE32(&index[i + 8]) + 8,
+                             .size = GetLE32(&index[i + 12])};
+        listed.push_back(chunk);
+        AVIStream* const stream = FindStream(streams, chunk.id);
+        isUsable = stream ? AddEntry(*stream, chunk.data, chunk.size, GetLE32(&index[i + 4]) & kKeyFrame)
+                          : IsText(chunk.id);
     }
+    if (!isUsable || LacksChunks(listed, streams)) std::ranges::for_each(streams, &AVIStream::ForgetIndex);
+}
+
+/// Recorders that crashed, and tools that repair films, leave an index of some parts.
+bool AVIFile::LacksChunks(const std::vector<Chunk>& listed, const std::vector<AVIStream*>& streams) {
+    constexpr int64_t kHead = 8;  // of a chunk that is no list
+    int64_t unlisted = movieList_->size;
+    for (const Chunk& chunk : listed) unlisted -= chunk.size + kHead;
+    if (unlisted < movieList_->size / 50) return false;  // lists in the list, and the like
+    int64_t end = movieList_->data + 4;
+    const auto isNextLost = [&](int64_t limit) {
+        const auto next = end + kHead < limit ? ReadChunk(end) : std::nullopt;
+        return next && next->size > 0 && next->GetNext() <= limit && FindStream(streams, next->id);
+    };
+    for (const Chunk& chunk : listed) {
+        if (isNextLost(chunk.data - kHead)) return true;
+        end = std::max(end, chunk.GetNext());
+    }
+    return isNextLost(movieList_->GetNext());
 }
 
 /// Where the chunks don't follow each other, as behind a hole: the next one of a stream, else the file's end.
