@@ -198,6 +198,11 @@ const Case kCases[] = {
     {"ZeroedOgg", Zeroed(kOgg, "in.ogv"), 0, kBreaksOff},
     {"HoleInMOV", Holed("-c:v mpeg2video -q 2", "in.mov"), 0, kAboutTwoThirds},
     {"HoleInFLV", Holed("-q 2 -c:a aac", "in.flv"), 0, kAboutTwoThirds},
+    {"FragmentsWhoseClockBeginsAnew",
+     "ff $V $A " + kFragments + "+skip_trailer in.mp4; ff $V $A -t 1.3 " + kFragments +
+         "+skip_trailer -f mp4 b; edit in.mp4 'b = open(\"b\", \"rb\").read(); d += b[b.index(b\"moof\") - "
+         "4:]'",
+     0, "breaks off after 3\\.[01] seconds"},
     {"HoleInTransportStream", Holed("-q 2", "in.ts"), 0, kAboutTwoThirds},
     {"HoleInProgramStream", Holed("-q 2", "in.mpg"), 0, kAboutTwoThirds},
     {"EmptyBeginningOfProgramStream", EmptyBeginning("in.mpg"), 0, kAFewOfManySeconds},

@@ -309,7 +309,7 @@ void CFragmentedFile::ReadFragments() {
     damagedPlaces_.clear();
     lastNumber_ = 0;
     lacksSamples_ = false;
-    breaksOff_ = countsFromHeader_ = lacksStart_ = hasOtherHeader_ = goesBack_ = false;
+    breaksOff_ = countsFromHeader_ = lacksStart_ = hasOtherHeader_ = goesBack_ = restartsClock_ = false;
     const auto moov = FindAtom(*this, {FourCC("moov")});
     isFragmented_ = moov && FindAtom(*this, {FourCC("moov"), FourCC("mvex")});
     if (isFragmented_) {
@@ -493,6 +493,10 @@ void CFragmentedFile::RestoreTimes() {
         };
         starts = FragmentClock(std::move(starts), std::move(numbers), GetTimeScale(track), getDuration)
                      .GetCorrectedStarts();
+        const auto goesFarBack = [second = GetTimeScale(track)](int64_t start, int64_t next) {
+            return double(start) - double(next) > second;
+        };
+        restartsClock_ |= std::ranges::adjacent_find(starts, goesFarBack) != starts.end();
         for (size_t i = 0; i < fragments.size(); ++i) {
             if (starts[i] == fragments[i].start) continue;
             if (i == 0 && lacksStart_ && !BeginsLate(track, uint64_t(starts[i]))) {

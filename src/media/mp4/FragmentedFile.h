@@ -21,6 +21,8 @@ public:
     bool IsFragmented() const { return isFragmented_; }
     /// An MP4 file, in the middle of an atom or a fragment.
     bool BreaksOff() const { return breaksOff_ || lacksSamples_; }
+    /// Another recording with a clock of its own follows, which demuxers leave out.
+    bool RestartsClock() const { return restartsClock_; }
     /// Where the fragments behind damaged bytes, or behind others that are gone, begin; in order.
     const std::vector<int64_t>& GetResumptions() const { return resumptions_; }
     /// The file's index knows earlier fragments than the first one that is there.
@@ -82,6 +84,7 @@ private:
     std::map<uint32_t, std::vector<TimedFragment>> timedFragments_;  // by track
     int64_t fragmentStart_ = 0;                                      // of the next one
     bool goesBack_ = false;                                          // in time
+    bool restartsClock_ = false;                                     // once damaged times are restored
     uint32_t lastNumber_ = 0;
     std::vector<int64_t> skips_;          // fragments in front of which numbers are missing
     bool lacksSamples_ = false;           // the latest fragment does, as a table is damaged
