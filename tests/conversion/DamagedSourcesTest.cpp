@@ -559,6 +559,15 @@ const Case kCases[] = {
     {"RecordingThatBeginsAnywhere", "ff $V $A -c:v libx264 -g 40 a.ts; tail -c +5000 a.ts >in.ts", 0, ""},
     {"RecordingsEndToEnd",
      "ff $V $A -t 0.6 a.ts; ff $V $A -t 0.6 -output_ts_offset 500 b.ts; cat a.ts b.ts a.ts >in.ts", 0, ""},
+    {"RecordingWithoutItsAdvertisements",
+     "ff $V $A -c:v libx264 -level 1 -x264opts open-gop=1:keyint=8:min-keyint=8 in.ts; edit in.ts \"k = [p "
+     "for p in range(0, len(d), 188) if d[p + 1:p + 3] == b'A\\0' and d[p + 3] & 32 and d[p + 5] & 64]\n"
+     "del d[k[2]:k[4]]\"",
+     0, ""},
+    {"RecordingsWhoseSoundBeginsBeforeTheirPictures",
+     "ff ${V/d=3/d=9} ${A/d=3/d=9} -g 25 -bf 2 all.ts; ff -ss 0.4 -to 3 -i all.ts -c copy a.ts; "
+     "ff -ss 5.1 -i all.ts -c copy b.ts; cat a.ts b.ts >in.ts",
+     0, ""},
     {"TouchingStartCodes",
      "touch in.m2v; edit in.m2v \"d += bytes.fromhex('000001B303004013FFFFE018000001000001B3')\"", 1,
      "is not a film"},

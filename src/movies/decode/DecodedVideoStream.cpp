@@ -60,6 +60,16 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
     return time < latestEarly_ - kLeastShown;
 }
 
+/// Behind a gap a decoder may take the new pictures for older ones and never deliver them. One that begins
+/// with the key picture gives all but those that lean on what is missing.
+void DecodedVideoStream::Send(const platform::Packet& packet) {
+    if (packet.key && packet.followsGap) {
+        Drain();
+        restart_ = packet.pts;
+    }
+    FrameStream::Send(packet);
+}
+
 void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     platform::Packet sent = packet;
     // Of files that only have decoding times, some demuxers give B pictures those as times to be shown at.
@@ -79,7 +89,7 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     // Smaller ones may say that the picture stays.
     constexpr size_t kLeastPicture = 100;
     const bool isUnwanted = IsUnwanted(sent.pts);
-    if (sent.Size() >= kLeastPicture && !isUnwanted) sent_.insert(time);
+    if (sent.Size() >= kLeastPicture && !isUnwanted && time >= restart_) sent_.insert(time);
     if (adapter_->GetParameters().codec == "dvvideo" && !IsDVFrame(sent.Data())) return;
     if (sent.key) lastGroup_.clear(), keys_.insert(time);
     if (lastGroup_.size() <= kMaxGroup) lastGroup_.push_back(sent);

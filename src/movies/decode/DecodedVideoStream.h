@@ -31,6 +31,7 @@ public:
 
 protected:
     void BeginSegment(const SourceSegment& segment) override;
+    void Send(const platform::Packet& packet) override;
     void SendToDecoder(const platform::Packet& packet) override;
     void Take(platform::VideoFrame frame) override;
     void Drain() override;
@@ -64,6 +65,7 @@ private:
     int64_t usualStep_;  // from frame to frame; at first what the film states, which may be that of fields
     bool knowsStep_ = false;
     PictureSpreader spreader_;
+    int64_t restart_ = INT64_MIN;  // the time of the key picture with which the decoder began anew
     std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
     /// From the last frame that came out to the latest that went in.
     std::optional<ReaderTimeRange> inDecoder_;

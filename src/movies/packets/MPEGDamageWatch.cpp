@@ -1,5 +1,7 @@
 #include "movies/packets/MPEGDamageWatch.h"
 
+#include "core/MediaTime.h"
+#include "media/mpeg/StreamTimeline.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -52,9 +54,10 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
     const int64_t time = ToReaderTime(unit.time), passedBytes = CountPassedBytes(stream);
     const bool isReplaced = passedBytes > last.passedBytes, isTimed = unit.pts != 0;  // else only counted
     if (isReplaced || (isTimed && last.followsGap)) {
-        damage_.gaps.push_back({streams_[stream].kind,
-                                {std::min(last.time, time), std::max(last.time, time)},
-                                isReplaced || (stream == 0 && followsLoss_)});
+        const bool isLoss = isReplaced || (stream == 0 && followsLoss_);
+        if (isLoss || stream != 0 || !BeginsRecording(unit))
+            damage_.gaps.push_back(
+                {streams_[stream].kind, {std::min(last.time, time), std::max(last.time, time)}, isLoss});
         last.followsGap = false;
     }
     last.time = time;
@@ -65,6 +68,14 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
     constexpr int64_t kLongestGroup = 10 * kReaderTimeScale;
     if (streams_[stream].kind == StreamKind::Audio && -time > kLongestGroup)
         damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, -time);
+}
+
+/// Where recordings were joined the clock is another one, and the sound of the second begins before its first
+/// key picture.
+bool MPEGDamageWatch::BeginsRecording(const MPSAccessUnit& unit) const {
+    constexpr int64_t kMoment = kTicksPerSecond / 2, kLongestGroup = 2 * kReaderTimeScale;
+    return last_ && unit.frameType == 1 && ToReaderTime(unit.time) - last_->time < kLongestGroup &&
+           std::abs(GetTimestampStep(last_->clockOffset, unit.pts - unit.time)) > kMoment;
 }
 
 /// What came in place of the stream's units.

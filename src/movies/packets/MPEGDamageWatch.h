@@ -42,6 +42,7 @@ private:
     int64_t CountUnreadableBytes() const { return provider_.GetUnreadableBytes() + swallowedBytes_; }
 
     void NoteGap(size_t stream, const MPSAccessUnit& unit);
+    bool BeginsRecording(const MPSAccessUnit& unit) const;
     void NoteEnd(const MPSAccessUnit& unit);
     void Follow(const MPSAccessUnit& unit);
     void NoteLostStart();

@@ -1,10 +1,13 @@
 // Packets of MPEG program, transport and elementary streams, as our own demuxer cuts them.
 #include "core/Errors.h"
+#include "core/MediaTime.h"
+#include "media/bitstream/H264AnnexB.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/StreamTimeline.h"
 #include "movies/packets/MPEGDamageWatch.h"
 #include "movies/packets/OnePassSource.h"
 
@@ -73,6 +76,7 @@ protected:
             provider_.SeekToTime(time / kReaderTimePerTick);
         else
             provider_.Seek(0);
+        lastClock_.reset();
         watch_->Begin(time);
     }
 
@@ -93,6 +97,7 @@ protected:
         packet.packet.dts = ToReaderTime(unit->decodeTime);
         packet.packet.position = unit->position;
         packet.packet.key = unit->frameType == 1;
+        packet.packet.followsGap = unit->frameType != 0 && FollowsJump(*unit) && !IsPartlyRenewed(*unit);
         return true;
     }
 
@@ -101,6 +106,24 @@ protected:
 private:
     static int64_t ToReaderTime(int64_t ticks) {
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
+    }
+
+    /// Whether the clock leaps to this picture, as where an editor has left out others.
+    bool FollowsJump(const MPSAccessUnit& unit) {
+        constexpr int64_t kMoment = kTicksPerSecond / 2;
+        if (unit.decodeTime == MPSAccessUnit::kNoTime) return false;
+        if (const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts; timestamp != 0)
+            clockOffset_ = timestamp - unit.decodeTime;
+        const int64_t clock = unit.decodeTime + clockOffset_,
+                      step = GetTimestampStep(std::exchange(lastClock_, clock).value_or(clock), clock);
+        return double(std::abs(step)) > double(kMoment) + 4 * unit.duration;
+    }
+
+    /// Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.
+    static bool IsPartlyRenewed(const MPSAccessUnit& unit) {
+        H264StreamInfo info;
+        if (unit.codec == FourCC("h264")) ParseH264AccessUnit(unit.bytes, info);
+        return info.recovery_frame_cnt > 0;
     }
 
     void FollowCodec(size_t stream, OSType codec) {
@@ -245,6 +268,8 @@ private:
     CMPSProvider provider_;
     int64_t clipPackets_ = 0;  // by a disc's or card's table; 0 unknown
     std::optional<MPEGDamageWatch> watch_;
+    std::optional<int64_t> lastClock_;  // when the last picture was decoded, by the timestamps
+    int64_t clockOffset_ = 0;           // from times to timestamps
     std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
 };
 
