@@ -30,7 +30,7 @@ public:
     void Send(std::span<const uint8_t> bytes, int64_t number) {
         platform::Packet packet(bytes);
         packet.pts = number;
-        decoder_->Send(packet);
+        while (decoder_->Send(packet) == platform::DecodeResult::NeedsOutput) Collect();
         Collect();
     }
     void Drain() {

@@ -146,6 +146,7 @@ public:
     DecodeResult Send(const Packet& packet) {
         if (packet.Size() == 0) return DecodeResult::Done;  // FFmpeg would take it for the end
         if (HasTooManyUnits(*context_, packet.Data())) return DecodeResult::Damaged;
+        if (restarts_) return DecodeResult::NeedsOutput;  // it still has frames of the last sequence
         if (const uint32_t shape = GetSequenceShape(*context_, packet.Data()); shape && !context_->opaque) {
             // The decoder would forget the frame that it holds.
             const uint32_t before = std::exchange(shape_, shape);

@@ -23,9 +23,13 @@ bool PlatformDecoder::Send(std::span<const uint8_t> accessUnit, int64_t number) 
 }
 
 bool PlatformDecoder::SendPacket(const platform::Packet& packet) {
-    const bool isTaken = decoder_->Send(packet) == platform::DecodeResult::Done;
+    platform::DecodeResult result = decoder_->Send(packet);
     Collect();
-    return isTaken;
+    if (result == platform::DecodeResult::NeedsOutput) {  // what it held is collected now
+        result = decoder_->Send(packet);
+        Collect();
+    }
+    return result == platform::DecodeResult::Done;
 }
 
 void PlatformDecoder::Drain() {
