@@ -601,7 +601,7 @@ d[p:p + n] = struct.pack('>I4sI4sI4s4sI4sI', len(z) + 40, b'moov', len(z) + 32, 
     {"MillionsOfSamplesInAHiddenHeader",
      kMP4 + kMillionsOfSamples + R"sh(; edit in.mp4 "p = d.index(b'moov') - 4
 d[p:p] = struct.pack('>I4s', struct.unpack_from('>I', d, p)[0] + 8, b'mdia')")sh",
-     1, "is not a film"},
+     1, "is incomplete"},
     {"MillionsOfSamplesInAFragment",
      "ff $V $A -movflags frag_keyframe+empty_moov in.mp4; "
      R"sh(edit in.mp4 "struct.pack_into('>I', d, d.index(b'trun') + 8, 16000000)")sh",

@@ -362,7 +362,7 @@ TEST(KavelConvert, AResultGoesAlongWithItsFolder) {
     const Outcome outcome = RunScript(folder, R"(
         mkdir out; ff $V a.mp4; ff -stream_loop 10 -i a.mp4 -c copy long.mp4
         kavel-convert --to out long.mp4 a.mp4 &
-        until ls -l /proc/$!/fd | grep -q /out/ || ! kill -0 $!; do sleep 0.02; done
+        until ls -l /proc/$!/fd 2>/dev/null | grep -q /out/ || ! kill -0 $!; do sleep 0.02; done
         mv out moved; echo mine >moved/long.mp4; wait $!)");
     EXPECT_EQ(outcome.output, (folder / "moved/long[1].mp4") + "\n");
     EXPECT_EQ(outcome.errors, (folder / "a.mp4") + ": There is no folder " + (folder / "out") + ".\n");
