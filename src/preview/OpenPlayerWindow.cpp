@@ -1,6 +1,8 @@
 #include "preview/OpenPlayerWindow.h"
 
 #include "conversion/items/KavelAssetGroup.h"
+#include "core/threads/BackgroundWork.h"
+#include "platform/gl/GLContext.h"
 #include "preview/ItemPreparation.h"
 #include "preview/KavelPlayerView.h"
 #include "ui/Transitions.h"
@@ -71,6 +73,7 @@ public:
     void Run() {
         KavelAsset& item = *group_.GetAsset(0);
         ZoomToBackdrop();
+        RunInBackground(platform::GLContext::LoadDriver);
         if (NeedsIndexing(item)) {
             WaitForTransitionWindowAnimation(zoom_);
             ShowBackdrop();

@@ -26,8 +26,21 @@ struct GLContext::Implementation {
     std::shared_ptr<VideoSurface> drawable;  // the surface, locked, while the context is current on it
 };
 
+static bool MayHaveGL() {
+    return qGuiApp && QGuiApplication::platformName() != "offscreen";
+}
+
+void GLContext::LoadDriver() {
+    static std::once_flag isLoaded;
+    std::call_once(isLoaded, [] {
+        QOpenGLContext context;
+        context.setFormat(GetVideoSurfaceFormat());
+        if (MayHaveGL()) context.create();
+    });
+}
+
 std::unique_ptr<GLContext> GLContext::Create() {
-    if (!IsMainThread() || !qGuiApp || QGuiApplication::platformName() == "offscreen") return nullptr;
+    if (!IsMainThread() || !MayHaveGL()) return nullptr;
     QCoreApplication::setAttribute(Qt::AA_DontCheckOpenGLContextThreadAffinity);
 
     auto gl = std::make_shared<Implementation>();

@@ -12,6 +12,9 @@ class VideoView;
 
 class GLContext {
 public:
+    /// The first context takes some tenths of a second, in which its driver is loaded. Any thread can do that
+    /// before the main thread needs one.
+    static void LoadDriver();
     /// Main thread. Null where there is no GL, or none that can draw video.
     static std::unique_ptr<GLContext> Create();
     ~GLContext();

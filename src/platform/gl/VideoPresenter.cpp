@@ -1,5 +1,7 @@
 #include "platform/gl/VideoPresenter.h"
 
+#include "platform/base/Status.h"
+#include "platform/base/Threads.h"
 #include "platform/gl/GLContext.h"
 #include "platform/gl/GLRenderer.h"
 #include "platform/gl/VideoView.h"
@@ -28,21 +30,16 @@ VideoPresenter::VideoPresenter(View& host, Mode mode)
     : context_(mode == Mode::kAutomatic ? GLContext::Create() : nullptr),
       renderer_(context_ ? std::make_unique<GLRenderer>(*context_) : nullptr),
       view_(std::make_unique<VideoView>(host, context_ ? VideoView::Mode::kGL : VideoView::Mode::kImages,
-                                        [this, guard = guard_] {
-                                            const std::lock_guard lock(guard->mutex);
-                                            if (guard->isAlive) Draw();
-                                        })) {
+                                        [requests = requests_] { requests->Make(); })) {
     if (context_) context_->SetView(view_.get());
+    thread_ = std::jthread([this](const std::stop_token& stop) { DrawRequested(stop); });
 }
 
-VideoPresenter::~VideoPresenter() {
-    const std::lock_guard lock(guard_->mutex);
-    guard_->isAlive = false;
-}
+VideoPresenter::~VideoPresenter() = default;
 
 void VideoPresenter::SetBounds(const Rect& bounds) {
     if (!bounds.IsEmpty()) {
-        const std::lock_guard lock(guard_->mutex);
+        const std::lock_guard lock(requests_->mutex);
         if (!size_.IsEmpty()) {
             const double x = bounds.width / size_.width, y = bounds.height / size_.height;
             const auto stretch = [&](Rect& rect) {
@@ -59,37 +56,47 @@ void VideoPresenter::SetBounds(const Rect& bounds) {
 }
 
 void VideoPresenter::Show(std::vector<Layer> layers) {
-    const std::lock_guard lock(guard_->mutex);
-    layers_ = std::move(layers);
-    Draw();
+    std::unique_lock lock(requests_->mutex);
+    layers_.swap(layers);  // the old ones are freed behind the lock
+    const uint64_t request = ++requests_->made;
+    requests_->changed.notify_all();
+    if (!IsMainThread()) requests_->changed.wait(lock, [&] { return requests_->done >= request; });
 }
 
-void VideoPresenter::Draw() {
-    if (context_)
-        DrawWithGL();
-    else
-        DrawInSoftware();
+void VideoPresenter::DrawRequested(const std::stop_token& stop) {
+    SetThreadName("video presenter");
+    Requests& requests = *requests_;
+    std::unique_lock lock(requests.mutex);
+    while (requests.changed.wait(lock, stop, [&] { return requests.done < requests.made; })) {
+        const uint64_t request = requests.made;
+        const std::vector<Layer> layers = layers_;
+        lock.unlock();
+        CatchAndReport("video presenter", [&] { context_ ? DrawWithGL(layers) : DrawInSoftware(layers); });
+        lock.lock();
+        requests.done = request;
+        requests.changed.notify_all();
+    }
 }
 
-void VideoPresenter::DrawWithGL() {
+void VideoPresenter::DrawWithGL(const std::vector<Layer>& layers) {
     const std::lock_guard lock(*context_);
     if (!renderer_->BeginFrame()) return;
-    if (layers_.empty() || !IsPlainFrame(layers_.front(), context_->GetDrawableSize())) renderer_->Clear();
-    for (const Layer& layer : layers_) renderer_->Draw(layer);
+    if (layers.empty() || !IsPlainFrame(layers.front(), context_->GetDrawableSize())) renderer_->Clear();
+    for (const Layer& layer : layers) renderer_->Draw(layer);
     renderer_->EndFrame();
     context_->SwapBuffers();
 }
 
-void VideoPresenter::DrawInSoftware() {
+void VideoPresenter::DrawInSoftware(const std::vector<Layer>& layers) {
     const Size size = view_->GetSize();
     if (size.IsEmpty()) return;
     const double density = view_->GetDensity();
-    if (layers_.size() == 1 && IsPlainFrame(layers_.front(), size))
-        return view_->ShowImage(ConvertFrame(layers_.front(), density));
+    if (layers.size() == 1 && IsPlainFrame(layers.front(), size))
+        return view_->ShowImage(ConvertFrame(layers.front(), density));
 
     Canvas canvas(size, density);
     canvas.FillRect(Rect::At({}, size), kBlack);
-    for (const Layer& layer : layers_) {
+    for (const Layer& layer : layers) {
         const CanvasStateSaver state(canvas);
         if (layer.clip) canvas.Clip(*layer.clip);
         const Point center = layer.target.GetCenter();

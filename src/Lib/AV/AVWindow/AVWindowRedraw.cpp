@@ -115,7 +115,7 @@ void AVWindow::DisplayIfNeeded(int32_t flags, WindowLock* releasedForSwap) {
     if (state_->redraw == Redraw::kNone || !accesses_.empty() || suspensions_ > 0) return;
     if (isFrozen_ && !(flags & kAVAccessFlush)) return;
     hasMissedRefresh_ = false;
-    const bool isClear = std::exchange(state_->redraw, Redraw::kNone) == Redraw::kClear;
+    const bool isClear = state_->redraw.exchange(Redraw::kNone) == Redraw::kClear;
     const std::shared_ptr<AVGLContext> context = context_;
     if (!context || !context->HasDrawable()) return;
 

@@ -1,6 +1,7 @@
 // What a video window shares with its surfaces and views, which may outlive it; for this folder only.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 
@@ -16,10 +17,10 @@ struct AVWindowState {
     std::recursive_mutex mutex;
     /// A redraw was requested, or the last access has ended.
     std::condition_variable_any changed;
-    Redraw redraw = Redraw::kNone;
+    std::atomic<Redraw> redraw = Redraw::kNone;
 
+    /// Never waits for a frame that is being drawn. The display link may notice it one refresh later.
     void Request(Redraw wanted) {
-        const std::lock_guard lock(mutex);
         redraw = wanted;
         changed.notify_all();
     }
