@@ -200,12 +200,13 @@ void MoviePlayer::StartSeek(Lock& lock) {
     status_ = noErr;
     isVideoRead_ = isAllRead_ = false;
     shown_.reset();
-    frames_.clear();
+    std::deque<PlaybackFrame> passed = std::exchange(frames_, {});
     samples_.clear();
 
     const std::shared_ptr<const Movie> movie = std::exchange(reopens_, false) ? movie_ : nullptr;
     std::shared_ptr<PlaybackReader> reader = reader_;
     lock.unlock();
+    passed.clear();
     if (movie) reader = std::make_shared<PlaybackReader>(*movie);
     reader->Seek(time + kRounding);
     lock.lock();
@@ -244,7 +245,10 @@ void MoviePlayer::Present() {
     while (!isClosing_) {
         const int64_t position = GetPosition();
         const int64_t passed = isSeeking_ ? position + kRounding : position - kMaxLateness;
-        while (frames_.size() > 1 && frames_.front().GetEnd() <= passed) frames_.pop_front();
+        if (frames_.size() > 1 && frames_.front().GetEnd() <= passed) {
+            DropFirstFrame(lock);
+            continue;
+        }
 
         const bool isPlaying = !isPaused_ && !seek_ && !isSeeking_;
         const bool isReached = isSeeking_ && IsSoughtFrameRead();
@@ -263,6 +267,15 @@ void MoviePlayer::Present() {
             changed_.wait(lock);
         }
     }
+}
+
+/// To free the memory of a large frame takes its time, too.
+void MoviePlayer::DropFirstFrame(Lock& lock) {
+    PlaybackFrame frame = std::move(frames_.front());
+    frames_.pop_front();
+    lock.unlock();
+    frame = {};
+    lock.lock();
 }
 
 void MoviePlayer::ShowFirstFrame(Lock& lock) {

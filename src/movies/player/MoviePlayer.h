@@ -52,6 +52,7 @@ private:
     void Take(PlaybackReader::Batch batch);
     // The displaying thread.
     void Present();
+    void DropFirstFrame(Lock& lock);
     void ShowFirstFrame(Lock& lock);
     // The audio output's thread.
     size_t Render(std::span<float> samples, int64_t heardAt);

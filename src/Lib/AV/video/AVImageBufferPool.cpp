@@ -54,9 +54,12 @@ TCounted<AVImageBuffer> AVImageBufferPool::GetBuffer(const AVPictureInfo& info) 
             const auto free =
                 std::ranges::find_if(pool.buffers, [](const auto& buffer) { return !buffer->IsInUse(); });
             if (free != pool.buffers.end()) {
-                if (!(*free)->Allocate(info)) break;
-                (*free)->MarkInUse();
-                return *free;
+                const TCounted<AVImageBuffer> buffer = *free;
+                buffer->MarkInUse();
+                lock.unlock();  // the memory of large pictures takes its time
+                if (buffer->Allocate(info)) return buffer;
+                buffer->Recycle();
+                return nullptr;
             }
             if (pool.flags & kNeverWaitsForSelf && delivered <= 1) break;
         }
