@@ -33,9 +33,10 @@ size_t SampleTable::AddEntriesFromSampleRefs(std::span<const SampleReference> re
         ThrowLException(kErrBadParameter);
     const size_t first = GetEntryCount();
     for (const SampleReference& reference : references) {
-        int64_t end;
+        int64_t length, end;
         if (reference.offset < 0 || reference.size < 0 || reference.duration < 0 || reference.count < 1 ||
-            __builtin_add_overflow(duration_, int64_t(reference.duration) * reference.count, &end))
+            __builtin_mul_overflow(reference.duration, reference.count, &length) ||
+            __builtin_add_overflow(duration_, length, &end))
             ThrowLException(kErrBadParameter);
 
         if (pages_.empty() || pages_.back().descriptionIndex != descriptionIndex ||
@@ -90,7 +91,7 @@ SampleTable::Entry SampleTable::GetEntry(size_t index) const {
     entry.flags = sizes_[index] & kNotSyncBit ? SampleReference::kNotSync : 0;
     entry.count = counts_.empty() ? 1 : int32_t(counts_[index]);
     entry.time = page.time + times_[index];
-    entry.duration = int32_t((TimeOf(index + 1) - entry.time) / entry.count);
+    entry.duration = (TimeOf(index + 1) - entry.time) / entry.count;
     entry.displayOffset = displayOffsets_.empty() ? 0 : displayOffsets_[index];
     entry.descriptionIndex = page.descriptionIndex;
     return entry;

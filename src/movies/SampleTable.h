@@ -16,7 +16,7 @@ struct SampleReference {
 
     int64_t offset = 0;
     int32_t size = 0;      // of the whole run, in bytes
-    int32_t duration = 0;  // of each sample, in the media's time scale
+    int64_t duration = 0;  // of each sample, in the media's time scale
     int32_t count = 1;     // samples in the run
     int16_t flags = 0;     // 0 for a key frame, else kNotSync
 };

@@ -307,12 +307,15 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
                 const bool sync =
                     allSync || (nextSync < syncSamples.GetCount() && syncSamples.Get32(nextSync) == i + 1);
                 const int32_t size = int32_t(std::min<uint32_t>(sizes.Get(i), INT32_MAX));
-                const int32_t length = sampleDuration ? sampleDuration : int32_t(duration.Next());
-                references.push_back({position, size, std::max(length, 0), 1,
-                                      sync ? int16_t(0) : int16_t(SampleReference::kNotSync)});
+                // Damaged times count down, but only by a little: other large numbers are pauses of hours.
+                constexpr int64_t kLeastNegative = 0xF0000000;
+                const int64_t stated = sampleDuration ? sampleDuration : int64_t(duration.Next()),
+                              length = stated < kLeastNegative ? stated : 0;
+                references.push_back(
+                    {position, size, length, 1, sync ? int16_t(0) : int16_t(SampleReference::kNotSync)});
                 if (offsets.GetCount()) displayOffsets.push_back(int32_t(displayOffset.Next()));
                 position += size;
-                longest = std::max<int64_t>(longest, length);
+                longest = std::max(longest, length);
             }
             MarkLostSamples(references, places);
         }

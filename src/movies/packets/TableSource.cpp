@@ -182,8 +182,8 @@ private:
         const int64_t earlier = beforeStart(kAudioPreroll);
         LoadEntry(*samples_.FindEntryAt(earlier));
         // A run of single samples may be long: begin near the place.
-        const int64_t before =
-            std::min<int64_t>((earlier - entry_.time) / std::max(entry_.duration, 1), entry_.count - 1);
+        const int64_t before = std::min<int64_t>(
+            (earlier - entry_.time) / std::max<int64_t>(entry_.duration, 1), entry_.count - 1);
         if (before > 0) samplesDone_ = int32_t(before / packetLayout_.samples * packetLayout_.samples);
     }
 

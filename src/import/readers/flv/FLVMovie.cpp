@@ -164,7 +164,7 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
         samples.references.push_back(
             {.offset = frame.offset,
              .size = frame.size,
-             .duration = int32_t(std::min<int64_t>(duration, INT32_MAX)),
+             .duration = duration,
              .flags = frame.IsKeyFrame() ? int16_t(0) : int16_t(SampleReference::kNotSync)});
         samples.displayOffsets.push_back(scale.Apply(frame.compositionOffset));
         hasOffsets |= frame.compositionOffset != 0;
@@ -200,9 +200,7 @@ void CFLVImporter::BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, c
         if (!samples.IsEmpty()) duration = samples.references.back().duration;
         if (hasClock && i + 1 < audio_.size()) duration = timeOf(audio_[i + 1]) - time;
         duration = std::max<int64_t>(duration, 1);
-        samples.references.push_back({.offset = frame.offset,
-                                      .size = frame.size,
-                                      .duration = int32_t(std::min<int64_t>(duration, INT32_MAX))});
+        samples.references.push_back({.offset = frame.offset, .size = frame.size, .duration = duration});
         time += duration;
     }
     Track& track = movie.NewTrack(0, 0, 1, kFirstAudioTrackID);

@@ -54,11 +54,11 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
             duration = times[i + 1] - time;
         else if (const int64_t end = std::llround(matroska_->GetStatedDuration()); end > time)
             duration = std::min(duration, end - time);
-        duration = std::clamp<int64_t>(duration, 1, INT32_MAX);
+        duration = std::max<int64_t>(duration, 1);
         samples.references.push_back(
             {.offset = sample.position - extraByte,
              .size = sample.size + extraByte,
-             .duration = int32_t(duration),
+             .duration = duration,
              .flags = sample.isKeyFrame ? int16_t(0) : int16_t(SampleReference::kNotSync)});
         const int64_t offset = clock.Convert(sample.displayOffset, timeScale);
         samples.displayOffsets.push_back(offset);
@@ -103,11 +103,11 @@ void CMKVImporter::BuildAudioTrack(Movie& movie, const MatroskaStream& stream, u
             duration = timeOf(stream.samples[i + 1]) - time;
         else if (end > time)
             duration = std::min(duration, end - time);
-        duration = std::clamp<int64_t>(duration, 1, INT32_MAX);
+        duration = std::max<int64_t>(duration, 1);
         samples.references.push_back(
             {.offset = sample.position,
              .size = sample.size,
-             .duration = int32_t(duration),
+             .duration = duration,
              .flags = sample.isKeyFrame ? int16_t(0) : int16_t(SampleReference::kNotSync)});
         time += duration;
     }
