@@ -21,6 +21,12 @@ void Check(int error) {
     ThrowLException(lacksRoom || status == kErrTooManyOpenFiles ? status : OSStatus(kErrWrite));
 }
 
+/// Silence takes a few bytes, and its place in the queue more.
+size_t GetWeight(const MP4Sample& sample) {
+    constexpr size_t kAllocation = 32;
+    return sizeof sample + kAllocation + sample.bytes.size();
+}
+
 int64_t EstimateHeaderSize(double seconds, double frameRate) {
     // Each picture takes 4 bytes for its size and up to 8 for its display offset, each frame of audio 4; the
     // chunks take some 50 bytes a second.
@@ -58,7 +64,7 @@ void MP4Writer::SetTrack(size_t track, MP4TrackInfo info) {
 
 void MP4Writer::Write(size_t track, MP4Sample sample) {
     State& state = states_[track];
-    state.waitingBytes += sample.bytes.size();
+    state.waitingBytes += GetWeight(sample);
     state.waiting.push_back(std::move(sample));
     WriteChunks();
 }
@@ -109,7 +115,7 @@ void MP4Writer::WriteChunk(size_t index) {
         if (state.waiting.size() == 1 && !state.ended) break;
         const MP4Sample sample = std::move(state.waiting.front());
         state.waiting.pop_front();
-        state.waitingBytes -= sample.bytes.size();
+        state.waitingBytes -= GetWeight(sample);
 
         track.shownDuration = std::max(track.shownDuration, sample.displayTime + sample.duration);
         // Decoding times lag behind by some frames, and those may be long ones: the last step makes up for

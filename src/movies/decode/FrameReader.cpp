@@ -219,7 +219,13 @@ private:
     }
 
     ReaderItem TakeItem(Lane& lane) {
-        if (lane.decoded->GetKind() == StreamKind::Video) SplitWhereSubtitlesChange(lane);
+        if (lane.decoded->GetKind() == StreamKind::Video) {
+            SplitWhereSubtitlesChange(lane);
+            // Files have 32 bits for the length of a picture, which some clocks fill in half a day.
+            constexpr int64_t kLongest = 3600 * kReaderTimeScale;
+            const int64_t start = lane.decoded->GetItemTime(), end = lane.decoded->GetItemEnd();
+            if (end - start > kLongest) lane.decoded->SplitItem(start + kLongest, end);
+        }
         ReaderItem item = lane.decoded->TakeItem();
         if (lane.IsSubtitle()) subtitleEnd = item.time + item.duration;
         return item;
