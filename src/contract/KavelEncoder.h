@@ -171,6 +171,7 @@ struct KavelSourceReport {
     Stream video = {}, audio = {};
     double breakSeconds = 0;  // where a file breaks off that doesn't say how long it is; else 0
     double gapSeconds = 0;    // where a piece is missing and nothing tells how long it was; else 0
+    double pauseSeconds = 0;  // in which nothing happens; they were left out, which is no loss
     bool hasAudio = false;
     bool lacksSubtitles = false;  // some of the chosen ones couldn't be read
 

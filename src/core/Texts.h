@@ -258,6 +258,8 @@ constexpr TextID kHasOtherVideoAdvice{4040, 40};
 constexpr TextID kIncompleteOne{4040, 41};
 constexpr TextID kIncompleteMany{4040, 42};
 constexpr TextID kIncompleteAdvice{4040, 43};
+constexpr TextID kPausesLeftOut{4040, 44};
+constexpr TextID kPausesLeftOutAdvice{4040, 45};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

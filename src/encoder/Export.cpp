@@ -256,6 +256,7 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
                                .audio = {seconds(loss.audio.statedTime), seconds(loss.audio.lostTime)},
                                .breakSeconds = seconds(loss.breakTime),
                                .gapSeconds = seconds(loss.gapTime),
+                               .pauseSeconds = seconds(loss.pauseTime),
                                .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable,
                                .lacksSubtitles = loss.lacksSubtitles});
     return end;

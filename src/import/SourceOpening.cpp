@@ -12,6 +12,7 @@
 #include "media/mp4/Atoms.h"
 #include "media/mp4/FragmentedFile.h"
 #include "movies/MovieOpening.h"
+#include "movies/Pauses.h"
 #include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
 
@@ -140,6 +141,7 @@ OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     CorrectVideoSizes(*movie);
     AddSubtitleFiles(*movie, source);
     FixUpOpenedMovieTracks(*movie);
+    LeaveOutPauses(*movie);
     return noErr;
 }
 

@@ -30,6 +30,7 @@ public:
             double start, end;  // seconds, of the frames on both sides of unreadable bytes
         };
         std::vector<Hole> holes = {};
+        double pauseSeconds = 0;          // of pauses that were left out
         bool lacksAudio = false;          // wherever there are gaps between its packets
         TCFString missingAudioFile = {};  // beside the source; its audio would have been heard
     };

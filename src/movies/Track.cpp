@@ -15,6 +15,19 @@ int64_t MediaTimeAt(const Edit& edit, int64_t trackTime) {
            MultiplyDivide(trackTime - edit.start, edit.mediaDuration, edit.duration, Rounding::kDown);
 }
 
+/// Ends the edit at this time, which lies inside it, and answers the rest.
+Edit CutOff(Edit& edit, int64_t trackTime) {
+    Edit rest{trackTime, edit.GetEnd() - trackTime, -1, 0};
+    if (!edit.IsEmpty()) {
+        rest.mediaStart = MediaTimeAt(edit, trackTime);
+        rest.mediaDuration = edit.mediaStart + edit.mediaDuration - rest.mediaStart;
+        edit.mediaDuration =
+            std::max<int64_t>(edit.mediaDuration - rest.mediaDuration, 1);  // it may be a still
+    }
+    edit.duration -= rest.duration;
+    return rest;
+}
+
 }  // namespace
 
 Track::Track(Movie& movie, uint32_t id, double width, double height, double volume)
@@ -74,9 +87,28 @@ void Track::InsertEmptySegment(int64_t trackTime, int64_t duration) {
 void Track::DeleteSegment(int64_t trackTime, int64_t duration) {
     if (trackTime < 0 || duration < 0) ThrowLException(kErrBadParameter);
     if (trackTime >= GetDuration()) return;
-    const size_t first = SplitAt(trackTime);
-    const size_t last = SplitAt(std::min(duration, GetDuration() - trackTime) + trackTime);
-    edits_.erase(edits_.begin() + ptrdiff_t(first), edits_.begin() + ptrdiff_t(last));
+    const MovieTimeRange segment{trackTime, std::min(duration, GetDuration() - trackTime) + trackTime};
+    DeleteSegments({&segment, 1});
+}
+
+void Track::DeleteSegments(std::span<const MovieTimeRange> segments) {
+    std::vector<Edit> kept;
+    auto segment = segments.begin();
+    for (Edit edit : edits_) {
+        while (edit.duration > 0) {
+            while (segment != segments.end() && segment->end <= edit.start) ++segment;
+            const bool isCut = segment != segments.end() && segment->start < edit.GetEnd();
+            Edit rest;
+            if (!isCut)
+                kept.push_back(edit);
+            else if (segment->start > edit.start)
+                rest = CutOff(edit, segment->start), kept.push_back(edit);
+            else if (segment->end < edit.GetEnd())
+                rest = CutOff(edit, segment->end);
+            edit = rest;
+        }
+    }
+    edits_ = std::move(kept);
     CloseGaps();
 }
 
@@ -96,13 +128,7 @@ size_t Track::SplitAt(int64_t trackTime) {
         Edit& edit = edits_[i];
         if (trackTime <= edit.start) return i;
         if (trackTime >= edit.start + edit.duration) continue;
-        Edit rest{trackTime, edit.start + edit.duration - trackTime, -1, 0};
-        if (!edit.IsEmpty()) {
-            rest.mediaStart = MediaTimeAt(edit, trackTime);
-            rest.mediaDuration = edit.mediaStart + edit.mediaDuration - rest.mediaStart;
-            edit.mediaDuration -= rest.mediaDuration;
-        }
-        edit.duration -= rest.duration;
+        const Edit rest = CutOff(edit, trackTime);
         edits_.insert(edits_.begin() + ptrdiff_t(i) + 1, rest);
         return i + 1;
     }

@@ -16,6 +16,12 @@ struct Edit {
     int64_t mediaDuration = 0;
 
     bool IsEmpty() const { return mediaStart < 0; }
+    int64_t GetEnd() const { return start + duration; }
+};
+
+/// In the movie's time scale.
+struct MovieTimeRange {
+    int64_t start = 0, end = 0;  // the end is not part of it
 };
 
 class Track {
@@ -71,6 +77,8 @@ public:
     void InsertMedia(int64_t trackTime, int64_t mediaTime, int64_t mediaDuration, double rate = 1.0);
     void InsertEmptySegment(int64_t trackTime, int64_t duration);
     void DeleteSegment(int64_t trackTime, int64_t duration);
+    /// In order, not overlapping.
+    void DeleteSegments(std::span<const MovieTimeRange> segments);
     /// At the end, as a header lists them.
     void AppendEdit(int64_t duration, int64_t mediaStart, int64_t mediaDuration);
 

@@ -165,3 +165,29 @@ TEST(DecodedSources, AudioThatWasNeverWrittenIsALossAndNoUnknownFormat) {
     EXPECT_FALSE(loss.isAudioUndecodable);
     EXPECT_NEAR(double(loss.audio.lostTime) / kReaderTimeScale, 4, 0.1);
 }
+
+TEST(DecodedSources, PicturesSoundAndSubtitlesStayInStepBehindAPauseOfWeeks) {
+    constexpr int64_t kPause = 1'000'000;
+    ScratchFolder scratch;
+    const std::string late = "'ts=TS+gte(PTS\\,1000)*" + std::to_string(kPause * 1000) + "'";
+    const std::string path =
+        MakeClip(scratch / "film.mkv",
+                 "-c:v libx264 -bf 0 -c:a pcm_s16le -bsf:v setts=" + late + " -bsf:a setts=" + late);
+    const std::string_view titles = "1\n277:46:41,400 --> 277:46:41,800\nLater\n";
+    WriteWholeFile(scratch / "film.srt", {titles.begin(), titles.end()});
+    std::unique_ptr<Movie> movie;
+    ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+    const auto reader = FrameReader::Open(*movie, {.subtitle = 3});
+    const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
+    double pictures = 0, audio = 0, title = 0;
+    while (const std::optional<ReaderItem> item = reader->Read()) {
+        if (item->kind == ReaderItem::Kind::kSubtitle && item->subtitle) title = seconds(item->time);
+        double& end = item->kind == ReaderItem::Kind::kPicture ? pictures : audio;
+        if (item->kind != ReaderItem::Kind::kSubtitle) end = seconds(item->time + item->duration);
+    }
+    EXPECT_LT(pictures, 10);
+    EXPECT_NEAR(audio, pictures, 0.05);
+    EXPECT_NEAR(title, pictures - 0.6, 0.05);
+    EXPECT_NEAR(seconds(reader->GetLoss().pauseTime), kPause, 5);
+    EXPECT_EQ(reader->GetLoss().video.lostTime, 0);
+}

@@ -199,6 +199,13 @@ int64_t Number(const TCFDictionary& dictionary, const char* key) {
     return number;
 }
 
+/// Those are left out, and only the whole index tells them. That of a small file is soon read.
+bool MayHaveLongPauses(double duration, const TFSSpec& source) {
+    constexpr double kOneDay = 86400;
+    constexpr int64_t kSmall = 100 << 20;
+    return duration > kOneDay && source.GetForkSize() < kSmall;
+}
+
 /// The sample tables of a long film take megabytes, and a thousand films may wait. A film whose samples lie
 /// in other files has to name them.
 bool CanBeOpenedAnew(const Movie& movie) {
@@ -337,7 +344,12 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
             if (const OSType audio = reader->GetRefusedAudioCodec()) undecodableAudio_ = {audio};
             return status;
         }
-        const OSStatus status = reader->GetStreamInfo(record);
+        OSStatus status = reader->GetStreamInfo(record);
+        if (status == noErr && MayHaveLongPauses(record.duration, source_)) {
+            std::unique_ptr<Movie> movie;
+            status = reader->BuildMovie(movie);
+            if (status == noErr) status = reader->GetStreamInfo(record);
+        }
         if (status == kErrRead || status == kErrNoMemory) return status;
         if (status != noErr || record.video.codec == 0) return kErrNoUsableStream;
         movieInfo_ = MakeMovieInfo(record, reader->GetContainer());

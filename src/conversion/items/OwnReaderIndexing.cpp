@@ -15,8 +15,8 @@ OSStatus Index(const TFSSpec& source, std::atomic<double>& progress, OwnReaderIn
         if (const OSStatus status = reader->ContinueScanning(kMilliseconds)) return status;
         progress = reader->GetScanProgress();
     }
-    if (const OSStatus status = reader->GetStreamInfo(result.info)) return status;
-    return reader->BuildMovie(result.movie);
+    if (const OSStatus status = reader->BuildMovie(result.movie)) return status;
+    return reader->GetStreamInfo(result.info);
 }
 
 }  // namespace

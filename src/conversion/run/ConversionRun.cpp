@@ -71,6 +71,9 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
     if (source.breakSeconds > 0)
         messages.push_back({GetText(texts::kBreaksOff, name, format(source.breakSeconds)),
                             GetText(texts::kBreaksOffAdvice)});
+    if (source.pauseSeconds > 0)
+        messages.push_back({GetText(texts::kPausesLeftOut, name, format(source.pauseSeconds / 3600)),
+                            GetText(texts::kPausesLeftOutAdvice)});
     constexpr double kInterleaving = 1;
     const bool isAllLost = audio.lostSeconds >= audio.statedSeconds;
     if (audio.lostSeconds > (messages.empty() || isAllLost ? 0 : video.lostSeconds + kInterleaving))

@@ -4,6 +4,7 @@
 #include "import/readers/avi/CAVIImporter.h"
 #include "import/readers/flv/CFLVImporter.h"
 #include "import/readers/mkv/CMKVImporter.h"
+#include "movies/Pauses.h"
 
 #include <algorithm>
 #include <chrono>
@@ -104,6 +105,7 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
     info = {};
     return WithOpenFile([&]() -> OSStatus {
         info = DescribeStreams();
+        info.duration = shortened_.value_or(info.duration);
         info.selectedAudio = FindPreferredLanguage(info.audio);
         info.selectedSubtitle = FindPreferredLanguage(info.subtitles);
         if (info.subtitles.size() + subtitleFiles_.size() > ImporterMovieInfo::kMaxSubtitles) {
@@ -149,6 +151,8 @@ OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
         BeginWithFirstSample(*built);
         AddSubtitleFiles(*built, info);
         SelectTracks(*built, info);
+        LeaveOutPauses(*built);
+        if (built->GetDamage().pauseSeconds > 0) shortened_ = built->GetSeconds();
         movie = std::move(built);
         return noErr;
     });

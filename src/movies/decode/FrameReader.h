@@ -15,8 +15,9 @@ class SubtitleContent;  // movies/subtitles/Subtitles.h draws it
 inline constexpr int64_t kReaderTimeScale = 705'600'000;
 inline constexpr int64_t kReaderTimePerTick = kReaderTimeScale / kTicksPerSecond;
 
-/// Ten years. Times from files are held within it, so that their sums and differences can't overflow.
-inline constexpr int64_t kMaxReaderTime = kReaderTimeScale * 86'400 * 3'650;
+/// Seventy years: clocks that nobody has set begin in 1970, and may be set meanwhile. Times from files are
+/// held within it, so that their sums and differences can't overflow.
+inline constexpr int64_t kMaxReaderTime = kReaderTimeScale * 86'400 * 365 * 70;
 
 struct ReaderTimeRange {
     int64_t start = 0, end = 0;  // the end is not part of it
@@ -81,6 +82,7 @@ struct ReaderLoss {
     int64_t breakTime = 0;
     /// Where a piece is missing and nothing tells how long it was; else 0. In source time.
     int64_t gapTime = 0;
+    int64_t pauseTime = 0;            // was left out, see movies/Pauses.h
     bool isAudioUndecodable = false;  // not one of its packets; this doesn't count as lost time
     bool lacksSubtitles = false;
 };

@@ -27,6 +27,7 @@ public:
     ReaderLoss Judge() const {
         ReaderLoss loss{.breakTime = breaksOff_ && damage_.statedEnd == 0 ? end_ : 0,
                         .gapTime = damage_.gapTime,
+                        .pauseTime = damage_.pauseTime,
                         .lacksSubtitles = damage_.lacksSubtitles};
         for (DecodedStream* stream : streams_) {
             if (stream->GetKind() == StreamKind::Video)

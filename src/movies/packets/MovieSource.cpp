@@ -101,6 +101,7 @@ public:
             damage.holes.push_back({ToReaderTime(start), ToReaderTime(end)});
         damage.statedEnd = std::max(damage.statedEnd, ToReaderTime(known.statedSeconds));
         damage.breaksOff |= known.breaksOff;
+        damage.pauseTime = ToReaderTime(known.pauseSeconds);
         damage.gaps.insert(damage.gaps.end(), lost_.begin(), lost_.end());
         if (known.lacksAudio) damage.gaps.push_back({StreamKind::Audio, {0, GetDuration()}, true});
         return damage;
@@ -108,7 +109,8 @@ public:
 
 private:
     static int64_t ToReaderTime(double seconds) {
-        return seconds > 0 ? std::llround(std::min(seconds, 1e8) * kReaderTimeScale) : 0;
+        constexpr double kMaxSeconds = kMaxReaderTime / kReaderTimeScale;
+        return std::llround(std::clamp(seconds, 0.0, kMaxSeconds) * kReaderTimeScale);
     }
     std::unique_ptr<const Movie> movie_;
     std::unique_ptr<PacketSource> source_;

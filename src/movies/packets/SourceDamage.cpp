@@ -20,6 +20,7 @@ void SourceDamage::Add(const SourceDamage& other) {
     closedTime += other.closedTime;
     seams.insert(seams.end(), other.seams.begin(), other.seams.end());
     if (gapTime == 0) gapTime = other.gapTime;
+    pauseTime += other.pauseTime;
     audioBeforeStart += other.audioBeforeStart;
     statedEnd = std::max(statedEnd, other.statedEnd);
     breaksOff |= other.breaksOff;

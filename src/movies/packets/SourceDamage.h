@@ -21,6 +21,7 @@ struct SourceDamage {
     };
     std::vector<Seam> seams;
     int64_t gapTime = 0;           // where the first piece of unknown length is missing
+    int64_t pauseTime = 0;         // as ReaderLoss has it
     int64_t audioBeforeStart = 0;  // when that is more than usual
     int64_t statedEnd = 0;         // of a file whose end is damaged; 0 unknown
     bool breaksOff = false;        // the end is damaged

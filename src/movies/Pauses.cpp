@@ -1,0 +1,121 @@
+#include "movies/Pauses.h"
+
+#include "core/Errors.h"
+#include "movies/Movie.h"
+#include "movies/TimeScale.h"
+#include "movies/TrackKinds.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int64_t kMostPauses = 24 * 3600;  // seconds
+constexpr int64_t kKept = 2;                // seconds of each pause
+
+struct DecodedSamples {
+    size_t first, last;
+};
+/// What has to be decoded for an edit: pictures from a key frame on.
+std::optional<DecodedSamples> FindSamples(const Media& media, const Edit& edit) {
+    const SampleTable& samples = media.GetSamples();
+    if (edit.IsEmpty() || samples.GetEntryCount() == 0) return std::nullopt;
+    const bool isVideo = media.GetType() == FourCC("vide");
+    const size_t first =
+        *(isVideo ? samples.FindSyncEntryFor(edit.mediaStart) : samples.FindEntryAt(edit.mediaStart));
+    return DecodedSamples{first, std::max(first, *samples.FindEntryAt(edit.mediaStart + edit.mediaDuration))};
+}
+
+void CheckEdits(const Track& track) {
+    constexpr int64_t kMostRepeated = 1'000'000;
+    const Media& media = track.GetMedia();
+    int64_t left = kMostRepeated + 10 * int64_t(media.GetSamples().GetEntryCount());
+    for (const Edit& edit : track.GetEdits()) {
+        if (const auto decoded = FindSamples(media, edit))
+            left -= int64_t(decoded->last - decoded->first) + 1;
+        if (left < 0) ThrowLException(kErrNoUsableStream);
+    }
+}
+
+/// Adds when the track has something new.
+void AddNews(const Track& track, std::vector<MovieTimeRange>& news) {
+    const Media& media = track.GetMedia();
+    const int64_t second = track.GetMovie().GetTimeScale();
+    for (const Edit& edit : track.GetEdits()) {
+        const auto decoded = FindSamples(media, edit);
+        if (!decoded) continue;
+        const auto toMovie = [&](int64_t mediaTime) {
+            const int64_t time = std::clamp<int64_t>(mediaTime - edit.mediaStart, 0, edit.mediaDuration);
+            return edit.start + MultiplyDivide(time, edit.duration, edit.mediaDuration, Rounding::kDown);
+        };
+        for (size_t i = decoded->first; i <= decoded->last; ++i) {
+            const SampleTable::Entry entry = media.GetSamples().GetEntry(i);
+            const int64_t shown = entry.GetDisplayTime(), start = toMovie(shown);
+            // Uncompressed audio has many samples in one entry, and at least a thousand a second.
+            const int64_t longest = kKept * second + entry.count * second / 1000;
+            const int64_t end = std::min(toMovie(shown + entry.GetLength()), start + longest);
+            const bool goesOn =
+                !news.empty() && start >= news.back().start && start <= news.back().end + kKept * second;
+            if (goesOn)
+                news.back().end = std::max(news.back().end, end);
+            else
+                news.push_back({start, end});
+        }
+    }
+}
+
+std::vector<MovieTimeRange> FindPauses(const Movie& movie) {
+    const std::set<const Track*> chapters = CollectChapterTracks(movie);
+    std::vector<MovieTimeRange> news;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        if (!track.HasMedia() || chapters.contains(&track) || IsSubtitleTrack(track, chapters)) continue;
+        if (track.GetMedia().GetDemuxedStream()) return {};  // nobody knows its samples yet
+        AddNews(track, news);
+    }
+    std::ranges::sort(news, {}, &MovieTimeRange::start);
+    news.push_back({movie.GetDuration(), movie.GetDuration()});
+    std::vector<MovieTimeRange> pauses;
+    int64_t end = 0;
+    for (const MovieTimeRange& range : news) {
+        if (range.start > end + kKept * movie.GetTimeScale()) pauses.push_back({end, range.start});
+        end = std::max(end, range.end);
+    }
+    return pauses;
+}
+
+/// What was noticed in the file keeps its place in the movie.
+Movie::Damage MoveDamage(Movie::Damage damage, const std::vector<MovieTimeRange>& pauses, double second) {
+    const auto move = [&](double& seconds) {
+        double removed = 0;
+        for (const auto& [start, end] : pauses)
+            removed += std::clamp(seconds * second - double(start), 0.0, double(end - start));
+        seconds -= removed / second;
+    };
+    move(damage.statedSeconds);
+    for (Movie::Damage::Hole& hole : damage.holes) move(hole.start), move(hole.end);
+    return damage;
+}
+
+}  // namespace
+
+void LeaveOutPauses(Movie& movie) {
+    const int64_t second = movie.GetTimeScale(), duration = movie.GetDuration();
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i)
+        if (movie.GetTrack(i).HasMedia()) CheckEdits(movie.GetTrack(i));
+    if (duration <= kMostPauses * second) return;
+    const std::vector<MovieTimeRange> pauses = FindPauses(movie);
+    int64_t all = 0, leftOut = 0;
+    for (const auto& [start, end] : pauses) {
+        all += end - start;
+        if (end < duration) leftOut += end - start;  // nobody misses what lies behind the last picture
+    }
+    if (all <= kMostPauses * second) return;
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        Track& track = movie.GetTrack(i);
+        track.DeleteSegments(pauses);
+        if (track.HasMedia()) CheckEdits(track);  // there are more of them now
+    }
+    Movie::Damage damage = MoveDamage(movie.GetDamage(), pauses, double(second));
+    damage.pauseSeconds = double(leftOut) / double(second);
+    movie.SetDamage(damage);
+}
