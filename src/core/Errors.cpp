@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <system_error>
 
 OSStatus StatusFromErrno(int error) {
     switch (error) {
@@ -39,6 +40,7 @@ OSStatus StatusFromErrno(int error) {
         case ENFILE:
             return kErrTooManyOpenFiles;
         case ENOMEM:
+        case EAGAIN:  // no thread can start
             return kErrNoMemory;
         case ENAMETOOLONG:
             return kErrBadName;
@@ -72,6 +74,9 @@ OSStatus CatchStatus(const char* where, const std::function<void()>& action, OSS
             status = exception.GetCode();
         } catch (const std::bad_alloc&) {
             status = kErrNoMemory;
+        } catch (const std::system_error& error) {
+            if (error.code() != std::errc::resource_unavailable_try_again) throw;
+            status = kErrNoMemory;  // no thread can start
         }
     });
     return status;

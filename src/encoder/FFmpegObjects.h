@@ -26,8 +26,9 @@ using CodecPtr = std::unique_ptr<AVCodecContext, FFmpegDeleter<avcodec_free_cont
 /// Throws for a negative answer.
 inline int CheckFFmpeg(int result) {
     if (result >= 0) return result;
-    // x264 has no other word for a lack of memory.
-    const bool lacksMemory = result == AVERROR(ENOMEM) || result == AVERROR_EXTERNAL;
+    // x264 has no other word for a lack of memory, and EAGAIN is one of threads.
+    const bool lacksMemory =
+        result == AVERROR(ENOMEM) || result == AVERROR(EAGAIN) || result == AVERROR_EXTERNAL;
     ThrowLException(lacksMemory ? kErrNoMemory : kErrBadParameter);
 }
 

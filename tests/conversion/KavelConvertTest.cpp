@@ -431,6 +431,20 @@ TEST(KavelConvert, WaitingFilesHoldNoDescriptors) {
     EXPECT_EQ(outcome.output, "123\n") << outcome.errors;
 }
 
+TEST(KavelConvert, EndsWhereThreadsOrMemoryAreMissing) {
+    const ScratchFolder folder;
+    // How much is enough depends on the number of processors.
+    const Outcome outcome = RunScript(folder, R"(
+        ff $V $A -t 1 a.avi; mkdir out
+        for ((megabytes = 600; megabytes < 3000; megabytes += megabytes / 8)); do
+            (ulimit -v ${megabytes}000; timeout -s KILL 60 kavel-convert --replace --to out a.avi)
+            echo $? $(ls -A out); rm -f out/*
+        done | sort -u | grep -v /)");
+    EXPECT_EQ(outcome.output, "0 a.mp4\n1\n");
+    EXPECT_THAT(outcome.errors, HasSubstr("There is too little free memory"));
+    EXPECT_THAT(outcome.errors, Not(HasSubstr("unexpected")));
+}
+
 TEST(KavelConvert, ABatchOutlivesWhatItPrintsTo) {
     for (const std::string sink : {"| true", ">/dev/full"}) {
         SCOPED_TRACE(sink);

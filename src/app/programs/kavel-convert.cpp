@@ -445,22 +445,20 @@ int Main(const Options& options) {
 int main(int count, char** arguments) {
     HandleSignals();
     LXThreadsInitialize();
-    COneShotMgr::CreateInstance();
-    int status;
-    try {
-        const Options options = ParseOptions(count, arguments);
-        status = Main(options);
-        if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
-            Print(stderr, GetText(texts::kCannotPrint));
-            status = kSomethingFailed;
+    int status = kSomethingFailed;
+    const OSStatus error = CatchStatus("kavel-convert", [&] {
+        COneShotMgr::CreateInstance();
+        try {
+            status = Main(ParseOptions(count, arguments));
+        } catch (const UsageError& usage) {
+            Print(stderr, usage.text);
+            status = kWrongUsage;
         }
-    } catch (const UsageError& error) {
-        Print(stderr, error.text);
-        status = kWrongUsage;
-    } catch (const LException& exception) {
-        Print(stderr, DescribeConversionError(exception.GetCode(), {}).explanation);
+        if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return;
+        Print(stderr, GetText(texts::kCannotPrint));
         status = kSomethingFailed;
-    }
+    });
+    if (error != noErr) Print(stderr, DescribeConversionError(error, {}).explanation);
     COneShotMgr::DestroyInstance();
     LXThread::WaitForAll();
     return status;

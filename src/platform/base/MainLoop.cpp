@@ -8,6 +8,7 @@
 #include <QEventLoop>
 #include <QGuiApplication>
 #include <QSocketNotifier>
+#include <QThreadPool>
 #include <QTimer>
 #include <algorithm>
 #include <atomic>
@@ -15,6 +16,7 @@
 #include <clocale>
 #include <deque>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 namespace platform {
@@ -79,6 +81,16 @@ void DropRuntimeFolderWarnings(QtMsgType type, const QMessageLogContext& context
     if (!message.startsWith("QStandardPaths:")) otherMessages(type, context, message);
 }
 
+/// Qt shares work on larger images among the threads of its pool, and waits for ever when none can start. So
+/// one starts while there is room, and stays; without windows that is enough.
+void StartImageThread() {
+    std::thread([] {}).join();  // throws when none can start
+    QThreadPool& pool = *QThreadPool::globalInstance();
+    pool.setMaxThreadCount(1);
+    pool.setExpiryTimeout(-1);
+    pool.start([] {});
+}
+
 void MakeApplication() {
     static char name[] = "kavel", option[] = "-platform", value[] = "offscreen";
     static char* arguments[] = {name, option, value, nullptr};
@@ -86,6 +98,7 @@ void MakeApplication() {
     const std::string numbers = std::setlocale(LC_NUMERIC, nullptr);
     otherMessages = qInstallMessageHandler(DropRuntimeFolderWarnings);
     new QGuiApplication(count, arguments);  // for the life of the process: anything may stand on it
+    StartImageThread();
     qInstallMessageHandler(otherMessages);
     std::setlocale(LC_NUMERIC, numbers.c_str());  // Qt sets the user's, and the program's texts need the dot
 }

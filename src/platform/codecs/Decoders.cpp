@@ -138,7 +138,7 @@ public:
         if (options.hardware && GetDecodingDevice())
             context_->hw_device_ctx = av_buffer_ref(GetDecodingDevice());
         if (const int error = avcodec_open2(context_, nullptr, nullptr); error < 0)
-            return error == AVERROR(ENOMEM) ? kStatusNoMemory : kStatusNoDecoder;
+            return error == AVERROR(ENOMEM) || error == AVERROR(EAGAIN) ? kStatusNoMemory : kStatusNoDecoder;
         SetPalette(parameters.palette);
         return kStatusOK;
     }

@@ -19,7 +19,7 @@ struct Filter {
 };
 
 void Check(int result) {
-    if (result == AVERROR(ENOMEM)) throw std::bad_alloc();
+    if (result == AVERROR(ENOMEM) || result == AVERROR(EAGAIN)) throw std::bad_alloc();
     if (result < 0) throw std::runtime_error("a video filter fails with " + std::to_string(result));
 }
 
