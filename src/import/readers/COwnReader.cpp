@@ -152,7 +152,8 @@ OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
         AddSubtitleFiles(*built, info);
         SelectTracks(*built, info);
         LeaveOutPauses(*built);
-        if (built->GetDamage().pauseSeconds > 0) shortened_ = built->GetSeconds();
+        constexpr double kOneHour = 3600;
+        if (info.duration > built->GetSeconds() + kOneHour) shortened_ = built->GetSeconds();
         movie = std::move(built);
         return noErr;
     });

@@ -74,5 +74,5 @@ private:
     void AddSubtitleFiles(Movie& movie, const ImporterMovieInfo& info) const;
 
     std::vector<SubtitleTrackSource> subtitleFiles_;  // beside the source
-    std::optional<double> shortened_;                 // the movie's length, when pauses were left out
+    std::optional<double> shortened_;                 // the movie's length, if the file states hours more
 };

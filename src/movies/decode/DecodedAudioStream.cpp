@@ -17,7 +17,8 @@ constexpr int64_t kTolerance = kReaderTimeScale / 30;
 /// With exact times a single lost frame shows.
 constexpr int64_t kExactTolerance = kReaderTimeScale / 60;
 
-constexpr int kMaxSampleRate = 768'000;
+/// At other rates a few bytes would last for hours, or a moment take gigabytes.
+constexpr int kMinSampleRate = 1000, kMaxSampleRate = 768'000;
 
 int64_t ToSamples(int64_t time, int rate) {
     return MultiplyDivide(time, rate, kReaderTimeScale);
@@ -133,7 +134,7 @@ void DecodedAudioStream::Reset() {
 /// Puts a decoded frame behind what is there, cut to what is shown.
 void DecodedAudioStream::Take(platform::AudioFrame frame) {
     const int rate = frame.sampleRate;
-    if (rate < 1 || rate > kMaxSampleRate || frame.samples < 1) return;
+    if (rate < kMinSampleRate || rate > kMaxSampleRate || frame.samples < 1) return;
     hasFrames_ = true;
     const bool follows = frame.pts == platform::kNoTime || (continues_ && hasSourceTime_);
     const int64_t time = follows ? nextSourceTime_ : frame.pts;
