@@ -568,6 +568,10 @@ const Case kCases[] = {
      "ff ${V/d=3/d=9} ${A/d=3/d=9} -g 25 -bf 2 all.ts; ff -ss 0.4 -to 3 -i all.ts -c copy a.ts; "
      "ff -ss 5.1 -i all.ts -c copy b.ts; cat a.ts b.ts >in.ts",
      0, ""},
+    {"MPEG2RecordingThatBeginsInsideAGroupInMatroska",
+     "ff $V $A -c:v mpeg2video -g 25 -bf 2 -c:a mp2 a.ts; tail -c +$((188 * 300 + 1)) a.ts >b.ts; "
+     "mkvmerge -q -o in.mkv b.ts || true",  // it warns
+     0, ""},
     {"TouchingStartCodes",
      "touch in.m2v; edit in.m2v \"d += bytes.fromhex('000001B303004013FFFFE018000001000001B3')\"", 1,
      "is not a film"},

@@ -73,6 +73,20 @@ std::optional<VC1StreamInfo> ParseVC1BitmapFormat(OSType codec, std::span<const 
     return info;
 }
 
+FrameType ClassifyMPEG2Frame(std::span<const uint8_t> bytes) {
+    if (BeginsWithStartCode(bytes, 0xB3)) return FrameType::kHeaders;
+    while (!bytes.empty() && !BeginsWithStartCode(bytes, 0)) bytes = bytes.subspan(1);
+    if (bytes.size() < 6) return FrameType::kUnknown;
+    switch (bytes[5] >> 3 & 7) {  // picture_coding_type
+        case 1:
+            return FrameType::kI;
+        case 3:
+            return FrameType::kB;
+        default:
+            return FrameType::kP;
+    }
+}
+
 FrameType ClassifyVC1Frame(std::span<const uint8_t> bytes, const VC1StreamInfo& info) {
     if (BeginsWithStartCode(bytes, 0x0F)) return FrameType::kHeaders;
     if (bytes.size() >= 3 && bytes[0] == 0 && bytes[1] == 0 && bytes[2] == 1) {

@@ -30,4 +30,5 @@ FrameType ClassifyAVCFrame(std::span<const uint8_t> bytes, int lengthSize, const
 /// first 40.
 std::optional<VC1StreamInfo> ParseVC1BitmapFormat(OSType codec, std::span<const uint8_t> format, int width,
                                                   int height);
+FrameType ClassifyMPEG2Frame(std::span<const uint8_t> bytes);  // MPEG-1, too
 FrameType ClassifyVC1Frame(std::span<const uint8_t> bytes, const VC1StreamInfo& info);

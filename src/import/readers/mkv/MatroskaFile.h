@@ -41,12 +41,16 @@ class MatroskaFrameProbe {
 public:
     static std::optional<MatroskaFrameProbe> ForStream(const MatroskaStream& video);
     bool IsVC1() const { return vc1_.has_value(); }
+    bool IsMPEG2() const { return isMPEG2_; }
     FrameType Classify(std::span<const uint8_t> frame) const {
-        return vc1_ ? ClassifyVC1Frame(frame, *vc1_) : ClassifyAVCFrame(frame, lengthSize_);
+        return vc1_       ? ClassifyVC1Frame(frame, *vc1_)
+               : isMPEG2_ ? ClassifyMPEG2Frame(frame)
+                          : ClassifyAVCFrame(frame, lengthSize_);
     }
 
 private:
     std::optional<VC1StreamInfo> vc1_;
+    bool isMPEG2_ = false;
     int lengthSize_ = 4;
 };
 

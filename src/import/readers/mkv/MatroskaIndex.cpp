@@ -39,6 +39,8 @@ std::optional<MatroskaFrameProbe> MatroskaFrameProbe::ForStream(const MatroskaSt
         probe.lengthSize_ = (data[4] & 3) + 1;
         return probe;
     }
+    probe.isMPEG2_ = video.codec == FourCC("mp1v") || video.codec == FourCC("mp2v");
+    if (probe.isMPEG2_) return probe;
     probe.vc1_ = ParseVC1BitmapFormat(video.codec, data, int(video.entry.Video.PixelWidth),
                                       int(video.entry.Video.PixelHeight));
     return probe.vc1_ ? std::optional(probe) : std::nullopt;
@@ -77,8 +79,8 @@ void MatroskaFile::BuildSampleIndex() {
     isIndexed_ = true;
     StartAtZero();
     if (!video_) return;
-    SetDecodingOrder();
     SetKeyFramesFromData();
+    SetDecodingOrder();
 }
 
 // Films that were cut without being coded anew may begin before 0.
@@ -115,13 +117,15 @@ void MatroskaFile::SetDecodingOrder() {
     for (MatroskaSample& sample : samples) sample.displayOffset -= least;
 }
 
-// Some writers mark all frames as key frames, or hardly any.
+// Some writers mark all frames as key frames, or hardly any. Of MPEG-2 recordings that begin in the middle of
+// a group some mark its rest, which nobody can decode.
 void MatroskaFile::SetKeyFramesFromData() {
     std::vector<MatroskaSample>& samples = video_->samples;
     const auto probe = MatroskaFrameProbe::ForStream(*video_);
     if (!probe) return;
     const auto keyFrames = size_t(std::ranges::count(samples, true, &MatroskaSample::isKeyFrame));
-    if (!probe->IsVC1() && keyFrames >= 2 && keyFrames < samples.size()) return;
+    const bool areMarked = !probe->IsVC1() && keyFrames >= 2 && keyFrames < samples.size();
+    if (areMarked && !probe->IsMPEG2()) return;
     const MatroskaCompression* compression = video_->entry.GetCompression();
     const bool needsAll = compression && compression->ContentCompAlgo == MatroskaCompression::kZlib;
     for (MatroskaSample& sample : samples) {
@@ -130,6 +134,7 @@ void MatroskaFile::SetKeyFramesFromData() {
         if (frame.empty() && sample.size > 0) break;
         const FrameType type = probe->Classify(frame);
         if (type != FrameType::kUnknown) sample.isKeyFrame = ::IsKeyFrame(type);
+        if (areMarked && sample.isKeyFrame) break;
     }
     const auto first = std::ranges::find(samples, true, &MatroskaSample::isKeyFrame);
     if (first != samples.end()) samples.erase(samples.begin(), first);
