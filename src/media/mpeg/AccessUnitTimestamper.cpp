@@ -7,9 +7,15 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <string_view>
 #include <utility>
 
 constexpr int64_t kNoTime = StreamTimeline::kNoTime;
+
+static size_t HashContents(const AccessUnit& unit) {
+    return std::hash<std::string_view>()(
+        {reinterpret_cast<const char*>(unit.bytes.data()), unit.bytes.size()});
+}
 
 constexpr int64_t kUsualDelay = 10 * kTicksPerSecond;  // from decoding to showing
 
@@ -28,6 +34,7 @@ void AccessUnitTimestamper::Restart() {
     latestTime_ = timeBeforeLatest_ = kNoTime;
     slides_ = {};
     held_.clear();
+    lastMoment_.clear();
     waiting_.clear();
     captions_.clear();
     referenceDuration_ = 0;
@@ -176,9 +183,11 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
         // A lone timestamp may be the time of showing. Key pictures, with which a clock begins anew, follow
         // all that is shown before them.
         const bool isReordered = unit.dts == 0 && unit.picture.frameType > 1;
-        timed.decodeTime = timeline_.Map(timestamp, unit.clock, expected, clockBreaks_ != unit.clock.breaks,
-                                         IsSlideShow(unit), isReordered ? GetReordering(expected) : 0);
+        timed.decodeTime =
+            timeline_.Map(timestamp, unit.clock, GetExpectedTime(unit), clockBreaks_ != unit.clock.breaks,
+                          IsSlideShow(unit), isReordered ? GetReordering(expected) : 0);
         clockBreaks_ = unit.clock.breaks;
+        Remember(unit, timed.decodeTime);
         const double lateness = double(timed.decodeTime) - nextTime_;
         if (unit.areTimestampsDoubtful && std::abs(lateness - unit.duration) < unit.duration * 0.75) {
             unit.pts = unit.dts = 0;
@@ -199,6 +208,24 @@ void AccessUnitTimestamper::SetDecodeTime(TimedUnit& timed) {
         if (before > 0) duration = before;
     }
     nextTime_ += duration;
+}
+
+/// Behind a jump of the clock new units follow all that came before. But a receiver that has connected once
+/// more may repeat the last moment.
+int64_t AccessUnitTimestamper::GetExpectedTime(const AccessUnit& unit) const {
+    const int64_t next = std::llround(nextTime_);
+    if (clockBreaks_ == unit.clock.breaks) return next;
+    const auto repeated = std::ranges::find_if(lastMoment_, [&](const StampedUnit& last) {
+        return last.timestamp == unit.GetTimestamp() && last.contents == HashContents(unit);
+    });
+    return repeated != lastMoment_.end() ? repeated->decodeTime : std::max(next, latestTime_);
+}
+
+void AccessUnitTimestamper::Remember(const AccessUnit& unit, int64_t decodeTime) {
+    constexpr size_t kMostUnits = 100;
+    lastMoment_.push_back({unit.GetTimestamp(), decodeTime, HashContents(unit)});
+    while (lastMoment_.size() > kMostUnits || lastMoment_.front().decodeTime < decodeTime - kTicksPerSecond)
+        lastMoment_.pop_front();
 }
 
 /// How far before its expected time a picture may be shown. The latest one so far may have been decoded

@@ -51,6 +51,8 @@ private:
     void FindStartDelay(const AccessUnit& stamped);
     void AddUnstamped(int64_t endTime);
     void SetDecodeTime(TimedUnit& timed);
+    int64_t GetExpectedTime(const AccessUnit& unit) const;
+    void Remember(const AccessUnit& unit, int64_t decodeTime);
     int64_t GetReordering(int64_t expected) const;
     void SetPresentationTime(TimedUnit& timed);
     void ReleaseH264(bool isEnd);
@@ -80,6 +82,12 @@ private:
     std::vector<AccessUnit> held_;  // until the next timestamp tells their times
     // The latest time so far, and what it was before that unit came.
     int64_t latestTime_ = StreamTimeline::kNoTime, timeBeforeLatest_ = StreamTimeline::kNoTime;
+
+    struct StampedUnit {
+        int64_t timestamp, decodeTime;
+        size_t contents;  // their hash
+    };
+    std::deque<StampedUnit> lastMoment_;
 
     // Pictures that others are predicted from are shown when the next such one is decoded.
     std::deque<TimedUnit> waiting_;  // the first one's time isn't known yet

@@ -59,26 +59,27 @@ int64_t StreamTimeline::FindNearest(int64_t timestamp, int64_t time) const {
 int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t expected,
                             bool clockHasJumped, bool isSlideShow, int64_t reordering) {
     const bool keepsStep = KeepsStep(timestamp, clock);
+    const bool isSteady = keepsStep && steady_ && steady_->clockBreaks == clock.breaks;
     int64_t time;
     bool goesOn = true;
     if (isAfterJump_) {
         // All that a timestamp can mean, from shortly before the start on.
         time = Unwrap(timestamp + offsets_.back(), kRange / 2 - kHour);
         isAfterJump_ = goesOn = false;
-    } else if (keepsStep && steady_ && steady_->clockBreaks == clock.breaks) {
+    } else if (isSteady && !clockHasJumped) {
         time = Unwrap(timestamp + steady_->offset, latest_);
     } else if (expected == kNoTime) {
         time = FindNearest(timestamp, latest_);
     } else {
-        time = FindNearest(timestamp, expected);
+        time = isSteady ? Unwrap(timestamp + steady_->offset, latest_) : FindNearest(timestamp, expected);
         const int64_t step = time - expected;
-        const int64_t mostBack = clockHasJumped ? kTicksPerSecond / 4 : kTicksPerSecond;
+        const int64_t mostBack = clockHasJumped ? kTicksPerSecond / 10 : kTicksPerSecond;
         const int64_t mostAhead = isSlideShow      ? 60 * kTicksPerSecond
                                   : clockHasJumped ? kTicksPerSecond / 4
                                                    : 10 * kTicksPerSecond;
         // Where other streams already are, or have passed, it is only this one that paused.
-        goesOn = (step >= -mostBack - reordering && step <= mostAhead + reordering) ||
-                 std::abs(time - latest_) <= kTicksPerSecond || (step > 0 && time < latest_);
+        const bool isPause = isSteady || time <= latest_ + kTicksPerSecond;
+        goesOn = step >= -mostBack - reordering && (step <= mostAhead + reordering || isPause);
         if (!goesOn) {
             if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
             offsets_.push_back(expected - timestamp);
@@ -87,7 +88,7 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
     }
     // A picture before a pause comes late: only the next one tells that it is whole.
     latest_ = goesOn ? std::max(latest_, time) : time;
-    if (keepsStep && (!steady_ || clock.breaks > steady_->clockBreaks))
+    if (keepsStep && (!goesOn || !steady_ || clock.breaks > steady_->clockBreaks))
         steady_ = {clock.breaks, time - timestamp};
     return time;
 }

@@ -108,7 +108,7 @@ private:
         return ticks == MPSAccessUnit::kNoTime ? platform::kNoTime : ticks * kReaderTimePerTick;
     }
 
-    /// Whether the clock leaps to this picture, as where an editor has left out others.
+    /// Whether the clock leaps to this picture, as where an editor has left out others, or goes back.
     bool FollowsJump(const MPSAccessUnit& unit) {
         constexpr int64_t kMoment = kTicksPerSecond / 2;
         if (unit.decodeTime == MPSAccessUnit::kNoTime) return false;
@@ -116,7 +116,7 @@ private:
             clockOffset_ = timestamp - unit.decodeTime;
         const int64_t clock = unit.decodeTime + clockOffset_,
                       step = GetTimestampStep(std::exchange(lastClock_, clock).value_or(clock), clock);
-        return double(std::abs(step)) > double(kMoment) + 4 * unit.duration;
+        return step < 0 || double(step) > double(kMoment) + 4 * unit.duration;
     }
 
     /// Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.

@@ -214,6 +214,41 @@ TEST(CMPSProvider, TimesGoOnWhereTimestampsWrapAndStartAgain) {
     EXPECT_NEAR(audioEnd, 6, 0.1);
 }
 
+/// A joined recording may begin with earlier timestamps than those before it. A receiver that connects once
+/// more repeats pictures with theirs.
+TEST(CMPSProvider, NewPicturesBehindEarlierTimestampsGoOnAndRepeatedOnesDoNot) {
+    const ScratchFolder folder;
+    constexpr const char* kCodings[][2] = {{"ts", "-c:v libx264 -g 10 -c:a aac "},
+                                           {"vob", "-c:v mpeg2video -g 10 -bf 2 -c:a ac3 "}};
+    for (const auto& [type, coding] : kCodings) {
+        SCOPED_TRACE(type);
+        const std::string first = folder / ("first." + std::string(type)), joined = folder / "joined";
+        const std::vector<uint8_t> film = ReadWholeFile(MakeClip(first, coding, 3));
+        const auto streams = AllStreams(AnalyzeMPEGStreams(TFSSpec(first)).info);
+        const auto readTimes = [&](const std::vector<uint8_t>& next) {
+            std::vector<uint8_t> bytes = film;
+            bytes.insert(bytes.end(), next.begin(), next.end());
+            WriteWholeFile(joined, bytes);
+            std::set<int64_t> times;
+            for (const Unit& unit : ReadUnits(joined, streams))
+                if (unit.properties.frameType != 0) times.insert(unit.properties.time);
+            return times;
+        };
+        for (const char* const offset : {"2.2", "2.7"}) {
+            const std::string other = std::string(coding) + "-vf negate -output_ts_offset " + offset;
+            const std::set<int64_t> times =
+                readTimes(ReadWholeFile(MakeClip(folder / ("second." + std::string(type)), other, 3)));
+            EXPECT_EQ(times.size(), 150u) << offset;
+            EXPECT_NEAR(Seconds(*times.rbegin()), 5.96, 0.1) << offset;
+        }
+        const size_t packet = std::string_view(type) == "ts" ? 188 : 2048;
+        const size_t lastMoment = film.size() / packet / 12 * packet;
+        const std::set<int64_t> times = readTimes({film.end() - ptrdiff_t(lastMoment), film.end()});
+        EXPECT_NEAR(double(times.size()), 75, 2);
+        EXPECT_NEAR(Seconds(*times.rbegin()), 2.96, 0.1);
+    }
+}
+
 TEST(CMPSProvider, PicturesWithoutTimestampsGetTimes) {
     const ScratchFolder folder;
     for (const char* coding :
