@@ -396,6 +396,10 @@ const Case kCases[] = {
     {"DVWithAPieceMissing",
      "ff $V $A -vf scale=720:576 -ac 2 in.dv; edit in.dv 'a = len(d) // 3; del d[a:2 * a + 1]'", 0,
      "A piece of “in.dv” is missing after 1.0 seconds"},
+    {"DVWithFramesMissingAgainAndAgain",
+     "ff $V $A -vf scale=720:576 -ac 2 in.dv; edit in.dv 'for i in (50, 30, 10): del d[i * 144000:(i + 12) * "
+     "144000]'",
+     0, "Only 1\\.6 of the 3\\.0 seconds of “"},
     {"HoleInMXFWithH264",
      "ff -f lavfi -i testsrc2=r=50:d=9:s=96x64 -f lavfi -i sine=r=48000:d=9 -c:v libx264 -g 25 in.mxf; "
      "edit in.mxf 'a = len(d) // 3; d[a:2 * a] = bytes(a)'",

@@ -45,6 +45,7 @@ DecodedVideoStream::DecodedVideoStream(const PacketSource::Stream& stream, const
 void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
     latestEarly_ = INT64_MIN;
     inDecoder_.reset();
+    dvTimeCodes_ = {};
     FrameStream::BeginSegment(segment);
 }
 
@@ -90,7 +91,11 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     constexpr size_t kLeastPicture = 100;
     const bool isUnwanted = IsUnwanted(sent.pts);
     if (sent.Size() >= kLeastPicture && !isUnwanted && time >= restart_) sent_.insert(time);
-    if (adapter_->GetParameters().codec == "dvvideo" && !IsDVFrame(sent.Data())) return;
+    if (adapter_->GetParameters().codec == "dvvideo") {
+        if (!IsDVFrame(sent.Data())) return;
+        const double missing = dvTimeCodes_.AddFrame(sent.Data(), double(time) / kReaderTimeScale);
+        lossMeter_.AddCrowded(std::llround(missing * kReaderTimeScale));
+    }
     if (sent.key) lastGroup_.clear(), keys_.insert(time);
     if (lastGroup_.size() <= kMaxGroup) lastGroup_.push_back(sent);
     decoder_->SetSkipsUnreferenced(isUnwanted);

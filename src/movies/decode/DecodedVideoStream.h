@@ -1,6 +1,7 @@
 // Packets of pictures become pictures with the time for which each is shown.
 #pragma once
 
+#include "media/bitstream/DVTimeCodes.h"
 #include "movies/decode/FrameStream.h"
 #include "movies/decode/PictureSpreader.h"
 
@@ -69,4 +70,5 @@ private:
     std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
     /// From the last frame that came out to the latest that went in.
     std::optional<ReaderTimeRange> inDecoder_;
+    DVTimeCodes dvTimeCodes_;
 };
