@@ -280,7 +280,10 @@ private:
         return true;
     }
 
+    /// What may not be there isn't offered. A conversion takes it when it comes.
     void AddAudio(const Track& track) {
+        const std::optional<DemuxedStream>& demuxed = track.GetMedia().GetDemuxedStream();
+        if (demuxed && demuxed->mayBeEmpty) return;
         if (info_.audioCount >= int32_t(info_.audio.size()) || heard_.contains(&track)) return;
         for (const Track* turn : FindTurns(movie_, track)) heard_.insert(turn);
         info_.audio[size_t(info_.audioCount)] = ReadAudioEntry(track);

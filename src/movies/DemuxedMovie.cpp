@@ -197,7 +197,8 @@ Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& 
     media.SetSamples(std::move(samples));
 
     // What lies before 0 only helps the decoders to begin.
-    DemuxedStream demuxed{.index = stream.index, .timeFactor = stream.timeBase.numerator};
+    DemuxedStream demuxed{
+        .index = stream.index, .timeFactor = stream.timeBase.numerator, .mayBeEmpty = stream.mayBeEmpty};
     const int64_t start = stream.start == platform::kNoTime
                               ? std::llround(fileStart * timeScale)
                               : MultiplyDivide(stream.start, demuxed.timeFactor, 1);

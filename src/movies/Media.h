@@ -13,6 +13,7 @@ struct DemuxedStream {
     int32_t timeFactor = 1;  // media units in one of the demuxer's
     int64_t sampleCount = 0;
     int64_t startTime = 0, duration = 0;  // in the media's time scale
+    bool mayBeEmpty = false;              // only reading all of it tells
 };
 
 struct TimeCode {

@@ -187,6 +187,14 @@ TEST(MovieInspection, TheMainAudioIsChosen) {
     EXPECT_EQ(Inspect(folder / "empty.mp4").selectedAudio, 1) << "the first has no samples";
 }
 
+TEST(MovieInspection, ALongTapeWithoutAudioOffersNone) {
+    const ScratchFolder folder;
+    const std::string tape = folder / "tape.dv";
+    RunFFmpeg("-f lavfi -i color=s=720x576:r=25:d=1 -pix_fmt yuv420p " + tape);
+    std::filesystem::resize_file(tape, 300 << 20);
+    EXPECT_EQ(Inspect(tape).audioCount, 0);
+}
+
 TEST(SourceOpening, PicturesThatNobodySwitchedOnAreShown) {
     const ScratchFolder folder;
     const std::string path = folder / "film.mp4";

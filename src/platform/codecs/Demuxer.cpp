@@ -129,6 +129,7 @@ struct Demuxer::Implementation {
     int32_t incompleteStatus = kStatusOK;  // what came behind them
     std::unique_ptr<PacketTimes> times;
     std::optional<DVFrames> dvFrames;     // of such files
+    bool pretendsAudio = false;           // so that none is lost
     std::optional<MXFPictures> pictures;  // of a file without an index; the library would only guess
 
     ~Implementation() {
@@ -264,6 +265,7 @@ struct Demuxer::Implementation {
         if (place >= 0) ReadPacketAt(place);
         if (format->nb_streams < 2) {
             // Only who reads the whole film knows, and without a stream what he finds would be lost.
+            pretendsAudio = true;
             const ByteSource file = source;
             SetSource(dvFrames->PretendAudio());
             ReadPacketAt(0);
@@ -434,6 +436,7 @@ struct Demuxer::Implementation {
     void DescribeNewStreams() {
         for (size_t i = streams.size(); i < format->nb_streams; i++) {
             streams.push_back(DescribeStream(format, *format->streams[i]));
+            streams.back().mayBeEmpty = pretendsAudio && streams.back().codec.kind == StreamKind::Audio;
         }
     }
 };

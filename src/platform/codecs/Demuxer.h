@@ -35,6 +35,7 @@ struct DemuxerStream {
     std::string language;    // as the container writes it
     std::string title;
     bool isDefault = false, isForced = false;
+    bool mayBeEmpty = false;         // nobody has seen a packet of it
     bool isAttachedPicture = false;  // cover art: `picture` holds it
     Packet picture;
     int rotation = 0;  // degrees clockwise by which a player turns the picture: 0, 90, 180, 270
