@@ -172,6 +172,8 @@ TEST(MovieInspection, TheMainAudioIsChosen) {
               "frag_keyframe+empty_moov " +
               folder / "second.mp4");
     EXPECT_EQ(Inspect(folder / "second.mp4").selectedAudio, 1);
+    RunFFmpeg("-i " + folder / "second.mp4" + " -map 0 -c copy " + folder / "second.mkv");
+    EXPECT_EQ(Inspect(folder / "second.mkv").selectedAudio, 1);
     RunFFmpeg(inputs + "-c:v mpeg4 -c:a aac -disposition:a default " + folder / "all.mp4");
     EXPECT_EQ(Inspect(folder / "all.mp4").selectedAudio, 0) << "all are switched on";
     RunFFmpeg("-i " + folder / "all.mp4" + " -itsoffset 1 -i " + folder / "all.mp4" +

@@ -9,17 +9,18 @@
 #include <algorithm>
 #include <chrono>
 #include <new>
+#include <tuple>
 
 namespace {
 
-// Of the streams that can be read the first in that language, else the first of all.
+// Of the streams that can be read: one in that language, of several the file's own choice, else the first.
 template <class Stream>
-size_t FindPreferredLanguage(const std::vector<Stream>& streams) {
+size_t FindPreferred(const std::vector<Stream>& streams) {
     constexpr uint32_t kEnglish = 'e' << 16 | 'n' << 8 | 'g';
-    auto found = std::ranges::find_if(
-        streams, [](const Stream& stream) { return stream.codec != 0 && stream.language == kEnglish; });
-    if (found == streams.end()) found = std::ranges::find_if(streams, &Stream::codec);
-    return found == streams.end() ? 0 : size_t(found - streams.begin());
+    const auto found = std::ranges::max_element(streams, {}, [](const Stream& stream) {
+        return std::tuple(stream.codec != 0, stream.language == kEnglish, stream.isDefault);
+    });
+    return size_t(found - streams.begin());
 }
 
 // A piece of a longer recording counts from that one's start. The movie begins with its first picture or
@@ -106,8 +107,8 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
     return WithOpenFile([&]() -> OSStatus {
         info = DescribeStreams();
         info.duration = shortened_.value_or(info.duration);
-        info.selectedAudio = FindPreferredLanguage(info.audio);
-        info.selectedSubtitle = FindPreferredLanguage(info.subtitles);
+        info.selectedAudio = FindPreferred(info.audio);
+        info.selectedSubtitle = FindPreferred(info.subtitles);
         if (info.subtitles.size() + subtitleFiles_.size() > ImporterMovieInfo::kMaxSubtitles) {
             subtitleFiles_.resize(ImporterMovieInfo::kMaxSubtitles - info.subtitles.size());
         }

@@ -25,6 +25,7 @@ struct ImporterAudioInfo {
     int32_t formatFlags = 0;  // of linear PCM
     int32_t samplesPerPacket = 0, bytesPerPacket = 0;
     uint32_t language = 0;  // three letters of ISO 639 in the low 24 bits; 0 unknown
+    bool isDefault = false;
 };
 
 struct ImporterSubtitleInfo {
@@ -32,6 +33,7 @@ struct ImporterSubtitleInfo {
     int32_t width = 0, height = 0;  // of pictures; 0 when not known
     uint32_t language = 0;
     TCFString damagedFile = {};  // as BasicSubtitleInfo has it
+    bool isDefault = false;
 };
 
 struct ImporterMovieInfo {

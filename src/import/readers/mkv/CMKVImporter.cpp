@@ -160,6 +160,7 @@ ImporterAudioInfo CMKVImporter::GetAudioInfo(const MatroskaStream& stream) {
     info.codec = stream.codec;
     info.bytesPerPacket = 1;
     info.language = MatroskaLanguageCode(stream.entry.Language);
+    info.isDefault = stream.entry.FlagDefault;
     return info;
 }
 
@@ -167,6 +168,7 @@ ImporterSubtitleInfo CMKVImporter::GetSubtitleInfo(const MatroskaStream& stream)
     ImporterSubtitleInfo info;
     info.codec = stream.codec;
     info.language = MatroskaLanguageCode(stream.entry.Language);
+    info.isDefault = stream.entry.FlagDefault;
     if (stream.entry.CodecID.starts_with("S_VOBSUB")) ReadVobSubSize(stream.entry.CodecPrivate, info);
     const MatroskaStream* video = matroska_->GetVideo();
     if (info.width == 0 && !IsTextSubtitle(stream.codec) && video) {
