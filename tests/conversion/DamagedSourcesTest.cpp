@@ -713,6 +713,7 @@ TEST(SecondCamera, IsToldAsLeftOut) {
         ff -i b.mkv -map 0:1 -map 0:2 -c copy g.mkv
         ff -i g.mkv $V -map 0 -map 1 -frames:v:1 1 -c copy -c:v:1 mjpeg h.mkv
         ff -i g.mkv $V -map 0 -map 1 -frames:v:1 1 -c copy -c:v:1 mpeg4 i.mp4
+        for film in j.mkv k.avi; do ff -i g.mkv ${V/d=3/d=1} -map 0 -map 1 -c copy -c:v:1 mpeg4 $film; done
         kavel-convert --encoder QT *.* 2>&1 >/dev/null | grep -o '“.*several films')sh");
     EXPECT_EQ(outcome.output,
               "“a.mp4” holds several films\n“b.mkv” holds several films\n"

@@ -154,6 +154,7 @@ OSStatus AVIFile::ParseStreamList(const Chunk& list) {
             stream.scale = GetLE32(&data[20]);
             stream.rate = GetLE32(&data[24]);
             stream.start = GetLE32(&data[28]);
+            stream.length = GetLE32(&data[32]);
             stream.sampleSize = GetLE32(&data[44]);
         } else if (chunk->id == FourCC("strf")) {
             stream.format.assign(data.begin(), data.end());
@@ -197,7 +198,8 @@ void AVIFile::AddStream(AVIStream stream) {
             if (!video_)
                 video_ = std::move(stream);
             else
-                hasOtherVideo_ |= stream.codec == video_->codec;
+                hasOtherVideo_ |= stream.codec == video_->codec &&
+                                  stream.GetStatedSeconds() >= video_->GetStatedSeconds() / 2;
         } else if (subtitles_.size() < ImporterMovieInfo::kMaxSubtitles) {
             subtitles_.push_back(std::move(stream));
         }

@@ -24,6 +24,7 @@ struct AVIStream {
     uint16_t language = 0;
     uint32_t scale = 0, rate = 0;  // rate / scale units a second
     uint32_t start = 0;            // in units
+    uint32_t length = 0;           // in units, by the header's word
     uint32_t sampleSize = 0;       // 0: each chunk is a unit
 
     std::vector<uint8_t> format;  // 'strf'
@@ -35,6 +36,7 @@ struct AVIStream {
 
     double GetRate() const { return scale > 0 ? double(rate) / scale : 0; }
     double GetStartSeconds() const;
+    double GetStatedSeconds() const { return GetRate() > 0 ? length / GetRate() : 0; }
     /// Each chunk lasts as long as the others, whatever its size.
     bool IsTimedByChunk() const { return sampleSize == 0 && scale > 0 && rate > 0; }
     /// Of audio whose time follows from its bytes: by the stream's header, which players go by, else by the

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 namespace {
@@ -242,8 +243,8 @@ void MatroskaFile::AddTracks(MatroskaTracks tracks) {
             case MatroskaTrackEntry::kVideo:
                 if (!video_)
                     video_ = {std::move(entry), codec};
-                else
-                    hasOtherVideo_ |= codec == video_->codec;
+                else if (codec == video_->codec)
+                    otherVideos_.push_back(entry.TrackNumber);
                 break;
             case MatroskaTrackEntry::kAudio:
                 if (audio_.size() < ImporterMovieInfo::kMaxAudio) audio_.push_back({std::move(entry), codec});
@@ -294,6 +295,26 @@ bool MatroskaFile::IsWholeWithoutAudio(const MatroskaCluster& cluster) {
         });
     };
     return ReadBlocks(content) && !content.blocks.empty() && std::ranges::none_of(content.blocks, isAudio);
+}
+
+// A trailer or a clip for the menu has ended by the middle of the film.
+bool MatroskaFile::HasOtherVideo() {
+    constexpr size_t kEnoughClusters = 3;
+    if (otherVideos_.empty() || clusters_.empty()) return false;
+    const double middle = std::max(info_.Duration, double(clusters_.back().GetTime())) / 2;
+    const auto later = std::ranges::find_if(
+        clusters_, [&](const MatroskaCluster& cluster) { return double(cluster.GetTime()) > middle; });
+    const size_t first = size_t(std::max<ptrdiff_t>(later - clusters_.begin() - 1, 0));
+    const auto isOther = [&](const MatroskaCluster& cluster) {
+        MatroskaCluster content{.position = cluster.position, .size = cluster.size};
+        ReadBlocks(content);
+        return std::ranges::any_of(content.blocks, [&](const MatroskaBlock& block) {
+            return double(cluster.GetTime(block)) >= middle &&
+                   std::ranges::count(otherVideos_, block.trackNumber) > 0;
+        });
+    };
+    return std::ranges::any_of(clusters_ | std::views::drop(first) | std::views::take(kEnoughClusters),
+                               isOther);
 }
 
 // Of a damaged cluster: blocks lie before the next one's time, but for some that come early.

@@ -72,7 +72,7 @@ public:
     bool IsIndexed() const { return isIndexed_; }
 
     const MatroskaStream* GetVideo() const { return video_ ? &*video_ : nullptr; }
-    bool HasOtherVideo() const { return hasOtherVideo_; }  // as BasicMovieInfo has it
+    bool HasOtherVideo();  // as BasicMovieInfo has it
     const std::vector<MatroskaStream>& GetAudio() const { return audio_; }
     const std::vector<MatroskaStream>& GetSubtitles() const { return subtitles_; }
     const MatroskaClock& GetClock() const { return clock_; }
@@ -125,7 +125,7 @@ private:
     std::vector<std::pair<int64_t, int64_t>> holes_;  // the time codes around damaged bytes
     bool usesReferences_ = false;                     // blocks of the video name others that they need
     std::optional<MatroskaStream> video_;
-    bool hasOtherVideo_ = false;
+    std::vector<uint64_t> otherVideos_;  // the numbers of tracks of the same coding
     std::vector<MatroskaStream> audio_, subtitles_;
     int64_t videoStart_ = 0, displayShift_ = 0;
 };
