@@ -260,6 +260,10 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         ref.StartsUnit() && payload.size() >= 4 && GetBE24(payload.data()) == 1 && HasPESHeader(payload[3]);
     if (startsPES || (state.selected && ref.IsScrambled())) contentEnd_ = windowPosition_;
     if (startsPES) WatchSound(payload[3]);
+    if (follower_.IsOtherAudio(pid))
+        PassAudio(payload.size());
+    else if (startsPES && state.selected && payload[3] >> 4 != 0xE)
+        passedAudio_ = 0;
     if (!state.selected || ref.HasTransportError()) return false;
     bool isDiscontinuity = false;
     if (const int64_t clock = av::TSPacketGetPCR(ref, &isDiscontinuity); clock >= 0)
@@ -424,12 +428,21 @@ void CMPSDemuxer::WatchAudio(int32_t streamID, size_t length) {
         if (audioSinceChosen_ < kLong) accompanying_.merge(otherAudio_);
         otherAudio_.clear();
         audioSinceChosen_ = 0;
+        passedAudio_ = 0;
         hasChosenAudio_ = true;
-    } else if (hasChosenAudio_ && !accompanying_.contains(streamID)) {
+        return;
+    }
+    PassAudio(length);
+    if (hasChosenAudio_ && !accompanying_.contains(streamID)) {
         otherAudio_.insert(streamID);
         audioSinceChosen_ += length;
         if (audioSinceChosen_ >= kLong) otherAudioBytes_ += int64_t(length);
     }
+}
+
+void CMPSDemuxer::PassAudio(size_t length) {
+    passedAudio_ += int64_t(length);
+    mostPassedAudio_ = std::max(mostPassedAudio_, passedAudio_);
 }
 
 /// The sub-stream id comes first, then for audio the number of frames that begin in the packet and the place

@@ -92,6 +92,8 @@ public:
     /// In program streams, which have no tables to follow: how much audio, of streams that didn't accompany
     /// the chosen one, came where long stretches had none of it.
     int64_t GetOtherAudioBytes() const { return otherAudioBytes_; }
+    /// How many bytes of the program's other audio came at most between two packets of the chosen one.
+    int64_t GetMostPassedAudio() const { return mostPassedAudio_; }
     /// Where the last packet ended, read so far, that is neither padding nor a table.
     int64_t GetContentEnd() const { return contentEnd_; }
     /// The file has ended in the middle of a packet, or holds only zeros from there on.
@@ -125,6 +127,7 @@ private:
     void WatchRanges();
     void ReadPackHeader(std::span<const uint8_t> bytes);
     void WatchAudio(int32_t streamID, size_t length);
+    void PassAudio(size_t length);
     bool TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet);
     bool TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet);
     bool ReadElementaryPacket(MPSPacket& packet);
@@ -156,8 +159,9 @@ private:
     bool isHighRate_ = false;
     int64_t scrambledPackets_ = 0;
     int64_t unreadableBytes_ = 0, unreadableEnd_ = 0, otherAudioBytes_ = 0, contentEnd_ = 0;
-    std::set<int32_t> accompanying_, otherAudio_;  // beside the chosen audio, and since its last packet
-    size_t audioSinceChosen_ = 0;
+    std::set<int32_t> accompanying_, otherAudio_;    // beside the chosen audio, and since its last packet
+    size_t audioSinceChosen_ = 0;                    // of those that don't accompany it
+    int64_t passedAudio_ = 0, mostPassedAudio_ = 0;  // since the chosen audio's last packet, of all others
     bool hasChosenAudio_ = false;
     bool isLastPacketCut_ = false;
     size_t mlpHeaderLength_;

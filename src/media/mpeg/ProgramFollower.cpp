@@ -130,5 +130,8 @@ bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstProgr
         else if (const auto* same = Find(map, before[i].pid); !same || same->key == av::kStreamUnspecified)
             stream.pid = before[i].pid;  // may go on unnamed
     }
+    isOtherAudio_.reset();
+    for (const av::AVStreamPIDEntry& entry : free)
+        if (av::IsAudioStreamKey(entry.key)) isOtherAudio_.set(size_t(entry.pid & 0x1FFF));
     return streams_ != before;
 }

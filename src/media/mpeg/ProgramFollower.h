@@ -27,6 +27,8 @@ public:
     bool GoHome();
 
     bool IsTable(int pid) const { return isTable_[size_t(pid)]; }
+    /// Of the same program, and not chosen.
+    bool IsOtherAudio(int pid) const { return isOtherAudio_[size_t(pid)]; }
     /// The programs at the start of the file.
     using FirstPrograms = std::function<std::vector<TransportTables::Program>()>;
     /// Takes a packet of a table. True when a stream has another PID from now on, or is of another kind.
@@ -41,7 +43,8 @@ private:
     std::vector<Stream> streams_;
     std::map<int, av::SectionCollector> collectors_;
     std::bitset<8192> isTable_ = 1;  // those with a collector
-    size_t programCount_ = 0;        // of the latest association table
+    std::bitset<8192> isOtherAudio_;
+    size_t programCount_ = 0;  // of the latest association table
     std::vector<uint8_t> lastMap_;
     std::optional<std::vector<TransportTables::Program>> firstPrograms_;
     const TransportTables::Program* home_ = nullptr;  // not looked for yet

@@ -101,7 +101,8 @@ private:
         constexpr int64_t kBrief = kReaderTimeScale / 2, kMany = kReaderTimeScale;
         std::vector<ReaderTimeRange> places = FindHoles(stream.GetKind()), briefPlaces, edits;
         for (const SourceDamage::Gap& gap : damage_.gaps) {
-            if (gap.kind != stream.GetKind()) continue;
+            const bool isCutAway = gap.range.start > read_.end - SourceDamage::kShortHole;
+            if (gap.kind != stream.GetKind() || isCutAway) continue;
             const bool isBrief = gap.range.end - gap.range.start <= kBrief;
             (!IsLoss(gap) ? edits : isBrief ? briefPlaces : places).push_back(gap.range);
         }

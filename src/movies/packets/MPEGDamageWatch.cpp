@@ -196,12 +196,16 @@ int64_t MPEGDamageWatch::GetLastTime() const {
 /// has changed to what isn't read.
 void MPEGDamageWatch::Finish() {
     constexpr int64_t kSmall = 16 << 10, kLongEnd = 2 * kReaderTimeScale;
+    constexpr int64_t kSilentCredits = 10 * kReaderTimeScale, kSomeSeconds = 128 << 10;
     damage_.lacksLengths = true;
     const int64_t end = GetLastTime();
     for (size_t i = 0; i < streams_.size(); ++i) {
         // Recordings end anywhere, but in all streams at once.
         const bool isTorn = end - places_[i].time > kLongEnd && provider_.EndsTorn(streams_[i].info.id);
-        if (isTorn || CountPassedBytes(i) > places_[i].passedBytes)
+        const bool doesOtherAudioGoOn = streams_[i].kind == StreamKind::Audio &&
+                                        end - places_[i].time > kSilentCredits &&
+                                        provider_.GetMostPassedAudio() > kSomeSeconds;
+        if (isTorn || doesOtherAudioGoOn || CountPassedBytes(i) > places_[i].passedBytes)
             damage_.gaps.push_back({streams_[i].kind, {places_[i].time, end}, true});
     }
     if (!last_) return;

@@ -209,6 +209,24 @@ const Track* ChooseTrack(const Movie& movie, StreamKind kind, int32_t id) {
     return first;
 }
 
+/// The chosen audio ends long before the pictures, and other audio goes on.
+void NoteEarlyEnd(const Movie& movie, const ChosenTrack& audio, std::vector<SourceDamage::Gap>& lost) {
+    constexpr int64_t kSilentCredits = 10 * kReaderTimeScale;
+    const auto getEnd = [&](const Track* track) {
+        return ConvertTime(track->GetDuration(), movie.GetTimeScale(), kReaderTimeScale);
+    };
+    int64_t end = getEnd(audio.track), otherEnd = 0, videoEnd = 0;
+    for (const Track* turn : audio.others) end = std::max(end, getEnd(turn));
+    for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
+        const Track& track = movie.GetTrack(i);
+        const OSType type = track.HasMedia() ? track.GetMedia().GetType() : 0;
+        if (type == FourCC("soun")) otherEnd = std::max(otherEnd, getEnd(&track));
+        if (type == FourCC("vide")) videoEnd = std::max(videoEnd, getEnd(&track));
+    }
+    otherEnd = std::min(otherEnd, videoEnd);
+    if (otherEnd - end > kSilentCredits) lost.push_back({StreamKind::Audio, {end, otherEnd}, true});
+}
+
 }  // namespace
 
 std::unique_ptr<PacketSource> MakeMovieSource(const Movie& original, const ReaderOptions& options) {
@@ -223,8 +241,10 @@ std::unique_ptr<PacketSource> MakeMovieSource(const Movie& original, const Reade
         const Track* track = ChooseTrack(*movie, kind, id);
         if (!track) continue;
         const Media& media = track->GetMedia();
+        const ChosenTrack chosen = DescribeTurns(*movie, *track, kind, lost);
+        if (kind == StreamKind::Audio) NoteEarlyEnd(*movie, chosen, lost);
         (media.GetDemuxedStream() ? inFiles[media.GetDataReference().GetFile().GetPOSIXPath()] : inTables)
-            .push_back(DescribeTurns(*movie, *track, kind, lost));
+            .push_back(chosen);
     }
     std::vector<std::unique_ptr<PacketSource>> sources;
     if (!inTables.empty()) sources.push_back(std::make_unique<TableSource>(inTables));
