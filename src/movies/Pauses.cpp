@@ -91,7 +91,6 @@ Movie::Damage MoveDamage(Movie::Damage damage, const std::vector<MovieTimeRange>
             removed += std::clamp(seconds * second - double(start), 0.0, double(end - start));
         seconds -= removed / second;
     };
-    move(damage.statedSeconds);
     for (Movie::Damage::Hole& hole : damage.holes) move(hole.start), move(hole.end);
     return damage;
 }

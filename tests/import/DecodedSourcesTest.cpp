@@ -169,25 +169,28 @@ TEST(DecodedSources, AudioThatWasNeverWrittenIsALossAndNoUnknownFormat) {
 TEST(DecodedSources, PicturesSoundAndSubtitlesStayInStepBehindAPauseOfWeeks) {
     constexpr int64_t kPause = 1'000'000;
     ScratchFolder scratch;
-    const std::string late = "'ts=TS+gte(PTS\\,1000)*" + std::to_string(kPause * 1000) + "'";
-    const std::string path =
-        MakeClip(scratch / "film.mkv",
-                 "-c:v libx264 -bf 0 -c:a pcm_s16le -bsf:v setts=" + late + " -bsf:a setts=" + late);
+    const std::string late = "setpts='PTS+gte(T\\,1)*" + std::to_string(kPause) + "/TB'\"";
     const std::string_view titles = "1\n277:46:41,400 --> 277:46:41,800\nLater\n";
     WriteWholeFile(scratch / "film.srt", {titles.begin(), titles.end()});
-    std::unique_ptr<Movie> movie;
-    ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
-    const auto reader = FrameReader::Open(*movie, {.subtitle = 3});
-    const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
-    double pictures = 0, audio = 0, title = 0;
-    while (const std::optional<ReaderItem> item = reader->Read()) {
-        if (item->kind == ReaderItem::Kind::kSubtitle && item->subtitle) title = seconds(item->time);
-        double& end = item->kind == ReaderItem::Kind::kPicture ? pictures : audio;
-        if (item->kind != ReaderItem::Kind::kSubtitle) end = seconds(item->time + item->duration);
+    for (const std::string name : {"film.mkv", "other.nut", "other.asf"}) {
+        SCOPED_TRACE(name);
+        const bool hasTitles = name == "film.mkv";
+        MakeClip(scratch / name,
+                 "-vf \"" + late + " -af \"a" + late + " -fps_mode passthrough -c:v libx264 -c:a mp2", 4);
+        std::unique_ptr<Movie> movie;
+        ASSERT_EQ(OpenMovieFromSource(TFSSpec(scratch / name), movie), noErr);
+        const auto reader = FrameReader::Open(*movie, {.subtitle = hasTitles ? 3 : -1});
+        const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
+        double pictures = 0, audio = 0, title = 0;
+        while (const std::optional<ReaderItem> item = reader->Read()) {
+            if (item->kind == ReaderItem::Kind::kPicture) pictures = seconds(item->time + item->duration);
+            if (item->kind == ReaderItem::Kind::kAudio) audio = seconds(item->time + item->duration);
+            if (item->subtitle) title = seconds(item->time);
+        }
+        EXPECT_LT(pictures, 10);
+        EXPECT_NEAR(audio, pictures, 0.05);
+        EXPECT_NEAR(title, hasTitles ? pictures - 2.6 : 0, 0.05);
+        EXPECT_NEAR(seconds(reader->GetLoss().pauseTime), kPause, 5);
+        EXPECT_EQ(reader->GetLoss().video.lostTime, 0);
     }
-    EXPECT_LT(pictures, 10);
-    EXPECT_NEAR(audio, pictures, 0.05);
-    EXPECT_NEAR(title, pictures - 0.6, 0.05);
-    EXPECT_NEAR(seconds(reader->GetLoss().pauseTime), kPause, 5);
-    EXPECT_EQ(reader->GetLoss().video.lostTime, 0);
 }

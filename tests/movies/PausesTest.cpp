@@ -31,13 +31,12 @@ TEST(Pauses, AreLeftOutWhenTheyAddUpToMoreThanADay) {
     titles.NewMedia(FourCC("sbtl"), kScale, DataReference::ForMemory({}));
     titles.InsertMedia(26 * kHour + 2500, 0, kScale);  // half a second into the third part
     Movie busy(movie);
-    movie.SetDamage({.statedSeconds = 26 * 3600 + 3, .holes = {{13 * 3600 + 1.5, 13 * 3600 + 1.7}}});
+    movie.SetDamage({.holes = {{13 * 3600 + 1.5, 13 * 3600 + 1.7}}});
     LeaveOutPauses(movie);
     EXPECT_NEAR(double(movie.GetDuration()), 3 * kPart, 5);
     EXPECT_NEAR(double(titles.GetEdits().back().start), 2 * kPart + 500, 5);
     EXPECT_NEAR(double(video.TrackTimeToMediaTime(2 * kPart + 500)), 26 * kHour + 2500, 5);
     EXPECT_NEAR(movie.GetDamage().pauseSeconds, 26 * 3600, 5);
-    EXPECT_NEAR(movie.GetDamage().statedSeconds, 6.8, 0.01);
     EXPECT_NEAR(movie.GetDamage().holes[0].start, 3.4, 0.01);
 
     // Whoever listens to music for days sees one picture.

@@ -62,7 +62,7 @@ private:
     int64_t FindStatedEnd(DecodedStream& stream) const {
         // One stream may end long before the other.
         const int64_t end = breaksOff_ ? GetEnd(stream) : end_;
-        const int64_t statedEnd = std::min(damage_.statedEnd, read_.end);
+        const int64_t statedEnd = std::min(damage_.statedEnd - damage_.pauseTime, read_.end);
         if (readsEnd_ && statedEnd - end > GetTolerance(statedEnd)) return statedEnd;
         return IsCutShort(stream) ? end_ : 0;
     }

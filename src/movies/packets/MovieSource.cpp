@@ -101,7 +101,7 @@ public:
             damage.holes.push_back({ToReaderTime(start), ToReaderTime(end)});
         damage.statedEnd = std::max(damage.statedEnd, ToReaderTime(known.statedSeconds));
         damage.breaksOff |= known.breaksOff;
-        damage.pauseTime = ToReaderTime(known.pauseSeconds);
+        damage.pauseTime += ToReaderTime(known.pauseSeconds);
         damage.gaps.insert(damage.gaps.end(), lost_.begin(), lost_.end());
         if (known.lacksAudio) damage.gaps.push_back({StreamKind::Audio, {0, GetDuration()}, true});
         return damage;

@@ -13,6 +13,8 @@ constexpr int64_t kReordering = kReaderTimeScale / 2;
 /// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
 constexpr int64_t kMaxStep = 3600 * kReaderTimeScale;
 constexpr size_t kMaxStrays = 50;
+/// Longer pauses are left out, and so are all when they add up to more.
+constexpr int64_t kOneDay = 24 * 3600 * kReaderTimeScale;
 /// How much earlier to look when a jump went behind the wanted picture; the last one means the start.
 constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, INT64_MAX};
 
@@ -36,7 +38,7 @@ size_t OnePassSource::GetLeadingStream() const {
 void OnePassSource::Start(const ReaderTimeRange& range) {
     range_ = range;
     lastTime_ = range.start;
-    clockJump_ = 0;
+    clockJump_ = pauseTime_ = 0;
     strays_.clear();
     isOver_ = false;
     firstBehindEnd_.reset();
@@ -120,17 +122,19 @@ bool OnePassSource::FollowClock(SourcePacket& packet) {
     for (int64_t* time : {&packet.packet.pts, &packet.packet.dts})
         if (*time != platform::kNoTime) *time -= clockJump_;
     const int64_t latest = GetLatestTime(packet);
-    const int64_t step = latest > GetDuration() ? kMaxStepBehindEnd : kMaxStep;
+    const int64_t step = latest > GetDuration() || pauseTime_ > kOneDay ? kMaxStepBehindEnd : kMaxStep;
     if (latest > lastTime_ + step) {
         strays_.push_back(asFetched);
         if (strays_.size() < kMaxStrays) return false;
         const SourcePacket& first = *std::ranges::min_element(strays_, {}, GetLatestTime);
         clockJump_ = GetLatestTime(first) - lastTime_ - std::min(first.packet.duration, kReaderTimeScale);
+        if (clockJump_ > kOneDay) damage_.pauseTime = std::max(damage_.pauseTime, clockJump_);
         fetched_.insert(fetched_.begin(), strays_.begin(), strays_.end());
         strays_.clear();
         return false;
     }
     strays_.clear();
+    if (latest > lastTime_ + kMaxStepBehindEnd) pauseTime_ += latest - lastTime_;
     lastTime_ = std::max(lastTime_, latest);
     return true;
 }
