@@ -568,6 +568,11 @@ const Case kCases[] = {
      "for p in range(0, len(d), 188) if d[p + 1:p + 3] == b'A\\0' and d[p + 3] & 32 and d[p + 5] & 64]\n"
      "del d[k[2]:k[4]]\"",
      0, ""},
+    {"PiecesWithOpenGroupsJoinedWithoutCodingThemAnew",
+     "ff $V -c:v libx264 -x264opts open-gop=1:keyint=10:min-keyint=10 a.mkv; for t in 0.5 1.2 2.1 0.8; do "
+     "ff -ss $t -t 0.5 -i a.mkv -c copy $t.mkv; echo file $t.mkv; done >list; ff -f concat -i list -c copy "
+     "in.mp4",
+     0, ""},
     {"RecordingsWhoseSoundBeginsBeforeTheirPictures",
      "ff ${V/d=3/d=9} ${A/d=3/d=9} -g 25 -bf 2 all.ts; ff -ss 0.4 -to 3 -i all.ts -c copy a.ts; "
      "ff -ss 5.1 -i all.ts -c copy b.ts; cat a.ts b.ts >in.ts",

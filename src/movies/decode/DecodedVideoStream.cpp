@@ -47,6 +47,9 @@ void DecodedVideoStream::BeginSegment(const SourceSegment& segment) {
     inDecoder_.reset();
     dvTimeCodes_ = {};
     FrameStream::BeginSegment(segment);
+    const platform::CodecParameters& codec = adapter_->GetParameters();
+    h264Numbers_.reset();
+    if (codec.codec == "h264") h264Numbers_.emplace(codec.extradata);
 }
 
 /// Such a frame is decoded only when others refer to it.
@@ -64,7 +67,12 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
 /// Behind a gap a decoder may take the new pictures for older ones and never deliver them. One that begins
 /// with the key picture gives all but those that lean on what is missing.
 void DecodedVideoStream::Send(const platform::Packet& packet) {
-    if (packet.key && packet.followsGap) {
+    using Place = H264Numbers::Place;
+    const Place place = h264Numbers_                      ? h264Numbers_->Add(packet)
+                        : packet.key && packet.followsGap ? Place::kBeginsPiece
+                                                          : Place::kGoesOn;
+    if (place == Place::kLeansOnOtherPiece) return;
+    if (place == Place::kBeginsPiece) {
         Drain();
         restart_ = packet.pts;
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "media/bitstream/DVTimeCodes.h"
+#include "media/bitstream/H264Numbers.h"
 #include "movies/decode/FrameStream.h"
 #include "movies/decode/PictureSpreader.h"
 
@@ -66,6 +67,7 @@ private:
     int64_t usualStep_;  // from frame to frame; at first what the film states, which may be that of fields
     bool knowsStep_ = false;
     PictureSpreader spreader_;
+    std::optional<H264Numbers> h264Numbers_;
     int64_t restart_ = INT64_MIN;  // the time of the key picture with which the decoder began anew
     std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
     /// From the last frame that came out to the latest that went in.

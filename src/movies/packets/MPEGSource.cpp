@@ -1,7 +1,6 @@
 // Packets of MPEG program, transport and elementary streams, as our own demuxer cuts them.
 #include "core/Errors.h"
 #include "core/MediaTime.h"
-#include "media/bitstream/H264AnnexB.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/CMPSProvider.h"
@@ -97,7 +96,7 @@ protected:
         packet.packet.dts = ToReaderTime(unit->decodeTime);
         packet.packet.position = unit->position;
         packet.packet.key = unit->frameType == 1;
-        packet.packet.followsGap = unit->frameType != 0 && FollowsJump(*unit) && !IsPartlyRenewed(*unit);
+        packet.packet.followsGap = unit->frameType != 0 && FollowsJump(*unit);
         return true;
     }
 
@@ -117,13 +116,6 @@ private:
         const int64_t clock = unit.decodeTime + clockOffset_,
                       step = GetTimestampStep(std::exchange(lastClock_, clock).value_or(clock), clock);
         return step < 0 || double(step) > double(kMoment) + 4 * unit.duration;
-    }
-
-    /// Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.
-    static bool IsPartlyRenewed(const MPSAccessUnit& unit) {
-        H264StreamInfo info;
-        if (unit.codec == FourCC("h264")) ParseH264AccessUnit(unit.bytes, info);
-        return info.recovery_frame_cnt > 0;
     }
 
     void FollowCodec(size_t stream, OSType codec) {

@@ -1,0 +1,81 @@
+#include "media/bitstream/H264Numbers.h"
+
+#include "core/ByteReader.h"
+#include "media/bitstream/H264AnnexB.h"
+#include "media/bitstream/StartCodes.h"
+
+#include <algorithm>
+
+H264Numbers::H264Numbers(std::span<const uint8_t> description) {
+    constexpr size_t kLengthSize = 4;
+    if (description.size() <= kLengthSize || description[0] != 1) return;
+    lengthSize_ = (description[kLengthSize] & 3) + 1;
+    ParseH264AccessUnit(ConvertAVCCToAnnexB(description), info_);
+}
+
+bool H264Numbers::ParseUpToSlice(std::span<const uint8_t> picture) {
+    enum NALType { kSlice = 1, kPartitionA = 2, kIDRSlice = 5, kSEI = 6, kSPS = 7, kPPS = 8 };
+    constexpr size_t kMostBeforeSlice = 1 << 16;
+    NALUnitWalker units(picture.first(std::min(picture.size(), kMostBeforeSlice)));
+    ByteReader in(picture);
+    const auto takeUnit = [&] {
+        if (lengthSize_ == 0) return units.Next().value_or(std::span<const uint8_t>());
+        uint32_t length = 0;
+        for (size_t i = 0; i < lengthSize_; ++i) length = length << 8 | in.U8();
+        return in.Bytes(length);
+    };
+    for (auto unit = takeUnit(); !unit.empty(); unit = takeUnit()) {
+        const auto body = unit.subspan(1);
+        switch (unit[0] & 0x1F) {
+            case kSEI:
+                ParseH264SEI(body, info_);
+                break;
+            case kSPS:
+                ParseH264SPS(body, info_);
+                break;
+            case kPPS:
+                ParseH264PPS(body, info_);
+                break;
+            case kSlice:
+            case kPartitionA:
+            case kIDRSlice:
+                return ParseH264SliceHeader(body, unit[0], info_);
+            default:
+                break;
+        }
+    }
+    return false;
+}
+
+/// Of a key picture behind others.
+bool H264Numbers::GoesOn() {
+    if (info_.pictureOrderCount <= last_->latestOrder) return false;
+    const H264SequenceParameterSet& sps = info_.sps;
+    const uint32_t MaxFrameNum = 16u << sps.log2_max_frame_num_minus4;
+    const bool isNext = sps.gaps_in_frame_num_value_allowed_flag ||
+                        info_.slice.frame_num == (last_->frame_num + 1) % MaxFrameNum;
+    countsThroughKeys_ |= isNext;
+    return isNext || !countsThroughKeys_;
+}
+
+H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
+    constexpr int32_t kB = 1;
+    if (!ParseUpToSlice(picture.Data())) {
+        last_.reset();
+        return Place::kGoesOn;
+    }
+    ComputeH264PictureOrderCount(info_);
+    const H264SliceHeader& slice = info_.slice;
+    const int32_t order = info_.pictureOrderCount;
+    if (slice.IsIDR() || slice.clearsReferences) last_.reset();
+    if (slice.slice_type == kB && order < pieceStart_) return Place::kLeansOnOtherPiece;
+    if (!slice.IsReference() || info_.isSecondField) return Place::kGoesOn;
+
+    // Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.
+    const bool canBegin = picture.key && info_.recovery_frame_cnt == 0;
+    const bool beginsPiece = canBegin && last_ && (picture.followsGap || !GoesOn());
+    pieceStart_ = beginsPiece ? order : INT32_MIN;
+    const int32_t latest = last_ && !beginsPiece ? std::max(order, last_->latestOrder) : order;
+    last_ = {slice.clearsReferences ? 0 : slice.frame_num, latest};
+    return beginsPiece ? Place::kBeginsPiece : Place::kGoesOn;
+}

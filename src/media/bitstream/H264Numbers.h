@@ -1,0 +1,38 @@
+// The pictures of H.264 are numbered. Where an editor has joined pieces of films without coding them anew,
+// the numbers don't go on, and a decoder takes the new pictures for old ones.
+#pragma once
+
+#include "media/bitstream/H264Headers.h"
+#include "platform/codecs/Packet.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+class H264Numbers {
+public:
+    /// For an 'avcC' record units stand behind their lengths, for any other description behind start codes.
+    explicit H264Numbers(std::span<const uint8_t> description);
+
+    enum class Place {
+        kGoesOn,
+        kBeginsPiece,        // a key picture that belongs to another piece than those before it
+        kLeansOnOtherPiece,  // shown before that one, and coded with pictures that were cut away
+    };
+    /// Takes the pictures in the order of decoding.
+    Place Add(const platform::Packet& picture);
+
+private:
+    bool ParseUpToSlice(std::span<const uint8_t> picture);
+    bool GoesOn();
+
+    H264StreamInfo info_;
+    size_t lengthSize_ = 0;
+    struct Reference {
+        uint32_t frame_num;
+        int32_t latestOrder;  // up to this picture
+    };
+    std::optional<Reference> last_;
+    bool countsThroughKeys_ = false;  // some encoders count anew from each key picture on
+    int32_t pieceStart_ = INT32_MIN;  // the order of its key picture, up to the next reference behind that
+};

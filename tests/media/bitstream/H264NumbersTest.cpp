@@ -1,0 +1,55 @@
+#include "media/bitstream/H264Numbers.h"
+#include "support/FieldVideo.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Picture {
+    char type;  // K a key picture, k one that isn't IDR, P, or b that no other one needs
+    uint32_t frame_num, pic_order_cnt_lsb;
+};
+
+/// G goes on, N begins a new piece, L leans on another one.
+std::string FindPlaces(const std::vector<Picture>& pictures) {
+    H264SequenceParameterSet sps;
+    sps.profile_idc = 77;
+    sps.frame_mbs_only_flag = true;
+    sps.log2_max_pic_order_cnt_lsb_minus4 = 4;
+    H264Numbers numbers({});
+    std::string places;
+    for (const auto& [type, frame_num, pic_order_cnt_lsb] : pictures) {
+        std::vector<uint8_t> unit;
+        if (type == 'K') field_video::AppendH264ParameterSets(unit, sps);
+        BitWriter slice;
+        slice.UE(0).UE(type == 'P' ? 5 : type == 'b' ? 6 : 7).UE(0).Bits(4, frame_num);
+        if (type == 'K') slice.UE(0);
+        slice.Bits(8, pic_order_cnt_lsb).Bits(16, 0).Bits(16, 0xFFFF);
+        AppendUnit(unit, type == 'K' ? 0x65 : type == 'b' ? 0x01 : 0x61, slice);
+        platform::Packet packet(unit);
+        packet.key = type == 'K' || type == 'k';
+        places += "GNL"[int(numbers.Add(packet))];
+    }
+    return places;
+}
+
+}  // namespace
+
+TEST(H264Numbers, TellWherePiecesWereJoined) {
+    const struct {
+        const char* what;
+        std::vector<Picture> pictures;
+        const char* places;
+    } kFilms[] = {
+        {"open groups", {{'K', 0, 0}, {'P', 1, 8}, {'b', 2, 4}, {'k', 2, 16}, {'b', 3, 12}}, "GGGGG"},
+        {"on to a later piece",
+         {{'K', 0, 0}, {'k', 1, 8}, {'k', 7, 40}, {'b', 8, 36}, {'P', 8, 48}, {'b', 9, 44}},
+         "GGNLGG"},
+        {"back to an earlier piece", {{'K', 0, 0}, {'P', 1, 88}, {'k', 2, 40}, {'b', 3, 36}}, "GGNL"},
+        {"on to a closed group", {{'K', 0, 0}, {'P', 1, 8}, {'K', 0, 0}, {'P', 1, 8}, {'b', 2, 4}}, "GGGGG"},
+        {"numbers that begin anew with each key picture",
+         {{'K', 0, 0}, {'P', 1, 8}, {'k', 0, 16}, {'b', 1, 12}, {'P', 1, 24}, {'k', 0, 32}, {'b', 1, 28}},
+         "GGGGGGG"},
+    };
+    for (const auto& [what, pictures, places] : kFilms) EXPECT_EQ(FindPlaces(pictures), places) << what;
+}
