@@ -41,7 +41,7 @@ public:
     void SplitItem(int64_t time, int64_t end);
 
     const LossMeter& GetLossMeter() const { return lossMeter_; }
-    virtual bool EndsInDamage() { return lossMeter_.EndsInDamage(); }
+    bool EndsInDamage() const { return lossMeter_.EndsInDamage(); }
     bool HasFrames() const { return hasFrames_; }
     /// Audio that can't be read follows the last frame; more than one torn frame.
     virtual bool EndsInGarbage() const { return false; }

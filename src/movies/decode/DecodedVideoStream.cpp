@@ -15,8 +15,6 @@ namespace {
 constexpr int64_t kLeastShown = kReaderTimeScale / 500;
 /// After a seek only the clocks' rounding counts.
 constexpr int64_t kRounding = kReaderTimeScale / 50'000;
-/// How many frames are kept to be decoded once more.
-constexpr size_t kMaxGroup = 300;
 
 }  // namespace
 
@@ -104,8 +102,7 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
         const double missing = dvTimeCodes_.AddFrame(sent.Data(), double(time) / kReaderTimeScale);
         lossMeter_.AddCrowded(std::llround(missing * kReaderTimeScale));
     }
-    if (sent.key) lastGroup_.clear(), keys_.insert(time);
-    if (lastGroup_.size() <= kMaxGroup) lastGroup_.push_back(sent);
+    if (sent.key) keys_.insert(time);
     decoder_->SetSkipsUnreferenced(isUnwanted);
     if (!DecodePacket(sent)) lossMeter_.AddDamage(*inDecoder_);
 }
@@ -161,7 +158,6 @@ void DecodedVideoStream::Flush() {
 
 void DecodedVideoStream::Reset() {
     FrameStream::Reset();
-    lastGroup_.clear();
     sent_.clear();
     keys_.clear();
     spreader_.Reset();
@@ -198,33 +194,6 @@ void DecodedVideoStream::Place(TimedPicture picture) {
     if (time > shown.start + tolerance) TakeEarly();
     early_.reset();
     if (time + kLeastShown <= shown.end) Show({std::move(picture.frame), time - window_.removed});
-}
-
-bool DecodedVideoStream::EndsInDamage() {
-    const std::vector<platform::Packet> group = std::exchange(lastGroup_, {});
-    if (!lossMeter_.EndsInDamage() && !group.empty() && group.size() <= kMaxGroup) LookAgain(group);
-    return lossMeter_.EndsInDamage();
-}
-
-/// Several threads may deliver a frame before all of it was looked at. One thread doesn't.
-void DecodedVideoStream::LookAgain(const std::vector<platform::Packet>& packets) {
-    const auto decoder = OpenVideoDecoder(*adapter_, decodedFormat_, {.threads = 1});
-    if (!decoder) return;
-    int64_t end = 0;
-    const auto receiveAll = [&] {
-        for (;;) {
-            platform::VideoFrame frame;
-            const platform::DecodeResult result = decoder->Receive(frame);
-            const bool isDamaged = result == platform::DecodeResult::Damaged;
-            if (!isDamaged && result != platform::DecodeResult::Done) return;
-            if (!isDamaged) end = std::max(end, frame.pts + usualStep_);
-            if (isDamaged || frame.damaged) lossMeter_.AddConcealed(end);
-        }
-    };
-    for (const platform::Packet& packet : packets)
-        while (decoder->Send(packet) == platform::DecodeResult::NeedsOutput) receiveAll();
-    decoder->Finish();
-    receiveAll();
 }
 
 /// The frame's own duration won't do: before a hole it is as long as that.

@@ -29,8 +29,6 @@ public:
     void Close() override;
     void Reset() override;
 
-    bool EndsInDamage() override;
-
 protected:
     void BeginSegment(const SourceSegment& segment) override;
     void Send(const platform::Packet& packet) override;
@@ -47,12 +45,10 @@ private:
     void MeasureFrame(const TimedPicture& picture);
     void NoteUnanswered(int64_t time);
     void NoteSpoiled(const platform::VideoFrame& frame, int64_t time);
-    void LookAgain(const std::vector<platform::Packet>& packets);
     void TakeEarly();
     void Show(TimedPicture picture);
 
     const bool skims_;
-    std::vector<platform::Packet> lastGroup_;  // from the last key frame on
     DecodingOrderClock clock_;
     bool usesClock_ = false;
     bool hasWholeKey_ = false;

@@ -61,7 +61,6 @@ protected:
     const Opener open_;
     std::shared_ptr<SampleAdapter> adapter_;
     std::unique_ptr<Decoder> decoder_;
-    OSType decodedFormat_ = 0;
 
 private:
     void OpenDecoder(const std::shared_ptr<SampleAdapter>& adapter, OSType format) {
@@ -69,7 +68,6 @@ private:
         decoder_ = open_(*adapter, format, &status);
         if (!decoder_) ThrowLException(status ? status : kErrNoVideoDecoder);
         adapter_ = adapter;
-        decodedFormat_ = format;
     }
 
     bool ReceiveAll() {

@@ -11,8 +11,11 @@ extern "C" {
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <mutex>
 #include <new>
+#include <set>
 #include <span>
+#include <string_view>
 #include <utility>
 
 namespace platform {
@@ -130,11 +133,13 @@ public:
         // B pictures; this makes it hold as many frames as the level allows.
         if (context_->codec_id == AV_CODEC_ID_H264 && !options.lowDelay && !options.codedOrder)
             context_->strict_std_compliance = FF_COMPLIANCE_STRICT;
-        if (options.codedOrder) {
+        context_->opaque = this;
+        codedOrder_ = options.codedOrder;
+        if (codedOrder_) {
             context_->thread_count = 1;
-            context_->opaque = this;
             context_->get_buffer2 = NoteBuffer;
         }
+        [[maybe_unused]] static const bool kListens = (av_log_set_callback(ReadLog), true);
         if (options.hardware && GetDecodingDevice())
             context_->hw_device_ctx = av_buffer_ref(GetDecodingDevice());
         if (const int error = avcodec_open2(context_, nullptr, nullptr); error < 0)
@@ -147,7 +152,7 @@ public:
         if (packet.Size() == 0) return DecodeResult::Done;  // FFmpeg would take it for the end
         if (HasTooManyUnits(*context_, packet.Data())) return DecodeResult::Damaged;
         if (restarts_) return DecodeResult::NeedsOutput;  // it still has frames of the last sequence
-        if (const uint32_t shape = GetSequenceShape(*context_, packet.Data()); shape && !context_->opaque) {
+        if (const uint32_t shape = GetSequenceShape(*context_, packet.Data()); shape && !codedOrder_) {
             // The decoder would forget the frame that it holds.
             const uint32_t before = std::exchange(shape_, shape);
             if (before && shape != before) {
@@ -159,9 +164,9 @@ public:
         DecodeResult result = DecodeResult::Damaged;
         if (native && NativePacket::Reference(packet, native)) {
             AddPalette(native);
-            // Comes out with the frame.
-            context_->reordered_opaque =
-                context_->codec_id == AV_CODEC_ID_FFV1 && checksums_.IsDamaged(packet.Data());
+            ++context_->reordered_opaque;  // comes out with the frame
+            if (context_->codec_id == AV_CODEC_ID_FFV1 && checksums_.IsDamaged(packet.Data()))
+                NoteDamage(context_->reordered_opaque);
             result = ToResult(avcodec_send_packet(context_, native), DecodeResult::NeedsOutput);
             if (result != DecodeResult::NeedsOutput) paletteSent_ = true;
         }
@@ -187,9 +192,9 @@ public:
             Flush();
             result = DecodeResult::NeedsInput;
         }
-        if (context_->opaque) return ReceiveInCodedOrder(result);
+        if (codedOrder_) return ReceiveInCodedOrder(result);
         if (result != DecodeResult::Done) return nullptr;
-        if (frame->frame->reordered_opaque == 1) frame->frame->flags |= AV_FRAME_FLAG_CORRUPT;
+        if (TakeDamage(frame->frame->reordered_opaque)) frame->frame->flags |= AV_FRAME_FLAG_CORRUPT;
         frame = Download(std::move(frame));
         if (!frame) result = DecodeResult::Damaged;
         return frame;
@@ -210,6 +215,26 @@ private:
         if (error == AVERROR_EOF) return DecodeResult::End;
         if (error == AVERROR(ENOMEM)) throw std::bad_alloc();
         return DecodeResult::Damaged;
+    }
+
+    /// Where several threads decode, frames come out without the flags that tell of what was made up in them.
+    /// But each thread writes that to the log in time.
+    static void ReadLog(void* object, int level, const char* format, va_list arguments) {
+        av_log_default_callback(object, level, format, arguments);
+        const bool isCodec = object && *static_cast<const AVClass**>(object) == avcodec_get_class();
+        if (!isCodec || !std::string_view(format).starts_with("concealing")) return;
+        const auto* context = static_cast<const AVCodecContext*>(object);
+        if (context->opaque)
+            static_cast<CodecContext*>(context->opaque)->NoteDamage(context->reordered_opaque);
+    }
+
+    void NoteDamage(int64_t packet) {
+        const std::lock_guard lock(damageLock_);
+        damagedPackets_.insert(packet);
+    }
+    bool TakeDamage(int64_t packet) {
+        const std::lock_guard lock(damageLock_);
+        return damagedPackets_.erase(packet) > 0;
     }
 
     // FFmpeg always reorders. The picture of a packet is the last one that it asked memory for.
@@ -248,6 +273,9 @@ private:
     std::shared_ptr<NativeFrame> newest_;
     std::vector<uint32_t> palette_;
     FFV1Checksums checksums_;
+    std::mutex damageLock_;
+    std::set<int64_t> damagedPackets_;  // by their numbers
+    bool codedOrder_ = false;
     bool paletteSent_ = false;
     bool finishing_ = false;  // the end is still to be told
     uint32_t shape_ = 0;      // of an MPEG sequence

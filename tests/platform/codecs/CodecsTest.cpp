@@ -122,6 +122,23 @@ TEST(Codecs, FramesTellTheirFacts) {
     EXPECT_EQ(frame.pictureType, 'I');
 }
 
+TEST(Codecs, DamageIsToldOfTheSameFramesHoweverManyThreadsDecode) {
+    const ScratchFolder folder;
+    for (const std::string coding : {"libx264", "mpeg4 -bf 2"}) {
+        SCOPED_TRACE(coding);
+        const std::string path = MakeClip(folder / "a.mkv", "-an -c:v " + coding + " -bsf:v noise=2000", 4);
+        const auto findDamage = [&](int threads) {
+            std::vector<int64_t> times;
+            for (const VideoFrame& frame : DecodePictures(path, {.threads = threads}))
+                if (frame.damaged) times.push_back(frame.pts);
+            return times;
+        };
+        const std::vector<int64_t> damage = findDamage(1);
+        EXPECT_GT(damage.size(), 10u);
+        EXPECT_EQ(findDamage(8), damage);
+    }
+}
+
 TEST(Codecs, AudioEqualsThatOfFFmpeg) {
     ScratchFolder folder;
     for (auto [name, coding] : {std::pair("tone.mp4", "-vn -c:a aac -ac 2"),
