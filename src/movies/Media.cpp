@@ -31,8 +31,8 @@ int32_t Media::AddDataReference(DataReference reference) {
 }
 
 const DataReference& Media::GetDataReference(int32_t index) const {
-    if (index < 1 || index > GetDataReferenceCount()) ThrowLException(kErrBadParameter);
-    return data_[size_t(index) - 1];
+    // Some descriptions name none, or one that another file had.
+    return index < 1 || index > GetDataReferenceCount() ? data_.front() : data_[size_t(index) - 1];
 }
 
 Handle Media::GetSampleDescription(int32_t index) const {

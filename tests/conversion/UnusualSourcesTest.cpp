@@ -127,6 +127,7 @@ const Case kCases[] = {
         edit in.264 "d[4:d.index(b'\0\0\0\1\x68')] = bytes.fromhex('6742C00BD902C4E4')")sh",
      "29.97 fps", "good.mp4"},
     {"UnevenMatroska", kUneven + "in.mkv"},
+    {"SVQ1InMatroska", "ff $V -c:v svq1 in.mkv"},
     {"UnevenFLV", kUneven + "in.flv"},
     {"PausingOgg", kPausing + "-c:v libtheora -c:a libvorbis good.mkv; ff -i good.mkv -c copy in.ogv", "",
      "good.mkv"},
