@@ -36,7 +36,7 @@ protected:
     void Take(platform::VideoFrame frame) override;
     void Drain() override;
     void Flush() override;
-    void EndSegment() override { TakeEarly(); }
+    void EndSegment() override { TakeEarly(), spreader_.Reset(); }
 
 private:
     bool IsUnwanted(int64_t time);

@@ -22,7 +22,7 @@ public:
 
     void Add(TimedPicture picture);
     /// No time follows that the waiting ones could go up to.
-    void Finish() { Spread(usualStep_), time_.reset(); }
+    void Finish() { Spread(usualStep_); }
     void Reset();
     std::vector<TimedPicture> TakeReady();
 

@@ -42,3 +42,15 @@ TEST(PictureSpreader, GivesPicturesRoomWhoseTimestampsLeaveNone) {
     EXPECT_THAT(SpreadTimes(std::vector<int64_t>(100, 0)), testing::SizeIs(100));
     for (const auto& [what, times, spread] : kFilms) EXPECT_EQ(SpreadTimes(times), spread) << what;
 }
+
+// Joined recordings may overlap a little.
+TEST(PictureSpreader, GivesPicturesRoomAlsoBehindAnotherDecodersLast) {
+    PictureSpreader spreader(40 * kMillisecond);
+    std::vector<int64_t> times;
+    for (const std::vector<int64_t>& recording : {std::vector<int64_t>{0, 40, 80}, {40, 80, 120, 160, 200}}) {
+        for (const int64_t time : recording) spreader.Add({{}, time * kMillisecond});
+        spreader.Finish();
+        for (const TimedPicture& picture : spreader.TakeReady()) times.push_back(picture.time / kMillisecond);
+    }
+    EXPECT_EQ(times, (std::vector<int64_t>{0, 40, 80, 100, 120, 140, 160, 200}));
+}
