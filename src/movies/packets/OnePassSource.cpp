@@ -37,7 +37,6 @@ size_t OnePassSource::GetLeadingStream() const {
 
 void OnePassSource::Start(const ReaderTimeRange& range) {
     range_ = range;
-    lastTime_ = range.start;
     clockJump_ = pauseTime_ = 0;
     strays_.clear();
     isOver_ = false;
@@ -46,7 +45,11 @@ void OnePassSource::Start(const ReaderTimeRange& range) {
     overBy_.resize(streams_.size(), INT64_MAX);
     std::deque<SourcePacket> subtitles = FetchSubtitlesBefore(range.start);
     FindStart();
+    lastTime_ = 0;
     if (fetched_.empty()) return;  // all is read from the very start
+    // The clock may jump between there and what is wanted.
+    for (const SourcePacket& packet : fetched_)
+        if (GetLatestTime(packet) <= range.start) lastTime_ = std::max(lastTime_, GetLatestTime(packet));
     const auto placeOf = [](const SourcePacket& packet) { return packet.packet.position; };
     const int64_t place = placeOf(*std::ranges::min_element(fetched_, {}, placeOf));
     std::erase_if(subtitles, [&](const SourcePacket& packet) { return placeOf(packet) >= place; });
@@ -125,18 +128,28 @@ bool OnePassSource::FollowClock(SourcePacket& packet) {
     const int64_t step = latest > GetDuration() || pauseTime_ > kOneDay ? kMaxStepBehindEnd : kMaxStep;
     if (latest > lastTime_ + step) {
         strays_.push_back(asFetched);
-        if (strays_.size() < kMaxStrays) return false;
-        const SourcePacket& first = *std::ranges::min_element(strays_, {}, GetLatestTime);
-        clockJump_ = GetLatestTime(first) - lastTime_ - std::min(first.packet.duration, kReaderTimeScale);
-        if (clockJump_ > kOneDay) damage_.pauseTime = std::max(damage_.pauseTime, clockJump_);
-        fetched_.insert(fetched_.begin(), strays_.begin(), strays_.end());
-        strays_.clear();
+        if (strays_.size() >= kMaxStrays) FollowStrays();
         return false;
     }
     strays_.clear();
     if (latest > lastTime_ + kMaxStepBehindEnd) pauseTime_ += latest - lastTime_;
     lastTime_ = std::max(lastTime_, latest);
     return true;
+}
+
+void OnePassSource::FollowStrays() {
+    const SourcePacket& first = *std::ranges::min_element(strays_, {}, GetLatestTime);
+    clockJump_ = GetLatestTime(first) - lastTime_ - std::min(first.packet.duration, kReaderTimeScale);
+    if (clockJump_ > kOneDay) damage_.pauseTime = std::max(damage_.pauseTime, clockJump_);
+    fetched_.insert(fetched_.begin(), strays_.begin(), strays_.end());
+    strays_.clear();
+}
+
+/// The film may end soon behind a jump of its clock.
+bool OnePassSource::EndsInStrays() const {
+    if (strays_.size() < 2) return false;  // a wrong time
+    const auto [first, last] = std::ranges::minmax(strays_ | std::views::transform(GetLatestTime));
+    return last - first < kMaxStep;
 }
 
 /// Slides may be reordered over any time. But whatever is shown before the first picture behind the end comes
@@ -164,6 +177,10 @@ bool OnePassSource::Read(SourcePacket& packet) {
             packet = std::move(fetched_.front());
             fetched_.pop_front();
         } else if (!Fetch(packet)) {
+            if (EndsInStrays()) {
+                FollowStrays();
+                continue;
+            }
             NoteEndedStreams();
             break;
         }

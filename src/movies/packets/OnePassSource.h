@@ -29,6 +29,8 @@ private:
     std::deque<SourcePacket> FetchSubtitlesBefore(int64_t start);
     bool BeginsBy(int64_t start, int64_t audioStart);
     bool FollowClock(SourcePacket& packet);
+    void FollowStrays();
+    bool EndsInStrays() const;
     bool IsFirstBehindEnd(int64_t time);
     bool HasAllButSubtitles() const;  // of the range
     void NoteEndedStreams();

@@ -35,7 +35,47 @@ private:
     int64_t next_ = 0;
 };
 
+/// 10 seconds of pictures, two hours without any, and 2 seconds more.
+class FilmThatPausesForHours : public OnePassSource {
+public:
+    FilmThatPausesForHours() { streams_.push_back({StreamKind::Video, {}, nullptr}); }
+    int64_t GetDuration() const override { return GetTime(kPackets); }
+
+    static constexpr int64_t kPackets = 120, kStep = kReaderTimeScale / 10;
+
+private:
+    static int64_t GetTime(int64_t packet) {
+        return packet * kStep + (packet < 100 ? 0 : 7200 * kReaderTimeScale);
+    }
+    void JumpTo(int64_t time) override {
+        for (next_ = 0; GetTime(next_ + 1) <= time;) ++next_;
+    }
+    bool Fetch(SourcePacket& packet) override {
+        if (next_ >= kPackets) return false;
+        packet = {};
+        packet.packet.pts = packet.packet.dts = GetTime(next_++);
+        packet.packet.duration = kStep;
+        packet.packet.key = true;
+        return true;
+    }
+
+    int64_t next_ = 0;
+};
+
 }  // namespace
+
+TEST(OnePassSource, GoesOnBehindAPauseOfHoursWhereverReadingBegins) {
+    FilmThatPausesForHours film;
+    for (const int64_t start : {0, 50, 110}) {
+        film.Start({start * film.kStep, kMaxReaderTime});
+        std::vector<int64_t> times;
+        for (SourcePacket packet; film.Read(packet);) times.push_back(packet.packet.pts / film.kStep);
+        ASSERT_FALSE(times.empty());
+        EXPECT_LE(times.front(), start);
+        EXPECT_EQ(times.back(), film.kPackets - 1);
+        EXPECT_EQ(int64_t(times.size()), film.kPackets - times.front());
+    }
+}
 
 TEST(OnePassSource, LooksOnlyOnceForSoundThatHasBrokenOff) {
     FilmThatFallsSilent film;
