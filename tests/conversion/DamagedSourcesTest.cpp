@@ -346,8 +346,12 @@ const Case kCases[] = {
      "Only 1.0 of the (3.9|4.0) seconds of sound"},
     {"TransportStreamThatIsScrambledForAWhile",
      "ff $V $A -q 2 -g 5 in.ts; edit in.ts \"for p in range(len(d) // 564 * 188, len(d) // 282 * 188, 188):\n"
-     "    if d[p + 1] & 1: d[p + 3] |= 128\"",
+     "    h = p + 4 + (d[p + 3] & 32 and d[p + 4] + 1)\n"
+     "    if d[p + 1] & 1: d[p + 3] |= 128; d[h:p + 188] = bytes(b ^ 90 for b in d[h:p + 188])\"",
      0, kAboutTwoThirds},
+    {"TransportStreamThatIsFalselyMarkedAsScrambled",
+     "ff $V $A in.ts; edit in.ts \"for p in range(0, len(d), 188):\n    if d[p + 1] & 1: d[p + 3] |= 128\"",
+     0, ""},
     {"ProgramStreamWithOtherAudio",
      "ff $V $A -t 2 -f vob -q 2 -c:a mp2 a.vob; ff $V $A -f vob -q 2 -c:a ac3 -b:a 448k b.vob 2>log; "
      "cat a.vob b.vob >in.vob",

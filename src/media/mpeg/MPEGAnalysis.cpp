@@ -58,8 +58,11 @@ public:
             case ContainerKind::kNone:
                 break;
         }
+        constexpr int64_t kSeveral = 10;  // damage makes some look scrambled
         if (!HasStreams())
-            return {.status = kErrNoUsableStream, .refusedVideoCodec = result_.refusedVideoCodec};
+            return {.status =
+                        demuxer_.GetScrambledPackets() < kSeveral ? kErrNoUsableStream : kErrSourceProtected,
+                    .refusedVideoCodec = result_.refusedVideoCodec};
         return result_;
     }
 

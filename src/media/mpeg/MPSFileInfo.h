@@ -67,8 +67,9 @@ struct MPSProgramInfo {
 };
 
 struct MPSAnalysis {
-    OSStatus status =
-        noErr;  // kErrNotFound missing, kErrRead unreadable, kErrNoUsableStream no stream at all
+    /// kErrNotFound missing, kErrRead unreadable, kErrSourceProtected scrambled, kErrNoUsableStream no stream
+    /// at all.
+    OSStatus status = noErr;
     MPSFileInfo info{};
     TCFString name{};  // of the selected program's service; often empty
     std::vector<MPSProgramInfo> programs{};

@@ -1,5 +1,6 @@
 #include "media/sources/SourceFiles.h"
 
+#include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
 #include "media/mpeg/ContainerDetection.h"
 
@@ -107,13 +108,67 @@ private:
     const int64_t start_;
 };
 
+/// Where a unit begins there is neither a PES header nor, behind that of video, a start code. Of a packet
+/// that is cut off only the bytes that are there count.
+bool LooksScrambled(const av::TSPacketRef& packet) {
+    const std::span<const uint8_t> payload = av::TSPacketGetPayload(packet);
+    if (!packet.StartsUnit() || payload.size() < 9) return false;
+    const bool isVideo = payload[3] >> 4 == 0xE;
+    const size_t header = 9u + payload[8];
+    return GetBE24(payload.data()) != 1 ||
+           (isVideo && payload.size() > header + 1 && GetBE16(&payload[header]) != 0);
+}
+
+/// Some receivers leave the packets that they have descrambled marked as scrambled. The false marks are taken
+/// off.
+class CDescrambledFile : public CTransportStreamFile {
+public:
+    using CTransportStreamFile::CTransportStreamFile;
+
+    void OpenDataFork(int permission) override {
+        hasFalseMarks_ = false;
+        CTransportStreamFile::OpenDataFork(permission);
+        std::vector<uint8_t> bytes(2048 * av::kTSPacketSize);
+        bytes.resize(ReadAtMost(bytes.data(), bytes.size(), 0));
+        bool hasUnits = false, isScrambled = false;
+        ForEachMarkedPacket(bytes, 0, [&](const av::TSPacketRef& packet) {
+            hasUnits |= packet.StartsUnit();
+            isScrambled |= LooksScrambled(packet);
+        });
+        hasFalseMarks_ = hasUnits && !isScrambled;
+    }
+
+    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override {
+        const size_t read = CTransportStreamFile::ReadAtMost(buffer, count, position);
+        const std::span bytes(static_cast<uint8_t*>(buffer), read);
+        if (hasFalseMarks_)
+            ForEachMarkedPacket(bytes, position, [&](const av::TSPacketRef& packet) {
+                if (!LooksScrambled(packet)) bytes[size_t(packet.packet - bytes.data()) + 3] &= 0x3F;
+            });
+        return read;
+    }
+
+private:
+    template <typename Action>
+    static void ForEachMarkedPacket(std::span<const uint8_t> bytes, int64_t position, const Action& action) {
+        const auto packetSize = size_t(av::kTSPacketSize);
+        for (size_t at = (packetSize - size_t(position) % packetSize) % packetSize; at + 4 <= bytes.size();
+             at += packetSize) {
+            const av::TSPacketRef packet{&bytes[at], int32_t(std::min(packetSize, bytes.size() - at))};
+            if (bytes[at] == av::kTSSyncByte && packet.IsScrambled()) action(packet);
+        }
+    }
+
+    bool hasFalseMarks_ = false;
+};
+
 /// As disc tables count its bytes.
 std::shared_ptr<CBigFile> OpenWhole(std::span<const TFSSpec> pieces) {
     auto plain = std::make_shared<CBigFile>(pieces);
     plain->OpenDataFork();
     std::shared_ptr<CBigFile> file;
     if (TransportLayout::Find(*plain))
-        file = std::make_shared<CTransportStreamFile>(pieces);
+        file = std::make_shared<CDescrambledFile>(pieces);
     else if (CVCDFile::FindSectors(*plain) >= 0)
         file = std::make_shared<CVCDFile>(pieces);
     else if (CVOBFile::IsSetPartFile(pieces.front()))

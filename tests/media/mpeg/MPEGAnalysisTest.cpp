@@ -259,16 +259,23 @@ TEST(MPEGAnalysis, ScrambledProgramsAreNotUsableAndScrambledAudioIsNoted) {
                                       "-program program_num=5:st=0:st=1 -program program_num=7:st=2:st=3",
                                       1);
     std::vector<uint8_t> bytes = ReadWholeFile(path);
-    ForEachPacket(bytes, [](uint8_t* packet, int pid) {
-        if (pid == 0x100 || pid == 0x103) packet[3] |= 0x80;
-    });
-    WriteWholeFile(path, bytes);
+    const auto scramble = [&](std::set<int> pids) {
+        ForEachPacket(bytes, [&](uint8_t* packet, int pid) {
+            if (!pids.contains(pid)) return;
+            packet[3] |= 0x80;
+            for (int i = packet[3] & 0x20 ? 5 + packet[4] : 4; i < 188; ++i) packet[i] ^= 0x5A;
+        });
+        WriteWholeFile(path, bytes);
+    };
+    scramble({0x100, 0x103});
     const MPSAnalysis analysis = AnalyzeMPEGStreams(TFSSpec(path));
     ASSERT_EQ(analysis.programs.size(), 2u);
     EXPECT_FALSE(analysis.programs[0].usable);
     EXPECT_EQ(analysis.info.titleOrProgram, 7);
     EXPECT_EQ(analysis.info.video.streamID, 0x102);
     EXPECT_EQ(analysis.refusedAudioCodecs, std::vector<OSType>{FourCC("mpa ")});
+    scramble({0x101, 0x102});
+    EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(path)).status, kErrSourceProtected);
 }
 
 TEST(MPEGAnalysis, StreamsWithoutTables) {
