@@ -407,7 +407,7 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     const std::set<int> withPackets =
         hasChoice && !chain ? FindStreamsWithPackets(*demuxer) : std::set<int>();
     movie->SetDamage({.statedSeconds = CorrectDurations(*file, *demuxer, streams),
-                      .breaksOff = file->IsFragmented() && (file->BreaksOff() || file->RestartsClock())});
+                      .breaksOff = file->IsFragmented() && file->BreaksOff()});
     // Other audio may be silent, or a commentary.
     const auto mainAudio = std::ranges::max_element(streams, {}, [&](const DemuxerStream& stream) {
         return std::tuple(stream.codec.kind == StreamKind::Audio, withPackets.contains(stream.index),

@@ -202,7 +202,7 @@ const Case kCases[] = {
      "ff $V $A " + kFragments + "+skip_trailer in.mp4; ff $V $A -t 1.3 " + kFragments +
          "+skip_trailer -f mp4 b; edit in.mp4 'b = open(\"b\", \"rb\").read(); d += b[b.index(b\"moof\") - "
          "4:]'",
-     0, "breaks off after 3\\.[01] seconds"},
+     0, ""},
     {"HoleInTransportStream", Holed("-q 2", "in.ts"), 0, kAboutTwoThirds},
     {"HoleInProgramStream", Holed("-q 2", "in.mpg"), 0, kAboutTwoThirds},
     {"EmptyBeginningOfProgramStream", EmptyBeginning("in.mpg"), 0, kAFewOfManySeconds},

@@ -11,6 +11,7 @@
 #include <cfloat>
 #include <cmath>
 #include <functional>
+#include <ranges>
 #include <utility>
 
 namespace {
@@ -309,7 +310,7 @@ void CFragmentedFile::ReadFragments() {
     damagedPlaces_.clear();
     lastNumber_ = 0;
     lacksSamples_ = false;
-    breaksOff_ = countsFromHeader_ = lacksStart_ = hasOtherHeader_ = goesBack_ = restartsClock_ = false;
+    breaksOff_ = countsFromHeader_ = lacksStart_ = hasOtherHeader_ = goesBack_ = false;
     const auto moov = FindAtom(*this, {FourCC("moov")});
     isFragmented_ = moov && FindAtom(*this, {FourCC("moov"), FourCC("mvex")});
     if (isFragmented_) {
@@ -477,26 +478,29 @@ bool CFragmentedFile::BeginsLate(uint32_t track, uint64_t start) const {
 
 void CFragmentedFile::RestoreTimes() {
     if (timedFragments_.empty()) return;
-    std::vector<Patch> patches;
     const std::map<uint32_t, uint32_t> usualDurations = ReadUsualDurations(*this);
-    for (const auto& [track, fragments] : std::exchange(timedFragments_, {})) {
+    const DurationReader readDuration = [&](uint32_t track, size_t i) {
         const auto usual = usualDurations.find(track);
+        return ReadFragmentDuration(*this, timedFragments_[track][i].atoms,
+                                    usual == usualDurations.end() ? 0 : usual->second);
+    };
+    std::map<uint32_t, std::vector<int64_t>> allStarts;
+    for (const auto& [track, fragments] : timedFragments_) {
         std::vector<int64_t> starts;
         std::vector<uint32_t> numbers;
         for (const TimedFragment& fragment : fragments) {
             starts.push_back(fragment.start);
             numbers.push_back(fragment.number);
         }
-        const auto getDuration = [&](size_t i) {
-            return ReadFragmentDuration(*this, fragments[i].atoms,
-                                        usual == usualDurations.end() ? 0 : usual->second);
-        };
-        starts = FragmentClock(std::move(starts), std::move(numbers), GetTimeScale(track), getDuration)
-                     .GetCorrectedStarts();
-        const auto goesFarBack = [second = GetTimeScale(track)](int64_t start, int64_t next) {
-            return double(start) - double(next) > second;
-        };
-        restartsClock_ |= std::ranges::adjacent_find(starts, goesFarBack) != starts.end();
+        allStarts[track] = FragmentClock(std::move(starts), std::move(numbers), GetTimeScale(track),
+                                         std::bind_front(readDuration, track))
+                               .GetCorrectedStarts();
+    }
+    ContinueClock(allStarts, readDuration);
+
+    std::vector<Patch> patches;
+    for (const auto& [track, fragments] : std::exchange(timedFragments_, {})) {
+        const std::vector<int64_t>& starts = allStarts[track];
         for (size_t i = 0; i < fragments.size(); ++i) {
             if (starts[i] == fragments[i].start) continue;
             if (i == 0 && lacksStart_ && !BeginsLate(track, uint64_t(starts[i]))) {
@@ -514,6 +518,44 @@ void CFragmentedFile::RestoreTimes() {
     }
     patches_.insert(patches_.end(), patches.begin(), patches.end());
     std::ranges::sort(patches_, {}, &Patch::position);
+}
+
+/// Where recordings of one encoder were joined, another clock begins. Each is laid behind the one before it.
+void CFragmentedFile::ContinueClock(std::map<uint32_t, std::vector<int64_t>>& allStarts,
+                                    const DurationReader& readDuration) {
+    struct Place {
+        int64_t position;
+        uint32_t track;
+        size_t index;
+    };
+    std::vector<Place> places;
+    for (const auto& [track, fragments] : timedFragments_)
+        for (size_t i = 0; i < fragments.size(); ++i) places.push_back({fragments[i].moofStart, track, i});
+    std::ranges::stable_sort(places, {}, &Place::position);
+
+    constexpr double kLongestPause = 60, kLatest = 1e18;
+    double shift = 0;                   // all times are in seconds
+    std::map<uint32_t, size_t> latest;  // of each track since the clock began
+    const auto getEnd = [&](const std::pair<uint32_t, size_t>& fragment) {
+        const auto [track, i] = fragment;
+        return double(allStarts[track][i] + readDuration(track, i)) / GetTimeScale(track);
+    };
+    for (const auto& [position, track, index] : places) {
+        int64_t& time = allStarts[track][index];
+        const double second = GetTimeScale(track), start = double(time) / second;
+        if (const auto last = latest.find(track); last != latest.end()) {
+            const double step = start + shift - double(allStarts[track][last->second]) / second;
+            const bool goesBack = step <= 0 && readDuration(track, last->second) > 0;
+            if (goesBack || (shift != 0 && step > kLongestPause)) {
+                if (hasOtherHeader_) return void(breaksOff_ = true);  // demuxers know only the first one
+                shift = std::ranges::max(latest | std::views::transform(getEnd)) - start;
+                latest.clear();
+            }
+        }
+        if (shift != 0) time = std::llround(std::clamp(double(time) + shift * second, -kLatest, kLatest));
+        latest[track] = index;
+    }
+    goesBack_ = false;
 }
 
 /// The first fragment of the film, whichever track's it is, begins at 0. The atom with the time has to stand

@@ -7,6 +7,7 @@
 #include "media/mp4/Atoms.h"
 
 #include <cfloat>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -21,8 +22,6 @@ public:
     bool IsFragmented() const { return isFragmented_; }
     /// An MP4 file, in the middle of an atom or a fragment.
     bool BreaksOff() const { return breaksOff_ || lacksSamples_; }
-    /// Another recording with a clock of its own follows, which demuxers leave out.
-    bool RestartsClock() const { return restartsClock_; }
     /// Where the fragments behind damaged bytes, or behind others that are gone, begin; in order.
     const std::vector<int64_t>& GetResumptions() const { return resumptions_; }
     /// The file's index knows earlier fragments than the first one that is there.
@@ -41,6 +40,10 @@ private:
     void FollowTime(const AtomPlace& moof, const std::vector<AtomPlace>& traf);
     bool BeginsLate(uint32_t track, uint64_t start) const;
     void RestoreTimes();
+    /// Of a track's fragment, in the track's time.
+    using DurationReader = std::function<int64_t(uint32_t track, size_t index)>;
+    void ContinueClock(std::map<uint32_t, std::vector<int64_t>>& allStarts,
+                       const DurationReader& readDuration);
     void PlaceLateFragments();
     double GetTimeScale(uint32_t track) const;
     void NoteLostFragments();
@@ -84,7 +87,6 @@ private:
     std::map<uint32_t, std::vector<TimedFragment>> timedFragments_;  // by track
     int64_t fragmentStart_ = 0;                                      // of the next one
     bool goesBack_ = false;                                          // in time
-    bool restartsClock_ = false;                                     // once damaged times are restored
     uint32_t lastNumber_ = 0;
     std::vector<int64_t> skips_;          // fragments in front of which numbers are missing
     bool lacksSamples_ = false;           // the latest fragment does, as a table is damaged

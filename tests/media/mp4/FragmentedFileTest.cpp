@@ -41,11 +41,9 @@ TEST(FragmentedFile, PiecesOfAStreamAreReadInTheirOrder) {
                "-c:a aac -hls_time 1 -start_number 8 -hls_segment_type fmp4 -hls_segment_filename %d a.m3u8");
     RunCommand(in +
                "cat init.mp4 8 9 10 11 12 >right; cat init.mp4 10 11 12 8 9 >wrong; cat init.mp4 8 10 11 12 "
-               "9 >sorted; "
-               "cat init.mp4 8 9 10 8 9 >again");
-    for (const auto& [name, expected] : {std::pair("right", "right"), std::pair("wrong", "right"),
-                                         std::pair("sorted", "right"), std::pair("again", "again")}) {
-        const std::vector<uint8_t> bytes = ReadWholeFile(folder / expected);
+               "9 >sorted");
+    const std::vector<uint8_t> bytes = ReadWholeFile(folder / "right");
+    for (const char* name : {"right", "wrong", "sorted"}) {
         CFragmentedFile file{TFSSpec(folder / name)};
         file.OpenDataFork();
         std::vector<uint8_t> read(bytes.size());
@@ -145,7 +143,7 @@ TEST(FragmentedFile, ADamagedHeaderCostsOnlyItsFragment) {
     }
 }
 
-TEST(FragmentedFile, ClocksMayJump) {
+TEST(FragmentedFile, ClocksThatBeginAnewAreContinued) {
     const ScratchFolder folder;
     const auto record = [&](int seconds, int start, int firstNumber) {
         const std::string film = folder / "a.mp4";
@@ -166,7 +164,14 @@ TEST(FragmentedFile, ClocksMayJump) {
         file.OpenDataFork();
         std::vector<uint8_t> read(film.size());
         EXPECT_EQ(file.ReadAtMost(read.data(), read.size(), 0), film.size());
-        EXPECT_TRUE(read == film) << seconds << " from " << start;
-        EXPECT_TRUE(file.GetResumptions().empty() && !file.BreaksOff());
+        EXPECT_TRUE(file.GetResumptions().empty() && !file.BreaksOff() && file.HoldsOneStream());
+        std::vector<int64_t> steps;
+        int64_t last = INT64_MIN;
+        for (const std::span<uint8_t> body : FindBodies(read, "tfdt")) {
+            const auto time = int64_t(GetBE64(&body[4]));
+            if (last != INT64_MIN) steps.push_back(time - last);
+            last = time;
+        }
+        EXPECT_EQ(steps, std::vector<int64_t>(size_t(seconds) + 2, 12800)) << seconds << " from " << start;
     }
 }
