@@ -197,3 +197,25 @@ TEST(AVIReader, SubtitlePicturesStayForASecondWhenTheyCan) {
     for (const auto& entry : GetEntries(track)) durations.push_back(entry.duration);
     EXPECT_THAT(durations, testing::ElementsAre(1000, 2000, 1000));
 }
+
+TEST(AVIReader, ADamagedHeaderCanNotStretchPCM) {
+    ScratchFolder folder;
+    const std::string path = folder / "slow.avi";
+    constexpr uint32_t kRate = 8000, kDrifting = 7900;
+    const auto format =
+        ByteWriter().LE16(1).LE16(1).LE32(kRate).LE32(2 * kRate).LE16(2).LE16(16).LE16(0).Take();
+    for (const uint32_t stated : {kDrifting, 1u}) {
+        AVIWriter writer(path,
+                         {{"vids", "MJPG", "dc", 1, 25, 0, BitmapFormat("MJPG", 64, 48)},
+                          {"auds", "pcm ", "wb", 1, stated, 2, format}},
+                         AVIWriter::Index::kLegacy);
+        for (int i = 0; i < 100; ++i) {
+            writer.Add(0, std::vector<uint8_t>(10));
+            writer.Add(1, std::vector<uint8_t>(2 * kRate / 25));
+        }
+        writer.Finish();
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        EXPECT_NEAR(movie->GetSeconds(), 4.0 * kRate / (stated == kDrifting ? kDrifting : kRate), 0.01);
+    }
+}

@@ -132,6 +132,11 @@ bool AVIWaveFormat::IsVorbis() const {
     return Contains(kTags, tag);
 }
 
+bool AVIWaveFormat::IsPCM() const {
+    constexpr int kTags[] = {1, 3, 6, 7};  // integers, floats, A-law, µ-law
+    return Contains(kTags, tag);
+}
+
 OSType MapAVIVideoCodec(const AVIBitmapFormat& format, bool isPAL) {
     const OSType code = format.compression;
     for (const auto& row : kVideoCodecs)

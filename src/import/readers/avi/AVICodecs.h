@@ -38,6 +38,7 @@ struct AVIWaveFormat {
     static constexpr size_t kSize = 18;
     explicit AVIWaveFormat(std::span<const uint8_t> format);
     bool IsVorbis() const;
+    bool IsPCM() const;  // of any kind
 
     int tag;  // of the extension when there is one
     int channels, sampleRate, bytesPerSecond, blockAlign, bitsPerSample;

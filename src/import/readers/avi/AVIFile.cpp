@@ -55,8 +55,12 @@ double AVIStream::GetStartSeconds() const {
 }
 
 double AVIStream::GetBytesPerSecond() const {
-    return sampleSize > 0 && scale > 0 && rate > 0 ? GetRate() * sampleSize
-                                                   : AVIWaveFormat(format).bytesPerSecond;
+    const AVIWaveFormat wave(format);
+    if (sampleSize == 0 || scale == 0 || rate == 0) return wave.bytesPerSecond;
+    const double stated = GetRate() * sampleSize;
+    // Slower ones would have silence in between. Only damaged headers say that of PCM.
+    const double ownRate = wave.IsPCM() ? double(wave.sampleRate) * wave.blockAlign : 0;
+    return stated > ownRate / 2 ? stated : ownRate;
 }
 
 bool AVIFile::ReadHeader() {
