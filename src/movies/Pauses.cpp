@@ -6,23 +6,20 @@
 #include "movies/TrackKinds.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
-constexpr int64_t kMostPauses = 24 * 3600;  // seconds
-constexpr int64_t kKept = 2;                // seconds of each pause
+constexpr int64_t kKept = 2;  // seconds of each pause
 
-struct DecodedSamples {
-    size_t first, last;
-};
-/// What has to be decoded for an edit: pictures from a key frame on.
-std::optional<DecodedSamples> FindSamples(const Media& media, const Edit& edit) {
+/// The numbers of the samples that an edit needs: pictures from a key frame on.
+std::ranges::iota_view<size_t, size_t> FindSamples(const Media& media, const Edit& edit) {
     const SampleTable& samples = media.GetSamples();
-    if (edit.IsEmpty() || samples.GetEntryCount() == 0) return std::nullopt;
+    if (edit.IsEmpty() || samples.GetEntryCount() == 0) return {};
     const bool isVideo = media.GetType() == FourCC("vide");
     const size_t first =
         *(isVideo ? samples.FindSyncEntryFor(edit.mediaStart) : samples.FindEntryAt(edit.mediaStart));
-    return DecodedSamples{first, std::max(first, *samples.FindEntryAt(edit.mediaStart + edit.mediaDuration))};
+    return {first, std::max(first, *samples.FindEntryAt(edit.mediaStart + edit.mediaDuration)) + 1};
 }
 
 void CheckEdits(const Track& track) {
@@ -30,53 +27,50 @@ void CheckEdits(const Track& track) {
     const Media& media = track.GetMedia();
     int64_t left = kMostRepeated + 10 * int64_t(media.GetSamples().GetEntryCount());
     for (const Edit& edit : track.GetEdits()) {
-        if (const auto decoded = FindSamples(media, edit))
-            left -= int64_t(decoded->last - decoded->first) + 1;
+        left -= int64_t(FindSamples(media, edit).size());
         if (left < 0) ThrowLException(kErrNoUsableStream);
     }
 }
 
-/// Adds when the track has something new.
-void AddNews(const Track& track, std::vector<MovieTimeRange>& news) {
+/// Adds when the track has something new to show or play.
+void AddBusyTimes(const Track& track, std::vector<MovieTimeRange>& busy) {
     const Media& media = track.GetMedia();
     const int64_t second = track.GetMovie().GetTimeScale();
     for (const Edit& edit : track.GetEdits()) {
-        const auto decoded = FindSamples(media, edit);
-        if (!decoded) continue;
         const auto toMovie = [&](int64_t mediaTime) {
             const int64_t time = std::clamp<int64_t>(mediaTime - edit.mediaStart, 0, edit.mediaDuration);
             return edit.start + MultiplyDivide(time, edit.duration, edit.mediaDuration, Rounding::kDown);
         };
-        for (size_t i = decoded->first; i <= decoded->last; ++i) {
+        for (const size_t i : FindSamples(media, edit)) {
             const SampleTable::Entry entry = media.GetSamples().GetEntry(i);
             const int64_t shown = entry.GetDisplayTime(), start = toMovie(shown);
             // Uncompressed audio has many samples in one entry, and at least a thousand a second.
             const int64_t longest = kKept * second + entry.count * second / 1000;
             const int64_t end = std::min(toMovie(shown + entry.GetLength()), start + longest);
             const bool goesOn =
-                !news.empty() && start >= news.back().start && start <= news.back().end + kKept * second;
+                !busy.empty() && start >= busy.back().start && start <= busy.back().end + kKept * second;
             if (goesOn)
-                news.back().end = std::max(news.back().end, end);
+                busy.back().end = std::max(busy.back().end, end);
             else
-                news.push_back({start, end});
+                busy.push_back({start, end});
         }
     }
 }
 
 std::vector<MovieTimeRange> FindPauses(const Movie& movie) {
     const std::set<const Track*> chapters = CollectChapterTracks(movie);
-    std::vector<MovieTimeRange> news;
+    std::vector<MovieTimeRange> busy;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         const Track& track = movie.GetTrack(i);
         if (!track.HasMedia() || chapters.contains(&track) || IsSubtitleTrack(track, chapters)) continue;
         if (track.GetMedia().GetDemuxedStream()) return {};  // nobody knows its samples yet
-        AddNews(track, news);
+        AddBusyTimes(track, busy);
     }
-    std::ranges::sort(news, {}, &MovieTimeRange::start);
-    news.push_back({movie.GetDuration(), movie.GetDuration()});
+    std::ranges::sort(busy, {}, &MovieTimeRange::start);
+    busy.push_back({movie.GetDuration(), movie.GetDuration()});
     std::vector<MovieTimeRange> pauses;
     int64_t end = 0;
-    for (const MovieTimeRange& range : news) {
+    for (const MovieTimeRange& range : busy) {
         if (range.start > end + kKept * movie.GetTimeScale()) pauses.push_back({end, range.start});
         end = std::max(end, range.end);
     }

@@ -13,6 +13,7 @@
 #include "media/mp4/MP4MetadataAtom.h"
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
+#include "movies/Pauses.h"
 #include "movies/decode/Components.h"
 #include "platform/base/FileWatch.h"
 
@@ -201,9 +202,8 @@ int64_t Number(const TCFDictionary& dictionary, const char* key) {
 
 /// Those are left out, and only the whole index tells them. That of a small file is soon read.
 bool MayHaveLongPauses(double duration, const TFSSpec& source) {
-    constexpr double kOneDay = 86400;
     constexpr int64_t kSmall = 100 << 20;
-    return duration > kOneDay && source.GetForkSize() < kSmall;
+    return duration > kMostPauses && source.GetForkSize() < kSmall;
 }
 
 /// The sample tables of a long film take megabytes, and a thousand films may wait. A film whose samples lie
