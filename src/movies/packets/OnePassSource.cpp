@@ -1,5 +1,7 @@
 #include "movies/packets/OnePassSource.h"
 
+#include "movies/Pauses.h"
+
 #include <algorithm>
 #include <ranges>
 #include <utility>
@@ -13,8 +15,6 @@ constexpr int64_t kReordering = kReaderTimeScale / 2;
 /// Larger steps forward are damage: one packet with a wrong time, or a clock that jumped when many follow.
 constexpr int64_t kMaxStep = 3600 * kReaderTimeScale;
 constexpr size_t kMaxStrays = 50;
-/// Longer pauses are left out, and so are all when they add up to more.
-constexpr int64_t kOneDay = 24 * 3600 * kReaderTimeScale;
 /// How much earlier to look when a jump went behind the wanted picture; the last one means the start.
 constexpr int64_t kEarlier[] = {0, 2 * kReaderTimeScale, 15 * kReaderTimeScale, INT64_MAX};
 
@@ -37,7 +37,7 @@ size_t OnePassSource::GetLeadingStream() const {
 
 void OnePassSource::Start(const ReaderTimeRange& range) {
     range_ = range;
-    clockJump_ = pauseTime_ = 0;
+    clockJump_ = 0;
     strays_.clear();
     isOver_ = false;
     firstBehindEnd_.reset();
@@ -125,14 +125,14 @@ bool OnePassSource::FollowClock(SourcePacket& packet) {
     for (int64_t* time : {&packet.packet.pts, &packet.packet.dts})
         if (*time != platform::kNoTime) *time -= clockJump_;
     const int64_t latest = GetLatestTime(packet);
-    const int64_t step = latest > GetDuration() || pauseTime_ > kOneDay ? kMaxStepBehindEnd : kMaxStep;
-    if (latest > lastTime_ + step) {
+    // How long all pauses are together is known only at the end. Longer films do without any.
+    const bool mayPause = latest <= GetDuration() && GetDuration() <= kMostPauses * kReaderTimeScale;
+    if (latest > lastTime_ + (mayPause ? kMaxStep : kMaxStepBehindEnd)) {
         strays_.push_back(asFetched);
         if (strays_.size() >= kMaxStrays) FollowStrays();
         return false;
     }
     strays_.clear();
-    if (latest > lastTime_ + kMaxStepBehindEnd) pauseTime_ += latest - lastTime_;
     lastTime_ = std::max(lastTime_, latest);
     return true;
 }
@@ -140,7 +140,7 @@ bool OnePassSource::FollowClock(SourcePacket& packet) {
 void OnePassSource::FollowStrays() {
     const SourcePacket& first = *std::ranges::min_element(strays_, {}, GetLatestTime);
     clockJump_ = GetLatestTime(first) - lastTime_ - std::min(first.packet.duration, kReaderTimeScale);
-    if (clockJump_ > kOneDay) damage_.pauseTime = std::max(damage_.pauseTime, clockJump_);
+    if (clockJump_ > kMaxStep) damage_.pauseTime = std::max(damage_.pauseTime, clockJump_);
     fetched_.insert(fetched_.begin(), strays_.begin(), strays_.end());
     strays_.clear();
 }

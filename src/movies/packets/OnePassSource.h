@@ -37,7 +37,6 @@ private:
 
     ReaderTimeRange range_;
     int64_t lastTime_ = 0, clockJump_ = 0;
-    int64_t pauseTime_ = 0;             // of the pauses that were kept
     std::vector<SourcePacket> strays_;  // packets in a row that were too far off
     std::deque<SourcePacket> fetched_;
     std::optional<int64_t> firstBehindEnd_;  // the time of the first picture there

@@ -35,23 +35,24 @@ private:
     int64_t next_ = 0;
 };
 
-/// 10 seconds of pictures, two hours without any, and 2 seconds more.
-class FilmThatPausesForHours : public OnePassSource {
+/// Ten pictures a second, with a pause after every 10 seconds.
+class FilmWithPauses : public OnePassSource {
 public:
-    FilmThatPausesForHours() { streams_.push_back({StreamKind::Video, {}, nullptr}); }
-    int64_t GetDuration() const override { return GetTime(kPackets); }
+    FilmWithPauses(int64_t packets, int64_t pauseSeconds)
+        : packets_(packets), pause_(pauseSeconds * kReaderTimeScale) {
+        streams_.push_back({StreamKind::Video, {}, nullptr});
+    }
+    int64_t GetDuration() const override { return GetTime(packets_); }
 
-    static constexpr int64_t kPackets = 120, kStep = kReaderTimeScale / 10;
+    static constexpr int64_t kStep = kReaderTimeScale / 10;
 
 private:
-    static int64_t GetTime(int64_t packet) {
-        return packet * kStep + (packet < 100 ? 0 : 7200 * kReaderTimeScale);
-    }
+    int64_t GetTime(int64_t packet) const { return packet * kStep + packet / 100 * pause_; }
     void JumpTo(int64_t time) override {
         for (next_ = 0; GetTime(next_ + 1) <= time;) ++next_;
     }
     bool Fetch(SourcePacket& packet) override {
-        if (next_ >= kPackets) return false;
+        if (next_ >= packets_) return false;
         packet = {};
         packet.packet.pts = packet.packet.dts = GetTime(next_++);
         packet.packet.duration = kStep;
@@ -59,22 +60,35 @@ private:
         return true;
     }
 
+    const int64_t packets_, pause_;
     int64_t next_ = 0;
 };
 
 }  // namespace
 
 TEST(OnePassSource, GoesOnBehindAPauseOfHoursWhereverReadingBegins) {
-    FilmThatPausesForHours film;
+    constexpr int64_t kPackets = 120;
+    FilmWithPauses film(kPackets, 7200);
     for (const int64_t start : {0, 50, 110}) {
         film.Start({start * film.kStep, kMaxReaderTime});
         std::vector<int64_t> times;
         for (SourcePacket packet; film.Read(packet);) times.push_back(packet.packet.pts / film.kStep);
         ASSERT_FALSE(times.empty());
         EXPECT_LE(times.front(), start);
-        EXPECT_EQ(times.back(), film.kPackets - 1);
-        EXPECT_EQ(int64_t(times.size()), film.kPackets - times.front());
+        EXPECT_EQ(times.back(), kPackets - 1);
+        EXPECT_EQ(int64_t(times.size()), kPackets - times.front());
     }
+}
+
+TEST(OnePassSource, LeavesOutThePausesOfAFilmOfDays) {
+    constexpr int64_t kPackets = 10'000, kPause = 3000;
+    FilmWithPauses film(kPackets, kPause);
+    film.Start({0, kMaxReaderTime});
+    int64_t count = 0, end = 0;
+    for (SourcePacket packet; film.Read(packet); ++count) end = packet.packet.pts / film.kStep;
+    EXPECT_EQ(count, kPackets);
+    EXPECT_EQ(end, kPackets - 1);
+    EXPECT_EQ(film.GetDamage().pauseTime, (kPackets / 100 - 1) * kPause * kReaderTimeScale);
 }
 
 TEST(OnePassSource, LooksOnlyOnceForSoundThatHasBrokenOff) {
