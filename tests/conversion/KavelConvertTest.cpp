@@ -165,6 +165,15 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
     EXPECT_THAT(dvd.errors, testing::ContainsRegex(
                                 "Only (1\\.[5-9]|2\\..) of the 3\\.. seconds.*\n.*VTS_01_2.VOB” could not"));
 
+    // A title may leave out the end of a film.
+    const Outcome shortened = RunScript(folder, R"sh(
+        echo '<dvdauthor><vmgm/><titleset><titles><pgc><vob file="a.mpg"><cell start="0" end="1.5"/></vob>
+            <vob file="a.mpg"/></pgc></titles></titleset></dvdauthor>' >d.xml
+        VIDEO_FORMAT=PAL dvdauthor -o DVD4 -x d.xml 2>log || exit 99
+        kavel-convert DVD4)sh");
+    EXPECT_EQ(shortened.status, 0);
+    EXPECT_EQ(shortened.errors, "");
+
     // Behind the first film all is empty: the beginning of the second title, and the whole third one.
     const Outcome emptied = RunScript(folder, R"sh(
         ff -t 61 -f lavfi -i testsrc2=s=176x144:r=25 -f lavfi -i sine=d=61:r=48000 -target pal-dvd -s 352x288 b.mpg

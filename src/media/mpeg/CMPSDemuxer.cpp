@@ -61,6 +61,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     if (position == 0 && follower_.GoHome()) FollowProgram();
     nextRange_ =
         size_t(std::upper_bound(rangeStarts_.begin(), rangeStarts_.end(), position) - rangeStarts_.begin());
+    passedRanges_ = 0;
     for (PIDState& state : states_) {
         state.inPacket = false;
         state.counter = 0xFF;
@@ -192,6 +193,7 @@ void CMPSDemuxer::WatchClock(int64_t clock, bool isDiscontinuity) {
 void CMPSDemuxer::WatchRanges() {
     while (nextRange_ < rangeStarts_.size() && windowPosition_ >= rangeStarts_[nextRange_]) {
         ++nextRange_;
+        ++passedRanges_;
         ++clock_.breaks;
     }
 }
@@ -418,6 +420,7 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     packet.payload = bytes.subspan(size_t(header.payloadOffset));
     if (streamID == kPrivateStream1 && !TakePrivateStream(packet.payload, packet)) return false;
     packet.payloadLength = int32_t(packet.payload.size());
+    if (!packet.IsVideo()) packet.losses = passedRanges_;  // whose last pictures are whole
     return true;
 }
 

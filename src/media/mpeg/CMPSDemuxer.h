@@ -37,7 +37,9 @@ struct MPSPacket {
 
     int64_t position = 0;  // of the pack or packet in the presented stream
     SourceClock clock{};
-    uint32_t losses = 0;  // how often packets of this stream were missing before it, since the last jump
+    /// How often packets of this stream were missing before it, or left out by a disc's title, since the last
+    /// jump.
+    uint32_t losses = 0;
 };
 
 /// Positions count in the stream as the file presents it: 188-byte packets, joined set parts, ranges put
@@ -152,6 +154,7 @@ private:
     ProgramFollower follower_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
     size_t nextRange_ = 0;
+    uint32_t passedRanges_ = 0;  // since the last jump
     SourceClock clock_;
     bool hasSound_ = false;
     int64_t soundPackets_ = 0;  // since the clock was read

@@ -77,7 +77,7 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
         const int64_t mostAhead = isSlideShow      ? 60 * kTicksPerSecond
                                   : clockHasJumped ? kTicksPerSecond / 4
                                                    : 10 * kTicksPerSecond;
-        // Where other streams already are, or have passed, it is only this one that paused.
+        // Where other streams already are, or have passed, it is only this one that paused. None goes back.
         const bool isPause = isSteady || time <= latest_ + kTicksPerSecond;
         goesOn = step >= -mostBack - reordering && (step <= mostAhead + reordering || isPause);
         if (!goesOn) {

@@ -55,12 +55,14 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
     const bool isReplaced = passedBytes > last.passedBytes, isTimed = unit.pts != 0;  // else only counted
     if (isReplaced || (isTimed && last.followsGap)) {
         const bool isLoss = isReplaced || (stream == 0 && followsLoss_);
-        if (isLoss || stream != 0 || !BeginsRecording(unit))
+        const bool isEdit = stream == 0 ? BeginsRecording(unit) : IsLeftOut(last, unit);
+        if (isLoss || !isEdit)
             damage_.gaps.push_back(
                 {streams_[stream].kind, {std::min(last.time, time), std::max(last.time, time)}, isLoss});
         last.followsGap = false;
     }
     last.time = time;
+    if (!last.followsGap) last.position = unit.position;
     last.passedBytes = passedBytes;
 
     // The first picture is time 0. Recordings begin anywhere, so some audio comes before the first key
@@ -76,6 +78,13 @@ bool MPEGDamageWatch::BeginsRecording(const MPSAccessUnit& unit) const {
     constexpr int64_t kMoment = kTicksPerSecond / 2, kLongestGroup = 2 * kReaderTimeScale;
     return last_ && unit.frameType == 1 && ToReaderTime(unit.time) - last_->time < kLongestGroup &&
            std::abs(GetTimestampStep(last_->clockOffset, unit.pts - unit.time)) > kMoment;
+}
+
+/// A disc's title may leave out the end of a piece, where the last of its sound lies.
+bool MPEGDamageWatch::IsLeftOut(const Place& last, const MPSAccessUnit& next) const {
+    const std::vector<int64_t>& starts = provider_.GetRangeStarts();
+    const auto start = std::ranges::upper_bound(starts, last.position);
+    return start != starts.end() && *start <= next.position;
 }
 
 /// What came in place of the stream's units.

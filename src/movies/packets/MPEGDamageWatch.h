@@ -23,6 +23,7 @@ private:
     /// Where a stream's last unit was.
     struct Place {
         int64_t time = 0, passedBytes = 0;
+        int64_t position = 0;     // of the last one before a gap
         bool hasUnits = false;    // or may have had some
         bool followsGap = false;  // pieces of the stream are missing since then
     };
@@ -43,6 +44,7 @@ private:
 
     void NoteGap(size_t stream, const MPSAccessUnit& unit);
     bool BeginsRecording(const MPSAccessUnit& unit) const;
+    bool IsLeftOut(const Place& last, const MPSAccessUnit& next) const;
     void NoteEnd(const MPSAccessUnit& unit);
     void Follow(const MPSAccessUnit& unit);
     void NoteLostStart();
