@@ -268,6 +268,10 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
     {"FLVWhoseClockStartsAgain", R"sh(ff $V -t 1.6 -g 20 -an a.flv; ff -stream_loop 1 -i a.flv good.mp4
         cp a.flv in.flv; tail -c +14 a.flv >>in.flv)sh",
      "", "good.mp4"},
+    {"MPEG2PiecesWithClocksOfTheirOwn",
+     "ff $V -c:v mpeg2video -bf 2 -g 10 good.ts; ff -i good.ts -c copy -f segment -segment_time 0.8 "
+     "-reset_timestamps 1 %d.ts; cat ?.ts >in.ts",
+     "", "good.ts"},
     {"LATMFromTheMiddleOfAPacket",
      "ff $V $A -c:v libx264 -c:a aac -mpegts_flags latm good.ts; { tail -c 99 good.ts; cat good.ts; } >in.ts",
      "AAC, "},

@@ -115,7 +115,8 @@ private:
             clockOffset_ = timestamp - unit.decodeTime;
         const int64_t clock = unit.decodeTime + clockOffset_,
                       step = GetTimestampStep(std::exchange(lastClock_, clock).value_or(clock), clock);
-        return step < 0 || double(step) > double(kMoment) + 4 * unit.duration;
+        const bool doTimeCodesGoOn = unit.missingTime == 0.0;  // in a film that was split
+        return !doTimeCodesGoOn && (step < 0 || double(step) > double(kMoment) + 4 * unit.duration);
     }
 
     void FollowCodec(size_t stream, OSType codec) {
