@@ -309,8 +309,7 @@ void AVView::RequestRedraw() {
         const auto view = weak.lock();
         if (!view) return;
         const TreeLock treeLock = view->LockTree();
-        view->isRedrawPosted_ = false;
-        view->RedrawNow(false);
+        if (std::exchange(view->isRedrawPosted_, false)) view->RedrawNow(false);
     });
 }
 
@@ -331,6 +330,7 @@ bool AVView::RenderAndCommit(bool onlyThis) {
 
 bool AVView::Render(bool onlyThis) {
     if (!isShown_) return false;
+    if (!onlyThis) isRedrawPosted_ = false;
     bool hasRendered = HasContent() && !superview_.expired() && RenderContent();
     if (!onlyThis)
         for (const auto& child : std::vector(subviews_)) hasRendered |= child->Render(false);

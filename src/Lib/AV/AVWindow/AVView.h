@@ -184,7 +184,7 @@ private:
     bool needsNewBacking_ = true;
     bool hasUncommittedFrame_ = false;
     bool isDisplayPending_ = false;  // requested while hidden
-    bool isRedrawPosted_ = false;    // of the root
+    bool isRedrawPosted_ = false;    // of the root; a redraw that comes before it replaces it
 
     std::atomic<uint32_t> commandID_ = 0;
     std::atomic<platform::EventTarget*> commandTarget_ = nullptr;

@@ -1,10 +1,12 @@
 #include "Lib/AV/AVWindow/AVSurface.h"
 #include "Lib/AV/AVWindow/AVView.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
+#include "Lib/AV/AVWindow/AVWindowState.h"
 #include "core/threads/MainThread.h"
 #include "support/Screen.h"
 
 #include <cmath>
+#include <semaphore>
 #include <utility>
 
 using namespace av;
@@ -104,6 +106,20 @@ TEST_F(AVViewTest, DrawsOnceForManyRequestsAndOnlyWhatIsShown) {
     window = nullptr;
     b->SetNeedsDisplay(true);
     EXPECT_EQ(TakeLog(), "");
+}
+
+TEST_F(AVViewTest, ResizingLeavesNothingForWhichTheMainLoopWaitsWhileAFrameIsDrawn) {
+    Add("a", {10, 10, 50, 50});
+    window->SetBounds({0, 0, 640, 360});
+    std::binary_semaphore hasBegun(0), isServed(0);
+    std::jthread drawing([&] {
+        const std::lock_guard lock(window->GetState()->mutex);
+        hasBegun.release();
+        EXPECT_TRUE(isServed.try_acquire_for(std::chrono::seconds(10)));
+    });
+    hasBegun.acquire();
+    platform::RunMainLoopSlice(0);
+    isServed.release();
 }
 
 TEST_F(AVViewTest, DrawsInTheWindowsUnitsInsideItsOutset) {
