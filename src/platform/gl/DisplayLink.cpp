@@ -6,6 +6,7 @@
 #include <QGuiApplication>
 #include <QScreen>
 #include <QWidget>
+#include <condition_variable>
 
 namespace platform {
 namespace {
@@ -55,7 +56,11 @@ DisplayLink::DisplayLink(double refreshRate, std::function<void(Time)> tick)
           using Clock = std::chrono::steady_clock;
           SetThreadName("display link");
           const std::chrono::nanoseconds period(int64_t(1e9 / (refreshRate >= 20 ? refreshRate : 60)));
-          for (Time next = Clock::now(); !stop.stop_requested(); std::this_thread::sleep_until(next)) {
+          std::mutex mutex;
+          std::unique_lock lock(mutex);
+          std::condition_variable_any pause;
+          for (Time next = Clock::now(); !stop.stop_requested();
+               pause.wait_until(lock, stop, next, [] { return false; })) {
               next += period * (1 + (Clock::now() - next) / period);
               tick(next);
           }
