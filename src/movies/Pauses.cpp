@@ -60,10 +60,13 @@ void AddBusyTimes(const Track& track, std::vector<MovieTimeRange>& busy) {
 std::vector<MovieTimeRange> FindPauses(const Movie& movie) {
     const std::set<const Track*> chapters = CollectChapterTracks(movie);
     std::vector<MovieTimeRange> busy;
+    // Seconds. Who films a flower for days takes a picture every few minutes. But silence has to be encoded.
+    int64_t shortest = 3600;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         const Track& track = movie.GetTrack(i);
         if (!track.HasMedia() || chapters.contains(&track) || IsSubtitleTrack(track, chapters)) continue;
         if (track.GetMedia().GetDemuxedStream()) return {};  // nobody knows its samples yet
+        if (track.GetMedia().GetType() == FourCC("soun")) shortest = kKept;
         AddBusyTimes(track, busy);
     }
     std::ranges::sort(busy, {}, &MovieTimeRange::start);
@@ -71,7 +74,7 @@ std::vector<MovieTimeRange> FindPauses(const Movie& movie) {
     std::vector<MovieTimeRange> pauses;
     int64_t end = 0;
     for (const MovieTimeRange& range : busy) {
-        if (range.start > end + kKept * movie.GetTimeScale()) pauses.push_back({end, range.start});
+        if (range.start > end + shortest * movie.GetTimeScale()) pauses.push_back({end, range.start});
         end = std::max(end, range.end);
     }
     return pauses;

@@ -54,6 +54,12 @@ TEST(Pauses, AreLeftOutWhenTheyAddUpToMoreThanADay) {
     AddTrack(recording, FourCC("vide"), 20, 11 * kHour);
     LeaveOutPauses(recording);
     EXPECT_EQ(recording.GetDuration(), 22 * kHour + 2000);
+
+    Movie flower(kScale);  // a moment of each half hour
+    AddTrack(flower, FourCC("vide"), 1000, kHour / 2);
+    const int64_t growth = flower.GetDuration();
+    LeaveOutPauses(flower);
+    EXPECT_EQ(flower.GetDuration(), growth);
 }
 
 TEST(Pauses, EditsHoldAndRepeatNoMoreThanFilmsNeed) {

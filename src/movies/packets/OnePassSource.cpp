@@ -125,8 +125,11 @@ bool OnePassSource::FollowClock(SourcePacket& packet) {
     for (int64_t* time : {&packet.packet.pts, &packet.packet.dts})
         if (*time != platform::kNoTime) *time -= clockJump_;
     const int64_t latest = GetLatestTime(packet);
-    // How long all pauses are together is known only at the end. Longer films do without any.
-    const bool mayPause = latest <= GetDuration() && GetDuration() <= kMostPauses * kReaderTimeScale;
+    // How long all pauses are together is known only at the end. Longer films do without any, but for time
+    // lapses, which have no silence that would have to be encoded.
+    const bool hasAudio = std::ranges::find(streams_, StreamKind::Audio, &Stream::kind) != streams_.end();
+    const bool mayPause =
+        latest <= GetDuration() && (!hasAudio || GetDuration() <= kMostPauses * kReaderTimeScale);
     if (latest > lastTime_ + (mayPause ? kMaxStep : kMaxStepBehindEnd)) {
         strays_.push_back(asFetched);
         if (strays_.size() >= kMaxStrays) FollowStrays();

@@ -38,9 +38,10 @@ private:
 /// Ten pictures a second, with a pause after every 10 seconds.
 class FilmWithPauses : public OnePassSource {
 public:
-    FilmWithPauses(int64_t packets, int64_t pauseSeconds)
+    FilmWithPauses(int64_t packets, int64_t pauseSeconds, bool hasAudio = false)
         : packets_(packets), pause_(pauseSeconds * kReaderTimeScale) {
         streams_.push_back({StreamKind::Video, {}, nullptr});
+        if (hasAudio) streams_.push_back({StreamKind::Audio, {}, nullptr});
     }
     int64_t GetDuration() const override { return GetTime(packets_); }
 
@@ -80,15 +81,18 @@ TEST(OnePassSource, GoesOnBehindAPauseOfHoursWhereverReadingBegins) {
     }
 }
 
-TEST(OnePassSource, LeavesOutThePausesOfAFilmOfDays) {
-    constexpr int64_t kPackets = 10'000, kPause = 3000;
-    FilmWithPauses film(kPackets, kPause);
-    film.Start({0, kMaxReaderTime});
-    int64_t count = 0, end = 0;
-    for (SourcePacket packet; film.Read(packet); ++count) end = packet.packet.pts / film.kStep;
-    EXPECT_EQ(count, kPackets);
-    EXPECT_EQ(end, kPackets - 1);
-    EXPECT_EQ(film.GetDamage().pauseTime, (kPackets / 100 - 1) * kPause * kReaderTimeScale);
+TEST(OnePassSource, LeavesOutThePausesOfAFilmOfDaysThatHasSound) {
+    constexpr int64_t kPackets = 10'000, kPause = 3000, kAllPauses = (kPackets / 100 - 1) * kPause;
+    for (const bool hasAudio : {true, false}) {
+        SCOPED_TRACE(hasAudio);
+        FilmWithPauses film(kPackets, kPause, hasAudio);
+        film.Start({0, kMaxReaderTime});
+        int64_t count = 0, end = 0;
+        for (SourcePacket packet; film.Read(packet); ++count) end = packet.packet.pts;
+        EXPECT_EQ(count, kPackets);
+        EXPECT_EQ(end, (kPackets - 1) * film.kStep + (hasAudio ? 0 : kAllPauses * kReaderTimeScale));
+        EXPECT_EQ(film.GetDamage().pauseTime, hasAudio ? kAllPauses * kReaderTimeScale : 0);
+    }
 }
 
 TEST(OnePassSource, LooksOnlyOnceForSoundThatHasBrokenOff) {
