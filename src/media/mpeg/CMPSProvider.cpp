@@ -5,15 +5,12 @@
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/StreamSplitter.h"
 #include "media/mpeg/StreamStart.h"
+#include "platform/base/FileWatch.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <optional>
 #include <utility>
 
 namespace {
-
-constexpr int64_t kMegabyte = 1 << 20;
 
 struct ChosenStream {
     OSType codec;  // as it was asked for
@@ -27,36 +24,40 @@ struct ChosenStream {
 struct CMPSProvider::Reader {
     explicit Reader(CMPSProvider& provider) : provider(provider) {}
 
+    /// Where reading can begin, and the times go on as if all before had been read.
+    struct Place {
+        int64_t position;
+        int64_t time;                   // from which on nothing is missing
+        int64_t decodeTime, timestamp;  // the same moment
+    };
+
     OSStatus Choose();
     void Restart(int64_t position);
-    void SetTimeline(int64_t position);
-    void FindClockStarts();
-    void NoteClockStart(int64_t before, int64_t behind, int64_t time);
-    double MeasureTicksPerByte();
     int64_t MeasureLead();
-    int64_t FindTimeAt(int64_t position);
-    const MPSAccessUnit* ReadMainUnit();
-    void SeekByCounting(int64_t time);
+    bool IsMain(const MPSAccessUnit& unit) const;
+    void ReadAhead(int64_t time);
+    void NotePlace(const MPSAccessUnit& unit);
+    bool CanBegin(const Place& place, int64_t time);
     bool Fill();
     bool IsElementary() const { return provider.GetLayout() == Layout::kElementaryStream; }
 
     CMPSProvider& provider;
+    TFSSpec source;
     CFileRangeList ranges;
+    std::shared_ptr<CBigFile> openFile;
     std::vector<Stream> wanted;
     std::deque<ChosenStream> streams;
     StreamTimeline timeline;
-    std::vector<int64_t> firstTimestamps;  // of each range, -1 not looked for yet, 0 none
-    struct ClockStart {
-        int64_t position;  // right behind the last picture before it
-        int64_t timestamp, time;
-    };
-    std::optional<std::vector<ClockStart>> clockStarts;  // behind the first; null: not looked for yet
+    int64_t firstTimestamp = -1;          // not looked for yet
+    std::vector<Place> places;            // ascending
+    std::unique_ptr<CMPSProvider> scout;  // finds them
+    int64_t scoutTime = 0, scoutSoundTime = 0;
+    int64_t scoutPictureTime = INT64_MIN;  // of the latest one
     std::deque<TimedUnit> ready;
     TimedUnit current;
     MPSAccessUnit answer;
     bool isFinished = false;
-    double ticksPerByte = 0;  // of an elementary stream, which has no timestamps; 0 not measured yet
-    int64_t lead = 0;         // when its first picture is shown
+    int64_t lead = 0;  // when the first picture of an elementary stream is shown
 };
 
 CMPSProvider::CMPSProvider() : reader_(std::make_unique<Reader>(*this)) {}
@@ -73,10 +74,15 @@ OSStatus CMPSProvider::OpenStreams(const TFSSpec& source, const std::vector<Stre
     for (const Stream& stream : streams)
         if (stream.codec != FourCC("c608") && !AccessUnitSplitter::Create(stream.codec))
             return kErrBadParameter;
-    if (const OSStatus status = Open(source, ranges, std::move(openFile))) return status;
+    if (const OSStatus status = Open(source, ranges, openFile)) return status;
+    reader.source = source;
     reader.ranges = ranges;
-    reader.firstTimestamps.assign(GetRangeStarts().size(), -1);
-    reader.clockStarts.reset();
+    reader.openFile = openFile;
+    reader.firstTimestamp = -1;
+    reader.places.clear();
+    reader.scout.reset();
+    reader.scoutTime = reader.scoutSoundTime = 0;
+    reader.scoutPictureTime = INT64_MIN;
     reader.wanted = streams;
     try {
         if (const OSStatus status = reader.Choose()) return status;
@@ -196,151 +202,83 @@ int64_t CMPSProvider::GetReadPosition() const {
 void CMPSProvider::Reader::Restart(int64_t position) {
     ready.clear();
     isFinished = false;
+    const auto behind = std::ranges::upper_bound(places, position, {}, &Place::position);
+    const Place* const place = behind == places.begin() ? nullptr : &*std::prev(behind);
     for (ChosenStream& stream : streams) {
         stream.splitter.Restart();
-        if (IsElementary())
-            stream.timer.RestartAt(position > 0 ? double(position) * MeasureTicksPerByte() : double(lead),
-                                   false);
-        else
+        if (!IsElementary())
             stream.timer.Restart();
+        else if (place)
+            stream.timer.RestartAt(double(place->decodeTime), true);
+        else
+            stream.timer.RestartAt(double(lead), false);
     }
-    if (!IsElementary()) SetTimeline(position);
+    if (IsElementary()) return;
+    if (firstTimestamp < 0) firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted);
+    if (place)
+        timeline.Begin(place->timestamp, place->decodeTime);
+    else
+        timeline.Begin(firstTimestamp, 0);
 }
 
-/// Makes the timestamps from the position on mean what they do when everything before is read, too.
-void CMPSProvider::Reader::SetTimeline(int64_t position) {
-    const std::vector<int64_t>& starts = provider.GetRangeStarts();
-    // Without playing times one count goes on from the start.
-    size_t range = 0;
-    if (ranges.GetDuration() > 0)
-        while (range + 1 < starts.size() && starts[range + 1] <= position) ++range;
-    int64_t time = 0;
-    for (size_t i = 0; i < range; ++i) time += ranges[i].duration;
-    if (firstTimestamps[range] < 0)
-        firstTimestamps[range] = FindStartTimestamp(provider.GetFile(), starts[range], wanted);
-    ClockStart start{starts[range], firstTimestamps[range], time};
-    if (clockStarts)
-        for (const ClockStart& next : *clockStarts)
-            if (next.position <= position) start = next;
-    timeline.Begin(start.timestamp, start.time);
-    if (position > start.position) timeline.Continue();
+/// A picture; without video any unit.
+bool CMPSProvider::Reader::IsMain(const MPSAccessUnit& unit) const {
+    return unit.frameType != 0 || std::ranges::none_of(streams, IsVideoCodec, &ChosenStream::codec);
 }
 
-/// In recordings that were joined the clock starts again. Only who has read the place knows what time it is
-/// behind it.
-void CMPSProvider::Reader::FindClockStarts() {
-    clockStarts.emplace();
-    if (ranges.GetDuration() > 0) return;  // they tell
-    // The first recording may be much shorter than the next, so there the places lie closer together.
-    const int64_t size = provider.GetFileSize(), step = std::max<int64_t>(size / 16, 1);
-    int64_t before = 0, time = 0;
-    for (int64_t position = std::min(kMegabyte / 4, step); position < size;
-         position += std::min(position / 2 + 1, step)) {
-        int64_t there = FindTimeAt(position);
-        if (there == MPSAccessUnit::kNoTime) continue;
-        if (there < time - kTicksPerSecond / 2) {
-            NoteClockStart(before, position, time);
-            there = FindTimeAt(position);
+/// Recordings may have been joined anywhere, so only who has read all before a place knows its time. That
+/// costs little more than reading the bytes.
+void CMPSProvider::Reader::ReadAhead(int64_t time) {
+    const platform::FileWatch watch;  // what is passed over may lie on a scratch
+    if (!scout) {
+        scout = std::make_unique<CMPSProvider>();
+        if (const OSStatus status = scout->OpenStreams(source, wanted, ranges, openFile))
+            ThrowLException(status);
+    }
+    while (scoutTime <= time) {
+        const MPSAccessUnit* unit = scout->ReadNextFrame();
+        if (!unit) {
+            scoutTime = INT64_MAX;
+        } else if (IsMain(*unit)) {
+            NotePlace(*unit);
+            scoutTime = unit->decodeTime;
+        } else if (!IsSubtitleCodec(unit->codec)) {
+            scoutSoundTime = std::max(scoutSoundTime, unit->time);
         }
-        before = position;
-        time = there;
     }
 }
 
-/// Reads over the place where the clock starts again. `time` is that of `before`.
-void CMPSProvider::Reader::NoteClockStart(int64_t before, int64_t behind, int64_t time) {
-    constexpr int64_t kGroup = 4 * kMegabyte;  // of pictures: reading begins with a key frame
-    while (behind - before > kGroup) {
-        const int64_t middle = before + (behind - before) / 2;
-        (FindTimeAt(middle) >= time ? before : behind) = middle;
-    }
-    provider.Seek(
-        std::max<int64_t>(before - kGroup, clockStarts->empty() ? 0 : clockStarts->back().position));
-    std::optional<ClockStart> last;
-    int64_t position = 0;
-    for (const MPSAccessUnit* unit = ReadMainUnit(); unit; unit = ReadMainUnit()) {
-        if (unit->pts == 0 || unit->time == MPSAccessUnit::kNoTime) continue;
-        const ClockStart here{std::exchange(position, unit->position + 1), unit->pts, unit->time};
-        const bool goesOn =
-            last && std::abs((here.time - here.timestamp) - (last->time - last->timestamp)) < kTicksPerSecond;
-        if (!goesOn) last = here;
-        if (unit->position >= behind) break;
-    }
-    if (last && last->position > 0) clockStarts->push_back(*last);
+/// Pictures that share a timestamp are only told apart together.
+void CMPSProvider::Reader::NotePlace(const MPSAccessUnit& unit) {
+    constexpr int64_t kLeastDistance = 16 << 10;
+    const int64_t last = places.empty() ? 0 : places.back().position;
+    const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts;
+    const bool canStart = unit.canStart || unit.frameType == 0, isTimed = timestamp != 0 || IsElementary();
+    const bool isLater = unit.time > std::exchange(scoutPictureTime, std::max(scoutPictureTime, unit.time));
+    if (canStart && isTimed && isLater && unit.position >= last + kLeastDistance)
+        places.push_back({unit.position, std::max(unit.time, scoutSoundTime), unit.decodeTime, timestamp});
 }
 
-/// By the pictures at the beginning of an elementary stream.
-double CMPSProvider::Reader::MeasureTicksPerByte() {
-    constexpr int64_t kEnough = 4 * kMegabyte;
-    if (ticksPerByte > 0 || streams.empty()) return ticksPerByte;
-    CMPSProvider other;
-    if (const OSStatus status =
-            other.OpenStreams({}, {{streams[0].codec, kElementaryStreamID}}, {}, provider.GetFile()))
-        ThrowLException(status);
-    double ticks = 0;
-    while (other.GetPosition() < kEnough) {
-        const MPSAccessUnit* unit = other.ReadNextFrame();
-        if (!unit) break;
-        ticks += unit->duration;
-    }
-    return ticksPerByte = ticks / double(std::max<int64_t>(other.GetPosition(), 1));
-}
-
-/// The time of the first timestamp from a position on; kNoTime when none follows soon.
-int64_t CMPSProvider::Reader::FindTimeAt(int64_t position) {
-    const int64_t timestamp = FindFirstTimestamp(provider.GetFile(), position, wanted);
-    if (timestamp == 0) return MPSAccessUnit::kNoTime;
-    SetTimeline(position);
-    return timeline.Map(timestamp, {}, MPSAccessUnit::kNoTime, false);
-}
-
-/// The next picture; without video the next unit.
-const MPSAccessUnit* CMPSProvider::Reader::ReadMainUnit() {
-    const bool hasVideo = std::any_of(streams.begin(), streams.end(),
-                                      [](const ChosenStream& stream) { return IsVideoCodec(stream.codec); });
+/// A jump may lead to a later picture, as program streams go on with the next pack. Or to none before the
+/// recording that follows, when that has other PIDs and was read already.
+bool CMPSProvider::Reader::CanBegin(const Place& place, int64_t time) {
+    provider.Seek(place.position);
     const MPSAccessUnit* unit = provider.ReadNextFrame();
-    while (unit && hasVideo && unit->frameType == 0) unit = provider.ReadNextFrame();
-    return unit;
-}
-
-/// Costs no more than reading, and is exact.
-void CMPSProvider::Reader::SeekByCounting(int64_t time) {
-    provider.Seek(0);
-    int64_t position = 0, decodeTime = 0;
-    for (const MPSAccessUnit* unit = provider.ReadNextFrame(); unit && unit->time <= time;
-         unit = provider.ReadNextFrame()) {
-        if (unit->frameType != 1) continue;
-        position = unit->position;
-        decodeTime = unit->decodeTime;
-    }
-    provider.Seek(position);
-    if (position == 0) return;
-    for (ChosenStream& stream : streams) stream.timer.RestartAt(double(decodeTime), true);
+    while (unit && !IsMain(*unit)) unit = provider.ReadNextFrame();
+    if (!unit || unit->time > time) return false;
+    const auto known = std::ranges::lower_bound(places, unit->position, {}, &Place::position);
+    return known != places.end() && known->position == unit->position &&
+           known->decodeTime == unit->decodeTime;
 }
 
 void CMPSProvider::SeekToTime(int64_t time) {
     Reader& reader = *reader_;
-    if (reader.IsElementary()) {
-        reader.SeekByCounting(time);
-        return;
-    }
-    if (!reader.clockStarts) reader.FindClockStarts();
-    constexpr int64_t kCloseEnough = 128 << 10;
-    int64_t before = 0, behind = GetFileSize();
-    while (behind - before > kCloseEnough) {
-        const int64_t middle = before + (behind - before) / 2;
-        const int64_t there = reader.FindTimeAt(middle);
-        (there != MPSAccessUnit::kNoTime && there <= time ? before : behind) = middle;
-    }
-    // The key frame that the picture needs may come some way earlier.
-    for (int64_t back = 0;; back = std::max(back * 4, 4 * kCloseEnough)) {
-        const int64_t start = std::max<int64_t>(before - back, 0);
-        Seek(start);
-        const MPSAccessUnit* unit = reader.ReadMainUnit();
-        if (start > 0 && (!unit || unit->time == MPSAccessUnit::kNoTime || unit->time > time)) continue;
-        Seek(start);
-        break;
-    }
+    reader.ReadAhead(time);
+    auto place = std::find_if(reader.places.rbegin(), reader.places.rend(),
+                              [&](const Reader::Place& place) { return place.time <= time; });
+    for (ptrdiff_t back = 1; place != reader.places.rend() && !reader.CanBegin(*place, time); back *= 4)
+        place += std::min(back, reader.places.rend() - place);
+    Seek(place != reader.places.rend() ? place->position : 0);
     // Pictures go on from a key frame that is there. Audio may be missing at this place.
     std::vector<int32_t> audio;
     for (const ChosenStream& stream : reader.streams)

@@ -68,10 +68,11 @@ public:
     bool EndsTorn(int32_t streamID) const;
     /// The place of the packet in which the next unit begins; at most the file size.
     int64_t GetReadPosition() const;
-    /// The first video unit after a jump is a key frame.
+    /// The first video unit after a jump is a key frame. Its time is right where nothing was joined before.
     void Seek(int64_t position) override;
     /// Goes to a place from which the picture shown at the time can be decoded: the next video unit is a key
-    /// frame at or before it. Without video the next units begin shortly before it.
+    /// frame at or before it. Without video the next units begin shortly before it. What comes earlier is
+    /// read once, for the times to be exactly those of reading from the start.
     void SeekToTime(int64_t time);
 
 private:

@@ -38,7 +38,7 @@ public:
         const End end = FindEnd();
         if (!end.from) return 0;
         // The first picture may be shown before the first one that has a timestamp.
-        const int64_t start = FindStartTimestamp(demuxer_.GetFile(), 0, {mainStream_});
+        const int64_t start = FindStartTimestamp(demuxer_.GetFile(), {mainStream_});
         int64_t length = GetTimestampStep(start, first->timestamp) + end.length;
         // Everything may lie in the last piece that was read.
         if (end.from->position <= first->position)

@@ -13,11 +13,10 @@
 
 namespace {
 
-/// When the first picture from a position on is shown that can be decoded alone.
-int64_t FindFirstPicture(CMPSProvider& provider, int64_t position) {
-    provider.Seek(position);
+/// When the next picture from a position on is shown that can be decoded alone.
+int64_t ReadToKeyPicture(CMPSProvider& provider, int64_t position) {
     const MPSAccessUnit* unit = provider.ReadNextFrame();
-    while (unit && unit->frameType == 0) unit = provider.ReadNextFrame();
+    while (unit && !(unit->canStart && unit->position >= position)) unit = provider.ReadNextFrame();
     return unit ? unit->time : MPSAccessUnit::kNoTime;
 }
 
@@ -103,7 +102,6 @@ std::vector<PieceTime> FindPieceTimes(std::span<const TFSSpec> pieces, int32_t p
     CMPSProvider film;
     if (const OSStatus status = film.OpenStream({}, codec, 0, id, {}, OpenMPEGPieces(pieces)))
         ThrowLException(status);
-    film.SeekToTime(0);  // now it knows where the clock starts again
 
     std::vector<PieceTime> times = {{}};
     for (size_t i = 0; i < pieces.size(); ++i) {
@@ -112,9 +110,10 @@ std::vector<PieceTime> FindPieceTimes(std::span<const TFSSpec> pieces, int32_t p
         CMPSProvider alone;
         if (i + 1 < pieces.size() && alone.OpenStream(pieces[i + 1], codec, 0, id) == noErr) {
             const int64_t position = OpenMPEGPieces(pieces.first(i + 1))->GetLength();
-            const int64_t inFilm = FindFirstPicture(film, position), inPiece = FindFirstPicture(alone, 0);
-            if (inFilm != MPSAccessUnit::kNoTime && inPiece != MPSAccessUnit::kNoTime)
-                next.zero = inFilm - inPiece;
+            const int64_t inPiece = ReadToKeyPicture(alone, 0);
+            const int64_t inFilm =
+                inPiece == MPSAccessUnit::kNoTime ? inPiece : ReadToKeyPicture(film, position);
+            if (inFilm != MPSAccessUnit::kNoTime) next.zero = inFilm - inPiece;
             next.begin = std::min(next.begin, next.zero);
         }
         times.push_back(next);

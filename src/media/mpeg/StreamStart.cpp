@@ -97,15 +97,9 @@ int64_t FindLead(CMPSDemuxer& demuxer, const CMPSProvider::Stream& video, int64_
 
 }  // namespace
 
-int64_t FindFirstTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
+int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
                            const std::vector<CMPSProvider::Stream>& chosen) {
-    const FirstTimestamps timestamps = FindTimestamps(file, position, chosen);
-    return timestamps.video != 0 ? timestamps.video : timestamps.chosen;
-}
-
-int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
-                           const std::vector<CMPSProvider::Stream>& chosen) {
-    position = FindContent(*file, position);
+    const int64_t position = FindContent(*file);
     const FirstTimestamps timestamps = FindTimestamps(file, position, chosen);
     if (timestamps.video == 0) return timestamps.chosen;
     if (timestamps.earlySound != 0) return timestamps.earlySound;

@@ -3,15 +3,9 @@
 
 #include "media/mpeg/CMPSProvider.h"
 
-/// The first timestamp from a position on: of a chosen picture, else of any, else of the chosen audio. 0
-/// when none follows soon.
-int64_t FindFirstTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
-                           const std::vector<CMPSProvider::Stream>& chosen);
-
-/// The timestamp of the moment in which the first picture from a position on is shown; it may carry none
-/// itself, or come behind later ones. Without pictures, or where they begin long after the audio, the first
-/// timestamp.
-int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position,
+/// The timestamp of the moment in which the first picture is shown; it may carry none itself, or come behind
+/// later ones. Without pictures, or where they begin long after the audio, the first timestamp.
+int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
                            const std::vector<CMPSProvider::Stream>& chosen);
 
 /// From a timestamp of the video, which is the first behind a position, to the end of its last picture. For

@@ -34,12 +34,7 @@ bool KeepsStep(int64_t timestamp, const SourceClock& clock) {
 void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
     offsets_ = {time - timestamp};
     latest_ = time;
-    isAfterJump_ = false;
     steady_.reset();
-}
-
-void StreamTimeline::Continue() {
-    isAfterJump_ = true;
 }
 
 bool StreamTimeline::IsAheadOfClock(int64_t timestamp, const SourceClock& clock) const {
@@ -62,11 +57,7 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
     const bool isSteady = keepsStep && steady_ && steady_->clockBreaks == clock.breaks;
     int64_t time;
     bool goesOn = true;
-    if (isAfterJump_) {
-        // All that a timestamp can mean, from shortly before the start on.
-        time = Unwrap(timestamp + offsets_.back(), kRange / 2 - kHour);
-        isAfterJump_ = goesOn = false;
-    } else if (isSteady && !clockHasJumped) {
+    if (isSteady && !clockHasJumped) {
         time = Unwrap(timestamp + steady_->offset, latest_);
     } else if (expected == kNoTime) {
         time = FindNearest(timestamp, latest_);

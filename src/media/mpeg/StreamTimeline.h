@@ -21,9 +21,6 @@ public:
 
     /// From here on this timestamp means this time. Forgets all before.
     void Begin(int64_t timestamp, int64_t time);
-    /// The same for a place from which on reading goes on somewhere: the timestamp may be anywhere behind the
-    /// start.
-    void Continue();
 
     /// The time of a timestamp. `expected` is where its stream would go on, kNoTime when it has just begun; a
     /// timestamp far from it begins a new count. All streams share the counts, so that they stay together.
@@ -47,5 +44,4 @@ private:
     };
     std::optional<SteadyCount> steady_;
     int64_t latest_ = 0;  // how far the streams have come
-    bool isAfterJump_ = false;
 };

@@ -432,11 +432,12 @@ TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
                                        {"joined.ts", "-c:v libx264 -g 12 -c:a mp2"}};
     for (const auto& [name, coding] : kCodings) {
         SCOPED_TRACE(name);
-        const std::string path = MakeClip(folder / name, coding, 12, "352x288");
-        if (std::string_view(name) == "joined.ts") {  // the clock starts again
+        const bool isJoined = std::string_view(name) == "joined.ts";  // the clock starts again and again
+        const std::string path = MakeClip(folder / name, coding, isJoined ? 2 : 12, "352x288");
+        if (isJoined) {
             const std::vector<uint8_t> part = ReadWholeFile(path);
-            std::vector<uint8_t> whole = part;
-            whole.insert(whole.end(), part.begin(), part.end());
+            std::vector<uint8_t> whole;
+            for (int i = 0; i < 30; ++i) whole.insert(whole.end(), part.begin(), part.end());
             WriteWholeFile(path, whole);
         }
         const CMPSProvider::Stream video = AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)[0];
@@ -463,6 +464,18 @@ TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
         EXPECT_EQ(provider.GetReadPosition(), key.properties.position);
         EXPECT_TRUE(ReadUnits(provider, 1).at(0).bytes == key.bytes);
     }
+}
+
+TEST(CMPSProvider, SeekingLosesNoSoundThatLiesBeforeItsPicture) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "slow.ts", "-r 0.2 -c:v libx264 -c:a mp2", 60);
+    CMPSProvider provider;
+    ASSERT_EQ(provider.OpenStreams(TFSSpec(path), AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)), noErr);
+    provider.SeekToTime(7 * 90000);
+    double firstSound = 60;
+    for (const Unit& unit : ReadUnits(provider))
+        if (unit.properties.frameType == 0) firstSound = std::min(firstSound, Seconds(unit.properties.time));
+    EXPECT_LE(firstSound, 7);
 }
 
 TEST(CMPSProvider, BothFieldsOfAPictureAreOneUnit) {
