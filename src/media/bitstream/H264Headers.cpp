@@ -351,34 +351,38 @@ bool IsH264TopFieldFirst(const H264StreamInfo& info) {
     return info.pic_struct != 2 && info.pic_struct != 4 && info.pic_struct != 6;
 }
 
+bool ParseH264Unit(std::span<const uint8_t> unit, H264StreamInfo& info) {
+    const uint8_t header = unit[0];
+    const auto body = unit.subspan(1);
+    switch (header & 0x1F) {
+        case kSPS:
+            ParseH264SPS(body, info);
+            break;
+        case kPPS:
+            ParseH264PPS(body, info);
+            break;
+        case kSEI:
+            ParseH264SEI(body, info);
+            break;
+        case kDelimiter:
+            if (!body.empty()) info.primary_pic_type = body[0] >> 5;
+            info.flags |= H264StreamInfo::kAccessUnitDelimiter;
+            break;
+        case kSlice:
+        case kPartitionA:
+        case kIDRSlice:
+            if (!ParseH264SliceHeader(body, header, info)) return false;
+            ComputeH264PictureOrderCount(info);
+            return true;
+        default:
+            break;
+    }
+    return false;
+}
+
 OSStatus ParseH264AccessUnit(std::span<const uint8_t> bytes, H264StreamInfo& info) {
     NALUnitWalker units(TrimFill(bytes));
-    while (const auto nal = units.Next()) {
-        const uint8_t header = (*nal)[0];
-        const auto unit = nal->subspan(1);
-        switch (header & 0x1F) {
-            case kSPS:
-                ParseH264SPS(unit, info);
-                break;
-            case kPPS:
-                ParseH264PPS(unit, info);
-                break;
-            case kSEI:
-                ParseH264SEI(unit, info);
-                break;
-            case kDelimiter:
-                if (!unit.empty()) info.primary_pic_type = unit[0] >> 5;
-                info.flags |= H264StreamInfo::kAccessUnitDelimiter;
-                break;
-            case kSlice:
-            case kPartitionA:
-            case kIDRSlice:
-                if (ParseH264SliceHeader(unit, header, info)) ComputeH264PictureOrderCount(info);
-                break;
-            default:
-                break;
-        }
-    }
+    while (const auto unit = units.Next()) ParseH264Unit(*unit, info);
     constexpr uint32_t kBoth = H264StreamInfo::kSequenceParameterSet | H264StreamInfo::kPictureParameterSet;
     return (info.flags & kBoth) == kBoth ? noErr : kErrNoUsableStream;
 }

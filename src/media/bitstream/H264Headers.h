@@ -195,6 +195,9 @@ void SetH264SequenceParameterSet(H264StreamInfo& info, H264SequenceParameterSet 
 /// Behind the first slice header of each picture: pictureOrderCount, by clause 8.2.1.
 void ComputeH264PictureOrderCount(H264StreamInfo& info);
 
+/// Any NAL unit, with its header byte. True for a slice whose header could be read.
+bool ParseH264Unit(std::span<const uint8_t> unit, H264StreamInfo& info);
+
 /// Walks the units behind start codes; 0 when both kinds of parameter sets were seen, else
 /// kErrNoUsableStream.
 OSStatus ParseH264AccessUnit(std::span<const uint8_t> bytes, H264StreamInfo& info);

@@ -14,7 +14,6 @@ H264Numbers::H264Numbers(std::span<const uint8_t> description) {
 }
 
 bool H264Numbers::ParseUpToSlice(std::span<const uint8_t> picture) {
-    enum NALType { kSlice = 1, kPartitionA = 2, kIDRSlice = 5, kSEI = 6, kSPS = 7, kPPS = 8 };
     constexpr size_t kMostBeforeSlice = 1 << 16;
     NALUnitWalker units(picture.first(std::min(picture.size(), kMostBeforeSlice)));
     ByteReader in(picture);
@@ -24,26 +23,8 @@ bool H264Numbers::ParseUpToSlice(std::span<const uint8_t> picture) {
         for (size_t i = 0; i < lengthSize_; ++i) length = length << 8 | in.U8();
         return in.Bytes(length);
     };
-    for (auto unit = takeUnit(); !unit.empty(); unit = takeUnit()) {
-        const auto body = unit.subspan(1);
-        switch (unit[0] & 0x1F) {
-            case kSEI:
-                ParseH264SEI(body, info_);
-                break;
-            case kSPS:
-                ParseH264SPS(body, info_);
-                break;
-            case kPPS:
-                ParseH264PPS(body, info_);
-                break;
-            case kSlice:
-            case kPartitionA:
-            case kIDRSlice:
-                return ParseH264SliceHeader(body, unit[0], info_);
-            default:
-                break;
-        }
-    }
+    for (auto unit = takeUnit(); !unit.empty(); unit = takeUnit())
+        if (ParseH264Unit(unit, info_)) return true;
     return false;
 }
 
@@ -64,7 +45,6 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
         last_.reset();
         return Place::kGoesOn;
     }
-    ComputeH264PictureOrderCount(info_);
     const H264SliceHeader& slice = info_.slice;
     const int32_t order = info_.pictureOrderCount;
     if (slice.IsIDR() || slice.clearsReferences) last_.reset();

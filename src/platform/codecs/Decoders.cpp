@@ -204,6 +204,8 @@ public:
         avcodec_flush_buffers(context_);
         paletteSent_ = finishing_ = restarts_ = false;
         newest_ = nullptr;
+        const std::lock_guard lock(damageLock_);
+        damagedPackets_.clear();
     }
 
     AVCodecContext* get() const { return context_; }
