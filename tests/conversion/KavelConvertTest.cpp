@@ -440,13 +440,25 @@ TEST(KavelConvert, WaitingFilesHoldNoDescriptors) {
     EXPECT_EQ(outcome.output, "123\n") << outcome.errors;
 }
 
-TEST(KavelConvert, EndsWhereThreadsOrMemoryAreMissing) {
+TEST(KavelConvert, EndsWhereNoMoreThreadsCanStart) {
     const ScratchFolder folder;
-    // How much is enough depends on the number of processors.
     const Outcome outcome = RunScript(folder, R"(
+        c++ -shared -fPIC -x c++ -o few.so - <<'END'
+        #include <atomic>
+        #include <cerrno>
+        #include <cstdlib>
+        #include <dlfcn.h>
+        #include <pthread.h>
+        static std::atomic<int> left = std::atoi(std::getenv("THREADS"));
+        extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes,
+                                      void* (*run)(void*), void* argument) noexcept {
+            static const auto create = decltype(&pthread_create)(dlsym(RTLD_NEXT, "pthread_create"));
+            return left-- > 0 ? create(thread, attributes, run, argument) : EAGAIN;
+        }
+END
         ff $V $A -t 1 a.avi; mkdir out
-        for ((megabytes = 600; megabytes < 3000; megabytes += megabytes / 8)); do
-            (ulimit -v ${megabytes}000; timeout -s KILL 60 kavel-convert --replace --to out a.avi)
+        for threads in {0..20} 30 40 50 1000; do
+            THREADS=$threads LD_PRELOAD=$PWD/few.so timeout -s KILL 60 kavel-convert --replace --to out a.avi
             echo $? $(ls -A out); rm -f out/*
         done | sort -u | grep -v /)");
     EXPECT_EQ(outcome.output, "0 a.mp4\n1\n");
