@@ -87,6 +87,15 @@ TEST(KavelConvert, CutsABareStreamWhoseLengthNobodyKnows) {
     EXPECT_NEAR(Duration(folder / "b.mp4"), 1, 0.01) << "to the picture";
 }
 
+TEST(KavelConvert, CutsFilmsThatHaveTheirHeadersOnlyOnce) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff $V -g 12 a.m2v; edit a.m2v 'h = d[:d.index(b"\0\0\1\xb8")]; d[:] = h + d.replace(h, b"")'
+        ff -fflags +genpts -i a.m2v -c copy a.mkv; kavel-convert --cut 0-1 a.mkv)");
+    EXPECT_EQ(outcome.errors, "");
+    EXPECT_NEAR(Duration(folder / "a.mp4"), 2, 0.05);
+}
+
 TEST(KavelConvert, LosesNothingBetweenThePiecesOfABareStream) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
