@@ -572,6 +572,8 @@ const Case kCases[] = {
      "for p in range(0, len(d), 188) if d[p + 1:p + 3] == b'A\\0' and d[p + 3] & 32 and d[p + 5] & 64]\n"
      "del d[k[2]:k[4]]\"",
      0, ""},
+    {"NUTThatPausesForHours", "ff $V -vf 'setpts=PTS+gte(T\\,0.4)*7200/TB' -vsync vfr -c:v mjpeg in.nut", 0,
+     "Pauses of 2.0 hours in “in.nut” were left out"},
     {"PiecesWithOpenGroupsJoinedWithoutCodingThemAnew",
      "ff $V -c:v libx264 -x264opts open-gop=1:keyint=10:min-keyint=10 a.mkv; for t in 0.5 1.2 2.1 0.8; do "
      "ff -ss $t -t 0.5 -i a.mkv -c copy $t.mkv; echo file $t.mkv; done >list; ff -f concat -i list -c copy "
