@@ -216,6 +216,10 @@ TEST_F(PreviewTest, NobodyWaitsForADiskThatStandsStill) {
     Add("a.mp4", kMovie);
     user::Do({stall, Open(), user::Await([this] { return Find("PLAY").IsVisible(); }), isRead,
               user::Key(kKeyEscape)});
+    disk.reset();
+    group.RemoveAllAssets();
+    Add("a.ts", kBroadcast + " -b:v 8M -vf noise=alls=60:allf=t");  // more than is read ahead
+    user::Do({Open(), Sees(48), stall, user::Key(' '), isRead, user::Key(kKeyRight), user::Key(kKeyEscape)});
     group.RemoveAllAssets();
 }
 

@@ -7,6 +7,7 @@
 #include "Lib/AV/runtime/AVTime.h"
 #include "Lib/AV/video/AVImageBuffer.h"
 #include "core/files/CBigFile.h"
+#include "core/threads/BackgroundWork.h"
 #include "media/mpeg/StreamKinds.h"
 #include "preview/index/GorimMPEGParserBase.h"
 #include "support/NumberedClip.h"
@@ -151,6 +152,12 @@ public:
         player_->SetPaused(false);
         EXPECT_TRUE(RunUntil([&] { return player_->IsPaused(); }));
         return screen->GetNumbers();
+    }
+
+    /// As the preview does; the rig is of no use afterwards.
+    void CloseInBackground() {
+        player_->LeaveMainThread();
+        DestroyInBackground(std::move(player_));
     }
 
     const std::shared_ptr<RecordingScreen> screen = std::make_shared<RecordingScreen>();

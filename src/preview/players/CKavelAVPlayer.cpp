@@ -8,6 +8,7 @@
 #include "Lib/AV/player/AVMoviePlayer.h"
 #include "Lib/AV/player/AVPublicInterfaceKavel.h"
 #include "core/MediaTime.h"
+#include "core/threads/BackgroundWork.h"
 #include "media/mpeg/StreamKinds.h"
 #include "ui/services/StandardAlerts.h"
 
@@ -108,9 +109,10 @@ CKavelAVPlayer::CKavelAVPlayer(KavelAsset& item)
 CKavelAVPlayer::~CKavelAVPlayer() {
     HideCaptionOverlay();
     HideSubtitleOverlay();
-    player_.reset();
     window_->SetTrackingPort(nullptr);
     window_->SetWindowPort(nullptr);
+    player_->LeaveMainThread();
+    DestroyInBackground(std::move(player_));
 }
 
 // ---- The picture ----

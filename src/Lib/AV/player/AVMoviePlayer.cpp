@@ -35,6 +35,13 @@ AVMoviePlayer::~AVMoviePlayer() {
     TearDown();
 }
 
+void AVMoviePlayer::LeaveMainThread() {
+    Stop();
+    settling_.Stop();
+    DetachAudioProcessors();
+    player_->GetAudio().StopOutput();
+}
+
 void AVMoviePlayer::BuildPlayer() {
     const AVPipelineConfig config{
         .owner = this, .exportClient = exportClient_, .flags = flags_, .threadGroup = &threads_};

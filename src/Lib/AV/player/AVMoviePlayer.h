@@ -22,12 +22,15 @@ namespace av {
 class AVPlayer;
 class AVStreamSource;
 
-/// Made, used and destroyed on the main thread, whose loop has to run. It starts paused, at rate 1. At the
-/// end of a finished movie it pauses and goes back to the start.
+/// Made and used on the main thread, whose loop has to run. It starts paused, at rate 1. At the end of a
+/// finished movie it pauses and goes back to the start.
 class AVMoviePlayer final : private AVPlayerOwner, private AVInputOwner, private AVPeriodical {
 public:
     explicit AVMoviePlayer(std::unique_ptr<AVPublicInterface> host);
+    /// Waits for its threads, which may be in the middle of a picture or wait for a disk.
     ~AVMoviePlayer() override;
+    /// Ends what belongs to the main thread. Afterwards it can only be destroyed, on any thread.
+    void LeaveMainThread();
 
     AVPublicInterface& GetPublicInterface() override { return *host_; }
     int32_t GetFlags() const { return flags_; }
@@ -48,9 +51,9 @@ public:
     void SetRate(double rate);
     /// Empties the pipelines and sets them to the rate; a SetTime follows.
     void RestartForRate();
-    /// Waits a moment for the picture; one that takes longer still comes. Meanwhile only the last request is
-    /// kept: a dragged playhead would show nothing if each seek ended the one before. At the end of the movie
-    /// fast and reverse play give way to rate 1.
+    /// Waits a moment for the picture, except the first; one that takes longer still comes. Meanwhile only
+    /// the last request is kept: a dragged playhead would show nothing if each seek ended the one before. At
+    /// the end of the movie fast and reverse play give way to rate 1.
     void SetTime(AVMovieSetTimeRequest request);
     /// Of the last seek that has ended; see AVMovieSetTime.
     int64_t GetResultTime() const { return resultTime_; }
@@ -182,10 +185,12 @@ private:
 
     void BuildPlayer();
     void TearDown();
+    bool HasPresented() const;
     std::shared_ptr<AVMovieSetTime> GetSetTime() const;
     void ReplaceSetTime(std::shared_ptr<AVMovieSetTime> setTime);
     void RunSetTime(AVMovieSetTimeRequest request);
-    void StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime, int64_t position);
+    bool StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime, int64_t position);
+    void PostponeSetTime(const AVMovieSetTimeRequest& request);
     void SettleSetTime();
     void Reseek() { RunSetTime({GetCurrentTime(), AVMovieSetTimeRequest::kDirect}); }
     void SetStepMode(bool on);

@@ -13,6 +13,8 @@ namespace {
 
 /// Most seeks have their picture this soon, and a dragged playhead shows each.
 constexpr auto kPatience = 50ms;
+/// One that waits for a disk takes longer to rest.
+constexpr auto kPatienceWithReader = 20ms;
 
 }  // namespace
 
@@ -89,20 +91,24 @@ void AVMoviePlayer::RunSetTime(AVMovieSetTimeRequest request) {
     const auto setTime =
         std::make_shared<AVMovieSetTime>(request, *player_, *dataSource_, constraints_, rate_ < 0);
     if (IsExportMode()) setTime->ForgoRetry();
-    StartSetTime(setTime, setTime->GetPosition());
+    if (!StartSetTime(setTime, setTime->GetPosition())) return PostponeSetTime(request);
     if (IsExportMode()) {
         // Its pictures come only while the clock runs.
         if (!isPaused_) player_->ResumePresentation();
         return;
     }
-    setTime->Wait(kPatience);
+    // The first one comes while the player's view is still being opened.
+    if (HasPresented()) setTime->Wait(kPatience);
     settling_.Start(0.01, true);
     SettleSetTime();
 }
 
-void AVMoviePlayer::StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime, int64_t position) {
+/// False when the reader doesn't rest yet.
+bool AVMoviePlayer::StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime, int64_t position) {
     player_->PausePresentation();
-    const StAVStreamSourceSuspend suspend(streamSource_.get());
+    const StAVStreamSourceSuspend suspend(
+        streamSource_.get(), IsExportMode() ? AVMovieReader::kEndlessPatience : kPatienceWithReader);
+    if (!suspend.IsSuspended()) return false;
     RestartForRate();
     player_->SetHubReferenceTime(std::nullopt);
     streamSource_->Seek(position);
@@ -113,13 +119,22 @@ void AVMoviePlayer::StartSetTime(const std::shared_ptr<AVMovieSetTime>& setTime,
     const AVSynchronizer& synchronizer = player_->GetSynchronizer();
     if (!player_->GetVideo() || (synchronizer.HasAudio() && !synchronizer.HasVideo()))
         setTime->FinishWithoutFrame();
+    return true;
+}
+
+void AVMoviePlayer::PostponeSetTime(const AVMovieSetTimeRequest& request) {
+    ReplaceSetTime(nullptr);
+    nextRequest_ = request;
+    settling_.Start(0.05, true);
 }
 
 /// Play goes on once the seek has its picture.
 void AVMoviePlayer::SettleSetTime() {
     if (const std::shared_ptr<AVMovieSetTime> setTime = GetSetTime()) {
-        if (const std::optional<int64_t> earlier = setTime->TakeRetry())
-            return StartSetTime(setTime, *earlier);
+        if (const std::optional<int64_t> earlier = setTime->TakeRetry()) {
+            if (!StartSetTime(setTime, *earlier)) PostponeSetTime({currentTime_, currentMode_});
+            return;
+        }
         if (!setTime->IsFinished() && (IsExportMode() || !setTime->IsOlderThan(20s))) return;
         resultTime_ = setTime->GetResultTime();
         ReplaceSetTime(nullptr);
@@ -128,6 +143,11 @@ void AVMoviePlayer::SettleSetTime() {
     }
     settling_.Stop();
     if (nextRequest_) SetTime(*nextRequest_);
+}
+
+bool AVMoviePlayer::HasPresented() const {
+    std::lock_guard lock(mutex_);
+    return presentedCount_ > 0;
 }
 
 std::shared_ptr<AVMovieSetTime> AVMoviePlayer::GetSetTime() const {

@@ -94,7 +94,9 @@ TEST(Endurance, AHundredPlayersLeaveNothingBehind) {
             if (i % 4 != 3) player.Seek(i % kFrames * kFrame);
             player->SetPaused(i % 2);
             platform::RunMainLoopSlice(0.001);
+            if (i % 3 == 0) player.CloseInBackground();
         }
+        EXPECT_TRUE(LXThread::WaitForAll(GetCurrentLXTime() + 60'000'000'000));
     };
     const auto count = [] {
         std::array<ptrdiff_t, 3> counts{};  // threads, descriptors, child processes

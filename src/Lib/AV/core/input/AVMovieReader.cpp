@@ -56,23 +56,29 @@ void AVMovieReader::SetReadLimit(std::optional<int64_t> time) {
     readLimit_ = time;
 }
 
-void AVMovieReader::Suspend() {
-    if (thread_.IsCurrent()) return;
+bool AVMovieReader::Suspend(std::chrono::milliseconds patience) {
+    if (thread_.IsCurrent()) return true;
+    const auto end = std::chrono::steady_clock::now() + patience;
     std::lock_guard suspender(suspendMutex_);
     Lock lock(mutex_);
-    if (++suspendCount_ > 1) return;
+    if (suspendCount_ > 0) return ++suspendCount_;
+    isRestWanted_ = true;
     changed_.notify_all();
     // Blocking the input frees a reader that waits in a pipeline; one that was just about to is freed next
     // time.
     do {
+        if (std::chrono::steady_clock::now() > end) return false;
         lock.unlock();
         params_.feedClient->SetInputBlocked(true);
         lock.lock();
     } while (!changed_.wait_for(lock, 5ms, [&] { return !isWorking_; }));
+    isRestWanted_ = false;
+    suspendCount_ = 1;
     lock.unlock();
     params_.feedClient->SetInputBlocked(false);
     params_.player->GetPublicInterface().GetSectionInterface().ResetSections();
     if (const auto source = GetSource()) source->Reset();
+    return true;
 }
 
 void AVMovieReader::Resume() {
@@ -129,15 +135,15 @@ void AVMovieReader::Run() {
 bool AVMovieReader::AwaitWork() {
     Lock lock(mutex_);
     isWorking_ = false;
-    if (suspendCount_ > 0) changed_.notify_all();
-    changed_.wait(lock, [&] { return isStopped_ || (suspendCount_ == 0 && !isPaused_); });
+    if (IsToRest()) changed_.notify_all();
+    changed_.wait(lock, [&] { return isStopped_ || (!IsToRest() && !isPaused_); });
     isWorking_ = !isStopped_;
     return isWorking_;
 }
 
 void AVMovieReader::Rest(std::chrono::milliseconds time) {
     Lock lock(mutex_);
-    changed_.wait_for(lock, time, [&] { return suspendCount_ > 0; });
+    changed_.wait_for(lock, time, [&] { return IsToRest(); });
 }
 
 void AVMovieReader::FollowContainer() {

@@ -46,8 +46,10 @@ public:
     void SetContainer(AVContainerKind container);
     void SetPaused(bool paused);
 
-    /// Counted. Returns when the reader rests; what it was feeding is lost.
-    void Suspend();
+    static constexpr std::chrono::milliseconds kEndlessPatience = std::chrono::hours(1'000'000);
+    /// Counted. True when the reader rests; what it was feeding is lost. One that waits for a disk may still
+    /// work when the patience is over. It rests after that, until a later call has suspended it.
+    bool Suspend(std::chrono::milliseconds patience = kEndlessPatience);
     void Resume();
     // While suspended
     /// A subtitle or caption that is still due may have come long before: while any are shown, reading begins
@@ -63,6 +65,7 @@ public:
 private:
     using Lock = std::unique_lock<std::mutex>;
 
+    bool IsToRest() const { return suspendCount_ > 0 || isRestWanted_; }
     void Run();
     bool AwaitWork();
     void Rest(std::chrono::milliseconds time);
@@ -103,6 +106,7 @@ private:
     AVContainerKind requestedContainer_;
     std::optional<int64_t> readLimit_;
     int32_t suspendCount_ = 0;
+    bool isRestWanted_ = false;  // until it is suspended
     bool isPaused_ = true, isStopped_ = false, isWorking_ = false;
 
     AVThread thread_;

@@ -142,6 +142,15 @@ void AVStreamSource::GetStreamInfo(AVPlayerStatus& status) {
     }
 }
 
+bool AVStreamSource::Suspend(std::chrono::milliseconds patience) {
+    for (auto fiber = fibers_.begin(); fiber != fibers_.end(); ++fiber) {
+        if ((*fiber)->Suspend(patience)) continue;
+        std::for_each(fibers_.begin(), fiber, [](const auto& suspended) { suspended->Resume(); });
+        return false;
+    }
+    return true;
+}
+
 void AVStreamSource::ResetFilters() {
     for (const auto& fiber : fibers_) {
         if (const auto source = fiber->GetSource()) source->Reset();

@@ -33,7 +33,7 @@ public:
     // Those of AVMovieReader
     void SetContainer(AVContainerKind container) { ForReaders(&AVMovieReader::SetContainer, container); }
     void SetPaused(bool paused) { ForReaders(&AVMovieReader::SetPaused, paused); }
-    void Suspend() { ForReaders(&AVMovieReader::Suspend); }
+    bool Suspend(std::chrono::milliseconds patience = AVMovieReader::kEndlessPatience);
     void Resume() { ForReaders(&AVMovieReader::Resume); }
     void Seek(int64_t position) { ForReaders(&AVMovieReader::Seek, position); }
     void SetReverse(bool reverse) { ForReaders(&AVMovieReader::SetReverse, reverse); }
@@ -57,13 +57,15 @@ private:
 class StAVStreamSourceSuspend {
 public:
     /// The source may be none.
-    explicit StAVStreamSourceSuspend(AVStreamSource* source) : source_(source) {
-        if (source_) source_->Suspend();
-    }
+    explicit StAVStreamSourceSuspend(AVStreamSource* source,
+                                     std::chrono::milliseconds patience = AVMovieReader::kEndlessPatience)
+        : source_(source && source->Suspend(patience) ? source : nullptr) {}
     ~StAVStreamSourceSuspend() {
         if (source_) source_->Resume();
     }
     StAVStreamSourceSuspend(const StAVStreamSourceSuspend&) = delete;
+
+    bool IsSuspended() const { return source_ != nullptr; }
 
 private:
     AVStreamSource* const source_;

@@ -15,6 +15,8 @@ public:
     void Start();
     /// Once, before frames come.
     virtual void SetLogic(TCounted<AVAudioLogic> logic);
+    /// Falls silent for good, also while frames are pushed.
+    void StopOutput() { GetOutput()->Stop(); }
     /// Before its destruction.
     virtual void Close();
 
