@@ -286,6 +286,11 @@ void CMPSProvider::SeekToTime(int64_t time) {
     RecallPackets(audio);
 }
 
+bool CMPSProvider::GoesOnAt(int64_t time) {
+    reader_->ReadAhead(time);
+    return reader_->scoutTime != INT64_MAX;
+}
+
 /// Reads until another unit may be ready; false at the end.
 bool CMPSProvider::Reader::Fill() {
     if (isFinished) return false;

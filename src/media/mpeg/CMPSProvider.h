@@ -74,6 +74,8 @@ public:
     /// frame at or before it. Without video the next units begin shortly before it. What comes earlier is
     /// read once, for the times to be exactly those of reading from the start.
     void SeekToTime(int64_t time);
+    /// Whether a picture is decoded later, without video any unit. Reads all up to there once.
+    bool GoesOnAt(int64_t time);
 
 private:
     struct Reader;

@@ -253,17 +253,15 @@ void Analyzer::TakeDescriptions() {
 }
 
 void Analyzer::MeasureTime() {
-    CMPSProvider::Stream mainStream{info_.video.codec, info_.video.streamID};
-    std::vector<int32_t> streams;
-    if (info_.video.codec != 0) streams.push_back(info_.video.streamID);
-    for (const MPSAudioInfo& audio : info_.audio) streams.push_back(audio.streamID);
+    std::vector<CMPSProvider::Stream> streams;
+    if (info_.video.codec != 0) streams.push_back({info_.video.codec, info_.video.streamID});
+    for (const MPSAudioInfo& audio : info_.audio)
+        streams.push_back({audio.codec == FourCC("lpcm") ? audio.subCode : audio.codec, audio.streamID});
     if (streams.empty()) return;
-    if (info_.video.codec == 0) {
-        mainStream = {info_.audio[0].codec, info_.audio[0].streamID};
-        info_.startTime = FindDescriber(mainStream.streamID)->GetFirstTimestamp();
-    }
+    if (info_.video.codec == 0)
+        info_.startTime = FindDescriber(streams.front().streamID)->GetFirstTimestamp();
     info_.duration = ranges_.GetDuration();
-    if (info_.duration == 0) info_.duration = MeasureStreamDuration(demuxer_.GetFile(), mainStream, streams);
+    if (info_.duration == 0) info_.duration = MeasureStreamDuration(demuxer_.GetFile(), streams);
 }
 
 // Transport streams

@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1;
 constexpr int64_t kMegabyte = 1 << 20;
 
 /// A picture's decoding time: times of showing go to and fro.
@@ -28,9 +27,10 @@ struct Point {
 
 class DurationMeter {
 public:
-    DurationMeter(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
-                  const std::vector<int32_t>& streamIDs)
-        : demuxer_(file), mainStream_(mainStream), streamIDs_(streamIDs) {}
+    DurationMeter(const std::shared_ptr<CBigFile>& file, const std::vector<CMPSProvider::Stream>& streams)
+        : demuxer_(file), mainStream_(streams.front()) {
+        for (const CMPSProvider::Stream& stream : streams) streamIDs_.push_back(stream.streamID);
+    }
 
     int64_t Measure() {
         const std::optional<Point> first = FindTimestamp(0, 32 * kMegabyte);
@@ -59,6 +59,9 @@ public:
         for (size_t i = 1; i < points.size(); ++i) length += MeasureBetween(points[i - 1], points[i]);
         return length;
     }
+
+    /// Pieces with clocks of their own were joined, and may be shorter than the way from place to place.
+    bool StartsAgain() const { return startsAgain_; }
 
 private:
     struct End {
@@ -125,14 +128,20 @@ private:
     }
 
     /// Where the timestamps ascend all the way they are right, however uneven the data rate. Where they begin
-    /// again, only the data rate tells what lies between two places.
+    /// again, only the data rate tells what lies between two places. Those of pieces that last for a second
+    /// are all alike, and leave more data for it than any film has.
     void WeighTimestamps(const std::vector<Point>& points) {
-        for (size_t i = 1; i < points.size(); ++i)
-            startsAgain_ |=
-                GetTimestampStep(points[i - 1].timestamp, points[i].timestamp) < -kTicksPerSecond / 2;
+        constexpr int64_t kMostBytesPerSecond = 10'000'000;
+        int64_t length = 0;
+        for (size_t i = 1; i < points.size(); ++i) {
+            const int64_t step = GetTimestampStep(points[i - 1].timestamp, points[i].timestamp);
+            startsAgain_ |= step < -kTicksPerSecond / 2;
+            length += step;
+        }
+        const int64_t bytes = points.back().position - points[0].position;
+        startsAgain_ |= bytes / kMostBytesPerSecond > length / kTicksPerSecond;
         if (!startsAgain_) {
-            ticksPerByte_ = double((points.back().timestamp - points[0].timestamp) & kTimestampMask) /
-                            double(points.back().position - points[0].position);
+            ticksPerByte_ = double(length) / double(bytes);
             return;
         }
         std::vector<double> rates;
@@ -214,7 +223,7 @@ private:
 
     CMPSDemuxer demuxer_;
     const CMPSProvider::Stream mainStream_;
-    const std::vector<int32_t> streamIDs_;
+    std::vector<int32_t> streamIDs_;
     bool startsAgain_ = false;
     double ticksPerByte_ = 0;
     int looks_ = 200;
@@ -237,6 +246,19 @@ std::shared_ptr<CBigFile> WithoutEmptyEnd(const std::shared_ptr<CBigFile>& file)
         (IsEmptyAt(*file, middle) ? empty : data) = middle;
     }
     return std::make_shared<CVectoredFile>(file, std::vector<CVectoredFile::Extent>{{0, empty}});
+}
+
+/// Exactly, wherever recordings were joined.
+int64_t ReadDuration(const std::shared_ptr<CBigFile>& file,
+                     const std::vector<CMPSProvider::Stream>& streams) {
+    CMPSProvider provider;
+    const OSStatus status = provider.OpenStreams({}, streams, {}, file);
+    if (status == kErrBadParameter) return 0;  // one of them can't be taken apart
+    if (status) ThrowLException(status);
+    int64_t end = 0;
+    while (const MPSAccessUnit* unit = provider.ReadNextFrame())
+        end = std::max<int64_t>(end, unit->time + std::llround(unit->duration));
+    return end;
 }
 
 }  // namespace
@@ -265,12 +287,19 @@ int64_t CountDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider:
     return bytes == 0 ? 0 : std::llround(ticks * double(size) / double(bytes));
 }
 
-int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file, const CMPSProvider::Stream& mainStream,
-                              const std::vector<int32_t>& streamIDs) {
-    int64_t length = DurationMeter(file, mainStream, streamIDs).Measure();
+int64_t MeasureStreamDuration(const std::shared_ptr<CBigFile>& file,
+                              const std::vector<CMPSProvider::Stream>& streams) {
+    constexpr int64_t kReadWhole = 16 * kMegabyte, kReadWholeIfJoined = 256 * kMegabyte;
+    const int64_t size = file->GetLength();
+    int64_t length = size < kReadWhole ? ReadDuration(file, streams) : 0;
+    if (length == 0) {
+        DurationMeter meter(file, streams);
+        length = meter.Measure();
+        if (meter.StartsAgain() && size < kReadWholeIfJoined) length = ReadDuration(file, streams);
+    }
     if (length == 0) {
         const std::shared_ptr<CBigFile> rest = WithoutEmptyEnd(file);
-        if (rest) length = DurationMeter(rest, mainStream, streamIDs).Measure();
+        if (rest) length = DurationMeter(rest, streams).Measure();
     }
-    return length == 0 && IsVideoCodec(mainStream.codec) ? CountDuration(file, mainStream) : length;
+    return length == 0 && IsVideoCodec(streams.front().codec) ? CountDuration(file, streams.front()) : length;
 }

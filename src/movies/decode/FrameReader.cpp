@@ -98,7 +98,7 @@ struct FrameReader::Implementation {
 
     Implementation(std::unique_ptr<PacketSource> packets, const ReaderOptions& options)
         : source(std::move(packets)),
-          sourceDuration(std::clamp<int64_t>(source->GetDuration(), 0, kOpenEnd)),
+          sourceDuration(FindDuration(options.cuts)),
           pieces(MakePieces(
               options.fromFirstPicture ? AddCutBeforePictures(options.cuts, GetPictureStart()) : options.cuts,
               // What a damaged file has lost is wanted, too: its cuts may lie behind what is left.
@@ -106,6 +106,17 @@ struct FrameReader::Implementation {
                                          : kAnyLength)) {
         for (const PacketSource::Stream& stream : source->GetStreams())
             lanes.push_back({DecodedStream::Create(stream, options), {}});
+    }
+
+    /// The stated one, unless a cut lies behind it and more follows there.
+    int64_t FindDuration(const std::vector<ReaderTimeRange>& cuts) {
+        constexpr int64_t kRounding = kReaderTimeScale / 100;  // of lengths that people see
+        int64_t duration = std::clamp<int64_t>(source->GetDuration(), 0, kOpenEnd);
+        if (duration <= kOneFrame) return duration;
+        for (const ReaderTimeRange& cut : cuts)
+            if (cut.end > duration + kRounding && cut.end < kAnyLength && source->GoesOnAt(cut.end))
+                duration = cut.end + kOneFrame;
+        return duration;
     }
 
     const ReaderStream* Find(StreamKind kind) const {

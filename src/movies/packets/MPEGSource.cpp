@@ -68,6 +68,10 @@ public:
     }
 
     int64_t GetDuration() const override { return info_.duration * kReaderTimePerTick; }
+    bool GoesOnAt(int64_t time) override {
+        const bool isStated = source_.ranges.GetDuration() > 0;  // by a disc's tables
+        return !isStated && provider_.GoesOnAt(time / kReaderTimePerTick);
+    }
 
 protected:
     void JumpTo(int64_t time) override {

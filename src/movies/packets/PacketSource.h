@@ -44,6 +44,8 @@ public:
     };
     const std::vector<Stream>& GetStreams() const { return streams_; }
     virtual int64_t GetDuration() const = 0;
+    /// Whether the video goes on at this time, for cuts that lie behind a duration that may be a guess.
+    virtual bool GoesOnAt(int64_t) { return false; }
 
     /// Goes where everything that is shown in this range can be decoded from. Comes before the first Read.
     virtual void Start(const ReaderTimeRange& range) = 0;

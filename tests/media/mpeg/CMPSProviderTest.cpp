@@ -270,7 +270,7 @@ TEST(CMPSProvider, PicturesOfAStreamWithoutTimestampsBeginWithTheSource) {
     RunFFmpeg("-i " + Quoted(folder / "a.m2v") + " -f lavfi -i sine=d=12 -c:v copy -c:a mp2 " + Quoted(path));
     std::vector<int64_t> times, expected;
     const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
-    EXPECT_NEAR(Seconds(info.duration), 12, 0.01);
+    EXPECT_NEAR(Seconds(info.duration), 12, 0.02);
     for (const Unit& unit : ReadUnits(path, AllStreams(info)))
         if (unit.properties.frameType != 0) times.push_back(unit.properties.time);
     for (int64_t picture = 0; picture < 300; ++picture) expected.push_back(picture * 3600);

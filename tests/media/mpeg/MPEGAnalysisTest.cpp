@@ -331,6 +331,14 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     const std::string clip = MakeClip(folder / "small.mpg", "-c:v mpeg1video -b:v 300k -c:a mp2", 3);
     RunCommand("cat " + Quoted(clip) + " " + Quoted(clip) + " > " + Quoted(folder / "twice.mpg"));
     EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "twice.mpg")).info.duration), 6, 0.1);
+    // Pieces of a second look the same wherever one looks.
+    for (const char* const rate : {"300k", "16M -minrate 16M -maxrate 16M -bufsize 2M"}) {
+        const std::string coding = std::string(" -c:v mpeg2video -c:a mp2 -b:v ") + rate;
+        const std::string pair = Quoted(MakeClip(folder / "a.ts", coding, 1)) + " " +
+                                 Quoted(MakeClip(folder / "b.ts", "-vf negate" + coding, 1));
+        RunCommand("for i in 1 2 3 4 5 6; do cat " + pair + "; done > " + Quoted(folder / "film"));
+        EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 12, 0.1);
+    }
     // With a picture a second, those that are coded out of order go back by seconds.
     const std::string slow = MakeClip(folder / "slow.ts", "-c:v libx264 -c:a mp2", 20, "320x240", "1");
     EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(slow)).info.duration), 20, 0.1);

@@ -211,6 +211,32 @@ TEST(FrameReader, CutsBehindTheLastPictureTakeNone) {
     }
 }
 
+/// The length of a large recording that was joined from many pieces is a guess.
+TEST(FrameReader, CutsMayLieBehindAGuessedLength) {
+    const ScratchFolder folder;
+    const std::string path = folder / "a.ts", busy = "-an -c:v mpeg2video -b:v 24M -minrate 24M -maxrate 24M";
+    MakeClip(path, busy + " -bufsize 2M", 2);
+    const int64_t busySize = int64_t(std::filesystem::file_size(path));
+    MakeClip(folder / "calm.ts", "-an -c:v mpeg2video -b:v 50k", 60, "64x48");
+    RunCommand("cat " + Quoted(folder / "calm.ts") + " >> " + Quoted(path));
+    const auto pieces = std::make_shared<CBigFile>(TFSSpec(path));
+    const int64_t size = int64_t(std::filesystem::file_size(path));
+    std::vector<CVectoredFile::Extent> extents(50, {0, busySize});
+    extents.push_back({busySize, size - busySize});
+    extents.insert(extents.end(), 10, {0, busySize});
+    const MPEGSource film{TFSSpec(path), 0, {}, std::make_shared<CVectoredFile>(pieces, extents)};
+
+    const auto read = [&](std::vector<ReaderTimeRange> cuts) {
+        for (ReaderTimeRange& cut : cuts) cut = {cut.start * kReaderTimeScale, cut.end * kReaderTimeScale};
+        ReaderOptions options;
+        options.cuts = std::move(cuts);
+        return ReadAll(*FrameReader::Open(film, options)).times.size();
+    };
+    ASSERT_LT(FrameReader::Open(film)->GetDuration(), 170 * kReaderTimeScale);  // really 180 s
+    EXPECT_EQ(read({{0, 178}}), 50u);
+    EXPECT_EQ(read({{0, 176}, {177, 1000}}), 25u);
+}
+
 TEST(FrameReader, CutsKeepThePicturesThatTheAudioOutlasts) {
     ScratchFolder scratch;
     const std::string path = MakeClip(scratch / "a.ts", "-vf trim=end=1 -c:v libx264 -c:a aac", 15);
