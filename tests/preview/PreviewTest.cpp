@@ -1,5 +1,6 @@
 // The preview in the main window's layout, without a display: the video is drawn in software.
 #include "conversion/items/KavelAssetGroup.h"
+#include "core/AppPreferences.h"
 #include "platform/ui/Application.h"
 #include "platform/ui/Layout.h"
 #include "preview/KavelPlayerView.h"
@@ -117,6 +118,14 @@ TEST_F(PreviewTest, ARecordingKeepsItsMarginsAsItsResultWill) {
         EXPECT_GT(color.red, color.green + 100);
     };
     user::Do({Open(), Sees(48), seesRedEdge, user::Key(kKeyEscape)});
+}
+
+TEST_F(PreviewTest, LookingAtAFilmIsNoChoiceOfItsLanguage) {
+    constexpr int32_t kGerman = 0x646520;
+    SetPreferredAudioLanguage(kGerman);
+    Add("a.ts", kBroadcast + " -metadata:s:a language=eng");
+    user::Do({Open(), Sees(48), user::Key(kKeyEscape)});
+    EXPECT_EQ(GetPreferredAudioLanguage(), kGerman);
 }
 
 TEST_F(PreviewTest, AnOldCutIsChangedAndTakenBackWithKeys) {

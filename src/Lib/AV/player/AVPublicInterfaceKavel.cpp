@@ -95,26 +95,6 @@ int32_t AVPrefsInterfaceKavel::GetPreferredSubtitlesLanguage() {
     return ::GetPreferredSubtitlesLanguage();
 }
 
-void AVPrefsInterfaceKavel::SetPreferredVideoFormat(int32_t format) {
-    ::SetPreferredVideoFormat(format);
-}
-
-void AVPrefsInterfaceKavel::SetPreferredAudioFormat(int32_t format) {
-    if (format > 0 && format != kStreamUnspecified) ::SetPreferredAudioFormat(format);
-}
-
-void AVPrefsInterfaceKavel::SetPreferredAudioLanguage(int32_t language) {
-    if (language > 0) ::SetPreferredAudioLanguage(language);
-}
-
-void AVPrefsInterfaceKavel::SetPreferredVBILanguage(int32_t language) {
-    if (language > 0) ::SetPreferredVBILanguage(language);
-}
-
-void AVPrefsInterfaceKavel::SetPreferredSubtitlesLanguage(int32_t language) {
-    if (language > 0) ::SetPreferredSubtitlesLanguage(language);
-}
-
 // Errors
 
 void AVErrorInterfaceKavel::Fail(const TCFString& message, OSStatus code) {

@@ -48,6 +48,7 @@ private:
     int32_t reference_ = 0;
 };
 
+/// Stores nothing: what a film plays at first is no choice, and the items remember what the person chooses.
 class AVPrefsInterfaceKavel : public AVPrefsInterface {
 public:
     void GetSelectedAudioDevice(AVAudioDevice& device) override;
@@ -58,12 +59,6 @@ public:
     int32_t GetPreferredAudioLanguage() override;
     int32_t GetPreferredVBILanguage() override;
     int32_t GetPreferredSubtitlesLanguage() override;
-    // Values that say nothing aren't stored.
-    void SetPreferredVideoFormat(int32_t format) override;
-    void SetPreferredAudioFormat(int32_t format) override;
-    void SetPreferredAudioLanguage(int32_t language) override;
-    void SetPreferredVBILanguage(int32_t language) override;
-    void SetPreferredSubtitlesLanguage(int32_t language) override;
 };
 
 class AVErrorInterfaceKavel : public AVErrorInterface {
