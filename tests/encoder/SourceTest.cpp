@@ -330,6 +330,22 @@ TEST(Sources, KeepsEachShapeOfABroadcast) {
     }
 }
 
+TEST(Sources, PutsUprightPicturesBetweenCleanBlackBorders) {
+    ScratchFolder folder;
+    const std::string output = folder / "output.mp4";
+    std::vector<KavelEncoderSource> sources(2);
+    for (const bool upright : {false, true}) {
+        const std::string size = upright ? "360x640" : "640x360", film = folder / size + ".mp4";
+        RunFFmpeg("-f lavfi -i color=white:s=" + size + ":r=25:d=1 -c:v libx264 " + Quoted(film));
+        sources[upright].source = TFSSpec(film);
+        sources[upright].movie = OpenMovie(film);
+    }
+    ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+    const std::vector<uint8_t> rows = FFmpegBytes(
+        "-ss 1.5 -i " + Quoted(output) + " -frames:v 1 -vf crop=iw:2:0:ih/2 -pix_fmt gray -f rawvideo");
+    for (const uint8_t brightness : rows) EXPECT_TRUE(brightness < 60 || brightness > 200) << int(brightness);
+}
+
 TEST(Sources, BringsBrightColorsIntoRange) {
     // The test picture as movies for HDR screens hold it; shown as it is, it would be grey and dim.
     ScratchFolder folder;

@@ -8,7 +8,6 @@ extern "C" {
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <thread>
 
 namespace {
@@ -146,12 +145,6 @@ FramePtr VideoFilterPipeline::Scale(const platform::VideoFrame& picture) {
     if (fits && sameColor && part->format == AV_PIX_FMT_YUV420P) return part;
 
     FramePtr frame = NewFrame();
-    if (!fills) {
-        std::memset(frame->data[0], 16, size_t(frame->linesize[0]) * frame->height);
-        for (int plane : {1, 2}) {
-            std::memset(frame->data[plane], 128, size_t(frame->linesize[plane]) * (frame->height / 2));
-        }
-    }
     platform::VideoFrame target = ShareFrame(*frame);
     target.width = shape_.width;
     target.height = shape_.height;
@@ -161,7 +154,23 @@ FramePtr VideoFilterPipeline::Scale(const platform::VideoFrame& picture) {
     }
     target.color = format_->color;
     if (!scaler_.Convert(source, target)) ThrowLException(kErrNoVideoDecoder);
+    if (!fills) DrawBorders(*frame);  // now, since the scaler writes beyond a picture's right edge
     return frame;
+}
+
+void VideoFilterPipeline::DrawBorders(AVFrame& frame) const {
+    for (int plane : {0, 1, 2}) {
+        const int shift = plane ? 1 : 0, width = frame.width >> shift, left = left_ >> shift;
+        const int top = top_ >> shift, bottom = top + (shape_.height >> shift);
+        for (int row = 0; row < frame.height >> shift; ++row) {
+            uint8_t* const line = frame.data[plane] + ptrdiff_t(row) * frame.linesize[plane];
+            const bool holdsPicture = row >= top && row < bottom;
+            const int right = holdsPicture ? left + (shape_.width >> shift) : 0;
+            const uint8_t black = plane ? 128 : 16;
+            if (holdsPicture) std::fill_n(line, left, black);
+            std::fill(line + right, line + width, black);
+        }
+    }
 }
 
 /// Memory goes round: a new block for every picture would cost more than the scaling.

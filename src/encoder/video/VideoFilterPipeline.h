@@ -36,6 +36,7 @@ private:
     void Prepare(const platform::VideoFrame& picture);
     void UpdateShape(const platform::VideoFrame& picture);
     FramePtr Scale(const platform::VideoFrame& picture);
+    void DrawBorders(AVFrame& frame) const;
     FramePtr NewFrame();
 
     const KavelParams params_;
