@@ -52,7 +52,7 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
     if (!slice.IsReference() || info_.isSecondField) return Place::kGoesOn;
 
     // Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.
-    const bool canBegin = picture.key && info_.recovery_frame_cnt == 0;
+    const bool canBegin = picture.key && !IsRefreshedGradually();
     const bool beginsPiece = canBegin && last_ && (picture.followsGap || !GoesOn());
     pieceStart_ = beginsPiece ? order : INT32_MIN;
     const int32_t latest = last_ && !beginsPiece ? std::max(order, last_->latestOrder) : order;

@@ -21,6 +21,8 @@ public:
     };
     /// Takes the pictures in the order of decoding.
     Place Add(const platform::Packet& picture);
+    /// Pictures are renewed piece by piece, so there is none that a decoder can show at once.
+    bool IsRefreshedGradually() const { return info_.recovery_frame_cnt > 0; }
 
 private:
     bool ParseUpToSlice(std::span<const uint8_t> picture);

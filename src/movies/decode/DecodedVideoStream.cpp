@@ -103,7 +103,9 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
         lossMeter_.AddCrowded(std::llround(missing * kReaderTimeScale));
     }
     if (sent.key) keys_.insert(time);
-    decoder_->SetSkipsUnreferenced(isUnwanted);
+    // Where it skips pictures, FFmpeg loses count of those that a gradual refresh takes.
+    const bool isRefreshed = h264Numbers_ && h264Numbers_->IsRefreshedGradually();
+    decoder_->SetSkipsUnreferenced(isUnwanted && !isRefreshed);
     if (!DecodePacket(sent)) lossMeter_.AddDamage(*inDecoder_);
 }
 

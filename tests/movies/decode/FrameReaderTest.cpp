@@ -185,6 +185,14 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
     }
 }
 
+TEST(FrameReader, LosesNothingWhereAJumpLeadsIntoAGradualRefresh) {
+    ScratchFolder scratch;
+    const std::unique_ptr<Movie> movie = OpenMovie(
+        MakeClip(scratch / "a.mp4", "-c:v libx264 -g 50 -x264-params intra-refresh=1 -an", 12, "320x240"));
+    const auto reader = FrameReader::Open(*movie, {.cuts = {{0, 10 * kSecond}}});
+    EXPECT_EQ(ReadAll(*reader).times.size(), 50);
+}
+
 TEST(FrameReader, LosesNothingWhereAJumpLeadsBetweenKeyPictures) {
     ScratchFolder scratch;
     for (const std::string keyDistance : {"25", "250"}) {
