@@ -129,6 +129,7 @@ public:
     void Restart() override {
         VideoSplitter::Restart();
         continuity_ = {};
+        firstField_ = 0;
     }
 
 private:
@@ -149,8 +150,11 @@ private:
         CBitStream in(bytes);
         switch (code) {
             case 0xB3:
-                return ParseMPEG2SequenceHeader(in, info_) ? Part::kHeaders : Part::kInside;
+                if (!ParseMPEG2SequenceHeader(in, info_)) return Part::kInside;
+                firstField_ = 0;  // its second one is missing
+                return Part::kHeaders;
             case 0xB8:
+                firstField_ = 0;
                 if (ParseMPEG2GOPHeader(in, info_)) continuity_.AddTimeCode(info_);
                 return Part::kHeaders;
             case 0xB5:

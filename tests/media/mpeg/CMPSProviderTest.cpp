@@ -499,6 +499,26 @@ TEST(CMPSProvider, BothFieldsOfAPictureAreOneUnit) {
     }
 }
 
+TEST(CMPSProvider, AFieldThatLostItsFirstOneTakesNoneOfTheNextGroup) {
+    const ScratchFolder folder;
+    const std::string path = folder / "fields";
+    const std::vector<uint8_t> group = field_video::MakeMPEG2(3, false);
+    std::vector<uint8_t> stream = group;
+    const std::vector<uint8_t> picture = {0, 0, 1, 0x00};
+    const auto first = std::ranges::search(stream, picture).begin();
+    const auto second = std::search(first + 4, stream.end(), picture.begin(), picture.end());
+    stream.erase(first, second);
+    stream.insert(stream.end(), group.begin(), group.end());
+    WriteWholeFile(path, stream);
+    const std::vector<Unit> units = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
+    ASSERT_GE(units.size(), 3u);
+    std::vector<uint8_t> last;
+    for (const Unit& unit : std::span(units).last(3))
+        last.insert(last.end(), unit.bytes.begin(), unit.bytes.end());
+    last.insert(last.begin(), 0);  // counts as the end of the slice before it
+    EXPECT_TRUE(last == group);
+}
+
 TEST(CMPSProvider, VC1GoesThroughTransportStreams) {
     std::vector<uint8_t> stream;
     for (int group = 0; group < 4; ++group) {
