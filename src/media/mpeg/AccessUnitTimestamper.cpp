@@ -40,6 +40,7 @@ void AccessUnitTimestamper::Restart() {
     referenceDuration_ = 0;
     reorders_ = true;
     showing_ = {};
+    knownTime_.reset();
 }
 
 void AccessUnitTimestamper::SetCodec(OSType codec) {
@@ -53,11 +54,17 @@ void AccessUnitTimestamper::SetCodec(OSType codec) {
     showing_ = {};
 }
 
-void AccessUnitTimestamper::RestartAt(double time, bool isDecodeTime) {
+void AccessUnitTimestamper::RestartAt(double time) {
     Restart();
     hasTime_ = true;
     nextTime_ = time;
-    firstIsShown_ = !isDecodeTime && !IsH264();
+    firstIsShown_ = !IsH264();
+}
+
+void AccessUnitTimestamper::RestartAt(int64_t decodeTime, int64_t time) {
+    RestartAt(double(decodeTime));
+    firstIsShown_ = false;
+    if (IsH264()) knownTime_ = time;
 }
 
 void AccessUnitTimestamper::Add(AccessUnit unit) {
@@ -247,7 +254,9 @@ void AccessUnitTimestamper::SetPresentationTime(TimedUnit& timed) {
         timed.time = timed.decodeTime;
         reorders_ = true;
     }
-    if (IsH264()) timed.order = showing_.Add(unit.picture, timed.decodeTime, stated);
+    if (!IsH264()) return;
+    timed.order = showing_.Add(unit.picture, timed.decodeTime,
+                               std::exchange(knownTime_, std::nullopt).value_or(stated));
 }
 
 /// Pictures without timestamps wait for one that is shown later and has them.

@@ -8,6 +8,7 @@
 
 #include <deque>
 #include <map>
+#include <optional>
 
 struct TimedUnit {
     AccessUnit unit;
@@ -33,8 +34,10 @@ public:
     void SetCodec(OSType codec);
     /// Forgets what was read. timestamps tell where it goes on.
     void Restart();
-    /// The same for a stream without timestamps: its next picture is decoded at this time, or shown.
-    void RestartAt(double time, bool isDecodeTime);
+    /// The same for a stream without timestamps: its first picture is shown at this time, of H.264 decoded.
+    void RestartAt(double time);
+    /// The same for any other of its pictures.
+    void RestartAt(int64_t decodeTime, int64_t time);
 
     void Add(AccessUnit unit);
     void Finish();
@@ -94,7 +97,8 @@ private:
     double referenceDuration_ = 0;   // of the last such picture
     bool reorders_ = true;
     H264ShowingTimes showing_;
-    int64_t startDelay_ = 0;  // from decoding to showing, of the pictures that start the order
+    std::optional<int64_t> knownTime_;  // of the next picture, behind a jump in a stream without timestamps
+    int64_t startDelay_ = 0;            // from decoding to showing, of the pictures that start the order
 
     std::multimap<int64_t, TimedUnit> captions_;  // by time, until no earlier ones can come
 };

@@ -209,9 +209,9 @@ void CMPSProvider::Reader::Restart(int64_t position) {
         if (!IsElementary())
             stream.timer.Restart();
         else if (place)
-            stream.timer.RestartAt(double(place->decodeTime), true);
+            stream.timer.RestartAt(place->decodeTime, place->time);
         else
-            stream.timer.RestartAt(double(lead), false);
+            stream.timer.RestartAt(double(lead));
     }
     if (IsElementary()) return;
     if (firstTimestamp < 0) firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted);

@@ -428,6 +428,7 @@ TEST(CMPSProvider, SeekingBeginsWithAKeyFrameAndKeepsTheTimes) {
     const char* const kCodings[][2] = {{"a.ts", "-c:v libx264 -g 12 -c:a mp2"},
                                        {"a.vob", "-c:v mpeg2video -bf 2 -g 12 -c:a mp2 -f vob"},
                                        {"a.m2v", "-map 0 -c:v mpeg2video -bf 2 -g 12"},
+                                       {"a.h264", "-map 0 -c:v libx264 -g 12 -x264-params open-gop=1"},
                                        {"a.mpg", "-c:v libx264 -g 12 -b:v 300k -c:a mp2"},
                                        {"joined.ts", "-c:v libx264 -g 12 -c:a mp2"}};
     for (const auto& [name, coding] : kCodings) {
