@@ -45,6 +45,14 @@ std::string Garbled(const std::string& coding, const std::string& file) {
     return "ff $V $A " + coding + " " + file + "; edit " + file +
            " 'import random; random.seed(1); a = len(d) // 3; d[a:2 * a] = random.randbytes(a)'";
 }
+/// An eighth of each picture, in its middle.
+std::string GarbledInside(const std::string& coding) {
+    return "ff $V " + coding +
+           " in.avi; edit in.avi \"import random, re; random.seed(1)\n"
+           "for m in re.finditer(b'00dc', d[:d.rindex(b'idx1')]):\n"
+           "    size = struct.unpack_from('<I', d, m.end())[0]; a = m.end() + 4 + size // 2\n"
+           "    d[a:a + size // 8] = random.randbytes(size // 8)\"";
+}
 /// `t` holds the places of the tags, `n` a third of their number.
 std::string FLVWithoutTags(const std::string& tags) {
     return "ff $V $A -q 2 -c:a aac in.flv; edit in.flv \"t = [13]\n"
@@ -120,6 +128,20 @@ const Case kCases[] = {
      "    a = m.end() + 64; b = max(a, m.end() + struct.unpack_from('<I', d, m.end())[0])\n"
      "    d[a:b] = random.randbytes(b - a)\"",
      0, "Only 0\\.0 of the 3\\.[01] seconds of “"},
+    {"MotionJPEGWithDamageInsideEachPicture", GarbledInside("-c:v mjpeg -q 2"), 0,
+     "Only [01]\\.[0-9] of the 3\\.[01] seconds of “"},
+    {"WMV2WithDamageInsideEachPicture", GarbledInside("-c:v wmv2 -q 2 -g 5"), 0,
+     "Only [0-2]\\.[0-9] of the 3\\.[01] seconds of “"},
+    {"CinepakWithDamageInsideEachPicture", GarbledInside("-s 64x48 -c:v cinepak"), 0,
+     "Only [0-2]\\.[0-9] of the 3\\.[01] seconds of “"},
+    {"H265WithDamageInsideEachPicture",
+     "ff $V -s 288x208 -b:v 1M -c:v libx265 -x265-params "
+     "log-level=none:pools=none:frame-threads=1:keyint=25:bframes=0 in.mp4; edit in.mp4 \"import random\n"
+     "random.seed(1); a = d.index(b'mdat') + 4\n"
+     "while a < d.rindex(b'moov') - 4:\n"
+     "    size = struct.unpack_from('>I', d, a)[0]; b = a + 4 + size // 2; a += 4 + size\n"
+     "    if size > 200: d[b:b + size // 8] = random.randbytes(size // 8)\"",
+     0, "Only [0-2]\\.[0-9] of the 3\\.[01] seconds of “"},
     {"FLVCutAtATag", FLVWithoutTags("t[n]:"), 0, kAboutAThird},
     {"FLVWithTagsMissing", FLVWithoutTags("t[n]:t[2 * n]"), 0, kAboutTwoThirds},
     {"FLVWithDamageThatLooksLikeATag",

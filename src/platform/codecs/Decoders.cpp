@@ -113,6 +113,27 @@ uint32_t GetSequenceShape(const AVCodecContext& context, std::span<const uint8_t
     return uint32_t(packet[4]) << 20 | packet[5] << 12 | packet[6] << 4 | packet[7] >> 4;
 }
 
+/// How lines of the log begin that tell of a picture with wrong parts. Many decoders say it nowhere else.
+bool TellsOfDamage(AVCodecID codec, std::string_view line) {
+    struct Row {
+        AVCodecID codec;
+        std::string_view start;
+    };
+    constexpr Row kLines[] = {
+        {AV_CODEC_ID_MJPEG, "error y="},
+        {AV_CODEC_ID_CINEPAK, "cinepak_decode failed"},
+        {AV_CODEC_ID_HEVC, "CABAC_MAX_BIN"},
+        {AV_CODEC_ID_HEVC, "The cu_qp_delta"},
+        // Not of WMV1: there FFmpeg doesn't know how small films predict their brightness.
+        {AV_CODEC_ID_WMV2, "dc overflow"},
+        {AV_CODEC_ID_MSMPEG4V2, "dc overflow"},
+        {AV_CODEC_ID_MSMPEG4V3, "dc overflow"},
+    };
+    return line.starts_with("concealing") || std::ranges::any_of(kLines, [&](const Row& row) {
+               return row.codec == codec && line.starts_with(row.start);
+           });
+}
+
 /// What all decoders share: FFmpeg's context and the hand-over of packets.
 class CodecContext {
 public:
@@ -224,9 +245,8 @@ private:
     static void ReadLog(void* object, int level, const char* format, va_list arguments) {
         av_log_default_callback(object, level, format, arguments);
         const bool isCodec = object && *static_cast<const AVClass**>(object) == avcodec_get_class();
-        if (!isCodec || !std::string_view(format).starts_with("concealing")) return;
         const auto* context = static_cast<const AVCodecContext*>(object);
-        if (context->opaque)
+        if (isCodec && context->opaque && TellsOfDamage(context->codec_id, format))
             static_cast<CodecContext*>(context->opaque)->NoteDamage(context->reordered_opaque);
     }
 
