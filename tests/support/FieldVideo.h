@@ -65,8 +65,9 @@ inline void AppendH264Macroblock(BitWriter& slice) {
     slice.Bits(1, 1);
 }
 
-/// H.264, 16 x 32, pairs of an IDR field and a non-IDR field.
-inline std::vector<uint8_t> MakeH264(int frames, bool topFirst) {
+/// H.264, 16 x 32, pairs of an IDR field and a non-IDR field. With `clears` only the first pair has an IDR
+/// field, and those of the others clear the references (memory_management_control_operation 5).
+inline std::vector<uint8_t> MakeH264(int frames, bool topFirst, bool clears = false) {
     std::vector<uint8_t> stream;
     H264SequenceParameterSet sps;
     sps.profile_idc = 77;
@@ -80,13 +81,15 @@ inline std::vector<uint8_t> MakeH264(int frames, bool topFirst) {
     AppendH264ParameterSets(stream, sps);
     for (int field = 0; field < frames * 2; ++field) {
         const bool isFirst = field % 2 == 0, isBottom = isFirst != topFirst;
+        const bool isClearing = clears && isFirst && field > 0, isIDR = isFirst && !isClearing;
         BitWriter slice;
-        slice.UE(0).UE(7).UE(0).Bits(4, 0).Bits(1, 1).Bits(1, isBottom);
-        if (isFirst) slice.UE(uint32_t(field / 2) % 2);  // idr_pic_id
-        slice.Bits(4, isFirst ? 0 : 1);                  // pic_order_cnt_lsb
-        slice.Bits(isFirst ? 2 : 1, 0).UE(0);            // dec_ref_pic_marking, slice_qp_delta
+        slice.UE(0).UE(7).UE(0).Bits(4, isClearing).Bits(1, 1).Bits(1, isBottom);
+        if (isIDR) slice.UE(uint32_t(field / 2) % 2);        // idr_pic_id
+        slice.Bits(4, isClearing ? 2 : isFirst ? 0 : 1);     // pic_order_cnt_lsb
+        if (isClearing) slice.Bits(1, 1).UE(5).UE(0).UE(0);  // dec_ref_pic_marking, slice_qp_delta
+        if (!isClearing) slice.Bits(isFirst ? 2 : 1, 0).UE(0);
         AppendH264Macroblock(slice);
-        AppendUnit(stream, isFirst ? 0x65 : 0x61, slice);
+        AppendUnit(stream, isIDR ? 0x65 : 0x61, slice);
     }
     return stream;
 }

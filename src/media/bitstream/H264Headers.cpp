@@ -115,8 +115,9 @@ bool BeginsPicture(const H264SliceHeader& slice, const H264SliceHeader& last,
 }
 
 bool IsOtherField(const H264SliceHeader& slice, const H264SliceHeader& first) {
+    const uint32_t frame_num = first.clearsReferences ? 0 : first.frame_num;
     return slice.field_pic_flag && first.field_pic_flag &&
-           slice.bottom_field_flag != first.bottom_field_flag && slice.frame_num == first.frame_num &&
+           slice.bottom_field_flag != first.bottom_field_flag && slice.frame_num == frame_num &&
            (first.IsIDR() || !slice.IsIDR());
 }
 

@@ -278,6 +278,8 @@ TEST(VideoHeaders, TwoFieldPicturesAreOneFrame) {
         WriteWholeFile(h264, field_video::MakeH264(5, topFirst));
         EXPECT_EQ(ReadMPEG2(ReadWholeFile(mpeg2)).pictures, ProbeProperties(mpeg2).pictures);
         EXPECT_EQ(ReadH264(ReadWholeFile(h264)).pictures, ProbeProperties(h264).pictures);
+        EXPECT_EQ(ReadH264(field_video::MakeH264(5, topFirst, true)).pictures,
+                  ReadH264(ReadWholeFile(h264)).pictures);
     }
 }
 
