@@ -166,6 +166,7 @@ struct KavelSourceReport {
     struct Stream {
         double statedSeconds = 0;
         double lostSeconds = 0;  // of those: the file doesn't hold them, or they can't be decoded
+        bool isShown = false;    // nearly all of what is lost, but with wrong parts
     };
     size_t pieces = 1;  // so many of the job's sources were one recording, and were read as that
     Stream video = {}, audio = {};

@@ -260,6 +260,7 @@ constexpr TextID kIncompleteMany{4040, 42};
 constexpr TextID kIncompleteAdvice{4040, 43};
 constexpr TextID kPausesLeftOut{4040, 44};
 constexpr TextID kPausesLeftOutAdvice{4040, 45};
+constexpr TextID kShowsDamage{4040, 46};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

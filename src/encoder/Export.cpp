@@ -251,14 +251,15 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     if (reader.GetVideo() && !hasFrames && reader.GetDuration() > 0) ThrowLException(kErrNoUsableStream);
     const ReaderLoss loss = reader.GetLoss();
     const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
-    report_.sources.push_back({.pieces = pieces,
-                               .video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime)},
-                               .audio = {seconds(loss.audio.statedTime), seconds(loss.audio.lostTime)},
-                               .breakSeconds = seconds(loss.breakTime),
-                               .gapSeconds = seconds(loss.gapTime),
-                               .pauseSeconds = seconds(loss.pauseTime),
-                               .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable,
-                               .lacksSubtitles = loss.lacksSubtitles});
+    report_.sources.push_back(
+        {.pieces = pieces,
+         .video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime), loss.video.isShown},
+         .audio = {seconds(loss.audio.statedTime), seconds(loss.audio.lostTime)},
+         .breakSeconds = seconds(loss.breakTime),
+         .gapSeconds = seconds(loss.gapTime),
+         .pauseSeconds = seconds(loss.pauseTime),
+         .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable,
+         .lacksSubtitles = loss.lacksSubtitles});
     return end;
 }
 

@@ -22,6 +22,7 @@ constexpr const char* kAboutAThird = "Only (0\\.[5-9]|1\\.[0-4]) of the 3\\.[01]
 constexpr const char* kAboutTwoThirds = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of “";
 constexpr const char* kAboutTwoThirdsOfAudio = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of sound";
 constexpr const char* kAFewOfManySeconds = "Only (1\\.[5-9]|2\\.[0-2]) of the [1-9][0-9]+\\.. seconds of “";
+constexpr const char* kShowsDamage = "Up to [1-3]\\.[0-9] of the 3\\.[01] seconds of “.*” show damaged";
 constexpr const char* kBreaksOff = "breaks off after (0\\.[5-9]|1\\.[0-4]) seconds";
 const std::string kOgg = "-c:v libtheora -q:v 10 -c:a libvorbis";
 const std::string kFragments = "-q 2 -g 5 -movflags frag_keyframe+empty_moov";
@@ -127,21 +128,19 @@ const Case kCases[] = {
      "for m in re.finditer(b'00dc', d[:d.rindex(b'idx1')]):\n"
      "    a = m.end() + 64; b = max(a, m.end() + struct.unpack_from('<I', d, m.end())[0])\n"
      "    d[a:b] = random.randbytes(b - a)\"",
-     0, "Only 0\\.0 of the 3\\.[01] seconds of “"},
+     0, kShowsDamage},
     {"MotionJPEGWithDamageInsideEachPicture", GarbledInside("-c:v mjpeg -q 2"), 0,
      "Only [01]\\.[0-9] of the 3\\.[01] seconds of “"},
-    {"WMV2WithDamageInsideEachPicture", GarbledInside("-c:v wmv2 -q 2 -g 5"), 0,
-     "Only [0-2]\\.[0-9] of the 3\\.[01] seconds of “"},
-    {"CinepakWithDamageInsideEachPicture", GarbledInside("-s 64x48 -c:v cinepak"), 0,
-     "Only [0-2]\\.[0-9] of the 3\\.[01] seconds of “"},
+    {"WMV2WithDamageInsideEachPicture", GarbledInside("-s 320x240 -c:v wmv2 -q 2 -g 15"), 0, kShowsDamage},
+    {"CinepakWithDamageInsideEachPicture", GarbledInside("-s 128x96 -c:v cinepak"), 0, kShowsDamage},
     {"H265WithDamageInsideEachPicture",
-     "ff $V -s 288x208 -b:v 1M -c:v libx265 -x265-params "
+     "ff $V -s 224x176 -b:v 1M -c:v libx265 -x265-params "
      "log-level=none:pools=none:frame-threads=1:keyint=25:bframes=0 in.mp4; edit in.mp4 \"import random\n"
      "random.seed(1); a = d.index(b'mdat') + 4\n"
      "while a < d.rindex(b'moov') - 4:\n"
      "    size = struct.unpack_from('>I', d, a)[0]; b = a + 4 + size // 2; a += 4 + size\n"
      "    if size > 200: d[b:b + size // 8] = random.randbytes(size // 8)\"",
-     0, "Only [0-2]\\.[0-9] of the 3\\.[01] seconds of “"},
+     0, kShowsDamage},
     {"FLVCutAtATag", FLVWithoutTags("t[n]:"), 0, kAboutAThird},
     {"FLVWithTagsMissing", FLVWithoutTags("t[n]:t[2 * n]"), 0, kAboutTwoThirds},
     {"FLVWithDamageThatLooksLikeATag",
@@ -192,7 +191,7 @@ const Case kCases[] = {
      "ff $V -c:v ffv1 -level 3 -slicecrc 1 in.avi; edit in.avi \"import re\n"
      "p = [m.end() for m in re.finditer(b'00dc', d[:d.rindex(b'idx1')])]; n = len(p) // 3\n"
      "for a in p[n:2 * n + 2]: d[a + 100] ^= 255\"",
-     0, kAboutTwoThirds},
+     0, kShowsDamage},
     {"CutH264", CutOff("-c:v libx264", "in.h264"), 0, kBreaksOff},
     {"CutOgg", CutOff(kOgg, "in.ogv"), 0, kBreaksOff},
     {"CutRealMedia", CutOff("-q 2 -c:a ac3", "in.rm"), 0, kAboutAThird},
@@ -253,7 +252,7 @@ const Case kCases[] = {
     {"TransportStreamWithSinglePacketsMissing",  // no picture is, but most are scratched
      "ff $V $A -q 2 in.ts; edit in.ts 'for p in range(len(d) // 188 - 50, 0, -50): del d[p * 188:p * 188 + "
      "188]'",
-     0, "Only [01]\\.[0-9] of the 3\\.0 seconds of “"},
+     0, kShowsDamage},
     {"TransportStreamWithoutKeyPicturesWithAPacketMissing",  // they mend themselves within 5 pictures
      "ff $V $A -c:v libx264 -b:v 1M -bf 0 -g 5 -x264-params intra-refresh=1 in.ts; "
      "edit in.ts 'p = len(d) // 564 * 188\n"
@@ -535,7 +534,7 @@ const Case kCases[] = {
     {"BytesChangedInPictures",
      "ff $V $A -c:v libx264 -g 25 a.mkv; ff -i a.mkv -c copy -bsf:v 'noise=amount=gt(n\\,25)*300' "
      "in.mp4",
-     0, "Only (0\\.[5-9]|1\\.[0-9]) of the 3\\.[01] seconds"},  // a busy decoder notices some of it
+     0, kShowsDamage},  // a busy decoder notices some of it
     {"OnePictureDisturbed",
      "ff $V $A -c:v libx264 -g 10 a.mkv; ff -i a.mkv -c copy -bsf:v 'noise=amount=eq(n\\,35)*300' in.mp4", 0,
      ""},

@@ -63,7 +63,11 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
     };
     const auto& [video, audio] = std::pair(source.video, source.audio);
     std::vector<ConversionErrorText> messages;
-    if (video.lostSeconds > 0)
+    if (video.isShown)
+        messages.push_back(
+            {GetText(texts::kShowsDamage, name, format(video.lostSeconds), format(video.statedSeconds)),
+             GetText(texts::kPartlyReadAdvice)});
+    else if (video.lostSeconds > 0)
         messages.push_back(describe(texts::kPartlyRead, video));
     else if (source.gapSeconds > 0)
         messages.push_back({GetText(texts::kLacksPiece, name, format(source.gapSeconds)),

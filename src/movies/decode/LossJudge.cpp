@@ -114,9 +114,11 @@ private:
         const int64_t statedEnd = FindStatedEnd(stream), spoiledTime = meter.MeasureSpoiled(edits);
         StreamLoss loss = meter.Measure(briefPlaces, statedEnd);
         if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);
-        if (spoiledTime >= kMany) loss.lostTime = std::min(loss.lostTime + spoiledTime, loss.statedTime);
-
         const int64_t hiddenTime = GetClosedTime(meter) + GetCrowdedOut(stream, loss.statedTime);
+        if (spoiledTime >= kMany) {
+            loss.isShown = loss.lostTime + hiddenTime <= GetTolerance(loss.statedTime);
+            loss.lostTime = std::min(loss.lostTime + spoiledTime, loss.statedTime);
+        }
         loss.statedTime += hiddenTime;
         loss.lostTime += hiddenTime;
         if (places.empty() && loss.lostTime <= GetTolerance(loss.statedTime)) loss.lostTime = 0;
