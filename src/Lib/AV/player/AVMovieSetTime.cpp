@@ -75,9 +75,9 @@ void AVMovieSetTime::Begin() {
     player_.SetSeeking(true);
 }
 
-void AVMovieSetTime::Wait(std::chrono::milliseconds patience) {
+void AVMovieSetTime::Wait(std::chrono::milliseconds age) {
     Lock lock(mutex_);
-    changed_.wait_for(lock, patience, [&] { return isFinished_ || wantsRetry_; });
+    changed_.wait_until(lock, start_ + age, [&] { return isFinished_ || wantsRetry_; });
 }
 
 std::optional<int64_t> AVMovieSetTime::TakeRetry() {

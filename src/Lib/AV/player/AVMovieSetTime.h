@@ -37,7 +37,8 @@ public:
 
     /// When the pipelines are empty, before reading goes on.
     void Begin();
-    void Wait(std::chrono::milliseconds patience);  // for the picture, or for a wish to retry
+    /// For the picture, or for a wish to retry, but no longer than until it is that old.
+    void Wait(std::chrono::milliseconds age);
     /// An earlier position when the target can't be decoded from this one. That happens once, and Begin
     /// follows.
     std::optional<int64_t> TakeRetry();
