@@ -144,6 +144,13 @@ const Case kCases[] = {
      "in.mp4; "
      "edit in.mp4 \"a = d.index(b'moof') - 4; b = d.index(b'moof', a + 8) - 4; d[b:b] = d[:a]\"",
      "duration: 3.0", "good.mp4"},
+    {"FragmentsWithAnAdvertisement",
+     R"sh(for i in 'a medium' 'b ultrafast'; do set -- $i
+            ff $V $A -c:v libx264 -preset $2 -bf 0 -g 25 -hls_time 1 -hls_segment_type fmp4 \
+               -hls_fmp4_init_filename $1 -hls_segment_filename $1%d $1.m3u8
+        done
+        cat a a0 b b1 a a2 >in.mp4; ff $V $A good.mp4)sh",
+     "duration: 3.0", "good.mp4"},
     {"FragmentsOfFalseLength",
      Lying("-movflags frag_keyframe+empty_moov -g 25 -bf 0", "mp4",
            "for at in d.index(b'mdhd'), d.rindex(b'mdhd'): struct.pack_into('>I', d, at + 20, 0x10FFFFF0)"),

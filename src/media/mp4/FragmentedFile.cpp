@@ -88,10 +88,12 @@ bool IsWholeRun(CBigFile& file, const AtomPlace& trun) {
 }
 
 /// How long a sample of each track lasts where its fragments don't tell.
-std::map<uint32_t, uint32_t> ReadUsualDurations(CBigFile& file) {
+std::map<uint32_t, uint32_t> ReadUsualDurations(CBigFile& file, const AtomPlace& moov) {
     std::map<uint32_t, uint32_t> durations;
-    const auto mvex = FindAtom(file, {FourCC("moov"), FourCC("mvex")});
-    for (const AtomPlace& trex : mvex ? ReadChildren(file, *mvex) : std::vector<AtomPlace>()) {
+    const std::vector<AtomPlace> children = ReadChildren(file, moov);
+    const auto mvex = std::ranges::find(children, FourCC("mvex"), &AtomPlace::type);
+    for (const AtomPlace& trex :
+         mvex != children.end() ? ReadChildren(file, *mvex) : std::vector<AtomPlace>()) {
         if (trex.type != FourCC("trex")) continue;
         std::array<uint8_t, 16> bytes = {};
         file.ReadAtMost(bytes.data(), bytes.size(), trex.body);
@@ -281,7 +283,7 @@ void CFragmentedFile::OpenDataFork(int permission) {
 
 /// Who joins a stream's pieces by name gets 10 before 9.
 bool CFragmentedFile::PutInOrder() {
-    if (!goesBack_ || !resumptions_.empty()) return false;
+    if (!goesBack_ || !resumptions_.empty() || headers_.size() > 1) return false;
     std::vector<Fragment> fragments = fragments_;
     std::ranges::stable_sort(fragments, {}, &Fragment::seconds);
     // Else they are recordings with clocks of their own.
@@ -308,16 +310,19 @@ void CFragmentedFile::ReadFragments() {
     fragments_.clear();
     timedFragments_.clear();
     damagedPlaces_.clear();
+    headers_.clear();
     lastNumber_ = 0;
     lacksSamples_ = false;
-    breaksOff_ = countsFromHeader_ = lacksStart_ = hasOtherHeader_ = goesBack_ = false;
+    breaksOff_ = countsFromHeader_ = lacksStart_ = isForeign_ = lacksOtherFilm_ = goesBack_ = false;
     const auto moov = FindAtom(*this, {FourCC("moov")});
     isFragmented_ = moov && FindAtom(*this, {FourCC("moov"), FourCC("mvex")});
     if (isFragmented_) {
         indexedStarts_ = ReadIndexedStarts(*this);
         timeScales_ = ReadTimeScales(*this, *moov);
+        usualDurations_ = ReadUsualDurations(*this, *moov);
     }
     if (!moov) return;
+    headers_.emplace_back(0, moov->start);
     CorrectMatrices(*moov);
     FollowAtoms(*moov);
 }
@@ -364,9 +369,9 @@ void CFragmentedFile::FollowAtoms(const AtomPlace& moov) {
             atom && (!isFragmented_ ||
                      (atom->type == FourCC("moof") ? check.IsSound(*atom) : IsTopLevelType(atom->type)));
         if (isSound) {
-            if (atom->type == FourCC("moof")) ReadFragment(*atom);
+            if (atom->type == FourCC("moof")) isForeign_ ? LeaveOut(*atom) : ReadFragment(*atom);
             if (atom->type == FourCC("mdat")) fragmentStart_ = atom->end;
-            if (atom->type == FourCC("moov")) hasOtherHeader_ |= !HasSameBytes(moov, *atom);
+            if (atom->type == FourCC("moov")) FollowHeader(moov, *atom);
             last = atom;
             position = atom->end;
             continue;
@@ -392,6 +397,27 @@ void CFragmentedFile::FollowAtoms(const AtomPlace& moov) {
         position = *next;
     }
     breaksOff_ = last && last->type == FourCC("moof");
+}
+
+/// A stream may change its codecs, as for an advertisement. Demuxers know only the first header: where tracks
+/// or times mean something else, they would misread the fragments.
+void CFragmentedFile::FollowHeader(const AtomPlace& first, const AtomPlace& moov) {
+    constexpr size_t kMostHeaders = 1000;
+    if (!isFragmented_) return;
+    isForeign_ = headers_.size() >= kMostHeaders || ReadTimeScales(*this, moov) != timeScales_ ||
+                 ReadUsualDurations(*this, moov) != usualDurations_;
+    const int64_t header = HasSameBytes(first, moov) ? first.start : moov.start;
+    if (!isForeign_ && header != GetHeader(moov.start)) headers_.emplace_back(moov.start, header);
+}
+
+int64_t CFragmentedFile::GetHeader(int64_t position) const {
+    const auto next = std::ranges::upper_bound(headers_, position, {}, &std::pair<int64_t, int64_t>::first);
+    return next == headers_.begin() ? 0 : std::prev(next)->second;
+}
+
+void CFragmentedFile::LeaveOut(const AtomPlace& moof) {
+    patches_.push_back({moof.start + 4, ByteWriter().BE32(FourCC("free")).Take()});
+    lacksOtherFilm_ = true;
 }
 
 void CFragmentedFile::ReadFragment(const AtomPlace& moof) {
@@ -478,11 +504,10 @@ bool CFragmentedFile::BeginsLate(uint32_t track, uint64_t start) const {
 
 void CFragmentedFile::RestoreTimes() {
     if (timedFragments_.empty()) return;
-    const std::map<uint32_t, uint32_t> usualDurations = ReadUsualDurations(*this);
     const DurationReader readDuration = [&](uint32_t track, size_t i) {
-        const auto usual = usualDurations.find(track);
+        const auto usual = usualDurations_.find(track);
         return ReadFragmentDuration(*this, timedFragments_[track][i].atoms,
-                                    usual == usualDurations.end() ? 0 : usual->second);
+                                    usual == usualDurations_.end() ? 0 : usual->second);
     };
     std::map<uint32_t, std::vector<int64_t>> allStarts;
     for (const auto& [track, fragments] : timedFragments_) {
@@ -533,7 +558,7 @@ void CFragmentedFile::ContinueClock(std::map<uint32_t, std::vector<int64_t>>& al
         for (size_t i = 0; i < fragments.size(); ++i) places.push_back({fragments[i].moofStart, track, i});
     std::ranges::stable_sort(places, {}, &Place::position);
 
-    constexpr double kLongestPause = 60, kLatest = 1e18;
+    constexpr double kLongestPause = 60, kSideBySide = 0.25, kLatest = 1e18;
     double shift = 0;                   // all times are in seconds
     std::map<uint32_t, size_t> latest;  // of each track since the clock began
     const auto getEnd = [&](const std::pair<uint32_t, size_t>& fragment) {
@@ -544,10 +569,11 @@ void CFragmentedFile::ContinueClock(std::map<uint32_t, std::vector<int64_t>>& al
         int64_t& time = allStarts[track][index];
         const double second = GetTimeScale(track), start = double(time) / second;
         if (const auto last = latest.find(track); last != latest.end()) {
+            // Behind an advertisement the film's own clock goes on.
+            if (std::abs(shift) > kSideBySide && std::abs(start - getEnd(*last)) < kSideBySide) shift = 0;
             const double step = start + shift - double(allStarts[track][last->second]) / second;
             const bool goesBack = step <= 0 && readDuration(track, last->second) > 0;
             if (goesBack || (shift != 0 && step > kLongestPause)) {
-                if (hasOtherHeader_) return void(breaksOff_ = true);  // demuxers know only the first one
                 shift = std::ranges::max(latest | std::views::transform(getEnd)) - start;
                 latest.clear();
             }

@@ -26,8 +26,10 @@ public:
     const std::vector<int64_t>& GetResumptions() const { return resumptions_; }
     /// The file's index knows earlier fragments than the first one that is there.
     bool LacksStart() const { return lacksStart_; }
-    /// Headers between the fragments only repeat the first one: no other film begins there.
-    bool HoldsOneStream() const { return isFragmented_ && !goesBack_ && !hasOtherHeader_; }
+    /// Where the header lies by which the data at this place are decoded; 0 in other files.
+    int64_t GetHeader(int64_t position) const;
+    /// All fragments are read, whatever headers stand between them.
+    bool HoldsOneStream() const { return isFragmented_ && !goesBack_ && !lacksOtherFilm_; }
 
 private:
     void ReadFragments();
@@ -35,6 +37,8 @@ private:
     bool PutInOrder();
     void FollowAtoms(const AtomPlace& moov);
     bool HasSameBytes(const AtomPlace& atom, const AtomPlace& other);
+    void FollowHeader(const AtomPlace& first, const AtomPlace& moov);
+    void LeaveOut(const AtomPlace& moof);
     void ReadFragment(const AtomPlace& moof);
     void CorrectDataOffset(const AtomPlace& moof, const AtomPlace& tfhd);
     void FollowTime(const AtomPlace& moof, const std::vector<AtomPlace>& traf);
@@ -59,10 +63,13 @@ private:
     bool isFragmented_ = false, breaksOff_ = false;
     bool trustsTables_ = false;      // those of fragments, whatever they say
     bool countsFromHeader_ = false;  // data offsets do: from the fragment's own
-    bool lacksStart_ = false, hasOtherHeader_ = false;
+    bool lacksStart_ = false;
+    bool isForeign_ = false,
+         lacksOtherFilm_ = false;  // what follows the latest header; some of it was left out
+    std::vector<std::pair<int64_t, int64_t>> headers_;  // from where on which one holds; in order
     // By track:
     std::map<uint32_t, uint64_t> indexedStarts_;
-    std::map<uint32_t, uint32_t> timeScales_;
+    std::map<uint32_t, uint32_t> timeScales_, usualDurations_;
     std::map<uint32_t, uint64_t> trackEnds_;  // where its next fragment should begin, in the track's time
     std::optional<double> startSeconds_;      // of the film, on the clock of its fragments
     struct LateFragment {

@@ -40,7 +40,10 @@ DemuxedSource::DemuxedSource(const std::vector<ChosenTrack>& tracks) {
         duration_ = std::max(duration_, place.shown.end);
         // Where the file only guesses its length, it is played to its real end.
         if (place.mediaEnd >= stream.startTime + stream.duration) place.shown.end = INT64_MAX;
-        chosen_.push_back({stream.index, stream.timeFactor, place, nullptr});
+        chosen_.push_back({.index = stream.index,
+                           .timeFactor = stream.timeFactor,
+                           .place = place,
+                           .header = file_->GetHeader(0)});
     }
     Open();
     statedSize_ = GetStatedSize(*demuxer_, file);
@@ -92,6 +95,22 @@ void DemuxedSource::FollowSampleRate(ChosenStream& chosen) {
     if (!adapter || adapter->GetParameters().sampleRate == codec.sampleRate) return;
     chosen.segment = std::make_shared<SourceSegment>(
         SourceSegment{chosen.place.shown, std::make_shared<PlainAdapter>(codec), nullptr});
+}
+
+/// An advertisement in an MP4 stream has its own codecs.
+void DemuxedSource::FollowHeader(ChosenStream& chosen, int64_t position) {
+    const int64_t header = file_->GetHeader(position);
+    if (std::exchange(chosen.header, header) == header) return;
+    const auto [other, isNew] = otherStreams_.try_emplace(header);
+    if (isNew) {
+        const auto demuxer = platform::Demuxer::Open(MakeByteSource(file_, header), {});
+        if (demuxer) other->second = demuxer->GetStreams();
+    }
+    const auto index = size_t(chosen.index);
+    const platform::DemuxerStream& stream =
+        index < other->second.size() ? other->second[index] : GetStreams()[index];
+    chosen.segment = std::make_shared<SourceSegment>(
+        SourceSegment{chosen.place.shown, std::make_shared<PlainAdapter>(stream.codec), nullptr});
 }
 
 /// Those that the packets name.
@@ -281,6 +300,8 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (chosen == chosen_.end()) continue;
         if (chain_) FollowLink(*chosen);
         if (demuxer_->GetFormatName() == "dv") FollowSampleRate(*chosen);
+        if (streams_[size_t(chosen - chosen_.begin())].kind != StreamKind::Subtitle)
+            FollowHeader(*chosen, read.position);
         const auto toReader = [&](int64_t time) {
             return time == platform::kNoTime
                        ? time

@@ -62,15 +62,18 @@ private:
     struct ChosenStream {
         int32_t index, timeFactor;
         TrackSegment place;  // only one: the demuxer can't jump for a track alone
-        std::shared_ptr<const SourceSegment> segment;
+        std::shared_ptr<const SourceSegment> segment = nullptr;
         size_t link = SIZE_MAX;  // of a chain: the one for which the segment was made
+        int64_t header = 0;      // of an MP4 stream: that one
     };
     void Open();
     void FollowLink(ChosenStream& chosen);
     void FollowSampleRate(ChosenStream& chosen);
+    void FollowHeader(ChosenStream& chosen, int64_t position);
 
     std::shared_ptr<CFragmentedFile> file_;
     std::unique_ptr<platform::Demuxer> demuxer_;
+    std::map<int64_t, std::vector<platform::DemuxerStream>> otherStreams_;  // by the place of their header
     std::unique_ptr<OggChain> chain_;  // where there is one, it gives the packets
     std::optional<OggLink> oggLink_;   // those of other Ogg films
     std::vector<ChosenStream> chosen_;
