@@ -270,9 +270,19 @@ double GetIndexedSeconds(const platform::Demuxer& demuxer) {
     return seconds;
 }
 
+/// Where an object of an ASF file ends by its own word.
+int64_t ReadEndOfObject(CBigFile& file, int64_t start) {
+    std::vector<uint8_t> bytes(24);
+    file.ReadAtMost(bytes.data(), bytes.size(), start);
+    ByteReader in(bytes);
+    in.Skip(16);  // object id
+    return start + int64_t(std::min<uint64_t>(in.LE64(), INT64_MAX / 4));
+}
+
 /// What the File Properties Object of an ASF file says; zeros when it doesn't know, as while recording.
 struct ASFProperties {
     int64_t fileSize = 0;
+    int64_t dataEnd = 0;  // an index follows, which may be long
     double seconds = 0;
 };
 
@@ -292,7 +302,8 @@ ASFProperties ReadASFProperties(const TFSSpec& location) {
     in.Skip(8);  // send duration
     const double preroll = double(in.LE64()) / 1e3;
     const bool isKnown = !(in.LE32() & kBroadcast) && in.IsGood();
-    return isKnown ? ASFProperties{fileSize, playDuration - preroll} : ASFProperties{};
+    if (!isKnown) return {};
+    return {fileSize, ReadEndOfObject(file, ReadEndOfObject(file, 0)), playDuration - preroll};
 }
 
 /// Where the packets of a RealMedia file end by the word of its headers; 0 when they don't know, as while
@@ -348,10 +359,12 @@ double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
     if (isMP4 && file.IsFragmented()) return claimed > GetIndexedSeconds(demuxer) + kTolerance ? claimed : 0;
     if (isMP4) return claimed;
     if (!isASF) return GetStatedEndOfRealMedia(file.GetLocation()) > 0 ? claimed : 0;
-    const auto [statedSize, seconds] = ReadASFProperties(file.GetLocation());
-    constexpr int64_t kLastBlocks = 8192;
-    const bool isCut = statedSize > file.GetLocation().GetForkSize();
-    return !isCut && last.position + kLastBlocks > statedSize / 8 * 7 ? 0 : seconds;
+    const auto [statedSize, dataEnd, seconds] = ReadASFProperties(file.GetLocation());
+    const int64_t padding = 8192 + 2 * demuxer.GetBlockSize();
+    const bool isCut = statedSize > file.GetLocation().GetForkSize() || last.position + padding < dataEnd;
+    // The clock of a recorded broadcast may count from anywhere.
+    const double start = double(std::max<int64_t>(demuxer.GetStartMicroseconds(), 0)) / 1e6;
+    return isCut ? seconds - (seconds > start ? start : 0) : 0;
 }
 
 /// Cameras with P2 cards write each channel into a file of its own. The first one is heard, or else the next

@@ -401,6 +401,11 @@ const Case kCases[] = {
     {"CutASFFromAPipe", "ff $V $A -q 2 -f asf - | cat >in.wmv; edit in.wmv 'del d[len(d) // 3:]'", 0,
      kBreaksOff},
     {"ASFFromAPipe", "ff $V $A -f asf - | cat >in.wmv", 0, ""},
+    {"ASFWhoseClockBeginsAfterHours", "ff $V $A -output_ts_offset 50000 in.wmv", 0, ""},
+    {"CutASFWhoseClockBeginsAfterHours", CutOff("-q 2 -output_ts_offset 50000", "in.wmv"), 0,
+     "Only [01]\\.. of the 3\\."},
+    {"EndOfASFNeverWritten", "ff $V $A -q 2 in.wmv; edit in.wmv 'a = len(d) // 8; d[-a:] = bytes(a)'", 0,
+     "Only 2\\.[5-8] of the 3\\."},
     {"ASFWithBlocksMissing",
      "ff $V $A -q 2 -packet_size 3200 in.wmv; edit in.wmv \"a = d.index(bytes.fromhex('3626b2758e66cf11')) + "
      "50; "
