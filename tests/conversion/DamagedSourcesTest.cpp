@@ -746,7 +746,7 @@ truncate -s 150K A00.MXF; truncate -s 300K A00.MXF: Only 1.6 of the 2.5 seconds 
 TEST(ChosenAudio, IsToldToEndEarlyWhenAnotherGoesOn) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
-        for film in a.mkv b.mp4 c.ts d.mpg; do
+        for film in a.mkv b.mp4 c.ts d.mpg e.wmv f.nut; do
             ff -f lavfi -i testsrc2=s=96x64:r=25:d=20 -f lavfi -i sine=d=3 -f lavfi -i sine=d=18 -q 9 -c:v mpeg2video \
                 -c:a mp2 -map 0 -map 1 -map 2 $film
             ff -i $film -c copy -map 0 -map -0:a:1 -map 0:a:0 short-$film
@@ -755,7 +755,7 @@ TEST(ChosenAudio, IsToldToEndEarlyWhenAnotherGoesOn) {
         for choice in '--audio 2' '--cut 3-'; do kavel-convert --encoder QT --to out $choice ?.* 2>&1 >/dev/null; done)sh");
     EXPECT_THAT(outcome.output,
                 testing::MatchesRegex(
-                    "(Only 3\\.0 of the (17\\.9|18\\.0|19\\.9|20\\.0) seconds of sound in “.[^\n]*\n){4}"))
+                    "(Only 3\\.0 of the (17\\.9|18\\.[01]|19\\.9|20\\.0) seconds of sound in “.[^\n]*\n){6}"))
         << outcome.errors;
 }
 

@@ -221,6 +221,17 @@ void DemuxedSource::NoteMissingEnds() {
     }
 }
 
+/// These formats tell at most the length of the longest stream.
+void DemuxedSource::NoteEarlyEndOfAudio() {
+    for (size_t i = 0; i < streams_.size(); ++i) {
+        if (streams_[i].kind != StreamKind::Audio) continue;
+        const auto last = progress_.streamEnds.find(i);
+        const int64_t end = last == progress_.streamEnds.end() ? progress_.start : last->second;
+        if (progress_.otherAudioEnd - end > SourceDamage::kSilentCredits)
+            damage_.gaps.push_back({StreamKind::Audio, {end, progress_.otherAudioEnd}, true});
+    }
+}
+
 /// Of a streamed ASF film, which has no length: others follow the last block that could be read.
 bool DemuxedSource::HasMoreBlocks() const {
     constexpr std::string_view kStart("\x82\0\0", 3);  // error correction data
@@ -242,6 +253,7 @@ bool DemuxedSource::HasMoreBlocks() const {
 void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
+    NoteEarlyEndOfAudio();
     damage_.hasTail =
         LacksContainer() || (progress_.position >= 0 &&
                              size - (progress_.position - progress_.bare.CountForeignBytes()) > kMaxTrailer);
@@ -272,7 +284,8 @@ void DemuxedSource::NoteEndOfFile() {
 
 void DemuxedSource::JumpTo(int64_t time) {
     constexpr int64_t kAudioBeforePictures = kReaderTimeScale / 10;
-    progress_ = {.time = std::max<int64_t>(time, 0), .isFromStart = time <= kAudioBeforePictures};
+    const int64_t start = std::max<int64_t>(time, 0);
+    progress_ = {.start = start, .time = start, .isFromStart = time <= kAudioBeforePictures};
     const ChosenStream& leading = chosen_[GetLeadingStream()];
     const int64_t streamTime = time > 0 ? leading.place.ToMediaTime(time) / leading.timeFactor : 0;
     if (chain_) return chain_->Seek(leading.index, streamTime);
@@ -297,7 +310,11 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
             continue;
         }
         const auto chosen = std::ranges::find(chosen_, read.stream, &ChosenStream::index);
-        if (chosen == chosen_.end()) continue;
+        if (chosen == chosen_.end()) {
+            if (GetStreams()[size_t(read.stream)].codec.kind == StreamKind::Audio)
+                progress_.otherAudioEnd = progress_.time;
+            continue;
+        }
         if (chain_) FollowLink(*chosen);
         if (demuxer_->GetFormatName() == "dv") FollowSampleRate(*chosen);
         if (streams_[size_t(chosen - chosen_.begin())].kind != StreamKind::Subtitle)

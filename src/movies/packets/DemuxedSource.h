@@ -36,6 +36,7 @@ private:
     OSStatus ReadPacket(platform::Packet& packet);
     void WatchStream(size_t stream, bool followsGap, int64_t time);
     void NoteMissingEnds();
+    void NoteEarlyEndOfAudio();
     bool HasMoreBlocks() const;
     void NoteEndOfFile();
 
@@ -44,7 +45,9 @@ private:
     };
     /// What was read since the last jump.
     struct Progress {
+        int64_t start = 0;
         int64_t time = 0;            // the end of the latest packet
+        int64_t otherAudioEnd = 0;   // up to where audio that isn't chosen was met
         int64_t packetEnd = 0;       // stated by the packets; some pass the end of a file that was cut
         int64_t position = -1;       // the end of the packet that lies last in the file
         int64_t place = -1;          // of the leading stream's last packet in the file

@@ -211,7 +211,6 @@ const Track* ChooseTrack(const Movie& movie, StreamKind kind, int32_t id) {
 
 /// The chosen audio ends long before the pictures, and other audio goes on.
 void NoteEarlyEnd(const Movie& movie, const ChosenTrack& audio, std::vector<SourceDamage::Gap>& lost) {
-    constexpr int64_t kSilentCredits = 10 * kReaderTimeScale;
     const auto getEnd = [&](const Track* track) {
         return ConvertTime(track->GetDuration(), movie.GetTimeScale(), kReaderTimeScale);
     };
@@ -224,7 +223,8 @@ void NoteEarlyEnd(const Movie& movie, const ChosenTrack& audio, std::vector<Sour
         if (type == FourCC("vide")) videoEnd = std::max(videoEnd, getEnd(&track));
     }
     otherEnd = std::min(otherEnd, videoEnd);
-    if (otherEnd - end > kSilentCredits) lost.push_back({StreamKind::Audio, {end, otherEnd}, true});
+    if (otherEnd - end > SourceDamage::kSilentCredits)
+        lost.push_back({StreamKind::Audio, {end, otherEnd}, true});
 }
 
 }  // namespace

@@ -31,6 +31,8 @@ struct SourceDamage {
     bool lacksSubtitles = false;  // that a table names and the file doesn't hold
 
     static constexpr int64_t kShortHole = kReaderTimeScale / 5;  // a few frames that nobody misses
+    /// The chosen audio may end so long before the others, as that of credits does.
+    static constexpr int64_t kSilentCredits = 10 * kReaderTimeScale;
 
     void AddHole(const ReaderTimeRange& range);
     /// Where frames are only counted, a hole has no time. It is as long as what lies before it: so many
