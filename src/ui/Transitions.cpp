@@ -104,9 +104,12 @@ Transition StartViewZoomTransition(const ViewZoomRequest& request) {
     const auto toGlobal = [&](const HIRect& rect) {
         return HIRect::At(request.view.GetSuperview()->ConvertToGlobal(rect.GetOrigin()), rect.GetSize());
     };
+    // One that shrinks to nothing is left alone at the end: somebody may have shown it again by then.
     const auto showAtEnd = [request](TransitionPhase phase) {
-        request.view.SetVisible(phase == TransitionPhase::kEnded &&
-                                (request.start.IsEmpty() || !request.end.IsEmpty()));
+        if (phase == TransitionPhase::kStarted)
+            request.view.Hide();
+        else if (request.start.IsEmpty() || !request.end.IsEmpty())
+            request.view.Show();
         if (request.callback) request.callback(phase);
     };
     return StartRevealTransition(request.view.GetOwner(), request.view.CreateOffscreenImage(),

@@ -10,6 +10,7 @@
 #include "support/NumberedClip.h"
 #include "support/User.h"
 #include "ui/core/TWindow.h"
+#include "ui/core/Utilities.h"
 #include "ui/skin/T6Button.h"
 #include "ui/skin/T6Picture.h"
 #include "ui/skin/TOdometerView.h"
@@ -239,6 +240,8 @@ TEST_F(PreviewTest, EscapeClosesItWhileItIsStillOpening) {
         Add(name, coding);
         user::Do({Open(), user::Key(kKeyEscape)});
         EXPECT_TRUE(Find("WRAP").IsVisible());
+        RunEventLoopForSeconds(0.6);  // until all pictures that slide have come to rest
+        EXPECT_TRUE(Find("Foot").IsVisible());
     }
     group.RemoveAllAssets();
 }
