@@ -48,7 +48,9 @@ struct AccessUnit {
     int64_t position = 0;
     SourceClock clock;        // when its packet came
     bool followsGap = false;  // pieces of the stream are missing before it
-    double duration = 0;      // ticks; 0 unknown
+    /// With packets, pictures were lost that it leans on.
+    bool lacksReference = false, lacksKey = false;
+    double duration = 0;  // ticks; 0 unknown
     CodedPictureInfo picture;
 
     /// Of decoding, where both are stated.

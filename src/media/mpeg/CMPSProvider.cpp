@@ -168,6 +168,8 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.frameType = unit.picture.frameType;
     answer.canStart = unit.picture.canStart;
     answer.followsGap = unit.followsGap;
+    answer.lacksReference = unit.lacksReference;
+    answer.lacksKey = unit.lacksKey;
     answer.mayFollowGap = unit.picture.gap.isDoubtful;
     answer.missingTime = unit.picture.gap.missingTime;
     answer.width = unit.picture.width;

@@ -20,12 +20,13 @@ struct MPSAccessUnit {
     /// all streams, continuous where the timestamps wrap or jump, and told for units without timestamps, too;
     /// kNoTime when unknown.
     int64_t time = kNoTime, decodeTime = kNoTime;
-    double duration = 0;        // ticks, repeated fields included; 0 unknown
-    int64_t position = 0;       // of the packet in which the unit begins
-    int frameType = 0;          // 1 key, 2 predicted, 3 bidirectional; 0 no video
-    bool canStart = false;      // a decoder may begin with this picture
-    bool followsGap = false;    // pieces of the stream are missing before it
-    bool mayFollowGap = false;  // or an encoder has left out a few pictures
+    double duration = 0;                            // ticks, repeated fields included; 0 unknown
+    int64_t position = 0;                           // of the packet in which the unit begins
+    int frameType = 0;                              // 1 key, 2 predicted, 3 bidirectional; 0 no video
+    bool canStart = false;                          // a decoder may begin with this picture
+    bool followsGap = false;                        // pieces of the stream are missing before it
+    bool lacksReference = false, lacksKey = false;  // so are pictures that it leans on
+    bool mayFollowGap = false;                      // or an encoder has left out a few pictures
     /// Ticks that are missing since the last time code, where those tell it. An editor may have left them
     /// out.
     std::optional<double> missingTime;

@@ -109,6 +109,8 @@ private:
         AccessUnit& unit = Emit(length, timestampPlace);
         unit.picture = current_;
         unit.duration = current_.duration;
+        unit.lacksReference = unit.followsGap && current_.gap.isDoubtful;
+        unit.lacksKey = unit.followsGap && current_.gap.isOutOfStep;
         unit.followsGap |= current_.gap.isOutOfStep;
     }
 
@@ -397,6 +399,8 @@ private:
         SetColors(info_.sps.colour_description_present_flag, info_.sps.colour_primaries,
                   info_.sps.transfer_characteristics, info_.sps.matrix_coefficients);
         next_.gap = FollowNumbers(isIntra);
+        // Of a key picture whose beginning was lost the rest is no better than none.
+        next_.gap.isOutOfStep |= next_.canStart && info_.slice.first_mb_in_slice != 0 && !MayHaveAnyOrder();
         next_.displayOrder = info_.pictureOrderCount;
         next_.startsDisplayOrder = info_.slice.IsIDR() || info_.slice.clearsReferences;
         return Part::kPicture;
@@ -416,6 +420,11 @@ private:
         if (isIntra || step == 1 || info_.sps.gaps_in_frame_num_value_allowed_flag) return {};
         const bool areFew = step > 0 && step <= std::min(range / 4, 5u) && step <= room;
         return {.isOutOfStep = !areFew, .isDoubtful = true, .missingTime = {}};
+    }
+
+    bool MayHaveAnyOrder() const {  // of slices
+        constexpr int kBaseline = 66, kExtended = 88;
+        return info_.sps.profile_idc == kBaseline || info_.sps.profile_idc == kExtended;
     }
 
     void SetFields() {

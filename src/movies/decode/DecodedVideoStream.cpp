@@ -62,10 +62,27 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
     return time < latestEarly_ - kLeastShown;
 }
 
+/// What leans on a lost key picture isn't worth to be seen: the picture before it stays up to the next one.
+/// But where that is far off, the pictures mend themselves bit by bit.
+void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
+    constexpr int64_t kLongest = kReaderTimeScale;
+    if (packet.lacksKey) lostKeyTime_ = packet.dts;
+    if (!lostKeyTime_) return;
+    if (packet.key && !packet.lacksKey) {
+        packet.followsGap = true;
+        lostKeyTime_.reset();
+    } else {
+        packet.discard = packet.dts < *lostKeyTime_ + kLongest;
+        packet.damaged = true;
+    }
+}
+
 /// Behind a gap a decoder may take the new pictures for older ones and never deliver them. One that begins
 /// with the key picture gives all but those that lean on what is missing.
-void DecodedVideoStream::Send(const platform::Packet& packet) {
+void DecodedVideoStream::Send(const platform::Packet& fetched) {
     using Place = H264Numbers::Place;
+    platform::Packet packet = fetched;
+    FollowLostKey(packet);
     const Place place = h264Numbers_                      ? h264Numbers_->Add(packet)
                         : packet.key && packet.followsGap ? Place::kBeginsPiece
                                                           : Place::kGoesOn;
@@ -155,6 +172,7 @@ void DecodedVideoStream::Flush() {
     FrameStream::Flush();
     clock_.Reset();
     usesClock_ = hasWholeKey_ = false;
+    lostKeyTime_.reset();
     spoiledSince_.reset();
 }
 

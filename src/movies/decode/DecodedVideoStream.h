@@ -39,6 +39,7 @@ protected:
     void EndSegment() override { TakeEarly(), spreader_.Reset(); }
 
 private:
+    void FollowLostKey(platform::Packet& packet);
     bool IsUnwanted(int64_t time);
     void PlaceReady();
     void Place(TimedPicture picture);
@@ -64,8 +65,9 @@ private:
     bool knowsStep_ = false;
     PictureSpreader spreader_;
     std::optional<H264Numbers> h264Numbers_;
-    int64_t restart_ = INT64_MIN;  // the time of the key picture with which the decoder began anew
-    std::multiset<int64_t> sent_;  // when the pictures are shown that haven't come out yet
+    std::optional<int64_t> lostKeyTime_;  // no other one has come since
+    int64_t restart_ = INT64_MIN;         // the time of the key picture with which the decoder began anew
+    std::multiset<int64_t> sent_;         // when the pictures are shown that haven't come out yet
     /// From the last frame that came out to the latest that went in.
     std::optional<ReaderTimeRange> inDecoder_;
     DVTimeCodes dvTimeCodes_;

@@ -101,6 +101,9 @@ protected:
         packet.packet.position = unit->position;
         packet.packet.key = unit->frameType == 1;
         packet.packet.followsGap = unit->frameType != 0 && FollowsJump(*unit);
+        packet.packet.damaged = unit->lacksReference;
+        packet.packet.lacksKey = (unit->lacksKey && unit->codec == FourCC("h264")) ||
+                                 (unit->frameType > 1 && unit->followsGap && packet.packet.followsGap);
         return true;
     }
 

@@ -186,7 +186,8 @@ public:
         if (native && NativePacket::Reference(packet, native)) {
             AddPalette(native);
             ++context_->reordered_opaque;  // comes out with the frame
-            if (context_->codec_id == AV_CODEC_ID_FFV1 && checksums_.IsDamaged(packet.Data()))
+            if (packet.damaged ||
+                (context_->codec_id == AV_CODEC_ID_FFV1 && checksums_.IsDamaged(packet.Data())))
                 NoteDamage(context_->reordered_opaque);
             result = ToResult(avcodec_send_packet(context_, native), DecodeResult::NeedsOutput);
             if (result != DecodeResult::NeedsOutput) paletteSent_ = true;

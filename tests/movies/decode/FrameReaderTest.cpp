@@ -519,6 +519,36 @@ INSTANTIATE_TEST_SUITE_P(
         return std::string(info.param.name).substr(0, std::string(info.param.name).find('.'));
     });
 
+/// A receiver that connects once more begins anywhere. Without their key picture the next ones are garbage.
+TEST(FrameReader, HoldsThePictureUpToTheNextKeyPictureBehindALostOne) {
+    const ScratchFolder folder;
+    const std::tuple<const char*, size_t, double> kFilms[] = {
+        {"libx264 -x264-params scenecut=0", 25, 1.36},  // other pictures are missing, too
+        {"libx264 -x264-params scenecut=0", 39, 0.8},
+        {"libx264 -x264-params scenecut=0", 50, 0.36},  // some come again
+        {"libx264 -x264-params scenecut=0:slices=4", 39, 0.8},
+        {"mpeg2video -sc_threshold 1000000000", 20, 1.56},
+        {"mpeg2video -sc_threshold 1000000000", 50, 0.36},
+    };
+    for (const auto& [coding, last, lostSeconds] : kFilms) {
+        SCOPED_TRACE(std::string(coding) + " " + std::to_string(last));
+        const std::string path =
+            MakeClip(folder / "a.ts", std::string("-an -g 20 -bf 0 -b:v 1M -c:v ") + coding, 4, "320x240");
+        const std::vector<uint8_t> film = ReadWholeFile(path);
+        std::vector<ProbeRow> packets = Probe(path, "-select_streams v -show_packets");
+        std::erase_if(packets, [](const ProbeRow& row) { return row.count("pos") == 0; });
+        const auto begin = [&](size_t picture) {
+            return film.begin() + std::stol(packets.at(picture).at("pos"));
+        };
+        std::vector<uint8_t> bytes(film.begin(), begin(last + 1));
+        bytes.insert(bytes.end(), begin(40) + 5 * 188, film.end());
+        WriteWholeFile(path, bytes);
+        const auto reader = FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr});
+        EXPECT_EQ(ReadAll(*reader).times.size(), last + 1 + 40);
+        EXPECT_NEAR(double(reader->GetLoss().video.lostTime) / kReaderTimeScale, lostSeconds, 0.05);
+    }
+}
+
 TEST(FrameReader, GoesOnWhereABroadcastChangesItsCodecs) {
     const ScratchFolder scratch;
     const std::string joined = scratch / "joined.ts";
