@@ -146,15 +146,16 @@ void TTableView::SetFocusable(bool focusable) {
     GetView()->SetFocusable(focusable);
 }
 
+/// Where one row can be selected it would be the last, perhaps out of sight, and the next key removes it.
 OSStatus TTableView::ProcessCommand(const HICommand& command) {
-    if (command.commandID != kCommandSelectAll) return kErrNotHandled;
+    if (command.commandID != kCommandSelectAll || selectionMode_ != kSeveralRows) return kErrNotHandled;
     SelectAll(true);
     return noErr;
 }
 
 OSStatus TTableView::UpdateCommandStatus(const HICommand& command) {
-    if (command.commandID != kCommandSelectAll) return kErrNotHandled;
-    EnableMenuCommand(kCommandSelectAll, selectionMode_ != kNoSelection && CountRows() > 0);
+    if (command.commandID != kCommandSelectAll || selectionMode_ != kSeveralRows) return kErrNotHandled;
+    EnableMenuCommand(kCommandSelectAll, CountRows() > 0);
     return noErr;
 }
 

@@ -130,6 +130,11 @@ TEST_P(BothTables, TheKeysSelectAndScroll) {
     user::Type('d', kCommandKey);
     EXPECT_EQ(hooks->typed, (std::vector<std::string>{"a", "ab", "c"}));
 
+    Select({3});
+    table->SetSelectionMode(TTableView::kSingleRow);
+    platform::ProcessCommand(kCommandSelectAll);
+    EXPECT_EQ(GetSelection(), Rows{3});
+    table->SetSelectionMode(TTableView::kSeveralRows);
     platform::ProcessCommand(kCommandSelectAll);
     table->DeselectRow(2, false);
     user::Type(kKeyDelete);
