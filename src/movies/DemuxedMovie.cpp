@@ -336,11 +336,12 @@ int64_t GetStatedEndOfRealMedia(const TFSSpec& location) {
 double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
                         std::vector<DemuxerStream>& streams) {
     constexpr double kTolerance = 1;
-    const bool isMP4 = demuxer.GetFormatName().starts_with("mov"), isASF = demuxer.GetFormatName() == "asf";
+    const std::string& format = demuxer.GetFormatName();
+    const bool isMP4 = format.starts_with("mov"), isASF = format == "asf", isNUT = format == "nut";
     const auto video = std::ranges::find_if(streams, [](const DemuxerStream& stream) {
         return stream.codec.kind == StreamKind::Video && !stream.isAttachedPicture;
     });
-    if (video == streams.end() || !(isMP4 || isASF || demuxer.GetFormatName() == "rm")) return 0;
+    if (video == streams.end() || !(isMP4 || isASF || isNUT || format == "rm")) return 0;
     const LastPackets last = ReadLastPackets(demuxer, video->index);
     double claimed = 0;
     for (DemuxerStream& stream : streams) {
@@ -358,6 +359,7 @@ double CorrectDurations(const CFragmentedFile& file, platform::Demuxer& demuxer,
     if (isMP4 && !file.BreaksOff()) return 0;
     if (isMP4 && file.IsFragmented()) return claimed > GetIndexedSeconds(demuxer) + kTolerance ? claimed : 0;
     if (isMP4) return claimed;
+    if (isNUT) return 0;  // without an index it only guesses
     if (!isASF) return GetStatedEndOfRealMedia(file.GetLocation()) > 0 ? claimed : 0;
     const auto [statedSize, dataEnd, seconds] = ReadASFProperties(file.GetLocation());
     const int64_t padding = 8192 + 2 * demuxer.GetBlockSize();

@@ -583,6 +583,7 @@ const Case kCases[] = {
          "ff $V $A -vf scale=720:576 -ac 2 -t 1 in.dv; truncate -s +200K in.*",
      0, ""},
     {"NUTWithoutIndex", "ff $V $A -write_index 0 in.nut", 0, ""},
+    {"NUTOfFewPictures", "ff $V -frames:v 15 -c:v mjpeg in.nut", 0, ""},
     {"NUTWithLaterTimes", "ff $V $A -output_ts_offset 10 in.nut", 0, ""},
     {"RealMediaFromAPipe", "ff $V $A -c:a ac3 -f rm - | cat >in.rm", 0, ""},
     {"IVFFromAPipe", "ff $V -c:v libvpx -deadline realtime -f ivf - | cat >in.ivf", 0, ""},

@@ -257,6 +257,7 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "", "good.mov"},
     {"MPEG2InASF", "ff $V good.mov; ff $V -c:v mpeg2video in.wmv", "", "good.mov"},
     {"SlideShowInASF", "ff -f lavfi -i testsrc2=s=176x144:r=1/5:d=25 in.wmv"},
+    {"SlideShowInNUTWithoutIndex", "ff -f lavfi -i testsrc2=s=176x144:r=1/60:d=1200 -write_index 0 in.nut"},
     {"LateAudioInAVI",
      kLateAudio +
          R"sh(-c:a pcm_s16le in.avi; edit in.avi "struct.pack_into('<I', d, d.index(b'auds') + 28, 2 * 44100)")sh",

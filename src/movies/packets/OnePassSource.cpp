@@ -3,6 +3,7 @@
 #include "movies/Pauses.h"
 
 #include <algorithm>
+#include <iterator>
 #include <ranges>
 #include <utility>
 
@@ -148,11 +149,15 @@ void OnePassSource::FollowStrays() {
     strays_.clear();
 }
 
-/// The film may end soon behind a jump of its clock.
+/// The film may end soon behind a jump of its clock, or behind pauses that are left out.
 bool OnePassSource::EndsInStrays() const {
-    if (strays_.size() < 2) return false;  // a wrong time
-    const auto [first, last] = std::ranges::minmax(strays_ | std::views::transform(GetLatestTime));
-    return last - first < kMaxStep;
+    std::vector<int64_t> times;
+    std::ranges::transform(strays_, std::back_inserter(times), GetLatestTime);
+    std::ranges::sort(times);
+    const auto isTooFar = [](int64_t time, int64_t next) { return next - time >= kMaxStep; };
+    if (times.empty() || std::ranges::adjacent_find(times, isTooFar) != times.end()) return false;
+    const bool isBehindPause = times[0] <= GetDuration() && !isTooFar(lastTime_ + clockJump_, times[0]);
+    return times.size() > 1 || isBehindPause;  // else it is a wrong time
 }
 
 /// Slides may be reordered over any time. But whatever is shown before the first picture behind the end comes

@@ -358,8 +358,10 @@ struct Demuxer::Implementation {
         if (error < 0) return StatusFromAVError(error);
         times->Correct(*native->packet);
         packet = NativePacket::Share(std::move(native));
-        // This format's packets are read without a look at what follows them.
-        packet.damaged |= formatName == "nut" && io->eof_reached;
+        // This format's packets are read without a look at what follows them. But the library may have looked
+        // for more of a short film before.
+        packet.damaged |= formatName == "nut" && io->eof_reached &&
+                          packet.position + int64_t(packet.Size()) >= source.length;
         return kStatusOK;
     }
 

@@ -35,11 +35,11 @@ private:
     int64_t next_ = 0;
 };
 
-/// Ten pictures a second, with a pause after every 10 seconds.
+/// Ten pictures a second, with a pause after so many.
 class FilmWithPauses : public OnePassSource {
 public:
-    FilmWithPauses(int64_t packets, int64_t pauseSeconds, bool hasAudio = false)
-        : packets_(packets), pause_(pauseSeconds * kReaderTimeScale) {
+    FilmWithPauses(int64_t packets, int64_t pauseSeconds, bool hasAudio = false, int64_t between = 100)
+        : packets_(packets), pause_(pauseSeconds * kReaderTimeScale), between_(between) {
         streams_.push_back({StreamKind::Video, {}, nullptr});
         if (hasAudio) streams_.push_back({StreamKind::Audio, {}, nullptr});
     }
@@ -48,7 +48,7 @@ public:
     static constexpr int64_t kStep = kReaderTimeScale / 10;
 
 private:
-    int64_t GetTime(int64_t packet) const { return packet * kStep + packet / 100 * pause_; }
+    int64_t GetTime(int64_t packet) const { return packet * kStep + packet / between_ * pause_; }
     void JumpTo(int64_t time) override {
         for (next_ = 0; GetTime(next_ + 1) <= time;) ++next_;
     }
@@ -61,7 +61,7 @@ private:
         return true;
     }
 
-    const int64_t packets_, pause_;
+    const int64_t packets_, pause_, between_;
     int64_t next_ = 0;
 };
 
@@ -93,6 +93,16 @@ TEST(OnePassSource, LeavesOutThePausesOfAFilmOfDaysThatHasSound) {
         EXPECT_EQ(end, (kPackets - 1) * film.kStep + (hasAudio ? 0 : kAllPauses * kReaderTimeScale));
         EXPECT_EQ(film.GetDamage().pauseTime, hasAudio ? kAllPauses * kReaderTimeScale : 0);
     }
+}
+
+TEST(OnePassSource, KeepsAllPicturesOfAFilmOfDaysThatPausesBehindEachOfThem) {
+    constexpr int64_t kPackets = 70;
+    FilmWithPauses film(kPackets, 3000, true, 1);
+    film.Start({0, kMaxReaderTime});
+    std::vector<int64_t> times;
+    for (SourcePacket packet; film.Read(packet);) times.push_back(packet.packet.pts / film.kStep);
+    ASSERT_EQ(int64_t(times.size()), kPackets);
+    EXPECT_EQ(times.back(), kPackets - 1);
 }
 
 TEST(OnePassSource, LooksOnlyOnceForSoundThatHasBrokenOff) {
