@@ -400,7 +400,7 @@ private:
                   info_.sps.transfer_characteristics, info_.sps.matrix_coefficients);
         next_.gap = FollowNumbers(isIntra);
         // Of a key picture whose beginning was lost the rest is no better than none.
-        next_.gap.isOutOfStep |= next_.canStart && info_.slice.first_mb_in_slice != 0 && !MayHaveAnyOrder();
+        next_.gap.isOutOfStep |= isIntra && info_.slice.first_mb_in_slice != 0 && !MayHaveAnyOrder();
         next_.displayOrder = info_.pictureOrderCount;
         next_.startsDisplayOrder = info_.slice.IsIDR() || info_.slice.clearsReferences;
         return Part::kPicture;

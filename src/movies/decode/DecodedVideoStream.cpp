@@ -63,10 +63,15 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
 }
 
 /// What leans on a lost key picture isn't worth to be seen: the picture before it stays up to the next one.
-/// But where that is far off, the pictures mend themselves bit by bit.
+/// But where that is far off, the pictures mend themselves bit by bit. Some streams number all pictures
+/// alike: what was lost when the next group was due is its key picture.
 void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
     constexpr int64_t kLongest = kReaderTimeScale;
-    if (packet.lacksKey) lostKeyTime_ = packet.dts;
+    constexpr int kReordering = 4;  // pictures that are shown before the key picture and come behind it
+    const bool isGroupOver = lastGroupSize_ > 0 && groupSize_ + kReordering >= lastGroupSize_;
+    if (packet.lacksKey || (packet.damaged && isGroupOver)) lostKeyTime_ = packet.dts;
+    if (packet.key && !lostKeyTime_) lastGroupSize_ = groupSize_;
+    groupSize_ = packet.key ? 1 : groupSize_ + 1;
     if (!lostKeyTime_) return;
     if (packet.key && !packet.lacksKey) {
         packet.followsGap = true;

@@ -527,6 +527,8 @@ TEST(FrameReader, HoldsThePictureUpToTheNextKeyPictureBehindALostOne) {
         {"libx264 -x264-params scenecut=0", 39, 0.8},
         {"libx264 -x264-params scenecut=0", 50, 0.36},  // some come again
         {"libx264 -x264-params scenecut=0:slices=4", 39, 0.8},
+        {"libx264 -x264-params scenecut=0:open-gop=1:bframes=1:b-adapt=0", 38, 0.84},
+        {"libx264 -x264-params scenecut=0:open-gop=1:bframes=1:b-adapt=0:slices=4", 38, 0.84},
         {"mpeg2video -sc_threshold 1000000000", 20, 1.56},
         {"mpeg2video -sc_threshold 1000000000", 50, 0.36},
     };
@@ -540,8 +542,10 @@ TEST(FrameReader, HoldsThePictureUpToTheNextKeyPictureBehindALostOne) {
         const auto begin = [&](size_t picture) {
             return film.begin() + std::stol(packets.at(picture).at("pos"));
         };
+        size_t key = 30;
+        while (packets.at(key).at("flags")[0] != 'K') ++key;
         std::vector<uint8_t> bytes(film.begin(), begin(last + 1));
-        bytes.insert(bytes.end(), begin(40) + 5 * 188, film.end());
+        bytes.insert(bytes.end(), begin(key) + 5 * 188, film.end());
         WriteWholeFile(path, bytes);
         const auto reader = FrameReader::Open(MPEGSource{TFSSpec(path), 0, {}, nullptr});
         EXPECT_EQ(ReadAll(*reader).times.size(), last + 1 + 40);
