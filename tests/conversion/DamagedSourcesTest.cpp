@@ -276,6 +276,8 @@ const Case kCases[] = {
      "in range(0, len(d), 188) if d[p + 2] == 0 and "
      "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[2]:keys[5]]'",
      0, ""},
+    {"LiveStreamWithAPieceMissing",
+     "ff $V $A -g 25 -hls_time 1 -hls_list_size 0 a.m3u8; cat a0.ts a2.ts >in.ts", 0, kAboutTwoThirds},
     {"TransportStreamThatWasEdited",
      "ff $V $A -q 2 -g 5 in.ts; edit in.ts 'keys = [p for p in range(0, len(d), 188) if d[p + 2] == 0 and "
      "d[p + 3] & 32 and d[p + 5] & 64]; del d[keys[4]:keys[9]]'",

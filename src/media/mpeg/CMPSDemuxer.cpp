@@ -257,6 +257,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         follower_.Add(ref, [this] { return ReadPrograms(*file_); }))
         FollowProgram();
     PIDState& state = states_[size_t(pid)];
+    if (pid == 0) WatchProgramTable(state, uint8_t(ref.GetContinuityCounter()), position);
     const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
     const bool startsPES =
         ref.StartsUnit() && payload.size() >= 4 && GetBE24(payload.data()) == 1 && HasPESHeader(payload[3]);
@@ -298,6 +299,11 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     }
     packet.payload = payload;
     return state.inPacket;
+}
+
+void CMPSDemuxer::WatchProgramTable(PIDState& state, uint8_t counter, int64_t position) {
+    const uint8_t last = std::exchange(state.counter, counter);
+    if (last != 0xFF && last != counter && ((last + 1) & 0x0F) != counter) tableBehindLoss_ = position;
 }
 
 /// A packet may be sent twice in a row.

@@ -91,6 +91,8 @@ public:
     /// the chosen streams in a transport stream.
     int64_t GetUnreadableBytes() const { return unreadableBytes_; }
     int64_t GetUnreadableEnd() const { return unreadableEnd_; }  // of the last of them
+    /// Where a transport stream's table of programs lies in front of which others are missing: the last one.
+    int64_t GetTableBehindLoss() const { return tableBehindLoss_; }
     /// In program streams, which have no tables to follow: how much audio, of streams that didn't accompany
     /// the chosen one, came where long stretches had none of it.
     int64_t GetOtherAudioBytes() const { return otherAudioBytes_; }
@@ -124,6 +126,7 @@ private:
     bool IsRepeated(PIDState& state, const uint8_t* bytes, int64_t position) const;
     bool StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet);
     void WatchSound(uint8_t pesStreamID);
+    void WatchProgramTable(PIDState& state, uint8_t counter, int64_t position);
     void WatchClock(int64_t clock, bool isDiscontinuity);
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
@@ -161,6 +164,7 @@ private:
     int64_t packPosition_ = 0;
     bool isHighRate_ = false;
     int64_t scrambledPackets_ = 0;
+    int64_t tableBehindLoss_ = -1;
     int64_t unreadableBytes_ = 0, unreadableEnd_ = 0, otherAudioBytes_ = 0, contentEnd_ = 0;
     std::set<int32_t> accompanying_, otherAudio_;    // beside the chosen audio, and since its last packet
     size_t audioSinceChosen_ = 0;                    // of those that don't accompany it

@@ -32,7 +32,7 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
     demuxer.Seek(position);
     // Recordings begin anywhere, and some sound comes before their first picture. More of it belongs to the
     // film.
-    constexpr int64_t kLongest = 10 * kTicksPerSecond;
+    constexpr int64_t kLongest = 3 * kTicksPerSecond;
     int64_t firstSound = 0, soundPackets = 0;
     MPSPacket packet;
     while (demuxer.ReadNextPacket(packet)) {

@@ -1,5 +1,6 @@
 #include "movies/packets/MPEGDamageWatch.h"
 
+#include "Lib/AV/ts/TSPacket.h"
 #include "core/MediaTime.h"
 #include "media/mpeg/StreamTimeline.h"
 #include "movies/TimeScale.h"
@@ -40,7 +41,7 @@ void MPEGDamageWatch::Begin(int64_t time) {
 
 void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
     // Recorders and editors go on with a key picture, damage with any.
-    followsLoss_ |= stream == 0 && unit.followsGap && unit.frameType > 1;
+    followsLoss_ |= stream == 0 && unit.followsGap && (unit.frameType > 1 || LacksPiece(unit));
     NoteGap(stream, unit);
     if (stream == 0 && unit.time != MPSAccessUnit::kNoTime && (unit.pts != 0 || IsBare())) Follow(unit);
     NoteEnd(unit);
@@ -70,6 +71,18 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
     constexpr int64_t kLongestGroup = 10 * kReaderTimeScale;
     if (streams_[stream].kind == StreamKind::Audio && -time > kLongestGroup)
         damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, -time);
+}
+
+/// Live streams are sent in pieces, each with its tables before the first key picture. Editors begin with the
+/// picture, or leave out more than a piece.
+bool MPEGDamageWatch::LacksPiece(const MPSAccessUnit& unit) const {
+    constexpr int64_t kShortest = kTicksPerSecond, kLongest = 12 * kTicksPerSecond;
+    constexpr int64_t kTables = 4 * av::kTSPacketSize;
+    const int64_t table = provider_.GetTableBehindLoss();
+    if (!last_ || unit.pts == 0 || table < unit.position - kTables || table > unit.position) return false;
+    const int64_t lastTimestamp = last_->clockOffset + last_->time / kReaderTimePerTick;
+    const int64_t step = GetTimestampStep(lastTimestamp, unit.pts);
+    return step > kShortest && step < kLongest;
 }
 
 /// Where recordings were joined the clock is another one, and the sound of the second begins before its first

@@ -43,6 +43,7 @@ private:
     int64_t CountUnreadableBytes() const { return provider_.GetUnreadableBytes() + swallowedBytes_; }
 
     void NoteGap(size_t stream, const MPSAccessUnit& unit);
+    bool LacksPiece(const MPSAccessUnit& unit) const;
     bool BeginsRecording(const MPSAccessUnit& unit) const;
     bool IsLeftOut(const Place& last, const MPSAccessUnit& next) const;
     void NoteEnd(const MPSAccessUnit& unit);

@@ -409,16 +409,16 @@ TEST(CMPSProvider, AudioThatBeginsLongBeforeThePicturesBelongsToTheFilm) {
     for (const char* name : {"a.ts", "a.vob"}) {
         SCOPED_TRACE(name);
         RunFFmpeg(
-            "-itsoffset 12 -f lavfi -i testsrc2=s=352x288:r=25:d=2 -f lavfi -i sine=d=14 -fps_mode vfr -c:v "
+            "-itsoffset 4 -f lavfi -i testsrc2=s=352x288:r=25:d=2 -f lavfi -i sine=d=6 -fps_mode vfr -c:v "
             "mpeg2video "
             "-c:a mp2 " +
             Quoted(folder / name));
         const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(folder / name)).info;
-        EXPECT_NEAR(Seconds(info.duration), 14, 0.1);
+        EXPECT_NEAR(Seconds(info.duration), 6, 0.1);
         std::map<int32_t, int64_t> starts;
         for (const Unit& unit : ReadUnits(folder / name, AllStreams(info)))
             starts.emplace(unit.properties.streamID, unit.properties.time);
-        EXPECT_NEAR(Seconds(starts[info.video.streamID]), 12, 0.1);
+        EXPECT_NEAR(Seconds(starts[info.video.streamID]), 4, 0.1);
         EXPECT_NEAR(Seconds(starts[info.audio.at(0).streamID]), 0, 0.1);
     }
 }
