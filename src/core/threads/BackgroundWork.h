@@ -37,6 +37,8 @@ auto RunInBackground(
         void Run() override { task(); }
         std::packaged_task<Result()> task;
     };
+    // This may throw, and once the thread runs nothing may be destroyed that it works with.
+    platform::EnsureApplication();
     auto runner = std::make_unique<Runner>(std::move(function));
     std::future<Result> result = runner->task.get_future();
     ServeMainLoopUntilEnded(*LXThreadRunner::Start(std::move(runner)), watch);

@@ -61,7 +61,10 @@ bool AVMovieReader::Suspend(std::chrono::milliseconds patience) {
     const auto end = std::chrono::steady_clock::now() + patience;
     std::lock_guard suspender(suspendMutex_);
     Lock lock(mutex_);
-    if (suspendCount_ > 0) return ++suspendCount_;
+    if (suspendCount_ > 0) {
+        ++suspendCount_;
+        return true;
+    }
     isRestWanted_ = true;
     changed_.notify_all();
     // Blocking the input frees a reader that waits in a pipeline; one that was just about to is freed next
