@@ -61,6 +61,31 @@ TEST(MatroskaReader, ClustersOfUnknownSize) {
     ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
 }
 
+// A live recording doesn't say where it ends. One that was stopped may break off inside of a cluster.
+TEST(MatroskaReader, OfJoinedLiveRecordingsTheFirstIsRead) {
+    ScratchFolder folder;
+    const std::string path = folder / "joined.mkv", live = "-c:v mpeg4 -g 5 -c:a libmp3lame -live 1 ";
+    const auto first = ReadWholeFile(MakeClip(folder / "first.mkv", live + "-cluster_time_limit 500"));
+    const auto second = ReadWholeFile(MakeClip(folder / "second.mkv", live));
+    for (const size_t missing : {0, 3000}) {
+        SCOPED_TRACE(missing);
+        auto bytes = first;
+        bytes.resize(first.size() - missing);
+        WriteWholeFile(path, bytes);
+        const auto alone = BuildMovie(path);
+        bytes.insert(bytes.end(), second.begin(), second.end());
+        WriteWholeFile(path, bytes);
+        const auto joined = BuildMovie(path);
+        ASSERT_TRUE(alone && joined);
+        for (size_t i = 0; i < 2; ++i) {
+            EXPECT_EQ(joined->GetTrack(i).GetMedia().GetSampleCount(),
+                      alone->GetTrack(i).GetMedia().GetSampleCount());
+        }
+        EXPECT_EQ(joined->GetDuration(), alone->GetDuration());
+        EXPECT_TRUE(joined->GetDamage().breaksOff);
+    }
+}
+
 // Only what is damaged is missing, and no number in it moves the rest.
 TEST(MatroskaReader, ReadsOnBehindDamage) {
     ScratchFolder folder;

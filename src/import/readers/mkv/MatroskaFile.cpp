@@ -13,7 +13,8 @@ namespace {
 
 constexpr int64_t kLeastFileSize = 65;
 constexpr int64_t kMaxHeaderLength = 64;
-constexpr int64_t kLeastElement = 12;  // what a walk expects for an element's id, size and first bytes
+constexpr uint32_t kEBMLHeaderChild = 0x42;  // how the ids of all begin
+constexpr int64_t kLeastElement = 12;        // what a walk expects for an element's id, size and first bytes
 
 // Elements above the clusters' own have ids of four bytes.
 bool IsTopLevel(uint32_t id) {
@@ -77,32 +78,28 @@ OSStatus MatroskaFile::ReadSegment() {
     return kErrNoUsableStream;
 }
 
-// The segment's children. Behind what can't be read the walk goes on at the next cluster.
+// The segment's children. Behind what can't be read the walk goes on at the next cluster. A live recording
+// has no size: it ends where the next file begins.
 void MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
     bool isBehindHole = false;
     while (position + kLeastElement <= end) {
         const size_t known = clusters_.size();
         const int64_t start = position;
         const bool isWhole = ReadTopLevelElement(position, end);
-        if (clusters_.size() > known) {
-            // A live recording has no size, so a file behind it shows only by a clock that starts again.
-            isFollowedByFile_ |=
-                isBehindHole && known > 0 && clusters_.back().GetTime() <= clusters_[0].GetTime();
-            clusters_.back().followsHole = std::exchange(isBehindHole, false);
-        }
+        if (clusters_.size() > known) clusters_.back().followsHole = std::exchange(isBehindHole, false);
         if (isWhole) continue;
         position = std::max(position, start + 1);
         // A cluster that has lost a piece reaches into later ones.
         const bool isNewHole = !std::exchange(isBehindHole, true) && !clusters_.empty();
         if (isNewHole) position = std::min(position, FindLastChild(clusters_.back(), end) + 1);
-        position = FindCluster(position, end).value_or(end);
+        position = FindClusterOrFile(position, end).value_or(end);
         if (isNewHole) {
             MatroskaCluster& last = clusters_.back();
             last.size = std::min(last.size, position - last.position);
         }
     }
     isEndDamaged_ |= isBehindHole;
-    if (!isFollowedByFile_) DropMistimedClusters();
+    DropMistimedClusters();
 }
 
 // Of a cluster that is cut off the whole blocks count.
@@ -111,6 +108,11 @@ bool MatroskaFile::ReadTopLevelElement(int64_t& position, int64_t end) {
     const auto element = in_.ReadElement();
     if (!in_.IsGood() || !(IsTopLevel(element.id) || element.id == kVoidID || element.id == kCRC32ID))
         return false;
+    if (element.id == kEBMLHeaderID && !clusters_.empty()) {
+        isFollowedByFile_ = true;
+        position = end;
+        return true;
+    }
     const int64_t start = in_.GetPosition();
     const bool hasSize = element.size != EBMLByteReader::kUnknownSize, fits = element.size <= end - start;
     if (element.id == kClusterID) {
@@ -136,27 +138,30 @@ bool MatroskaFile::ReadTopLevelElement(int64_t& position, int64_t end) {
     return in_.IsGood();
 }
 
-// A cluster is known by its id and by its time, which comes first but for a checksum.
-std::optional<int64_t> MatroskaFile::FindCluster(int64_t position, int64_t end) {
-    constexpr uint8_t kID[] = {0x1F, 0x43, 0xB6, 0x75};
+// A cluster is known by its id and by its time, which comes first but for a checksum; a file by its header's
+// id and first child.
+std::optional<int64_t> MatroskaFile::FindClusterOrFile(int64_t position, int64_t end) {
+    constexpr uint8_t kCluster[] = {0x1F, 0x43, 0xB6, 0x75}, kFile[] = {0x1A, 0x45, 0xDF, 0xA3};
     constexpr int64_t kBlock = 4096;
     while (position + kLeastElement <= end) {
         const auto block = frames_.Read(position, std::min(kBlock, end - position));
-        if (block.size() < sizeof kID) break;
-        const auto found = std::ranges::search(block, kID);
-        if (found.empty()) {
-            position += int64_t(block.size() - sizeof kID + 1);
+        if (block.size() < sizeof kCluster) break;
+        const auto found =
+            std::min(std::ranges::search(block, kCluster).begin(), std::ranges::search(block, kFile).begin());
+        if (found == block.end()) {
+            position += int64_t(block.size() - sizeof kCluster + 1);
             continue;
         }
-        position += found.begin() - block.begin();
+        position += found - block.begin();
         in_.Seek(position);
-        in_.ReadElement();
+        const bool isFile = in_.ReadElement().id == kEBMLHeaderID;
         auto child = in_.ReadElement();
         if (child.id == kCRC32ID) {
             in_.Skip(child.size);
             child = in_.ReadElement();
         }
-        if (in_.IsGood() && child.id == kTimecodeID && child.size >= 1 && child.size <= 8) return position;
+        const bool isRight = isFile ? child.id >> 8 == kEBMLHeaderChild : child.id == kTimecodeID;
+        if (in_.IsGood() && isRight && child.size >= 1 && child.size <= 8) return position;
         ++position;
     }
     return std::nullopt;

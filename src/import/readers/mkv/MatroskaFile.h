@@ -95,7 +95,7 @@ private:
     void ReadTopLevel(int64_t position, int64_t end);
     /// False for one that is damaged; the position is then where reading had to stop.
     bool ReadTopLevelElement(int64_t& position, int64_t end);
-    std::optional<int64_t> FindCluster(int64_t position, int64_t end);
+    std::optional<int64_t> FindClusterOrFile(int64_t position, int64_t end);
     bool AddCluster(MatroskaCluster cluster, int64_t segmentEnd);
     int64_t FindLastChild(const MatroskaCluster& cluster, int64_t segmentEnd);
     void DropMistimedClusters();
