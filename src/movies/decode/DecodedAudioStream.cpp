@@ -17,6 +17,10 @@ constexpr int64_t kTolerance = kReaderTimeScale / 30;
 /// With exact times a single lost frame shows.
 constexpr int64_t kExactTolerance = kReaderTimeScale / 60;
 
+/// How long it takes to make up for a clock that is off. The pitch changes by less than people hear.
+constexpr int64_t kCatchUpTime = 8 * kReaderTimeScale;
+constexpr double kMaxDrift = 0.01;  // no clock is further off
+
 /// At other rates a few bytes would last for hours, or a moment take gigabytes.
 constexpr int kMinSampleRate = 1000, kMaxSampleRate = 768'000;
 
@@ -32,6 +36,14 @@ platform::AudioFrame AllocateLike(const platform::AudioFrame& frame, int samples
                                                samples, frame.channelLayout);
     if (!made) ThrowLException(kErrNoMemory);
     return made;
+}
+
+platform::AudioFormat GetFormat(const platform::AudioFrame& frame) {
+    return {.format = frame.format,
+            .planar = frame.planar,
+            .sampleRate = frame.sampleRate,
+            .channels = frame.channels,
+            .channelLayout = frame.channelLayout};
 }
 
 int CountPlanes(const platform::AudioFrame& frame) {
@@ -121,6 +133,11 @@ void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     }
 }
 
+void DecodedAudioStream::Drain() {
+    FrameStream::Drain();
+    EndDrift();
+}
+
 void DecodedAudioStream::Flush() {
     FrameStream::Flush();
     packets_.clear();
@@ -129,6 +146,27 @@ void DecodedAudioStream::Flush() {
 void DecodedAudioStream::Reset() {
     FrameStream::Reset();
     end_ = packetEnd_ = kFromWindow;
+    stretcher_.reset();
+}
+
+/// The times move away from the samples little by little, as where a camera's clocks differ. Else audio is
+/// missing there, or comes twice.
+bool DecodedAudioStream::Drifts(int64_t gap) const {
+    return !isExact_ && std::abs(gap - gap_) < tolerance_ / 2 && std::abs(gap) < tolerance_ * 5 / 4;
+}
+
+/// Follows the clock: its speed is learned from what remains to be made up for.
+platform::AudioFrame DecodedAudioStream::Stretch(const platform::AudioFrame& frame) {
+    const double missing = double(gap_) / kCatchUpTime;
+    drift_ += missing * double(ToTime(frame.samples, frame.sampleRate)) / (4 * kCatchUpTime);
+    drift_ = std::clamp(drift_, -kMaxDrift, kMaxDrift);
+    return stretcher_->Stretch(frame, missing + drift_);
+}
+
+void DecodedAudioStream::EndDrift() {
+    if (!stretcher_) return;
+    if (platform::AudioFrame rest = stretcher_->Finish()) Add(std::move(rest));
+    stretcher_.reset();
 }
 
 /// Puts a decoded frame behind what is there, cut to what is shown.
@@ -151,15 +189,24 @@ void DecodedAudioStream::Take(platform::AudioFrame frame) {
     const int64_t last = std::min<int64_t>(ToSamples(shown.end - time, rate), frame.samples);
     const int64_t start = time + ToTime(first, rate) - window_.removed;
     const int64_t gap = start - end_;
-    if (std::abs(gap) > (isExact_ ? 0 : tolerance_)) {
-        const int64_t samples = ToSamples(gap, rate);
+    if (std::abs(gap) <= (isExact_ ? 0 : tolerance_)) {
+        gap_ = gap;
+    } else if (Drifts(gap)) {
+        gap_ = gap;
+        if (!stretcher_) stretcher_.emplace(GetFormat(frame)), drift_ = 0;
+    } else {
+        EndDrift();
+        gap_ = 0;
+        const int64_t samples = ToSamples(start - end_, rate);
         if (samples > 0) AddSilence(frame, samples);
         if (samples < 0) first -= samples;
     }
     if (first >= last) return;
     isExact_ = false;
     const bool whole = first == 0 && last == frame.samples;
-    Add(whole ? frame : CopySamples(frame, int(first), int(last - first)));
+    platform::AudioFrame part = whole ? frame : CopySamples(frame, int(first), int(last - first));
+    if (stretcher_) part = Stretch(part);
+    if (part) Add(std::move(part));
 }
 
 void DecodedAudioStream::AddSilence(const platform::AudioFrame& like, int64_t samples) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "movies/decode/FrameStream.h"
+#include "platform/codecs/Resampler.h"
 
 class DecodedAudioStream : public FrameStream<platform::AudioDecoder, platform::AudioFrame> {
 public:
@@ -14,6 +15,7 @@ protected:
     void Send(const platform::Packet& packet) override;
     void SendToDecoder(const platform::Packet& packet) override;
     void Take(platform::AudioFrame frame) override;
+    void Drain() override;
     void Flush() override;
     bool EndsInGarbage() const override { return unreadBytes_ > 16 << 10; }
 
@@ -21,6 +23,9 @@ private:
     ReaderTimeRange GetRange(const platform::Packet& packet) const;
     ReaderTimeRange AddUnread(const platform::Packet& packet);
     void TakePacket(int64_t time, int64_t duration);
+    bool Drifts(int64_t gap) const;
+    platform::AudioFrame Stretch(const platform::AudioFrame& frame);
+    void EndDrift();
     void AddSilence(const platform::AudioFrame& like, int64_t samples);
     void Add(platform::AudioFrame frame, int64_t times = 1);
 
@@ -36,4 +41,7 @@ private:
     int64_t nextSourceTime_ = 0;                       // for frames without a time
     int64_t end_ = 0;                                  // of the audio handed out so far
     int64_t packetEnd_ = 0;                            // the same of the packets
+    int64_t gap_ = 0;                                  // between `end_` and the last frame
+    std::optional<platform::Resampler> stretcher_;     // once the times drifted away from the samples
+    double drift_ = 0;                                 // how much longer the samples should last
 };

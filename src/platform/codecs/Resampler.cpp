@@ -6,6 +6,8 @@ extern "C" {
 #include <libswresample/swresample.h>
 }
 
+#include <cmath>
+
 namespace platform {
 
 struct Resampler::Implementation {
@@ -66,6 +68,14 @@ AudioFrame Resampler::Convert(const AudioFrame& frame) {
     const AVFrame* native = GetAVFrame(frame);
     if (!native || !implementation_->Prepare(frame)) return {};
     return implementation_->Convert(const_cast<const uint8_t**>(native->extended_data), frame.samples);
+}
+
+AudioFrame Resampler::Stretch(const AudioFrame& frame, double part) {
+    constexpr int kDistance = 1 << 28;  // samples; each frame sets it anew
+    if (!GetAVFrame(frame) || !implementation_->Prepare(frame) ||
+        swr_set_compensation(implementation_->context, int(std::lround(part * kDistance)), kDistance) < 0)
+        return {};
+    return Convert(frame);
 }
 
 AudioFrame Resampler::Finish() {

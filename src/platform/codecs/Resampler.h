@@ -24,6 +24,8 @@ public:
 
     /// Empty while all samples are still inside, or when a conversion isn't possible.
     AudioFrame Convert(const AudioFrame& frame);
+    /// The same, but longer by this part of its length, at another pitch: for audio whose clock is off.
+    AudioFrame Stretch(const AudioFrame& frame, double part);
     AudioFrame Finish();  // the rest
     void Flush();         // forgets what is inside
 

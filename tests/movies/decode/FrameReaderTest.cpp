@@ -7,6 +7,7 @@
 #include "support/Tools.h"
 
 #include <cmath>
+#include <numbers>
 #include <random>
 #include <thread>
 
@@ -339,6 +340,38 @@ TEST(FrameReader, FillsGapsWithSilenceAndHoldsThePicture) {
     audio.resize(audio.size() + 2 * 96000);
     audio.insert(audio.end(), whole.audio.begin() + 48000, whole.audio.end());
     EXPECT_TRUE(SameBytes(film.audio, audio));
+}
+
+// As cameras and capture sticks record it. Only where audio is really missing there is silence.
+TEST(FrameReader, FollowsAnAudioClockThatIsOff) {
+    constexpr double kRate = 44100, kPitch = 441, kGapStart = 20, kGap = 0.2;
+    const ScratchFolder scratch;
+    const std::string path = scratch / "a.mkv";
+    for (const double speed : {1.0025, 0.9975}) {
+        SCOPED_TRACE(speed);
+        RunFFmpeg("-f lavfi -i sine=f=441:d=40 -c:a pcm_s16le -bsf:a \"setts=ts=TS*" + std::to_string(speed) +
+                  "+200*gte(TS\\,20000)\" " + Quoted(path));
+        const auto reader = FrameReader::Open(*OpenMovie(path));
+        std::vector<double> samples;
+        while (const std::optional<ReaderItem> item = reader->Read()) {
+            ASSERT_EQ(item->audioFrame.format, platform::SampleFormat::S16);
+            const auto* values = reinterpret_cast<const int16_t*>(item->audioFrame.Plane());
+            samples.insert(samples.end(), values, values + item->audioFrame.samples);
+        }
+        EXPECT_NEAR(double(samples.size()) / kRate, 40 * speed + kGap, 0.034);
+        // Of a sine each sample follows from the two before it.
+        const double factor = 2 * std::cos(2 * std::numbers::pi * kPitch / kRate);
+        int jumps = 0, silent = 0;
+        for (size_t i = 2; i < samples.size() - 100; ++i) {
+            const bool isSilent = samples[i] == 0 && samples[i - 1] == 0 && samples[i - 2] == 0;
+            silent += isSilent;
+            const bool isAtGap = std::abs(double(i) / kRate - kGapStart * speed - kGap / 2) < kGap;
+            jumps += !isAtGap &&
+                     (isSilent || std::abs(samples[i] + samples[i - 2] - factor * samples[i - 1]) > 20);
+        }
+        EXPECT_EQ(jumps, 0);
+        EXPECT_NEAR(silent / kRate, kGap, 0.04);
+    }
 }
 
 TEST(FrameReader, GoesOnInOtherTracksWhereAnEditorPastedAClip) {
