@@ -132,6 +132,7 @@ using KavelFrameProc = std::function<bool(const ReaderStream*, const ReaderItem*
 struct KavelMetadataInfo {
     TCFString displayName = {};
     std::span<const uint8_t> metadata = {};  // an MP4 'meta' atom, or nothing
+    uint64_t creationTime = 0;               // seconds since 1904; 0: now
     /// A JPEG for that atom, or no bytes. It is made while the export is under way already.
     std::shared_future<std::vector<uint8_t>> coverArt = {};
     KavelFrameProc frameProc = {};  // the cover may wait for it

@@ -416,6 +416,7 @@ void Export::Write(Plan& plan) {
     }
     writer_ = std::make_unique<MP4Writer>(order_.output, kTrackCount, std::move(metadata), duration_,
                                           GetOutputFrameRate(order_.params, plan.frameRate));
+    if (order_.creationTime > 0) writer_->SetCreationTime(order_.creationTime);
 }
 
 void Export::Write(TrackStart& start) {

@@ -23,6 +23,7 @@ struct ExportOrder {
     TFSSpec output;
     bool replaces = true;
     std::vector<uint8_t> metadata;  // a 'meta' atom, or nothing
+    uint64_t creationTime = 0;      // seconds since 1904; 0: now
     std::shared_future<std::vector<uint8_t>> coverArt;
     KavelFrameProc frameProc;
     std::shared_ptr<Movie> movie;  // for the progress procedure

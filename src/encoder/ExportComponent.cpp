@@ -97,6 +97,7 @@ OSStatus ExportComponent::Set(OSType property, const KavelMetadataInfo& value) {
     atom.SetStringTag(kEncodingTool, "Kavel");
     const std::span<const uint8_t> bytes = atom.GetAtom();
     order_.metadata.assign(bytes.begin(), bytes.end());
+    order_.creationTime = value.creationTime;
     order_.coverArt = value.coverArt;
     order_.frameProc = value.frameProc;
     return noErr;

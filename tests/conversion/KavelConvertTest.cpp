@@ -76,6 +76,15 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_EQ(incomplete.output, "") << "a film without one of its parts";
 }
 
+TEST(KavelConvert, KeepsTheDayAFilmWasTaken) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff $V -metadata creation_time=2019-07-04T10:00:00Z a.mov; ff $V b.mov
+        kavel-convert a.mov b.mov >/dev/null
+        for film in a b; do ffprobe -v error -show_entries format_tags=creation_time -of csv=p=0 $film.mp4; done)");
+    EXPECT_THAT(outcome.output, testing::MatchesRegex("2019-07-04T10:00:00.*\n20[2-9].*\n"));
+}
+
 TEST(KavelConvert, CutsABareStreamWhoseLengthNobodyKnows) {
     const ScratchFolder folder;
     const Outcome outcome =

@@ -1,6 +1,7 @@
 #include "conversion/run/KavelEncoderThread.h"
 
 #include "import/DVSource.h"
+#include "media/mp4/Atoms.h"
 #include "media/sources/Probes.h"
 
 namespace {
@@ -44,7 +45,8 @@ OSStatus KavelEncoderThread::Encode() {
         component->QTSetComponentProperty(kKavelMarkers,
                                           KavelMarkerInfo{first.cutRanges, first.cutByteRanges});
     }
-    const KavelMetadataInfo metadata{first.displayName, first.metadata, job_.coverArt, job_.frameProc};
+    const KavelMetadataInfo metadata{first.displayName, first.metadata, ReadCreationTimeOfFile(first.source),
+                                     job_.coverArt, job_.frameProc};
     if (const OSStatus status = component->QTSetComponentProperty(kKavelMetadata, metadata)) return status;
     if (job_.progressProc) component->MovieExportSetProgressProc(job_.progressProc, job_.progressRefCon);
 

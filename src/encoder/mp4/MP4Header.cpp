@@ -12,12 +12,6 @@ using Bytes = std::vector<uint8_t>;
 
 constexpr int64_t kMovieTimeScale = kTicksPerSecond;
 
-/// Seconds since 1904, as files count them.
-uint64_t Now() {
-    constexpr double kFrom1904To2001 = 3'061'152'000;
-    return uint64_t(GetCurrentAbsoluteTime() + kFrom1904To2001);
-}
-
 int64_t InMovieTime(int64_t duration, const MP4Track& track) {
     return int64_t((__int128(duration) * kMovieTimeScale + track.timeScale / 2) / track.timeScale);
 }
@@ -41,19 +35,19 @@ void AddMatrix(ByteWriter& out) {
     for (uint32_t value : {0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000}) out.BE32(value);
 }
 
-Bytes MovieHeader(int64_t duration, size_t trackCount) {
-    TimedAtom out(std::max<int64_t>(duration, int64_t(Now())), 0);
-    out.Time(Now()).Time(Now()).BE32(kMovieTimeScale);
+Bytes MovieHeader(int64_t duration, size_t trackCount, uint64_t created) {
+    TimedAtom out(std::max<int64_t>(duration, int64_t(GetFileTime())), 0);
+    out.Time(created).Time(GetFileTime()).BE32(kMovieTimeScale);
     out.Time(uint64_t(duration)).BE32(0x10000).BE16(0x100).Zeros(10);
     AddMatrix(out);
     out.Zeros(24).BE32(uint32_t(trackCount) + 1);
     return MakeAtom(FourCC("mvhd"), {out.Get()});
 }
 
-Bytes TrackHeader(const MP4Track& track, uint32_t id) {
+Bytes TrackHeader(const MP4Track& track, uint32_t id, uint64_t created) {
     const int64_t duration = InMovieTime(track.shownDuration, track);
-    TimedAtom out(std::max<int64_t>(duration, int64_t(Now())), track.isExtra ? 2 : 3);
-    out.Time(Now()).Time(Now()).BE32(id).BE32(0);
+    TimedAtom out(std::max<int64_t>(duration, int64_t(GetFileTime())), track.isExtra ? 2 : 3);
+    out.Time(created).Time(GetFileTime()).BE32(id).BE32(0);
     out.Time(uint64_t(duration)).Zeros(8);
     out.BE16(0).BE16(track.isAudio ? 1 : 0).BE16(track.isAudio ? 0x100 : 0).BE16(0);  // layer, group, volume
     AddMatrix(out);
@@ -72,14 +66,14 @@ Bytes EditList(const MP4Track& track) {
     return MakeAtom(FourCC("edts"), {MakeAtom(FourCC("elst"), {out.Get()})});
 }
 
-Bytes MediaHeader(const MP4Track& track) {
+Bytes MediaHeader(const MP4Track& track, uint64_t created) {
     uint16_t language = 0x55C4;  // "und"
     if (track.language) {
         language = 0;
         for (int shift : {16, 8, 0}) language = uint16_t(language << 5 | ((track.language >> shift) & 0x1F));
     }
-    TimedAtom out(std::max<int64_t>(track.mediaDuration, int64_t(Now())), 0);
-    out.Time(Now()).Time(Now()).BE32(uint32_t(track.timeScale));
+    TimedAtom out(std::max<int64_t>(track.mediaDuration, int64_t(GetFileTime())), 0);
+    out.Time(created).Time(GetFileTime()).BE32(uint32_t(track.timeScale));
     out.Time(uint64_t(track.mediaDuration)).BE16(language).BE16(0);
     return MakeAtom(FourCC("mdhd"), {out.Get()});
 }
@@ -169,7 +163,7 @@ Bytes SampleTables(const MP4Track& track) {
                      MakeAtom(FourCC("stsz"), {sizes.Get()}), ChunkTables(track), preroll});
 }
 
-Bytes TrackAtom(const MP4Track& track, uint32_t id) {
+Bytes TrackAtom(const MP4Track& track, uint32_t id, uint64_t created) {
     ByteWriter media;
     if (track.isAudio) {
         media.Zeros(8);
@@ -179,20 +173,28 @@ Bytes TrackAtom(const MP4Track& track, uint32_t id) {
     const Bytes mediaInformation =
         MakeAtom(FourCC("minf"), {MakeAtom(track.isAudio ? FourCC("smhd") : FourCC("vmhd"), {media.Get()}),
                                   DataInformation(), SampleTables(track)});
-    return MakeAtom(FourCC("trak"),
-                    {TrackHeader(track, id), EditList(track),
-                     MakeAtom(FourCC("mdia"), {MediaHeader(track), Handler(track), mediaInformation})});
+    return MakeAtom(
+        FourCC("trak"),
+        {TrackHeader(track, id, created), EditList(track),
+         MakeAtom(FourCC("mdia"), {MediaHeader(track, created), Handler(track), mediaInformation})});
 }
 
 }  // namespace
 
-std::vector<uint8_t> BuildMP4Header(std::span<const MP4Track> tracks, std::span<const uint8_t> metadata) {
+uint64_t GetFileTime() {
+    constexpr double kFrom1904To2001 = 3'061'152'000;
+    return uint64_t(GetCurrentAbsoluteTime() + kFrom1904To2001);
+}
+
+std::vector<uint8_t> BuildMP4Header(std::span<const MP4Track> tracks, std::span<const uint8_t> metadata,
+                                    uint64_t creationTime) {
     int64_t duration = 0;
     ByteWriter atoms;
     for (size_t i = 0; i < tracks.size(); ++i) {
         duration = std::max(duration, InMovieTime(tracks[i].shownDuration, tracks[i]));
-        atoms.Bytes(TrackAtom(tracks[i], uint32_t(i) + 1));
+        atoms.Bytes(TrackAtom(tracks[i], uint32_t(i) + 1, creationTime));
     }
     const Bytes userData = metadata.empty() ? Bytes() : MakeAtom(FourCC("udta"), {metadata});
-    return MakeAtom(FourCC("moov"), {MovieHeader(duration, tracks.size()), atoms.Get(), userData});
+    return MakeAtom(FourCC("moov"),
+                    {MovieHeader(duration, tracks.size(), creationTime), atoms.Get(), userData});
 }

@@ -55,5 +55,9 @@ struct MP4Track : MP4TrackInfo {
     std::vector<Chunk> chunks;
 };
 
+/// Now, in seconds since 1904, as files count them.
+uint64_t GetFileTime();
+
 /// The 'moov' atom. The metadata is a whole 'meta' atom or empty.
-std::vector<uint8_t> BuildMP4Header(std::span<const MP4Track> tracks, std::span<const uint8_t> metadata);
+std::vector<uint8_t> BuildMP4Header(std::span<const MP4Track> tracks, std::span<const uint8_t> metadata,
+                                    uint64_t creationTime);

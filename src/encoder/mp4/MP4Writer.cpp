@@ -169,14 +169,14 @@ TFSSpec MP4Writer::Finish(bool replace) {
 }
 
 void MP4Writer::FitRoomToHeader() {
-    const int64_t excess = reservedSize_ - int64_t(BuildMP4Header(tracks_, metadata_).size());
+    const int64_t excess = reservedSize_ - int64_t(BuildMP4Header(tracks_, metadata_, creationTime_).size());
     for (MP4Track& track : tracks_)
         for (MP4Track::Chunk& chunk : track.chunks) chunk.position -= excess;
     for (int64_t* const place : {&reservedSize_, &dataStart_, &position_}) *place -= excess;
 }
 
 void MP4Writer::WriteHeader() {
-    const std::vector<uint8_t> header = BuildMP4Header(tracks_, metadata_);
+    const std::vector<uint8_t> header = BuildMP4Header(tracks_, metadata_, creationTime_);
     const int64_t rest = reservedSize_ - int64_t(header.size());
     if (rest != 0 && rest < 8) return Append(header);
     ByteWriter out;

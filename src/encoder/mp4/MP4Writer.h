@@ -26,6 +26,8 @@ public:
     MP4Writer(const TFSSpec& location, size_t trackCount, std::vector<uint8_t> metadata,
               double expectedSeconds, double expectedFrameRate);
 
+    /// In seconds since 1904. Else the film was made now.
+    void SetCreationTime(uint64_t time) { creationTime_ = time; }
     /// Before the track's first sample. Tracks that never get one are left out.
     void SetTrack(size_t track, MP4TrackInfo info);
     /// In decoding order, each track for itself. What is to be shown first has the display time 0; samples
@@ -55,6 +57,7 @@ private:
 
     platform::OutputFile file_;
     std::vector<uint8_t> metadata_;
+    uint64_t creationTime_ = GetFileTime();
     int64_t position_ = 0;
     int64_t reservedSize_ = 0, dataStart_ = 0;
     std::vector<uint8_t> beginning_;  // of the data, until the file begins

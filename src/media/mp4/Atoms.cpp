@@ -4,6 +4,7 @@
 #include "core/files/CBigFile.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace {
@@ -206,6 +207,21 @@ std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location) try {
     return bytes;
 } catch (const LException&) {
     return {};
+}
+
+uint64_t ReadCreationTimeOfFile(const TFSSpec& location) try {
+    constexpr uint64_t kFrom1904To1980 = 2'398'377'600;
+    CBigFile file(location);
+    file.OpenDataFork();
+    const auto header = FindAtom(file, {FourCC("moov"), FourCC("mvhd")});
+    if (!header) return 0;
+    std::array<uint8_t, 12> bytes = {};
+    file.ReadAtMost(bytes.data(), bytes.size(), header->body);
+    ByteReader in(bytes);
+    const uint64_t time = in.BE32() >> 24 == 1 ? in.BE64() : in.BE32();
+    return time >= kFrom1904To1980 && time <= UINT32_MAX ? time : 0;
+} catch (const LException&) {
+    return 0;
 }
 
 void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body) {

@@ -62,6 +62,9 @@ constexpr int64_t kMaxAtomSizeInMemory = 256 << 20;
 /// The whole 'meta' atom of a file's user data; empty when there is none, or the file can't be read.
 std::vector<uint8_t> ReadMetaAtomOfFile(const TFSSpec& location);
 
+/// Seconds since 1904; 0 when the file has none, or its camera didn't know the date.
+uint64_t ReadCreationTimeOfFile(const TFSSpec& location);
+
 void AppendAtom(ByteWriter& out, OSType type, std::span<const uint8_t> body);
 /// An atom around the parts.
 std::vector<uint8_t> MakeAtom(OSType type, std::initializer_list<std::span<const uint8_t>> parts);
