@@ -85,6 +85,15 @@ TEST(KavelConvert, KeepsTheDayAFilmWasTaken) {
     EXPECT_THAT(outcome.output, testing::MatchesRegex("2019-07-04T10:00:00.*\n20[2-9].*\n"));
 }
 
+TEST(KavelConvert, KeepsTheSoundBeforeALateKeyPicture) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff ${V/d=3/d=9} ${A/d=3/d=9} -c:v libx264 -g 125 -x264opts scenecut=0 a.ts
+        edit a.ts 'del d[:len(d) // 1880 * 188]'; kavel-convert a.ts)");
+    EXPECT_EQ(outcome.errors, "");
+    EXPECT_NEAR(Duration(folder / "a.mp4"), 8.3, 0.5) << "4 s behind the key picture";
+}
+
 TEST(KavelConvert, CutsABareStreamWhoseLengthNobodyKnows) {
     const ScratchFolder folder;
     const Outcome outcome =

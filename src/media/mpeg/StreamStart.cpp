@@ -20,6 +20,9 @@ struct FirstTimestamps {
     int64_t earlySound = 0;  // of a source whose pictures begin much later
 };
 
+// Recordings begin anywhere, and some sound comes before their first picture. More of it belongs to the film.
+constexpr int64_t kMostSoundBeforePictures = 3 * kTicksPerSecond;
+
 FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t position,
                                const std::vector<CMPSProvider::Stream>& chosen) {
     constexpr int64_t kFarthest = 8 << 20;
@@ -30,9 +33,6 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
     CMPSDemuxer demuxer(file);
     demuxer.SetEnd(position + kFarthest);
     demuxer.Seek(position);
-    // Recordings begin anywhere, and some sound comes before their first picture. More of it belongs to the
-    // film.
-    constexpr int64_t kLongest = 3 * kTicksPerSecond;
     int64_t firstSound = 0, soundPackets = 0;
     MPSPacket packet;
     while (demuxer.ReadNextPacket(packet)) {
@@ -45,7 +45,8 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
             timestamps.video = packet.pts;
             timestamps.videoID = packet.streamID;
             const int64_t lead = GetTimestampStep(firstSound, packet.pts);
-            if (lead > kLongest && lead < soundPackets * kTicksPerSecond) timestamps.earlySound = firstSound;
+            if (lead > kMostSoundBeforePictures && lead < soundPackets * kTicksPerSecond)
+                timestamps.earlySound = firstSound;
             if (isChosen) return {packet.pts, packet.pts, packet.streamID, timestamps.earlySound};
         }
         if (isChosen && timestamps.chosen == 0) timestamps.chosen = packet.pts;
@@ -56,6 +57,14 @@ FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t po
     if (timestamps.chosen != 0 && std::abs(timestamps.video - timestamps.chosen) > kTogether)
         timestamps.video = 0;
     return timestamps;
+}
+
+/// The first timestamp of sound; 0 when there is none nearby.
+int64_t FindSound(CMPSDemuxer& demuxer) {
+    MPSPacket packet;
+    while (demuxer.ReadNextPacket(packet))
+        if (!packet.IsVideo() && packet.pts != 0) return packet.pts;
+    return 0;
 }
 
 /// The pictures that the demuxer delivers from its place on, with times around the first timestamp.
@@ -114,8 +123,15 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
     const OSType codec = known != chosen.end() ? known->codec : DetectVideoCodec(demuxer);
     if (codec == 0) return timestamps.video;
     demuxer.Seek(position);
-    return (timestamps.video + FindLead(demuxer, {codec, timestamps.videoID}, timestamps.video)) &
-           (kTimestampRange - 1);
+    const int64_t lead = FindLead(demuxer, {codec, timestamps.videoID}, timestamps.video);
+    if (lead > kMostSoundBeforePictures) {  // no key picture came in all that time
+        CMPSDemuxer whole(file);
+        whole.SetEnd(position + kFarthestKeyPicture);
+        whole.Seek(position);
+        const int64_t sound = FindSound(whole);
+        if (sound != 0 && std::abs(GetTimestampStep(timestamps.video, sound)) < lead) return sound;
+    }
+    return (timestamps.video + lead) & (kTimestampRange - 1);
 }
 
 int64_t MeasureFromTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t timestamp,

@@ -48,12 +48,16 @@ void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
 }
 
 void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
+    // From one key picture to the next. Recordings begin anywhere between them.
+    constexpr int64_t kLongestGroup = 10 * kReaderTimeScale;
     Place& last = places_[stream];
-    last.followsGap |= unit.followsGap && last.hasUnits;
-    last.hasUnits = true;
+    const bool isFirst = !std::exchange(last.hasUnits, true);
+    last.followsGap |= unit.followsGap && !isFirst;
     if (unit.time == MPSAccessUnit::kNoTime) return;
     const int64_t time = ToReaderTime(unit.time), passedBytes = CountPassedBytes(stream);
-    const bool isReplaced = passedBytes > last.passedBytes, isTimed = unit.pts != 0;  // else only counted
+    const bool awaitedKey = stream == 0 && isFirst && time - last.time <= kLongestGroup;
+    const bool isReplaced = passedBytes > last.passedBytes && !awaitedKey;
+    const bool isTimed = unit.pts != 0;  // else only counted
     if (isReplaced || (isTimed && last.followsGap)) {
         const bool isLoss = isReplaced || (stream == 0 && followsLoss_);
         const bool isEdit = stream == 0 ? BeginsRecording(unit) : IsLeftOut(last, unit);
@@ -66,9 +70,7 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
     if (!last.followsGap) last.position = unit.position;
     last.passedBytes = passedBytes;
 
-    // The first picture is time 0. Recordings begin anywhere, so some audio comes before the first key
-    // picture; but no longer than from one to the next.
-    constexpr int64_t kLongestGroup = 10 * kReaderTimeScale;
+    // The first picture is time 0, and some audio comes before it.
     if (streams_[stream].kind == StreamKind::Audio && -time > kLongestGroup)
         damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, -time);
 }
