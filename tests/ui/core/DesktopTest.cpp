@@ -247,15 +247,19 @@ TEST_P(DesktopAtScale, IsSharpAndTakesClicksKeysAndDrops) {
         return (well = desktop.GetScreen().Find(kWellColor)).GetSize() ==
                platform::Size{276 * scale, 96 * scale};
     }));
+    desktop.MoveMouse({0, 0});  // Weston learns where the mouse is from a move after its start
     if (GetParam().wayland) desktop.SetWindowOrigin(well.GetOrigin() - show.well.frame.GetOrigin());
     show.Photograph(std::string(GetParam().wayland ? "wayland-" : "x11-") + std::to_string(scale));
 
     // Enlarged pixels would make the edge of the white dot two or more pixels wide.
-    const auto screen = desktop.GetScreen();
-    int blurred = 0;
-    for (Point point = well.GetOrigin() + Point{0, 30 * scale}; point.x < well.x + 80 * scale; ++point.x)
-        blurred += screen.At(point) != kWellColor && screen.At(point) != 0xFFFFFF;
-    EXPECT_LE(blurred, 4);
+    const auto countBlurred = [&] {
+        const auto screen = desktop.GetScreen();
+        int blurred = 0;
+        for (Point point = well.GetOrigin() + Point{0, 30 * scale}; point.x < well.x + 80 * scale; ++point.x)
+            blurred += screen.At(point) != kWellColor && screen.At(point) != 0xFFFFFF;
+        return blurred;
+    };
+    EXPECT_TRUE(Eventually([&] { return countBlurred() <= 4; })) << countBlurred();
 
     desktop.Click(desktop.Find("check box", ""), 1, 3);  // fast clicks all count
     desktop.Click(desktop.Find("text", "Season:"));

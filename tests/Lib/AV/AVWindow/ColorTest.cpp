@@ -320,8 +320,9 @@ TEST_F(VideoPresenterTest, ClicksReachTheViewBeneath) {
         return kEventHandled;
     });
     const Point place = screen.ToScreen(host->GetFrame().GetOrigin() + Point{100, 60});
-    RunCommand("xdotool mousemove " + std::to_string(int(place.x)) + " " + std::to_string(int(place.y)) +
-               " click 1 mousemove 1399 999");
+    // Weston learns where the mouse is from a move after its start.
+    RunCommand("xdotool mousemove 0 0 mousemove " + std::to_string(int(place.x)) + " " +
+               std::to_string(int(place.y)) + " click 1 mousemove 1399 999");
     ASSERT_TRUE(ServeUntil([&] { return clicked.has_value(); }));
     EXPECT_EQ(*clicked, (Point{100, 60}));
 }
