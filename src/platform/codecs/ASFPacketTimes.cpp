@@ -1,5 +1,7 @@
 #include "platform/codecs/ASFPacketTimes.h"
 
+#include "platform/codecs/ASFPackets.h"
+
 #include <algorithm>
 #include <utility>
 #include <vector>
@@ -122,27 +124,8 @@ int ASFPacketTimes::ReadFirstNumber(int64_t place, int stream) const {
     constexpr size_t kMaxSize = 64 << 10;
     std::vector<uint8_t> bytes(std::min(packetSize_, kMaxSize));
     bytes.resize(size_t(std::max<int64_t>(source_.readAt(bytes.data(), bytes.size(), place), 0)));
-    size_t at = 0;
-    const auto take = [&](int sizeCode) {  // 0, 1, 2 or 4 bytes
-        uint32_t value = 0;
-        for (int i = 0; i < (1 << (sizeCode & 3)) / 2; ++i, ++at)
-            if (at < bytes.size()) value |= uint32_t(bytes[at]) << 8 * i;
-        return value;
-    };
-    constexpr int kByte = 1;
-    if (!bytes.empty() && bytes[0] & 0x80) at = 1 + (bytes[0] & 15);  // error correction data
-    const uint32_t lengthTypes = take(kByte), propertyTypes = take(kByte);
-    for (const int sizeOf : {5, 1, 3}) take(int(lengthTypes) >> sizeOf);  // length, sequence, padding
-    at += 6;                                                              // send time, duration
-    const bool hasSeveral = lengthTypes & 1;
-    const uint32_t payloads = hasSeveral ? take(kByte) : 1;
-    for (uint32_t left = payloads & 63; left > 0 && at < bytes.size(); --left) {
-        const uint32_t ofStream = take(kByte) & 127, number = take(int(propertyTypes) >> 4),
-                       offset = take(int(propertyTypes) >> 2), replicated = take(int(propertyTypes));
-        if (int(ofStream) == stream && offset == 0) return int(number & 255);
-        at += replicated;
-        if (hasSeveral) at += take(int(payloads) >> 6);
-    }
+    for (const ASFPacket::Payload& payload : ASFPacket::Parse(bytes).payloads)
+        if (payload.stream == stream && payload.beginsObject) return int(payload.object & 255);
     return -1;
 }
 

@@ -1,6 +1,7 @@
 #include "platform/codecs/Demuxer.h"
 
 #include "platform/base/Files.h"
+#include "platform/codecs/ASFRecordings.h"
 #include "platform/codecs/DVFrames.h"
 #include "platform/codecs/FFmpegFrame.h"
 #include "platform/codecs/MXFIndex.h"
@@ -463,7 +464,7 @@ std::unique_ptr<Demuxer> Demuxer::Open(const std::string& path, const DemuxerOpt
 std::unique_ptr<Demuxer> Demuxer::Open(ByteSource source, const std::string& name,
                                        const DemuxerOptions& options, int32_t* status) {
     std::unique_ptr<Demuxer> demuxer(new Demuxer);
-    demuxer->implementation_->source = std::move(source);
+    demuxer->implementation_->source = JoinASFRecordings(std::move(source));
     int32_t result = demuxer->implementation_->Open(name, options);
     if (status) *status = result;
     return result == kStatusOK ? std::move(demuxer) : nullptr;

@@ -1,4 +1,5 @@
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "platform/codecs/Demuxer.h"
 #include "platform/codecs/FrameParser.h"
@@ -13,13 +14,13 @@ using namespace platform;
 
 namespace {
 
-/// `furthest` becomes the end of what was read.
-ByteSource MakeSource(const std::vector<uint8_t>& file, int64_t* furthest = nullptr) {
-    const auto readAt = [&file, furthest](void* buffer, size_t count, int64_t position) -> int64_t {
+/// `amount` grows by what is read.
+ByteSource MakeSource(const std::vector<uint8_t>& file, size_t* amount = nullptr) {
+    const auto readAt = [&file, amount](void* buffer, size_t count, int64_t position) -> int64_t {
         const size_t start = std::min(size_t(position), file.size());
         count = std::min(count, file.size() - start);
         std::copy_n(file.data() + start, count, static_cast<uint8_t*>(buffer));
-        if (furthest) *furthest = std::max(*furthest, position + int64_t(count));
+        if (amount) *amount += count;
         return int64_t(count);
     };
     return {readAt, int64_t(file.size())};
@@ -269,6 +270,40 @@ TEST(Codecs, PicturesAroundAHoleInASFKeepTheirTimes) {
     }
 }
 
+// A stream breaks off, comes back with a clock that begins anew, and is written on into the same file.
+TEST(Codecs, RecordingsInOneASFFileFollowEachOther) {
+    const ScratchFolder folder;
+    const std::string film = MakeClip(folder / "a.asf", "-c:v wmv2 -g 10 -c:a wmav2 -q 5", 2);
+    const std::vector<uint8_t> bytes = ReadWholeFile(film);
+    constexpr uint8_t kData[] = {0x36, 0x26, 0xB2, 0x75, 0x8E, 0x66, 0xCF, 0x11};
+    const auto data = std::ranges::search(bytes, kData).begin();
+    const auto end = data + ptrdiff_t(ByteReader({data + 16, 8}).LE64());
+    const std::vector<uint8_t> packets(data + 50, end);
+    const auto countPackets = [&](const std::vector<uint8_t>& file, std::map<int, int>& counts) {
+        WriteWholeFile(film, file);
+        const auto demuxer = Demuxer::Open(film);
+        std::map<int, int64_t> times;
+        for (Packet packet; demuxer && demuxer->Read(packet) == kStatusOK; ++counts[packet.stream]) {
+            const auto [last, isFirst] = times.try_emplace(packet.stream, packet.pts);
+            const auto step = double(packet.pts - std::exchange(last->second, packet.pts));
+            EXPECT_NEAR(step, isFirst ? 0 : 45, 25) << counts[packet.stream];
+        }
+    };
+    std::map<int, int> alone;
+    countPackets(bytes, alone);
+    ASSERT_EQ(alone[0], 50);
+    const std::vector<uint8_t> withoutIndex(bytes.begin(), end);
+    for (const auto& first : {bytes, withoutIndex}) {
+        std::vector<uint8_t> joined = first;
+        for (int recordings = 2; recordings <= 3; ++recordings) {
+            joined.insert(joined.end(), packets.begin(), packets.end());
+            std::map<int, int> counts;
+            countPackets(joined, counts);
+            for (const auto& [stream, count] : alone) EXPECT_EQ(counts[stream], recordings * count);
+        }
+    }
+}
+
 TEST(Codecs, TelevisionRecordingsInASFKeepTheTimesThatTheyTell) {
     const ScratchFolder folder;
     // As the title's UTF-16, this is the name by which their header announces times of showing.
@@ -313,13 +348,13 @@ TEST(Codecs, LittleIsReadAheadForPicturesInASFWhenPacketsAreTiny) {
     const ScratchFolder folder;
     const std::vector<uint8_t> file = ReadWholeFile(MakeClip(
         folder / "a.asf", "-c:v libx264 -bf 2 -vf trim=end_frame=2 -c:a pcm_u8 -af asetnsamples=n=1", 5));
-    int64_t furthest = 0;
-    const auto demuxer = Demuxer::Open(MakeSource(file, &furthest), "a.asf");
+    size_t amount = 0;
+    const auto demuxer = Demuxer::Open(MakeSource(file, &amount), "a.asf");
     ASSERT_TRUE(demuxer);
     Packet packet;
     while (demuxer->Read(packet) == kStatusOK && packet.stream != 0) {
     }
-    EXPECT_LT(furthest, int64_t(file.size() / 2));
+    EXPECT_LT(amount, file.size() / 2);
 }
 
 TEST(Codecs, PicturesInMXFKeepTheirTimesWhenReadingBeginsWithAJump) {
