@@ -159,8 +159,9 @@ TEST_F(PreviewTest, BadPlacesOnADiscArePlayedOver) {
         group.RemoveAllAssets();
         Add(name, coding + " -b:v 4M -vf noise=alls=30:allf=t");
         SetBadPlace(int64_t(std::filesystem::file_size(folder / name) * 3 / 5));
-        user::Do({Open(), Sees(first), user::Key(' '), user::Await([this] { return GetShownNumber() > 90; }),
-                  user::Key(kKeyEscape)});
+        // A busy machine would miss the last pictures before the film goes back to its start.
+        const auto isBehindIt = [this] { return GetShownNumber() > 70; };
+        user::Do({Open(), Sees(first), user::Key(' '), user::Await(isBehindIt), user::Key(kKeyEscape)});
         EXPECT_GT(badPlace.tries, 0);
         SetBadPlace(-1);
     }

@@ -339,6 +339,24 @@ TEST_F(VideoChainTest, AnExportsPacingHoldsThePusherUntilAReset) {
     EXPECT_EQ(pushing.wait_for(std::chrono::seconds(30)), std::future_status::ready);
 }
 
+TEST_F(VideoChainTest, BehindASeekThePusherGoesOnThoughTheClockStands) {
+    chain.clock->Stop();
+    chain.logic->SetFreeRun(true);
+    std::atomic<bool> isReleased = false;
+    output->read = [&](const AVFrameVideo& frame) {
+        EXPECT_TRUE(WaitUntil([&] { return isReleased.load(); }));
+        return ReadNumber(frame);
+    };
+    const Clip clip = MakeClip(kMPEG2);
+    const auto pushing = std::async(std::launch::async, [&] { chain.Push(clip); });
+    EXPECT_TRUE(WaitUntil([&] { return chain.pool.IsStarved() && chain.decoder.IsSourceAtEnd(); }));
+    chain.logic->SetFreeRun(false);  // the seek has its picture
+    isReleased = true;
+    EXPECT_EQ(pushing.wait_for(30s), std::future_status::ready);
+    EXPECT_EQ(output->Count(), 1u);
+    chain.Reset();
+}
+
 TEST_F(VideoChainTest, FollowsChangesOfSizeCodingAndBackEnd) {
     chain.Push(MakeClip(kMPEG2, 1));
     chain.Play(MakeClip(kMPEG2, 1, 25, "720x576"));

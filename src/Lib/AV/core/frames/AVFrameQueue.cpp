@@ -86,10 +86,16 @@ void AVFrameQueue::Abort() {
     lock.unlock();
 }
 
-void AVFrameQueue::WaitUntilEmpty() {
+bool AVFrameQueue::WaitUntilEmpty(std::chrono::milliseconds patience) {
     Guard lock(mutex_);
+    const LXTime end = AVNowNanoseconds() + std::chrono::nanoseconds(patience).count();
     const int64_t generation = generation_;
-    while (generation_ == generation && !entries_.empty()) frameRemoved_.Wait(mutex_);
+    bool isInTime = true;
+    ++waitingPushes_;
+    while (isInTime && generation_ == generation && !entries_.empty())
+        isInTime = frameRemoved_.WaitUntil(mutex_, end);
+    --waitingPushes_;
+    return isInTime;
 }
 
 int32_t AVFrameQueue::GetCount() const {

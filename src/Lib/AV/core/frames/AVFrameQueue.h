@@ -28,12 +28,13 @@ public:
     void Flush();
     /// Empties the queue and ends every wait; the queue works on afterwards.
     void Abort();
-    void WaitUntilEmpty();
+    /// For a producer. False when it takes too long; an Abort ends it.
+    bool WaitUntilEmpty(std::chrono::milliseconds patience);
 
     int32_t GetCount() const;
     int64_t GetQueuedDuration() const;
     int64_t GetQueuedBytes() const;
-    bool IsPushWaiting() const;
+    bool IsPushWaiting() const;  // or its producer, until the queue is empty
     bool IsFullOrPushWaiting() const;
     bool IsPopWaiting() const;
     /// Oldest first, with the queue locked.

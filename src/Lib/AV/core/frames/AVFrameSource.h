@@ -70,7 +70,7 @@ public:
     /// Raises the reset seed, empties the queue and ends every wait.
     void Abort();
     int64_t GetResetSeed() const override { return resetSeed_; }
-    void WaitUntilEmpty() { queue_.WaitUntilEmpty(); }
+    bool WaitUntilEmpty(std::chrono::milliseconds patience) { return queue_.WaitUntilEmpty(patience); }
     bool IsAtEnd() const { return queue_.IsPushWaiting(); }  // a producer waits for room
     bool IsReaderWaiting() const { return queue_.IsPopWaiting(); }
     int64_t GetQueuedDuration() const { return queue_.GetQueuedDuration(); }

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int64_t kMaxQueuedBytes = 64 << 20;
 constexpr int64_t kQueueEntriesPerSecond = 64;
+constexpr std::chrono::milliseconds kRecheckInterval(10);
 
 int64_t GetQueueDuration(const AVPipelineConfig& config) {
     return config.exportClient ? kTicksPerSecond / 2 : 9 * kTicksPerSecond;
@@ -78,10 +79,16 @@ void AVVideoDecoder::PushFrame(const TCounted<AVFrame>& frame) {
 
     video->SetDecodeIndex(generation);
     if (config_.owner) video->SetSeekRole(config_.owner->FindSeekRole(*video));
-    const bool isFreeRun = IsFreeRun();
-    if (isHeld_ || isReverse_ || isFreeRun || pacingRate_ > 0 || source_.GetQueuedBytes() > kMaxQueuedBytes)
-        source_.WaitUntilEmpty();
-    if (Enqueue(frame, generation) && pacingRate_ > 0 && !isFreeRun) Pace(*video);
+    // A seek may end meanwhile. Then the decoder waits for the clock, which may wait for audio that comes
+    // behind this frame.
+    while (QueuesOneFrame() && !source_.WaitUntilEmpty(kRecheckInterval)) {
+    }
+    if (Enqueue(frame, generation) && pacingRate_ > 0 && !IsFreeRun()) Pace(*video);
+}
+
+bool AVVideoDecoder::QueuesOneFrame() const {
+    return isHeld_ || isReverse_ || IsFreeRun() || pacingRate_ > 0 ||
+           source_.GetQueuedBytes() > kMaxQueuedBytes;
 }
 
 /// Under the source's lock an abort comes before the test or finds the push waiting, never between the two.

@@ -81,6 +81,7 @@ private:
     bool Enqueue(const TCounted<AVFrame>& frame, int32_t generation);
     void NoteFrame(const AVFrameVideo& frame);
     bool IsFreeRun() const;
+    bool QueuesOneFrame() const;
     void Pace(const AVFrameVideo& frame);
     void PassOptions();
 
