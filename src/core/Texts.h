@@ -261,6 +261,9 @@ constexpr TextID kIncompleteAdvice{4040, 43};
 constexpr TextID kPausesLeftOut{4040, 44};
 constexpr TextID kPausesLeftOutAdvice{4040, 45};
 constexpr TextID kShowsDamage{4040, 46};
+constexpr TextID kShortTitlesOne{4040, 49};
+constexpr TextID kShortTitlesMany{4040, 50};
+constexpr TextID kShortTitlesAdvice{4040, 51};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

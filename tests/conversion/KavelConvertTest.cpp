@@ -201,9 +201,19 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
     EXPECT_EQ(shortened.status, 0);
     EXPECT_EQ(shortened.errors, "");
 
+    // A film and a short title: no menu for certain, so that one is told.
+    const Outcome home = RunScript(folder, R"sh(
+        ff -t 61 -f lavfi -i testsrc2=s=176x144:r=25 -f lavfi -i sine=d=61:r=48000 -target pal-dvd -s 352x288 b.mpg
+        echo '<dvdauthor><vmgm/><titleset><titles><pgc><vob file="b.mpg"/></pgc><pgc><vob file="a.mpg"/></pgc>
+            <pgc><vob file="a.mpg"/></pgc></titles></titleset></dvdauthor>' >e.xml
+        VIDEO_FORMAT=PAL dvdauthor -o DVD5 -x e.xml 2>log || exit 99
+        kavel-convert --info DVD5 | grep -c ^name; kavel-convert --info DVD5/VIDEO_TS/VTS_01_1.VOB | grep -c ^name)sh");
+    EXPECT_EQ(home.output, "1\n3\n");
+    EXPECT_THAT(home.errors,
+                testing::MatchesRegex("[^\n]*short titles of “VTS_01_1.VOB” were left out[^\n]*\n"));
+
     // Behind the first film all is empty: the beginning of the second title, and the whole third one.
     const Outcome emptied = RunScript(folder, R"sh(
-        ff -t 61 -f lavfi -i testsrc2=s=176x144:r=25 -f lavfi -i sine=d=61:r=48000 -target pal-dvd -s 352x288 b.mpg
         echo '<dvdauthor><vmgm/><titleset><titles><pgc><vob file="a.mpg"/></pgc><pgc><vob file="b.mpg" chapters="0,3"/>
             <vob file="a.mpg"/></pgc><pgc><vob file="b.mpg"/></pgc></titles></titleset></dvdauthor>' >b.xml
         VIDEO_FORMAT=PAL dvdauthor -o DVD2 -x b.xml 2>log || exit 99

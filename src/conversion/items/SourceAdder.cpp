@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 /// One source to add; title or program 0 for the first or only one.
 struct SourceAdder::Entry {
@@ -116,7 +117,7 @@ double GetWholeDuration(const KavelAsset& item) {
     return item.GetDuration() * (size > 0 ? std::max(whole / size, 1.0) : 1);
 }
 
-/// Discs are full of menus and warnings that nobody misses.
+/// Discs are full of menus and warnings.
 bool IsOfDisc(const TFSSpec& source) {
     return IsDiscTitle(source) ||
            (source.GetName().EndsWithNoCase(".m2ts") &&
@@ -189,6 +190,9 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
         case SourceNotAdded::kTooShort:
             return {OneOrMany(entries, texts::kTooShortOne, texts::kTooShortMany),
                     GetText(texts::kTooShortAdvice)};
+        case SourceNotAdded::kShortTitles:
+            return {OneOrMany(entries, texts::kShortTitlesOne, texts::kShortTitlesMany),
+                    GetText(texts::kShortTitlesAdvice)};
         case SourceNotAdded::kTooMany:
             return {GetText(texts::kTooManyFilms, entries[0]->source.GetDisplayName()),
                     GetText(texts::kTooManyFilmsAdvice)};
@@ -270,6 +274,7 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     // A folder or disc that holds nothing but snippets: they are what the person wants. But menus are nothing
     // in place of a disc's film that can't be read.
     const std::vector<SourceNotAdded> failures = notAdded_;
+    TFSSpec toldOf;  // the titles of a file follow each other
     for (auto& item : snippets_) {
         const TFSSpec source = item->GetSourceSpec();
         if (IsCancelled()) break;
@@ -284,6 +289,8 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
             PlaceItem(std::move(item), rows, insertAt);
         else if (!isOfDisc)
             notAdded_.push_back({source, SourceNotAdded::kTooShort});
+        else if (IsDiscTitle(source) && std::exchange(toldOf, source) != source)
+            notAdded_.push_back({source, SourceNotAdded::kShortTitles});
     }
     snippets_.clear();
     if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
@@ -473,8 +480,8 @@ std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
     const bool hasOneReason = !leftOut.empty() && leftOut.front()->reason == leftOut.back()->reason;
     tell(hasOneReason ? leftOut.front()->reason : SourceNotAdded::kUnrecognised, leftOut);
     for (SourceNotAdded::Reason reason :
-         {SourceNotAdded::kTooMany, SourceNotAdded::kTooShort, SourceNotAdded::kBeyondUploadLimits,
-          SourceNotAdded::kUndecodableAudio})
+         {SourceNotAdded::kTooMany, SourceNotAdded::kTooShort, SourceNotAdded::kShortTitles,
+          SourceNotAdded::kBeyondUploadLimits, SourceNotAdded::kUndecodableAudio})
         tell(reason, Find(reason));
     return messages;
 }

@@ -20,6 +20,7 @@ struct SourceNotAdded {
         kForeignData,         // its samples lie in a file that it may not open
         kSetAside,            // a folder without movies
         kTooShort,            // found in a folder beside longer ones
+        kShortTitles,         // of a disc, beside longer ones
         kTooMany,             // a folder of which only the first movies were taken
         kUndecodableAudio,    // added, but without these audio formats
         kBeyondUploadLimits,  // added, but the video-sharing service would refuse it
