@@ -48,6 +48,7 @@ using Message = std::variant<Plan, TrackStart, Sample, TrackEnd>;
 struct SourceStart {
     ReaderStream stream;
     int64_t time;
+    platform::VideoFrame middle = {};  // of the first source
 };
 using Task = std::variant<SourceStart, ReaderItem>;
 
@@ -233,7 +234,9 @@ std::unique_ptr<FrameReader> Export::MakePlan() {
 /// Answers when the source ends in the output.
 int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     const ReaderInUse use(*this, reader);
-    if (const ReaderStream* video = reader.GetVideo()) decodedPictures_.Push(SourceStart{*video, start});
+    if (const ReaderStream* video = reader.GetVideo())
+        decodedPictures_.Push(
+            SourceStart{*video, start, start == 0 ? reader.DecodeMiddle() : platform::VideoFrame()});
     if (const ReaderStream* audio = reader.GetAudio()) decodedAudio_.Push(SourceStart{*audio, start});
     int64_t end = start;
     bool hasFrames = false;
@@ -294,7 +297,7 @@ void Export::PreparePictures() {
     int64_t start = 0;  // of a joined source that has shown no picture yet
     while (std::optional<Task> task = decodedPictures_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
-            pipeline.BeginSource(source->stream);
+            pipeline.BeginSource(source->stream, source->middle);
             start = source->time;
             continue;
         }

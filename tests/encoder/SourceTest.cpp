@@ -309,24 +309,34 @@ TEST(Sources, LooksAsInAnotherPlayer) {
 }
 
 TEST(Sources, KeepsEachShapeOfABroadcast) {
-    ScratchFolder folder;
-    const std::string stream = folder / "both.ts", movie = folder / "both.mov";
-    const std::string coding = "-f lavfi -i color=white:s=720x576:r=25:d=1 -c:v mpeg2video -aspect ";
-    RunFFmpeg(coding + "4:3 " + Quoted(folder / "a.ts"));
-    RunFFmpeg(coding + "16:9 -output_ts_offset 1 " + Quoted(folder / "b.ts"));
-    RunCommand("cat " + Quoted(folder / "a.ts") + " " + Quoted(folder / "b.ts") + " >" + Quoted(stream));
-    RunFFmpeg("-i " + Quoted(stream) + " -c copy " + Quoted(movie));
-    const auto readTop = [](const std::string& file, const std::string& time) {
-        return FFmpegBytes("-ss " + time + " -i " + Quoted(file) +
-                           " -frames:v 1 -vf crop=iw:ih/10:0:0,scale=1:1 -pix_fmt gray -f rawvideo")
-            .at(0);
+    struct Case {
+        double seconds;  // of pictures in 4:3; as long as the wide ones behind them, or not
+        const char* width;
+        int narrow, wide;  // brightness of the upper right corner
     };
-    ExportJob fromStream, fromMovie;
-    ASSERT_EQ(fromStream.ExportFile(stream, folder / "1.mp4"), noErr);
-    ASSERT_EQ(fromMovie.ExportMovie(movie, folder / "2.mp4"), noErr);
-    for (const std::string& output : {folder / "1.mp4", folder / "2.mp4"}) {
-        EXPECT_GT(readTop(output, "0.5"), 200);
-        EXPECT_LT(readTop(output, "1.5"), 30) << "wide pictures lie between black bars";
+    ScratchFolder folder;
+    const std::string stream = folder / "both.ts", movie = folder / "both.mkv";
+    const std::string coding = "-f lavfi -i color=white:s=720x576:r=25:d=3 -c:v mpeg2video -aspect ";
+    for (const Case& c : {Case{3, "768", 255, 0}, Case{1, "1024", 0, 255}}) {
+        const std::string seconds = std::to_string(c.seconds), rest = std::to_string(4 - c.seconds);
+        RunFFmpeg("-t " + seconds + " " + coding + "4:3 " + Quoted(folder / "a.ts"));
+        RunFFmpeg("-t " + rest + " " + coding + "16:9 -output_ts_offset " + seconds + " " +
+                  Quoted(folder / "b.ts"));
+        RunCommand("cat " + Quoted(folder / "a.ts") + " " + Quoted(folder / "b.ts") + " >" + Quoted(stream));
+        RunFFmpeg("-i " + Quoted(stream) + " -c copy " + Quoted(movie));
+        const auto readCorner = [](const std::string& file, const std::string& time) {
+            return FFmpegBytes("-ss " + time + " -i " + Quoted(file) +
+                               " -frames:v 1 -vf crop=8:8:iw-8:0,scale=1:1 -pix_fmt gray -f rawvideo")
+                .at(0);
+        };
+        ExportJob fromStream, fromMovie;
+        ASSERT_EQ(fromStream.ExportFile(stream, folder / "1.mp4"), noErr);
+        ASSERT_EQ(fromMovie.ExportMovie(movie, folder / "2.mp4"), noErr);
+        for (const std::string& output : {folder / "1.mp4", folder / "2.mp4"}) {
+            EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), c.width) << output;
+            EXPECT_NEAR(readCorner(output, "0.5"), c.narrow, 4) << output << " " << c.width;
+            EXPECT_NEAR(readCorner(output, "3.5"), c.wide, 4) << output << " " << c.width;
+        }
     }
 }
 

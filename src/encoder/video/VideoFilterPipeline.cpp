@@ -43,9 +43,15 @@ VideoFilterPipeline::~VideoFilterPipeline() {
     av_buffer_pool_uninit(&pool_);
 }
 
-void VideoFilterPipeline::BeginSource(const ReaderStream& stream) {
+void VideoFilterPipeline::BeginSource(const ReaderStream& stream, const platform::VideoFrame& middle) {
     Finish();
     source_ = stream;
+    if (middle) {
+        platform::UprightFilter upright(stream.mirrored, stream.rotation);
+        std::vector<platform::VideoFrame> pictures = upright.Add(middle);
+        if (pictures.empty()) pictures = upright.Finish();
+        if (!pictures.empty()) middle_ = pictures[0];
+    }
     upright_ = platform::UprightFilter(stream.mirrored, stream.rotation);
     pixelRatio_ = shapeCorrection_ = 0;
     subtitles_.Clear();
@@ -87,34 +93,21 @@ void VideoFilterPipeline::Prepare(const platform::VideoFrame& picture) {
 }
 
 void VideoFilterPipeline::UpdateShape(const platform::VideoFrame& picture) {
-    const bool tellsShape = picture.pixelAspect.numerator > 0 && picture.pixelAspect.denominator > 0;
-    double pixelRatio = tellsShape ? 1 / picture.pixelAspect.AsDouble() : 1;
     // The container speaks of the first pictures. Those of another size have their own shape.
     if (!shapeCorrection_) {
-        const double stated =
-            source_.displayAspect > 0 ? picture.width / (source_.displayAspect * picture.height) : pixelRatio;
-        shapeCorrection_ = stated / pixelRatio;
+        shapeCorrection_ = 1;
+        if (source_.displayAspect > 0)
+            shapeCorrection_ =
+                picture.width / (source_.displayAspect * picture.height) / GetPixelRatio(picture);
     }
-    pixelRatio *= shapeCorrection_;
+    const double pixelRatio = GetPixelRatio(picture);
     if (pixelRatio == pixelRatio_ && picture.width == pictureWidth_ && picture.height == pictureHeight_)
         return;
     pixelRatio_ = pixelRatio;
     pictureWidth_ = picture.width;
     pictureHeight_ = picture.height;
     shape_ = FitPicture(params_, pictureWidth_, pictureHeight_, pixelRatio);
-    left_ = top_ = 0;
-
-    if (!format_) {
-        const double rate = GetOutputFrameRate(params_, source_.frameRate);
-        format_ = {.width = shape_.width,
-                   .height = shape_.height,
-                   .timeScale = FrameTimer::ChooseTimeScale(rate),
-                   .frameRate = rate,
-                   .color = ChooseColor(picture)};
-        timer_.emplace(format_->timeScale);
-        timer_->SetRates(source_.frameRate, rate, params_.frameRate);
-        return;
-    }
+    if (!format_) ChooseFormat(picture);
     // Pictures of another shape stand in the middle, as large as they fit.
     const double scale =
         std::min(double(format_->width) / shape_.width, double(format_->height) / shape_.height);
@@ -122,6 +115,31 @@ void VideoFilterPipeline::UpdateShape(const platform::VideoFrame& picture) {
     shape_.height = std::min(format_->height, int(std::lround(shape_.height * scale / 2)) * 2);
     left_ = (format_->width - shape_.width) / 4 * 2;
     top_ = (format_->height - shape_.height) / 4 * 2;
+}
+
+double VideoFilterPipeline::GetPixelRatio(const platform::VideoFrame& picture) const {
+    const bool tellsShape = picture.pixelAspect.numerator > 0 && picture.pixelAspect.denominator > 0;
+    return (tellsShape ? 1 / picture.pixelAspect.AsDouble() : 1) * shapeCorrection_;
+}
+
+void VideoFilterPipeline::ChooseFormat(const platform::VideoFrame& first) {
+    constexpr double kClearly = 1.1;
+    const auto getArea = [](const PictureShape& shape) { return double(shape.width) * shape.height; };
+    PictureShape shape = shape_;
+    const platform::VideoFrame* model = &first;
+    if (middle_) {
+        const PictureShape later = FitPicture(params_, middle_.width, middle_.height, GetPixelRatio(middle_));
+        if (getArea(later) > kClearly * getArea(shape)) shape = later, model = &middle_;
+    }
+    const double rate = GetOutputFrameRate(params_, source_.frameRate);
+    format_ = {.width = shape.width,
+               .height = shape.height,
+               .timeScale = FrameTimer::ChooseTimeScale(rate),
+               .frameRate = rate,
+               .color = ChooseColor(*model)};
+    timer_.emplace(format_->timeScale);
+    timer_->SetRates(source_.frameRate, rate, params_.frameRate);
+    middle_ = {};
 }
 
 FramePtr VideoFilterPipeline::Scale(const platform::VideoFrame& picture) {

@@ -10,7 +10,7 @@
 
 #include <functional>
 
-/// What all pictures of an output have in common; the first picture decides it.
+/// What all pictures of an output have in common.
 struct PictureFormat {
     int width = 0, height = 0;
     int32_t timeScale = 0;
@@ -26,8 +26,9 @@ public:
     VideoFilterPipeline(const KavelParams& params, Output output);
     ~VideoFilterPipeline();
 
-    /// Flushes the previous source's frames, then starts on this one.
-    void BeginSource(const ReaderStream& stream);
+    /// Flushes the previous source's frames, then starts on this one. The first source's first picture
+    /// decides the output's size, or the one from its middle where that is larger.
+    void BeginSource(const ReaderStream& stream, const platform::VideoFrame& middle = {});
     /// A picture or a subtitle; times go on from source to source.
     void Add(const ReaderItem& item);
     void Finish();
@@ -35,6 +36,8 @@ public:
 private:
     void Prepare(const platform::VideoFrame& picture);
     void UpdateShape(const platform::VideoFrame& picture);
+    double GetPixelRatio(const platform::VideoFrame& picture) const;
+    void ChooseFormat(const platform::VideoFrame& first);
     FramePtr Scale(const platform::VideoFrame& picture);
     void DrawBorders(AVFrame& frame) const;
     FramePtr NewFrame();
@@ -43,6 +46,7 @@ private:
     const Output output_;
     ReaderStream source_;
     platform::UprightFilter upright_;
+    platform::VideoFrame middle_;  // upright; of the first source
     platform::ToneMapper toneMapper_;
     std::optional<PictureFormat> format_;
     std::optional<FrameTimer> timer_;

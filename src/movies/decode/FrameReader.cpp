@@ -190,6 +190,19 @@ struct FrameReader::Implementation {
         Begin(piece, std::clamp(time + pieces[piece].removed, range.start, range.end));
     }
 
+    platform::VideoFrame DecodeMiddle() {
+        SourcePacket key;
+        if (!source->ReadFromMiddle(key)) return {};
+        SampleAdapter& adapter = *key.segment->adapter;
+        const OSType format = key.segment->format ? key.segment->format : Find(StreamKind::Video)->format;
+        const auto decoder = OpenVideoDecoder(adapter, format, {.lowDelay = true, .showDamaged = true});
+        if (!decoder) return {};
+        for (const platform::Packet& packet : adapter.Convert(key.packet)) decoder->Send(packet);
+        decoder->Finish();
+        platform::VideoFrame picture;
+        return decoder->Receive(picture) == platform::DecodeResult::Done ? picture : platform::VideoFrame();
+    }
+
     ReaderLoss GetLoss() const {
         std::vector<DecodedStream*> streams;
         for (const Lane& lane : lanes) streams.push_back(lane.decoded.get());
@@ -340,6 +353,12 @@ int64_t FrameReader::GetDuration() const {
     for (const Piece& piece : implementation_->pieces)
         duration += std::min(piece.range.end, implementation_->sourceDuration) - piece.range.start;
     return duration;
+}
+
+platform::VideoFrame FrameReader::DecodeMiddle() try {
+    return implementation_->DecodeMiddle();
+} catch (const LException&) {
+    return {};  // reading will tell
 }
 
 std::optional<ReaderItem> FrameReader::Read() try {

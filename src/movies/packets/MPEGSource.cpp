@@ -74,6 +74,11 @@ public:
     }
 
 protected:
+    void StartInMiddle() override {
+        Start({0, kAlways.end});
+        provider_.Seek(provider_.GetFileSize() / 2);
+        watch_->Begin(GetDuration() / 2);
+    }
     void JumpTo(int64_t time) override {
         if (time > 0)
             provider_.SeekToTime(time / kReaderTimePerTick);

@@ -53,6 +53,10 @@ public:
         next->Advance(next->time);
         return true;
     }
+    bool ReadFromMiddle(SourcePacket& packet) override {
+        return std::ranges::any_of(parts_,
+                                   [&](const Part& part) { return part.source->ReadFromMiddle(packet); });
+    }
 
 private:
     struct Part {
@@ -94,6 +98,7 @@ public:
     int64_t GetDuration() const override { return source_->GetDuration(); }
     void Start(const ReaderTimeRange& range) override { source_->Start(range); }
     bool Read(SourcePacket& packet) override { return source_->Read(packet); }
+    bool ReadFromMiddle(SourcePacket& packet) override { return source_->ReadFromMiddle(packet); }
     SourceDamage GetDamage() const override {
         const Movie::Damage& known = movie_->GetDamage();
         SourceDamage damage = source_->GetDamage();

@@ -51,11 +51,23 @@ public:
     virtual void Start(const ReaderTimeRange& range) = 0;
     /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
     virtual bool Read(SourcePacket& packet) = 0;
+    /// A key picture near the middle, without reading up to there; false when none is found. Its time may be
+    /// wrong. Start has to follow.
+    virtual bool ReadFromMiddle(SourcePacket& packet) {
+        const SourceDamage damage = damage_;
+        bool isFound = false;
+        for (StartInMiddle(); !isFound && Read(packet);)
+            isFound = !packet.isEnd && streams_[packet.stream].kind == StreamKind::Video && packet.packet.key;
+        damage_ = damage;
+        return isFound;
+    }
 
     /// In the ranges read so far, at least.
     virtual SourceDamage GetDamage() const { return damage_; }
 
 protected:
+    virtual void StartInMiddle() { Start({GetDuration() / 2, GetDuration() / 2 + 1}); }
+
     std::vector<Stream> streams_;
     SourceDamage damage_;
 };
