@@ -11,11 +11,13 @@ extern "C" {
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <future>
 #include <mutex>
 #include <new>
 #include <set>
 #include <span>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 namespace platform {
@@ -305,27 +307,44 @@ private:
     bool restarts_ = false;   // behind the end comes a sequence of another shape
 };
 
+/// Where a frame's thread had too little memory, those of the next frames wait for it for ever, and to close
+/// the decoder would be to wait for them. What takes that long goes on without us.
+struct CloseWithPatience {
+    void operator()(CodecContext* codec) const {
+        constexpr std::chrono::seconds kPatience(2);
+        const AVCodecContext* const context = codec->get();
+        if (!context || !(context->active_thread_type & FF_THREAD_FRAME)) return delete codec;
+        try {
+            std::packaged_task<void()> close([codec] { delete codec; });
+            const std::future<void> closed = close.get_future();
+            std::thread(std::move(close)).detach();
+            closed.wait_for(kPatience);
+        } catch (const std::exception&) {  // not even a thread can start: it stays open
+        }
+    }
+};
+
 class FFmpegVideoDecoder : public VideoDecoder {
 public:
-    CodecContext codec;
+    const std::unique_ptr<CodecContext, CloseWithPatience> codec{new CodecContext};
 
-    DecodeResult Send(const Packet& packet) override { return codec.Send(packet); }
-    void Finish() override { codec.Finish(); }
+    DecodeResult Send(const Packet& packet) override { return codec->Send(packet); }
+    void Finish() override { codec->Finish(); }
     DecodeResult Receive(VideoFrame& frame) override {
         DecodeResult result;
-        if (auto native = codec.Receive(result)) {
+        if (auto native = codec->Receive(result)) {
             frame = MakeVideoFrame(std::move(native));
             EstimateTime(frame);
         }
         return result;
     }
     void Flush() override {
-        codec.Flush();
+        codec->Flush();
         lastTold_ = kNoTime;
         untold_ = 0;
     }
     void SetSkipsUnreferenced(bool skips) override {
-        codec.get()->skip_frame = skips ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
+        codec->get()->skip_frame = skips ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
     }
 
 private:
@@ -398,7 +417,7 @@ std::unique_ptr<Decoder> IfOpen(std::unique_ptr<Decoder> decoder, int32_t result
 std::unique_ptr<VideoDecoder> OpenVideoDecoder(const CodecParameters& parameters,
                                                const VideoDecoderOptions& options, int32_t* status) {
     auto decoder = std::make_unique<FFmpegVideoDecoder>();
-    const int32_t result = decoder->codec.Open(parameters, AVMEDIA_TYPE_VIDEO, options);
+    const int32_t result = decoder->codec->Open(parameters, AVMEDIA_TYPE_VIDEO, options);
     return IfOpen(std::move(decoder), result, status);
 }
 

@@ -7,6 +7,8 @@
 #include "platform/codecs/Scaler.h"
 #include "support/Frames.h"
 
+#include <atomic>
+#include <cstdlib>
 #include <map>
 #include <random>
 
@@ -103,6 +105,32 @@ TEST(Codecs, PicturesEqualThoseOfFFmpeg) {
         }
         EXPECT_TRUE(
             SameBytes(bytes, FFmpegBytes("-i " + Quoted(path) + " -fps_mode passthrough -f rawvideo")));
+    }
+}
+
+/// So many blocks of memory later, FFmpeg is refused one.
+static std::atomic<int> blocksToFailure = -1;
+extern "C" int posix_memalign(void** block, size_t alignment, size_t size) noexcept {
+    if (blocksToFailure >= 0 && blocksToFailure-- == 0) return ENOMEM;
+    *block = aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
+    return *block ? 0 : ENOMEM;
+}
+
+// Some of these failures leave its threads waiting for each other.
+TEST(Codecs, ADecoderThatLackedMemoryCanBeClosed) {
+    const ScratchFolder folder;
+    const auto demuxer = Demuxer::Open(MakeClip(folder / "a.avi", "-an -c:v mpeg4"));
+    const auto codec = SelectFirst(*demuxer, StreamKind::Video);
+    std::vector<Packet> packets(16);
+    for (Packet& packet : packets) ASSERT_EQ(demuxer->Read(packet), kStatusOK);
+    for (int blocks = 0; blocks < 300; blocks += 10) {
+        const auto decoder = OpenVideoDecoder(*codec, {});
+        blocksToFailure = blocks;
+        try {
+            for (const Packet& packet : packets) decoder->Send(packet);
+        } catch (const std::bad_alloc&) {
+        }
+        blocksToFailure = -1;
     }
 }
 
