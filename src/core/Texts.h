@@ -261,6 +261,8 @@ constexpr TextID kIncompleteAdvice{4040, 43};
 constexpr TextID kPausesLeftOut{4040, 44};
 constexpr TextID kPausesLeftOutAdvice{4040, 45};
 constexpr TextID kShowsDamage{4040, 46};
+constexpr TextID kHasOtherMicrophones{4040, 47};
+constexpr TextID kHasOtherMicrophonesAdvice{4040, 48};
 constexpr TextID kShortTitlesOne{4040, 49};
 constexpr TextID kShortTitlesMany{4040, 50};
 constexpr TextID kShortTitlesAdvice{4040, 51};

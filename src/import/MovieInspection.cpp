@@ -2,6 +2,7 @@
 
 #include "core/text/Languages.h"
 #include "import/DVSource.h"
+#include "import/Microphones.h"
 #include "import/atoms/BuiltDescriptions.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TrackKinds.h"
@@ -327,5 +328,6 @@ OSStatus InspectMovie(const Movie& movie, BasicMovieInfo& info, bool videoRequir
     if (!inspection.HasVideo()) return videoRequired ? kErrNoUsableStream : noErr;
     inspection.Finish();
     info.hasOtherVideo = HasOtherVideo(movie);
+    ChooseMicrophone(movie, info);
     return noErr;
 }

@@ -53,6 +53,7 @@ struct BasicMovieInfo {
     bool hasOtherVideo = false;  // of the same coding and length, as of a second camera; it isn't converted
     int32_t audioCount = 0;
     int32_t selectedAudio = 0;
+    int32_t microphones = 0;  // with a track each, one of which was selected without asking; else 0
     std::array<BasicAudioInfo, 16> audio{};
     TCFString missingAudioFile = {};  // beside the source; it would have been the first of them
     int32_t subtitleCount = 0;

@@ -196,6 +196,16 @@ void ReadTREF(Bytes body, Track& track) {
             if (const uint32_t id = in.BE32()) track.AddReference(atom->type, id);
 }
 
+/// Some writers give it to the track, others to its handler.
+std::string ReadName(Bytes trak) {
+    constexpr size_t kHandlerName = 24;
+    const Bytes name = FindAtom(FindAtom(trak, FourCC("udta")), FourCC("name")),
+                handler = FindAtom(FindAtom(trak, FourCC("mdia")), FourCC("hdlr"));
+    std::string both(name.begin(), name.end());
+    if (handler.size() > kHandlerName) both.append(handler.begin() + kHandlerName, handler.end());
+    return both;
+}
+
 bool IsEncrypted(OSType format) {
     switch (format) {
         case FourCC("encv"):
@@ -271,6 +281,7 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
     track.SetLayer(layer);
     track.SetAlternateGroup(alternateGroup);
     track.SetMatrix(matrix);
+    track.SetName(ReadName(trak));
     ReadTREF(FindAtom(trak, FourCC("tref")), track);
 
     const double statedSeconds = double(statedDuration) / movie.GetTimeScale();

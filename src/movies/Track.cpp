@@ -45,6 +45,7 @@ Track::Track(Movie& movie, const Track& other)
       layer_(other.layer_),
       alternateGroup_(other.alternateGroup_),
       references_(other.references_),
+      name_(other.name_),
       damagedFile_(other.damagedFile_),
       media_(other.media_ ? std::make_unique<Media>(*other.media_) : nullptr),
       edits_(other.edits_) {}

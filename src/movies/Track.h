@@ -56,6 +56,10 @@ public:
     /// Joins the other's group, which is opened when the other has none yet.
     void MakeAlternateOf(Track& other);
 
+    /// For comparisons: the bytes of the file. Most writers name all tracks of a kind alike.
+    const std::string& GetName() const { return name_; }
+    void SetName(std::string name) { name_ = std::move(name); }
+
     /// The name of the subtitle file beside the movie that the track was made of, if some of that can't be
     /// read; else empty.
     const TCFString& GetDamagedFile() const { return damagedFile_; }
@@ -105,6 +109,7 @@ private:
         uint32_t trackID;
     };
     std::vector<Reference> references_;
+    std::string name_;
     TCFString damagedFile_;
     std::unique_ptr<Media> media_;
     std::vector<Edit> edits_;  // without gaps, from time 0

@@ -779,6 +779,34 @@ TEST(SecondCamera, IsToldAsLeftOut) {
         << outcome.errors;
 }
 
+// Other languages and commentaries aren't, and whoever chooses a track gets that one.
+TEST(OtherMicrophones, AreToldAsLeftOutAndNoSilentOneIsConverted) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+        S='-f lavfi -i anullsrc=r=48000:cl=mono:d=3'; mkdir -p out CONTENTS/{AUDIO,CLIP,VIDEO}
+        record() { ff $V $S $A $S -map 0 -map 1 -map 2 -c:v mpeg2video -c:a pcm_s24le "$@"; }
+        record -map 3 a.mxf; record b.mov; record -metadata:s:a:1 language=ger c.mov
+        record -metadata:s:a:1 title=Commentary d.mov; record -c:a aac e.mov
+        ff $V -s 720x576 -pix_fmt yuv420p -c:v dvvideo -f mxf_opatom CONTENTS/VIDEO/F.MXF
+        ff $S -f mxf_opatom CONTENTS/AUDIO/F00.MXF; ff $A -f mxf_opatom CONTENTS/AUDIO/F01.MXF
+        echo '<P2Main><ClipContent><EssenceList><Video/><Audio/></EssenceList></ClipContent></P2Main>' >CONTENTS/CLIP/F.XML
+        for film in ?.* CONTENTS/VIDEO/F.MXF 'a.mxf --audio 1' 'b.mov --audio 2'; do
+            result=$(kavel-convert --encoder QT --to out $film 2>errors)
+            ffmpeg -i $result -af volumedetect -f null - 2>&1 | grep -q 'max_volume: -91' && sound=silent || sound=heard
+            echo "$film, $sound:" $(grep -o 'Of the .* converted' errors)
+        done)sh");
+    EXPECT_EQ(outcome.output,
+              R"(a.mxf, heard: Of the 3 mono sound tracks in “a.mxf” only number 2 was converted
+b.mov, heard: Of the 2 mono sound tracks in “b.mov” only number 2 was converted
+c.mov, silent:
+d.mov, silent:
+e.mov, silent:
+CONTENTS/VIDEO/F.MXF, heard: Of the 2 mono sound tracks in “F.MXF” only number 2 was converted
+a.mxf --audio 1, silent:
+b.mov --audio 2, heard:
+)") << outcome.errors;
+}
+
 TEST(HugePictures, TakeFewerThreadsAndShorterQueues) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(

@@ -379,12 +379,12 @@ while at < len(d):
     {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96000 Hz"},
     {"OggWithoutAverageRate", "ff $V $A -c:v libtheora -c:a flac in.ogv", " 25 fps"},
     {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96000 Hz"},
-    {"P2Card",  // each channel in a file of its own
+    {"P2Card",  // the sound in a file of its own
      "card=in.card/CONTENTS; mkdir -p $card/VIDEO $card/AUDIO; ff $V $A -ar 48000 -s 720x576 -pix_fmt "
      "yuv420p "
      "-c:v dvvideo -c:a pcm_s16le good.mov; ff -i good.mov -an -c copy -f mxf_opatom $card/VIDEO/in.MXF; "
-     "for i in 0 1; do ff -i good.mov -vn -c copy -f mxf_opatom $card/AUDIO/in0$i.MXF; done",
-     "audio 2", "good.mov"},
+     "ff -i good.mov -vn -c copy -f mxf_opatom $card/AUDIO/in00.MXF",
+     "audio 1", "good.mov"},
     {"MasksOf32Bits", WithMasks("bgra", "0xFF0000, 0xFF00, 0xFF"), "", "good.avi"},
     {"MasksOf16Bits", WithMasks("rgb555le", "0x7C00, 0x3E0, 0x1F"), "", "good.avi"},
 };

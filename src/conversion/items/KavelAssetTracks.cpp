@@ -85,7 +85,9 @@ void KavelAsset::SelectAudioByID(int32_t id, bool remember) {
 }
 
 void KavelAsset::SelectAudioTrack(int32_t index, bool remember) {
-    if (index < 0 || index >= movieInfo_.audioCount || index == movieInfo_.selectedAudio) return;
+    if (index < 0 || index >= movieInfo_.audioCount) return;
+    movieInfo_.microphones = 0;  // from now on it's the person's choice
+    if (index == movieInfo_.selectedAudio) return;
     movieInfo_.selectedAudio = index;
     const BasicAudioInfo& audio = movieInfo_.audio[size_t(index)];
     if (movie_) ApplyTrackChoice(*movie_);

@@ -419,6 +419,12 @@ void ConversionRun::ShowLosses() {
         if (each.item->GetMovieInfo().hasOtherVideo)
             client_.ShowLoss(GetText(texts::kHasOtherVideo, each.item->GetSourceSpec().GetName()),
                              GetText(texts::kHasOtherVideoAdvice));
+    for (const JobItem& each : jobItems_)
+        if (const BasicMovieInfo& info = each.item->GetMovieInfo(); info.microphones > 0)
+            client_.ShowLoss(
+                GetText(texts::kHasOtherMicrophones, each.item->GetSourceSpec().GetName(),
+                        std::to_string(info.microphones), std::to_string(info.selectedAudio + 1)),
+                GetText(texts::kHasOtherMicrophonesAdvice));
     size_t first = 0;
     for (const KavelSourceReport& source : report_.sources) {
         const KavelAsset& item = *jobItems_[first].item;
