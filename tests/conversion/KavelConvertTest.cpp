@@ -76,6 +76,18 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_EQ(incomplete.output, "") << "a film without one of its parts";
 }
 
+TEST(KavelConvert, JoinsTitlesWithoutSoundAndSubtitlesToAFilmWithBoth) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        printf '1\n00:00:00,000 --> 00:00:03,000\nHello\n' >in.srt; ff $V title.mkv
+        ff $V $A -i in.srt -map 0 -map 1 -map 2 -metadata:s:a language=eng -metadata:s:s language=eng film.mkv
+        for films in 'title.mkv film.mkv' 'title.mkv title.mkv'; do
+            kavel-convert --join --audio en --subtitle en $films | grep -o 'title.mp4'; echo ${PIPESTATUS[0]}
+        done)");
+    EXPECT_EQ(outcome.output, "title.mp4\n0\n1\n") << outcome.errors;
+    EXPECT_NEAR(Duration(folder / "title.mp4"), 6, 0.1);
+}
+
 TEST(KavelConvert, KeepsTheDayAFilmWasTaken) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

@@ -39,6 +39,9 @@ struct Options {
     bool help = false, listPresets = false, replace = false, join = false, info = false;
 
     bool Converts() const { return !help && !listPresets && !info; }
+    bool WantsSubtitles() const {
+        return !subtitle.IsEmpty() && subtitle.Compare("off", TCFString::kIgnoreCase) != 0;
+    }
 };
 
 constexpr struct {
@@ -249,26 +252,39 @@ int32_t FindTrack(const Entries& entries, int32_t count, const TCFString& text) 
     return damaged;
 }
 
-/// False when a track that was asked for isn't there.
+/// False when a track that was asked for isn't there. A part of a joined film may have none of its kind.
 bool ChooseTracks(KavelAsset& item, const Options& options) {
     const BasicMovieInfo& info = item.GetMovieInfo();
-    const auto missing = [&](TextID text, const TCFString& wanted) {
-        PrintAbout(item.GetSourceSpec(), GetText(text, item.GetSourceSpec().GetName(), wanted));
-        return false;
+    const auto mayGoOn = [&](int32_t index, int32_t count, TextID missing, const TCFString& wanted) {
+        if (index >= 0) return true;
+        PrintAbout(item.GetSourceSpec(), GetText(missing, item.GetSourceSpec().GetName(), wanted));
+        return options.join && count == 0;
     };
     if (!options.audio.IsEmpty()) {
         const int32_t index = FindTrack(info.audio, info.audioCount, options.audio);
-        if (index < 0) return missing(texts::kNoSuchAudio, options.audio);
+        if (!mayGoOn(index, info.audioCount, texts::kNoSuchAudio, options.audio)) return false;
         item.SelectAudioTrack(index, false);
     }
-    if (IsSameName(options.subtitle, "off")) {
-        item.SelectSubtitle(-1, false);
-    } else if (!options.subtitle.IsEmpty()) {
+    if (options.WantsSubtitles()) {
         const int32_t index = FindTrack(info.subtitles, info.subtitleCount, options.subtitle);
-        if (index < 0) return missing(texts::kNoSuchSubtitles, options.subtitle);
+        if (!mayGoOn(index, info.subtitleCount, texts::kNoSuchSubtitles, options.subtitle)) return false;
         item.SelectSubtitle(index, false);
+    } else if (!options.subtitle.IsEmpty()) {
+        item.SelectSubtitle(-1, false);
     }
     return true;
+}
+
+/// What was asked for has to be in one part of a joined film at least.
+bool HasChosenTracks(const SourceAdder::Rows& rows, const Options& options) {
+    const auto isInOne = [&](int32_t (KavelAsset::*getCount)() const) {
+        return std::ranges::any_of(rows, [&](const auto& row) {
+            return std::ranges::any_of(row->GetAssets(),
+                                       [&](const auto& item) { return ((*item).*getCount)() > 0; });
+        });
+    };
+    return (options.audio.IsEmpty() || isInOne(&KavelAsset::GetAudioTrackCount)) &&
+           (!options.WantsSubtitles() || isInOne(&KavelAsset::GetSubtitleCount));
 }
 
 /// The keys are for scripts, and the same in every language.
@@ -431,7 +447,7 @@ int Main(const Options& options) {
         }
         return all ? kAllConverted : kSomethingFailed;
     }
-    if (options.join && !all) {
+    if (options.join && !(all && HasChosenTracks(rows, options))) {
         Print(stderr, GetText(texts::kNothingJoined));
         return kSomethingFailed;
     }
