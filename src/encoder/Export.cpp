@@ -61,6 +61,14 @@ size_t GetWeight(const AVFrame* picture) {
     return 1 + size_t(std::max(size, 0)) / kUnit;
 }
 
+/// Broadcasts go from mono to stereo and surround on the way: each frame of these formats says what it holds.
+/// Others have it in the file's header, once for all.
+bool MayGetMoreChannels(OSType audioFormat) {
+    constexpr OSType kFormats[] = {FourCC("mpa "), FourCC(".mp2"), FourCC("ac-3"),
+                                   FourCC("ec-3"), FourCC("aac "), FourCC("loas")};
+    return std::ranges::count(kFormats, audioFormat) > 0;
+}
+
 class Export {
 public:
     Export(const ExportOrder& order, KavelExportReport& report)
@@ -342,27 +350,27 @@ void Export::EncodePictures() {
 void Export::EncodeAudio() {
     std::unique_ptr<AudioEncoder> encoder;
     int64_t start = 0;
-    uint32_t language = 0;
+    ReaderStream first;
     const auto fill = [&] {
         encoder->FillUpTo(av_rescale(start, encoder->GetSampleRate(), kReaderTimeScale));
     };
     while (std::optional<Task> task = decodedAudio_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
             start = source->time;
-            if (!encoder) language = source->stream.language;
+            if (!encoder) first = source->stream;
             if (encoder) fill();
             continue;
         }
         const platform::AudioFrame& samples = std::get<ReaderItem>(*task).audioFrame;
         if (!encoder) {
             const bool joins = sources_.size() > 1;  // whatever comes later fits into two channels
-            const int channels = joins ? 2 : samples.channels;
+            const int channels = joins || MayGetMoreChannels(first.format) ? 2 : samples.channels;
             encoder = std::make_unique<AudioEncoder>(joins ? 48000 : samples.sampleRate, channels,
                                                      GetAudioBitRate(order_.params, channels),
                                                      [this](MP4Sample sample) {
                                                          messages_.Push(Sample{kAudio, std::move(sample)});
                                                      });
-            messages_.Push(TrackStart{kAudio, encoder->GetTrack(language)});
+            messages_.Push(TrackStart{kAudio, encoder->GetTrack(first.language)});
             fill();
         }
         encoder->Encode(samples);

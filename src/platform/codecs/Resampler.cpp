@@ -10,6 +10,12 @@ extern "C" {
 
 namespace platform {
 
+namespace {
+
+constexpr double kMonoToBoth[] = {1, 1};  // as loud as before: by itself the library takes off 3 dB
+
+}  // namespace
+
 struct Resampler::Implementation {
     AudioFormat output;
     SwrContext* context = nullptr;
@@ -37,6 +43,7 @@ struct Resampler::Implementation {
         if (swr_alloc_set_opts2(&context, &out, ToAVSampleFormat(output.format, output.planar),
                                 output.sampleRate, &in, ToAVSampleFormat(format, planar), sampleRate, 0,
                                 nullptr) < 0 ||
+            (channels == 1 && output.channels == 2 && swr_set_matrix(context, kMonoToBoth, 1) < 0) ||
             swr_init(context) < 0) {
             swr_free(&context);
             return false;
