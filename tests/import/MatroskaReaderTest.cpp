@@ -86,6 +86,36 @@ TEST(MatroskaReader, OfJoinedLiveRecordingsTheFirstIsRead) {
     }
 }
 
+// A stream breaks off, comes back with a clock that begins anew, and is written on into the same file.
+TEST(MatroskaReader, RecordingsInOneFileFollowEachOther) {
+    ScratchFolder folder;
+    const std::string path = folder / "joined.mkv";
+    for (const char* coding : {"-c:v libx264 -bf 2 -c:a aac", "-c:v libx264 -bf 2 -an"}) {
+        SCOPED_TRACE(coding);
+        auto bytes = ReadWholeFile(MakeClip(path, std::string(coding) + " -cluster_time_limit 700"));
+        const auto alone = BuildMovie(path);
+        constexpr uint8_t kSegment[] = {0x18, 0x53, 0x80, 0x67}, kCluster[] = {0x1F, 0x43, 0xB6, 0x75},
+                          kCues[] = {0x1C, 0x53, 0xBB, 0x6B};
+        std::fill_n(std::ranges::search(bytes, kSegment).end() + 1, 7, 0xFF);  // unknown size
+        const std::vector<uint8_t> clusters(std::ranges::search(bytes, kCluster).begin(),
+                                            std::ranges::find_end(bytes, kCues).begin());
+        bytes.erase(std::ranges::find_end(bytes, kCues).begin(), bytes.end());
+        for (int i = 0; i < 2; ++i) bytes.insert(bytes.end(), clusters.begin(), clusters.end());
+        WriteWholeFile(path, bytes);
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(alone && movie);
+        EXPECT_NEAR(movie->GetSeconds(), 3 * alone->GetSeconds(), 0.1);
+        for (size_t i = 0; i < alone->GetTrackCount(); ++i) {
+            const SampleTable& samples = movie->GetTrack(i).GetMedia().GetSamples();
+            const Media& media = alone->GetTrack(i).GetMedia();
+            ASSERT_EQ(samples.GetEntryCount(), 3 * media.GetSamples().GetEntryCount());
+            for (size_t sample = 0; sample < samples.GetEntryCount(); ++sample)
+                EXPECT_GT(samples.GetEntry(sample).GetLength(), media.GetTimeScale() / 100) << sample;
+        }
+        EXPECT_TRUE(movie->GetDamage().holes.empty());
+    }
+}
+
 // Only what is damaged is missing, and no number in it moves the rest.
 TEST(MatroskaReader, ReadsOnBehindDamage) {
     ScratchFolder folder;

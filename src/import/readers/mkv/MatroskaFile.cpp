@@ -69,6 +69,8 @@ OSStatus MatroskaFile::ReadSegment() {
                                 ByteReader(frames_.Read(start + size, 4)).BE32() == kEBMLHeaderID;
             ReadTopLevel(start, start + size);
             clock_ = MatroskaClock::FromTimecodeScale(info_.TimecodeScale);
+            JoinRecordings();
+            DropMistimedClusters();
             std::ranges::sort(cueTimes_);
             if (clusters_.empty()) BuildSampleIndex();
             return noErr;
@@ -99,7 +101,6 @@ void MatroskaFile::ReadTopLevel(int64_t position, int64_t end) {
         }
     }
     isEndDamaged_ |= isBehindHole;
-    DropMistimedClusters();
 }
 
 // Of a cluster that is cut off the whole blocks count.
@@ -292,6 +293,13 @@ bool MatroskaFile::ReadBlocks(MatroskaCluster& cluster) {
     return isWhole;
 }
 
+// With the blocks that can be read.
+MatroskaCluster MatroskaFile::ReadContent(const MatroskaCluster& cluster) {
+    MatroskaCluster content{.position = cluster.position, .size = cluster.size, .Timecode = cluster.Timecode};
+    ReadBlocks(content);
+    return content;
+}
+
 bool MatroskaFile::IsWholeWithoutAudio(const MatroskaCluster& cluster) {
     MatroskaCluster content{.position = cluster.position, .size = cluster.size};
     const auto isAudio = [&](const MatroskaBlock& block) {
@@ -311,9 +319,7 @@ bool MatroskaFile::HasOtherVideo() {
         clusters_, [&](const MatroskaCluster& cluster) { return double(cluster.GetTime()) > middle; });
     const size_t first = size_t(std::max<ptrdiff_t>(later - clusters_.begin() - 1, 0));
     const auto isOther = [&](const MatroskaCluster& cluster) {
-        MatroskaCluster content{.position = cluster.position, .size = cluster.size};
-        ReadBlocks(content);
-        return std::ranges::any_of(content.blocks, [&](const MatroskaBlock& block) {
+        return std::ranges::any_of(ReadContent(cluster).blocks, [&](const MatroskaBlock& block) {
             return double(cluster.GetTime(block)) >= middle &&
                    std::ranges::count(otherVideos_, block.trackNumber) > 0;
         });

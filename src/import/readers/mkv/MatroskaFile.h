@@ -98,8 +98,11 @@ private:
     std::optional<int64_t> FindClusterOrFile(int64_t position, int64_t end);
     bool AddCluster(MatroskaCluster cluster, int64_t segmentEnd);
     int64_t FindLastChild(const MatroskaCluster& cluster, int64_t segmentEnd);
+    void JoinRecordings();
+    int64_t FindSetback(size_t index, int64_t shift);
     void DropMistimedClusters();
     bool ReadBlocks(MatroskaCluster& cluster);
+    MatroskaCluster ReadContent(const MatroskaCluster& cluster);
     bool IsWholeWithoutAudio(const MatroskaCluster& cluster);
     void DropMistimedBlocks(size_t index);
     void AddTracks(MatroskaTracks tracks);
