@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr int64_t kKept = 2;  // seconds of each pause
+constexpr int64_t kKept = 2;          // seconds of each pause
+constexpr int64_t kLongPause = 3600;  // seconds
 
 /// The numbers of the samples that an edit needs: pictures from a key frame on.
 std::ranges::iota_view<size_t, size_t> FindSamples(const Media& media, const Edit& edit) {
@@ -57,18 +58,24 @@ void AddBusyTimes(const Track& track, std::vector<MovieTimeRange>& busy) {
     }
 }
 
+int64_t GetLength(const MovieTimeRange& range) {
+    return range.end - range.start;
+}
+
+/// Those that have to be left out.
 std::vector<MovieTimeRange> FindPauses(const Movie& movie) {
     const std::set<const Track*> chapters = CollectChapterTracks(movie);
     std::vector<MovieTimeRange> busy;
-    // Seconds. Who films a flower for days takes a picture every few minutes. But silence has to be encoded.
-    int64_t shortest = 3600;
+    bool hasSound = false;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         const Track& track = movie.GetTrack(i);
         if (!track.HasMedia() || chapters.contains(&track) || IsSubtitleTrack(track, chapters)) continue;
         if (track.GetMedia().GetDemuxedStream()) return {};  // nobody knows its samples yet
-        if (track.GetMedia().GetType() == FourCC("soun")) shortest = kKept;
+        hasSound |= track.GetMedia().GetType() == FourCC("soun");
         AddBusyTimes(track, busy);
     }
+    // Who films a flower for days takes a picture every few minutes. But silence has to be encoded.
+    const int64_t shortest = hasSound ? kKept : kLongPause;
     std::ranges::sort(busy, {}, &MovieTimeRange::start);
     busy.push_back({movie.GetDuration(), movie.GetDuration()});
     std::vector<MovieTimeRange> pauses;
@@ -77,6 +84,12 @@ std::vector<MovieTimeRange> FindPauses(const Movie& movie) {
         if (range.start > end + shortest * movie.GetTimeScale()) pauses.push_back({end, range.start});
         end = std::max(end, range.end);
     }
+    int64_t all = 0;
+    for (const MovieTimeRange& pause : pauses) all += GetLength(pause);
+    if (all > kMostPauses * movie.GetTimeScale()) return pauses;
+    std::erase_if(pauses, [&](const MovieTimeRange& pause) {
+        return !hasSound || GetLength(pause) <= kLongPause * movie.GetTimeScale();
+    });
     return pauses;
 }
 
@@ -98,14 +111,13 @@ void LeaveOutPauses(Movie& movie) {
     const int64_t second = movie.GetTimeScale(), duration = movie.GetDuration();
     for (size_t i = 0; i < movie.GetTrackCount(); ++i)
         if (movie.GetTrack(i).HasMedia()) CheckEdits(movie.GetTrack(i));
-    if (duration <= kMostPauses * second) return;
+    if (duration <= kLongPause * second) return;
     const std::vector<MovieTimeRange> pauses = FindPauses(movie);
-    int64_t all = 0, leftOut = 0;
-    for (const auto& [start, end] : pauses) {
-        all += end - start;
-        if (end < duration) leftOut += end - start;  // nobody misses what lies behind the last picture
-    }
-    if (all <= kMostPauses * second) return;
+    if (pauses.empty()) return;
+    int64_t leftOut = 0;
+    for (const MovieTimeRange& pause : pauses)
+        if (pause.end < duration)
+            leftOut += GetLength(pause);  // nobody misses what lies behind the last picture
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         Track& track = movie.GetTrack(i);
         track.DeleteSegments(pauses);

@@ -55,6 +55,11 @@ TEST(Pauses, AreLeftOutWhenTheyAddUpToMoreThanADay) {
     LeaveOutPauses(recording);
     EXPECT_EQ(recording.GetDuration(), 22 * kHour + 2000);
 
+    AddTrack(recording, FourCC("soun"), 20, 11 * kHour);
+    LeaveOutPauses(recording);
+    EXPECT_NEAR(double(recording.GetDuration()), 2 * kPart, 5);
+    EXPECT_NEAR(recording.GetDamage().pauseSeconds, 11 * 3600, 5);
+
     Movie flower(kScale);  // a moment of each half hour
     AddTrack(flower, FourCC("vide"), 1000, kHour / 2);
     const int64_t growth = flower.GetDuration();
