@@ -422,6 +422,10 @@ const Case kCases[] = {
      "ff $V $A -q 2 -g 5 in.nut; edit in.nut \"k = bytes.fromhex('4e4be4adeeca4569'); a = len(d) // 3; "
      "del d[d.index(k, a):d.index(k, 2 * a)]\"",
      0, kAboutTwoThirds},
+    {"NUTWithASecondRecordingBehindTheFirst",
+     "ff $V $A -g 5 in.nut; edit in.nut \"a = d.index(bytes.fromhex('4e4be4adeeca4569')); "
+     "b = d.rindex(bytes.fromhex('4e58dd672f23e64e')); d[b:] = d[a:b]\"",
+     0, "A piece of “in.nut” is missing after 3\\.[01] seconds"},
     {"HoleInDVInAVI", Holed("-c:v dvvideo -vf scale=720:576 -pix_fmt yuv420p -t 2", "in.avi"), 0,
      "Only 1\\.[34] of the 2\\.[01]"},
     {"HoleInDV", Holed("-vf scale=720:576 -ac 2", "in.dv"), 0, kAboutTwoThirds},

@@ -185,6 +185,15 @@ void DemuxedSource::WatchForHole(int64_t place, int64_t time) {
     progress_.place = place;
 }
 
+/// Key frames come in order. Where they go back, another recording was written behind the first one, and it
+/// seems to play at a time that is over. A single one may have a false time.
+void DemuxedSource::WatchClock(int64_t keyTime) {
+    auto& [beforeLast, last] = progress_.keyTimes;
+    if (keyTime + kReaderTimeScale / 2 < std::min(beforeLast, last) && damage_.gapTime == 0)
+        damage_.gapTime = progress_.time;
+    beforeLast = std::exchange(last, keyTime);
+}
+
 void DemuxedSource::NoteMissingFragments(int64_t place, const ReaderTimeRange& range) {
     const std::vector<int64_t>& resumptions = file_->GetResumptions();
     const auto next = std::ranges::upper_bound(resumptions, progress_.place);
@@ -354,6 +363,7 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
             const bool isOutOfStep = demuxer_->GetFormatName() == "dv" && progress_.place >= 0 &&
                                      (read.position - progress_.place) % size != 0;
             if (isOutOfStep && damage_.gapTime == 0) damage_.gapTime = time;
+            if (read.key) WatchClock(time);
             WatchForHole(read.position, time);
         }
         return true;

@@ -32,6 +32,7 @@ private:
     bool IsCutByZeros(const platform::Packet& packet) const;
     bool WasNeverWritten(const platform::Packet& packet) const;
     void WatchForHole(int64_t place, int64_t time);
+    void WatchClock(int64_t keyTime);
     void NoteMissingFragments(int64_t place, const ReaderTimeRange& range);
     OSStatus ReadPacket(platform::Packet& packet);
     void WatchStream(size_t stream, bool followsGap, int64_t time);
@@ -54,7 +55,8 @@ private:
         int64_t frameSize = 1;       // of that packet
         int64_t placeTimes[2] = {};  // when its frames begin, and those of the place before
         int64_t packetPlace = -1;    // of the last packet that has one
-        std::vector<PlacedBytes> packets = {};  // from `place` on
+        int64_t keyTimes[2] = {INT64_MIN, INT64_MIN};  // of the leading stream's last key frames
+        std::vector<PlacedBytes> packets = {};         // from `place` on
         bool isLastPacketCut = false, isFromStart = false;
         bool isCutByZeros = false;  // the last packet
         BareStreamWatch bare = {};
