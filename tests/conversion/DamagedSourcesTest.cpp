@@ -214,6 +214,7 @@ const Case kCases[] = {
      "damaged or incomplete"},
     {"JoinedMatroska", "ff $V $A -t 1 a.mkv; cat a.mkv a.mkv >in.mkv", 0, kBreaksOff},
     {"JoinedLiveMatroska", "ff $V $A -t 1 -live 1 a.mkv; cat a.mkv a.mkv >in.mkv", 0, kBreaksOff},
+    {"JoinedASF", "ff $V $A -t 1 a.wmv; cat a.wmv a.wmv >in.wmv", 0, kBreaksOff},
     {"JoinedAVI", "ff $V $A -t 1 a.avi; cat a.avi a.avi >in.avi", 0, kBreaksOff},
     {"JoinedMP4", "ff $V $A -t 1 a.mp4; cat a.mp4 a.mp4 >in.mp4", 0, kBreaksOff},
     {"ZeroedOgg", Zeroed(kOgg, "in.ogv"), 0, kBreaksOff},

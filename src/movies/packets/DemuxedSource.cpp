@@ -259,6 +259,15 @@ bool DemuxedSource::HasMoreBlocks() const {
     return isTorn || (next < count && (isBlock(next) || isBlock(count - 1)));
 }
 
+/// Of an ASF film: another one was joined to its end, and isn't read.
+bool DemuxedSource::IsFollowedByFile() const {
+    if (demuxer_->GetFormatName() != "asf" || statedSize_ == 0) return false;
+    std::array<uint8_t, 16> id = {}, next = {};
+    file_->ReadAtMost(id.data(), id.size(), 0);
+    file_->ReadAtMost(next.data(), next.size(), statedSize_);
+    return id == next;
+}
+
 void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
@@ -270,7 +279,7 @@ void DemuxedSource::NoteEndOfFile() {
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
     damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
                         progress_.bare.EndsTorn() || (damage_.hasTail && progress_.isCutByZeros) ||
-                        HasMoreBlocks();
+                        HasMoreBlocks() || IsFollowedByFile();
     if (IsOgg()) {
         damage_.breaksOff |=
             FindOggEndAt(*file_, std::min(size, progress_.position + int64_t(kMaxOggPageSize))) !=

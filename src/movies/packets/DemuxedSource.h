@@ -39,6 +39,7 @@ private:
     void NoteMissingEnds();
     void NoteEarlyEndOfAudio();
     bool HasMoreBlocks() const;
+    bool IsFollowedByFile() const;
     void NoteEndOfFile();
 
     struct PlacedBytes {
