@@ -90,22 +90,26 @@ TEST(FrameTimer, KeepsPicturesEven) {
     }
 }
 
-// Of a screen recording the mean rate may be even by chance.
-TEST(FrameTimer, LeavesOutWhatCutsLeftButNoShortPictures) {
-    const auto count = [](double rate, std::vector<int> milliseconds) {
+TEST(FrameTimer, KeepsPicturesOfEveryLength) {
+    const struct {
+        const char* what;
+        double rate;
+        std::vector<int> milliseconds;
+    } films[] = {
+        {"a screen recording whose mean rate is even by chance", 5, {720, 40, 40, 40, 800, 40, 40, 40, 40}},
+        {"a camera at daybreak", 10, {100, 100, 100, 33, 33, 34, 33, 33, 34}},
+        {"a burst that begins shortly before the next even time", 10, {100, 80, 20, 20, 20, 20, 100}},
+    };
+    for (const auto& [what, rate, milliseconds] : films) {
         FrameTimer timer(FrameTimer::ChooseTimeScale(rate));
         timer.SetRates(rate, rate, 0);
-        int64_t time = 0, placed = 0;
+        int64_t time = 0;
         for (const int duration : milliseconds) {
             const int64_t length = duration * kReaderTimeScale / 1000;
-            placed += timer.Place(time, length).has_value();
+            EXPECT_TRUE(timer.Place(time, length)) << what << ", " << time * 1000 / kReaderTimeScale << " ms";
             time += length;
         }
-        return placed;
-    };
-    EXPECT_EQ(count(25, {40, 40, 10, 40, 12, 9, 40}), 4);
-    EXPECT_EQ(count(5, {720, 40, 40, 40, 800, 40, 40, 40, 40}), 9);
-    EXPECT_EQ(count(5, {40, 40, 40, 800}), 3) << "the first may be left of a cut";
+    }
 }
 
 }  // namespace

@@ -41,26 +41,17 @@ void FrameTimer::SetRates(double sourceRate, double outputRate, double highestRa
     const ExactRate exact = FindExactRate(outputRate);
     frame_ = exact.frame ? kReaderTimeScale * exact.frame / exact.timeScale : 0;
     thins_ = outputRate < sourceRate * 0.99;
-    usualDuration_ = frame_ && sourceRate > 0 ? int64_t(double(kReaderTimeScale) / sourceRate) : 0;
     shortest_ = highestRate > 0 ? int64_t(double(kReaderTimeScale) / highestRate * 0.75) : 0;
 }
 
-/// What a cut has left of a picture. Uneven films have short ones, too, but not between usual ones.
-bool FrameTimer::IsSliver(int64_t duration) {
-    const bool isBehindUsual =
-        lastDuration_ == 0 || std::abs(lastDuration_ - usualDuration_) < usualDuration_ * 2 / 5;
-    const bool isSliver = duration > 0 && duration < usualDuration_ * 2 / 5 && isBehindUsual;
-    if (!isSliver || lastDuration_ == 0) lastDuration_ = duration;
-    return isSliver;
-}
-
 std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration) {
-    if (IsSliver(duration)) return std::nullopt;
     if (frame_ > 0) {
         const int64_t even = anchor_ + steps_ * frame_;
         const int64_t early = even - time;
         if (thins_ && early > frame_ / 4) return std::nullopt;
-        if (std::abs(early) <= frame_ / 4) {
+        // Of pictures that follow each other faster, one that is moved back must leave room for the next.
+        const bool hasRoom = thins_ || duration == 0 || early <= duration / 2;
+        if (std::abs(early) <= frame_ / 4 && hasRoom) {
             time = even;
         } else {
             anchor_ = time;

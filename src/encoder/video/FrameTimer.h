@@ -23,13 +23,9 @@ public:
     int64_t GetLength(int64_t duration) const;
 
 private:
-    bool IsSliver(int64_t duration);
-
     int32_t timeScale_;
-    int64_t frame_ = 0;          // of the output, in reader's time; 0 when the source has no even rate
-    int64_t shortest_ = 0;       // the least time between two pictures then
-    int64_t usualDuration_ = 0;  // of the source's pictures, if its rate is even
-    int64_t lastDuration_ = 0;
+    int64_t frame_ = 0;               // of the output, in reader's time; 0 when the source has no even rate
+    int64_t shortest_ = 0;            // the least time between two pictures then
     bool thins_ = false;              // the source has more pictures than the output
     int64_t anchor_ = 0, steps_ = 0;  // the next even time is anchor + steps * frame
     int64_t lastTime_ = INT64_MIN / 2;

@@ -10,8 +10,7 @@
 
 namespace {
 
-/// A picture that would be seen for less than this isn't shown at all: clocks are rounded, and cuts lie a
-/// little beside the pictures' borders.
+/// A picture that would be seen for less than this isn't shown at all: clocks are rounded.
 constexpr int64_t kLeastShown = kReaderTimeScale / 500;
 /// After a seek only the clocks' rounding counts.
 constexpr int64_t kRounding = kReaderTimeScale / 50'000;
@@ -204,21 +203,30 @@ void DecodedVideoStream::PlaceReady() {
 /// Sorts a decoded picture in: before what is shown, in it, or behind it.
 void DecodedVideoStream::Place(TimedPicture picture) {
     const platform::VideoFrame& frame = picture.frame;
-    const int64_t time = picture.time;
+    const int64_t time = picture.time, step = time - lastTime_;
     MeasureFrame(picture);
     NoteSpoiled(frame, time);
     lastTime_ = time;
     lastDuration_ = frame.duration > 0 ? frame.duration : usualStep_;
 
     const ReaderTimeRange shown = GetShown();
-    const int64_t tolerance = window_.shown.start > window_.pieceStart ? kRounding : kLeastShown;
+    const bool isSought = window_.shown.start > window_.pieceStart;
+    const int64_t tolerance = isSought ? kRounding : kLeastShown;
     if (time + tolerance <= (skims_ ? segment_->shown.start : shown.start)) {
         early_ = std::move(picture);
         return;
     }
-    if (time > shown.start + tolerance) TakeEarly();
+    if (early_ && time > shown.start + (isSought ? kRounding : GetLeastRest(time - early_->time)))
+        TakeEarly();
     early_.reset();
-    if (time + kLeastShown <= shown.end) Show({std::move(picture.frame), time - window_.removed});
+    if (time + GetLeastRest(std::min(step, lastDuration_)) <= shown.end)
+        Show({std::move(picture.frame), time - window_.removed});
+}
+
+/// Cuts lie a little beside the pictures' borders. What they leave of a picture would only flash up when it's
+/// shorter than this.
+int64_t DecodedVideoStream::GetLeastRest(int64_t length) const {
+    return std::max(kLeastShown, std::min(length, usualStep_) * 2 / 5);
 }
 
 /// The frame's own duration won't do: before a hole it is as long as that.

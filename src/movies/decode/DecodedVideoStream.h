@@ -43,6 +43,7 @@ private:
     bool IsUnwanted(int64_t time);
     void PlaceReady();
     void Place(TimedPicture picture);
+    int64_t GetLeastRest(int64_t length) const;
     void MeasureFrame(const TimedPicture& picture);
     void NoteUnanswered(int64_t time);
     void NoteSpoiled(const platform::VideoFrame& frame, int64_t time);

@@ -186,6 +186,29 @@ TEST(FrameReader, LeavesOutWhatIsCut) {
     }
 }
 
+TEST(FrameReader, CutsLeaveNoFlashes) {
+    const ScratchFolder scratch;
+    const std::unique_ptr<Movie> even = OpenMovie(MakeClip(scratch / "even.mp4", "-c:v libx264 -an", 4));
+    // 10 pictures a second, and 50 from the third second on.
+    const std::unique_ptr<Movie> faster =
+        OpenMovie(MakeClip(scratch / "faster.ts",
+                           "-vf \"settb=1/1000,setpts='if(lt(N,20),N*100,1600+N*20)'\" -fps_mode vfr"
+                           " -enc_time_base 1:1000 -c:v libx264 -bf 0 -an",
+                           4));
+    const struct {
+        const char* what;
+        const Movie& movie;
+        ReaderTimeRange milliseconds;
+        size_t pictures;
+    } cuts[] = {{"5 and 10 ms are left of two pictures", *even, {970, 1995}, 24 + 50},
+                {"half of each is left", *even, {980, 1980}, 25 + 51},
+                {"short pictures are whole", *faster, {2200, 2400}, 20 + 10 + 60}};
+    for (const auto& [what, movie, milliseconds, pictures] : cuts) {
+        const ReaderTimeRange cut{milliseconds.start * kSecond / 1000, milliseconds.end * kSecond / 1000};
+        EXPECT_EQ(ReadAll(*FrameReader::Open(movie, {.cuts = {cut}})).times.size(), pictures) << what;
+    }
+}
+
 TEST(FrameReader, LosesNothingWhereAJumpLeadsIntoAGradualRefresh) {
     ScratchFolder scratch;
     const std::unique_ptr<Movie> movie = OpenMovie(
