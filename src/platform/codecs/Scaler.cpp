@@ -47,6 +47,9 @@ struct Scaler::Implementation {
         av_opt_set_int(context, "dstw", wanted.width, 0);
         av_opt_set_int(context, "dsth", wanted.height, 0);
         av_opt_set_int(context, "dst_format", wanted.format, 0);
+        // With equal ranges it may choose a plain copy, which knows none when they change afterwards.
+        av_opt_set_int(context, "src_range", wanted.sourceFullRange, 0);
+        av_opt_set_int(context, "dst_range", wanted.fullRange, 0);
         av_opt_set_int(context, "sws_flags", flags, 0);
         av_opt_set_int(context, "threads", threads, 0);
         conversion = wanted;

@@ -608,6 +608,30 @@ TEST(Codecs, ScalesAsFFmpegDoes) {
     }
 }
 
+TEST(Codecs, ConvertsTheRangeOfColorsAsFFmpegDoes) {
+    ScratchFolder folder;
+    for (const std::string format :
+         {"yuv420p", "gray", "yuv420p10le", "yuv422p10le", "yuv444p10le", "gbrp10le"}) {
+        const std::string path =
+            MakeClip(folder / (format + ".nut"), "-an -frames:v 1 -c:v ffv1 -pix_fmt " + format);
+        std::vector<VideoFrame> frames = DecodePictures(path);
+        ASSERT_EQ(frames.size(), 1u) << format;
+        VideoFrame film = VideoFrame::Allocate(PixelFormat::YUV420P, 320, 240);
+        film.color.matrix = frames[0].color.matrix = 5;
+        for (const std::string range : {"tv", "pc"}) {
+            frames[0].color.fullRange = range == "pc";
+            ASSERT_TRUE(Scaler().Convert(frames[0], film));
+            std::vector<uint8_t> bytes;
+            AppendPicture(bytes, film);
+            EXPECT_TRUE(SameBytes(
+                bytes, FFmpegBytes("-i " + Quoted(path) +
+                                   " -vf scale=flags=bicubic+accurate_rnd:out_range=tv:in_range=" + range +
+                                   ",format=yuv420p -f rawvideo")))
+                << format << " " << range;
+        }
+    }
+}
+
 TEST(Codecs, ResamplesWithoutLosingTime) {
     ScratchFolder folder;
     const std::string path = MakeClip(folder / "tone.flac", "-vn -c:a flac -ar 44100 -ac 1");
