@@ -276,6 +276,28 @@ TEST_F(ConversionRunTest, WithoutAFolderForResultsNothingBegins) {
     EXPECT_THAT(client.messages, testing::ElementsAre(testing::HasSubstr("There is no folder /proc/none")));
 }
 
+TEST_F(ConversionRunTest, ARecordingThatACameraSplitIsOneRow) {
+    std::filesystem::create_directories(folder / "AVCHD/BDMV/STREAM");
+    const std::vector<uint8_t> film =
+        ReadWholeFile(MakeClip(folder / "film.m2ts", "-c:v libx264 -g 12 -c:a ac3 -mpegts_m2ts_mode 1", 6));
+    const auto middle = film.begin() + ptrdiff_t(film.size() / 192 * 3 / 4 * 192);
+    WriteWholeFile(folder / "AVCHD/BDMV/STREAM/00000.MTS", {film.begin(), middle});
+    WriteWholeFile(folder / "AVCHD/BDMV/STREAM/00001.MTS", {middle, film.end()});
+    WriteWholeFile(folder / "AVCHD/BDMV/STREAM/00002.MTS", film);  // another recording
+    rows.clear();
+    ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(folder / "AVCHD")}, rows), noErr);
+    const auto countClips = [&] {
+        std::vector<int32_t> counts;
+        for (const auto& row : rows) counts.push_back(row->GetCount());
+        return counts;
+    };
+    EXPECT_EQ(countClips(), (std::vector{2, 1}));
+    RegroupAssets(rows, true);
+    EXPECT_EQ(countClips(), std::vector{3});
+    RegroupAssets(rows, false);
+    EXPECT_EQ(countClips(), (std::vector{2, 1}));
+}
+
 TEST_F(ConversionRunTest, JoinedRowsAreOneJob) {
     ConversionRun run(rows, client, world);
     run.joinMode = true;

@@ -18,10 +18,11 @@
 
 #include <atomic>
 
-/// The row that an item belongs to, and its place in it.
+/// The event that an item belongs to, and its place in it.
 struct KavelAssetID {
     int32_t group = 0;
     int32_t member = 0;
+    int32_t recording = 0;  // the member with which its recording begins: cameras split long ones
     bool operator==(const KavelAssetID&) const = default;
 };
 

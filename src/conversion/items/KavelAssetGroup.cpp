@@ -50,14 +50,14 @@ KavelAsset* KavelAssetGroup::GetAsset(int32_t index) const {
 }
 
 KavelAssetID KavelAssetGroup::NewGroupAssetID() {
-    return {++lastGroupNumber, 1};
+    return {++lastGroupNumber, 1, 1};
 }
 
 KavelAssetID KavelAssetGroup::NextAssetID() const {
     int32_t member = 0;
     for (const auto& asset : assets_) member = std::max(member, asset->GetAssetID().member);
     const int32_t group = assets_.empty() ? 0 : assets_.front()->GetAssetID().group;
-    return {group > 0 ? group : ++lastGroupNumber, member + 1};
+    return {group > 0 ? group : ++lastGroupNumber, member + 1, member + 1};
 }
 
 void KavelAssetGroup::SetDisplayName(const TCFString& name, bool typedByUser) {
@@ -105,11 +105,12 @@ void KavelAssetGroup::SelectPreset(int32_t code, bool force, bool revalidate) {
 }
 
 void RegroupAssets(std::vector<std::unique_ptr<KavelAssetGroup>>& rows, bool byEvent) {
-    std::map<int32_t, KavelAssetGroup*> events;
+    std::map<std::pair<int32_t, int32_t>, KavelAssetGroup*> rowsByContent;
     for (const auto& oldRow : std::exchange(rows, {})) {
         for (auto& item : oldRow->RemoveAllAssets()) {
-            KavelAssetGroup*& row = events[item->GetAssetID().group];
-            if (!row || !byEvent) row = rows.emplace_back(std::make_unique<KavelAssetGroup>()).get();
+            const KavelAssetID id = item->GetAssetID();
+            KavelAssetGroup*& row = rowsByContent[{id.group, byEvent ? 0 : id.recording}];
+            if (!row) row = rows.emplace_back(std::make_unique<KavelAssetGroup>()).get();
             row->AddAsset(std::move(item));
         }
     }

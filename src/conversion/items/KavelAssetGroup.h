@@ -73,5 +73,5 @@ private:
     std::vector<std::unique_ptr<KavelAsset>> assets_;
 };
 
-/// The rows of a list, made anew: one for each event, or one for each item.
+/// The rows of a list, made anew: one for each event, or one for each recording.
 void RegroupAssets(std::vector<std::unique_ptr<KavelAssetGroup>>& rows, bool byEvent);

@@ -8,6 +8,7 @@
 #include "import/FormatNames.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
+#include "media/mpeg/StreamPieces.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
@@ -115,6 +116,14 @@ double GetWholeDuration(const KavelAsset& item) {
     const double size = double(item.GetSourceSpec().GetForkSize());
     const double whole = kPacketSize * double(FindClipInformation(item.GetSourceSpec()).packetCount);
     return item.GetDuration() * (size > 0 ? std::max(whole / size, 1.0) : 1);
+}
+
+/// By the clocks of their streams, which say it without reading: the second may begin where the first ends.
+bool MayBeContinuedBy(const MPSFileInfo& clip, const MPSFileInfo& next) {
+    constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1, kTolerance = kTicksPerSecond;
+    const bool areClips = clip.container == FourCC("m2ts") && next.container == FourCC("m2ts");
+    const int64_t gap = next.startTime - (clip.startTime + clip.duration);
+    return areClips && ((gap + kTolerance) & kTimestampMask) <= 2 * kTolerance;
 }
 
 /// Discs are full of menus and warnings.
@@ -368,11 +377,12 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
                 pending.push_back({source, other.number});
         }
     }
+    const bool goesOn = GoesOnWith(*item);
     // Snippets that nobody asked for by name: menus, warnings, false starts.
     const bool isDiscTitle = IsDiscTitle(source);
     const double shortest = isDiscTitle ? kShortestDiscTitle : 3;
     const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
-    if (!wasAsked && !item->IsRecording() && item->GetDuration() < shortest &&
+    if (!wasAsked && !goesOn && !item->IsRecording() && item->GetDuration() < shortest &&
         RunInBackground([&] { return GetWholeDuration(*item); }, watch_) < shortest) {
         if (!isDiscTitle || item->GetDuration() >= 3) snippets_.push_back(std::move(item));
         return;
@@ -381,10 +391,19 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     item->RevalidatePreset();
     if (item->WantsYouTubeUpload() && !item->IsWithinYouTubeLimits())
         notAdded_.push_back({source, SourceNotAdded::kBeyondUploadLimits});
-    PlaceItem(std::move(item), rows, insertAt);
+    PlaceItem(std::move(item), rows, insertAt, goesOn);
 }
 
-void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt) {
+/// Cameras split a long recording when the card's file system takes no larger file. The previous item and
+/// this one are then one film.
+bool SourceAdder::GoesOnWith(const KavelAsset& item) {
+    if (!event_) return false;
+    const KavelAsset& last = *event_->row->GetAssets().back();
+    return MayBeContinuedBy(last.GetMPSFileInfo(), item.GetMPSFileInfo()) &&
+           RunInBackground([&] { return IsContinuedBy(last.GetSourceSpec(), item.GetSourceSpec()); }, watch_);
+}
+
+void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt, bool goesOn) {
     if (!item->GetUndecodableAudioFormats().empty()) {
         notAdded_.push_back({item->GetSourceSpec(), SourceNotAdded::kUndecodableAudio, noErr,
                              item->GetUndecodableAudioFormats()});
@@ -394,9 +413,11 @@ void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_
     item->GetSourceSpec().TryGetParentFSRef(event.folder);
     event.end = std::floor(item->GetSourceSpec().GetModificationDate());
     event.start = event.end - std::floor(item->GetDuration());
-    const bool continues = event_ && event_->Covers(event);
-    item->SetAssetID(continues ? event_->row->NextAssetID() : KavelAssetGroup::NewGroupAssetID());
-    if (continues && eventsMode) {
+    const bool continues = goesOn || (event_ && event_->Covers(event));
+    KavelAssetID id = continues ? event_->row->NextAssetID() : KavelAssetGroup::NewGroupAssetID();
+    if (goesOn) id.recording = event_->row->GetAssets().back()->GetAssetID().recording;
+    item->SetAssetID(id);
+    if (goesOn || (continues && eventsMode)) {
         event.row = event_->row;
         event.row->AddAsset(std::move(item));
     } else {

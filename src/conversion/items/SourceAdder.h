@@ -72,7 +72,8 @@ private:
     bool IsCancelled();
     std::vector<TFSSpec> FindSources();
     void AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending);
-    void PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt);
+    bool GoesOnWith(const KavelAsset& item);
+    void PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt, bool goesOn = false);
     void NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item);
     std::vector<const SourceNotAdded*> Find(SourceNotAdded::Reason reason) const;
     OSStatus GetResult() const;
