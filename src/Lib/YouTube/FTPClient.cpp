@@ -2,6 +2,9 @@
 
 #include "platform/secrets/Secrets.h"
 
+#include <filesystem>
+#include <map>
+
 namespace {
 
 constexpr std::string_view kScheme = "ftp://";
@@ -36,17 +39,27 @@ platform::SecretAttributes MakeOwnAttributes(const TCFString& server, const TCFS
     return attributes;
 }
 
+/// Where the file goes. Films of one name from several folders don't replace each other.
+std::string ChooseAddress(std::string folder, const TFSSpec& file) {
+    static std::map<std::string, std::string> files;  // by address, since the program began
+    if (!folder.ends_with('/')) folder += '/';
+    const std::filesystem::path name(file.GetNameBytes());
+    std::string address = folder + platform::EscapeForAddress(name);
+    for (int i = 1; files.try_emplace(address, file.GetPOSIXPath()).first->second != file.GetPOSIXPath(); ++i)
+        address = folder + platform::EscapeForAddress(name.stem().string() + "[" + std::to_string(i) + "]" +
+                                                      name.extension().string());
+    return address;
+}
+
 }  // namespace
 
 bool FTPClient::StartFTPUpload(const TFSSpec& file, const TCFString& address, const TCFString& user,
                                const TCFString& password, UploadProgress& progress) {
     if (address.IsEmpty() || upload_) return false;
-    platform::TransferRequest request{.address = address.GetUTF8CString(),
+    platform::TransferRequest request{.address = ChooseAddress(address.GetUTF8CString(), file),
                                       .user = user.GetUTF8CString(),
                                       .password = password.GetUTF8CString(),
                                       .file = file.GetPOSIXPath()};
-    if (!request.address.ends_with('/')) request.address += '/';
-    request.address += platform::EscapeForAddress(file.GetNameBytes());
 
     progress = {.isActive = true, .totalBytes = file.GetForkSize()};
     try {

@@ -9,8 +9,9 @@
 /// The part of a conversion item that uploads by FTP. Main thread; one upload at a time.
 class FTPClient {
 public:
-    /// The file is stored under its own name in the address's folder, and replaces one of that name. False
-    /// without an address, or when the upload can't be started. The progress must outlive the upload.
+    /// The file is stored under its own name in the address's folder, and replaces one of that name, but gets
+    /// a number where that is another file that was uploaded before. False without an address, or when the
+    /// upload can't be started. The progress must outlive the upload.
     bool StartFTPUpload(const TFSSpec& file, const TCFString& address, const TCFString& user,
                         const TCFString& password, UploadProgress& progress);
     /// The server keeps what it has received so far.

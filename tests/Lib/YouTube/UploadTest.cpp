@@ -65,6 +65,14 @@ TEST(FTPUpload, StoresTheFileOrSaysWhyNot) {
     EXPECT_EQ(progress.bytesSent, int64_t(film.size()));
     EXPECT_EQ(ReadWholeFile(folder / ("served/my films/" + name)), film);
 
+    const std::string other = folder / ("other/" + name);
+    std::filesystem::create_directories(folder / "other");
+    WriteWholeFile(other, MakeBytes(1000));
+    ASSERT_TRUE(client.StartFTPUpload(TFSSpec(other), address, "käthe", "p w:/@ß", progress));
+    WaitFor([&] { return !progress.isActive; });
+    EXPECT_EQ(ReadWholeFile(folder / ("served/my films/" + name)), film);
+    EXPECT_TRUE(std::filesystem::exists(folder / "served/my films/Größe & Co; 100 % #1?[1].mp4"));
+
     EXPECT_FALSE(client.StartFTPUpload(TFSSpec(folder / name), "", "a", "b", progress));
     ASSERT_TRUE(client.StartFTPUpload(TFSSpec(folder / "missing"), address, "käthe", "p w:/@ß", progress));
     WaitFor([&] { return !progress.isActive; });
