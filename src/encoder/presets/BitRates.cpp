@@ -7,8 +7,10 @@
 
 double GetOutputFrameRate(const KavelParams& params, double sourceRate) {
     if (params.frameRate <= 0 || sourceRate <= params.frameRate) return std::max(0.0, sourceRate);
-    // Every second or third picture and so on, which keeps movements even.
-    return sourceRate / std::ceil(sourceRate / params.frameRate - 0.01);
+    // Every second or third picture and so on keeps movements even, but may be far fewer than were asked for.
+    constexpr double kEnough = 0.82;
+    const double even = sourceRate / std::ceil(sourceRate / params.frameRate - 0.01);
+    return even > kEnough * params.frameRate ? even : params.frameRate;
 }
 
 int64_t GetVideoBitRate(const KavelParams& params, const PictureShape& shape, double outputFrameRate) {

@@ -41,6 +41,8 @@ void FrameTimer::SetRates(double sourceRate, double outputRate, double highestRa
     const ExactRate exact = FindExactRate(outputRate);
     frame_ = exact.frame ? kReaderTimeScale * exact.frame / exact.timeScale : 0;
     thins_ = outputRate < sourceRate * 0.99;
+    tolerance_ = frame_ / 4;
+    if (thins_) tolerance_ = std::max(tolerance_, int64_t(double(kReaderTimeScale) / sourceRate / 2));
     shortest_ = highestRate > 0 ? int64_t(double(kReaderTimeScale) / highestRate * 0.75) : 0;
 }
 
@@ -48,10 +50,10 @@ std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration) {
     if (frame_ > 0) {
         const int64_t even = anchor_ + steps_ * frame_;
         const int64_t early = even - time;
-        if (thins_ && early > frame_ / 4) return std::nullopt;
+        if (thins_ && early > tolerance_) return std::nullopt;
         // Of pictures that follow each other faster, one that is moved back must leave room for the next.
         const bool hasRoom = thins_ || duration == 0 || early <= duration / 2;
-        if (std::abs(early) <= frame_ / 4 && hasRoom) {
+        if (std::abs(early) <= tolerance_ && hasRoom) {
             time = even;
         } else {
             anchor_ = time;
