@@ -4,6 +4,8 @@
 #include "platform/base/Locale.h"
 #include "platform/base/Preferences.h"
 
+#include <atomic>
+
 namespace {
 
 constexpr OSType kMoviesFolder = FourCC("iTun");
@@ -40,6 +42,12 @@ int32_t GetInteger(const char* key, int32_t standard) {
     bool wasThere = false;
     const int64_t value = GetAppPreferenceInteger(key, &wasThere);
     return wasThere && value >= INT32_MIN && value <= INT32_MAX ? int32_t(value) : standard;
+}
+
+std::atomic<bool> ignoresPreferredStreams = false;
+
+int32_t GetPreferredStream(const char* key, int32_t none = 0) {
+    return ignoresPreferredStreams ? none : GetInteger(key, none);
 }
 
 TCFString GetText(const char* key) {
@@ -185,20 +193,24 @@ void SetLastFirmwareUpdateBuildNumber() {
     SetAppPreference(kFirmwareBuildNumber, GetBuildNumber());
 }
 
+void IgnorePreferredStreams() {
+    ignoresPreferredStreams = true;
+}
+
 int32_t GetPreferredVideoFormat() {
-    return GetInteger(kVideoFormat, -1);
+    return GetPreferredStream(kVideoFormat, -1);
 }
 int32_t GetPreferredAudioFormat() {
-    return GetInteger(kAudioFormat, 0);
+    return GetPreferredStream(kAudioFormat);
 }
 int32_t GetPreferredAudioLanguage() {
-    return GetInteger(kAudioLanguage, 0);
+    return GetPreferredStream(kAudioLanguage);
 }
 int32_t GetPreferredVBILanguage() {
-    return GetInteger(kVBILanguage, 0);
+    return GetPreferredStream(kVBILanguage);
 }
 int32_t GetPreferredSubtitlesLanguage() {
-    return GetInteger(kSubtitlesLanguage, 0);
+    return GetPreferredStream(kSubtitlesLanguage);
 }
 void SetPreferredVideoFormat(int32_t format) {
     SetAppPreference(kVideoFormat, format);

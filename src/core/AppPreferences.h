@@ -37,6 +37,9 @@ bool IsEULAAcceptedForCurrentBuild();
 void SetEULAAcceptedForCurrentBuild();
 void ForgetEULAAcceptance();
 void SetLastFirmwareUpdateBuildNumber();
+/// For scripts, whose results mustn't hang on what was last chosen in the window: this process knows none of
+/// the following.
+void IgnorePreferredStreams();
 int32_t GetPreferredVideoFormat();  // -1 when none is stored
 int32_t GetPreferredAudioFormat();
 int32_t GetPreferredAudioLanguage();

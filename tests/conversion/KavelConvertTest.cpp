@@ -359,6 +359,15 @@ TEST(KavelConvert, TellsANewcomerWhatHelps) {
         kavel-convert --presets)")
                     .output,
                 HasSubstr("HD 1080p (default)"));
+    // Nor does a result hang on the language that was last chosen there.
+    EXPECT_THAT(RunScript(folder, R"(
+        mkdir -p Kavel; export XDG_CONFIG_HOME=$PWD
+        echo '<plist><dict><key>preferred audio language</key><integer>6579488</integer></dict></plist>' \
+            >Kavel/com.ostrev.Kavel.plist
+        ff $V $A $A -map 0 -map 1 -map 2 -metadata:s:a:0 language=eng -metadata:s:a:1 language=ger b.ts
+        kavel-convert --info b.ts)")
+                    .output,
+                testing::ContainsRegex("English[^\n]*chosen"));
     EXPECT_EQ(Convert(folder, "nowhere/a.mp4").errors, "There is no file nowhere/a.mp4.\n");
     EXPECT_EQ(Convert(folder, "--to no/where a.mp4").errors, "There is no folder no/where.\n");
     EXPECT_THAT(Convert(folder, "--to /proc a.mp4").errors, HasSubstr("takes no new files"));

@@ -4,6 +4,7 @@
 #include "conversion/items/SourceAdder.h"
 #include "conversion/items/SourceDescriptions.h"
 #include "conversion/run/ConversionRun.h"
+#include "core/AppPreferences.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "core/text/Languages.h"
@@ -413,6 +414,8 @@ int Main(const Options& options) {
     if (options.listPresets) return ListPresets(), kAllConverted;
     // Without a preset not the window's last one: that may send the results to a server.
     const int32_t preset = options.preset.IsEmpty() ? GetDefaultPreset().code : FindPreset(options.preset);
+
+    IgnorePreferredStreams();
 
     av::RegisterMPEGAudioDecoderComponent();
     av::RegisterAC3DecoderComponent();
