@@ -51,13 +51,19 @@ public:
     virtual void Start(const ReaderTimeRange& range) = 0;
     /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
     virtual bool Read(SourcePacket& packet) = 0;
-    /// A key picture near the middle, without reading up to there; false when none is found. Its time may be
-    /// wrong. Start has to follow.
+    /// A key picture near the middle, without reading up to there; false when none is found close by. Its
+    /// time may be wrong. Start has to follow.
     virtual bool ReadFromMiddle(SourcePacket& packet) {
+        constexpr int64_t kFarthest = 32 << 20;  // films may have no further key picture
         const SourceDamage damage = damage_;
-        bool isFound = false;
-        for (StartInMiddle(); !isFound && Read(packet);)
-            isFound = !packet.isEnd && streams_[packet.stream].kind == StreamKind::Video && packet.packet.key;
+        int64_t first = -1;
+        bool isFound = false, isClose = true;
+        for (StartInMiddle(); !isFound && isClose && Read(packet);) {
+            if (packet.isEnd) continue;
+            isFound = streams_[packet.stream].kind == StreamKind::Video && packet.packet.key;
+            if (first < 0) first = packet.packet.position;
+            isClose = packet.packet.position <= first + kFarthest;
+        }
         damage_ = damage;
         return isFound;
     }

@@ -65,7 +65,37 @@ private:
     int64_t next_ = 0;
 };
 
+/// After its start it has no key picture any more.
+class FilmWithoutFurtherKeys : public PacketSource {
+public:
+    FilmWithoutFurtherKeys() { streams_.push_back({StreamKind::Video, {}, nullptr}); }
+    int64_t GetDuration() const override { return kPackets * kReaderTimeScale; }
+    void Start(const ReaderTimeRange& range) override { next_ = range.start / kReaderTimeScale; }
+    bool Read(SourcePacket& packet) override {
+        constexpr int64_t kPacketSize = 1 << 20;
+        if (next_ >= kPackets) return false;
+        ++packetsRead;
+        packet = {};
+        packet.packet.position = next_++ * kPacketSize;
+        return true;
+    }
+
+    int64_t packetsRead = 0;
+
+private:
+    static constexpr int64_t kPackets = 10'000;
+
+    int64_t next_ = 0;
+};
+
 }  // namespace
+
+TEST(PacketSource, LooksForAKeyPictureInTheMiddleNotUpToTheEnd) {
+    FilmWithoutFurtherKeys film;
+    SourcePacket packet;
+    EXPECT_FALSE(film.ReadFromMiddle(packet));
+    EXPECT_LT(film.packetsRead, 100);
+}
 
 TEST(OnePassSource, GoesOnBehindAPauseOfHoursWhereverReadingBegins) {
     constexpr int64_t kPackets = 120;
