@@ -187,13 +187,21 @@ TEST(MatroskaReader, ManyClustersMayClaimTheSameChildren) {
 
 TEST(MatroskaReader, ASlideShowKeepsItsReorderedPictures) {
     ScratchFolder folder;
-    const std::string path = folder / "slides.mkv";
-    for (const char* audio : {"", "-f lavfi -i sine=d=200 "}) {  // with audio all slides come behind it
-        RunFFmpeg("-f lavfi -i testsrc2=r=1/20:d=200 " + std::string(audio) +
-                  "-c:v libx264 -bf 2 -b_strategy 0 " + Quoted(path));
+    const std::string path = folder / "slides.mkv",
+                      slides = "-f lavfi -i testsrc2=s=320x180:", sound = "-f lavfi -i sine=d=200 ";
+    const struct {
+        std::string inputs, order;
+        size_t pictures;
+    } films[] = {
+        {slides + "r=1/20:d=200 ", "-bf 2", 10},
+        {slides + "r=1/20:d=200 " + sound, "-bf 2", 10},      // all slides come behind the sound
+        {slides + "r=2:d=200 " + sound, "-bf 8 -g 40", 400},  // some do
+    };
+    for (const auto& [inputs, order, pictures] : films) {
+        RunFFmpeg(inputs + "-c:v libx264 -b_strategy 0 " + order + " " + Quoted(path));
         const auto movie = BuildMovie(path);
         ASSERT_TRUE(movie);
-        EXPECT_EQ(movie->GetTrack(0).GetMedia().GetSamples().GetEntryCount(), 10u) << audio;
+        EXPECT_EQ(movie->GetTrack(0).GetMedia().GetSamples().GetEntryCount(), pictures) << inputs;
         EXPECT_TRUE(movie->GetDamage().holes.empty());
         EXPECT_FALSE(movie->GetDamage().breaksOff);
     }

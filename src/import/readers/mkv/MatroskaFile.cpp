@@ -220,18 +220,25 @@ void MatroskaFile::DropMistimedClusters() {
     std::ranges::nth_element(steps, steps.begin() + ptrdiff_t(steps.size() / 2));
     const auto usual = int64_t(5 / clock_.GetSeconds(1)), step = steps[steps.size() / 2];
     const int64_t slack = step > usual ? 4 * step : usual;
+    // Encoders hold slides back, which then come minutes behind their audio, in clusters of their own.
+    const auto isHeldBack = [&](const MatroskaCluster& cluster) {
+        return !audio_.empty() && IsWholeWithoutAudio(cluster);
+    };
     std::vector<MatroskaCluster> kept;
     bool isBehindHole = false;
     for (size_t i = 0; i < clusters_.size(); ++i) {
         const int64_t time = clusters_[i].GetTime(), before = kept.empty() ? 0 : kept.back().GetTime();
-        const bool isLast = i + 1 == clusters_.size();
-        const int64_t behind = isLast ? int64_t(MatroskaCluster::kLatestTime) : clusters_[i + 1].GetTime();
+        size_t next = i + 1;
+        while (next < clusters_.size() && time > clusters_[next].GetTime() + slack &&
+               isHeldBack(clusters_[next]))
+            ++next;
+        const bool isLast = next == clusters_.size();
+        const int64_t behind = isLast ? int64_t(MatroskaCluster::kLatestTime) : clusters_[next].GetTime();
         const bool isTooLate =
             isLast ? !kept.empty() && info_.Duration > 0 && double(time - before) > info_.Duration
                    : time > behind + slack;
         const bool isMistimed = before <= behind + slack && (time < before - slack || isTooLate);
-        // Encoders hold slides back, which then come minutes behind their audio, in clusters of their own.
-        if (isMistimed && (audio_.empty() || !IsWholeWithoutAudio(clusters_[i]))) {
+        if (isMistimed && !isHeldBack(clusters_[i])) {
             isBehindHole = true;
             continue;
         }
