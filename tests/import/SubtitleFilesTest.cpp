@@ -1,3 +1,4 @@
+#include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "import/SourceOpening.h"
 #include "import/subtitles/FileLanguage.h"
@@ -170,6 +171,41 @@ TEST(SubtitleFiles, EachModeHasItsMarkupAndItsTrack) {
         EXPECT_NE(Show(files[1].cues).find(c.inSSA), std::string::npos) << Show(files[1].cues);
         const std::vector<uint8_t> sample = media.ReadSample(150);
         EXPECT_NE(std::string(sample.begin(), sample.end()).find("Hu"), std::string::npos);
+    }
+}
+
+// In a Matroska film and beside it, alone and beside another text.
+TEST(SubtitleFiles, FontsOfScriptsAreAsLargeAsInTheirOwnPicture) {
+    const auto readSizes = [](const Media& media, double seconds) {
+        const std::vector<uint8_t> sample = media.ReadSample(int64_t(seconds * media.GetTimeScale()));
+        std::vector<int> sizes;
+        for (size_t run = 2 + GetBE16(sample.data()) + 10; run < sample.size(); run += 12)
+            sizes.push_back(sample[run + 7]);
+        return sizes;
+    };
+    struct Case {
+        const char *pictureHeight, *fontSize;
+    };
+    for (const Case& c : {Case{"", "20"}, Case{"PlayResY: 360\n", "25"}, Case{"PlayResY: 2160\n", "150"}}) {
+        SCOPED_TRACE(c.fontSize);
+        const ScratchFolder folder;
+        Write(folder / "f.ass", std::string("[Script Info]\nScriptType: v4.00+\n") + c.pictureHeight +
+                                    "\n[V4+ Styles]\nFormat: Name, Fontsize\nStyle: Default," + c.fontSize +
+                                    "\n\n[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, "
+                                    "MarginV, Effect, Text\n"
+                                    "Dialogue: 0,0:00:00.00,0:00:03.00,Default,,0,0,0,,talk\n"
+                                    "Dialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,a "
+                                    "{\\fs1}tiny{\\fs2000}huge\n");
+        RunFFmpeg("-f lavfi -i color=size=320x720:rate=5:duration=3 -i " + (folder / "f.ass") +
+                  " -c:v mpeg4 -c:s copy " + (folder / "f.mkv"));
+        std::unique_ptr<Movie> movie;
+        ASSERT_EQ(OpenMovieFromSource(TFSSpec(folder / "f.mkv"), movie), noErr);
+        ASSERT_EQ(movie->GetTrackCount(), 3u);
+        for (const size_t track : {1, 2}) {
+            const Media& media = movie->GetTrack(track).GetMedia();
+            EXPECT_THAT(readSizes(media, 0.5), testing::ElementsAre(50));
+            EXPECT_THAT(readSizes(media, 1.5), testing::ElementsAre(50, 50, 27, 120));
+        }
     }
 }
 

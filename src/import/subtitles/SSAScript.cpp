@@ -137,7 +137,7 @@ private:
         else if (code == "u1" || code == "u0")
             next.underline = code[1] == '1';
         else if (code.starts_with("fs") && code.size() > 2 && IsDigit(code[2]))
-            size = Number(code.substr(2, 2));
+            size = Number(code.substr(2));
         else if (code.starts_with("1c&H"))
             color = ParseSSAColor(code.substr(2), 6);
         else if (code.starts_with("c&H"))
@@ -181,8 +181,7 @@ Look LookOfStyle(const std::vector<SSARecord>& styles, std::string_view name) {
         return IsSameNoCase(Field(record, "Name"), name);
     });
     if (name.empty() || style == styles.end()) return look;
-    const int size = Number(Field(*style, "Fontsize"));
-    if (size >= 1 && size <= 99) look.size = size;
+    look.size = Number(Field(*style, "Fontsize"));
     look.bold = Number(Field(*style, "Bold")) == 1;
     look.italic = Number(Field(*style, "Italic")) == 1;
     look.underline = Number(Field(*style, "Underline")) == 1;
@@ -249,6 +248,7 @@ SSAScript ParseSSAScript(std::string_view text) {
         if (!name) continue;
         const std::string_view value = Trim(line.substr(name->size() + 1));
         if (*name == "ScriptType") isNew = IsSameNoCase(value, "v4.00+");
+        if (*name == "PlayResY" && Number(value) > 0) script.pictureHeight = Number(value);
         if (section == kEvents && IsSameNoCase(*name, "Format")) eventFormat = ReadFormat(value);
         if (section == kEvents && IsSameNoCase(*name, "Dialogue"))
             AddRecord(script.events, eventFormat, value);
@@ -261,6 +261,7 @@ SSAScript ParseSSAScript(std::string_view text) {
 
 std::string ReadSSAFile(std::string_view text, SubtitleCueList& cues) {
     SSAScript script = ParseSSAScript(text);
+    cues.pictureHeight = script.pictureHeight;
     for (size_t i = 0; i < script.events.size(); ++i) {
         const SSARecord& event = script.events[i];
         const std::string line = MakeEventLine(event, i);

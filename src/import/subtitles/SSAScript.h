@@ -13,7 +13,8 @@ using SSARecord = std::map<std::string, std::string, std::less<>>;
 
 struct SSAScript {
     std::vector<SSARecord> styles, events;
-    std::string header;  // everything before the events
+    int pictureHeight = 288;  // that the sizes of fonts are meant for
+    std::string header;       // everything before the events
 };
 SSAScript ParseSSAScript(std::string_view text);
 

@@ -26,6 +26,8 @@ class SubtitleCueList {
 public:
     SubtitleMode mode = SubtitleMode::kSubtitles;
     uint32_t language = 0;  // when the file says it for this stream
+    /// Of the picture that the sizes of fonts are meant for; 0: the movie's own.
+    int pictureHeight = 0;
     /// Of a damaged file: where nothing is shown from this time on, a text may be missing.
     std::optional<int64_t> damageStart;
 

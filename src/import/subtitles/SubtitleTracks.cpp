@@ -5,6 +5,7 @@
 #include "import/subtitles/TimedText.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
+#include "movies/subtitles/TextSubtitles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -171,6 +172,14 @@ Track* BuildTrack(Movie& movie, SubtitleTrackSource& source, uint32_t id) {
                               source.height);
 }
 
+/// Sizes that are meant for a picture of another height become those of the movie's, neither too small to be
+/// read nor higher than the text's box.
+FontSizes GetFontSizes(int meantHeight, int height) {
+    if (meantHeight < 1) return {};
+    const int smallest = std::min(int(std::ceil(height / kMaxLinesPerPicture)), 255);
+    return {double(height) / meantHeight, smallest, std::clamp(height / 6, smallest, 255)};
+}
+
 }  // namespace
 
 Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale, uint32_t language,
@@ -183,9 +192,10 @@ Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale,
     const int fontSize = size.height / 18;
     TimedTextStyle standard;
     standard.size = uint8_t(std::clamp(fontSize, 0, 255));
+    const FontSizes sizes = GetFontSizes(cues.pictureHeight, size.height);
 
     const SampleDataBuffer samples = MakeTextSamples(movie, cues, timeScale, [&](const std::string& text) {
-        return BuildTimedTextSample(text, standard);
+        return BuildTimedTextSample(text, standard, sizes);
     });
     Track& track =
         AddTrack(movie, samples, isText ? FourCC("text") : FourCC("sbtl"), GetMediaTimeScale(timeScale),

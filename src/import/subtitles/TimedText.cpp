@@ -6,6 +6,7 @@
 #include <array>
 #include <cctype>
 #include <charconv>
+#include <cmath>
 #include <cstdio>
 
 namespace {
@@ -36,7 +37,7 @@ struct FontAttributes {
     std::optional<uint8_t> size;
 };
 
-FontAttributes ParseFontAttributes(std::string_view text) {
+FontAttributes ParseFontAttributes(std::string_view text, const FontSizes& sizes) {
     FontAttributes font;
     for (size_t equals; (equals = text.find('=')) != std::string_view::npos;) {
         std::string_view name = TrimFront(text.substr(0, equals));
@@ -50,15 +51,17 @@ FontAttributes ParseFontAttributes(std::string_view text) {
         if (name.size() == 5 && BeginsWithNoCase(name, "color")) {
             if (const auto color = ParseHTMLColor(value)) font.color = color;
         } else if (name.size() == 4 && BeginsWithNoCase(name, "size")) {
-            int size = 0;
-            std::from_chars(value.data(), value.data() + value.size(), size);
-            if (size >= 1 && size <= 255) font.size = uint8_t(size);
+            int stated = 0;
+            std::from_chars(value.data(), value.data() + value.size(), stated);
+            const double size = std::clamp<double>(stated * sizes.scale, sizes.smallest, sizes.largest);
+            if (stated >= 1 && size <= 255) font.size = uint8_t(std::lround(size));
         }
     }
     return font;
 }
 
-void ApplyTag(std::string_view tag, TimedTextStyle& style, const TimedTextStyle& standard) {
+void ApplyTag(std::string_view tag, TimedTextStyle& style, const TimedTextStyle& standard,
+              const FontSizes& sizes) {
     const bool closes = tag.starts_with('/');
     const std::string_view name = tag.substr(closes);
     const uint8_t face = name == "b"   ? TimedTextStyle::kBold
@@ -68,7 +71,7 @@ void ApplyTag(std::string_view tag, TimedTextStyle& style, const TimedTextStyle&
     if (face) {
         style.face = closes ? style.face & ~face : style.face | face;
     } else if (BeginsWithNoCase(tag, "font ")) {
-        const FontAttributes font = ParseFontAttributes(tag.substr(5));
+        const FontAttributes font = ParseFontAttributes(tag.substr(5), sizes);
         if (font.color) style.color = *font.color << 8 | 0xFF;
         if (font.size) style.size = *font.size;
     } else if (BeginsWithNoCase(tag, "/font")) {
@@ -90,7 +93,8 @@ size_t CharacterLength(std::string_view text) {
     return length;
 }
 
-StyledText MarkupToStyledText(std::string_view markup, const TimedTextStyle& standard) {
+StyledText MarkupToStyledText(std::string_view markup, const TimedTextStyle& standard,
+                              const FontSizes& sizes) {
     while (!markup.empty() && IsBlank(markup.back())) markup.remove_suffix(1);
     StyledText result;
     TimedTextStyle style = standard, open = standard;
@@ -105,7 +109,7 @@ StyledText MarkupToStyledText(std::string_view markup, const TimedTextStyle& sta
     while (!markup.empty()) {
         if (markup[0] == '<') {
             const size_t end = std::min(markup.size(), markup.find('>'));
-            ApplyTag(markup.substr(1, end - 1), style, standard);
+            ApplyTag(markup.substr(1, end - 1), style, standard, sizes);
             markup.remove_prefix(std::min(markup.size(), end + 1));
             continue;
         }
@@ -127,8 +131,9 @@ StyledText MarkupToStyledText(std::string_view markup, const TimedTextStyle& sta
 
 }  // namespace
 
-std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTextStyle& standard) {
-    StyledText styled = MarkupToStyledText(markup, standard);
+std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTextStyle& standard,
+                                          const FontSizes& sizes) {
+    StyledText styled = MarkupToStyledText(markup, standard, sizes);
     if (std::all_of(styled.text.begin(), styled.text.end(), IsBlank)) return {0, 0};
     constexpr size_t kMaxRuns = 169;
     styled.runs.resize(std::min(styled.runs.size(), kMaxRuns));
@@ -184,6 +189,6 @@ std::string MakeFontTag(std::optional<uint32_t> color, int size) {
         std::snprintf(part, sizeof part, " color=#%06X", *color & 0xFFFFFF);
         tag += part;
     }
-    if (size >= 1) tag += " size=" + std::to_string(size % 100);
+    if (size >= 1) tag += " size=" + std::to_string(size);
     return tag + ">";
 }

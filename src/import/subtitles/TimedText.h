@@ -4,6 +4,7 @@
 
 #include "media/mp4/SampleDescription.h"
 
+#include <climits>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -20,8 +21,15 @@ struct TimedTextStyle {
     bool operator==(const TimedTextStyle&) const = default;
 };
 
+/// What becomes of the sizes that a markup states.
+struct FontSizes {
+    double scale = 1;
+    int smallest = 0, largest = INT_MAX;
+};
+
 /// A 'tx3g' sample of at most 4,096 bytes; two zero bytes for a blank text.
-std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTextStyle& standard);
+std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTextStyle& standard,
+                                          const FontSizes& sizes = {});
 
 /// "#RRGGBB" or one of HTML's sixteen names.
 std::optional<uint32_t> ParseHTMLColor(std::string_view text);

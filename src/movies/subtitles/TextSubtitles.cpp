@@ -13,8 +13,6 @@ using platform::TextRun;
 namespace {
 
 constexpr double kUsualLinesPerPicture = 18;
-/// Many files state a size that was meant for a much smaller picture.
-constexpr double kMaxLinesPerPicture = 27;
 
 platform::Color ToColor(uint32_t color) {
     return {uint8_t(color >> 24), uint8_t(color >> 16), uint8_t(color >> 8), uint8_t(color)};

@@ -5,6 +5,9 @@
 
 #include <string>
 
+/// Smaller text is enlarged: many files state a size that was meant for a much smaller picture.
+constexpr double kMaxLinesPerPicture = 27;
+
 /// How a piece of text looks.
 struct SubtitleStyle {
     bool bold = false, italic = false, underline = false;

@@ -157,17 +157,19 @@ CMKVImporter::SubtitleTime CMKVImporter::GetSubtitleTime(const MatroskaStream& s
 SubtitleCueList CMKVImporter::ReadCues(const MatroskaStream& stream) {
     const bool isScript = stream.codec == FourCC("SSA ") || stream.codec == FourCC("ASS ");
     const auto& header = stream.entry.CodecPrivate;
-    const auto styles =
-        isScript ? ParseSSAScript({reinterpret_cast<const char*>(header.data()), header.size()}).styles
-                 : std::vector<SSARecord>();
+    SSAScript script;
     SubtitleCueList cues;
+    if (isScript) {
+        script = ParseSSAScript({reinterpret_cast<const char*>(header.data()), header.size()});
+        cues.pictureHeight = script.pictureHeight;
+    }
     for (size_t i = 0; i < stream.samples.size(); ++i) {
         const MatroskaSample& sample = stream.samples[i];
         const auto bytes = matroska_->ReadFrame(stream, sample.position, sample.size);
         if (bytes.empty()) continue;
         const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
         const SubtitleTime time = GetSubtitleTime(stream, i);
-        cues.AddCue(isScript ? SSAEventToMarkup(text, styles) : std::string(text), time.start,
+        cues.AddCue(isScript ? SSAEventToMarkup(text, script.styles) : std::string(text), time.start,
                     time.start + time.duration);
     }
     return cues;
