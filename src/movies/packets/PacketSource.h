@@ -54,7 +54,7 @@ public:
     /// A key picture near the middle, without reading up to there; false when none is found close by. Its
     /// time may be wrong. Start has to follow.
     virtual bool ReadFromMiddle(SourcePacket& packet) {
-        constexpr int64_t kFarthest = 32 << 20;  // films may have no further key picture
+        constexpr int64_t kFarthest = 8 << 20;  // films may have no further key picture
         const SourceDamage damage = damage_;
         int64_t first = -1;
         bool isFound = false, isClose = true;
