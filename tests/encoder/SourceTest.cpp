@@ -316,9 +316,9 @@ TEST(Sources, KeepsEachShapeOfABroadcast) {
     };
     ScratchFolder folder;
     const std::string stream = folder / "both.ts", movie = folder / "both.mkv";
-    const std::string coding = "-f lavfi -i color=white:s=720x576:r=25:d=3 -c:v mpeg2video -aspect ";
-    for (const Case& c : {Case{3, "768", 255, 0}, Case{1, "1024", 0, 255}}) {
-        const std::string seconds = std::to_string(c.seconds), rest = std::to_string(4 - c.seconds);
+    const std::string coding = "-f lavfi -i color=white:s=720x576:r=25:d=18 -c:v mpeg2video -aspect ";
+    for (const Case& c : {Case{18, "768", 255, 0}, Case{6, "1024", 0, 255}}) {
+        const std::string seconds = std::to_string(c.seconds), rest = std::to_string(24 - c.seconds);
         RunFFmpeg("-t " + seconds + " " + coding + "4:3 " + Quoted(folder / "a.ts"));
         RunFFmpeg("-t " + rest + " " + coding + "16:9 -output_ts_offset " + seconds + " " +
                   Quoted(folder / "b.ts"));
@@ -335,7 +335,7 @@ TEST(Sources, KeepsEachShapeOfABroadcast) {
         for (const std::string& output : {folder / "1.mp4", folder / "2.mp4"}) {
             EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), c.width) << output;
             EXPECT_NEAR(readCorner(output, "0.5"), c.narrow, 4) << output << " " << c.width;
-            EXPECT_NEAR(readCorner(output, "3.5"), c.wide, 4) << output << " " << c.width;
+            EXPECT_NEAR(readCorner(output, "23"), c.wide, 4) << output << " " << c.width;
         }
     }
 }

@@ -191,8 +191,10 @@ struct FrameReader::Implementation {
     }
 
     platform::VideoFrame DecodeMiddle() {
+        // Of a short film's conversion the look would be a good part.
+        constexpr int64_t kShortFilm = 20 * kReaderTimeScale;
         SourcePacket key;
-        if (!source->ReadFromMiddle(key)) return {};
+        if (source->GetDuration() < kShortFilm || !source->ReadFromMiddle(key)) return {};
         SampleAdapter& adapter = *key.segment->adapter;
         const OSType format = key.segment->format ? key.segment->format : Find(StreamKind::Video)->format;
         const auto decoder = OpenVideoDecoder(adapter, format, {.lowDelay = true, .showDamaged = true});

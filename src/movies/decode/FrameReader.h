@@ -124,7 +124,8 @@ public:
     const ReaderStream* GetAudio() const;
     const ReaderStream* GetSubtitle() const;
     int64_t GetDuration() const;  // cuts taken out
-    /// A picture from about the middle, found at once; none when that can't be. Before anything is read.
+    /// A picture from about the middle, found at once; none when that can't be, nor of a short film. Before
+    /// anything is read.
     platform::VideoFrame DecodeMiddle();
 
     /// None at the end, after Cancel, and when the source can't be read any more: GetStatus tells.
