@@ -91,6 +91,20 @@ TEST(DecodedSources, ClocksThatStandStillOrGoWrongLoseNothingInSilence) {
     }
 }
 
+TEST(DecodedSources, PicturesHaveTheColorsThatOnlyTheContainerTells) {
+    ScratchFolder scratch;
+    const std::string colors = " -color_range pc -color_primaries 1 -color_trc 1 -colorspace 1";
+    for (const auto& [name, codec] : {std::pair("film.mkv", "ffv1"), std::pair("film.mp4", "mpeg4")}) {
+        std::unique_ptr<Movie> movie;
+        ASSERT_EQ(OpenMovieFromSource(
+                      TFSSpec(MakeClip(scratch / name, std::string("-an -c:v ") + codec + colors)), movie),
+                  noErr);
+        const auto item = FrameReader::Open(*movie)->Read();
+        ASSERT_TRUE(item);
+        EXPECT_EQ(item->picture.color, (platform::ColorDescription{1, 1, 1, true})) << name;
+    }
+}
+
 constexpr int64_t kPictureLength = kReaderTimeScale / 25;
 
 /// What cuts leave between two pictures.

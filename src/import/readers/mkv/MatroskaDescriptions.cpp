@@ -129,6 +129,15 @@ std::vector<uint8_t> MakeMatroskaImageDescription(const ImporterVideoInfo& info,
     } else {
         AddImagePrivateData(description, GetPrivateData(track));
     }
+    if (const auto& colour = track.Video.Colour) {
+        ByteWriter atom;
+        atom.BE32(FourCC("nclx"))
+            .BE16(uint32_t(colour->Primaries))
+            .BE16(uint32_t(colour->TransferCharacteristics))
+            .BE16(uint32_t(colour->MatrixCoefficients))
+            .U8(colour->Range == MatroskaColour::kFullRange ? 0x80 : 0);
+        AddImageDescriptionAtom(description, FourCC("colr"), atom.Get());
+    }
     if (packing == MatroskaPacking::kInFile) {
         AddImageDescriptionAtom(description, FourCC("MCmp"), GetPacking(track));
     }

@@ -22,12 +22,22 @@ EBMLTable<MatroskaInfo> MatroskaInfo::GetSyntax() {
     return kTable;
 }
 
+EBMLTable<MatroskaColour> MatroskaColour::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaColour> kTable[] = {
+        {0x55B1, EBMLField<&MatroskaColour::MatrixCoefficients>},
+        {0x55B9, EBMLField<&MatroskaColour::Range>},
+        {0x55BA, EBMLField<&MatroskaColour::TransferCharacteristics>},
+        {0x55BB, EBMLField<&MatroskaColour::Primaries>},
+    };
+    return kTable;
+}
+
 EBMLTable<MatroskaVideo> MatroskaVideo::GetSyntax() {
     static constexpr EBMLSyntax<MatroskaVideo> kTable[] = {
         {0x9A, EBMLField<&MatroskaVideo::FlagInterlaced>},  {0xB0, EBMLField<&MatroskaVideo::PixelWidth>},
         {0xBA, EBMLField<&MatroskaVideo::PixelHeight>},     {0x54B0, EBMLField<&MatroskaVideo::DisplayWidth>},
         {0x54BA, EBMLField<&MatroskaVideo::DisplayHeight>}, {0x2EB524, EBMLField<&MatroskaVideo::ColorSpace>},
-        {0x2383E3, EBMLField<&MatroskaVideo::FrameRate>},
+        {0x2383E3, EBMLField<&MatroskaVideo::FrameRate>},   {0x55B0, EBMLField<&MatroskaVideo::Colour>},
     };
     return kTable;
 }

@@ -25,12 +25,21 @@ struct MatroskaInfo {
     static EBMLTable<MatroskaInfo> GetSyntax();
 };
 
+/// By the code points of ITU-T H.273.
+struct MatroskaColour {
+    static constexpr uint64_t kFullRange = 2;
+    uint64_t MatrixCoefficients = 2, Range = 0, TransferCharacteristics = 2, Primaries = 2;
+
+    static EBMLTable<MatroskaColour> GetSyntax();
+};
+
 struct MatroskaVideo {
     uint64_t FlagInterlaced = 0;  // 1 interlaced, 2 progressive
     uint64_t PixelWidth = 0, PixelHeight = 0;
     uint64_t DisplayWidth = 0, DisplayHeight = 0;
     uint64_t ColorSpace = 0;  // of uncompressed video: a four-character code
     double FrameRate = 0;
+    std::optional<MatroskaColour> Colour;
 
     static EBMLTable<MatroskaVideo> GetSyntax();
 };
