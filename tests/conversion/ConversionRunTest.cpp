@@ -298,6 +298,33 @@ TEST_F(ConversionRunTest, ARecordingThatACameraSplitIsOneRow) {
     EXPECT_EQ(countClips(), (std::vector{2, 1}));
 }
 
+TEST_F(ConversionRunTest, WhatAFileWasCutIntoIsOneRow) {
+    const auto countPieces = [&](const std::string& name, const std::vector<uint8_t>& film, size_t joint,
+                                 const std::string& next) {
+        const auto middle = film.begin() + ptrdiff_t(joint);
+        WriteWholeFile(folder / name, {film.begin(), middle});
+        WriteWholeFile(folder / next, {middle, film.end()});
+        rows.clear();
+        EXPECT_EQ(SourceAdder().AddFiles({TFSSpec(folder / name), TFSSpec(folder / next)}, rows), noErr);
+        return rows.front()->GetCount();
+    };
+    const std::vector<uint8_t> packs =
+        ReadWholeFile(MakeClip(folder / "film.mpg", "-c:v mpeg2video -c:a mp2", 6));
+    EXPECT_EQ(countPieces("a.mpg", packs, packs.size() / 2, "b.mpg"), 2);
+
+    const std::vector<uint8_t> packets =
+        ReadWholeFile(MakeClip(folder / "film.ts", "-c:v mpeg2video -c:a mp2", 6));
+    const auto findPacket = [&](uint8_t high, uint8_t low) {
+        size_t at = packets.size() / 188 / 2 * 188;
+        while (packets[at + 1] != high || packets[at + 2] != low) at += 188;
+        return at;
+    };
+    const size_t inPicture = findPacket(0x01, 0x00), atTables = findPacket(0x40, 0x00);
+    EXPECT_EQ(countPieces("film.9.ts", packets, inPicture, "film.10.ts"), 2);
+    EXPECT_EQ(countPieces("at 2015.ts", packets, inPicture, "at 2115.ts"), 1) << "may be two programs";
+    EXPECT_EQ(countPieces("part 1.ts", packets, atTables, "part 2.ts"), 1) << "may be two recordings";
+}
+
 TEST_F(ConversionRunTest, JoinedRowsAreOneJob) {
     ConversionRun run(rows, client, world);
     run.joinMode = true;

@@ -1,6 +1,7 @@
 #include "conversion/items/SourceAdder.h"
 
 #include "conversion/items/SourceDescriptions.h"
+#include "core/ASCII.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "core/threads/BackgroundWork.h"
@@ -18,6 +19,7 @@
 #include "platform/base/ReadCancellation.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <utility>
 
@@ -118,12 +120,46 @@ double GetWholeDuration(const KavelAsset& item) {
     return item.GetDuration() * (size > 0 ? std::max(whole / size, 1.0) : 1);
 }
 
+/// Names that count on: film.009.ts and film.010.ts, a.mpg and b.mpg.
+bool IsNextName(std::string_view name, std::string_view next) {
+    const auto [differs, nextDiffers] = std::ranges::mismatch(name, next);
+    if (differs == name.end() || nextDiffers == next.end()) return false;
+    auto at = size_t(differs - name.begin());
+    if (!IsDigit(name[at])) return next[at] == name[at] + 1 && name.substr(at + 1) == next.substr(at + 1);
+    while (at > 0 && IsDigit(name[at - 1])) --at;
+    const auto takeNumber = [at](std::string_view& text) {
+        uint64_t number = 0;
+        const auto [end, error] = std::from_chars(&text[at], text.data() + text.size(), number);
+        text.remove_prefix(size_t(end - text.data()));
+        return error == std::errc() ? number : 0;
+    };
+    return takeNumber(next) == takeNumber(name) + 1 && name == next;
+}
+
+/// Cameras write each piece of a recording as a clip. Other files that begin like a film of their own may be
+/// the next one of the same channel, recorded without a pause.
+bool MayBePieces(const KavelAsset& item, const KavelAsset& next) {
+    const MPSFileInfo& info = next.GetMPSFileInfo();
+    if (info.container == 0 || info.container != item.GetMPSFileInfo().container) return false;
+    const TFSSpec source = item.GetSourceSpec(), nextSource = next.GetSourceSpec();
+    return info.container == FourCC("m2ts") ||
+           (!info.beginsWithTables && IsNextName(source.GetNameBytes(), nextSource.GetNameBytes()) &&
+            source.GetParentFSRef() == nextSource.GetParentFSRef());
+}
+
 /// By the clocks of their streams, which say it without reading: the second may begin where the first ends.
-bool MayBeContinuedBy(const MPSFileInfo& clip, const MPSFileInfo& next) {
+bool MayBeContinuedBy(const MPSFileInfo& piece, const MPSFileInfo& next) {
     constexpr int64_t kTimestampMask = (int64_t(1) << 33) - 1, kTolerance = kTicksPerSecond;
-    const bool areClips = clip.container == FourCC("m2ts") && next.container == FourCC("m2ts");
-    const int64_t gap = next.startTime - (clip.startTime + clip.duration);
-    return areClips && ((gap + kTolerance) & kTimestampMask) <= 2 * kTolerance;
+    constexpr int64_t kLongestGroup = 12 * kTicksPerSecond;  // lengths begin with a key picture
+    const int64_t gap = next.startTime - (piece.startTime + piece.duration);
+    return ((gap + kTolerance) & kTimestampMask) <= kTolerance + kLongestGroup;
+}
+
+/// Only then can they be read as one film.
+bool HaveSameTracks(const KavelAsset& item, const KavelAsset& next) {
+    return item.GetProgramNumber() == next.GetProgramNumber() &&
+           item.GetSelectedAudioID() == next.GetSelectedAudioID() &&
+           item.GetSelectedSubtitleID() == next.GetSelectedSubtitleID();
 }
 
 /// Discs are full of menus and warnings.
@@ -394,12 +430,13 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     PlaceItem(std::move(item), rows, insertAt, goesOn);
 }
 
-/// Cameras split a long recording when the card's file system takes no larger file. The previous item and
-/// this one are then one film.
+/// Long recordings are split when a card's file system takes no larger file, and people split what they pass
+/// on. The previous item and this one are then one film.
 bool SourceAdder::GoesOnWith(const KavelAsset& item) {
     if (!event_) return false;
     const KavelAsset& last = *event_->row->GetAssets().back();
-    return MayBeContinuedBy(last.GetMPSFileInfo(), item.GetMPSFileInfo()) &&
+    return MayBePieces(last, item) && HaveSameTracks(last, item) &&
+           MayBeContinuedBy(last.GetMPSFileInfo(), item.GetMPSFileInfo()) &&
            RunInBackground([&] { return IsContinuedBy(last.GetSourceSpec(), item.GetSourceSpec()); }, watch_);
 }
 

@@ -47,6 +47,17 @@ static size_t GetPackHeaderLength(std::span<const uint8_t> bytes) {
     return 14 + (bytes[13] & 7);
 }
 
+bool BeginsWithTables(CBigFile& file) {
+    constexpr int kLastTablePID = 0x1F;
+    constexpr uint32_t kPackHeader = 0x1BA, kSystemHeader = 0x1BB;
+    const std::vector<uint8_t> bytes = ReadBeginning(file, av::kTSPacketSize);
+    if (HasTransportPackets(bytes, 0, av::kTSPacketSize))
+        return av::TSPacketRef{bytes.data()}.GetPID() <= kLastTablePID;
+    const size_t packHeaderLength = GetPackHeaderLength(bytes);
+    return packHeaderLength > 0 && packHeaderLength + 4 <= bytes.size() &&
+           GetBE32(bytes.data()) == kPackHeader && GetBE32(&bytes[packHeaderLength]) == kSystemHeader;
+}
+
 /// Packs and packets that follow each other without a gap, up to four of them or to the end.
 static bool HasPackets(std::span<const uint8_t> bytes) {
     constexpr int kEnough = 4;

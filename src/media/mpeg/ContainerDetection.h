@@ -14,6 +14,9 @@ enum class ContainerKind { kNone, kProgramStream, kTransportStream, kElementaryS
 /// How an open source presents its data: as packs, as 188-byte packets, or as anything else.
 ContainerKind DetectContainer(CBigFile& file);
 
+/// As a stream does that was made to be played by itself. What a file was cut into begins anywhere.
+bool BeginsWithTables(CBigFile& file);
+
 /// Five packets in a row, or all of a shorter file; the first sync byte stands at `first`.
 bool HasTransportPackets(std::span<const uint8_t> bytes, size_t first, size_t packetSize);
 /// The first pack header that valid packs or packets follow; the size of the bytes when there is none.

@@ -45,6 +45,7 @@ public:
         if (const OSStatus status = demuxer_.Open(location_, ranges_, std::move(openFile)))
             return {.status = status};
         info_.byteSize = GetByteSize();
+        info_.beginsWithTables = BeginsWithTables(*demuxer_.GetFile());
         switch (demuxer_.GetLayout()) {
             case ContainerKind::kTransportStream:
                 AnalyzeTransportStream();

@@ -45,6 +45,7 @@ struct MPSFileInfo {
 
     OSType container = 0;  // 'm1s ', 'm2s ', 'm2t ', 'm2ts', of elementary streams 'm1v ', 'm2v ' or the
                            // video codec; 0 for nothing analysed
+    bool beginsWithTables = false;
     int32_t titleOrProgram = 0;  // the disc title as given, else the selected program
     int64_t byteSize = 0;        // as the bytes lie in the files; with ranges their sum
     int64_t startTime = 0;       // the first video timestamp

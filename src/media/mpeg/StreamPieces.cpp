@@ -2,6 +2,7 @@
 
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/TornPictures.h"
@@ -66,8 +67,8 @@ bool IsContinuedBy(const TFSSpec& piece, const TFSSpec& next) try {
         const int64_t time = packet.dts != 0 ? packet.dts : packet.pts;
         const int64_t step = last < 0 ? 0 : (time - last) & kTimestampMask;
         if (packet.position >= joint) {
-            return step > 0 && step <= 2 * largestStep && packet.losses == losses &&
-                   demuxer.GetUnreadableBytes() == unreadable;
+            return step > 0 && step <= 2 * largestStep && demuxer.GetUnreadableBytes() == unreadable &&
+                   (packet.losses == losses || BeginsWithTables(*OpenMPEGFile(next)));
         }
         if (step <= kTicksPerSecond) largestStep = std::max(largestStep, step);
         last = time;

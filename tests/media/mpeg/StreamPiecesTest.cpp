@@ -25,6 +25,16 @@ TEST(StreamPieces, OnlyWhatFollowsGoesOn) {
     }
 }
 
+TEST(StreamPieces, PiecesThatAreStreamsOfTheirOwnGoOn) {
+    const ScratchFolder folder;
+    RunFFmpeg("-f lavfi -i testsrc2=s=320x240:d=6 -c:v mpeg2video -bf 2 -f segment -segment_time 2 " +
+              folder / "%d.ts");
+    const TFSSpec first(folder / "0.ts"), second(folder / "1.ts"), third(folder / "2.ts");
+    EXPECT_TRUE(IsContinuedBy(first, second));
+    EXPECT_TRUE(IsContinuedBy(second, third));
+    EXPECT_FALSE(IsContinuedBy(first, third));
+}
+
 TEST(StreamPieces, BareStreamsGoOnWithinAPicture) {
     const ScratchFolder folder;
     for (const std::string type : {".m2v", ".h264"}) {
