@@ -105,6 +105,24 @@ TEST(DecodedSources, PicturesHaveTheColorsThatOnlyTheContainerTells) {
     }
 }
 
+TEST(DecodedSources, PicturesHaveTheFieldsThatOnlyTheContainerTells) {
+    struct Case {
+        const char *name, *coding;
+        bool interlaced, topFieldFirst;
+    };
+    ScratchFolder scratch;
+    for (const Case& film : {Case{"film.mov", "-an -vf setfield=bff -c:v v210 -field_order bb", true, false},
+                             {"film.mkv", "-an -vf setfield=tff -c:v huffyuv -field_order tt", true, true},
+                             {"whole.mov", "-an -c:v v210", false, false}}) {
+        std::unique_ptr<Movie> movie;
+        ASSERT_EQ(OpenMovieFromSource(TFSSpec(MakeClip(scratch / film.name, film.coding)), movie), noErr);
+        const auto item = FrameReader::Open(*movie)->Read();
+        ASSERT_TRUE(item);
+        EXPECT_EQ(item->picture.interlaced, film.interlaced) << film.name;
+        EXPECT_EQ(item->picture.topFieldFirst, film.topFieldFirst) << film.name;
+    }
+}
+
 constexpr int64_t kPictureLength = kReaderTimeScale / 25;
 
 /// What cuts leave between two pictures.

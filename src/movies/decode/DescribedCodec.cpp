@@ -466,6 +466,10 @@ CodecParameters DescribePictureCodec(Bytes bytes) {
     if (const auto color = GetColorInfo(bytes))
         codec.color = {uint8_t(color->primaries), uint8_t(color->transferFunction), uint8_t(color->matrix),
                        color->isFullRange};
+    if (const auto fields = GetFieldInfo(bytes); fields && fields->count == 2) {
+        const bool bottomFirst = fields->ordering == 6 || fields->ordering == 9;
+        codec.fields = bottomFirst ? platform::FieldOrder::Bottom : platform::FieldOrder::Top;
+    }
     if (codec.extradata.empty() && codec.codec == "h264") codec.extradata = GetAVCDecoderConfig(bytes);
     if (codec.extradata.empty() && (codec.codec == "wmv3" || codec.codec == "vc1"))
         codec.extradata = GetVC1DecoderConfig(bytes);

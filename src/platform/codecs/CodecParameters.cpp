@@ -25,6 +25,12 @@ constexpr KindRow kKinds[] = {
     {StreamKind::Data, AVMEDIA_TYPE_DATA},       {StreamKind::Attachment, AVMEDIA_TYPE_ATTACHMENT},
 };
 
+/// FFmpeg names the field that is stored first, then the one that is shown first.
+FieldOrder FromAVFieldOrder(AVFieldOrder order) {
+    if (order == AV_FIELD_TT || order == AV_FIELD_BT) return FieldOrder::Top;
+    return order == AV_FIELD_BB || order == AV_FIELD_TB ? FieldOrder::Bottom : FieldOrder::Unknown;
+}
+
 /// FFmpeg's own messages are no concern of the person who runs the program: statuses tell what matters.
 [[maybe_unused]] const bool kQuiet = (av_log_set_level(AV_LOG_QUIET), true);
 
@@ -65,6 +71,8 @@ AVCodecParameters* ToAVCodecParameters(const CodecParameters& source) {
         target->color_trc = AVColorTransferCharacteristic(source.color.transfer);
         target->color_space = AVColorSpace(source.color.matrix);
         target->color_range = source.color.fullRange ? AVCOL_RANGE_JPEG : AVCOL_RANGE_UNSPECIFIED;
+        if (source.fields != FieldOrder::Unknown)
+            target->field_order = source.fields == FieldOrder::Top ? AV_FIELD_TT : AV_FIELD_BB;
         if (!source.pixelFormat.empty()) target->format = av_get_pix_fmt(source.pixelFormat.c_str());
     }
     if (!SetExtradata(*target, source.extradata)) avcodec_parameters_free(&target);
@@ -105,6 +113,7 @@ CodecParameters FromAVCodecParameters(const AVCodecParameters& source) {
     target.color = {ReadColorCode(source.color_primaries, AVCOL_PRI_NB),
                     ReadColorCode(source.color_trc, AVCOL_TRC_NB),
                     ReadColorCode(source.color_space, AVCOL_SPC_NB), source.color_range == AVCOL_RANGE_JPEG};
+    target.fields = FromAVFieldOrder(source.field_order);
     if (source.codec_type == AVMEDIA_TYPE_VIDEO) {
         if (const char* name = av_get_pix_fmt_name(AVPixelFormat(source.format))) target.pixelFormat = name;
     }

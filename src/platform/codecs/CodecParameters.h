@@ -26,6 +26,9 @@ struct ColorDescription {
     bool operator==(const ColorDescription&) const = default;
 };
 
+/// Which of a picture's two fields is shown first.
+enum class FieldOrder { Unknown, Top, Bottom };
+
 struct CodecParameters {
     StreamKind kind = StreamKind::Unknown;
     std::string codec;  // short name of the coding, as ffprobe prints it: "h264", "aac", "pcm_s16le"
@@ -39,7 +42,8 @@ struct CodecParameters {
     std::string pixelFormat;  // short name ("yuv420p") for codings that need it told; empty elsewhere
     Rational pixelAspect;     // width over height of a pixel; 0 unknown
     ColorDescription color;
-    std::vector<uint32_t> palette;  // 0xAARRGGBB, for codings whose palette the container keeps
+    FieldOrder fields = FieldOrder::Unknown;  // Unknown also for whole pictures
+    std::vector<uint32_t> palette;            // 0xAARRGGBB, for codings whose palette the container keeps
 
     int sampleRate = 0, channels = 0;
     uint64_t channelLayout = 0;  // bit mask in WAVE order; 0 unknown

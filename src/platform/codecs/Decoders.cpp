@@ -136,7 +136,13 @@ bool TellsOfDamage(AVCodecID codec, std::string_view line) {
            });
 }
 
+/// Uncompressed pictures, for one, have no place for it.
+bool TellsFields(const AVCodecDescriptor& codec) {
+    return !(codec.props & AV_CODEC_PROP_INTRA_ONLY) && codec.id != AV_CODEC_ID_FFV1;
+}
+
 /// What all decoders share: FFmpeg's context and the hand-over of packets.
+
 class CodecContext {
 public:
     ~CodecContext() { avcodec_free_context(&context_); }
@@ -168,6 +174,7 @@ public:
         if (const int error = avcodec_open2(context_, nullptr, nullptr); error < 0)
             return error == AVERROR(ENOMEM) || error == AVERROR(EAGAIN) ? kStatusNoMemory : kStatusNoDecoder;
         SetPalette(parameters.palette);
+        if (!TellsFields(*context_->codec_descriptor)) fields_ = parameters.fields;
         return kStatusOK;
     }
 
@@ -219,6 +226,10 @@ public:
         if (codedOrder_) return ReceiveInCodedOrder(result);
         if (result != DecodeResult::Done) return nullptr;
         if (TakeDamage(frame->frame->reordered_opaque)) frame->frame->flags |= AV_FRAME_FLAG_CORRUPT;
+        if (fields_ != FieldOrder::Unknown && !frame->frame->interlaced_frame) {
+            frame->frame->interlaced_frame = true;
+            frame->frame->top_field_first = fields_ == FieldOrder::Top;
+        }
         frame = Download(std::move(frame));
         if (!frame) result = DecodeResult::Damaged;
         return frame;
@@ -298,6 +309,7 @@ private:
     std::shared_ptr<NativeFrame> newest_;
     std::vector<uint32_t> palette_;
     FFV1Checksums checksums_;
+    FieldOrder fields_ = FieldOrder::Unknown;  // as the container tells, where the pictures may not
     std::mutex damageLock_;
     std::set<int64_t> damagedPackets_;  // by their numbers
     bool codedOrder_ = false;

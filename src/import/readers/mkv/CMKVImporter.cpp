@@ -138,7 +138,7 @@ ImporterVideoInfo CMKVImporter::GetVideoInfo() {
         info.frameRate = double(span.frames - 1) / matroska_->GetClock().GetSeconds(double(span.duration));
     }
     if (!(info.frameRate >= 1)) info.frameRate = kUsualRate;
-    info.interlaced = video.FlagInterlaced == 1;
+    info.interlaced = video.FlagInterlaced == MatroskaVideo::kInterlaced;
     return info;
 }
 

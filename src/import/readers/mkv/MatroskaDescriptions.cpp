@@ -6,6 +6,7 @@
 #include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace {
@@ -128,6 +129,10 @@ std::vector<uint8_t> MakeMatroskaImageDescription(const ImporterVideoInfo& info,
         if (!stored.empty()) description = std::move(stored);
     } else {
         AddImagePrivateData(description, GetPrivateData(track));
+    }
+    if (track.Video.FlagInterlaced == MatroskaVideo::kInterlaced) {
+        AddImageDescriptionAtom(description, FourCC("fiel"),
+                                std::array{uint8_t(2), uint8_t(track.Video.FieldOrder)});
     }
     if (const auto& colour = track.Video.Colour) {
         ByteWriter atom;

@@ -34,10 +34,11 @@ EBMLTable<MatroskaColour> MatroskaColour::GetSyntax() {
 
 EBMLTable<MatroskaVideo> MatroskaVideo::GetSyntax() {
     static constexpr EBMLSyntax<MatroskaVideo> kTable[] = {
-        {0x9A, EBMLField<&MatroskaVideo::FlagInterlaced>},  {0xB0, EBMLField<&MatroskaVideo::PixelWidth>},
-        {0xBA, EBMLField<&MatroskaVideo::PixelHeight>},     {0x54B0, EBMLField<&MatroskaVideo::DisplayWidth>},
-        {0x54BA, EBMLField<&MatroskaVideo::DisplayHeight>}, {0x2EB524, EBMLField<&MatroskaVideo::ColorSpace>},
-        {0x2383E3, EBMLField<&MatroskaVideo::FrameRate>},   {0x55B0, EBMLField<&MatroskaVideo::Colour>},
+        {0x9A, EBMLField<&MatroskaVideo::FlagInterlaced>}, {0x9D, EBMLField<&MatroskaVideo::FieldOrder>},
+        {0xB0, EBMLField<&MatroskaVideo::PixelWidth>},     {0xBA, EBMLField<&MatroskaVideo::PixelHeight>},
+        {0x54B0, EBMLField<&MatroskaVideo::DisplayWidth>}, {0x54BA, EBMLField<&MatroskaVideo::DisplayHeight>},
+        {0x2EB524, EBMLField<&MatroskaVideo::ColorSpace>}, {0x2383E3, EBMLField<&MatroskaVideo::FrameRate>},
+        {0x55B0, EBMLField<&MatroskaVideo::Colour>},
     };
     return kTable;
 }

@@ -34,7 +34,9 @@ struct MatroskaColour {
 };
 
 struct MatroskaVideo {
-    uint64_t FlagInterlaced = 0;  // 1 interlaced, 2 progressive
+    static constexpr uint64_t kInterlaced = 1;
+    uint64_t FlagInterlaced = 0;
+    uint64_t FieldOrder = 2;  // by the codes of QuickTime; 2 unknown
     uint64_t PixelWidth = 0, PixelHeight = 0;
     uint64_t DisplayWidth = 0, DisplayHeight = 0;
     uint64_t ColorSpace = 0;  // of uncompressed video: a four-character code
