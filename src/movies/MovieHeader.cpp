@@ -14,6 +14,7 @@
 #include "movies/decode/DescribedCodec.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <set>
 
@@ -248,6 +249,14 @@ bool LacksSamples(Bytes stbl, const SampleTable& samples) {
            samples.GetSampleCount() < CountStatedSamples(stbl);
 }
 
+/// Phones tell how a picture is turned, but leave out the shift that brings it back into view.
+MatrixRecord BringIntoView(MatrixRecord matrix, double width, double height) {
+    const Rect place = matrix.Transform({0, 0, int32_t(std::lround(height)), int32_t(std::lround(width))});
+    if (place.right <= 0) matrix.tx -= place.left;
+    if (place.bottom <= 0) matrix.ty -= place.top;
+    return matrix;
+}
+
 void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataReference& source,
               ChunkPlaces& places, size_t& entriesLeft) {
     HeaderFields header(FindAtom(trak, FourCC("tkhd")));
@@ -280,7 +289,7 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
     track.SetUsage(header.GetFlags() & 0x0E);
     track.SetLayer(layer);
     track.SetAlternateGroup(alternateGroup);
-    track.SetMatrix(matrix);
+    track.SetMatrix(type == FourCC("vide") ? BringIntoView(matrix, width, height) : matrix);
     track.SetName(ReadName(trak));
     ReadTREF(FindAtom(trak, FourCC("tref")), track);
 

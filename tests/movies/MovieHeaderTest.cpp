@@ -211,6 +211,9 @@ TEST(MovieHeader, KeepsWhatTheFileSaysOfItsTracks) {
     // The audio's first frame only helps the decoder to begin.
     EXPECT_EQ(audio.TrackTimeToMediaTime(0), 1024);
     EXPECT_EQ(text.TrackTimeToMediaTime(movie->GetTimeScale()), text.GetMedia().GetTimeScale());
+
+    TurnFirstTrack(scratch / "a.mp4", 0);
+    EXPECT_EQ(NewMovieFromDataRef(Source(scratch / "a.mp4"))->GetBox(), movie->GetBox()) << "without a shift";
 }
 
 TEST(MovieHeader, ReadsTheTimeCode) {
