@@ -266,6 +266,8 @@ constexpr TextID kHasOtherMicrophonesAdvice{4040, 48};
 constexpr TextID kShortTitlesOne{4040, 49};
 constexpr TextID kShortTitlesMany{4040, 50};
 constexpr TextID kShortTitlesAdvice{4040, 51};
+constexpr TextID kHasPartsInOtherFiles{4040, 52};
+constexpr TextID kHasPartsInOtherFilesAdvice{4040, 53};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

@@ -51,6 +51,7 @@ struct BasicMovieInfo {
     OSType container = 0;  // 'mpeg', 'flv ', 'mkv ', 'avi ', 'qt  ', 'qtmg'
     BasicVideoInfo video;
     bool hasOtherVideo = false;  // of the same coding and length, as of a second camera; it isn't converted
+    bool hasPartsInOtherFiles = false;  // which aren't converted
     int32_t audioCount = 0;
     int32_t selectedAudio = 0;
     int32_t microphones = 0;  // with a track each, one of which was selected without asking; else 0

@@ -227,6 +227,33 @@ TEST(MatroskaReader, AFilmMayBeginBeforeZero) {
         EXPECT_NEAR(double(movie->GetTrack(i).GetDuration()) / movie->GetTimeScale(), 2, 0.1);
 }
 
+TEST(MatroskaReader, TellsOfChaptersInOtherFiles) {
+    ScratchFolder folder;
+    const std::string source = MakeClip(folder / "source.mkv", "-c:v libx264 -an", 0.2);
+    const std::string path = folder / "episode.mkv", chapters = folder / "chapters.xml";
+    for (const auto& [segment, ordered, expected] :
+         {std::tuple("11112222333344445555666677778888", "1", true),
+          {"11112222333344445555666677778888", "0", false},
+          {"", "1", false}}) {
+        const std::string place =
+            *segment ? "<ChapterSegmentUID format=\"hex\">" + std::string(segment) + "</ChapterSegmentUID>"
+                     : "";
+        const std::string text =
+            "<?xml version=\"1.0\"?><Chapters><EditionEntry><EditionFlagOrdered>" + std::string(ordered) +
+            "</EditionFlagOrdered><ChapterAtom><ChapterTimeStart>00:00:00.000</ChapterTimeStart>"
+            "<ChapterTimeEnd>00:00:04.000</ChapterTimeEnd>" +
+            place + "</ChapterAtom></EditionEntry></Chapters>";
+        WriteWholeFile(chapters, {text.begin(), text.end()});
+        RunCommand("mkvmerge -q -o " + Quoted(path) + " --chapters " + Quoted(chapters) + " " +
+                   Quoted(source));
+        const auto reader = COwnReader::ForSource(TFSSpec(path));
+        ImporterMovieInfo info;
+        ASSERT_EQ(reader->Open(1), noErr);
+        ASSERT_EQ(reader->GetStreamInfo(info), noErr);
+        EXPECT_EQ(info.hasPartsInOtherFiles, expected) << text;
+    }
+}
+
 TEST(MatroskaReader, NamesThePicturesThatItRefuses) {
     ScratchFolder folder;
     const std::string path =

@@ -153,6 +153,7 @@ BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) 
     info.video.frameRate = record.video.frameRate;
     info.video.interlaced = record.video.interlaced;
     info.hasOtherVideo = record.hasOtherVideo;
+    info.hasPartsInOtherFiles = record.hasPartsInOtherFiles;
     // Streams are known by the ids of the tracks that the reader's movie will have.
     int32_t id = 2;
     for (const ImporterAudioInfo& audio : record.audio) {

@@ -420,6 +420,10 @@ void ConversionRun::ShowLosses() {
             client_.ShowLoss(GetText(texts::kHasOtherVideo, each.item->GetSourceSpec().GetName()),
                              GetText(texts::kHasOtherVideoAdvice));
     for (const JobItem& each : jobItems_)
+        if (each.item->GetMovieInfo().hasPartsInOtherFiles)
+            client_.ShowLoss(GetText(texts::kHasPartsInOtherFiles, each.item->GetSourceSpec().GetName()),
+                             GetText(texts::kHasPartsInOtherFilesAdvice));
+    for (const JobItem& each : jobItems_)
         if (const BasicMovieInfo& info = each.item->GetMovieInfo(); info.microphones > 0)
             client_.ShowLoss(
                 GetText(texts::kHasOtherMicrophones, each.item->GetSourceSpec().GetName(),

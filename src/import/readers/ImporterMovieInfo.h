@@ -42,6 +42,7 @@ struct ImporterMovieInfo {
     double duration = 0;  // seconds
     ImporterVideoInfo video;
     bool hasOtherVideo = false;  // as BasicMovieInfo has it
+    bool hasPartsInOtherFiles = false;
     std::vector<ImporterAudioInfo> audio;
     size_t selectedAudio = 0;                     // what a player would start with
     std::vector<ImporterSubtitleInfo> subtitles;  // the file's own, then the files beside it

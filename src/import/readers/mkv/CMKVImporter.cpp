@@ -183,6 +183,7 @@ ImporterMovieInfo CMKVImporter::DescribeStreams() {
     info.duration = GetDuration();
     info.video = GetVideoInfo();
     info.hasOtherVideo = matroska_->HasOtherVideo();
+    info.hasPartsInOtherFiles = matroska_->HasPartsInOtherFiles();
     for (const MatroskaStream& stream : matroska_->GetAudio()) info.audio.push_back(GetAudioInfo(stream));
     for (const MatroskaStream& stream : matroska_->GetSubtitles())
         info.subtitles.push_back(GetSubtitleInfo(stream));

@@ -134,6 +134,8 @@ bool MatroskaFile::ReadTopLevelElement(int64_t& position, int64_t end) {
         MatroskaCues cues;
         EBMLParseMaster(in_, element.size, cues);
         for (const MatroskaCuePoint& cue : cues.CuePoint) cueTimes_.push_back(cue.CueTime);
+    } else if (element.id == kChaptersID) {
+        EBMLParseMaster(in_, element.size, chapters_);
     }
     position = in_.IsGood() ? start + element.size : in_.GetPosition();
     return in_.IsGood();

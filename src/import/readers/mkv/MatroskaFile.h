@@ -73,6 +73,7 @@ public:
 
     const MatroskaStream* GetVideo() const { return video_ ? &*video_ : nullptr; }
     bool HasOtherVideo();  // as BasicMovieInfo has it
+    bool HasPartsInOtherFiles() const { return chapters_.areOrdered && chapters_.areInOtherFiles; }
     const std::vector<MatroskaStream>& GetAudio() const { return audio_; }
     const std::vector<MatroskaStream>& GetSubtitles() const { return subtitles_; }
     const MatroskaClock& GetClock() const { return clock_; }
@@ -118,6 +119,7 @@ private:
     std::vector<uint8_t> unpacked_;
     int64_t headerEnd_ = 0;
     MatroskaInfo info_;
+    MatroskaChapters chapters_;
     MatroskaClock clock_;
     std::vector<uint64_t> cueTimes_;  // in ascending order
     std::vector<MatroskaCluster> clusters_;

@@ -22,6 +22,23 @@ EBMLTable<MatroskaInfo> MatroskaInfo::GetSyntax() {
     return kTable;
 }
 
+EBMLTable<MatroskaChapters> MatroskaChapters::GetSyntax() {
+    // Left unread, an element's children are taken as if they stood beside it.
+    constexpr auto enter = [](EBMLByteReader&, int64_t, MatroskaChapters&) {};
+    static constexpr EBMLSyntax<MatroskaChapters> kTable[] = {
+        {0x45B9, enter},  // an edition
+        {0xB6, enter},    // a chapter
+        {0x45DD, [](EBMLByteReader& in, int64_t size,
+                    MatroskaChapters& chapters) { chapters.areOrdered |= in.ReadUInt(size) != 0; }},
+        {0x6E67,
+         [](EBMLByteReader& in, int64_t size, MatroskaChapters& chapters) {
+             chapters.areInOtherFiles |= size > 0;
+             in.Skip(size);
+         }},
+    };
+    return kTable;
+}
+
 EBMLTable<MatroskaColour> MatroskaColour::GetSyntax() {
     static constexpr EBMLSyntax<MatroskaColour> kTable[] = {
         {0x55B1, EBMLField<&MatroskaColour::MatrixCoefficients>},

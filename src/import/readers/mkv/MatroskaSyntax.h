@@ -114,6 +114,14 @@ struct MatroskaCues {
     static EBMLTable<MatroskaCues> GetSyntax();
 };
 
+/// What chapters say about all of them.
+struct MatroskaChapters {
+    bool areOrdered = false;       // the film is made of them, one after the other
+    bool areInOtherFiles = false;  // some of them
+
+    static EBMLTable<MatroskaChapters> GetSyntax();
+};
+
 /// One or several frames of a track that lie end to end. A movie has a million of these.
 struct MatroskaBlock {
     enum Flags : uint8_t { kKeyFrame = 0x80 };
@@ -158,6 +166,7 @@ enum MatroskaID : uint32_t {
     kInfoID = 0x1549A966,
     kTracksID = 0x1654AE6B,
     kCuesID = 0x1C53BB6B,
+    kChaptersID = 0x1043A770,
     kClusterID = 0x1F43B675,
     kVoidID = 0xEC,
     kCRC32ID = 0xBF,
