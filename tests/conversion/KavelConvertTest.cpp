@@ -102,7 +102,7 @@ TEST(KavelConvert, KeepsTheSoundBeforeALateKeyPicture) {
     const Outcome outcome = RunScript(folder, R"(
         ff ${V/d=3/d=9} ${A/d=3/d=9} -c:v libx264 -g 125 -x264opts scenecut=0 a.ts
         edit a.ts 'del d[:len(d) // 1880 * 188]'; kavel-convert a.ts)");
-    EXPECT_EQ(outcome.errors, "");
+    EXPECT_THAT(outcome.errors, testing::HasSubstr("Only 4.")) << "of the pictures";
     EXPECT_NEAR(Duration(folder / "a.mp4"), 8.3, 0.5) << "4 s behind the key picture";
 }
 

@@ -50,7 +50,8 @@ struct AccessUnit {
     bool followsGap = false;  // pieces of the stream are missing before it
     /// With packets, pictures were lost that it leans on.
     bool lacksReference = false, lacksKey = false;
-    double duration = 0;  // ticks; 0 unknown
+    bool awaitedKey = false;  // pictures came before it that lean on earlier ones
+    double duration = 0;      // ticks; 0 unknown
     CodedPictureInfo picture;
 
     /// Of decoding, where both are stated.

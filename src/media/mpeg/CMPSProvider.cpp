@@ -168,6 +168,7 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.frameType = unit.picture.frameType;
     answer.canStart = unit.picture.canStart;
     answer.followsGap = unit.followsGap;
+    answer.awaitedKey = unit.awaitedKey;
     answer.lacksReference = unit.lacksReference;
     answer.lacksKey = unit.lacksKey;
     answer.mayFollowGap = unit.picture.gap.isDoubtful;

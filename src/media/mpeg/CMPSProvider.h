@@ -26,6 +26,7 @@ struct MPSAccessUnit {
     bool canStart = false;                          // a decoder may begin with this picture
     bool followsGap = false;                        // pieces of the stream are missing before it
     bool lacksReference = false, lacksKey = false;  // so are pictures that it leans on
+    bool awaitedKey = false;                        // pictures came before it that lean on earlier ones
     bool mayFollowGap = false;                      // or an encoder has left out a few pictures
     /// Ticks that are missing since the last time code, where those tell it. An editor may have left them
     /// out.

@@ -88,10 +88,12 @@ private:
         if (part != Part::kPicture) return;
 
         const size_t unitStart = std::min(std::exchange(headersStart_, kNone), start);
-        if (hasPicture_)
+        if (hasPicture_) {
             EmitPicture(unitStart);
-        else
+        } else {
+            skipped_ += unitStart > 0;  // H.264 pictures aren't known as such before their headers
             Drop(unitStart);
+        }
         hasPicture_ = true;
         scanned_ -= unitStart;
         pictureStart_ = at - unitStart;
@@ -109,6 +111,7 @@ private:
         AccessUnit& unit = Emit(length, timestampPlace);
         unit.picture = current_;
         unit.duration = current_.duration;
+        unit.awaitedKey = std::exchange(skipped_, 0) > 0;
         unit.lacksReference = unit.followsGap && current_.gap.isDoubtful;
         unit.lacksKey = unit.followsGap && current_.gap.isOutOfStep;
         unit.followsGap |= current_.gap.isOutOfStep;

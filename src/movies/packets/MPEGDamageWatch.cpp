@@ -48,15 +48,16 @@ void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
 }
 
 void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
-    // From one key picture to the next. Recordings begin anywhere between them.
-    constexpr int64_t kLongestGroup = 10 * kReaderTimeScale;
+    // Recordings begin anywhere between two key pictures. But where those are far apart, seconds are missing.
+    constexpr int64_t kUsualGroup = 3 * kReaderTimeScale, kLongestGroup = 10 * kReaderTimeScale;
     Place& last = places_[stream];
     const bool isFirst = !std::exchange(last.hasUnits, true);
     last.followsGap |= unit.followsGap && !isFirst;
     if (unit.time == MPSAccessUnit::kNoTime) return;
     const int64_t time = ToReaderTime(unit.time), passedBytes = CountPassedBytes(stream);
-    const bool awaitedKey = stream == 0 && isFirst && time - last.time <= kLongestGroup;
-    const bool isReplaced = passedBytes > last.passedBytes && !awaitedKey;
+    const bool mayBegin = stream == 0 && isFirst && time - last.time <= kUsualGroup;
+    const bool awaitedKey = isFirst && unit.awaitedKey;
+    const bool isReplaced = !mayBegin && (awaitedKey || passedBytes > last.passedBytes);
     const bool isTimed = unit.pts != 0;  // else only counted
     if (isReplaced || (isTimed && last.followsGap)) {
         const bool isLoss = isReplaced || (stream == 0 && followsLoss_);
