@@ -49,6 +49,7 @@ struct SourceStart {
     ReaderStream stream;
     int64_t time;
     platform::VideoFrame middle = {};  // of the first source
+    bool hasStereo = false;            // likewise, maybe later on
 };
 using Task = std::variant<SourceStart, ReaderItem>;
 
@@ -59,14 +60,6 @@ size_t GetWeight(const AVFrame* picture) {
     const int size =
         av_image_get_buffer_size(AVPixelFormat(picture->format), picture->width, picture->height, 1);
     return 1 + size_t(std::max(size, 0)) / kUnit;
-}
-
-/// Broadcasts go from mono to stereo and surround on the way: each frame of these formats says what it holds.
-/// Others have it in the file's header, once for all.
-bool MayGetMoreChannels(OSType audioFormat) {
-    constexpr OSType kFormats[] = {FourCC("mpa "), FourCC(".mp2"), FourCC("ac-3"),
-                                   FourCC("ec-3"), FourCC("aac "), FourCC("loas")};
-    return std::ranges::count(kFormats, audioFormat) > 0;
 }
 
 class Export {
@@ -245,7 +238,8 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     if (const ReaderStream* video = reader.GetVideo())
         decodedPictures_.Push(
             SourceStart{*video, start, start == 0 ? reader.DecodeMiddle() : platform::VideoFrame()});
-    if (const ReaderStream* audio = reader.GetAudio()) decodedAudio_.Push(SourceStart{*audio, start});
+    if (const ReaderStream* audio = reader.GetAudio())
+        decodedAudio_.Push(SourceStart{*audio, start, {}, start == 0 && reader.HasStereo()});
     int64_t end = start;
     bool hasFrames = false;
     while (!finishEarly_) {
@@ -350,27 +344,27 @@ void Export::EncodePictures() {
 void Export::EncodeAudio() {
     std::unique_ptr<AudioEncoder> encoder;
     int64_t start = 0;
-    ReaderStream first;
+    SourceStart first;
     const auto fill = [&] {
         encoder->FillUpTo(av_rescale(start, encoder->GetSampleRate(), kReaderTimeScale));
     };
     while (std::optional<Task> task = decodedAudio_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
             start = source->time;
-            if (!encoder) first = source->stream;
+            if (!encoder) first = *source;
             if (encoder) fill();
             continue;
         }
         const platform::AudioFrame& samples = std::get<ReaderItem>(*task).audioFrame;
         if (!encoder) {
             const bool joins = sources_.size() > 1;  // whatever comes later fits into two channels
-            const int channels = joins || MayGetMoreChannels(first.format) ? 2 : samples.channels;
+            const int channels = joins || first.hasStereo ? 2 : samples.channels;
             encoder = std::make_unique<AudioEncoder>(joins ? 48000 : samples.sampleRate, channels,
                                                      GetAudioBitRate(order_.params, channels),
                                                      [this](MP4Sample sample) {
                                                          messages_.Push(Sample{kAudio, std::move(sample)});
                                                      });
-            messages_.Push(TrackStart{kAudio, encoder->GetTrack(first.language)});
+            messages_.Push(TrackStart{kAudio, encoder->GetTrack(first.stream.language)});
             fill();
         }
         encoder->Encode(samples);

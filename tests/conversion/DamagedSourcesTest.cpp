@@ -691,7 +691,7 @@ TEST_P(DamagedSource, IsToldAndCostsLittle) {
     EXPECT_EQ(outcome.status, row.status) << outcome.errors;
     EXPECT_THAT(outcome.errors, testing::ContainsRegex(*row.sentence ? row.sentence : "^$"));
     if (row.status == 0)
-        EXPECT_LT(std::filesystem::file_size(folder / "out/in.mp4"), 600'000u);
+        EXPECT_LT(std::filesystem::file_size(folder / "out/in.mp4"), 400'000u);
     else
         EXPECT_TRUE(std::filesystem::is_empty(folder / "out"));
 }

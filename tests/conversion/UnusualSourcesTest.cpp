@@ -442,7 +442,7 @@ TEST_P(UnusualSource, ConvertsWhole) {
     const std::vector<ProbeRow> streams = Probe(result, "-show_streams");
     EXPECT_THAT(GetFrameTimes(result), Pointwise(DoubleNear(0.003), GetFrameTimes(source)));
     EXPECT_EQ(streams.back().at("codec_name"), "mjpeg") << "the cover, made of a preview picture";
-    EXPECT_LT(std::filesystem::file_size(result), 800'000u);
+    EXPECT_LT(std::filesystem::file_size(result), 600'000u);
     if (row.seconds > 0) {
         EXPECT_NEAR(std::stod(streams[0].at("duration")), row.seconds, 0.01);
     }

@@ -398,27 +398,36 @@ TEST(Sources, KeepsUnevenTimes) {
 
 TEST(Sources, KeepsTheChannelsThatABroadcastGetsLater) {
     ScratchFolder folder;
-    const std::string stream = folder / "both.ts", movie = folder / "both.mkv";
+    const std::string mono = folder / "mono.ts", stream = folder / "both.ts", output = folder / "output.mp4";
     const std::string coding = "-f lavfi -i color=s=320x180:d=2 -f lavfi -i \"aevalsrc='";
-    RunFFmpeg(coding + "0.5*sin(2000*t)':s=48000:d=2\" -c:a mp2 " + Quoted(folder / "a.ts"));
-    RunFFmpeg(coding + "0|0.5*sin(2000*t)':s=48000:d=2\" -c:a mp2 -output_ts_offset 2 " +
-              Quoted(folder / "b.ts"));
-    RunCommand("cat " + Quoted(folder / "a.ts") + " " + Quoted(folder / "b.ts") + " >" + Quoted(stream));
-    RunFFmpeg("-i " + Quoted(stream) + " -c copy " + Quoted(movie));
-    ExportJob fromStream, fromMovie;
-    ASSERT_EQ(fromStream.ExportFile(stream, folder / "1.mp4"), noErr);
-    ASSERT_EQ(fromMovie.ExportMovie(movie, folder / "2.mp4"), noErr);
-    for (const std::string& output : {folder / "1.mp4", folder / "2.mp4"}) {
-        const auto readPeak = [&](const std::string& time, const std::string& channel) {
-            const std::vector<uint8_t> samples =
-                FFmpegBytes("-ss " + time + " -t 1 -i " + Quoted(output) + " -af \"pan=mono|c0=" + channel +
-                            "\" -f u8 -c:a pcm_u8");
-            return std::ranges::max(samples) - 128;
-        };
-        EXPECT_NEAR(readPeak("0.5", "FL"), 64, 4) << output;
-        EXPECT_NEAR(readPeak("0.5", "FR"), 64, 4) << output;
-        EXPECT_NEAR(readPeak("2.5", "FL"), 0, 4) << output;
-        EXPECT_NEAR(readPeak("2.5", "FR"), 64, 4) << output;
+    for (const auto& [codec, container] :
+         {std::pair("mp2", "mkv"), std::pair("aac", "mp4"), std::pair("ac3", "avi")}) {
+        const std::string movie = folder / "both." + container, end = std::string("\" -c:a ") + codec + " ";
+        RunFFmpeg(coding + "0.5*sin(2000*t)':s=48000:d=2" + end + Quoted(mono));
+        RunFFmpeg(coding + "0|0.5*sin(2000*t)':s=48000:d=2" + end + "-output_ts_offset 2 " +
+                  Quoted(folder / "stereo.ts"));
+        RunCommand("cat " + Quoted(mono) + " " + Quoted(folder / "stereo.ts") + " >" + Quoted(stream));
+        RunFFmpeg("-i " + Quoted(stream) + " -c copy " + Quoted(movie));
+        for (const std::string& source : {mono, stream, movie}) {
+            SCOPED_TRACE(codec + (" in " + source));
+            ExportJob job;
+            ASSERT_EQ(source == movie ? job.ExportMovie(source, output) : job.ExportFile(source, output),
+                      noErr);
+            const std::string channels =
+                Probe(output, "-select_streams a -show_streams").at(0).at("channels");
+            EXPECT_EQ(channels, source == mono ? "1" : "2");
+            if (source == mono) continue;
+            const auto readPeak = [&](const std::string& time, const std::string& channel) {
+                const std::vector<uint8_t> samples =
+                    FFmpegBytes("-ss " + time + " -t 1 -i " + Quoted(output) +
+                                " -af \"pan=mono|c0=" + channel + "\" -f u8 -c:a pcm_u8");
+                return std::ranges::max(samples) - 128;
+            };
+            EXPECT_NEAR(readPeak("0.5", "FL"), 64, 4);
+            EXPECT_NEAR(readPeak("0.5", "FR"), 64, 4);
+            EXPECT_NEAR(readPeak("2.5", "FL"), 0, 4);
+            EXPECT_NEAR(readPeak("2.5", "FR"), 64, 4);
+        }
     }
 }
 

@@ -193,16 +193,43 @@ struct FrameReader::Implementation {
     platform::VideoFrame DecodeMiddle() {
         // Of a short film's conversion the look would be a good part.
         constexpr int64_t kShortFilm = 20 * kReaderTimeScale;
-        SourcePacket key;
-        if (source->GetDuration() < kShortFilm || !source->ReadFromMiddle(key)) return {};
+        if (source->GetDuration() < kShortFilm) return {};
+        const std::vector<SourcePacket> found = source->ReadNear(0.5, StreamKind::Video);
+        if (found.empty()) return {};
+        const SourcePacket& key = found.front();
         SampleAdapter& adapter = *key.segment->adapter;
         const OSType format = key.segment->format ? key.segment->format : Find(StreamKind::Video)->format;
         const auto decoder = OpenVideoDecoder(adapter, format, {.lowDelay = true, .showDamaged = true});
         if (!decoder) return {};
         for (const platform::Packet& packet : adapter.Convert(key.packet)) decoder->Send(packet);
+        adapter.Flush();
         decoder->Finish();
         platform::VideoFrame picture;
         return decoder->Receive(picture) == platform::DecodeResult::Done ? picture : platform::VideoFrame();
+    }
+
+    bool HasStereo() {
+        constexpr int kPlaces = 8;
+        const ReaderStream* const audio = Find(StreamKind::Audio);
+        if (!audio || audio->codec.codec.starts_with("pcm")) return false;  // which is what its header says
+        for (int i = 0; i < kPlaces; ++i)
+            if (IsStereo(source->ReadNear(double(i) / kPlaces, StreamKind::Audio), audio->format))
+                return true;
+        return false;
+    }
+
+    static bool IsStereo(const std::vector<SourcePacket>& packets, OSType format) {
+        if (packets.empty()) return false;
+        const SourceSegment& segment = *packets.front().segment;
+        const auto decoder = OpenAudioDecoder(*segment.adapter, segment.format ? segment.format : format);
+        bool isStereo = false;
+        for (auto packet = packets.begin(); decoder && !isStereo && packet != packets.end(); ++packet) {
+            for (const platform::Packet& part : segment.adapter->Convert(packet->packet)) decoder->Send(part);
+            for (platform::AudioFrame frame; decoder->Receive(frame) == platform::DecodeResult::Done;)
+                isStereo |= frame.channels > 1;
+        }
+        segment.adapter->Flush();
+        return isStereo;
     }
 
     ReaderLoss GetLoss() const {
@@ -361,6 +388,10 @@ platform::VideoFrame FrameReader::DecodeMiddle() try {
     return implementation_->DecodeMiddle();
 } catch (const LException&) {
     return {};  // reading will tell
+}
+
+bool FrameReader::HasStereo() try { return implementation_->HasStereo(); } catch (const LException&) {
+    return false;
 }
 
 std::optional<ReaderItem> FrameReader::Read() try {

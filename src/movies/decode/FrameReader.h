@@ -127,6 +127,9 @@ public:
     /// A picture from about the middle, found at once; none when that can't be, nor of a short film. Before
     /// anything is read.
     platform::VideoFrame DecodeMiddle();
+    /// Whether the audio has several channels here or there: broadcasts that begin in mono go on in stereo.
+    /// Before anything is read.
+    bool HasStereo();
 
     /// None at the end, after Cancel, and when the source can't be read any more: GetStatus tells.
     std::optional<ReaderItem> Read();

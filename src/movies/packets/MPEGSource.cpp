@@ -74,10 +74,10 @@ public:
     }
 
 protected:
-    void StartInMiddle() override {
+    void StartNear(double part) override {
         Start({0, kAlways.end});
-        provider_.Seek(provider_.GetFileSize() / 2);
-        watch_->Begin(GetDuration() / 2);
+        provider_.Seek(int64_t(double(provider_.GetFileSize()) * part));
+        watch_->Begin(int64_t(double(GetDuration()) * part));
     }
     void JumpTo(int64_t time) override {
         if (time > 0)

@@ -53,9 +53,11 @@ public:
         next->Advance(next->time);
         return true;
     }
-    bool ReadFromMiddle(SourcePacket& packet) override {
-        return std::ranges::any_of(parts_,
-                                   [&](const Part& part) { return part.source->ReadFromMiddle(packet); });
+    std::vector<SourcePacket> ReadNear(double place, StreamKind kind) override {
+        for (const Part& part : parts_)
+            if (std::vector<SourcePacket> found = part.source->ReadNear(place, kind); !found.empty())
+                return found;
+        return {};
     }
 
 private:
@@ -98,7 +100,9 @@ public:
     int64_t GetDuration() const override { return source_->GetDuration(); }
     void Start(const ReaderTimeRange& range) override { source_->Start(range); }
     bool Read(SourcePacket& packet) override { return source_->Read(packet); }
-    bool ReadFromMiddle(SourcePacket& packet) override { return source_->ReadFromMiddle(packet); }
+    std::vector<SourcePacket> ReadNear(double part, StreamKind kind) override {
+        return source_->ReadNear(part, kind);
+    }
     SourceDamage GetDamage() const override {
         const Movie::Damage& known = movie_->GetDamage();
         SourceDamage damage = source_->GetDamage();

@@ -51,28 +51,37 @@ public:
     virtual void Start(const ReaderTimeRange& range) = 0;
     /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
     virtual bool Read(SourcePacket& packet) = 0;
-    /// A key picture near the middle, without reading up to there; false when none is found close by. Its
-    /// time may be wrong. Start has to follow.
-    virtual bool ReadFromMiddle(SourcePacket& packet) {
+    /// A key picture, or about a second of audio, from this part of the film (0 to 1) on, without reading up
+    /// to there; empty when none is found close by. Times may be wrong. Start has to follow.
+    virtual std::vector<SourcePacket> ReadNear(double part, StreamKind kind) {
         constexpr int64_t kFarthest = 8 << 20;  // films may have no further key picture
+        constexpr size_t kEnoughAudio = 8 << 10;
         const SourceDamage damage = damage_;
+        std::vector<SourcePacket> found;
         int64_t first = -1;
-        bool isFound = false, isClose = true;
-        for (StartInMiddle(); !isFound && isClose && Read(packet);) {
+        size_t size = 0;
+        StartNear(part);
+        for (SourcePacket packet; size < (kind == StreamKind::Audio ? kEnoughAudio : 1) && Read(packet);) {
             if (packet.isEnd) continue;
-            isFound = streams_[packet.stream].kind == StreamKind::Video && packet.packet.key;
             if (first < 0) first = packet.packet.position;
-            isClose = packet.packet.position <= first + kFarthest;
+            if (packet.packet.position > first + kFarthest) break;
+            if (streams_[packet.stream].kind != kind || !(kind == StreamKind::Audio || packet.packet.key))
+                continue;
+            size += packet.packet.Size();
+            found.push_back(packet);
         }
         damage_ = damage;
-        return isFound;
+        return found;
     }
 
     /// In the ranges read so far, at least.
     virtual SourceDamage GetDamage() const { return damage_; }
 
 protected:
-    virtual void StartInMiddle() { Start({GetDuration() / 2, GetDuration() / 2 + 1}); }
+    virtual void StartNear(double part) {
+        const auto start = int64_t(double(GetDuration()) * part);
+        Start({start, start + kReaderTimeScale});
+    }
 
     std::vector<Stream> streams_;
     SourceDamage damage_;

@@ -344,3 +344,20 @@ bool TableSource::Read(SourcePacket& packet) {
         damage_.AddHole({missing.dts, std::min(end, packet.segment->shown.end)});
     }
 }
+
+/// The other streams aren't read for it.
+std::vector<SourcePacket> TableSource::ReadNear(double part, StreamKind kind) {
+    const auto start = int64_t(double(GetDuration()) * part);
+    std::vector<SourcePacket> found;
+    for (size_t i = 0; i < lanes_.size(); ++i) {
+        if (streams_[i].kind != kind) continue;
+        for (const auto& cursor : lanes_[i].cursors) cursor->Start({start, start + kReaderTimeScale});
+        while (Cursor* const next = lanes_[i].FindNext()) {
+            SourcePacket packet;
+            packet.stream = i;
+            if (next->Read(packet)) found.push_back(std::move(packet));
+            if (kind == StreamKind::Video) break;
+        }
+    }
+    return found;
+}

@@ -33,6 +33,7 @@ public:
     int64_t GetDuration() const override;
     void Start(const ReaderTimeRange& range) override;
     bool Read(SourcePacket& packet) override;
+    std::vector<SourcePacket> ReadNear(double part, StreamKind kind) override;
 
 private:
     class Cursor;

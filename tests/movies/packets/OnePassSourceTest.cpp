@@ -92,8 +92,7 @@ private:
 
 TEST(PacketSource, LooksForAKeyPictureInTheMiddleNotUpToTheEnd) {
     FilmWithoutFurtherKeys film;
-    SourcePacket packet;
-    EXPECT_FALSE(film.ReadFromMiddle(packet));
+    EXPECT_TRUE(film.ReadNear(0.5, StreamKind::Video).empty());
     EXPECT_LT(film.packetsRead, 100);
 }
 
