@@ -1,11 +1,13 @@
 #include "import/Microphones.h"
 
+#include "movies/MovieOpening.h"
 #include "movies/decode/DescribedCodec.h"
 #include "movies/decode/FrameReader.h"
 #include "platform/codecs/Resampler.h"
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <tuple>
 
 namespace {
@@ -65,4 +67,21 @@ void ChooseMicrophone(const Movie& movie, BasicMovieInfo& info) {
     const auto pluggedIn = std::ranges::find_if(
         microphones, [&](int32_t i) { return IsPluggedIn(movie, info.audio[size_t(i)].streamID); });
     if (pluggedIn != microphones.end()) info.selectedAudio = *pluggedIn;
+}
+
+void ChooseMicrophone(const TFSSpec& source, BasicMovieInfo& info) try {
+    const std::span audio = std::span(info.audio).first(size_t(info.audioCount));
+    if (std::ranges::count(audio, 1, &BasicAudioInfo::channels) < 2) return;
+    // Our own readers would index the whole file first.
+    const std::unique_ptr<Movie> movie = NewMovieFromDataRef(DataReference::ForFile(source));
+    BasicMovieInfo found = info;
+    found.audioCount = 0;
+    for (size_t i = 0; i < movie->GetTrackCount() && found.audioCount < info.audioCount; ++i)
+        if (const Track& track = movie->GetTrack(i); track.GetMedia().GetType() == FourCC("soun"))
+            found.audio[size_t(found.audioCount++)].streamID = int32_t(track.GetID());
+    if (found.audioCount < info.audioCount) return;
+    ChooseMicrophone(*movie, found);
+    info.microphones = found.microphones;
+    info.selectedAudio = found.selectedAudio;
+} catch (const LException&) {  // the conversion will tell
 }

@@ -186,6 +186,7 @@ Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& 
     const bool audio = codec.kind == StreamKind::Audio;
     Track& track = movie.NewTrack(width, height, audio ? 1 : 0, id);
     track.SetMatrix(TurnMatrix(stream.rotation, width, height));
+    track.SetName(stream.title);
     const bool text = format == FourCC("tx3g");
     Media& media = track.NewMedia(audio  ? FourCC("soun")
                                   : text ? FourCC("sbtl")

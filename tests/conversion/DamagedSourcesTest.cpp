@@ -792,6 +792,8 @@ TEST(OtherMicrophones, AreToldAsLeftOutAndNoSilentOneIsConverted) {
         record() { ff $V $S $A $S -map 0 -map 1 -map 2 -c:v mpeg2video -c:a pcm_s24le "$@"; }
         record -map 3 a.mxf; record b.mov; record -metadata:s:a:1 language=ger c.mov
         record -metadata:s:a:1 title=Commentary d.mov; record -c:a aac e.mov
+        for film in g.mkv h.avi; do ff -i a.mxf -map 0 -c copy $film; done
+        ff -i g.mkv -map 0 -c copy -metadata:s:a:1 title=Commentary -metadata:s:a:2 language=ger i.mkv
         ff $V -s 720x576 -pix_fmt yuv420p -c:v dvvideo -f mxf_opatom CONTENTS/VIDEO/F.MXF
         ff $S -f mxf_opatom CONTENTS/AUDIO/F00.MXF; ff $A -f mxf_opatom CONTENTS/AUDIO/F01.MXF
         echo '<P2Main><ClipContent><EssenceList><Video/><Audio/></EssenceList></ClipContent></P2Main>' >CONTENTS/CLIP/F.XML
@@ -806,6 +808,9 @@ b.mov, heard: Of the 2 mono sound tracks in “b.mov” only number 2 was conver
 c.mov, silent:
 d.mov, silent:
 e.mov, silent:
+g.mkv, heard: Of the 3 mono sound tracks in “g.mkv” only number 2 was converted
+h.avi, heard: Of the 3 mono sound tracks in “h.avi” only number 2 was converted
+i.mkv, silent:
 CONTENTS/VIDEO/F.MXF, heard: Of the 2 mono sound tracks in “F.MXF” only number 2 was converted
 a.mxf --audio 1, silent:
 b.mov --audio 2, heard:

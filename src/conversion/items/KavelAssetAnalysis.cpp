@@ -5,6 +5,7 @@
 #include "conversion/pictures/PreviewGenerator.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
+#include "import/Microphones.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
 #include "media/bitstream/CodecCodes.h"
@@ -354,6 +355,7 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
         if (status == kErrRead || status == kErrNoMemory) return status;
         if (status != noErr || record.video.codec == 0) return kErrNoUsableStream;
         movieInfo_ = MakeMovieInfo(record, reader->GetContainer());
+        ChooseMicrophone(source_, movieInfo_);
         return noErr;
     }
     std::unique_ptr<Movie> movie;
