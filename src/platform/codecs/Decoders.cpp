@@ -378,22 +378,27 @@ private:
     int untold_ = 0;  // frames since then
 };
 
+/// In an AudioSpecificConfig.
+int GetChannelConfiguration(const CodecParameters& parameters) {
+    const std::vector<uint8_t>& config = parameters.extradata;
+    return parameters.codec == "aac" && config.size() > 1 ? config[1] >> 3 & 15 : 0;
+}
+
 class FFmpegAudioDecoder : public AudioDecoder {
 public:
     explicit FFmpegAudioDecoder(const CodecParameters& parameters) : parameters_(parameters) {}
 
     int32_t Open() {
-        const int32_t status = codec_.Open(parameters_, AVMEDIA_TYPE_AUDIO, {.threads = 1, .lowDelay = true});
-        // The description of AAC holds for the whole stream, unless it leaves the channels to that; only mono
-        // may turn out to be stereo.
-        const auto& description = parameters_.extradata;
-        const bool namesChannels =
-            parameters_.codec == "aac" && description.size() > 1 && (description[1] >> 3 & 15) != 0;
-        if (namesChannels && status == kStatusOK)
+        const int32_t status = codec_.Open(parameters_, AVMEDIA_TYPE_AUDIO, kOptions);
+        // Only mono may turn out to be stereo, unless the description leaves the channels to the stream.
+        if (GetChannelConfiguration(parameters_) != 0 && status == kStatusOK)
             mostChannels_ = std::max(codec_.get()->ch_layout.nb_channels, 2);
         return status;
     }
-    DecodeResult Send(const Packet& packet) override { return codec_.Send(packet); }
+    DecodeResult Send(const Packet& packet) override {
+        FollowChannels(packet);
+        return codec_.Send(packet);
+    }
     void Finish() override { codec_.Finish(); }
     DecodeResult Receive(AudioFrame& frame) override {
         DecodeResult result;
@@ -412,7 +417,45 @@ public:
     void Flush() override { codec_.Flush(); }
 
 private:
-    const CodecParameters parameters_;
+    static constexpr VideoDecoderOptions kOptions{.threads = 1, .lowDelay = true};
+
+    /// Films that were made of a broadcast describe only the channels with which it began.
+    void FollowChannels(const Packet& packet) {
+        const int described = GetChannelConfiguration(parameters_);
+        if (described == 0) return;
+        const std::vector<int> possible = GetPossibleConfigurations(packet.Data());
+        if (std::ranges::count(possible, described)) return;
+        for (const int configuration : possible) {
+            CodecParameters changed = parameters_;
+            changed.extradata[1] = uint8_t((changed.extradata[1] & 0x87) | configuration << 3);
+            if (!Decodes(changed, packet)) continue;
+            parameters_ = changed;
+            if (Open() != kStatusOK) throw std::bad_alloc();
+            return;
+        }
+    }
+
+    /// Of a frame of AAC; the usual ones come first.
+    static std::vector<int> GetPossibleConfigurations(std::span<const uint8_t> frame) {
+        constexpr int kSingleChannel = 0, kChannelPair = 1;  // syntactic elements
+        if (frame.size() < 4) return {};
+        if (frame[0] == 0xFF && frame[1] >> 4 == 0xF) return {(frame[2] & 1) << 2 | frame[3] >> 6};  // ADTS
+        const int firstElement = frame[0] >> 5;
+        if (firstElement == kChannelPair) return {2};
+        return firstElement == kSingleChannel ? std::vector{1, 6, 5, 3, 4, 7} : std::vector<int>();
+    }
+
+    static bool Decodes(const CodecParameters& parameters, const Packet& packet) {
+        CodecContext codec;
+        DecodeResult result;
+        if (codec.Open(parameters, AVMEDIA_TYPE_AUDIO, kOptions) != kStatusOK ||
+            codec.Send(packet) != DecodeResult::Done)
+            return false;
+        const auto frame = codec.Receive(result);
+        return frame && !frame->frame->decode_error_flags;
+    }
+
+    CodecParameters parameters_;
     CodecContext codec_;
     int mostChannels_ = INT_MAX;
 };

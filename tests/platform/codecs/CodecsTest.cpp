@@ -206,6 +206,21 @@ TEST(Codecs, AudioKeepsItsChannelsBehindGarbage) {
     EXPECT_GT(frames, 40);
 }
 
+TEST(Codecs, AudioChangesItsChannelsWhereABroadcastDidThatWasCopiedIntoAFilm) {
+    const std::vector<int> kChannels = {2, 6, 2, 1, 2};
+    ScratchFolder folder;
+    for (const int channels : kChannels) {
+        const std::string part =
+            MakeClip(folder / "part.aac", "-vn -c:a aac -ac " + std::to_string(channels), 1);
+        RunCommand("cat " + Quoted(part) + " >>" + Quoted(folder / "all.aac"));
+    }
+    RunFFmpeg("-i " + Quoted(folder / "all.aac") + " -c copy " + Quoted(folder / "film.mp4"));
+    std::vector<int> found;
+    for (const AudioFrame& frame : DecodeAudio(folder / "film.mp4"))
+        if (found.empty() || found.back() != frame.channels) found.push_back(frame.channels);
+    EXPECT_EQ(found, kChannels);
+}
+
 TEST(Codecs, PacketsThroughOwnReadsEqualThoseOfFFprobe) {
     ScratchFolder folder;
     const std::string path = MakeClip(folder / "a.mkv", "-c:v libx264 -g 10 -bf 2 -c:a ac3");
