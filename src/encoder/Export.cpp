@@ -48,8 +48,8 @@ using Message = std::variant<Plan, TrackStart, Sample, TrackEnd>;
 struct SourceStart {
     ReaderStream stream;
     int64_t time;
-    platform::VideoFrame middle = {};  // of the first source
-    bool hasStereo = false;            // likewise, maybe later on
+    platform::CodedShape later = {};  // of the first source's pictures
+    bool hasStereo = false;           // likewise, maybe later on
 };
 using Task = std::variant<SourceStart, ReaderItem>;
 
@@ -237,7 +237,7 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     const ReaderInUse use(*this, reader);
     if (const ReaderStream* video = reader.GetVideo())
         decodedPictures_.Push(
-            SourceStart{*video, start, start == 0 ? reader.DecodeMiddle() : platform::VideoFrame()});
+            SourceStart{*video, start, start == 0 ? reader.FindLaterShape() : platform::CodedShape()});
     if (const ReaderStream* audio = reader.GetAudio())
         decodedAudio_.Push(SourceStart{*audio, start, {}, start == 0 && reader.HasStereo()});
     int64_t end = start;
@@ -299,7 +299,7 @@ void Export::PreparePictures() {
     int64_t start = 0;  // of a joined source that has shown no picture yet
     while (std::optional<Task> task = decodedPictures_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
-            pipeline.BeginSource(source->stream, source->middle);
+            pipeline.BeginSource(source->stream, source->later);
             start = source->time;
             continue;
         }

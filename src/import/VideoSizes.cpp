@@ -46,7 +46,7 @@ PictureSize ReadCodedSize(const Media& media, std::span<const uint8_t> descripti
     const std::vector<platform::Packet> packets = adapter->Convert(picture);
     if (packets.empty()) return {};
     const platform::CodedShape coded = ReadCodedShape(adapter->GetParameters(), packets.front());
-    return {coded.width, coded.height, coded.pixelAspect.AsDouble()};
+    return {coded.width, coded.height, coded.pixelAspect};
 }
 
 bool IsSamePixels(const PictureSize& coded, const PictureSize& stated) {

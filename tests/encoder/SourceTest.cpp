@@ -308,6 +308,46 @@ TEST(Sources, LooksAsInAnotherPlayer) {
     }
 }
 
+TEST(Sources, IsAsLargeAsTheFilmGetsButNotAsAnAdvertisementInIt) {
+    struct Piece {
+        const char* size;
+        int seconds;
+    };
+    struct Case {
+        std::vector<Piece> pieces;
+        std::vector<GorimMarker> cuts;
+        const char* width;
+    };
+    const Piece start{"80x60", 1}, half{"160x120", 1}, most{"320x240", 4}, advertisement{"320x240", 1};
+    ScratchFolder folder;
+    const std::string stream = folder / "film.ts";
+    for (const Case& c :
+         {Case{{start, half, most}, {}, "320"}, Case{{start, half, most}, {Seconds(2, 6)}, "160"},
+          Case{{{"160x120", 3}, advertisement, {"160x120", 3}}, {}, "160"},
+          Case{{advertisement, {"160x120", 4}}, {}, "320"}}) {
+        int seconds = 0;
+        RunCommand("rm -f " + Quoted(stream));
+        for (const Piece& piece : c.pieces) {
+            RunFFmpeg("-f lavfi -i testsrc2=r=25:s=" + std::string(piece.size) +
+                      ":d=" + std::to_string(piece.seconds) + " -c:v libx264 -muxrate 3M -output_ts_offset " +
+                      std::to_string(seconds) + " " + Quoted(folder / "piece.ts"));
+            RunCommand("cat " + Quoted(folder / "piece.ts") + " >>" + Quoted(stream));
+            seconds += piece.seconds;
+        }
+        for (const std::string name : {"film.ts", "film.mkv", "film.mp4"}) {
+            if (name != "film.ts") RunFFmpeg("-i " + Quoted(stream) + " -c copy " + Quoted(folder / name));
+            std::vector<KavelEncoderSource> sources(1);
+            sources[0].source = TFSSpec(folder / name);
+            if (name != "film.ts") sources[0].movie = OpenMovie(folder / name);
+            sources[0].cutRanges = c.cuts;
+            const std::string output = folder / "output.mp4";
+            ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+            EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), c.width)
+                << name << " of " << c.pieces.size() << " pieces";
+        }
+    }
+}
+
 TEST(Sources, KeepsEachShapeOfABroadcast) {
     struct Case {
         double seconds;  // of pictures in 4:3; as long as the wide ones behind them, or not
@@ -316,9 +356,9 @@ TEST(Sources, KeepsEachShapeOfABroadcast) {
     };
     ScratchFolder folder;
     const std::string stream = folder / "both.ts", movie = folder / "both.mkv";
-    const std::string coding = "-f lavfi -i color=white:s=720x576:r=25:d=18 -c:v mpeg2video -aspect ";
-    for (const Case& c : {Case{18, "768", 255, 0}, Case{6, "1024", 0, 255}}) {
-        const std::string seconds = std::to_string(c.seconds), rest = std::to_string(24 - c.seconds);
+    const std::string coding = "-f lavfi -i color=white:s=720x576:r=25:d=3 -c:v mpeg2video -aspect ";
+    for (const Case& c : {Case{3, "768", 255, 0}, Case{1, "1024", 0, 255}}) {
+        const std::string seconds = std::to_string(c.seconds), rest = std::to_string(4 - c.seconds);
         RunFFmpeg("-t " + seconds + " " + coding + "4:3 " + Quoted(folder / "a.ts"));
         RunFFmpeg("-t " + rest + " " + coding + "16:9 -output_ts_offset " + seconds + " " +
                   Quoted(folder / "b.ts"));
@@ -335,7 +375,7 @@ TEST(Sources, KeepsEachShapeOfABroadcast) {
         for (const std::string& output : {folder / "1.mp4", folder / "2.mp4"}) {
             EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), c.width) << output;
             EXPECT_NEAR(readCorner(output, "0.5"), c.narrow, 4) << output << " " << c.width;
-            EXPECT_NEAR(readCorner(output, "23"), c.wide, 4) << output << " " << c.width;
+            EXPECT_NEAR(readCorner(output, "3.5"), c.wide, 4) << output << " " << c.width;
         }
     }
 }

@@ -43,14 +43,13 @@ VideoFilterPipeline::~VideoFilterPipeline() {
     av_buffer_pool_uninit(&pool_);
 }
 
-void VideoFilterPipeline::BeginSource(const ReaderStream& stream, const platform::VideoFrame& middle) {
+void VideoFilterPipeline::BeginSource(const ReaderStream& stream, const platform::CodedShape& later) {
     Finish();
     source_ = stream;
-    if (middle) {
-        platform::UprightFilter upright(stream.mirrored, stream.rotation);
-        std::vector<platform::VideoFrame> pictures = upright.Add(middle);
-        if (pictures.empty()) pictures = upright.Finish();
-        if (!pictures.empty()) middle_ = pictures[0];
+    later_ = later;
+    if (stream.rotation % 180 != 0) {
+        std::swap(later_.width, later_.height);
+        if (later_.pixelAspect > 0) later_.pixelAspect = 1 / later_.pixelAspect;
     }
     upright_ = platform::UprightFilter(stream.mirrored, stream.rotation);
     pixelRatio_ = shapeCorrection_ = 0;
@@ -97,10 +96,10 @@ void VideoFilterPipeline::UpdateShape(const platform::VideoFrame& picture) {
     if (!shapeCorrection_) {
         shapeCorrection_ = 1;
         if (source_.displayAspect > 0)
-            shapeCorrection_ =
-                picture.width / (source_.displayAspect * picture.height) / GetPixelRatio(picture);
+            shapeCorrection_ = picture.width / (source_.displayAspect * picture.height) /
+                               GetPixelRatio(picture.pixelAspect.AsDouble());
     }
-    const double pixelRatio = GetPixelRatio(picture);
+    const double pixelRatio = GetPixelRatio(picture.pixelAspect.AsDouble());
     if (pixelRatio == pixelRatio_ && picture.width == pictureWidth_ && picture.height == pictureHeight_)
         return;
     pixelRatio_ = pixelRatio;
@@ -117,29 +116,30 @@ void VideoFilterPipeline::UpdateShape(const platform::VideoFrame& picture) {
     top_ = (format_->height - shape_.height) / 4 * 2;
 }
 
-double VideoFilterPipeline::GetPixelRatio(const platform::VideoFrame& picture) const {
-    const bool tellsShape = picture.pixelAspect.numerator > 0 && picture.pixelAspect.denominator > 0;
-    return (tellsShape ? 1 / picture.pixelAspect.AsDouble() : 1) * shapeCorrection_;
+double VideoFilterPipeline::GetPixelRatio(double pixelAspect) const {
+    return (pixelAspect > 0 ? 1 / pixelAspect : 1) * shapeCorrection_;
 }
 
 void VideoFilterPipeline::ChooseFormat(const platform::VideoFrame& first) {
     constexpr double kClearly = 1.1;
     const auto getArea = [](const PictureShape& shape) { return double(shape.width) * shape.height; };
+    const PictureShape later =
+        FitPicture(params_, later_.width, later_.height, GetPixelRatio(later_.pixelAspect));
     PictureShape shape = shape_;
-    const platform::VideoFrame* model = &first;
-    if (middle_) {
-        const PictureShape later = FitPicture(params_, middle_.width, middle_.height, GetPixelRatio(middle_));
-        if (getArea(later) > kClearly * getArea(shape)) shape = later, model = &middle_;
+    platform::VideoFrame model = first;
+    if (getArea(later) > kClearly * getArea(shape)) {
+        shape = later;
+        model.width = later_.width;
+        model.height = later_.height;
     }
     const double rate = GetOutputFrameRate(params_, source_.frameRate);
     format_ = {.width = shape.width,
                .height = shape.height,
                .timeScale = FrameTimer::ChooseTimeScale(rate),
                .frameRate = rate,
-               .color = ChooseColor(*model)};
+               .color = ChooseColor(model)};
     timer_.emplace(format_->timeScale);
     timer_->SetRates(source_.frameRate, rate, params_.frameRate);
-    middle_ = {};
 }
 
 FramePtr VideoFilterPipeline::Scale(const platform::VideoFrame& picture) {

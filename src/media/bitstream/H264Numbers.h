@@ -21,6 +21,7 @@ public:
     };
     /// Takes the pictures in the order of decoding.
     Place Add(const platform::Packet& picture);
+    const H264StreamInfo& GetInfo() const { return info_; }  // up to the last picture's first slice
     /// Pictures are renewed piece by piece, so there is none that a decoder can show at once.
     bool IsRefreshedGradually() const { return info_.recovery_frame_cnt > 0; }
 

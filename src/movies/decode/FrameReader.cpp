@@ -1,13 +1,15 @@
 #include "movies/decode/FrameReader.h"
 
 #include "core/Errors.h"
-#include "media/bitstream/H264AnnexB.h"
+#include "media/bitstream/H264Numbers.h"
 #include "movies/decode/LossJudge.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cmath>
 #include <deque>
+#include <functional>
+#include <string_view>
 #include <utility>
 
 namespace {
@@ -56,18 +58,13 @@ std::vector<ReaderTimeRange> AddCutBeforePictures(std::vector<ReaderTimeRange> c
 int64_t GetRefreshTime(const SourcePacket& packet, double frameRate) {
     const platform::CodecParameters& codec = packet.segment->adapter->GetParameters();
     if (codec.codec != "h264") return 0;
-    constexpr size_t kLengthSize = 4;  // where an 'avcC' record has it
-    const bool hasLengths = codec.extradata.size() > kLengthSize && codec.extradata[0] == 1;
-    H264StreamInfo info;
-    if (hasLengths)
-        ParseH264AccessUnit(
-            ConvertLengthPrefixedNALs(packet.packet.Data(), (codec.extradata[kLengthSize] & 3) + 1), info);
-    else
-        ParseH264AccessUnit(packet.packet.Data(), info);
+    H264Numbers headers(codec.extradata);
+    headers.Add(packet.packet);
     // B pictures aren't counted, and the decoder may begin to count once more at the next such place.
     constexpr uint32_t kPicturesPerCount = 4, kMaxCount = 1 << 16;
-    return std::llround(double(kPicturesPerCount * std::min(info.recovery_frame_cnt, kMaxCount)) /
-                        (frameRate >= 1 ? frameRate : 25) * double(kReaderTimeScale));
+    return std::llround(
+        double(kPicturesPerCount * std::min(headers.GetInfo().recovery_frame_cnt, kMaxCount)) /
+        (frameRate >= 1 ? frameRate : 25) * double(kReaderTimeScale));
 }
 
 /// A stream with the packets that were read while another one was wanted.
@@ -116,6 +113,13 @@ struct FrameReader::Implementation {
         for (const ReaderTimeRange& cut : cuts)
             if (cut.end > duration + kRounding && cut.end < kAnyLength && source->GoesOnAt(cut.end))
                 duration = cut.end + kOneFrame;
+        return duration;
+    }
+
+    int64_t GetDuration() const {
+        int64_t duration = 0;
+        for (const Piece& piece : pieces)
+            duration += std::min(piece.range.end, sourceDuration) - piece.range.start;
         return duration;
     }
 
@@ -178,34 +182,44 @@ struct FrameReader::Implementation {
                    : GetRefreshTime(video->waiting.front(), Find(StreamKind::Video)->frameRate);
     }
 
-    void Seek(int64_t time) {
-        for (Lane& lane : lanes) lane.decoded->Reset();
-        subtitleEnd = 0;
+    size_t FindPiece(int64_t time) const {
         size_t piece = 0;
         while (piece + 1 < pieces.size() && pieces[piece + 1].range.start - pieces[piece + 1].removed <= time)
             ++piece;
+        return piece;
+    }
+
+    void Seek(int64_t time) {
+        for (Lane& lane : lanes) lane.decoded->Reset();
+        subtitleEnd = 0;
         if (pieces.empty()) return;
+        const size_t piece = FindPiece(time);
         isClosed = false;
         const ReaderTimeRange& range = pieces[piece].range;
         Begin(piece, std::clamp(time + pieces[piece].removed, range.start, range.end));
     }
 
-    platform::VideoFrame DecodeMiddle() {
-        // Of a short film's conversion the look would be a good part.
-        constexpr int64_t kShortFilm = 20 * kReaderTimeScale;
-        if (source->GetDuration() < kShortFilm) return {};
-        const std::vector<SourcePacket> found = source->ReadNear(0.5, StreamKind::Video);
-        if (found.empty()) return {};
-        const SourcePacket& key = found.front();
-        SampleAdapter& adapter = *key.segment->adapter;
-        const OSType format = key.segment->format ? key.segment->format : Find(StreamKind::Video)->format;
-        const auto decoder = OpenVideoDecoder(adapter, format, {.lowDelay = true, .showDamaged = true});
-        if (!decoder) return {};
-        for (const platform::Packet& packet : adapter.Convert(key.packet)) decoder->Send(packet);
-        adapter.Flush();
-        decoder->Finish();
-        platform::VideoFrame picture;
-        return decoder->Receive(picture) == platform::DecodeResult::Done ? picture : platform::VideoFrame();
+    /// What lies in one place only may be an advertisement.
+    platform::CodedShape FindLaterShape() {
+        constexpr std::string_view kCodecs[] = {"h264", "hevc", "mpeg1video", "mpeg2video", "mpeg4",
+                                                "vp8",  "vp9",  "av1",        "flv1"};
+        constexpr int64_t kPlaces = 5;
+        const ReaderStream* const video = Find(StreamKind::Video);
+        const int64_t duration = GetDuration();
+        if (!video || std::ranges::find(kCodecs, video->codec.codec) == std::end(kCodecs) ||
+            duration <= kOneFrame)
+            return {};
+        std::vector<int64_t> times;
+        for (int64_t i = 1; i <= kPlaces; ++i) {
+            const int64_t time = duration / (kPlaces + 1) * i;
+            times.push_back(time + pieces[FindPiece(time)].removed);
+        }
+        std::vector<platform::CodedShape> shapes = source->ReadShapes(times);
+        if (shapes.size() < 2) return {};
+        std::ranges::nth_element(shapes, shapes.begin() + 1, std::greater(), [](const auto& shape) {
+            return shape.width * (shape.pixelAspect > 0 ? shape.pixelAspect : 1) * shape.height;
+        });
+        return shapes[1];
     }
 
     bool HasStereo() {
@@ -378,14 +392,11 @@ const ReaderStream* FrameReader::GetSubtitle() const {
 }
 
 int64_t FrameReader::GetDuration() const {
-    int64_t duration = 0;
-    for (const Piece& piece : implementation_->pieces)
-        duration += std::min(piece.range.end, implementation_->sourceDuration) - piece.range.start;
-    return duration;
+    return implementation_->GetDuration();
 }
 
-platform::VideoFrame FrameReader::DecodeMiddle() try {
-    return implementation_->DecodeMiddle();
+platform::CodedShape FrameReader::FindLaterShape() try {
+    return implementation_->FindLaterShape();
 } catch (const LException&) {
     return {};  // reading will tell
 }

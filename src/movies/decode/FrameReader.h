@@ -124,9 +124,9 @@ public:
     const ReaderStream* GetAudio() const;
     const ReaderStream* GetSubtitle() const;
     int64_t GetDuration() const;  // cuts taken out
-    /// A picture from about the middle, found at once; none when that can't be, nor of a short film. Before
-    /// anything is read.
-    platform::VideoFrame DecodeMiddle();
+    /// How large the pictures get behind the first one: streams begin small. Nothing where they can't change,
+    /// or that can't be told at once. Before anything is read.
+    platform::CodedShape FindLaterShape();
     /// Whether the audio has several channels here or there: broadcasts that begin in mono go on in stereo.
     /// Before anything is read.
     bool HasStereo();

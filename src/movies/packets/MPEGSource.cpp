@@ -6,7 +6,9 @@
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/mpeg/StreamSplitter.h"
 #include "media/mpeg/StreamTimeline.h"
+#include "movies/TimeScale.h"
 #include "movies/packets/MPEGDamageWatch.h"
 #include "movies/packets/OnePassSource.h"
 
@@ -71,6 +73,38 @@ public:
     bool GoesOnAt(int64_t time) override {
         const bool isStated = source_.ranges.GetDuration() > 0;  // by a disc's tables
         return !isStated && provider_.GoesOnAt(time / kReaderTimePerTick);
+    }
+    /// Reads what lies before each of the places, of small files all: the last headers hold there. In
+    /// transport streams they stand where a packet begins.
+    std::vector<platform::CodedShape> ReadShapes(const std::vector<int64_t>& times) override {
+        constexpr int64_t kLeast = 2 << 20, kMost = 8 << 20, kBetweenHeaders = 2 * kReaderTimeScale;
+        constexpr size_t kMostHeaders = 2048;
+        CMPSDemuxer demuxer(provider_.GetFile());
+        const ContainerKind layout = demuxer.GetLayout();
+        if (layout != ContainerKind::kElementaryStream) demuxer.SelectStreams({&info_.video.streamID, 1});
+        const auto getPlace = [&](int64_t time) {
+            return MultiplyDivide(demuxer.GetFileSize(), time, GetDuration());
+        };
+        const int64_t before = std::clamp(getPlace(kBetweenHeaders), kLeast, kMost);
+        StreamSplitter splitter(info_.video.codec);
+        MPSPacket packet;
+        size_t passed = 0;  // of the packet
+        platform::CodedShape shape;
+        std::vector<platform::CodedShape> shapes;
+        for (const int64_t time : times) {
+            const int64_t place = getPlace(time);
+            if (place - before > demuxer.GetPosition()) demuxer.Seek(place - before);
+            while (demuxer.GetPosition() < place && demuxer.ReadNextPacket(packet)) {
+                passed = packet.startsUnit ? 0 : passed + packet.payload.size();
+                if (layout == ContainerKind::kTransportStream && passed > kMostHeaders) continue;
+                for (splitter.Add(packet); splitter.HasUnit();) {
+                    const CodedPictureInfo picture = splitter.TakeUnit().picture;
+                    shape = {picture.width, picture.height, 1 / picture.pixelRatio};
+                }
+            }
+            shapes.push_back(shape);
+        }
+        return shapes;
     }
 
 protected:

@@ -74,6 +74,10 @@ public:
         return found;
     }
 
+    /// How the pictures at these ascending times are coded, as far as that can be told at once. Start has to
+    /// follow.
+    virtual std::vector<platform::CodedShape> ReadShapes(const std::vector<int64_t>& times);
+
     /// In the ranges read so far, at least.
     virtual SourceDamage GetDamage() const { return damage_; }
 

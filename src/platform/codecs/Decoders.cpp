@@ -481,9 +481,14 @@ CodedShape ReadCodedShape(CodecParameters parameters, const Packet& firstPicture
     parameters.pixelAspect = {};
     CodecContext codec;
     if (codec.Open(parameters, AVMEDIA_TYPE_VIDEO, {.threads = 1, .lowDelay = true}) != kStatusOK) return {};
-    codec.get()->skip_frame = AVDISCARD_ALL;
-    codec.Send(firstPicture);
-    return {codec.get()->width, codec.get()->height, FromAVRational(codec.get()->sample_aspect_ratio)};
+    AVCodecContext& context = *codec.get();
+    // A decoder that asks for the picture's memory has read the headers. Without any it gives up.
+    context.get_buffer2 = [](AVCodecContext*, AVFrame*, int) { return AVERROR_EXIT; };
+    try {
+        codec.Send(firstPicture);
+    } catch (const std::bad_alloc&) {  // so some put it
+    }
+    return {context.width, context.height, FromAVRational(context.sample_aspect_ratio).AsDouble()};
 }
 
 bool HasVideoDecodingHardware() {

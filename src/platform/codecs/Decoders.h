@@ -81,9 +81,8 @@ std::unique_ptr<PictureSubtitleDecoder> OpenPictureSubtitleDecoder(const CodecPa
 /// What a coding's own headers say of its pictures; 0 where only the container tells.
 struct CodedShape {
     int width = 0, height = 0;
-    Rational pixelAspect;
+    double pixelAspect = 0;  // width over height of a pixel
 };
-/// Decodes the picture only for codings that have no other way. H.264 doesn't answer.
 CodedShape ReadCodedShape(CodecParameters parameters, const Packet& firstPicture);
 
 /// True when a decoder is installed that opens for this coding ("h264").
