@@ -80,18 +80,22 @@ std::optional<int64_t> TakeFrame(std::string_view& line) {
     return frame;
 }
 
-/// Control codes in braces, and '|' for a new line.
+/// "{y:i}" and its like; other braces are text.
+bool BeginsWithMicroDVDCode(std::string_view line) {
+    return line.size() > 2 && line[0] == '{' && line[2] == ':' && line.find('}') != std::string_view::npos;
+}
+
+/// Control codes, and '|' for a new line.
 std::string MicroDVDToMarkup(std::string_view line) {
     std::string text, faces;
     bool fontIsOpen = false;
     while (!line.empty()) {
-        if (line[0] != '{') {
+        if (!BeginsWithMicroDVDCode(line)) {
             text += line[0] == '|' ? '\n' : line[0];
             line.remove_prefix(1);
             continue;
         }
         const size_t end = line.find('}');
-        if (end == std::string_view::npos) break;
         const std::string_view code = line.substr(1, end - 1);
         line.remove_prefix(end + 1);
         if (code.size() >= 3 && code.starts_with("y:") &&

@@ -114,6 +114,20 @@ size_t CharacterLength(std::string_view text, size_t at) {
     return 1;
 }
 
+/// The length of a block like "{\\an8\\i1}" at the start of the text: codes that players know in any text.
+/// Switches the faces that it names.
+size_t ReadOverrideBlock(std::string_view text, SubtitleStyle& faces) {
+    const size_t end = text.starts_with("{\\") ? text.find('}') : std::string_view::npos;
+    if (end == std::string_view::npos) return 0;
+    const auto hasCode = [block = text.substr(0, end)](std::string_view code) {
+        return block.find(code) != std::string_view::npos;
+    };
+    faces.bold = hasCode("\\b1") || (faces.bold && !hasCode("\\b0"));
+    faces.italic = hasCode("\\i1") || (faces.italic && !hasCode("\\i0"));
+    faces.underline = hasCode("\\u1") || (faces.underline && !hasCode("\\u0"));
+    return end + 1;
+}
+
 /// The text in its own encoding: UTF-8, UTF-16 with its mark, in old movies also Mac Roman.
 std::string ReadText(std::span<const uint8_t> bytes) {
     constexpr uint32_t kUTF16 = TCFString::kUTF16;
@@ -179,11 +193,13 @@ private:
     std::shared_ptr<const SubtitleContent> MakeContent(std::span<const uint8_t> sample) const {
         if (sample.size() < 3) return nullptr;
         const size_t length = std::min<size_t>(GetBE16(sample.data()), sample.size() - 2);
-        const std::string text = ReadText(sample.subspan(2, length));
-        if (text.find_first_not_of(" \t\r\n") == std::string::npos) return nullptr;
         const std::vector<uint8_t> records =
             readsStyles_ ? FindStyles(sample.subspan(2 + length)) : std::vector<uint8_t>();
-        return MakeTextContent(SplitRuns(text, records), box_);
+        std::vector<SubtitleTextRun> runs = SplitRuns(ReadText(sample.subspan(2, length)), records);
+        const bool isBlank = std::ranges::all_of(runs, [](const SubtitleTextRun& run) {
+            return run.text.find_first_not_of(" \t\r\n") == std::string::npos;
+        });
+        return isBlank ? nullptr : MakeTextContent(std::move(runs), box_);
     }
 
     static std::vector<uint8_t> FindStyles(std::span<const uint8_t> atoms) {
@@ -199,15 +215,25 @@ private:
                                            const std::vector<uint8_t>& records) const {
         constexpr size_t kRecordSize = 12;
         std::vector<SubtitleTextRun> runs;
-        size_t record = 0;
+        SubtitleStyle overrides;
+        size_t record = 0, blockEnd = 0;
         for (size_t at = 0, index = 0; at < text.size(); index++) {
             const size_t length = CharacterLength(text, at);
+            if (at >= blockEnd)
+                blockEnd = at + ReadOverrideBlock(std::string_view(text).substr(at), overrides);
+            if (at < blockEnd) {
+                at += length;
+                continue;
+            }
             while (record + kRecordSize <= records.size() && index >= GetBE16(&records[record + 2]))
                 record += kRecordSize;
             SubtitleStyle style = style_;
             if (record + kRecordSize <= records.size() && index >= GetBE16(&records[record])) {
                 style = ReadStyle(&records[record + 6]);
             }
+            style.bold |= overrides.bold;
+            style.italic |= overrides.italic;
+            style.underline |= overrides.underline;
             if (runs.empty() || runs.back().style != style) runs.push_back({"", style});
             if (text[at] != '\r') runs.back().text.append(text, at, length);
             at += length;

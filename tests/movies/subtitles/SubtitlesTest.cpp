@@ -364,3 +364,29 @@ TEST(Subtitles, DamagedSamplesShowNothingWorse) {
         }
     }
 }
+
+// Films and files beside them have blocks of codes in plain text, too.
+TEST(Subtitles, OverrideBlocksAreNoText) {
+    platform::EnsureApplication();
+    const auto decoder = SubtitleDecoder::Create(FourCC("sbtl"), MakeTimedTextDescription(640, 480, 40),
+                                                 {640, 480, 0, 0, 640, 480}, 1000);
+    const auto decode = [&](const std::string& text, uint16_t italicStart, uint16_t italicEnd) {
+        ByteWriter sample;
+        sample.BE16(uint32_t(text.size())).Text(text).BE32(22).BE32(FourCC("styl")).BE16(1);
+        sample.BE16(italicStart).BE16(italicEnd).BE16(1).U8(2).U8(40).BE32(0xFFFFFFFF);
+        return decoder->Decode(platform::Packet(sample.Get())).at(0).content;
+    };
+    const auto draw = [&](const std::string& text, uint16_t italicStart, uint16_t italicEnd) {
+        std::vector<std::vector<uint8_t>> rows;
+        for (const SubtitlePicture& picture : decode(text, italicStart, italicEnd)->Draw(640, 480)) {
+            for (int y = 0; y < picture.image.GetHeight(); ++y) {
+                const uint8_t* const row = picture.image.GetRow(y);
+                rows.emplace_back(row, row + 4 * picture.image.GetWidth());
+            }
+        }
+        return rows;
+    };
+    EXPECT_TRUE(draw("{\\an8}One {\\i1}two{\\i0} {x", 0, 0) == draw("One two {x", 4, 7));
+    EXPECT_TRUE(draw("{\\pos(1,2)}One two", 15, 18) == draw("One two", 4, 7)) << "styles count the codes";
+    EXPECT_FALSE(decode("{\\an8} ", 0, 0));
+}
