@@ -113,13 +113,31 @@ TEST(DecodedSources, PicturesHaveTheFieldsThatOnlyTheContainerTells) {
     ScratchFolder scratch;
     for (const Case& film : {Case{"film.mov", "-an -vf setfield=bff -c:v v210 -field_order bb", true, false},
                              {"film.mkv", "-an -vf setfield=tff -c:v huffyuv -field_order tt", true, true},
-                             {"whole.mov", "-an -c:v v210", false, false}}) {
+                             {"film.avi", "-an -vf setfield=bff -c:v huffyuv", true, false},
+                             {"whole.mov", "-an -c:v v210", false, false},
+                             {"whole.avi", "-an -c:v huffyuv", false, false}}) {
         std::unique_ptr<Movie> movie;
         ASSERT_EQ(OpenMovieFromSource(TFSSpec(MakeClip(scratch / film.name, film.coding)), movie), noErr);
         const auto item = FrameReader::Open(*movie)->Read();
         ASSERT_TRUE(item);
         EXPECT_EQ(item->picture.interlaced, film.interlaced) << film.name;
         EXPECT_EQ(item->picture.topFieldFirst, film.topFieldFirst) << film.name;
+    }
+}
+
+TEST(DecodedSources, PixelsHaveTheShapeThatAnAVIFileTellsUnlessTheCodecKnowsBetter) {
+    ScratchFolder scratch;
+    const std::string plain = MakeClip(scratch / "plain.avi", "-an -c:v huffyuv -aspect 16:9"),
+                      known = MakeClip(scratch / "known.avi", "-an -c:v mpeg4 -aspect 16:9"),
+                      mistold = scratch / "mistold.avi";
+    RunFFmpeg("-i " + known + " -c copy -aspect 4:3 " + mistold);
+    for (const std::string& path : {plain, mistold}) {
+        std::unique_ptr<Movie> movie;
+        ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+        const auto item = FrameReader::Open(*movie)->Read();
+        ASSERT_TRUE(item);
+        const platform::VideoFrame& picture = item->picture;
+        EXPECT_NEAR(picture.pixelAspect.AsDouble() * picture.width / picture.height, 16.0 / 9, 0.01) << path;
     }
 }
 

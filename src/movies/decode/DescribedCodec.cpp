@@ -242,6 +242,26 @@ Bytes StripRealHeader(Bytes data) {
                                                                             : data;
 }
 
+/// VideoPropHeader of OpenDML. Codecs that know the shape of their pixels go by their own.
+void TakeVideoProperties(CodecParameters& codec, Bytes vprp) {
+    constexpr int64_t kMaxSize = INT16_MAX;
+    ByteReader in(vprp);
+    in.Skip(20);  // VideoFormatToken to dwVTotalInLines
+    const int64_t aspectHeight = in.LE16(), aspectWidth = in.LE16();
+    const int64_t width = in.LE32(), height = in.LE32();
+    if (std::min({aspectHeight, aspectWidth, width, height}) > 0 &&
+        std::max({aspectHeight, aspectWidth, width, height}) <= kMaxSize)
+        codec.pixelAspect = {int32_t(aspectWidth * height), int32_t(aspectHeight * width)};
+    if (in.LE32() != 2) return;  // nbFieldPerFrame
+    in.Skip(28);
+    const uint32_t firstFieldStart = in.LE32();  // VideoYValidStartLine
+    in.Skip(28);
+    const uint32_t secondFieldStart = in.LE32();
+    if (in.IsGood())
+        codec.fields =
+            firstFieldStart <= secondFieldStart ? platform::FieldOrder::Top : platform::FieldOrder::Bottom;
+}
+
 void TakePictureAtom(CodecParameters& codec, OSType format, const Atom& atom) {
     for (const PrivateAtom& row : kPicturePrivateAtoms) {
         if (row.type == atom.type) codec.extradata = Copy(From(atom.body, row.skip));
@@ -252,6 +272,9 @@ void TakePictureAtom(CodecParameters& codec, OSType format, const Atom& atom) {
             break;
         case FourCC("strf"):
             TakeBitmapHeader(codec, format, atom.body);
+            break;
+        case FourCC("vprp"):
+            TakeVideoProperties(codec, atom.body);
             break;
         case FourCC("RVex"):
             codec.extradata = Copy(StripRealHeader(atom.body));

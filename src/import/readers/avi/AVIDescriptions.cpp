@@ -133,6 +133,8 @@ std::vector<uint8_t> MakeAVIImageDescription(const ImporterVideoInfo& info, cons
     if (!AddBitmapFormat(description, stream.format, stream.chunkID)) {
         AddImagePrivateData(description, {format.extraData, uint16_t(stream.number), stream.chunkID});
     }
+    if (!stream.videoProperties.empty())
+        AddImageDescriptionAtom(description, FourCC("vprp"), stream.videoProperties);
     return description;
 }
 

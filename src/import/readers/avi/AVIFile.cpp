@@ -179,6 +179,8 @@ OSStatus AVIFile::ParseStreamList(const Chunk& list) {
             } else {
                 return noErr;
             }
+        } else if (chunk->id == FourCC("vprp")) {
+            stream.videoProperties.assign(data.begin(), data.end());
         } else if (chunk->id == FourCC("indx")) {
             const OSStatus status = ParseIndex(stream, data);
             if (status != noErr) return status;

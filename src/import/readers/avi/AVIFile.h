@@ -27,8 +27,9 @@ struct AVIStream {
     uint32_t length = 0;           // in units, by the header's word
     uint32_t sampleSize = 0;       // 0: each chunk is a unit
 
-    std::vector<uint8_t> format;  // 'strf'
-    bool isHalfOfDV = false;      // shares its chunks, which hold picture and audio, with another stream
+    std::vector<uint8_t> format;           // 'strf'
+    std::vector<uint8_t> videoProperties;  // 'vprp'
+    bool isHalfOfDV = false;  // shares its chunks, which hold picture and audio, with another stream
 
     std::vector<AVIIndexEntry> index;
     int64_t totalBytes = 0;
