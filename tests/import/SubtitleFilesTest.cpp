@@ -102,6 +102,25 @@ TEST(SubtitleFiles, EveryKindOfText) {
     }
 }
 
+TEST(SubtitleFiles, SignsAndDrawingsLeaveRoomForWhatIsSaid) {
+    const auto show = [](const std::vector<std::string>& texts) {
+        const ScratchFolder folder;
+        std::string script = "[Script Info]\nScriptType: v4.00+\n[Events]\n";
+        for (const std::string& text : texts)
+            script += "Dialogue: 0,0:00:00.00,0:00:00.09,Default,,0,0,0,," + text + "\n";
+        Write(folder / "f.ass", script);
+        return Show(SubtitleFileImporter::Import(TFSSpec(folder / "f.mkv")).at(0).cues);
+    };
+    EXPECT_EQ(show({"{\\pos(1,2)\\p1}m 0 0 l 9 9\\N{\\p0}", "a {\\p2}m 0 0{\\p0}b {c"}), "0-9 a b {c; ");
+    EXPECT_EQ(show({"{\\bord3}two {\\i1}layers", "other", "{\\bord0}two layers"}), "0-9 other|two layers; ");
+    std::vector<std::string> texts = {"{\\pos(1,2)}la", "{\\move(2,2,3,3)}la", "said"};
+    EXPECT_EQ(show(texts), "0-9 said|la|la; ");
+    for (int i = 0; i < 3; ++i) texts.push_back("{\\pos(3," + std::to_string(i) + ")}li");
+    EXPECT_EQ(show(texts), "0-9 said|la la li li li; ");
+    for (int i = 0; i < 100; ++i) texts.push_back("{\\pos(4," + std::to_string(i) + ")}lu");
+    EXPECT_THAT(show(texts), testing::StartsWith("0-9 said|lu lu"));
+}
+
 // A script of 220 KB took a gigabyte.
 TEST(SubtitleFiles, EventsHoldNoLongFieldNames) {
     const std::string name(100'000, 'x');

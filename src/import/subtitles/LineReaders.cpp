@@ -82,7 +82,9 @@ std::optional<int64_t> TakeFrame(std::string_view& line) {
 
 /// "{y:i}" and its like; other braces are text.
 bool BeginsWithMicroDVDCode(std::string_view line) {
-    return line.size() > 2 && line[0] == '{' && line[2] == ':' && line.find('}') != std::string_view::npos;
+    constexpr size_t kMaxLength = 100;
+    return line.size() > 2 && line[0] == '{' && line[2] == ':' &&
+           line.substr(0, kMaxLength).find('}') != std::string_view::npos;
 }
 
 /// Control codes, and '|' for a new line.

@@ -117,9 +117,14 @@ public:
 
     void AddCharacter(char c) {
         if (c == '\r') c = '\n';
-        if (c != '\n' || !text_.ends_with('\n')) text_ += c;
+        if (!isDrawing_ && (c != '\n' || !text_.ends_with('\n'))) text_ += c;
     }
-    void AddText(std::string_view text) { text_ += text; }
+    void AddText(std::string_view text) {
+        if (!isDrawing_) text_ += text;
+    }
+
+    /// Of a sign; empty for what is said.
+    const std::string& GetPlace() const { return place_; }
 
     std::string Finish() {
         SwitchFaces({});
@@ -136,6 +141,10 @@ private:
             next.italic = code[1] == '1';
         else if (code == "u1" || code == "u0")
             next.underline = code[1] == '1';
+        else if (code.starts_with("pos(") || code.starts_with("move("))
+            place_ = code;
+        else if (code.starts_with('p') && code.size() > 1 && IsDigit(code[1]))
+            isDrawing_ = Number(code.substr(1)) > 0;
         else if (code.starts_with("fs") && code.size() > 2 && IsDigit(code[2]))
             size = Number(code.substr(2));
         else if (code.starts_with("1c&H"))
@@ -171,8 +180,8 @@ private:
 
     const Look standard_;
     Look now_;
-    bool fontIsOpen_ = false;
-    std::string text_;
+    bool fontIsOpen_ = false, isDrawing_ = false;
+    std::string text_, place_;
 };
 
 Look LookOfStyle(const std::vector<SSARecord>& styles, std::string_view name) {
@@ -265,24 +274,29 @@ std::string ReadSSAFile(std::string_view text, SubtitleCueList& cues) {
     for (size_t i = 0; i < script.events.size(); ++i) {
         const SSARecord& event = script.events[i];
         const std::string line = MakeEventLine(event, i);
-        cues.AddCue(cues.mode == SubtitleMode::kVideo ? line : SSAEventToMarkup(line, script.styles),
-                    ParseSSATime(Trim(Field(event, "Start")), 100),
-                    ParseSSATime(Trim(Field(event, "End")), 100));
+        const int64_t start = ParseSSATime(Trim(Field(event, "Start")), 100),
+                      end = ParseSSATime(Trim(Field(event, "End")), 100);
+        if (cues.mode == SubtitleMode::kVideo)
+            cues.AddCue(line, start, end);
+        else
+            AddSSAEvent(line, script.styles, start, end, cues);
     }
     return std::move(script.header);
 }
 
-std::string SSAEventToMarkup(std::string_view event, const std::vector<SSARecord>& styles) {
+void AddSSAEvent(std::string_view event, const std::vector<SSARecord>& styles, int64_t start, int64_t end,
+                 SubtitleCueList& cues) {
     const std::vector<std::string_view> fields = SplitFields(event, 9);
     MarkupWriter markup(LookOfStyle(styles, fields.size() > 2 ? fields[2] : std::string_view()));
     std::string_view text = fields.size() == 9 ? fields[8] : std::string_view();
     // The end of the event line would be drawn as an empty line below the text.
     while (text.ends_with('\n') || text.ends_with('\r')) text.remove_suffix(1);
+    const size_t behindBlocks = text.size() - (text.rfind('}') + 1);  // all of it when there are none
     while (!text.empty()) {
         const char c = text[0], next = text.size() > 1 ? text[1] : '\0';
         size_t used = 1;
-        if (c == '{') {
-            const size_t end = std::min(text.size(), text.find('}'));
+        if (c == '{' && text.size() > behindBlocks) {
+            const size_t end = text.find('}');
             markup.AddOverrides(text.substr(1, end - 1));
             used = end + 1;
         } else if (c == '\\' && (next == 'n' || next == 'N')) {
@@ -296,5 +310,6 @@ std::string SSAEventToMarkup(std::string_view event, const std::vector<SSARecord
         }
         text.remove_prefix(std::min(text.size(), used));
     }
-    return markup.Finish();
+    const std::string finished = markup.Finish();
+    if (!Trim(RemoveMarkup(finished)).empty()) cues.AddCue(finished, start, end, markup.GetPlace());
 }

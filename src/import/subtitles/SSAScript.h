@@ -22,8 +22,10 @@ SSAScript ParseSSAScript(std::string_view text);
 std::string ReadSSAFile(std::string_view text, SubtitleCueList& cues);
 
 /// One event in the form that containers carry
-/// ("ReadOrder,Layer,Style,Name,MarginL,MarginR,MarginV,Effect,Text") as text with the markup of TimedText.h.
-std::string SSAEventToMarkup(std::string_view event, const std::vector<SSARecord>& styles);
+/// ("ReadOrder,Layer,Style,Name,MarginL,MarginR,MarginV,Effect,Text") as a cue with the markup of
+/// TimedText.h. Drawings are left out.
+void AddSSAEvent(std::string_view event, const std::vector<SSARecord>& styles, int64_t start, int64_t end,
+                 SubtitleCueList& cues);
 
 /// "h:mm:ss.ff" in units of which a second has that many; the fraction counts as a plain number of them. 0
 /// for what is no time.

@@ -11,6 +11,8 @@
 struct SubtitleCue {
     std::string text;  // UTF-8 with the markup of TimedText.h; ends with a newline
     int64_t start = 0, end = 0;
+    std::string words = {};  // the text without its markup
+    std::string place = {};  // of a sign in the picture, as its file puts it; empty for what is said
 
     bool IsBlank() const { return text == "\n"; }
 };
@@ -31,8 +33,9 @@ public:
     /// Of a damaged file: where nothing is shown from this time on, a text may be missing.
     std::optional<int64_t> damageStart;
 
-    /// Nothing happens unless the start lies before the end, and for what was handed out already.
-    void AddCue(std::string_view text, int64_t start, int64_t end);
+    /// Nothing happens unless the start lies before the end, and for what was handed out already. The same
+    /// words at the same time are layers of one text, of which the last is kept.
+    void AddCue(std::string_view text, int64_t start, int64_t end, std::string_view place = {});
     /// No more cues will come.
     void SetFlushing() { flushing_ = true; }
     bool IsEmpty() const { return cues_.empty(); }
@@ -40,8 +43,8 @@ public:
     /// Texts all along, and then none for a good part of the movie.
     bool StopsEarly(int64_t movieEnd) const;
 
-    /// The next stretch in which the same texts are shown, joined; blank ones fill the gaps. None when the
-    /// list is empty, or as long as cues yet to come may belong to it.
+    /// The next stretch in which the same texts are shown, joined, signs last; blank ones fill the gaps. None
+    /// when the list is empty, or as long as cues yet to come may belong to it.
     std::optional<SubtitleCue> NextSample();
 
 private:
@@ -49,6 +52,7 @@ private:
         bool operator()(const SubtitleCue& a, const SubtitleCue& b) const { return a.start < b.start; }
     };
 
+    void RemoveLayerBelow(const SubtitleCue& cue);
     bool CanClose() const;
 
     std::multiset<SubtitleCue, IsEarlier> cues_;  // those that start together as they came

@@ -160,6 +160,10 @@ std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTe
         .Take();
 }
 
+std::string RemoveMarkup(std::string_view markup) {
+    return MarkupToStyledText(markup, {}, {}).text;
+}
+
 std::optional<uint32_t> ParseHTMLColor(std::string_view text) {
     struct Named {
         std::string_view name;

@@ -31,6 +31,8 @@ struct FontSizes {
 std::vector<uint8_t> BuildTimedTextSample(std::string_view markup, const TimedTextStyle& standard,
                                           const FontSizes& sizes = {});
 
+std::string RemoveMarkup(std::string_view markup);
+
 /// "#RRGGBB" or one of HTML's sixteen names.
 std::optional<uint32_t> ParseHTMLColor(std::string_view text);
 /// Empty without a color and a size.

@@ -169,8 +169,10 @@ SubtitleCueList CMKVImporter::ReadCues(const MatroskaStream& stream) {
         if (bytes.empty()) continue;
         const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
         const SubtitleTime time = GetSubtitleTime(stream, i);
-        cues.AddCue(isScript ? SSAEventToMarkup(text, script.styles) : std::string(text), time.start,
-                    time.start + time.duration);
+        if (isScript)
+            AddSSAEvent(text, script.styles, time.start, time.start + time.duration, cues);
+        else
+            cues.AddCue(text, time.start, time.start + time.duration);
     }
     return cues;
 }
