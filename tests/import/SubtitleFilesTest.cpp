@@ -294,6 +294,15 @@ TEST(TimedText, StylesAreCountedInCharacters) {
     EXPECT_EQ(cut.size(), 4095u) << "no half character at the end";
 }
 
+TEST(TimedText, OnlyTagsAreTags) {
+    for (const auto& [markup, text] :
+         {std::pair("I <3 you. Do you <I>love</I> me?", "I <3 you. Do you love me?"),
+          {"a < b <i", "a < b <i"},
+          {"a <<font color=\"red\">b</font>>", "a <b>"},
+          {"<laughs> <c.blue>So?</c><br/>", "<laughs> So?"}})
+        EXPECT_EQ(RemoveMarkup(markup), text);
+}
+
 TEST(SubtitleFiles, SCCCaptions) {
     const std::vector<SCCCaption> captions = ReadSCCFile(
         "Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9420 94G0\n00:00:03:15 942c\n00:00:03;15 942c\n");

@@ -5,6 +5,7 @@
 #include "import/subtitles/TimedText.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <vector>
 
@@ -193,13 +194,16 @@ void ReadSAMIFile(const std::string& lines, std::span<SubtitleCueList> streams) 
     while (!text.empty() && !BeginsWithNoCase(text, "<SYNC")) text.remove_prefix(1);
     Body body(streams, ParseStyleClasses(std::string_view(clean).substr(0, clean.size() - text.size())));
     while (!text.empty()) {
-        if (text[0] == '<') {
+        // What no name follows is text: "I <3 you".
+        const bool isTag = text[0] == '<' && text.size() > 1 &&
+                           (std::isalpha(uint8_t(text[1])) || text[1] == '/' || text[1] == '!');
+        if (isTag) {
             const size_t end = std::min(text.size(), text.find('>'));
             body.AddTag(Trim(text.substr(1, end - 1)));
             text.remove_prefix(std::min(text.size(), end + 1));
             text.remove_prefix(std::min(text.size(), text.find_first_not_of(kBlanks)));
         } else {
-            const size_t end = std::min(text.size(), text.find('<'));
+            const size_t end = std::min(text.size(), text.find('<', 1));
             body.AddText(text.substr(0, end));
             text.remove_prefix(end);
         }

@@ -81,6 +81,19 @@ void ApplyTag(std::string_view tag, TimedTextStyle& style, const TimedTextStyle&
     }
 }
 
+/// The length of the tag at the start of the text, or 0: "I <3 you" and "<laughs>" have none.
+size_t GetTagLength(std::string_view text) {
+    constexpr std::string_view kNames[] = {"b",    "i",      "u",    "s", "p", "br",   "em", "font",
+                                           "span", "strong", "text", "c", "v", "ruby", "rt"};
+    const size_t end = text.starts_with('<') ? text.find_first_of("<>", 1) : std::string_view::npos;
+    if (end == std::string_view::npos || text[end] == '<') return 0;
+    std::string_view name = text.substr(1, end - 1);
+    if (name.starts_with('/')) name.remove_prefix(1);
+    name = name.substr(0, name.find_first_of(" \t\r\n./"));
+    const bool isTag = std::ranges::any_of(kNames, [&](auto known) { return IsSameNoCase(name, known); });
+    return isTag ? end + 1 : 0;
+}
+
 /// The bytes that count as one character.
 size_t CharacterLength(std::string_view text) {
     const auto isContinuation = [&](size_t i) {
@@ -107,10 +120,9 @@ StyledText MarkupToStyledText(std::string_view markup, const TimedTextStyle& sta
         open = style;
     };
     while (!markup.empty()) {
-        if (markup[0] == '<') {
-            const size_t end = std::min(markup.size(), markup.find('>'));
-            ApplyTag(markup.substr(1, end - 1), style, standard, sizes);
-            markup.remove_prefix(std::min(markup.size(), end + 1));
+        if (const size_t tagLength = GetTagLength(markup)) {
+            ApplyTag(markup.substr(1, tagLength - 2), style, standard, sizes);
+            markup.remove_prefix(tagLength);
             continue;
         }
         const size_t length = CharacterLength(markup);
