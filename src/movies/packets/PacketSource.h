@@ -51,11 +51,11 @@ public:
     virtual void Start(const ReaderTimeRange& range) = 0;
     /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
     virtual bool Read(SourcePacket& packet) = 0;
-    /// A key picture, or about a second of audio, from this part of the film (0 to 1) on, without reading up
+    /// A key picture, or some frames of audio, from this part of the film (0 to 1) on, without reading up
     /// to there; empty when none is found close by. Times may be wrong. Start has to follow.
     virtual std::vector<SourcePacket> ReadNear(double part, StreamKind kind) {
         constexpr int64_t kFarthest = 8 << 20;  // films may have no further key picture
-        constexpr size_t kEnoughAudio = 8 << 10;
+        constexpr size_t kEnoughAudio = 2 << 10;
         const SourceDamage damage = damage_;
         std::vector<SourcePacket> found;
         int64_t first = -1;
