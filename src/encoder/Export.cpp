@@ -48,8 +48,7 @@ using Message = std::variant<Plan, TrackStart, Sample, TrackEnd>;
 struct SourceStart {
     ReaderStream stream;
     int64_t time;
-    platform::CodedShape later = {};  // of the first source's pictures
-    bool hasStereo = false;           // likewise, maybe later on
+    bool hasStereo = false;  // of the first source; maybe later on
 };
 using Task = std::variant<SourceStart, ReaderItem>;
 
@@ -60,6 +59,43 @@ size_t GetWeight(const AVFrame* picture) {
     const int size =
         av_image_get_buffer_size(AVPixelFormat(picture->format), picture->width, picture->height, 1);
     return 1 + size_t(std::max(size, 0)) / kUnit;
+}
+
+/// How large a source's pictures get, as they are shown.
+struct SourceShape {
+    platform::CodedShape shape;
+    int64_t duration;
+
+    double GetArea() const {
+        return shape.width * (shape.pixelAspect > 0 ? shape.pixelAspect : 1) * shape.height;
+    }
+};
+
+SourceShape FindShape(FrameReader& reader, bool isJoined) {
+    const ReaderStream* const video = reader.GetVideo();
+    if (!video) return {};
+    const platform::CodecParameters& codec = video->codec;
+    platform::CodedShape shape = reader.FindLaterShape();
+    // The first picture tells it better than the container, but of one source only.
+    if (shape.width == 0 && isJoined) shape = {codec.width, codec.height};
+    if (video->rotation % 180 != 0) {
+        std::swap(shape.width, shape.height);
+        if (shape.pixelAspect > 0) shape.pixelAspect = 1 / shape.pixelAspect;
+    }
+    if (shape.pixelAspect <= 0 && video->displayAspect > 0 && shape.width > 0)
+        shape.pixelAspect = video->displayAspect * shape.height / shape.width;
+    return {shape, reader.GetDuration()};
+}
+
+/// The largest that lasts for a third of the time: a title in front doesn't make joined films small, nor a
+/// short clip among them large.
+platform::CodedShape ChooseUsualShape(std::vector<SourceShape> sources) {
+    std::ranges::sort(sources, std::greater(), &SourceShape::GetArea);
+    int64_t total = 0, passed = 0;
+    for (const SourceShape& source : sources) total += source.duration;
+    const auto usual = std::ranges::find_if(
+        sources, [&](const SourceShape& source) { return (passed += source.duration) >= total / 3; });
+    return usual == sources.end() ? platform::CodedShape() : usual->shape;
 }
 
 class Export {
@@ -131,8 +167,9 @@ private:
     std::atomic<OSStatus> status_ = noErr;
     std::atomic<bool> finishEarly_ = false, hasFailed_ = false;
     std::mutex mutex_;
-    FrameReader* reader_ = nullptr;  // see ReaderInUse; guarded by the mutex
-    bool found_[kTrackCount] = {};   // what the sources have
+    FrameReader* reader_ = nullptr;    // see ReaderInUse; guarded by the mutex
+    bool found_[kTrackCount] = {};     // what the sources have
+    platform::CodedShape usualShape_;  // of their pictures; known before the first one
     SurroundTrack surround_;
 
     Thumbnail thumbnail_;
@@ -217,9 +254,11 @@ void Export::ReadSources() {
 std::unique_ptr<FrameReader> Export::MakePlan() {
     std::unique_ptr<FrameReader> first;
     Plan plan{};
+    std::vector<SourceShape> shapes;
     for (const ExportSource& source : sources_) {
         std::unique_ptr<FrameReader> reader = source.open(source.options);
         plan.duration += reader->GetDuration();
+        shapes.push_back(FindShape(*reader, sources_.size() > 1));
         const ReaderStream* audio = reader->GetAudio();
         found_[kPictures] |= reader->GetVideo() != nullptr;
         found_[kAudio] |= audio != nullptr;
@@ -228,6 +267,7 @@ std::unique_ptr<FrameReader> Export::MakePlan() {
         first = std::move(reader);
         if (const ReaderStream* video = first->GetVideo()) plan.frameRate = video->frameRate;
     }
+    usualShape_ = ChooseUsualShape(std::move(shapes));
     messages_.Push(plan);
     return first;
 }
@@ -235,11 +275,9 @@ std::unique_ptr<FrameReader> Export::MakePlan() {
 /// Answers when the source ends in the output.
 int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     const ReaderInUse use(*this, reader);
-    if (const ReaderStream* video = reader.GetVideo())
-        decodedPictures_.Push(
-            SourceStart{*video, start, start == 0 ? reader.FindLaterShape() : platform::CodedShape()});
+    if (const ReaderStream* video = reader.GetVideo()) decodedPictures_.Push(SourceStart{*video, start});
     if (const ReaderStream* audio = reader.GetAudio())
-        decodedAudio_.Push(SourceStart{*audio, start, {}, start == 0 && reader.HasStereo()});
+        decodedAudio_.Push(SourceStart{*audio, start, start == 0 && reader.HasStereo()});
     int64_t end = start;
     bool hasFrames = false;
     while (!finishEarly_) {
@@ -299,7 +337,7 @@ void Export::PreparePictures() {
     int64_t start = 0;  // of a joined source that has shown no picture yet
     while (std::optional<Task> task = decodedPictures_.Pop()) {
         if (const SourceStart* source = std::get_if<SourceStart>(&*task)) {
-            pipeline.BeginSource(source->stream, source->later);
+            pipeline.BeginSource(source->stream, usualShape_);
             start = source->time;
             continue;
         }

@@ -348,6 +348,27 @@ TEST(Sources, IsAsLargeAsTheFilmGetsButNotAsAnAdvertisementInIt) {
     }
 }
 
+TEST(Sources, JoinsAreAsLargeAsMostOfTheFilms) {
+    ScratchFolder folder;
+    const std::string output = folder / "output.mp4";
+    const auto film = [&](const std::string& name, const std::string& size, double seconds) {
+        return MakeClip(folder / name, "-c:v mpeg4", seconds, size);
+    };
+    const std::string title = film("title.mp4", "160x120", 1), hd = film("hd.mp4", "640x360", 4),
+                      huge = film("huge.mp4", "1280x720", 1);
+    const std::string tape = MakeClip(folder / "tape.mpg", "-c:v mpeg2video -aspect 16:9", 3, "720x576");
+    for (const auto& [films, width] :
+         {std::pair(std::vector{title, hd, huge}, "640"), {{title, tape}, "1024"}, {{hd, title}, "640"}}) {
+        std::vector<KavelEncoderSource> sources(films.size());
+        for (size_t i = 0; i < films.size(); ++i) {
+            sources[i].source = TFSSpec(films[i]);
+            if (films[i] != tape) sources[i].movie = OpenMovie(films[i]);
+        }
+        ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+        EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), width);
+    }
+}
+
 TEST(Sources, KeepsEachShapeOfABroadcast) {
     struct Case {
         double seconds;  // of pictures in 4:3; as long as the wide ones behind them, or not

@@ -43,14 +43,10 @@ VideoFilterPipeline::~VideoFilterPipeline() {
     av_buffer_pool_uninit(&pool_);
 }
 
-void VideoFilterPipeline::BeginSource(const ReaderStream& stream, const platform::CodedShape& later) {
+void VideoFilterPipeline::BeginSource(const ReaderStream& stream, const platform::CodedShape& usual) {
     Finish();
     source_ = stream;
-    later_ = later;
-    if (stream.rotation % 180 != 0) {
-        std::swap(later_.width, later_.height);
-        if (later_.pixelAspect > 0) later_.pixelAspect = 1 / later_.pixelAspect;
-    }
+    usual_ = usual;
     upright_ = platform::UprightFilter(stream.mirrored, stream.rotation);
     pixelRatio_ = shapeCorrection_ = 0;
     subtitles_.Clear();
@@ -96,10 +92,10 @@ void VideoFilterPipeline::UpdateShape(const platform::VideoFrame& picture) {
     if (!shapeCorrection_) {
         shapeCorrection_ = 1;
         if (source_.displayAspect > 0)
-            shapeCorrection_ = picture.width / (source_.displayAspect * picture.height) /
-                               GetPixelRatio(picture.pixelAspect.AsDouble());
+            shapeCorrection_ =
+                picture.width / (source_.displayAspect * picture.height) / GetPixelRatio(picture);
     }
-    const double pixelRatio = GetPixelRatio(picture.pixelAspect.AsDouble());
+    const double pixelRatio = GetPixelRatio(picture);
     if (pixelRatio == pixelRatio_ && picture.width == pictureWidth_ && picture.height == pictureHeight_)
         return;
     pixelRatio_ = pixelRatio;
@@ -116,21 +112,22 @@ void VideoFilterPipeline::UpdateShape(const platform::VideoFrame& picture) {
     top_ = (format_->height - shape_.height) / 4 * 2;
 }
 
-double VideoFilterPipeline::GetPixelRatio(double pixelAspect) const {
+double VideoFilterPipeline::GetPixelRatio(const platform::VideoFrame& picture) const {
+    const double pixelAspect = picture.pixelAspect.AsDouble();
     return (pixelAspect > 0 ? 1 / pixelAspect : 1) * shapeCorrection_;
 }
 
 void VideoFilterPipeline::ChooseFormat(const platform::VideoFrame& first) {
     constexpr double kClearly = 1.1;
     const auto getArea = [](const PictureShape& shape) { return double(shape.width) * shape.height; };
-    const PictureShape later =
-        FitPicture(params_, later_.width, later_.height, GetPixelRatio(later_.pixelAspect));
+    const PictureShape usual =
+        FitPicture(params_, usual_.width, usual_.height, usual_.pixelAspect > 0 ? 1 / usual_.pixelAspect : 1);
     PictureShape shape = shape_;
     platform::VideoFrame model = first;
-    if (getArea(later) > kClearly * getArea(shape)) {
-        shape = later;
-        model.width = later_.width;
-        model.height = later_.height;
+    if (getArea(usual) > kClearly * getArea(shape)) {
+        shape = usual;
+        model.width = usual_.width;
+        model.height = usual_.height;
     }
     const double rate = GetOutputFrameRate(params_, source_.frameRate);
     format_ = {.width = shape.width,

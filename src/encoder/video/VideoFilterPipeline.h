@@ -26,9 +26,9 @@ public:
     VideoFilterPipeline(const KavelParams& params, Output output);
     ~VideoFilterPipeline();
 
-    /// Flushes the previous source's frames, then starts on this one. The first source's first picture
-    /// decides the output's size, or the later ones where they are larger.
-    void BeginSource(const ReaderStream& stream, const platform::CodedShape& later = {});
+    /// Flushes the previous source's frames, then starts on this one. The very first picture decides the
+    /// output's size, or the usual ones where they are larger.
+    void BeginSource(const ReaderStream& stream, const platform::CodedShape& usual = {});
     /// A picture or a subtitle; times go on from source to source.
     void Add(const ReaderItem& item);
     void Finish();
@@ -36,7 +36,7 @@ public:
 private:
     void Prepare(const platform::VideoFrame& picture);
     void UpdateShape(const platform::VideoFrame& picture);
-    double GetPixelRatio(double pixelAspect) const;
+    double GetPixelRatio(const platform::VideoFrame& picture) const;
     void ChooseFormat(const platform::VideoFrame& first);
     FramePtr Scale(const platform::VideoFrame& picture);
     void DrawBorders(AVFrame& frame) const;
@@ -46,7 +46,7 @@ private:
     const Output output_;
     ReaderStream source_;
     platform::UprightFilter upright_;
-    platform::CodedShape later_;  // of the first source's pictures
+    platform::CodedShape usual_;  // of the pictures, as they are shown
     platform::ToneMapper toneMapper_;
     std::optional<PictureFormat> format_;
     std::optional<FrameTimer> timer_;
