@@ -4,6 +4,8 @@
 #include "import/subtitles/FileLanguage.h"
 #include "import/subtitles/TimedText.h"
 
+#include <unicode/unistr.h>
+
 #include <algorithm>
 #include <cctype>
 #include <charconv>
@@ -18,12 +20,39 @@ std::string CleanSAMIText(const std::string& text) {
     std::string clean;
     for (size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '\n') continue;
-        if (text.compare(i, 6, "&nbsp;") == 0)
-            i += 5, clean += ' ';
+        if (text.compare(i, 5, "&nbsp") == 0)
+            i += text.compare(i, 6, "&nbsp;") == 0 ? 5 : 4, clean += ' ';
         else
             clean += text[i] == '\t' ? ' ' : text[i];
     }
     return clean;
+}
+
+/// The character of "&lt;", "&#9834;" or the like at the start of the text, taken off; the next one
+/// otherwise.
+std::string TakeCharacter(std::string_view& text) {
+    constexpr std::pair<std::string_view, char> kEntities[] = {
+        {"&amp;", '&'}, {"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}};
+    for (const auto& [name, character] : kEntities) {
+        if (!text.starts_with(name)) continue;
+        text.remove_prefix(name.size());
+        return {character};
+    }
+    if (text.starts_with("&#")) {
+        const bool isHex = BeginsWithNoCase(text, "&#x");
+        const char* const end = text.data() + text.size();
+        uint32_t code = 0;
+        const auto [rest, error] = std::from_chars(text.data() + 2 + isHex, end, code, isHex ? 16 : 10);
+        if (error == std::errc() && rest != end && *rest == ';' && code >= ' ') {
+            text.remove_prefix(size_t(rest - text.data()) + 1);
+            if (code == 0xA0) code = ' ';  // as for "&nbsp;"
+            std::string character;
+            return icu::UnicodeString(UChar32(code)).toUTF8String(character);
+        }
+    }
+    const char first = text[0];
+    text.remove_prefix(1);
+    return {first};
 }
 
 struct StyleClass {
@@ -131,7 +160,9 @@ public:
         else
             text += TranslateStyleTag(name, Trim(attributes), streams_[0].mode == SubtitleMode::kVideo);
     }
-    void AddText(std::string_view text) { GetText() += text; }
+    void AddText(std::string_view text) {
+        while (!text.empty()) GetText() += TakeCharacter(text);
+    }
 
 private:
     std::string& GetText() { return isSource_ ? slots_[current_].source : slots_[current_].text; }

@@ -116,7 +116,7 @@ bool IsPlaceholder(Kind kind, const std::string& text) {
 bool EndsLastSAMIText(std::string_view text) {
     const size_t last = UpperCase(std::string(text)).rfind("<SYNC");
     text.remove_prefix(std::min(last, text.size()));
-    return text.find("</") != text.npos || text.find("&nbsp;") != text.npos;
+    return text.find("</") != text.npos || text.find("&nbsp") != text.npos;
 }
 
 void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSource>& sources) {
