@@ -1,8 +1,11 @@
 // The whole road: files of our own readers become movies, and the movie reader decodes them.
 #include "import/SourceOpening.h"
 #include "movies/decode/FrameReader.h"
+#include "platform/codecs/Resampler.h"
 #include "support/Frames.h"
 #include "support/Tools.h"
+
+#include <numbers>
 
 namespace {
 
@@ -138,6 +141,55 @@ TEST(DecodedSources, PixelsHaveTheShapeThatAnAVIFileTellsUnlessTheCodecKnowsBett
         ASSERT_TRUE(item);
         const platform::VideoFrame& picture = item->picture;
         EXPECT_NEAR(picture.pixelAspect.AsDouble() * picture.width / picture.height, 16.0 / 9, 0.01) << path;
+    }
+}
+
+/// Gives the layout of the film's audio another number.
+void SetLayoutTag(const std::string& path, char tag) {
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    std::stringstream bytes;
+    bytes << file.rdbuf();
+    const size_t chan = bytes.str().find("chan");
+    ASSERT_NE(chan, std::string::npos);
+    file.seekp(std::streamoff(chan + 9));
+    file.put(tag);
+}
+
+TEST(DecodedSources, EachChannelIsHeardOnItsSide) {
+    // Left and right speaker 0.1 and 0.2, centre 0.04, surround 0.02 and 0.01, subwoofer 0.3.
+    constexpr char kKeep = 0;
+    constexpr double kSide = std::numbers::sqrt2 / 2;
+    const struct {
+        const char *name, *codec, *channels;
+        double centre, surround;
+        char tag = kKeep;
+    } kFilms[] = {
+        {"wave.mov", "pcm_s16le", "0.1|0.2|0.04|0.3|0.02|0.01:c=5.1(side)", 0.04, 0.02},
+        {"film.mov", "pcm_s24le", "0.1|0.04|0.2|0.02|0.01|0.3:c=5.1(side)", 0.04, 0.02, 123},
+        {"quad.mov", "pcm_s16be", "0.1|0.2|0.02|0.01:c=quad", 0, 0.02},
+        {"quad.avi", "pcm_s16le", "0.1|0.2|0.02|0.01:c=quad", 0, 0.02},
+        {"quad.mkv", "flac", "0.1|0.2|0.02|0.01:c=quad", 0, 0.02},
+        {"masked.mkv", "flac", "0.1|0.2|0.04|0:c=4.0", 0.04, 0},
+        {"front.mkv", "pcm_s16le", "0.1|0.2|0.04:c=3.0", 0.04, 0},
+        {"ten.mov", "pcm_s16le", "0.1|0.2|0.02|0.01|0|0|0|0|0|0", 0, 0.02},
+    };
+    ScratchFolder scratch;
+    for (const auto& film : kFilms) {
+        SCOPED_TRACE(film.name);
+        const std::string path =
+            MakeClip(scratch / film.name, "-f lavfi -i " + Quoted(std::string("aevalsrc=") + film.channels) +
+                                              " -map 0 -map 2 -c:v mpeg4 -t 1 -c:a " + film.codec);
+        if (film.tag != kKeep) SetLayoutTag(path, film.tag);
+        std::unique_ptr<Movie> movie;
+        ASSERT_EQ(OpenMovieFromSource(TFSSpec(path), movie), noErr);
+        const auto reader = FrameReader::Open(*movie, {.video = -1});
+        platform::Resampler stereo(
+            {.format = platform::SampleFormat::F32, .sampleRate = 44100, .channels = 2});
+        const platform::AudioFrame heard = stereo.Convert(reader->Read()->audioFrame);
+        ASSERT_TRUE(heard);
+        const auto* samples = reinterpret_cast<const float*>(heard.Plane(0));
+        EXPECT_NEAR(samples[0], 0.1 + kSide * (film.centre + film.surround), 0.001);
+        EXPECT_NEAR(samples[1], 0.2 + kSide * (film.centre + film.surround / 2), 0.001);
     }
 }
 

@@ -5,11 +5,13 @@
 #include "core/ByteWriter.h"
 #include "media/mp4/DecoderConfigs.h"
 #include "media/mp4/SampleDescription.h"
+#include "movies/decode/ChannelOrder.h"
 #include "movies/decode/CodecTable.h"
 #include "platform/codecs/Decoders.h"
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 
 using Bytes = std::span<const uint8_t>;
 using platform::CodecParameters;
@@ -456,6 +458,33 @@ void TakeTrueAudioLayout(CodecParameters& codec) {
     }
 }
 
+/// Which speakers the channels are for, when the file has others than FLAC expects (RFC 9639).
+uint64_t FindFLACLayout(Bytes headers, int channels) {
+    constexpr std::string_view kMask = "WAVEFORMATEXTENSIBLE_CHANNEL_MASK=0x";
+    constexpr uint64_t kQuadraphonic = 0x33;
+    uint64_t layout = channels == 4 ? kQuadraphonic : 0;
+    AtomWalker atoms(headers);
+    while (const std::optional<Atom> atom = atoms.Next()) {
+        const std::string_view text(reinterpret_cast<const char*>(atom->body.data()), atom->body.size());
+        if (const size_t mask = text.find(kMask); mask != std::string_view::npos)
+            std::from_chars(text.data() + mask + kMask.size(), text.data() + text.size(), layout, 16);
+    }
+    return layout;
+}
+
+/// The speakers of codings that leave them to the container. One or two channels are heard as they are.
+uint64_t FindChannelLayout(const CodecParameters& codec, Bytes bytes) {
+    constexpr size_t kMask = 20, kExtensibleSize = 40;
+    const bool isFLAC = codec.codec == "flac";
+    if (codec.channels <= 2 || (!isFLAC && !codec.codec.starts_with("pcm_"))) return 0;
+    const AtomWalker atoms = SampleDescriptionReader(bytes).GetAudioAtoms();
+    if (const uint64_t layout = ChannelOrder(FindAtom(atoms, FourCC("chan")), codec.channels).GetLayout())
+        return layout;
+    if (isFLAC) return FindFLACLayout(FindAtom(atoms, FourCC("wave")), codec.channels);
+    const Bytes format = FindWaveFormat(bytes);
+    return format.size() >= kExtensibleSize && GetLE16(format.data()) == 0xFFFE ? GetLE32(&format[kMask]) : 0;
+}
+
 /// Bytes of one packet in codings of constant packets, which description fields tell unreliably.
 int FindBlockAlign(const std::string& codec, int channels) {
     if (codec == "adpcm_ima_qt") return 34 * channels;
@@ -526,6 +555,7 @@ CodecParameters DescribeAudioCodec(Bytes bytes) {
     if (const int align = FindBlockAlign(codec.codec, codec.channels)) codec.blockAlign = align;
     if (codec.codec == "aac") MendAACConfig(codec.extradata);
     TakeTrueAudioLayout(codec);
+    codec.channelLayout = FindChannelLayout(codec, bytes);
     return codec;
 }
 

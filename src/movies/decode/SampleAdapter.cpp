@@ -2,6 +2,7 @@
 
 #include "media/mp4/SampleDescription.h"
 #include "movies/decode/AudioUnpacking.h"
+#include "movies/decode/ChannelOrder.h"
 #include "movies/decode/Components.h"
 #include "movies/decode/DVAudio.h"
 #include "movies/decode/DescribedCodec.h"
@@ -23,6 +24,11 @@ bool NeedsFrames(const CodecParameters& codec, std::span<const uint8_t> descript
     return framed && !FindWaveFormat(description).empty();
 }
 
+size_t GetBytesPerSample(const std::string& pcm) {
+    const size_t bits = pcm.find_first_of("0123456789");
+    return bits == std::string::npos ? 1 : size_t(std::stoi(pcm.substr(bits))) / 8;
+}
+
 /// Undoes what a container did to its samples, step by step.
 class DescribedAdapter : public SampleAdapter {
 public:
@@ -32,6 +38,10 @@ public:
           packing_(atoms),
           // The samples of Theora tracks begin a byte before the frame.
           junk_(format == FourCC("XiTh") ? 1 : 0) {
+        if (parameters_.codec.starts_with("pcm_")) {
+            const ChannelOrder order(FindAtom(atoms, FourCC("chan")), parameters_.channels);
+            if (!order.IsSorted()) order_ = order;
+        }
         if (format == FourCC("XoVs")) vorbis_.emplace();
         if (NeedsFrames(parameters_, description)) parser_ = platform::FrameParser::Create(parameters_);
     }
@@ -45,6 +55,7 @@ public:
         if (parameters_.codec == "png") packet.key = true;
         if (parameters_.codec == "wavpack") packet = RestoreWavPackBlocks(packet);
         if (parameters_.codec == "tta") packet = PadTrueAudioFrame(packet, parameters_);
+        if (order_) packet = order_->Sort(packet, GetBytesPerSample(parameters_.codec));
         if (vorbis_) return vorbis_->Convert(packet);
         if (parser_) return parser_->Parse(packet);
         return {packet};
@@ -58,6 +69,7 @@ public:
 private:
     PackedSamples packing_;
     size_t junk_;
+    std::optional<ChannelOrder> order_;  // when the channels have another than decoders take
     std::optional<VorbisUnpacker> vorbis_;
     std::unique_ptr<platform::FrameParser> parser_;
 };

@@ -71,6 +71,8 @@ AVChannelLayout ToAVChannelLayout(uint64_t mask, int channels) {
     AVChannelLayout layout = {};
     if (!mask || av_channel_layout_from_mask(&layout, mask) < 0 || layout.nb_channels != channels) {
         av_channel_layout_default(&layout, channels);
+        // The library takes the third channel for a subwoofer, which nobody would hear in stereo.
+        if (channels == 3) av_channel_layout_from_mask(&layout, AV_CH_LAYOUT_SURROUND);
     }
     return layout;
 }

@@ -7,12 +7,22 @@ extern "C" {
 }
 
 #include <cmath>
+#include <numbers>
+#include <vector>
 
 namespace platform {
 
 namespace {
 
-constexpr double kMonoToBoth[] = {1, 1};  // as loud as before: by itself the library takes off 3 dB
+/// The share of each channel in the left one, then in the right one. Mono is heard in both, as loud as
+/// before: by itself the library takes off 3 dB. Of other channels each pair has a left and a right one.
+std::vector<double> MakeStereoMatrix(int channels) {
+    if (channels == 1) return {1, 1};
+    std::vector<double> matrix(2 * size_t(channels));
+    for (int i = 0; i < channels; ++i)
+        matrix[size_t(i % 2 * channels + i)] = i < 2 ? 1 : std::numbers::sqrt2 / 2;
+    return matrix;
+}
 
 }  // namespace
 
@@ -38,17 +48,24 @@ struct Resampler::Implementation {
         sampleRate = frame.sampleRate;
         channels = frame.channels;
         channelLayout = frame.channelLayout;
+        constexpr int kLargestMatrix = 64;
+        const bool isStereo = output.channels == 2;
+        if (!(isStereo && channels == 1) && Open({})) return true;
+        // The library can't mix every layout, and more than eight channels rarely tell theirs.
+        return isStereo && channels <= kLargestMatrix && Open(MakeStereoMatrix(channels));
+    }
+
+    /// Without a matrix the library mixes by the layouts.
+    bool Open(const std::vector<double>& matrix) {
         AVChannelLayout in = ToAVChannelLayout(channelLayout, channels);
         AVChannelLayout out = ToAVChannelLayout(output.channelLayout, output.channels);
         if (swr_alloc_set_opts2(&context, &out, ToAVSampleFormat(output.format, output.planar),
                                 output.sampleRate, &in, ToAVSampleFormat(format, planar), sampleRate, 0,
                                 nullptr) < 0 ||
-            (channels == 1 && output.channels == 2 && swr_set_matrix(context, kMonoToBoth, 1) < 0) ||
-            swr_init(context) < 0) {
+            (!matrix.empty() && swr_set_matrix(context, matrix.data(), channels) < 0) ||
+            swr_init(context) < 0)
             swr_free(&context);
-            return false;
-        }
-        return true;
+        return context;
     }
 
     AudioFrame Convert(const uint8_t** planes, int samples) {

@@ -179,7 +179,9 @@ std::vector<uint8_t> MakeAVISoundDescription(const ImporterAudioInfo& info, cons
         addCookie(MakeSpeexCookie(SplitXiphPackets(format.extraData), serial));
     } else if (code != FourCC("lpcm") && !isVersion2 && codes.isLittleEndian) {
         AddLittleEndianFlag(description, code);
-    } else if (code != FourCC("lpcm") && !stream.isHalfOfDV) {
+    } else if (code == FourCC("lpcm")) {
+        AddSoundDescriptionAtom(description, FourCC("strf"), stream.format);
+    } else if (!stream.isHalfOfDV) {
         AddWaveFormat(description, code, stream.format);
     }
     return description;
