@@ -68,6 +68,8 @@ void AccessUnitTimestamper::RestartAt(int64_t decodeTime, int64_t time) {
 }
 
 void AccessUnitTimestamper::Add(AccessUnit unit) {
+    // Some disc writers count on where the rate changes: pictures would be decoded after they are shown.
+    if (unit.pts != 0 && unit.dts != 0 && GetTimestampStep(unit.dts, unit.pts) < 0) unit.dts = 0;
     if (IsSubtitleCodec(codec_)) {
         TimedUnit timed{std::move(unit), streamID_, codec_};
         if (timed.unit.pts != 0) timed.time = timed.decodeTime = timeline_.MapSparse(timed.unit.pts);

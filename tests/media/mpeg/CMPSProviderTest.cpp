@@ -277,13 +277,20 @@ TEST(CMPSProvider, PicturesOfAStreamWithoutTimestampsBeginWithTheSource) {
     EXPECT_EQ(times, expected);
 }
 
-TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
-    const ScratchFolder folder;
-    const std::string path =
-        MakeClip(folder / "a.vob", "-c:v mpeg2video -bf 2 -g 15 -c:a mp2 -f vob", 4, "352x288");
-    const std::vector<Unit> stamped = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
-    const int64_t duration = AnalyzeMPEGStreams(TFSSpec(path)).info.duration;
+/// Of a PES header: 33 bits in three pieces, each with a marker behind it.
+int64_t ReadTimestamp(const uint8_t* field) {
+    return int64_t(field[0] >> 1 & 7) << 30 | GetBE16(field + 1) >> 1 << 15 | GetBE16(field + 3) >> 1;
+}
+void WriteTimestamp(uint8_t* field, int64_t time) {
+    const auto bytes = ByteWriter()
+                           .U8(0x11 | uint32_t(time >> 30 & 7) << 1)
+                           .BE16(uint32_t(time >> 15 & 0x7FFF) << 1 | 1)
+                           .BE16(uint32_t(time & 0x7FFF) << 1 | 1)
+                           .Take();
+    std::ranges::copy(bytes, field);
+}
 
+void ForgetTimesBetweenKeyFrames(const std::string& path) {
     std::vector<uint8_t> bytes = ReadWholeFile(path);
     for (size_t at = 0; at + 2048 <= bytes.size(); ++at) {
         if (GetBE32(&bytes[at]) != 0x1E0) continue;
@@ -295,12 +302,41 @@ TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
         std::fill(bytes.begin() + ptrdiff_t(at + 9), payload, 0xFF);
     }
     WriteWholeFile(path, bytes);
+}
+
+TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
+    const ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "a.vob", "-c:v mpeg2video -bf 2 -g 15 -c:a mp2 -f vob", 4, "352x288");
+    const std::vector<Unit> stamped = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
+    const int64_t duration = AnalyzeMPEGStreams(TFSSpec(path)).info.duration;
+
+    ForgetTimesBetweenKeyFrames(path);
     const std::vector<Unit> sparse = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
     ASSERT_EQ(sparse.size(), stamped.size());
     EXPECT_TRUE(stamped[1].properties.pts != 0 && sparse[1].properties.pts == 0);
     for (size_t i = 0; i < sparse.size(); ++i)
         EXPECT_NEAR(double(sparse[i].properties.time), double(stamped[i].properties.time), 1) << i;
     EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), double(duration), 90);
+}
+
+TEST(CMPSProvider, NoPictureIsDecodedAfterItIsShown) {
+    constexpr int64_t kLateness = 90000 / 8;
+    const ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "a.vob", "-c:v mpeg2video -g 15 -bsf:v setts=pts=PTS+1 -an -f vob", 4, "352x288");
+    ForgetTimesBetweenKeyFrames(path);
+    const std::vector<Unit> right = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
+    // Disc writers may count on with the old rate where another one begins.
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    for (size_t at = bytes.size() / 2; at + 2048 <= bytes.size(); ++at)
+        if (GetBE32(&bytes[at]) == 0x1E0 && bytes[at + 7] >> 6 == 3)
+            WriteTimestamp(&bytes[at + 14], ReadTimestamp(&bytes[at + 9]) + kLateness);
+    WriteWholeFile(path, bytes);
+    const std::vector<Unit> late = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
+    ASSERT_EQ(late.size(), right.size());
+    for (size_t i = 0; i < late.size(); ++i)
+        EXPECT_NEAR(double(late[i].properties.time), double(right[i].properties.time), 90000 / 25 + 1) << i;
 }
 
 /// Program streams tell the time of one picture in each packet, transport streams that of all.
