@@ -117,6 +117,8 @@ TEST(DecodedSources, PicturesHaveTheFieldsThatOnlyTheContainerTells) {
     for (const Case& film : {Case{"film.mov", "-an -vf setfield=bff -c:v v210 -field_order bb", true, false},
                              {"film.mkv", "-an -vf setfield=tff -c:v huffyuv -field_order tt", true, true},
                              {"film.avi", "-an -vf setfield=bff -c:v huffyuv", true, false},
+                             {"interleaved.mov", "-an -vf setfield=tff -c:v v210", true, true},
+                             {"interleaved.mkv", "-an -vf setfield=bff -c:v huffyuv", true, false},
                              {"whole.mov", "-an -c:v v210", false, false},
                              {"whole.avi", "-an -c:v huffyuv", false, false}}) {
         std::unique_ptr<Movie> movie;

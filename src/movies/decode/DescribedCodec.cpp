@@ -251,8 +251,7 @@ void TakeVideoProperties(CodecParameters& codec, Bytes vprp) {
     in.Skip(20);  // VideoFormatToken to dwVTotalInLines
     const int64_t aspectHeight = in.LE16(), aspectWidth = in.LE16();
     const int64_t width = in.LE32(), height = in.LE32();
-    if (std::min({aspectHeight, aspectWidth, width, height}) > 0 &&
-        std::max({aspectHeight, aspectWidth, width, height}) <= kMaxSize)
+    if (std::min({aspectHeight, aspectWidth, width, height}) > 0 && std::max(width, height) <= kMaxSize)
         codec.pixelAspect = {int32_t(aspectWidth * height), int32_t(aspectHeight * width)};
     if (in.LE32() != 2) return;  // nbFieldPerFrame
     in.Skip(28);
@@ -519,7 +518,7 @@ CodecParameters DescribePictureCodec(Bytes bytes) {
         codec.color = {uint8_t(color->primaries), uint8_t(color->transferFunction), uint8_t(color->matrix),
                        color->isFullRange};
     if (const auto fields = GetFieldInfo(bytes); fields && fields->count == 2) {
-        const bool bottomFirst = fields->ordering == 6 || fields->ordering == 9;
+        const bool bottomFirst = fields->ordering == 6 || fields->ordering == 14;  // apart, interleaved
         codec.fields = bottomFirst ? platform::FieldOrder::Bottom : platform::FieldOrder::Top;
     }
     if (codec.extradata.empty() && codec.codec == "h264") codec.extradata = GetAVCDecoderConfig(bytes);

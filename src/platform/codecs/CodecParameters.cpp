@@ -25,10 +25,10 @@ constexpr KindRow kKinds[] = {
     {StreamKind::Data, AVMEDIA_TYPE_DATA},       {StreamKind::Attachment, AVMEDIA_TYPE_ATTACHMENT},
 };
 
-/// FFmpeg names the field that is stored first, then the one that is shown first.
+/// Of the two letters the first counts: the second only says that the fields lie interleaved.
 FieldOrder FromAVFieldOrder(AVFieldOrder order) {
-    if (order == AV_FIELD_TT || order == AV_FIELD_BT) return FieldOrder::Top;
-    return order == AV_FIELD_BB || order == AV_FIELD_TB ? FieldOrder::Bottom : FieldOrder::Unknown;
+    if (order == AV_FIELD_TT || order == AV_FIELD_TB) return FieldOrder::Top;
+    return order == AV_FIELD_BB || order == AV_FIELD_BT ? FieldOrder::Bottom : FieldOrder::Unknown;
 }
 
 /// FFmpeg's own messages are no concern of the person who runs the program: statuses tell what matters.

@@ -142,7 +142,6 @@ bool TellsFields(const AVCodecDescriptor& codec) {
 }
 
 /// What all decoders share: FFmpeg's context and the hand-over of packets.
-
 class CodecContext {
 public:
     ~CodecContext() { avcodec_free_context(&context_); }
