@@ -299,7 +299,8 @@ TEST(TimedText, OnlyTagsAreTags) {
          {std::pair("I <3 you. Do you <I>love</I> me?", "I <3 you. Do you love me?"),
           {"a < b <i", "a < b <i"},
           {"a <<font color=\"red\">b</font>>", "a <b>"},
-          {"<laughs> <c.blue>So?</c><br/>", "<laughs> So?"}})
+          {"<laughs> <c.blue>So?</c><br/>", "<laughs> So?"},
+          {"<center><a href=\"b\">So!</a></center>", "So!"}})
         EXPECT_EQ(RemoveMarkup(markup), text);
 }
 

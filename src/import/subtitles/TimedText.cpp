@@ -83,8 +83,9 @@ void ApplyTag(std::string_view tag, TimedTextStyle& style, const TimedTextStyle&
 
 /// The length of the tag at the start of the text, or 0: "I <3 you" and "<laughs>" have none.
 size_t GetTagLength(std::string_view text) {
-    constexpr std::string_view kNames[] = {"b",    "i",      "u",    "s", "p", "br",   "em", "font",
-                                           "span", "strong", "text", "c", "v", "ruby", "rt"};
+    constexpr std::string_view kNames[] = {"b",      "i",    "u",     "s",   "p",   "br",   "em",    "font",
+                                           "strong", "span", "text",  "c",   "v",   "ruby", "rt",    "a",
+                                           "center", "div",  "small", "big", "sub", "sup",  "strike"};
     const size_t end = text.starts_with('<') ? text.find_first_of("<>", 1) : std::string_view::npos;
     if (end == std::string_view::npos || text[end] == '<') return 0;
     std::string_view name = text.substr(1, end - 1);
