@@ -90,7 +90,7 @@ SourceShape FindShape(FrameReader& reader, bool isJoined) {
 /// The largest that lasts for a third of the time: a title in front doesn't make joined films small, nor a
 /// short clip among them large.
 platform::CodedShape ChooseUsualShape(std::vector<SourceShape> sources) {
-    std::ranges::sort(sources, std::greater(), &SourceShape::GetArea);
+    std::ranges::stable_sort(sources, std::greater(), &SourceShape::GetArea);
     int64_t total = 0, passed = 0;
     for (const SourceShape& source : sources) total += source.duration;
     const auto usual = std::ranges::find_if(

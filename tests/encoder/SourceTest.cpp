@@ -348,6 +348,18 @@ TEST(Sources, IsAsLargeAsTheFilmGetsButNotAsAnAdvertisementInIt) {
     }
 }
 
+TEST(Sources, HasTheShapeThatItsContainerCorrects) {
+    ScratchFolder folder;
+    const std::string wide = MakeClip(folder / "wide.mp4", "-c:v libx264 -aspect 16:9", 1, "720x576");
+    const std::string output = folder / "output.mp4", film = folder / "film.mov";
+    for (const auto& [turn, width] : {std::pair("0", "768"), std::pair("90", "540")}) {
+        RunFFmpeg("-i " + Quoted(wide) + " -c copy -aspect 4:3 -metadata:s:v rotate=" + turn + " " +
+                  Quoted(film));
+        ASSERT_EQ(ExportJob().ExportMovie(film, output), noErr);
+        EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("width"), width);
+    }
+}
+
 TEST(Sources, JoinsAreAsLargeAsMostOfTheFilms) {
     ScratchFolder folder;
     const std::string output = folder / "output.mp4";
@@ -355,10 +367,12 @@ TEST(Sources, JoinsAreAsLargeAsMostOfTheFilms) {
         return MakeClip(folder / name, "-c:v mpeg4", seconds, size);
     };
     const std::string title = film("title.mp4", "160x120", 1), hd = film("hd.mp4", "640x360", 4),
-                      huge = film("huge.mp4", "1280x720", 1);
+                      huge = film("huge.mp4", "1280x720", 1), upright = film("upright.mp4", "360x640", 1);
     const std::string tape = MakeClip(folder / "tape.mpg", "-c:v mpeg2video -aspect 16:9", 3, "720x576");
-    for (const auto& [films, width] :
-         {std::pair(std::vector{title, hd, huge}, "640"), {{title, tape}, "1024"}, {{hd, title}, "640"}}) {
+    for (const auto& [films, width] : {std::pair(std::vector{title, hd, huge}, "640"),
+                                       {{title, tape}, "1024"},
+                                       {{hd, title}, "640"},
+                                       {{upright, hd}, "640"}}) {
         std::vector<KavelEncoderSource> sources(films.size());
         for (size_t i = 0; i < films.size(); ++i) {
             sources[i].source = TFSSpec(films[i]);

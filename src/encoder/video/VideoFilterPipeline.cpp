@@ -119,12 +119,14 @@ double VideoFilterPipeline::GetPixelRatio(const platform::VideoFrame& picture) c
 
 void VideoFilterPipeline::ChooseFormat(const platform::VideoFrame& first) {
     constexpr double kClearly = 1.1;
-    const auto getArea = [](const PictureShape& shape) { return double(shape.width) * shape.height; };
     const PictureShape usual =
         FitPicture(params_, usual_.width, usual_.height, usual_.pixelAspect > 0 ? 1 / usual_.pixelAspect : 1);
     PictureShape shape = shape_;
     platform::VideoFrame model = first;
-    if (getArea(usual) > kClearly * getArea(shape)) {
+    // They may be as large as the first one, but upright.
+    const double usualScale =
+        std::min(double(shape.width) / usual.width, double(shape.height) / usual.height);
+    if (usual.width > 0 && kClearly * usualScale * usualScale < 1) {
         shape = usual;
         model.width = usual_.width;
         model.height = usual_.height;

@@ -210,16 +210,27 @@ struct FrameReader::Implementation {
             duration <= kOneFrame)
             return {};
         std::vector<int64_t> times;
-        for (int64_t i = 1; i <= kPlaces; ++i) {
+        for (int64_t i = 0; i <= kPlaces; ++i) {
             const int64_t time = duration / (kPlaces + 1) * i;
             times.push_back(time + pieces[FindPiece(time)].removed);
         }
         std::vector<platform::CodedShape> shapes = source->ReadShapes(times);
-        if (shapes.size() < 2) return {};
-        std::ranges::nth_element(shapes, shapes.begin() + 1, std::greater(), [](const auto& shape) {
-            return shape.width * (shape.pixelAspect > 0 ? shape.pixelAspect : 1) * shape.height;
-        });
-        return shapes[1];
+        if (shapes.size() < 3) return {};
+        const auto getPixelAspect = [](const platform::CodedShape& shape) {
+            return shape.pixelAspect > 0 ? shape.pixelAspect : 1;
+        };
+        std::ranges::nth_element(shapes.begin() + 1, shapes.begin() + 2, shapes.end(), std::greater(),
+                                 [&](const platform::CodedShape& shape) {
+                                     return shape.width * getPixelAspect(shape) * shape.height;
+                                 });
+        const platform::CodedShape& first = shapes[0];
+        platform::CodedShape& later = shapes[2];
+        if (video->displayAspect > 0 && first.width > 0) {  // of the first picture; corrects all
+            const double aspect = video->rotation % 180 ? 1 / video->displayAspect : video->displayAspect;
+            later.pixelAspect =
+                getPixelAspect(later) * aspect * first.height / (first.width * getPixelAspect(first));
+        }
+        return later;
     }
 
     bool HasStereo() {
