@@ -31,8 +31,12 @@ struct BasicAudioInfo {
     int32_t channels = 0;
     int32_t bitsPerSample = 0;
     uint32_t language = 0;  // three letters of ISO 639 in the low 24 bits; 0: none
-    uint8_t kind = 0;       // the stream's role
+    uint8_t kind = 0;       // the stream's role, as DVDs have it
 };
+/// Descriptions for the visually impaired and comments, which nobody wants who doesn't ask for them.
+constexpr bool IsAudioForFew(int kind) {
+    return kind >= 2 && kind <= 4;
+}
 
 struct BasicSubtitleInfo {
     OSType codec = 0;

@@ -46,12 +46,13 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     const ScratchFolder folder;
     RunFFmpeg(
         "-f lavfi -i testsrc2=size=320x240:rate=25:duration=4 -f lavfi -i sine=frequency=440:duration=4 "
-        "-f lavfi -i sine=frequency=2000:duration=4 -map 0 -map 1 -map 2 -metadata:s:a:0 language=eng "
-        "-metadata:s:a:1 language=ger -c:v libx264 -g 25 -c:a aac " +
+        "-f lavfi -i sine=frequency=2000:duration=4 -map 0 -map 1 -map 1 -map 2 -metadata:s:a:0 "
+        "language=eng -metadata:s:a:1 language=ger -disposition:a:1 comment -metadata:s:a:2 language=ger "
+        "-c:v libx264 -g 25 -c:a aac " +
         (folder / "two.mkv"));
     const Outcome info = Convert(folder, "--info two.mkv");
     EXPECT_EQ(info.status, 0);
-    EXPECT_NE(info.output.find("audio 2: German"), std::string::npos) << info.output;
+    EXPECT_NE(info.output.find("audio 2: German (commentary)"), std::string::npos) << info.output;
 
     const Outcome cut =
         Convert(folder, "--encoder qt --preset h720 --audio german --cut 0:01-2 --cut 3.5- two.mkv");
@@ -60,7 +61,7 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     constexpr std::string_view kFast = "subme=2";  // the encoder notes its settings in the movie
     EXPECT_FALSE(std::ranges::search(file, kFast).empty()) << "the thorough encoder was at work";
     EXPECT_NEAR(Duration(folder / "two.mp4"), 2.5, 0.06);
-    // The German track is the high tone: nothing is left of it below 1 kHz.
+    // The German track, not the commentary, is the high tone: nothing is left of it below 1 kHz.
     const std::string volume =
         RunCommand("ffmpeg -hide_banner -i " + (folder / "two.mp4") +
                    " -af highpass=f=1500,volumedetect -vn -f null - 2>&1 | grep max_volume");

@@ -222,16 +222,16 @@ int32_t FindPreset(const TCFString& text) {
 
 // ---- Items ----
 
-bool IsDamaged(const BasicAudioInfo&) {
-    return false;
+bool IsSecondChoice(const BasicAudioInfo& audio) {
+    return IsAudioForFew(audio.kind);
 }
 
-bool IsDamaged(const BasicSubtitleInfo& subtitle) {
+bool IsSecondChoice(const BasicSubtitleInfo& subtitle) {
     return !subtitle.damagedFile.IsEmpty();
 }
 
 /// The index of the track that a number (from 1), a language's code or its name means; -1 for none. Of those
-/// in one language it's the first whole one.
+/// in one language it's the first that is whole and meant for all.
 template <class Entries>
 int32_t FindTrack(const Entries& entries, int32_t count, const TCFString& text) {
     bool isNumber = false;
@@ -240,17 +240,17 @@ int32_t FindTrack(const Entries& entries, int32_t count, const TCFString& text) 
     uint32_t code = 0;
     for (char c : text.GetUTF8CString()) code = code << 8 | uint8_t(std::tolower(uint8_t(c)));
     code = text.GetLength() == 2 ? ISO639TwoToThreeLetter(code) : text.GetLength() == 3 ? code : 0;
-    int32_t damaged = -1;
+    int32_t second = -1;
     for (int32_t i = 0; i < count; ++i) {
         const uint32_t language = entries[size_t(i)].language;
         if (language == 0) continue;
         if ((code == 0 || NormalizeLanguageCode(language) != NormalizeLanguageCode(code)) &&
             !IsSameName(CopyLanguageDisplayName(language), text))
             continue;
-        if (!IsDamaged(entries[size_t(i)])) return i;
-        if (damaged < 0) damaged = i;
+        if (!IsSecondChoice(entries[size_t(i)])) return i;
+        if (second < 0) second = i;
     }
-    return damaged;
+    return second;
 }
 
 /// False when a track that was asked for isn't there. A part of a joined film may have none of its kind.

@@ -166,7 +166,7 @@ BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) 
                                                      audio.channels,
                                                      audio.bitsPerSample,
                                                      audio.language,
-                                                     0};
+                                                     audio.kind};
         }
         ++id;
     }

@@ -25,6 +25,7 @@ struct ImporterAudioInfo {
     int32_t formatFlags = 0;  // of linear PCM
     int32_t samplesPerPacket = 0, bytesPerPacket = 0;
     uint32_t language = 0;  // three letters of ISO 639 in the low 24 bits; 0 unknown
+    uint8_t kind = 0;       // as BasicAudioInfo has it
     bool isDefault = false;
 };
 

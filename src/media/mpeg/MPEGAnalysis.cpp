@@ -6,6 +6,7 @@
 #include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "core/text/Languages.h"
+#include "media/BasicMovieInfo.h"
 #include "media/discs/DVDTitleSet.h"
 #include "media/discs/DiscFolders.h"
 #include "media/mpeg/CMPSDemuxer.h"
@@ -608,13 +609,17 @@ MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram, 
 }
 
 int ChooseDefaultAudioTrack(const MPSFileInfo& info) {
-    // What begins late stands behind the others, and is only for who asks for it.
-    std::vector<MPSAudioInfo> audio = info.audio;
-    std::erase_if(audio, [](const MPSAudioInfo& each) { return each.beginsLate; });
+    std::vector<MPSAudioInfo> audio;
+    std::vector<int> places;
+    for (size_t i = 0; i < info.audio.size(); ++i) {
+        if (info.audio[i].beginsLate || IsAudioForFew(info.audio[i].kind)) continue;
+        audio.push_back(info.audio[i]);
+        places.push_back(int(i));
+    }
     constexpr int32_t kKeys[] = {1, 6, 20, 7, 21, 34, 8, 22, 27, 29, 12, 32, 11};
     const int choice = av::SelectPreferredStream(
         MakeEntries(audio), {-2, GetPreferredAudioFormat(), GetPreferredAudioLanguage()}, kKeys);
-    return std::max(choice, 0);
+    return places.empty() ? 0 : places[size_t(std::max(choice, 0))];
 }
 
 int ChooseDefaultSubtitleTrack(const MPSFileInfo& info) {

@@ -160,6 +160,7 @@ ImporterAudioInfo CMKVImporter::GetAudioInfo(const MatroskaStream& stream) {
     info.codec = stream.codec;
     info.bytesPerPacket = 1;
     info.language = MatroskaLanguageCode(stream.entry.Language);
+    info.kind = stream.entry.FlagVisualImpaired ? 2 : stream.entry.FlagCommentary ? 3 : 0;
     info.isDefault = stream.entry.FlagDefault;
     return info;
 }

@@ -103,6 +103,8 @@ EBMLTable<MatroskaTrackEntry> MatroskaTrackEntry::GetSyntax() {
         {0x73C5, EBMLField<&MatroskaTrackEntry::TrackUID>},
         {0x83, EBMLField<&MatroskaTrackEntry::TrackType>},
         {0x88, EBMLField<&MatroskaTrackEntry::FlagDefault>},
+        {0x55AC, EBMLField<&MatroskaTrackEntry::FlagVisualImpaired>},
+        {0x55AF, EBMLField<&MatroskaTrackEntry::FlagCommentary>},
         {0x23E383, EBMLField<&MatroskaTrackEntry::DefaultDuration>},
         {0x22B59C, EBMLField<&MatroskaTrackEntry::Language>},
         {0x86, EBMLField<&MatroskaTrackEntry::CodecID>},

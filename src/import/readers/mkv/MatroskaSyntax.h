@@ -83,7 +83,7 @@ struct MatroskaTrackEntry {
 
     uint64_t TrackNumber = 0, TrackUID = 0, TrackType = 0;
     uint64_t DefaultDuration = 0;  // nanoseconds a frame
-    uint64_t FlagDefault = 1;
+    uint64_t FlagDefault = 1, FlagVisualImpaired = 0, FlagCommentary = 0;
     std::string Language = "eng";
     std::string CodecID;
     std::vector<uint8_t> CodecPrivate;
