@@ -55,7 +55,6 @@ public:
     /// to there; empty when none is found close by. Times may be wrong. Start has to follow.
     virtual std::vector<SourcePacket> ReadNear(double part, StreamKind kind) {
         constexpr int64_t kFarthest = 8 << 20;  // films may have no further key picture
-        constexpr size_t kEnoughAudio = 2 << 10;
         const SourceDamage damage = damage_;
         std::vector<SourcePacket> found;
         int64_t first = -1;
@@ -82,6 +81,8 @@ public:
     virtual SourceDamage GetDamage() const { return damage_; }
 
 protected:
+    static constexpr size_t kEnoughAudio = 2 << 10;  // bytes that tell the channels
+
     virtual void StartNear(double part) {
         const auto start = int64_t(double(GetDuration()) * part);
         Start({start, start + kReaderTimeScale});

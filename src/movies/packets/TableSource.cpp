@@ -352,10 +352,15 @@ std::vector<SourcePacket> TableSource::ReadNear(double part, StreamKind kind) {
     for (size_t i = 0; i < lanes_.size(); ++i) {
         if (streams_[i].kind != kind) continue;
         for (const auto& cursor : lanes_[i].cursors) cursor->Start({start, start + kReaderTimeScale});
-        while (Cursor* const next = lanes_[i].FindNext()) {
+        for (size_t size = 0; size < kEnoughAudio;) {
+            Cursor* const next = lanes_[i].FindNext();
+            if (!next) break;
             SourcePacket packet;
             packet.stream = i;
-            if (next->Read(packet)) found.push_back(std::move(packet));
+            if (next->Read(packet)) {
+                size += packet.packet.Size();
+                found.push_back(std::move(packet));
+            }
             if (kind == StreamKind::Video) break;
         }
     }
