@@ -92,10 +92,11 @@ TEST(KavelConvert, JoinsTitlesWithoutSoundAndSubtitlesToAFilmWithBoth) {
 TEST(KavelConvert, KeepsTheDayAFilmWasTaken) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
-        ff $V -metadata creation_time=2019-07-04T10:00:00Z a.mov; ff $V b.mov
-        kavel-convert a.mov b.mov >/dev/null
+        ff $V -metadata creation_time=2019-07-04T10:00:00Z a.mov; ff $V -c:v mpeg2video b.mpg
+        TZ=UTC touch -d '2018-03-04 05:06:07' b.mpg
+        kavel-convert a.mov b.mpg >/dev/null
         for film in a b; do ffprobe -v error -show_entries format_tags=creation_time -of csv=p=0 $film.mp4; done)");
-    EXPECT_THAT(outcome.output, testing::MatchesRegex("2019-07-04T10:00:00.*\n20[2-9].*\n"));
+    EXPECT_THAT(outcome.output, testing::MatchesRegex("2019-07-04T10:00:00.*\n2018-03-04T05:06:07.*\n"));
 }
 
 TEST(KavelConvert, KeepsTheSoundBeforeALateKeyPicture) {

@@ -11,6 +11,14 @@ bool GoesToComponent(const TFSSpec& source) {
     return ProbeMPEGSource(source) || IsDVFile(source);
 }
 
+/// When a film was made, in seconds since 1904: most containers leave that to their file.
+uint64_t GetCreationTime(const TFSSpec& source) {
+    constexpr double kFrom1904To2001 = 3'061'152'000;
+    const uint64_t stated = ReadCreationTimeOfFile(source);
+    const double modified = source.GetModificationDate();
+    return stated == 0 && modified > 0 ? uint64_t(modified + kFrom1904To2001) : stated;
+}
+
 }  // namespace
 
 KavelEncoderThread::~KavelEncoderThread() {
@@ -45,7 +53,7 @@ OSStatus KavelEncoderThread::Encode() {
         component->QTSetComponentProperty(kKavelMarkers,
                                           KavelMarkerInfo{first.cutRanges, first.cutByteRanges});
     }
-    const KavelMetadataInfo metadata{first.displayName, first.metadata, ReadCreationTimeOfFile(first.source),
+    const KavelMetadataInfo metadata{first.displayName, first.metadata, GetCreationTime(first.source),
                                      job_.coverArt, job_.frameProc};
     if (const OSStatus status = component->QTSetComponentProperty(kKavelMetadata, metadata)) return status;
     if (job_.progressProc) component->MovieExportSetProgressProc(job_.progressProc, job_.progressRefCon);
