@@ -75,7 +75,8 @@ SourceShape FindShape(FrameReader& reader, bool isJoined) {
     const ReaderStream* const video = reader.GetVideo();
     if (!video) return {};
     const platform::CodecParameters& codec = video->codec;
-    platform::CodedShape shape = reader.FindLaterShape();
+    // A card may hold a hundred clips, of which each look reads some megabytes.
+    platform::CodedShape shape = reader.FindLaterShape(isJoined ? 2 : 5);
     // The first picture tells it better than the container, but of one source only.
     if (shape.width == 0 && isJoined) shape = {codec.width, codec.height};
     if (video->rotation % 180 != 0) {

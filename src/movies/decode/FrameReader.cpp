@@ -200,18 +200,17 @@ struct FrameReader::Implementation {
     }
 
     /// What lies in one place only may be an advertisement.
-    platform::CodedShape FindLaterShape() {
+    platform::CodedShape FindLaterShape(int places) {
         constexpr std::string_view kCodecs[] = {"h264", "hevc", "mpeg1video", "mpeg2video", "mpeg4",
                                                 "vp8",  "vp9",  "av1",        "flv1"};
-        constexpr int64_t kPlaces = 5;
         const ReaderStream* const video = Find(StreamKind::Video);
         const int64_t duration = GetDuration();
         if (!video || std::ranges::find(kCodecs, video->codec.codec) == std::end(kCodecs) ||
             duration <= kOneFrame)
             return {};
         std::vector<int64_t> times;
-        for (int64_t i = 0; i <= kPlaces; ++i) {
-            const int64_t time = duration / (kPlaces + 1) * i;
+        for (int64_t i = 0; i <= places; ++i) {
+            const int64_t time = duration / (places + 1) * i;
             times.push_back(time + pieces[FindPiece(time)].removed);
         }
         std::vector<platform::CodedShape> shapes = source->ReadShapes(times);
@@ -406,8 +405,8 @@ int64_t FrameReader::GetDuration() const {
     return implementation_->GetDuration();
 }
 
-platform::CodedShape FrameReader::FindLaterShape() try {
-    return implementation_->FindLaterShape();
+platform::CodedShape FrameReader::FindLaterShape(int places) try {
+    return implementation_->FindLaterShape(places);
 } catch (const LException&) {
     return {};  // reading will tell
 }

@@ -124,9 +124,9 @@ public:
     const ReaderStream* GetAudio() const;
     const ReaderStream* GetSubtitle() const;
     int64_t GetDuration() const;  // cuts taken out
-    /// How large the pictures get behind the first one: streams begin small. Nothing where they can't change,
-    /// or that can't be told at once. Before anything is read.
-    platform::CodedShape FindLaterShape();
+    /// How large the pictures get behind the first one, in two of these places at least: streams begin small.
+    /// Nothing where they can't change, or that can't be told at once. Before anything is read.
+    platform::CodedShape FindLaterShape(int places);
     /// Whether the audio has several channels here or there: broadcasts that begin in mono go on in stereo.
     /// Before anything is read.
     bool HasStereo();
