@@ -1,6 +1,7 @@
 #include "encoder/SourceReaders.h"
 
 #include "import/SourceOpening.h"
+#include "import/subtitles/SubtitleFiles.h"
 #include "media/mpeg/StreamPieces.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"
@@ -51,8 +52,19 @@ bool GoesOnWithinPicture(Sources pieces) {
     return pieces.back().movie && std::ranges::all_of(pieces, HasNoCuts) && GoesOnInPicture(GetFiles(pieces));
 }
 
-/// How many of the first sources are pieces of one recording.
+bool HasSubtitleFile(const KavelEncoderSource& source) {
+    return !source.movie && source.subtitleID >= kFirstSubtitleFileID;
+}
+
+std::shared_ptr<const Movie> OpenSubtitlesBeside(const KavelEncoderSource& source) {
+    if (!HasSubtitleFile(source)) return nullptr;
+    const MPSAnalysis analysis = AnalyzeMPEGStreams(source.source, source.programNumber);
+    return OpenSubtitleFile(source.source, analysis.info, source.subtitleID);
+}
+
+/// How many of the first sources are pieces of one recording. A subtitle file is for one of them only.
 size_t CountPieces(Sources sources) {
+    if (HasSubtitleFile(sources.front())) return 1;
     size_t count = 1;
     while (
         count < sources.size() && !sources.front().movie &&
@@ -86,7 +98,8 @@ std::unique_ptr<FrameReader> OpenSource(Sources pieces, const ReaderOptions& opt
     if (source.movie) return FrameReader::Open(*source.movie, options);
     if (const OSStatus status = source.source.GetStatus()) ThrowLException(status);
     if (ProbeMPEGSource(source.source)) {
-        return FrameReader::Open(MPEGSource{source.source, source.programNumber, {}, {}}, options);
+        return FrameReader::Open(
+            MPEGSource{source.source, source.programNumber, {}, {}, OpenSubtitlesBeside(source)}, options);
     }
     std::unique_ptr<Movie> movie;
     if (const OSStatus status = OpenMovieFromSource(source.source, movie)) ThrowLException(status);

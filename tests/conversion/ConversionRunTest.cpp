@@ -356,18 +356,22 @@ TEST_F(ConversionRunTest, TheJoinedSourceThatVanishesMeanwhileIsNamed) {
 TEST_F(ConversionRunTest, JoinedRowsShowTheirOwnSubtitles) {
     const char kSubtitle[] = "1\n00:00:00,000 --> 00:00:01,000\nMMMMMMMM\n";
     WriteWholeFile(folder / "black.srt", {std::begin(kSubtitle), std::end(kSubtitle) - 1});
-    RunFFmpeg("-f lavfi -i color=black:s=320x240:d=1 -c:v libx264 " + Quoted(folder / "black.mp4"));
     rows.resize(1);
-    ASSERT_EQ(SourceAdder().AddFiles(std::vector{TFSSpec(folder / "black.mp4")}, rows), noErr);
-    rows[1]->GetAsset(0)->SelectSubtitle(0, false);
+    for (const char* name : {"black.mp4", "black.ts"}) {
+        RunFFmpeg("-f lavfi -i color=black:s=320x240:d=1 -c:v libx264 " + Quoted(folder / name));
+        ASSERT_EQ(SourceAdder().AddFiles(std::vector{TFSSpec(folder / name)}, rows), noErr);
+        rows.back()->GetAsset(0)->SelectSubtitle(0, false);
+    }
     ConversionRun run(rows, client, ConversionWorld());
     run.joinMode = true;
     run.StartEncoding();
     while (!client.ended) platform::RunMainLoopSlice(0.01);
     ASSERT_EQ(client.outputs.size(), 1u);
-    RunFFmpeg("-ss 1.5 -i " + Quoted(folder / ("out/" + client.outputs[0])) +
-              " -map 0:v:0 -frames:v 1 -pix_fmt gray -f rawvideo " + Quoted(folder / "picture"));
-    EXPECT_GT(std::ranges::max(ReadWholeFile(folder / "picture")), 200);
+    for (const char* time : {"1.5", "2.5"}) {
+        RunFFmpeg(std::string("-ss ") + time + " -i " + Quoted(folder / ("out/" + client.outputs[0])) +
+                  " -map 0:v:0 -frames:v 1 -pix_fmt gray -f rawvideo " + Quoted(folder / "picture"));
+        EXPECT_GT(std::ranges::max(ReadWholeFile(folder / "picture")), 200) << time;
+    }
 }
 
 TEST_F(ConversionRunTest, ThePersonDecidesWhetherAFilmMayFillTheVolume) {

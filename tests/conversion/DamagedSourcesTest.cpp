@@ -701,9 +701,9 @@ INSTANTIATE_TEST_SUITE_P(, DamagedSource, testing::ValuesIn(kCases), kRowName);
 TEST(DamagedSubtitleFiles, KeepTheirNumbersAndAreToldWhenChosen) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
-        mkdir out; ff $V in.mkv; ff -i in.mkv in.mp4; ln -s gone in.de.srt
+        mkdir out; ff $V in.mkv; ff -i in.mkv in.mp4; ff -i in.mkv in.ts; ln -s gone in.de.srt
         printf '1\n00:00:00,000 --> 00:00:01,000\nA\n\n' | tee in.fr.srt in.ger.srt >in.en.srt; printf '2\n00:0' >>in.en.srt
-        for film in in.mkv in.mp4; do
+        for film in in.mkv in.mp4 in.ts; do
             kavel-convert --info $film | grep -o '^subtitle.*,\|(.*)'
             for choice in off 1 2 3 de '2 --cut 1-'; do
                 echo $choice: $(kavel-convert --encoder QT --to out --subtitle $choice $film 2>&1 >log | grep -o 'Not .*read\.')
@@ -722,7 +722,7 @@ off:
 de:
 2 --cut 1-:
 )";
-    EXPECT_EQ(outcome.output, expected + expected) << outcome.errors;
+    EXPECT_EQ(outcome.output, expected + expected + expected) << outcome.errors;
 }
 
 TEST(ChannelsInOtherFiles, AreToldWhenTheFirstIsMissingOrBreaksOff) {

@@ -8,6 +8,7 @@
 #include "import/Microphones.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
+#include "import/subtitles/SubtitleFiles.h"
 #include "media/bitstream/CodecCodes.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mp4/Atoms.h"
@@ -137,6 +138,16 @@ BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
     info.selectedAudio = ChooseDefaultAudioTrack(mpeg);
     info.selectedSubtitle = std::max(0, ChooseDefaultSubtitleTrack(mpeg));
     return info;
+}
+
+void AddSubtitleFiles(const TFSSpec& source, BasicMovieInfo& info) {
+    int32_t id = kFirstSubtitleFileID;
+    for (SubtitleTrackSource& file : SubtitleFileImporter::Import(source)) {
+        if (info.subtitleCount == int32_t(info.subtitles.size())) break;
+        file.CheckEnd(info.duration, info.video.frameRate);
+        info.subtitles[size_t(info.subtitleCount++)] = {
+            file.codec, id++, file.width, file.height, file.language, 0, file.GetDamagedFile()};
+    }
 }
 
 /// The id of audio that the reader's movie has no track for.
@@ -328,6 +339,8 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
     displayName_ = analysis.name;
     titleOrProgram_ = mpegInfo_.titleOrProgram;
     movieInfo_ = MakeMovieInfo(mpegInfo_);
+    const bool isPlainFile = fileRanges_.empty() && !openFile_;
+    if (isPlainFile) AddSubtitleFiles(source_, movieInfo_);
 
     TFSSpec folder;
     const bool inCardFolder = codec == FourCC("h264") && !openFile_ && source_.TryGetParentFSRef(folder) &&

@@ -4,6 +4,7 @@
 #include "import/subtitles/SCCFile.h"
 #include "import/subtitles/SubtitleCueList.h"
 #include "import/subtitles/VobSubIndex.h"
+#include "media/mpeg/MPSFileInfo.h"
 #include "movies/Movie.h"
 
 /// One future track; its texts, captions or pictures.
@@ -37,6 +38,12 @@ struct SubtitleFileImporter {
 /// Adds the track in front of the picture, of the kind that its texts were read for; 0 takes the next free
 /// id. Null, and no track, when there is nothing to show.
 Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id = 0);
+
+/// The files beside an MPEG source have ids from here on, behind those of its streams.
+constexpr int32_t kFirstSubtitleFileID = 0x10000;
+/// A movie with the subtitles of the file with this id, and none of the film's pictures and audio. Null when
+/// there is nothing to show.
+std::unique_ptr<Movie> OpenSubtitleFile(const TFSSpec& film, const MPSFileInfo& info, int32_t id);
 
 /// Of the movie's pictures; 30 when it has none.
 double GetMovieFrameRate(const Movie& movie);

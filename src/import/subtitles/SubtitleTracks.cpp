@@ -1,4 +1,5 @@
 // How subtitle files become tracks.
+#include "core/MediaTime.h"
 #include "core/text/Languages.h"
 #include "import/readers/MovieTracks.h"
 #include "import/subtitles/SubtitleFiles.h"
@@ -202,6 +203,19 @@ Track& NewTimedTextTrack(Movie& movie, SubtitleCueList& cues, int32_t timeScale,
                  language, id, width, height, MakeTimedTextDescription(width, height, fontSize), 0);
     track.SetMatrix(MatrixRecord::Translation((size.width - width) / 2, 11 * size.height / 12 - height));
     return track;
+}
+
+std::unique_ptr<Movie> OpenSubtitleFile(const TFSSpec& film, const MPSFileInfo& info, int32_t id) {
+    std::vector<SubtitleTrackSource> files = SubtitleFileImporter::Import(film);
+    const auto index = size_t(id - kFirstSubtitleFileID);
+    if (index >= files.size()) return nullptr;
+    files[index].CheckEnd(double(info.duration) / kTicksPerSecond, info.video.frameRate);
+    auto movie = std::make_unique<Movie>();
+    Track& pictures = movie->NewTrack(info.video.width, info.video.height, 0);
+    pictures.NewMedia(FourCC("vide"), kTicksPerSecond, DataReference::ForMemory({}))
+        .SetStatedFrameRate(info.video.frameRate);
+    pictures.InsertEmptySegment(0, ConvertTime(info.duration, kTicksPerSecond, movie->GetTimeScale()));
+    return BuildSubtitleTrack(*movie, std::move(files[index]), uint32_t(id)) ? std::move(movie) : nullptr;
 }
 
 Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id) {

@@ -94,6 +94,8 @@ struct MPEGSource {
     int32_t titleOrProgram = 0;
     CFileRangeList ranges;               // empty: the whole file, or the title's own pieces
     std::shared_ptr<CBigFile> openFile;  // optional
+    /// Has the chosen subtitles, when they lie in a file of their own.
+    std::shared_ptr<const Movie> subtitles = {};
 };
 
 /// Delivers what the chosen streams hold, in the order of time, in one pass.

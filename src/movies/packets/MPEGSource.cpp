@@ -315,5 +315,12 @@ private:
 }  // namespace
 
 std::unique_ptr<PacketSource> MakeMPEGSource(const MPEGSource& source, const ReaderOptions& options) {
-    return std::make_unique<MPEGPacketSource>(source, options);
+    if (!source.subtitles) return std::make_unique<MPEGPacketSource>(source, options);
+    ReaderOptions withoutSubtitles = options;
+    withoutSubtitles.subtitle = -1;
+    std::vector<std::unique_ptr<PacketSource>> sources;
+    sources.push_back(std::make_unique<MPEGPacketSource>(source, withoutSubtitles));
+    sources.push_back(
+        MakeMovieSource(*source.subtitles, {.video = -1, .audio = -1, .subtitle = options.subtitle}));
+    return JoinSources(std::move(sources));
 }

@@ -16,7 +16,6 @@
 
 namespace {
 
-/// Several sources as one, in order of time.
 class JoinedSource : public PacketSource {
 public:
     explicit JoinedSource(std::vector<std::unique_ptr<PacketSource>> sources) {
@@ -29,8 +28,17 @@ public:
 
     int64_t GetDuration() const override {
         int64_t duration = 0;
-        for (const Part& part : parts_) duration = std::max(duration, part.source->GetDuration());
+        for (const Part& part : parts_)
+            if (!part.HasOnlySubtitles()) duration = std::max(duration, part.source->GetDuration());
         return duration;
+    }
+    bool GoesOnAt(int64_t time) override {
+        return std::ranges::any_of(parts_, [time](const Part& part) { return part.source->GoesOnAt(time); });
+    }
+    std::vector<platform::CodedShape> ReadShapes(const std::vector<int64_t>& times) override {
+        for (const Part& part : parts_)
+            if (auto shapes = part.source->ReadShapes(times); !shapes.empty()) return shapes;
+        return {};
     }
     SourceDamage GetDamage() const override {
         SourceDamage damage;
@@ -69,6 +77,11 @@ private:
         int64_t time = INT64_MAX;  // of its next packet; an end comes with what follows it
         std::vector<SourceDamage::Gap> lostEnds = {};
 
+        bool HasOnlySubtitles() const {
+            return std::ranges::all_of(source->GetStreams(), [](const Stream& stream) {
+                return stream.kind == StreamKind::Subtitle;
+            });
+        }
         void Advance(int64_t timeBefore) {
             hasPacket = source->Read(packet);
             if (!hasPacket) NoteLostEnd(timeBefore);
@@ -238,6 +251,10 @@ void NoteEarlyEnd(const Movie& movie, const ChosenTrack& audio, std::vector<Sour
 
 }  // namespace
 
+std::unique_ptr<PacketSource> JoinSources(std::vector<std::unique_ptr<PacketSource>> sources) {
+    return sources.size() == 1 ? std::move(sources[0]) : std::make_unique<JoinedSource>(std::move(sources));
+}
+
 std::unique_ptr<PacketSource> MakeMovieSource(const Movie& original, const ReaderOptions& options) {
     if (original.IsProtected()) ThrowLException(kErrSourceProtected);
     auto movie = std::make_unique<const Movie>(original);
@@ -258,7 +275,5 @@ std::unique_ptr<PacketSource> MakeMovieSource(const Movie& original, const Reade
     std::vector<std::unique_ptr<PacketSource>> sources;
     if (!inTables.empty()) sources.push_back(std::make_unique<TableSource>(inTables));
     for (const auto& [path, tracks] : inFiles) sources.push_back(std::make_unique<DemuxedSource>(tracks));
-    std::unique_ptr<PacketSource> source =
-        sources.size() == 1 ? std::move(sources[0]) : std::make_unique<JoinedSource>(std::move(sources));
-    return std::make_unique<MovieSource>(std::move(movie), std::move(source), std::move(lost));
+    return std::make_unique<MovieSource>(std::move(movie), JoinSources(std::move(sources)), std::move(lost));
 }

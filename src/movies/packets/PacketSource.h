@@ -92,6 +92,9 @@ protected:
     SourceDamage damage_;
 };
 
+/// Several sources of one film, in order of time.
+std::unique_ptr<PacketSource> JoinSources(std::vector<std::unique_ptr<PacketSource>> sources);
+
 /// Throw as FrameReader::Open does.
 std::unique_ptr<PacketSource> MakeMovieSource(const Movie& movie, const ReaderOptions& options);
 std::unique_ptr<PacketSource> MakeMPEGSource(const MPEGSource& source, const ReaderOptions& options);

@@ -240,11 +240,11 @@ void CKavelAVPlayer::SelectAudioStream() {
     SelectStream(player_->GetPIDInterface(), av::kSlotAudio, item_.GetSelectedAudioPIDEntry());
 }
 
-/// Captions inside the video have no stream of their own.
+/// Captions inside the video and files beside it have no stream of their own.
 void CKavelAVPlayer::SelectSubtitleStream() {
     const av::AVStreamPIDEntry stream = item_.GetSelectedSubtitlePIDEntry();
     // Left to itself the player chooses a stream, and looks for its last subtitle at every seek.
-    if (GetSelectedSubtitle() < 0 || stream.pid == streams_.video.pid)
+    if (GetSelectedSubtitle() < 0 || stream.pid <= 0 || stream.pid == streams_.video.pid)
         return player_->GetPIDInterface().SetStream(av::kSlotSubtitles, av::kNoStream);
     SelectStream(player_->GetPIDInterface(), stream.key == av::kStreamVBI ? av::kSlotVBI : av::kSlotSubtitles,
                  stream);
