@@ -99,6 +99,29 @@ std::vector<KavelEncoderSource> Split(const std::string& film) {
     return sources;
 }
 
+// Some programs leave out the list of key pictures, which says that all are.
+TEST(Sources, KnowsTheKeyPicturesOfMoviesThatCallAllSo) {
+    const ScratchFolder folder;
+    const std::string output = folder / "output.mp4";
+    for (const std::string coding : {"-c:v libx264 -bf 2", "-c:v mpeg4"}) {
+        const std::string film = MakeNumberedClip(folder / "film.mp4", coding + " -g 50", 5);
+        std::vector<uint8_t> bytes = ReadWholeFile(film);
+        constexpr std::string_view kList = "stss", kNothing = "free";
+        const auto list = std::ranges::search(bytes, kList);
+        ASSERT_FALSE(list.empty());
+        std::ranges::copy(kNothing, list.begin());
+        WriteWholeFile(film, bytes);
+        std::vector<KavelEncoderSource> sources(1);
+        sources[0].source = TFSSpec(film);
+        sources[0].movie = OpenMovie(film);
+        ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+        EXPECT_EQ(ReadNumbers(output), Count(0, 125)) << coding;
+        sources[0].cutRanges = {Seconds(0, 1)};
+        ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+        EXPECT_EQ(ReadNumbers(output), Count(25, 125)) << coding;
+    }
+}
+
 TEST(Sources, LosesNothingBetweenThePiecesOfARecording) {
     const ScratchFolder folder;
     const std::string output = folder / "output.mp4";

@@ -40,7 +40,7 @@ bool H264Numbers::GoesOn() {
 }
 
 H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
-    constexpr int32_t kB = 1;
+    constexpr int32_t kB = 1, kI = 2;
     if (!ParseUpToSlice(picture.Data())) {
         last_.reset();
         return Place::kGoesOn;
@@ -52,7 +52,7 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
     if (!slice.IsReference() || info_.isSecondField) return Place::kGoesOn;
 
     // Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.
-    const bool canBegin = picture.key && !IsRefreshedGradually();
+    const bool canBegin = picture.key && slice.slice_type == kI && !IsRefreshedGradually();
     const bool beginsPiece = canBegin && last_ && (picture.followsGap || !GoesOn());
     pieceStart_ = beginsPiece ? order : INT32_MIN;
     const int32_t latest = last_ && !beginsPiece ? std::max(order, last_->latestOrder) : order;

@@ -165,11 +165,10 @@ private:
         mediaEnd_ = std::min(place.mediaEnd, place.ToMediaTime(range_.end - 1) + 1);
         shownSegment_ = nullptr;
         if (kind_ == StreamKind::Video) {
-            LoadEntry(*samples_.FindSyncEntryFor(start));
+            LoadKeyPictureFor(start);
             if (HasDisplayTimes()) return;
             mediaEnd_ = GetTimeBeside(mediaEnd_, kMostReordered);
-            if (LeansOnGroupBefore())
-                LoadEntry(*samples_.FindSyncEntryFor(GetTimeBeside(start, -kMostReordered)));
+            if (LeansOnGroupBefore()) LoadKeyPictureFor(GetTimeBeside(start, -kMostReordered));
             return;
         }
         const auto beforeStart = [&](int64_t preroll) {
@@ -190,14 +189,35 @@ private:
     /// Without display offsets pictures may still come in another order than they are shown in.
     bool HasDisplayTimes() const { return kind_ != StreamKind::Video || samples_.HasDisplayOffsets(); }
 
+    /// Some files call every picture a key picture. Then the last that really is one is looked for.
+    void LoadKeyPictureFor(int64_t time) {
+        constexpr size_t kLongestGroup = 1000;
+        const size_t stated = *samples_.FindSyncEntryFor(time),
+                     end = stated - std::min(stated, kLongestGroup);
+        size_t index = stated;
+        while (index > end && samples_.GetEntry(index - 1).IsSync() && IsPredicted(index)) --index;
+        LoadEntry(index > end || end == 0 ? index : stated);
+    }
+
+    bool IsPredicted(size_t index) {
+        const std::optional<platform::Packet> picture = ReadPicture(index);
+        return picture && platform::IsPredicted(GetAdapter()->GetParameters(), *picture);
+    }
+
+    std::optional<platform::Packet> ReadPicture(size_t index) {
+        const SampleTable::Entry entry = samples_.GetEntry(index);
+        if (!data_->Holds(entry.offset, entry.size)) return std::nullopt;
+        platform::Packet picture{size_t(entry.size)};
+        if (entry.size) data_->Read(entry.offset, {picture.WritableData(), picture.Size()});
+        return picture;
+    }
+
     /// Pictures that follow this key picture may be shown before it, and need those before it.
     bool LeansOnGroupBefore() {
         if (index_ == 0 || index_ + 1 >= samples_.GetEntryCount()) return false;
-        const SampleTable::Entry next = samples_.GetEntry(index_ + 1);
-        if (next.IsSync() || !data_->Holds(next.offset, next.size)) return false;
-        platform::Packet picture{size_t(next.size)};
-        if (next.size) data_->Read(next.offset, {picture.WritableData(), picture.Size()});
-        return platform::MayComeEarlier(GetAdapter()->GetParameters(), picture);
+        if (samples_.GetEntry(index_ + 1).IsSync()) return false;
+        const std::optional<platform::Packet> next = ReadPicture(index_ + 1);
+        return next && platform::MayComeEarlier(GetAdapter()->GetParameters(), *next);
     }
 
     /// Of the entry that stands so many behind the one at this time, or before it.

@@ -103,4 +103,10 @@ bool MayComeEarlier(const CodecParameters& parameters, const Packet& picture) {
     return type != 'I' && type != 'P';
 }
 
+bool IsPredicted(const CodecParameters& parameters, const Packet& picture) {
+    const auto parser = FrameParser::Create(parameters);
+    const char type = parser ? parser->ReadPictureType(picture) : 0;
+    return type == 'P' || type == 'B';
+}
+
 }  // namespace platform

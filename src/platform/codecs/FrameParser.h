@@ -31,5 +31,7 @@ private:
 
 /// Whether this picture may be shown before one that stands before it in the stream.
 bool MayComeEarlier(const CodecParameters& parameters, const Packet& picture);
+/// Whether it needs others to be decoded, as far as its header tells.
+bool IsPredicted(const CodecParameters& parameters, const Packet& picture);
 
 }  // namespace platform
