@@ -42,6 +42,8 @@ platform::SecretAttributes MakeOwnAttributes(const TCFString& server, const TCFS
 /// Where the file goes. Films of one name from several folders don't replace each other.
 std::string ChooseAddress(std::string folder, const TFSSpec& file) {
     static std::map<std::string, std::string> files;  // by address, since the program began
+    if (HasScheme(folder)) folder.erase(0, kScheme.size());
+    if (folder.find("://") == std::string::npos) folder.insert(0, kScheme);  // one spelling for one place
     if (!folder.ends_with('/')) folder += '/';
     const std::filesystem::path name(file.GetNameBytes());
     std::string address = folder + platform::EscapeForAddress(name);

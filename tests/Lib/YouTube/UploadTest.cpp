@@ -68,7 +68,8 @@ TEST(FTPUpload, StoresTheFileOrSaysWhyNot) {
     const std::string other = folder / ("other/" + name);
     std::filesystem::create_directories(folder / "other");
     WriteWholeFile(other, MakeBytes(1000));
-    ASSERT_TRUE(client.StartFTPUpload(TFSSpec(other), address, "käthe", "p w:/@ß", progress));
+    const std::string withoutScheme = std::string(address.GetUTF8CString()).substr(6);
+    ASSERT_TRUE(client.StartFTPUpload(TFSSpec(other), withoutScheme, "käthe", "p w:/@ß", progress));
     WaitFor([&] { return !progress.isActive; });
     EXPECT_EQ(ReadWholeFile(folder / ("served/my films/" + name)), film);
     EXPECT_TRUE(std::filesystem::exists(folder / "served/my films/Größe & Co; 100 % #1?[1].mp4"));
