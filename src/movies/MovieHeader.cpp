@@ -223,13 +223,18 @@ bool IsEncrypted(OSType format) {
 }
 
 /// Damaged durations can put a track's samples far behind the end that both its own header and the movie's
-/// state. But some writers let the 32 bits of long recordings run over.
+/// state. But some writers let the 32 bits of long recordings run over, and others leave there what was true
+/// before they made a film longer. Only samples that last long themselves are doubted.
 bool PassesStatedEnd(const SampleTable& samples, const MediaHeader& header, double movieSeconds) {
     const double mediaSeconds = double(header.duration) / header.timeScale,
                  seconds = double(samples.GetDuration()) / header.timeScale;
     const bool hasOverflown = (samples.GetDuration() - header.duration) % (int64_t(1) << 32) == 0;
-    return mediaSeconds > 0 && !hasOverflown && movieSeconds > 0 &&
-           seconds > 2 * std::max(mediaSeconds, movieSeconds) + 1;
+    if (mediaSeconds <= 0 || hasOverflown || movieSeconds <= 0 ||
+        seconds <= 2 * std::max(mediaSeconds, movieSeconds) + 1)
+        return false;
+    for (size_t i = 0; i < samples.GetEntryCount(); ++i)
+        if (samples.GetEntry(i).duration > header.timeScale) return true;
+    return false;
 }
 
 /// For a damaged media header. That of audio is its sample rate, and pictures last as long as the movie.

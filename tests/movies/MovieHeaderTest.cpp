@@ -308,7 +308,7 @@ TEST(MovieHeader, ADamagedTableIsOutvotedByTheOthers) {
     }
 }
 
-TEST(MovieHeader, ALongRecordingWhoseStatedLengthRanOverStaysWhole) {
+TEST(MovieHeader, AFilmStaysWholeThoughItsHeadersStateLess) {
     ScratchFolder scratch;
     const std::string path = MakeClip(scratch / "a.mp4", "-c:v libx264 -an -video_track_timescale 12800");
     CBigFile file{TFSSpec(path)};
@@ -318,15 +318,21 @@ TEST(MovieHeader, ALongRecordingWhoseStatedLengthRanOverStaysWhole) {
         const auto place = std::search(header.begin(), header.end(), atom.begin(), atom.end());
         std::ranges::copy(ByteWriter().BE32(value).Get(), place + 8 + ptrdiff_t(offset));
     };
+    const auto getDuration = [&] {
+        return ParseMovieHeader(header, Source(path))->GetTrack(0).GetMedia().GetSamples().GetDuration();
+    };
     constexpr uint32_t kTimeScale = 12800, kPicture = 0x06000000;
+    patch("mvhd", 8, kTimeScale);
+    patch("mvhd", 12, kTimeScale / 4);
+    patch("mdhd", 12, kTimeScale / 4);
+    EXPECT_EQ(getDuration(), 2 * kTimeScale) << "they are from before it grew";
+
     constexpr int64_t kDuration = 50LL * kPicture;
     static_assert(kDuration > UINT32_MAX);
     patch("stts", 8, kPicture);
     patch("mdhd", 12, uint32_t(kDuration));
-    patch("mvhd", 8, kTimeScale);
     patch("mvhd", 12, uint32_t(kDuration));
-    const std::unique_ptr<Movie> movie = ParseMovieHeader(header, Source(path));
-    EXPECT_EQ(movie->GetTrack(0).GetMedia().GetSamples().GetDuration(), kDuration);
+    EXPECT_EQ(getDuration(), kDuration) << "32 bits have run over";
 }
 
 TEST(MovieHeader, DamagedHeadersGiveAStatus) {
