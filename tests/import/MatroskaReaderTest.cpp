@@ -33,6 +33,27 @@ TEST(MatroskaReader, EveryWayToStoreBlocks) {
     }
 }
 
+// x264 writes its settings in front of the first picture.
+TEST(MatroskaReader, KeyPicturesAreFoundWhereNoneOrAllAreMarked) {
+    ScratchFolder folder;
+    const std::string path = MakeClip(folder / "clip.mkv", "-c:v libx264 -bf 2 -g 12 -c:a aac");
+    const auto marked = BuildMovie(path);
+    ASSERT_TRUE(marked);
+    const SampleTable& right = marked->GetTrack(0).GetMedia().GetSamples();
+    auto bytes = ReadWholeFile(path);
+    for (const uint8_t flags : {0, 0x80}) {
+        for (size_t i = 0; i < right.GetEntryCount(); ++i)
+            bytes[size_t(right.GetEntry(i).offset) - 1] = flags;  // they end a SimpleBlock's header
+        WriteWholeFile(path, bytes);
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        const SampleTable& samples = movie->GetTrack(0).GetMedia().GetSamples();
+        ASSERT_EQ(samples.GetEntryCount(), right.GetEntryCount());
+        for (size_t i = 0; i < right.GetEntryCount(); ++i)
+            EXPECT_EQ(samples.GetEntry(i).IsSync(), right.GetEntry(i).IsSync()) << i;
+    }
+}
+
 // Browsers and other live writers leave the sizes open.
 TEST(MatroskaReader, ClustersOfUnknownSize) {
     ScratchFolder folder;

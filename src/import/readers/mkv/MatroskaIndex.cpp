@@ -128,11 +128,17 @@ void MatroskaFile::SetKeyFramesFromData() {
     if (areMarked && !probe->IsMPEG2()) return;
     const MatroskaCompression* compression = video_->entry.GetCompression();
     const bool needsAll = compression && compression->ContentCompAlgo == MatroskaCompression::kZlib;
+    constexpr int64_t kLongRead = 64 << 10;
+    constexpr int kMostLongReads = 1000;
+    int longReads = 0;
+    const auto classify = [&](const MatroskaSample& sample, int64_t size) {
+        return probe->Classify(ReadFrame(*video_, sample.position,
+                                         needsAll ? sample.size : std::min<int64_t>(sample.size, size)));
+    };
     for (MatroskaSample& sample : samples) {
-        const int64_t size = needsAll ? sample.size : std::min<int64_t>(sample.size, kFrameTypeBytes);
-        const auto frame = ReadFrame(*video_, sample.position, size);
-        if (frame.empty() && sample.size > 0) break;
-        const FrameType type = probe->Classify(frame);
+        FrameType type = classify(sample, kFrameTypeBytes);
+        // The encoder's settings or a camera's data may stand before the picture.
+        if (type == FrameType::kUnknown && longReads++ < kMostLongReads) type = classify(sample, kLongRead);
         if (type != FrameType::kUnknown) sample.isKeyFrame = ::IsKeyFrame(type);
         if (areMarked && sample.isKeyFrame) break;
     }
