@@ -49,13 +49,21 @@ TEST(AVIReader, WithoutItsIndexAFileIsTheSame) {
     const auto movie = std::search(bytes.begin(), bytes.end(), list.begin(), list.end());
     ASSERT_NE(place, bytes.end());
 
-    auto absolute = bytes;  // some writers count offsets from the file's start
-    for (size_t i = size_t(place - bytes.begin()) + 8; i + 16 <= absolute.size(); i += 16) {
-        const uint32_t offset = GetLE32(&absolute[i + 8]) + uint32_t(movie - bytes.begin());
-        const auto raw = ByteWriter().LE32(offset).Take();
-        std::copy(raw.begin(), raw.end(), absolute.begin() + ptrdiff_t(i) + 8);
+    const auto changeIndex = [&](size_t field, int64_t change) {
+        auto changed = bytes;
+        for (size_t i = size_t(place - bytes.begin()) + 8; i + 16 <= changed.size(); i += 16) {
+            const auto value = ByteWriter().LE32(GetLE32(&changed[i + field]) + uint32_t(change)).Take();
+            std::ranges::copy(value, changed.begin() + ptrdiff_t(i + field));
+        }
+        return changed;
+    };
+    // Offsets from the file's start, and those that nobody changed when the chunks moved.
+    for (const int64_t shift : {movie - bytes.begin(), ptrdiff_t(4), ptrdiff_t(-4), ptrdiff_t(2048)}) {
+        SCOPED_TRACE(shift);
+        WriteWholeFile(path, changeIndex(8, shift));
+        ExpectSameSamples(*BuildMovie(path), *expected);
     }
-    WriteWholeFile(path, absolute);
+    WriteWholeFile(path, changeIndex(12, 8));  // false sizes
     ExpectSameSamples(*BuildMovie(path), *expected);
 
     auto damaged = bytes;  // one place of hundreds

@@ -101,6 +101,7 @@ private:
     bool ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index);
     bool ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index);
     void ParseLegacyIndex();
+    std::optional<int64_t> FindLegacyBase(std::span<const uint8_t> index);
     bool LacksChunks(const std::vector<Chunk>& listed, const std::vector<AVIStream*>& streams);
     void ScanMovieList();
     int64_t FindChunk(const std::vector<AVIStream*>& streams, int64_t offset);

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr size_t kLegacyEntry = 16;
+
 // The head of an OpenDML index, behind the chunk's own.
 struct IndexHead {
     static constexpr size_t kSize = 24;
@@ -167,23 +169,45 @@ bool AVIFile::ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index)
     return entries.size() == head.count * kEntry;
 }
 
+// Offsets count from the list's type or from the file's start. Tools that move the chunks forget to change
+// them, so the first may also stand for the first chunk. None if the chunks don't lie where the entries say.
+std::optional<int64_t> AVIFile::FindLegacyBase(std::span<const uint8_t> index) {
+    constexpr size_t kProbes = 16;
+    const size_t count = index.size() / kLegacyEntry;
+    const int64_t list = movieList_->data;
+    for (const int64_t base : {list, int64_t(0), list + 4 - int64_t(GetLE32(&index[8]))}) {
+        size_t probed = 0, found = 0;
+        for (size_t i = 0; i < kProbes; ++i) {
+            const uint8_t* const entry = &index[count * i / kProbes * kLegacyEntry];
+            const OSType id = GetBE32(entry);
+            const uint32_t size = GetLE32(entry + 12);
+            if (size == 0) continue;
+            const auto chunk = ReadChunk(base + GetLE32(entry + 8));
+            const bool isSame = chunk && (chunk->id >> 16 == id >> 16 || chunk->listType == id);
+            found += isSame && chunk->size == size;
+            ++probed;
+        }
+        if (found > 0 && found * 4 >= probed * 3) return base;  // the others may be damaged
+    }
+    return std::nullopt;
+}
+
 // 'idx1' knows all streams or none: it isn't asked when one has entries already.
 void AVIFile::ParseLegacyIndex() {
-    constexpr size_t kEntry = 16;
     constexpr uint32_t kKeyFrame = 0x10;
-    constexpr int64_t k4GB = int64_t(1) << 32;
     auto streams = GetStreamsWithoutIndex();
     const size_t all = audio_.size() + subtitles_.size() + (video_ ? 1 : 0) + (dv_ ? 1 : 0);
     if (!legacyIndex_ || streams.size() < all) return;
-    const auto index = window_.Read(legacyIndex_->data, legacyIndex_->size);
-    if (index.size() < kEntry) return;
-    const int64_t list = movieList_->data;  // its type, from which offsets count, unless they are absolute
-    const int64_t base = GetLE32(&index[8]) < list || list >= k4GB ? list : 0;
+    const auto read = window_.Read(legacyIndex_->data, legacyIndex_->size);
+    const std::vector<uint8_t> index(read.begin(), read.end());
+    if (index.size() < kLegacyEntry) return;
+    const auto base = FindLegacyBase(index);
+    if (!base) return;
     std::vector<Chunk> listed;
     bool isUsable = true;
-    for (size_t i = 0; isUsable && i + kEntry <= index.size(); i += kEntry) {
+    for (size_t i = 0; isUsable && i + kLegacyEntry <= index.size(); i += kLegacyEntry) {
         const Chunk chunk = {.id = GetBE32(&index[i]),
-                             .data = base + GetLE32(&index[i + 8]) + 8,
+                             .data = *base + GetLE32(&index[i + 8]) + 8,
                              .size = GetLE32(&index[i + 12])};
         listed.push_back(chunk);
         AVIStream* const stream = FindStream(streams, chunk.id);
