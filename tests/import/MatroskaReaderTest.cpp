@@ -54,6 +54,25 @@ TEST(MatroskaReader, KeyPicturesAreFoundWhereNoneOrAllAreMarked) {
     }
 }
 
+// Without it the standard means 8000 Hz.
+TEST(MatroskaReader, AudioKeepsItsLengthWhereTheContainerDoesNotTellTheRate) {
+    ScratchFolder folder;
+    const std::string path = folder / "clip.mkv";
+    for (const char* codec : {"aac", "ac3", "mp2"}) {
+        SCOPED_TRACE(codec);
+        auto bytes = ReadWholeFile(MakeClip(path, "-c:v mpeg4 -ar 48000 -c:a " + std::string(codec)));
+        constexpr uint8_t kSamplingFrequency[] = {0xB5, 0x88, 0x40, 0xE7, 0x70}, kVoid = 0xEC;
+        const auto rate = std::ranges::search(bytes, kSamplingFrequency).begin();
+        ASSERT_NE(rate, bytes.end());
+        *rate = kVoid;
+        WriteWholeFile(path, bytes);
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        EXPECT_EQ(movie->GetTrack(1).GetMedia().GetTimeScale(), 48000);
+        EXPECT_NEAR(movie->GetSeconds(), 2, 0.1);
+    }
+}
+
 // Browsers and other live writers leave the sizes open.
 TEST(MatroskaReader, ClustersOfUnknownSize) {
     ScratchFolder folder;

@@ -215,6 +215,14 @@ void NotePayload(const CBitStream& in, LATMState::Stream& stream, uint64_t lengt
 
 }  // namespace
 
+AudioSpecificConfig ParseAudioSpecificConfig(std::span<const uint8_t> bytes) {
+    AudioSpecificConfig config;
+    if (bytes.size() < 2) return config;
+    CBitStream in(bytes);
+    ReadAudioSpecificConfig(in, config, bytes.size() * 8);
+    return config;
+}
+
 OSStatus ParseADTSFrameInfo(std::span<const uint8_t> bytes, AACFrameInfo& info) {
     info = {};
     if (bytes.size() < 7) return kErrBadParameter;

@@ -62,6 +62,8 @@ struct LATMState {
     std::vector<Stream> streams;
 };
 
+/// Without a sampling frequency when the bytes aren't any.
+AudioSpecificConfig ParseAudioSpecificConfig(std::span<const uint8_t> bytes);
 /// 0; kErrBadParameter for fewer than 7 bytes; kErrNoUsableStream when the header is not acceptable.
 OSStatus ParseADTSFrameInfo(std::span<const uint8_t> bytes, AACFrameInfo& info);
 /// 0, or kErrBadParameter for every failure.

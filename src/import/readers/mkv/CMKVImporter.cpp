@@ -64,24 +64,34 @@ OSStatus CMKVImporter::OpenStreams(int32_t scanAmount) {
 
 CMKVImporter::Span CMKVImporter::MeasureStream(const MatroskaStream& stream) {
     constexpr int64_t kEnoughFrames = 100;
-    int64_t frames = 0, start = 0, end = 0;
+    Span span;
+    int64_t start = 0, end = 0;
     int lastBlock = 1;
     for (size_t i = 0; i < matroska_->GetClusters().size() && !matroska_->IsIndexed(); ++i) {
-        if (frames < kEnoughFrames) matroska_->ParseCluster(i);
+        if (span.frames < kEnoughFrames) matroska_->ParseCluster(i);
         const MatroskaCluster& cluster = matroska_->GetClusters()[i];
         for (const MatroskaBlock& block : cluster.blocks) {
             if (block.trackNumber != stream.entry.TrackNumber) continue;
             const int64_t time = cluster.GetTime(block);
-            if (frames == 0) start = end = time;
+            if (span.frames == 0) {
+                start = end = time;
+                span.firstPosition = block.position;
+                span.firstSize = block.GetFrameSize(0);
+            }
             end = std::max(end, time);
             lastBlock = block.GetFrameCount();
-            frames += lastBlock;
+            span.frames += lastBlock;
         }
     }
-    if (!matroska_->IsIndexed()) return {std::max<int64_t>(frames - (lastBlock - 1), 0), end - start};
+    if (!matroska_->IsIndexed()) {
+        span.frames = std::max<int64_t>(span.frames - (lastBlock - 1), 0);
+        span.duration = end - start;
+        return span;
+    }
     const auto& samples = stream.samples;
     return samples.empty() ? Span()
-                           : Span{int64_t(samples.size()), samples.back().time - samples.front().time};
+                           : Span{int64_t(samples.size()), samples.back().time - samples.front().time,
+                                  samples.front().position, samples.front().size};
 }
 
 double CMKVImporter::GetDuration() const {
@@ -143,12 +153,20 @@ ImporterVideoInfo CMKVImporter::GetVideoInfo() {
 }
 
 ImporterAudioInfo CMKVImporter::GetAudioInfo(const MatroskaStream& stream) {
-    const MatroskaAudio audio =
-        stream.entry.Audio.value_or(MatroskaAudio{.SamplingFrequency = 0, .Channels = 0});
+    MatroskaAudio audio = stream.entry.Audio.value_or(MatroskaAudio());
     const Span span = MeasureStream(stream);
     ImporterAudioInfo info;
     if (span.frames == 0) return {};
     info.refusedCodec = stream.codec ? stream.codec : NameUnknownMatroskaCodec(stream.entry.CodecID);
+    // Some writers leave out what the codec says itself, or say it wrong.
+    const MatroskaCodedAudio coded =
+        ReadMatroskaCodedAudio(stream.codec, stream.entry.CodecPrivate,
+                               matroska_->ReadFrame(stream, span.firstPosition, span.firstSize));
+    if (coded.sampleRate > 0)
+        audio.SamplingFrequency = coded.sampleRate;
+    else if (audio.SamplingFrequency == 0)
+        audio.SamplingFrequency = MatroskaAudio().SamplingFrequency;
+    if (coded.channels > 0) audio.Channels = uint64_t(coded.channels);
     if (!(audio.SamplingFrequency >= 1 && audio.SamplingFrequency <= ImporterAudioInfo::kMaxSampleRate))
         return info;
     if (audio.Channels < 1 || audio.Channels > 255) return info;

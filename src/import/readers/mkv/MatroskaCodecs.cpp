@@ -1,6 +1,9 @@
 #include "import/readers/mkv/MatroskaCodecs.h"
 
 #include "core/BitStream.h"
+#include "media/bitstream/AACHeaders.h"
+#include "media/bitstream/MLPHeaders.h"
+#include "media/bitstream/MPEGAudioHeaders.h"
 
 #include <algorithm>
 #include <bit>
@@ -175,6 +178,33 @@ uint32_t MatroskaLanguageCode(std::string_view text) {
         code = code << 8 | uint8_t(letter | 0x20);
     }
     return code == kUndetermined ? 0 : code;
+}
+
+MatroskaCodedAudio ReadMatroskaCodedAudio(OSType codec, std::span<const uint8_t> codecPrivate,
+                                          std::span<const uint8_t> firstFrame) {
+    const CBitStream in(firstFrame);
+    const auto take = [](const auto& info) { return MatroskaCodedAudio{info.sampleRate, info.channels}; };
+    switch (codec) {
+        case FourCC("mp4a"): {
+            const AudioSpecificConfig config = ParseAudioSpecificConfig(codecPrivate);
+            return {config.samplingFrequency, config.channelConfiguration ? config.channels : 0};
+        }
+        case FourCC(".mp1"):
+        case FourCC(".mp2"):
+        case FourCC(".mp3"):
+            return take(ParseMPEGAudioHeader(in, false));
+        case FourCC("ac-3"):
+        case FourCC("ec-3"):
+            return take(ParseAC3Header(in, false));
+        case FourCC("mlp "):
+        case FourCC("trhd"): {
+            MLPFrameInfo info;
+            MLPSyncState state;
+            return ParseMLPFrameInfo(firstFrame, info, state) == noErr ? take(info) : MatroskaCodedAudio();
+        }
+        default:
+            return {};
+    }
 }
 
 void SetMatroskaPacketLayout(const MatroskaTrackEntry& track, int32_t meanSamples, ImporterAudioInfo& info) {
