@@ -12,13 +12,6 @@
 
 namespace {
 
-struct PictureSize {
-    int32_t width = 0, height = 0;  // 0 unknown
-    double pixelAspect = 0;         // width over height of a pixel; 0 unknown
-
-    double GetShape() const { return width * (pixelAspect > 0 ? pixelAspect : 1) / height; }
-};
-
 platform::Packet ReadFirstPicture(const Media& media) {
     constexpr int32_t kMaxSize = 64 << 20;
     const SampleTable& samples = media.GetSamples();
@@ -31,14 +24,29 @@ platform::Packet ReadFirstPicture(const Media& media) {
     return packet;
 }
 
-/// What the codec's own headers say.
-PictureSize ReadCodedSize(const Media& media, std::span<const uint8_t> description) {
+bool IsSamePixels(const CodedPictureSize& coded, const CodedPictureSize& stated) {
+    constexpr int32_t kPadding = 15;  // to whole macroblocks, which a stream needn't crop
+    const auto agrees = [](int32_t size, int32_t said) { return size >= said && size <= said + kPadding; };
+    return agrees(coded.width, stated.width) && agrees(coded.height, stated.height);
+}
+
+bool StatesShownSize(const CodedPictureSize& coded, const CodedPictureSize& stated) {
+    const auto isNear = [](double value, double other) { return std::abs(value / other - 1) < 0.01; };
+    return coded.pixelAspect > 0 &&
+           !isNear(coded.pixelAspect, stated.pixelAspect > 0 ? stated.pixelAspect : 1) &&
+           isNear(coded.GetShape(), stated.GetShape());
+}
+
+}  // namespace
+
+CodedPictureSize ReadCodedSize(std::span<const uint8_t> description,
+                               const std::function<platform::Packet()>& readFirstPicture) {
     H264StreamInfo avc;
     if (ParseH264AccessUnit(GetAVCStartCodeConfig(description).parameterSets, avc) == noErr)
         return {avc.width, avc.height, 1 / avc.pixelRatio};
     const auto adapter = SampleAdapter::Create(FourCC("vide"), description);
     if (!adapter) return {};
-    const platform::Packet picture = ReadFirstPicture(media);
+    const platform::Packet picture = readFirstPicture();
     if (adapter->GetParameters().codec == "mjpeg") {  // a picture may be one of two fields
         const JPEGFrameSize size = GetMotionJPEGFrameSize(picture.Data()).value_or(JPEGFrameSize());
         return {size.width, size.height};
@@ -49,21 +57,6 @@ PictureSize ReadCodedSize(const Media& media, std::span<const uint8_t> descripti
     return {coded.width, coded.height, coded.pixelAspect};
 }
 
-bool IsSamePixels(const PictureSize& coded, const PictureSize& stated) {
-    constexpr int32_t kPadding = 15;  // to whole macroblocks, which a stream needn't crop
-    const auto agrees = [](int32_t size, int32_t said) { return size >= said && size <= said + kPadding; };
-    return agrees(coded.width, stated.width) && agrees(coded.height, stated.height);
-}
-
-bool StatesShownSize(const PictureSize& coded, const PictureSize& stated) {
-    const auto isNear = [](double value, double other) { return std::abs(value / other - 1) < 0.01; };
-    return coded.pixelAspect > 0 &&
-           !isNear(coded.pixelAspect, stated.pixelAspect > 0 ? stated.pixelAspect : 1) &&
-           isNear(coded.GetShape(), stated.GetShape());
-}
-
-}  // namespace
-
 void CorrectVideoSizes(Movie& movie) {
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         Track& track = movie.GetTrack(i);
@@ -71,9 +64,10 @@ void CorrectVideoSizes(Movie& movie) {
             track.GetMedia().GetDemuxedStream())
             continue;
         std::vector<uint8_t> description = track.GetMedia().GetSampleDescription().CopyBytes();
-        PictureSize coded = ReadCodedSize(track.GetMedia(), description);
+        CodedPictureSize coded =
+            ReadCodedSize(description, [&] { return ReadFirstPicture(track.GetMedia()); });
         const SampleDescriptionReader fields(description);
-        PictureSize stated{fields.Get16(ImageField::kWidth), fields.Get16(ImageField::kHeight)};
+        CodedPictureSize stated{fields.Get16(ImageField::kWidth), fields.Get16(ImageField::kHeight)};
         if (const auto spacing = GetPixelSpacing(description))
             stated.pixelAspect = double(spacing->horizontal) / spacing->vertical;
         if (std::min(coded.width, coded.height) < 1 || std::max(coded.width, coded.height) > UINT16_MAX ||

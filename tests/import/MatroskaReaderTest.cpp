@@ -73,6 +73,39 @@ TEST(MatroskaReader, AudioKeepsItsLengthWhereTheContainerDoesNotTellTheRate) {
     }
 }
 
+TEST(MatroskaReader, HeadersThatMissOrMistakeSomething) {
+    ScratchFolder folder;
+    const std::string path =
+        MakeClip(folder / "clip.mkv", "-c:v mpeg4 -c:a ac3 -cluster_time_limit 500 -output_ts_offset 1");
+    const auto whole = ReadWholeFile(path);
+    using Bytes = std::vector<uint8_t>;
+    const Bytes language = {0x9C, 0x81, 0, 0x22, 0xB5, 0x9C, 0x83, 'u', 'n', 'd'};
+    const struct {
+        const char* what;
+        Bytes written, instead;  // where it stands last: in the audio's track
+    } cases[] = {
+        {"no PixelWidth", {0xB0, 0x82, 1, 0x40}, {0xEC}},
+        {"a Duration of a millisecond", {0x44, 0x89, 0x88}, {0x44, 0x89, 0x88, 0x3F, 0xF0, 0, 0, 0, 0, 0, 0}},
+        {"CodecDelay", language, {0x56, 0xAA, 0x84, 0x1D, 0xCD, 0x65, 0, 0xEC, 0x81, 0}},
+        {"TrackTimestampScale", language, {0x23, 0x31, 0x4F, 0x84, 0x3F, 0x40, 0, 0, 0xEC, 0x80}},
+    };
+    for (const auto& [what, written, instead] : cases) {
+        SCOPED_TRACE(what);
+        auto bytes = whole;
+        const auto place = std::ranges::find_end(bytes, written).begin();
+        ASSERT_NE(place, bytes.end());
+        std::ranges::copy(instead, place);
+        WriteWholeFile(path, bytes);
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        ASSERT_EQ(movie->GetTrackCount(), 2u);
+        ExpectSamplesArePackets(movie->GetTrack(0), path, "v:0");
+        ExpectSamplesArePackets(movie->GetTrack(1), path, "a:0");
+        EXPECT_EQ(std::to_string(int(movie->GetTrack(0).GetWidth())),
+                  Probe(path, "-select_streams v:0 -show_streams").at(0).at("width"));
+    }
+}
+
 // Browsers and other live writers leave the sizes open.
 TEST(MatroskaReader, ClustersOfUnknownSize) {
     ScratchFolder folder;

@@ -122,13 +122,27 @@ double CMKVImporter::GetDuration() const {
     return std::max(seconds, 1.0);
 }
 
+// Of pictures whose size the container doesn't tell.
+CodedPictureSize CMKVImporter::ReadVideoSize(const Span& span) {
+    const MatroskaStream& stream = *matroska_->GetVideo();
+    const auto description = MakeMatroskaImageDescription({.codec = stream.codec}, stream.entry);
+    return ReadCodedSize(description, [&] {
+        return platform::Packet(matroska_->ReadFrame(stream, span.firstPosition, span.firstSize));
+    });
+}
+
 ImporterVideoInfo CMKVImporter::GetVideoInfo() {
     constexpr double kUsualRate = 30;
     const MatroskaStream* stream = matroska_->GetVideo();
     if (!stream || stream->codec == 0) return {};
-    const MatroskaVideo& video = stream->entry.Video;
+    MatroskaVideo video = stream->entry.Video;
     const auto isSize = [](uint64_t pixels) { return pixels > 0 && pixels <= INT16_MAX; };
     const Span span = MeasureStream(*stream);
+    if (span.frames > 0 && (video.PixelWidth == 0 || video.PixelHeight == 0)) {
+        const CodedPictureSize coded = ReadVideoSize(span);
+        video.PixelWidth = uint64_t(coded.width);
+        video.PixelHeight = uint64_t(coded.height);
+    }
     if (span.frames == 0 || !isSize(video.PixelWidth) || !isSize(video.PixelHeight)) return {};
 
     ImporterVideoInfo info;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/MediaTime.h"
+#include "import/VideoSizes.h"
 #include "import/readers/COwnReader.h"
 #include "import/readers/mkv/MatroskaFile.h"
 
@@ -32,6 +33,7 @@ private:
     Span MeasureStream(const MatroskaStream& stream);
     double GetDuration() const;
     ImporterVideoInfo GetVideoInfo();
+    CodedPictureSize ReadVideoSize(const Span& span);
     ImporterAudioInfo GetAudioInfo(const MatroskaStream& stream);
     ImporterSubtitleInfo GetSubtitleInfo(const MatroskaStream& stream) const;
 

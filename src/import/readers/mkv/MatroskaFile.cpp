@@ -5,6 +5,7 @@
 #include "media/ContentCompression.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <ranges>
 #include <utility>
@@ -65,8 +66,9 @@ OSStatus MatroskaFile::ReadSegment() {
             element.size == EBMLByteReader::kUnknownSize ? rest : std::min(element.size, rest);
         if (element.id == kSegmentID) {
             isEndDamaged_ = element.size > rest;
-            isFollowedByFile_ = rest - size >= kLeastFileSize &&
-                                ByteReader(frames_.Read(start + size, 4)).BE32() == kEBMLHeaderID;
+            const uint32_t next = ByteReader(frames_.Read(start + size, 4)).BE32();
+            isFollowedByFile_ =
+                rest - size >= kLeastFileSize && (next == kEBMLHeaderID || next == kSegmentID);
             ReadTopLevel(start, start + size);
             clock_ = MatroskaClock::FromTimecodeScale(info_.TimecodeScale);
             JoinRecordings();
@@ -236,9 +238,10 @@ void MatroskaFile::DropMistimedClusters() {
             ++next;
         const bool isLast = next == clusters_.size();
         const int64_t behind = isLast ? int64_t(MatroskaCluster::kLatestTime) : clusters_[next].GetTime();
-        const bool isTooLate =
-            isLast ? !kept.empty() && info_.Duration > 0 && double(time - before) > info_.Duration
-                   : time > behind + slack;
+        const bool isTooLate = isLast ? !kept.empty() &&
+                                            info_.Duration > double(before - kept.front().GetTime()) &&
+                                            double(time - before) > info_.Duration
+                                      : time > behind + slack;
         const bool isMistimed = before <= behind + slack && (time < before - slack || isTooLate);
         if (isMistimed && !isHeldBack(clusters_[i])) {
             isBehindHole = true;
@@ -348,6 +351,18 @@ void MatroskaFile::DropMistimedBlocks(size_t index) {
     });
 }
 
+// Tracks may have a clock of their own.
+void MatroskaFile::SetTimesOfTracks(MatroskaCluster& cluster) {
+    constexpr uint64_t kLongestDelay = 1'000'000'000;
+    for (MatroskaBlock& block : cluster.blocks) {
+        const MatroskaTrackEntry& track = FindStream(block.trackNumber)->entry;
+        const double scale = track.TrackTimestampScale > 0 ? track.TrackTimestampScale : 1,
+                     delay = track.CodecDelay <= kLongestDelay ? double(track.CodecDelay) / 1e9 : 0,
+                     time = std::round(block.relativeTime * scale - delay / clock_.GetSeconds(1));
+        block.relativeTime = int16_t(std::clamp<double>(time, INT16_MIN, INT16_MAX));
+    }
+}
+
 void MatroskaFile::ParseCluster(size_t index) {
     MatroskaCluster& cluster = clusters_[index];
     if (cluster.isParsed) return;
@@ -361,6 +376,7 @@ void MatroskaFile::ParseCluster(size_t index) {
     }
     std::erase_if(cluster.blocks, [&](const MatroskaBlock& block) { return !FindStream(block.trackNumber); });
     cluster.blocks.shrink_to_fit();
+    SetTimesOfTracks(cluster);
     if (video_) {
         usesReferences_ |= std::ranges::any_of(cluster.blocks, [&](const MatroskaBlock& block) {
             return block.hasReferences && block.trackNumber == video_->entry.TrackNumber;

@@ -106,6 +106,7 @@ private:
     MatroskaCluster ReadContent(const MatroskaCluster& cluster);
     bool IsWholeWithoutAudio(const MatroskaCluster& cluster);
     void DropMistimedBlocks(size_t index);
+    void SetTimesOfTracks(MatroskaCluster& cluster);
     void AddTracks(MatroskaTracks tracks);
     MatroskaStream* FindStream(uint64_t trackNumber);
 

@@ -106,6 +106,8 @@ EBMLTable<MatroskaTrackEntry> MatroskaTrackEntry::GetSyntax() {
         {0x55AC, EBMLField<&MatroskaTrackEntry::FlagVisualImpaired>},
         {0x55AF, EBMLField<&MatroskaTrackEntry::FlagCommentary>},
         {0x23E383, EBMLField<&MatroskaTrackEntry::DefaultDuration>},
+        {0x56AA, EBMLField<&MatroskaTrackEntry::CodecDelay>},
+        {0x23314F, EBMLField<&MatroskaTrackEntry::TrackTimestampScale>},
         {0x22B59C, EBMLField<&MatroskaTrackEntry::Language>},
         {0x86, EBMLField<&MatroskaTrackEntry::CodecID>},
         {0x63A2, EBMLField<&MatroskaTrackEntry::CodecPrivate>},

@@ -82,7 +82,9 @@ struct MatroskaTrackEntry {
     enum Type : uint64_t { kVideo = 1, kAudio = 2, kSubtitle = 0x11 };
 
     uint64_t TrackNumber = 0, TrackUID = 0, TrackType = 0;
-    uint64_t DefaultDuration = 0;  // nanoseconds a frame
+    uint64_t DefaultDuration = 0;    // nanoseconds a frame
+    uint64_t CodecDelay = 0;         // nanoseconds by which the frames' times are too late
+    double TrackTimestampScale = 1;  // of the blocks' times, not of the clusters'
     uint64_t FlagDefault = 1, FlagVisualImpaired = 0, FlagCommentary = 0;
     std::string Language = "eng";
     std::string CodecID;
