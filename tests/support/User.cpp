@@ -53,6 +53,30 @@ Qt::KeyboardModifiers ToQtModifiers(Modifiers modifiers) {
     return converted;
 }
 
+/// QtTest's own way serves the main loop, and with it the next steps, between Ctrl and the letter.
+void Strike(QPointer<QWindow> window, int key, const QString& text, Qt::KeyboardModifiers modifiers) {
+    constexpr std::pair<Qt::KeyboardModifier, int> kModifierKeys[] = {{Qt::ShiftModifier, Qt::Key_Shift},
+                                                                      {Qt::ControlModifier, Qt::Key_Control},
+                                                                      {Qt::AltModifier, Qt::Key_Alt},
+                                                                      {Qt::MetaModifier, Qt::Key_Meta}};
+    Qt::KeyboardModifiers held;
+    const auto send = [&](QEvent::Type type, int code, const QString& written = {}) {
+        if (window) qt_handleKeyEvent(window, type, code, held, written);
+    };
+    for (const auto& [modifier, code] : kModifierKeys) {
+        if (!(modifiers & modifier)) continue;
+        send(QEvent::KeyPress, code);
+        held |= modifier;
+    }
+    send(QEvent::KeyPress, key, text);
+    send(QEvent::KeyRelease, key, text);
+    for (const auto& [modifier, code] : kModifierKeys) {
+        if (!(modifiers & modifier)) continue;
+        send(QEvent::KeyRelease, code);
+        held &= ~modifier;
+    }
+}
+
 View* FindButton(View& view, const std::string& title) {
     if (view.IsPressable() && view.Describe().name == title) return &view;
     for (const auto& subview : view.GetSubviews())
@@ -181,8 +205,8 @@ Step Key(char32_t character, Modifiers modifiers) {
             (character < ' ' && character != kKeyReturn) || character == kKeyDelete || character >= kKeyF1;
         const QString text =
             isSpecial || (modifiers & kCommandKey) ? QString() : QString::fromUcs4(&character, 1);
-        QTest::sendKeyEvent(QTest::Click, (popup ? popup : GetWidget(*front))->windowHandle(),
-                            Qt::Key(ToQtKey(character)), text, ToQtModifiers(modifiers));
+        Strike((popup ? popup : GetWidget(*front))->windowHandle(), ToQtKey(character), text,
+               ToQtModifiers(modifiers));
     };
 }
 
