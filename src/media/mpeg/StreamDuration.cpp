@@ -129,9 +129,10 @@ private:
 
     /// Where the timestamps ascend all the way they are right, however uneven the data rate. Where they begin
     /// again, only the data rate tells what lies between two places. Those of pieces that last for a second
-    /// are all alike, and leave more data for it than any film has.
+    /// are all alike, and leave more data for it than films have, but for a few, which have it everywhere.
     void WeighTimestamps(const std::vector<Point>& points) {
         constexpr int64_t kMostBytesPerSecond = 10'000'000;
+        constexpr size_t kSomePlaces = 4;
         int64_t length = 0;
         for (size_t i = 1; i < points.size(); ++i) {
             const int64_t step = GetTimestampStep(points[i - 1].timestamp, points[i].timestamp);
@@ -139,7 +140,10 @@ private:
             length += step;
         }
         const int64_t bytes = points.back().position - points[0].position;
-        startsAgain_ |= bytes / kMostBytesPerSecond > length / kTicksPerSecond;
+        if (bytes / kMostBytesPerSecond > length / kTicksPerSecond) {
+            for (size_t i = 0; i < points.size() && !startsAgain_; i += kSomePlaces)
+                startsAgain_ = MeasureRate(points[i]) * double(bytes) > 2 * double(length);
+        }
         if (!startsAgain_) {
             ticksPerByte_ = double(length) / double(bytes);
             return;
@@ -157,7 +161,7 @@ private:
         MPSPacket packet;
         while (length < kTicksPerSecond && demuxer_.ReadNextPacket(packet)) {
             if (packet.pts == 0) continue;
-            const int64_t at = GetTimestampStep(point.timestamp, packet.pts);
+            const int64_t at = GetTimestampStep(point.timestamp, GetTimestamp(packet));
             if (std::abs(at) > 2 * kTicksPerSecond) break;
             if (at <= length) continue;
             length = at;

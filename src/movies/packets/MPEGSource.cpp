@@ -106,13 +106,30 @@ public:
         }
         return shapes;
     }
+    /// Takes nothing else apart: the pictures between two pieces of audio may be megabytes.
+    std::vector<SourcePacket> ReadNear(double part, StreamKind kind) override {
+        const auto stream = std::ranges::find(streams_, kind, &Stream::kind);
+        if (kind != StreamKind::Audio || stream == streams_.end()) return {};
+        const auto index = size_t(stream - streams_.begin());
+        CMPSDemuxer demuxer(provider_.GetFile());
+        const auto place = int64_t(double(demuxer.GetFileSize()) * part);
+        demuxer.SelectStreams({&stream->info.id, 1});
+        demuxer.Seek(place);
+        demuxer.SetEnd(place + kFarthest);
+        StreamSplitter splitter(stream->info.format);
+        MPSPacket packet;
+        std::vector<SourcePacket> found;
+        for (size_t size = 0; size < kEnoughAudio && demuxer.ReadNextPacket(packet);) {
+            for (splitter.Add(packet); splitter.HasUnit();) {
+                FollowCodec(index, splitter.GetCodec());
+                found.push_back({index, platform::Packet(splitter.TakeUnit().bytes), segments_[index]});
+                size += found.back().packet.Size();
+            }
+        }
+        return found;
+    }
 
 protected:
-    void StartNear(double part) override {
-        Start({0, kAlways.end});
-        provider_.Seek(int64_t(double(provider_.GetFileSize()) * part));
-        watch_->Begin(int64_t(double(GetDuration()) * part));
-    }
     void JumpTo(int64_t time) override {
         if (time > 0)
             provider_.SeekToTime(time / kReaderTimePerTick);

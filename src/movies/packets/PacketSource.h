@@ -54,12 +54,12 @@ public:
     /// A key picture, or some frames of audio, from this part of the film (0 to 1) on, without reading up
     /// to there; empty when none is found close by. Times may be wrong. Start has to follow.
     virtual std::vector<SourcePacket> ReadNear(double part, StreamKind kind) {
-        constexpr int64_t kFarthest = 8 << 20;  // films may have no further key picture
         const SourceDamage damage = damage_;
         std::vector<SourcePacket> found;
         int64_t first = -1;
         size_t size = 0;
-        StartNear(part);
+        const auto start = int64_t(double(GetDuration()) * part);
+        Start({start, start + kReaderTimeScale});
         for (SourcePacket packet; size < (kind == StreamKind::Audio ? kEnoughAudio : 1) && Read(packet);) {
             if (packet.isEnd) continue;
             if (first < 0) first = packet.packet.position;
@@ -82,11 +82,7 @@ public:
 
 protected:
     static constexpr size_t kEnoughAudio = 2 << 10;  // bytes that tell the channels
-
-    virtual void StartNear(double part) {
-        const auto start = int64_t(double(GetDuration()) * part);
-        Start({start, start + kReaderTimeScale});
-    }
+    static constexpr int64_t kFarthest = 8 << 20;    // where the next key picture or audio may lie
 
     std::vector<Stream> streams_;
     SourceDamage damage_;

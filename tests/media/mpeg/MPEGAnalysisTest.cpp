@@ -339,6 +339,11 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
         RunCommand("for i in 1 2 3 4 5 6; do cat " + pair + "; done > " + Quoted(folder / "film"));
         EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(folder / "film")).info.duration), 12, 0.1);
     }
+    // A film may have as much data for each second, and isn't read whole for that.
+    const std::string heavy = MakeClip(folder / "heavy.ts", "-c:v libx264 -c:a mp2 -muxrate 120M", 6);
+    const auto file = std::make_shared<CountingFile>(TFSSpec(heavy));
+    EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(heavy), 0, {}, file).info.duration), 6, 0.3);
+    EXPECT_LT(file->bytesRead, file->GetLength());
     // With a picture a second, those that are coded out of order go back by seconds.
     const std::string slow = MakeClip(folder / "slow.ts", "-c:v libx264 -c:a mp2", 20, "320x240", "1");
     EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(slow)).info.duration), 20, 0.1);
