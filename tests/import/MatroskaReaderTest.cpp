@@ -84,6 +84,7 @@ TEST(MatroskaReader, HeadersThatMissOrMistakeSomething) {
         const char* what;
         Bytes written, instead;  // where it stands last: in the audio's track
     } cases[] = {
+        {"a Segment's size of 0", {0x18, 0x53, 0x80, 0x67}, {0x18, 0x53, 0x80, 0x67, 1, 0, 0, 0, 0, 0, 0, 0}},
         {"no PixelWidth", {0xB0, 0x82, 1, 0x40}, {0xEC}},
         {"a Duration of a millisecond", {0x44, 0x89, 0x88}, {0x44, 0x89, 0x88, 0x3F, 0xF0, 0, 0, 0, 0, 0, 0}},
         {"CodecDelay", language, {0x56, 0xAA, 0x84, 0x1D, 0xCD, 0x65, 0, 0xEC, 0x81, 0}},

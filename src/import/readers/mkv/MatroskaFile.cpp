@@ -62,11 +62,14 @@ OSStatus MatroskaFile::ReadSegment() {
         const auto element = in_.ReadElement();
         if (!in_.IsGood()) return kErrNoUsableStream;
         const int64_t start = in_.GetPosition(), rest = in_.GetFileSize() - start;
-        const int64_t size =
-            element.size == EBMLByteReader::kUnknownSize ? rest : std::min(element.size, rest);
+        int64_t size = element.size == EBMLByteReader::kUnknownSize ? rest : std::min(element.size, rest);
         if (element.id == kSegmentID) {
+            const auto readID = [&](int64_t place) { return ByteReader(frames_.Read(place, 4)).BE32(); };
             isEndDamaged_ = element.size > rest;
-            const uint32_t next = ByteReader(frames_.Read(start + size, 4)).BE32();
+            // Recorders that were stopped may have left a size of 0, or an earlier one.
+            const auto behind = FindClusterOrFile(start + size, in_.GetFileSize());
+            if (behind && readID(*behind) == kClusterID && readID(start + size) != kSegmentID) size = rest;
+            const uint32_t next = readID(start + size);
             isFollowedByFile_ =
                 rest - size >= kLeastFileSize && (next == kEBMLHeaderID || next == kSegmentID);
             ReadTopLevel(start, start + size);
