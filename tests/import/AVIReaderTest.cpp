@@ -227,3 +227,30 @@ TEST(AVIReader, ADamagedHeaderCanNotStretchPCM) {
         EXPECT_NEAR(movie->GetSeconds(), 4.0 * kRate / (stated == kDrifting ? kDrifting : kRate), 0.01);
     }
 }
+
+TEST(AVIReader, HeadersThatLackSizesAndRates) {
+    ScratchFolder folder;
+    for (const std::string audio : {"pcm_s16le", "libmp3lame"}) {
+        SCOPED_TRACE(audio);
+        const std::string path = MakeClip(folder / "clip.avi", "-c:v mpeg4 -c:a " + audio);
+        const auto expected = BuildMovie(path);
+        auto bytes = ReadWholeFile(path);
+        const auto find = [&](std::string_view id, size_t from) {
+            return std::search(bytes.begin() + ptrdiff_t(from), bytes.end(), id.begin(), id.end()) -
+                   bytes.begin();
+        };
+        const auto setZero = [&](ptrdiff_t offset) { std::fill_n(bytes.begin() + offset, 4, uint8_t(0)); };
+        const auto main = find("avih", 0), picture = find("strf", 0), sound = find("strh", size_t(picture));
+        for (const ptrdiff_t offset : {main + 40, main + 44, picture + 12, picture + 16}) setZero(offset);
+        // The size of a sample makes chunks last as long as a sample, or a film's bytes for days.
+        setZero(sound + 8 + 44);
+        if (audio == "libmp3lame") bytes[size_t(sound) + 8 + 44] = 1;
+        WriteWholeFile(path, bytes);
+        const auto movie = BuildMovie(path);
+        ASSERT_EQ(movie->GetTrackCount(), 2u);
+        EXPECT_EQ(movie->GetTrack(0).GetWidth(), expected->GetTrack(0).GetWidth());
+        EXPECT_EQ(movie->GetTrack(0).GetHeight(), expected->GetTrack(0).GetHeight());
+        EXPECT_NEAR(movie->GetTrack(1).GetDuration(), expected->GetTrack(1).GetDuration(),
+                    movie->GetTimeScale() / 10.0);
+    }
+}

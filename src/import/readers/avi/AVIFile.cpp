@@ -7,6 +7,7 @@
 #include "import/readers/avi/DVStream.h"
 #include "media/bitstream/JPEGHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
+#include "platform/codecs/Decoders.h"
 
 #include <algorithm>
 #include <cmath>
@@ -52,6 +53,11 @@ double AVIStream::GetStartSeconds() const {
     constexpr double kLatest = 3600;  // only damaged headers say more
     const double seconds = GetRate() > 0 ? start / GetRate() : 0;
     return seconds <= kLatest ? seconds : 0;
+}
+
+bool AVIStream::IsTimedByChunk() const {
+    constexpr double kMostChunks = 1000;  // a second: more are samples, and the sample's size is missing
+    return sampleSize == 0 && GetRate() > 0 && GetRate() <= kMostChunks;
 }
 
 double AVIStream::GetBytesPerSecond() const {
@@ -110,9 +116,12 @@ OSStatus AVIFile::ReadStreams() {
     ParseLegacyIndex();
     ScanMovieList();
     SplitDV();
-    for (AVIStream& stream : audio_) CorrectAudioCodec(stream);
+    for (AVIStream& stream : audio_) {
+        CorrectAudioCodec(stream);
+        CorrectAudioRate(stream);
+    }
     if (video_) CorrectVideoCodec(*video_);
-    if (video_ && video_->codec == FourCC("dmb1")) CorrectMotionJPEGSize(*video_);
+    if (video_) CorrectVideoSize(*video_);
     SetVC1KeyFrames();
     return noErr;
 }
@@ -279,11 +288,35 @@ void AVIFile::CorrectVideoCodec(AVIStream& stream) {
     std::ranges::copy(ByteWriter().BE32(stream.codec).Get(), stream.format.begin() + 16);  // biCompression
 }
 
-// Cheap cameras state the size that they were sold for. A decoder would take half the height for a field.
-void AVIFile::CorrectMotionJPEGSize(AVIStream& stream) {
+// Where the headers state no rate, or one that no audio has, it lasts as long as the pictures.
+void AVIFile::CorrectAudioRate(AVIStream& stream) {
+    constexpr double kLeastRate = 500;  // bytes a second
+    constexpr uint32_t kTimeScale = 100'000'000;
+    if (stream.IsTimedByChunk() || stream.GetBytesPerSecond() >= kLeastRate) return;
+    if (stream.index.empty() || !video_ || video_->index.empty() || video_->GetRate() <= 0) return;
+    const double seconds = double(video_->index.size()) / video_->GetRate();
+    const double scale = seconds * kTimeScale / double(stream.index.size());
+    stream.sampleSize = 0;
+    stream.scale = uint32_t(std::clamp(scale, 1.0, double(UINT32_MAX)));
+    stream.rate = kTimeScale;
+}
+
+// Cheap cameras state the size that they were sold for, and a decoder would take half the height for a field.
+// Other writers leave it to the codec.
+void AVIFile::CorrectVideoSize(AVIStream& stream) {
     constexpr int64_t kMaxPicture = 16 << 20;
-    const auto coded = GetMotionJPEGFrameSize(ReadStreamStart(stream, kMaxPicture));
     const AVIBitmapFormat stated(stream.format);
+    const bool isStated = stated.width != 0 && stated.height != 0;
+    if (isStated && stream.codec != FourCC("dmb1")) return;
+    const auto picture = ReadStreamStart(stream, kMaxPicture);
+    auto coded = GetMotionJPEGFrameSize(picture);
+    if (!coded && !isStated) {
+        platform::CodecParameters parameters;
+        parameters.codec = platform::FindRIFFVideoCodec(stated.compression);
+        parameters.extradata.assign(stated.extraData.begin(), stated.extraData.end());
+        const auto shape = ReadCodedShape(parameters, platform::Packet(picture));
+        coded = {shape.width, shape.height};
+    }
     if (!coded || (coded->width == stated.width && coded->height == stated.height)) return;
     if (int64_t(header_.width) == stated.width && int64_t(header_.height) == stated.height) {
         header_.width = uint32_t(coded->width);

@@ -39,7 +39,7 @@ struct AVIStream {
     double GetStartSeconds() const;
     double GetStatedSeconds() const { return GetRate() > 0 ? length / GetRate() : 0; }
     /// Each chunk lasts as long as the others, whatever its size.
-    bool IsTimedByChunk() const { return sampleSize == 0 && scale > 0 && rate > 0; }
+    bool IsTimedByChunk() const;
     /// Of audio whose time follows from its bytes: by the stream's header, which players go by, else by the
     /// wave format. 0 unknown.
     double GetBytesPerSecond() const;
@@ -92,8 +92,9 @@ private:
     void SplitDV();
     std::span<const uint8_t> ReadStreamStart(const AVIStream& stream, int64_t size = 16);
     void CorrectAudioCodec(AVIStream& stream);
+    void CorrectAudioRate(AVIStream& stream);
     void CorrectVideoCodec(AVIStream& stream);
-    void CorrectMotionJPEGSize(AVIStream& stream);
+    void CorrectVideoSize(AVIStream& stream);
 
     // Indexes
     OSStatus ParseIndex(AVIStream& stream, std::span<const uint8_t> index);
