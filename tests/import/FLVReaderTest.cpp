@@ -2,6 +2,7 @@
 #include "core/ByteWriter.h"
 #include "import/readers/flv/CAMFObject.h"
 #include "import/readers/flv/CFLVImporter.h"
+#include "media/bitstream/H264AnnexB.h"
 
 #include <bit>
 #include <numeric>
@@ -131,6 +132,51 @@ TEST(FLVReader, AClockThatJumpsByDaysMakesNoGap) {
         ASSERT_TRUE(movie);
         EXPECT_THAT(GetDurations(movie->GetTrack(0)), ::testing::Each(40)) << jump;
         EXPECT_LT(movie->GetTrack(1).GetMedia().GetDuration(), 44100) << jump;
+    }
+}
+
+TEST(FLVReader, AudioAndVideoWithClocksOfTheirOwnGoTogether) {
+    ScratchFolder folder;
+    FLVWriter writer;
+    for (uint32_t time = 0; time < 400; time += 40) writer.Picture(time, time == 0).Audio(time + 5'000'000);
+    const auto movie = writer.Build(folder);
+    ASSERT_TRUE(movie);
+    ASSERT_EQ(movie->GetTrackCount(), 2u);
+    EXPECT_LE(movie->GetTrack(1).GetEdits()[0].duration, 300);
+    EXPECT_LT(movie->GetSeconds(), 0.5);
+}
+
+// The recorder left out the decoder configuration, or said nothing of when pictures are shown.
+TEST(FLVReader, WhatRecordersLeaveOutIsFoundInTheH264) {
+    ScratchFolder folder;
+    const std::string path = MakeClip(
+        folder / "clip.flv", "-c:v libx264 -x264-params repeat-headers=1:bframes=2:b-adapt=0 -c:a aac");
+    const auto expected = BuildMovie(path);
+    const Bytes film = ReadWholeFile(path);
+    // Calls it with the body of each tag with H.264, behind the codec.
+    const auto change = [&](const auto& changeBody) {
+        Bytes changed = film;
+        for (size_t tag = 13; tag + 11 < changed.size(); tag += 15 + GetBE24(&changed[tag + 1]))
+            if (changed[tag] == 9)
+                changeBody(std::span(changed).subspan(tag + 12, GetBE24(&changed[tag + 1]) - 1));
+        WriteWholeFile(path, changed);
+        return BuildMovie(path);
+    };
+    const auto removeHeader = [](std::span<uint8_t> body) {
+        if (body[0] == 0) body[0] = 2;
+    };
+    const auto useStartCodes = [&](std::span<uint8_t> body) {
+        removeHeader(body);
+        if (body[0] == 1) ConvertLength4NALsInPlace(body.subspan(4));
+    };
+    const auto removeOffsets = [](std::span<uint8_t> body) { std::fill_n(&body[1], 3, uint8_t(0)); };
+    for (const auto& movie : {change(removeHeader), change(useStartCodes), change(removeOffsets)}) {
+        ASSERT_TRUE(movie);
+        const Track &track = movie->GetTrack(0), &whole = expected->GetTrack(0);
+        EXPECT_EQ(track.GetWidth(), whole.GetWidth());
+        EXPECT_EQ(track.GetMedia().GetSamples().GetEntryCount(), 50u);
+        ASSERT_EQ(track.GetEdits().size(), whole.GetEdits().size());
+        EXPECT_EQ(track.GetEdits()[0].duration, whole.GetEdits()[0].duration);
     }
 }
 

@@ -1,7 +1,9 @@
 #include "import/readers/flv/CFLVImporter.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "import/readers/flv/CAMFObject.h"
+#include "media/bitstream/H264AnnexB.h"
 
 #include <algorithm>
 #include <cmath>
@@ -58,6 +60,7 @@ OSStatus CFLVImporter::OpenStreams(int32_t scanAmount) {
     ReadMetadata();
     // It may begin late. Films without any are seldom said to have some.
     while (audio_.empty() && IsScanning() && statesAudio_.value_or(announcesAudio)) ScanStep();
+    FindParameterSets();
     if (statedFrameRate_ <= 0) statedFrameRate_ = DetectVideoFormat().frameRate;
     return noErr;
 }
@@ -142,6 +145,18 @@ void CFLVImporter::AddHeader(std::vector<DecoderHeader>& headers, const FLVFrame
         headers.push_back({firstFrame, {bytes.begin(), bytes.end()}});
 }
 
+// Some recorders write an empty decoder configuration or none: the parameter sets stand in front of the key
+// pictures, where the units may have start codes, too.
+void CFLVImporter::FindParameterSets() {
+    const auto key = std::ranges::find_if(video_, &FLVFrame::IsKeyFrame);
+    if (!avcHeaders_.empty() || key == video_.end() || key->GetVideoCodec() != FLVVideoCodec::kAVC) return;
+    const auto picture = Read(*key);
+    hasStartCodes_ = ByteReader(picture).BE32() == 1;
+    const auto record = BuildAVCCFromAnnexB(hasStartCodes_ ? std::vector(picture.begin(), picture.end())
+                                                           : ConvertLengthPrefixedNALs(picture, 4));
+    if (!record.empty()) avcHeaders_.push_back({0, record});
+}
+
 // Puts the tag into its list; true for a frame.
 bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> body) {
     const auto skip = [&](int count) { frame.offset += count, frame.size -= count; };
@@ -163,7 +178,8 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
         packetType = body[1];
         frame.compositionOffset = int32_t(GetBE24(&body[2]) << 8) >> 8;
         skip(4);
-        if (packetType == kHeader) AddHeader(avcHeaders_, frame, video_.size());
+        if (packetType == kHeader && frame.size >= kLeastAVCRecord)
+            AddHeader(avcHeaders_, frame, video_.size());
     } else if (frame.GetVideoCodec() == FLVVideoCodec::kVP6 ||
                frame.GetVideoCodec() == FLVVideoCodec::kVP6Alpha) {
         skip(1);  // how much of the picture's edge is shown
@@ -193,7 +209,14 @@ int32_t CFLVImporter::ContinueTimestamp(bool isAudio, int32_t timestamp) {
     if (frames.size() == 1 &&
         (timestamp > frames[0].timestamp + kMaxGap || timestamp < frames[0].timestamp - kMaxStep))
         frames[0].timestamp = std::max(place(int64_t(timestamp) - kUsualStep), std::min(timestamp, 0));
-    if (frames.size() < 2) return place(timestamp);
+    // Others give audio and video a clock each.
+    const std::vector<FLVFrame>& others = isAudio ? video_ : audio_;
+    if (frames.size() == 1 && others.size() > 1 &&
+        std::abs(int64_t(timestamp) - others.back().timestamp) > kMaxGap) {
+        frames[0].timestamp = others.back().timestamp;
+        clock.shift = int64_t(frames[0].timestamp) + kUsualStep - timestamp;
+    }
+    if (frames.size() < 2) return place(timestamp + clock.shift);
 
     const auto follows = [](int64_t time, int64_t last) { return time >= last && time - last <= kMaxStep; };
     const int64_t last = frames.back().timestamp, secondLast = frames[frames.size() - 2].timestamp;

@@ -61,6 +61,8 @@ private:
     };
     void AddHeader(std::vector<DecoderHeader>& headers, const FLVFrame& tag, size_t firstFrame);
 
+    void FindParameterSets();
+
     // What the first frames say
     void ReadMetadata();
     FLVVideoFormat DetectVideoFormat(size_t frame = 0);
@@ -73,6 +75,7 @@ private:
     Movie::Damage GetDamage(const TimestampScale& scale, const FLVAudioFormat& audio) const;
 
     // The movie
+    bool HasBPictures(const FLVVideoFormat& format);
     void BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale);
     void BuildAudioTrack(Movie& movie, const FLVAudioFormat& format, const TimestampScale& scale);
 
@@ -86,6 +89,7 @@ private:
         int64_t shiftBefore = 0;  // what it was for the frame before the last one
     } videoClock_, audioClock_;
     std::vector<DecoderHeader> avcHeaders_, aacHeaders_;
+    bool hasStartCodes_ = false;                 // in front of the units of H.264, instead of their lengths
     std::optional<FLVFrame> script_;             // the first one
     double statedSeconds_ = 0, statedSize_ = 0;  // by the file's metadata
     double statedFrameRate_ = 0;                 // likewise, or by the header of its H.264 pictures

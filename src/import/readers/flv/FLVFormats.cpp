@@ -45,7 +45,7 @@ void SetSize(FLVVideoFormat& format, OSType codec, Size size) {
 }
 
 void ParseAVCRecord(FLVVideoFormat& format, std::span<const uint8_t> record) {
-    if (record.size() < 16 || record.size() > 1016 || record[0] != 1) return;
+    if (record.size() < size_t(kLeastAVCRecord) || record.size() > 1016 || record[0] != 1) return;
     format.codec = FourCC("avc1");
     format.avcC.assign(record.begin(), record.end());
     H264StreamInfo info;
@@ -53,6 +53,7 @@ void ParseAVCRecord(FLVVideoFormat& format, std::span<const uint8_t> record) {
     if (info.width > 0) format.width = info.width;
     if (info.height > 0) format.height = info.height;
     format.interlaced = !info.sps.frame_mbs_only_flag;
+    format.reorderDepth = int(std::min<uint32_t>(info.sps.max_num_reorder_frames, 16));
     if (info.sequenceFrameDuration > 0) format.frameRate = kTicksPerSecond / info.sequenceFrameDuration;
 }
 

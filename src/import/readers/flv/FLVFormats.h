@@ -20,6 +20,7 @@ enum class FLVAudioCodecID {
 
 struct FLVVideoFormat : ImporterVideoInfo {
     std::vector<uint8_t> avcC;  // of H.264
+    int reorderDepth = 0;       // likewise: how many pictures may stand before one that is shown earlier
 };
 struct FLVAudioFormat : ImporterAudioInfo {
     std::vector<uint8_t> config;  // of AAC
@@ -27,6 +28,8 @@ struct FLVAudioFormat : ImporterAudioInfo {
 
 /// A picture that is narrower or lower than this is none.
 constexpr int kLeastFLVSize = 16;
+/// A decoder configuration of fewer bytes has no parameter sets.
+constexpr int kLeastAVCRecord = 16;
 
 /// From the beginning of the first frame, or the decoder's record for H.264. The sizes that the file's
 /// metadata state are kept where the bytes have none. Codec 0 when it can't be used.

@@ -1,3 +1,4 @@
+#include "import/readers/FrameTypes.h"
 #include "import/readers/MovieTracks.h"
 #include "import/readers/flv/CFLVImporter.h"
 #include "movies/SharedTimes.h"
@@ -17,7 +18,12 @@ FLVVideoFormat CFLVImporter::DetectVideoFormat(size_t frame) {
     if (avcHeaders_.empty()) return {};
     const auto next = std::ranges::upper_bound(avcHeaders_, frame, {}, &DecoderHeader::firstFrame);
     const DecoderHeader& header = next == avcHeaders_.begin() ? *next : *std::prev(next);
-    return ParseFLVVideo(codec, header.bytes, statedWidth_, statedHeight_);
+    FLVVideoFormat format = ParseFLVVideo(codec, header.bytes, statedWidth_, statedHeight_);
+    if (hasStartCodes_ && format.codec != 0) {
+        format.codec = FourCC("H264");
+        format.avcC.clear();
+    }
+    return format;
 }
 
 FLVAudioFormat CFLVImporter::DetectAudioFormat() {
@@ -140,6 +146,16 @@ Movie::Damage CFLVImporter::GetDamage(const TimestampScale& scale, const FLVAudi
     return damage;
 }
 
+bool CFLVImporter::HasBPictures(const FLVVideoFormat& format) {
+    constexpr size_t kEnoughPictures = 250;
+    if (format.avcC.empty()) return false;
+    const int lengthSize = (format.avcC[4] & 3) + 1;
+    const std::span pictures(video_.data(), std::min(video_.size(), kEnoughPictures));
+    return std::ranges::any_of(pictures, [&](const FLVFrame& picture) {
+        return ClassifyAVCFrame(Read(picture, kFrameTypeBytes), lengthSize) == FrameType::kB;
+    });
+}
+
 void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, const TimestampScale& scale) {
     constexpr int32_t kTimeScale = 1000;
     const int32_t usualDuration = std::max(1, int32_t(std::lround(1000 / GetFrameRate(scale))));
@@ -170,11 +186,14 @@ void CFLVImporter::BuildVideoTrack(Movie& movie, const FLVVideoFormat& format, c
         hasOffsets |= frame.compositionOffset != 0;
         time += duration;
     }
-    if (format.codec != FourCC("avc1") || !hasOffsets || areTimesShared) {
+    if (video_[0].GetVideoCodec() != FLVVideoCodec::kAVC || !hasOffsets || areTimesShared) {
         samples.displayOffsets.clear();
     } else {
         start += ShiftDisplayOffsets(samples);
     }
+    // Some recorders leave the offsets out. Then the times are those of decoding, and the pictures come late.
+    if (!hasOffsets && format.reorderDepth > 0 && HasBPictures(format))
+        start += format.reorderDepth * usualDuration;
     Track& track = movie.NewTrack(format.width, format.height, 0, kVideoTrackID);
     track.NewMedia(FourCC("vide"), kTimeScale, DataReference::ForFile(source_));
     for (const DecoderHeader& header : avcHeaders_)
