@@ -99,26 +99,34 @@ std::vector<KavelEncoderSource> Split(const std::string& film) {
     return sources;
 }
 
-// Some programs leave out the list of key pictures, which says that all are.
-TEST(Sources, KnowsTheKeyPicturesOfMoviesThatCallAllSo) {
+// Some programs leave out the list of key pictures, which says that all are. Others change the film without
+// it.
+TEST(Sources, KnowsTheKeyPicturesOfMoviesThatMarkTheWrongOnes) {
     const ScratchFolder folder;
     const std::string output = folder / "output.mp4";
     for (const std::string coding : {"-c:v libx264 -bf 2", "-c:v mpeg4"}) {
         const std::string film = MakeNumberedClip(folder / "film.mp4", coding + " -g 50", 5);
-        std::vector<uint8_t> bytes = ReadWholeFile(film);
+        const std::vector<uint8_t> original = ReadWholeFile(film);
         constexpr std::string_view kList = "stss", kNothing = "free";
-        const auto list = std::ranges::search(bytes, kList);
-        ASSERT_FALSE(list.empty());
-        std::ranges::copy(kNothing, list.begin());
-        WriteWholeFile(film, bytes);
-        std::vector<KavelEncoderSource> sources(1);
-        sources[0].source = TFSSpec(film);
-        sources[0].movie = OpenMovie(film);
-        ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
-        EXPECT_EQ(ReadNumbers(output), Count(0, 125)) << coding;
-        sources[0].cutRanges = {Seconds(0, 1)};
-        ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
-        EXPECT_EQ(ReadNumbers(output), Count(25, 125)) << coding;
+        const auto list = std::ranges::search(original, kList).begin() - original.begin();
+        constexpr ptrdiff_t kSecondRow = 16;
+        for (const bool marksAll : {true, false}) {
+            SCOPED_TRACE(coding + (marksAll ? ", all" : ", others"));
+            std::vector<uint8_t> bytes = original;
+            if (marksAll)
+                std::ranges::copy(kNothing, bytes.begin() + list);
+            else
+                bytes[size_t(list + kSecondRow + 3)] += 9;
+            WriteWholeFile(film, bytes);
+            std::vector<KavelEncoderSource> sources(1);
+            sources[0].source = TFSSpec(film);
+            sources[0].movie = OpenMovie(film);
+            ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+            EXPECT_EQ(ReadNumbers(output), Count(0, 125));
+            sources[0].cutRanges = {Seconds(0, 2.6)};
+            ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
+            EXPECT_EQ(ReadNumbers(output), Count(65, 125));
+        }
     }
 }
 

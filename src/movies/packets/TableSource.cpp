@@ -189,13 +189,14 @@ private:
     /// Without display offsets pictures may still come in another order than they are shown in.
     bool HasDisplayTimes() const { return kind_ != StreamKind::Video || samples_.HasDisplayOffsets(); }
 
-    /// Some files call every picture a key picture. Then the last that really is one is looked for.
+    /// Some files mark every picture as a key picture, or the wrong ones. Then the last that really is one is
+    /// looked for.
     void LoadKeyPictureFor(int64_t time) {
         constexpr size_t kLongestGroup = 1000;
         const size_t stated = *samples_.FindSyncEntryFor(time),
                      end = stated - std::min(stated, kLongestGroup);
         size_t index = stated;
-        while (index > end && samples_.GetEntry(index - 1).IsSync() && IsPredicted(index)) --index;
+        while (index > end && IsPredicted(index)) --index;
         LoadEntry(index > end || end == 0 ? index : stated);
     }
 

@@ -85,7 +85,8 @@ std::vector<Packet> FrameParser::Finish() {
 char FrameParser::ReadPictureType(const Packet& picture) {
     implementation_->parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
     Parse(picture);
-    return av_get_picture_type_char(AVPictureType(implementation_->parser->pict_type));
+    const AVCodecParserContext& found = *implementation_->parser;
+    return found.key_frame == 1 ? 'I' : av_get_picture_type_char(AVPictureType(found.pict_type));
 }
 
 void FrameParser::Flush() {

@@ -20,7 +20,8 @@ public:
     std::vector<Packet> Finish();  // the last one, too
     void Flush();                  // forgets the beginning of a frame
 
-    /// Of a whole picture: 'I', 'P', 'B' or another; '?' when only a decoder can tell.
+    /// Of a whole picture: 'I', 'P', 'B' or another; '?' when only a decoder can tell. One from which on the
+    /// picture is renewed piece by piece is an 'I', too.
     char ReadPictureType(const Packet& picture);
 
 private:
