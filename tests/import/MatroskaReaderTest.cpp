@@ -107,6 +107,34 @@ TEST(MatroskaReader, HeadersThatMissOrMistakeSomething) {
     }
 }
 
+// Films of phones that were held upright, put into Matroska.
+TEST(MatroskaReader, PicturesAreTurnedAsTheFileSays) {
+    ScratchFolder folder;
+    const std::string source = MakeClip(folder / "source.mkv", "-c:v libx264 -an", 0.2),
+                      path = folder / "turned.mkv";
+    const struct {
+        const char* roll;  // counter-clockwise
+        Rect firstPixel;
+        int width, height;
+    } cases[] = {{"-90", {0, 239, 1, 240}, 240, 320},
+                 {"180", {239, 319, 240, 320}, 320, 240},
+                 {"90", {319, 0, 320, 1}, 240, 320}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.roll);
+        RunCommand("mkvmerge -q -o " + Quoted(path) +
+                   " --projection-type 0:0 --projection-pose-roll 0:" + row.roll + " " + Quoted(source));
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        EXPECT_EQ(movie->GetTrack(0).GetMatrix().Transform({0, 0, 1, 1}), row.firstPixel);
+        const auto reader = COwnReader::ForSource(TFSSpec(path));
+        ImporterMovieInfo info;
+        ASSERT_EQ(reader->Open(1), noErr);
+        ASSERT_EQ(reader->GetStreamInfo(info), noErr);
+        EXPECT_EQ(info.video.width, row.width);
+        EXPECT_EQ(info.video.height, row.height);
+    }
+}
+
 // Browsers and other live writers leave the sizes open.
 TEST(MatroskaReader, ClustersOfUnknownSize) {
     ScratchFolder folder;

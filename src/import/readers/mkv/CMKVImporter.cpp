@@ -149,8 +149,9 @@ ImporterVideoInfo CMKVImporter::GetVideoInfo() {
     info.codec = stream->codec;
     info.width = int32_t(video.PixelWidth);
     info.height = int32_t(video.PixelHeight);
-    const bool isScaled = video.DisplayWidth != video.PixelWidth || video.DisplayHeight != video.PixelHeight;
-    if (isScaled && video.DisplayWidth > 0 && video.DisplayHeight > 0) {
+    if (video.DisplayWidth == 0) video.DisplayWidth = video.PixelWidth;
+    if (video.DisplayHeight == 0) video.DisplayHeight = video.PixelHeight;
+    if (video.DisplayWidth != video.PixelWidth || video.DisplayHeight != video.PixelHeight) {
         info.pixelRatio = double(video.PixelWidth) *
                           (double(video.DisplayHeight) / double(video.DisplayWidth)) /
                           double(video.PixelHeight);
@@ -215,6 +216,10 @@ ImporterMovieInfo CMKVImporter::DescribeStreams() {
     ImporterMovieInfo info;
     info.duration = GetDuration();
     info.video = GetVideoInfo();
+    if (info.video.codec != 0 && matroska_->GetVideo()->entry.Video.GetQuarterTurns() % 2 != 0) {
+        std::swap(info.video.width, info.video.height);
+        info.video.pixelRatio = 1 / info.video.pixelRatio;
+    }
     info.hasOtherVideo = matroska_->HasOtherVideo();
     info.hasPartsInOtherFiles = matroska_->HasPartsInOtherFiles();
     for (const MatroskaStream& stream : matroska_->GetAudio()) info.audio.push_back(GetAudioInfo(stream));

@@ -3,6 +3,7 @@
 #include "core/ByteWriter.h"
 
 #include <algorithm>
+#include <cmath>
 
 EBMLTable<MatroskaEBMLHeader> MatroskaEBMLHeader::GetSyntax() {
     static constexpr EBMLSyntax<MatroskaEBMLHeader> kTable[] = {
@@ -49,13 +50,26 @@ EBMLTable<MatroskaColour> MatroskaColour::GetSyntax() {
     return kTable;
 }
 
+EBMLTable<MatroskaProjection> MatroskaProjection::GetSyntax() {
+    static constexpr EBMLSyntax<MatroskaProjection> kTable[] = {
+        {0x7671, EBMLField<&MatroskaProjection::ProjectionType>},
+        {0x7675, EBMLField<&MatroskaProjection::ProjectionPoseRoll>},
+    };
+    return kTable;
+}
+
+int MatroskaVideo::GetQuarterTurns() const {
+    const double turns = -Projection.ProjectionPoseRoll / 90;
+    return Projection.ProjectionType == 0 && std::abs(turns) <= 4 ? int(std::lround(turns) + 4) % 4 : 0;
+}
+
 EBMLTable<MatroskaVideo> MatroskaVideo::GetSyntax() {
     static constexpr EBMLSyntax<MatroskaVideo> kTable[] = {
         {0x9A, EBMLField<&MatroskaVideo::FlagInterlaced>}, {0x9D, EBMLField<&MatroskaVideo::FieldOrder>},
         {0xB0, EBMLField<&MatroskaVideo::PixelWidth>},     {0xBA, EBMLField<&MatroskaVideo::PixelHeight>},
         {0x54B0, EBMLField<&MatroskaVideo::DisplayWidth>}, {0x54BA, EBMLField<&MatroskaVideo::DisplayHeight>},
         {0x2EB524, EBMLField<&MatroskaVideo::ColorSpace>}, {0x2383E3, EBMLField<&MatroskaVideo::FrameRate>},
-        {0x55B0, EBMLField<&MatroskaVideo::Colour>},
+        {0x55B0, EBMLField<&MatroskaVideo::Colour>},       {0x7670, EBMLField<&MatroskaVideo::Projection>},
     };
     return kTable;
 }

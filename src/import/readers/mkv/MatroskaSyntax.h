@@ -33,6 +33,13 @@ struct MatroskaColour {
     static EBMLTable<MatroskaColour> GetSyntax();
 };
 
+struct MatroskaProjection {
+    uint64_t ProjectionType = 0;    // 0: a flat picture
+    double ProjectionPoseRoll = 0;  // degrees, counter-clockwise
+
+    static EBMLTable<MatroskaProjection> GetSyntax();
+};
+
 struct MatroskaVideo {
     static constexpr uint64_t kInterlaced = 1;
     uint64_t FlagInterlaced = 0;
@@ -42,8 +49,10 @@ struct MatroskaVideo {
     uint64_t ColorSpace = 0;  // of uncompressed video: a four-character code
     double FrameRate = 0;
     std::optional<MatroskaColour> Colour;
+    MatroskaProjection Projection;
 
     static EBMLTable<MatroskaVideo> GetSyntax();
+    int GetQuarterTurns() const;  // clockwise, 0 to 3, as phones turn their films
 };
 
 struct MatroskaAudio {
