@@ -67,7 +67,8 @@ OSStatus MatroskaFile::ReadSegment() {
             const auto readID = [&](int64_t place) { return ByteReader(frames_.Read(place, 4)).BE32(); };
             isEndDamaged_ = element.size > rest;
             // Recorders that were stopped may have left a size of 0, or an earlier one.
-            const auto behind = FindClusterOrFile(start + size, in_.GetFileSize());
+            constexpr int64_t kReach = 64 << 20;  // other data may follow, too
+            const auto behind = FindClusterOrFile(start + size, start + std::min(size + kReach, rest));
             if (behind && readID(*behind) == kClusterID && readID(start + size) != kSegmentID) size = rest;
             const uint32_t next = readID(start + size);
             isFollowedByFile_ =
