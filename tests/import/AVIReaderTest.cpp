@@ -150,6 +150,36 @@ TEST(AVIReader, PartsBehindFourGigabytes) {
     }
 }
 
+TEST(AVIReader, OpenDMLIndexesThatAreWrongOrKnowOnlyAPart) {
+    ScratchFolder folder;
+    const std::string path = folder / "parts.avi";
+    AVIWriter writer(path, {{"vids", "MJPG", "dc", 1, 25, 0, BitmapFormat("MJPG", 64, 48)}},
+                     AVIWriter::Index::kOpenDML);
+    std::vector<int64_t> offsets;
+    for (uint8_t frame = 0; frame < 60; ++frame) {
+        if (frame % 20 == 19) writer.BeginPart();
+        offsets.push_back(writer.Add(0, std::vector<uint8_t>(100 + frame, frame)));
+    }
+    writer.Finish();
+    const auto bytes = ReadWholeFile(path);
+    struct Case {
+        std::string chunk;
+        int field;
+        uint8_t change;
+    };
+    constexpr int kCount = 12, kBase = 20;
+    for (const auto& [chunk, field, change] :
+         {Case{"indx", kCount, uint8_t(-1)}, Case{"ix00", kCount, uint8_t(-9)}, Case{"ix00", kBase, 4}}) {
+        SCOPED_TRACE(chunk + " " + std::to_string(field));
+        auto changed = bytes;
+        std::search(changed.begin(), changed.end(), chunk.begin(), chunk.end())[field] += change;
+        WriteWholeFile(path, changed);
+        const auto entries = GetEntries(BuildMovie(path)->GetTrack(0));
+        ASSERT_EQ(entries.size(), offsets.size());
+        for (size_t i = 0; i < entries.size(); ++i) ASSERT_EQ(entries[i].offset, offsets[i]);
+    }
+}
+
 TEST(AVIReader, DVOfTypeOneHasPictureAndAudioInOneStream) {
     ScratchFolder folder;
     const std::string dv = folder / "tape.dv";

@@ -113,6 +113,7 @@ OSStatus AVIFile::ReadStreams() {
     status = ReadTopLevel();
     if (status != noErr) return status;
     if (!movieList_) return kErrNoUsableStream;
+    CheckOpenDMLIndexes();
     ParseLegacyIndex();
     ScanMovieList();
     SplitDV();
@@ -234,6 +235,8 @@ OSStatus AVIFile::ReadTopLevel() {
         if (chunk->listType == FourCC("AVIX")) isIndexUsable = false;  // knows the first part only
         if (isCut || (IsList(chunk->id) && chunk->size < 4)) chunk->size = fileSize - chunk->data;
         if (chunk->listType == FourCC("movi") && !movieList_) movieList_ = chunk;
+        if (chunk->listType == FourCC("movi") || chunk->listType == FourCC("AVIX"))
+            partsEnd_ = chunk->data + chunk->size;
         if (chunk->id == FourCC("idx1")) {
             isIndexUsable &= !legacyIndex_ && !isCut;
             legacyIndex_ = chunk;

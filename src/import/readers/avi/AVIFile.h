@@ -101,14 +101,16 @@ private:
     // False for a damaged one. The chunks behind it are only found by looking at all.
     bool ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index);
     bool ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index);
+    void CheckOpenDMLIndexes();
     void ParseLegacyIndex();
-    std::optional<int64_t> FindLegacyBase(std::span<const uint8_t> index);
+    bool FindsChunks(const std::vector<Chunk>& listed, int64_t shift = 0);
     bool LacksChunks(const std::vector<Chunk>& listed, const std::vector<AVIStream*>& streams);
     void ScanMovieList();
     int64_t FindChunk(const std::vector<AVIStream*>& streams, int64_t offset);
     void SetVC1KeyFrames();
     /// False when the chunk can't lie there.
     bool AddEntry(AVIStream& stream, int64_t offset, int64_t size, bool isKeyFrame);
+    std::vector<AVIStream*> GetStreams();
     std::vector<AVIStream*> GetStreamsWithoutIndex();
 
     ReadWindow window_;
@@ -118,6 +120,7 @@ private:
     int64_t headerListEnd_ = 0;
     int streamCount_ = 0;  // of all kinds
     std::optional<Chunk> movieList_, legacyIndex_;
+    int64_t partsEnd_ = 0;  // of the list, or of the last further part
     std::optional<AVIStream> video_, dv_;
     bool hasOtherVideo_ = false;
     std::vector<AVIStream> audio_, subtitles_;

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr size_t kLegacyEntry = 16;
+constexpr int64_t kPlainHead = 8;  // of a chunk that is no list
 
 // The head of an OpenDML index, behind the chunk's own.
 struct IndexHead {
@@ -49,6 +49,11 @@ bool IsChunkOf(const AVIStream& stream, OSType chunkID) {
 bool IsText(OSType id) {
     const auto isText = [](uint32_t letter) { return letter >= ' ' && letter <= '~'; };
     return isText(id >> 24) && isText(id >> 16 & 255) && isText(id >> 8 & 255) && isText(id & 255);
+}
+
+/// Lists that hold chunks of streams.
+bool IsPart(OSType listType) {
+    return listType == FourCC("AVIX") || listType == FourCC("movi") || listType == FourCC("rec ");
 }
 
 // Among the streams that still need an index.
@@ -111,15 +116,19 @@ bool AVIFile::AddEntry(AVIStream& stream, int64_t offset, int64_t size, bool isK
     return true;
 }
 
-std::vector<AVIStream*> AVIFile::GetStreamsWithoutIndex() {
+std::vector<AVIStream*> AVIFile::GetStreams() {
     std::vector<AVIStream*> streams;
-    const auto add = [&](AVIStream& stream) {
-        if (stream.index.empty()) streams.push_back(&stream);
-    };
+    const auto add = [&](AVIStream& stream) { streams.push_back(&stream); };
     if (video_) add(*video_);
     if (dv_) add(*dv_);
     std::ranges::for_each(audio_, add);
     std::ranges::for_each(subtitles_, add);
+    return streams;
+}
+
+std::vector<AVIStream*> AVIFile::GetStreamsWithoutIndex() {
+    std::vector<AVIStream*> streams = GetStreams();
+    std::erase_if(streams, [](const AVIStream* stream) { return !stream->index.empty(); });
     return streams;
 }
 
@@ -169,70 +178,88 @@ bool AVIFile::ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index)
     return entries.size() == head.count * kEntry;
 }
 
-// Offsets count from the list's type or from the file's start. Tools that move the chunks forget to change
-// them, so the first may also stand for the first chunk. None if the chunks don't lie where the entries say.
-std::optional<int64_t> AVIFile::FindLegacyBase(std::span<const uint8_t> index) {
+/// Whether the chunks stand where an index says; a few may be damaged.
+bool AVIFile::FindsChunks(const std::vector<Chunk>& listed, int64_t shift) {
     constexpr size_t kProbes = 16;
-    const size_t count = index.size() / kLegacyEntry;
-    const int64_t list = movieList_->data;
-    for (const int64_t base : {list, int64_t(0), list + 4 - int64_t(GetLE32(&index[8]))}) {
-        size_t probed = 0, found = 0;
-        for (size_t i = 0; i < kProbes; ++i) {
-            const uint8_t* const entry = &index[count * i / kProbes * kLegacyEntry];
-            const OSType id = GetBE32(entry);
-            const uint32_t size = GetLE32(entry + 12);
-            if (size == 0) continue;
-            const auto chunk = ReadChunk(base + GetLE32(entry + 8));
-            const bool isSame = chunk && (chunk->id >> 16 == id >> 16 || chunk->listType == id);
-            found += isSame && chunk->size == size;
-            ++probed;
-        }
-        if (found > 0 && found * 4 >= probed * 3) return base;  // the others may be damaged
+    size_t probed = 0, found = 0;
+    for (size_t i = 0; i < kProbes; ++i) {
+        const Chunk& chunk = listed[listed.size() * i / kProbes];
+        if (chunk.size == 0) continue;
+        const auto there = ReadChunk(chunk.data - kPlainHead + shift);
+        found += there && there->size == chunk.size;
+        ++probed;
     }
-    return std::nullopt;
+    return found > 0 && found * 4 >= probed * 3;
+}
+
+void AVIFile::CheckOpenDMLIndexes() {
+    std::vector<AVIStream*> streams = GetStreams();
+    std::erase_if(streams, [](const AVIStream* stream) { return stream->index.empty(); });
+    std::vector<Chunk> listed;
+    for (const AVIStream* stream : streams)
+        for (const AVIIndexEntry& entry : stream->index)
+            listed.push_back({.data = entry.offset, .size = entry.size});
+    if (listed.empty()) return;
+    std::ranges::sort(listed, {}, &Chunk::data);
+    if (!FindsChunks(listed) || LacksChunks(listed, streams))
+        std::ranges::for_each(streams, &AVIStream::ForgetIndex);
 }
 
 // 'idx1' knows all streams or none: it isn't asked when one has entries already.
 void AVIFile::ParseLegacyIndex() {
+    constexpr size_t kEntry = 16;
     constexpr uint32_t kKeyFrame = 0x10;
-    auto streams = GetStreamsWithoutIndex();
-    const size_t all = audio_.size() + subtitles_.size() + (video_ ? 1 : 0) + (dv_ ? 1 : 0);
-    if (!legacyIndex_ || streams.size() < all) return;
+    const auto streams = GetStreamsWithoutIndex();
+    if (!legacyIndex_ || streams.size() < GetStreams().size()) return;
     const auto read = window_.Read(legacyIndex_->data, legacyIndex_->size);
     const std::vector<uint8_t> index(read.begin(), read.end());
-    if (index.size() < kLegacyEntry) return;
-    const auto base = FindLegacyBase(index);
-    if (!base) return;
     std::vector<Chunk> listed;
-    bool isUsable = true;
-    for (size_t i = 0; isUsable && i + kLegacyEntry <= index.size(); i += kLegacyEntry) {
-        const Chunk chunk = {.id = GetBE32(&index[i]),
-                             .data = *base + GetLE32(&index[i + 8]) + 8,
-                             .size = GetLE32(&index[i + 12])};
-        listed.push_back(chunk);
+    for (size_t i = 0; i + kEntry <= index.size(); i += kEntry)
+        listed.push_back({.id = GetBE32(&index[i]),
+                          .data = GetLE32(&index[i + 8]) + kPlainHead,
+                          .size = GetLE32(&index[i + 12])});
+    if (listed.empty()) return;
+    // Offsets count from the list's type or from the file's start. Tools that move the chunks forget to
+    // change them, so the first may also stand for the first chunk.
+    const int64_t list = movieList_->data, bases[] = {list, 0, list + 4 + kPlainHead - listed[0].data};
+    const auto base = std::ranges::find_if(bases, [&](int64_t shift) { return FindsChunks(listed, shift); });
+    bool isUsable = base != std::end(bases);
+    for (size_t i = 0; isUsable && i < listed.size(); ++i) {
+        Chunk& chunk = listed[i];
+        chunk.data += *base;
         AVIStream* const stream = FindStream(streams, chunk.id);
-        isUsable = stream ? AddEntry(*stream, chunk.data, chunk.size, GetLE32(&index[i + 4]) & kKeyFrame)
-                          : IsText(chunk.id);
+        const bool isKeyFrame = GetLE32(&index[i * kEntry + 4]) & kKeyFrame;
+        isUsable = stream ? AddEntry(*stream, chunk.data, chunk.size, isKeyFrame) : IsText(chunk.id);
     }
     if (!isUsable || LacksChunks(listed, streams)) std::ranges::for_each(streams, &AVIStream::ForgetIndex);
 }
 
 /// Recorders that crashed, and tools that repair films, leave an index of some parts.
 bool AVIFile::LacksChunks(const std::vector<Chunk>& listed, const std::vector<AVIStream*>& streams) {
-    constexpr int64_t kHead = 8;  // of a chunk that is no list
-    int64_t unlisted = movieList_->size;
-    for (const Chunk& chunk : listed) unlisted -= chunk.size + kHead;
-    if (unlisted < movieList_->size / 50) return false;  // lists in the list, and the like
+    const int64_t size = partsEnd_ - movieList_->data;
+    int64_t unlisted = size;
+    for (const Chunk& chunk : listed) unlisted -= chunk.size + kPlainHead;
+    if (unlisted < size / 50) return false;  // lists in the list, and the like
     int64_t end = movieList_->data + 4;
     const auto isNextLost = [&](int64_t limit) {
-        const auto next = end + kHead < limit ? ReadChunk(end) : std::nullopt;
-        return next && next->size > 0 && next->GetNext() <= limit && FindStream(streams, next->id);
+        while (end + kPlainHead < limit) {
+            const auto next = ReadChunk(end);
+            if (!next || !IsText(next->id)) return false;
+            if (IsPart(next->listType)) {
+                end += kChunkHead;
+                continue;
+            }
+            if (next->GetNext() > limit) return false;
+            if (next->size > 0 && FindStream(streams, next->id)) return true;
+            end = next->GetNext();
+        }
+        return false;
     };
     for (const Chunk& chunk : listed) {
-        if (isNextLost(chunk.data - kHead)) return true;
+        if (isNextLost(chunk.data - kPlainHead)) return true;
         end = std::max(end, chunk.GetNext());
     }
-    return isNextLost(movieList_->GetNext());
+    return isNextLost(partsEnd_);
 }
 
 /// Where the chunks don't follow each other, as behind a hole: the next one of a stream, else the file's end.
