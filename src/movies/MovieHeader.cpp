@@ -127,6 +127,7 @@ void ReadELST(Bytes body, Track& track, int64_t start) {
         int64_t mediaStart = in.GetSignedTime();
         int32_t rate = int32_t(in.BE32());            // 16.16; 0 holds one picture
         if (rate <= 0 && count == 1) rate = 0x10000;  // but not throughout a film
+        if (rate == 1) rate = 0x10000;                // written as a whole number
         if (duration < 0 || duration > INT64_MAX / 4 - track.GetDuration() || mediaStart > INT64_MAX / 4)
             ThrowLException(kErrNoUsableStream);
         if (mediaStart < 0) {

@@ -280,7 +280,7 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
 
     RunLengthCursor duration(durations), displayOffset(offsets);
     size_t sample = 0, run = 0, nextSync = 0;
-    int64_t longest = 0;
+    int64_t length = 0, longest = 0, total = 0;
     std::vector<SampleReference> references;
     std::vector<int64_t> displayOffsets;
     for (size_t chunk = 0; chunk < chunks.GetCount() && chunkRuns.GetCount() && sample < sizes.GetCount();
@@ -309,8 +309,16 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
                 const int32_t size = int32_t(std::min<uint32_t>(sizes.Get(i), INT32_MAX));
                 // Damaged times count down, but only by a little: other large numbers are pauses of hours.
                 constexpr int64_t kLeastNegative = 0xF0000000;
-                const int64_t stated = sampleDuration ? sampleDuration : int64_t(duration.Next()),
-                              length = stated < kLeastNegative ? stated : 0;
+                const int64_t stated = sampleDuration ? sampleDuration : int64_t(duration.Next());
+                const bool isKnown = stated > 0 && stated < kLeastNegative;
+                // Not every writer knows how long the last picture is shown.
+                const bool isLastPicture =
+                    handlerType == FourCC("vide") && i > 0 && i + 1 == sizes.GetCount();
+                if (isKnown || !isLastPicture)
+                    length = isKnown ? stated : 0;
+                else
+                    length = std::min(length, total / int64_t(i));
+                total += length;
                 references.push_back(
                     {position, size, length, 1, sync ? int16_t(0) : int16_t(SampleReference::kNotSync)});
                 if (offsets.GetCount()) displayOffsets.push_back(int32_t(displayOffset.Next()));

@@ -123,9 +123,9 @@ TEST(Sources, KnowsTheKeyPicturesOfMoviesThatMarkTheWrongOnes) {
             sources[0].movie = OpenMovie(film);
             ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
             EXPECT_EQ(ReadNumbers(output), Count(0, 125));
-            sources[0].cutRanges = {Seconds(0, 2.6)};
+            sources[0].cutRanges = {Seconds(0, 2)};
             ASSERT_EQ(ExportJob().ExportJoined(sources, output), noErr);
-            EXPECT_EQ(ReadNumbers(output), Count(65, 125));
+            EXPECT_EQ(ReadNumbers(output), Count(50, 125));
         }
     }
 }

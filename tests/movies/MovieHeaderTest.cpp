@@ -248,8 +248,8 @@ TEST(MovieHeader, RefusesHeadersWithFragmentsInMemoryAndOpensTheirFiles) {
 
 double GetShownSeconds(const Track& track) {
     int64_t shown = 0;
-    for (const Edit& edit : track.GetEdits()) shown += edit.IsEmpty() ? 0 : edit.duration;
-    return double(shown) / track.GetMovie().GetTimeScale();
+    for (const Edit& edit : track.GetEdits()) shown += edit.IsEmpty() ? 0 : edit.mediaDuration;
+    return double(shown) / track.GetMedia().GetTimeScale();
 }
 
 TEST(MovieHeader, ADamagedTableIsOutvotedByTheOthers) {
@@ -265,6 +265,7 @@ TEST(MovieHeader, ADamagedTableIsOutvotedByTheOthers) {
         {"the sound's edit begins nowhere", "elst", 1, 8, 0x9ABCDEF0},
         {"the pictures' edit stands still", "elst", 0, 12, 0},
         {"the sound's edit stands still", "elst", 1, 12, 0},
+        {"the pictures' edit has a whole number for its speed", "elst", 0, 12, 1},
         {"the pictures have no time scale", "mdhd", 0, 8, 0},
         {"the sound has no time scale", "mdhd", 1, 8, 0},
         {"a picture lasts for days", "stts", 0, 8, 0x7ABCDEF0},
@@ -333,6 +334,22 @@ TEST(MovieHeader, AFilmStaysWholeThoughItsHeadersStateLess) {
     patch("mdhd", 12, uint32_t(kDuration));
     patch("mvhd", 12, uint32_t(kDuration));
     EXPECT_EQ(getDuration(), kDuration) << "32 bits have run over";
+}
+
+TEST(MovieHeader, TheLastPictureIsShownThoughItsLengthIsUnknown) {
+    ScratchFolder scratch;
+    const std::string path =
+        MakeClip(scratch / "a.mp4", "-vf select='not(eq(n\\,48))' -fps_mode vfr -c:v libx264 -bf 0 -an", 2,
+                 "320x240", "25");
+    std::vector<uint8_t> file = ReadWholeFile(path);
+    const std::vector<uint8_t> lastPictures = ByteWriter().BE32(1).BE32(1024).BE32(1).BE32(512).Take();
+    const auto row = std::ranges::search(file, lastPictures);
+    ASSERT_FALSE(row.empty());
+    std::fill(row.end() - 4, row.end(), 0);
+    WriteWholeFile(path, file);
+    const std::unique_ptr<Movie> movie = NewMovieFromDataRef(Source(path));
+    EXPECT_NEAR(double(movie->GetTrack(0).GetMedia().GetSamples().GetDuration()), 2 * 12800, 25)
+        << "about as long as the others, not as the pause before it";
 }
 
 TEST(MovieHeader, DamagedHeadersGiveAStatus) {
