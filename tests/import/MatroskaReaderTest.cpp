@@ -115,10 +115,10 @@ TEST(MatroskaReader, PicturesAreTurnedAsTheFileSays) {
     const struct {
         const char* roll;  // counter-clockwise
         Rect firstPixel;
-        int width, height;
-    } cases[] = {{"-90", {0, 239, 1, 240}, 240, 320},
-                 {"180", {239, 319, 240, 320}, 320, 240},
-                 {"90", {319, 0, 320, 1}, 240, 320}};
+        int width, height, rotation;
+    } cases[] = {{"-90", {0, 239, 1, 240}, 240, 320, 90},
+                 {"180", {239, 319, 240, 320}, 320, 240, 180},
+                 {"90", {319, 0, 320, 1}, 240, 320, 270}};
     for (const auto& row : cases) {
         SCOPED_TRACE(row.roll);
         RunCommand("mkvmerge -q -o " + Quoted(path) +
@@ -132,6 +132,7 @@ TEST(MatroskaReader, PicturesAreTurnedAsTheFileSays) {
         ASSERT_EQ(reader->GetStreamInfo(info), noErr);
         EXPECT_EQ(info.video.width, row.width);
         EXPECT_EQ(info.video.height, row.height);
+        EXPECT_EQ(reader->GetKeyFrameAtTime(0).rotation, row.rotation);
     }
 }
 
