@@ -284,3 +284,30 @@ TEST(AVIReader, HeadersThatLackSizesAndRates) {
                     movie->GetTimeScale() / 10.0);
     }
 }
+
+TEST(AVIReader, MP3OfVaryingBitRateIsNotTimedByItsBytes) {
+    ScratchFolder folder;
+    const std::string path = folder / "film.avi", mp3 = folder / "sound.mp3";
+    for (const std::string rate : {"-q:a 2", "-b:a 128k"}) {
+        RunFFmpeg("-f lavfi -i aevalsrc='random(0)*floor(t/2)/2':d=4:s=48000 -c:a libmp3lame " + rate +
+                  " -id3v2_version 0 -write_xing 0 " + Quoted(mp3));
+        const auto sound = ReadWholeFile(mp3);
+        const auto mean = uint32_t(sound.size() / 4);
+        const auto format =
+            ByteWriter().LE16(0x55).LE16(1).LE32(48000).LE32(mean).LE16(1).LE16(0).LE16(0).Take();
+        AVIWriter writer(path,
+                         {{"vids", "MJPG", "dc", 1, 25, 0, BitmapFormat("MJPG", 64, 48)},
+                          {"auds", "mp3 ", "wb", 1, mean, 1, format}},
+                         AVIWriter::Index::kLegacy);
+        for (int i = 0; i < 100; ++i) writer.Add(0, std::vector<uint8_t>(10));
+        constexpr size_t kChunk = 2000;
+        for (size_t i = 0; i < sound.size(); i += kChunk)
+            writer.Add(1, {sound.begin() + ptrdiff_t(i),
+                           sound.begin() + ptrdiff_t(std::min(i + kChunk, sound.size()))});
+        writer.Finish();
+        const auto movie = BuildMovie(path);
+        ASSERT_TRUE(movie);
+        const bool isContinuous = !GetEntries(movie->GetTrack(1)).at(1).IsSync();
+        EXPECT_EQ(isContinuous, rate == "-q:a 2");
+    }
+}

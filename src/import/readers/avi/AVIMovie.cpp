@@ -5,6 +5,7 @@
 #include "import/readers/avi/CAVIImporter.h"
 #include "media/bitstream/CodecCodes.h"
 #include "media/bitstream/H264AnnexB.h"
+#include "media/bitstream/MPEGAudioHeaders.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 
@@ -207,6 +208,25 @@ size_t CAVIImporter::CountWaitingChunks(const AVIStream& audio) {
     return std::min(size_t(next - behindFirst), size_t(std::ceil(delay)));
 }
 
+// MP3 of varying bit rate whose header states the mean: a chunk's bytes don't tell its time.
+bool CAVIImporter::HasVaryingBitRate(const AVIStream& audio) {
+    constexpr size_t kProbes = 32;
+    constexpr int64_t kProbe = 4096;
+    if (audio.codec != FourCC(".mp3") || audio.IsTimedByChunk()) return false;
+    int bitRate = 0;
+    for (size_t i = 0; i < kProbes; ++i) {
+        const AVIIndexEntry& chunk = audio.index[audio.index.size() * i / kProbes];
+        const auto bytes = avi_->Read(chunk.offset, std::min<int64_t>(chunk.size, kProbe));
+        const auto frame = ParseMPEGAudioHeader(CBitStream(bytes), true);
+        const auto next = size_t(frame.headerOffset) + size_t(frame.frameLength);
+        if (!frame || next >= bytes.size() || !ParseMPEGAudioHeader(CBitStream(bytes.subspan(next)), false))
+            continue;
+        if (bitRate != 0 && frame.bitRate != bitRate) return true;
+        bitRate = frame.bitRate;
+    }
+    return false;
+}
+
 void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id) {
     constexpr int64_t kHeaderBytes = 65536;
     const ImporterAudioInfo info = GetAudioInfo(stream);
@@ -232,7 +252,7 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
     }
     const size_t waiting = isTimedByChunk ? CountWaitingChunks(stream) : 0;
     AudioSplitter splitter(info, GetLongestSample(format, info), compression == kVariableCompression);
-    if (format.IsVorbis() && !isTimedByChunk) splitter.SetContinuous();
+    if ((format.IsVorbis() && !isTimedByChunk) || HasVaryingBitRate(stream)) splitter.SetContinuous();
     int64_t bytes = 0, time = 0;
     for (size_t i = 0; i < stream.index.size(); ++i) {
         const AVIIndexEntry& entry = stream.index[i];
