@@ -49,19 +49,33 @@ void FixUpOpenedMovieTracks(Movie& movie) {
     }
 }
 
-/// Some writers mark no track as enabled, and other players show the pictures all the same.
-void EnableSomeVideo(Movie& movie) {
+/// Some writers mark no track as enabled, or only the first one, which may be a cover. Other players show the
+/// film all the same. A cover would change its size; but editors put stills beside films that take turns with
+/// them.
+void EnableFilm(Movie& movie) {
     const std::set<const Track*> chapters = CollectChapterTracks(movie);
-    Track* first = nullptr;
+    std::vector<Track*> stills;
+    Track* film = nullptr;
+    int64_t stillTime = 0;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         Track& track = movie.GetTrack(i);
         if (!track.HasMedia() || track.GetMedia().GetType() != FourCC("vide") || chapters.contains(&track) ||
             IsSubtitleMedia(track.GetMedia()))
             continue;
-        if (track.IsEnabled()) return;
-        if (!first && track.GetMedia().GetSampleCount() > 1) first = &track;  // else it may be a cover
+        if (track.GetMedia().GetSampleCount() <= 1) {
+            stills.push_back(&track);
+            if (track.IsEnabled()) stillTime = std::max(stillTime, track.GetDuration());
+        } else if (!film || (track.IsEnabled() && !film->IsEnabled())) {
+            film = &track;
+        }
     }
-    if (first) first->SetEnabled(true);
+    if (!film || (!film->IsEnabled() && stillTime > film->GetDuration() / 2)) return;
+    film->SetEnabled(true);
+    const std::vector<const Track*> turns = FindTurns(movie, *film);
+    for (Track* still : stills) {
+        const bool isFlash = still->GetDuration() < movie.GetTimeScale() / 10;
+        if (isFlash || !std::ranges::count(turns, still)) still->SetEnabled(false);
+    }
 }
 
 /// A recording of a stream may keep the sender's clock, and then all of its tracks begin hours into the
@@ -136,7 +150,7 @@ OSStatus Open(const TFSSpec& source, std::unique_ptr<Movie>& movie) {
     if (!movie) movie = NewMovieFromDataRef(DataReference::ForFile(source, DataReference::kSelfReference));
     if (!movie) return kErrNoUsableStream;
     NoteJoinedFile(*movie, source);
-    EnableSomeVideo(*movie);
+    EnableFilm(*movie);
     RemoveEmptyStart(*movie);
     CorrectVideoSizes(*movie);
     AddSubtitleFiles(*movie, source);

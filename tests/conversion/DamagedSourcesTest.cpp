@@ -784,6 +784,26 @@ TEST(SecondCamera, IsToldAsLeftOut) {
         << outcome.errors;
 }
 
+// Whatever the order, the size and the marks of the writer: ffmpeg marks only the first video of films that
+// come from a transport stream.
+TEST(CoverOrPreview, DoesNotTakeThePlaceOfTheFilm) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+        mkdir in out; ff $V $A -q 9 -c:v mpeg4 f.mp4; ff -i f.mp4 -c copy f.ts; ff $V -frames 1 -s 90x60 small.jpg
+        ff $V -frames 1 -s 400x600 large.jpg; ff $V -s 90x60 -c:v mpeg4 preview.mp4
+        for cover in small.jpg large.jpg preview.mp4; do
+            for film in mkv avi mp4; do ff -i $cover -i f.mp4 -map 0 -map 1 -c copy in/$cover-1.$film; done
+        done
+        ff -i f.mp4 -i large.jpg -map 0 -map 1 -c copy in/behind.avi
+        for film in mov mp4; do ff -i large.jpg -i f.ts -map 0 -map 1 -c copy in/from-ts.$film; done
+        for film in in/*; do
+            rm -f out/*; kavel-convert --encoder QT --to out $film >log 2>&1
+            echo $film $(ffprobe -v error -count_packets -select_streams v:0 -of csv=p=0 \
+                -show_entries stream=width,height,nb_read_packets out/*)
+        done | grep -v ' 176,144,75$')sh");
+    EXPECT_EQ(outcome.output, "") << outcome.errors;
+}
+
 // Other languages and commentaries aren't, and whoever chooses a track gets that one.
 TEST(OtherMicrophones, AreToldAsLeftOutAndNoSilentOneIsConverted) {
     const ScratchFolder folder;

@@ -211,15 +211,37 @@ void AVIFile::AddStream(AVIStream stream) {
         const AVIBitmapFormat format(stream.format);
         stream.codec = MapAVIVideoCodec(format, std::lround(stream.GetRate()) == 25);
         if (!IsAVISubtitle(format.compression)) {
-            if (!video_)
-                video_ = std::move(stream);
-            else
-                hasOtherVideo_ |= stream.codec == video_->codec &&
-                                  stream.GetStatedSeconds() >= video_->GetStatedSeconds() / 2;
+            AddVideo(std::move(stream));
         } else if (subtitles_.size() < ImporterMovieInfo::kMaxSubtitles) {
             subtitles_.push_back(std::move(stream));
         }
     }
+}
+
+// A cover, a trailer or a clip for the menu has ended by the middle of the film. Of several films the largest
+// counts.
+void AVIFile::AddVideo(AVIStream stream) {
+    if (!video_) {
+        video_ = std::move(stream);
+        return;
+    }
+    const auto lastsLike = [](const AVIStream& one, const AVIStream& other) {
+        if (one.length == 1 && other.length != 1) return false;
+        return one.length == 0 || one.GetStatedSeconds() >= other.GetStatedSeconds() / 2;
+    };
+    const auto getSize = [](const AVIStream& video) {
+        const AVIBitmapFormat format(video.format);
+        return std::pair(int64_t(format.width), std::abs(int64_t(format.height)));
+    };
+    const auto [width, height] = getSize(*video_);
+    const auto [otherWidth, otherHeight] = getSize(stream);
+    const bool isLarger = otherWidth * otherHeight > width * height;
+    if (!lastsLike(*video_, stream) || (isLarger && lastsLike(stream, *video_))) std::swap(*video_, stream);
+    hasOtherVideo_ |= stream.codec == video_->codec && lastsLike(stream, *video_);
+    // The main header may give the other one's size.
+    if (std::pair(int64_t(header_.width), int64_t(header_.height)) != getSize(stream)) return;
+    header_.width = uint32_t(getSize(*video_).first);
+    header_.height = uint32_t(getSize(*video_).second);
 }
 
 // Looks for the chunks behind the headers. Further parts of an OpenDML file are reached through its indexes.

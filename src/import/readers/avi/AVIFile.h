@@ -88,6 +88,7 @@ private:
     OSStatus ParseStreamList(const Chunk& list);
     OSStatus ParseOpenDMLList(const Chunk& list);
     void AddStream(AVIStream stream);
+    void AddVideo(AVIStream stream);
     OSStatus ReadTopLevel();
     void SplitDV();
     std::span<const uint8_t> ReadStreamStart(const AVIStream& stream, int64_t size = 16);

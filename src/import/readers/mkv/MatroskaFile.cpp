@@ -8,6 +8,7 @@
 #include <cmath>
 #include <numeric>
 #include <ranges>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -75,6 +76,7 @@ OSStatus MatroskaFile::ReadSegment() {
                 rest - size >= kLeastFileSize && (next == kEBMLHeaderID || next == kSegmentID);
             ReadTopLevel(start, start + size);
             clock_ = MatroskaClock::FromTimecodeScale(info_.TimecodeScale);
+            ChooseVideo();
             JoinRecordings();
             DropMistimedClusters();
             std::ranges::sort(cueTimes_);
@@ -263,10 +265,7 @@ void MatroskaFile::AddTracks(MatroskaTracks tracks) {
         const OSType codec = MatroskaCodecOfTrack(entry);
         switch (entry.TrackType) {
             case MatroskaTrackEntry::kVideo:
-                if (!video_)
-                    video_ = {std::move(entry), codec};
-                else if (codec == video_->codec)
-                    otherVideos_.push_back(entry.TrackNumber);
+                videos_.push_back({std::move(entry), codec});
                 break;
             case MatroskaTrackEntry::kAudio:
                 if (audio_.size() < ImporterMovieInfo::kMaxAudio) audio_.push_back({std::move(entry), codec});
@@ -326,22 +325,36 @@ bool MatroskaFile::IsWholeWithoutAudio(const MatroskaCluster& cluster) {
     return ReadBlocks(content) && !content.blocks.empty() && std::ranges::none_of(content.blocks, isAudio);
 }
 
-// A trailer or a clip for the menu has ended by the middle of the film.
-bool MatroskaFile::HasOtherVideo() {
+std::set<uint64_t> MatroskaFile::FindTracksInMiddle() {
     constexpr size_t kEnoughClusters = 3;
-    if (otherVideos_.empty() || clusters_.empty()) return false;
+    std::set<uint64_t> found;
+    if (clusters_.empty()) return found;
     const double middle = std::max(info_.Duration, double(clusters_.back().GetTime())) / 2;
     const auto later = std::ranges::find_if(
         clusters_, [&](const MatroskaCluster& cluster) { return double(cluster.GetTime()) > middle; });
     const size_t first = size_t(std::max<ptrdiff_t>(later - clusters_.begin() - 1, 0));
-    const auto isOther = [&](const MatroskaCluster& cluster) {
-        return std::ranges::any_of(ReadContent(cluster).blocks, [&](const MatroskaBlock& block) {
-            return double(cluster.GetTime(block)) >= middle &&
-                   std::ranges::count(otherVideos_, block.trackNumber) > 0;
-        });
-    };
-    return std::ranges::any_of(clusters_ | std::views::drop(first) | std::views::take(kEnoughClusters),
-                               isOther);
+    for (const MatroskaCluster& cluster :
+         clusters_ | std::views::drop(first) | std::views::take(kEnoughClusters))
+        for (const MatroskaBlock& block : ReadContent(cluster).blocks)
+            if (double(cluster.GetTime(block)) > middle) found.insert(block.trackNumber);
+    return found;
+}
+
+// A cover, a trailer or a clip for the menu has ended by the middle of the film. Of several films the file's
+// own choice counts, then the size.
+void MatroskaFile::ChooseVideo() {
+    if (videos_.empty()) return;
+    const std::set<uint64_t> lasting = videos_.size() > 1 ? FindTracksInMiddle() : std::set<uint64_t>();
+    const auto film = std::ranges::max_element(videos_, {}, [&](const MatroskaStream& stream) {
+        const MatroskaTrackEntry& entry = stream.entry;
+        return std::tuple(lasting.contains(entry.TrackNumber), entry.FlagDefault != 0,
+                          entry.Video.PixelWidth * entry.Video.PixelHeight);
+    });
+    hasOtherVideo_ = std::ranges::any_of(videos_, [&](const MatroskaStream& stream) {
+        return &stream != &*film && stream.codec == film->codec && lasting.contains(stream.entry.TrackNumber);
+    });
+    video_ = std::move(*film);
+    videos_.clear();
 }
 
 // Of a damaged cluster: blocks lie before the next one's time, but for some that come early.

@@ -7,6 +7,8 @@
 #include "movies/Movie.h"
 #include "movies/TimeScale.h"
 
+#include <set>
+
 /// One frame. A movie has a million of these.
 struct MatroskaSample {
     int64_t position = 0;  // of its bytes in the file
@@ -72,7 +74,7 @@ public:
     bool IsIndexed() const { return isIndexed_; }
 
     const MatroskaStream* GetVideo() const { return video_ ? &*video_ : nullptr; }
-    bool HasOtherVideo();  // as BasicMovieInfo has it
+    bool HasOtherVideo() const { return hasOtherVideo_; }  // as BasicMovieInfo has it
     bool HasPartsInOtherFiles() const { return chapters_.areOrdered && chapters_.areInOtherFiles; }
     const std::vector<MatroskaStream>& GetAudio() const { return audio_; }
     const std::vector<MatroskaStream>& GetSubtitles() const { return subtitles_; }
@@ -108,6 +110,8 @@ private:
     void DropMistimedBlocks(size_t index);
     void SetTimesOfTracks(MatroskaCluster& cluster);
     void AddTracks(MatroskaTracks tracks);
+    void ChooseVideo();
+    std::set<uint64_t> FindTracksInMiddle();
     MatroskaStream* FindStream(uint64_t trackNumber);
 
     void BuildSampleIndex();
@@ -130,8 +134,9 @@ private:
     bool isFollowedByFile_ = false;                   // another one was joined to its end, and isn't read
     std::vector<std::pair<int64_t, int64_t>> holes_;  // the time codes around damaged bytes
     bool usesReferences_ = false;                     // blocks of the video name others that they need
+    std::vector<MatroskaStream> videos_;              // until one of them is chosen
     std::optional<MatroskaStream> video_;
-    std::vector<uint64_t> otherVideos_;  // the numbers of tracks of the same coding
+    bool hasOtherVideo_ = false;
     std::vector<MatroskaStream> audio_, subtitles_;
     int64_t videoStart_ = 0, displayShift_ = 0;
 };
