@@ -286,13 +286,14 @@ TEST(AVIReader, HeadersThatLackSizesAndRates) {
 }
 
 TEST(AVIReader, MP3OfVaryingBitRateIsNotTimedByItsBytes) {
+    constexpr double kTooMuch = 1.5;
     ScratchFolder folder;
     const std::string path = folder / "film.avi", mp3 = folder / "sound.mp3";
     for (const std::string rate : {"-q:a 2", "-b:a 128k"}) {
         RunFFmpeg("-f lavfi -i aevalsrc='random(0)*floor(t/2)/2':d=4:s=48000 -c:a libmp3lame " + rate +
                   " -id3v2_version 0 -write_xing 0 " + Quoted(mp3));
         const auto sound = ReadWholeFile(mp3);
-        const auto mean = uint32_t(sound.size() / 4);
+        const auto mean = uint32_t(double(sound.size()) / 4 * kTooMuch);
         const auto format =
             ByteWriter().LE16(0x55).LE16(1).LE32(48000).LE32(mean).LE16(1).LE16(0).LE16(0).Take();
         AVIWriter writer(path,
@@ -309,5 +310,6 @@ TEST(AVIReader, MP3OfVaryingBitRateIsNotTimedByItsBytes) {
         ASSERT_TRUE(movie);
         const bool isContinuous = !GetEntries(movie->GetTrack(1)).at(1).IsSync();
         EXPECT_EQ(isContinuous, rate == "-q:a 2");
+        EXPECT_NEAR(double(movie->GetTrack(1).GetDuration()) / movie->GetTimeScale(), 4, 0.2) << rate;
     }
 }

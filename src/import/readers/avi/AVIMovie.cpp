@@ -208,12 +208,12 @@ size_t CAVIImporter::CountWaitingChunks(const AVIStream& audio) {
     return std::min(size_t(next - behindFirst), size_t(std::ceil(delay)));
 }
 
-// MP3 of varying bit rate whose header states the mean: a chunk's bytes don't tell its time.
-bool CAVIImporter::HasVaryingBitRate(const AVIStream& audio) {
+// The lowest and the highest that frames of MP3 have, kbit/s; 0 when unknown. Headers may state another one.
+std::pair<int, int> CAVIImporter::FindBitRates(const AVIStream& audio) {
     constexpr size_t kProbes = 32;
     constexpr int64_t kProbe = 4096;
-    if (audio.codec != FourCC(".mp3") || audio.IsTimedByChunk()) return false;
-    int bitRate = 0;
+    std::pair<int, int> rates;
+    if (audio.codec != FourCC(".mp3") || audio.IsTimedByChunk()) return rates;
     for (size_t i = 0; i < kProbes; ++i) {
         const AVIIndexEntry& chunk = audio.index[audio.index.size() * i / kProbes];
         const auto bytes = avi_->Read(chunk.offset, std::min<int64_t>(chunk.size, kProbe));
@@ -221,10 +221,10 @@ bool CAVIImporter::HasVaryingBitRate(const AVIStream& audio) {
         const auto next = size_t(frame.headerOffset) + size_t(frame.frameLength);
         if (!frame || next >= bytes.size() || !ParseMPEGAudioHeader(CBitStream(bytes.subspan(next)), false))
             continue;
-        if (bitRate != 0 && frame.bitRate != bitRate) return true;
-        bitRate = frame.bitRate;
+        rates.first = rates.first == 0 ? frame.bitRate : std::min(rates.first, frame.bitRate);
+        rates.second = std::max(rates.second, frame.bitRate);
     }
-    return false;
+    return rates;
 }
 
 void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id) {
@@ -241,18 +241,25 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
     bool isTimedByChunk = stream.IsTimedByChunk();
     const Track* video = movie.FindTrack(kVideoTrackID);
     constexpr int kVorbisByPackets = 0x566F;
-    if (format.IsVorbis() && format.tag != kVorbisByPackets && video && video->GetMedia().GetDuration() > 0) {
-        // Its stated rate is a guess; it lasts as long as the pictures.
+    constexpr double kBytes = 1000.0 / 8;  // of a kilobit
+    const bool isVorbis = format.IsVorbis() && format.tag != kVorbisByPackets;
+    const auto [lowest, highest] = FindBitRates(stream);
+    const bool hasVaryingRate = lowest != highest;
+    if (lowest > 0 && !hasVaryingRate) bytesPerSecond = lowest * kBytes;
+    if ((isVorbis || hasVaryingRate) && video && video->GetMedia().GetDuration() > 0) {
+        // The stated rate is a guess; the audio lasts as long as the pictures.
         const Media& media = video->GetMedia();
         const double mean = double(stream.totalBytes) * media.GetTimeScale() / double(media.GetDuration());
-        if (mean >= 1) {
+        if (isVorbis && mean >= 1) {
             bytesPerSecond = mean;
             isTimedByChunk = false;
+        } else if (hasVaryingRate) {
+            bytesPerSecond = std::min(bytesPerSecond, mean);  // or longer
         }
     }
     const size_t waiting = isTimedByChunk ? CountWaitingChunks(stream) : 0;
     AudioSplitter splitter(info, GetLongestSample(format, info), compression == kVariableCompression);
-    if ((format.IsVorbis() && !isTimedByChunk) || HasVaryingBitRate(stream)) splitter.SetContinuous();
+    if ((format.IsVorbis() && !isTimedByChunk) || hasVaryingRate) splitter.SetContinuous();
     int64_t bytes = 0, time = 0;
     for (size_t i = 0; i < stream.index.size(); ++i) {
         const AVIIndexEntry& entry = stream.index[i];

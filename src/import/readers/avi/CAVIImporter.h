@@ -34,7 +34,7 @@ private:
 
     size_t GetReorderDepth();
     void BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info);
-    bool HasVaryingBitRate(const AVIStream& audio);
+    std::pair<int, int> FindBitRates(const AVIStream& audio);
     size_t CountWaitingChunks(const AVIStream& audio);
     void BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id);
     void BuildSubtitleTrack(Movie& movie, const AVIStream& stream, uint32_t id);
