@@ -243,14 +243,29 @@ bool HoldsMovie(const TFSSpec& location) try {
     // Without the name: for some endings, such as ".bin", the demuxer takes any bytes for pictures.
     const auto demuxer = platform::Demuxer::Open({readAt, file.GetLength()}, "", options);
     if (!demuxer) return false;
-    constexpr std::string_view kPictureFormats[] = {"gif",   "apng",   "ico",       "fits",
-                                                    "mjpeg", "mpjpeg", "alias_pix", "brender_pix"};
     const std::string& format = demuxer->GetFormatName();
-    if (format.ends_with("_pipe") || std::ranges::count(kPictureFormats, format)) return false;
-    return std::ranges::any_of(demuxer->GetStreams(), [](const platform::DemuxerStream& stream) {
-        return stream.codec.kind == platform::StreamKind::Video && !stream.isAttachedPicture &&
-               stream.frameCount != 1 && stream.codec.codec != "ansi";
-    });
+    const auto isOneOf = [&](std::initializer_list<std::string_view> names) {
+        return std::ranges::count(names, format) > 0;
+    };
+    platform::Packet packet;
+    const auto readsOn = [&] { return demuxer->Read(packet) == noErr; };
+    if (isOneOf({"jpeg_pipe", "mjpeg", "mpjpeg"})) {
+        int rest = 10;  // photos may hold a few pictures
+        while (rest > 0 && readsOn()) --rest;
+        return rest == 0;
+    }
+    if (format.ends_with("_pipe") || isOneOf({"gif", "apng", "ico", "fits", "alias_pix", "brender_pix"}))
+        return false;
+    const auto hasVideo = [&] {
+        return std::ranges::any_of(demuxer->GetStreams(), [](const platform::DemuxerStream& stream) {
+            return stream.codec.kind == platform::StreamKind::Video && !stream.isAttachedPicture &&
+                   stream.frameCount != 1 && stream.codec.codec != "ansi";
+        });
+    };
+    // Some formats have no headers, and their packets tell: recordings of set-top boxes (".vdr"), Flash.
+    int rest = demuxer->GetStreams().empty() ? 100 : 0;
+    while (rest > 0 && !hasVideo() && readsOn()) --rest;
+    return hasVideo();
 } catch (const LException&) {
     return false;
 }
