@@ -58,6 +58,7 @@ TEST(DecodedSources, ClocksThatStandStillOrGoWrongLoseNothingInSilence) {
         {"audio.mp4", "-bsf:a setts=ts=N", kWhole},
         {"pictures.mp4", "-bsf:v setts=ts=N", kWhole},
         {"both.mp4", "-bsf:v setts=ts=N -bsf:a setts=ts=N", kWhole},
+        {"pictures-in-order-of-decoding.mp4", "-bsf:v setts=pts=DTS+1024", kWhole},
         {"audio.mkv", "-bsf:a setts=ts=0", kWhole},
         {"pictures.mkv", "-bsf:v setts=ts=0", kWhole},
         {"audio.flv", "-bsf:a setts=ts=TS/10", kWhole},

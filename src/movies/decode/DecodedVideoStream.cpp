@@ -102,12 +102,13 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
     platform::Packet sent = packet;
     // Of files that only have decoding times, some demuxers give B pictures those as times to be shown at.
     const bool isUntold = sent.pts == platform::kNoTime || (usesClock_ && sent.pts == sent.dts);
-    if (isUntold && sent.dts != platform::kNoTime) {
+    if (isUntold && sent.dts != platform::kNoTime) sent.pts = sent.dts;
+    constexpr int kEnough = 2;  // one may stand at a seam between recordings
+    if ((isUntold || misorderings_ >= kEnough) && sent.pts != platform::kNoTime) {
         // The first picture may have both times, and is still in the decoder.
         if (!usesClock_)
             for (const int64_t time : sent_) clock_.Sent(time);
-        clock_.Sent(sent.dts);
-        sent.pts = sent.dts;
+        clock_.Sent(sent.pts);
         usesClock_ = true;
     }
     sent.dts = platform::kNoTime;
@@ -165,6 +166,14 @@ void DecodedVideoStream::NoteSpoiled(const platform::VideoFrame& frame, int64_t 
         lossMeter_.AddSpoiled(*spoiledSince_, usualStep_);
 }
 
+/// Films that were copied out of AVI files may give their pictures the times of decoding as those of showing.
+void DecodedVideoStream::WatchOrder(const platform::VideoFrame& frame, int64_t time) {
+    if (lastType_ == 'B' && frame.pictureType != 'B')
+        misorderings_ = time < lastTaken_ - GetSharedMoment(kReaderTimeScale) ? misorderings_ + 1 : 0;
+    lastType_ = frame.pictureType;
+    lastTaken_ = time;
+}
+
 void DecodedVideoStream::Drain() {
     FrameStream::Drain();
     spreader_.Finish();
@@ -191,7 +200,10 @@ void DecodedVideoStream::Reset() {
 
 void DecodedVideoStream::Take(platform::VideoFrame frame) {
     int64_t time = frame.pts == platform::kNoTime ? lastTime_ + lastDuration_ : frame.pts;
-    if (usesClock_) time = clock_.Shown(time, frame.pictureType);
+    if (usesClock_)
+        time = clock_.Shown(time, frame.pictureType);
+    else
+        WatchOrder(frame, time);
     spreader_.Add({std::move(frame), time});
     PlaceReady();
 }

@@ -46,6 +46,7 @@ private:
     int64_t GetLeastRest(int64_t length) const;
     void MeasureFrame(const TimedPicture& picture);
     void NoteUnanswered(int64_t time);
+    void WatchOrder(const platform::VideoFrame& frame, int64_t time);
     void NoteSpoiled(const platform::VideoFrame& frame, int64_t time);
     void TakeEarly();
     void Show(TimedPicture picture);
@@ -53,6 +54,9 @@ private:
     const bool skims_;
     DecodingOrderClock clock_;
     bool usesClock_ = false;
+    char lastType_ = 0;      // of the picture that came out last
+    int64_t lastTaken_ = 0;  // its time as the file tells it
+    int misorderings_ = 0;   // in a row: B pictures that are said to be later than the next other one
     bool hasWholeKey_ = false;
     std::optional<int64_t> spoiledSince_;  // the pictures that the next ones lean on
     std::set<int64_t> keys_;               // the times of key packets whose pictures haven't come out yet
