@@ -785,7 +785,7 @@ TEST(SecondCamera, IsToldAsLeftOut) {
 }
 
 // Whatever the order, the size and the marks of the writer: ffmpeg marks only the first video of films that
-// come from a transport stream.
+// come from a transport stream. Nor does a larger film that can't be read.
 TEST(CoverOrPreview, DoesNotTakeThePlaceOfTheFilm) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
@@ -795,6 +795,8 @@ TEST(CoverOrPreview, DoesNotTakeThePlaceOfTheFilm) {
             for film in mkv avi mp4; do ff -i $cover -i f.mp4 -map 0 -map 1 -c copy in/$cover-1.$film; done
         done
         ff -i f.mp4 -i large.jpg -map 0 -map 1 -c copy in/behind.avi
+        ff $V -s 400x300 -c:v libvpx-vp9 -deadline realtime unknown.webm
+        ff -i f.mp4 -i unknown.webm -map 0 -map 1 -c copy in/unknown.mkv
         for film in mov mp4; do ff -i large.jpg -i f.ts -map 0 -map 1 -c copy in/from-ts.$film; done
         for film in in/*; do
             rm -f out/*; kavel-convert --encoder QT --to out $film >log 2>&1

@@ -340,18 +340,19 @@ std::set<uint64_t> MatroskaFile::FindTracksInMiddle() {
     return found;
 }
 
-// A cover, a trailer or a clip for the menu has ended by the middle of the film. Of several films the file's
-// own choice counts, then the size.
+// A cover, a trailer or a clip for the menu has ended by the middle of the film. Of several films one that
+// can be read counts, then the file's own choice, then the size.
 void MatroskaFile::ChooseVideo() {
     if (videos_.empty()) return;
     const std::set<uint64_t> lasting = videos_.size() > 1 ? FindTracksInMiddle() : std::set<uint64_t>();
     const auto film = std::ranges::max_element(videos_, {}, [&](const MatroskaStream& stream) {
         const MatroskaTrackEntry& entry = stream.entry;
-        return std::tuple(lasting.contains(entry.TrackNumber), entry.FlagDefault != 0,
+        return std::tuple(lasting.contains(entry.TrackNumber), stream.codec != 0, entry.FlagDefault != 0,
                           entry.Video.PixelWidth * entry.Video.PixelHeight);
     });
     hasOtherVideo_ = std::ranges::any_of(videos_, [&](const MatroskaStream& stream) {
-        return &stream != &*film && stream.codec == film->codec && lasting.contains(stream.entry.TrackNumber);
+        return &stream != &*film && (stream.codec == film->codec || stream.codec == 0) &&
+               lasting.contains(stream.entry.TrackNumber);
     });
     video_ = std::move(*film);
     videos_.clear();
