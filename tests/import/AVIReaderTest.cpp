@@ -301,7 +301,7 @@ TEST(AVIReader, MP3OfVaryingBitRateIsNotTimedByItsBytes) {
                           {"auds", "mp3 ", "wb", 1, mean, 1, format}},
                          AVIWriter::Index::kLegacy);
         for (int i = 0; i < 100; ++i) writer.Add(0, std::vector<uint8_t>(10));
-        constexpr size_t kChunk = 2000;
+        constexpr size_t kChunk = 300;  // less than a frame
         for (size_t i = 0; i < sound.size(); i += kChunk)
             writer.Add(1, {sound.begin() + ptrdiff_t(i),
                            sound.begin() + ptrdiff_t(std::min(i + kChunk, sound.size()))});

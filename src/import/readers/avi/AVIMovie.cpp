@@ -211,15 +211,21 @@ size_t CAVIImporter::CountWaitingChunks(const AVIStream& audio) {
 // The lowest and the highest that frames of MP3 have, kbit/s; 0 when unknown. Headers may state another one.
 std::pair<int, int> CAVIImporter::FindBitRates(const AVIStream& audio) {
     constexpr size_t kProbes = 32;
-    constexpr int64_t kProbe = 4096;
+    constexpr size_t kProbe = 4096;
     std::pair<int, int> rates;
     if (audio.codec != FourCC(".mp3") || audio.IsTimedByChunk()) return rates;
     for (size_t i = 0; i < kProbes; ++i) {
-        const AVIIndexEntry& chunk = audio.index[audio.index.size() * i / kProbes];
-        const auto bytes = avi_->Read(chunk.offset, std::min<int64_t>(chunk.size, kProbe));
+        std::vector<uint8_t> bytes;  // a chunk may hold less than a frame
+        for (size_t j = audio.index.size() * i / kProbes; j < audio.index.size() && bytes.size() < kProbe;
+             ++j) {
+            const auto chunk =
+                avi_->Read(audio.index[j].offset, std::min(size_t(audio.index[j].size), kProbe));
+            bytes.insert(bytes.end(), chunk.begin(), chunk.end());
+        }
         const auto frame = ParseMPEGAudioHeader(CBitStream(bytes), true);
         const auto next = size_t(frame.headerOffset) + size_t(frame.frameLength);
-        if (!frame || next >= bytes.size() || !ParseMPEGAudioHeader(CBitStream(bytes.subspan(next)), false))
+        if (!frame || next >= bytes.size() ||
+            !ParseMPEGAudioHeader(CBitStream(std::span(bytes).subspan(next)), false))
             continue;
         rates.first = rates.first == 0 ? frame.bitRate : std::min(rates.first, frame.bitRate);
         rates.second = std::max(rates.second, frame.bitRate);
