@@ -145,25 +145,6 @@ std::vector<uint8_t> DescribeStream(const DemuxerStream& stream, OSType format) 
     return description;
 }
 
-/// Clockwise around the picture's middle, then back to the corner.
-MatrixRecord TurnMatrix(int rotation, double width, double height) {
-    MatrixRecord matrix;
-    switch (rotation) {
-        case 90:
-            matrix.a = matrix.d = 0, matrix.b = 1, matrix.c = -1, matrix.tx = height;
-            break;
-        case 180:
-            matrix.a = matrix.d = -1, matrix.tx = width, matrix.ty = height;
-            break;
-        case 270:
-            matrix.a = matrix.d = 0, matrix.b = -1, matrix.c = 1, matrix.ty = width;
-            break;
-        default:
-            break;
-    }
-    return matrix;
-}
-
 uint16_t ToMediaLanguage(const std::string& language) {
     uint32_t code = 0;
     for (const char letter : language) code = code << 8 | uint8_t(letter);
@@ -185,7 +166,7 @@ Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& 
     const double width = std::round(codec.width * pixelAspect), height = codec.height;
     const bool audio = codec.kind == StreamKind::Audio;
     Track& track = movie.NewTrack(width, height, audio ? 1 : 0, id);
-    track.SetMatrix(TurnMatrix(stream.rotation, width, height));
+    track.SetMatrix(MatrixRecord::Turn(stream.rotation, false, width, height));
     track.SetName(stream.title);
     const bool text = format == FourCC("tx3g");
     Media& media = track.NewMedia(audio  ? FourCC("soun")

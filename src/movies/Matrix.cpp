@@ -13,6 +13,25 @@ MatrixRecord MatrixRecord::Translation(double x, double y) {
     return matrix;
 }
 
+MatrixRecord MatrixRecord::Turn(int rotation, bool mirrored, double width, double height) {
+    MatrixRecord mirror, matrix;
+    if (mirrored) mirror.a = -1, mirror.tx = width;
+    switch (rotation) {
+        case 90:
+            matrix.a = matrix.d = 0, matrix.b = 1, matrix.c = -1, matrix.tx = height;
+            break;
+        case 180:
+            matrix.a = matrix.d = -1, matrix.tx = width, matrix.ty = height;
+            break;
+        case 270:
+            matrix.a = matrix.d = 0, matrix.b = -1, matrix.c = 1, matrix.ty = width;
+            break;
+        default:
+            break;
+    }
+    return mirror.Then(matrix);
+}
+
 MatrixRecord MatrixRecord::FromHeader(const uint8_t* words) {
     const auto fixed = [&](int index, int fractionBits) {
         return int32_t(GetBE32(words + 4 * index)) / double(1 << fractionBits);

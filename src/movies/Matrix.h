@@ -30,6 +30,9 @@ struct MatrixRecord {
     double tx = 0, ty = 0, w = 1;
 
     static MatrixRecord Translation(double x, double y);
+    /// Turns a picture of that size, mirrored left to right first or not, clockwise by 0, 90, 180 or 270
+    /// degrees, and puts its corner back to where it was.
+    static MatrixRecord Turn(int rotation, bool mirrored, double width, double height);
     /// Nine big-endian words: u, v and w with 30 fraction bits, the others with 16.
     static MatrixRecord FromHeader(const uint8_t* words);
 

@@ -5,6 +5,7 @@
 #include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "media/mp4/SampleDescription.h"
+#include "movies/TrackKinds.h"
 #include "movies/decode/DescribedCodec.h"
 
 #include <algorithm>
@@ -278,6 +279,8 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
 
     if (!wholeChunks && sizes.GetCount() > maxEntries) ThrowLException(kErrCannotGrow);
 
+    const OSType format = SampleDescriptionReader(samples->GetSampleDescriptions()[0].GetBytes()).GetFormat();
+    const bool isVideo = handlerType == FourCC("vide") && !IsSubtitleMedia(handlerType, format);
     RunLengthCursor duration(durations), displayOffset(offsets);
     size_t sample = 0, run = 0, nextSync = 0;
     int64_t length = 0, longest = 0, total = 0;
@@ -312,8 +315,7 @@ std::shared_ptr<const SampleTable> ReadSampleTables(std::span<const uint8_t> stb
                 const int64_t stated = sampleDuration ? sampleDuration : int64_t(duration.Next());
                 const bool isKnown = stated > 0 && stated < kLeastNegative;
                 // Not every writer knows how long the last picture is shown.
-                const bool isLastPicture =
-                    handlerType == FourCC("vide") && i > 0 && i + 1 == sizes.GetCount();
+                const bool isLastPicture = isVideo && i > 0 && i + 1 == sizes.GetCount();
                 if (isKnown || !isLastPicture)
                     length = isKnown ? stated : 0;
                 else

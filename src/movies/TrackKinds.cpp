@@ -51,12 +51,16 @@ std::set<const Track*> CollectChapterTracks(const Movie& movie) {
 }
 
 bool IsSubtitleMedia(const Media& media) {
+    return IsSubtitleMedia(media.GetType(), media.GetFormat());
+}
+
+bool IsSubtitleMedia(OSType type, OSType format) {
     constexpr OSType kPictureSubtitles[] = {FourCC("ASS "), FourCC("DXSA"), FourCC("DXSB"), FourCC("SPU "),
                                             FourCC("SRT "), FourCC("SSA "), FourCC("USF "), FourCC("XSUB"),
                                             FourCC("bdpg"), FourCC("dvbs"), FourCC("kate"), FourCC("spu "),
                                             FourCC("spub"), FourCC("xsub")};
-    if (media.GetType() == FourCC("clcp") || media.GetType() == FourCC("sbtl")) return true;
-    return media.GetType() == FourCC("vide") && std::ranges::count(kPictureSubtitles, media.GetFormat());
+    if (type == FourCC("clcp") || type == FourCC("sbtl")) return true;
+    return type == FourCC("vide") && std::ranges::count(kPictureSubtitles, format);
 }
 
 bool IsSubtitleTrack(const Track& track, const std::set<const Track*>& chapterTracks) {

@@ -9,6 +9,7 @@
 std::set<const Track*> CollectChapterTracks(const Movie& movie);
 /// Subtitles by their kind alone: 'clcp', 'sbtl' and pictures in a subtitle coding.
 bool IsSubtitleMedia(const Media& media);
+bool IsSubtitleMedia(OSType type, OSType format);
 /// Those, and texts that are no chapter titles.
 bool IsSubtitleTrack(const Track& track, const std::set<const Track*>& chapterTracks);
 

@@ -466,23 +466,27 @@ TEST(Sources, BringsBrightColorsIntoRange) {
     // The test picture as movies for HDR screens hold it; shown as it is, it would be grey and dim.
     ScratchFolder folder;
     const std::string source = folder / "hdr.mp4", output = folder / "output.mp4";
-    RunFFmpeg(
-        "-f lavfi -i testsrc2=s=640x360:d=1 -vf 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,"
-        "setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv,zscale=t=linear:npl=203,"
-        "format=gbrpf32le,zscale=p=bt2020,zscale=t=smpte2084:m=bt2020nc:r=tv:npl=203,format=yuv420p10le'"
-        " -c:v libx265 -x265-params log-level=none -tag:v hvc1 -color_primaries bt2020 -color_trc smpte2084"
-        " -colorspace bt2020nc " +
-        Quoted(source));
-    ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr);
-    EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("color_transfer"), "bt709");
-    const auto readColors = [](const std::string& input, const std::string& filter) {
-        return RunCommand("ffmpeg -v error -nostdin " + input + " -frames:v 1 -vf " + filter +
-                          "scale=6:1:flags=area,format=rgb24 -f rawvideo -");
+    const auto readColors = [](const std::string& input) {
+        return RunCommand("ffmpeg -v error -nostdin " + input +
+                          " -frames:v 1 -vf scale=6:1:flags=area,format=rgb24 -f rawvideo -");
     };
-    const std::string seen = readColors("-i " + Quoted(output), "");
-    const std::string meant = readColors("-f lavfi -i testsrc2=s=640x360", "");
-    ASSERT_EQ(seen.size(), meant.size());
-    for (size_t i = 0; i < seen.size(); ++i) EXPECT_NEAR(uint8_t(seen[i]), uint8_t(meant[i]), 50) << i;
+    const std::string meant = readColors("-f lavfi -i testsrc2=s=640x360");
+    for (const std::string curve : {"smpte2084", "arib-std-b67"}) {
+        SCOPED_TRACE(curve);
+        RunFFmpeg(
+            "-f lavfi -i testsrc2=s=640x360:d=1 -vf 'scale=out_color_matrix=bt709:out_range=tv,"
+            "format=yuv420p,setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv,"
+            "zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=bt2020,zscale=t=" +
+            curve +
+            ":m=bt2020nc:r=tv:npl=203:agamma=0,format=yuv420p10le'"
+            " -c:v libx265 -x265-params log-level=none -tag:v hvc1 -color_primaries bt2020 -color_trc " +
+            curve + " -colorspace bt2020nc " + Quoted(source));
+        ASSERT_EQ(ExportJob().ExportMovie(source, output), noErr);
+        EXPECT_EQ(Probe(output, "-select_streams v -show_streams").at(0).at("color_transfer"), "bt709");
+        const std::string seen = readColors("-i " + Quoted(output));
+        ASSERT_EQ(seen.size(), meant.size());
+        for (size_t i = 0; i < seen.size(); ++i) EXPECT_NEAR(uint8_t(seen[i]), uint8_t(meant[i]), 50) << i;
+    }
 }
 
 TEST(Sources, KeepsUnevenTimes) {

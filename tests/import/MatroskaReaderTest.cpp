@@ -118,6 +118,7 @@ TEST(MatroskaReader, PicturesAreTurnedAsTheFileSays) {
         int width, height, rotation;
     } cases[] = {{"-90", {0, 239, 1, 240}, 240, 320, 90},
                  {"180", {239, 319, 240, 320}, 320, 240, 180},
+                 {"-90 --projection-pose-yaw 0:180", {319, 239, 320, 240}, 240, 320, 90},  // mirrored
                  {"90", {319, 0, 320, 1}, 240, 320, 270}};
     for (const auto& row : cases) {
         SCOPED_TRACE(row.roll);

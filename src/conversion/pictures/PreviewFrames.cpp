@@ -138,6 +138,7 @@ PreviewFrame MakeReaderPreviewFrame(COwnReader& reader, const BasicMovieInfo& in
         if (frame.bytes.empty() && i == 0) frame = reader.GetKeyFrameAtTime(0);  // the only one is the first
         if (frame.bytes.empty()) break;
         shape.rotation = frame.rotation;
+        shape.mirrored = frame.mirrored;
         const auto adapter = SampleAdapter::Create(FourCC("vide"), frame.description.GetBytes());
         const auto decoder = adapter ? OpenVideoDecoder(*adapter, info.video.codec, kSingleFrames) : nullptr;
         if (!decoder) break;

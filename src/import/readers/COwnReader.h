@@ -17,7 +17,8 @@ struct ReaderKeyFrame {
     std::span<const uint8_t> bytes = {};  // as the codec knows them; empty: none found
     Handle description;
     int64_t time = 0;  // ticks of 90 kHz
-    int rotation = 0;  // as ReaderStream has it
+    int rotation = 0;  // as ReaderStream has them
+    bool mirrored = false;
 };
 
 /// One source. Used by one thread at a time; no operation throws. The file is open during operations only, so

@@ -14,6 +14,8 @@ constexpr CodecTableRow kVideo[] = {
     {FourCC("avc3"), "h264", "H.264/AVC"},
     {FourCC("hvc1"), "hevc", "H.265/HEVC"},
     {FourCC("hev1"), "hevc", "H.265/HEVC"},
+    {FourCC("dvh1"), "hevc", "H.265/HEVC"},  // with Dolby Vision
+    {FourCC("dvhe"), "hevc", "H.265/HEVC"},
     {FourCC("mp4v"), "mpeg4", "MPEG-4 Video"},
     {FourCC("DIVX"), "mpeg4", "DivX"},
     {FourCC("DX50"), "mpeg4", "DivX"},

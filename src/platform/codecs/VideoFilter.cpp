@@ -120,10 +120,13 @@ VideoFrame ToneMapper::Convert(const VideoFrame& frame, int width, int height) {
         width_ = width;
         height_ = height;
         const std::string size = "w=" + std::to_string(width) + ":h=" + std::to_string(height);
+        // HLG's curve takes a pixel's colors together. One by one, the faster default, they get too strong.
+        const bool isHLG = GetAVFrame(frame)->color_trc == AVCOL_TRC_ARIB_STD_B67;
         // 203 cd/m² is white paper (ITU-R BT.2408).
         graph_ = std::make_unique<FilterGraph>(
             *GetAVFrame(frame), std::vector<Filter>{{"zscale", size + ":filter=bicubic"},
-                                                    {"zscale", "transfer=linear:npl=203"},
+                                                    {"zscale", isHLG ? "transfer=linear:npl=203:agamma=0"
+                                                                     : "transfer=linear:npl=203"},
                                                     {"format", "gbrpf32le"},
                                                     {"zscale", "primaries=bt709"},
                                                     {"tonemap", "mobius:param=0.6:desat=0:peak=5"},

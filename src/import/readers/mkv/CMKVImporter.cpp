@@ -266,6 +266,6 @@ ReaderKeyFrame CMKVImporter::FindKeyFrame(int64_t time) {
 ReaderKeyFrame CMKVImporter::ReadKeyFrame(int64_t position, int64_t size, int64_t timeCode) {
     const auto bytes = matroska_->ReadFrame(*matroska_->GetVideo(), position, size);
     if (probe_ && !IsKeyFrame(probe_->Classify(bytes))) return {};
-    const int quarterTurns = matroska_->GetVideo()->entry.Video.GetQuarterTurns();
-    return {bytes, keyFrameDescription_, ToTicks(timeCode), quarterTurns * 90};
+    const MatroskaVideo& video = matroska_->GetVideo()->entry.Video;
+    return {bytes, keyFrameDescription_, ToTicks(timeCode), video.GetQuarterTurns() * 90, video.IsMirrored()};
 }

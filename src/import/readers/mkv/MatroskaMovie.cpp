@@ -20,19 +20,6 @@ bool IsInterleaved(OSType codec) {
            codec == FourCC("ATRC");
 }
 
-MatrixRecord MakeTurn(int quarterTurns, double width, double height) {
-    switch (quarterTurns) {
-        case 1:
-            return {.a = 0, .b = 1, .c = -1, .d = 0, .tx = height};
-        case 2:
-            return {.a = -1, .d = -1, .tx = width, .ty = height};
-        case 3:
-            return {.a = 0, .b = -1, .c = 1, .d = 0, .ty = width};
-        default:
-            return {};
-    }
-}
-
 }  // namespace
 
 void CMKVImporter::BuildTracks(Movie& movie) {
@@ -81,8 +68,9 @@ void CMKVImporter::BuildVideoTrack(Movie& movie, const ImporterVideoInfo& info) 
     if (!isReordered || areTimesShared) samples.displayOffsets.clear();
 
     Track& track = movie.NewTrack(std::round(info.width / info.pixelRatio), info.height, 0, kVideoTrackID);
-    track.SetMatrix(
-        MakeTurn(stream.entry.Video.GetQuarterTurns(), double(track.GetWidth()), double(track.GetHeight())));
+    const MatroskaVideo& shown = stream.entry.Video;
+    track.SetMatrix(MatrixRecord::Turn(shown.GetQuarterTurns() * 90, shown.IsMirrored(), track.GetWidth(),
+                                       track.GetHeight()));
     track.NewMedia(FourCC("vide"), timeScale, DataReference::ForFile(source_));
     InsertVideo(track, samples, description, clock.Convert(matroska_->GetVideoStart(), timeScale));
 }

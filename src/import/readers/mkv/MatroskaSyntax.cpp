@@ -53,9 +53,16 @@ EBMLTable<MatroskaColour> MatroskaColour::GetSyntax() {
 EBMLTable<MatroskaProjection> MatroskaProjection::GetSyntax() {
     static constexpr EBMLSyntax<MatroskaProjection> kTable[] = {
         {0x7671, EBMLField<&MatroskaProjection::ProjectionType>},
+        {0x7673, EBMLField<&MatroskaProjection::ProjectionPoseYaw>},
+        {0x7674, EBMLField<&MatroskaProjection::ProjectionPosePitch>},
         {0x7675, EBMLField<&MatroskaProjection::ProjectionPoseRoll>},
     };
     return kTable;
+}
+
+bool MatroskaVideo::IsMirrored() const {
+    return Projection.ProjectionType == 0 && std::abs(Projection.ProjectionPoseYaw) == 180 &&
+           Projection.ProjectionPosePitch == 0;
 }
 
 int MatroskaVideo::GetQuarterTurns() const {

@@ -34,8 +34,9 @@ struct MatroskaColour {
 };
 
 struct MatroskaProjection {
-    uint64_t ProjectionType = 0;    // 0: a flat picture
-    double ProjectionPoseRoll = 0;  // degrees, counter-clockwise
+    uint64_t ProjectionType = 0;  // 0: a flat picture
+    // Degrees. The roll comes last, and is counter-clockwise.
+    double ProjectionPoseYaw = 0, ProjectionPosePitch = 0, ProjectionPoseRoll = 0;
 
     static EBMLTable<MatroskaProjection> GetSyntax();
 };
@@ -52,6 +53,7 @@ struct MatroskaVideo {
     MatroskaProjection Projection;
 
     static EBMLTable<MatroskaVideo> GetSyntax();
+    bool IsMirrored() const;      // left to right, before it is turned
     int GetQuarterTurns() const;  // clockwise, 0 to 3, as phones turn their films
 };
 
