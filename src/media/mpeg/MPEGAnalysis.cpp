@@ -91,6 +91,7 @@ private:
     }
     /// Makes one for a stream that no table told of; null when it is none of ours.
     StreamDescriber* Discover(const MPSPacket& packet);
+    bool IsUnnamedVideo(const StreamDescriber& describer, const MPSPacket& packet) const;
     void Describe(int64_t least);
     TransportTables::Program FindLateAudio();
     void FindFurtherAudio(const TransportTables::Program& program);
@@ -143,12 +144,19 @@ StreamDescriber* Analyzer::Discover(const MPSPacket& packet) {
     return describers_.back().get();
 }
 
+/// Some tables call a program's only video private data.
+bool Analyzer::IsUnnamedVideo(const StreamDescriber& describer, const MPSPacket& packet) const {
+    return describer.IsUnknown() && describer.GetKind() == Kind::kAudio && packet.IsVideo() &&
+           std::ranges::none_of(describers_, [](const auto& d) { return d->GetKind() == Kind::kVideo; });
+}
+
 /// Reads on from the start until every stream is described and, where no table tells them, all had time to
 /// come.
 void Analyzer::Describe(int64_t least) {
     // What a table calls unknown may be no audio at all, and isn't waited for.
     const auto isDone = [this](const auto& describer) {
-        return describer->IsDone() || (describer->IsUnknown() && !discovers_);
+        const bool mayBeNone = describer->IsUnknown() && describer->GetKind() == Kind::kAudio;
+        return describer->IsDone() || (mayBeNone && !discovers_);
     };
     MPSPacket packet;
     bool isComplete = false;
@@ -158,6 +166,12 @@ void Analyzer::Describe(int64_t least) {
         StreamDescriber* describer = FindDescriber(packet.streamID);
         if (!describer) describer = Discover(packet);
         if (!describer) continue;
+        if (IsUnnamedVideo(*describer, packet)) {
+            std::erase_if(describers_, [&](const auto& each) { return each.get() == describer; });
+            AddDescriber(packet.streamID, Kind::kVideo, 0);
+            describer = describers_.back().get();
+            isComplete = false;
+        }
         const bool wasDone = isDone(describer);
         describer->Add(packet);
         if (!wasDone || !isComplete) isComplete = std::all_of(describers_.begin(), describers_.end(), isDone);
@@ -293,6 +307,23 @@ std::vector<bool> FindClearStreams(CBigFile& file, const TransportTables& tables
     return clear;
 }
 
+/// Some tables leave out their only program's audio. What it is, its data tell.
+void AddUnnamedAudio(CBigFile& file, TransportTables::Program& program) {
+    if (std::ranges::any_of(program.streams, [](const av::AVStreamPIDEntry& stream) {
+            return av::IsAudioStreamKey(stream.key) || stream.key == av::kStreamUnspecified;
+        }))
+        return;
+    const std::vector<uint8_t> bytes = ReadBeginning(file, kMegabyte);
+    for (size_t at = 0; at + av::kTSPacketSize <= bytes.size(); at += av::kTSPacketSize) {
+        const av::TSPacketRef packet{&bytes[at]};
+        const std::span<const uint8_t> payload = av::TSPacketGetPayload(packet);
+        if (bytes[at] != av::kTSSyncByte || !packet.StartsUnit() || payload.size() < 4) continue;
+        const bool isAudio = GetBE24(payload.data()) == 1 && (payload[3] == 0xBD || payload[3] >> 5 == 6);
+        if (isAudio && std::ranges::count(program.streams, packet.GetPID(), &av::AVStreamPIDEntry::pid) == 0)
+            program.streams.push_back({packet.GetPID(), av::kStreamUnspecified, 0});
+    }
+}
+
 bool IsDefaultName(const TCFString& name) {
     // What multiplexers write when nobody named the service: "Service01".
     const std::string text = name.GetUTF8CString();
@@ -353,6 +384,7 @@ void Analyzer::AnalyzeTransportStream() {
         tables.programs = {{1, -1, {}, tables.recordedStreams}};
         discovers_ = !isRecording;
     }
+    if (tables.programs.size() == 1 && !discovers_) AddUnnamedAudio(file, tables.programs[0]);
     const std::vector<bool> clear = FindClearStreams(file, tables);
     for (const TransportTables::Program& program : tables.programs) {
         MPSProgramInfo info{program.number, program.streams, false};

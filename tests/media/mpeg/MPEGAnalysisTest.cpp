@@ -309,6 +309,33 @@ TEST(MPEGAnalysis, StreamsWithoutTables) {
     EXPECT_EQ(info.audio[0].language, 0x646575);  // "ger" is "deu"
 }
 
+TEST(MPEGAnalysis, TablesThatTellLittle) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "clip.ts", "-c:v libx264 -c:a ac3", 2);
+    const std::vector<uint8_t> original = ReadWholeFile(path);
+    const auto expectStreams = [&](const std::string& what, const auto& changeMap) {
+        std::vector<uint8_t> bytes = original;
+        ForEachPacket(bytes, [&](uint8_t* packet, int pid) {
+            if (pid != 0x1000) return;
+            std::vector<uint8_t> map(packet + 5, packet + 8 + packet[7]);
+            map.resize(map.size() - 4);
+            changeMap(map);
+            map[2] = uint8_t(map.size() + 1);
+            ByteWriter section;
+            section.Bytes(map).BE32(CalcMPEGCRC32(map));
+            std::fill(std::ranges::copy(section.Get(), packet + 5).out, packet + 188, 0xFF);
+        });
+        WriteWholeFile(path, bytes);
+        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
+        EXPECT_EQ(info.video.codec, FourCC("h264")) << what;
+        ASSERT_EQ(info.audio.size(), 1u) << what;
+        EXPECT_EQ(info.audio[0].codec, FourCC("ac-3")) << what;
+    };
+    constexpr size_t kVideo = 12, kAudio = 17;
+    expectStreams("the video is private data", [](auto& map) { map[kVideo] = 6; });
+    expectStreams("no audio is named", [](auto& map) { map.resize(kAudio); });
+}
+
 TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     const ScratchFolder folder;
     // Timestamps have 33 bits: 95,443.7 seconds.
