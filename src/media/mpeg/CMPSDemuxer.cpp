@@ -455,12 +455,15 @@ void CMPSDemuxer::PassAudio(size_t length) {
 }
 
 /// The sub-stream id comes first, then for audio the number of frames that begin in the packet and the place
-/// of the first.
+/// of the first. Films that come from broadcasts may have plain AC-3 there.
 bool CMPSDemuxer::TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet) {
-    const uint8_t id = payload[0];
+    constexpr int kAC3Sync = 0x0B77;
+    hasPlainAC3_ |= payload.size() >= 2 && GetBE16(payload.data()) == kAC3Sync;
+    const uint8_t id = hasPlainAC3_ ? 0x80 : payload[0];
     packet.streamID = 0x100 + id;
     if (id >= 0x80 && id <= 0xCF) WatchAudio(packet.streamID, payload.size());
     if (!IsSelected(packet.streamID)) return false;
+    if (hasPlainAC3_) return true;
     size_t headerLength = id >= 0x80 && id <= 0xCF ? 4 : 1;
     if (id >= 0xB0 && id <= 0xB7) {
         // Some discs have one byte less in front of MLP: a unit's sync word at its usual place tells.

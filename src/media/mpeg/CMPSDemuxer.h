@@ -172,4 +172,5 @@ private:
     bool hasChosenAudio_ = false;
     bool isLastPacketCut_ = false;
     size_t mlpHeaderLength_;
+    bool hasPlainAC3_ = false;  // the private stream has no sub-streams
 };

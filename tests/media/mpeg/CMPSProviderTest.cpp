@@ -120,6 +120,28 @@ TEST(CMPSProvider, UnitsPutTogetherAreTheElementaryStreams) {
         ExpectStreamsOfFFmpeg(MakeClip(folder / name, coding, 2, "352x288"));
 }
 
+TEST(CMPSProvider, ThePrivateStreamMayBePlainAC3) {
+    const ScratchFolder folder;
+    const std::string path = MakeClip(folder / "a.vob", "-c:v mpeg2video -c:a ac3 -f vob", 2);
+    const auto readAudio = [&] {
+        std::vector<std::vector<uint8_t>> frames;
+        for (const Unit& unit : ReadUnits(path, AllStreams(AnalyzeMPEGStreams(TFSSpec(path)).info)))
+            if (unit.properties.codec == FourCC("ac-3")) frames.push_back(unit.bytes);
+        return frames;
+    };
+    const auto frames = readAudio();
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    for (size_t i = 0; i + 9 < bytes.size(); ++i) {
+        if (GetBE32(&bytes[i]) != 0x1BD) continue;
+        constexpr size_t kSubstreamHeader = 4;  // becomes stuffing
+        std::fill_n(&bytes[i + 9 + bytes[i + 8]], kSubstreamHeader, 0xFF);
+        bytes[i + 8] += kSubstreamHeader;
+    }
+    WriteWholeFile(path, bytes);
+    EXPECT_FALSE(frames.empty());
+    EXPECT_TRUE(readAudio() == frames);
+}
+
 /// Where packets are missing, what is left of two audio frames doesn't become one that is noise.
 TEST(CMPSProvider, AudioIsNotJoinedAcrossMissingPackets) {
     const ScratchFolder folder;
