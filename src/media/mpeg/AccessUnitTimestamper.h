@@ -30,6 +30,8 @@ public:
         wantsPictures_ = pictures;
         wantsCaptions_ = captions;
     }
+    /// Of pictures in H.264 that don't tell theirs.
+    void SetUsualDuration(double duration) { usualDuration_ = duration; }
     /// That of the units that follow.
     void SetCodec(OSType codec);
     /// Forgets what was read. timestamps tell where it goes on.
@@ -75,6 +77,7 @@ private:
     StreamTimeline& timeline_;
     std::deque<TimedUnit>& ready_;
     bool wantsPictures_ = true, wantsCaptions_ = false;
+    double usualDuration_ = 0;
 
     SlideTimestamps slides_;
     // Where the next unit's decoding time is expected.

@@ -111,13 +111,15 @@ int64_t CMPSProvider::Reader::MeasureLead() {
 OSStatus CMPSProvider::Reader::Choose() {
     streams.clear();
     std::vector<int32_t> ids;
-    const auto add = [&](OSType codec, int32_t id) {
+    const auto add = [&](const Stream& stream) {
+        const auto [codec, id, frameRate] = stream;
         streams.push_back(
             {codec, id, StreamSplitter(codec), AccessUnitTimestamper(codec, id, timeline, ready)});
+        if (frameRate > 0) streams.back().timer.SetUsualDuration(kTicksPerSecond / frameRate);
         ids.push_back(id);
     };
     for (const Stream& stream : wanted)
-        if (stream.codec != FourCC("c608")) add(stream.codec, stream.streamID);
+        if (stream.codec != FourCC("c608")) add(stream);
     for (const Stream& stream : wanted) {
         if (stream.codec != FourCC("c608")) continue;
         const auto video = std::find_if(streams.begin(), streams.end(), [&](const ChosenStream& other) {
@@ -132,7 +134,7 @@ OSStatus CMPSProvider::Reader::Choose() {
         provider.CMPSDemuxer::Seek(0);
         const OSType codec = DetectVideoCodec(provider);
         if (codec == 0) return kErrNoUsableStream;
-        add(codec, stream.streamID);
+        add({codec, stream.streamID, stream.frameRate});
         streams.back().timer.SetWanted(false, true);
     }
     // An elementary stream is the one that was asked for, whatever its number.

@@ -48,6 +48,7 @@ public:
         /// pictures' captions (marker with the field, two bytes), in the order of showing.
         OSType codec = 0;
         int32_t streamID = 0;
+        double frameRate = 0;  // as the analysis measured it, for H.264 that doesn't tell; 0 the usual one
     };
 
     CMPSProvider();

@@ -60,7 +60,8 @@ public:
         if (streams_.empty()) ThrowLException(kErrNoUsableStream);
 
         std::vector<CMPSProvider::Stream> wanted;
-        for (const Stream& stream : streams_) wanted.push_back({stream.info.format, stream.info.id});
+        for (const Stream& stream : streams_)
+            wanted.push_back({stream.info.format, stream.info.id, info_.video.frameRate});
         const OSStatus status =
             provider_.OpenStreams(source_.location, wanted, source_.ranges, source_.openFile);
         if (status) ThrowLException(status);

@@ -315,11 +315,14 @@ void WriteTimestamp(uint8_t* field, int64_t time) {
 void ForgetTimesBetweenKeyFrames(const std::string& path) {
     std::vector<uint8_t> bytes = ReadWholeFile(path);
     for (size_t at = 0; at + 2048 <= bytes.size(); ++at) {
-        if (GetBE32(&bytes[at]) != 0x1E0) continue;
+        if ((GetBE32(&bytes[at]) & ~0xFu) != 0x1E0) continue;
         const auto payload = bytes.begin() + ptrdiff_t(at + 9 + bytes[at + 8]);
-        constexpr uint8_t kSequence[] = {0, 0, 1, 0xB3};
         const auto end = bytes.begin() + ptrdiff_t(std::min(at + 6 + GetBE16(&bytes[at + 4]), bytes.size()));
-        if (std::search(payload, end, std::begin(kSequence), std::end(kSequence)) != end) continue;
+        const auto startsSequence = [&](uint8_t code) {
+            const uint8_t start[] = {0, 0, 1, code};
+            return std::search(payload, end, std::begin(start), std::end(start)) != end;
+        };
+        if (startsSequence(0xB3) || startsSequence(0x67)) continue;
         bytes[at + 7] &= 0x3F;
         std::fill(bytes.begin() + ptrdiff_t(at + 9), payload, 0xFF);
     }
@@ -328,18 +331,23 @@ void ForgetTimesBetweenKeyFrames(const std::string& path) {
 
 TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
     const ScratchFolder folder;
-    const std::string path =
-        MakeClip(folder / "a.vob", "-c:v mpeg2video -bf 2 -g 15 -c:a mp2 -f vob", 4, "352x288");
-    const std::vector<Unit> stamped = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
-    const int64_t duration = AnalyzeMPEGStreams(TFSSpec(path)).info.duration;
+    // The second doesn't tell how long its pictures last.
+    for (const std::string coding : {"mpeg2video", "libx264 -bsf:v h264_metadata=tick_rate=90000"}) {
+        SCOPED_TRACE(coding);
+        const std::string path =
+            MakeClip(folder / "a.vob", "-c:v " + coding + " -bf 2 -g 15 -c:a mp2 -f vob", 4, "320x240");
+        const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
+        const CMPSProvider::Stream video{info.video.codec, info.video.streamID, info.video.frameRate};
+        const std::vector<Unit> stamped = ReadUnits(path, {video});
 
-    ForgetTimesBetweenKeyFrames(path);
-    const std::vector<Unit> sparse = ReadUnits(path, {{FourCC("mpv "), 0xE0}});
-    ASSERT_EQ(sparse.size(), stamped.size());
-    EXPECT_TRUE(stamped[1].properties.pts != 0 && sparse[1].properties.pts == 0);
-    for (size_t i = 0; i < sparse.size(); ++i)
-        EXPECT_NEAR(double(sparse[i].properties.time), double(stamped[i].properties.time), 1) << i;
-    EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), double(duration), 90);
+        ForgetTimesBetweenKeyFrames(path);
+        const std::vector<Unit> sparse = ReadUnits(path, {video});
+        ASSERT_EQ(sparse.size(), stamped.size());
+        EXPECT_TRUE(stamped[1].properties.pts != 0 && sparse[1].properties.pts == 0);
+        for (size_t i = 0; i < sparse.size(); ++i)
+            EXPECT_NEAR(double(sparse[i].properties.time), double(stamped[i].properties.time), 1) << i;
+        EXPECT_NEAR(double(AnalyzeMPEGStreams(TFSSpec(path)).info.duration), double(info.duration), 90);
+    }
 }
 
 TEST(CMPSProvider, NoPictureIsDecodedAfterItIsShown) {
