@@ -308,8 +308,21 @@ TEST(AVIReader, MP3OfVaryingBitRateIsNotTimedByItsBytes) {
         writer.Finish();
         const auto movie = BuildMovie(path);
         ASSERT_TRUE(movie);
-        const bool isContinuous = !GetEntries(movie->GetTrack(1)).at(1).IsSync();
-        EXPECT_EQ(isContinuous, rate == "-q:a 2");
+        // Half of the bytes lie in the noisy end, which counts where the film is cut.
+        double heard = 0, told = 0;
+        size_t size = 0;
+        for (const auto& packet : Probe(mp3, "-show_packets")) {
+            if (size >= sound.size() / 2) break;
+            size += size_t(std::stoul(packet.at("size")));
+            heard = std::stod(packet.at("pts_time"));
+        }
+        size = 0;
+        for (const SampleTable::Entry& entry : GetEntries(movie->GetTrack(1))) {
+            if (size >= sound.size() / 2) break;
+            size += size_t(entry.size);
+            told = double(entry.time) / 48000;
+        }
+        EXPECT_NEAR(told, heard, 0.1) << rate;
         EXPECT_NEAR(double(movie->GetTrack(1).GetDuration()) / movie->GetTimeScale(), 4, 0.2) << rate;
     }
 }

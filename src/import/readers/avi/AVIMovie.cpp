@@ -60,6 +60,32 @@ private:
     TrackSamples samples_;
 };
 
+/// Counts the samples of MP3 whose bit rate varies: of such, neither the bytes nor the headers tell the time.
+class MP3Clock {
+public:
+    /// Of the frames that have begun so far. Damaged bytes count like the frame before them.
+    int64_t Add(std::span<const uint8_t> bytes) {
+        constexpr size_t kHeader = 4;
+        rest_.insert(rest_.end(), bytes.begin(), bytes.end());
+        while (next_ + kHeader <= rest_.size()) {
+            const auto frame = ParseMPEGAudioHeader(CBitStream(std::span(rest_).subspan(next_)), false);
+            const size_t length = frame ? size_t(frame.frameLength) : 1;
+            if (frame) samplesOfByte_ = double(frame.samplesPerFrame) / double(length);
+            samples_ += samplesOfByte_ * double(length);
+            next_ += length;
+        }
+        const size_t passed = std::min(next_, rest_.size());
+        rest_.erase(rest_.begin(), rest_.begin() + ptrdiff_t(passed));
+        next_ -= passed;
+        return std::llround(samples_);
+    }
+
+private:
+    std::vector<uint8_t> rest_;
+    size_t next_ = 0;  // where the next frame begins in it, or behind it
+    double samples_ = 0, samplesOfByte_ = 0;
+};
+
 int64_t GetLongestSample(const AVIWaveFormat& format, const ImporterAudioInfo& info) {
     constexpr int kOnePacket[] = {8, 0x50, 0x55, 0x2000, 0x2001};
     const int64_t packet = std::max(info.samplesPerPacket, 1);
@@ -234,7 +260,7 @@ std::pair<int, int> CAVIImporter::FindBitRates(const AVIStream& audio) {
 }
 
 void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32_t id) {
-    constexpr int64_t kHeaderBytes = 65536;
+    constexpr int64_t kHeaderBytes = 65536, kMostRead = 1 << 20;
     const ImporterAudioInfo info = GetAudioInfo(stream);
     if (info.codec == 0) return;
     const AVIWaveFormat format(stream.format);
@@ -252,20 +278,19 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
     const auto [lowest, highest] = FindBitRates(stream);
     const bool hasVaryingRate = lowest != highest;
     if (lowest > 0 && !hasVaryingRate) bytesPerSecond = lowest * kBytes;
-    if ((isVorbis || hasVaryingRate) && video && video->GetMedia().GetDuration() > 0) {
-        // The stated rate is a guess; the audio lasts as long as the pictures.
+    if (isVorbis && video && video->GetMedia().GetDuration() > 0) {
+        // Its stated rate is a guess; it lasts as long as the pictures.
         const Media& media = video->GetMedia();
         const double mean = double(stream.totalBytes) * media.GetTimeScale() / double(media.GetDuration());
-        if (isVorbis && mean >= 1) {
+        if (mean >= 1) {
             bytesPerSecond = mean;
             isTimedByChunk = false;
-        } else if (hasVaryingRate) {
-            bytesPerSecond = std::min(bytesPerSecond, mean);  // or longer
         }
     }
     const size_t waiting = isTimedByChunk ? CountWaitingChunks(stream) : 0;
     AudioSplitter splitter(info, GetLongestSample(format, info), compression == kVariableCompression);
     if ((format.IsVorbis() && !isTimedByChunk) || hasVaryingRate) splitter.SetContinuous();
+    MP3Clock clock;
     int64_t bytes = 0, time = 0;
     for (size_t i = 0; i < stream.index.size(); ++i) {
         const AVIIndexEntry& entry = stream.index[i];
@@ -274,6 +299,9 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
         int64_t end = time;
         if (stream.isHalfOfDV) {
             end = time + info.samplesPerPacket;
+        } else if (hasVaryingRate) {
+            const auto chunk = avi_->Read(entry.offset, std::min<int64_t>(entry.size, kMostRead));
+            end = std::max(clock.Add(chunk), time + 1);  // a frame may go on in several chunks
         } else if (isTimedByChunk) {
             end = MultiplyDivide(int64_t(i > waiting ? i + 1 - waiting : i + 1) * stream.scale,
                                  info.sampleRate, stream.rate);
