@@ -8,6 +8,8 @@
 
 #include <cerrno>
 #include <charconv>
+#include <filesystem>
+#include <fstream>
 
 namespace platform {
 namespace {
@@ -87,6 +89,19 @@ bool IsChildStopped(int32_t process) {
     siginfo_t info = {};
     return Wait(process, info, WSTOPPED | WNOHANG | WNOWAIT) == 0 && info.si_pid != 0 &&
            info.si_code == CLD_STOPPED;
+}
+
+std::chrono::nanoseconds GetChildDelay(int32_t process) {
+    int64_t sum = 0;
+    std::error_code error;
+    const std::string threads = "/proc/" + std::to_string(process) + "/task";
+    for (std::filesystem::directory_iterator thread(threads, error), end; !error && thread != end;
+         thread.increment(error)) {
+        int64_t running = 0, waiting = 0;
+        std::ifstream(thread->path() / "schedstat") >> running >> waiting;
+        sum += waiting;
+    }
+    return std::chrono::nanoseconds(sum);
 }
 
 void KillChild(int32_t process) {

@@ -1,6 +1,7 @@
 // Other programs as children of this process.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -31,6 +32,9 @@ void AwaitChild(int32_t process);
 std::optional<ChildEnd> CollectChild(int32_t process);
 /// By a signal.
 bool IsChildStopped(int32_t process);
+/// How long its threads have been ready to run while others had the processors; 0 when the system doesn't
+/// tell.
+std::chrono::nanoseconds GetChildDelay(int32_t process);
 void KillChild(int32_t process);
 
 int32_t GetProcessID();

@@ -1,19 +1,23 @@
 #include "platform/process/MessagePort.h"
 
+#include "platform/process/ChildProcess.h"
+
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <sys/un.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstddef>
 #include <cstring>
+#include <utility>
 
 namespace platform {
 namespace {
 
-constexpr int kSlicesPerSecond = 4;
+constexpr std::chrono::milliseconds kSlice(250);
 
 /// In the abstract name space.
 struct Address {
@@ -55,7 +59,7 @@ bool IsPeer(const Descriptor& socket, int32_t process) {
 
 /// From now on calls on the socket wait, a receiving one for a slice of time at most.
 bool MakeWaiting(const Descriptor& socket) {
-    const timeval slice = {0, 1'000'000 / kSlicesPerSecond};
+    const timeval slice = {0, std::chrono::microseconds(kSlice).count()};
     return fcntl(socket.Get(), F_SETFL, 0) == 0 &&
            setsockopt(socket.Get(), SOL_SOCKET, SO_RCVTIMEO, &slice, sizeof slice) == 0;
 }
@@ -68,7 +72,9 @@ std::optional<MessagePort> MessagePort::Connect(const std::string& service, int3
     if (connect(socket.Get(), address.Get(), address.length) != 0 || !IsPeer(socket, serverProcess) ||
         !MakeWaiting(socket))
         return {};
-    return MessagePort(std::move(socket));
+    MessagePort port(std::move(socket));
+    port.server_ = serverProcess;
+    return port;
 }
 
 bool MessagePort::Send(std::span<const uint8_t> message, const Descriptor* attachment) {
@@ -91,10 +97,14 @@ bool MessagePort::Receive(std::span<uint8_t> message, Descriptor& attachment,
     attachment = Descriptor();
     Envelope envelope(message);
     ssize_t size;
-    for (int64_t slices = 0;
-         (size = recvmsg(socket_.Get(), &envelope.header, MSG_CMSG_CLOEXEC | MSG_TRUNC)) < 0;) {
+    std::chrono::nanoseconds waited{}, delay{};
+    while ((size = recvmsg(socket_.Get(), &envelope.header, MSG_CMSG_CLOEXEC | MSG_TRUNC)) < 0) {
         if (errno == EINTR) continue;
-        if (errno != EAGAIN || (patience && ++slices >= patience->count() * kSlicesPerSecond)) return false;
+        if (errno != EAGAIN) return false;
+        if (!patience) continue;
+        const std::chrono::nanoseconds before = std::exchange(delay, GetChildDelay(server_));
+        waited += kSlice - std::clamp<std::chrono::nanoseconds>(delay - before, {}, kSlice);
+        if (waited >= *patience) return false;
     }
     if (const cmsghdr* rights = CMSG_FIRSTHDR(&envelope.header); rights && rights->cmsg_type == SCM_RIGHTS) {
         int number;

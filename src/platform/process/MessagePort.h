@@ -21,7 +21,8 @@ public:
     /// The other side gets its own copy of the attachment. False when it has gone.
     bool Send(std::span<const uint8_t> message, const Descriptor* attachment = nullptr);
     /// Waits for a message that fills the buffer exactly; false for another one, when the other side has
-    /// gone, or when patience ends. Time in which this process is stopped doesn't count.
+    /// gone, or when patience ends. Time in which this process is stopped, or the
+    /// server waits for a processor, doesn't count.
     bool Receive(std::span<uint8_t> message, Descriptor& attachment,
                  std::optional<std::chrono::seconds> patience);
 
@@ -30,6 +31,7 @@ private:
     explicit MessagePort(Descriptor socket) : socket_(std::move(socket)) {}
 
     Descriptor socket_;
+    int32_t server_ = 0;
 };
 
 class MessageService {

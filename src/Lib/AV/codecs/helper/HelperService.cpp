@@ -49,12 +49,15 @@ std::optional<HelperService::Link> HelperService::Connect() {
         helper_ = LXSpawnChildProcess(
             {.path = tool, .arguments = {tool, "-pid", std::to_string(self)}, .input = -1});
     }
-    const auto deadline = std::chrono::steady_clock::now() + 1s;
+    const auto getTime = [&] {  // without what others have taken from it
+        return std::chrono::steady_clock::now() - platform::GetChildDelay(helper_->processID);
+    };
+    const auto deadline = getTime() + 1s;
     while (IsRunning()) {
         if (auto port = platform::MessagePort::Connect(family_.GetServiceName(self), helper_->processID))
             return Link{std::move(*port), helper_};
         EndIfStopped();
-        if (std::chrono::steady_clock::now() > deadline) break;
+        if (getTime() > deadline) break;
         std::this_thread::sleep_for(1ms);
     }
     return {};

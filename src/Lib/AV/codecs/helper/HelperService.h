@@ -25,7 +25,7 @@ public:
     static HelperService& GetH264();
     const HelperFamily& GetFamily() const { return family_; }
 
-    /// Nothing when the tool is missing, or doesn't answer within a second.
+    /// Nothing when the tool is missing, or has had a second and doesn't answer.
     std::optional<Link> Connect();
     /// Ends a helper that has died or hangs, and waits until it is gone.
     void Bury(LXChildProcess& helper);
