@@ -7,6 +7,7 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <mutex>
@@ -142,14 +143,39 @@ private:
     std::thread reader_;
 };
 
+/// Tells how late the machine has woken a thread while this object lives.
+class LatenessWatch {
+public:
+    int64_t GetWorst() const { return worst_; }  // microseconds
+
+private:
+    void Run(std::stop_token stop) {
+        constexpr int64_t kStep = 5'000;
+        while (!stop.stop_requested()) {
+            const int64_t due = platform::GetAudioHostTime() + kStep;
+            usleep(kStep);
+            worst_ = std::max<int64_t>(worst_, platform::GetAudioHostTime() - due);
+        }
+    }
+
+    std::atomic<int64_t> worst_ = 0;
+    std::jthread thread_{[this](std::stop_token stop) { Run(stop); }};
+};
+
 /// Sound in real time drops out on an overloaded machine. The attempt answers what was wrong, or nothing;
-/// the test fails when something is wrong every time.
+/// the test fails when something is wrong every time. While the machine is overloaded that proves nothing, so
+/// it gets some minutes to calm down.
 inline void ExpectOneGoodAttempt(const std::function<std::string()>& attempt) {
+    constexpr int64_t kOverload = 10'000, kLongestOverload = 120'000'000;
+    const int64_t start = platform::GetAudioHostTime();
     std::string faults;
-    for (int count = 0; count < 8; ++count) {
+    for (int count = 0; count < 8;) {
+        const LatenessWatch watch;
         const std::string fault = attempt();
         if (fault.empty()) return;
-        faults += fault + "\n";
+        const bool isOverloaded = watch.GetWorst() > kOverload;
+        faults += fault + (isOverloaded ? ", on an overloaded machine\n" : "\n");
+        count += !isOverloaded || platform::GetAudioHostTime() - start > kLongestOverload;
     }
     ADD_FAILURE() << faults;
 }
