@@ -113,8 +113,9 @@ TEST(Export, StopsAndCancels) {
         if (asked == Clock::time_point()) asked = Clock::now();
         return kErrCancelled;
     };
+    const Clock::time_point start = Clock::now();
     EXPECT_EQ(job.ExportMovie(source, output), kErrCancelled);
-    EXPECT_LT(Clock::now() - asked, std::chrono::seconds(5));
+    EXPECT_LT(Clock::now() - asked, 2 * (asked - start)) << "the rest would have taken four times as long";
     EXPECT_EQ(ReadWholeFile(output), older) << "what was there before";
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.GetPath()), {}), 2)
         << "a partial file";
