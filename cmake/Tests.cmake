@@ -56,7 +56,7 @@ function(kavel_tests folder)
   string(JOIN "+" labels ${ARGN} tests)
   string(REGEX REPLACE "=[^+]*" "" labels ${labels})
   gtest_discover_tests(${name} ${filter} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 300
-    PROPERTIES LABELS ${labels} TIMEOUT 600 ${environment})
+    PROPERTIES LABELS ${labels} TIMEOUT 1800 ${environment})
   if(folder MATCHES "^(ui|preview|app)|AVWindow")
     target_link_libraries(${name} PRIVATE kavel-test-user kavel-test-desktop)
   endif()

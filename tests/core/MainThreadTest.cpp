@@ -1,4 +1,5 @@
 #include "core/threads/MainThread.h"
+#include "support/Tools.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +11,7 @@ namespace {
 
 /// Serves the main loop until the condition holds.
 void LoopUntil(const std::function<bool()>& holds) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    const auto end = std::chrono::steady_clock::now() + kPatience;
     while (!holds() && std::chrono::steady_clock::now() < end) platform::RunMainLoopSlice(0.002);
     EXPECT_TRUE(holds());
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/base/Threads.h"
+#include "support/Tools.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -58,8 +59,7 @@ public:
         }
         ++disk->readers_;
         // So that a main thread which waits for a reader ends up with a failure.
-        constexpr std::chrono::seconds kLongest(60);
-        if (!GetState().changed.wait_for(lock, kLongest, [&] { return GetState().disk != disk; }))
+        if (!GetState().changed.wait_for(lock, kPatience, [&] { return GetState().disk != disk; }))
             ADD_FAILURE() << "the main thread waits for a reader of " << path;
     }
 

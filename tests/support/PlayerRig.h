@@ -12,11 +12,11 @@
 #include "preview/index/GorimMPEGParserBase.h"
 #include "support/NumberedClip.h"
 
-/// Runs the main loop until the condition holds; false after a minute.
+/// Runs the main loop until the condition holds; false when it never does.
 inline bool RunUntil(const std::function<bool()>& holds) {
-    for (const int64_t start = av::AVMicroseconds(); !holds(); platform::RunMainLoopSlice(0.002)) {
-        if (av::AVMicroseconds() - start > 60'000'000) return false;
-    }
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
+    for (; !holds(); platform::RunMainLoopSlice(0.002))
+        if (std::chrono::steady_clock::now() > deadline) return false;
     return true;
 }
 

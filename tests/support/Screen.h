@@ -23,8 +23,8 @@ inline bool IsNear(platform::Color a, platform::Color b, int levels = 2) {
 
 /// Serves the main loop meanwhile.
 template <class Condition>
-[[nodiscard]] bool ServeUntil(Condition holds, int seconds = 30) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+[[nodiscard]] bool ServeUntil(Condition holds) {
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
     while (!holds()) {
         if (std::chrono::steady_clock::now() > deadline) return false;
         platform::RunMainLoopSlice(0.002);
@@ -145,7 +145,7 @@ protected:
         return screen.GetPixel(host->GetFrame().x + x, host->GetFrame().y + y);
     }
     testing::AssertionResult Shows(double x, double y, platform::Color color, int levels = 2) const {
-        if (ServeUntil([&] { return IsNear(GetPixel(x, y), color, levels); }, 20))
+        if (ServeUntil([&] { return IsNear(GetPixel(x, y), color, levels); }))
             return testing::AssertionSuccess();
         return testing::AssertionFailure() << testing::PrintToString(GetPixel(x, y)) << " at " << x << ", "
                                            << y << " instead of " << testing::PrintToString(color);

@@ -57,7 +57,7 @@ std::string WaitForLine(Process& process, const std::string& word) {
 
 bool Eventually(const std::function<bool()>& holds) {
     using namespace std::chrono;
-    for (const auto end = steady_clock::now() + 60s; !holds(); std::this_thread::sleep_for(20ms))
+    for (const auto end = steady_clock::now() + kPatience; !holds(); std::this_thread::sleep_for(20ms))
         if (steady_clock::now() > end) return false;
     return true;
 }

@@ -33,7 +33,7 @@ private:
     std::optional<int> status_;
 };
 
-/// Asks again and again; false after a minute.
+/// Asks again and again; false when it never holds.
 [[nodiscard]] bool Eventually(const std::function<bool()>& holds);
 
 /// Something that a screen reader finds on the screen.

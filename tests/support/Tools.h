@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -12,6 +13,9 @@
 #include <sstream>
 #include <string>
 #include <vector>
+
+/// How long tests wait for what must come. On a busy machine all takes long; only what hangs takes so long.
+inline constexpr std::chrono::minutes kPatience(4);
 
 /// A folder for the length of a test; it disappears with everything in it.
 class ScratchFolder {

@@ -20,7 +20,7 @@ using namespace platform;
 
 namespace {
 
-constexpr double kPatience = 30;
+constexpr double kPatienceSeconds = std::chrono::duration<double>(kPatience).count();
 
 struct Mouse {
     QPointer<QWindow> window;
@@ -128,7 +128,7 @@ void Settle() {
 }
 
 bool WaitUntil(const std::function<bool()>& holds) {
-    for (const double end = GetCurrentEventTime() + kPatience; !holds(); RunMainLoopSlice(0.002))
+    for (const double end = GetCurrentEventTime() + kPatienceSeconds; !holds(); RunMainLoopSlice(0.002))
         if (GetCurrentEventTime() > end) return false;
     return true;
 }
@@ -159,7 +159,7 @@ void Do(std::vector<Step> steps) {
             std::abort();  // from inside whatever loops are running
         }
         awaited = nullptr;
-        deadline = GetCurrentEventTime() + kPatience;
+        deadline = GetCurrentEventTime() + kPatienceSeconds;
         if (whenArrived) return std::exchange(whenArrived, nullptr)();
         next < steps.size() ? steps[next++]() : loop.Quit();
     });

@@ -17,7 +17,7 @@ protected:
 void StartTestApplication();
 /// Serves what is waiting in the main loop, painting and deleting included.
 void Settle();
-/// Serves the main loop until the condition holds; false after half a minute.
+/// Serves the main loop until the condition holds; false when it never does.
 [[nodiscard]] bool WaitUntil(const std::function<bool()>& holds);
 /// Shows the window and waits until it is active.
 void Present(platform::Window& window);

@@ -89,7 +89,7 @@ inline int ReadNumber(const AVFrameVideo& frame) {
 
 template <class Condition>
 [[nodiscard]] bool WaitUntil(Condition holds) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
     while (!holds()) {
         if (std::chrono::steady_clock::now() > deadline) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -19,7 +19,8 @@ std::unique_ptr<Movie> Open(const std::string& path) {
 
 template <class Condition>
 bool Eventually(Condition condition) {
-    for (int i = 0; i < 6000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
+    while (!condition() && std::chrono::steady_clock::now() < deadline) std::this_thread::sleep_for(10ms);
     return condition();
 }
 
@@ -35,7 +36,7 @@ public:
 
     int Seek(int64_t time) {
         player.SetTime(time);
-        EXPECT_TRUE(player.WaitForFrame(60s));
+        EXPECT_TRUE(player.WaitForFrame(kPatience));
         return GetNumbers().back();
     }
     std::vector<int> GetNumbers() {
@@ -166,7 +167,7 @@ TEST(MoviePlayer, ShowsRotatedMoviesUprightAndSubtitlesThatAreSwitchedOn) {
 
     movie->GetTrack(1).SetEnabled(true);
     watched.player.SetMovie(*movie);
-    ASSERT_TRUE(watched.player.WaitForFrame(60s));
+    ASSERT_TRUE(watched.player.WaitForFrame(kPatience));
     EXPECT_EQ(watched.GetLast().time, 35 * kFrame);
     EXPECT_TRUE(watched.GetLast().subtitle);
     watched.Seek(51 * kFrame);

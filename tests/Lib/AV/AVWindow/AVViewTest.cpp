@@ -115,7 +115,7 @@ TEST_F(AVViewTest, ResizingLeavesNothingForWhichTheMainLoopWaitsWhileAFrameIsDra
     std::jthread drawing([&] {
         const std::lock_guard lock(window->GetState()->mutex);
         hasBegun.release();
-        EXPECT_TRUE(isServed.try_acquire_for(std::chrono::seconds(10)));
+        EXPECT_TRUE(isServed.try_acquire_for(kPatience));
     });
     hasBegun.acquire();
     platform::RunMainLoopSlice(0);

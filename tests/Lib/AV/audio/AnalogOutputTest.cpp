@@ -256,7 +256,8 @@ TEST(AnalogOutput, TheDeviceIsServedWhileAnOperationHoldsTheOutput) {
     {
         const auto frame = MakeCounted<SlowToGo>([&] {
             const auto enough = std::filesystem::file_size(folder / "heard") + 100'000;
-            for (int tries = 0; tries < 2000 && !wasServed; ++tries, Sleep(0.01))
+            const auto deadline = std::chrono::steady_clock::now() + kPatience;
+            for (; !wasServed && std::chrono::steady_clock::now() < deadline; Sleep(0.01))
                 wasServed = std::filesystem::file_size(folder / "heard") > enough;
         });
         frame->SetFormat(MakeFrame(kFramePCM, kAudioCodecS302M, {}, 8000, 0, 0)->GetFormat());

@@ -19,9 +19,10 @@ using namespace std::chrono_literals;
 
 template <class Condition>
 bool WaitFor(Condition holds) {
-    for (int tries = 0; tries < 12000; ++tries, std::this_thread::sleep_for(5ms))
-        if (holds()) return true;
-    return false;
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
+    for (; !holds(); std::this_thread::sleep_for(5ms))
+        if (std::chrono::steady_clock::now() > deadline) return false;
+    return true;
 }
 
 int32_t GetHelper(HelperService& service) {

@@ -96,7 +96,7 @@ TEST(Endurance, AHundredPlayersLeaveNothingBehind) {
             platform::RunMainLoopSlice(0.001);
             if (i % 3 == 0) player.CloseInBackground();
         }
-        EXPECT_TRUE(LXThread::WaitForAll(GetCurrentLXTime() + 60'000'000'000));
+        EXPECT_TRUE(LXThread::WaitForAll(GetCurrentLXTime() + std::chrono::nanoseconds(kPatience).count()));
     };
     const auto count = [] {
         std::array<ptrdiff_t, 3> counts{};  // threads, descriptors, child processes

@@ -336,7 +336,7 @@ TEST_F(VideoChainTest, AnExportsPacingHoldsThePusherUntilAReset) {
     ASSERT_TRUE(WaitUntil([&] { return decoder.GetBlanker().GetLatest().has_value(); }));
     EXPECT_EQ(pushing.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
     decoder.Reset();
-    EXPECT_EQ(pushing.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_EQ(pushing.wait_for(kPatience), std::future_status::ready);
 }
 
 TEST_F(VideoChainTest, BehindASeekThePusherGoesOnThoughTheClockStands) {
@@ -352,7 +352,7 @@ TEST_F(VideoChainTest, BehindASeekThePusherGoesOnThoughTheClockStands) {
     EXPECT_TRUE(WaitUntil([&] { return chain.pool.IsStarved() && chain.decoder.IsSourceAtEnd(); }));
     chain.logic->SetFreeRun(false);  // the seek has its picture
     isReleased = true;
-    EXPECT_EQ(pushing.wait_for(30s), std::future_status::ready);
+    EXPECT_EQ(pushing.wait_for(kPatience), std::future_status::ready);
     EXPECT_EQ(output->Count(), 1u);
     chain.Reset();
 }
