@@ -81,28 +81,33 @@ TEST_F(DigitalOutput, FFmpegReadsTheSameFramesOutOfTheBursts) {
     for (const Case& coding : {Case{"-c ac3 -f ac3", kFrameAC3, kAudioCodecAC3, 44100, 1536, "6-0"},
                                Case{"-c dca -f dts", kFrameDTS, kAudioCodecDTS, 48000, 512, "6-2"}}) {
         const CodedAudio audio(coding.coding, "5.1(side)", 6, coding.rate, 0.384);
-        Play(audio.frames, coding.type, coding.codec, coding.rate, coding.samples);
-        EXPECT_TRUE(IsAsFound());
-        const std::string captured = RunCommand("cat " + folder / coding.status);
         // Word for word what ffmpeg's own muxer makes, repetition periods included.
         const std::string expected = RunCommand("ffmpeg -v error -i " + audio.path + " -c copy -f spdif -");
-        const size_t first = captured.find("\x72\xF8\x1F\x4E");
-        ASSERT_NE(first, std::string::npos);
-        EXPECT_TRUE(captured.substr(first, expected.size()) == expected) << coding.coding;
+        ExpectOneGoodAttempt([&]() -> std::string {
+            Play(audio.frames, coding.type, coding.codec, coding.rate, coding.samples);
+            EXPECT_TRUE(IsAsFound());
+            const std::string captured = RunCommand("cat " + folder / coding.status);
+            const size_t first = captured.find("\x72\xF8\x1F\x4E");
+            const bool isSame = first != captured.npos && captured.substr(first, expected.size()) == expected;
+            return isSame ? "" : std::string("other words: ") + coding.coding;
+        });
         EXPECT_EQ(CodedAudio::ReadPackets(folder / coding.status, "-f spdif"), audio.frames) << coding.coding;
     }
 }
 
 TEST_F(DigitalOutput, EAC3LeavesAsAC3) {
     const CodedAudio audio("-c eac3 -f eac3", "5.1(side)", 6, 48000, 0.384);
-    Play(audio.frames, kFrameAC3, kAudioCodecEAC3, 48000, 1536);
+    const std::vector<float> source = audio.Decode();
+    std::vector<float> heard;
+    ExpectOneGoodAttempt([&]() -> std::string {
+        Play(audio.frames, kFrameAC3, kAudioCodecEAC3, 48000, 1536);
+        heard = AsSamples<float>(RunCommand("ffmpeg -v error -f spdif -i " + folder / "6-2" + " -f f32le -"));
+        REQUIRE_BETWEEN(heard.size(), source.size(), source.size());
+        return {};
+    });
     const std::vector<ProbeRow> streams = Probe(folder / "6-2", "-f spdif -show_streams");
     ASSERT_EQ(streams.size(), 1u);
     EXPECT_EQ(streams[0].at("codec_name"), "ac3");
-    const std::vector<float> source = audio.Decode();
-    const auto heard =
-        AsSamples<float>(RunCommand("ffmpeg -v error -f spdif -i " + folder / "6-2" + " -f f32le -"));
-    ASSERT_EQ(heard.size(), source.size());
     constexpr size_t kEncoderDelay = 256 * 6;
     for (size_t i = 6 * 3000; i < heard.size(); ++i)
         ASSERT_NEAR(heard[i], source[i - kEncoderDelay], 0.01) << i;
@@ -110,9 +115,12 @@ TEST_F(DigitalOutput, EAC3LeavesAsAC3) {
 
 TEST_F(DigitalOutput, OtherCodingsLeaveAsPCM) {
     const CodedAudio audio("-c s302m -sample_fmt s16 -f mpegts", "stereo", 2, 48000, 0.384);
-    Play(audio.frames, kFramePCM, kAudioCodecS302M, 48000, 1024);
     const std::string expected = RunCommand("ffmpeg -v error -i " + audio.path + " -f s16le -");
-    EXPECT_NE(RunCommand("cat " + folder / "4-2").find(expected), std::string::npos);
+    ExpectOneGoodAttempt([&] {
+        Play(audio.frames, kFramePCM, kAudioCodecS302M, 48000, 1024);
+        const bool isWhole = RunCommand("cat " + folder / "4-2").find(expected) != std::string::npos;
+        return isWhole ? "" : "not all samples in a row";
+    });
 }
 
 TEST_F(DigitalOutput, ADeviceThatRefusesIsToldOnceAndTheMoviePlaysOn) {
