@@ -165,6 +165,7 @@ private:
             const bool isDialog =
                 window->IsVisible() && window->GetModality() == platform::Modality::kApplication;
             if (!isDialog || std::ranges::count(answered_, window)) continue;
+            if (!window->GetContentView().IsEnabled()) continue;  // the keyring still has to answer
             answered_.push_back(window);
             if (dialogs_.empty()) {
                 ADD_FAILURE() << "a dialog that nobody expects:\n" << Form(window.get()).AllTexts();

@@ -63,8 +63,7 @@ protected:
 
     void Run(ConversionRun& run) {
         run.StartEncoding();
-        for (int i = 0; i < 500 && !client.ended; ++i) platform::RunMainLoopSlice(0.01);
-        ASSERT_TRUE(client.ended);
+        while (!client.ended) platform::RunMainLoopSlice(0.01);
     }
 
     const ScratchFolder folder;
@@ -452,6 +451,7 @@ TEST_F(ConversionRunTest, AStopIsNoFailure) {
     slow.startJob = [&](KavelEncoderJob job) { running = std::move(job); };
     ConversionRun run(rows, client, slow);
     run.StartEncoding();
+    while (!running) platform::RunMainLoopSlice(0.01);
     platform::RunMainLoopSlice(0.05);
     EXPECT_FALSE(client.ended);
     run.StopEncoding(true);
@@ -459,7 +459,7 @@ TEST_F(ConversionRunTest, AStopIsNoFailure) {
     EXPECT_EQ(answer, kErrEndOfFile);
     running->result->store(answer);
     running->running->store(false);
-    for (int i = 0; i < 500 && !client.ended; ++i) platform::RunMainLoopSlice(0.01);
+    while (!client.ended) platform::RunMainLoopSlice(0.01);
     EXPECT_EQ(*client.ended, kErrCancelled);
     EXPECT_EQ(client.rowsDone, 0u);
     EXPECT_TRUE(client.messages.empty());

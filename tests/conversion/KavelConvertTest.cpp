@@ -294,7 +294,7 @@ TEST(KavelConvert, WritesNowhereElseWhenItsFolderIsLockedDuringTheRun) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
         [ $(id -u) = 0 ] && AS='setpriv --bounding-set=-dac_override'
-        ff $V a.avi; cp a.avi b.avi; cp a.avi c.avi; mkdir out
+        ff $V a.avi; cp a.avi c.avi; ff -stream_loop 40 -i a.avi -c copy b.avi; mkdir out  # b is at work then
         $AS kavel-convert --to out a.avi b.avi c.avi | while read -r result; do echo "$result"; chmod 500 out; done
         status=${PIPESTATUS[0]}; chmod 700 out; exit $status)");
     EXPECT_EQ(outcome.status, 1);
@@ -419,7 +419,7 @@ TEST(KavelConvert, WhateverEndsItLeavesNothingBehind) {
 TEST(KavelConvert, AFolderThatVanishesEndsTheBatch) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
-        mkdir out; ff $V a.avi; cp a.avi b.avi; cp a.avi c.avi
+        mkdir out; ff $V a.avi; cp a.avi c.avi; ff -stream_loop 40 -i a.avi -c copy b.avi  # is still at work then
         kavel-convert --to out a.avi b.avi c.avi | { read; rm -r out; cat; }; ls *.mp4)");
     EXPECT_EQ(outcome.output, "");
     for (const char* name : {"b.avi: ", "c.avi: "})
@@ -431,8 +431,8 @@ TEST(KavelConvert, AResultGoesAlongWithItsFolder) {
     const Outcome outcome = RunScript(folder, R"(
         mkdir out; ff $V a.mp4; ff -stream_loop 10 -i a.mp4 -c copy long.mp4
         kavel-convert --to out long.mp4 a.mp4 &
-        until ls -l /proc/$!/fd 2>/dev/null | grep -q /out/ || ! kill -0 $!; do sleep 0.02; done
-        mv out moved; echo mine >moved/long.mp4; wait $!)");
+        until ! kill -STOP $! || ls -l /proc/$!/fd | grep -q /out/; do kill -CONT $!; sleep 0.02; done
+        mv out moved; echo mine >moved/long.mp4; kill -CONT $!; wait $!)");
     EXPECT_EQ(outcome.output, (folder / "moved/long[1].mp4") + "\n");
     EXPECT_EQ(outcome.errors, (folder / "a.mp4") + ": There is no folder " + (folder / "out") + ".\n");
 }
@@ -527,12 +527,14 @@ END
 }
 
 TEST(KavelConvert, ABatchOutlivesWhatItPrintsTo) {
-    for (const std::string sink : {"| true", ">/dev/full"}) {
-        SCOPED_TRACE(sink);
+    // Nobody reads the pipe any longer when the program starts.
+    for (const std::string command :
+         {"{ read <gone; kavel-convert a.avi b.avi; } | { exec <&-; echo >gone; }",
+          "kavel-convert a.avi b.avi >/dev/full"}) {
+        SCOPED_TRACE(command);
         const ScratchFolder folder;
-        const Outcome outcome =
-            RunScript(folder, "ff $V -t 0.2 a.avi; cp a.avi b.avi; kavel-convert a.avi b.avi " + sink +
-                                  "; exit ${PIPESTATUS[0]}");
+        const Outcome outcome = RunScript(folder, "mkfifo gone; ff $V -t 0.2 a.avi; cp a.avi b.avi; " +
+                                                      command + "; exit ${PIPESTATUS[0]}");
         EXPECT_EQ(outcome.status, 1) << "nobody got the list of results";
         EXPECT_TRUE(std::filesystem::exists(folder / "b.mp4"));
     }

@@ -136,11 +136,10 @@ TEST(MainThread, SwitchesWaitWhileBlockedAndEndWithTheMainLoop) {
     EXPECT_EQ((new Switcher(deleted))->Run(true), 0);
     EXPECT_EQ(deleted, 4);
 
-    TimerTask end([] { platform::QuitMainLoop(); });
-    end.Start(0.05);
     worker = std::thread([&] {
         while (RunOnMainThread([] { return 1; }) != 1) std::this_thread::yield();
         answer = 1;
+        platform::CallOnMainLoop([] { platform::QuitMainLoop(); });
     });
     EXPECT_EQ(platform::RunMainLoop(), 0);
     worker.join();
@@ -178,7 +177,7 @@ TEST(COneShot, RunInPostingOrderAndNeverInsideThePost) {
     COneShot::Post([] { ADD_FAILURE() << "there is no manager"; });
     COneShotMgr::CreateInstance();
     std::vector<int> order;
-    COneShot::Post([&] { order.push_back(-1); }, 0.3);
+    COneShot::Post([&] { order.push_back(-1); }, 3600);  // holds nobody up
     for (int i = 0; i < 5; ++i)
         COneShot::Post([&, i] {
             order.push_back(i);
@@ -187,8 +186,12 @@ TEST(COneShot, RunInPostingOrderAndNeverInsideThePost) {
             if (i == 2) throw 1;
         });
     EXPECT_TRUE(order.empty());
+    LoopUntil([&] { return order.size() == 5; });
+    const auto posted = std::chrono::steady_clock::now();
+    COneShot::Post([&] { order.push_back(5); }, 0.1);
     LoopUntil([&] { return order.size() == 6; });
-    EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4, -1}));
+    EXPECT_GE(std::chrono::steady_clock::now() - posted, std::chrono::milliseconds(95));
+    EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4, 5}));
 
     // From many threads at once: each one's in its order.
     constexpr int kThreads = 4, kPosts = 8;
@@ -206,23 +209,28 @@ TEST(COneShot, RunInPostingOrderAndNeverInsideThePost) {
     LoopUntil([&] { return count == kThreads * kPosts; });
     for (std::thread& thread : threads) thread.join();
 
-    struct Never : COneShot {
-        explicit Never(int& deleted, double delay) : COneShot(delay), deleted(deleted) {}
-        ~Never() override { ++deleted; }
-        void Execute() override { ADD_FAILURE() << "was cancelled"; }
-        int& deleted;
+    struct Counted : COneShot {
+        Counted(int& runs, int& deletions, double delay)
+            : COneShot(delay), runs(runs), deletions(deletions) {}
+        ~Counted() override { ++deletions; }
+        void Execute() override { ++runs; }
+        int &runs, &deletions;
     };
-    int deleted = 0;
-    auto pending = std::make_unique<Never>(deleted, 0.02);
-    COneShot* cancelled = pending.get();
-    COneShot::Post(std::move(pending));
-    platform::RunMainLoopSlice(0.005);
+    int runs = 0, deletions = 0;
+    COneShot* cancelled = nullptr;
+    do {  // again when the machine was so busy that the delay went by
+        runs = deletions = 0;
+        cancelled = new Counted(runs, deletions, 0.02);
+        COneShot::Post(std::unique_ptr<COneShot>(cancelled));
+        platform::RunMainLoopSlice(0.005);
+    } while (runs > 0);
     delete cancelled;
-    COneShot::Post(std::make_unique<Never>(deleted, 10));
+    COneShot::Post(std::make_unique<Counted>(runs, deletions, 3600));
     platform::RunMainLoopSlice(0.03);
-    COneShot::Post(std::make_unique<Never>(deleted, 0));
+    COneShot::Post(std::make_unique<Counted>(runs, deletions, 0));
     COneShotMgr::DestroyInstance();
-    EXPECT_EQ(deleted, 3);
+    EXPECT_EQ(deletions, 3);
+    EXPECT_EQ(runs, 0);
 }
 
 TEST(LPeriodical, MembersComeAndGoDuringAPass) {

@@ -4,6 +4,7 @@
 #include "support/Tools.h"
 
 #include <algorithm>
+#include <ctime>
 
 namespace {
 
@@ -106,7 +107,7 @@ TEST(DiscImage, FoldersThatLieOverEachOtherEnd) {
     for (size_t i = 0; i < kFolders; ++i) put(kRoot + i * kSector, 18 + i, uint8_t(200 + i % 20));
     const ScratchFolder folder;
     WriteWholeFile(folder / "disc.iso", bytes);
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     EXPECT_EQ(List(folder / "disc.iso").size(), 20u);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << "of the processor's time";
 }

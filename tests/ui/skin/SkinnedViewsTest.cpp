@@ -286,8 +286,8 @@ TEST_F(Skinned, TheLauncherIsDrawnOnlyForNews) {
     skin.Add("icon", 128, 128, kBlue);
     Dock dock("icon.png");
     dock.Begin(0.5);
-    dock.Begin(-1);
     const double begun = GetCurrentAbsoluteTime();
+    dock.Begin(-1);
     ASSERT_TRUE(WaitUntil([&] { return dock.SetProgress(-1), dock.drawn.size() == 3; }));
     EXPECT_GT(GetCurrentAbsoluteTime() - begun, 0.3);
     dock.Begin(0.25);
