@@ -7,10 +7,11 @@
 
 double GetOutputFrameRate(const KavelParams& params, double sourceRate) {
     if (params.frameRate <= 0 || sourceRate <= params.frameRate) return std::max(0.0, sourceRate);
-    // Every second or third picture and so on keeps movements even, but may be far fewer than were asked for.
-    constexpr double kEnough = 0.82;
-    const double even = sourceRate / std::ceil(sourceRate / params.frameRate - 0.01);
-    return even > kEnough * params.frameRate ? even : params.frameRate;
+    // Every second or third picture and so on keeps movements even, but may be far fewer than were asked for,
+    // or too few to look like movement.
+    constexpr double kEnough = 0.79, kFilm = 23.9;
+    const double asked = params.frameRate, even = sourceRate / std::ceil(sourceRate / asked - 0.01);
+    return even > std::max(kEnough * asked, std::min(0.98 * asked, kFilm)) ? even : asked;
 }
 
 int64_t GetVideoBitRate(const KavelParams& params, const PictureShape& shape, double outputFrameRate) {
