@@ -165,7 +165,8 @@ int64_t FindEndOfBadPlace(int file, int64_t start, int64_t end, int64_t limit) {
         end = getBlockEnd(next);
         next = std::min(end + (end - start), limit - 1);
     }
-    if (end >= limit) return CanRead(file, 0) || FileWatch::CanReadFileBeside(file) ? end : 0;
+    if (end >= limit)
+        return CanRead(file, 0) || CanRead(file, start / 2) || FileWatch::CanReadFileBeside(file) ? end : 0;
     while (end < next && !isCancelled()) {
         const int64_t middle = end + (next - end) / 2;
         if (CanRead(file, middle))
@@ -304,6 +305,7 @@ int InputFile::Open(const std::string& path) {
     maxLength_ = item ? item->length : INT64_MAX;
     lengthWhenOpened_ = std::min<int64_t>(status.st_size, maxLength_);
     mayRetry_ = true;
+    unreadable_ = 0;
     FileWatch::Look(path_, descriptor_);
     return 0;
 }
@@ -324,6 +326,7 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
     read = 0;
     if (position < 0) return EINVAL;
     if (ReadCancellation::IsCancelled()) return ECANCELED;
+    if (unreadable_ == SIZE_MAX) return EIO;  // also where a place was taken for a bad one before
     count = size_t(std::clamp<int64_t>(maxLength_ - position, 0, int64_t(count)));
     bool isRetry = false;
     while (read < count) {
@@ -350,13 +353,16 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
             constexpr size_t kMuch = 128 * 1024;
             const size_t lost = GetBlockRest(at);
             if (lost == 0 || !FileWatch::NoteUnreadable(path_)) return EIO;
+            const int64_t limit = start_ + std::min(bad.start, GetLength());
             int64_t badEnd = start_ + at + int64_t(lost);
             const size_t run = unreadable_ += lost;
-            if (run > kMuch)
-                badEnd = FindEndOfBadPlace(descriptor_, badEnd - int64_t(run), badEnd,
-                                           start_ + std::min(bad.start, GetLength()));
+            if (run > kMuch || badEnd >= limit)
+                badEnd = FindEndOfBadPlace(descriptor_, badEnd - int64_t(run), badEnd, limit);
             if (ReadCancellation::IsCancelled()) return ECANCELED;
-            if (badEnd == 0) return EIO;
+            if (badEnd == 0) {
+                unreadable_ = SIZE_MAX;  // the disc or the network is gone
+                return EIO;
+            }
             FileWatch::NoteBadPlace(path_, {at, badEnd - start_});
         }
     }

@@ -68,7 +68,7 @@ private:
     /// Worn discs and network shares may fail once and then work. But a disc can take many seconds for each
     /// try, so the first one in vain is the last.
     mutable std::atomic<bool> mayRetry_ = true;
-    mutable std::atomic<size_t> unreadable_ = 0;  // bytes since the last ones that could be read
+    mutable std::atomic<size_t> unreadable_ = 0;  // bytes since the last readable ones; SIZE_MAX: all
 };
 
 int ReadWholeFile(const std::string& path, std::vector<uint8_t>& bytes, size_t limit);  // EFBIG above it

@@ -80,6 +80,10 @@ TEST(InputFile, TellsAWornDiscFromOneThatIsGone) {
     size_t read = 0;
     EXPECT_EQ(file.ReadAt(found.data(), 1000, 0, read), 0);
     SetBadPlace(0, INT_MAX, kSize);
+    EXPECT_EQ(file.ReadAt(found.data(), 3 * kBlock, kSize - 3 * kBlock, read), EIO)
+        << "however little is left";
+    EXPECT_EQ(file.ReadAt(found.data(), 1000, kSize - 3 * kBlock, read), EIO);
+    ASSERT_EQ(file.Open(folder / "file"), 0);
     EXPECT_EQ(file.ReadAt(found.data(), kSize, 1000, read), EIO);
     EXPECT_LT(badPlace.tries, 30);
 
@@ -89,6 +93,7 @@ TEST(InputFile, TellsAWornDiscFromOneThatIsGone) {
     WriteWholeFile(folder / "first part", bytes);
     platform::InputFile firstPart;
     ASSERT_EQ(firstPart.Open(folder / "first part"), 0);
+    ASSERT_EQ(file.Open(folder / "file"), 0);
     EXPECT_EQ(file.ReadAt(found.data(), kSize, 0, read), 0) << "of the film's last part nothing may be left";
     SetBadPlace(-1);
 }
