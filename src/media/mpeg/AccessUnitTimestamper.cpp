@@ -68,7 +68,11 @@ void AccessUnitTimestamper::RestartAt(int64_t decodeTime, int64_t time) {
 }
 
 void AccessUnitTimestamper::Add(AccessUnit unit) {
-    if (IsH264() && usualDuration_ > 0 && unit.picture.sequenceDuration == 0) unit.duration = usualDuration_;
+    double& stated = unit.picture.sequenceDuration;
+    if (IsH264() && usualDuration_ > 0 && (stated == 0 || stated == falseDuration_)) {
+        unit.duration = usualDuration_;
+        if (stated > 0) stated = usualDuration_;
+    }
     // Some disc writers count on where the rate changes: pictures would be decoded after they are shown.
     if (unit.pts != 0 && unit.dts != 0 && GetTimestampStep(unit.dts, unit.pts) < 0) unit.dts = 0;
     if (IsSubtitleCodec(codec_)) {

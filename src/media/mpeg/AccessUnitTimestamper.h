@@ -30,8 +30,11 @@ public:
         wantsPictures_ = pictures;
         wantsCaptions_ = captions;
     }
-    /// Of pictures in H.264 that don't tell theirs.
-    void SetUsualDuration(double duration) { usualDuration_ = duration; }
+    /// Of pictures in H.264 that don't tell theirs, or this one, which is false.
+    void SetUsualDuration(double duration, double falseDuration) {
+        usualDuration_ = duration;
+        falseDuration_ = falseDuration;
+    }
     /// That of the units that follow.
     void SetCodec(OSType codec);
     /// Forgets what was read. timestamps tell where it goes on.
@@ -77,7 +80,7 @@ private:
     StreamTimeline& timeline_;
     std::deque<TimedUnit>& ready_;
     bool wantsPictures_ = true, wantsCaptions_ = false;
-    double usualDuration_ = 0;
+    double usualDuration_ = 0, falseDuration_ = 0;
 
     SlideTimestamps slides_;
     // Where the next unit's decoding time is expected.

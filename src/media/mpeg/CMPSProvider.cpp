@@ -112,10 +112,10 @@ OSStatus CMPSProvider::Reader::Choose() {
     streams.clear();
     std::vector<int32_t> ids;
     const auto add = [&](const Stream& stream) {
-        const auto [codec, id, frameRate] = stream;
+        const auto [codec, id, frameRate, falseDuration] = stream;
         streams.push_back(
             {codec, id, StreamSplitter(codec), AccessUnitTimestamper(codec, id, timeline, ready)});
-        if (frameRate > 0) streams.back().timer.SetUsualDuration(kTicksPerSecond / frameRate);
+        if (frameRate > 0) streams.back().timer.SetUsualDuration(kTicksPerSecond / frameRate, falseDuration);
         ids.push_back(id);
     };
     for (const Stream& stream : wanted)
@@ -134,7 +134,7 @@ OSStatus CMPSProvider::Reader::Choose() {
         provider.CMPSDemuxer::Seek(0);
         const OSType codec = DetectVideoCodec(provider);
         if (codec == 0) return kErrNoUsableStream;
-        add({codec, stream.streamID, stream.frameRate});
+        add({codec, stream.streamID, stream.frameRate, stream.falseDuration});
         streams.back().timer.SetWanted(false, true);
     }
     // An elementary stream is the one that was asked for, whatever its number.

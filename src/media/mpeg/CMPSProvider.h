@@ -49,6 +49,7 @@ public:
         OSType codec = 0;
         int32_t streamID = 0;
         double frameRate = 0;  // as the analysis measured it, for H.264 that doesn't tell; 0 the usual one
+        double falseDuration = 0;  // what the analysis found H.264 to tell wrongly
     };
 
     CMPSProvider();

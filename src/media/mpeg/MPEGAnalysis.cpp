@@ -270,7 +270,9 @@ void Analyzer::TakeDescriptions() {
 
 void Analyzer::MeasureTime() {
     std::vector<CMPSProvider::Stream> streams;
-    if (info_.video.codec != 0) streams.push_back({info_.video.codec, info_.video.streamID});
+    if (info_.video.codec != 0)
+        streams.push_back(
+            {info_.video.codec, info_.video.streamID, info_.video.frameRate, info_.video.falseDuration});
     for (const MPSAudioInfo& audio : info_.audio)
         streams.push_back({audio.codec == FourCC("lpcm") ? audio.subCode : audio.codec, audio.streamID});
     if (streams.empty()) return;

@@ -14,9 +14,10 @@ struct MPSVideoInfo {
     OSType codec = 0;  // 'mpv ', 'mp4v', 'h264' or 'WVC1'; 0 for no video
     int32_t streamID = 0;
     int32_t width = 0, height = 0;
-    double pixelRatio = 1.0;  // height of one pixel divided by its width
-    double frameRate = 0;     // as the sequence says it; callers take the pulldown off
-    bool interlaced = false;  // the pictures really are
+    double pixelRatio = 1.0;   // height of one pixel divided by its width
+    double frameRate = 0;      // as the sequence says it; callers take the pulldown off
+    double falseDuration = 0;  // of a frame: H.264 states it, but the frames come much faster; 0 none
+    bool interlaced = false;   // the pictures really are
     bool topFieldFirst = false;
     bool hasColorDescription = false;
     uint8_t colorPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;

@@ -132,7 +132,7 @@ void StreamDescriber::TakePicture(const AccessUnit& unit) {
 }
 
 /// The sequence says it. The timestamps do where it is silent, or only names a clock that is finer than the
-/// frames.
+/// frames, or takes frames for fields and so tells half the rate.
 void StreamDescriber::MeasureFrameRate(const AccessUnit& unit) {
     const CodedPictureInfo& picture = unit.picture;
     const int64_t timestamp = unit.dts != 0 ? unit.dts : unit.pts;
@@ -147,11 +147,15 @@ void StreamDescriber::MeasureFrameRate(const AccessUnit& unit) {
     }
     const bool isClock =
         picture.mayBeClock && leastStep_ > 1.6 * std::max(picture.sequenceDuration, picture.duration);
-    if (picture.sequenceDuration > 0 && !isClock) {
+    constexpr int kEnough = 12;
+    const double way = double(lastDecodeTimestamp_ - firstDecodeTimestamp_);
+    const bool isTooSlow = codec_ == FourCC("h264") && picturesAtLastTimestamp_ >= kEnough &&
+                           way < 0.7 * picture.sequenceDuration * double(picturesAtLastTimestamp_);
+    video_.falseDuration = isTooSlow ? picture.sequenceDuration : 0;
+    if (picture.sequenceDuration > 0 && !isClock && !isTooSlow) {
         video_.frameRate = kTicksPerSecond / picture.sequenceDuration;
     } else if (leastStep_ > 0) {
-        video_.frameRate = RoundFrameRate(double(picturesAtLastTimestamp_) * kTicksPerSecond /
-                                          double(lastDecodeTimestamp_ - firstDecodeTimestamp_));
+        video_.frameRate = RoundFrameRate(double(picturesAtLastTimestamp_) * kTicksPerSecond / way);
     } else if (unit.duration > 0) {
         video_.frameRate = kTicksPerSecond / unit.duration;  // the usual one
     }

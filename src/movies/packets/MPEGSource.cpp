@@ -61,7 +61,8 @@ public:
 
         std::vector<CMPSProvider::Stream> wanted;
         for (const Stream& stream : streams_)
-            wanted.push_back({stream.info.format, stream.info.id, info_.video.frameRate});
+            wanted.push_back(
+                {stream.info.format, stream.info.id, info_.video.frameRate, info_.video.falseDuration});
         const OSStatus status =
             provider_.OpenStreams(source_.location, wanted, source_.ranges, source_.openFile);
         if (status) ThrowLException(status);

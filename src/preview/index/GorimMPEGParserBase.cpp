@@ -30,7 +30,8 @@ bool HasCredibleTime(const MPSAccessUnit& unit) {
 void GorimMPEGParserBase::Begin(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges,
                                 std::shared_ptr<CBigFile> openFile) {
     isTransportStream_ = info.IsTransportStream();
-    CMPSProvider::Stream stream{info.video.codec, info.video.streamID, info.video.frameRate};
+    CMPSProvider::Stream stream{info.video.codec, info.video.streamID, info.video.frameRate,
+                                info.video.falseDuration};
     if (stream.codec == 0) {
         if (!isTransportStream_ || info.audio.empty()) ThrowLException(kErrNoUsableStream);
         const MPSAudioInfo& audio = info.audio.front();

@@ -331,13 +331,16 @@ void ForgetTimesBetweenKeyFrames(const std::string& path) {
 
 TEST(CMPSProvider, DiscsTimestampOnlyTheirKeyFrames) {
     const ScratchFolder folder;
-    // The second doesn't tell how long its pictures last.
-    for (const std::string coding : {"mpeg2video", "libx264 -bsf:v h264_metadata=tick_rate=90000"}) {
+    // The second doesn't tell how long its pictures last, and the third says twice as long.
+    const std::string withTicks = "libx264 -bsf:v h264_metadata=tick_rate=";
+    for (const std::string& coding : {std::string("mpeg2video"), withTicks + "90000", withTicks + "25"}) {
         SCOPED_TRACE(coding);
         const std::string path =
             MakeClip(folder / "a.vob", "-c:v " + coding + " -bf 2 -g 15 -c:a mp2 -f vob", 4, "320x240");
         const MPSFileInfo info = AnalyzeMPEGStreams(TFSSpec(path)).info;
-        const CMPSProvider::Stream video{info.video.codec, info.video.streamID, info.video.frameRate};
+        EXPECT_EQ(info.video.frameRate, 25);
+        const CMPSProvider::Stream video{info.video.codec, info.video.streamID, info.video.frameRate,
+                                         info.video.falseDuration};
         const std::vector<Unit> stamped = ReadUnits(path, {video});
 
         ForgetTimesBetweenKeyFrames(path);
