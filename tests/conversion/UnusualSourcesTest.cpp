@@ -290,7 +290,9 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "ff $V " + kLateTone + "-c:a libvorbis -avoid_negative_ts disabled in.avi; ff -i in.avi " + kLateTone +
          "-map 0:v -map 1 -c:v copy good.mov",
      "", "good.mov"},
-    {"OggPagesInAVI", "ff $V " + kLateTone + "good.mov; ff " + kLateTone + R"sh(-page_duration 200000 a.ogg
+    {"OggPagesInAVI",
+     "tone=\"-f lavfi -i aevalsrc='(random(0)-0.5)*not(between(t,1,2)):d=3:s=44100'\"; ff $V $tone good.mov; "
+     R"sh(ff $tone -page_duration 500000 a.ogg
         ff $V -f u8 -ar $(($(stat -c%s a.ogg) / 3 + 1)) -i a.ogg -af asetnsamples=4500:p=0 -c:a pcm_u8 in.avi
         edit in.avi "struct.pack_into('<HHI', d, d.index(b'strf', d.index(b'auds')) + 8, 0x674F, 1, 44100)")sh",
      "Vorbis", "good.mov"},

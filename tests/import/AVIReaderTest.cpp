@@ -285,17 +285,24 @@ TEST(AVIReader, HeadersThatLackSizesAndRates) {
     }
 }
 
-TEST(AVIReader, MP3OfVaryingBitRateIsNotTimedByItsBytes) {
+TEST(AVIReader, SoundOfVaryingBitRateIsNotTimedByItsBytes) {
     constexpr double kTooMuch = 1.5;
     ScratchFolder folder;
-    const std::string path = folder / "film.avi", mp3 = folder / "sound.mp3";
-    for (const std::string rate : {"-q:a 2", "-b:a 128k"}) {
-        RunFFmpeg("-f lavfi -i aevalsrc='random(0)*floor(t/2)/2':d=4:s=48000 -c:a libmp3lame " + rate +
-                  " -id3v2_version 0 -write_xing 0 " + Quoted(mp3));
-        const auto sound = ReadWholeFile(mp3);
+    const std::string path = folder / "film.avi", source = folder / "sound";
+    const struct {
+        std::string coding;
+        uint16_t tag;
+    } kSounds[] = {{"libmp3lame -q:a 2 -id3v2_version 0 -write_xing 0 -f mp3", 0x55},
+                   {"libmp3lame -b:a 128k -id3v2_version 0 -write_xing 0 -f mp3", 0x55},
+                   {"libvorbis -page_duration 100000 -f ogg", 0x674F}};
+    for (const auto& [coding, tag] : kSounds) {
+        SCOPED_TRACE(coding);
+        RunFFmpeg("-f lavfi -i aevalsrc='random(0)*floor(t/2)/2':d=4:s=48000 -c:a " + coding + " " +
+                  Quoted(source));
+        const auto sound = ReadWholeFile(source);
         const auto mean = uint32_t(double(sound.size()) / 4 * kTooMuch);
         const auto format =
-            ByteWriter().LE16(0x55).LE16(1).LE32(48000).LE32(mean).LE16(1).LE16(0).LE16(0).Take();
+            ByteWriter().LE16(tag).LE16(1).LE32(48000).LE32(mean).LE16(1).LE16(0).LE16(0).Take();
         AVIWriter writer(path,
                          {{"vids", "MJPG", "dc", 1, 25, 0, BitmapFormat("MJPG", 64, 48)},
                           {"auds", "mp3 ", "wb", 1, mean, 1, format}},
@@ -311,18 +318,16 @@ TEST(AVIReader, MP3OfVaryingBitRateIsNotTimedByItsBytes) {
         // Half of the bytes lie in the noisy end, which counts where the film is cut.
         double heard = 0, told = 0;
         size_t size = 0;
-        for (const auto& packet : Probe(mp3, "-show_packets")) {
-            if (size >= sound.size() / 2) break;
-            size += size_t(std::stoul(packet.at("size")));
+        for (const auto& packet : Probe(source, "-show_packets")) {
+            if (std::stoul(packet.at("pos")) > sound.size() / 2) break;
             heard = std::stod(packet.at("pts_time"));
         }
-        size = 0;
         for (const SampleTable::Entry& entry : GetEntries(movie->GetTrack(1))) {
             if (size >= sound.size() / 2) break;
             size += size_t(entry.size);
             told = double(entry.time) / 48000;
         }
-        EXPECT_NEAR(told, heard, 0.1) << rate;
-        EXPECT_NEAR(double(movie->GetTrack(1).GetDuration()) / movie->GetTimeScale(), 4, 0.2) << rate;
+        EXPECT_NEAR(told, heard, 0.1);
+        EXPECT_NEAR(double(movie->GetTrack(1).GetDuration()) / movie->GetTimeScale(), 4, 0.2);
     }
 }

@@ -20,10 +20,10 @@ std::vector<OggPageHeader> FindOggPageHeaders(std::span<const uint8_t> bytes) {
         if (rest.size() < kOggHeaderSize) return pages;
         ByteReader in(rest.subspan(sizeof kCapturePattern));
         const uint8_t headerType = in.U8();
-        in.Skip(8);  // granule_position
-        const uint32_t serial = in.LE32(), number = in.LE32();
+        const uint32_t low = in.LE32(), high = in.LE32(), serial = in.LE32(), number = in.LE32();
         pages.push_back({bytes.size() - rest.size(), serial, number,
-                         (headerType & kBeginningOfStream) && number == 0, (headerType & kEndOfStream) != 0});
+                         (headerType & kBeginningOfStream) && number == 0, (headerType & kEndOfStream) != 0,
+                         int64_t(uint64_t(high) << 32 | low)});
     }
 }
 

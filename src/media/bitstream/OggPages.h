@@ -11,6 +11,7 @@ struct OggPageHeader {
     size_t offset;
     uint32_t serial, number;
     bool beginsStream, endsStream;
+    int64_t end;  // of its last packet, in the codec's own count; -1 when none ends in it
 };
 /// All that are whole in these bytes, which may begin anywhere.
 std::vector<OggPageHeader> FindOggPageHeaders(std::span<const uint8_t> bytes);
@@ -34,6 +35,8 @@ public:
     /// The packets that these bytes complete. Pages may be cut anywhere; what is no page is passed over.
     std::vector<Packet> Add(std::span<const uint8_t> bytes);
     uint32_t GetSerial() const { return serial_; }
+    /// The bytes that were added last end inside a page.
+    bool AwaitsMore() const { return !waiting_.empty(); }
 
 private:
     size_t TakePage(std::span<const uint8_t> bytes, std::vector<Packet>& packets);

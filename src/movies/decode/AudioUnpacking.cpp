@@ -35,10 +35,12 @@ std::vector<Packet> VorbisUnpacker::Convert(const Packet& sample) {
     const std::span<const uint8_t> bytes = sample.Data();
     hasPages_ |= IsOggPage(bytes) || IsOggPage(bytes.subspan(std::min(kMaxPrefix, bytes.size())));
     if (!hasPages_) return {sample};
+    if (!pages_.AwaitsMore()) pageStart_ = sample;
     std::vector<Packet> packets;
     for (const OggPacketReader::Packet& packet : pages_.Add(bytes)) {
         if (packet.bytes.empty() || packet.bytes[0] & 1) continue;  // the decoder has the headers
-        packets.push_back(sample.WithBytes(packet.bytes));
+        packets.push_back(pageStart_.WithBytes(packet.bytes));
     }
+    if (!packets.empty()) pageStart_ = sample;
     return packets;
 }

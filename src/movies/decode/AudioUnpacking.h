@@ -19,5 +19,6 @@ public:
 
 private:
     OggPacketReader pages_;
+    platform::Packet pageStart_;  // the sample in which the page begins that awaits more
     bool hasPages_ = false;
 };

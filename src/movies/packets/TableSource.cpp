@@ -184,6 +184,10 @@ private:
         const int64_t before = std::min<int64_t>(
             (earlier - entry_.time) / std::max<int64_t>(entry_.duration, 1), entry_.count - 1);
         if (before > 0) samplesDone_ = int32_t(before / packetLayout_.samples * packetLayout_.samples);
+        if (entry_.IsSync()) return;
+        // What begins in the last sample may go on in the next one.
+        const SampleTable::Entry last = samples_.GetEntry(*samples_.FindEntryAt(mediaEnd_ - 1));
+        mediaEnd_ = last.time + int64_t(last.duration) * last.count + 1;
     }
 
     /// Without display offsets pictures may still come in another order than they are shown in.

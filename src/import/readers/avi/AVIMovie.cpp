@@ -6,11 +6,13 @@
 #include "media/bitstream/CodecCodes.h"
 #include "media/bitstream/H264AnnexB.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
+#include "media/bitstream/OggPages.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -84,6 +86,31 @@ private:
     std::vector<uint8_t> rest_;
     size_t next_ = 0;  // where the next frame begins in it, or behind it
     double samples_ = 0, samplesOfByte_ = 0;
+};
+
+/// Adds up how long the pages of Vorbis last. Each tells when it ends, counted from where its recording
+/// began.
+class OggClock {
+public:
+    /// The samples in all pages that have begun so far.
+    int64_t Add(std::span<const uint8_t> bytes) {
+        constexpr int64_t kLongestPage = 255 * 4096;  // packets, and the most samples in each
+        rest_.insert(rest_.end(), bytes.begin(), bytes.end());
+        for (const OggPageHeader& page : FindOggPageHeaders(rest_)) {
+            if (page.end < 0) continue;
+            ++untimed_;
+            const int64_t length = page.end - std::exchange(lastEnd_, page.end);
+            if (length < 0 || length > kLongestPage) continue;  // an editor has cut here
+            samples_ += length * std::exchange(untimed_, 0);
+        }
+        rest_.erase(rest_.begin(), rest_.end() - ptrdiff_t(std::min(rest_.size(), kOggHeaderSize - 1)));
+        return samples_;
+    }
+
+private:
+    std::vector<uint8_t> rest_;  // a header may go on in the next chunk
+    int64_t samples_ = 0, lastEnd_ = 0;
+    int untimed_ = 0;  // pages; they count like the next one
 };
 
 int64_t GetLongestSample(const AVIWaveFormat& format, const ImporterAudioInfo& info) {
@@ -290,7 +317,9 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
     const size_t waiting = isTimedByChunk ? CountWaitingChunks(stream) : 0;
     AudioSplitter splitter(info, GetLongestSample(format, info), compression == kVariableCompression);
     if ((format.IsVorbis() && !isTimedByChunk) || hasVaryingRate) splitter.SetContinuous();
-    MP3Clock clock;
+    const bool hasOggPages = isVorbis && !FindOggPageHeaders(first).empty();
+    MP3Clock mp3Clock;
+    OggClock oggClock;
     int64_t bytes = 0, time = 0;
     for (size_t i = 0; i < stream.index.size(); ++i) {
         const AVIIndexEntry& entry = stream.index[i];
@@ -299,9 +328,10 @@ void CAVIImporter::BuildAudioTrack(Movie& movie, const AVIStream& stream, uint32
         int64_t end = time;
         if (stream.isHalfOfDV) {
             end = time + info.samplesPerPacket;
-        } else if (hasVaryingRate) {
+        } else if (hasVaryingRate || hasOggPages) {
             const auto chunk = avi_->Read(entry.offset, std::min<int64_t>(entry.size, kMostRead));
-            end = std::max(clock.Add(chunk), time + 1);  // a frame may go on in several chunks
+            const int64_t counted = hasOggPages ? oggClock.Add(chunk) : mp3Clock.Add(chunk);
+            end = std::max(counted, time + 1);  // a frame may go on in several chunks
         } else if (isTimedByChunk) {
             end = MultiplyDivide(int64_t(i > waiting ? i + 1 - waiting : i + 1) * stream.scale,
                                  info.sampleRate, stream.rate);
