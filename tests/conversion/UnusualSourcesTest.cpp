@@ -296,6 +296,10 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
         ff $V -f u8 -ar $(($(stat -c%s a.ogg) / 3 + 1)) -i a.ogg -af asetnsamples=4500:p=0 -c:a pcm_u8 in.avi
         edit in.avi "struct.pack_into('<HHI', d, d.index(b'strf', d.index(b'auds')) + 8, 0x674F, 1, 44100)")sh",
      "Vorbis", "good.mov"},
+    {"StillBesideTheFilm",
+     "ff $V $A good.mov; ff -f lavfi -i testsrc2=r=25:d=0.04 -i good.mov -map 0 -map 1 -c:v:0 mpeg2video "
+     "-c:v:1 libx264 in.ts",
+     "", "good.mov"},
     {"LargerSecondVideo",
      "ff $V -s 352x288 good.mov; ff $V -t 1 small.mov; ff -i small.mov -i good.mov -map 0 -map 1 -c copy "
      "-disposition:v default in.mov",

@@ -98,6 +98,7 @@ private:
     int64_t GetPosition(int64_t place) const;
     void ReadAudioAt(int64_t place);
     TransportTables::Program ReadProgramAt(int64_t position);
+    const StreamDescriber* FindFilm() const;
     void TakeDescriptions();
     void MeasureTime();
 
@@ -246,10 +247,23 @@ TransportTables::Program Analyzer::ReadProgramAt(int64_t position) {
     return {};
 }
 
+/// The first video, unless it is a still or a slide show beside the film.
+const StreamDescriber* Analyzer::FindFilm() const {
+    constexpr int kOfSlides = 8;  // times as many has a film
+    const StreamDescriber* film = nullptr;
+    for (const auto& describer : describers_) {
+        if (describer->GetKind() != Kind::kVideo || !describer->IsDescribed()) continue;
+        if (!film || describer->GetPictureCount() > kOfSlides * film->GetPictureCount())
+            film = describer.get();
+    }
+    return film;
+}
+
 void Analyzer::TakeDescriptions() {
+    const StreamDescriber* const film = FindFilm();
     for (const auto& describer : describers_) {
         if (!describer->IsDescribed()) continue;
-        if (describer->GetKind() == Kind::kVideo && info_.video.codec == 0) {
+        if (describer.get() == film) {
             info_.video = describer->GetVideo();
             info_.pulldown = describer->GetPulldown();
             isMPEG1Video_ = describer->IsMPEG1();
@@ -257,7 +271,8 @@ void Analyzer::TakeDescriptions() {
             if (describer->HasClosedCaptions())
                 info_.subtitles.push_back({.codec = FourCC("c608"), .streamID = info_.video.streamID});
         } else if (describer->GetKind() == Kind::kVideo) {
-            info_.hasOtherVideo |= describer->GetVideo().codec == info_.video.codec;
+            info_.hasOtherVideo |=
+                describer->GetPictureCount() > 1 && describer->GetVideo().codec == film->GetVideo().codec;
         } else if (describer->GetKind() == Kind::kAudio && info_.audio.size() < MPSFileInfo::kMaxAudio) {
             info_.audio.push_back(describer->GetAudio());
             info_.audio.back().beginsLate = lateAudio_.contains(describer->GetStreamID());

@@ -30,6 +30,7 @@ public:
     const MPSVideoInfo& GetVideo() const { return video_; }
     const MPSAudioInfo& GetAudio() const { return audio_; }
     const MPSSubtitleInfo& GetSubtitle() const { return subtitle_; }
+    int GetPictureCount() const { return pictures_; }  // that were looked at
     int32_t GetPulldown() const;
     bool IsMPEG1() const { return isMPEG1_; }
     bool HasClosedCaptions() const { return hasClosedCaptions_; }
