@@ -370,6 +370,14 @@ void AddSeparateAudio(Movie& movie, const TFSSpec& clip) {
     movie.SetDamage(damage);
 }
 
+/// Whether any page tells when it ends. Without that nearly all frames would be taken for late, and left out.
+bool HasOggTimes(CBigFile& file) {
+    const auto isTimed = [](const OggPageHeader& page) { return page.end > 0; };
+    for (int64_t position = 0; position < file.GetLength(); position += kOggWindow)
+        if (std::ranges::any_of(ReadOggPageHeaders(file, position), isTimed)) return true;
+    return false;
+}
+
 /// A photo that is named like a movie.
 bool IsOnePicture(platform::Demuxer& demuxer) {
     const std::string& format = demuxer.GetFormatName();
@@ -395,6 +403,8 @@ std::unique_ptr<Movie> OpenDemuxedMovie(const TFSSpec& location, const DataRefer
     };
     const bool isOgg = demuxer->GetFormatName() == "ogg";
     const std::unique_ptr<OggChain> chain = isOgg ? OggChain::Open(location) : nullptr;
+    if (isOgg && demuxer->GetDurationMicroseconds() == platform::kNoTime && !HasOggTimes(*file))
+        ThrowLException(kErrNoUsableStream);
     const double start = chain ? 0 : std::max(seconds(demuxer->GetStartMicroseconds()), 0.0),
                  length = seconds(demuxer->GetDurationMicroseconds());
     std::vector<DemuxerStream> streams = chain ? chain->GetStreams() : demuxer->GetStreams();
