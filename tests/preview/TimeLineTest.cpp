@@ -142,6 +142,8 @@ TEST_F(TimeLineTest, Labels) {
     EXPECT_EQ(label(0, 0, -1), "00:00");
     EXPECT_EQ(label(167 * 90000 + 12 * kFrame, kFrame, -1), "02:47.12");
     EXPECT_EQ(label(324'000'000, kFrame, -1), "01:00:00.00");
+    EXPECT_EQ(label(70571, 1502, -1), "00:00.47");  // of 59.94 frames a second
+    EXPECT_EQ(label(89999, kFrame, -1), "00:00.24");
     EXPECT_EQ(label(90000, 0, 7), "00:01.07");
 }
 

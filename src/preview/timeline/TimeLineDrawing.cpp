@@ -78,7 +78,11 @@ TCFString GorimEditorTimeLineDisplay::FormatTimeLabel(int64_t position, int32_t 
     const int64_t seconds = position / kTicksPerSecond;
     TCFString label = TCFString::Format("%.2d:%.2d", seconds / 60 % 60, seconds % 60);
     if (position >= kTicksPerHour) label = TCFString::Format("%.2d:", seconds / 3600) + label;
-    if (frameNumber < 0 && frameDuration > 0) frameNumber = position % kTicksPerSecond / frameDuration;
+    if (frameNumber < 0 && frameDuration > 0) {
+        // The duration is rounded, so that the start of a frame may seem to lie just before it.
+        const int64_t inSecond = position % kTicksPerSecond + frameDuration / 8;
+        frameNumber = std::min(inSecond, kTicksPerSecond - 1) / frameDuration;
+    }
     return frameNumber < 0 ? label : label + TCFString::Format(".%.2d", frameNumber);
 }
 

@@ -1,5 +1,6 @@
 #include "Lib/AV/core/frames/AVCodedFrames.h"
 #include "Lib/AV/core/frames/AVFrameAudio.h"
+#include "Lib/AV/core/parsers/AVPictureTimer.h"
 #include "support/FieldVideo.h"
 #include "support/Frames.h"
 #include "support/StreamInput.h"
@@ -329,6 +330,26 @@ TEST(Parsers, AfterAChangeOfTheAudioLayerParsingBeginsAnewAtTheNextStamp) {
             starts.emplace_back(FrameCast<AVFrameAudio>(frame)->GetFormat().subFormat, frame->GetPTS());
     }
     EXPECT_EQ(starts, (decltype(starts){{2, 90000}, {3, 200000}}));
+}
+
+TEST(Parsers, PicturesAreCountedInTheirSecondOnceItsStartWasSeen) {
+    std::vector<int64_t> counts;
+    AVTimeStampTracker tracker;
+    AVPictureTimer timer(tracker, false, [&](const TCounted<AVFrame>& frame) {
+        counts.push_back(Picture(frame).GetFrameInSecond());
+    });
+    const auto play = [&](int first, int count) {
+        timer.Reset();
+        for (int number = first; number < first + count; ++number) {
+            const auto frame = MakeCounted<AVFrameVideoYUV>();
+            frame->SetIndexTime(number * 3600);
+            timer.Add({.frame = frame, .duration = 3600, .stamp = number * 3600});
+        }
+        timer.ReleaseAll();
+        return std::exchange(counts, {});
+    };
+    EXPECT_EQ(play(0, 3), (std::vector<int64_t>{0, 1, 2}));
+    EXPECT_EQ(play(48, 4), (std::vector<int64_t>{-1, -1, 0, 1}));
 }
 
 TEST(Parsers, FramesBeforeTheReferenceTimeAreNotDeliverable) {

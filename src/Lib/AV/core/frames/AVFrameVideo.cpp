@@ -24,11 +24,6 @@ bool AVFrameVideo::UsesWeave() const {
     return settings.KindFor(geometry.width, geometry.height) == kDeinterlaceByWeave;
 }
 
-void AVFrameVideo::SetFrameInSecond(int64_t count, bool isComplete) {
-    notes_.frameInSecond = count;
-    notes_.isFrameInSecondComplete = isComplete;
-}
-
 void AVFrameVideo::SetImageBuffer(TCounted<AVDecodedPicture> picture, AVAspectOverride aspect) {
     if (picture_ && picture_ != picture) picture_->OnFrameReleased();
     picture_ = std::move(picture);

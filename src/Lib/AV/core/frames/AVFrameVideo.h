@@ -106,8 +106,7 @@ public:
     void SetColorSpace(AVColorSpace colorSpace) { notes_.colorSpace = colorSpace; }
     /// The number of pictures before this one in its second of the movie; -1 unknown.
     int64_t GetFrameInSecond() const { return notes_.frameInSecond; }
-    bool IsFrameInSecondComplete() const { return notes_.isFrameInSecondComplete; }
-    void SetFrameInSecond(int64_t count, bool isComplete);
+    void SetFrameInSecond(int64_t count) { notes_.frameInSecond = count; }
     const TCounted<AVUserData>& GetUserData() const { return userData_; }
     void SetUserData(TCounted<AVUserData> userData) { userData_ = std::move(userData); }
 
@@ -160,7 +159,7 @@ private:
         double displayAspect = 0;
         int32_t displayWidth = 0, displayHeight = 0, decodeIndex = 0, pictureTag = 0;
         int64_t resetSeed = 0, frameInSecond = -1, pictureValue = 0;
-        bool isFrameInSecondComplete = false, isSingleField = false;
+        bool isSingleField = false;
         AVSeekRole seekRole = AVSeekRole::None;
     } notes_;
     TCounted<AVUserData> userData_;

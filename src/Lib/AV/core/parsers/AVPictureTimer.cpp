@@ -113,9 +113,12 @@ void AVPictureTimer::ReleaseOldest(int64_t limit) {
     }
 
     const int64_t second = cts - cts % kTicksPerSecond;
+    // Behind a seek into the middle of a second nobody knows how many were before.
+    const bool isWholeSecondKnown =
+        std::ranges::any_of(state_.history, [&](int64_t t) { return t <= second; });
     const auto earlier =
         std::ranges::count_if(state_.history, [&](int64_t t) { return t >= second && t < cts; });
-    frame->SetFrameInSecond(earlier, state_.history.size() == kHistoryLength);
+    frame->SetFrameInSecond(isWholeSecondKnown ? earlier : -1);
     deliver_(std::move(frame));
 }
 
