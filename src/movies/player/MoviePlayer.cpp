@@ -63,6 +63,7 @@ void MoviePlayer::SetPaused(bool paused) {
         const Lock lock(mutex_);
         if (paused && !isPaused_ && !isSeeking_) StandAt(GetPauseTime(GetPosition()));
         isPaused_ = paused;
+        hasBegun_ |= !paused;
     }
     changed_.notify_all();
     if (paused)
@@ -80,6 +81,7 @@ void MoviePlayer::SetTime(int64_t time) {
     {
         const Lock lock(mutex_);
         seek_ = std::max<int64_t>(time, 0);
+        hasBegun_ = true;
     }
     changed_.notify_all();
     audio_.MarkDiscontinuity();
@@ -156,7 +158,8 @@ void MoviePlayer::Read() {
     const platform::FileWatch watch;  // passes over bad places
     Lock lock(mutex_);
     for (;;) {
-        changed_.wait(lock, [this] { return isClosing_ || (seek_ && !isSeeking_) || NeedsMore(); });
+        changed_.wait(lock,
+                      [this] { return isClosing_ || (seek_ && !isSeeking_ && hasBegun_) || NeedsMore(); });
         if (isClosing_) return;
         const OSStatus status = CatchStatus("movie reader", [&] {
             // A seek is finished before the next begins: else a dragged playhead would show nothing.

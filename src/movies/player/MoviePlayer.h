@@ -21,7 +21,8 @@ public:
         int64_t start, end;
     };
 
-    /// Paused at time 0. It keeps a copy of the movie and plays its enabled tracks.
+    /// Paused at time 0. It keeps a copy of the movie and plays its enabled tracks. No frame is shown before
+    /// the first seek or play: who opens a movie in its middle doesn't want to see its start.
     MoviePlayer(const Movie& movie, Display display);
     ~MoviePlayer();
 
@@ -70,7 +71,7 @@ private:
     std::shared_ptr<const Movie> movie_;
     bool reopens_ = true;
     std::optional<int64_t> seek_ = 0;
-    bool isPaused_ = true, isClosing_ = false;
+    bool hasBegun_ = false, isPaused_ = true, isClosing_ = false;
 
     // What was read.
     std::shared_ptr<PlaybackReader> reader_;

@@ -79,6 +79,17 @@ TEST(MoviePlayer, APausedSeekShowsThatVeryFrame) {
     }
 }
 
+TEST(MoviePlayer, ShowsNothingBeforeItIsTold) {
+    const ScratchFolder folder;
+    const auto movie = Open(MakeNumberedClip(folder / "a.mp4", "-c:v libx264 -an", 1, "25", "160x96"));
+    Watched sought(*movie), played(*movie);
+    EXPECT_FALSE(sought.player.WaitForFrame(200ms));
+    sought.Seek(10 * kFrame);
+    EXPECT_EQ(sought.GetNumbers(), std::vector{10});
+    played.player.SetPaused(false);
+    EXPECT_TRUE(Eventually([&] { return !played.GetNumbers().empty(); }));
+}
+
 TEST(PlaybackReader, ASeekGoesStraightIntoTheTrackInWhichFramesGoOn) {
     const ScratchFolder folder;
     const std::string clip = MakeNumberedClip(folder / "a.mov", "-c:v libx264 -an", 1, "25", "160x96");
