@@ -121,6 +121,12 @@ TEST_F(PreviewTest, ARecordingKeepsItsMarginsAsItsResultWill) {
     user::Do({Open(), Sees(48), seesRedEdge, user::Key(kKeyEscape)});
 }
 
+TEST_F(PreviewTest, ARecordingThatBeginsWithSoundGoesBackToItsFirstPicture) {
+    Add("a.ts", kBroadcast + " -b:a 384k -vf setpts=PTS+0.7/TB -fps_mode passthrough");
+    user::Do({Open(), user::Await([this] { return GetShownNumber() > 0; }),
+              [] { platform::ProcessCommand(FourCC("Edg-")); }, Sees(0), user::Key(kKeyEscape)});
+}
+
 TEST_F(PreviewTest, LookingAtAFilmIsNoChoiceOfItsLanguage) {
     constexpr int32_t kGerman = 0x646520;
     SetPreferredAudioLanguage(kGerman);

@@ -157,7 +157,8 @@ void AVMovieSetTime::Finish() {
 void AVMovieSetTime::HandleMessage(int32_t message, void* parameter) {
     const bool isWithoutVideo =
         message == AVPacketHub::kStreamsAnnounced && !(*static_cast<int32_t*>(parameter) & kKindVideo);
-    if (isWithoutVideo) FinishWithoutFrame();
+    // Recordings may begin with a second of audio. An index knows how far off the picture is.
+    if (isWithoutVideo && !readLimit_) FinishWithoutFrame();
 }
 
 }  // namespace av
