@@ -66,8 +66,18 @@ bool AVFrameDropper::ShouldSkip(const AVFrameVideo& frame) {
         BeginPeriod();
     else
         ++periodLength_;
-    if (!hasStarted || !MayDrop(frame)) return false;
+    // Looked at first: it keeps count of what comes late.
+    const bool isTooMuch = hasStarted && MayDrop(frame) && IsTooMuch(frame);
+    const bool isSkipped = isTooMuch || LacksReference(frame);
+    if (frame.GetPictureType() != kPictureB) NoteReference(frame, isSkipped);
+    if (isSkipped)
+        dropTimes_.Add(AVMicroseconds());
+    else
+        history_.lastKeptCTS = frame.GetCTS();
+    return isSkipped;
+}
 
+bool AVFrameDropper::IsTooMuch(const AVFrameVideo& frame) {
     const bool isLate = IsLate(frame);
     if (!isLate)
         history_.lateSince.reset();
@@ -81,13 +91,7 @@ bool AVFrameDropper::ShouldSkip(const AVFrameVideo& frame) {
 
     const double rate = clock_->GetRate();
     if (rate > 4) history_.level = std::max(history_.level, kAllButI);
-    const bool isSkipped = IsSkippedAtLevel(frame, isLate, rate) || LacksReference(frame);
-    if (frame.GetPictureType() != kPictureB) NoteReference(frame, isSkipped);
-    if (isSkipped)
-        dropTimes_.Add(AVMicroseconds());
-    else
-        history_.lastKeptCTS = frame.GetCTS();
-    return isSkipped;
+    return IsSkippedAtLevel(frame, isLate, rate);
 }
 
 void AVFrameDropper::BeginPeriod() {
@@ -113,11 +117,11 @@ bool AVFrameDropper::IsSkippedAtLevel(const AVFrameVideo& frame, bool isLate, do
     return false;
 }
 
-// The leading pictures of an open group refer to the group before; a decoder would take whatever it has
-// instead.
+// What refers to a skipped picture goes with it, even when nothing may be dropped any more: a decoder would
+// take whatever it has instead. The leading pictures of an open group refer to the group before.
 bool AVFrameDropper::LacksReference(const AVFrameVideo& frame) const {
-    return frame.GetPictureType() != kPictureI && history_.cleanFromPTS &&
-           frame.GetPTS() < *history_.cleanFromPTS;
+    if (frame.GetPictureType() == kPictureI || StartsPeriod(frame)) return false;
+    return history_.hasSkippedReference || (history_.cleanFromPTS && frame.GetPTS() < *history_.cleanFromPTS);
 }
 
 void AVFrameDropper::NoteReference(const AVFrameVideo& frame, bool isSkipped) {

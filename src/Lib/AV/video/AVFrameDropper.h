@@ -25,7 +25,7 @@ public:
     ~AVFrameDropper() override;
 
     void SetVideoLogic(TCounted<AVVideoLogic> logic);
-    /// Nothing is dropped while a bit is set.
+    /// Nothing is dropped while a bit is set, but for what refers to pictures that were.
     void SetInhibit(int32_t bits) { inhibit_ |= bits; }
     void ClearInhibit(int32_t bits) { inhibit_ &= ~bits; }
     /// Without one, decoding is expected to take no time.
@@ -68,6 +68,7 @@ private:
 
     void BeginPeriod();
     bool MayDrop(const AVFrameVideo& frame) const;
+    bool IsTooMuch(const AVFrameVideo& frame);
     bool LacksReference(const AVFrameVideo& frame) const;
     void NoteReference(const AVFrameVideo& frame, bool isSkipped);
     int64_t GetExpectedDecodeTime(const AVFrameVideo& frame) const;

@@ -148,6 +148,8 @@ TEST_F(AVFrameDropperTest, FastPlayThinsOutWhateverTheLateness) {
     EXPECT_EQ(Offer("IPBBPBB", 0), "IP..P..");
     clock->SetRate(8);
     EXPECT_EQ(Offer("IPBBIPBB", 0), "I...I...");
+    dropper.SetInhibit(2);  // the rest of the group refers to what is missing
+    EXPECT_EQ(Offer("PBBIPBB", 0), "...IPBB");
 }
 
 TEST_F(AVFrameDropperTest, ADelegateMakesRoomForTheDecodingTime) {
