@@ -147,9 +147,12 @@ void StreamDescriber::MeasureFrameRate(const AccessUnit& unit) {
     }
     const bool isClock =
         picture.mayBeClock && leastStep_ > 1.6 * std::max(picture.sequenceDuration, picture.duration);
-    constexpr int kEnough = 12;
+    constexpr int kEnough = 12, kMostReordered = 16;
+    hasEarlierClock_ |= timestamp != 0 &&
+                        double(lastDecodeTimestamp_ - timestamp) > kMostReordered * picture.sequenceDuration;
     const double way = double(lastDecodeTimestamp_ - firstDecodeTimestamp_);
     const bool isTooSlow = codec_ == FourCC("h264") && picturesAtLastTimestamp_ >= kEnough &&
+                           !hasEarlierClock_ &&
                            way < 0.7 * picture.sequenceDuration * double(picturesAtLastTimestamp_);
     video_.falseDuration = isTooSlow ? picture.sequenceDuration : 0;
     if (picture.sequenceDuration > 0 && !isClock && !isTooSlow) {

@@ -66,4 +66,5 @@ private:
     double leastStep_ = 0;                  // from one picture's timestamp to the next; 0 not seen yet
     int64_t lastDecodeTimestamp_ = 0, picturesAtLastTimestamp_ = 0;
     int64_t firstDecodeTimestamp_ = 0, picturesSinceTimestamp_ = 0;
+    bool hasEarlierClock_ = false;  // a joined recording begins, and repeats times
 };

@@ -376,6 +376,14 @@ TEST(MPEGAnalysis, DurationsOverWrapsAndRestarts) {
     EXPECT_NEAR(Seconds(AnalyzeMPEGStreams(TFSSpec(slow)).info.duration), 20, 0.1);
 }
 
+TEST(MPEGAnalysis, AJoinedFilmThatRepeatsTimesIsNoFaster) {
+    const ScratchFolder folder;
+    const std::string first = MakeClip(folder / "a.ts", "-c:v libx264 -c:a mp2", 1),
+                      second = MakeClip(folder / "b.ts", "-c:v libx264 -c:a mp2", 2);
+    RunCommand("cat " + Quoted(first) + " " + Quoted(second) + " > " + Quoted(folder / "film.ts"));
+    EXPECT_EQ(AnalyzeMPEGStreams(TFSSpec(folder / "film.ts")).info.video.frameRate, 25);
+}
+
 TEST(MPEGAnalysis, DurationsOfFilmsThatStandStill) {
     const ScratchFolder folder;
     // Some seconds of snow take more room than the minutes of black around them.
