@@ -4,6 +4,7 @@
 //
 // It reads commands from its standard input, one a line, and ends with that: play, pause, seek SECONDS,
 // subtitle INDEX.
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "platform/ui/Application.h"
 #include "preview/OVGorimPlayerView.h"

@@ -2,6 +2,7 @@
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/SectionCollector.h"
 #include "Lib/AV/ts/TSSection.h"
+#include "core/Errors.h"
 #include "core/files/CBigFile.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 
 #include "contract/KavelEncoder.h"
 #include "core/AppPreferences.h"
+#include "core/text/TCFString.h"
 
 constexpr int32_t kMediaSharingDestination = 1;
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 
 #include <algorithm>
 #include <array>

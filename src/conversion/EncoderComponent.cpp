@@ -1,6 +1,7 @@
 #include "conversion/EncoderComponent.h"
 
 #include "Lib/AV/codecs/CodecRegistry.h"
+#include "core/Errors.h"
 
 #include <atomic>
 #include <mutex>

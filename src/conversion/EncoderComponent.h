@@ -5,6 +5,7 @@
 
 #include "contract/KavelEncoder.h"
 #include "core/SystemInfo.h"
+#include "core/text/TCFString.h"
 
 /// Null when the component is missing; a later call tries again. Any thread.
 std::shared_ptr<CBundle> GetEncoderComponentBundle();

@@ -1,7 +1,7 @@
 // Puts bytes together for formats that the program writes: numbers in either byte order, texts, gaps.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <bit>
 #include <cstdint>

@@ -1,5 +1,7 @@
 #include "core/Events.h"
 
+#include "core/Errors.h"
+
 OSStatus AnswerEvent(const char* where, const std::function<OSStatus()>& handle, OSStatus onException) {
     OSStatus answer = onException;
     CatchAndReport(where, [&] { answer = handle(); });

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 #include "platform/base/PropertyList.h"
 
 class TCFDictionary {

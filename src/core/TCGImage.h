@@ -1,7 +1,7 @@
 // The program's holder of one picture and its scale.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "platform/graphics/Image.h"
 
 namespace platform {

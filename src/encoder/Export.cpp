@@ -1,5 +1,6 @@
 #include "encoder/Export.h"
 
+#include "core/Errors.h"
 #include "encoder/BoundedQueue.h"
 #include "encoder/audio/AudioEncoder.h"
 #include "encoder/audio/SurroundTrack.h"

@@ -1,5 +1,6 @@
 #include "encoder/SourceReaders.h"
 
+#include "core/Errors.h"
 #include "import/SourceOpening.h"
 #include "import/subtitles/SubtitleFiles.h"
 #include "media/mpeg/StreamPieces.h"

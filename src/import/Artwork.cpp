@@ -1,6 +1,7 @@
 #include "import/Artwork.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "import/atoms/BuiltDescriptions.h"
 #include "platform/graphics/ImageFile.h"

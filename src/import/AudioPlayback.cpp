@@ -1,5 +1,6 @@
 #include "import/AudioPlayback.h"
 
+#include "core/Errors.h"
 #include "core/threads/LXThread.h"
 #include "import/SourceOpening.h"
 #include "movies/decode/FrameReader.h"

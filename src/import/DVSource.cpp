@@ -1,6 +1,7 @@
 #include "import/DVSource.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 
 #include <algorithm>
 

@@ -1,7 +1,8 @@
 // Names of codecs and formats for people; those of languages are in core/text/Languages.h.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
+#include "core/text/TCFString.h"
 
 TCFString CopyVideoCodecName(OSType codec);
 TCFString CopyAudioFormatName(OSType codec);

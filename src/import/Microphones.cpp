@@ -1,5 +1,6 @@
 #include "import/Microphones.h"
 
+#include "core/Errors.h"
 #include "movies/MovieOpening.h"
 #include "movies/decode/DescribedCodec.h"
 #include "movies/decode/FrameReader.h"

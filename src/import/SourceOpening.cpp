@@ -1,6 +1,7 @@
 #include "import/SourceOpening.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "import/Artwork.h"

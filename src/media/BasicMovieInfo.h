@@ -2,7 +2,7 @@
 // share.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "core/text/TCFString.h"
 
 #include <array>

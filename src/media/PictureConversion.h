@@ -2,7 +2,7 @@
 // Y0 Cb Y1 Cr; 'XRGB' an ignored byte, red, green, blue. Odd widths and heights are fine everywhere.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,6 +1,7 @@
 #include "movies/DataReference.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,7 @@
 // A movie: tracks that refer to samples in files or in memory. Nothing here copies sample data.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "movies/Track.h"
 
 #include <map>

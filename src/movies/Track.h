@@ -1,6 +1,7 @@
 // A track: its media laid out on the movie's time line by edits, and its place in the picture.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "movies/Matrix.h"
 #include "movies/Media.h"
 

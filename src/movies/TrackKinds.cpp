@@ -1,6 +1,6 @@
 #include "movies/TrackKinds.h"
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "media/mp4/SampleDescription.h"
 
 #include <algorithm>

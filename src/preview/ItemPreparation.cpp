@@ -2,6 +2,7 @@
 
 #include "Lib/AV/player/AVPublicInterfaceKavel.h"
 #include "conversion/items/SourceAdder.h"
+#include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "platform/ui/Application.h"

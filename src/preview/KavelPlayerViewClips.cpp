@@ -1,5 +1,6 @@
 // The preview's modal loop, and switching and removing the clips of its row.
 #include "conversion/items/KavelAssetGroup.h"
+#include "core/Errors.h"
 #include "core/Texts.h"
 #include "preview/ItemPreparation.h"
 #include "preview/KavelPlayerView.h"

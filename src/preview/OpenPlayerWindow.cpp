@@ -1,6 +1,7 @@
 #include "preview/OpenPlayerWindow.h"
 
 #include "conversion/items/KavelAssetGroup.h"
+#include "core/Errors.h"
 #include "core/threads/BackgroundWork.h"
 #include "platform/gl/GLContext.h"
 #include "preview/ItemPreparation.h"

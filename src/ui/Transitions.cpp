@@ -1,5 +1,6 @@
 #include "ui/Transitions.h"
 
+#include "core/Errors.h"
 #include "platform/ui/Window.h"
 #include "ui/core/Utilities.h"
 #include "ui/draw/ImageUtilities.h"

@@ -3,6 +3,7 @@
 #include "app/AppTest.h"
 #include "app/services/AddOnChecks.h"
 #include "app/services/SupportLinks.h"
+#include "core/Errors.h"
 #include "movies/decode/Components.h"
 #include "platform/base/PropertyList.h"
 #include "support/Servers.h"

@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "support/Tools.h"
 

@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "core/threads/LXThread.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,5 @@
 #include "core/Errors.h"
+#include "core/text/TCFString.h"
 #include "core/threads/LXTime.h"
 
 #include <gtest/gtest.h>

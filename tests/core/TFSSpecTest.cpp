@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "core/files/TFSSpec.h"
 #include "platform/base/Volumes.h"
 #include "support/Tools.h"

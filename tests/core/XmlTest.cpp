@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "core/text/Xml.h"
 #include "support/Tools.h"
 

@@ -1,6 +1,7 @@
 // One export, with what the program tells the component about it.
 #pragma once
 
+#include "core/Errors.h"
 #include "encoder/ExportComponent.h"
 #include "encoder/presets/Presets.h"
 #include "import/SourceOpening.h"

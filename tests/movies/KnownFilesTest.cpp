@@ -1,4 +1,5 @@
 #include "core/ByteWriter.h"
+#include "core/Errors.h"
 #include "media/sources/SourceScanner.h"
 #include "movies/DemuxedMovie.h"
 #include "support/Tools.h"

@@ -1,5 +1,6 @@
 #include "Lib/YouTube/FTPClient.h"
 
+#include "core/Errors.h"
 #include "platform/secrets/Secrets.h"
 
 #include <filesystem>

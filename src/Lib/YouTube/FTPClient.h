@@ -4,6 +4,7 @@
 #include "Lib/YouTube/BackgroundTransfer.h"
 #include "Lib/YouTube/UploadProgress.h"
 #include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 #include "platform/secrets/Secrets.h"
 
 /// The part of a conversion item that uploads by FTP. Main thread; one upload at a time.

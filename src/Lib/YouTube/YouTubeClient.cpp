@@ -2,6 +2,7 @@
 
 #include "Lib/YouTube/YouTubeAccounts.h"
 #include "core/AppPreferences.h"
+#include "core/Errors.h"
 
 namespace {
 

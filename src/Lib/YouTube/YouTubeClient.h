@@ -3,6 +3,7 @@
 
 #include "Lib/YouTube/UploadProgress.h"
 #include "Lib/YouTube/YouTubeService.h"
+#include "core/text/TCFString.h"
 
 /// The part of a conversion item that uploads to the service. Main thread; one upload at a time.
 class YouTubeClient {

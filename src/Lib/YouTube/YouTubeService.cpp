@@ -1,6 +1,7 @@
 #include "Lib/YouTube/YouTubeService.h"
 
 #include "core/AppPreferences.h"
+#include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "core/text/Xml.h"

@@ -4,6 +4,7 @@
 
 #include "Lib/YouTube/BackgroundTransfer.h"
 #include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 
 #include <optional>
 

@@ -3,6 +3,7 @@
 
 #include "app/assistant/WizardViews.h"
 #include "app/shell/OVCarbonSafeWindow.h"
+#include "core/text/TCFString.h"
 
 /// Its layout holds a window of the layout's own name, and one called "panel_NAME" for each panel.
 class OVWizardController : public OVCarbonSafeWindow {

@@ -7,6 +7,7 @@
 #include "app/mainwindow/TKavelTable.h"
 #include "app/panels/KavelInfoWindow.h"
 #include "core/LBroadcaster.h"
+#include "core/text/TCFString.h"
 #include "media/sources/CameraVolumeDiscover.h"
 
 class KavelFeedbackListener {

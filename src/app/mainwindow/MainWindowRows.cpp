@@ -6,6 +6,7 @@
 #include "conversion/items/SourceAdder.h"
 #include "conversion/pictures/PreviewGenerator.h"
 #include "core/AppPreferences.h"
+#include "core/Errors.h"
 #include "core/Holders.h"
 #include "core/Texts.h"
 #include "media/sources/SourceScanner.h"

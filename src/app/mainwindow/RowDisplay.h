@@ -2,6 +2,7 @@
 #pragma once
 
 #include "conversion/items/KavelAssetGroup.h"
+#include "core/text/TCFString.h"
 
 /// "00:12:48", and for several items "00:12:48 (3 clips)".
 TCFString DescribeRowLength(const KavelAssetGroup& row, double seconds);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "conversion/items/KavelAssetGroup.h"
+#include "core/text/TCFString.h"
 #include "ui/table/TMultiColumnTableViewCell.h"
 
 class TKavelTable;

@@ -4,6 +4,7 @@
 
 #include "app/shell/OVCarbonSafeWindow.h"
 #include "conversion/items/KavelAssetGroup.h"
+#include "core/text/TCFString.h"
 
 class KavelInfoWindowOwner {
 public:

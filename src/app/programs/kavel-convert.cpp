@@ -5,6 +5,7 @@
 #include "conversion/items/SourceDescriptions.h"
 #include "conversion/run/ConversionRun.h"
 #include "core/AppPreferences.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "core/text/Languages.h"

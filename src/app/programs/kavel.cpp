@@ -1,5 +1,6 @@
 // The program with the window.
 #include "app/shell/KavelScripting.h"
+#include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "platform/ui/Application.h"

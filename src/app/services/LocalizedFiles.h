@@ -3,6 +3,7 @@
 
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
+#include "core/text/TCFString.h"
 
 /// In the language of the texts, else in English; invalid when there is none.
 inline TFSSpec FindLocalizedFile(const TCFString& name) {

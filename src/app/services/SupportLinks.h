@@ -1,7 +1,8 @@
 // Pages on the web: the help service's links, and what they tell about the program and the person's language.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
+#include "core/text/TCFString.h"
 
 /// Names the help service's host; there is none by default.
 constexpr const char* kSupportLinkHostKey = "SupportLinkHost";

@@ -3,6 +3,7 @@
 #include "Lib/YouTube/BackgroundTransfer.h"
 #include "app/services/SupportLinks.h"
 #include "core/AppPreferences.h"
+#include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "core/text/Xml.h"

@@ -16,6 +16,7 @@
 #include "app/shell/Menus.h"
 #include "app/upload/YouTubeController.h"
 #include "core/AppPreferences.h"
+#include "core/Errors.h"
 #include "platform/desktop/Desktop.h"
 #include "platform/ui/Application.h"
 #include "ui/core/Utilities.h"

@@ -3,6 +3,7 @@
 
 #include "app/services/Updater.h"
 #include "app/shell/TApplicationPlus.h"
+#include "core/text/TCFString.h"
 
 class EncoderDevices;
 class KavelMainWindow;

@@ -3,6 +3,7 @@
 #include "app/mainwindow/KavelMainWindow.h"
 #include "app/services/Devices.h"
 #include "core/AppPreferences.h"
+#include "core/Errors.h"
 #include "ui/core/Utilities.h"
 
 using platform::PropertyArray;

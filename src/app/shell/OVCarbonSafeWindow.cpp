@@ -1,5 +1,6 @@
 #include "app/shell/OVCarbonSafeWindow.h"
 
+#include "core/Errors.h"
 #include "core/Texts.h"
 #include "ui/services/StandardAlerts.h"
 

@@ -1,6 +1,7 @@
 // What goes wrong inside a click or a key is told, and doesn't end the program.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/TWindow.h"
 
 /// An exception ends the event with an alert; one that comes while this alert is up is dropped.

@@ -4,6 +4,7 @@
 #include "Lib/YouTube/YouTubeAccounts.h"
 #include "Lib/YouTube/YouTubeService.h"
 #include "app/shell/OVCarbonSafeWindow.h"
+#include "core/text/TCFString.h"
 
 /// What the person has confirmed; none when they cancel, or have been told that the service isn't set up.
 std::optional<YouTubeParameters> RunYouTubeSettingsWindow(const YouTubeParameters& parameters);

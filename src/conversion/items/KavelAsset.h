@@ -9,6 +9,7 @@
 #include "conversion/items/OwnReaderIndexing.h"
 #include "conversion/pictures/PreviewFrames.h"
 #include "core/TCGImage.h"
+#include "core/text/TCFString.h"
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
 #include "media/mpeg/MPEGStreamInfo.h"

@@ -3,6 +3,7 @@
 #include "conversion/items/ParentalControls.h"
 #include "conversion/items/SourceDescriptions.h"
 #include "conversion/pictures/PreviewGenerator.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "import/Microphones.h"

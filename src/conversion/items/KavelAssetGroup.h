@@ -2,6 +2,7 @@
 #pragma once
 
 #include "conversion/items/KavelAsset.h"
+#include "core/text/TCFString.h"
 
 class KavelAssetGroup;
 

@@ -1,5 +1,6 @@
 #include "conversion/items/OwnReaderIndexing.h"
 
+#include "core/Errors.h"
 #include "import/SourceOpening.h"
 #include "platform/base/FileWatch.h"
 #include "platform/base/ReadCancellation.h"

@@ -2,6 +2,7 @@
 
 #include "conversion/items/SourceDescriptions.h"
 #include "core/ASCII.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "core/threads/BackgroundWork.h"

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "conversion/items/KavelAssetGroup.h"
+#include "core/text/TCFString.h"
 
 #include <functional>
 

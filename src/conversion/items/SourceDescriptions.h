@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 #include "media/BasicMovieInfo.h"
 
 /// "H.264, 1920 x 1080, 25 fps", with the chosen audio and subtitles on lines of their own when asked for.

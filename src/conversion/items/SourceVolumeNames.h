@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 #include "media/sources/SourceFiles.h"
 
 #include <vector>

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/codecs/CodecInstance.h"
 #include "Lib/AV/codecs/library/PlatformDecoder.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "import/FramePictures.h"
 #include "import/readers/MovieTracks.h"

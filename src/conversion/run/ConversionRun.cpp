@@ -1,5 +1,6 @@
 #include "conversion/run/ConversionRun.h"
 
+#include "core/Errors.h"
 #include "core/Texts.h"
 #include "core/text/ByteCount.h"
 #include "import/FormatNames.h"

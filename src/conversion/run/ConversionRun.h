@@ -7,6 +7,7 @@
 #include "conversion/run/FollowUps.h"
 #include "conversion/run/KavelEncoderThread.h"
 #include "conversion/run/OutputLocation.h"
+#include "core/text/TCFString.h"
 #include "core/threads/MainThread.h"
 
 #include <mutex>

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "conversion/items/KavelAsset.h"
+#include "core/text/TCFString.h"
 
 /// What to tell the person of a failure or a loss.
 struct ConversionErrorText {

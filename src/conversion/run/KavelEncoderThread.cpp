@@ -1,5 +1,6 @@
 #include "conversion/run/KavelEncoderThread.h"
 
+#include "core/Errors.h"
 #include "import/DVSource.h"
 #include "media/mp4/Atoms.h"
 #include "media/sources/Probes.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "conversion/EncoderComponent.h"
+#include "core/text/TCFString.h"
 #include "core/threads/LXThread.h"
 
 /// What a job is told, and where it tells how it went. The items' movies and metadata stay as they are until

@@ -1,6 +1,7 @@
 #include "core/files/CBigFile.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 
 #include <algorithm>
 #include <cerrno>

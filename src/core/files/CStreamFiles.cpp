@@ -1,5 +1,6 @@
 // Several places presented as one stream: stripped transport streams, title sets in parts, lists of pieces.
 #include "core/ASCII.h"
+#include "core/Errors.h"
 #include "core/Zeros.h"
 #include "core/files/CBigFile.h"
 

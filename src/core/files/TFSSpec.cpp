@@ -1,6 +1,7 @@
 #include "core/files/TFSSpec.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "core/threads/LXTime.h"
 #include "platform/base/DiscImage.h"
 #include "platform/base/Files.h"

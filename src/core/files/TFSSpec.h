@@ -1,7 +1,8 @@
 // A location in the file system: a folder and a name. It may name an item that does not exist.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
+#include "core/text/TCFString.h"
 
 #include <cstdint>
 #include <span>

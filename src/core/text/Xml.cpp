@@ -1,5 +1,6 @@
 #include "core/text/Xml.h"
 
+#include "core/Errors.h"
 #include "platform/base/Files.h"
 #include "platform/base/XmlParser.h"
 

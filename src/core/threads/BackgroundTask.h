@@ -1,6 +1,7 @@
 // Work on a thread of its own whose result nobody may want any more by the time it is there.
 #pragma once
 
+#include "core/Errors.h"
 #include "core/threads/LXThread.h"
 
 #include <functional>

@@ -1,6 +1,7 @@
 // Slow work that the main thread needs done, without being held by it.
 #pragma once
 
+#include "core/Errors.h"
 #include "core/threads/LXThread.h"
 #include "platform/base/MainLoop.h"
 

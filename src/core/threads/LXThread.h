@@ -1,7 +1,7 @@
 // Threads and locks.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "core/threads/LXTime.h"
 
 #include <atomic>

@@ -1,6 +1,7 @@
 #include "encoder/audio/AudioEncoder.h"
 
 #include "core/ByteWriter.h"
+#include "core/Errors.h"
 #include "media/mp4/SampleDescription.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "contract/FTPAccount.h"
+#include "core/text/TCFString.h"
 #include "ui/core/TWindow.h"
 
 /// It opens with a row's preset. Saving under that preset's name changes it; another name makes a new one.

@@ -1,7 +1,7 @@
 // The header of an MP4 file, ISO/IEC 14496-12: what is in it and where it lies.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "media/mp4/Atoms.h"
 
 #include <cstdint>

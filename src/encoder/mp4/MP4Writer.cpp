@@ -1,6 +1,7 @@
 #include "encoder/mp4/MP4Writer.h"
 
 #include "core/ByteWriter.h"
+#include "core/Errors.h"
 
 #include <algorithm>
 #include <cerrno>

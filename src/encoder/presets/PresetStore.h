@@ -3,6 +3,7 @@
 #pragma once
 
 #include "contract/KavelEncoder.h"
+#include "core/text/TCFString.h"
 
 /// The built-in presets, then the person's own.
 std::vector<KavelSettings> GetAllPresets();

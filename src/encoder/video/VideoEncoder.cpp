@@ -1,6 +1,7 @@
 #include "encoder/video/VideoEncoder.h"
 
 #include "core/ByteWriter.h"
+#include "core/Errors.h"
 #include "media/bitstream/H264AnnexB.h"
 
 #include <cmath>

@@ -1,5 +1,6 @@
 #include "encoder/video/VideoFilterPipeline.h"
 
+#include "core/Errors.h"
 #include "encoder/presets/BitRates.h"
 
 extern "C" {

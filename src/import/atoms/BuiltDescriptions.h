@@ -1,8 +1,8 @@
 // Descriptions of samples that come from no container, and the codes of uncompressed audio.
 #pragma once
 
-#include "core/Errors.h"
 #include "core/Handle.h"
+#include "core/Status.h"
 #include "media/mp4/DecoderConfigs.h"
 
 /// For pictures that the program hands over itself. Row bytes, pixel aspect and field count of 0 are left

@@ -1,6 +1,7 @@
 #include "import/atoms/CAtomTree.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "media/mp4/Atoms.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 // when one is replaced.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 #include <span>

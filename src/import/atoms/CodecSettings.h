@@ -1,8 +1,8 @@
 // What codecs are told besides their data.
 #pragma once
 
-#include "core/Errors.h"
 #include "core/Handle.h"
+#include "core/Status.h"
 
 #include <span>
 #include <string_view>

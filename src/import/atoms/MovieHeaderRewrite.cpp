@@ -1,6 +1,7 @@
 #include "import/atoms/MovieHeaderRewrite.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "import/atoms/SubpictureDescription.h"
 #include "media/mp4/DecoderConfigs.h"

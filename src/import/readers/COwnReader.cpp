@@ -1,5 +1,6 @@
 #include "import/readers/COwnReader.h"
 
+#include "core/Errors.h"
 #include "import/readers/MovieTracks.h"
 #include "import/readers/avi/CAVIImporter.h"
 #include "import/readers/flv/CFLVImporter.h"

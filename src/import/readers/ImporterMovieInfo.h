@@ -1,7 +1,7 @@
 // What one of the program's own readers found in a source.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "core/text/TCFString.h"
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 #include "import/readers/MovieTracks.h"
 
+#include "core/Errors.h"
 #include "core/text/Languages.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TimeScale.h"

@@ -1,5 +1,7 @@
 #include "import/readers/ReadWindow.h"
 
+#include "core/Errors.h"
+
 #include <algorithm>
 
 namespace {

@@ -1,6 +1,7 @@
 #include "import/subtitles/LineReaders.h"
 
 #include "core/ASCII.h"
+#include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/TimedText.h"

@@ -1,6 +1,7 @@
 #include "import/subtitles/SubtitleFiles.h"
 
 #include "core/ASCII.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "import/subtitles/FileLanguage.h"

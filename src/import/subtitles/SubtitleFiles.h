@@ -1,6 +1,7 @@
 // Subtitle files that lie beside a movie and begin with its name.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "import/subtitles/SCCFile.h"
 #include "import/subtitles/SubtitleCueList.h"
 #include "import/subtitles/VobSubIndex.h"

@@ -2,6 +2,7 @@
 
 #include "core/ASCII.h"
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/TimedText.h"

@@ -1,7 +1,7 @@
 // One sync frame of AC-3 or E-AC-3 (ETSI TS 102 366), without the dependent frames that may follow it.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 #include <span>

@@ -1,7 +1,7 @@
 // What the four-character codes of containers and drivers say about a codec.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 #include <span>

@@ -1,7 +1,7 @@
 // Frame headers of DRA audio (GB/T 22726).
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 #include <span>

@@ -1,7 +1,7 @@
 // Frame headers of DTS (ETSI TS 102 114): core frames, and DTS Express in extension substreams.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 #include <span>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/BitStream.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <array>
 #include <cstdint>

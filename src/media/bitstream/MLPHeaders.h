@@ -1,7 +1,7 @@
 // Access units of MLP and Dolby TrueHD.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 #include <span>

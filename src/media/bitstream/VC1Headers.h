@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/BitStream.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 #include <span>

@@ -1,6 +1,7 @@
 #include "media/discs/ClipTables.h"
 
 #include "core/ASCII.h"
+#include "core/Errors.h"
 #include "core/text/Xml.h"
 #include "media/discs/DiscFolders.h"
 #include "media/sources/SourceScanner.h"

@@ -1,6 +1,7 @@
 #include "media/discs/DVDTitleSet.h"
 
 #include "core/ByteReader.h"
+#include "core/Errors.h"
 #include "core/text/Languages.h"
 #include "media/discs/DiscTitles.h"
 #include "platform/base/FileWatch.h"

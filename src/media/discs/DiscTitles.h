@@ -1,6 +1,7 @@
 // The titles of a DVD-Video or HD DVD title set with the pieces of its files that they are made of.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "media/discs/CFileRangeList.h"
 
 #include <vector>

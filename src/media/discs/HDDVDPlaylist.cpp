@@ -1,5 +1,6 @@
 // Titles of HD DVD sets, from the disc's playlists: a title's clip names the time map that lies beside its
 // EVO file.
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/text/Xml.h"
 #include "media/discs/DiscFolders.h"

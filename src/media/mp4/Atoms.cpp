@@ -1,6 +1,7 @@
 #include "media/mp4/Atoms.h"
 
 #include "core/ByteReader.h"
+#include "core/Errors.h"
 #include "core/files/CBigFile.h"
 
 #include <algorithm>

@@ -2,7 +2,8 @@
 // and edited in one block of memory.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
+#include "core/text/TCFString.h"
 #include "platform/base/PropertyList.h"
 
 #include <cstdint>

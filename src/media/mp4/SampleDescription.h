@@ -4,7 +4,7 @@
 #pragma once
 
 #include "core/ByteWriter.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "media/mp4/Atoms.h"
 
 #include <cstdint>

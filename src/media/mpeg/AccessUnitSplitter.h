@@ -1,7 +1,7 @@
 // Cuts the data of one elementary stream into its access units.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "media/mpeg/CMPSDemuxer.h"
 
 #include <deque>

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/Zeros.h"
 #include "media/mpeg/PESHeaders.h"

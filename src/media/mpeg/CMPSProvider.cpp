@@ -1,5 +1,6 @@
 #include "media/mpeg/CMPSProvider.h"
 
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "media/mpeg/AccessUnitTimestamper.h"
 #include "media/mpeg/StreamKinds.h"

@@ -5,6 +5,7 @@
 #include "core/AppPreferences.h"
 #include "core/BitStream.h"
 #include "core/ByteReader.h"
+#include "core/Errors.h"
 #include "core/text/Languages.h"
 #include "media/BasicMovieInfo.h"
 #include "media/discs/DVDTitleSet.h"

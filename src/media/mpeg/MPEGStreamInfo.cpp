@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "core/Errors.h"
 #include "platform/base/Files.h"
 
 #include <algorithm>

@@ -5,6 +5,7 @@
 
 #include "Lib/AV/ts/StreamEntry.h"
 #include "core/files/CBigFile.h"
+#include "core/text/TCFString.h"
 #include "media/discs/CFileRangeList.h"
 
 #include <memory>

@@ -1,5 +1,6 @@
 #include "media/mpeg/StreamDuration.h"
 
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/StreamStart.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Lib/AV/ts/StreamEntry.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <string>
 #include <utility>

@@ -1,5 +1,6 @@
 #include "media/mpeg/StreamPieces.h"
 
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/ContainerDetection.h"

@@ -3,6 +3,7 @@
 
 #include "Lib/AV/ts/StreamEntry.h"
 #include "core/files/CBigFile.h"
+#include "core/text/TCFString.h"
 
 #include <map>
 #include <vector>

@@ -3,6 +3,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/ASCII.h"
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "media/mp4/Atoms.h"
 #include "media/mpeg/CMPSDemuxer.h"
 #include "media/mpeg/ContainerDetection.h"

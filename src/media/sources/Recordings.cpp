@@ -1,5 +1,6 @@
 #include "media/sources/Recordings.h"
 
+#include "core/Errors.h"
 #include "media/mpeg/ContainerDetection.h"
 #include "platform/base/Files.h"
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/TCFDictionary.h"
+#include "core/text/TCFString.h"
 
 #include <optional>
 

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "media/mpeg/ContainerDetection.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/CBigFile.h"
+#include "core/text/TCFString.h"
 #include "media/discs/CFileRangeList.h"
 
 #include <memory>

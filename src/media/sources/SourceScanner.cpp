@@ -2,6 +2,7 @@
 
 #include "core/ASCII.h"
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "media/discs/ClipTables.h"
 #include "media/discs/DiscFolders.h"

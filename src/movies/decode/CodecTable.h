@@ -1,7 +1,7 @@
 // Which coding stands behind the codes of sample descriptions, by the platform's names.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <span>
 #include <string>

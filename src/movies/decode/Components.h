@@ -2,7 +2,8 @@
 // people.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
+#include "core/text/TCFString.h"
 #include "platform/codecs/Decoders.h"
 
 #include <functional>

@@ -1,6 +1,6 @@
 #include "movies/decode/DecodedStream.h"
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "core/Zeros.h"
 #include "movies/decode/DecodedAudioStream.h"
 #include "movies/decode/DecodedVideoStream.h"

@@ -1,6 +1,6 @@
 #include "movies/decode/DecodedVideoStream.h"
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "media/bitstream/DVHeaders.h"
 #include "movies/SharedTimes.h"
 

@@ -1,7 +1,7 @@
 // What a sample description says to a decoder: the coding, its private data in the decoder's form, sizes.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "platform/codecs/CodecParameters.h"
 
 #include <span>

@@ -2,6 +2,7 @@
 // out.
 #pragma once
 
+#include "core/Errors.h"
 #include "movies/decode/DecodedStream.h"
 
 #include <functional>

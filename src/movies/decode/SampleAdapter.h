@@ -2,7 +2,7 @@
 // turns sample bytes into the packets that it wants.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "platform/codecs/Decoders.h"
 
 #include <memory>

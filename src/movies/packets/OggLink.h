@@ -1,7 +1,7 @@
 // Reads an Ogg film, or one link of several that were joined (RFC 3533, chaining).
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "media/bitstream/OggPages.h"
 #include "platform/codecs/Demuxer.h"
 

@@ -1,5 +1,6 @@
 #include "movies/player/MoviePlayer.h"
 
+#include "core/Errors.h"
 #include "movies/TimeScale.h"
 #include "platform/base/FileWatch.h"
 #include "platform/base/Threads.h"

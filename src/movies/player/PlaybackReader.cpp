@@ -1,5 +1,6 @@
 #include "movies/player/PlaybackReader.h"
 
+#include "core/Errors.h"
 #include "movies/TimeScale.h"
 #include "movies/TrackKinds.h"
 

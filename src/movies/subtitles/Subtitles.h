@@ -1,7 +1,7 @@
 // Subtitle samples become timed pictures, which whoever shows the movie draws over it after scaling.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "platform/codecs/Packet.h"
 #include "platform/graphics/Image.h"
 

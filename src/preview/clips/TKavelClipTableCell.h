@@ -1,6 +1,7 @@
 // One clip in the list: its picture, its length after the cuts, and under the mouse a button that removes it.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/table/TMultiColumnTableViewCell.h"
 
 /// From the remove button, whose reference is the row.

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/ByteReader.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 
 #include <cmath>

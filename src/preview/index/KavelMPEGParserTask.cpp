@@ -1,6 +1,7 @@
 #include "preview/index/KavelMPEGParserTask.h"
 
 #include "conversion/items/KavelAsset.h"
+#include "core/Errors.h"
 #include "platform/base/FileWatch.h"
 
 KavelMPEGParserTask::KavelMPEGParserTask(const KavelAsset& item) {

@@ -1,6 +1,7 @@
 #include "preview/index/KavelParsingDelegate.h"
 
 #include "conversion/items/KavelAsset.h"
+#include "core/Errors.h"
 #include "platform/ui/Window.h"
 #include "preview/ItemPreparation.h"
 

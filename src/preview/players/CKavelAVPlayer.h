@@ -3,6 +3,7 @@
 
 #include "Lib/AV/captions/overlay/AVOverlayClock.h"
 #include "Lib/AV/core/host/AVAudioProcessorSet.h"
+#include "core/text/TCFString.h"
 #include "preview/players/CKavelPlayer.h"
 
 namespace av {

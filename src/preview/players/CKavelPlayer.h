@@ -2,6 +2,7 @@
 #pragma once
 
 #include "conversion/items/KavelAsset.h"
+#include "core/text/TCFString.h"
 #include "platform/ui/Menu.h"
 #include "preview/players/PlayerTimes.h"
 #include "ui/core/CHIView.h"

@@ -1,6 +1,7 @@
 // The preview's player for movies: MP4, QuickTime, Matroska, AVI and all else that has tracks.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "movies/player/MoviePlayer.h"
 #include "preview/players/CKavelPlayer.h"
 #include "preview/players/MovieView.h"

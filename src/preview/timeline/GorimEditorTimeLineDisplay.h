@@ -1,6 +1,7 @@
 // The view behind the time line: its state and gestures, and in TimeLineDrawing.cpp its geometry and look.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "preview/timeline/CGorimEditorTimeLine.h"
 #include "ui/core/TViewPlus.h"
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/NotificationCenter.h"
+#include "core/text/TCFString.h"
 #include "ui/attachments/Attachment.h"
 
 /// The application posts it before it ends.

@@ -1,6 +1,7 @@
 // Text fields that take only certain input.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/attachments/Attachment.h"
 
 /// Takes every character. A failed validation says why in an alert, and leaves the field focused and

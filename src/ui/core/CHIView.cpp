@@ -1,5 +1,6 @@
 #include "ui/core/CHIView.h"
 
+#include "core/Errors.h"
 #include "platform/ui/Window.h"
 #include "ui/attachments/HIViewBinder.h"
 #include "ui/core/TViewPlus.h"

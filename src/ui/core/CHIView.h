@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/TCGImage.h"
+#include "core/text/TCFString.h"
 #include "platform/ui/Controls.h"
 #include "ui/core/Types.h"
 

@@ -1,5 +1,6 @@
 #include "ui/core/TScrollingView.h"
 
+#include "core/Errors.h"
 #include "platform/ui/Input.h"
 #include "ui/attachments/HIViewBinder.h"
 #include "ui/attachments/MouseAttachments.h"

@@ -1,5 +1,7 @@
 #include "ui/core/TView.h"
 
+#include "core/Errors.h"
+
 #include <cstdio>
 
 namespace {

@@ -1,6 +1,7 @@
 // The program's objects behind views: each event of the view becomes a virtual operation.
 #pragma once
 
+#include "core/Errors.h"
 #include "platform/ui/Drag.h"
 #include "ui/core/CHIView.h"
 

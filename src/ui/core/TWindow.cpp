@@ -1,5 +1,6 @@
 #include "ui/core/TWindow.h"
 
+#include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "ui/core/TViewPlus.h"
 #include "ui/core/Utilities.h"

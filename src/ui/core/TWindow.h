@@ -1,6 +1,7 @@
 // The program's objects behind windows, and the layouts ("nibs") that they are made from.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "platform/ui/Layout.h"
 #include "ui/core/CHIView.h"
 

@@ -1,5 +1,6 @@
 #include "ui/core/Utilities.h"
 
+#include "core/Errors.h"
 #include "platform/ui/Application.h"
 #include "platform/ui/Window.h"
 

@@ -1,6 +1,7 @@
 // Small services around the keyboard, nested loops and windows.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "platform/ui/Input.h"
 #include "ui/core/CHIView.h"
 

@@ -1,5 +1,6 @@
 #include "ui/draw/CATSUITextBox.h"
 
+#include "core/Errors.h"
 #include "ui/draw/ImageUtilities.h"
 
 #include <cmath>

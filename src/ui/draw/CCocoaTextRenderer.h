@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/TCGImage.h"
+#include "core/text/TCFString.h"
 #include "platform/graphics/Canvas.h"
 #include "platform/ui/Theme.h"
 

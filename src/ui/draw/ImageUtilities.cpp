@@ -1,5 +1,7 @@
 #include "ui/draw/ImageUtilities.h"
 
+#include "core/Errors.h"
+
 #include <cmath>
 
 using namespace platform;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/TCGImage.h"
+#include "core/text/TCFString.h"
 
 /// A picture of the application's resources, decoded once and then kept; empty when it is missing. The name
 /// may begin with folders. "name.png" is looked for in Resources/Skin and in Resources, each time as

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/files/TFSSpec.h"
+#include "core/text/TCFString.h"
 
 #include <functional>
 #include <optional>

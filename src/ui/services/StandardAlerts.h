@@ -1,6 +1,7 @@
 // The program's alerts. Timers and scripts go on while one is up.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/Types.h"
 
 enum AlertStyle { kAlertWarning = 0, kAlertInformation = 1, kAlertCritical = 2 };

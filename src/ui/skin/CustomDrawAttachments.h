@@ -1,6 +1,7 @@
 // Standard controls drawn from the skin's pictures. They keep their behaviour, values and keys.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/attachments/Attachment.h"
 #include "ui/draw/ImageUtilities.h"
 

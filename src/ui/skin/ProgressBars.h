@@ -1,6 +1,7 @@
 // Progress drawn from the skin's pictures: in progress bars, and on the program's icon in the launcher.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "platform/ui/Window.h"
 #include "ui/skin/CustomDrawAttachments.h"
 

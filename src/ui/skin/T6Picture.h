@@ -3,6 +3,7 @@
 // also show a picture that it is given.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/TViewPlus.h"
 #include "ui/draw/ImageUtilities.h"
 

@@ -1,6 +1,7 @@
 // Shows the view's value as three digits that roll; with the maximum 99 as two with a decimal separator.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/TViewPlus.h"
 #include "ui/skin/ValueTransitionTimers.h"
 

@@ -1,6 +1,7 @@
 // The one text field that the program lays over a view to edit a text in its place. Main thread only.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/CHIView.h"
 
 /// Why an edit ended; all but Escape commit it.

@@ -1,5 +1,6 @@
 #include "ui/table/TMultiColumnTableView.h"
 
+#include "core/Errors.h"
 #include "platform/ui/Theme.h"
 #include "ui/attachments/HIViewBinder.h"
 #include "ui/table/TTableHeaderView.h"

@@ -2,6 +2,7 @@
 // sort column and its direction; sorting the rows is left to subclasses. Positions of columns count from 1.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/table/TTableView.h"
 
 class TTableHeaderView;

@@ -2,6 +2,7 @@
 // Subclasses supply them, or draw columns of their own kinds.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "platform/ui/Theme.h"
 #include "ui/skin/ValueTransitionTimers.h"
 #include "ui/table/TMultiColumnTableView.h"

@@ -4,6 +4,7 @@
 // Keys: the arrows choose a title, with Shift resize its column, with Ctrl+Shift move it; Space sorts.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/skin/T6Picture.h"
 
 class TMultiColumnTableView;

@@ -1,5 +1,6 @@
 #include "ui/table/TTableView.h"
 
+#include "core/Errors.h"
 #include "core/Holders.h"
 #include "platform/ui/Theme.h"
 #include "ui/table/TTableViewCell.h"

@@ -6,6 +6,7 @@
 // goes on to the controls of the selected rows.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/TScrollingView.h"
 #include "ui/table/TTableStorage.h"
 

@@ -1,6 +1,7 @@
 // One row of a table. It knows its row from its id, which the table changes when rows move or scroll.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/TViewPlus.h"
 #include "ui/table/InlineEdit.h"
 #include "ui/table/TTableStorage.h"

@@ -1,4 +1,5 @@
 // Clicks in a table, and dragging its rows.
+#include "core/Errors.h"
 #include "platform/ui/Input.h"
 #include "platform/ui/Window.h"
 #include "ui/draw/ImageUtilities.h"

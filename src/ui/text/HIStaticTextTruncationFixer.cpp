@@ -1,5 +1,6 @@
 #include "ui/text/HIStaticTextTruncationFixer.h"
 
+#include "core/Errors.h"
 #include "platform/ui/Theme.h"
 
 using namespace platform;

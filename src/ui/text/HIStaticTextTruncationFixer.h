@@ -2,6 +2,7 @@
 // letters of such a text when it is right-aligned.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/attachments/Attachment.h"
 
 class HIStaticTextTruncationFixer : public HIViewAttachment, public CStaticTextKeeper {

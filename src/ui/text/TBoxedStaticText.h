@@ -3,6 +3,7 @@
 // box), 'BGBX' (1: the box covers the view), 'WRAP' (0 or 1), 'ALIG' (LEFT or RITE).
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/TViewPlus.h"
 #include "ui/draw/CCocoaTextRenderer.h"
 

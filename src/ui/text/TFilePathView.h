@@ -3,6 +3,7 @@
 // absolute path is shown as it is. Properties: 'BORD' (THEM, SIMP or 0), 'NAME' (1: the last element only).
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/TViewPlus.h"
 
 #include <span>

@@ -1,6 +1,7 @@
 // A text to read, in a scroll container: as wide as that, and as high as its lines.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "ui/core/TScrollingView.h"
 
 class TTextView : public TScrollingView, public LPeriodical {

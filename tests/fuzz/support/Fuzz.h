@@ -3,6 +3,7 @@
 // know `ff` (ffmpeg) and its tiny inputs: video $V, audio $A and a Blu-ray subtitle $S.
 #pragma once
 
+#include "core/Errors.h"
 #include "core/files/TFSSpec.h"
 #include "support/Tools.h"
 

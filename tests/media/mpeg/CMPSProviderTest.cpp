@@ -1,5 +1,6 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "core/Errors.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"

@@ -1,4 +1,5 @@
 // Events, the mouse, the keyboard and painting, as the window layer does them for every view.
+#include "core/Errors.h"
 #include "platform/ui/Application.h"
 #include "ui/core/Stage.h"
 #include "ui/core/TViewPlus.h"

@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "support/TestSkin.h"
 #include "ui/draw/DrawingState.h"
 #include "ui/draw/ImageUtilities.h"

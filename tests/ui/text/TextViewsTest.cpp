@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "platform/ui/Application.h"
 #include "support/TestTable.h"
 #include "support/WidgetTest.h"

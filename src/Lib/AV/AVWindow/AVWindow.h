@@ -6,7 +6,7 @@
 #pragma once
 
 #include "Lib/AV/AVWindow/AVDevice.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "platform/graphics/Geometry.h"
 
 #include <atomic>

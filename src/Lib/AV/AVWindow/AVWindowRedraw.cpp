@@ -4,6 +4,7 @@
 #include "Lib/AV/AVWindow/AVView.h"
 #include "Lib/AV/AVWindow/AVWindow.h"
 #include "Lib/AV/AVWindow/AVWindowState.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/threads/MainThread.h"
 #include "platform/gl/OpenGL.h"

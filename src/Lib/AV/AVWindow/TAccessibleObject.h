@@ -1,7 +1,7 @@
 // What screen readers are told about things in a video window, which are no views of the toolkit.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "platform/graphics/Geometry.h"
 
 #include <atomic>

@@ -2,7 +2,8 @@
 // playback or pass-through can be chosen; the first entry stands for the desktop's own output. Any thread.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
+#include "core/text/TCFString.h"
 #include "platform/sound/AudioDevices.h"
 
 #include <optional>

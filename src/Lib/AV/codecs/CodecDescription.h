@@ -1,7 +1,7 @@
 // The records that pass between a caller, the dispatcher and the libraries loaded at run time.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "media/PictureConversion.h"
 
 #include <array>

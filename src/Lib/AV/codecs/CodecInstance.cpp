@@ -11,6 +11,7 @@
 #include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
 #include "Lib/AV/codecs/plugins/CVSSHDecoder.h"
 #include "Lib/AV/codecs/plugins/VendorDecoders.h"
+#include "core/Errors.h"
 
 namespace av {
 namespace {

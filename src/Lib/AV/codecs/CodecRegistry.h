@@ -1,7 +1,7 @@
 // Which back-end serves each family of codecs, and which ones are installed. Any thread.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "platform/base/PropertyList.h"
 
 namespace av {

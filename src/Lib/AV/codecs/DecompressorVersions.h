@@ -1,6 +1,7 @@
 // The installed DivX decompressors and their versions, as decimal digits: 611 is 6.1.1.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "movies/decode/Components.h"
 
 namespace av {

@@ -1,7 +1,7 @@
 // Frame headers of MPEG audio (ISO/IEC 11172-3 and 13818-3).
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -12,6 +12,7 @@
 #include "Lib/AV/player/AVMoviePlayerClients.h"
 #include "Lib/AV/player/AVMovieSetTime.h"
 #include "Lib/AV/video/AVVideoDisplay.h"
+#include "core/text/TCFString.h"
 
 namespace platform {
 class View;

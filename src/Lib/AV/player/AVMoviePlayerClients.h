@@ -1,6 +1,8 @@
 // Those who listen to a movie player.
 #pragma once
 
+#include "core/text/TCFString.h"
+
 #include <array>
 #include <cstdint>
 #include <memory>

@@ -3,6 +3,7 @@
 #include "Lib/AV/core/input/AVStreamSource.h"
 #include "Lib/AV/player/AVMoviePlayer.h"
 #include "Lib/AV/player/AVPlayer.h"
+#include "core/Errors.h"
 
 namespace av {
 namespace {

@@ -5,6 +5,7 @@
 #include "Lib/AV/player/AVExportLogics.h"
 #include "Lib/AV/player/pipelines/AVTransferPipelines.h"
 #include "Lib/AV/player/pipelines/AVVideoPipelineWithDecoder.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 
 namespace av {

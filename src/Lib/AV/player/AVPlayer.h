@@ -7,6 +7,7 @@
 #include "Lib/AV/player/pipelines/AVAudioPipeline.h"
 #include "Lib/AV/player/pipelines/AVVBIPipeline.h"
 #include "Lib/AV/player/pipelines/AVVideoPipeline.h"
+#include "core/text/TCFString.h"
 
 namespace av {
 

@@ -4,6 +4,7 @@
 #include "Lib/AV/player/AVMoviePlayer.h"
 #include "Lib/AV/video/AVImageBuffer.h"
 #include "core/AppPreferences.h"
+#include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 

@@ -6,6 +6,7 @@
 #include "Lib/AV/core/input/AVMovieDataSource.h"
 #include "Lib/AV/core/input/AVMovieMetaData.h"
 #include "Lib/AV/ts/TSDemux.h"
+#include "core/text/TCFString.h"
 
 #include <functional>
 

@@ -1,6 +1,7 @@
 #include "Lib/AV/runtime/CBitSource.h"
 
 #include "core/BitStream.h"
+#include "core/Errors.h"
 
 #include <algorithm>
 

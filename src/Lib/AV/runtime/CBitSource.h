@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Lib/AV/runtime/CCountedObject.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <array>
 #include <cstddef>

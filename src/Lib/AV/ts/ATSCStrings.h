@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Lib/AV/ts/FieldReader.h"
+#include "core/text/TCFString.h"
 
 namespace av {
 

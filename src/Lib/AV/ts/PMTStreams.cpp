@@ -1,7 +1,7 @@
 #include "Lib/AV/ts/PMTStreams.h"
 
 #include "core/BitStream.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "core/text/Languages.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "Lib/AV/ts/TSDebugEntry.h"
 #include "core/BitStream.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -6,7 +6,7 @@
 #include "Lib/AV/ts/IPDatagram.h"
 #include "Lib/AV/ts/SINames.h"
 #include "Lib/AV/ts/SITime.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 
 namespace av {
 

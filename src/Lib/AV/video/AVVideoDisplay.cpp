@@ -2,6 +2,7 @@
 
 #include "Lib/AV/runtime/AVTime.h"
 #include "Lib/AV/video/AVWeave.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 
 #include <utility>

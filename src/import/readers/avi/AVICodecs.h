@@ -1,7 +1,7 @@
 // What the codes in AVI files mean here: codecs, chunk identifiers, languages.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 #include <span>

@@ -1,7 +1,7 @@
 #include "import/readers/avi/OggHeaders.h"
 
 #include "core/BitStream.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "media/bitstream/OggPages.h"
 
 #include <algorithm>

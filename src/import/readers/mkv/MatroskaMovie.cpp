@@ -1,3 +1,4 @@
+#include "core/Errors.h"
 #include "core/text/Languages.h"
 #include "import/readers/MovieTracks.h"
 #include "import/readers/mkv/CMKVImporter.h"

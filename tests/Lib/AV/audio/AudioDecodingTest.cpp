@@ -2,6 +2,7 @@
 #include "Lib/AV/audio/decode/ACMP2Decoder.h"
 #include "Lib/AV/audio/decode/LPCMDecoder.h"
 #include "Lib/AV/audio/decode/PCMDecoder.h"
+#include "core/Errors.h"
 #include "core/ReverseBits.h"
 
 #include <gmock/gmock.h>

@@ -2,6 +2,7 @@
 #include "Lib/AV/audio/digital/AVDigitalAudioDecoder.h"
 #include "Lib/AV/audio/digital/AVDigitalAudioOutput.h"
 #include "Lib/AV/audio/output/AVAnalogAudioOutput.h"
+#include "core/Errors.h"
 #include "support/SoundServer.h"
 
 #include <gmock/gmock.h>

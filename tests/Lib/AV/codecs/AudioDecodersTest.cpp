@@ -3,6 +3,7 @@
 #include "Lib/AV/codecs/audio/ACA52Decoder.h"
 #include "Lib/AV/codecs/audio/DTSDecoderContext.h"
 #include "Lib/AV/codecs/audio/MPEGAudioDecoders.h"
+#include "core/Errors.h"
 
 #include <complex>
 #include <cstring>

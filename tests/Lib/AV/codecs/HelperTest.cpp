@@ -2,6 +2,7 @@
 #include "Lib/AV/codecs/CodecBundle.h"
 #include "Lib/AV/codecs/helper/HelperClient.h"
 #include "Lib/AV/codecs/helper/LXWaitingCenter.h"
+#include "core/Errors.h"
 #include "platform/process/ProcessorPin.h"
 
 #include <fcntl.h>

@@ -1,6 +1,7 @@
 // Hosts that take the frames instead of the screen, hand over frames of their own, or just listen.
 #include "Lib/AV/captions/AVVBIQueueThread.h"
 #include "core/BitStream.h"
+#include "core/Errors.h"
 #include "support/DVBHWriter.h"
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"

@@ -4,6 +4,7 @@
 #include "Lib/AV/mpegaudio/MPAudioHeader.h"
 #include "core/ByteReader.h"
 #include "core/ByteWriter.h"
+#include "core/Errors.h"
 #include "import/AudioConversion.h"
 #include "media/bitstream/CodecCodes.h"
 

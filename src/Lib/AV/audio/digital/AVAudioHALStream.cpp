@@ -1,5 +1,7 @@
 #include "Lib/AV/audio/digital/AVAudioHALStream.h"
 
+#include "core/Errors.h"
+
 #include <map>
 
 namespace av {

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/audio/decode/CAACDecoder.h"
 #include "Lib/AV/runtime/AVTime.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 
 #include <cstring>

@@ -4,7 +4,7 @@
 
 #include "Lib/AV/audio/decode/PCMDecoder.h"
 #include "Lib/AV/audio/output/AVAudioProvider.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 
 namespace av {
 

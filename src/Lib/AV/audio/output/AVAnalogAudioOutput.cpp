@@ -3,6 +3,7 @@
 #include "Lib/AV/audio/AVAudioDecoder.h"
 #include "Lib/AV/core/host/AVAudioProcessorSet.h"
 #include "Lib/AV/runtime/AVTime.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "platform/sound/PulledAudioOutput.h"
 

@@ -1,7 +1,7 @@
 // What the caption decoder tells whoever keeps the caption screen.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstddef>
 #include <optional>

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "core/ByteReader.h"
+#include "core/Errors.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #include "Lib/AV/codecs/audio/ACBaseCodec.h"
 
 #include "core/ByteWriter.h"
+#include "core/Errors.h"
 #include "import/AudioConversion.h"
 #include "media/bitstream/CodecCodes.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/ByteReader.h"
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "platform/codecs/Decoders.h"
 #include "platform/codecs/Speakers.h"
 

@@ -2,7 +2,7 @@
 // answers their bytes; a frame that can't be decoded is silence of its length.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 #include "import/AudioConversion.h"
 #include "platform/codecs/Decoders.h"
 #include "platform/codecs/Resampler.h"

@@ -1,6 +1,7 @@
 #include "Lib/AV/codecs/encoders/CICMH264Encoder.h"
 
 #include "Lib/AV/codecs/library/PlatformDecoder.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 
 #include <cmath>

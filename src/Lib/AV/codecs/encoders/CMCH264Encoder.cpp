@@ -1,6 +1,7 @@
 #include "Lib/AV/codecs/encoders/CMCH264Encoder.h"
 
 #include "Lib/AV/codecs/CodecBundle.h"
+#include "core/Errors.h"
 #include "media/bitstream/H264AnnexB.h"
 #include "platform/base/ApplicationFolder.h"
 

@@ -7,6 +7,7 @@
 #include "media/bitstream/H264Headers.h"
 
 #include <mutex>
+#include <optional>
 #include <vector>
 
 namespace av {

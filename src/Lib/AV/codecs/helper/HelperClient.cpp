@@ -2,6 +2,7 @@
 
 #include "Lib/AV/codecs/mpeg2/CMDXDecoder.h"
 #include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
+#include "core/Errors.h"
 #include "media/bitstream/StartCodes.h"
 #include "platform/base/Threads.h"
 

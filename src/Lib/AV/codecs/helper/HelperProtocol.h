@@ -8,7 +8,7 @@
 // the scheduler, which finds them a better one.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <bit>
 #include <cstddef>

@@ -1,6 +1,7 @@
 #include "Lib/AV/codecs/helper/HelperServer.h"
 
 #include "core/ByteReader.h"
+#include "core/Errors.h"
 #include "platform/base/Threads.h"
 #include "platform/process/MessagePort.h"
 #include "platform/process/ProcessorPin.h"

@@ -2,7 +2,7 @@
 // their bytes, and the records that its `information` operation moves.
 #pragma once
 
-#include "core/Errors.h"
+#include "core/Status.h"
 
 #include <cstdint>
 

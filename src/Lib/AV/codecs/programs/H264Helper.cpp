@@ -2,6 +2,7 @@
 // along.
 #include "Lib/AV/codecs/helper/HelperServer.h"
 #include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
+#include "core/Errors.h"
 
 namespace av {
 namespace {

@@ -3,6 +3,7 @@
 #include "Lib/AV/codecs/library/VC1Decoders.h"
 #include "Lib/AV/codecs/mpeg2/CMDXDecoder.h"
 #include "Lib/AV/mpegaudio/MPAudioDecoder.h"
+#include "core/Errors.h"
 #include "media/bitstream/MPEG4VideoHeaders.h"
 #include "platform/codecs/Resampler.h"
 

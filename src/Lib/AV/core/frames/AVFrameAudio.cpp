@@ -1,5 +1,6 @@
 #include "Lib/AV/core/frames/AVFrameAudio.h"
 
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/DRAHeaders.h"

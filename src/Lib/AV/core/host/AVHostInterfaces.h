@@ -3,6 +3,7 @@
 
 #include "Lib/AV/core/frames/AVFrameVideo.h"
 #include "core/Errors.h"
+#include "core/text/TCFString.h"
 
 #include <array>
 #include <memory>

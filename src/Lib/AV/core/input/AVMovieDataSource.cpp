@@ -1,5 +1,6 @@
 #include "Lib/AV/core/input/AVMovieDataSource.h"
 
+#include "core/Errors.h"
 #include "core/files/CBigFile.h"
 
 namespace av {

@@ -1,6 +1,7 @@
 #include "Lib/AV/core/input/AVMovieReader.h"
 
 #include "Lib/AV/ts/TSPacket.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "platform/base/FileWatch.h"
 

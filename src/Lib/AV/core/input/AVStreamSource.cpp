@@ -5,6 +5,7 @@
 #include "Lib/AV/core/host/AVChunks.h"
 #include "Lib/AV/core/input/AVMoviePacketSourcePS.h"
 #include "Lib/AV/core/input/AVMoviePacketSourceTS.h"
+#include "core/Errors.h"
 
 namespace av {
 namespace {

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/host/AVHostInterfaces.h"
+#include "core/Errors.h"
 
 #include <algorithm>
 

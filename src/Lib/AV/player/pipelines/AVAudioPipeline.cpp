@@ -5,6 +5,7 @@
 #include "Lib/AV/audio/digital/AVDigitalAudioOutput.h"
 #include "Lib/AV/audio/output/AVAnalogAudioOutput.h"
 #include "Lib/AV/audio/output/AVNullAudioOutput.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 
 namespace av {

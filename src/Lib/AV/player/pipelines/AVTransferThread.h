@@ -4,6 +4,7 @@
 #include "Lib/AV/core/host/AVPipelineConfig.h"
 #include "Lib/AV/core/host/AVTransferTarget.h"
 #include "Lib/AV/core/threads/AVThread.h"
+#include "core/Errors.h"
 
 #include <utility>
 

@@ -3,6 +3,7 @@
 
 #include "Lib/AV/captions/AVDisplayVBI.h"
 #include "Lib/AV/core/host/AVPipelineConfig.h"
+#include "core/text/TCFString.h"
 
 namespace av {
 

@@ -1,6 +1,7 @@
 #include "Lib/AV/video/decoder/AV3rdPartyVideoProcessor.h"
 
 #include "Lib/AV/video/decoder/AVVideoEmitter.h"
+#include "core/Errors.h"
 
 #include <utility>
 

@@ -1,5 +1,7 @@
 #include "Lib/AV/video/decoder/AVFFMPEGDecoderAdapter.h"
 
+#include "core/Errors.h"
+
 #include <algorithm>
 
 namespace av {

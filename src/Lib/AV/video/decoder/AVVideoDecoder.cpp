@@ -4,6 +4,7 @@
 #include "Lib/AV/core/threads/AVThread.h"
 #include "Lib/AV/video/AVVideoLogic.h"
 #include "Lib/AV/video/decoder/AVVideoProcessorFactory.h"
+#include "core/Errors.h"
 #include "core/MediaTime.h"
 
 #include <utility>

@@ -3,6 +3,7 @@
 #include "Lib/AV/codecs/DecompressorVersions.h"
 #include "Lib/AV/codecs/library/VC1Decoders.h"
 #include "Lib/AV/core/host/AVHostInterfaces.h"
+#include "core/Errors.h"
 
 namespace av {
 namespace {

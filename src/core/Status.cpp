@@ -1,0 +1,48 @@
+#include "core/Status.h"
+
+#include <cerrno>
+
+OSStatus StatusFromErrno(int error) {
+    switch (error) {
+        case 0:
+            return noErr;
+        case ENOENT:
+        case ENOTDIR:
+        case ELOOP:
+            return kErrNotFound;
+        case ENODEV:
+        case ENXIO:
+        case ESTALE:
+            return kErrNoSuchVolume;
+        case EACCES:
+        case EPERM:
+            return kErrAccessDenied;
+        case EROFS:
+            return kErrVolumeLocked;
+        case ENOSPC:
+        case EDQUOT:
+            return kErrDiskFull;
+        case EFBIG:
+            return kErrFileTooLarge;
+        case ECANCELED:
+            return kErrCancelled;
+        case EIO:
+            return kErrRead;
+        case EBUSY:
+        case ETXTBSY:
+            return kErrBusy;
+        case EEXIST:
+        case ENOTEMPTY:
+            return kErrExists;
+        case EMFILE:
+        case ENFILE:
+            return kErrTooManyOpenFiles;
+        case ENOMEM:
+        case EAGAIN:  // no thread can start
+            return kErrNoMemory;
+        case ENAMETOOLONG:
+            return kErrBadName;
+        default:
+            return kErrBadParameter;
+    }
+}
