@@ -27,4 +27,32 @@ TEST(Playback, WhatIsSeenIsInStepWithWhatIsHeard) {
     }
 }
 
+TEST(Playback, AHangingSoundServerStopsNeitherFilmNorProgram) {
+    TestDesktop desktop;
+    SoundServer speakers;
+    for (const auto& [name, coding] :
+         {std::pair("a.mp4", "-c:v libx264 -c:a aac"), {"a.ts", "-c:v mpeg2video -bf 2 -b:v 2M -c:a mp2"}}) {
+        SCOPED_TRACE(name);
+        ExpectOneGoodAttempt([&]() -> std::string {
+            std::optional<WatchedPlayer> player;
+            player.emplace(desktop, MakeBusyNumberedClip(desktop / name, coding, 7, "25", 320, 192),
+                           "320 192");
+            player->Send("play");
+            player->screen->WatchUntil(25);
+            speakers.SetHanging(true);
+            const auto seen = player->screen->WatchUntil(150);
+            const int64_t start = platform::GetAudioHostTime();
+            player.reset();
+            const int64_t end = platform::GetAudioHostTime();
+            speakers.SetHanging(false);
+            REQUIRE_BETWEEN(seen.back().number, 150, 152);
+            REQUIRE_BETWEEN(seen.back().time - seen.front().time, 4'800'000, 5'400'000);
+            for (size_t i = 1; i < seen.size(); ++i)
+                REQUIRE_BETWEEN(seen[i].time - seen[i - 1].time, 0, 400'000);
+            REQUIRE_BETWEEN(end - start, 0, 1'000'000);
+            return {};
+        });
+    }
+}
+
 }  // namespace

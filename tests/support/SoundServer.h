@@ -88,6 +88,17 @@ public:
         for (const Process& process : {server_, recorder_}) kill(process.id, SIGKILL);
     }
 
+    /// In percent.
+    int GetSinkVolume() const {
+        const std::string text = RunCommand("pactl -s unix:" + folder_ / "p" + " get-sink-volume t");
+        return std::atoi(text.substr(text.rfind(' ', text.find('%')) + 1).c_str());
+    }
+    void SetSinkVolume(int percent) const {
+        RunCommand("pactl -s unix:" + folder_ / "p" + " set-sink-volume t " + std::to_string(percent) + "%");
+    }
+    /// It takes no sample and answers no call until it goes on.
+    void SetHanging(bool isHanging) const { kill(server_.id, isHanging ? SIGSTOP : SIGCONT); }
+
     /// Waits until what is heard at that time is recorded.
     SoundRecording WaitUntil(int64_t time) {
         for (;; usleep(5'000)) {
@@ -135,7 +146,8 @@ private:
     }
 
     ScratchFolder folder_;
-    SoundDevices devices_{"pcm.!default { type pulse server \"unix:" + folder_ / "p" + "\" }"};
+    const std::string type_ = " { type pulse server \"unix:" + folder_ / "p" + "\" }\n";
+    SoundDevices devices_{"pcm.!default" + type_ + "ctl.!default" + type_};
     Process server_, recorder_;
     std::mutex mutex_;
     SoundRecording recording_;

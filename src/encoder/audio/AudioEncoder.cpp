@@ -69,16 +69,13 @@ void AudioEncoder::FillUpTo(int64_t sample) {
 void AudioEncoder::Append(const platform::AudioFrame& audio) {
     for (int used = 0; used < audio.samples;) {
         if (!frame_) {
-            frame_.reset(CheckMemory(av_frame_alloc()));
-            frame_->format = codec_->sample_fmt;
-            frame_->nb_samples = codec_->frame_size;
-            frame_->sample_rate = codec_->sample_rate;
-            CheckFFmpeg(av_channel_layout_copy(&frame_->ch_layout, &codec_->ch_layout));
-            CheckFFmpeg(av_frame_get_buffer(frame_.get(), 0));
+            frame_ = platform::AudioFrame::Allocate(platform::SampleFormat::F32, true, codec_->sample_rate,
+                                                    codec_->ch_layout.nb_channels, codec_->frame_size);
+            if (!frame_) ThrowLException(kErrNoMemory);
         }
         const int count = std::min(audio.samples - used, codec_->frame_size - filled_);
         for (int i = 0; i < codec_->ch_layout.nb_channels; ++i) {
-            std::memcpy(frame_->extended_data[i] + size_t(filled_) * sizeof(float),
+            std::memcpy(frame_.Plane(i) + size_t(filled_) * sizeof(float),
                         audio.Plane(i) + size_t(used) * sizeof(float), size_t(count) * sizeof(float));
         }
         used += count;
@@ -88,21 +85,27 @@ void AudioEncoder::Append(const platform::AudioFrame& audio) {
 }
 
 void AudioEncoder::SendFrame() {
-    frame_->nb_samples = filled_;
-    frame_->pts = sent_;
+    frame_.samples = filled_;
+    frame_.pts = sent_;
     sent_ += filled_;
     filled_ = 0;
-    if (const FramePtr ready = limiter_.Exchange(std::move(frame_))) {
-        CheckFFmpeg(avcodec_send_frame(codec_.get(), ready.get()));
+    if (const platform::AudioFrame ready = limiter_.Exchange(std::move(frame_))) {
+        SendToCodec(ready);
         Receive();
     }
+}
+
+void AudioEncoder::SendToCodec(const platform::AudioFrame& frame) {
+    AVFrame* const native = platform::GetAVFrame(frame);
+    native->nb_samples = frame.samples;
+    native->pts = frame.pts;
+    CheckFFmpeg(avcodec_send_frame(codec_.get(), native));
 }
 
 void AudioEncoder::Finish() {
     Append(resampler_->Finish());
     if (filled_ > 0) SendFrame();
-    if (const FramePtr last = limiter_.Exchange(nullptr))
-        CheckFFmpeg(avcodec_send_frame(codec_.get(), last.get()));
+    if (const platform::AudioFrame last = limiter_.Exchange({})) SendToCodec(last);
     CheckFFmpeg(avcodec_send_frame(codec_.get(), nullptr));
     Receive();
 }

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "encoder/FFmpegObjects.h"
-#include "encoder/audio/AudioLimiter.h"
 #include "encoder/mp4/MP4Writer.h"
+#include "platform/codecs/AudioLimiter.h"
 #include "platform/codecs/Resampler.h"
 
 #include <functional>
@@ -27,13 +27,14 @@ public:
 private:
     void Append(const platform::AudioFrame& audio);
     void SendFrame();
+    void SendToCodec(const platform::AudioFrame& frame);
     void Receive();
 
     const Output output_;
     CodecPtr codec_;
     std::optional<platform::Resampler> resampler_;
-    FramePtr frame_;  // being filled
-    AudioLimiter limiter_;
+    platform::AudioFrame frame_;  // being filled
+    platform::AudioLimiter limiter_;
     int filled_ = 0;    // samples in it
     int64_t sent_ = 0;  // samples before it
 };

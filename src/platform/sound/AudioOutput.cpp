@@ -1,11 +1,13 @@
 #include "platform/sound/AudioOutput.h"
 
 #include "platform/base/Status.h"
+#include "platform/base/Threads.h"
 #include "platform/sound/ALSA.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
-#include <thread>
+#include <vector>
 
 namespace platform {
 namespace {
@@ -13,6 +15,9 @@ namespace {
 // A device that takes nothing for this long is gone.
 constexpr int64_t kStallMicroseconds = 1'000'000;
 constexpr int kWaitMilliseconds = 100;
+
+// How much longer than a healthy device one may take. By the second its buffer has run empty.
+constexpr PatientThread::Patience kOpeningPatience(300'000), kPatience(100'000), kDrainingPatience(2'000'000);
 
 void SleepUntil(int64_t time) {
     std::this_thread::sleep_for(std::chrono::microseconds(time - GetAudioHostTime()));
@@ -25,7 +30,33 @@ int64_t GetAudioHostTime() {
     return duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-int32_t AudioOutput::Open() {
+/// ALSA's side. Its operations may hang, so they are only called on the thread.
+class AudioOutput::Device {
+public:
+    explicit Device(const Settings& settings) : settings_(settings) {}
+    ~Device() { Close(); }
+
+    int32_t Open();
+    void Close();
+    /// Answers when a new sample will be heard; 0 unknown.
+    int64_t WaitForRoom(size_t frames);
+    void Write(std::span<const std::byte> samples);
+    void Drain();
+
+    std::atomic<bool> isOpen = false;
+
+private:
+    bool WaitForDevice(size_t frames);
+    int64_t ToMicroseconds(int64_t frames) const { return frames * 1'000'000 / settings_.sampleRate; }
+
+    const Settings settings_;
+    snd_pcm_t* pcm_ = nullptr;
+    size_t bufferFrames_ = 0;
+};
+
+int32_t AudioOutput::Device::Open() {
+    constexpr double kPeriodInMilliseconds = 20;
+    SetScheduling(GetThreadNumber(), Scheduling::kRealTime, kPeriodInMilliseconds);  // where that's allowed
     Close();
     SilenceALSAMessages();
     const int error =
@@ -44,15 +75,17 @@ int32_t AudioOutput::Open() {
         return kStatusAudioFormatRefused;
     }
     bufferFrames_ = buffer;
+    isOpen = true;
     return kStatusOK;
 }
 
-void AudioOutput::Close() {
+void AudioOutput::Device::Close() {
+    isOpen = false;
     if (pcm_) snd_pcm_close(pcm_);
     pcm_ = nullptr;
 }
 
-bool AudioOutput::WaitForDevice(size_t frames) {
+bool AudioOutput::Device::WaitForDevice(size_t frames) {
     const auto wanted = snd_pcm_sframes_t(std::min(frames, bufferFrames_ / 2));
     const int64_t deadline = GetAudioHostTime() + kStallMicroseconds;
     while (pcm_) {
@@ -75,38 +108,82 @@ bool AudioOutput::WaitForDevice(size_t frames) {
     return false;
 }
 
-int64_t AudioOutput::WaitForRoom(size_t frames) {
+int64_t AudioOutput::Device::WaitForRoom(size_t frames) {
     snd_pcm_sframes_t delay = 0;
-    if (WaitForDevice(frames) && snd_pcm_delay(pcm_, &delay) >= 0 && delay > 0) {
-        heardUntil_ = GetAudioHostTime() + ToMicroseconds(delay);
+    if (!WaitForDevice(frames) || snd_pcm_delay(pcm_, &delay) < 0 || delay <= 0) return 0;
+    return GetAudioHostTime() + ToMicroseconds(delay);
+}
+
+void AudioOutput::Device::Write(std::span<const std::byte> samples) {
+    if (!pcm_) return;
+    snd_pcm_sframes_t frames = snd_pcm_bytes_to_frames(pcm_, ssize_t(samples.size()));
+    const std::byte* bytes = samples.data();
+    while (frames > 0 && WaitForDevice(size_t(frames))) {
+        const snd_pcm_sframes_t written = snd_pcm_writei(pcm_, bytes, snd_pcm_uframes_t(frames));
+        if (written >= 0) {
+            bytes += snd_pcm_frames_to_bytes(pcm_, written);
+            frames -= written;
+        } else if (written != -EAGAIN && snd_pcm_recover(pcm_, int(written), 1) < 0) {
+            Close();
+        }
+    }
+}
+
+void AudioOutput::Device::Drain() {
+    if (!pcm_) return;
+    snd_pcm_nonblock(pcm_, 0);
+    snd_pcm_drain(pcm_);
+    snd_pcm_nonblock(pcm_, 1);
+}
+
+AudioOutput::AudioOutput(Settings settings)
+    : settings_(std::move(settings)),
+      device_(std::make_shared<Device>(settings_)),
+      thread_("audio device", [device = device_] { device->Close(); }) {}
+
+int32_t AudioOutput::Open() {
+    const auto status = std::make_shared<int32_t>(kStatusOK);
+    const bool isDone =
+        thread_.Do([device = device_, status] { *status = device->Open(); }, kOpeningPatience);
+    return isDone ? *status : int32_t(kStatusAudioDeviceBusy);
+}
+
+void AudioOutput::Close() {
+    thread_.Do([device = device_] { device->Close(); }, kPatience);
+}
+
+bool AudioOutput::IsOpen() const {
+    return device_->isOpen && thread_.IsIdle();
+}
+
+int64_t AudioOutput::WaitForRoom(size_t frames) {
+    const int64_t due = heardUntil_ - settings_.bufferMicroseconds + ToMicroseconds(int64_t(frames));
+    const auto heardAt = std::make_shared<int64_t>(0);
+    const auto wait = [device = device_, frames, heardAt] { *heardAt = device->WaitForRoom(frames); };
+    const PatientThread::Patience untilDue(std::max<int64_t>(due - GetAudioHostTime(), 0));
+    if (IsOpen() && thread_.Do(wait, untilDue + kPatience) && *heardAt > 0) {
+        heardUntil_ = *heardAt;
     } else {
-        SleepUntil(heardUntil_ - settings_.bufferMicroseconds + ToMicroseconds(int64_t(frames)));
+        SleepUntil(due);
         heardUntil_ = std::max(heardUntil_, GetAudioHostTime());
     }
     return heardUntil_;
 }
 
-bool AudioOutput::Write(const void* samples, size_t count) {
-    size_t frames = count / size_t(settings_.channels);
-    heardUntil_ += ToMicroseconds(int64_t(frames));
-    const char* bytes = static_cast<const char*>(samples);
-    while (frames > 0 && WaitForDevice(frames)) {
-        const snd_pcm_sframes_t written = snd_pcm_writei(pcm_, bytes, frames);
-        if (written >= 0) {
-            bytes += snd_pcm_frames_to_bytes(pcm_, written);
-            frames -= size_t(written);
-        } else if (written != -EAGAIN && snd_pcm_recover(pcm_, int(written), 1) < 0) {
-            Close();
-        }
-    }
-    return IsOpen();
+bool AudioOutput::Write(std::span<const std::byte> samples) {
+    const size_t frameSize =
+        size_t(settings_.channels) * (settings_.isFloat ? sizeof(float) : sizeof(int16_t));
+    const int64_t duration = ToMicroseconds(int64_t(samples.size() / frameSize));
+    heardUntil_ += duration;
+    if (!IsOpen()) return false;
+    const auto write = [device = device_, copy = std::vector(samples.begin(), samples.end())] {
+        device->Write(copy);
+    };
+    return thread_.Do(write, PatientThread::Patience(duration) + kPatience) && device_->isOpen;
 }
 
 void AudioOutput::Drain() {
-    if (!pcm_) return;
-    snd_pcm_nonblock(pcm_, 0);
-    snd_pcm_drain(pcm_);
-    snd_pcm_nonblock(pcm_, 1);
+    thread_.Do([device = device_] { device->Drain(); }, kDrainingPatience);
 }
 
 }  // namespace platform

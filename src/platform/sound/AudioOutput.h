@@ -1,11 +1,10 @@
 // An audio device that is written to, and that knows when its samples are heard.
 #pragma once
 
+#include "platform/sound/PatientThread.h"
+
 #include <cstdint>
 #include <span>
-#include <string>
-
-struct _snd_pcm;
 
 namespace platform {
 
@@ -20,8 +19,9 @@ enum AudioStatus : int32_t {
 /// Microseconds of std::chrono::steady_clock: the scale of all times here.
 int64_t GetAudioHostTime();
 
-/// Without a device, or with one that keeps no time, it takes samples at their normal speed all the same.
-/// Samples are interleaved. One thread at a time.
+/// Without a device, or with one that keeps no time, it takes samples at their normal speed all the same, and
+/// so it does while a sound server hangs: no call waits for long. Samples are interleaved. One thread at a
+/// time.
 class AudioOutput {
 public:
     struct Settings {
@@ -32,33 +32,34 @@ public:
         int64_t bufferMicroseconds = 80'000;
     };
 
-    explicit AudioOutput(Settings settings) : settings_(std::move(settings)) {}
-    ~AudioOutput() { Close(); }
+    explicit AudioOutput(Settings settings);
     AudioOutput(const AudioOutput&) = delete;
 
-    /// kStatusOK, kStatusNotFound or an AudioStatus.
+    /// kStatusOK, kStatusNotFound or an AudioStatus; busy also when the server doesn't answer. Once it does,
+    /// the device is open.
     [[nodiscard]] int32_t Open();
     /// What wasn't heard yet is dropped.
     void Close();
-    /// False also after the device has failed.
-    bool IsOpen() const { return pcm_; }
+    /// False also after the device has failed, and while it hangs.
+    bool IsOpen() const;
 
     /// Waits until that many sample frames fit; answers the time at which the first of them will be heard.
     int64_t WaitForRoom(size_t frames);
     /// Waits while the device has enough; false when there is none.
-    bool Write(std::span<const int16_t> samples) { return Write(samples.data(), samples.size()); }
-    bool Write(std::span<const float> samples) { return Write(samples.data(), samples.size()); }
+    bool Write(std::span<const int16_t> samples) { return Write(std::as_bytes(samples)); }
+    bool Write(std::span<const float> samples) { return Write(std::as_bytes(samples)); }
     /// Waits until everything was heard.
     void Drain();
 
 private:
-    bool Write(const void* samples, size_t count);
-    bool WaitForDevice(size_t frames);
+    class Device;
+
+    bool Write(std::span<const std::byte> samples);
     int64_t ToMicroseconds(int64_t frames) const { return frames * 1'000'000 / settings_.sampleRate; }
 
     const Settings settings_;
-    _snd_pcm* pcm_ = nullptr;
-    size_t bufferFrames_ = 0;
+    const std::shared_ptr<Device> device_;
+    PatientThread thread_;    // for all calls of the device
     int64_t heardUntil_ = 0;  // when the last written sample ends
 };
 

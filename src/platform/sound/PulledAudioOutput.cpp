@@ -1,6 +1,7 @@
 #include "platform/sound/PulledAudioOutput.h"
 
 #include "platform/base/Threads.h"
+#include "platform/codecs/AudioLimiter.h"
 #include "platform/codecs/Resampler.h"
 
 #include <algorithm>
@@ -22,6 +23,11 @@ constexpr size_t kBlockFrames = kRate / kBlocksPerSecond;
 constexpr int kBlocksAfterStop = 10;  // of silence, which push the last samples out
 constexpr int64_t kReopenMicroseconds = 2'000'000;
 
+struct Form {
+    int sampleRate = kRate, channels = kChannels;
+    bool operator==(const Form&) const = default;
+};
+
 /// Takes the steps out of a stereo signal: at a cut, the last value glides to zero while the new signal
 /// rises.
 class Declicker {
@@ -37,7 +43,7 @@ public:
             const float rise = position_ < kFrames ? Rise(position_++) : 1;
             for (size_t channel = 0; channel < kChannels; ++channel) {
                 float& sample = samples[i + channel];
-                last_[channel] = sample = Limit(sample * gain_) * rise + from_[channel] * (1 - rise);
+                last_[channel] = sample = sample * gain_ * rise + from_[channel] * (1 - rise);
             }
         }
     }
@@ -47,9 +53,6 @@ public:
 private:
     static constexpr int kFrames = kRate / 200;
     static constexpr float kGainStep = 1.0f / kBlockFrames;
-    /// Damaged streams decode to any value. A sound server would play that far above the desktop's volume,
-    /// and a NaN would stay in the glide for ever.
-    static float Limit(float sample) { return std::isnan(sample) ? 0 : std::clamp(sample, -1.0f, 1.0f); }
 
     static float Rise(int position) {
         return 0.5f - 0.5f * std::cos(std::numbers::pi_v<float> * float(position) / kFrames);
@@ -76,10 +79,8 @@ public:
     void SetRunning(bool isRunning) {
         Change([&] { isRunning_ = isRunning; });
     }
-    void SetFormat(int sampleRate, int channels) {
-        Change([&] { sourceRate_ = sampleRate, sourceChannels_ = channels; });
-    }
 
+    std::atomic<Form> form;
     std::atomic<float> volume = 1;
     std::atomic<bool> isDiscontinuous = false, hasDevice = false;
 
@@ -115,47 +116,57 @@ private:
             nextOpening_ = GetAudioHostTime() + kReopenMicroseconds;
         }
         hasDevice = device_.IsOpen();
-        const int64_t heardAt = device_.WaitForRoom(kBlockFrames);
+        const int64_t held = int64_t(limiter_.GetHeldSamples()) * 1'000'000 / kRate;
+        const int64_t heardAt = device_.WaitForRoom(kBlockFrames) + held;
 
         std::unique_lock lock(mutex_);
         const bool isRunning = isRunning_;
-        const int sourceFrames = std::max(sourceRate_ / kBlocksPerSecond, 1);
-        AudioFrame source =
-            AudioFrame::Allocate(SampleFormat::F32, false, sourceRate_, sourceChannels_, sourceFrames);
-        size_t filled = 0;
+        const auto [rate, channels] = form.load();
+        const int sourceFrames = std::max(rate / kBlocksPerSecond, 1);
+        AudioFrame source = AudioFrame::Allocate(SampleFormat::F32, false, rate, channels, sourceFrames);
+        int filled = 0;
+        block_.clear();
         if (isDiscontinuous.exchange(false)) Cut();
         if (isRunning && source) {
             const std::span samples(reinterpret_cast<float*>(source.Plane()),
-                                    size_t(sourceFrames) * size_t(sourceChannels_));
-            filled = std::min(render_(samples, heardAt), samples.size()) / size_t(sourceChannels_);
+                                    size_t(sourceFrames) * size_t(channels));
+            filled = int(std::min(render_(samples, heardAt), samples.size()) / size_t(channels));
         }
+        const bool goesOn = form.load() != Form{rate, channels};
         lock.unlock();
 
-        block_.clear();
-        if (filled > 0) AppendSignal(source, int(filled));
-        if (int(filled) < sourceFrames) AppendSilence();
-        device_.Write(block_);
+        if (filled > 0) AppendSignal(source, filled);
+        if (filled < sourceFrames && !goesOn)
+            AppendSilence(kBlockFrames * size_t(sourceFrames - filled) / size_t(sourceFrames));
+        if (!block_.empty()) device_.Write(block_);
         return isRunning;
     }
 
     void AppendSignal(AudioFrame& source, int frames) {
-        if (std::exchange(isSilent_, false)) declicker_.Cut();
         source.samples = frames;
-        const AudioFrame converted = resampler_.Convert(source);
-        if (!converted) return;
-        const auto* samples = reinterpret_cast<const float*>(converted.Plane());
-        block_.assign(samples, samples + converted.samples * kChannels);
-        declicker_.Process(block_, volume);
+        if (AudioFrame converted = resampler_.Convert(source))
+            Append(limiter_.Exchange(std::move(converted)));
     }
 
-    void AppendSilence() {
-        if (!std::exchange(isSilent_, true)) Cut();
+    void Append(const AudioFrame& frame) {
+        if (!frame) return;
+        if (std::exchange(isSilent_, false)) declicker_.Cut();
+        const auto* samples = reinterpret_cast<const float*>(frame.Plane());
         const size_t begin = block_.size();
-        block_.resize(std::max(begin, kBlockFrames * kChannels));
+        block_.insert(block_.end(), samples, samples + frame.samples * kChannels);
+        declicker_.Process(std::span(block_).subspan(begin), volume);
+    }
+
+    void AppendSilence(size_t frames) {
+        if (!isSilent_ || limiter_.GetHeldSamples() > 0) Cut();
+        isSilent_ = true;
+        const size_t begin = block_.size();
+        block_.resize(begin + frames * kChannels);
         declicker_.Process(std::span(block_).subspan(begin), volume);
     }
 
     void Cut() {
+        Append(limiter_.Exchange({}));
         resampler_.Flush();
         declicker_.Cut();
     }
@@ -166,12 +177,12 @@ private:
     std::condition_variable changed_;
     bool isRunning_ = false;
     std::atomic<bool> isEnding_ = false;
-    int sourceRate_ = kRate, sourceChannels_ = kChannels;
 
     // The thread's own
     AudioOutput device_;
     int64_t nextOpening_ = 0;
     Resampler resampler_{{.format = SampleFormat::F32, .sampleRate = kRate, .channels = kChannels}};
+    AudioLimiter limiter_;
     Declicker declicker_;
     bool isSilent_ = true;
     std::vector<float> block_;
@@ -184,7 +195,7 @@ PulledAudioOutput::PulledAudioOutput(Render render, const std::string& device)
 PulledAudioOutput::~PulledAudioOutput() = default;
 
 void PulledAudioOutput::SetFormat(int sampleRate, int channels) {
-    implementation_->SetFormat(sampleRate, channels);
+    implementation_->form = Form{sampleRate, channels};
 }
 void PulledAudioOutput::SetVolume(float volume) {
     implementation_->volume = std::clamp(volume, 0.0f, 1.0f);

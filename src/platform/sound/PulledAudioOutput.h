@@ -9,13 +9,14 @@
 namespace platform {
 
 /// Goes on asking at the normal speed while there is no device, and takes the device when it comes back.
-/// Starts, stops and gaps are smoothed, so they don't click. Any thread may call; no call waits for the
+/// Starts, stops and gaps are smoothed, so they don't click, and what is too loud is turned down as the
+/// conversion does it. Any thread may call; no call waits for the
 /// device.
 class PulledAudioOutput {
 public:
     /// Fills the front of `samples` (interleaved, about 20 ms) and answers how many it has filled; the rest
-    /// is silence. The first of them is heard at `heardAt` (GetAudioHostTime), some 80 ms from now. Runs on
-    /// the output's thread, must not throw, and may call nothing of the output.
+    /// is silence. The first of them is heard at `heardAt` (GetAudioHostTime), some 100 ms from now. Runs on
+    /// the output's thread, must not throw, and may call nothing of the output but SetFormat.
     using Render = std::function<size_t(std::span<float> samples, int64_t heardAt)>;
 
     explicit PulledAudioOutput(Render render, const std::string& device = kDefaultAudioDevice);
@@ -23,7 +24,8 @@ public:
     ~PulledAudioOutput();
 
     /// The form of the samples from the next call of Render on; 48,000 and 2 at first. Any rate will do:
-    /// twice the real one plays twice as fast.
+    /// twice the real one plays twice as fast. When Render itself changes it, it is asked for the rest at
+    /// once, and no silence comes between.
     void SetFormat(int sampleRate, int channels);
     /// A factor, 0 to 1.
     void SetVolume(float volume);

@@ -3,12 +3,16 @@
 #include <alsa/asoundlib.h>
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <string_view>
+#include <system_error>
+#include <thread>
 
 namespace platform {
+namespace {
 
-void PostSystemVolumeUpKey() {
+void TurnSystemVolumeUp() {
     constexpr long kSteps = 16;
     snd_mixer_t* opened = nullptr;
     if (snd_mixer_open(&opened, 0) < 0) return;
@@ -26,6 +30,21 @@ void PostSystemVolumeUpKey() {
         snd_mixer_selem_set_playback_volume_all(
             control, std::min(most, volume + std::max(1L, (most - least) / kSteps)));
         return;
+    }
+}
+
+}  // namespace
+
+void PostSystemVolumeUpKey() {
+    static std::atomic<bool> isBusy = false;
+    if (isBusy.exchange(true)) return;
+    try {
+        std::thread([] {
+            TurnSystemVolumeUp();
+            isBusy = false;
+        }).detach();
+    } catch (const std::system_error&) {
+        isBusy = false;
     }
 }
 

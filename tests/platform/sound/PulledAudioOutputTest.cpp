@@ -1,4 +1,5 @@
 #include "platform/sound/PulledAudioOutput.h"
+#include "platform/sound/SystemVolume.h"
 #include "support/SoundServer.h"
 
 #include <atomic>
@@ -133,6 +134,69 @@ TEST(PulledAudioOutput, KeepsItsSpeedWhateverBecomesOfTheDevice) {
             return {};
         });
     }
+}
+
+TEST(PulledAudioOutput, NobodyWaitsForASoundServerThatHangs) {
+    ExpectOneGoodAttempt([]() -> std::string {
+        SoundServer server;
+        int64_t longest = 0, last = 0;
+        std::atomic<int> blocks = 0;
+        const auto makeOutput = [&] {
+            last = 0;
+            auto output = std::make_unique<PulledAudioOutput>([&](std::span<float> samples, int64_t) {
+                const int64_t now = GetAudioHostTime();
+                if (last) longest = std::max(longest, now - last);
+                last = now;
+                ++blocks;
+                std::ranges::fill(samples, 0.5f);
+                return samples.size();
+            });
+            output->Start();
+            return output;
+        };
+        const auto measureClosing = [](std::unique_ptr<PulledAudioOutput> output) {
+            const int64_t start = GetAudioHostTime();
+            output.reset();
+            return GetAudioHostTime() - start;
+        };
+
+        auto output = makeOutput();
+        Sleep(0.3);
+        REQUIRE_BETWEEN(output->HasDevice(), true, true);
+        server.SetHanging(true);
+        Sleep(0.4);
+        const int before = blocks;
+        Sleep(2.5);  // also beyond the attempt to open the device again
+        REQUIRE_BETWEEN(blocks - before, 122, 128);
+        REQUIRE_BETWEEN(longest, 0, 200'000);
+        REQUIRE_BETWEEN(output->HasDevice(), false, false);
+        REQUIRE_BETWEEN(measureClosing(std::move(output)), 0, 100'000);
+
+        output = makeOutput();  // opened while it hangs
+        Sleep(0.5);
+        REQUIRE_BETWEEN(blocks - before, 130, 400);
+        server.SetHanging(false);
+        Sleep(2.5);
+        REQUIRE_BETWEEN(output->HasDevice(), true, true);
+        const int64_t now = GetAudioHostTime();
+        REQUIRE_BETWEEN(server.WaitFor(0.2).GetPeak(now - 200'000, now), 0.49, 0.51);
+        REQUIRE_BETWEEN(measureClosing(std::move(output)), 0, 100'000);
+        return {};
+    });
+}
+
+TEST(SystemVolume, RisesByOneStepWithoutWaitingForTheServer) {
+    SoundServer server;
+    server.SetSinkVolume(50);
+    server.SetHanging(true);
+    const int64_t start = GetAudioHostTime();
+    for (int count = 0; count < 20; ++count) platform::PostSystemVolumeUpKey();
+    EXPECT_LT(GetAudioHostTime() - start, 100'000);
+    server.SetHanging(false);
+    for (const auto end = std::chrono::steady_clock::now() + kPatience;
+         server.GetSinkVolume() == 50 && std::chrono::steady_clock::now() < end;)
+        Sleep(0.02);
+    EXPECT_NEAR(server.GetSinkVolume(), 56, 1);
 }
 
 }  // namespace
