@@ -9,6 +9,7 @@
 #include "core/files/CBigFile.h"
 #include "core/threads/BackgroundWork.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/sources/SourceFiles.h"
 #include "preview/index/GorimMPEGParserBase.h"
 #include "support/NumberedClip.h"
 
@@ -58,6 +59,7 @@ public:
         pictures_.clear();
     }
     std::atomic<int> audioCodec = 0, audioFrames = 0;
+    std::atomic<int64_t> audioTime = 0;  // of all frames together
 
 private:
     void ReceiveChunk(const av::AVDecodedVideoChunk& chunk) override {
@@ -69,6 +71,7 @@ private:
         if (!chunk.frame) return;
         audioCodec = chunk.frame->GetCodecId();
         ++audioFrames;
+        audioTime += chunk.frame->GetDuration();
     }
 
     std::mutex mutex_;
@@ -118,7 +121,7 @@ public:
     /// The function may change how the movie is opened.
     explicit PlayerRig(const IndexedClip& clip, const std::function<void(Movie&)>& change = nullptr) {
         const bool isTS = clip.IsTransportStream();
-        auto source = std::make_unique<ThrottledFile>(std::make_shared<CBigFile>(TFSSpec(clip.path)), isTS);
+        auto source = std::make_unique<ThrottledFile>(OpenMPEGFile(TFSSpec(clip.path)), isTS);
         file = source.get();
         Movie movie{.containerKind = isTS ? av::kContainerTransportStream : av::kContainerProgramStream,
                     .dataSource = std::move(source),

@@ -63,13 +63,8 @@ void CMPSDemuxer::Seek(int64_t position) {
     nextRange_ =
         size_t(std::upper_bound(rangeStarts_.begin(), rangeStarts_.end(), position) - rangeStarts_.begin());
     passedRanges_ = 0;
-    for (PIDState& state : states_) {
-        state.inPacket = false;
-        state.counter = 0xFF;
-        state.losses = 0;
-        state.lastPosition = -1;
-        state.header.clear();
-    }
+    tableCounter_.reset();
+    for (PIDState& state : states_) state.reader.Jump();
     if (layout_ != Layout::kProgramStream) return;
     // What lies before the next pack belongs to packets whose beginning is not read.
     while (windowPosition_ < end_) {
@@ -106,7 +101,7 @@ void CMPSDemuxer::RecallPackets(std::span<const int32_t> streamIDs) {
             if (block[at] != av::kTSSyncByte || packet.HasTransportError() || packet.IsScrambled()) continue;
             const int pid = packet.GetPID();
             if (!awaited.contains(pid) || av::TSPacketGetPayload(packet).empty()) continue;
-            states_[size_t(pid)].counter = uint8_t(packet.GetContinuityCounter());
+            states_[size_t(pid)].reader.Recall(packet);
             awaited.erase(pid);
         }
         end = start;
@@ -258,7 +253,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         follower_.Add(ref, [this] { return ReadPrograms(*file_); }))
         FollowProgram();
     PIDState& state = states_[size_t(pid)];
-    if (pid == 0) WatchProgramTable(state, uint8_t(ref.GetContinuityCounter()), position);
+    if (pid == 0) WatchProgramTable(ref.GetContinuityCounter(), position);
     const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
     const bool startsPES =
         ref.StartsUnit() && payload.size() >= 4 && GetBE24(payload.data()) == 1 && HasPESHeader(payload[3]);
@@ -278,76 +273,27 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         unreadableEnd_ = windowPosition_;
         return false;
     }
-    if (payload.empty()) return false;
-    const uint8_t lastCounter = state.counter;
-    if (IsRepeated(state, bytes, position)) return false;
-    if (lastCounter != 0xFF && ((lastCounter + 1) & 0x0F) != state.counter && !ref.HasDiscontinuity())
-        ++state.losses;
-    packet.losses = state.losses;
-
+    const std::optional<PESPiece> piece = state.reader.Add(ref);
+    if (!piece) return false;
+    static_cast<PESPiece&>(packet) = *piece;
     packet.streamID = GetStreamID(pid);
-    if (ref.StartsUnit()) {
-        state.header.clear();
-        return StartPES(state, payload, packet);
-    }
-    if (!state.header.empty()) {
-        std::vector<uint8_t> header = std::move(state.header);
-        state.header.clear();
-        header.insert(header.end(), payload.begin(), payload.end());
-        if (!StartPES(state, header, packet)) return false;
-        packet.payload = payload.last(packet.payload.size());  // nothing of it came before
-        return true;
-    }
-    packet.payload = payload;
-    return state.inPacket;
-}
-
-void CMPSDemuxer::WatchProgramTable(PIDState& state, uint8_t counter, int64_t position) {
-    const uint8_t last = std::exchange(state.counter, counter);
-    if (last != 0xFF && last != counter && ((last + 1) & 0x0F) != counter) tableBehindLoss_ = position;
-}
-
-/// A packet may be sent twice in a row.
-bool CMPSDemuxer::IsRepeated(PIDState& state, const uint8_t* bytes, int64_t position) const {
-    const int64_t last = state.lastPosition;
-    const uint8_t lastCounter = state.counter;
-    state.lastPosition = position;
-    state.counter = bytes[3] & 0x0F;
-    if (lastCounter != state.counter || position - last > bytes - window_.data()) return false;
-    return std::memcmp(bytes - (position - last) + 4, bytes + 4, av::kTSPacketSize - 4) == 0;
-}
-
-bool CMPSDemuxer::StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet) {
-    constexpr uint8_t kStart[] = {0, 0, 1};
-    state.inPacket = false;
-    state.isGarbage = std::memcmp(bytes.data(), kStart, std::min<size_t>(bytes.size(), 3)) != 0;
-    const size_t headerLength = bytes.size() < 9 ? 9 : 9 + bytes[8];
-    if (bytes.size() < headerLength) {
-        // The header goes on in the next packet.
-        if (!state.isGarbage) state.header.assign(bytes.begin(), bytes.end());
-        return false;
-    }
-    const PESHeader header = ParsePESHeaderBytes(bytes);
-    if (header.payloadOffset < 6) return false;
-    if (bytes[6] & 0x30) {
-        ++scrambledPackets_;
-        return false;
-    }
-    state.inPacket = true;
-    packet.startsUnit = true;
-    packet.pts = header.pts;
-    packet.dts = header.dts;
-    packet.pesStreamID = bytes[3];
-    packet.extensionID = GetPESExtendedStreamId(bytes);
-    const int32_t length = GetBE16(&bytes[4]);
-    packet.payloadLength = length > 0 ? std::max(length + 6 - header.payloadOffset, 0) : 0;
-    packet.payload = bytes.subspan(size_t(header.payloadOffset));
     return true;
+}
+
+void CMPSDemuxer::WatchProgramTable(int counter, int64_t position) {
+    const int last = std::exchange(tableCounter_, counter).value_or(counter);
+    if (last != counter && (last + 1) % 16 != counter) tableBehindLoss_ = position;
+}
+
+int64_t CMPSDemuxer::GetScrambledPackets() const {
+    int64_t count = scrambledPackets_;
+    for (const PIDState& state : states_) count += state.reader.GetScrambledPackets();
+    return count;
 }
 
 bool CMPSDemuxer::EndsInGarbage(int32_t streamID) const {
     for (int pid = 0; pid < int(states_.size()); ++pid)
-        if (IsSelected(pid) && GetStreamID(pid) == streamID) return states_[size_t(pid)].isGarbage;
+        if (IsSelected(pid) && GetStreamID(pid) == streamID) return states_[size_t(pid)].reader.IsInGarbage();
     return false;
 }
 

@@ -4,10 +4,12 @@
 #include "core/files/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
 #include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/PESReader.h"
 #include "media/mpeg/ProgramFollower.h"
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <stop_token>
@@ -19,27 +21,12 @@ struct SourceClock {
     uint32_t breaks = 0;  // how often it has jumped before
 };
 
-/// A piece of one stream's data.
-struct MPSPacket {
-    int32_t streamID = 0;              // PID; program streams: PES stream id, or 0x100 + sub-stream id
-    std::span<const uint8_t> payload;  // without PES and sub-stream headers; valid until the next call
-    bool startsUnit = false;           // the first piece of a PES packet
-    // Of the PES packet, on its first piece only.
-    int64_t pts = 0, dts = 0;   // 33 bits, 0 absent
-    uint8_t pesStreamID = 0;    // 0xE0 to 0xEF and 0xFD video, 0xC0 to 0xDF audio, …
-    int32_t extensionID = -1;   // stream_id_extension
-    int32_t payloadLength = 0;  // of all pieces; 0 unknown
-
-    bool IsVideo() const {
-        return (pesStreamID >= 0xE0 && pesStreamID <= 0xEF) ||
-               (pesStreamID == 0xFD && extensionID >= 0x55 && extensionID <= 0x5F);
-    }
-
+/// A piece of one stream's data; the payload is valid until the next call. In program streams sub-streams
+/// have no headers either.
+struct MPSPacket : PESPiece {
+    int32_t streamID = 0;  // PID; program streams: PES stream id, or 0x100 + sub-stream id
     int64_t position = 0;  // of the pack or packet in the presented stream
     SourceClock clock{};
-    /// How often packets of this stream were missing before it, or left out by a disc's title, since the last
-    /// jump.
-    uint32_t losses = 0;
 };
 
 /// Positions count in the stream as the file presents it: 188-byte packets, joined set parts, ranges put
@@ -86,7 +73,7 @@ public:
     /// Where the ranges begin that the source is put together from; one 0 without ranges.
     const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
     /// How many packets were passed over so far because they are scrambled. Damage makes some look so.
-    int64_t GetScrambledPackets() const { return scrambledPackets_; }
+    int64_t GetScrambledPackets() const;
     /// How many bytes were passed over so far because they belong to no packet, or are scrambled packets of
     /// the chosen streams in a transport stream.
     int64_t GetUnreadableBytes() const { return unreadableBytes_; }
@@ -110,23 +97,16 @@ public:
 private:
     struct PIDState {
         bool selected = true;
-        int32_t streamID = -1;        // as which it was selected, when that isn't its PID
-        bool inPacket = false;        // a PES packet has begun
-        bool isGarbage = false;       // something else has begun in its place
-        uint8_t counter = 0xFF;       // of the last packet, 0xFF none
-        uint32_t losses = 0;          // gaps in its packets' numbers
-        int64_t lastPosition = -1;    // of the last packet
-        std::vector<uint8_t> header;  // a PES header that goes on in the next packet
+        int32_t streamID = -1;  // as which it was selected, when that isn't its PID
+        PESReader reader;
     };
 
     bool ReadTransportPacket(MPSPacket& packet);
     bool EndsInZeros() const;
     void FollowProgram();
     bool TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet);
-    bool IsRepeated(PIDState& state, const uint8_t* bytes, int64_t position) const;
-    bool StartPES(PIDState& state, std::span<const uint8_t> bytes, MPSPacket& packet);
     void WatchSound(uint8_t pesStreamID);
-    void WatchProgramTable(PIDState& state, uint8_t counter, int64_t position);
+    void WatchProgramTable(int counter, int64_t position);
     void WatchClock(int64_t clock, bool isDiscontinuity);
     bool ReadProgramPacket(MPSPacket& packet);
     void WatchRanges();
@@ -164,6 +144,7 @@ private:
     int64_t packPosition_ = 0;
     bool isHighRate_ = false;
     int64_t scrambledPackets_ = 0;
+    std::optional<int> tableCounter_;  // of the last packet of the table of programs
     int64_t tableBehindLoss_ = -1;
     int64_t unreadableBytes_ = 0, unreadableEnd_ = 0, otherAudioBytes_ = 0, contentEnd_ = 0;
     std::set<int32_t> accompanying_, otherAudio_;    // beside the chosen audio, and since its last packet

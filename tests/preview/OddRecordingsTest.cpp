@@ -1,0 +1,360 @@
+// One healthy recording, made odd in the ways that receivers, recorders and simple tools have: the preview
+// shows what the conversion will hold.
+#include "core/BitStream.h"
+#include "movies/decode/FrameReader.h"
+#include "support/PlayerRig.h"
+#include "support/SoundServer.h"
+
+#include <array>
+
+namespace {
+
+constexpr int kFrames = 60;
+
+struct TSPacket : std::array<uint8_t, av::kTSPacketSize> {
+    av::TSPacketRef Ref() const { return {data()}; }
+    size_t GetPayloadStart() const { return (*this)[3] & 0x20 ? 5u + (*this)[4] : 4u; }
+    bool HasPayload() const { return (*this)[3] & 0x10; }
+    bool StartsPES() const {
+        return Ref().StartsUnit() && GetPayloadStart() + 9 < size() &&
+               GetBE24(data() + GetPayloadStart()) == 1;
+    }
+    uint8_t* GetPES() { return data() + GetPayloadStart(); }
+    bool IsVideo() const { return Ref().GetPID() == 0x100; }
+    void SetCounter(int counter) { (*this)[3] = uint8_t(((*this)[3] & 0xF0) | (counter & 15)); }
+
+    /// As many bytes of the payload as fit behind the adaptation field are there; the rest is filled up.
+    TSPacket WithPayload(std::span<const uint8_t> payload, bool keepsField) const {
+        TSPacket packet = *this;
+        const size_t start = size() - payload.size(), used = keepsField ? GetPayloadStart() : 4;
+        std::fill(packet.begin() + ptrdiff_t(used), packet.end(), uint8_t(0xFF));
+        if (start > 4) {
+            packet[3] |= 0x20;
+            packet[4] = uint8_t(start - 5);
+            if (start > 5 && used <= 5) packet[5] = 0;
+        }
+        std::ranges::copy(payload, packet.begin() + ptrdiff_t(start));
+        return packet;
+    }
+};
+
+using Stream = std::vector<TSPacket>;
+
+void Renumber(Stream& stream) {
+    std::map<int, int> counters;
+    for (TSPacket& packet : stream)
+        packet.SetCounter(packet.HasPayload() ? counters[packet.Ref().GetPID()]++
+                                              : counters[packet.Ref().GetPID()] - 1);
+}
+
+void SetCounters(Stream& stream, const std::function<int(int count, bool startsPES)>& number) {
+    std::map<int, int> counts;
+    for (TSPacket& packet : stream)
+        if (packet.HasPayload() && packet.Ref().GetPID() >= 0x100)
+            packet.SetCounter(number(counts[packet.Ref().GetPID()]++, packet.StartsPES()));
+}
+
+void SendTwice(Stream& stream) {
+    Stream repeated;
+    for (size_t i = 0; i < stream.size(); ++i) {
+        repeated.push_back(stream[i]);
+        if (stream[i].HasPayload() && (i % 5 == 0 || stream[i].StartsPES())) repeated.push_back(stream[i]);
+    }
+    stream = repeated;
+}
+
+void SplitHeaders(Stream& stream) {
+    Stream split;
+    size_t count = 0;
+    for (TSPacket& packet : stream) {
+        const std::span<const uint8_t> payload = std::span(packet).subspan(packet.GetPayloadStart());
+        if (!packet.StartsPES() || ++count % 3 != 0) {
+            split.push_back(packet);
+            continue;
+        }
+        const size_t first = std::array{2u, 8u, 11u}[count / 3 % 3];
+        split.push_back(packet.WithPayload(payload.first(first), true));
+        packet[1] &= ~0x40;
+        packet[3] &= 0xDF;
+        split.push_back(packet.WithPayload(payload.subspan(first), false));
+    }
+    Renumber(split);
+    stream = split;
+}
+
+/// Behind it all counters go on elsewhere.
+void AnnounceJump(Stream& stream) {
+    int shift = 0;
+    for (size_t i = 0; i < stream.size(); ++i) {
+        TSPacket& packet = stream[i];
+        if (!packet.IsVideo() || !packet.HasPayload()) continue;
+        if (shift == 0 && i > stream.size() / 3 && packet[3] & 0x20 && packet[4] > 0) {
+            packet[5] |= 0x80;
+            shift = 7;
+        }
+        packet.SetCounter((packet[3] & 15) + shift);
+    }
+}
+
+/// From the lower half of a picture, which is given by its place in the stream.
+auto LosePackets(int picture, size_t count) {
+    return [=](Stream& stream) {
+        int started = 0;
+        size_t begin = 0, end = 0;
+        for (size_t i = 0; i < stream.size(); ++i) {
+            if (!stream[i].IsVideo() || !stream[i].StartsPES()) continue;
+            if (started == picture) begin = i;
+            if (started++ == picture + 1) end = i;
+        }
+        size_t lost = 0;
+        for (size_t i = begin + (end - begin) * 3 / 4; lost < count; ++i) {
+            if (!stream[i].IsVideo()) continue;
+            stream.erase(stream.begin() + ptrdiff_t(i--));
+            ++lost;
+        }
+    };
+}
+
+/// From one picture to another.
+auto LosePictures(int from, int to) {
+    return [=](Stream& stream) {
+        int started = -1;
+        std::erase_if(stream, [&](const TSPacket& packet) {
+            if (!packet.IsVideo()) return false;
+            started += packet.StartsPES();
+            return started >= from && started < to;
+        });
+    };
+}
+
+void RemoveStamps(std::span<uint8_t> pes) {
+    std::fill_n(pes.begin() + 9, pes[8], uint8_t(0xFF));
+    pes[7] &= 0x3F;
+}
+
+void RemoveVideoStamps(Stream& stream) {
+    for (TSPacket& packet : stream)
+        if (packet.IsVideo() && packet.StartsPES()) RemoveStamps({packet.GetPES(), packet.end()});
+}
+
+void DamagePacket(Stream& stream) {
+    size_t at = stream.size() / 2;
+    while (!stream[at].IsVideo() || stream[at].StartsPES()) ++at;
+    stream[at][1] |= 0x80;
+    std::fill(stream[at].begin() + 30, stream[at].end(), uint8_t(0x55));
+}
+
+// Program streams
+
+void ForEachPacket(std::vector<uint8_t>& bytes, const std::function<void(std::span<uint8_t> pes)>& change) {
+    for (size_t at = FastFindStartCodePrefix(bytes); at + 9 < bytes.size();
+         at = FastFindStartCodePrefix(bytes, at)) {
+        const size_t size = bytes[at + 3] < 0xBB ? 4 : 6u + GetBE16(&bytes[at + 4]);
+        if (bytes[at + 3] >= 0xBD) change(std::span(bytes).subspan(at, std::min(size, bytes.size() - at)));
+        at += size;
+    }
+}
+
+void RemovePSVideoStamps(std::vector<uint8_t>& bytes) {
+    ForEachPacket(bytes, [](std::span<uint8_t> pes) {
+        if (pes[3] == 0xE0) RemoveStamps(pes);
+    });
+}
+
+/// Some tools put AC-3 into private stream 1 without the four bytes in front that discs have.
+void MakeAC3Plain(std::vector<uint8_t>& bytes) {
+    ForEachPacket(bytes, [](std::span<uint8_t> pes) {
+        if (pes[3] != 0xBD) return;
+        std::fill_n(pes.begin() + 9 + pes[8], 4, uint8_t(0xFF));
+        pes[8] += 4;
+    });
+}
+
+struct Oddity {
+    const char* name;
+    const char* coding;
+    std::function<void(Stream&)> change = nullptr;
+    std::function<void(std::vector<uint8_t>&)> changeBytes = nullptr;
+    /// Why the preview shows something else.
+    const char* difference = nullptr;
+    const char* extension = "ts";
+};
+
+void PrintTo(const Oddity& oddity, std::ostream* out) {
+    *out << oddity.name;
+}
+
+const char* const kMPEG2 = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2";
+const char* const kH264 =
+    "-c:v libx264 -preset veryfast -g 12 -bf 2 -sc_threshold 0 -x264-params b-adapt=0:b-pyramid=none -crf 30 "
+    "-pix_fmt yuv420p -c:a mp2";
+const char* const kOneGroup =
+    "-c:v libx264 -preset veryfast -g 250 -bf 2 -sc_threshold 0 -crf 30 -pix_fmt yuv420p -c:a mp2";
+
+struct Shown {
+    std::vector<std::pair<int, int>> pictures;  // number and time in frames
+    double sound = 0;                           // seconds
+};
+
+Shown Convert(const std::string& path) {
+    const auto reader = FrameReader::Open(MPEGSource{.location = TFSSpec(path), .ranges = {}, .openFile = {}},
+                                          {.fromFirstPicture = true});
+    Shown shown;
+    while (const std::optional<ReaderItem> item = reader->Read()) {
+        if (item->kind != ReaderItem::Kind::kPicture) continue;
+        const platform::VideoFrame& frame = item->picture;
+        const uint8_t* const row = frame.planes[0] + ptrdiff_t(frame.height / 2) * frame.rowBytes[0];
+        int number = 0;
+        for (int bit = 0; bit < kNumberBits; ++bit)
+            number |= (row[frame.width * (2 * bit + 1) / (2 * kNumberBits)] > 127) << bit;
+        shown.pictures.emplace_back(number, std::lround(double(item->time) * 25 / kReaderTimeScale));
+    }
+    const StreamLoss loss = reader->GetLoss().audio;
+    if (reader->GetAudio()) shown.sound = double(loss.statedTime - loss.lostTime) / kReaderTimeScale;
+    return shown;
+}
+
+Shown Preview(const std::string& path) {
+    PlayerRig player((IndexedClip(path)));
+    player.Seek(0);
+    player.PlayToEnd();
+    Shown shown;
+    const std::vector<RecordingScreen::Picture> pictures = player.screen->GetPictures();
+    for (const RecordingScreen::Picture& picture : pictures) {
+        const std::pair<int, int> entry(picture.number,
+                                        std::lround(double(picture.cts - pictures[0].cts) / 3600));
+        if (shown.pictures.empty() || shown.pictures.back() != entry) shown.pictures.push_back(entry);
+    }
+    shown.sound = double(player.screen->audioTime) / kTicksPerSecond;
+    return shown;
+}
+
+std::string Compare(Shown converted, Shown previewed) {
+    std::ranges::sort(converted.pictures);
+    std::ranges::sort(previewed.pictures);
+    std::vector<std::pair<int, int>> missing, others;
+    std::ranges::set_difference(converted.pictures, previewed.pictures, std::back_inserter(missing));
+    std::ranges::set_difference(previewed.pictures, converted.pictures, std::back_inserter(others));
+    if (!missing.empty() || !others.empty())
+        return "the preview lacks " + testing::PrintToString(missing) + " and shows " +
+               testing::PrintToString(others);
+    if (previewed.sound < converted.sound - 0.3)
+        return std::to_string(converted.sound) + " s of sound, but in the preview " +
+               std::to_string(previewed.sound);
+    return "";
+}
+
+class OddRecordings : public testing::TestWithParam<Oddity> {};
+
+TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
+    const Oddity& oddity = GetParam();
+    const ScratchFolder folder;
+    const SoundDevices noDevices("");
+    const std::string path = folder / "a." + oddity.extension, length = std::to_string(kFrames / 25.0);
+    RunFFmpeg(NumberedInputs(kFrames / 25.0, "25", "320x48") + " -f lavfi -i testsrc2=s=320x240:d=" + length +
+              " -filter_complex '[2]noise=alls=20:allf=t[busy];[busy][0]overlay=y=96' -map 1:a " +
+              oddity.coding + " " + Quoted(path));
+    std::vector<uint8_t> bytes = ReadWholeFile(path);
+    if (oddity.change) {
+        Stream stream(bytes.size() / av::kTSPacketSize);
+        for (size_t i = 0; i < stream.size(); ++i)
+            std::copy_n(&bytes[i * av::kTSPacketSize], av::kTSPacketSize, stream[i].begin());
+        oddity.change(stream);
+        bytes.clear();
+        for (const TSPacket& packet : stream) bytes.insert(bytes.end(), packet.begin(), packet.end());
+    }
+    if (oddity.changeBytes) oddity.changeBytes(bytes);
+    WriteWholeFile(path, bytes);
+
+    const Shown converted = Convert(path);
+    EXPECT_GE(converted.pictures.size(), size_t(kFrames) / 2);
+    if (oddity.difference)
+        EXPECT_NE(Compare(converted, Preview(path)), "") << "no longer: " << oddity.difference;
+    else
+        ExpectOneGoodAttempt([&] { return Compare(converted, Preview(path)); });
+}
+
+/// Broadcasters send 16 more bytes with each packet, which mend errors.
+void AddParity(std::vector<uint8_t>& bytes) {
+    std::vector<uint8_t> wide;
+    for (size_t at = 0; at < bytes.size(); at += av::kTSPacketSize) {
+        wide.insert(wide.end(), &bytes[at], &bytes[at] + av::kTSPacketSize);
+        wide.insert(wide.end(), 16, 0);
+    }
+    bytes = wide;
+}
+
+const char* const kCounters = "the player begins anew at each unexpected counter";
+const char* const kStamps = "pictures without time stamps are dropped";
+const char* const kLostKeys = "the conversion shows pictures that lean on a lost key picture";
+const char* const kLosses = "the player waits for the next key picture behind a lost packet";
+
+INSTANTIATE_TEST_SUITE_P(
+    All, OddRecordings,
+    testing::Values(
+        Oddity{.name = "healthy", .coding = kMPEG2}, Oddity{.name = "healthyH264", .coding = kH264},
+        Oddity{.name = "countersAreZero",
+               .coding = kMPEG2,
+               .change = [](Stream& stream) { SetCounters(stream, [](int, bool) { return 0; }); },
+               .difference = kCounters},
+        Oddity{.name = "countersAreRandom",
+               .coding = kH264,
+               .change =
+                   [](Stream& stream) {
+                       SetCounters(stream, [](int count, bool) { return count * count / 3; });
+                   },
+               .difference = kCounters},
+        Oddity{.name = "packetsAreSentTwice", .coding = kMPEG2, .change = SendTwice, .difference = kCounters},
+        Oddity{.name = "headersLieAcrossPackets",
+               .coding = kMPEG2,
+               .change = SplitHeaders,
+               .difference = "a PES header that isn't whole is thrown away"},
+        Oddity{.name = "aJumpIsAnnounced", .coding = kMPEG2, .change = AnnounceJump, .difference = kCounters},
+        Oddity{.name = "videoWithoutStamps",
+               .coding = kMPEG2,
+               .change = RemoveVideoStamps,
+               .difference = kStamps},
+        Oddity{.name = "programStreamWithoutStamps",
+               .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2 -f dvd",
+               .changeBytes = RemovePSVideoStamps,
+               .difference = kStamps,
+               .extension = "mpg"},
+        Oddity{.name = "plainAC3InAProgramStream",
+               .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a ac3 -f dvd",
+               .changeBytes = MakeAC3Plain,
+               .difference = "the player knows AC-3 only behind a sub-stream header",
+               .extension = "mpg"},
+        Oddity{.name = "aPacketOfAKeyPictureIsLost",
+               .coding = kMPEG2,
+               .change = LosePackets(22, 1),
+               .difference = kLosses},
+        Oddity{.name = "aPacketOfAPredictedPictureIsLost",
+               .coding = kMPEG2,
+               .change = LosePackets(25, 1),
+               .difference = kLosses},
+        Oddity{.name = "aPacketOfABPictureIsLost",
+               .coding = kMPEG2,
+               .change = LosePackets(26, 1),
+               .difference = kLosses},
+        Oddity{.name = "aPacketIsLostFarFromTheNextKeyPicture",
+               .coding = kOneGroup,
+               .change = LosePackets(20, 1),
+               .difference = kLosses},
+        Oddity{.name = "aKeyPictureIsLost",
+               .coding = kMPEG2,
+               .change = LosePictures(22, 23),
+               .difference = kLostKeys},
+        Oddity{.name = "aGroupIsLost",
+               .coding = kMPEG2,
+               .change = LosePictures(20, 32),
+               .difference = kLostKeys},
+        Oddity{.name = "aGroupOfH264IsLost",
+               .coding = kH264,
+               .change = LosePictures(22, 34),
+               .difference = kLostKeys},
+        Oddity{.name = "aPacketIsDamaged", .coding = kMPEG2, .change = DamagePacket},
+        Oddity{.name = "packetsOf192Bytes", .coding = kMPEG2, .extension = "m2ts"},
+        Oddity{.name = "packetsOf204Bytes", .coding = kMPEG2, .changeBytes = AddParity}),
+    [](const auto& test) { return std::string(test.param.name); });
+
+}  // namespace
