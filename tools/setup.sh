@@ -12,7 +12,7 @@ kavel_test_packages="
   pulseaudio pulseaudio-utils libzvbi-dev
   xvfb openbox weston xdotool xclip x11-utils x11-xkb-utils at-spi2-core python3-pyatspi gir1.2-gtk-3.0
   libgtest-dev libgmock-dev ffmpeg mkvtoolnix dvdauthor genisoimage mjpegtools
-  openssl python3-mutagen python3-pyftpdlib dbus gnome-keyring libsecret-tools libdvbpsi-dev"
+  openssl python3-mutagen python3-pyftpdlib python3-openssl dbus gnome-keyring libsecret-tools libdvbpsi-dev"
 
 kavel_install() { # packages: installs those that are missing
   local present missing

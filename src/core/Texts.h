@@ -282,6 +282,20 @@ constexpr TextID kFieldTooLong{4008, 14};
 constexpr TextID kServiceBusy{4008, 23};
 constexpr TextID kServiceNotSetUp{4008, 26};
 constexpr TextID kServiceRefused{4008, 27};
+constexpr TextID kUploadSettingsMissing{4008, 28};
+
+// Servers
+constexpr TextID kServerNotFound{4008, 29};
+constexpr TextID kServerSilent{4008, 30};
+constexpr TextID kConnectionLost{4008, 31};
+constexpr TextID kConnectionNotSecure{4008, 32};
+constexpr TextID kLoginRefused{4008, 33};
+constexpr TextID kNoServerFolder{4008, 34};
+constexpr TextID kServerFull{4008, 35};
+constexpr TextID kServerRefused{4008, 36};
+constexpr TextID kResultUnreadable{4008, 37};
+constexpr TextID kIncompleteOnServer{4008, 38};
+constexpr TextID kNotReplacedOnServer{4008, 39};
 
 // The language of the texts themselves
 constexpr TextID kLocalization{4009, 1};

@@ -95,6 +95,19 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a[1].mp4", "b.mp4", "c[1].mp4"}));
 }
 
+TEST_F(ConversionRunTest, UploadsNothingWithoutAnAccount) {
+    for (const KavelSettings& preset : GetEncoderPresets())
+        if (IsVideoSharingPreset(preset)) rows[0]->GetAsset(0)->SetSettings(preset, false);
+    ASSERT_TRUE(rows[0]->GetAsset(0)->WantsYouTubeUpload());
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(client.rowsDone, 3u);
+    EXPECT_EQ(
+        client.messages,
+        (std::vector{
+            (GetText(texts::kNotUploaded, "a") + GetText(texts::kUploadSettingsMissing)).GetUTF8CString()}));
+}
+
 TEST_F(ConversionRunTest, SparesSourcesThatAreAddedMeanwhile) {
     std::unique_ptr<KavelAssetGroup> late = std::move(rows[1]);
     rows.erase(rows.begin() + 1);

@@ -55,8 +55,10 @@ def serve(handler):
 )py";
 
 /// Serves the folder "served". Its users have the password "p w:/@ß"; "full" fails after the last byte,
-/// "slow" takes 300 KB a second, and "anonymous" may do everything.
+/// "slow" takes 300 KB a second, and "anonymous" may do everything. "guest" may only add files, and learns
+/// nothing about those that are there. Certificate and key are "both.pem", if there is one.
 inline constexpr const char* kFTPServer = R"(
+import os
 from pyftpdlib import authorizers, handlers, servers
 
 class Transfer(handlers.ThrottledDTPHandler):
@@ -70,12 +72,19 @@ class Transfer(handlers.ThrottledDTPHandler):
         else:
             super().handle_close()
 
-class Handler(handlers.FTPHandler):
+class Handler(handlers.TLS_FTPHandler if os.path.exists('both.pem') else handlers.FTPHandler):
+    certfile = 'both.pem'
     authorizer = authorizers.DummyAuthorizer()
     dtp_handler = Transfer
+    def ftp_STOR(self, file, mode='w'):
+        if self.username == 'guest' and os.path.exists(file):
+            self.respond('553 Could not create file.')
+        else:
+            return super().ftp_STOR(file, mode)
 
 for user in ('käthe', 'full', 'slow'):
     Handler.authorizer.add_user(user, 'p w:/@ß', 'served', perm='elradfmw')
+Handler.authorizer.add_user('guest', 'p w:/@ß', 'served', perm='ew')
 Handler.authorizer.add_anonymous('served', perm='elradfmw')
 server = servers.FTPServer(('127.0.0.1', 0), Handler)
 print(server.address[1], flush=True)

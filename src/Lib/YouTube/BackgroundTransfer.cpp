@@ -1,7 +1,31 @@
 #include "Lib/YouTube/BackgroundTransfer.h"
 
+#include "core/Texts.h"
 #include "core/threads/LXThread.h"
 #include "platform/base/MainLoop.h"
+
+#include <cstdio>
+
+namespace {
+
+std::atomic<bool> hasRemainsHandler = false;
+
+std::function<void(const TCFString&)>& GetRemainsHandler() {
+    static std::function<void(const TCFString&)> handler;
+    return handler;
+}
+
+void TellOfRemains(const std::string& file) {
+    const TCFString message = GetText(texts::kIncompleteOnServer, TCFString::FromDamagedUTF8(file));
+    if (hasRemainsHandler && !platform::HasMainLoopEnded())
+        platform::CallOnMainLoop([message] {
+            if (GetRemainsHandler()) GetRemainsHandler()(message);
+        });
+    else
+        std::fprintf(stderr, "%s\n", message.GetUTF8CString().c_str());
+}
+
+}  // namespace
 
 struct BackgroundTransfer::State {
     std::atomic<bool> isCancelled = false;
@@ -22,6 +46,7 @@ public:
                 PostProgress(sent, total);
                 return !state_->isCancelled;
             });
+        if (state_->isCancelled && !result.incompleteFile.empty()) TellOfRemains(result.incompleteFile);
         platform::CallOnMainLoop([state = state_, result] {
             if (state->isCancelled) return;
             const Ended ended = std::move(state->ended);  // outlives the transfer that the call destroys
@@ -53,4 +78,39 @@ BackgroundTransfer::BackgroundTransfer(platform::TransferRequest request, Progre
 
 BackgroundTransfer::~BackgroundTransfer() {
     state_->isCancelled = true;
+}
+
+void SetTransferRemainsHandler(std::function<void(const TCFString&)> handler) {
+    hasRemainsHandler = handler != nullptr;
+    GetRemainsHandler() = std::move(handler);
+}
+
+TCFString DescribeTransferError(const platform::TransferResult& result) {
+    using platform::TransferError;
+    switch (result.error) {
+        case TransferError::kNone:
+        case TransferError::kCancelled:
+            return {};
+        case TransferError::kUnreadableFile:
+            return GetText(texts::kResultUnreadable);
+        case TransferError::kUnknownServer:
+            return GetText(texts::kServerNotFound);
+        case TransferError::kNoAnswer:
+            return GetText(texts::kServerSilent);
+        case TransferError::kConnectionLost:
+            return GetText(texts::kConnectionLost);
+        case TransferError::kNotSecure:
+            return GetText(texts::kConnectionNotSecure);
+        case TransferError::kLoginRefused:
+            return GetText(texts::kLoginRefused);
+        case TransferError::kNoFolder:
+            return GetText(texts::kNoServerFolder);
+        case TransferError::kNoRoom:
+            return GetText(texts::kServerFull);
+        case TransferError::kRefused:
+            return GetText(texts::kServerRefused, std::to_string(result.serverStatus));
+        case TransferError::kOther:
+            break;
+    }
+    return GetText(texts::kUnexpectedError, std::to_string(result.status));
 }

@@ -1,6 +1,7 @@
 // A transfer on a thread of its own that reports to the main loop, also while a window runs modally.
 #pragma once
 
+#include "core/text/TCFString.h"
 #include "platform/net/Transfer.h"
 
 #include <memory>
@@ -20,3 +21,10 @@ private:
     class Runner;
     std::shared_ptr<State> state_;
 };
+
+/// A sentence for people; empty without an error.
+TCFString DescribeTransferError(const platform::TransferResult& result);
+
+/// Called on the main loop when a cancelled transfer may have left something on the server. Without a
+/// handler, and once the main loop has ended, the message goes to standard error.
+void SetTransferRemainsHandler(std::function<void(const TCFString& message)> handler);

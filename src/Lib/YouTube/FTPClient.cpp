@@ -1,10 +1,8 @@
 #include "Lib/YouTube/FTPClient.h"
 
 #include "core/Errors.h"
+#include "core/Texts.h"
 #include "platform/secrets/Secrets.h"
-
-#include <filesystem>
-#include <map>
 
 namespace {
 
@@ -40,29 +38,29 @@ platform::SecretAttributes MakeOwnAttributes(const TCFString& server, const TCFS
     return attributes;
 }
 
-/// Where the file goes. Films of one name from several folders don't replace each other.
-std::string ChooseAddress(std::string folder, const TFSSpec& file) {
-    static std::map<std::string, std::string> files;  // by address, since the program began
-    if (HasScheme(folder)) folder.erase(0, kScheme.size());
-    if (folder.find("://") == std::string::npos) folder.insert(0, kScheme);  // one spelling for one place
-    if (!folder.ends_with('/')) folder += '/';
-    const std::filesystem::path name(file.GetNameBytes());
-    std::string address = folder + platform::EscapeForAddress(name);
-    for (int i = 1; files.try_emplace(address, file.GetPOSIXPath()).first->second != file.GetPOSIXPath(); ++i)
-        address = folder + platform::EscapeForAddress(name.stem().string() + "[" + std::to_string(i) + "]" +
-                                                      name.extension().string());
-    return address;
+/// What the person should know of an upload that has ended.
+void Describe(const platform::TransferResult& result, const TCFString& name, bool replaces,
+              UploadProgress& progress) {
+    const auto show = [](const std::string& file) { return TCFString::FromDamagedUTF8(file); };
+    progress.errorMessage = DescribeTransferError(result);
+    if (!result.incompleteFile.empty())
+        progress.errorMessage += " " + GetText(texts::kIncompleteOnServer, show(result.incompleteFile));
+    if (replaces && result.error == platform::TransferError::kNone && show(result.storedName) != name)
+        progress.note = GetText(texts::kNotReplacedOnServer, name, show(result.storedName));
 }
 
 }  // namespace
 
 bool FTPClient::StartFTPUpload(const TFSSpec& file, const TCFString& address, const TCFString& user,
-                               const TCFString& password, UploadProgress& progress) {
+                               const TCFString& password, bool replaces, UploadProgress& progress) {
     if (address.IsEmpty() || upload_) return false;
-    platform::TransferRequest request{.address = ChooseAddress(address.GetUTF8CString(), file),
-                                      .user = user.GetUTF8CString(),
-                                      .password = password.GetUTF8CString(),
-                                      .file = file.GetPOSIXPath()};
+    const std::string folder = address.GetUTF8CString();
+    platform::TransferRequest request{
+        .address = (folder.find("://") == std::string::npos ? std::string(kScheme) : "") + folder,
+        .user = user.GetUTF8CString(),
+        .password = password.GetUTF8CString(),
+        .file = file.GetPOSIXPath(),
+        .replaces = replaces};
 
     progress = {.isActive = true, .totalBytes = file.GetForkSize()};
     try {
@@ -72,9 +70,11 @@ bool FTPClient::StartFTPUpload(const TFSSpec& file, const TCFString& address, co
                 progress.bytesSent = sent;
                 progress.totalBytes = total;
             },
-            [this, &progress](const platform::TransferResult& result) {
+            [this, &progress, name = file.GetName(), replaces](const platform::TransferResult& result) {
+                if (result.status == 0) progress.bytesSent = progress.totalBytes;
+                Describe(result, name, replaces, progress);
                 const bool isRefused = result.status > 0 && result.serverStatus >= 400;
-                End(progress, isRefused ? result.serverStatus : result.status, result.message);
+                End(progress, isRefused ? result.serverStatus : result.status);
             });
     } catch (const LException&) {
         progress = {};
@@ -85,16 +85,15 @@ bool FTPClient::StartFTPUpload(const TFSSpec& file, const TCFString& address, co
     return true;
 }
 
-void FTPClient::End(UploadProgress& progress, int32_t result, const std::string& message) {
+void FTPClient::End(UploadProgress& progress, int32_t result) {
     upload_ = nullptr;
     done_ = true;
     progress.result = result;
-    progress.errorMessage = message;
     progress.isActive = false;
 }
 
 void FTPClient::CancelFTPUpload() {
-    if (upload_) End(*progress_, 0, {});
+    if (upload_) End(*progress_, 0);
 }
 
 TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString& folder) {

@@ -10,12 +10,12 @@
 /// The part of a conversion item that uploads by FTP. Main thread; one upload at a time.
 class FTPClient {
 public:
-    /// The file is stored under its own name in the address's folder, and replaces one of that name, but gets
-    /// a number where that is another file that was uploaded before. False without an address, or when the
-    /// upload can't be started. The progress must outlive the upload.
+    /// The file is stored under its own name in the address's folder. Where that is taken it gets a number,
+    /// or replaces the other once it is complete. False without an address, or when the upload can't be
+    /// started. The progress must outlive the upload.
     bool StartFTPUpload(const TFSSpec& file, const TCFString& address, const TCFString& user,
-                        const TCFString& password, UploadProgress& progress);
-    /// The server keeps what it has received so far.
+                        const TCFString& password, bool replaces, UploadProgress& progress);
+    /// Returns at once. The server is asked to delete what it has received so far.
     void CancelFTPUpload();
     bool IsFTPUploading() const { return upload_ != nullptr; }
     /// Also true after an upload that failed or was cancelled, until the item is converted again.
@@ -23,7 +23,7 @@ public:
     void SetFTPUploadDone(bool done) { done_ = done; }
 
 private:
-    void End(UploadProgress& progress, int32_t result, const std::string& message);
+    void End(UploadProgress& progress, int32_t result);
 
     std::unique_ptr<BackgroundTransfer> upload_;
     UploadProgress* progress_ = nullptr;

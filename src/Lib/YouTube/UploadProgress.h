@@ -9,8 +9,9 @@
 struct UploadProgress {
     bool isActive = false;
     int64_t bytesSent = 0, totalBytes = 0;
-    int32_t result = 0;  // 0: the server has the file
-    TCFString errorMessage = {};
+    int32_t result = 0;           // 0: the server has the file
+    TCFString errorMessage = {};  // why not
+    TCFString note = {};          // what the person should know although the server has it
 
     double GetFraction() const { return totalBytes > 0 ? double(bytesSent) / double(totalBytes) : 0; }
 };

@@ -71,7 +71,7 @@ std::map<std::string, std::string> ReadTexts(const std::string& reply) {
 }
 
 TCFString DescribeFailure(const platform::TransferResult& result) {
-    if (result.status != 0) return result.message;
+    if (result.status != 0) return DescribeTransferError(result);
     if (result.serverStatus == 400) {
         std::map<std::string, std::string> fields = ReadTexts(result.reply);
         const std::map<std::string, TextID> kReasons = {{"required", texts::kFieldEmpty},
@@ -107,7 +107,7 @@ private:
 };
 
 YouTubeAccountAuthentication::Outcome ReadLoginReply(const platform::TransferResult& result) {
-    if (result.status != 0) return {.error = result.message};
+    if (result.status != 0) return {.error = DescribeTransferError(result)};
     ReplyLines lines(result.reply);
     const bool isAccepted = !lines.Take("Auth=").empty();
     const std::string linkedName = lines.Take("YouTubeUser="), error = lines.Take("Error=");
@@ -154,7 +154,7 @@ std::unique_ptr<BackgroundTransfer> FetchStandardCategories(
         [ended = std::move(ended)](const platform::TransferResult& result) {
             std::vector<YouTubeCategory> categories;
             CatchAndReport("category fetch", [&] {
-                if (result.status != 0) throw LException(result.status, result.message);
+                if (result.status != 0) throw LException(result.status, DescribeTransferError(result));
                 categories = ReadCategories(result.reply);
             });
             ended(categories);

@@ -49,11 +49,13 @@ KavelMainWindow::KavelMainWindow() : deviceCount_(GetEncoderDeviceCount()), isEv
     RebuildCameraMenu();
     KavelAssetPreviewGenerator::GetInstance().AddListener(this);
     FinishEncodingUI();
+    SetTransferRemainsHandler([this](const TCFString& message) { ShowMessage(message, {}); });
     mainWindow = this;
 }
 
 KavelMainWindow::~KavelMainWindow() {
     mainWindow = nullptr;
+    SetTransferRemainsHandler(nullptr);
     if (CameraVolumeDiscover* const cameras = CameraVolumeDiscover::GetInstance())
         cameras->SetClient(nullptr);
     run_ = nullptr;

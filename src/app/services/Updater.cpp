@@ -83,7 +83,8 @@ private:
         const std::optional<Release> release = FindNewestRelease(result.reply);
         if (!release) {
             Ask({.message = GetText(texts::kUpdateCheckFailed),
-                 .explanation = result.status != 0 ? result.message : GetText(texts::kUpdateFeedUnreadable)});
+                 .explanation = result.status != 0 ? DescribeTransferError(result)
+                                                   : GetText(texts::kUpdateFeedUnreadable)});
         } else if (IsNewer(*release)) {
             Offer(*release);
         } else {

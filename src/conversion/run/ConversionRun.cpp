@@ -455,7 +455,10 @@ void ConversionRun::WatchFollowUp() {
         followUps_.Cancel();
         return EndRun();
     }
-    if (followUps_.IsActive()) return client_.UploadChanged(firstJobRow_, followUps_.GetProgress());
+    const UploadProgress& progress = followUps_.GetProgress();
+    if (progress.totalBytes > 0) client_.UploadChanged(firstJobRow_, progress);
+    if (progress.isActive) return;
+    if (!progress.note.IsEmpty()) client_.ShowLoss(progress.note, {});
     if (const auto failure = followUps_.GetFailure())
         client_.UploadFailed(failure->message, failure->explanation);
     EncodeNext();

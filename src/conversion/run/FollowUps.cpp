@@ -11,7 +11,10 @@ bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
     item.SetFTPUploadDone(false);
     byFTP_ = !item.WantsYouTubeUpload() || (!item.HasYouTubeParameters() && item.WantsFTPUpload());
     if (!output.Exists()) return false;
-    return byFTP_ ? UploadToFTP(output) : item.StartYouTubeUpload(output, last, progress_);
+    if (byFTP_) return UploadToFTP(output);
+    if (item.HasYouTubeParameters()) return item.StartYouTubeUpload(output, last, progress_);
+    progress_ = {.result = kErrBadParameter, .errorMessage = GetText(texts::kUploadSettingsMissing)};
+    return false;
 }
 
 bool FollowUps::UploadToFTP(const TFSSpec& output) {
@@ -23,8 +26,10 @@ bool FollowUps::UploadToFTP(const TFSSpec& output) {
                                   ? account.server
                                   : MakeFTPAddress(destination.host, destination.port, destination.folder);
     const TCFString password = RunInBackground([&] { return CopyFTPPassword(account.server, account.user); });
-    if (item_->StartFTPUpload(output, address, account.user, password, progress_)) return true;
-    progress_.result = kErrBadParameter;
+    if (item_->StartFTPUpload(output, address, account.user, password, item_->ShouldReplaceOutput(),
+                              progress_))
+        return true;
+    progress_ = {.result = kErrBadParameter, .errorMessage = GetText(texts::kServerNotFound)};
     return false;
 }
 
@@ -36,8 +41,7 @@ void FollowUps::Cancel() {
 
 std::optional<ConversionErrorText> FollowUps::GetFailure() const {
     if (progress_.isActive || (progress_.result == 0 && progress_.errorMessage.IsEmpty())) return {};
-    return ConversionErrorText{byFTP_
-                                   ? GetText(texts::kNotSentByFTP, TCFString::Format("%d", progress_.result))
-                                   : GetText(texts::kNotUploaded),
-                               progress_.errorMessage};
+    return ConversionErrorText{
+        GetText(byFTP_ ? texts::kNotSentByFTP : texts::kNotUploaded, item_->GetDisplayName()),
+        progress_.errorMessage};
 }

@@ -7,6 +7,7 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
 #include <random>
 
 using testing::HasSubstr;
@@ -41,14 +42,15 @@ TEST(FTPUpload, StoresTheFileOrSaysWhyNot) {
     FTPClient client;
     UploadProgress progress;
     const auto upload = [&](const char* user, const char* password) {
-        ASSERT_TRUE(client.StartFTPUpload(TFSSpec(folder / name), address, user, password, progress));
+        ASSERT_TRUE(client.StartFTPUpload(TFSSpec(folder / name), address, user, password, false, progress));
         EXPECT_TRUE(client.IsFTPUploading() && progress.isActive);
-        EXPECT_FALSE(client.StartFTPUpload(TFSSpec(folder / name), address, user, password, progress));
+        EXPECT_FALSE(client.StartFTPUpload(TFSSpec(folder / name), address, user, password, false, progress));
     };
     upload("slow", "p w:/@ß");
     WaitFor([&] { return progress.bytesSent > 0; });
     client.CancelFTPUpload();
     EXPECT_TRUE(client.IsFTPUploadDone() && !progress.isActive);
+    WaitFor([&] { return std::filesystem::is_empty(folder / "served/my films"); });
 
     upload("käthe", "wrong");
     WaitFor([&] { return !progress.isActive; });
@@ -69,15 +71,83 @@ TEST(FTPUpload, StoresTheFileOrSaysWhyNot) {
     std::filesystem::create_directories(folder / "other");
     WriteWholeFile(other, MakeBytes(1000));
     const std::string withoutScheme = std::string(address.GetUTF8CString()).substr(6);
-    ASSERT_TRUE(client.StartFTPUpload(TFSSpec(other), withoutScheme, "käthe", "p w:/@ß", progress));
+    ASSERT_TRUE(client.StartFTPUpload(TFSSpec(other), withoutScheme, "käthe", "p w:/@ß", false, progress));
     WaitFor([&] { return !progress.isActive; });
     EXPECT_EQ(ReadWholeFile(folder / ("served/my films/" + name)), film);
     EXPECT_TRUE(std::filesystem::exists(folder / "served/my films/Größe & Co; 100 % #1?[1].mp4"));
 
-    EXPECT_FALSE(client.StartFTPUpload(TFSSpec(folder / name), "", "a", "b", progress));
-    ASSERT_TRUE(client.StartFTPUpload(TFSSpec(folder / "missing"), address, "käthe", "p w:/@ß", progress));
+    EXPECT_FALSE(client.StartFTPUpload(TFSSpec(folder / name), "", "a", "b", false, progress));
+    ASSERT_TRUE(
+        client.StartFTPUpload(TFSSpec(folder / "missing"), address, "käthe", "p w:/@ß", false, progress));
     WaitFor([&] { return !progress.isActive; });
     EXPECT_NE(progress.result, 0);
+}
+
+TEST(FTPUpload, LosesNothingThatIsOnTheServer) {
+    const ScratchFolder folder;
+    std::filesystem::create_directories(folder / "served");
+    const Server server(kFTPServer, folder);
+    const std::vector<uint8_t> earlier = MakeBytes(1000), film = MakeBytes(2'000'000);
+    WriteWholeFile(folder / "film.mp4", film);
+
+    struct Case {
+        const char* user;
+        bool replaces, isStopped;
+        std::map<std::string, std::vector<uint8_t>> served;  // afterwards
+    };
+    for (const Case& c : {Case{"käthe", false, false, {{"film.mp4", earlier}, {"film[1].mp4", film}}},
+                          {"käthe", true, false, {{"film.mp4", film}}},
+                          {"full", false, false, {{"film.mp4", earlier}}},
+                          {"full", true, false, {{"film.mp4", earlier}}},
+                          {"slow", true, true, {{"film.mp4", earlier}}},
+                          {"guest", false, false, {{"film.mp4", earlier}, {"film[1].mp4", film}}},
+                          {"guest", true, false, {{"film.mp4", earlier}, {"film[1].mp4", film}}}}) {
+        SCOPED_TRACE(std::string(c.user) + (c.replaces ? " replaces" : " adds"));
+        std::filesystem::remove_all(folder / "served");
+        std::filesystem::create_directories(folder / "served");
+        WriteWholeFile(folder / "served/film.mp4", earlier);
+        FTPClient client;
+        UploadProgress progress;
+        ASSERT_TRUE(client.StartFTPUpload(TFSSpec(folder / "film.mp4"),
+                                          MakeFTPAddress("127.0.0.1", server.port, ""), c.user, "p w:/@ß",
+                                          c.replaces, progress));
+        if (c.isStopped) {
+            WaitFor([&] { return progress.bytesSent > 0; });
+            client.CancelFTPUpload();
+        }
+        WaitFor([&] { return !progress.isActive; });
+        std::map<std::string, std::vector<uint8_t>> served;
+        WaitFor([&] {
+            served.clear();
+            for (const auto& entry : std::filesystem::directory_iterator(folder / "served"))
+                served[entry.path().filename()] = ReadWholeFile(entry.path());
+            return served.size() == c.served.size();
+        });
+        EXPECT_TRUE(served == c.served);
+    }
+}
+
+TEST(FTPUpload, SendsThePasswordEncryptedWhereTheServerCan) {
+    const ScratchFolder folder;
+    std::filesystem::create_directories(folder / "served");
+    RunCommand("cd " + Quoted(folder.GetPath()) +
+               " && openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=other -keyout key.pem -out cert.pem"
+               " 2>/dev/null && cat key.pem cert.pem >both.pem");
+    const Server server(std::string("import logging; logging.basicConfig(level=logging.DEBUG)") + kFTPServer,
+                        folder);
+    WriteWholeFile(folder / "film.mp4", MakeBytes(100'000));
+    FTPClient client;
+    UploadProgress progress;
+    client.StartFTPUpload(TFSSpec(folder / "film.mp4"), MakeFTPAddress("127.0.0.1", server.port, ""), "käthe",
+                          "p w:/@ß", false, progress);
+    WaitFor([&] { return !progress.isActive; });
+    EXPECT_EQ(progress.result, 0) << progress.errorMessage.GetUTF8CString();
+    EXPECT_EQ(ReadWholeFile(folder / "served/film.mp4"), MakeBytes(100'000));
+    const std::vector<uint8_t> bytes = ReadWholeFile(folder / "server.log");
+    const std::string log(bytes.begin(), bytes.end());
+    for (size_t user = log.find("<- USER"); user != std::string::npos; user = log.find("<- USER", user + 1))
+        EXPECT_GT(int64_t(log.rfind("-> 234 AUTH TLS", user)),
+                  int64_t(log.rfind("FTP session opened", user)));
 }
 
 TEST(FTPUpload, IsPassiveUnlessTheDesktopSaysOtherwise) {
@@ -92,7 +162,7 @@ TEST(FTPUpload, IsPassiveUnlessTheDesktopSaysOtherwise) {
         FTPClient client;
         UploadProgress progress;
         client.StartFTPUpload(TFSSpec(folder / "film.mp4"), MakeFTPAddress("127.0.0.1", server.port, ""), "",
-                              "", progress);
+                              "", false, progress);
         WaitFor([&] { return !progress.isActive; });
         EXPECT_EQ(progress.result, 0);
         const std::vector<uint8_t> log = ReadWholeFile(folder / "server.log");
