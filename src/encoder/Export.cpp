@@ -67,8 +67,10 @@ struct SourceShape {
     platform::CodedShape shape;
     int64_t duration;
 
-    double GetArea() const {
-        return shape.width * (shape.pixelAspect > 0 ? shape.pixelAspect : 1) * shape.height;
+    double GetWidth() const { return shape.width * (shape.pixelAspect > 0 ? shape.pixelAspect : 1); }
+    double GetArea() const { return GetWidth() * shape.height; }
+    bool HasShapeOf(const SourceShape& other) const {
+        return shape.height == other.shape.height && std::abs(GetWidth() - other.GetWidth()) < 1;
     }
 };
 
@@ -91,13 +93,25 @@ SourceShape FindShape(FrameReader& reader, bool isJoined) {
 
 /// The largest that lasts for a third of the time: a title in front doesn't make joined films small, nor a
 /// short clip among them large.
-platform::CodedShape ChooseUsualShape(std::vector<SourceShape> sources) {
-    std::ranges::stable_sort(sources, std::greater(), &SourceShape::GetArea);
+platform::CodedShape ChooseUsualShape(const std::vector<SourceShape>& sources) {
+    std::vector<SourceShape> shapes;  // each once, with the time of all sources that have it
     int64_t total = 0, passed = 0;
-    for (const SourceShape& source : sources) total += source.duration;
+    for (const SourceShape& source : sources) {
+        total += source.duration;
+        const auto same =
+            std::ranges::find_if(shapes, [&](const SourceShape& each) { return each.HasShapeOf(source); });
+        if (same == shapes.end())
+            shapes.push_back(source);
+        else
+            same->duration += source.duration;
+    }
+    // Upright clips are as large as those that aren't.
+    std::ranges::stable_sort(shapes, std::greater(), [](const SourceShape& each) {
+        return std::pair(std::llround(each.GetArea()), each.duration);
+    });
     const auto usual = std::ranges::find_if(
-        sources, [&](const SourceShape& source) { return (passed += source.duration) >= total / 3; });
-    return usual == sources.end() ? platform::CodedShape() : usual->shape;
+        shapes, [&](const SourceShape& each) { return (passed += each.duration) >= total / 3; });
+    return usual == shapes.end() ? platform::CodedShape() : usual->shape;
 }
 
 class Export {
@@ -269,7 +283,7 @@ std::unique_ptr<FrameReader> Export::MakePlan() {
         first = std::move(reader);
         if (const ReaderStream* video = first->GetVideo()) plan.frameRate = video->frameRate;
     }
-    usualShape_ = ChooseUsualShape(std::move(shapes));
+    usualShape_ = ChooseUsualShape(shapes);
     messages_.Push(plan);
     return first;
 }

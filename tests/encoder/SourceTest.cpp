@@ -398,12 +398,14 @@ TEST(Sources, JoinsAreAsLargeAsMostOfTheFilms) {
         return MakeClip(folder / name, "-c:v mpeg4", seconds, size);
     };
     const std::string title = film("title.mp4", "160x120", 1), hd = film("hd.mp4", "640x360", 4),
-                      huge = film("huge.mp4", "1280x720", 1), upright = film("upright.mp4", "360x640", 1);
+                      huge = film("huge.mp4", "1280x720", 1), upright = film("upright.mp4", "360x640", 1),
+                      clip = film("clip.mp4", "640x360", 1);
     const std::string tape = MakeClip(folder / "tape.mpg", "-c:v mpeg2video -aspect 16:9", 3, "720x576");
     for (const auto& [films, width] : {std::pair(std::vector{title, hd, huge}, "640"),
                                        {{title, tape}, "1024"},
                                        {{hd, title}, "640"},
-                                       {{upright, hd}, "640"}}) {
+                                       {{upright, hd}, "640"},
+                                       {{clip, clip, upright, clip, clip, clip, clip}, "640"}}) {
         std::vector<KavelEncoderSource> sources(films.size());
         for (size_t i = 0; i < films.size(); ++i) {
             sources[i].source = TFSSpec(films[i]);
