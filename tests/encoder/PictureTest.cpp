@@ -97,6 +97,24 @@ TEST(FrameTimer, KeepsPicturesEven) {
     }
 }
 
+TEST(FrameTimer, TakesNoMorePicturesOfFastFilmsThanFitIn) {
+    struct Case {
+        double sourceRate, highestRate;
+        int pictures;  // of one second
+    };
+    for (const auto& [sourceRate, highestRate, pictures] :
+         {Case{50, 30, 25}, {100, 30, 25}, {120, 30, 30}, {144, 30, 29}, {240, 30, 30}, {240, 25, 24}}) {
+        for (const bool isRounded : {false, true}) {
+            std::vector<double> times;
+            for (int i = 0; i < sourceRate; ++i)
+                times.push_back(isRounded ? std::round(i * 1000 / sourceRate) : i * 1000 / sourceRate);
+            const std::vector<int64_t> places = PlaceAll(sourceRate, highestRate, times);
+            EXPECT_EQ(std::ranges::count_if(places, [](int64_t place) { return place >= 0; }), pictures)
+                << sourceRate << (isRounded ? ", rounded" : "");
+        }
+    }
+}
+
 TEST(FrameTimer, KeepsPicturesOfEveryLength) {
     const struct {
         const char* what;

@@ -41,16 +41,20 @@ void FrameTimer::SetRates(double sourceRate, double outputRate, double highestRa
     const ExactRate exact = FindExactRate(outputRate);
     frame_ = exact.frame ? kReaderTimeScale * exact.frame / exact.timeScale : 0;
     thins_ = outputRate < sourceRate * 0.99;
-    tolerance_ = frame_ / 4;
-    if (thins_) tolerance_ = std::max(tolerance_, int64_t(double(kReaderTimeScale) / sourceRate / 2));
-    shortest_ = highestRate > 0 ? int64_t(double(kReaderTimeScale) / highestRate * 0.75) : 0;
+    sourceFrame_ = thins_ ? int64_t(double(kReaderTimeScale) / sourceRate) : 0;
+    tolerance_ = std::max(frame_ / 4, sourceFrame_ / 2);
+    // Of a source that has more, every second one may come a little early, but none between them.
+    const double least = thins_ ? 0.9 : 0.75;
+    shortest_ = highestRate > 0 ? int64_t(double(kReaderTimeScale) / highestRate * least) : 0;
 }
 
 std::optional<int64_t> FrameTimer::Place(int64_t time, int64_t duration) {
     if (frame_ > 0) {
         const int64_t even = anchor_ + steps_ * frame_;
         const int64_t early = even - time;
-        if (thins_ && early > tolerance_) return std::nullopt;
+        // Of many pictures the nearest is taken. Half of one's length is rounded, as its time is.
+        const int64_t length = duration > 0 ? duration : sourceFrame_;
+        if (thins_ && early > std::min(tolerance_, length * 5 / 8)) return std::nullopt;
         // Of pictures that follow each other faster, one that is moved back must leave room for the next.
         const bool hasRoom = thins_ || duration == 0 || early <= duration / 2;
         if (std::abs(early) <= tolerance_ && hasRoom) {

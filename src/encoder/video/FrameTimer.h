@@ -27,6 +27,7 @@ private:
     int64_t frame_ = 0;               // of the output, in reader's time; 0 when the source has no even rate
     int64_t shortest_ = 0;            // the least time between two pictures then
     bool thins_ = false;              // the source has more pictures than the output
+    int64_t sourceFrame_ = 0;         // how long one of them lasts then
     int64_t tolerance_ = 0;           // how far a picture may lie from its even time
     int64_t anchor_ = 0, steps_ = 0;  // the next even time is anchor + steps * frame
     int64_t lastTime_ = INT64_MIN / 2;
