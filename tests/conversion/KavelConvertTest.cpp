@@ -161,6 +161,16 @@ TEST(KavelConvert, SaysThatAFilmForTheVideoServiceWasNotUploaded) {
     EXPECT_THAT(outcome.errors, testing::HasSubstr("could not be uploaded"));
 }
 
+TEST(KavelConvert, ChannelsNameOnlyRecordingsThatHaveNoName) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff $V -t 0.2 -metadata service_name='Das Erste' 20240105_201500.ts
+        cp 20240105_201500.ts '2024 - Das Erste - Tatort.ts'; cp 20240105_201500.ts Осень.ts
+        kavel-convert --info *.ts | grep ^name)");
+    EXPECT_EQ(outcome.output,
+              "name: 2024 - Das Erste - Tatort\nname: Das Erste 20240105_201500\nname: Осень\n");
+}
+
 TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     const ScratchFolder folder;
     std::filesystem::create_directories(folder / "Holiday/VIDEO_TS");
@@ -461,17 +471,17 @@ TEST(KavelConvert, ASecondInterruptEndsWhatIsStuck) {
 TEST(KavelConvert, ReplacesOnlyEarlierResults) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
-        mkdir x y; ff $V -t 0.2 a.avi; ff -i a.avi a.mp4; ff -i a.avi -metadata service_name=wedding tv.ts
+        mkdir x y; ff $V -t 0.2 a.avi; ff -i a.avi a.mp4; ff -i a.avi -metadata service_name=wedding 1.ts
         for name in x/twice y/twice refused linked dangling locked old; do cp a.avi $name.avi; done
-        for name in refused.mp4 wedding.mp4 thesis.txt locked.mp4 old.mp4; do echo mine >$name; done
+        for name in refused.mp4 "wedding 1.mp4" thesis.txt locked.mp4 old.mp4; do echo mine >"$name"; done
         ln -s thesis.txt linked.mp4; ln -s nowhere dangling.mp4; cp a.mp4 before; chmod a-w locked.mp4
         ff $V -t 2 whole.mkv; head -c $(($(stat -c %s whole.mkv) / 2)) whole.mkv >torn.mkv; echo whole >torn.mp4
-        kavel-convert --replace a.avi a.mp4 ?/twice.avi refused.* tv.ts linked.avi dangling.avi locked.avi \
+        kavel-convert --replace a.avi a.mp4 ?/twice.avi refused.* 1.ts linked.avi dangling.avi locked.avi \
             old.avi torn.mkv |
             sed 's|.*/||' | xargs
-        cmp a.mp4 before && cat refused.mp4 wedding.mp4 thesis.txt torn.mp4 | xargs)");
+        cmp a.mp4 before && cat refused.mp4 "wedding 1.mp4" thesis.txt torn.mp4 | xargs)");
     EXPECT_EQ(outcome.output,
-              "a[1].mp4 a[2].mp4 twice.mp4 twice[1].mp4 refused[1].mp4 wedding[1].mp4 linked[1].mp4 "
+              "a[1].mp4 a[2].mp4 twice.mp4 twice[1].mp4 refused[1].mp4 wedding 1[1].mp4 linked[1].mp4 "
               "dangling[1].mp4 locked[1].mp4 old.mp4 torn[1].mp4\nmine mine mine whole\n")
         << outcome.errors;
 }

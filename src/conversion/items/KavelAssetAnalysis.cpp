@@ -20,6 +20,8 @@
 #include "movies/decode/Components.h"
 #include "platform/base/FileWatch.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -95,6 +97,14 @@ bool HasVideoDecoder(const BasicMovieInfo& info) {
 
 bool IsSixteenToNine(const BasicVideoInfo& video) {
     return video.width > 0 && std::abs(double(video.height) / video.width * video.pixelRatio - 0.5625) < 0.02;
+}
+
+/// A service's name tells more than dates and numbers, but less than words; empty where the file's name does.
+/// Of several programs in a file only the services' names tell them apart.
+TCFString NameRecording(const TCFString& service, const TCFString& fileName, size_t programCount) {
+    if (service.IsEmpty() || programCount > 1) return service;
+    if (std::ranges::any_of(fileName.GetUTF16(), [](char16_t unit) { return u_isalpha(unit); })) return {};
+    return service + " " + fileName;
 }
 
 /// Movie that was stretched to the rates of television is told by its own rate.
@@ -337,7 +347,7 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
     mpegInfo_ = std::move(analysis.info);
     programs_ = std::move(analysis.programs);
     undecodableAudio_ = std::move(analysis.refusedAudioCodecs);
-    displayName_ = analysis.name;
+    displayName_ = NameRecording(analysis.name, source_.GetName().WithoutExtension(), programs_.size());
     titleOrProgram_ = mpegInfo_.titleOrProgram;
     movieInfo_ = MakeMovieInfo(mpegInfo_);
     const bool isPlainFile = fileRanges_.empty() && !openFile_;
