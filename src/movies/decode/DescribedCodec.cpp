@@ -550,7 +550,7 @@ CodecParameters DescribeAudioCodec(Bytes bytes) {
 
     TakeAudioAtoms(codec, format, description.GetAudioAtoms());
     TakePCMForm(codec, description);
-    if (!codec.codec.starts_with("pcm_")) TakeWaveFormat(codec, FindWaveFormat(bytes));
+    if (!codec.codec.starts_with("pcm_") || IsWaveCode(format)) TakeWaveFormat(codec, FindWaveFormat(bytes));
     if (const int align = FindBlockAlign(codec.codec, codec.channels)) codec.blockAlign = align;
     if (codec.codec == "aac") MendAACConfig(codec.extradata);
     TakeTrueAudioLayout(codec);

@@ -39,18 +39,12 @@ std::string FindRIFFAudioCodec(uint32_t formatTag, int bitsPerSample) {
     std::string codec = FindCodec(avformat_get_riff_audio_tags(), formatTag);
     // The table knows one width of PCM only.
     if (codec == "pcm_s16le" || codec == "pcm_u8") {
-        switch (bitsPerSample) {
-            case 8:
-                return "pcm_u8";
-            case 24:
-                return "pcm_s24le";
-            case 32:
-                return "pcm_s32le";
-            case 64:
-                return "pcm_s64le";
-            default:
-                return "pcm_s16le";
-        }
+        if (bitsPerSample <= 0) return "pcm_s16le";
+        return bitsPerSample <= 8    ? "pcm_u8"
+               : bitsPerSample <= 16 ? "pcm_s16le"
+               : bitsPerSample <= 24 ? "pcm_s24le"
+               : bitsPerSample <= 32 ? "pcm_s32le"
+                                     : "pcm_s64le";
     }
     if (codec == "pcm_f32le" && bitsPerSample == 64) return "pcm_f64le";
     return codec;

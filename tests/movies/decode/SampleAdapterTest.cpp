@@ -79,7 +79,7 @@ void CompareAudio(const std::string& path, const Media& media) {
         format = frame.format;
         AppendAudio(bytes, frame);
     }
-    constexpr const char* kForms[] = {"", "u8", "s16le", "s32le", "s64le", "f32le", "f64le"};
+    constexpr const char* kForms[] = {"", "u8", "s16le", "s32le", "s32le -c:a pcm_s64le", "f32le", "f64le"};
     const std::vector<uint8_t> theirs =
         FFmpegBytes("-flags2 skip_manual -i " + Quoted(path) + " -map 0:a:0 -f " + kForms[int(format)]);
     // Movies end their audio with the pictures, and some decoders leave their own beginning out.
@@ -221,6 +221,9 @@ INSTANTIATE_TEST_SUITE_P(
         Clip{"mjpeg-dts.mkv", "-c:v mjpeg -c:a dca -strict -2"},
         Clip{"raw-float.mkv", "-c:v rawvideo -c:a pcm_f32le"},
         Clip{"snow-truehd.mkv", "-c:v snow -c:a truehd -strict -2"},
+        Clip{"cinepak-pcm64.mkv", "-c:v cinepak -c:a pcm_s64le"},
+        Clip{"smc-pcm24.mkv", "-c:v smc -c:a pcm_s24le"},
+        Clip{"mpeg4-pcm64.avi", "-c:v mpeg4 -c:a pcm_s64le"},
         Clip{"xvid-mp3.avi", "-c:v mpeg4 -vtag XVID -c:a mp3"},
         Clip{"div3-pcm.avi", "-c:v msmpeg4v3 -c:a pcm_s16le"},
         Clip{"mp42-u8.avi", "-c:v msmpeg4v2 -c:a pcm_u8"}, Clip{"mjpeg-ac3.avi", "-c:v mjpeg -c:a ac3"},

@@ -2,6 +2,7 @@
 
 #include "core/BitStream.h"
 #include "media/bitstream/AACHeaders.h"
+#include "media/bitstream/CodecCodes.h"
 #include "media/bitstream/MLPHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
@@ -104,9 +105,16 @@ OSType VideoCodec(const MatroskaTrackEntry& track) {
     return FindCodec(kVideoCodecs, track.CodecID);
 }
 
+/// The tag of a WAVE format; the extensible one has it behind its other fields.
+uint16_t GetWaveTag(std::span<const uint8_t> format) {
+    constexpr uint16_t kExtensible = 0xFFFE;
+    const uint16_t tag = GetLE16(&format[0]);
+    return tag == kExtensible && format.size() >= 40 ? GetLE16(&format[24]) : tag;
+}
+
 OSType AudioCodec(const MatroskaTrackEntry& track) {
     const std::span<const uint8_t> data = track.CodecPrivate;
-    if (track.CodecID == "A_MS/ACM") return data.size() > 13 ? 0x6D730000u + GetLE16(&data[0]) : 0;
+    if (track.CodecID == "A_MS/ACM") return data.size() > 13 ? WaveTag(GetWaveTag(data)) : 0;
     if (track.CodecID == "A_QUICKTIME") return FormatOfDescription(data, 36);
     return FindCodec(kAudioCodecs, track.CodecID);
 }

@@ -126,7 +126,14 @@ std::vector<uint8_t> MakeMatroskaImageDescription(const ImporterVideoInfo& info,
         }
     } else if (track.CodecID == "V_QUICKTIME") {
         auto stored = TakeQuickTimeDescription(track, FourCC("vide"), ImageField::kAtoms);
-        if (!stored.empty()) description = std::move(stored);
+        if (!stored.empty()) {
+            description = std::move(stored);
+            // Some programs leave the size to the track.
+            if (SampleDescriptionReader(description).Get16(ImageField::kWidth) == 0) {
+                SetDescription16(description, ImageField::kWidth, uint16_t(info.width));
+                SetDescription16(description, ImageField::kHeight, uint16_t(info.height));
+            }
+        }
     } else {
         AddImagePrivateData(description, GetPrivateData(track));
     }
