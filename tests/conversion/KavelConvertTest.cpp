@@ -171,6 +171,18 @@ TEST(KavelConvert, ChannelsNameOnlyRecordingsThatHaveNoName) {
               "name: 2024 - Das Erste - Tatort\nname: Das Erste 20240105_201500\nname: Осень\n");
 }
 
+TEST(KavelConvert, KeepsTheCoverThatAFilmHas) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff -f lavfi -i color=s=200x300 -frames:v 1 cover.jpg; ff -f lavfi -i color=s=20x30 -frames:v 1 small.png
+        attach() { echo "-attach $2 -metadata:s:t:$1 mimetype=image/$3 -metadata:s:t:$1 filename=$2"; }
+        ff $V -t 1 $(attach 0 small.png png) $(attach 1 cover.jpg jpeg) a.mkv
+        ff $V -t 1 -i cover.jpg -map 0 -map 1 -c:v:1 copy -disposition:v:1 attached_pic b.mp4; mkdir out
+        kavel-convert --to out a.mkv b.mp4 >log
+        for film in out/*; do ff -i $film -map 0:v:1 -c copy -f image2pipe - | cmp - cover.jpg && echo same; done)");
+    EXPECT_EQ(outcome.output, "same\nsame\n") << outcome.errors;
+}
+
 TEST(KavelConvert, TakesTheTitlesOfADiscFolder) {
     const ScratchFolder folder;
     std::filesystem::create_directories(folder / "Holiday/VIDEO_TS");

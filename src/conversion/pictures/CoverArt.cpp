@@ -1,6 +1,7 @@
 #include "conversion/pictures/CoverArt.h"
 
 #include "media/mp4/MP4MetadataAtom.h"
+#include "platform/codecs/Demuxer.h"
 #include "platform/graphics/Canvas.h"
 #include "platform/graphics/ImageFile.h"
 
@@ -110,6 +111,28 @@ std::vector<uint8_t> ComposeFramed(const TCGImage& preview, const Image& frame, 
     return WriteJPEG(canvas.TakeImage());
 }
 
+/// The largest of the pictures that a file brings along: some have a small one, too.
+std::vector<uint8_t> ReadOwnCover(const TFSSpec& film) {
+    if (!film.IsValid()) return {};
+    platform::DemuxerOptions options;
+    options.findStreamInfo = false;
+    const auto demuxer = platform::Demuxer::Open(film.GetPOSIXPath(), options);
+    if (!demuxer) return {};
+    std::vector<uint8_t> cover;
+    int64_t pixels = 0;
+    for (const platform::DemuxerStream& stream : demuxer->GetStreams()) {
+        if (!stream.isAttachedPicture) continue;
+        const std::span<const uint8_t> bytes = stream.picture.Data();
+        const Image image = platform::ReadImage(bytes);
+        if (!image || int64_t(image.GetWidth()) * image.GetHeight() <= pixels) continue;
+        pixels = int64_t(image.GetWidth()) * image.GetHeight();
+        const std::string format = platform::ReadImageInfo(bytes).format;
+        const bool isForTags = format == "jpeg" || format == "png" || format == "bmp";
+        cover = isForTags ? std::vector(bytes.begin(), bytes.end()) : WriteJPEG(image);
+    }
+    return cover;
+}
+
 }  // namespace
 
 std::unique_ptr<CoverArtTask> ComposeCoverArt(const KavelAsset& item, KavelFrameProc* frameProc) {
@@ -117,11 +140,14 @@ std::unique_ptr<CoverArtTask> ComposeCoverArt(const KavelAsset& item, KavelFrame
     const bool isShow = metadata.GetMediaKind() != 0;
     TCFString title = isShow ? metadata.GetArtist() : metadata.GetTitle();
     if (title.IsEmpty()) title = item.GetDisplayName();
-    const auto compose = [isShow, title, thumbnail = item.GetCustomThumbnail(),
+    const bool mayHaveCover = item.GetMovieInfo().container != FourCC("mpeg");
+    const TFSSpec film = mayHaveCover ? item.GetSourceSpec() : TFSSpec();
+    const auto compose = [isShow, title, film, thumbnail = item.GetCustomThumbnail(),
                           makePreview =
                               item.PreparePreviewImage(item.GetCustomThumbnail() ? nullptr : frameProc)](
                              const IsCancelled& isCancelled) -> std::vector<uint8_t> {
         if (thumbnail) return ComposePoster(thumbnail, isShow);
+        if (std::vector<uint8_t> own = ReadOwnCover(film); !own.empty()) return own;
         const TCGImage preview = makePreview(isCancelled);
         TFSSpec frameFile;
         if (!preview || isCancelled() ||
