@@ -136,16 +136,21 @@ TEST(Disc, TitlesThatRepeatTheirCellsStaySmall) {
     out.BE16(kChains).Zeros(6);
     for (uint32_t i = 0; i < kChains; ++i) out.BE32(0).BE32(8 + 8 * kChains);
     out.Zeros(3).U8(kCells).Zeros(0xE8 - 4).BE16(0xEA);
-    for (uint32_t i = 0; i < kCells; ++i) out.Zeros(8).BE32(i % 2 * 2).Zeros(8).BE32(i % 2 * 2);
+    constexpr uint32_t kOneMinute = 0x00010040;  // in BCD, with 25 frames a second
+    for (uint32_t i = 0; i < kCells; ++i)
+        out.Zeros(4).BE32(kOneMinute).BE32(i % 2 * 400).Zeros(8).BE32(i % 2 * 400 + 399);
 
     const ScratchFolder folder;
     WriteWholeFile(folder / "VTS_01_0.IFO", out.Take());
-    WriteText(folder / "VTS_01_1.VOB", std::string(3 * kSector, 'a'));
-    size_t pieces = 0;
-    for (const DiscTitle& title : ScanDVDVideoTitleSet(TFSSpec(folder / "VTS_01_1.VOB")))
-        pieces += title.ranges.size();
-    EXPECT_GE(pieces, kChains * kCells);
-    EXPECT_LE(pieces, 200'000u);
+    // The film is there, or the copy broke off and lacks its second half.
+    for (const int sectors : {800, 400}) {
+        WriteText(folder / "VTS_01_1.VOB", std::string(size_t(sectors) * kSector, 'a'));
+        const std::vector<DiscTitle> titles = ScanDVDVideoTitleSet(TFSSpec(folder / "VTS_01_1.VOB"));
+        ASSERT_EQ(titles.size(), 50u);
+        const double minutes = double(titles[0].ranges.GetDuration()) / (60 * 90000);
+        EXPECT_GE(minutes, 2) << sectors;
+        EXPECT_LE(minutes, 8) << sectors;
+    }
 }
 
 TEST(Disc, TitleSetsFromNames) {
