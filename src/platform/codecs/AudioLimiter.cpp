@@ -8,9 +8,6 @@
 namespace platform {
 namespace {
 
-/// Encoders of AAC turn down what is louder than this, because their own errors come on top.
-constexpr float kLoudest = 0.95f;
-
 /// The samples of one plane, which may hold all channels side by side.
 std::span<float> GetSamples(const AudioFrame& frame, int plane) {
     return {reinterpret_cast<float*>(frame.Plane(plane)),
@@ -22,14 +19,14 @@ int CountPlanes(const AudioFrame& frame) {
 }
 
 float FindLargestGain(const AudioFrame& frame) {
-    float peak = kLoudest;
+    float peak = 1;
     for (int plane = 0; plane < CountPlanes(frame); ++plane) {
         for (float& sample : GetSamples(frame, plane)) {
             if (!std::isfinite(sample)) sample = 0;  // damaged sources; the encoder would give up
             peak = std::max(peak, std::abs(sample));
         }
     }
-    return kLoudest / peak;
+    return 1 / peak;
 }
 
 void Scale(const AudioFrame& frame, float start, float end) {

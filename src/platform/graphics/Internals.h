@@ -12,6 +12,7 @@ namespace platform {
 
 struct Path::Outline {
     QPainterPath path;
+    bool hasStart = false;  // Qt's own path begins with an element at the origin
 };
 
 struct TextLayout::Implementation {

@@ -15,6 +15,7 @@ Path& Path::operator=(Path&&) noexcept = default;
 
 Path& Path::MoveTo(Point point) {
     outline_->path.moveTo(ToQt(point));
+    outline_->hasStart = true;
     return *this;
 }
 
@@ -31,7 +32,7 @@ Path& Path::CurveTo(Point control1, Point control2, Point end) {
 Path& Path::AddArc(Point center, double radius, double startAngle, double sweep) {
     const QRectF circle(center.x - radius, center.y - radius, 2 * radius, 2 * radius);
     const double start = -qRadiansToDegrees(startAngle);  // Qt's angles run counter-clockwise
-    if (outline_->path.elementCount() == 0) outline_->path.arcMoveTo(circle, start);
+    if (outline_->path.isEmpty() && !outline_->hasStart) outline_->path.arcMoveTo(circle, start);
     outline_->path.arcTo(circle, start, -qRadiansToDegrees(sweep));
     return *this;
 }

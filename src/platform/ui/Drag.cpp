@@ -65,16 +65,27 @@ Pasteboard ReadPasteboard(const QMimeData* data) {
 
 /// A drag from another program. What it carries is read when it enters: a source that has quit would block.
 struct ForeignDrag {
-    ForeignDrag(Window& window, const QMimeData* data) : session(window, drag) {
-        drag.pasteboard = ReadPasteboard(data);
+    explicit ForeignDrag(const QMimeData* data) { drag.pasteboard = ReadPasteboard(data); }
+
+    bool HasText() const {
+        return !drag.pasteboard.items.empty() && drag.pasteboard.items.front().Find(kFlavorText);
     }
+
     Drag drag;
-    DropSession session;
+    std::optional<DropSession> session;  // none while it is over a field of Qt's, which takes text itself
 };
 std::shared_ptr<ForeignDrag>& GetForeignDrag() {
     static auto* const drag =
         new std::shared_ptr<ForeignDrag>;  // it holds views, which must not die after main
     return *drag;
+}
+
+/// The field would go on showing where the text is to fall.
+void LeaveFieldOfQt(QWindow& window) {
+    const auto drag = std::exchange(GetForeignDrag(), nullptr);  // it goes on
+    QDragLeaveEvent leave;
+    QCoreApplication::sendEvent(&window, &leave);
+    GetForeignDrag() = drag;
 }
 
 }  // namespace
@@ -187,13 +198,16 @@ bool DropSession::Drop() {
     return target && Tell(*target, kEventControlDragReceive) == kEventHandled;
 }
 
-void RouteDrag(Window& window, QWindow& source, QEvent& event) {
-    if (event.type() == QEvent::DragLeave) return GetForeignDrag().reset();
+bool RouteDrag(Window& window, QWindow& source, QEvent& event) {
+    if (event.type() == QEvent::DragLeave) {
+        GetForeignDrag().reset();
+        return false;
+    }
     auto& native = static_cast<QDropEvent&>(event);
     const Modifiers modifiers = FromQtModifiers(native.modifiers());
     if (event.type() == QEvent::DragEnter || !GetForeignDrag()) {
         GetForeignDrag().reset();
-        GetForeignDrag() = std::make_shared<ForeignDrag>(window, native.mimeData());
+        GetForeignDrag() = std::make_shared<ForeignDrag>(native.mimeData());
         GetForeignDrag()->drag.modifiersAtStart = modifiers;
     }
     const bool drops = event.type() == QEvent::Drop;
@@ -202,11 +216,24 @@ void RouteDrag(Window& window, QWindow& source, QEvent& event) {
     foreign->drag.modifiers = modifiers;
     NoteMouse(nullptr, foreign->drag.mouse);
 
+    View& hit = FindViewAt(window, foreign->drag.mouse);
+    if (foreign->HasText() && hit.As<EditText>() && hit.IsEnabled()) {
+        foreign->session.reset();
+        UncoverControl(hit);
+        if (drops) window.SetFocus(&hit);
+        return false;
+    }
+    if (!foreign->session) {
+        foreign->session.emplace(window, foreign->drag);
+        LeaveFieldOfQt(source);
+    }
+
     // Only as a copy: after a move the source would delete its files.
     const bool accepted = (native.possibleActions() & Qt::CopyAction) &&
-                          (drops ? foreign->session.Drop() : foreign->session.Update());
+                          (drops ? foreign->session->Drop() : foreign->session->Update());
     native.setDropAction(accepted ? Qt::CopyAction : Qt::IgnoreAction);
     native.setAccepted(accepted);
+    return true;
 }
 
 }  // namespace platform

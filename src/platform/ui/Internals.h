@@ -23,6 +23,8 @@ public:
     Widget& GetWidget() const { return *widget_; }
     /// After the focus, its place or ShowsFocus has changed.
     void UpdateFocusRing();
+    /// One that was left without a choice would keep them.
+    void TakeKeysFromMenuBar();
     /// The same for all windows, when the user turns to the keyboard or to the mouse.
     static void SetShowsFocus(bool shows);
 
@@ -41,6 +43,8 @@ bool RouteInput(Window& window, QWindow& source, QEvent& event);
 /// Ends the click that is being tracked, as if the button had come up, and without a hit.
 void CancelClick();
 bool WasClickCancelled();
+/// Until the next event Qt finds the control although views that the mouse passes lie over it.
+void UncoverControl(const View& control);
 /// The view of the window at a global point, else its root.
 View& FindViewAt(Window& window, Point global);
 Point ToGlobal(const Window& window, const QWindow& source, Point point);
@@ -84,8 +88,8 @@ private:
     Ref<View> hit_, target_;
     std::unique_ptr<Timer> resting_;
 };
-/// The drag events of a native window.
-void RouteDrag(Window& window, QWindow& source, QEvent& event);
+/// The drag events of a native window. True when our views have taken the event, false when it is Qt's.
+bool RouteDrag(Window& window, QWindow& source, QEvent& event);
 
 void InstallAccessibleInterfaces();
 void AnnounceValue(View& view);

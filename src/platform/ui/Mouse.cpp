@@ -1,6 +1,7 @@
 // One router decides who gets the mouse: it sees a window's events before any widget does.
 #include "platform/base/MainLoop.h"
 #include "platform/graphics/QtGraphics.h"
+#include "platform/ui/Controls.h"
 #include "platform/ui/Internals.h"
 #include "platform/ui/QtView.h"
 
@@ -67,6 +68,10 @@ public:
     std::vector<TrackingRegion*> regions;
     bool isDown = false, wasCancelled = false;
 
+    /// Qt knows no views that let the mouse through: those in front of the control become transparent for
+    /// now.
+    void Uncover(const View* control);
+
 private:
     struct HeldEvent {
         QPointer<QWindow> window;
@@ -80,7 +85,6 @@ private:
     bool Wheel(Window& window, const QWheelEvent& native);
     int CountClick(const QMouseEvent& native);
     Event MakeEvent(EventType type, Window& window) const;
-    void Uncover(const View* control);
     void Wake();
     void Replay();
 
@@ -136,8 +140,7 @@ bool MouseRouter::Route(Window& window, QWindow& source, QEvent& event) {
         case QEvent::DragMove:
         case QEvent::DragLeave:
         case QEvent::Drop:
-            RouteDrag(window, source, event);
-            return true;
+            return RouteDrag(window, source, event);
         default:
             return false;
     }
@@ -172,6 +175,7 @@ bool MouseRouter::Press(Window& window, const QMouseEvent& native) {
     if (!(native.button() & (Qt::LeftButton | Qt::RightButton | Qt::MiddleButton))) return true;
     ForgetKeys();
     WindowPeer::SetShowsFocus(false);
+    if (FindViewAt(window, mouse).GetKind().kind != kKindMenuBar) window.GetPeer().TakeKeysFromMenuBar();
     Event mouseDown = MakeEvent(kEventMouseDown, window);
     mouseDown.Set(kParamButton, ToButton(native.button()));
     mouseDown.Set(kParamClickCount, CountClick(native));
@@ -253,7 +257,6 @@ Event MouseRouter::MakeEvent(EventType type, Window& window) const {
     return event;
 }
 
-/// Qt knows no views that let the mouse through: those in front of the control become transparent for now.
 void MouseRouter::Uncover(const View* control) {
     for (const auto& widget : std::exchange(uncovered_, {}))
         if (widget) widget->setAttribute(Qt::WA_TransparentForMouseEvents, false);
@@ -341,6 +344,10 @@ void CancelClick() {
 
 bool WasClickCancelled() {
     return MouseRouter::Get().wasCancelled;
+}
+
+void UncoverControl(const View& control) {
+    MouseRouter::Get().Uncover(&control);
 }
 
 TrackedMouse TrackMouse(std::optional<double> timeoutSeconds) {

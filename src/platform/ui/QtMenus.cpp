@@ -7,7 +7,7 @@
 #include "platform/ui/Internals.h"
 #include "platform/ui/QtView.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
@@ -50,6 +50,23 @@ public:
     const Menu& GetMenu() const { return *menu_; }
 
 private:
+    void keyPressEvent(QKeyEvent* event) override {
+        QMenu::keyPressEvent(event);
+        if (event->key() == Qt::Key_Escape) LeaveMenuBar();
+    }
+    void mousePressEvent(QMouseEvent* event) override {
+        QMenu::mousePressEvent(event);
+        LeaveMenuBar();
+    }
+
+    /// Once its last menu has closed without a choice.
+    void LeaveMenuBar() const {
+        QWidget* host = parentWidget();
+        while (qobject_cast<QMenu*>(host)) host = host->parentWidget();
+        if (QApplication::activePopupWidget() || !qobject_cast<QMenuBar*>(host)) return;
+        if (const View* bar = ViewPeer::FindView(host)) bar->GetWindow()->GetPeer().TakeKeysFromMenuBar();
+    }
+
     void Mirror() {
         while (actions().size() > menu_->CountItems()) {
             QAction* last = actions().last();

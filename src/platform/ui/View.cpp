@@ -106,7 +106,7 @@ void View::AddSubview(Ref<View> view) {
 void View::RemoveFromSuperview() {
     const Ref<View> self = this, superview = superview_;
     if (!superview) return;
-    GiveUpFocus();
+    GiveUpFocus(true);
     superview->Send(MakeViewEvent(kEventControlRemovingSubview, this));
     if (superview_ != superview) return;  // a handler was quicker
     std::erase(superview->subviews_, self);
@@ -286,6 +286,7 @@ void View::SetVisible(bool visible) {
     isVisible_ = visible;
     if (GetWidget(*this)->parentWidget()) GetWidget(*this)->setVisible(visible);  // else it would be a window
     SendToTree(kEventControlVisibilityChanged, &View::isVisible_);
+    if (visible && window_) window_->ReturnFocus();
 }
 
 bool View::IsVisible() const {
@@ -299,6 +300,7 @@ void View::SetEnabled(bool enabled) {
     isEnabled_ = enabled;
     GetWidget(*this)->setEnabled(enabled);
     SendToTree(kEventControlEnabledStateChanged, &View::isEnabled_);
+    if (enabled && window_) window_->ReturnFocus();
 }
 
 bool View::IsEnabled() const {

@@ -245,7 +245,7 @@ private:
     void Restack(View* sibling, bool above);
     void FollowSuperview(Size previous, Size current);
     void PlaceWidget();
-    void GiveUpFocus();
+    void GiveUpFocus(bool forGood = false);
     void NameQtControl();
     bool IsClickableAt(Point point);
     EventStatus TrackByHitTest(Event& event);

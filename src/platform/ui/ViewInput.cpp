@@ -126,8 +126,8 @@ bool View::HasFocus() const {
     return window_ && window_->GetFocus() == this;
 }
 
-void View::GiveUpFocus() {
-    if (window_ && Contains(window_->GetFocus())) window_->SetFocus(nullptr);
+void View::GiveUpFocus(bool forGood) {
+    if (window_ && Contains(window_->GetFocus())) window_->LendFocus(*this, !forGood);
 }
 
 Accessible View::Describe() {

@@ -87,6 +87,18 @@ Rect Interpolate(const Rect& from, const Rect& to, double part) {
     return {mix(from.x, to.x), mix(from.y, to.y), mix(from.width, to.width), mix(from.height, to.height)};
 }
 
+/// Null while no screen is connected.
+const QScreen* FindNearestScreen(Point point) {
+    const auto distance = [point](const QScreen* screen) {
+        const Rect area = FromQt(QRectF(screen->geometry()));
+        const double x = std::max({area.x - point.x, point.x - area.GetRight(), 0.0}),
+                     y = std::max({area.y - point.y, point.y - area.GetBottom(), 0.0});
+        return std::hypot(x, y);
+    };
+    const QList<QScreen*> screens = QGuiApplication::screens();
+    return screens.isEmpty() ? nullptr : *std::ranges::min_element(screens, {}, distance);
+}
+
 void MoveQtFocus(const Window& window, Qt::FocusReason reason) {
     const View* focus = window.GetFocus();
     (focus ? GetWidget(*focus) : GetWidget(window))->setFocus(reason);
@@ -206,6 +218,10 @@ void WindowPeer::SetShowsFocus(bool shows) {
     }
 }
 
+void WindowPeer::TakeKeysFromMenuBar() {
+    if (qobject_cast<QMenuBar*>(widget_->focusWidget())) MoveQtFocus(window_, Qt::ActiveWindowFocusReason);
+}
+
 Window::Window(WindowClass windowClass, Size contentSize, Appearance appearance)
     : class_(windowClass), appearance_(appearance), root_(View::Create()), content_(View::Create()) {
     peer_ = std::make_unique<WindowPeer>(*this);
@@ -234,7 +250,7 @@ void Window::Dispose() {
     animation_.reset();
     std::erase(GetWindows(), this);
     Send(Event(kEventWindowDispose));
-    defaultButton_ = cancelButton_ = nullptr;
+    defaultButton_ = cancelButton_ = mainView_ = lender_ = nullptr;
     parent_.reset();
     root_->SetWindow(nullptr);
     for (View* holder : {content_.get(), root_.get()})
@@ -421,9 +437,7 @@ void Window::SetActive(bool active) {
     if (active == isActive_ || (active && !IsVisible())) return;
     isActive_ = active;
     if (active) MoveToFront(this);
-    // A menu bar that was left with the keys would keep them.
-    if (active && qobject_cast<QMenuBar*>(GetWidget(*this)->focusWidget()))
-        MoveQtFocus(*this, Qt::ActiveWindowFocusReason);
+    if (active) peer_->TakeKeysFromMenuBar();
     ForgetKeys();
     NoteModifiers(FromQtModifiers(QGuiApplication::queryKeyboardModifiers()));  // they changed unseen
     root_->SendToTree(active ? kEventControlActivate : kEventControlDeactivate);
@@ -515,17 +529,22 @@ void Window::Arrange(const Rect& structure) {
 }
 
 Rect Window::GetScreenBounds() const {
-    const QScreen* screen = QGuiApplication::screenAt(ToQt(structure_.GetCenter()).toPoint());
-    return FromQt(QRectF((screen ? screen : GetWidget(*this)->screen())->availableGeometry()));
+    const QScreen* screen = FindNearestScreen(structure_.GetCenter());
+    return screen ? FromQt(QRectF(screen->availableGeometry())) : structure_;
 }
 
+/// One whose screen has gone comes wholly into another; of the rest there must be enough left to take it by.
 void Window::ConstrainToScreen() {
-    constexpr double kGrip = 80, kDesktopTitleBar = 30;  // what must be left to take it by
+    constexpr double kGrip = 80, kDesktopTitleBar = 30;
     if (!GetWidget(*this)->testAttribute(Qt::WA_Moved) && !IsVisible()) return;
     const Rect screen = GetScreenBounds();
+    const bool isLost = !QGuiApplication::screenAt(ToQt(structure_.GetCenter()).toPoint());
+    const Size inside = isLost ? structure_.GetSize() : Size{kGrip, kGrip};
     Rect bounds = structure_;
-    bounds.x = std::max(screen.x + kGrip - bounds.width, std::min(bounds.x, screen.GetRight() - kGrip));
-    bounds.y = std::max(screen.y + kDesktopTitleBar, std::min(bounds.y, screen.GetBottom() - kGrip));
+    bounds.x = std::min(bounds.x, screen.GetRight() - inside.width);
+    bounds.x = std::max(bounds.x, screen.x + inside.width - bounds.width);
+    bounds.y = std::min(bounds.y, screen.GetBottom() - inside.height);
+    bounds.y = std::max(bounds.y, screen.y + kDesktopTitleBar);
     SetStructureBounds(bounds);
 }
 
@@ -545,6 +564,7 @@ bool Window::SetFocus(View* view, Part part) {
     };
     if (next && (next->window_ != this || !next->IsVisible() || !next->IsEnabled())) return false;
 
+    lender_ = nullptr;
     // Handlers see the focus where it is going.
     const Part previousPart = focusPart_;
     focus_ = view;
@@ -562,6 +582,16 @@ bool Window::SetFocus(View* view, Part part) {
     MoveQtFocus(*this, Qt::OtherFocusReason);
     peer_->UpdateFocusRing();
     return focus_ == view;
+}
+
+void Window::LendFocus(const View& from, bool returns) {
+    const Ref<View> lender = focus_;
+    if (!mainView_ || from.Contains(mainView_.get()) || !SetFocus(mainView_.get())) SetFocus(nullptr);
+    if (returns) lender_ = lender;
+}
+
+void Window::ReturnFocus() {
+    if (const Ref<View> lender = lender_) SetFocus(lender.get());
 }
 
 void Window::AdvanceFocus(bool backwards) {

@@ -99,6 +99,8 @@ public:
     Part GetFocusPart() const { return focusPart_; }
     /// False when the view refuses; null takes the focus from whoever has it.
     bool SetFocus(View* view, Part part = kPartFocusNext);
+    /// Has the focus while the view that it belongs to is hidden or disabled.
+    void SetMainView(Ref<View> view) { mainView_ = std::move(view); }
     /// As Tab does: in the order in which the views were added.
     void AdvanceFocus(bool backwards = false);
     /// True from the first use of the keyboard to the next click: whoever draws its own focus shows it then.
@@ -112,6 +114,7 @@ public:
     WindowPeer& GetPeer() const { return *peer_; }  // for this folder and its neighbours
 
 private:
+    friend class View;
     friend class WindowPeer;
 
     Window(WindowClass windowClass, Size contentSize, Appearance appearance);
@@ -126,6 +129,9 @@ private:
     void Arrange(const Rect& structure);
     void SetActive(bool active);
     void ChooseParent();
+    /// The focus leaves a view that can't have it now. It comes back unless it is moved meanwhile.
+    void LendFocus(const View& from, bool returns);
+    void ReturnFocus();
 
     std::unique_ptr<WindowPeer> peer_;
     WindowClass class_;
@@ -133,7 +139,8 @@ private:
     Modality modality_ = Modality::kNone;
     uint32_t attributes_ = kWindowCloseBox;
     Ref<Window> parent_;
-    Ref<View> root_, content_, defaultButton_, cancelButton_;
+    Ref<View> root_, content_, defaultButton_, cancelButton_, mainView_;
+    Ref<View> lender_;  // of the focus
     View* focus_ = nullptr;
     Part focusPart_ = kPartNone;
     Parameters data_;

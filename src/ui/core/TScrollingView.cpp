@@ -109,6 +109,19 @@ void TScrollingView::TrackDrag(Drag& drag) {
     UpdateDropTarget(drag);
 }
 
+/// Whichever of the two the drag has reached, the container draws the frame around what can be seen.
+bool TScrollingView::DragEnter(Drag& drag) {
+    const bool accepts = TContainerView::DragEnter(drag);
+    if (TScrollContainerView* const container = GetScrollContainer(false))
+        container->SetDragHilite(accepts && !drag.isInsideSenderWindow);
+    return accepts;
+}
+
+bool TScrollingView::DragLeave(Drag& drag) {
+    if (TScrollContainerView* const container = GetScrollContainer(false)) container->SetDragHilite(false);
+    return TContainerView::DragLeave(drag);
+}
+
 void TScrollingView::SetBackgroundOpacity(double opacity) {
     SetBackgroundColor(backgroundColor_.WithAlpha(opacity));
 }

@@ -56,6 +56,8 @@ class TScrollingView : public TContainerView {
     void Draw(const platform::Region& dirty, platform::Canvas& canvas) override;
     void DrawDropHilite(const platform::Region& dirty, platform::Canvas& canvas) override;
     void TrackDrag(platform::Drag& drag) override;
+    bool DragEnter(platform::Drag& drag) override;
+    bool DragLeave(platform::Drag& drag) override;
     virtual void BackgroundChanged();
     virtual void DrawBackground(const platform::Region& dirty, platform::Canvas& canvas, const HIRect& rect);
 
@@ -104,6 +106,7 @@ class TScrollContainerView : public TContainerView, public LListener {
     virtual void ScrollInfoChanged();
     bool GetScrollBarAutoHide() const;
     void SetScrollBarAutoHide(bool hide);
+    using TContainerView::SetDragHilite;
     void SetDropFrameColor(platform::Color color);
 
     void FinishInitialize(TCarbonEvent&) override { ActivateInterface(kDragAndDrop); }

@@ -42,9 +42,9 @@ std::vector<platform::Alert::Button> MakeButtons(const StandardAlert& alert) {
         platform::Alert::Button& button = buttons.emplace_back();
         button.title = title.GetUTF8CString();
         button.isDefault = number == alert.defaultButton;
-        button.isCancel = title == cancel;
+        button.isCancel = alert.harmlessButton ? number == alert.harmlessButton : title == cancel;
         const char32_t letter = u_tolower(title[0]);
-        if (!button.isDefault && !button.isCancel && title.GetLength() > 1 && letters.insert(letter).second)
+        if (!button.isDefault && title != cancel && title.GetLength() > 1 && letters.insert(letter).second)
             button.letter = letter;
     }
     return buttons;

@@ -17,9 +17,10 @@ struct StandardAlert {
     AlertStyle style = kAlertWarning;
     TCFString message = {}, explanation = {};
     TCFString okTitle = {};                     // empty: "OK"
-    std::optional<TCFString> cancelTitle = {};  // empty: "Cancel"; Escape presses the button of that title
+    std::optional<TCFString> cancelTitle = {};  // empty: "Cancel"
     TCFString otherTitle = {};
     int defaultButton = 1;
+    int harmlessButton = 0;         // Escape and the close box press it; 0: the one titled "Cancel"
     TCFString suppressionKey = {};  // with one the user can have the alert answer 1 unseen from then on
     WindowRef parent = nullptr;
     OVStandardAlertsFilter* filter = nullptr;

@@ -37,7 +37,7 @@ void TTableViewCell::LimitTabStopsIn(const CHIView& view) {
 OSStatus TTableViewCell::FilterFocus(TCarbonEvent& event) const {
     if (event.Get(kParamPart) == kPartNone || !GetOwner() || !GetOwner()->ShowsFocus()) return kErrNotHandled;
     const bool isInSight = GetView().GetVisibleRect().height >= Bounds().height / 2;
-    if (isInSight && (IsSelected() || GetTableView()->CountSelectedRows() == 0)) return kErrNotHandled;
+    if (isInSight && IsSelected()) return kErrNotHandled;
     event.Set(kParamPart, kPartNone);
     return noErr;
 }

@@ -42,6 +42,8 @@ public:
     virtual void DrawBackground(platform::Canvas& canvas);
 
     virtual platform::Region GetDragRegion() const;  // in the window's content view
+    /// As large as the cell.
+    virtual TCGImage CreateDragImage() const { return GetView().CreateOffscreenImage(); }
     virtual void AddDragFlavor(CDragTask& task);
     virtual void EditCommitted(const TCFString&) {}
     void CommitEdit(const TCFString& text) override { EditCommitted(text); }

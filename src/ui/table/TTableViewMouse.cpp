@@ -181,7 +181,7 @@ void TTableView::SetDragImage(CDragTask& task, HIPoint globalMouse) {
     StCGBitmapContext bitmap(int(visible.width), int(visible.height));
     for (const TTableViewCell* cell : GetCells()) {
         if (cell->IsSelected() && cell->Frame().Intersects(visible))
-            bitmap.GetContext().DrawImage(cell->GetView().CreateOffscreenImage().image,
+            bitmap.GetContext().DrawImage(cell->CreateDragImage().image,
                                           cell->Frame().Offset(-visible.x, -visible.y));
     }
     Drag& drag = task.GetDragRef();

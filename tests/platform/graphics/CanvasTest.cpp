@@ -83,6 +83,9 @@ TEST(Canvas, ArcsRunClockwiseAndClipsNest) {
     EXPECT_EQ(image.GetPixel(28, 28), kRed);
     for (const auto& [x, y] : {std::pair{28, 12}, {12, 28}, {38, 38}, {22, 22}})
         EXPECT_EQ(image.GetPixel(x, y), kTransparent) << x << "," << y;
+    canvas.StrokePath(Path().AddArc({20, 20}, 15, std::numbers::pi, std::numbers::pi / 2), kBlue, 2);
+    EXPECT_EQ(canvas.CopyImage().GetPixel(9, 9), kBlue);
+    EXPECT_EQ(canvas.CopyImage().GetPixel(3, 12), kTransparent) << "a line leads to where the arc begins";
     canvas.Clip(Rect());
     canvas.FillRect({0, 0, 40, 40}, kBlue);
     EXPECT_EQ(canvas.CopyImage().GetPixel(28, 28), kRed) << "an empty clip lets nothing through";

@@ -137,6 +137,39 @@ TEST_F(Views, TabWalksInReadingOrderPastWhatCannotBeUsed) {
     EXPECT_FALSE(CheckUserCancel());
 }
 
+TEST_F(Views, TheFocusIsLentToTheMainViewAndComesBackUnlessItWasMoved) {
+    const auto list = Add(View::Create({0, 0, 100, 50}));
+    list->SetFocusable(true);
+    const auto group = Add(View::Create({0, 100, 400, 50}));
+    const auto add = AddButton({0, 0, 80, 30}, "Add ", group.get()),
+               stop = AddButton({100, 0, 80, 30}, "Stop", group.get());
+    window->SetMainView(list);
+
+    window->SetFocus(add.get());
+    add->SetEnabled(false);
+    add->SetVisible(false);
+    EXPECT_EQ(window->GetFocus(), list.get());
+    add->SetVisible(true);
+    EXPECT_EQ(window->GetFocus(), list.get());
+    add->SetEnabled(true);
+    EXPECT_EQ(window->GetFocus(), add.get());
+
+    group->SetVisible(false);
+    EXPECT_EQ(window->GetFocus(), list.get());
+    group->SetVisible(true);
+    EXPECT_EQ(window->GetFocus(), add.get());
+
+    add->SetEnabled(false);
+    user::Type(kKeyTab);
+    add->SetEnabled(true);
+    EXPECT_EQ(window->GetFocus(), stop.get());
+    stop->RemoveFromSuperview();
+    Add(stop, group.get());
+    stop->SetVisible(false);
+    stop->SetVisible(true);
+    EXPECT_EQ(window->GetFocus(), list.get());
+}
+
 TEST_F(Views, MenuKeysAskBeforeTheyFireAndFieldsKeepTheirOwn) {
     const auto menu = Menu::Create();
     menu->AppendItem(

@@ -118,6 +118,26 @@ TEST_F(Windows, KeysDontStayWithAMenuBarThatHadThemWhenTheWindowWasLeft) {
     other->Dispose();
 }
 
+TEST_F(Windows, AMenuThatIsLeftWithoutAChoiceGivesTheKeysBack) {
+    const auto menu = Menu::Create();
+    menu->AppendItem({.text = "Open"});
+    GetMenuBar().AppendItem({.text = "File", .submenu = menu});
+    window->SetTitleStripHeight(40);
+    window->ShowMenuBar();
+    const auto button = AddButton({10, 10, 80, 30}, "Push");
+    const auto ground = Add(View::Create({200, 100, 50, 50}));
+    user::Type(kKeyTab);
+    constexpr char32_t kKeyF10 = kKeyF1 + 9;
+    user::Do({user::Key(kKeyF10), user::Key(kKeyDown), user::Key(kKeyEscape)});
+    user::Type(' ');
+    EXPECT_EQ(log, "Push ");
+    user::Do({user::Key(kKeyF10)});
+    user::Click(*ground);
+    user::Type(kKeyTab);
+    user::Type(' ');
+    EXPECT_EQ(log, "Push Push ");
+}
+
 TEST_F(Windows, AVeryLongHelpTextIsFoldedAndShortened) {
     const auto view = Add(View::Create({0, 0, 50, 20}));
     view->SetHelpText(std::string(4000, 'W'));
@@ -158,9 +178,15 @@ TEST_F(Windows, TheSaverKeepsPlaceSizeAndVisibility) {
         SetAppPreference("Test size", size);
         EXPECT_EQ(reopen()->GetContentBounds(), bounds) << position;
     }
-    SetAppPreference("Test position", "{9000, 9000}");  // on a screen that has gone
-    const auto far = reopen();
-    EXPECT_TRUE(far->GetScreenBounds().Contains(far->GetStructureBounds().GetOrigin()));
+    SetAppPreference("Test size", {});
+    for (const auto& [position, isGone] : {std::pair{"{9000, 9000}", true},  // its screen, that is
+                                           {"{660, 90}", true},
+                                           {"{640, 90}", false}}) {
+        SetAppPreference("Test position", position);
+        const auto opened = reopen();
+        const Rect bounds = opened->GetStructureBounds(), screen = opened->GetScreenBounds();
+        EXPECT_EQ(screen.Intersected(bounds) == bounds, isGone) << position;
+    }
 }
 
 }  // namespace

@@ -20,6 +20,9 @@ TEST_F(Alerts, EveryButtonHasItsKey) {
     careful.defaultButton = 2;
     const StandardAlert three{.okTitle = "Save", .cancelTitle = "Skip", .otherTitle = "Delete"};
     const StandardAlert cautious{.okTitle = "Cancel", .cancelTitle = "Convert Anyway"};
+    StandardAlert named = three;
+    named.harmlessButton = 2;
+    const auto close = [] { platform::Window::GetFront()->Send(TCarbonEvent(kEventWindowClose)); };
     const auto stillUp = [] { EXPECT_TRUE(IsCocoaModalUp()); };
 
     EXPECT_EQ(Answer(plain, {user::Key(kKeyReturn)}), 1);
@@ -30,6 +33,8 @@ TEST_F(Alerts, EveryButtonHasItsKey) {
     EXPECT_EQ(Answer(cautious, {user::Key(kKeyEscape), user::Key('c', kCommandKey)}), 1);
     EXPECT_EQ(Answer(three, {user::Key(kKeyEscape), stillUp, user::Key('s', kCommandKey)}), 2);
     EXPECT_EQ(Answer(three, {user::Key('d', kCommandKey)}), 3);
+    EXPECT_EQ(Answer(named, {user::Key(kKeyEscape)}), 2);
+    EXPECT_EQ(Answer(named, {close}), 2);
     EXPECT_EQ(Answer({.otherTitle = "Help", .parent = window.get()}, {user::Answer("Help")}), 2);
     EXPECT_FALSE(IsCocoaModalWindowUp());
 }

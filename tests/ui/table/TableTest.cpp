@@ -247,6 +247,15 @@ TEST_P(BothTables, DraggedRowsShowWhereTheyGoAndGatherThere) {
     EXPECT_TRUE(FindColor(table->GetView()->CreateSnapshot(), kRed).IsEmpty());
 }
 
+TEST_P(BothTables, AFrameWelcomesFilesWhereverTheyAre) {
+    Make(3);
+    table->SetAcceptsAnyDrag(true);
+    const auto hasFrame = [&] { return ColorAt(window->GetRootView().CreateSnapshot(), 1, 150).red < 60; };
+    for (const HIPoint point : {InRow(2), InRow(8)})
+        user::DropFiles(*content, {"/a"}, point, [&] { EXPECT_TRUE(hasFrame()) << point.y; });
+    EXPECT_FALSE(hasFrame());
+}
+
 TEST_P(BothTables, RowsAndTheWindowMayGoWhileTheMouseIsDown) {
     Make(6);
     Drag(InRow(5), InRow(1), [&] {
@@ -371,7 +380,7 @@ TEST_F(HugeTable, TabVisitsTheControlsOfTheSelectedRowOnly) {
     MakeTable<HugeEntryTable>(100);
     const auto getFocusedRow = [&] { return window->GetFocus()->GetSuperview()->GetID().id; };
     user::Type(kKeyTab, kShiftKey);
-    EXPECT_EQ(getFocusedRow(), 10) << "without a selection the last that can be seen";
+    EXPECT_TRUE(table->GetView().HasFocus()) << "without a selection the list is one stop";
     for (int i = 0; i < 3; ++i) user::Type(kKeyDown);
     EXPECT_TRUE(table->GetView().HasFocus());
     user::Type(kKeyTab);
