@@ -90,6 +90,10 @@ constexpr TextID kRunMoreRows{4000, 11};
 constexpr TextID kNoRows{4000, 24};
 constexpr TextID kOneRow{4000, 25};
 constexpr TextID kManyRows{4000, 26};
+constexpr TextID kAddingFirst{4020, 26};
+constexpr TextID kAddingMore{4020, 27};
+constexpr TextID kWaitingOne{4020, 28};
+constexpr TextID kWaitingMany{4020, 29};
 constexpr TextID kClipCount{4000, 116};
 constexpr TextID kSecondsLeft{4000, 33};
 constexpr TextID kMinutesLeft{4000, 34};
@@ -112,9 +116,9 @@ constexpr TextID kQuitWhileConverting{4000, 29};
 constexpr TextID kQuitWhileConvertingAdvice{4000, 30};
 constexpr TextID kStopAndQuit{4000, 31};
 constexpr TextID kKeepConverting{4000, 32};
-constexpr TextID kQuitWithCuts{4000, 99};
-constexpr TextID kQuitWithCutsAdvice{4000, 100};
-constexpr TextID kQuitAnyway{4000, 101};
+constexpr TextID kEditsAreLost{4000, 99};
+constexpr TextID kEditsAreLostAdvice{4000, 100};
+constexpr TextID kDiscard{4000, 101};
 
 // Menus
 constexpr TextID kSubtitlesMenu{4000, 127};

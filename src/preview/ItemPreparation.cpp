@@ -28,6 +28,15 @@ bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window) {
     return false;
 }
 
+bool ConfirmLosingEdits(WindowRef window) {
+    return RunStandardAlertWithButtons({.style = kAlertCritical,
+                                        .message = GetText(texts::kEditsAreLost),
+                                        .explanation = GetText(texts::kEditsAreLostAdvice),
+                                        .okTitle = GetText(texts::kDiscard),
+                                        .cancelTitle = "",
+                                        .parent = window}) == 1;
+}
+
 void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
     if (status == av::AVErrorInterfaceKavel::kErrReported) return;
     const TCFString reason = ExplainOpeningError(status);

@@ -1,10 +1,12 @@
-// What has to happen before an item can be previewed, and what the main window shows meanwhile.
+// What has to happen before an item can be previewed or removed, and what the main window shows meanwhile.
 #pragma once
 
 #include "preview/players/CKavelPlayer.h"
 
 /// Looks for a source that has moved; when it stays missing, says so.
 bool EnsureItemSourceReachable(KavelAsset& item, WindowRef window);
+/// The one question before anything that loses cuts, names, descriptions or covers; true to go on.
+bool ConfirmLosingEdits(WindowRef window);
 void ShowUnreadableSourceAlert(OSStatus status, WindowRef window);
 
 bool NeedsIndexing(KavelAsset& item);

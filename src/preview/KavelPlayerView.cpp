@@ -22,8 +22,6 @@ KavelPlayerView::~KavelPlayerView() {
 
 void KavelPlayerView::FinishNibSetup(KavelAssetGroup& group) {
     group_ = &group;
-    GetView()->SetFocusable(true);
-    GetView()->SetDrawsOwnFocus(true);
     if (group.GetCount() > 1) {
         clipList_ = &CreateClipListScrollView(Find("CLCT"), group);
     } else {
@@ -40,6 +38,7 @@ void KavelPlayerView::FinishNibSetup(KavelAssetGroup& group) {
 }
 
 void KavelPlayerView::OpenItem(KavelAsset& item) {
+    const bool hadFocus = timeLine_ && timeLine_->HasFocus();
     CloseItem();
     item_ = &item;
     player_ = MakePlayer(item);
@@ -51,6 +50,7 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
     (*timeLine_)->SetAnchors(platform::kAnchorAll);
     timeLine_->SetCutRanges(item.GetCutRanges());
     area.AddSubview(*timeLine_);
+    if (hadFocus) timeLine_->SetFocus();
     if (!player_) return;
 
     player_->SetPort(Find("PLAY"));
@@ -64,9 +64,12 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
 }
 
 void KavelPlayerView::SeekToPreviewTime() {
-    const int64_t time =
-        item_->GetStreamInfo().SnapToAccessPoint(int64_t(item_->GetPreviewTime() * kTicksPerSecond), false);
-    player_->Seek(player_->GetTimes().start + player_->SnapToFrame(time));
+    player_->Seek(GetFrameTime(int64_t(item_->GetPreviewTime() * kTicksPerSecond)));
+}
+
+int64_t KavelPlayerView::GetFrameTime(int64_t position) const {
+    const int64_t time = item_->GetStreamInfo().SnapToAccessPoint(position, false);
+    return player_->GetTimes().start + player_->SnapToFrame(time);
 }
 
 void KavelPlayerView::CloseItem() {

@@ -43,6 +43,8 @@ private:
     // The player.
     void CloseItem();
     void SeekToPreviewTime();
+    /// Of the frame, or in a recording the access point, that is shown so far from the start; for the player.
+    int64_t GetFrameTime(int64_t position) const;
     void PollPlayer();
     void PauseWhenStalled(const PlayerTimes& times);
     void ReportUnreadableSource();
@@ -55,11 +57,12 @@ private:
     bool IsCommandEnabled(OSType command) const;
     bool DoCommand(OSType command);
     bool DoPlayerCommand(OSType command);
-    bool HandleKey(char32_t key);
+    bool HandleKey(char32_t key, bool isHeld);
     bool HandleWheel(const TCarbonEvent& event);
     void TogglePlaying();
     void Pause();
     void Step(bool forward);
+    void StepWithHeldKey(bool forward);
 
     // Clips.
     KavelAsset* GetSelectedClip() const;
@@ -79,6 +82,7 @@ private:
     double pictureRatio_ = 0;  // height / width
     OSStatus reportedStatus_ = noErr;
     double wheelRest_ = 0;
+    double firstStep_ = 0, lastStep_ = 0;  // of the key that is held
 
     struct Progress {
         int64_t current, clock;

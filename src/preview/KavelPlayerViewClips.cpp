@@ -8,7 +8,7 @@
 #include "ui/services/StandardAlerts.h"
 
 void KavelPlayerView::RunModal() {
-    (clipList_ ? clipList_->GetView() : GetView()).SetFocus();
+    clipList_ ? clipList_->GetView().SetFocus() : timeLine_->SetFocus();
     while (keepsRunning_ && GetOwner()) {
         isWaitingForIndex_ = false;
         GetOwner()->RunModalLoop();
@@ -93,6 +93,11 @@ void KavelPlayerView::AskToRemoveClips(int row) {
                                                         .cancelTitle = TCFString(),
                                                         .parent = GetOwner()});
         if (answer != 1) return;
+    } else if (std::ranges::any_of(rows, [this](int each) {
+                   const KavelAsset& clip = *group_->GetAsset(each - 1);
+                   return clip.AreMarkersEdited() || clip.IsDescriptionEdited();
+               })) {
+        if (!ConfirmLosingEdits(GetOwner())) return;
     }
     RemoveClips(rows);
 }

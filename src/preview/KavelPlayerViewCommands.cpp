@@ -1,5 +1,5 @@
 // The preview's buttons, menu commands, keys and mouse wheel.
-#include "conversion/items/KavelAssetGroup.h"
+#include "core/MediaTime.h"
 #include "platform/sound/SystemVolume.h"
 #include "platform/ui/Application.h"
 #include "preview/ItemPreparation.h"
@@ -83,7 +83,7 @@ OSStatus KavelPlayerView::HandleWindowEvent(TCarbonEvent& event) {
             break;
         default:
             isHandled = !(event.Get(kParamModifiers) & (kCommandKey | kOptionKey)) &&
-                        HandleKey(event.Get(kParamCharacter));
+                        HandleKey(event.Get(kParamCharacter), event.GetType() == kEventRawKeyRepeat);
     }
     return isHandled ? noErr : kErrNotHandled;
 }
@@ -143,19 +143,17 @@ bool KavelPlayerView::DoPlayerCommand(OSType command) {
         player_->SetMuted(!player_->IsMuted());
     } else if (const std::optional<int32_t> track = GetTrackIndex(command, kCommandFirstAudioTrack)) {
         player_->SelectAudioTrack(*track);
-        group_->ShareTracks(*item_);
         if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kAudioMenuID))
             player_->UpdateAudioMenuMarks(*menu);
     } else {
         player_->SelectSubtitle(GetTrackIndex(command, kCommandFirstSubtitle).value_or(-1));
-        group_->ShareTracks(*item_);
         if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kSubtitleMenuID))
             player_->UpdateSubtitleMenuMarks(*menu);
     }
     return true;
 }
 
-bool KavelPlayerView::HandleKey(char32_t key) {
+bool KavelPlayerView::HandleKey(char32_t key, bool isHeld) {
     if (isIndexing_) return false;
     switch (key) {
         case kKeyEnter:
@@ -168,7 +166,7 @@ bool KavelPlayerView::HandleKey(char32_t key) {
             return DoCommand(kCommandClear);
         case kKeyLeft:
         case kKeyRight:
-            Step(key == kKeyRight);
+            isHeld ? StepWithHeldKey(key == kKeyRight) : Step(key == kKeyRight);
             return true;
         case ' ': {
             // A button that Tab has reached is pressed by it.
@@ -214,6 +212,20 @@ void KavelPlayerView::Pause() {
 
 void KavelPlayerView::Step(bool forward) {
     if (!player_) return;
+    firstStep_ = lastStep_ = platform::GetCurrentEventTime();
     Pause();
     if (const std::optional<int64_t> time = player_->GetStepTime(forward)) timeLine_->MovePlayhead(*time);
+}
+
+/// Twice as fast as the film plays, and faster with every second.
+void KavelPlayerView::StepWithHeldKey(bool forward) {
+    if (!player_) return;
+    const double now = platform::GetCurrentEventTime(), speed = 2 + (now - firstStep_);
+    const PlayerTimes times = player_->GetTimes();
+    const auto distance = int64_t((now - lastStep_) * speed * kTicksPerSecond);
+    const int64_t position = times.current - times.start + (forward ? distance : -distance);
+    const int64_t time = std::min(GetFrameTime(std::max<int64_t>(position, 0)), times.end);
+    if (forward ? time <= times.current : time >= times.current) return;  // the next frame is further away
+    lastStep_ = now;
+    timeLine_->MovePlayhead(time);
 }

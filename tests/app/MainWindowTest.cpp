@@ -155,7 +155,7 @@ TEST_F(MainWindow, ResultsGoToTheMediaLibraryWhereThereIsOne) {
     Add({"a.mp4", "b.mp4"});
     Row(2).Choose("Sett", "PSP");
     GetWindow().GetGroup(1)->SetMarkersEdited(true);
-    ExpectAlert("These marks are lost", "Cancel");
+    ExpectAlert("covers are lost", "Cancel");
     EXPECT_FALSE(GetWindow().MayQuit());
     Convert();
     EXPECT_TRUE(std::filesystem::exists(home / "my media/Movies/a.mp4"));

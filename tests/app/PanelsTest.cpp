@@ -54,6 +54,16 @@ TEST_F(Panels, TheInfoWindowChangesOnlyWhatIsTypedAndFollowsItsRow) {
     const MP4MetadataAtom atom(item.GetMetadataAtom());
     EXPECT_TRUE(atom.GetTVShow() == "Hills" && atom.GetSeason() == 3 && atom.GetMediaKind() == 10);
 
+    // A series keeps its names when its row is renamed, until it becomes a film.
+    GetWindow().GetGroup(1)->SetDisplayName("Alps", true);
+    info.Type("SEAN", "4");
+    EXPECT_TRUE(info.Text("TITL") == "Hills" && item.GetDisplayName() == "Alps");
+    info.Choose("TYPE", "Film");
+    EXPECT_TRUE(info.Text("TITL") == "Alps" && item.GetDisplayName() == "Alps");
+    GetWindow().GetGroup(1)->SetDisplayName("Peaks", true);
+    info.Choose("TYPE", "TV series");
+    EXPECT_TRUE(info.Text("TITL") == "Peaks" && item.GetDisplayName() == "Peaks");
+
     WriteImageToPasteboard(TCGImage(MakePlainImage(kRed)));
     info["Thmb"].SetFocus();
     info["Thmb"].SendCommand(kCommandPaste);
@@ -61,6 +71,7 @@ TEST_F(Panels, TheInfoWindowChangesOnlyWhatIsTypedAndFollowsItsRow) {
     info["Thmb"].SendCommand(kCommandCut);
     EXPECT_FALSE(item.GetCustomThumbnail());
 
+    ExpectAlert("covers are lost", "Discard");
     Row(1).Click("KiLL");
     EXPECT_FALSE(FindWindow("Info"));
 }

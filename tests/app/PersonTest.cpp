@@ -75,6 +75,24 @@ protected:
         WaitUntilGone("menu item", format);
     }
 
+    /// What a screen reader says when it is asked where the keys go.
+    std::string GetFocus() {
+        std::string name = "nothing";
+        for (const Control& control : desktop.ListControls())
+            if (control.Is("focused")) name = control.name;
+        return name;
+    }
+    void ExpectFocus(const std::string& name) {
+        EXPECT_TRUE(Eventually([&] { return GetFocus() == name; })) << GetFocus() << ", not " << name;
+    }
+    void TabTo(const std::string& name) {
+        for (int stops = 0; GetFocus() != name; ++stops) {
+            ASSERT_LT(stops, 20) << name;
+            ASSERT_THAT(GetFocus(), testing::Not(testing::AnyOf("", "nothing")));
+            desktop.Keys("Tab");
+        }
+    }
+
     std::vector<std::string> ListResults() const {
         std::vector<std::string> names;
         for (const auto& file : std::filesystem::directory_iterator(desktop / "Videos"))
@@ -241,6 +259,93 @@ TEST_F(Person, WatchesStopsAndQuitsARun) {
     Press("Stop and Quit");
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
     EXPECT_THAT(ListResults(), ElementsAre("endless.mp4"));
+}
+
+TEST_F(Person, WorksTheListByKeyboardAndLosesNeitherFocusNorNames) {
+    desktop.Agree();
+    Process& kavel = desktop.Launch(Quoted(MakeFilm("one.mp4", 1)) + " " + Quoted(MakeFilm("two.mp4", 1)));
+    ExpectRows({"one", "two"});
+    ExpectFocus("Films");
+    desktop.Keys("Tab");
+    ExpectFocus("Add Films…");  // without a selection no row is in the way
+    desktop.Keys("shift+Tab");
+    desktop.Keys("Down");
+    desktop.Keys("F2");
+    desktop.Type("Renamed");
+    desktop.Keys("Return");
+    ExpectRows({"Renamed", "two"});
+    ExpectFocus("Films");
+
+    desktop.Keys("ctrl+i");
+    ExpectFocus("Title:");
+    EXPECT_EQ(desktop.Find("text", "Title:").text, "Renamed");
+    EXPECT_TRUE(desktop.DropText("A walk", desktop.Find("text", "Description:").frame.GetCenter()));
+    EXPECT_TRUE(Eventually([&] { return desktop.Find("text", "Description:").text == "A walk"; }));
+    ExpectFocus("Description:");
+    desktop.Keys("Escape");
+    WaitUntilGone("text", "Title:");
+    ExpectFocus("Films");
+
+    for (const char* key : {"Delete", "ctrl+q", "ctrl+w"}) {
+        desktop.Keys(key);
+        desktop.Find("label", "Discard your changes?");
+        ExpectFocus("Discard");
+        desktop.Keys("Escape");
+        WaitUntilGone("push button", "Discard");
+        ExpectFocus("Films");
+    }
+    ExpectRows({"Renamed", "two"});
+
+    TabTo("Convert");
+    desktop.Keys("space");
+    desktop.Find("label", "Add the films that you want to convert.");
+    ExpectFocus("Films");
+    desktop.Keys("ctrl+q");
+    EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
+    ASSERT_THAT(ListResults(), ElementsAre("Renamed.mp4", "two.mp4"));
+    EXPECT_EQ(desktop.Run(kPython +
+                          " -c \"import mutagen, sys; tags = mutagen.File(sys.argv[1]); print(*(tags[key][0] "
+                          "for key in ('\\xa9nam', 'tvsh', 'desc')), sep='|')\" " +
+                          Quoted(desktop / "Videos/Renamed.mp4")),
+              "Renamed|Renamed|A walk\n");
+}
+
+TEST_F(Person, StaysWithTheRunAndSeesWhereARowWillGo) {
+    // The screen that the window was on is gone.
+    desktop.Agree("<key>KavelMainWindow position</key><string>{2000, 300}</string>");
+    const std::string film = MakeFilm("one.mp4", 1);
+    desktop.Launch(Quoted(film) + " " + Quoted(MakeEndlessFilm()));
+    std::vector<Control> rows = ExpectRows({"one", "endless"});
+    const platform::Rect convert = desktop.Find("push button", "Convert").frame;
+    EXPECT_TRUE((platform::Rect{0, 0, 1400, 900}.Contains({convert.GetRight(), convert.GetBottom()})));
+
+    const Point from = rows[0].frame.GetOrigin() + Point{400, 10},
+                to = rows[1].frame.GetOrigin() + Point{400, 70};
+    desktop.MoveMouse(from);
+    desktop.Run("xdotool mousedown 1");
+    for (const double part : {0.5, 0.9, 1.0}) desktop.MoveMouse({from.x, from.y + (to.y - from.y) * part});
+    const Point line{rows[1].frame.x + 700, rows[1].frame.GetBottom() - 1};
+    EXPECT_TRUE(Eventually([&] { return (desktop.GetScreen().At(line) & 0xFF) > 200; })) << "no line";
+    desktop.Run("xdotool mouseup 1");
+    ExpectRows({"endless", "one"});
+
+    TabTo("Convert");
+    desktop.Keys("space");
+    desktop.Find("push button", "Stop");
+    ExpectFocus("Films");
+    desktop.Keys("space");
+    EXPECT_EQ(desktop.Launch(Quoted(film)).WaitForEnd(), 0);
+    desktop.Find("label", "“one.mp4” is added after the conversion.");
+    for (const char* key : {"Escape", "alt+F4"}) {
+        desktop.Keys("ctrl+q");
+        ExpectFocus("Keep Converting");
+        desktop.Keys(key);
+        WaitUntilGone("push button", "Keep Converting");
+        EXPECT_EQ(desktop.Get("IsEncoding"), "true");
+    }
+    desktop.Keys("ctrl+period");
+    ExpectRows({"endless", "one", "one"});
+    ExpectFocus("Convert");
 }
 
 TEST_F(Person, ConvertsByScript) {

@@ -110,6 +110,33 @@ TEST_F(PreviewTest, StepsWidenACutThatTheItemKeeps) {
     }
 }
 
+TEST_F(PreviewTest, AHeldKeyIsFasterThanPlayingAndTheFocusHasAName) {
+    for (const auto& [name, coding] : {std::pair{"a.mp4", kMovie}, {"a.ts", kBroadcast}}) {
+        group.RemoveAllAssets();
+        Add(name, coding);
+        double began = 0, passed = 0;
+        const auto hold = [&] {  // half a second, as the keyboard repeats
+            const auto press = [&](EventType type) {
+                TCarbonEvent key(type);
+                key.Set(kParamCharacter, char32_t(kKeyLeft));
+                window->Send(key);
+            };
+            const std::string role = window->GetFocus()->Describe().name;
+            EXPECT_TRUE(role.starts_with("Time line")) << role;
+            began = platform::GetCurrentEventTime();
+            press(kEventRawKeyDown);
+            while ((passed = platform::GetCurrentEventTime() - began) < 0.5) {
+                platform::RunMainLoopSlice(0.04);
+                press(kEventRawKeyRepeat);
+            }
+            const double time = Find("EDIT").GetFirstSubview()->GetValue() / 10.0;
+            EXPECT_LE(time, std::max(0.0, 2 - passed)) << name;
+        };
+        user::Do(
+            {Open(), user::Await([this] { return GetShownNumber() >= 48; }), hold, user::Key(kKeyEscape)});
+    }
+}
+
 TEST_F(PreviewTest, ARecordingKeepsItsMarginsAsItsResultWill) {
     Add("a.ts", kBroadcast + " -vf drawbox=color=red:thickness=4");
     const auto seesRedEdge = [this] {

@@ -123,6 +123,32 @@ TEST_F(TimeLineTest, EveryCutCanBeReachedAndLeftWithoutTheMouse) {
               (Stops{{400, 400}, {300, 200}, {200, 200}, {200, 100}, {100, 100}, {10, 0}, {0, 0}, {0, -1}}));
 }
 
+TEST_F(TimeLineTest, AScreenReaderMovesTheFilm) {
+    constexpr int32_t kTenthOfASecond = 1;
+    const auto set = [&](int32_t value) {  // as the accessibility bus does
+        View().SetValue(value);
+        View().SendHit(platform::kPartIndicator);
+    };
+    isPlaying = true;
+    set(200);
+    EXPECT_EQ(frame, 500);
+    EXPECT_TRUE(isPlaying);
+    set(View().GetValue() + kTenthOfASecond);
+    EXPECT_EQ(frame, 502);
+    set(View().GetValue() + kTenthOfASecond);
+    EXPECT_EQ(frame, 505);
+    set(View().GetValue() - kTenthOfASecond);
+    EXPECT_EQ(frame, 502);
+
+    for (int64_t key = 0; key <= 1000; key += 12) index.AddEntry({.time = key * kFrame, .flags = 1});
+    index.FinishIndex();
+    Open();
+    set(kTenthOfASecond);
+    EXPECT_EQ(frame, 12) << "a step ends at the next access point";
+    set(View().GetValue() - kTenthOfASecond);
+    EXPECT_EQ(frame, 0);
+}
+
 TEST_F(TimeLineTest, MayEndInTheMiddleOfADragAndMayBeEmpty) {
     Open({{100, 200}});
     platform::View& content = window->GetContentView();

@@ -105,7 +105,7 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
 
     // The cuts aren't given up without a question.
     desktop.Keys("ctrl+q");
-    desktop.Find("label", "Quit without converting?");
+    desktop.Find("label", "Discard your changes?");
     desktop.Click(desktop.Find("push button", "Cancel"));
     desktop.Click(desktop.Find("push button", "Convert"));
     desktop.Find("label", "Add the films that you want to convert.");

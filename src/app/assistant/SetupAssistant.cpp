@@ -67,6 +67,7 @@ private:
                                                  .explanation = GetText(texts::kAcceptAdvice),
                                                  .okTitle = GetText(texts::kAccept),
                                                  .cancelTitle = GetText(texts::kAcceptNotNow),
+                                                 .harmlessButton = 2,
                                                  .parent = GetWindowRef()}) == 1;
         if (hasAgreed) SetEULAAcceptedForCurrentBuild();
         return hasAgreed;

@@ -38,6 +38,7 @@ KavelMainWindow::KavelMainWindow() : deviceCount_(GetEncoderDeviceCount()), isEv
     odometers_.emplace(&GetWindow().GetContentView());
     table_ = &TKavelTable::CreateInScrollView(Find("Cont"), rows_, *this);
     table_->GetView().SetFocus();
+    GetWindow().SetMainView(&*table_->GetView());
 
     Attach<TWindowSaverAttachment>(GetWindowRef(), "KavelMainWindow", TWindowSaverAttachment::kPosition);
     TWindowSaverAttachment::RestoreWindowState(GetWindowRef(), false);
@@ -97,8 +98,7 @@ void KavelMainWindow::FinishEncodingUI() {
     gauges_->SetHasDevice(GetEncoderDeviceCount() > 0);
     gauges_->RotatePointer(GetEncoderDeviceCount() > 0 || isConverting_ ? kGaugeSweep : -kGaugeSweep);
 
-    const TCFString description = count > 1 ? GetText(texts::kManyRows, TCFString::Format("%d", count))
-                                            : GetText(count == 1 ? texts::kOneRow : texts::kNoRows);
+    const TCFString description = DescribeList();
     Find("Desc").SetText(description);
     Find("Des2").SetText(description);
     const bool showsRun = heightBeforeRun_.has_value();
@@ -106,6 +106,7 @@ void KavelMainWindow::FinishEncodingUI() {
     Find("Desc").SetVisible(!showsRun && count <= 1);
     Find("SwtB").SetVisible(!showsRun && count > 1);
     Find("EvtB").SetVisible(!showsRun);
+    Find("Wait").SetVisible(showsRun);
 
     const auto setSwitch = [](const CHIView& button, bool isRight, const CHIView& left,
                               const CHIView& right) {
@@ -115,6 +116,21 @@ void KavelMainWindow::FinishEncodingUI() {
     };
     setSwitch(Find("Swtc"), table_->IsJoinMode(), Find("Swtl"), Find("Swtr"));
     setSwitch(Find("Evts"), !isEventsMode_, Find("EvtL"), Find("EvtR"));
+}
+
+TCFString KavelMainWindow::DescribeList() const {
+    const bool isAdding = table_->IsLocked() && !isConverting_;
+    const int count = GetItemCount();
+    if (count > 1)
+        return GetText(isAdding ? texts::kAddingMore : texts::kManyRows, TCFString::Format("%d", count));
+    return GetText(isAdding ? texts::kAddingFirst : count == 1 ? texts::kOneRow : texts::kNoRows);
+}
+
+void KavelMainWindow::ShowWaitingDocuments(const std::vector<TFSSpec>& documents) {
+    const size_t count = documents.size();
+    Find("Wait").SetText(count == 0   ? TCFString()
+                         : count == 1 ? GetText(texts::kWaitingOne, documents[0].GetDisplayName())
+                                      : GetText(texts::kWaitingMany, TCFString::Format("%d", int(count))));
 }
 
 void KavelMainWindow::RowsChanged(int fitFlags) {

@@ -37,6 +37,8 @@ public:
     bool IsEditingRow() const { return isEditingRow_; }
     /// Not adding, converting, editing or asking: a script or a second start may change the rows.
     bool IsFreeForRequests() const;
+    /// Those that will be added when it is free; a run says so.
+    void ShowWaitingDocuments(const std::vector<TFSSpec>& documents);
     /// What ended the last run; kErrCancelled after a stop or a refusal.
     OSStatus GetLastError() const { return lastError_; }
     KavelFeedbackListener* GetFeedbackListener() const { return feedbackListener_; }
@@ -64,6 +66,7 @@ public:
     // MainWindowCommands.cpp
     /// Asks the person about what would be lost, and ends a run.
     bool MayQuit();
+    bool WouldQuittingLoseEdits() const;
 
 private:
     enum FitFlags { kMayGrow = 1, kMayShrink = 2 };
@@ -76,6 +79,7 @@ private:
     void SetBusy(bool busy, bool showsIndicator);
     /// Brings texts, buttons and gauges up to date; after every change of the rows or of the run.
     void FinishEncodingUI();
+    TCFString DescribeList() const;
     void RowsChanged(int fitFlags);
     void FitWindowToRows(int flags, double heightLimit = 0);
     void RevealItem(int row);
@@ -92,6 +96,9 @@ private:
     void ChooseAndAddFolder();
     void AddFromCamera(const HICommand& command);
     void RemoveRow(int row);
+    // For the person, who may have put work into the rows.
+    void AskAndClearList();
+    void AskAndRemoveRow(int row);
     void ShowInfoSheet();
     void FollowSelection();
     void EditSelectedRow();

@@ -5,6 +5,7 @@
 #include "app/shell/KavelApp.h"
 #include "core/Texts.h"
 #include "platform/ui/Application.h"
+#include "preview/ItemPreparation.h"
 #include "ui/attachments/TWindowSaverAttachment.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/StandardAlerts.h"
@@ -85,10 +86,10 @@ void KavelMainWindow::PerformCommand(const HICommand& command) {
             StopEncoding();
             return;
         case FourCC("KiLL"):
-            return command.view && IsAlternativeKeyDown() ? ClearList(0)
-                                                          : RemoveRow(table_->FirstSelectedRow());
+            return command.view && IsAlternativeKeyDown() ? AskAndClearList()
+                                                          : AskAndRemoveRow(table_->FirstSelectedRow());
         case FourCC("eQue"):
-            return ClearList(0);
+            return AskAndClearList();
         case FourCC("EDIt"):
             return EditSelectedRow();
         case FourCC("INFo"):
@@ -152,15 +153,15 @@ bool KavelMainWindow::ConfirmQuitDuringRun() const {
     return RunStandardAlertWithButtons({.message = GetText(texts::kQuitWhileConverting),
                                         .explanation = GetText(texts::kQuitWhileConvertingAdvice),
                                         .okTitle = GetText(texts::kKeepConverting),
-                                        .cancelTitle = GetText(texts::kStopAndQuit)}) == 2 &&
+                                        .cancelTitle = GetText(texts::kStopAndQuit),
+                                        .harmlessButton = 1}) == 2 &&
            ConfirmQuitWithEditedMarkers();
 }
 
+bool KavelMainWindow::WouldQuittingLoseEdits() const {
+    return std::ranges::any_of(rows_, &KavelAssetGroup::HasUnusedEdits);
+}
+
 bool KavelMainWindow::ConfirmQuitWithEditedMarkers() const {
-    if (std::ranges::none_of(rows_, &KavelAssetGroup::AnyMarkersEdited)) return true;
-    return RunStandardAlertWithButtons({.style = kAlertCritical,
-                                        .message = GetText(texts::kQuitWithCuts),
-                                        .explanation = GetText(texts::kQuitWithCutsAdvice),
-                                        .okTitle = GetText(texts::kQuitAnyway),
-                                        .cancelTitle = ""}) == 1;
+    return !WouldQuittingLoseEdits() || ConfirmLosingEdits(GetWindowRef());
 }

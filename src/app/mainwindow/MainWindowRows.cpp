@@ -10,6 +10,7 @@
 #include "core/Holders.h"
 #include "core/Texts.h"
 #include "media/sources/SourceScanner.h"
+#include "preview/ItemPreparation.h"
 #include "preview/OpenPlayerWindow.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/OpenPanels.h"
@@ -31,8 +32,9 @@ void ShowAddingMessage(const AddingMessage& text) {
         {.style = kAlertCritical,
          .message = text.message,
          .explanation = text.explanation,
-         .otherTitle = page.IsEmpty() ? TCFString()
-                                      : GetText(lacksDecoder ? texts::kGetHelp : texts::kMoreInformation)});
+         .otherTitle =
+             page.IsEmpty() ? TCFString() : GetText(lacksDecoder ? texts::kGetHelp : texts::kMoreInformation),
+         .harmlessButton = 1});
     if (answer == 2) OpenURLString(page);
 }
 
@@ -140,6 +142,14 @@ void KavelMainWindow::RemoveRow(int row) {
     rows_.erase(rows_.begin() + row - 1);
     RowsChanged(kMayShrink);
     table_->SelectRow(std::min(row, GetItemCount()), false, true);
+}
+
+void KavelMainWindow::AskAndClearList() {
+    if (ConfirmQuitWithEditedMarkers()) ClearList(0);
+}
+
+void KavelMainWindow::AskAndRemoveRow(int row) {
+    if (!GetGroup(row)->HasUnusedEdits() || ConfirmLosingEdits(GetWindowRef())) RemoveRow(row);
 }
 
 void KavelMainWindow::SetJoinMode(bool joins) {

@@ -156,7 +156,7 @@ void KavelMainWindow::RunEnded(OSStatus status, size_t rowsDone) {
     lastError_ = status == noErr && rowsDone < rows_.size() ? kErrCancelled : status;
     if (lastError_ == noErr) PlaySoundResource(kRunFinishedSound);
     if (feedbackListener_) feedbackListener_->SetFeedbackValue(0);
-    for (size_t index = 0; index < rowsDone; ++index) rows_[index]->SetMarkersEdited(false);
+    for (size_t index = 0; index < rowsDone; ++index) rows_[index]->EditsWereUsed();
     if (rowsDone > 0 && GetClearItemListAfterEncoding()) {
         rows_.erase(rows_.begin(), rows_.begin() + ptrdiff_t(rowsDone));
         table_->Reload();

@@ -6,6 +6,7 @@
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/core/TWindow.h"
+#include "ui/draw/ImageUtilities.h"
 #include "ui/draw/SkinImages.h"
 #include "ui/skin/ProgressBars.h"
 #include "ui/skin/T6Button.h"
@@ -15,7 +16,19 @@
 
 namespace {
 
-constexpr double kEditButtonFadeTime = 0.1;
+constexpr double kEditButtonFadeTime = 0.1, kMargin = 24;
+
+platform::Color GetDarkColor(platform::ThemeColor which) {
+    return GetThemeColor(which, platform::Appearance::kDark);
+}
+
+void DrawSelection(platform::Canvas& canvas, const HIRect& rect) {
+    constexpr double kRadius = 12;
+    platform::Path frame;
+    frame.AddRoundedRect(rect.Inset(0.5, 0.5), kRadius);
+    canvas.FillPath(frame, GetDarkColor(platform::ThemeColor::kSelection));
+    canvas.StrokePath(frame, GetDarkColor(platform::ThemeColor::kSelectionEdge));
+}
 
 HIRect CenterOnWholePoints(HISize size, const HIRect& area) {
     return HIRect::At({area.x + std::floor((area.width - size.width) / 2),
@@ -135,10 +148,6 @@ void TKavelTableCell::SetDescription(const TCFString& text) {
 }
 
 void TKavelTableCell::DrawBackground(platform::Canvas& canvas) {
-    constexpr double kMargin = 24, kRadius = 12;
-    const auto color = [](platform::ThemeColor which) {
-        return GetThemeColor(which, platform::Appearance::kDark);
-    };
     const HIRect bounds = Bounds();
     canvas.DrawImage(GetCachedBundleImage("background.scaled.png").image, bounds);
     if (!IsSelected() || GetTable().IsLocked()) {
@@ -146,10 +155,33 @@ void TKavelTableCell::DrawBackground(platform::Canvas& canvas) {
                         platform::Color::FromHex(0x24262B));
         return;
     }
-    platform::Path frame;
-    frame.AddRoundedRect(bounds.Inset(kMargin / 2 + 0.5, 0.5), kRadius);
-    canvas.FillPath(frame, color(platform::ThemeColor::kSelection));
-    canvas.StrokePath(frame, color(platform::ThemeColor::kSelectionEdge));
+    DrawSelection(canvas, bounds.Inset(kMargin / 2, 0));
+}
+
+/// Only what names the row: beside it the line stays visible that shows where the row will go.
+TCGImage TKavelTableCell::CreateDragImage() const {
+    constexpr double kMaxNameWidth = 240;
+    const CHIView picture = Find("Pict"), name = Find("File");
+    const platform::Font font =
+        name->GetFontStyle().font.value_or(platform::GetThemeFont(platform::kThemeSystemFont));
+    const platform::TextLayout text(
+        {{platform::TruncateText(name->GetText(), font, kMaxNameWidth, platform::Truncation::End), font,
+          GetDarkColor(platform::ThemeColor::kText)}});
+    const HIRect bounds = Bounds();
+    const double left = name.GetFrame().x, right = left + text.GetWidth() + kMargin;
+
+    StCGBitmapContext bitmap(int(bounds.width), int(bounds.height));
+    platform::Canvas& canvas = bitmap.GetContext();
+    DrawSelection(canvas, {kMargin / 2, 0, right - kMargin / 2, bounds.height});
+    canvas.DrawImage(picture.CreateOffscreenImage().image, picture.GetFrame());
+    canvas.DrawText(text, left, (bounds.height - text.GetHeight()) / 2);
+    return bitmap.CopyImage(true);
+}
+
+/// Without the labels and controls, which are read by themselves.
+TCFString TKavelTableCell::GetAccessibilityTitle() const {
+    const TCFString title = Find("File").GetText() + ", " + Find("Desc").GetText();
+    return GetGroup() && IsPrimary() ? title + ", " + GetGroup()->GetPresetName() : title;
 }
 
 void TKavelTableCell::MouseEntered(TCarbonEvent&, int32_t) {

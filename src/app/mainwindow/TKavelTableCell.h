@@ -38,6 +38,8 @@ private:
     void CellAttached() override;
     void CellPlaced() override;
     void DrawBackground(platform::Canvas& canvas) override;
+    TCGImage CreateDragImage() const override;
+    TCFString GetAccessibilityTitle() const override;
     // Of the picture.
     void MouseEntered(TCarbonEvent&, int32_t) override;
     void MouseExited(TCarbonEvent&, int32_t) override;

@@ -27,6 +27,12 @@ TCFString ReadDescription(const MP4MetadataAtom& atom) {
     return atom.GetComment();
 }
 
+/// What the row is called after its fields.
+TCFString ComposeName(const KavelInfoMetadata& fields) {
+    return fields.showName + (fields.showName.IsEmpty() || fields.episodeID.IsEmpty() ? "" : " - ") +
+           fields.episodeID;
+}
+
 TCFString NumberOrNothing(int32_t number) {
     return number > 0 ? TCFString::Format("%d", number) : TCFString();
 }
@@ -92,8 +98,7 @@ void KavelInfoWindow::ShowSource() {
 
 void KavelInfoWindow::ShowMetadata() {
     MP4MetadataAtom atom(GetItem().GetMetadataAtom());
-    const bool isTVShow =
-        atom.GetMediaKind() < 0 ? GetItem().IsRecording() : atom.GetMediaKind() == kTVShowKind;
+    const bool isTVShow = GetItem().IsTVShow();
     atom.SetMediaKind(isTVShow ? kTVShowKind : kMovieKind);  // or a music video's title would be its artist
     Find("TYPE").SetValue(isTVShow ? kTVShowItem : kMovieItem);
     Find("TITL").SetText(atom.GetShowName().IsEmpty() ? GetItem().GetDisplayName() : atom.GetShowName());
@@ -146,9 +151,9 @@ void KavelInfoWindow::StoreMetadata() {
     }
     GetItem().SetMetadataAtom(atom.GetAtom());
 
-    const TCFString name =
-        now.showName + (now.showName.IsEmpty() || now.episodeID.IsEmpty() ? "" : " - ") + now.episodeID;
+    const TCFString name = ComposeName(now);
     if (hasNewName && !name.IsEmpty()) GetItem().SetDisplayName(name, true);
+    GetItem().SetDescriptionEdited(true);
     owner_.GroupSettingsChanged(*group_);
 }
 
@@ -157,15 +162,17 @@ bool KavelInfoWindow::ProcessCommand(const HICommand& command, TCarbonEvent& eve
     switch (command.commandID) {
         case FourCC("AUDP"):
             GetItem().SelectAudioTrack(Find("AUDP").GetValue() - kFirstAudioItem);
-            group_->ShareTracks(GetItem());
             owner_.GroupSettingsChanged(*group_);
             return true;
         case FourCC("SUBP"):
             GetItem().SelectSubtitle(Find("SUBP").GetValue() - kFirstSubtitleItem);
-            group_->ShareTracks(GetItem());
             owner_.GroupSettingsChanged(*group_);
             return true;
         case FourCC("TYPE"):
+            // A series that was renamed in the list keeps that name as a film.
+            if (const TCFString name = GetItem().GetDisplayName();
+                !IsTVShow() && metadata_.isTVShow && name != ComposeName(metadata_))
+                Find("TITL").SetText(name);
             UpdateKindLayout(true);
             [[fallthrough]];
         case kCommandTextChanged:
@@ -235,6 +242,7 @@ bool KavelInfoWindow::LoadArtwork(const std::function<TCGImage()>& read) {
 
 void KavelInfoWindow::SetArtwork(const TCGImage& image) {
     GetItem().SetCustomThumbnail(image);
+    GetItem().SetDescriptionEdited(true);
     ShowArtwork();
 }
 

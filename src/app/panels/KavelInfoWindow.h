@@ -39,6 +39,7 @@ private:
     bool ProcessCommand(const HICommand& command, TCarbonEvent& event) override;
     bool ProcessEditCommand(OSType command);
     void GroupDetached(KavelAssetGroup& group) override;
+    void GroupRenamed(KavelAssetGroup&) override { ShowMetadata(); }
 
     KavelAsset& GetItem() const { return *group_->GetAsset(0); }
     bool IsTVShow() const;

@@ -73,6 +73,7 @@ void WarnAboutOldDecoderComponent() {
          .message = text("UPDATE_AVAILABLE_A"),
          .explanation = text("UPDATE_AVAILABLE_B"),
          .otherTitle = text("MORE_INFO"),
+         .harmlessButton = 1,
          .suppressionKey = std::to_string(kFirstGoodVersion) + " perian update warning"});
     if (answer == 2) OpenSupportLink("perian_update");
 }

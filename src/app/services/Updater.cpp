@@ -106,7 +106,8 @@ private:
         const int answer = Ask({.message = GetText(texts::kUpdateAvailable, release.version),
                                 .explanation = GetText(texts::kUpdateAvailableAdvice, version),
                                 .okTitle = GetText(texts::kShowDownloadPage),
-                                .cancelTitle = GetText(texts::kUpdateLater)});
+                                .cancelTitle = GetText(texts::kUpdateLater),
+                                .harmlessButton = 2});
         if (answer == 1) OpenURLString(release.page);
     }
 

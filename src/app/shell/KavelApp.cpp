@@ -129,12 +129,15 @@ void KavelApp::FinishStartup() {
 
 void KavelApp::OpenDocuments(const std::vector<TFSSpec>& documents) {
     waitingDocuments_.insert(waitingDocuments_.end(), documents.begin(), documents.end());
-    if (!waitingDocuments_.empty()) documentTimer_.Start(0);
+    if (waitingDocuments_.empty()) return;
+    if (mainWindow_) mainWindow_->ShowWaitingDocuments(waitingDocuments_);
+    documentTimer_.Start(0);
 }
 
 void KavelApp::AddWaitingDocuments() {
     constexpr double kRetryInterval = 0.1;
     if (!mainWindow_ || !mainWindow_->IsFreeForRequests()) return documentTimer_.Start(kRetryInterval);
+    mainWindow_->ShowWaitingDocuments({});
     mainWindow_->AddFiles(std::exchange(waitingDocuments_, {}), -1, true);
 }
 

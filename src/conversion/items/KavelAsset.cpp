@@ -90,6 +90,19 @@ TCFString KavelAsset::GetDisplayName(bool* typedByUser) const {
 void KavelAsset::SetDisplayName(const TCFString& name, bool typedByUser) {
     displayName_ = name;
     displayNameTyped_ = typedByUser;
+    if (!typedByUser) return;
+    descriptionEdited_ = true;
+    if (IsTVShow()) return;
+    MP4MetadataAtom atom(metadata_);
+    atom.SetTitle(name);
+    atom.SetTVShow(name);
+    SetMetadataAtom(atom.GetAtom());
+}
+
+bool KavelAsset::IsTVShow() const {
+    constexpr int32_t kTVShow = 10;
+    const int32_t kind = MP4MetadataAtom(metadata_).GetMediaKind();
+    return kind < 0 ? isRecording_ : kind == kTVShow;
 }
 
 void KavelAsset::SetMetadataAtom(std::span<const uint8_t> atom) {

@@ -85,12 +85,17 @@ public:
 
     /// What the row shows and the output is called: the name given, the show's, or the file's.
     TCFString GetDisplayName(bool* typedByUser = nullptr) const;
+    /// A film is also titled as the person calls it. A series and its episode keep their names.
     void SetDisplayName(const TCFString& name, bool typedByUser);
     /// The name is what the source says of itself, not its place's or the person's.
     bool IsNamedByContent() const { return isNamedByContent_ && !displayNameTyped_; }
 
     const std::vector<uint8_t>& GetMetadataAtom() const { return metadata_; }
     void SetMetadataAtom(std::span<const uint8_t> atom);
+    bool IsTVShow() const;
+    /// The person gave it a name, a description or a cover that no conversion has used yet.
+    bool IsDescriptionEdited() const { return descriptionEdited_; }
+    void SetDescriptionEdited(bool edited) { descriptionEdited_ = edited; }
 
     // ---- The output ----
 
@@ -257,7 +262,7 @@ private:
 
     TCFString descriptionText_;
     TCFString displayName_;
-    bool displayNameTyped_ = false, isNamedByContent_ = false;
+    bool displayNameTyped_ = false, isNamedByContent_ = false, descriptionEdited_ = false;
     std::vector<uint8_t> metadata_;
 
     TFSSpec output_;

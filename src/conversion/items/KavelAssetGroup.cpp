@@ -61,7 +61,9 @@ KavelAssetID KavelAssetGroup::NextAssetID() const {
 }
 
 void KavelAssetGroup::SetDisplayName(const TCFString& name, bool typedByUser) {
-    if (!assets_.empty()) assets_.front()->SetDisplayName(name, typedByUser);
+    if (assets_.empty()) return;
+    assets_.front()->SetDisplayName(name, typedByUser);
+    if (client_) client_->GroupRenamed(*this);
 }
 
 double KavelAssetGroup::GetTotalDuration() const {
@@ -74,6 +76,10 @@ bool KavelAssetGroup::AnyMarkersEdited() const {
     return std::any_of(assets_.begin(), assets_.end(),
                        [](const auto& asset) { return asset->AreMarkersEdited(); });
 }
+bool KavelAssetGroup::HasUnusedEdits() const {
+    return AnyMarkersEdited() || std::any_of(assets_.begin(), assets_.end(),
+                                             [](const auto& asset) { return asset->IsDescriptionEdited(); });
+}
 bool KavelAssetGroup::IsConverting() const {
     return std::any_of(assets_.begin(), assets_.end(),
                        [](const auto& asset) { return asset->IsConverting(); });
@@ -82,16 +88,12 @@ bool KavelAssetGroup::IsLocked() const {
     return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->IsLocked(); });
 }
 
-void KavelAssetGroup::ShareTracks(const KavelAsset& item) {
-    for (const auto& asset : assets_) {
-        if (asset.get() == &item || asset->GetAssetID().recording != item.GetAssetID().recording) continue;
-        asset->SelectAudioByID(item.GetSelectedAudioID(), false);
-        asset->SelectSubtitleByID(item.GetSelectedSubtitleID(), false);
-    }
-}
-
 void KavelAssetGroup::SetMarkersEdited(bool edited) {
     for (const auto& asset : assets_) asset->SetMarkersEdited(edited);
+}
+void KavelAssetGroup::EditsWereUsed() {
+    SetMarkersEdited(false);
+    for (const auto& asset : assets_) asset->SetDescriptionEdited(false);
 }
 void KavelAssetGroup::SetConverting(bool converting) {
     for (const auto& asset : assets_) asset->SetConverting(converting);

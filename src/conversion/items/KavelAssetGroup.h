@@ -11,6 +11,7 @@ public:
     virtual ~KavelAssetGroupClient() = default;
     /// The group's members change, or it gets another client.
     virtual void GroupDetached(KavelAssetGroup& group) = 0;
+    virtual void GroupRenamed(KavelAssetGroup& group) = 0;
 };
 
 /// Questions about the row are answered by its first item, where nothing else is said.
@@ -50,14 +51,14 @@ public:
 
     double GetTotalDuration() const;  // of all members, seconds after their cuts
     bool AnyMarkersEdited() const;
+    /// What the person cut, named or described would be lost with the row.
+    bool HasUnusedEdits() const;
     bool IsConverting() const;
     bool IsLocked() const;
 
-    /// The pieces of the item's recording or disc title get its audio and subtitles, where they have them.
-    void ShareTracks(const KavelAsset& item);
-
     // For all members.
     void SetMarkersEdited(bool edited);
+    void EditsWereUsed();
     void SetConverting(bool converting);
     void SetLocked(bool locked);
     void SetCustomAspect(double aspect);

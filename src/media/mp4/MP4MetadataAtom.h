@@ -66,6 +66,12 @@ public:
     void SetEpisodeID(const TCFString& text);
     TCFString GetEpisodeID() const { return GetStringTag("tven"); }
     TCFString GetEpisodeTitle() const;
+    void SetTitle(const TCFString& text) {
+        SetStringTag(
+            "\xA9"
+            "nam",
+            text);
+    }
     TCFString GetTitle() const;
     TCFString GetArtist() const {
         return GetStringTag(

@@ -9,9 +9,16 @@
 
 #include <cmath>
 
+namespace {
+
+constexpr int64_t kTicksPerValue = kTicksPerSecond / 10;  // for screen readers
+
+}  // namespace
+
 GorimEditorTimeLineDisplay::GorimEditorTimeLineDisplay(platform::View& view) : TViewPlus(view) {
     ChangeAutoInvalidateFlags(kAutoInvalidateOnActivate | kAutoInvalidateOnHilite | kAutoInvalidateOnEnable,
                               0);
+    view.SetFocusable(true);
     duration_ = ToPosition(times_.end);
 }
 
@@ -71,10 +78,24 @@ void GorimEditorTimeLineDisplay::SeekTo(int64_t position) {
 }
 
 void GorimEditorTimeLineDisplay::PositionChanged() {
-    constexpr int64_t kTicksPerValue = kTicksPerSecond / 10;  // for screen readers
     SetMaximum(int32_t(std::min<int64_t>(duration_ / kTicksPerValue, INT32_MAX)));
     SetValue(int32_t(std::min<int64_t>(position_ / kTicksPerValue, INT32_MAX)));
     Invalidate();
+}
+
+/// A screen reader has set the value. The smallest step forward may end before the next frame.
+OSStatus GorimEditorTimeLineDisplay::ControlHit(Part part, Modifiers) {
+    const int64_t value = GetView()->GetValue();
+    if (part != kPartIndicator || !client_ || isDragging_ || value == position_ / kTicksPerValue)
+        return kErrNotHandled;
+    int64_t wanted = value * kTicksPerValue;
+    const bool isForward = wanted > position_;
+    while (isForward && wanted < duration_ && Snap(wanted) <= position_) wanted += kTicksPerValue;
+    const bool wasPlaying = client_->IsPlaying();
+    client_->Pause();
+    if (!MovePlayhead(ToPlayerTime(wanted < duration_ ? Snap(wanted) : duration_))) PositionChanged();
+    if (wasPlaying) client_->Play();
+    return noErr;
 }
 
 bool GorimEditorTimeLineDisplay::MovePlayhead(int64_t time) {

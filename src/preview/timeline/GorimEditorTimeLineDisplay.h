@@ -29,6 +29,7 @@ class GorimEditorTimeLineDisplay : public TViewPlus {
     void Draw(const platform::Region& dirty, platform::Canvas& canvas) override;
     Part HitTest(HIPoint point) override { return Bounds().Contains(point) ? 1 : kPartNone; }
     OSStatus Track(TCarbonEvent& event, Part& hit) override;
+    OSStatus ControlHit(Part part, Modifiers modifiers) override;
     void BoundsChanged(uint32_t, const HIRect&, const HIRect&) override { Invalidate(); }
     platform::Role GetAccessibilityRole() const override { return platform::Role::kSlider; }
     TCFString GetAccessibilityTitle() const override;

@@ -1,9 +1,11 @@
-// AAC in ADTS or LATM/LOAS framing.
+// AAC in ADTS or LATM/LOAS framing to stereo.
 #pragma once
 
+#include "Lib/AV/audio/decode/PCMTarget.h"
 #include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "media/bitstream/AACHeaders.h"
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -23,8 +25,9 @@ public:
     bool IsImplicitSBR() const { return isImplicitSBR_; }
     int32_t GetOutputSampleRate() const { return info_.sampleRate * GetFactor(info_); }
 
-    /// `format` is 'aac ' (ADTS) or 'loas'.
-    DecodedFrame Decode(std::span<const uint8_t> frame, OSType format);
+    /// `format` is 'aac ' (ADTS) or 'loas'. Answers the bytes written: silence for a frame that can't be
+    /// decoded.
+    int32_t Decode(std::span<const uint8_t> frame, OSType format, const PCMTarget& out);
 
 private:
     virtual bool DecodesSBR() const { return false; }
@@ -32,15 +35,16 @@ private:
     int32_t GetFactor(const AACFrameInfo& info) const;
     bool Configure(const AACFrameInfo& info);
     platform::Packet GetPayload(std::span<const uint8_t> frame, const AACFrameInfo& info) const;
-    platform::AudioFrame DecodePayload(const platform::Packet& payload);
-    platform::AudioFrame Upsample2x(const platform::AudioFrame& core);
+    int32_t DecodePayload(const platform::Packet& payload, const PCMTarget& out);
+    int32_t Upsample2x(std::span<const float> stereo, const PCMTarget& out);
 
     bool isImplicitSBR_ = false;
     LATMState latm_;
     AACFrameInfo info_;
     std::vector<uint8_t> config_;
     std::unique_ptr<platform::AudioDecoder> decoder_;
-    std::vector<float> previous_;  // of each channel
+    Interleaver interleaver_;
+    std::array<float, 2> previousPair_ = {};
 };
 
 /// Where a doubled stream really carries band replication, it is decoded.
