@@ -13,6 +13,12 @@ pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET
 pkg_check_modules(SYSTEM REQUIRED IMPORTED_TARGET
   icu-i18n icu-uc expat uchardet zlib libcurl libsecret-1 gio-2.0 libudev alsa)
 
+# The folder gets installed as it is built. So what lies there finds the library by the way from its own place, and
+# never looks into the folder that it was built in.
+function(kavel_installed target way_to_programs)
+  set_target_properties(${target} PROPERTIES BUILD_WITH_INSTALL_RPATH ON INSTALL_RPATH "\$ORIGIN${way_to_programs}")
+endfunction()
+
 # Everything but the encoder component is one library.
 file(GLOB_RECURSE KAVEL_SOURCES CONFIGURE_DEPENDS
   src/platform/*.cpp src/core/*.cpp src/Lib/*.cpp src/media/*.cpp src/movies/*.cpp
@@ -49,8 +55,8 @@ target_link_libraries(kavel-encoder-parts PUBLIC kavel PkgConfig::FFMPEG)
 add_library(kavel-encoder MODULE $<TARGET_OBJECTS:kavel-encoder-parts>)
 target_link_libraries(kavel-encoder PRIVATE kavel PkgConfig::FFMPEG)
 set_target_properties(kavel-encoder PROPERTIES PREFIX "" OUTPUT_NAME "Ostrev Kavel"
-  LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux"
-  BUILD_RPATH "\$ORIGIN/../../../../Linux" INSTALL_RPATH "\$ORIGIN/../../../../Linux")
+  LIBRARY_OUTPUT_DIRECTORY "${KAVEL_RESOURCES}/Ostrev Kavel.component/Contents/Linux")
+kavel_installed(kavel-encoder /../../../../Linux)
 
 include(cmake/Codecs.cmake)
 
@@ -72,8 +78,8 @@ foreach(source ${KAVEL_PROGRAM_SOURCES})
   string(REGEX REPLACE "^kavel$" "kavel-window" name ${command})  # the library has that name
   add_executable(${name} ${source})
   target_link_libraries(${name} PRIVATE kavel)
-  set_target_properties(${name} PROPERTIES OUTPUT_NAME ${command} RUNTIME_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS}
-    BUILD_RPATH "\$ORIGIN" INSTALL_RPATH "\$ORIGIN")
+  set_target_properties(${name} PROPERTIES OUTPUT_NAME ${command} RUNTIME_OUTPUT_DIRECTORY ${KAVEL_PROGRAMS})
+  kavel_installed(${name} "")
   add_dependencies(${name} kavel-codecs)
   add_dependencies(application ${name})
 endforeach()

@@ -149,6 +149,7 @@ endif()
 
 add_test(NAME layers COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/layers ${CMAKE_SOURCE_DIR}/src)
 add_test(NAME texts COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/texts ${CMAKE_SOURCE_DIR})
+add_test(NAME installed COMMAND python3 ${CMAKE_SOURCE_DIR}/tests/installed ${CMAKE_BINARY_DIR})
 
 # Makes and reads the films of ./test --damage and --healthy, which convert them.
 add_executable(numbered-film EXCLUDE_FROM_ALL tests/films/NumberedFilm.cpp)

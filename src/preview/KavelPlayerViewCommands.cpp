@@ -1,4 +1,5 @@
 // The preview's buttons, menu commands, keys and mouse wheel.
+#include "conversion/items/KavelAssetGroup.h"
 #include "core/MediaTime.h"
 #include "platform/sound/SystemVolume.h"
 #include "platform/ui/Application.h"
@@ -143,10 +144,12 @@ bool KavelPlayerView::DoPlayerCommand(OSType command) {
         player_->SetMuted(!player_->IsMuted());
     } else if (const std::optional<int32_t> track = GetTrackIndex(command, kCommandFirstAudioTrack)) {
         player_->SelectAudioTrack(*track);
+        group_->ShareTracks(*item_);
         if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kAudioMenuID))
             player_->UpdateAudioMenuMarks(*menu);
     } else {
         player_->SelectSubtitle(GetTrackIndex(command, kCommandFirstSubtitle).value_or(-1));
+        group_->ShareTracks(*item_);
         if (platform::Menu* menu = platform::GetMenuBar().FindMenu(kSubtitleMenuID))
             player_->UpdateSubtitleMenuMarks(*menu);
     }

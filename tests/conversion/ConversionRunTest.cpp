@@ -1,5 +1,6 @@
 #include "conversion/items/SourceAdder.h"
 #include "conversion/run/ConversionRun.h"
+#include "core/ByteWriter.h"
 #include "core/Texts.h"
 #include "platform/base/MainLoop.h"
 #include "support/FaultyDisk.h"
@@ -308,6 +309,39 @@ TEST_F(ConversionRunTest, ARecordingThatACameraSplitIsOneRow) {
     EXPECT_EQ(countClips(), std::vector{3});
     RegroupAssets(rows, false);
     EXPECT_EQ(countClips(), (std::vector{2, 1}));
+}
+
+TEST_F(ConversionRunTest, ATitleOfSeveralClipsIsOneRow) {
+    const std::string bdmv = folder / "Disc/BDMV/";
+    const auto makeClip = [&](const char* name, double seconds) {
+        MakeClip(bdmv + "STREAM/" + name, "-c:v libx264 -c:a ac3 -mpegts_m2ts_mode 1 -map 0 -map 1 -map 1",
+                 seconds, "160x120");
+    };
+    std::filesystem::create_directories(bdmv + "STREAM");
+    std::filesystem::create_directories(bdmv + "PLAYLIST");
+    makeClip("00001.m2ts", 4);
+    makeClip("00002.m2ts", 57);
+    makeClip("00003.m2ts", 4);
+    ByteWriter list;
+    list.Text("MPLS0200").BE32(40).Zeros(32).BE16(0).BE16(2).BE16(0);
+    for (const char* clip : {"00002", "00001"}) list.BE16(20).Text(clip).Text("M2TS").Zeros(11);
+    WriteWholeFile(bdmv + "PLAYLIST/00000.mpls", list.Take());
+
+    rows.clear();
+    SourceAdder adder;
+    ASSERT_EQ(adder.AddFiles({TFSSpec(folder / "Disc")}, rows), noErr);
+    ASSERT_EQ(rows.size(), 1u);
+    ASSERT_EQ(rows[0]->GetCount(), 2);
+    ASSERT_EQ(adder.GetNotAdded().size(), 1u);
+    EXPECT_EQ(adder.GetNotAdded()[0].reason, SourceNotAdded::kShortTitles);
+    rows[0]->GetAsset(0)->SelectAudioTrack(1, false);
+    rows[0]->ShareTracks(*rows[0]->GetAsset(0));
+    EXPECT_EQ(rows[0]->GetAsset(1)->GetSelectedAudioTrack(), 1);
+
+    // Asked for by its name, a clip is just that.
+    rows.clear();
+    ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(bdmv + "STREAM/00002.m2ts")}, rows), noErr);
+    EXPECT_EQ(rows[0]->GetCount(), 1);
 }
 
 TEST_F(ConversionRunTest, WhatAFileWasCutIntoIsOneRow) {

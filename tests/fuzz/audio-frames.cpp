@@ -26,5 +26,4 @@ void Fuzz(std::span<const uint8_t> bytes) {
     av::PCMDecoder decoder;
     decoder.SetImplicitSBR(bytes.size() % 5 != 0);
     decoder.DecodeToFloat(coding, frame);
-    decoder.DecodeToInt16(coding, frame);
 }

@@ -156,6 +156,17 @@ TEST(SubtitleFiles, BelongToTheFilmWithTheLongestName) {
     }
 }
 
+TEST(SubtitleFiles, AreFoundWhenTheyComeLater) {
+    const ScratchFolder folder;
+    const char* const names[] = {"Cafe\u0301.srt", "caf\u00E9.en.srt",
+                                 "CAF\u00C9.de.srt"};  // "é" in three ways
+    for (size_t count = 0; count <= std::size(names); ++count) {
+        EXPECT_EQ(SubtitleFileImporter::Import(TFSSpec(folder / "Caf\u00E9.mkv")).size(), count);
+        EXPECT_TRUE(SubtitleFileImporter::Import(TFSSpec(folder / "Cafe.mkv")).empty());
+        if (count < std::size(names)) Write(folder / names[count], "1\n00:00:01,000 --> 00:00:02,000\nA\n\n");
+    }
+}
+
 TEST(SubtitleFiles, ANameThatIsNoUTF8FindsItsOwnOnly) {
     const ScratchFolder folder;
     for (const char* name : {"Caf\xE9.de.srt", "Other.fr.srt"})

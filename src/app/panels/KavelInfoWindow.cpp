@@ -162,10 +162,12 @@ bool KavelInfoWindow::ProcessCommand(const HICommand& command, TCarbonEvent& eve
     switch (command.commandID) {
         case FourCC("AUDP"):
             GetItem().SelectAudioTrack(Find("AUDP").GetValue() - kFirstAudioItem);
+            group_->ShareTracks(GetItem());
             owner_.GroupSettingsChanged(*group_);
             return true;
         case FourCC("SUBP"):
             GetItem().SelectSubtitle(Find("SUBP").GetValue() - kFirstSubtitleItem);
+            group_->ShareTracks(GetItem());
             owner_.GroupSettingsChanged(*group_);
             return true;
         case FourCC("TYPE"):

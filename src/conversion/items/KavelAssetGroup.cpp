@@ -88,6 +88,14 @@ bool KavelAssetGroup::IsLocked() const {
     return std::any_of(assets_.begin(), assets_.end(), [](const auto& asset) { return asset->IsLocked(); });
 }
 
+void KavelAssetGroup::ShareTracks(const KavelAsset& item) {
+    for (const auto& asset : assets_) {
+        if (asset.get() == &item || asset->GetAssetID().recording != item.GetAssetID().recording) continue;
+        asset->SelectAudioByID(item.GetSelectedAudioID(), false);
+        asset->SelectSubtitleByID(item.GetSelectedSubtitleID(), false);
+    }
+}
+
 void KavelAssetGroup::SetMarkersEdited(bool edited) {
     for (const auto& asset : assets_) asset->SetMarkersEdited(edited);
 }

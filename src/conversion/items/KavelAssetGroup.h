@@ -56,6 +56,9 @@ public:
     bool IsConverting() const;
     bool IsLocked() const;
 
+    /// The pieces of the item's recording or disc title get its audio and subtitles, where they have them.
+    void ShareTracks(const KavelAsset& item);
+
     // For all members.
     void SetMarkersEdited(bool edited);
     void EditsWereUsed();

@@ -98,10 +98,16 @@ std::vector<DiscTitle> ScanTitleSet(const TFSSpec& source) {
 
 bool IsDiscTitle(const TFSSpec& source) {
     const TCFString name = source.GetName();
-    return name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO");
+    return name.EndsWithNoCase(".VOB") || name.EndsWithNoCase(".EVO") || IsBluRayClip(source);
 }
 
 constexpr double kShortestDiscTitle = 60;  // seconds; others are menus and warnings
+
+/// What a person knows the title's neighbours by; invalid for what isn't a disc's title.
+TFSSpec GetTitlesFile(const TFSSpec& source) {
+    if (IsBluRayClip(source)) return source.GetParentFSRef().GetParentFSRef().GetParentFSRef();
+    return IsDiscTitle(source) ? source : TFSSpec();
+}
 
 /// True when the disc's tables call the title a film, or name more of it than is there.
 bool IsMissed(const TFSSpec& source, const CFileRangeList& title) {
@@ -321,8 +327,8 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     // in place of a disc's film that can't be read.
     const std::vector<SourceNotAdded> failures = notAdded_;
     TFSSpec toldOf;  // the titles of a file follow each other
-    for (auto& item : snippets_) {
-        const TFSSpec source = item->GetSourceSpec();
+    for (Film& film : snippets_) {
+        const TFSSpec source = film.front()->GetSourceSpec();
         if (IsCancelled()) break;
         const bool isOfDisc = IsOfDisc(source);  // each disc counts by itself
         const auto counts = [&](const TFSSpec& other) {
@@ -332,11 +338,12 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         const bool hasFilms = std::ranges::any_of(films_, counts);
         const bool hasFailures = std::ranges::any_of(failures, counts, &SourceNotAdded::source);
         if (!hasFilms && (!hasFailures || !IsDiscTitle(source)))
-            PlaceItem(std::move(item), rows, insertAt);
+            PlaceFilm(std::move(film), rows, insertAt);
         else if (!isOfDisc)
             notAdded_.push_back({source, SourceNotAdded::kTooShort});
-        else if (IsDiscTitle(source) && std::exchange(toldOf, source) != source)
-            notAdded_.push_back({source, SourceNotAdded::kShortTitles});
+        else if (const TFSSpec titles = GetTitlesFile(source);
+                 titles.IsValid() && std::exchange(toldOf, titles) != titles)
+            notAdded_.push_back({titles, SourceNotAdded::kShortTitles});
     }
     snippets_.clear();
     if (rows.size() == rowsBefore && notAdded_.empty() && !IsCancelled()) {
@@ -370,6 +377,8 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
             notAdded_.push_back({source, SourceNotAdded::kUnrecognised});
         return;
     }
+    const bool wasAsked = std::ranges::count(asked_, source) > 0;
+    if (!wasAsked && IsBluRayClip(source)) return AddBluRayFilms(source, rows, insertAt);
     const auto [videoCD, program, transport, elementary] =
         RunInBackground([&] { return ProbeSource(source); }, watch_);
     if (program && program->isMPEG2 && !GetExportComponentMpgOption()) {
@@ -414,21 +423,63 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
                 pending.push_back({source, other.number});
         }
     }
-    const bool goesOn = GoesOnWith(*item);
-    // Snippets that nobody asked for by name: menus, warnings, false starts.
-    const bool isDiscTitle = IsDiscTitle(source);
-    const double shortest = isDiscTitle ? kShortestDiscTitle : 3;
-    const bool wasAsked = std::find(asked_.begin(), asked_.end(), source) != asked_.end();
-    if (!wasAsked && !goesOn && !item->IsRecording() && item->GetDuration() < shortest &&
-        RunInBackground([&] { return GetWholeDuration(*item); }, watch_) < shortest) {
-        if (!isDiscTitle || item->GetDuration() >= 3) snippets_.push_back(std::move(item));
-        return;
+    const bool goesOn = GoesOnWith(*item), isWanted = wasAsked || goesOn || item->IsRecording();
+    Film film;
+    film.push_back(std::move(item));
+    if (isWanted || !IsSnippet(film)) AddFilm(std::move(film), rows, insertAt, goesOn);
+}
+
+/// A clip may begin several films.
+void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& insertAt) {
+    const auto films = RunInBackground([&] { return ListBluRayFilms(firstClip); }, watch_);
+    for (const std::vector<TFSSpec>& clips : films) {
+        if (clips.front() != firstClip) continue;
+        Film film;
+        for (const TFSSpec& clip : clips) {
+            auto item = std::make_unique<KavelAsset>();
+            item->SetUploadParameters(uploadAccount_);
+            OSStatus status = clip.GetStatus();
+            if (status == noErr) status = AnalyzeOnItsThread(*item, clip, 0, {}, false, isCancelled_, watch_);
+            if (isCancelled_) return;
+            if (status == noErr)
+                film.push_back(std::move(item));
+            else if (!std::ranges::count(notAdded_, clip, &SourceNotAdded::source))
+                NoteFailure(clip, status, item.get());
+        }
+        if (!film.empty() && !IsSnippet(film)) AddFilm(std::move(film), rows, insertAt);
     }
-    films_.push_back(source);
-    item->RevalidatePreset();
-    if (item->WantsYouTubeUpload() && !item->IsWithinYouTubeLimits())
-        notAdded_.push_back({source, SourceNotAdded::kBeyondUploadLimits});
-    PlaceItem(std::move(item), rows, insertAt, goesOn);
+}
+
+/// Menus, warnings and false starts, which are put aside.
+bool SourceAdder::IsSnippet(Film& film) {
+    const bool isDiscTitle = IsDiscTitle(film.front()->GetSourceSpec());
+    const double shortest = isDiscTitle ? kShortestDiscTitle : 3;
+    const auto sumUp = [&](const auto& getDuration) {
+        double sum = 0;
+        for (const auto& item : film) sum += getDuration(*item);
+        return sum;
+    };
+    const double duration = sumUp(std::mem_fn(&KavelAsset::GetDuration));
+    if (duration >= shortest || RunInBackground([&] { return sumUp(GetWholeDuration); }, watch_) >= shortest)
+        return false;
+    if (!isDiscTitle || duration >= 3) snippets_.push_back(std::move(film));
+    return true;
+}
+
+void SourceAdder::AddFilm(Film film, Rows& rows, int32_t& insertAt, bool goesOn) {
+    KavelAsset& first = *film.front();
+    films_.push_back(first.GetSourceSpec());
+    first.RevalidatePreset();
+    if (first.WantsYouTubeUpload() && !first.IsWithinYouTubeLimits())
+        notAdded_.push_back({first.GetSourceSpec(), SourceNotAdded::kBeyondUploadLimits});
+    PlaceFilm(std::move(film), rows, insertAt, goesOn);
+}
+
+void SourceAdder::PlaceFilm(Film film, Rows& rows, int32_t& insertAt, bool goesOn) {
+    for (auto& item : film) {
+        PlaceItem(std::move(item), rows, insertAt, goesOn);
+        goesOn = true;
+    }
 }
 
 /// Long recordings are split when a card's file system takes no larger file, and people split what they pass

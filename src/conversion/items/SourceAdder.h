@@ -69,10 +69,15 @@ public:
 private:
     struct Entry;
     struct Event;
+    using Film = std::vector<std::unique_ptr<KavelAsset>>;  // the pieces that share a row
 
     bool IsCancelled();
     std::vector<TFSSpec> FindSources();
     void AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending);
+    void AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& insertAt);
+    bool IsSnippet(Film& film);
+    void AddFilm(Film film, Rows& rows, int32_t& insertAt, bool goesOn = false);
+    void PlaceFilm(Film film, Rows& rows, int32_t& insertAt, bool goesOn = false);
     bool GoesOnWith(const KavelAsset& item);
     void PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt, bool goesOn = false);
     void NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item);
@@ -85,8 +90,7 @@ private:
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
     std::vector<SourceNotAdded> notAdded_;
-    std::vector<TFSSpec> films_;  // the sources of the items that aren't snippets
-    std::vector<std::unique_ptr<KavelAsset>>
-        snippets_;                  // short titles, wanted only when there is nothing else
+    std::vector<TFSSpec> films_;    // the sources of the items that aren't snippets
+    std::vector<Film> snippets_;    // short titles, wanted only when there is nothing else
     std::shared_ptr<Event> event_;  // of the previous item
 };

@@ -8,10 +8,9 @@
 #include "import/subtitles/LineReaders.h"
 #include "import/subtitles/SAMIFile.h"
 #include "import/subtitles/SSAScript.h"
+#include "import/subtitles/SubtitleFolder.h"
 #include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
-#include "media/sources/SourceScanner.h"
-#include "platform/base/Files.h"
 
 #include <algorithm>
 #include <array>
@@ -47,42 +46,14 @@ Kind KindOf(const TFSSpec& file) {
     return !hasIndex && IsUnreadable(file) ? Kind::kUnreadable : Kind::kNone;
 }
 
-std::string WithoutEnding(const std::string& name) {
-    const size_t dot = name.rfind('.');
-    return name.substr(0, dot == 0 ? std::string::npos : dot);
-}
-
-/// Letters may differ in their case, and accents in how they are composed.
-bool BeginsWithName(const std::string& name, const std::string& start) {
-    if (BeginsWithNoCase(name, start)) return true;
-    const TCFString text(start);  // empty for a name that isn't UTF-8
-    return !text.IsEmpty() &&
-           TCFString(name).BeginsWith(text, TCFString::kIgnoreCase | TCFString::kCanonical);
-}
-
-/// A file belongs to the film with the longest name that its own begins with: that of "Show 10" isn't for
-/// "Show 1".
 std::vector<TFSSpec> FindSubtitleFilesBeside(const TFSSpec& movie) {
     TFSSpec folder;
-    std::vector<std::string> names;
     std::vector<TFSSpec> files;
-    if (movie.IsFolder() || !movie.TryGetParentFSRef(folder) ||
-        platform::ListFolder(folder.GetPOSIXPath(), names) != 0)
-        return files;
-    const std::string movieName = WithoutEnding(movie.GetNameBytes());
-    std::erase_if(names, [&](const std::string& name) { return !BeginsWithName(name, movieName); });
-    std::vector<std::string> longerNames;  // of other films
-    for (const std::string& name : names) {
-        const std::string other = WithoutEnding(name);
-        if (IsMovieFileName(folder.Child(std::string_view(name))) && !BeginsWithName(movieName, other))
-            longerNames.push_back(other);
-    }
-    for (const std::string& name : names) {
-        const TFSSpec file = folder.Child(std::string_view(name));
-        const bool isOfOther = std::ranges::any_of(
-            longerNames, [&](const std::string& other) { return BeginsWithName(name, other); });
-        if (!isOfOther && !file.IsFolder()) files.push_back(file);
-    }
+    if (movie.IsFolder() || !movie.TryGetParentFSRef(folder)) return files;
+    for (const std::string& name :
+         SubtitleFolder::Read(folder.GetPOSIXPath())->FindFilesOf(movie.GetNameBytes()))
+        if (const TFSSpec file = folder.Child(std::string_view(name)); !file.IsFolder())
+            files.push_back(file);
     return files;
 }
 

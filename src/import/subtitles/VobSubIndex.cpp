@@ -5,8 +5,8 @@
 #include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "import/subtitles/SSAScript.h"
+#include "import/subtitles/SubtitleFolder.h"
 #include "import/subtitles/TimedText.h"
-#include "platform/base/Files.h"
 
 #include <algorithm>
 #include <charconv>
@@ -187,16 +187,11 @@ void ReadSize(std::string_view value, VobSubIndex& index) {
 
 TFSSpec FindCompanionFile(const TFSSpec& file, std::string_view extension) {
     const std::string& name = file.GetNameBytes();
-    const std::string wanted = name.substr(0, name.rfind('.')) + std::string(extension);
     TFSSpec folder;
-    std::vector<std::string> names;
-    if (!file.TryGetParentFSRef(folder) || platform::ListFolder(folder.GetPOSIXPath(), names) != 0) return {};
-    if (std::binary_search(names.begin(), names.end(), wanted)) return folder.Child(std::string_view(wanted));
-    for (const std::string& other : names) {
-        if (TCFString(other).Compare(wanted, TCFString::kIgnoreCase | TCFString::kCanonical) == 0)
-            return folder.Child(std::string_view(other));
-    }
-    return {};
+    if (!file.TryGetParentFSRef(folder)) return {};
+    const std::string companion = SubtitleFolder::Read(folder.GetPOSIXPath())
+                                      ->FindFile(name.substr(0, name.rfind('.')) + std::string(extension));
+    return companion.empty() ? TFSSpec() : folder.Child(std::string_view(companion));
 }
 
 VobSubIndex ReadVobSubIndex(const TFSSpec& file, const TextFile& lines) {

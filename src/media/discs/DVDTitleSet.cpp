@@ -2,6 +2,7 @@
 
 #include "core/ByteReader.h"
 #include "core/Errors.h"
+#include "core/MediaTime.h"
 #include "core/text/Languages.h"
 #include "media/discs/DiscTitles.h"
 #include "platform/base/FileWatch.h"
@@ -66,6 +67,33 @@ uint32_t ReadColor(ByteReader& in) {
     return part(y + 1.596 * cr) << 16 | part(y - 0.813 * cr - 0.391 * cb) << 8 | part(y + 2.018 * cb);
 }
 
+/// What a title may still claim. It may play places again, but a table that repeats them without end would
+/// make months out of a few megabytes. Of what a damaged copy lacks nobody knows how long it was.
+class TitleLimit {
+public:
+    explicit TitleLimit(CBigFile& video) : sectorsThere_(video.GetLength() / DVDTitleSet::kSectorSize) {}
+
+    bool Take(const DVDTitleSet::Piece& piece) {
+        const int64_t sectors = int64_t(piece.lastSector) - piece.firstSector + 1;
+        const int64_t there = std::clamp<int64_t>(sectorsThere_ - piece.firstSector, 0, sectors);
+        int64_t& ticksLeft = there == sectors ? ticksLeft_ : missingTicksLeft_;
+        if (there > sectorsLeft_ || piece.duration > ticksLeft) return false;
+        sectorsLeft_ -= there;
+        ticksLeft -= piece.duration;
+        return true;
+    }
+
+private:
+    static constexpr int64_t kMaxRepeats = 4;
+    static constexpr int64_t kFewestSectorsPerSecond = 10;              // a still with quiet audio
+    static constexpr int64_t kMaxTicks = 100 * 3600 * kTicksPerSecond;  // what fits into a playing time
+
+    const int64_t sectorsThere_;
+    int64_t sectorsLeft_ = kMaxRepeats * sectorsThere_;
+    int64_t ticksLeft_ = sectorsLeft_ * kTicksPerSecond / kFewestSectorsPerSecond;
+    int64_t missingTicksLeft_ = kMaxTicks;
+};
+
 class TableReader {
 public:
     TableReader(std::span<const uint8_t> tables, CBigFile& video) : tables_(tables), video_(video) {}
@@ -102,6 +130,7 @@ private:
     /// A title is made of the chains that its chapters lie in.
     DVDTitleSet::Title ReadTitle(ByteReader chapters, uint64_t chapterCount, const ByteReader& chains) {
         DVDTitleSet::Title title;
+        TitleLimit limit(video_);
         std::vector<uint32_t> played;
         const uint32_t chainCount = chains.At(0).BE16();
         for (uint64_t i = 0; i < chapterCount && chapters.IsGood(); ++i) {
@@ -111,7 +140,7 @@ private:
             if (std::find(played.begin(), played.end(), number) != played.end()) continue;
             played.push_back(number);
             const ByteReader chain = TableAt(chains, chains.At(8 + (number - 1) * 8 + 4).BE32());
-            ReadCells(chain, title.pieces);
+            ReadCells(chain, title.pieces, limit);
             if (played.size() > 1) continue;
             ByteReader palette = chain.At(kPalette);
             for (auto& color : title.palette) color = ReadColor(palette);
@@ -121,7 +150,7 @@ private:
         return title;
     }
 
-    void ReadCells(const ByteReader& chain, std::vector<DVDTitleSet::Piece>& pieces) {
+    void ReadCells(const ByteReader& chain, std::vector<DVDTitleSet::Piece>& pieces, TitleLimit& limit) {
         ByteReader in = chain.At(chain.At(kCellTable).BE16());
         const size_t cellCount = chain.At(kCellCount).U8();
         for (size_t i = 0; i < cellCount && piecesLeft_ > 0; ++i) {
@@ -134,6 +163,7 @@ private:
             const DVDTitleSet::Piece piece{firstSector, in.BE32(), duration};
             const bool isOtherAngle = flags >> 6 >= 2;  // behind the first cell of a block
             if (isOtherAngle || !in.IsGood() || piece.lastSector < piece.firstSector) continue;
+            if (!limit.Take(piece)) return;
             const bool isInterleaved = flags & 4, clockRestarts = flags & 2;
             if (isInterleaved) {
                 const auto units = FollowInterleavedUnits(video_, piece, piecesLeft_ + 1);

@@ -3,6 +3,7 @@
 #include "core/ASCII.h"
 #include "core/ByteReader.h"
 #include "media/discs/DiscTitles.h"
+#include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/Files.h"
 
@@ -10,8 +11,11 @@
 #include <cctype>
 #include <functional>
 #include <set>
+#include <utility>
 
 namespace {
+
+using ClipNames = std::vector<std::string>;
 
 std::vector<TFSSpec> ListFiles(const TFSSpec& folder,
                                const std::function<bool(const std::string&)>& isWanted) {
@@ -84,31 +88,78 @@ std::vector<TFSSpec> ListVideoCD(const TFSSpec& folder) {
     return files;
 }
 
-/// The clips, those of the titles first. With them come those that are gone from a title of which others are
-/// there: the person has to hear of it. (Of a camera's card clips are deleted one by one.)
-std::vector<TFSSpec> ListBluRay(const TFSSpec& folder) {
-    const TFSSpec streams = FindChild(folder, "STREAM");
-    std::vector<TFSSpec> clips = ListFiles(streams, [](const std::string& name) {
+/// Cameras' cards are laid out like discs, but each clip is a film of its own, and they are deleted one by
+/// one.
+bool IsCameraCard(const TFSSpec& bdmvFolder) {
+    return UpperCase(bdmvFolder.GetParentFSRef().GetNameBytes()) == "AVCHD" || IsOnCameraVolume(bdmvFolder);
+}
+
+std::string GetClipName(const TFSSpec& clip) {
+    const std::string name = UpperCase(clip.GetNameBytes());
+    return name.substr(0, name.find('.'));
+}
+
+/// Of each list's clips those that are there, each once. Of those that are gone one stays: the person has to
+/// hear of it.
+std::vector<ClipNames> ReadTitles(const TFSSpec& bdmvFolder, const std::set<std::string>& present) {
+    std::vector<ClipNames> titles;
+    for (const ClipNames& playlist : ReadPlaylists(bdmvFolder)) {
+        ClipNames title;
+        std::set<std::string> known;
+        bool lacksOne = false;
+        for (const std::string& name : playlist) {
+            const bool isPresent = present.contains(name);
+            if (!known.insert(name).second || (!isPresent && std::exchange(lacksOne, true))) continue;
+            title.push_back(name);
+        }
+        if (title.size() > size_t(lacksOne)) titles.push_back(std::move(title));
+    }
+    return titles;
+}
+
+/// Takes out the lists that play the same clips as one before, and those that only string others together.
+void KeepFilms(std::vector<ClipNames>& titles) {
+    using ClipSet = std::set<std::string>;
+    std::set<ClipSet> sets;
+    std::erase_if(titles, [&](const ClipNames& title) {
+        return !sets.insert(ClipSet(title.begin(), title.end())).second;
+    });
+    std::multimap<std::string, const ClipSet*> byFirstClip;
+    for (const ClipSet& set : sets) byFirstClip.emplace(*set.begin(), &set);
+    std::erase_if(titles, [&](const ClipNames& title) {
+        const ClipSet clips(title.begin(), title.end());
+        ClipSet covered;
+        for (const std::string& clip : clips) {
+            const auto [begin, end] = byFirstClip.equal_range(clip);
+            for (auto other = begin; other != end; ++other)
+                if (other->second->size() < clips.size() && std::ranges::includes(clips, *other->second))
+                    covered.insert(other->second->begin(), other->second->end());
+        }
+        return covered.size() == clips.size();
+    });
+}
+
+std::vector<TFSSpec> ListClips(const TFSSpec& streams) {
+    return ListFiles(streams, [](const std::string& name) {
         return name.ends_with(".M2TS") || name.ends_with(".MTS") || name.ends_with(".TS");
     });
-    const auto nameOf = [](const TFSSpec& clip) {
-        const std::string name = UpperCase(clip.GetNameBytes());
-        return name.substr(0, name.find('.'));
-    };
-    std::set<std::string> known;
-    for (const TFSSpec& clip : clips) known.insert(nameOf(clip));
-    const bool isDisc = !clips.empty() && clips[0].GetName().EndsWithNoCase(".m2ts");
-    std::map<std::string, size_t> places;
-    for (const std::vector<std::string>& playlist : ReadPlaylists(folder)) {
-        for (const std::string& name : playlist) places.try_emplace(name, places.size());
-        const auto isKnown = [&](const std::string& name) { return known.contains(name); };
-        const auto missing = std::ranges::find_if_not(playlist, isKnown);
-        if (!isDisc || missing == playlist.end() || std::ranges::none_of(playlist, isKnown)) continue;
-        clips.push_back(streams.Child(*missing + ".m2ts"));
-        known.insert(*missing);
+}
+
+/// The clips of a card in the order of its lists; of a disc those that its films begin with.
+std::vector<TFSSpec> ListBluRay(const TFSSpec& folder) {
+    std::vector<TFSSpec> clips = ListClips(FindChild(folder, "STREAM"));
+    if (clips.empty()) return clips;
+    if (IsBluRayClip(clips[0])) {
+        std::vector<TFSSpec> beginnings;
+        for (const std::vector<TFSSpec>& film : ListBluRayFilms(clips[0]))
+            if (!std::ranges::count(beginnings, film[0])) beginnings.push_back(film[0]);
+        return beginnings;
     }
+    std::map<std::string, size_t> places;
+    for (const ClipNames& playlist : ReadPlaylists(folder))
+        for (const std::string& name : playlist) places.try_emplace(name, places.size());
     std::ranges::stable_sort(clips, {}, [&](const TFSSpec& clip) {
-        const auto place = places.find(nameOf(clip));
+        const auto place = places.find(GetClipName(clip));
         return place == places.end() ? places.size() : place->second;
     });
     return clips;
@@ -152,6 +203,36 @@ std::vector<TFSSpec> ListDiscTitleFiles(const TFSSpec& folder) {
         if (std::vector<TFSSpec> files = structure.list(inside); !files.empty()) return files;
     }
     return {};
+}
+
+bool IsBluRayClip(const TFSSpec& clip) {
+    TFSSpec streams, disc;
+    return clip.GetName().EndsWithNoCase(".m2ts") && clip.TryGetParentFSRef(streams) &&
+           UpperCase(streams.GetNameBytes()) == "STREAM" && streams.TryGetParentFSRef(disc) &&
+           UpperCase(disc.GetNameBytes()) == "BDMV" && !IsCameraCard(disc);
+}
+
+std::vector<std::vector<TFSSpec>> ListBluRayFilms(const TFSSpec& clip) {
+    const TFSSpec streams = clip.GetParentFSRef();
+    std::map<std::string, TFSSpec> clips;
+    std::set<std::string> present;
+    for (const TFSSpec& each : ListClips(streams)) {
+        clips.emplace(GetClipName(each), each);
+        present.insert(GetClipName(each));
+    }
+    std::vector<ClipNames> titles = ReadTitles(streams.GetParentFSRef(), present);
+    KeepFilms(titles);
+    std::vector<std::vector<TFSSpec>> films;
+    for (const ClipNames& title : titles) {
+        std::vector<TFSSpec>& film = films.emplace_back();
+        for (const std::string& name : title) {
+            film.push_back(present.contains(name) ? clips.at(name) : streams.Child(name + ".m2ts"));
+        }
+    }
+    for (const ClipNames& title : titles)
+        for (const std::string& name : title) clips.erase(name);
+    for (const auto& [name, file] : clips) films.push_back({file});
+    return films;
 }
 
 ClipInformation FindClipInformation(const TFSSpec& clip) {

@@ -6,6 +6,7 @@
 #include "movies/decode/Components.h"
 #include "movies/decode/DVAudio.h"
 #include "movies/decode/DescribedCodec.h"
+#include "movies/decode/LPCMDecoder.h"
 #include "movies/decode/PackedSamples.h"
 #include "platform/codecs/FrameParser.h"
 
@@ -119,6 +120,7 @@ std::unique_ptr<platform::VideoDecoder> OpenVideoDecoder(const SampleAdapter& ad
 
 std::unique_ptr<platform::AudioDecoder> OpenAudioDecoder(const SampleAdapter& adapter, OSType format,
                                                          OSStatus* status) {
+    if (auto decoder = OpenLPCMDecoder(format)) return decoder;
     if (Component own = FindOwnDecoder(FourCC("adec"), format, &ComponentRecord::openAudioDecoder)) {
         if (auto decoder = own->openAudioDecoder(adapter.GetParameters())) return decoder;
     }

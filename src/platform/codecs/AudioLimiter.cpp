@@ -8,6 +8,9 @@
 namespace platform {
 namespace {
 
+/// Encoders of AAC turn down what is louder than this, because their own errors come on top.
+constexpr float kLoudest = 0.95f;
+
 /// The samples of one plane, which may hold all channels side by side.
 std::span<float> GetSamples(const AudioFrame& frame, int plane) {
     return {reinterpret_cast<float*>(frame.Plane(plane)),
@@ -19,14 +22,14 @@ int CountPlanes(const AudioFrame& frame) {
 }
 
 float FindLargestGain(const AudioFrame& frame) {
-    float peak = 1;
+    float peak = kLoudest;
     for (int plane = 0; plane < CountPlanes(frame); ++plane) {
         for (float& sample : GetSamples(frame, plane)) {
             if (!std::isfinite(sample)) sample = 0;  // damaged sources; the encoder would give up
             peak = std::max(peak, std::abs(sample));
         }
     }
-    return 1 / peak;
+    return kLoudest / peak;
 }
 
 void Scale(const AudioFrame& frame, float start, float end) {

@@ -135,14 +135,18 @@ private:
         const bool goesOn = form.load() != Form{rate, channels};
         lock.unlock();
 
-        if (filled > 0) AppendSignal(source, filled);
+        if (filled > 0) AppendSignal(source, filled, {rate, channels});
         if (filled < sourceFrames && !goesOn)
             AppendSilence(kBlockFrames * size_t(sourceFrames - filled) / size_t(sourceFrames));
         if (!block_.empty()) device_.Write(block_);
         return isRunning;
     }
 
-    void AppendSignal(AudioFrame& source, int frames) {
+    void AppendSignal(AudioFrame& source, int frames, Form signalForm) {
+        if (std::exchange(signalForm_, signalForm) != signalForm) {
+            if (AudioFrame rest = resampler_.Finish()) Append(limiter_.Exchange(std::move(rest)));
+            Cut();
+        }
         source.samples = frames;
         if (AudioFrame converted = resampler_.Convert(source))
             Append(limiter_.Exchange(std::move(converted)));
@@ -182,6 +186,7 @@ private:
     AudioOutput device_;
     int64_t nextOpening_ = 0;
     Resampler resampler_{{.format = SampleFormat::F32, .sampleRate = kRate, .channels = kChannels}};
+    Form signalForm_;
     AudioLimiter limiter_;
     Declicker declicker_;
     bool isSilent_ = true;

@@ -2,6 +2,7 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "media/discs/ClipTables.h"
+#include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/SourceFiles.h"
@@ -135,16 +136,21 @@ TEST(Disc, TitlesThatRepeatTheirCellsStaySmall) {
     out.BE16(kChains).Zeros(6);
     for (uint32_t i = 0; i < kChains; ++i) out.BE32(0).BE32(8 + 8 * kChains);
     out.Zeros(3).U8(kCells).Zeros(0xE8 - 4).BE16(0xEA);
-    for (uint32_t i = 0; i < kCells; ++i) out.Zeros(8).BE32(i % 2 * 2).Zeros(8).BE32(i % 2 * 2);
+    constexpr uint32_t kOneMinute = 0x00010040;  // in BCD, with 25 frames a second
+    for (uint32_t i = 0; i < kCells; ++i)
+        out.Zeros(4).BE32(kOneMinute).BE32(i % 2 * 400).Zeros(8).BE32(i % 2 * 400 + 399);
 
     const ScratchFolder folder;
     WriteWholeFile(folder / "VTS_01_0.IFO", out.Take());
-    WriteText(folder / "VTS_01_1.VOB", std::string(3 * kSector, 'a'));
-    size_t pieces = 0;
-    for (const DiscTitle& title : ScanDVDVideoTitleSet(TFSSpec(folder / "VTS_01_1.VOB")))
-        pieces += title.ranges.size();
-    EXPECT_GE(pieces, kChains * kCells);
-    EXPECT_LE(pieces, 200'000u);
+    // The film is there, or the copy broke off and lacks its second half.
+    for (const int sectors : {800, 400}) {
+        WriteText(folder / "VTS_01_1.VOB", std::string(size_t(sectors) * kSector, 'a'));
+        const std::vector<DiscTitle> titles = ScanDVDVideoTitleSet(TFSSpec(folder / "VTS_01_1.VOB"));
+        ASSERT_EQ(titles.size(), 50u);
+        const double minutes = double(titles[0].ranges.GetDuration()) / (60 * 90000);
+        EXPECT_GE(minutes, 2) << sectors;
+        EXPECT_LE(minutes, 8) << sectors;
+    }
 }
 
 TEST(Disc, TitleSetsFromNames) {
@@ -165,22 +171,55 @@ TEST(Disc, TitleSetsFromNames) {
     }
 }
 
+void WritePlaylist(const std::string& bdmv, const std::string& name, const std::vector<std::string>& clips) {
+    ByteWriter out;
+    out.Text("MPLS0200").BE32(40).Zeros(28).BE32(0).BE16(0).BE16(uint32_t(clips.size())).BE16(0);
+    for (const std::string& clip : clips) out.BE16(20).Text(clip).Text("M2TS").Zeros(11);
+    fs::create_directories(bdmv + "/PLAYLIST");
+    WriteWholeFile(bdmv + "/PLAYLIST/" + name, out.Take());
+}
+
+TEST(Disc, BluRayTitlesAreFilms) {
+    const ScratchFolder folder;
+    for (const int clip : {1, 2, 3, 4, 5, 6, 8})
+        WriteText(folder / "Disc/BDMV/STREAM/0000" + std::to_string(clip) + ".m2ts", "film");
+    const std::vector<std::string> lists[] = {
+        {"00001", "00003", "00002"},
+        {"00001", "00002", "00003"},           // the same in another order
+        {"00004", "00004", "00004"},           // a menu that goes round
+        {"00001", "00004", "00005"},           // another version of the film
+        {"00001", "00003", "00002", "00004"},  // only strings the first two together
+        {"00006", "00007", "00009"},           // lacks two
+        {"00007"},
+    };
+    for (size_t i = 0; i < std::size(lists); ++i)
+        WritePlaylist(folder / "Disc/BDMV", "0000" + std::to_string(i) + ".mpls", lists[i]);
+    const auto listFilms = [&](const char* clip) {
+        std::string text;
+        for (const std::vector<TFSSpec>& film : ListBluRayFilms(TFSSpec(folder / clip))) {
+            for (const TFSSpec& file : film) text += file.GetNameBytes()[4];
+            text += ' ';
+        }
+        return text;
+    };
+    const char* const kClip = "Disc/BDMV/STREAM/00001.m2ts";
+    EXPECT_EQ(listFilms(kClip), "132 4 145 67 8 ");
+    EXPECT_EQ(ListDiscTitleFiles(TFSSpec(folder / "Disc")).size(), 4u);
+    EXPECT_TRUE(IsBluRayClip(TFSSpec(folder / kClip)));
+    fs::rename(folder / "Disc", folder / "AVCHD");
+    EXPECT_FALSE(IsBluRayClip(TFSSpec(folder / "AVCHD/BDMV/STREAM/00001.m2ts")));
+    EXPECT_EQ(ListDiscTitleFiles(TFSSpec(folder / "AVCHD")).size(), 7u);
+}
+
 TEST(Disc, BluRayClipsComeInTheOrderOfTheTitles) {
     const ScratchFolder folder;
     const std::string bdmv = folder / "PRIVATE/AVCHD/BDMV";
     for (const char* clip : {"00000.MTS", "00001.MTS", "00002.MTS", "00003.MTS"})
         WriteText(bdmv + "/STREAM/" + clip, "film");
-    const auto playlist = [&](const char* name, const std::vector<std::string>& clips) {
-        ByteWriter out;
-        out.Text("MPLS0200").BE32(40).Zeros(28).BE32(0).BE16(0).BE16(uint32_t(clips.size())).BE16(0);
-        for (const std::string& clip : clips) out.BE16(20).Text(clip).Text("M2TS").Zeros(11);
-        fs::create_directories(bdmv + "/PLAYLIST");
-        WriteWholeFile(bdmv + "/PLAYLIST/" + name, out.Take());
-    };
-    playlist("00000.MPL", {"00001"});
+    WritePlaylist(bdmv, "00000.MPL", {"00001"});
     std::vector<std::string> clips(60'000, "00001");
     clips[0] = "00002";
-    playlist("00001.MPL", clips);
+    WritePlaylist(bdmv, "00001.MPL", clips);
     // Titles that all play playlist 1. Read for each of them, it would take minutes.
     constexpr int kTitles = 60'000;
     ByteWriter index, objects;

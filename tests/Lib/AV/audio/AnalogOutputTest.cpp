@@ -261,13 +261,13 @@ TEST(AnalogOutput, TheDeviceIsServedWhileAnOperationHoldsTheOutput) {
                 wasServed = std::filesystem::file_size(folder / "heard") > enough;
         });
         frame->SetFormat(MakeFrame(kFramePCM, kAudioCodecS302M, {}, 8000, 0, 0)->GetFormat());
-        frame->SetTimes(0, 0, 60 * kTicksPerSecond);
-        frame->SetPCM(std::vector<float>(60 * 2 * 8000));
+        frame->SetTimes(0, 0, kTicksPerSecond / 20);
+        frame->SetPCM(std::vector<float>(2 * 8000 / 20));  // too little to start with
         chain.display->PushFrame(frame);
     }
     chain.clock->Start();
     while (chain.display->GetQueuedDuration() > 0) Sleep(0.01);
-    chain.output->SetFormat({48000, 2});  // lets the frame go, under the lock
+    chain.output->Flush();  // lets the frame go, under the lock
     EXPECT_TRUE(wasServed);
 }
 
@@ -297,8 +297,8 @@ TEST(AudioLogic, WaitsForTheClockAndTheFirstPicture) {
     EXPECT_EQ(chain.display->AdjustTime(5, 199'000), 1005);
     EXPECT_EQ(chain.display->AdjustTime(5, -2'000'000), 900'005);
 
-    push(300'000, 24000);  // another format takes the place of what waits
-    EXPECT_EQ(chain.display->GetFirstQueuedTime(), 300'000);
+    push(300'000, 24000);  // another format waits its turn
+    EXPECT_EQ(chain.display->GetFirstQueuedTime(), 201'920);
     EXPECT_EQ(chain.layouts, (std::vector<AVAudioLayout>{{false, 48000}, {false, 24000}}));
     AVPlayerStatus status;
     chain.display->GetStatus(status);
@@ -308,6 +308,42 @@ TEST(AudioLogic, WaitsForTheClockAndTheFirstPicture) {
     for (int64_t count = 0; count < 100; ++count) push(count * 3840, 24000);
     EXPECT_EQ(chain.display->GetFirstQueuedTime(), 85 * 3840);
     EXPECT_EQ(chain.display->GetBufferState({}, 2), kAudioBufferReady);
+}
+
+TEST(AnalogOutput, ChangesOfTheSampleRateLoseNothing) {
+    ExpectOneGoodAttempt([]() -> std::string {
+        SoundServer server;
+        AudioChain chain;
+        chain.Open(MakeCounted<AVAnalogAudioOutput>(chain.config, ChooseAudioDevice(false)));
+        std::jthread reader([&] {
+            int64_t pts = kTicksPerSecond;
+            for (const int rate : {48000, 44100, 48000, 32000}) {
+                const int samples = rate / 100;
+                for (int block = 0; block < 40; ++block, pts += kTicksPerSecond / 100) {
+                    const auto frame = MakeFrame(kFramePCM, kAudioCodecDVDLPCM, {}, rate, samples, pts);
+                    std::vector<float> pcm;
+                    for (int i = 0; i < samples; ++i)  // 100 Hz, so that each block continues the last
+                        pcm.insert(
+                            pcm.end(), 2,
+                            0.5f * std::sin(2 * std::numbers::pi_v<float> * float(i) / float(samples)));
+                    frame->SetPCM(pcm);
+                    chain.display->PushFrame(frame);
+                }
+            }
+        });
+        Sleep(0.1);
+        chain.synchronizer->Start();
+        reader.join();
+        const SoundRecording heard = server.WaitFor(1.2);
+        const std::vector<int64_t> onsets = heard.FindOnsets(0.1f);
+        REQUIRE_BETWEEN(onsets.size(), 1, 1);
+        int waves = 0;
+        for (size_t i = heard.GetIndex(onsets[0]); i < heard.left.size(); ++i)
+            waves += heard.left[i - 1] < 0 && heard.left[i] >= 0;
+        REQUIRE_BETWEEN(waves, 156, 160);
+        REQUIRE_BETWEEN(heard.GetLargestStep(), 0.005, 0.02);  // the tone's own is 0.0066
+        return {};
+    });
 }
 
 TEST(AnalogOutput, AACBelow16kHzKeepsItsPitch) {

@@ -1,12 +1,12 @@
 #include "Lib/AV/audio/CodedAudio.h"
 #include "Lib/AV/audio/decode/ACMP2Decoder.h"
-#include "Lib/AV/audio/decode/LPCMDecoder.h"
 #include "Lib/AV/audio/decode/PCMDecoder.h"
 #include "core/Errors.h"
 #include "core/ReverseBits.h"
 
 #include <gmock/gmock.h>
 
+#include <numbers>
 #include <random>
 
 using testing::Each;
@@ -14,18 +14,12 @@ using testing::ElementsAre;
 
 namespace {
 
-using Gains = std::vector<std::array<float, 2>>;  // for each of ffmpeg's channels, in 256ths
-const Gains kMono = {{256, 256}}, kStereo = {{256, 0}, {0, 256}};
-const Gains k40 = {{256, 0}, {0, 256}, {224, 224}, {128, 128}};
-const Gains k51 = {{256, 0}, {0, 256}, {224, 224}, {64, 64}, {160, 0}, {0, 160}};
-const Gains k71 = {{256, 0}, {0, 256}, {224, 224}, {64, 64}, {160, 0}, {0, 160}, {256, 0}, {0, 256}};
-const Gains kEvenOdd = {{256, 0}, {0, 256}, {256, 0}, {0, 256}, {256, 0}, {0, 256}};
-// Blu-ray stores the LFE channel last.
-const Gains kBluRay51 = {{256, 0}, {0, 256}, {256, 0}, {0, 256}, {0, 256}, {256, 0}};
-// With the encoder's mix levels, scaled so that nothing overloads.
-constexpr float kFront = 256 / 2.0946f;
-const Gains kAC351 = {{kFront, 0}, {0, kFront},     {0.5946f * kFront, 0.5946f * kFront},
-                      {0, 0},      {kFront / 2, 0}, {0, kFront / 2}};
+using Gains = std::vector<std::array<float, 2>>;  // for each of ffmpeg's channels
+constexpr float kMix = std::numbers::sqrt2_v<float> / 2;
+const Gains kMono = {{1, 1}}, kStereo = {{1, 0}, {0, 1}};
+const Gains k40 = {{1, 0}, {0, 1}, {kMix, kMix}, {0.5, 0.5}};
+const Gains k51 = {{1, 0}, {0, 1}, {kMix, kMix}, {0, 0}, {kMix, 0}, {0, kMix}};
+const Gains k71 = {{1, 0}, {0, 1}, {kMix, kMix}, {0, 0}, {kMix, 0}, {0, kMix}, {kMix, 0}, {0, kMix}};
 
 constexpr float kExact = 0, kFloat = 1e-5f, k16Bits = 3.0f / 32768;
 
@@ -48,7 +42,7 @@ const Case kCases[] = {
     {"-c aac -f adts", "7.1", kAudioADTS, k71, kFloat},
     {"-c aac -f latm", "stereo", kAudioLATM, kStereo, kFloat},
     {"-c aac -f latm", "5.1", kAudioLATM, k51, kFloat},
-    {"-c ac3 -f ac3", "5.1(side)", kAudioAC3, kAC351, 1e-4f},
+    {"-c ac3 -f ac3", "5.1(side)", kAudioAC3, k51, kFloat},
     {"-c eac3 -f eac3", "stereo", kAudioEAC3, kStereo, kFloat},
     {"-c dca -f dts", "5.1(side)", kAudioDTS, k51, kFloat},
     {"-c truehd -sample_fmt s32 -f truehd", "5.1(side)", kAudioMLP, k51, kFloat},
@@ -57,18 +51,19 @@ const Case kCases[] = {
     {"-c libmp3lame -write_xing 0 -f mp3", "mono", kAudioMPEG, kMono, k16Bits, 22050},
     {"-c pcm_dvd -sample_fmt s16 -f vob", "stereo", kAudioDVDLPCM, kStereo, kExact},
     {"-c pcm_dvd -sample_fmt s16 -f vob", "mono", kAudioDVDLPCM, kMono, kExact, 96000},
-    {"-c pcm_dvd -sample_fmt s16 -f vob", "5.1", kAudioDVDLPCM, kEvenOdd, kExact},
-    {"-c pcm_dvd -sample_fmt s32 -f vob", "stereo", kAudioDVDLPCM, kStereo, k16Bits},
+    {"-c pcm_dvd -sample_fmt s16 -f vob", "5.1", kAudioDVDLPCM, k51, kFloat},
+    {"-c pcm_dvd -sample_fmt s32 -f vob", "stereo", kAudioDVDLPCM, kStereo, kExact},
+    {"-c pcm_dvd -sample_fmt s32 -f vob", "5.1", kAudioDVDLPCM, k51, kFloat},
     {"-c pcm_dvd -sample_fmt s16 -f vob", "stereo", kAudioHDDVDLPCM, kStereo, kExact},
-    {"-c pcm_dvd -sample_fmt s32 -f vob", "stereo", kAudioHDDVDLPCM, kStereo, k16Bits},
+    {"-c pcm_dvd -sample_fmt s32 -f vob", "5.1", kAudioHDDVDLPCM, k51, kFloat},
     {"-c pcm_bluray -sample_fmt s16 -mpegts_m2ts_mode 1 -f mpegts", "stereo", kAudioBluRayLPCM, kStereo,
      kExact},
     {"-c pcm_bluray -sample_fmt s16 -mpegts_m2ts_mode 1 -f mpegts", "mono", kAudioBluRayLPCM, kMono, kExact},
-    {"-c pcm_bluray -sample_fmt s32 -mpegts_m2ts_mode 1 -f mpegts", "5.1(side)", kAudioBluRayLPCM, kBluRay51,
-     k16Bits},
+    {"-c pcm_bluray -sample_fmt s32 -mpegts_m2ts_mode 1 -f mpegts", "5.1(side)", kAudioBluRayLPCM, k51,
+     kFloat},
     {"-c s302m -sample_fmt s16 -f mpegts", "stereo", kAudioS302M, kStereo, kExact},
     {"-c s302m -sample_fmt s32 -bits_per_raw_sample 20 -f mpegts", "stereo", kAudioS302M, kStereo, kExact},
-    {"-c s302m -sample_fmt s32 -f mpegts", "5.1", kAudioS302M, kEvenOdd, kExact},
+    {"-c s302m -sample_fmt s32 -f mpegts", "5.1", kAudioS302M, k51, kFloat},
 };
 
 std::vector<Bytes> GetFrames(const CodedAudio& audio, AVAudioIndex id) {
@@ -84,9 +79,8 @@ std::vector<Bytes> GetFrames(const CodedAudio& audio, AVAudioIndex id) {
     return frames;
 }
 
-template <class Samples>
-void Append(std::vector<float>& all, const Samples& samples, float scale = 1) {
-    for (const auto sample : samples) all.push_back(float(sample) * scale);
+void Append(std::vector<float>& all, std::span<const float> samples) {
+    all.insert(all.end(), samples.begin(), samples.end());
 }
 
 float GetLargestError(const std::vector<float>& stereo, const std::vector<float>& reference,
@@ -97,7 +91,7 @@ float GetLargestError(const std::vector<float>& stereo, const std::vector<float>
     for (size_t i = 0; i < std::min(stereo.size(), 2 * reference.size() / gains.size()); ++i) {
         float expected = 0;
         for (size_t channel = 0; channel < gains.size(); ++channel)
-            expected += reference[i / 2 * gains.size() + channel] * gains[channel][i % 2] / 256;
+            expected += reference[i / 2 * gains.size() + channel] * gains[channel][i % 2];
         error = std::max(error, std::abs(stereo[i] - expected));
     }
     return error;
@@ -112,14 +106,10 @@ protected:
 TEST_P(AudioDecoding, EqualsFFmpegAndSurvivesDamage) {
     const std::vector<Bytes> frames = GetFrames(audio, coding.id);
     const std::vector<float> reference = audio.Decode();
-    PCMDecoder floatDecoder, integerDecoder;
-    std::vector<float> floats, integers;
-    for (const Bytes& frame : frames) {
-        Append(floats, floatDecoder.DecodeToFloat(coding.id, frame));
-        Append(integers, integerDecoder.DecodeToInt16(coding.id, frame), 1.0f / 32768);
-    }
-    EXPECT_LE(GetLargestError(floats, reference, coding.gains), coding.tolerance);
-    EXPECT_LE(GetLargestError(integers, reference, coding.gains), coding.tolerance + 2.0f / 32768);
+    PCMDecoder decoder;
+    std::vector<float> stereo;
+    for (const Bytes& frame : frames) Append(stereo, decoder.DecodeToFloat(coding.id, frame));
+    EXPECT_LE(GetLargestError(stereo, reference, coding.gains), coding.tolerance);
 
     // For the address sanitizer: each frame lies in a block of exactly its size.
     std::mt19937 random(1);
@@ -130,7 +120,7 @@ TEST_P(AudioDecoding, EqualsFFmpegAndSurvivesDamage) {
         for (int flips = round % 4; flips > 0; --flips)
             frame[random() % (round % 3 ? std::min<size_t>(frame.size(), 12) : frame.size())] ^=
                 uint8_t(1 << random() % 8);
-        EXPECT_EQ(floatDecoder.DecodeToFloat(coding.id, frame).size() % 2, 0u);
+        EXPECT_EQ(decoder.DecodeToFloat(coding.id, frame).size() % 2, 0u);
     }
 }
 INSTANTIATE_TEST_SUITE_P(, AudioDecoding, testing::ValuesIn(kCases));
@@ -174,10 +164,14 @@ TEST(PCMDecoder, TrueHDIsSilentUntilAWholeMajorSync) {
     }
 }
 
-std::vector<int16_t> DecodeOne(AVAudioIndex id, const Bytes& frame) {
+/// In 16 bits.
+std::vector<int> DecodeAll(AVAudioIndex id, const std::vector<Bytes>& frames) {
     PCMDecoder decoder;
-    const std::span<const int16_t> pcm = decoder.DecodeToInt16(id, frame);
-    return {pcm.begin(), pcm.end()};
+    std::vector<int> samples;
+    for (const Bytes& frame : frames)
+        for (const float sample : decoder.DecodeToFloat(id, frame))
+            samples.push_back(int(std::lround(sample * 32768)));
+    return samples;
 }
 
 Bytes MakeAES3Frame(const std::vector<std::pair<uint64_t, uint64_t>>& pairs) {
@@ -189,23 +183,37 @@ Bytes MakeAES3Frame(const std::vector<std::pair<uint64_t, uint64_t>>& pairs) {
 }
 
 TEST(PCMDecoder, FramesThatFFmpegDoesNotWrite) {
-    // 20 bits in three channels: the third is left out, and so are the low bits and half a group.
-    EXPECT_THAT(DecodeOne(kAudioDVDLPCM,
-                          {0, 0x42, 0, 0, 1, 0, 2, 9, 9, 0, 3, 0, 4, 9, 9, 7, 7, 7, 0, 5, 0, 6, 9, 9, 7, 7}),
-                ElementsAre(1, 2, 3, 4));
-    // Sums saturate, and the header's length isn't believed.
-    EXPECT_THAT(DecodeOne(kAudioBluRayLPCM, {0xFF, 0xF0, 0x71, 0x40, 0x7F, 0xFF, 0x80, 0, 0, 1, 0xFF, 0xFF}),
-                ElementsAre(32767, -32768));
-    EXPECT_THAT(DecodeOne(kAudioS302M, MakeAES3Frame({{0, 0}, {0xF872, 0x4E1E}, {28, 7}})),
-                ElementsAre(0, 0, int16_t(0xF872), 0x4E1E, 28, 7));
-    EXPECT_EQ(DecodeOne(kAudioS302M, MakeAES3Frame({{0, 0}, {0xF872, 0x4E1F}, {28, 7}})),
-              std::vector<int16_t>(6));
-    EXPECT_EQ(DecodeOne(kAudioDRA, {0x7F, 0xFF, 0x02, 0x1C, 0x10, 0, 0, 0}), std::vector<int16_t>(2048));
-    EXPECT_THAT(DecodeOne(kAudioDRA, Bytes(8)), testing::IsEmpty());
+    // Six channels that call themselves stereo: L C R Ls Rs LFE.
+    Bytes surround = {0x0B, 0x40, 0x31, 0x40};
+    for (int frame = 0; frame < 240; ++frame)
+        surround.insert(surround.end(), {0x10, 0, 0x20, 0, 0, 0, 0, 0, 0, 0, 0x7F, 0});
+    const std::vector<int> mixed = DecodeAll(kAudioBluRayLPCM, {surround});
+    ASSERT_EQ(mixed.size(), 480u);
+    EXPECT_EQ(std::pair(mixed[478], mixed[479]), std::pair(0x1000, 0x2000));
 
-    alignas(float) uint8_t small[12];
-    LPCMDecoderState state;
-    EXPECT_EQ(DecodeDVDLPCM(state, Bytes(103, 1), {small}), 8);
+    EXPECT_THAT(DecodeAll(kAudioS302M, {MakeAES3Frame({{0, 0}, {0xF872, 0x4E1E}, {28, 7}})}),
+                ElementsAre(0, 0, int16_t(0xF872), 0x4E1E, 28, 7));
+    EXPECT_EQ(DecodeAll(kAudioS302M, {MakeAES3Frame({{0, 0}, {0xF872, 0x4E1F}, {28, 7}})}),
+              std::vector<int>(6));
+    EXPECT_EQ(DecodeAll(kAudioDRA, {{0x7F, 0xFF, 0x02, 0x1C, 0x10, 0, 0, 0}}), std::vector<int>(2048));
+    EXPECT_THAT(DecodeAll(kAudioDRA, {Bytes(8)}), testing::IsEmpty());
+}
+
+TEST(PCMDecoder, GroupsOfSamplesMayGoOnInTheNextPacketButARestFromDamageIsDropped) {
+    const auto split = [](std::vector<size_t> sizes) {  // 16 bits, stereo: 1, 2, 3, 4 …
+        std::vector<Bytes> frames;
+        for (int byte = 0; const size_t size : sizes) {
+            frames.push_back({0, 0x01, 0x80});
+            for (size_t i = 0; i < size; ++i, ++byte)
+                frames.back().push_back(byte % 2 ? uint8_t(byte / 2 + 1) : 0);
+        }
+        return frames;
+    };
+    EXPECT_THAT(DecodeAll(kAudioDVDLPCM, split({6, 6, 4})), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8));
+    std::vector<Bytes> damaged = split({8, 8, 8, 8});
+    damaged[1].resize(3 + 6);
+    const std::vector<int> samples = DecodeAll(kAudioDVDLPCM, damaged);
+    EXPECT_THAT(std::vector(samples.end() - 4, samples.end()), ElementsAre(13, 14, 15, 16));
 }
 
 TEST(MPEGAudioComponent, DecodesAStreamWhateverItsPackets) {

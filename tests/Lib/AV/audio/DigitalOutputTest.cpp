@@ -56,6 +56,7 @@ protected:
         });
         chain.synchronizer->Start();
         ServeUntil([&] { return chain.logic->GetLastTime() == pts; });
+        platform::RunMainLoopSlice(0.1);  // PCM waits for the frame behind it
         chain.output->Pause();
         EXPECT_TRUE(chain.warnings.empty());
     }

@@ -41,11 +41,21 @@ Samples ToFloats(const Bytes& bytes, bool isFloat = true) {
 
 template <class Decoder>
 Samples DecodeAll(Decoder& decoder, std::span<const Bytes> frames, bool isFloat = true) {
-    Bytes all, buffer(kMaxDTSFrameSamples * 8, 0x55);
+    Bytes all, buffer(1 << 16, 0x55);
     for (const Bytes& frame : frames)
         all.insert(all.end(), buffer.begin(),
                    buffer.begin() + decoder.DecodeFrame(frame, isFloat, buffer.data()));
     return ToFloats(all, isFloat);
+}
+
+Samples DecodeAll(DTSDecoderContext& decoder, std::span<const Bytes> frames) {
+    Samples all;
+    StereoMixer mixer;
+    for (const Bytes& frame : frames) {
+        const std::span<const float> samples = mixer.Mix(decoder.DecodeFrame(frame));
+        all.insert(all.end(), samples.begin(), samples.end());
+    }
+    return all;
 }
 
 /// Over a fifth of a second that begins a fifth in.
@@ -167,7 +177,7 @@ TEST_F(AudioDecoders, DamagedFramesAreSilenceOfTheirLength) {
     frame = EncodeTones(path, "stereo", 2, "-f dts", 24000)[3];
     ExpectSilence(DecodeAll(dts, cut(frame)), 2 * 1024);
     ExpectSilence(DecodeAll(dts, spoil(frame, 16)), 2 * 1024);
-    ExpectSilence(DecodeAll(dts, noHeader, false), 2 * 512);
+    ExpectSilence(DecodeAll(dts, noHeader), 2 * 512);
 
     frame = EncodeTones(path, "stereo", 2, "-c:a libtwolame -error_protection 1 -f mp2")[3];
     MPEGAudioLibraryDecoder library;
@@ -200,7 +210,7 @@ TEST_F(AudioDecoders, StayInsideTheirBuffersWhateverComes) {
                 EXPECT_LE(decoder.DecodeFrame(frame, true, output.data()), maxSamples * 8);
             };
             check(ac3, kAC3FrameSamples);
-            check(dts, kMaxDTSFrameSamples);
+            DecodeAll(dts, {&frame, 1});
             check(library, kMaxMPEGAudioFrameSamples), check(vector, kMaxMPEGAudioFrameSamples),
                 check(component, kMaxMPEGAudioFrameSamples);
             EXPECT_LE(ConvertEAC3ToAC3(ac3, frame, Bytes(kMaxAC3FrameSize).data()), kMaxAC3FrameSize);
@@ -238,13 +248,10 @@ TEST_F(AudioDecoders, EAC3BecomesAC3OfTheSameLength) {
 TEST_F(AudioDecoders, DTSPutsEachToneWhereItBelongs) {
     DTSDecoderContext context;
     std::vector<Bytes> frames = EncodeTones(path, "5.1(side)", 6, "-f dts");
-    // ffmpeg's encoder doesn't keep this channel's level.
-    const double lfe =
-        0.25 * MeasureGain(ToFloats(FFmpegBytes("-i " + Quoted(path) + " -f f32le")), 6, 3, 3, 48000);
-    const Gains kSurround = {{1, 0, 0.875, lfe, 0.625, 0}, {0, 1, 0.875, lfe, 0, 0.625}};
+    const Gains kSurround = {{1, 0, 0.707, 0, 0.707, 0}, {0, 1, 0.707, 0, 0, 0.707}};
     ExpectGains(DecodeAll(context, frames), kSurround);
     for (Bytes& frame : frames) frame[10] |= 0x50;  // announces an extension to 96 kHz
-    ExpectGains(DecodeAll(context, frames, false), kSurround);
+    ExpectGains(DecodeAll(context, frames), kSurround);
     ExpectGains(DecodeAll(context, EncodeTones(path, "mono", 1, "-b:a 600k -f dts", 44100)), {{1}, {1}},
                 44100);
     ExpectGains(DecodeAll(context, EncodeTones(path, "stereo", 2, "-b:a 600k -f dts", 16000)),

@@ -44,18 +44,18 @@ int32_t CAACDecoder::GetFactor(const AACFrameInfo& info) const {
     return isImplicitSBR_ && IsImplicitSBRRate(info.sampleRate) ? 2 : 1;
 }
 
-int32_t CAACDecoder::Decode(std::span<const uint8_t> frame, OSType format, const PCMTarget& out) {
+DecodedFrame CAACDecoder::Decode(std::span<const uint8_t> frame, OSType format) {
     AACFrameInfo info;
     const OSStatus status = format == FourCC("loas")   ? ParseLOASFrameInfo(frame, info, latm_)
                             : format == FourCC("aac ") ? ParseADTSFrameInfo(frame, info)
                                                        : kErrBadParameter;
-    if (status != noErr) {
-        info = info_;
-    } else if (info.audioObjectType == kAACLC && size_t(info.frameLength) <= frame.size() &&
-               Configure(info)) {
-        if (const int32_t size = DecodePayload(GetPayload(frame, info), out)) return size;
-    }
-    return out.WriteSilence(size_t(info.samplesPerFrame * GetFactor(info)));
+    if (status != noErr) info = info_;
+    DecodedFrame decoded = {.sampleRate = info.sampleRate * GetFactor(info),
+                            .samples = info.samplesPerFrame * GetFactor(info)};
+    if (status == noErr && info.audioObjectType == kAACLC && size_t(info.frameLength) <= frame.size() &&
+        Configure(info))
+        decoded.audio = DecodePayload(GetPayload(frame, info));
+    return decoded;
 }
 
 bool CAACDecoder::Configure(const AACFrameInfo& info) {
@@ -81,29 +81,30 @@ platform::Packet CAACDecoder::GetPayload(std::span<const uint8_t> frame, const A
     return in.GetBytes(payload.WritableData(), payload.Size()) ? payload : platform::Packet();
 }
 
-int32_t CAACDecoder::DecodePayload(const platform::Packet& payload, const PCMTarget& out) {
-    const platform::AudioFrame decoded = DecodePacket(*decoder_, payload);
-    if (!decoded) return 0;
-    const std::span<const float> samples = interleaver_.Convert(decoded, decoded.sampleRate, decoded.samples);
+platform::AudioFrame CAACDecoder::DecodePayload(const platform::Packet& payload) {
+    platform::AudioFrame decoded = DecodePacket(*decoder_, payload);
     const int32_t wanted = info_.samplesPerFrame * GetFactor(info_);
-    if (decoded.samples == wanted) return out.WriteDownmix(samples, decoded.channels, decoded.channelLayout);
-    if (2 * decoded.samples != wanted) return 0;
-    std::vector<float> stereo(2 * size_t(decoded.samples));
-    const PCMTarget core = {{reinterpret_cast<uint8_t*>(stereo.data()), stereo.size() * sizeof(float)}};
-    core.WriteDownmix(samples, decoded.channels, decoded.channelLayout);
-    return Upsample2x(stereo, out);
+    if (decoded.samples == wanted) return decoded;
+    return 2 * decoded.samples == wanted ? Upsample2x(decoded) : platform::AudioFrame();
 }
 
-int32_t CAACDecoder::Upsample2x(std::span<const float> stereo, const PCMTarget& out) {
-    std::vector<float> doubled(2 * stereo.size());
-    for (size_t i = 0; i < stereo.size(); ++i) {
-        float& previous = previousPair_[i % 2];
-        const size_t place = 2 * i - i % 2;
-        doubled[place] = previous;
-        doubled[place + 2] = (previous + stereo[i]) / 2;
-        previous = stereo[i];
+platform::AudioFrame CAACDecoder::Upsample2x(const platform::AudioFrame& core) {
+    if (core.format != platform::SampleFormat::F32 || !core.planar) return {};
+    auto doubled = platform::AudioFrame::Allocate(core.format, true, 2 * core.sampleRate, core.channels,
+                                                  2 * core.samples, core.channelLayout);
+    if (!doubled) return {};
+    previous_.resize(size_t(core.channels));
+    for (int channel = 0; channel < core.channels; ++channel) {
+        const auto* in = reinterpret_cast<const float*>(core.Plane(channel));
+        auto* out = reinterpret_cast<float*>(doubled.Plane(channel));
+        float& previous = previous_[size_t(channel)];
+        for (int i = 0; i < core.samples; ++i) {
+            *out++ = previous;
+            *out++ = (previous + in[i]) / 2;
+            previous = in[i];
+        }
     }
-    return out.WriteDownmix(doubled, 2);
+    return doubled;
 }
 
 }  // namespace av

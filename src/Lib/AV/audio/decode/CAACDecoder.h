@@ -1,11 +1,9 @@
-// AAC in ADTS or LATM/LOAS framing to stereo.
+// AAC in ADTS or LATM/LOAS framing.
 #pragma once
 
-#include "Lib/AV/audio/decode/PCMTarget.h"
 #include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "media/bitstream/AACHeaders.h"
 
-#include <array>
 #include <memory>
 #include <vector>
 
@@ -25,9 +23,8 @@ public:
     bool IsImplicitSBR() const { return isImplicitSBR_; }
     int32_t GetOutputSampleRate() const { return info_.sampleRate * GetFactor(info_); }
 
-    /// `format` is 'aac ' (ADTS) or 'loas'. Answers the bytes written: silence for a frame that can't be
-    /// decoded.
-    int32_t Decode(std::span<const uint8_t> frame, OSType format, const PCMTarget& out);
+    /// `format` is 'aac ' (ADTS) or 'loas'.
+    DecodedFrame Decode(std::span<const uint8_t> frame, OSType format);
 
 private:
     virtual bool DecodesSBR() const { return false; }
@@ -35,16 +32,15 @@ private:
     int32_t GetFactor(const AACFrameInfo& info) const;
     bool Configure(const AACFrameInfo& info);
     platform::Packet GetPayload(std::span<const uint8_t> frame, const AACFrameInfo& info) const;
-    int32_t DecodePayload(const platform::Packet& payload, const PCMTarget& out);
-    int32_t Upsample2x(std::span<const float> stereo, const PCMTarget& out);
+    platform::AudioFrame DecodePayload(const platform::Packet& payload);
+    platform::AudioFrame Upsample2x(const platform::AudioFrame& core);
 
     bool isImplicitSBR_ = false;
     LATMState latm_;
     AACFrameInfo info_;
     std::vector<uint8_t> config_;
     std::unique_ptr<platform::AudioDecoder> decoder_;
-    Interleaver interleaver_;
-    std::array<float, 2> previousPair_ = {};
+    std::vector<float> previous_;  // of each channel
 };
 
 /// Where a doubled stream really carries band replication, it is decoded.

@@ -16,18 +16,14 @@ uint64_t GetTrueHDLayout(int32_t assignment) {
 
 }  // namespace
 
-int32_t CMLPDecoder::Decode(std::span<const uint8_t> unit, const PCMTarget& out) {
-    constexpr size_t kShortestUnit = 40;
+DecodedFrame CMLPDecoder::Decode(std::span<const uint8_t> unit) {
+    constexpr int32_t kShortestUnit = 40;
     MLPFrameInfo info;
-    if (ParseMLPAccessUnit(unit, info, sync_) != noErr) return out.WriteSilence(kShortestUnit);
-    if (size_t(info.frameLength) <= unit.size() && Configure(info)) {
-        const platform::AudioFrame decoded =
-            DecodePacket(*decoder_, platform::Packet(unit.first(size_t(info.frameLength))));
-        if (decoded)
-            return out.WriteDownmix(interleaver_.Convert(decoded, decoded.sampleRate, decoded.samples),
-                                    decoded.channels, decoded.channelLayout);
-    }
-    return out.WriteSilence(size_t(info.samplesPerFrame));
+    if (ParseMLPAccessUnit(unit, info, sync_) != noErr) return DecodedFrame::Silence(kShortestUnit);
+    DecodedFrame decoded = {.sampleRate = info.sampleRate, .samples = info.samplesPerFrame};
+    if (size_t(info.frameLength) <= unit.size() && Configure(info))
+        decoded.audio = DecodePacket(*decoder_, platform::Packet(unit.first(size_t(info.frameLength))));
+    return decoded;
 }
 
 bool CMLPDecoder::Configure(const MLPFrameInfo& info) {

@@ -3,20 +3,15 @@
 #include "Lib/AV/audio/decode/CAACDecoder.h"
 #include "Lib/AV/audio/decode/CDRAAudioDecoder.h"
 #include "Lib/AV/audio/decode/CMLPDecoder.h"
-#include "Lib/AV/audio/decode/LPCMDecoder.h"
 #include "Lib/AV/codecs/CodecRegistry.h"
 #include "Lib/AV/codecs/audio/AC3DecoderContext.h"
 #include "Lib/AV/codecs/audio/DTSDecoderContext.h"
 #include "Lib/AV/codecs/audio/MPEGAudioDecoders.h"
 #include "Lib/AV/mpegaudio/MPAudioDecoder.h"
+#include "movies/decode/LPCMDecoder.h"
 
 namespace av {
 namespace {
-
-// The longest frame is a whole PES packet of 16-bit mono.
-constexpr size_t kMaxFrameSamples = 32768;
-static_assert(kMaxFrameSamples >= kMaxDTSFrameSamples && kMaxFrameSamples >= kAC3FrameSamples &&
-              kMaxFrameSamples >= kMaxMPEGAudioFrameSamples);
 
 template <class Decoder>
 Decoder& Need(std::optional<Decoder>& slot) {
@@ -69,7 +64,8 @@ struct PCMDecoder::Decoders {
     std::optional<AC3DecoderContext> ac3;
     std::optional<DTSDecoderContext> dts;
     CMLPDecoder mlp;
-    LPCMDecoderState lpcm;
+    std::unique_ptr<platform::AudioDecoder> lpcm;
+    OSType lpcmKind = 0;
     CDRAAudioDecoder dra;
     std::unique_ptr<CAACDecoder> aac;
 };
@@ -78,68 +74,65 @@ PCMDecoder::PCMDecoder() : decoders_(std::make_unique<Decoders>()) {}
 PCMDecoder::~PCMDecoder() = default;
 
 std::span<const float> PCMDecoder::DecodeToFloat(AVAudioIndex id, std::span<const uint8_t> frame) {
-    return Decode(id, frame, floats_);
-}
-
-std::span<const int16_t> PCMDecoder::DecodeToInt16(AVAudioIndex id, std::span<const uint8_t> frame) {
-    return Decode(id, frame, integers_);
+    return id == kAudioMPEG ? DecodeMPEGAudio(frame) : mixer_.Mix(Decode(id, frame));
 }
 
 void PCMDecoder::Flush() {
     decoders_->mlp.Flush();
-    decoders_->lpcm = {};
+    decoders_->lpcm.reset();
 }
 
-template <class Sample>
-std::span<const Sample> PCMDecoder::Decode(AVAudioIndex id, std::span<const uint8_t> frame,
-                                           std::vector<Sample>& buffer) {
-    buffer.resize(2 * kMaxFrameSamples);
-    const PCMTarget out = {{reinterpret_cast<uint8_t*>(buffer.data()), buffer.size() * sizeof(Sample)},
-                           std::is_same_v<Sample, float>};
-    return std::span(buffer).first(size_t(std::max(Decode(id, frame, out), 0)) / sizeof(Sample));
-}
-
-int32_t PCMDecoder::Decode(AVAudioIndex id, std::span<const uint8_t> frame, const PCMTarget& out) {
+DecodedFrame PCMDecoder::Decode(AVAudioIndex id, std::span<const uint8_t> frame) {
     switch (id) {
-        case kAudioMPEG:
-            return DecodeMPEGAudio(frame, out);
         case kAudioAC3:
         case kAudioEAC3:
-            return AC3DecodeFrame(Need(decoders_->ac3), frame, out.isFloat, out.bytes.data());
+            return Need(decoders_->ac3).Decode(frame);
         case kAudioDTS:
-            return DTSDecodeFrame(Need(decoders_->dts), frame, out.isFloat, out.bytes.data());
+            return DTSDecodeFrame(Need(decoders_->dts), frame);
         case kAudioMLP:
-            return decoders_->mlp.Decode(frame, out);
+            return decoders_->mlp.Decode(frame);
         case kAudioDRA:
-            return decoders_->dra.Decode(frame, out);
+            return decoders_->dra.Decode(frame);
         case kAudioS302M:
-            return DecodeSMPTE302MAudio(frame, out);
+            return DecodeLPCM(frame, FourCC("pcms"));
         case kAudioBluRayLPCM:
-            return DecodeBluRayLPCM(frame, out);
+            return DecodeLPCM(frame, FourCC("pcmv"));
         case kAudioDVDLPCM:
-            return DecodeDVDLPCM(decoders_->lpcm, frame, out);
+            return DecodeLPCM(frame, FourCC("pcmd"));
         case kAudioHDDVDLPCM:
-            return DecodeHDDVDLPCM(decoders_->lpcm, frame, out);
+            return DecodeLPCM(frame, FourCC("pcmh"));
         case kAudioADTS:
-            return DecodeAAC(frame, FourCC("aac "), out);
+            return DecodeAAC(frame, FourCC("aac "));
         case kAudioLATM:
-            return DecodeAAC(frame, FourCC("loas"), out);
+            return DecodeAAC(frame, FourCC("loas"));
         default:
-            return 0;
+            return {};
     }
 }
 
-int32_t PCMDecoder::DecodeMPEGAudio(std::span<const uint8_t> frame, const PCMTarget& out) {
+/// The decoders of MPEG audio make stereo themselves.
+std::span<const float> PCMDecoder::DecodeMPEGAudio(std::span<const uint8_t> frame) {
+    mpegSamples_.resize(2 * size_t(kMaxMPEGAudioFrameSamples));
     if (!decoders_->mpeg) decoders_->mpeg = CreateMPEGAudioDecoder(GetMPEGAudioDecoderID());
-    if (const auto& decoder = *decoders_->mpeg)
-        return decoder->DecodeFrame(frame, out.isFloat, out.bytes.data());
-    return MPAudioDecodeFrame(Need(decoders_->portableMPEG), frame, out.isFloat, out.bytes.data());
+    const auto& decoder = *decoders_->mpeg;
+    const int32_t size =
+        decoder ? decoder->DecodeFrame(frame, true, mpegSamples_.data())
+                : MPAudioDecodeFrame(Need(decoders_->portableMPEG), frame, true, mpegSamples_.data());
+    return std::span(mpegSamples_).first(size_t(std::max(size, 0)) / sizeof(float));
 }
 
-int32_t PCMDecoder::DecodeAAC(std::span<const uint8_t> frame, OSType format, const PCMTarget& out) {
+DecodedFrame PCMDecoder::DecodeAAC(std::span<const uint8_t> frame, OSType format) {
     if (!decoders_->aac) decoders_->aac = CreateAACDecoder(GetAACDecoderID());
     decoders_->aac->SetImplicitSBR(isImplicitSBR_);
-    return decoders_->aac->Decode(frame, format, out);
+    return decoders_->aac->Decode(frame, format);
+}
+
+DecodedFrame PCMDecoder::DecodeLPCM(std::span<const uint8_t> frame, OSType kind) {
+    std::unique_ptr<platform::AudioDecoder>& decoder = decoders_->lpcm;
+    if (std::exchange(decoders_->lpcmKind, kind) != kind || !decoder) decoder = OpenLPCMDecoder(kind);
+    const platform::AudioFrame decoded =
+        decoder ? DecodePacket(*decoder, platform::Packet(frame)) : platform::AudioFrame();
+    return {decoded, decoded.sampleRate, decoded.samples};
 }
 
 }  // namespace av

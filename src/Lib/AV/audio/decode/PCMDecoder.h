@@ -1,7 +1,7 @@
 // One face for the decoders of all audio codings.
 #pragma once
 
-#include "Lib/AV/audio/decode/PCMTarget.h"
+#include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "Lib/AV/core/frames/AVFrameAudio.h"
 #include "Lib/AV/core/frames/AVStreamFormatTable.h"
 
@@ -24,24 +24,21 @@ public:
     /// Interleaved stereo, valid until the next call. A frame that can't be decoded is silence of its length,
     /// or nothing when not even that is known.
     std::span<const float> DecodeToFloat(AVAudioIndex id, std::span<const uint8_t> frame);
-    std::span<const int16_t> DecodeToInt16(AVAudioIndex id, std::span<const uint8_t> frame);
     /// The next frame doesn't continue the last.
     void Flush();
 
 private:
     struct Decoders;
 
-    template <class Sample>
-    std::span<const Sample> Decode(AVAudioIndex id, std::span<const uint8_t> frame,
-                                   std::vector<Sample>& buffer);
-    int32_t Decode(AVAudioIndex id, std::span<const uint8_t> frame, const PCMTarget& out);
-    int32_t DecodeMPEGAudio(std::span<const uint8_t> frame, const PCMTarget& out);
-    int32_t DecodeAAC(std::span<const uint8_t> frame, uint32_t format, const PCMTarget& out);
+    std::span<const float> DecodeMPEGAudio(std::span<const uint8_t> frame);
+    DecodedFrame Decode(AVAudioIndex id, std::span<const uint8_t> frame);
+    DecodedFrame DecodeAAC(std::span<const uint8_t> frame, uint32_t format);
+    DecodedFrame DecodeLPCM(std::span<const uint8_t> frame, uint32_t kind);
 
     const std::unique_ptr<Decoders> decoders_;
     bool isImplicitSBR_ = false;
-    std::vector<float> floats_;
-    std::vector<int16_t> integers_;
+    StereoMixer mixer_;
+    std::vector<float> mpegSamples_;
 };
 
 }  // namespace av

@@ -45,14 +45,18 @@ AVDigitalAudioPad::~AVDigitalAudioPad() = default;
 TCounted<AVFrameAudio> AVDigitalAudioPad::PullFrame() {
     while (words_.size() < kBlockWords) {
         const TCounted<AVFrameAudio> frame = provider_.PullFrame();
-        if (!frame) return nullptr;
+        if (!frame) {
+            if (limiter_.GetHeldSamples() == 0) return nullptr;
+            AppendLimited(limiter_.Exchange({}));
+            continue;
+        }
         if (!IsLate(*frame)) Append(*frame);
         endPTS_ = frame->GetPTS() + frame->GetDuration();
         endCTS_ = frame->GetCTS() + frame->GetDuration();
     }
     auto block = MakeCounted<AVFrameAudio>(kFramePCM);
     block->SetPayload({reinterpret_cast<const uint8_t*>(words_.data()), kBlockWords * sizeof(int16_t)});
-    const int64_t waiting = ToTicks(words_.size());
+    const int64_t waiting = ToTicks(words_.size() + 2 * size_t(limiter_.GetHeldSamples()));
     block->SetTimes(endPTS_ - waiting, endCTS_ - waiting, ToTicks(kBlockWords));
     words_.erase(words_.begin(), words_.begin() + kBlockWords);
     return block;
@@ -92,6 +96,7 @@ bool AVDigitalAudioPad::AppendDTSBurst(const AVFrameAudio& frame) {
 }
 
 void AVDigitalAudioPad::AppendBurst(DataType type, std::span<const uint8_t> payload, size_t periodFrames) {
+    limiter_ = {};
     payload = payload.first(std::min(payload.size(), GetMaxPayload(periodFrames)));
     const std::span<int16_t> burst = Extend(type, 2 * periodFrames);
     burst[0] = int16_t(0xF872);              // Pa
@@ -110,8 +115,19 @@ void AVDigitalAudioPad::AppendPCM(const AVFrameAudio& frame) {
                                   nullptr);
         return;
     }
-    const std::span<const int16_t> pcm = decoder_.DecodeToInt16(GetAudioIndex(frame), frame.GetPayload());
-    std::ranges::copy(pcm, Extend(kPCM, pcm.size()).begin());
+    const std::span<const float> pcm = decoder_.DecodeToFloat(GetAudioIndex(frame), frame.GetPayload());
+    platform::AudioFrame stereo = platform::AudioFrame::Allocate(platform::SampleFormat::F32, false,
+                                                                 sampleRate_, 2, int(pcm.size() / 2));
+    if (pcm.empty() || !stereo) return;
+    std::ranges::copy(pcm, reinterpret_cast<float*>(stereo.Plane()));
+    AppendLimited(limiter_.Exchange(std::move(stereo)));
+}
+
+void AVDigitalAudioPad::AppendLimited(const platform::AudioFrame& frame) {
+    const size_t words = 2 * size_t(frame.samples);
+    if (frame)
+        DownmixFloatToInt16Stereo(reinterpret_cast<const float*>(frame.Plane()), Extend(kPCM, words).data(),
+                                  words / 2, 2, nullptr);
 }
 
 /// Zeros at the end of the waiting words. Those of another type are dropped.

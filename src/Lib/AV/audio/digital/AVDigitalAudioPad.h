@@ -5,6 +5,7 @@
 #include "Lib/AV/audio/decode/PCMDecoder.h"
 #include "Lib/AV/audio/output/AVAudioProvider.h"
 #include "core/Status.h"
+#include "platform/codecs/AudioLimiter.h"
 
 namespace av {
 
@@ -33,12 +34,14 @@ private:
     bool AppendDTSBurst(const AVFrameAudio& frame);
     void AppendBurst(DataType type, std::span<const uint8_t> payload, size_t periodFrames);
     void AppendPCM(const AVFrameAudio& frame);
+    void AppendLimited(const platform::AudioFrame& frame);
     std::span<int16_t> Extend(DataType type, size_t words);
     int64_t ToTicks(size_t words) const;
 
     AVAudioProvider& provider_;
     const int32_t sampleRate_;
     PCMDecoder decoder_;
+    platform::AudioLimiter limiter_;
     std::unique_ptr<AC3DecoderContext> converter_;
     std::vector<int16_t> words_;
     DataType dataType_ = kPCM;

@@ -14,6 +14,18 @@ namespace av {
 constexpr int64_t kIdleMicroseconds = 1'000'000;
 constexpr int64_t kRemnantMicroseconds = 500'000;
 
+namespace {
+
+AVAudioOutput::Format GetFormat(const AVFrameAudio& frame) {
+    return {frame.GetFormat().sampleRate, frame.GetFormat().outputChannels};
+}
+
+int64_t GetTicks(size_t samples, const AVAudioOutput::Format& format) {
+    return int64_t(samples) * kTicksPerSecond / std::max(format.sampleRate * format.channels, 1);
+}
+
+}  // namespace
+
 AVAnalogAudioOutput::AVAnalogAudioOutput(const AVPipelineConfig& config, const AVAudioDevice& device)
     : device_(device),
       owner_(*config.owner),
@@ -62,20 +74,6 @@ void AVAnalogAudioOutput::SetProvider(AVAudioProvider* provider) {
     if (wantsSucker_) StartSucker();
 }
 
-bool AVAnalogAudioOutput::IsFormat(const Format& format) const {
-    const std::lock_guard lock(formatMutex_);
-    return format == format_;
-}
-
-void AVAnalogAudioOutput::SetFormat(const Format& format) {
-    const std::scoped_lock lock(mutex_, formatMutex_);
-    format_ = format;
-    queue_.clear();
-    position_ = 0;
-    FallSilent();
-    ApplyFormat();
-}
-
 int64_t AVAnalogAudioOutput::GetCurrentTime() const {
     const std::lock_guard lock(mutex_);
     return queue_.empty() ? 0 : queue_.front()->GetPTS() + ToTicks(position_);
@@ -89,7 +87,7 @@ void AVAnalogAudioOutput::ClaimDevice(bool claim) {
 
 void AVAnalogAudioOutput::SetVolume(float volume) {
     AVAudioOutput::SetVolume(volume);
-    const std::lock_guard lock(formatMutex_);
+    const std::lock_guard lock(unitMutex_);
     if (unit_) unit_->SetVolume(volume);
 }
 
@@ -116,7 +114,7 @@ void AVAnalogAudioOutput::HogRevoked(AVAudioHogClient* holder, bool close) {
     StopUnit();
     if (!sucker_) StartSucker();
     if (!holder && !close) return;  // the unit plays its last samples, then gives the device back by itself
-    const std::lock_guard formatLock(formatMutex_);
+    const std::lock_guard unitLock(unitMutex_);
     unit_.reset();
 }
 
@@ -129,7 +127,7 @@ void AVAnalogAudioOutput::Tick() {
 
 void AVAnalogAudioOutput::StartUnit() {
     if (!unit_) {
-        const std::lock_guard lock(formatMutex_);
+        const std::lock_guard lock(unitMutex_);
         unit_ = std::make_unique<platform::PulledAudioOutput>(
             std::bind_front(&AVAnalogAudioOutput::RenderCallback, this),
             device_.dataSources.empty() ? platform::kDefaultAudioDevice
@@ -150,8 +148,15 @@ void AVAnalogAudioOutput::StopUnit() {
 
 void AVAnalogAudioOutput::ApplyFormat() {
     constexpr double kMinRate = 1000, kMaxRate = 1'536'000;
-    if (!unit_ || format_.sampleRate < 1) return;
+    if (!unit_ || format_.sampleRate < 1 || format_.channels < 1) return;
     unit_->SetFormat(int(std::clamp(format_.sampleRate * GetRate(), kMinRate, kMaxRate)), format_.channels);
+}
+
+/// The next frame may have another one. The unit asks for it at once.
+void AVAnalogAudioOutput::FollowFormat() {
+    if (queue_.empty() || queue_.front()->IsDiscarded() || GetFormat(*queue_.front()) == format_) return;
+    format_ = GetFormat(*queue_.front());
+    ApplyFormat();
 }
 
 void AVAnalogAudioOutput::StartSucker() {
@@ -163,7 +168,7 @@ void AVAnalogAudioOutput::StartSucker() {
 /// What was taken from the provider serves only to fade out.
 void AVAnalogAudioOutput::DiscardQueue() {
     for (const auto& frame : queue_) frame->SetDiscarded(true);
-    fader_.FadeOut(std::min(GetQueuedSamples() / size_t(std::max(format_.channels, 1)), GetFadeFrames()));
+    fader_.FadeOut(GetFadeOutFrames());
     if (fader_.IsSilent()) FallSilent();
 }
 
@@ -176,16 +181,15 @@ size_t AVAnalogAudioOutput::RenderCallback(std::span<float> samples, int64_t hea
     [[maybe_unused]] thread_local const int priority = AVSetThreadPriority(AVRealTimePriority());
     const std::unique_lock lock(mutex_, std::try_to_lock);
     size_t filled = 0;
-    if (lock && provider_ && format_.sampleRate > 0 && format_.channels > 0)
-        CatchAndReport("audio output", [&] { filled = Render(samples, heardAt); });
+    if (lock && provider_) CatchAndReport("audio output", [&] { filled = Render(samples, heardAt); });
     return filled;
 }
 
 size_t AVAnalogAudioOutput::Render(std::span<float> samples, int64_t heardAt) {
     if (isTransferMode_) return Fill(samples, heardAt);
 
-    const int64_t buffered = (latencySource_ ? latencySource_->GetLatency() : 0) +
-                             ToTicks(GetQueuedSamples()) + provider_->GetBufferedDuration();
+    const int64_t buffered = (latencySource_ ? latencySource_->GetLatency() : 0) + GetQueuedTime() +
+                             provider_->GetBufferedDuration();
     const int64_t usable = isUnderrun_ ? 0 : buffered;
     if (fader_.IsSilent()) {
         if (!isPlayWanted_) return 0;
@@ -201,9 +205,11 @@ size_t AVAnalogAudioOutput::Render(std::span<float> samples, int64_t heardAt) {
     else if (queue_.empty() || !queue_.front()->IsDiscarded())
         NoteUnderrun();
 
+    const Format format = format_;
     const size_t filled = Fill(samples, heardAt);
-    fader_.Apply(samples.first(filled), size_t(format_.channels));
-    if (filled < samples.size() || fader_.IsSilent()) FallSilent();
+    fader_.Apply(samples.first(filled), size_t(format.channels));
+    const bool isCutOff = filled < samples.size() && format == format_;
+    if (isCutOff || fader_.IsSilent()) FallSilent();
     return filled;
 }
 
@@ -219,7 +225,7 @@ void AVAnalogAudioOutput::NoteUnderrun() {
     const TCounted<AVSynchronizer> synchronizer = GetSynchronizer();
     if (!std::exchange(isStarving_, true) && synchronizer) synchronizer->RequestWake();
     isUnderrun_ = true;
-    fader_.FadeOut(std::min(GetQueuedSamples() / size_t(format_.channels), GetFadeFrames()));
+    fader_.FadeOut(GetFadeOutFrames());
 }
 
 size_t AVAnalogAudioOutput::Fill(std::span<float> samples, int64_t heardAt) {
@@ -228,7 +234,8 @@ size_t AVAnalogAudioOutput::Fill(std::span<float> samples, int64_t heardAt) {
     if (!isDiscarding) Refill(heardAt);
     ReportTime(heardAt);
     size_t filled = 0;
-    while (filled < samples.size() && !queue_.empty() && queue_.front()->IsDiscarded() == isDiscarding) {
+    while (filled < samples.size() && !queue_.empty() && queue_.front()->IsDiscarded() == isDiscarding &&
+           GetFormat(*queue_.front()) == format_) {
         const std::span<const float> rest = queue_.front()->GetPCM().subspan(position_);
         const size_t count = std::min(rest.size(), samples.size() - filled);
         std::ranges::copy(rest.first(count), samples.begin() + ptrdiff_t(filled));
@@ -240,12 +247,13 @@ size_t AVAnalogAudioOutput::Fill(std::span<float> samples, int64_t heardAt) {
         if (!isDiscarding) Refill(heardAt + ToTicks(filled) * 1'000'000 / kTicksPerSecond);
     }
     ProcessAudio(samples.first(filled));
+    if (filled < samples.size()) FollowFormat();
     return filled;
 }
 
 /// Keeps enough at hand for a fade-out; of live input only the next frame that isn't late.
 void AVAnalogAudioOutput::Refill(int64_t heardAt) {
-    while (queue_.empty() || (!isTransferMode_ && ToTicks(GetQueuedSamples()) <= bufferTime_ / 2)) {
+    while (queue_.empty() || (!isTransferMode_ && GetQueuedTime() <= bufferTime_ / 2)) {
         TCounted<AVFrameAudio> frame = provider_->PullFrame();
         if (!frame) return;
         if (!isTransferMode_ || AVSynchronizer::IsWithinTolerance(heardAt - frame->GetHostTime(), false))
@@ -271,17 +279,28 @@ void AVAnalogAudioOutput::ProcessAudio(std::span<float> samples) {
 }
 
 int64_t AVAnalogAudioOutput::ToTicks(size_t samples) const {
-    return int64_t(samples) * kTicksPerSecond / std::max(format_.sampleRate * format_.channels, 1);
+    return GetTicks(samples, format_);
 }
 
-size_t AVAnalogAudioOutput::GetQueuedSamples() const {
-    size_t samples = 0;
-    for (const auto& frame : queue_) samples += frame->GetPCM().size();
-    return samples - position_;
+int64_t AVAnalogAudioOutput::GetQueuedTime() const {
+    int64_t ticks = -ToTicks(position_);
+    for (const auto& frame : queue_) ticks += GetTicks(frame->GetPCM().size(), GetFormat(*frame));
+    return ticks;
 }
 
 size_t AVAnalogAudioOutput::GetFadeFrames() const {
-    return size_t(bufferTime_ / 2 * format_.sampleRate / kTicksPerSecond);
+    return size_t(bufferTime_ / 2 * std::max(format_.sampleRate, 0) / kTicksPerSecond);
+}
+
+/// No more than there are in this format.
+size_t AVAnalogAudioOutput::GetFadeOutFrames() const {
+    size_t samples = 0;
+    for (const auto& frame : queue_) {
+        if (GetFormat(*frame) != format_) break;
+        samples += frame->GetPCM().size();
+    }
+    return std::min((samples - std::min(position_, samples)) / size_t(std::max(format_.channels, 1)),
+                    GetFadeFrames());
 }
 
 }  // namespace av

@@ -29,8 +29,6 @@ public:
     void Stop() override;
     void Flush() override;
     void SetProvider(AVAudioProvider* provider) override;
-    bool IsFormat(const Format& format) const override;
-    void SetFormat(const Format& format) override;
     int64_t GetCurrentTime() const override;
     void ClaimDevice(bool claim) override;
     void SetVolume(float volume) override;
@@ -48,6 +46,7 @@ private:
     void StartUnit();
     void StopUnit();
     void ApplyFormat();
+    void FollowFormat();
     void StartSucker();
     void DiscardQueue();
     void FallSilent();
@@ -63,8 +62,9 @@ private:
     void ProcessAudio(std::span<float> samples);
 
     int64_t ToTicks(size_t samples) const;
-    size_t GetQueuedSamples() const;
+    int64_t GetQueuedTime() const;
     size_t GetFadeFrames() const;
+    size_t GetFadeOutFrames() const;
 
     const AVAudioDevice device_;
     AVPlayerOwner& owner_;
@@ -73,9 +73,9 @@ private:
     const int64_t bufferTime_;   // needed to start; under half of it the output runs short
     std::atomic<bool> isUnderrun_ = false;
 
-    mutable std::mutex mutex_;         // the device's thread only tries it
-    mutable std::mutex formatMutex_;   // asked for every frame, which mustn't silence the device
-    Format format_ = {.channels = 2};  // changed under both
+    mutable std::mutex mutex_;                              // the device's thread only tries it
+    std::mutex unitMutex_;                                  // around changes of the unit, too, for the volume
+    Format format_ = {.sampleRate = 48000, .channels = 2};  // of the frames that are heard now
     AVAudioProvider* provider_ = nullptr;
     const AVAudioDecoder* latencySource_ = nullptr;
     bool isClaimed_ = false, isPlayWanted_ = false, isRunning_ = false, wantsSucker_ = false;

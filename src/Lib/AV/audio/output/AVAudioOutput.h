@@ -32,8 +32,10 @@ public:
 
     /// The old provider gets no call after it. Not owned; may be null.
     virtual void SetProvider(AVAudioProvider* provider) = 0;
-    virtual bool IsFormat(const Format& format) const = 0;
-    virtual void SetFormat(const Format& format) = 0;
+    /// Whether it takes such frames behind those that wait. Else SetFormat sets it up anew, and those are
+    /// dropped.
+    virtual bool IsFormat(const Format&) const { return true; }
+    virtual void SetFormat(const Format&) {}
     virtual int64_t GetCurrentTime() const = 0;
     /// Without the device the frames are consumed at the clock's pace.
     virtual void ClaimDevice(bool claim) = 0;

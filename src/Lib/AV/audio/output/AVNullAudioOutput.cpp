@@ -24,16 +24,6 @@ void AVNullAudioOutput::SetProvider(AVAudioProvider* provider) {
     StartSucker();
 }
 
-bool AVNullAudioOutput::IsFormat(const Format& format) const {
-    const std::lock_guard lock(mutex_);
-    return format == format_;
-}
-
-void AVNullAudioOutput::SetFormat(const Format& format) {
-    const std::lock_guard lock(mutex_);
-    format_ = format;
-}
-
 void AVNullAudioOutput::StartSucker() {
     sucker_.reset();
     if (provider_) sucker_.emplace(*provider_, GetSynchronizer(), group_);

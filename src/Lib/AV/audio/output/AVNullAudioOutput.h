@@ -16,8 +16,6 @@ public:
     void Stop() override { Pause(); }
     void Flush() override;
     void SetProvider(AVAudioProvider* provider) override;
-    bool IsFormat(const Format& format) const override;
-    void SetFormat(const Format& format) override;
     int64_t GetCurrentTime() const override { return 0; }
     void ClaimDevice(bool) override {}
 
@@ -27,7 +25,6 @@ private:
     AVThreadGroup* const group_;
     mutable std::mutex mutex_;
     AVAudioProvider* provider_ = nullptr;
-    Format format_;
     std::optional<AVAudioFrameSucker> sucker_;
 };
 

@@ -1,7 +1,5 @@
 #include "Lib/AV/codecs/audio/AC3DecoderContext.h"
 
-#include "Lib/AV/codecs/audio/FrameDecoding.h"
-
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -153,7 +151,8 @@ void AC3DecoderContext::SetOutput(AC3Output output) {
 }
 
 /// Planar floats in the frame's own layout; empty when it is damaged.
-platform::AudioFrame AC3DecoderContext::Decode(std::span<const uint8_t> frame, const AC3FrameInfo& info) {
+platform::AudioFrame AC3DecoderContext::DecodeWhole(std::span<const uint8_t> frame,
+                                                    const AC3FrameInfo& info) {
     if (frame.size() < size_t(info.frameSize) || !PassesCRC(frame = frame.first(size_t(info.frameSize))))
         return {};
     if (!decoder_) {
@@ -173,7 +172,7 @@ int32_t AC3DecoderContext::DecodeFrame(std::span<const uint8_t> frame, bool floa
     if (ParseAC3SyncFrame(frame, info) != noErr || !IsMainProgram(info)) return 0;
     const std::vector<Speaker> speakers = output_.GetSpeakers();
     mixed_.assign(size_t(info.samplesPerFrame) * speakers.size(), 0);
-    const platform::AudioFrame decoded = Decode(frame, info);
+    const platform::AudioFrame decoded = DecodeWhole(frame, info);
     wasFrameLost_ = !decoded;
     if (decoded) {
         const Downmix downmix(info, output_);
@@ -187,6 +186,12 @@ int32_t AC3DecoderContext::DecodeFrame(std::span<const uint8_t> frame, bool floa
             return int16_t(std::clamp(sample * 32768, -32768.f, 32767.f));
         });
     return GetPCMSize(info.samplesPerFrame, int32_t(speakers.size()), floatOutput);
+}
+
+DecodedFrame AC3DecoderContext::Decode(std::span<const uint8_t> frame) {
+    AC3FrameInfo info;
+    if (ParseAC3SyncFrame(frame, info) != noErr || !IsMainProgram(info)) return {};
+    return {DecodeWhole(frame, info), info.sampleRate, info.samplesPerFrame};
 }
 
 int32_t AC3DecoderContext::ConvertToAC3(std::span<const uint8_t> frame, uint8_t* output) {
@@ -203,7 +208,7 @@ int32_t AC3DecoderContext::ConvertToAC3(std::span<const uint8_t> frame, uint8_t*
         encoderInput_ = info;
         pending_.resize(size_t(info.channels), std::vector<float>(pending_.empty() ? 0 : pending_[0].size()));
     }
-    const platform::AudioFrame decoded = Decode(frame, info);
+    const platform::AudioFrame decoded = DecodeWhole(frame, info);
     hasDecodedPending_ |= bool(decoded);
     for (int channel = 0; std::vector<float> & samples : pending_) {
         samples.resize(samples.size() + size_t(info.samplesPerFrame));

@@ -1,6 +1,7 @@
 // AC-3 and E-AC-3, one sync frame at a time: into PCM of a chosen layout, or into AC-3 for a digital output.
 #pragma once
 
+#include "Lib/AV/codecs/audio/FrameDecoding.h"
 #include "media/bitstream/AC3Headers.h"
 #include "platform/codecs/Decoders.h"
 #include "platform/codecs/Encoders.h"
@@ -33,13 +34,15 @@ public:
     /// Answers the bytes of interleaved samples: none for an unreadable header and for further substreams,
     /// silence for a frame that is cut off or damaged.
     int32_t DecodeFrame(std::span<const uint8_t> frame, bool floatOutput, void* output);
+    /// The same in the stream's own layout.
+    DecodedFrame Decode(std::span<const uint8_t> frame);
     /// The last samples were such silence.
     bool WasFrameLost() const { return wasFrameLost_; }
     /// Writes an AC-3 frame of at most kMaxAC3FrameSize whenever 1536 samples have come; else answers 0.
     int32_t ConvertToAC3(std::span<const uint8_t> frame, uint8_t* output);
 
 private:
-    platform::AudioFrame Decode(std::span<const uint8_t> frame, const AC3FrameInfo& info);
+    platform::AudioFrame DecodeWhole(std::span<const uint8_t> frame, const AC3FrameInfo& info);
     int32_t EncodePending(const AC3FrameInfo& info, uint8_t* output);
 
     AC3Output output_;

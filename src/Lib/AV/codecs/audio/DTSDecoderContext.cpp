@@ -40,27 +40,16 @@ DTSDecoderContext::DTSDecoderContext()
     : decoder_(OpenDefaultAudioDecoder(
           {FourCC("DTS1"), FourCC("dtsl"), FourCC("DTS "), 0x6D732001, FourCC("dts ")})) {}
 
-int32_t DTSDecoderContext::DecodeFrame(std::span<const uint8_t> frame, bool floatOutput, void* output) {
+DecodedFrame DTSDecoderContext::DecodeFrame(std::span<const uint8_t> frame) {
     DTSFrameInfo info;
-    if (ParseDTSFrameHeader(frame, info, false, lbr_) != noErr)
-        return WriteSilence(512, 2, floatOutput, output);
-
-    platform::AudioFrame decoded;
+    if (ParseDTSFrameHeader(frame, info, false, lbr_) != noErr) return DecodedFrame::Silence(512);
+    DecodedFrame decoded = {.sampleRate = info.sampleRate, .samples = info.samplesPerFrame};
     if (decoder_ && frame.size() >= size_t(info.frameSize)) {
         platform::Packet packet(frame.first(size_t(info.frameSize)));
         if (info.variant == 0) StripDTSCoreExtensions({packet.WritableData(), packet.Size()});
-        decoded = DecodePacket(*decoder_, packet);
+        decoded.audio = DecodePacket(*decoder_, packet);
     }
-    if (!decoded) return WriteSilence(info.samplesPerFrame, 2, floatOutput, output);
-
-    const float* samples = interleaver_.Convert(decoded, info.sampleRate, info.samplesPerFrame).data();
-    const StereoDownmixMatrix matrix = MakeDownmixMatrix(decoded.channelLayout);
-    const size_t count = size_t(info.samplesPerFrame);
-    if (floatOutput)
-        DownmixFloatToFloatStereo(samples, static_cast<float*>(output), count, decoded.channels, &matrix);
-    else
-        DownmixFloatToInt16Stereo(samples, static_cast<int16_t*>(output), count, decoded.channels, &matrix);
-    return GetPCMSize(info.samplesPerFrame, 2, floatOutput);
+    return decoded;
 }
 
 }  // namespace av

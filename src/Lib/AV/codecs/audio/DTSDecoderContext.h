@@ -1,4 +1,4 @@
-// DTS and DTS Express into stereo, through the registered component.
+// DTS and DTS Express, through the registered component.
 #pragma once
 
 #include "Lib/AV/codecs/audio/FrameDecoding.h"
@@ -6,25 +6,20 @@
 
 namespace av {
 
-/// Of any frame that the header parser admits.
-inline constexpr int32_t kMaxDTSFrameSamples = 16384;
-
 /// For one thread at a time.
 class DTSDecoderContext {
 public:
     DTSDecoderContext();
-    /// Always answers the frame's samples of two channels; 512 for an unreadable header.
-    int32_t DecodeFrame(std::span<const uint8_t> frame, bool floatOutput, void* output);
+    /// Always answers the frame's samples; 512 for an unreadable header.
+    DecodedFrame DecodeFrame(std::span<const uint8_t> frame);
 
 private:
     std::unique_ptr<platform::AudioDecoder> decoder_;
     DTSSubstreamLBRInfo lbr_;
-    Interleaver interleaver_;
 };
 
-inline int32_t DTSDecodeFrame(DTSDecoderContext& context, std::span<const uint8_t> frame, bool floatOutput,
-                              void* output) {
-    return context.DecodeFrame(frame, floatOutput, output);
+inline DecodedFrame DTSDecodeFrame(DTSDecoderContext& context, std::span<const uint8_t> frame) {
+    return context.DecodeFrame(frame);
 }
 
 /// Makes a core frame's header deny its extensions (more channels, higher rates), which stereo doesn't need.

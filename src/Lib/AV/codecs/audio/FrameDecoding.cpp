@@ -1,10 +1,10 @@
 #include "Lib/AV/codecs/audio/FrameDecoding.h"
 
 #include "movies/decode/Components.h"
-#include "platform/codecs/Speakers.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace av {
 
@@ -12,26 +12,6 @@ int32_t WriteSilence(int32_t samples, int32_t channels, bool floatOutput, void* 
     const int32_t size = GetPCMSize(samples, channels, floatOutput);
     std::memset(output, 0, size_t(size));
     return size;
-}
-
-StereoDownmixMatrix MakeDownmixMatrix(uint64_t layout) {
-    using enum platform::Speaker;
-    // With speakers behind them, those at the sides count as front speakers.
-    const uint64_t frontSides = layout & kSpeakerBackLeft ? kSpeakerSideLeft | kSpeakerSideRight : 0;
-    const bool isMono = (layout & ~kSpeakerLFE) == kSpeakerCenter;
-    StereoDownmixMatrix matrix = {};
-    for (size_t at = 0; layout && at < matrix.size(); layout &= layout - 1, at += 2) {
-        const uint64_t speaker = layout & -layout;
-        const auto share = [&](uint64_t front, uint64_t surround) {
-            if (speaker & (front | (surround & frontSides))) return 256;
-            if (speaker & surround) return 160;
-            if (speaker == kSpeakerCenter) return isMono ? 256 : 224;
-            return speaker == kSpeakerBackCenter ? 128 : speaker == kSpeakerLFE ? 64 : 0;
-        };
-        matrix[at] = share(kSpeakerLeft | kSpeakerLeftOfCenter, kSpeakerSideLeft | kSpeakerBackLeft);
-        matrix[at + 1] = share(kSpeakerRight | kSpeakerRightOfCenter, kSpeakerSideRight | kSpeakerBackRight);
-    }
-    return matrix;
 }
 
 platform::AudioFrame DecodePacket(platform::AudioDecoder& decoder, const platform::Packet& packet) {
@@ -59,18 +39,16 @@ std::unique_ptr<platform::AudioDecoder> OpenDefaultAudioDecoder(std::initializer
     return nullptr;
 }
 
-std::span<const float> Interleaver::Convert(const platform::AudioFrame& frame, int32_t sampleRate,
-                                            int32_t samples) {
-    if (!resampler_ || format_.sampleRate != sampleRate || format_.channels != frame.channels ||
-        format_.channelLayout != frame.channelLayout) {
-        format_ = {platform::SampleFormat::F32, false, sampleRate, frame.channels, frame.channelLayout};
-        resampler_.emplace(format_);
-    }
-    samples_.assign(size_t(samples * frame.channels), 0);
-    if (const platform::AudioFrame converted = resampler_->Convert(frame)) {
+std::span<const float> StereoMixer::Mix(const DecodedFrame& frame) {
+    constexpr int kChannels = 2;
+    samples_.assign(size_t(frame.samples) * kChannels, 0);
+    if (!frame.audio) return samples_;
+    if (!resampler_ || std::exchange(sampleRate_, frame.sampleRate) != frame.sampleRate)
+        resampler_.emplace(platform::AudioFormat{.sampleRate = frame.sampleRate, .channels = kChannels});
+    if (const platform::AudioFrame mixed = resampler_->Convert(frame.audio)) {
         // A change of rate keeps the first samples inside: silence goes before the first frame.
-        const size_t count = std::min(size_t(converted.samples * converted.channels), samples_.size());
-        std::memcpy(samples_.data() + samples_.size() - count, converted.Plane(), count * sizeof(float));
+        const size_t count = std::min(size_t(mixed.samples) * kChannels, samples_.size());
+        std::memcpy(samples_.data() + samples_.size() - count, mixed.Plane(), count * sizeof(float));
     }
     return samples_;
 }

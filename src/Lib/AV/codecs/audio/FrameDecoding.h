@@ -1,9 +1,8 @@
-// What the audio decoders share. Each turns one whole frame into interleaved 16-bit or float samples and
-// answers their bytes; a frame that can't be decoded is silence of its length.
+// What the audio decoders share. Each turns one whole frame into samples; a frame that can't be decoded is
+// silence of its length.
 #pragma once
 
 #include "core/Status.h"
-#include "import/AudioConversion.h"
 #include "platform/codecs/Decoders.h"
 #include "platform/codecs/Resampler.h"
 
@@ -18,9 +17,6 @@ constexpr int32_t GetPCMSize(int32_t samples, int32_t channels, bool floatOutput
 }
 int32_t WriteSilence(int32_t samples, int32_t channels, bool floatOutput, void* output);
 
-/// By where each channel's speaker stands.
-StereoDownmixMatrix MakeDownmixMatrix(uint64_t layout);
-
 /// Empty when the decoder gives nothing for this packet.
 platform::AudioFrame DecodePacket(platform::AudioDecoder& decoder, const platform::Packet& packet);
 
@@ -28,14 +24,22 @@ platform::AudioFrame DecodePacket(platform::AudioDecoder& decoder, const platfor
 std::unique_ptr<platform::AudioDecoder> OpenDefaultAudioDecoder(std::initializer_list<OSType> subtypes,
                                                                 int32_t sampleRate = 0, int32_t channels = 0);
 
-/// Brings a decoder's frames to the rate and the length that the stream's header promised.
-class Interleaver {
+/// What became of one coded frame: audio in the stream's own layout, or silence.
+struct DecodedFrame {
+    platform::AudioFrame audio = {};
+    int32_t sampleRate = 0, samples = 0;  // that the stream's header promises
+
+    static DecodedFrame Silence(int32_t samples) { return {.samples = samples}; }
+};
+
+/// Mixes frames down to stereo, as the conversion mixes them.
+class StereoMixer {
 public:
-    /// Floats of the frame's own channels; valid until the next call.
-    std::span<const float> Convert(const platform::AudioFrame& frame, int32_t sampleRate, int32_t samples);
+    /// Interleaved, of the promised rate and length; valid until the next call.
+    std::span<const float> Mix(const DecodedFrame& frame);
 
 private:
-    platform::AudioFormat format_;
+    int32_t sampleRate_ = 0;
     std::optional<platform::Resampler> resampler_;
     std::vector<float> samples_;
 };

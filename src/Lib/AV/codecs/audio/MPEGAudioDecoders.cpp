@@ -59,17 +59,15 @@ bool MPEGAudioQTDecoder::Decode(const MPAudioHeaderInfo& header, std::span<const
                                            header.channels);
         configured_ = header;
     }
-    const platform::AudioFrame decoded =
-        decoder_ ? DecodePacket(*decoder_, platform::Packet(frame)) : platform::AudioFrame();
-    if (!decoded || decoded.channels > 2) return false;
-    const float* samples =
-        interleaver_.Convert(decoded, int32_t(header.sampleRate), int32_t(header.samplesPerFrame)).data();
+    const DecodedFrame decoded = {
+        decoder_ ? DecodePacket(*decoder_, platform::Packet(frame)) : platform::AudioFrame(),
+        int32_t(header.sampleRate), int32_t(header.samplesPerFrame)};
+    if (!decoded.audio || decoded.audio.channels > 2) return false;
+    const float* samples = mixer_.Mix(decoded).data();
     if (floatOutput)
-        DownmixFloatToFloatStereo(samples, static_cast<float*>(output), header.samplesPerFrame,
-                                  decoded.channels, nullptr);
+        DownmixFloatToFloatStereo(samples, static_cast<float*>(output), header.samplesPerFrame, 2, nullptr);
     else
-        DownmixFloatToInt16Stereo(samples, static_cast<int16_t*>(output), header.samplesPerFrame,
-                                  decoded.channels, nullptr);
+        DownmixFloatToInt16Stereo(samples, static_cast<int16_t*>(output), header.samplesPerFrame, 2, nullptr);
     return true;
 }
 

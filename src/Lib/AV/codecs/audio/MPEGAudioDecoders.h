@@ -48,7 +48,7 @@ class MPEGAudioQTDecoder : public MPEGAudioDecoder {
 
     std::unique_ptr<platform::AudioDecoder> decoder_;
     MPAudioHeaderInfo configured_;
-    Interleaver interleaver_;
+    StereoMixer mixer_;
 };
 
 }  // namespace av
