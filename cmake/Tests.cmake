@@ -18,6 +18,12 @@ target_include_directories(kavel-test-desktop PRIVATE src tests)
 target_compile_definitions(kavel-test-desktop PRIVATE KAVEL_TEST_SUPPORT="${CMAKE_SOURCE_DIR}/tests/support")
 target_link_libraries(kavel-test-desktop PRIVATE GTest::gtest)
 
+# What every test includes, compiled once.
+add_executable(kavel-test-headers EXCLUDE_FROM_ALL tests/support/Headers.cpp)
+target_link_libraries(kavel-test-headers PRIVATE kavel GTest::gmock GTest::gtest_main PkgConfig::SYSTEM)
+target_precompile_headers(kavel-test-headers PRIVATE
+  <gmock/gmock.h> <gtest/gtest.h> <algorithm> <functional> <map> <random> <thread>)
+
 # kavel_tests(FOLDER LABEL…): "bytes" marks code that reads foreign bytes (address sanitizer),
 # "threads" code that several threads share (thread sanitizer). Where few tests need a sanitizer, a filter
 # names them: threads=Export.*
@@ -43,6 +49,7 @@ function(kavel_tests folder)
   target_include_directories(${name} PRIVATE tests)
   target_link_libraries(${name} PRIVATE kavel GTest::gmock GTest::gtest_main PkgConfig::SYSTEM)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  target_precompile_headers(${name} REUSE_FROM kavel-test-headers)
   set(environment "")
   if(KAVEL_SANITIZE STREQUAL "thread")
     set(environment ENVIRONMENT
