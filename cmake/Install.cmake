@@ -8,5 +8,21 @@ foreach(command kavel kavel-convert)
 endforeach()
 install(DIRECTORY ${CMAKE_BINARY_DIR}/commands/ TYPE BIN)
 install(FILES packaging/com.ostrev.Kavel.desktop DESTINATION ${CMAKE_INSTALL_DATADIR}/applications)
-install(FILES resources/Resources/Skin/icon.fscaled.svg
-  DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps RENAME com.ostrev.Kavel.svg)
+install(FILES packaging/com.ostrev.Kavel.metainfo.xml DESTINATION ${CMAKE_INSTALL_DATADIR}/metainfo)
+
+# Desktops without an SVG reader, and software centres, want pixels.
+set(icon ${CMAKE_SOURCE_DIR}/resources/Resources/Skin/icon.fscaled.svg)
+set(icons ${CMAKE_INSTALL_DATADIR}/icons/hicolor)
+install(FILES ${icon} DESTINATION ${icons}/scalable/apps RENAME com.ostrev.Kavel.svg)
+if(TARGET make-icon)
+  foreach(size 48 64 128 256)
+    set(pixels ${CMAKE_BINARY_DIR}/icons/${size}.png)
+    add_custom_command(OUTPUT ${pixels} DEPENDS make-icon ${icon}
+      COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_BINARY_DIR}/icons
+      COMMAND make-icon ${icon} ${size} ${pixels})
+    list(APPEND KAVEL_ICONS ${pixels})
+    install(FILES ${pixels} DESTINATION ${icons}/${size}x${size}/apps RENAME com.ostrev.Kavel.png)
+  endforeach()
+  add_custom_target(kavel-icons ALL DEPENDS ${KAVEL_ICONS})
+  add_dependencies(application kavel-icons)
+endif()

@@ -18,9 +18,17 @@ target_include_directories(kavel-test-desktop PRIVATE src tests)
 target_compile_definitions(kavel-test-desktop PRIVATE KAVEL_TEST_SUPPORT="${CMAKE_SOURCE_DIR}/tests/support")
 target_link_libraries(kavel-test-desktop PRIVATE GTest::gtest)
 
+# GCC's flow warnings misfire on library code that comes precompiled.
+set(test_options -Wno-error=array-bounds -Wno-error=restrict -Wno-error=stringop-overflow)
+if(KAVEL_SANITIZE STREQUAL "address")
+  # What the tests themselves compute needs no such check, and it makes them slow to compile.
+  list(APPEND test_options -fno-sanitize=undefined)
+endif()
+
 # What every test includes, compiled once.
 add_executable(kavel-test-headers EXCLUDE_FROM_ALL tests/support/Headers.cpp)
 target_link_libraries(kavel-test-headers PRIVATE kavel GTest::gmock GTest::gtest_main PkgConfig::SYSTEM)
+target_compile_options(kavel-test-headers PRIVATE ${test_options})
 target_precompile_headers(kavel-test-headers PRIVATE
   <gmock/gmock.h> <gtest/gtest.h> <algorithm> <functional> <map> <random> <thread>)
 
@@ -49,14 +57,13 @@ function(kavel_tests folder)
   target_include_directories(${name} PRIVATE tests)
   target_link_libraries(${name} PRIVATE kavel GTest::gmock GTest::gtest_main PkgConfig::SYSTEM)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  target_compile_options(${name} PRIVATE ${test_options})
   target_precompile_headers(${name} REUSE_FROM kavel-test-headers)
   set(environment "")
   if(KAVEL_SANITIZE STREQUAL "thread")
     set(environment ENVIRONMENT
       "TSAN_OPTIONS=halt_on_error=1 suppressions=${CMAKE_SOURCE_DIR}/tests/thread-sanitizer.supp")
   elseif(KAVEL_SANITIZE STREQUAL "address")
-    # What the tests themselves compute needs no such check, and it makes them slow to compile.
-    target_compile_options(${name} PRIVATE -fno-sanitize=undefined)
     set(environment ENVIRONMENT "ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=0")
   endif()
   # One word for all labels: properties given here lose what stands behind a semicolon.

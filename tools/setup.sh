@@ -36,13 +36,13 @@ kavel_install() { # packages: installs those that are missing
   rm -f /tmp/kavel-install.$$
 }
 
-kavel_build() { # build folder, target, further CMake options: configures once and builds, quiet when all is well
-  local folder=$1 target=$2 log
-  shift 2
+kavel_build() { # preset, target: configures once and builds, quiet when all is well
+  local folder=build-$1 target=$2 log
+  [ "$1" = release ] && folder=build
   log=$folder/build.log
   mkdir -p "$folder"
   if [ ! -f "$folder/build.ninja" ]; then
-    cmake -S . -B "$folder" -G Ninja "$@" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
+    cmake --preset "$1" >"$log" 2>&1 || { cat "$log" >&2; return 1; }
   fi
   if [ -t 2 ]; then
     ninja -C "$folder" "$target" >&2
