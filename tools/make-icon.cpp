@@ -1,7 +1,6 @@
 // Draws an SVG file as a square PNG file: make-icon SOURCE SIZE RESULT.
 #include <QGuiApplication>
 #include <QImageReader>
-
 #include <cstdio>
 
 int main(int argumentCount, char** arguments) {

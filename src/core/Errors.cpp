@@ -1,6 +1,7 @@
 #include "core/Errors.h"
 
 #include "core/text/TCFString.h"
+#include "platform/base/Log.h"
 
 #include <atomic>
 #include <string>
@@ -21,6 +22,7 @@ LException::LException(int32_t code, const TCFString& message, std::source_locat
     texts_ = std::make_shared<const Texts>(Texts{text, text.GetUTF8CString() + " at " +
                                                            path.substr(path.rfind('/') + 1) + ":" +
                                                            std::to_string(place.line())});
+    platform::Log(texts_->forDevelopers);
 }
 
 const TCFString& LException::GetMessage() const {

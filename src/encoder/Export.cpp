@@ -10,6 +10,7 @@
 #include "encoder/video/VideoEncoder.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "platform/base/FileWatch.h"
+#include "platform/base/Log.h"
 #include "platform/base/ReadCancellation.h"
 #include "platform/base/Threads.h"
 
@@ -214,7 +215,8 @@ OSStatus Export::Run() {
 }
 
 void Export::Start(void (Export::*work)()) {
-    threads_.emplace_back([this, work] {
+    threads_.emplace_back([this, work, film = platform::LogSubject::Get()] {
+        const platform::LogSubject subject(film);
         if (const OSStatus status = CatchStatus("export", [&] { (this->*work)(); })) Fail(status);
     });
 }
@@ -310,6 +312,9 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     if (reader.GetVideo() && !hasFrames && reader.GetDuration() > 0) ThrowLException(kErrNoUsableStream);
     const ReaderLoss loss = reader.GetLoss();
     const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
+    platform::Log("lost ", seconds(loss.video.lostTime), " of ", seconds(loss.video.statedTime),
+                  " s of video, ", seconds(loss.audio.lostTime), " of ", seconds(loss.audio.statedTime),
+                  " s of audio");
     report_.sources.push_back(
         {.pieces = pieces,
          .video = {seconds(loss.video.statedTime), seconds(loss.video.lostTime), loss.video.isShown},

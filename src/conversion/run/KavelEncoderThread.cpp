@@ -4,6 +4,7 @@
 #include "import/DVSource.h"
 #include "media/mp4/Atoms.h"
 #include "media/sources/Probes.h"
+#include "platform/base/Log.h"
 
 namespace {
 
@@ -27,8 +28,10 @@ KavelEncoderThread::~KavelEncoderThread() {
 }
 
 void KavelEncoderThread::Run() {
+    const platform::LogSubject subject(job_.output.GetName().GetUTF8CString());
     OSStatus status = noErr;
     if (const OSStatus thrown = CatchStatus("job", [&] { status = Encode(); })) status = thrown;
+    platform::Log("ended with status ", status);
     if (job_.result) job_.result->store(status, std::memory_order_release);
 }
 

@@ -3,6 +3,7 @@
 #include "core/ByteWriter.h"
 #include "core/Errors.h"
 #include "media/mp4/SampleDescription.h"
+#include "platform/base/Log.h"
 
 #include <algorithm>
 #include <cstring>
@@ -28,6 +29,8 @@ AudioEncoder::AudioEncoder(int sourceRate, int sourceChannels, int64_t bitRate, 
     codec_->time_base = {1, codec_->sample_rate};
     codec_->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     CheckFFmpeg(avcodec_open2(codec_.get(), encoder, nullptr));
+    platform::Log("encodes audio of ", codec_->sample_rate, " Hz, ", codec_->ch_layout.nb_channels,
+                  " channels, ", bitRate, " bits a second");
     resampler_.emplace(platform::AudioFormat{.format = platform::SampleFormat::F32,
                                              .planar = true,
                                              .sampleRate = codec_->sample_rate,

@@ -3,6 +3,7 @@
 #include "core/ByteWriter.h"
 #include "core/Errors.h"
 #include "media/bitstream/H264AnnexB.h"
+#include "platform/base/Log.h"
 
 #include <cmath>
 
@@ -50,6 +51,8 @@ VideoEncoder::VideoEncoder(const PictureFormat& format, const VideoQuality& qual
     const int result = avcodec_open2(codec_.get(), encoder, &options);
     av_dict_free(&options);
     CheckFFmpeg(result);
+    platform::Log("encodes ", codec.width, "x", codec.height, ", ", rate, " a second, ",
+                  ProfileName(quality.profile), ", at most ", quality.bitRate, " bits a second");
 }
 
 MP4TrackInfo VideoEncoder::GetTrack() const {

@@ -1,5 +1,6 @@
 #include "platform/codecs/Decoders.h"
 
+#include "platform/base/Log.h"
 #include "platform/codecs/FFmpegFrame.h"
 
 extern "C" {
@@ -461,7 +462,9 @@ private:
 
 /// Null when it can't be opened.
 template <class Decoder>
-std::unique_ptr<Decoder> IfOpen(std::unique_ptr<Decoder> decoder, int32_t result, int32_t* status) {
+std::unique_ptr<Decoder> IfOpen(std::unique_ptr<Decoder> decoder, const CodecParameters& parameters,
+                                int32_t result, int32_t* status) {
+    Log("opens the decoder for ", parameters.codec, ": status ", result);
     if (status) *status = result;
     return result == kStatusOK ? std::move(decoder) : nullptr;
 }
@@ -472,7 +475,7 @@ std::unique_ptr<VideoDecoder> OpenVideoDecoder(const CodecParameters& parameters
                                                const VideoDecoderOptions& options, int32_t* status) {
     auto decoder = std::make_unique<FFmpegVideoDecoder>();
     const int32_t result = decoder->codec->Open(parameters, AVMEDIA_TYPE_VIDEO, options);
-    return IfOpen(std::move(decoder), result, status);
+    return IfOpen(std::move(decoder), parameters, result, status);
 }
 
 CodedShape ReadCodedShape(CodecParameters parameters, const Packet& firstPicture) {
@@ -497,7 +500,7 @@ bool HasVideoDecodingHardware() {
 std::unique_ptr<AudioDecoder> OpenAudioDecoder(const CodecParameters& parameters, int32_t* status) {
     auto decoder = std::make_unique<FFmpegAudioDecoder>(parameters);
     const int32_t result = decoder->Open();
-    return IfOpen(std::move(decoder), result, status);
+    return IfOpen(std::move(decoder), parameters, result, status);
 }
 
 }  // namespace platform
