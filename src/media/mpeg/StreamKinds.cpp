@@ -41,7 +41,7 @@ std::string GetDecoderName(OSType codec) {
         {FourCC("WVC1"), "vc1"},        {FourCC("mpa "), "mp3"},      {FourCC("ac-3"), "ac3"},
         {FourCC("ec-3"), "eac3"},       {FourCC("dts "), "dts"},      {FourCC("mlp "), "truehd"},
         {FourCC("aac "), "aac"},        {FourCC("loas"), "aac_latm"}, {FourCC("pcms"), "s302m"},
-        {FourCC("pcmv"), "pcm_bluray"}, {FourCC("pcmd"), "pcm_dvd"},
+        {FourCC("pcmv"), "pcm_bluray"}, {FourCC("pcmd"), "pcm_dvd"},  {FourCC("pcmh"), "pcm_dvd"},
     };
     for (const auto& [code, name] : kNames)
         if (code == codec) return name;
