@@ -484,6 +484,8 @@ void Analyzer::ReadTransportLanguages(const TransportTables::Program& program) {
         const uint32_t code = uint32_t(stream.language);
         const uint8_t letters[] = {uint8_t(code >> 16), uint8_t(code >> 8), uint8_t(code)};
         if (code != 0) setLanguage(stream.pid, ReadLanguageLetters(letters), 0);
+        for (MPSSubtitleInfo& subtitle : info_.subtitles)
+            if (subtitle.streamID == stream.pid) subtitle.dataComponent = stream.dataComponent;
     }
     constexpr uint8_t kLanguage = 0x0A, kSubtitling = 0x59, kVisuallyImpaired = 3;
     for (const av::PMTView::Stream& stream : av::PMTView(program.pmt).streams) {

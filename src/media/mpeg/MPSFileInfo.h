@@ -39,7 +39,8 @@ struct MPSSubtitleInfo {
     int32_t streamID = 0;
     int32_t width = 0, height = 0;  // 0 when not given
     int32_t language = 0;
-    int32_t kind = 0;  // code extension of DVDs: 13 to 15 comments
+    int32_t kind = 0;           // code extension of DVDs: 13 to 15 comments
+    int32_t dataComponent = 0;  // of 'arib', as AVStreamPIDEntry has it
 };
 
 struct MPSFileInfo {

@@ -186,9 +186,12 @@ static void ApplyDescriptor(const DescriptorView& descriptor, uint8_t type, bool
             if (type == 0x87) entry.key = kStreamEAC3;
             break;
         case 0xFD:
-            if (entry.key == kStreamUnspecified && type == 0x06 && data.size() >= 2 &&
-                (GetBE16(data.data()) == 0x0008 || GetBE16(data.data()) == 0x0012))
+            if (entry.key != kStreamUnspecified || type != 0x06 || data.size() < 2) break;
+            if (const int32_t component = GetBE16(data.data());
+                component == kARIBCaptionComponent || component == kARIBMobileCaptionComponent) {
                 entry.key = kStreamARIBCaption;
+                entry.dataComponent = component;
+            }
             break;
     }
 }

@@ -1,12 +1,12 @@
 #include "Lib/AV/ts/SIText.h"
 
 #include "Lib/AV/ts/ATSCTextTrees.h"
+#include "Lib/AV/ts/AVARIBTextDecoder.h"
 #include "core/BitStream.h"
 
 #include <iconv.h>
 
 #include <algorithm>
-#include <atomic>
 #include <vector>
 
 namespace av {
@@ -14,8 +14,6 @@ namespace av {
 namespace {
 
 constexpr size_t kMaxText = 4096;  // bytes of a decoded text, with a NUL that callers once needed
-
-std::atomic<ARIBTextDecoder> aribDecoder = nullptr;
 
 /// Empty when the set is unknown, the text is broken or the result is too long.
 std::string ConvertToUTF8(const char* characterSet, std::span<const uint8_t> text) {
@@ -208,15 +206,10 @@ std::vector<uint8_t> Decompress(std::span<const uint8_t> bytes, std::span<const 
 
 }  // namespace
 
-void SetARIBTextDecoder(ARIBTextDecoder decoder) {
-    aribDecoder = decoder;
-}
-
 int DVBTextDecoder(std::span<const uint8_t> text, int mode, uint32_t languageHint, std::string& utf8) {
     const int fieldSize = int(text.size()) + 1;
     if (mode == 1 || mode == 2) {
-        const ARIBTextDecoder decode = aribDecoder;
-        const std::u16string units = decode ? decode(text, mode - 1) : std::u16string();
+        const std::u16string units = AVARIBTextDecoder(text, mode == 1 ? kARIBJapanese : kARIBLatin).text;
         if (!units.empty())
             utf8 =
                 ConvertToUTF8("UTF-16LE", {reinterpret_cast<const uint8_t*>(units.data()), units.size() * 2});

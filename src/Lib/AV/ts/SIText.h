@@ -20,9 +20,4 @@ TCFString ATSCTextToCFString(std::span<const uint8_t> bytes, int compressionType
 /// The program's own ISO/IEC 6937 table; stops at a NUL.
 std::string ISO6937ToUTF8(std::span<const uint8_t> text);
 
-/// Decodes ISDB texts (variant 0 or 1) into UTF-16. The captions' decoder registers itself here; until then
-/// such texts are empty.
-using ARIBTextDecoder = std::u16string (*)(std::span<const uint8_t> text, int variant);
-void SetARIBTextDecoder(ARIBTextDecoder decoder);
-
 }  // namespace av

@@ -53,10 +53,14 @@ constexpr bool IsAudioStreamKey(int32_t key) {
            key == kStreamADTS || (key >= kStreamAMR && key <= kStreamHDMVLPCM) || key == kStreamDRA;
 }
 
+/// The data components of captions: those of ordinary broadcasts, and of one-segment ones for mobile devices.
+inline constexpr int32_t kARIBCaptionComponent = 0x0008, kARIBMobileCaptionComponent = 0x0012;
+
 struct AVStreamPIDEntry {
-    int32_t pid = 0;       // or the stream id of a program stream; 0 or negative for none
-    int32_t key = 0;       // StreamFormatKey
-    int32_t language = 0;  // after NormalizeLanguageCode; 0 for none
+    int32_t pid = 0;            // or the stream id of a program stream; 0 or negative for none
+    int32_t key = 0;            // StreamFormatKey
+    int32_t language = 0;       // after NormalizeLanguageCode; 0 for none
+    int32_t dataComponent = 0;  // ARIB's data_component_id, of captions
 
     bool operator==(const AVStreamPIDEntry&) const = default;
 };

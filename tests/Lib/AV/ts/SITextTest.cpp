@@ -72,16 +72,4 @@ TEST(SIText, ATSCSegments) {
         }
 }
 
-TEST(SIText, ISDBTextsWaitForTheirDecoder) {
-    const uint8_t text[] = {1, 2};
-    std::string utf8 = "before";
-    EXPECT_EQ(DVBTextDecoder(text, 1, 0, utf8), 3);
-    EXPECT_EQ(utf8, "before");
-    SetARIBTextDecoder(
-        [](std::span<const uint8_t>, int variant) { return std::u16string(variant ? u"two" : u"one"); });
-    DVBTextDecoder(text, 2, 0, utf8);
-    EXPECT_EQ(utf8, "two");
-    SetARIBTextDecoder(nullptr);
-}
-
 }  // namespace av

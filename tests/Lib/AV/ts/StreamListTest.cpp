@@ -66,6 +66,9 @@ TEST(PMTStreams, KeysFollowTypesAndDescriptors) {
                           {0x06, {5, 4, 'D', 'T', 'S', '2'}},
                           {0x06, {0xFD, 2, 0, 8}}}),
               (Keys{20, 7, 35}));
+    for (const uint8_t component : {0x08, 0x12})
+        EXPECT_EQ(BuildPMTStreamList(MakePMT({}, {{0x06, {0xFD, 2, 0, component}}}))[0].dataComponent,
+                  component);
     // Without video the last unknown private stream is taken for it.
     EXPECT_EQ(KeysOf({}, {{0x80, {}}, {0x80, {}}}), (Keys{5, 0}));
     EXPECT_EQ(KeysOf({}, {{0x80, {}}, {0x1B, {}}}), (Keys{5, 13}));

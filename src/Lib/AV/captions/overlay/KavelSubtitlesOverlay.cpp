@@ -124,7 +124,8 @@ void KavelSubtitlesOverlay::ParseUnit(const SubtitleUnit& unit, const AVOverlayT
 std::unique_ptr<AVVBISubtitleParser> KavelSubtitlesOverlay::CreateParser(VBIUnit::Type type) const {
     if (type == VBIUnit::kDVBSubtitle) return std::make_unique<AVVBIDVBSubtitleParser>();
     if (type == VBIUnit::kBluRayGraphics) return std::make_unique<AVVBIBDSubtitleParser>();
-    if (type == VBIUnit::kARIBCaption) return std::make_unique<AVVBIARIBTextSubtitleParser>();
+    if (type == VBIUnit::kARIBCaption)
+        return std::make_unique<AVVBIARIBTextSubtitleParser>(captionComponent_);
     if (type != VBIUnit::kDVDSubpicture) return nullptr;
     auto parser = std::make_unique<AVVBIDVDSubtitleParser>();
     parser->SetVideoSize(videoWidth_, videoHeight_);

@@ -31,6 +31,8 @@ public:
     void SetVideoSize(int width, int height) { videoWidth_ = width, videoHeight_ = height; }
     /// A DVD title's colors, as 0x00RRGGBB. Without them they are guessed.
     void SetPalette(std::span<const uint32_t> colors);
+    /// Of ARIB captions, as the program map names it.
+    void SetCaptionComponent(int32_t dataComponent) { captionComponent_ = dataComponent; }
     /// Forgets what is shown and what waits.
     void Clear();
 
@@ -53,6 +55,7 @@ private:
     bool isProcessing_ = true;
     int videoWidth_ = 0, videoHeight_ = 0;
     std::array<uint32_t, 16> palette_{};
+    int32_t captionComponent_ = 0;
     std::deque<SubtitleUnit> units_;
     uint32_t generation_ = 0;
     VBIUnit::Type type_ = VBIUnit::kNone;  // of the view's parser

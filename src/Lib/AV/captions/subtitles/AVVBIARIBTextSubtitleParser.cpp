@@ -1,84 +1,17 @@
 #include "Lib/AV/captions/subtitles/AVVBIARIBTextSubtitleParser.h"
 
 #include "core/MediaTime.h"
-#include "core/text/TCFString.h"
-#include "platform/graphics/Canvas.h"
-
-#include <cmath>
 
 namespace av {
-namespace {
-
-constexpr int kTimeSize = 5;
-constexpr int kRealTime = 1, kOffsetTime = 2;  // TMD
-constexpr size_t kMaxCharacters = 1000;        // far more than a picture has room for
-
-}  // namespace
 
 bool AVVBIARIBTextSubtitleParser::Parse(std::span<const uint8_t> unit) {
-    ByteReader in(unit);
-    const int groupID = in.U8() >> 2 & 0x1F;  // the sets A and B take turns
-    in.Skip(2);                               // link numbers
-    const ByteReader data = in.Take(in.BE16());
-    in.Skip(2);  // CRC
-    if (in.IsGood() && groupID == 0) ReadManagement(data);
-    return in.IsGood() && groupID == 1 && ReadStatement(data);
-}
-
-void AVVBIARIBTextSubtitleParser::ReadManagement(ByteReader in) {
-    if (in.U8() >> 6 == kOffsetTime) in.Skip(kTimeSize);
-    if (const int languageCount = in.U8(); languageCount == 0) return;
-    if (const int displayMode = in.U8() & 15; displayMode >= 12 && displayMode <= 14)
-        in.Skip(1);  // condition
-    const std::string_view language = in.Text(3);
-    if (in.IsGood() &&
-        std::ranges::all_of(language, [](char letter) { return letter >= 'a' && letter <= 'z'; }))
-        languageType_ = language == "jpn" ? kARIBJapaneseCaptions : kARIBLatin;
-}
-
-bool AVVBIARIBTextSubtitleParser::ReadStatement(ByteReader in) {
-    constexpr uint8_t kUnitSeparator = 0x1F, kStatementBody = 0x20;
-    if (const int timing = in.U8() >> 6; timing == kRealTime || timing == kOffsetTime) in.Skip(kTimeSize);
-    std::vector<ARIBText> statements;
-    size_t characters = 0;
-    for (ByteReader units = in.Take(in.BE24()); units.U8() == kUnitSeparator;) {
-        const uint8_t parameter = units.U8();
-        const std::span<const uint8_t> body = units.Bytes(units.BE24());
-        if (!units.IsGood() || parameter != kStatementBody) continue;
-        type_ = languageType_ ? *languageType_ : GuessARIBCodeType(body);
-        ARIBText statement = AVARIBTextDecoder(body, type_);
-        if ((characters += statement.text.size()) <= kMaxCharacters)
-            statements.push_back(std::move(statement));
-    }
-    if (statements.empty()) return false;
-    statements_ = std::move(statements);
-    return true;
+    std::optional<ARIBCaption> caption = reader_.Read(unit);
+    if (caption) caption_ = std::move(*caption);
+    return caption.has_value();
 }
 
 int64_t AVVBIARIBTextSubtitleParser::GetDuration() const {
-    return std::ranges::all_of(statements_, &std::u16string::empty, &ARIBText::text) ? 0
-                                                                                     : 5 * kTicksPerSecond;
-}
-
-bool AVVBIARIBTextSubtitleParser::Draw(platform::Canvas& canvas, const platform::Rect& video) const {
-    if (GetDuration() == 0 || std::min(video.width, video.height) < 64) return false;
-    const platform::Font font = {.family = type_ == kARIBJapaneseCaptions ? "VL PGothic" : "",
-                                 .size = std::floor(video.height / 18),
-                                 .bold = type_ == kARIBLatin};
-    std::vector<platform::TextRun> runs;
-    for (const ARIBText& statement : statements_)
-        for (const ARIBColorRun& run : statement.runs)
-            runs.push_back({TCFString(statement.text.substr(run.start, run.length)).GetUTF8CString(), font,
-                            platform::Color::FromHex(run.color)});
-
-    // A box of one or two lines, which grows upwards for more.
-    platform::Rect box = video.Inset(std::floor(video.width / 12), 0);
-    const platform::TextLayout text(runs, box.width, platform::TextAlign::Center);
-    box.height = std::max(video.height / (text.GetLines().size() == 1 ? 12 : 6), text.GetHeight());
-    box.y = video.GetBottom() - font.size - box.height;
-    canvas.FillRect(box, platform::Color::FromGray(0.2, 0.5));
-    canvas.DrawText(text, box.x, box.GetCenter().y - text.GetHeight() / 2);
-    return true;
+    return caption_.IsEmpty() ? 0 : ARIBCaption::kMostSeconds * kTicksPerSecond;
 }
 
 }  // namespace av

@@ -1,31 +1,27 @@
-// The captions of ISDB broadcasts (ARIB STD-B24): the text of the first language, centered
-// at the foot of the picture.
+// The captions of ISDB broadcasts over the preview.
 #pragma once
 
-#include "Lib/AV/captions/subtitles/AVARIBTextDecoder.h"
 #include "Lib/AV/captions/subtitles/AVVBISubtitleParser.h"
-#include "core/ByteReader.h"
-
-#include <optional>
+#include "movies/subtitles/ARIBCaptions.h"
 
 namespace av {
 
 class AVVBIARIBTextSubtitleParser : public AVVBISubtitleParser {
 public:
+    explicit AVVBIARIBTextSubtitleParser(int32_t dataComponent = 0) : reader_(dataComponent) {}
+
     /// The language stays.
-    void Reset() override { statements_.clear(); }
+    void Reset() override { caption_ = {}; }
     /// One data group.
     bool Parse(std::span<const uint8_t> unit) override;
     int64_t GetDuration() const override;
-    bool Draw(platform::Canvas& canvas, const platform::Rect& video) const override;
+    bool Draw(platform::Canvas& canvas, const platform::Rect& video) const override {
+        return caption_.Draw(canvas, video);
+    }
 
 private:
-    void ReadManagement(ByteReader in);
-    bool ReadStatement(ByteReader in);
-
-    std::optional<ARIBCodeType> languageType_;
-    ARIBCodeType type_ = kARIBJapaneseCaptions;
-    std::vector<ARIBText> statements_;  // one after the other
+    ARIBCaptionReader reader_;
+    ARIBCaption caption_;
 };
 
 }  // namespace av

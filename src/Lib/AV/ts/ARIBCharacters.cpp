@@ -1,4 +1,4 @@
-#include "Lib/AV/captions/subtitles/ARIBCharacters.h"
+#include "Lib/AV/ts/ARIBCharacters.h"
 
 #include <iconv.h>
 

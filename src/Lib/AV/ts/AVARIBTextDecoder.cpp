@@ -1,7 +1,6 @@
-#include "Lib/AV/captions/subtitles/AVARIBTextDecoder.h"
+#include "Lib/AV/ts/AVARIBTextDecoder.h"
 
-#include "Lib/AV/captions/subtitles/ARIBCharacters.h"
-#include "Lib/AV/ts/SIText.h"
+#include "Lib/AV/ts/ARIBCharacters.h"
 #include "core/ByteReader.h"
 
 #include <array>
@@ -193,11 +192,6 @@ private:
     uint32_t color_ = 0xFFFFFF;
 };
 
-std::u16string DecodeSectionText(std::span<const uint8_t> text, int variant) {
-    return AVARIBTextDecoder(text, variant ? kARIBLatin : kARIBJapanese).text;
-}
-[[maybe_unused]] const bool kServesSections = (SetARIBTextDecoder(DecodeSectionText), true);
-
 }  // namespace
 
 ARIBText AVARIBTextDecoder(std::span<const uint8_t> bytes, ARIBCodeType type, bool dropsPrivateUse) {
@@ -206,10 +200,12 @@ ARIBText AVARIBTextDecoder(std::span<const uint8_t> bytes, ARIBCodeType type, bo
     return std::move(decoder.result);
 }
 
-ARIBCodeType GuessARIBCodeType(std::span<const uint8_t> bytes) {
+ARIBCodeType GuessARIBCodeType(std::span<const uint8_t> bytes, ARIBCodeType japanese) {
+    // Kanji may be on the left, too, but hardly a sentence is without hiragana.
+    const size_t leastShare = japanese == kARIBJapanese ? 4 : 1;
     Decoder decoder(kARIBLatin, false);
     decoder.Decode(ByteReader(bytes));
-    return decoder.rightBytes < decoder.leftBytes ? kARIBLatin : kARIBJapaneseCaptions;
+    return decoder.rightBytes * leastShare < decoder.leftBytes ? kARIBLatin : japanese;
 }
 
 }  // namespace av
