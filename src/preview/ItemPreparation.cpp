@@ -39,9 +39,13 @@ bool ConfirmLosingEdits(WindowRef window) {
 
 void ShowUnreadableSourceAlert(OSStatus status, WindowRef window) {
     if (status == av::AVErrorInterfaceKavel::kErrReported) return;
+    const bool hasNoPicture = status == kErrNoUsableStream || status == kErrNoVideoDecoder;
+    const TCFString message = hasNoPicture
+                                  ? GetText(texts::kCannotPlayVideo, GetApplicationName())
+                                  : TCFString::Format(GetText(texts::kCannotOpenFilm), GetApplicationName());
     const TCFString reason = ExplainOpeningError(status);
-    RunStandardAlert(kAlertCritical, TCFString::Format(GetText(texts::kCannotOpenFilm), GetApplicationName()),
-                     reason.IsEmpty() ? GetText(texts::kNoPicturesAdvice) : reason, false, window);
+    RunStandardAlert(kAlertCritical, message, reason.IsEmpty() ? GetText(texts::kNoPicturesAdvice) : reason,
+                     false, window);
 }
 
 bool NeedsIndexing(KavelAsset& item) {

@@ -153,7 +153,11 @@ PlayerStreamInfo CKavelAVPlayer::GetStreamInfo() {
 }
 
 OSStatus CKavelAVPlayer::GetStatus() {
-    return source_->GetStatus();
+    if (const OSStatus status = source_->GetStatus()) return status;
+    // A seek ends without a picture only when all that could hold it has been read.
+    const bool lacksPicture =
+        streams_.video.pid > 0 && hasSought_ && !player_->IsSeeking() && !player_->HasPresented();
+    return lacksPicture ? kErrNoUsableStream : noErr;
 }
 
 // ---- Time ----
@@ -168,6 +172,7 @@ void CKavelAVPlayer::SetPaused(bool paused) {
 }
 
 void CKavelAVPlayer::Seek(int64_t time) {
+    hasSought_ = true;
     if (IsPaused()) soughtTime_ = time;
     // No picture begins at the very end.
     const int64_t latest = std::max(player_->GetStartTime(), player_->GetEndTime() - GetFrameDuration());
@@ -302,6 +307,10 @@ void CKavelAVPlayer::ShowSubtitleOverlay() {
         GetSubtitleCanvasSize(item_.GetMovieInfo().video.width, item_.GetMovieInfo().video.height);
     subtitles_->SetVideoSize(width, height);
     subtitles_->SetPalette(item_.GetMPSFileInfo().subpicturePalette);
+    const std::vector<MPSSubtitleInfo>& streams = item_.GetMPSFileInfo().subtitles;
+    const auto shown =
+        std::ranges::find(streams, item_.GetSelectedSubtitlePIDEntry().pid, &MPSSubtitleInfo::streamID);
+    if (shown != streams.end()) subtitles_->SetCaptionComponent(shown->dataComponent);
     subtitles_->SetEnabled(true);
     player_->GetPublicInterface().GetVBIInterface().SetSubtitleClient(subtitles_.get());
 }

@@ -66,6 +66,6 @@ private:
     std::unique_ptr<av::AVCCOverlayController> captions_;
     std::unique_ptr<av::KavelSubtitlesOverlay> subtitles_;
     HIRect videoRect_;
-    bool isVisible_ = false;
+    bool isVisible_ = false, hasSought_ = false;
     std::optional<int64_t> soughtTime_;  // from a seek until it plays again
 };

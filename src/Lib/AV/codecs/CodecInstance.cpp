@@ -72,8 +72,12 @@ OSStatus CodecInstanceInit(CodecInstance& instance) {
 OSStatus CodecInstanceOpen(CodecInstance& instance, const CodecDescription& description) {
     CodecInstanceClose(instance);
     instance.backEnd = MakeBackEnd(description.codecKind);
-    if (instance.backEnd) return instance.backEnd->Open(description);
+    return instance.backEnd ? instance.backEnd->Open(description)
+                            : CodecInstanceOpenLibrary(instance, description);
+}
 
+OSStatus CodecInstanceOpenLibrary(CodecInstance& instance, const CodecDescription& description) {
+    CodecInstanceClose(instance);
     auto library = std::make_unique<MPEG4LibraryBackEnd>();
     const OSStatus status = library->Open(description);
     if (status == noErr) instance.backEnd = std::move(library);

@@ -25,6 +25,8 @@ OSStatus CodecInstanceInit(CodecInstance& instance);
 /// Closes what is open, and opens the back-end that is chosen for the codec kind (CodecRegistry.h). One that
 /// fails to open stays, and decodes nothing.
 [[nodiscard]] OSStatus CodecInstanceOpen(CodecInstance& instance, const CodecDescription& description);
+/// Opens the MPEG-4 library's decoder, whichever is chosen.
+[[nodiscard]] OSStatus CodecInstanceOpenLibrary(CodecInstance& instance, const CodecDescription& description);
 void CodecInstanceClose(CodecInstance& instance);
 inline void CodecInstanceTerm(CodecInstance& instance) {
     CodecInstanceClose(instance);

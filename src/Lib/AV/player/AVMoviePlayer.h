@@ -59,6 +59,8 @@ public:
     /// Of the last seek that has ended; see AVMovieSetTime.
     int64_t GetResultTime() const { return resultTime_; }
     bool IsSeeking() const { return nextRequest_ || GetSetTime(); }
+    /// Whether any picture has been shown so far.
+    bool HasPresented() const;
     /// While busy, SetTime does nothing. Answers the value before.
     bool SetBusy(bool busy) { return std::exchange(isBusy_, busy); }
     /// Pauses. With direction 1 it shows the next picture and answers true.
@@ -186,7 +188,6 @@ private:
 
     void BuildPlayer();
     void TearDown();
-    bool HasPresented() const;
     std::shared_ptr<AVMovieSetTime> GetSetTime() const;
     void ReplaceSetTime(std::shared_ptr<AVMovieSetTime> setTime);
     void RunSetTime(AVMovieSetTimeRequest request);

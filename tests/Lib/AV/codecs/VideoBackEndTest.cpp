@@ -34,7 +34,7 @@ const std::vector<OSType> kBothPacked = {kPicture2vuy, kPictureYuvs};
 const std::vector<Route> kRoutes = {
     {"M2DX", kCodecMPEG2Video, FourCC("M2DX"), false, typeid(CMDXDecoder), 45, {kPicture2vuy}},
     {"M2DXHelper", kCodecMPEG2Video, FourCC("M2DX"), true, typeid(CMDXHelperClient), 45, {kPicture2vuy}},
-    {"M2FF", kCodecMPEG2Video, FourCC("M2FF"), false, typeid(MPEG4LibraryBackEnd), 45, {kPicture2vuy}},
+    {"M2FF", kCodecMPEG2Video, FourCC("M2FF"), false, typeid(MPEG4LibraryBackEnd), 45, kBothPacked},
     {"M2MC", kCodecMPEG2Video, FourCC("M2MC"), false, typeid(CMCMPEG2Decoder), kExact, kBothPacked},
     {"H2FF", kCodecH264, FourCC("H2FF"), false, typeid(MPEG4LibraryBackEnd), kExact, kBothPacked},
     {"H2CA", kCodecH264, FourCC("H2CA"), false, typeid(CCoreAVCDecoder), kExact, {}},

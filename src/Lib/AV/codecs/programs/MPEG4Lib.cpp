@@ -1,7 +1,6 @@
-// The support library: MPEG-1/2 video and Layers I and II by our own decoders, the rest by the platform's.
+// The support library: Layers I and II by our own decoder, the rest by the platform's.
 #include "Lib/AV/codecs/library/MPEG4Library.h"
 #include "Lib/AV/codecs/library/VC1Decoders.h"
-#include "Lib/AV/codecs/mpeg2/CMDXDecoder.h"
 #include "Lib/AV/mpegaudio/MPAudioDecoder.h"
 #include "core/Errors.h"
 #include "media/bitstream/MPEG4VideoHeaders.h"
@@ -134,7 +133,7 @@ std::unique_ptr<CodecBackEnd> MakeCodec(OSType kind) {
     switch (kind) {
         case kCodecMPEG1Video:
         case kCodecMPEG2Video:
-            return std::make_unique<CMDXDecoder>();
+            return std::make_unique<StreamDecoder>("mpeg2video");
         case kCodecMPEG4Video:
             return std::make_unique<MPEG4Decoder>();
         case kCodecH264:

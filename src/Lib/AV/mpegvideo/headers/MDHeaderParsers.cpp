@@ -296,4 +296,32 @@ bool MDParseSliceHeader(MDSliceHeader& slice, const MDPictureHeader& picture, CB
     return slice.quantiserScale != 0 && SkipExtraInformation(bits);
 }
 
+bool MDHeaderWatch::Accepts(std::span<const uint8_t> accessUnit) {
+    constexpr int32_t kPicture = 0x100, kSequenceHeader = 0x1B3, kSequenceExtension = 0x201,
+                      kPictureCodingExtension = 0x208;
+    CBitSource in(new CBitSourceInlineManager(const_cast<uint8_t*>(accessUnit.data()),  // it only reads them
+                                              int32_t(accessUnit.size())));
+    MDPictureHeader picture;
+    picture.gop = &gop_;
+    bool isAccepted = true;
+    for (int32_t code; isAccepted && (code = in.FindNextStartCode(false)) != 0;) {
+        switch (code) {
+            case kSequenceHeader:
+                isAccepted = MDParseSequenceHeader(sequence_, in);
+                break;
+            case kSequenceExtension:
+                isAccepted = MDParseSequenceExtension(sequence_, in);
+                break;
+            case kPicture:
+                isAccepted = MDParsePictureHeader(picture, in, 0);
+                break;
+            case kPictureCodingExtension:
+                return MDParsePictureCodingExtension(picture, in);
+            default:
+                if (code > kPicture && code <= 0x1AF) return true;  // a slice
+        }
+    }
+    return isAccepted;
+}
+
 }  // namespace av

@@ -6,6 +6,8 @@
 #include "Lib/AV/mpegvideo/records/MDHeaders.h"
 #include "Lib/AV/runtime/CBitSource.h"
 
+#include <span>
+
 namespace av {
 
 bool MDParseSequenceHeader(MDSequenceHeader& sequence, CBitSource& in);
@@ -18,5 +20,17 @@ bool MDParsePictureHeader(MDPictureHeader& picture, CBitSource& in, int64_t acce
 bool MDParsePictureCodingExtension(MDPictureHeader& picture, CBitSource& in);
 bool MDParseSliceHeader(MDSliceHeader& slice, const MDPictureHeader& picture, CBitSource& in,
                         int32_t verticalPosition);
+
+/// Follows the headers of a stream, to tell beforehand what the engine will leave out: the standard allows
+/// more than it takes.
+class MDHeaderWatch {
+public:
+    /// False when the headers before the first slice of these bytes hold one that a parser refuses.
+    bool Accepts(std::span<const uint8_t> accessUnit);
+
+private:
+    MDSequenceHeader sequence_;
+    const MDGOPHeader gop_ = {.sequence = &sequence_};
+};
 
 }  // namespace av

@@ -54,6 +54,8 @@ protected:
     virtual void DecodeInput(const AVFrameVideo& frame, int64_t input, DecoderAdapterBuffer& buffer) = 0;
     virtual void DecodeHeldPictures(DecoderAdapterBuffer& buffer) = 0;
     void Deliver(const Picture& picture, DecoderAdapterBuffer& buffer);
+    /// The picture of this input hasn't come yet.
+    bool IsPending(int64_t input) const { return pending_.contains(input); }
     /// The last VC-1 sequence header, which its decoders want beforehand; other codings have theirs in the
     /// stream.
     const std::vector<uint8_t>& GetCodecData() const { return codecData_; }

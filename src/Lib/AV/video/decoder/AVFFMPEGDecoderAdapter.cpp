@@ -49,7 +49,7 @@ bool AVFFMPEGDecoderAdapter::Open(const AVFrameVideo& frame) {
         .frameRate = float(frame.GetFrameRate()),
     };
     std::ranges::copy(GetCodecData(), description.codecData.begin());
-    if (const OSStatus status = CodecInstanceOpen(codec_, description)) ThrowLException(status);
+    if (const OSStatus status = OpenCodec(codec_, description)) ThrowLException(status);
     return true;
 }
 
@@ -69,7 +69,7 @@ bool AVFFMPEGDecoderAdapter::Process(std::span<const uint8_t> input, DecoderAdap
     picture.width = context.width;
     picture.height = context.height;
     picture.input = CodecInstanceGetPictureInput(codec_);
-    Deliver(picture, buffer);
+    DeliverPicture(picture, buffer);
     CodecInstanceFlush(codec_);
     return true;
 }

@@ -14,15 +14,22 @@ public:
     void SetDecodeMode(int32_t mode) override;
     bool IsAvailable() const override { return isAvailable_; }
 
-private:
-    bool Open(const AVFrameVideo& frame) override;
+protected:
+    virtual OSStatus OpenCodec(CodecInstance& codec, const CodecDescription& description) {
+        return CodecInstanceOpen(codec, description);
+    }
     void DisposeSession() override { CodecInstanceClose(codec_); }
     void DecodeInput(const AVFrameVideo& frame, int64_t input, DecoderAdapterBuffer& buffer) override;
-    void DecodeHeldPictures(DecoderAdapterBuffer& buffer) override;
     bool Process(std::span<const uint8_t> input, DecoderAdapterBuffer& buffer);
+    virtual void DeliverPicture(Picture picture, DecoderAdapterBuffer& buffer) { Deliver(picture, buffer); }
+
+    CodecInstance codec_;
+
+private:
+    bool Open(const AVFrameVideo& frame) override;
+    void DecodeHeldPictures(DecoderAdapterBuffer& buffer) override;
 
     const bool isAvailable_;
-    CodecInstance codec_;
 };
 
 }  // namespace av

@@ -1,7 +1,7 @@
 #include "Lib/AV/video/decoder/AVVideoProcessorFactory.h"
 
 #include "Lib/AV/video/decoder/AV3rdPartyVideoProcessor.h"
-#include "Lib/AV/video/decoder/AVFFMPEGDecoderAdapter.h"
+#include "Lib/AV/video/decoder/AVMPEG2DecoderAdapter.h"
 #include "Lib/AV/video/decoder/AVOstrevVideoProcessor.h"
 #include "Lib/AV/video/decoder/AVVideoDecoderQT.h"
 
@@ -50,6 +50,8 @@ std::unique_ptr<AV3rdPartyDecoderAdapter> CreateAdapter(CodecBackEndID id, AVErr
             return std::make_unique<AVH263DecoderQT>();
         case FourCC("V1QT"):
             return std::make_unique<AVVC1DecoderQT>();
+        case FourCC("M2DX"):
+            return std::make_unique<AVMPEG2DecoderAdapter>();
         default:
             return std::make_unique<AVFFMPEGDecoderAdapter>(id);
     }
