@@ -120,21 +120,39 @@ std::optional<platform::Size> AVSurface::GetContentExtent() const {
     return extent;
 }
 
-void AVSurface::Draw(AVGLContext& context, double opacity, std::optional<Rect> clip) {
+/// From the rear to the front.
+void AVSurface::ForEachBitmap(const ShowBitmap& show, double opacity, std::optional<Rect> clip) {
     const auto lock = Lock();
     opacity *= 1 - transparency_;
     if (!isVisible_ || opacity <= 0) return;
-    if (bitmap_) DrawBitmap(context, opacity, clip);
+    if (bitmap_) show(*this, {.target = frame_, .opacity = opacity, .edgeFade = edgeFade_, .clip = clip});
     if (clipsChildren_) clip = clip.value_or(frame_).Intersected(frame_);
-    for (const auto& child : children_) child->Draw(context, opacity, clip);
+    for (const auto& child : children_) child->ForEachBitmap(show, opacity, clip);
 }
 
-void AVSurface::DrawBitmap(AVGLContext& context, double opacity, const std::optional<Rect>& clip) {
-    platform::Layer layer = bitmap_->MakeLayer(source_);
-    layer.target = frame_;
-    layer.opacity = opacity;
-    layer.edgeFade = edgeFade_;
-    layer.clip = clip;
+static platform::Layer PlaceLayer(platform::Layer layer, const platform::Layer& place) {
+    layer.target = place.target;
+    layer.opacity = place.opacity;
+    layer.edgeFade = place.edgeFade;
+    layer.clip = place.clip;
+    return layer;
+}
+
+void AVSurface::Draw(AVGLContext& context) {
+    ForEachBitmap([&](AVSurface& surface, const auto& place) { surface.DrawBitmap(context, place); }, 1, {});
+}
+
+std::vector<platform::Layer> AVSurface::CopyLayers() {
+    std::vector<platform::Layer> layers;
+    const auto copy = [&](AVSurface& surface, const platform::Layer& place) {
+        layers.push_back(PlaceLayer(surface.bitmap_->Clone()->MakeLayer(surface.source_), place));
+    };
+    ForEachBitmap(copy, 1, {});
+    return layers;
+}
+
+void AVSurface::DrawBitmap(AVGLContext& context, const platform::Layer& place) {
+    platform::Layer layer = PlaceLayer(bitmap_->MakeLayer(source_), place);
     if (!context.GetRenderer().Draw(layer)) return;
 
     layer.opacity = 1;

@@ -4,6 +4,7 @@
 
 #include "Lib/AV/AVWindow/AVBitmap.h"
 
+#include <functional>
 #include <iosfwd>
 #include <mutex>
 #include <string>
@@ -77,12 +78,16 @@ public:
     std::optional<platform::Size> GetContentExtent() const;
     void SetExtentTracking(bool isTracked) { Set(tracksExtent_, isTracked); }
     /// For the window, inside a frame.
-    void Draw(AVGLContext& context, double opacity = 1, std::optional<platform::Rect> clip = {});
+    void Draw(AVGLContext& context);
+    /// What Draw would draw, with pixels of its own.
+    std::vector<platform::Layer> CopyLayers();
 
 private:
     [[nodiscard]] std::unique_lock<std::recursive_mutex> Lock() const;
     void RequestDisplay();
-    void DrawBitmap(AVGLContext& context, double opacity, const std::optional<platform::Rect>& clip);
+    using ShowBitmap = std::function<void(AVSurface&, const platform::Layer& place)>;
+    void ForEachBitmap(const ShowBitmap& show, double opacity, std::optional<platform::Rect> clip);
+    void DrawBitmap(AVGLContext& context, const platform::Layer& place);
 
     template <class T>
     T Get(const T& field) const {

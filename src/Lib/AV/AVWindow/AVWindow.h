@@ -13,12 +13,15 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 namespace platform {
 class EventHandler;
-}
+struct Layer;
+}  // namespace platform
 
 namespace av {
 
@@ -100,6 +103,9 @@ public:
     void EndAccess(int32_t flags);
     void SetNeedsDisplay();
     void SetNeedsClear();
+    /// Without GL the window draws nothing: whoever shows the video asks now and then for what lies over it.
+    /// None while that is as it was.
+    std::optional<std::vector<platform::Layer>> TakeOverlays();
     /// While frozen, only frames that are flushed are drawn.
     void Freeze();
     void Thaw();

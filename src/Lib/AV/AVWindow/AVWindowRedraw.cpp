@@ -113,12 +113,12 @@ void AVWindow::DisplayLinkFired(platform::DisplayLink::Time nextRefresh) {
 
 // A refused frame stays pending. One that has nowhere to go doesn't: the drawable asks again when it appears.
 void AVWindow::DisplayIfNeeded(int32_t flags, WindowLock* releasedForSwap) {
-    if (state_->redraw == Redraw::kNone || !accesses_.empty() || suspensions_ > 0) return;
+    if (state_->redraw == Redraw::kNone || !accesses_.empty() || suspensions_ > 0 || !context_) return;
     if (isFrozen_ && !(flags & kAVAccessFlush)) return;
     hasMissedRefresh_ = false;
     const bool isClear = state_->redraw.exchange(Redraw::kNone) == Redraw::kClear;
     const std::shared_ptr<AVGLContext> context = context_;
-    if (!context || !context->HasDrawable()) return;
+    if (!context->HasDrawable()) return;
 
     const StAVGLContextLock contextLock(*context);
     if (!contextLock.CanDraw() || !DrawFrame(*context, isClear)) return;
@@ -126,6 +126,12 @@ void AVWindow::DisplayIfNeeded(int32_t flags, WindowLock* releasedForSwap) {
     if (releasedForSwap) releasedForSwap->unlock();
     context->FlushDrawing();
     if (flags & kAVAccessFinish) glFinish();
+}
+
+std::optional<std::vector<platform::Layer>> AVWindow::TakeOverlays() {
+    const WindowLock lock = Lock();
+    if (!accesses_.empty() || state_->redraw.exchange(Redraw::kNone) == Redraw::kNone) return std::nullopt;
+    return GetSurface()->CopyLayers();
 }
 
 bool AVWindow::DrawFrame(AVGLContext& context, bool isClear) {

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/AVWindow/AVSurface.h"
 #include "Lib/AV/video/AVImageBuffer.h"
+#include "platform/base/MainLoop.h"
 #include "platform/base/Threads.h"
 #include "platform/gl/VideoPresenter.h"
 
@@ -74,10 +75,13 @@ private:
     Rect bounds_;
 };
 
-/// Converts and scales each frame on the processor, for the main thread to paint. Overlays don't show.
+/// Converts and scales each frame on the processor, for the main thread to paint with the window's overlays.
 class CQuickTimeVideoOutput : public AVVideoOutput {
 public:
+    explicit CQuickTimeVideoOutput(std::shared_ptr<AVWindow> window) : window_(std::move(window)) {}
     ~CQuickTimeVideoOutput() override { Present(nullptr, {}); }
+
+    void Stop() override { overlayTimer_.Stop(); }
 
     void SetPort(platform::View* port) override {
         const std::lock_guard lock(mutex_);
@@ -85,6 +89,7 @@ public:
         using platform::VideoPresenter;
         presenter_ =
             port ? std::make_unique<VideoPresenter>(*port, VideoPresenter::Mode::kSoftware) : nullptr;
+        port ? overlayTimer_.Start(kOverlayInterval, true) : overlayTimer_.Stop();
         Place();
     }
     platform::View* GetPort() const override {
@@ -93,6 +98,7 @@ public:
     }
 
     void SetBounds(const Rect& bounds) override {
+        window_->SetBounds(bounds);
         const std::lock_guard lock(mutex_);
         if (std::exchange(bounds_, bounds) != bounds) Place();
     }
@@ -111,6 +117,15 @@ public:
     }
 
 private:
+    static constexpr double kOverlayInterval = 0.04;
+
+    void UpdateOverlays() {
+        std::optional<std::vector<platform::Layer>> overlays = window_->TakeOverlays();
+        if (!overlays) return;
+        const std::lock_guard lock(mutex_);
+        overlays_ = std::move(*overlays);
+        Draw();
+    }
     void Present(std::shared_ptr<AVBitmap> bitmap, const Rect& source) {
         const std::lock_guard lock(mutex_);
         if (bitmap) bitmap->AddDisplayUser();
@@ -128,22 +143,27 @@ private:
         if (!bitmap_) return presenter_->Show({});
         platform::Layer layer = bitmap_->MakeLayer(source_);
         layer.target = Rect::At({}, bounds_.GetSize());
-        presenter_->Show({layer});
+        std::vector<platform::Layer> layers = {std::move(layer)};
+        layers.insert(layers.end(), overlays_.begin(), overlays_.end());
+        presenter_->Show(std::move(layers));
     }
 
+    const std::shared_ptr<AVWindow> window_;
+    platform::Timer overlayTimer_{[this] { UpdateOverlays(); }};
     std::atomic<bool> isFrozen_ = false;
     mutable std::mutex mutex_;
     platform::View* port_ = nullptr;
     std::unique_ptr<platform::VideoPresenter> presenter_;
     Rect bounds_, source_;
     std::shared_ptr<AVBitmap> bitmap_;
+    std::vector<platform::Layer> overlays_;
 };
 
 }  // namespace
 
 TCounted<AVVideoOutput> AVImageBufferContext::CreateVideoOutput(bool forceSoftware) const {
     if (!window_) return nullptr;
-    if (forceSoftware || !HasGLContext()) return MakeCounted<CQuickTimeVideoOutput>();
+    if (forceSoftware || !HasGLContext()) return MakeCounted<CQuickTimeVideoOutput>(window_);
     return MakeCounted<COpenGLVideoOutput>(window_);
 }
 

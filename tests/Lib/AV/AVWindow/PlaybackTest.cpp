@@ -163,9 +163,7 @@ TEST_F(Playback, ResizingAndHidingWhileOneThreadPlaysAndAnotherRedraws) {
     output->SetPort(host.get());
     output->SetBounds({0, 0, 640, 360});
     EXPECT_TRUE(ServeUntil([&] { return screen.FindGround() && ReadScreen() == 25; }));
-    if (window->HasGLContext()) {
-        EXPECT_TRUE(Shows(320, 10, {0, 0, 255}));
-    }
+    EXPECT_TRUE(Shows(320, 10, {0, 0, 255}));
 }
 
 // A process has one display server: these run the tests above again, each in a process of its own.
