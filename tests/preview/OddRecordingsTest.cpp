@@ -1,6 +1,7 @@
 // One healthy recording, made odd in the ways that receivers, recorders and simple tools have: the preview
 // shows what the conversion will hold.
 #include "core/BitStream.h"
+#include "core/ByteWriter.h"
 #include "movies/decode/FrameReader.h"
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"
@@ -144,6 +145,91 @@ void DamagePacket(Stream& stream) {
     std::fill(stream[at].begin() + 30, stream[at].end(), uint8_t(0x55));
 }
 
+/// Of one stream, in seconds.
+auto ShiftStamps(int pid, int64_t seconds) {
+    return [=](Stream& stream) {
+        for (TSPacket& packet : stream) {
+            if (packet.Ref().GetPID() != pid || !packet.StartsPES()) continue;
+            uint8_t* const pes = packet.GetPES();
+            for (uint8_t* stamp = pes + 9; stamp < pes + 9 + (pes[7] >> 6 == 3 ? 10 : 5); stamp += 5) {
+                int64_t time = int64_t(stamp[0] >> 1 & 7) << 30 | (GetBE16(stamp + 1) >> 1) << 15 |
+                               GetBE16(stamp + 3) >> 1;
+                time += seconds * kTicksPerSecond;
+                stamp[0] = uint8_t((stamp[0] & 0xF1) | (time >> 30 & 7) << 1);
+                for (const int shift : {15, 0}) {
+                    stamp[shift ? 1 : 3] = uint8_t(time >> (shift + 7));
+                    stamp[shift ? 2 : 4] = uint8_t(time >> shift << 1 | 1);
+                }
+            }
+        }
+    };
+}
+
+TSPacket MakeTable(int pid, ByteWriter section) {
+    section.BE32(CalcMPEGCRC32(section.Get()));
+    TSPacket packet;
+    packet.fill(0xFF);
+    const std::array<uint8_t, 5> header = {0x47, uint8_t(0x40 | pid >> 8), uint8_t(pid), 0x10, 0};
+    std::ranges::copy(header, packet.begin());
+    std::ranges::copy(section.Get(), packet.begin() + 5);
+    return packet;
+}
+
+/// As receivers store it that keep the table of the whole multiplex: its other programs aren't there.
+Stream MakeChannel(Stream stream, int program, int shift) {
+    ByteWriter programs, streams;
+    for (int i = 0; i < 8; ++i)
+        programs.BE16(uint32_t(program + i)).BE16(uint32_t(0xE000 | (0x1000 + shift + i)));
+    streams.U8(2)
+        .BE16(uint32_t(0xE100 + shift))
+        .BE16(0xF000)
+        .U8(3)
+        .BE16(uint32_t(0xE101 + shift))
+        .BE16(0xF000);
+    const auto begin = [](uint8_t table, size_t size, int id) {
+        return ByteWriter().U8(table).BE16(0xB000 | uint32_t(size + 9)).BE16(uint32_t(id)).U8(0xC1).BE16(0);
+    };
+    const TSPacket association = MakeTable(0, begin(0, programs.GetSize(), 1).Bytes(programs.Get()));
+    const TSPacket map = MakeTable(0x1000 + shift, begin(2, streams.GetSize() + 4, program)
+                                                       .BE16(uint32_t(0xE100 + shift))
+                                                       .BE16(0xF000)
+                                                       .Bytes(streams.Get()));
+    for (TSPacket& packet : stream) {
+        const int pid = packet.Ref().GetPID();
+        if (pid == 0) packet = association;
+        if (pid == 0x1000) packet = map;
+        if (pid == 0x100 || pid == 0x101) packet[2] = uint8_t(pid + shift);
+    }
+    Renumber(stream);
+    return stream;
+}
+
+void JoinChannels(Stream& stream) {
+    const Stream second = MakeChannel(stream, 40, 0x20);
+    stream = MakeChannel(stream, 1, 0);
+    stream.insert(stream.end(), second.begin(), second.end());
+}
+
+// What the standard allows, and our own engine refuses
+
+void ForEachHeader(std::vector<uint8_t>& bytes, uint8_t code,
+                   const std::function<void(uint8_t* header)>& change) {
+    const std::array<uint8_t, 4> start = {0, 0, 1, code};
+    for (auto at = bytes.begin();
+         (at = std::search(at, bytes.end() - 16, start.begin(), start.end())) < bytes.end() - 16;)
+        change(&*(at += 4));
+}
+
+void SetReservedAspect(std::vector<uint8_t>& bytes) {
+    ForEachHeader(bytes, 0xB3, [](uint8_t* header) { header[3] = uint8_t(0x80 | (header[3] & 15)); });
+}
+
+void SetHighProfile(std::vector<uint8_t>& bytes) {
+    ForEachHeader(bytes, 0xB5, [](uint8_t* header) {
+        if (header[0] >> 4 == 1) header[0] = 0x11;
+    });
+}
+
 // Program streams
 
 void ForEachPacket(std::vector<uint8_t>& bytes, const std::function<void(std::span<uint8_t> pes)>& change) {
@@ -268,6 +354,7 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
 
     const Shown converted = Convert(path);
     EXPECT_GE(converted.pictures.size(), size_t(kFrames) / 2);
+    EXPECT_GE(converted.sound, kFrames / 25.0 - 0.5);
     if (oddity.difference)
         EXPECT_NE(Compare(converted, Preview(path)), "") << "no longer: " << oddity.difference;
     else
@@ -352,6 +439,11 @@ INSTANTIATE_TEST_SUITE_P(
                .coding = kH264,
                .change = LosePictures(22, 34),
                .difference = kLostKeys},
+        Oddity{.name = "videoIsStampedAMinuteLater", .coding = kMPEG2, .change = ShiftStamps(0x100, 70)},
+        Oddity{.name = "soundIsStampedAnHourLater", .coding = kH264, .change = ShiftStamps(0x101, 3600)},
+        Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels},
+        Oddity{.name = "aReservedAspectRatio", .coding = kMPEG2, .changeBytes = SetReservedAspect},
+        Oddity{.name = "highProfile", .coding = kMPEG2, .changeBytes = SetHighProfile},
         Oddity{.name = "aPacketIsDamaged", .coding = kMPEG2, .change = DamagePacket},
         Oddity{.name = "packetsOf192Bytes", .coding = kMPEG2, .extension = "m2ts"},
         Oddity{.name = "packetsOf204Bytes", .coding = kMPEG2, .changeBytes = AddParity}),

@@ -130,6 +130,13 @@ int32_t CMPSDemuxer::GetStreamID(int pid) const {
 
 bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
     packet = {};
+    if (!ReadAnyPacket(packet)) return false;
+    packet.pts = shifts_.Apply(packet.streamID, packet.pts);
+    packet.dts = shifts_.Apply(packet.streamID, packet.dts);
+    return true;
+}
+
+bool CMPSDemuxer::ReadAnyPacket(MPSPacket& packet) {
     switch (layout_) {
         case Layout::kTransportStream:
             return ReadTransportPacket(packet);
@@ -257,7 +264,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
     const bool startsPES =
         ref.StartsUnit() && payload.size() >= 4 && GetBE24(payload.data()) == 1 && HasPESHeader(payload[3]);
-    if (startsPES || (state.selected && ref.IsScrambled())) contentEnd_ = windowPosition_;
+    if (startsPES || (state.selected && ref.IsScrambled())) NoteContent(pid);
     if (startsPES) WatchSound(payload[3]);
     if (follower_.IsOtherAudio(pid))
         PassAudio(payload.size());
@@ -278,6 +285,18 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     static_cast<PESPiece&>(packet) = *piece;
     packet.streamID = GetStreamID(pid);
     return true;
+}
+
+/// Programs of one multiplex go on side by side. One that only begins where the chosen one has ended is
+/// another recording.
+void CMPSDemuxer::NoteContent(int pid) {
+    if (follower_.IsOfOtherProgram(pid) && !IsSelected(pid)) {
+        othersStart_ = std::min(othersStart_, windowPosition_);
+        othersEnd_ = windowPosition_;
+    } else {
+        contentEnd_ = windowPosition_;
+        areOthersBeside_ |= IsSelected(pid) && windowPosition_ > othersStart_;
+    }
 }
 
 void CMPSDemuxer::WatchProgramTable(int counter, int64_t position) {

@@ -6,7 +6,9 @@
 #include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/PESReader.h"
 #include "media/mpeg/ProgramFollower.h"
+#include "media/mpeg/TimestampShifts.h"
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -60,6 +62,8 @@ public:
     /// The next packet of the chosen streams, in the order of the file; false at the end. Scrambled and
     /// broken packets are passed over; a read error is thrown.
     bool ReadNextPacket(MPSPacket& packet);
+    /// Of all packets that it delivers.
+    void ShiftTimestamps(const TimestampShifts& shifts) { shifts_ = shifts; }
     /// Reading ends here, also where no packet comes; seeking looks for a pack no farther. For probes, which
     /// must not walk through a whole file.
     void SetEnd(int64_t position) { end_ = position; }
@@ -85,8 +89,11 @@ public:
     int64_t GetOtherAudioBytes() const { return otherAudioBytes_; }
     /// How many bytes of the program's other audio came at most between two packets of the chosen one.
     int64_t GetMostPassedAudio() const { return mostPassedAudio_; }
-    /// Where the last packet ended, read so far, that is neither padding nor a table.
-    int64_t GetContentEnd() const { return contentEnd_; }
+    /// Where the last packet ended, read so far, that is neither padding nor a table, nor of a recording of
+    /// another program.
+    int64_t GetContentEnd() const {
+        return areOthersBeside_ ? std::max(contentEnd_, othersEnd_) : contentEnd_;
+    }
     /// The file has ended in the middle of a packet, or holds only zeros from there on.
     bool IsLastPacketCut() const { return isLastPacketCut_; }
     /// What came last in place of this transport stream's PES packets is none.
@@ -101,10 +108,12 @@ private:
         PESReader reader;
     };
 
+    bool ReadAnyPacket(MPSPacket& packet);
     bool ReadTransportPacket(MPSPacket& packet);
     bool EndsInZeros() const;
     void FollowProgram();
     bool TakeTransportPacket(const uint8_t* bytes, int64_t position, MPSPacket& packet);
+    void NoteContent(int pid);
     void WatchSound(uint8_t pesStreamID);
     void WatchProgramTable(int counter, int64_t position);
     void WatchClock(int64_t clock, bool isDiscontinuity);
@@ -135,6 +144,7 @@ private:
 
     std::vector<PIDState> states_;  // by stream id
     ProgramFollower follower_;
+    TimestampShifts shifts_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
     size_t nextRange_ = 0;
     uint32_t passedRanges_ = 0;  // since the last jump
@@ -147,6 +157,8 @@ private:
     std::optional<int> tableCounter_;  // of the last packet of the table of programs
     int64_t tableBehindLoss_ = -1;
     int64_t unreadableBytes_ = 0, unreadableEnd_ = 0, otherAudioBytes_ = 0, contentEnd_ = 0;
+    int64_t othersStart_ = INT64_MAX, othersEnd_ = 0;  // content of other programs
+    bool areOthersBeside_ = false;
     std::set<int32_t> accompanying_, otherAudio_;    // beside the chosen audio, and since its last packet
     size_t audioSinceChosen_ = 0;                    // of those that don't accompany it
     int64_t passedAudio_ = 0, mostPassedAudio_ = 0;  // since the chosen audio's last packet, of all others

@@ -49,6 +49,7 @@ struct CMPSProvider::Reader {
     std::vector<Stream> wanted;
     std::deque<ChosenStream> streams;
     StreamTimeline timeline;
+    TimestampShifts shifts;
     int64_t firstTimestamp = -1;          // not looked for yet
     std::vector<Place> places;            // ascending
     std::unique_ptr<CMPSProvider> scout;  // finds them
@@ -141,6 +142,8 @@ OSStatus CMPSProvider::Reader::Choose() {
     // An elementary stream is the one that was asked for, whatever its number.
     if (IsElementary()) ids = {kElementaryStreamID};
     provider.SelectStreams(ids);
+    shifts = IsElementary() ? TimestampShifts() : TimestampShifts(provider.GetFile(), ids);
+    provider.ShiftTimestamps(shifts);
     return noErr;
 }
 
@@ -220,7 +223,7 @@ void CMPSProvider::Reader::Restart(int64_t position) {
             stream.timer.RestartAt(double(lead));
     }
     if (IsElementary()) return;
-    if (firstTimestamp < 0) firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted);
+    if (firstTimestamp < 0) firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted, shifts);
     if (place)
         timeline.Begin(place->timestamp, place->decodeTime);
     else

@@ -71,13 +71,14 @@ bool ProgramFollower::Add(const av::TSPacketRef& packet, const FirstPrograms& re
 }
 
 void ProgramFollower::TakePAT(std::span<const uint8_t> section) {
-    const bool isFirstSection = section[6] == 0;
-    if (isFirstSection) programCount_ = 0;
-    for (const auto& [number, pid] : av::ReadPAT(section)) {
-        if (number == 0) continue;  // the network's own table
-        ++programCount_;
+    const uint8_t number = section[6], last = section[7];
+    if (number == 0) listing_.clear();
+    for (const auto& [program, pid] : av::ReadPAT(section)) {
+        if (program == 0) continue;  // the network's own table
+        listing_.push_back(program);
         isTable_.set(size_t(pid & 0x1FFF));
     }
+    if (number == last) listed_ = listing_;
 }
 
 const TransportTables::Program& ProgramFollower::GetHome(const FirstPrograms& readFirst) {
@@ -96,15 +97,26 @@ const TransportTables::Program& ProgramFollower::GetHome(const FirstPrograms& re
     return *home_;
 }
 
-/// Where several programs are, the number tells which one goes on. A single one may be joined from recordings
-/// of several channels.
+/// Recordings of several channels may have been joined, and some receivers store the table of the whole
+/// multiplex. Another program takes over where the table no longer lists the one that is followed.
+bool ProgramFollower::Follows(int32_t program, int32_t home) {
+    const auto isListed = [this](int32_t number) { return std::ranges::count(listed_, number) > 0; };
+    if (isListed(home)) followed_ = home;
+    const bool takesOver = listed_.size() == 1 || (isListed(program) && !isListed(followed_));
+    if (program == home || takesOver) followed_ = program;
+    return program == followed_;
+}
+
 bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstPrograms& readFirst) {
     if (std::ranges::equal(lastMap_, section)) return false;
     const TransportTables::Program& home = GetHome(readFirst);
-    if (programCount_ != 1 && GetBE16(&section[3]) != home.number) return false;
+    const std::vector<av::AVStreamPIDEntry> map = av::BuildPMTStreamList(section);
+    const bool isFollowed = Follows(GetBE16(&section[3]), home.number);
+    for (const av::AVStreamPIDEntry& entry : map)
+        isOfOtherProgram_.set(size_t(entry.pid & 0x1FFF), !isFollowed);
+    if (!isFollowed) return false;
     lastMap_.assign(section.begin(), section.end());
 
-    const std::vector<av::AVStreamPIDEntry> map = av::BuildPMTStreamList(section);
     std::vector<av::AVStreamPIDEntry> free = map;
     const std::vector<Stream> before = streams_;
     const auto take = [&](Stream& stream, const av::AVStreamPIDEntry* entry) {

@@ -29,6 +29,8 @@ public:
     bool IsTable(int pid) const { return isTable_[size_t(pid)]; }
     /// Of the same program, and not chosen.
     bool IsOtherAudio(int pid) const { return isOtherAudio_[size_t(pid)]; }
+    /// Of a program that isn't followed.
+    bool IsOfOtherProgram(int pid) const { return isOfOtherProgram_[size_t(pid)]; }
     /// The programs at the start of the file.
     using FirstPrograms = std::function<std::vector<TransportTables::Program>()>;
     /// Takes a packet of a table. True when a stream has another PID from now on, or is of another kind.
@@ -37,14 +39,17 @@ public:
 private:
     void TakePAT(std::span<const uint8_t> section);
     bool TakePMT(std::span<const uint8_t> section, const FirstPrograms& readFirst);
+    bool Follows(int32_t program, int32_t home);
     /// The chosen streams' program, as the start of the file has it.
     const TransportTables::Program& GetHome(const FirstPrograms& readFirst);
 
     std::vector<Stream> streams_;
     std::map<int, av::SectionCollector> collectors_;
     std::bitset<8192> isTable_ = 1;  // those with a collector
-    std::bitset<8192> isOtherAudio_;
-    size_t programCount_ = 0;  // of the latest association table
+    std::bitset<8192> isOtherAudio_, isOfOtherProgram_;
+    std::vector<int32_t> listed_,
+        listing_;  // by the latest association table, and by one that is still coming
+    int32_t followed_ = 0;
     std::vector<uint8_t> lastMap_;
     std::optional<std::vector<TransportTables::Program>> firstPrograms_;
     const TransportTables::Program* home_ = nullptr;  // not looked for yet

@@ -31,6 +31,8 @@ public:
     DurationMeter(const std::shared_ptr<CBigFile>& file, const std::vector<CMPSProvider::Stream>& streams)
         : demuxer_(file), mainStream_(streams.front()) {
         for (const CMPSProvider::Stream& stream : streams) streamIDs_.push_back(stream.streamID);
+        shifts_ = TimestampShifts(demuxer_.GetFile(), streamIDs_);
+        demuxer_.ShiftTimestamps(shifts_);
     }
 
     int64_t Measure() {
@@ -39,7 +41,7 @@ public:
         const End end = FindEnd();
         if (!end.from) return 0;
         // The first picture may be shown before the first one that has a timestamp.
-        const int64_t start = FindStartTimestamp(demuxer_.GetFile(), {mainStream_});
+        const int64_t start = FindStartTimestamp(demuxer_.GetFile(), {mainStream_}, shifts_);
         int64_t length = GetTimestampStep(start, first->timestamp) + end.length;
         // Everything may lie in the last piece that was read.
         if (end.from->position <= first->position)
@@ -123,8 +125,9 @@ private:
             end.length = std::max(end.length, stream.latest + std::min(stream.unit, kTicksPerSecond));
         // The last pictures may have no timestamps.
         if (IsVideoCodec(mainStream_.codec))
-            end.length = std::max(end.length, MeasureFromTimestamp(demuxer_.GetFile(), end.from->position,
-                                                                   end.from->timestamp, mainStream_));
+            end.length =
+                std::max(end.length, MeasureFromTimestamp(demuxer_.GetFile(), end.from->position,
+                                                          end.from->timestamp, mainStream_, shifts_));
         return end;
     }
 
@@ -229,6 +232,7 @@ private:
     CMPSDemuxer demuxer_;
     const CMPSProvider::Stream mainStream_;
     std::vector<int32_t> streamIDs_;
+    TimestampShifts shifts_;
     bool startsAgain_ = false;
     double ticksPerByte_ = 0;
     int looks_ = 200;

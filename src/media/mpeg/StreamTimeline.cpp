@@ -42,7 +42,7 @@ bool StreamTimeline::IsAheadOfClock(int64_t timestamp, const SourceClock& clock)
     return steady_ && steady_->clockBreaks == clock.breaks && lead > kMostAhead && lead < kHour;
 }
 
-int64_t StreamTimeline::FindNearest(int64_t timestamp, int64_t time) const {
+int64_t StreamTimeline::Find(int64_t timestamp, int64_t time) const {
     int64_t nearest = Unwrap(timestamp + offsets_.back(), time);
     for (const int64_t offset : offsets_) {
         const int64_t candidate = Unwrap(timestamp + offset, time);
@@ -60,9 +60,9 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
     if (isSteady && !clockHasJumped) {
         time = Unwrap(timestamp + steady_->offset, latest_);
     } else if (expected == kNoTime) {
-        time = FindNearest(timestamp, latest_);
+        time = Find(timestamp, latest_);
     } else {
-        time = isSteady ? Unwrap(timestamp + steady_->offset, latest_) : FindNearest(timestamp, expected);
+        time = isSteady ? Unwrap(timestamp + steady_->offset, latest_) : Find(timestamp, expected);
         const int64_t step = time - expected;
         const int64_t mostBack = clockHasJumped ? kTicksPerSecond / 10 : kTicksPerSecond;
         const int64_t mostAhead = isSlideShow      ? 60 * kTicksPerSecond

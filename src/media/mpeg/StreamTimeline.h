@@ -29,13 +29,13 @@ public:
     int64_t Map(int64_t timestamp, const SourceClock& clock, int64_t expected, bool clockHasJumped,
                 bool isSlideShow = false, int64_t reordering = 0);
     /// The same for streams with long pauses, which never begin a count.
-    int64_t MapSparse(int64_t timestamp) const { return FindNearest(timestamp, latest_); }
+    int64_t MapSparse(int64_t timestamp) const { return Find(timestamp, latest_); }
+    /// By the count that brings it nearest to a time.
+    int64_t Find(int64_t timestamp, int64_t time) const;
     /// Pictures may come long before a pause that they are shown behind. Or the timestamp is damaged.
     bool IsAheadOfClock(int64_t timestamp, const SourceClock& clock) const;
 
 private:
-    int64_t FindNearest(int64_t timestamp, int64_t time) const;
-
     std::vector<int64_t> offsets_ = {0};  // of the last counts: time less timestamp
     /// That of the timestamps which keep step with the source's clock, until it jumps.
     struct SteadyCount {

@@ -71,8 +71,11 @@ void MPEGDamageWatch::NoteGap(size_t stream, const MPSAccessUnit& unit) {
     if (!last.followsGap) last.position = unit.position;
     last.passedBytes = passedBytes;
 
-    // The first picture is time 0, and some audio comes before it.
-    if (streams_[stream].kind == StreamKind::Audio && -time > kLongestGroup)
+    // The first picture is time 0, and some audio comes before it. What comes behind it in the file has
+    // timestamps that lie apart.
+    if (stream == 0 && firstPosition_ < 0) firstPosition_ = unit.position;
+    const bool isApart = firstPosition_ >= 0 && unit.position > firstPosition_ && -time > kUsualGroup;
+    if (streams_[stream].kind == StreamKind::Audio && (-time > kLongestGroup || isApart))
         damage_.audioBeforeStart = std::max(damage_.audioBeforeStart, -time);
 }
 

@@ -64,6 +64,7 @@ private:
     std::vector<Place> places_;  // of each stream
     int64_t startTime_ = 0;
     int64_t startPosition_ = 0, lastEnd_ = 0;
+    int64_t firstPosition_ = -1;  // of the first stream's first unit
     int64_t largestUnit_ = 0;
 
     std::optional<Stamp> last_;

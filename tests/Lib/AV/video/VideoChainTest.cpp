@@ -361,12 +361,37 @@ TEST_F(VideoChainTest, FollowsChangesOfSizeCodingAndBackEnd) {
     chain.Push(MakeClip(kMPEG2, 1));
     chain.Play(MakeClip(kMPEG2, 1, 25, "720x576"));
     EXPECT_EQ(GetStatus().width, 720);
-    chain.Play(MakeClip(kH264, 1, 50));
-    chain.Play(MakeClip(kMPEG2, 1, 75));
+    chain.Push(MakeClip(kH264, 1, 50));  // and on, as where recordings were joined
+    chain.Push(MakeClip(kMPEG2, 1, 75));
     SetMPEG2DecoderID(FourCC("M2MD"));
     chain.Play(MakeClip(kMPEG2, 1, 100));
     EXPECT_EQ(GetStatus().backEndID, FourCC("M2MD"));
     EXPECT_EQ(TakeNumbers(), Count(0, 125));
+}
+
+// The standard allows repeated fields only where a film was stretched, but some broadcasters don't care.
+TEST_F(VideoChainTest, ThePlatformsDecoderTakesOverWhatOurMPEG2EngineRefuses) {
+    constexpr uint8_t kPictureCoding[] = {0, 0, 1, 0xB5};
+    const Clip clip = MakeClip(std::string("-flags +ildct+ilme ") + kMPEG2, 2);
+    for (const size_t first : {0, 20, 25, 26}) {
+        chain.Reset();
+        for (size_t i = 0; i < clip.size(); ++i) {
+            std::vector<uint8_t> payload(clip[i]->GetPayload().begin(), clip[i]->GetPayload().end());
+            for (auto at = payload.begin();
+                 i >= first && (at = std::search(at, payload.end(), std::begin(kPictureCoding),
+                                                 std::end(kPictureCoding))) != payload.end();
+                 at += 4)
+                if (at[4] >> 4 == 8)
+                    at[7] |= 2, at[8] &= 0x7F;  // repeat_first_field, but no progressive_frame
+            const auto frame = MakeCounted<CodedFrame>(*clip[i]);
+            frame->SetPayload(payload);
+            frame->AppendZeros(AVFrame::kPadding);
+            frame->isInterlaced = false;
+            chain.decoder.PushFrame(frame);
+        }
+        chain.Finish();
+        EXPECT_EQ(TakeNumbers(), Count(0, 50)) << first;
+    }
 }
 
 TEST_F(VideoChainTest, WithoutADecoderTheStreamIsUnsupportedAndStillEnds) {

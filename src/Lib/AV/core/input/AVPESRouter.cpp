@@ -34,6 +34,7 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
     if (record.payload.empty()) return false;
     if (packet.StartsUnit()) {
         if (!ReadPESHeader(record)) return false;
+        record.pts = shifts_.Apply(packet.GetPID(), record.pts);
         if (slot == kSlotVBI) record.pts = RepairVBITime(record.pts);
         if (slot == kSlotVideo && record.pts > 0) {
             NotePCR(packet);

@@ -5,6 +5,7 @@
 #include "Lib/AV/core/input/AVFeedPacket.h"
 #include "Lib/AV/core/input/AVPIDInterface.h"
 #include "Lib/AV/ts/TSPacket.h"
+#include "media/mpeg/TimestampShifts.h"
 
 #include <optional>
 
@@ -14,11 +15,15 @@ class AVPESRouter {
 public:
     /// Fills in payload, counter, flags, ids and PTS. False for a packet that carries nothing.
     bool Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacket& record);
+    /// By PID.
+    void SetTimestampShifts(const TimestampShifts& shifts) { shifts_ = shifts; }
     void NotePCR(const TSPacketRef& packet);
     int64_t GetVideoDataRate() const { return monitor_.GetRate(); }
     bool HasTimeJump() const { return hasTimeJump_; }
 
 private:
+    TimestampShifts shifts_;
+
     static bool ReadPESHeader(AVFeedPacket& record);
     int64_t RepairVideoTime(int64_t pts);
     int64_t RepairVBITime(int64_t pts);

@@ -17,6 +17,8 @@ constexpr AVStreamSlot kDeliveredSlots[] = {kSlotVideo, kSlotAudio, kSlotVBI, kS
 class SourceFile : public CBigFile {
 public:
     explicit SourceFile(AVMovieDataSource& source) : source_(source) {}
+    bool IsOpen() const override { return true; }
+    int64_t GetLength() override { return source_.GetEnd(); }
     size_t ReadAtMost(void* buffer, size_t count, int64_t position) override {
         return source_.Read(position, {static_cast<uint8_t*>(buffer), count});
     }
@@ -260,10 +262,7 @@ int32_t AVPIDFilter::GetProgramListGeneration() {
 
 void AVPIDFilter::Demux(std::span<const TSPacketRef> packets, const AVReadRequest& request,
                         AVMoviePacketBuffer& buffer) {
-    if (followsProgramMap_ && !firstPrograms_ && player_.GetStreamSelector() == kNoProgram) {
-        SourceFile file(source_);
-        firstPrograms_ = ReadPrograms(file);  // a disk may stand still, so the lock must wait
-    }
+    if (followsProgramMap_ && !firstPrograms_ && player_.GetStreamSelector() == kNoProgram) ReadStart();
     Lock lock(mutex_);
     for (const TSPacketRef& packet : packets) {
         FollowProgram(packet);
@@ -272,6 +271,25 @@ void AVPIDFilter::Demux(std::span<const TSPacketRef> packets, const AVReadReques
         Route(packet, {.position = position, .indexTime = request.indexTime}, buffer.packets);
     }
     Notify(lock);
+}
+
+/// A disk may stand still, so the lock must wait.
+void AVPIDFilter::ReadStart() {
+    const auto file = std::make_shared<SourceFile>(source_);
+    firstPrograms_ = ReadPrograms(*file);
+    Lock lock(mutex_);
+    const int32_t video = hostChoice_[kSlotVideo].pid;
+    lock.unlock();
+    std::vector<int32_t> streams = {video};
+    for (const Program& program : *firstPrograms_) {
+        if (std::ranges::count(program.streams, video, &AVStreamPIDEntry::pid) == 0) continue;
+        for (const AVStreamPIDEntry& entry : program.streams)
+            if (IsAudioStreamKey(entry.key)) streams.push_back(entry.pid);
+    }
+    const TimestampShifts shifts(file, streams);
+    lock.lock();
+    shifts_ = shifts;
+    router_.SetTimestampShifts(shifts_);
 }
 
 void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vector<AVFeedPacket>& records) {
@@ -371,6 +389,7 @@ void AVPIDFilter::Reset() {
     Lock lock(mutex_);
     rate_ = rate;
     router_ = {};
+    router_.SetTimestampShifts(shifts_);
     const int32_t program = programInUse_;
     RestartTables();
     programInUse_ = program;

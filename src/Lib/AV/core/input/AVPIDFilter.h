@@ -46,6 +46,7 @@ private:
     // With the lock held
     bool Apply(bool force);
     void SetPending(AVStreamSlot slot, const AVStreamPIDEntry& entry);
+    void ReadStart();
     void FollowProgram(const TSPacketRef& packet);
     AVStreamPIDEntry Choose(AVStreamSlot slot) const;
     void ChooseAll(std::span<const AVStreamSlot> slots, int32_t tableVersion);
@@ -73,6 +74,7 @@ private:
     ProgramFollower follower_;              // of those
     using Program = TransportTables::Program;
     std::optional<std::vector<Program>> firstPrograms_;  // only the reader uses them
+    TimestampShifts shifts_;
     PerSlot<int32_t> feedKinds_{};
     PerSlot<bool> isSwitched_{};  // the next record begins another stream
     std::vector<AVStreamPIDEntry> streams_, programStreams_;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "Lib/AV/core/input/AVFeedPacket.h"
+#include "media/mpeg/StreamTimeline.h"
 
 #include <optional>
 
@@ -24,24 +25,25 @@ public:
     void SpliceReverse(AVFeedPacket& packet);
 
 private:
-    /// Video and audio pass a splice one after the other.
+    struct Lane {
+        static constexpr int64_t kNone = StreamTimeline::kNoTime;
+        int64_t next = kNone,
+                nextBefore = kNone;  // where it goes on behind the last stamp, and behind that before
+        int64_t highest = 0, longestStep = 0, last = 0;
+
+        void Add(int64_t time);
+    };
+
+    StreamTimeline timeline_;
+    bool hasBegun_ = false;
+    Lane video_, audio_;
+
+    // In reverse
     struct Stamp {
         int64_t pts, offset;  // the PTS includes the offset
     };
-    struct Lane {
-        std::optional<Stamp> last, previous;
-        int64_t highest = 0, longestStep = 0;
-
-        void Add(const Stamp& stamp);
-        /// Where the stream ends at the latest, if it ends now: not every frame has a stamp.
-        int64_t GetEnd() const { return highest + longestStep; }
-    };
-
-    static int64_t Unwrap(int64_t pts, const Stamp& near);
-    static int64_t FindOffset(const Lane& lane, const Lane& other, int64_t pts);
-
-    Lane video_, audio_;
-    std::optional<int64_t> lastLead_;  // PTS - index time, in reverse
+    std::optional<Stamp> lastSegment_;
+    std::optional<int64_t> lastLead_;  // PTS - index time
     bool isSegmentNew_ = true;
 };
 

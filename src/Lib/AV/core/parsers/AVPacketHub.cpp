@@ -53,17 +53,24 @@ void AVPacketHub::PushVBIRun(std::span<const AVFeedPacket> run) {
 void AVPacketHub::EndStreams(int32_t streamKinds) {
     std::unique_lock lock(mutex_);
     // Audio first: it asks the tracker, which the video parser's end clears.
-    if (audio_.parser && streamKinds & kKindAudio) audio_.parser->Flush();
-    if (video_.parser && streamKinds & kKindVideo) video_.parser->Flush();
-    std::erase_if(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsMarker(); });
+    if (streamKinds & kKindAudio) FlushParser(audio_);
+    if (streamKinds & kKindVideo) FlushParser(video_);
     // The pictures go first: a full audio queue mustn't keep them from a paused player.
     std::ranges::stable_partition(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsVideo(); });
     if (streamKinds & kKindVideo) parsed_.push_back(AVFrameFactory::CreateFrame(kFrameMarker));
     PassOn(lock);
 }
 
+/// What it holds comes out, without the marker behind it.
+void AVPacketHub::FlushParser(Lane& lane) {
+    if (!lane.parser) return;
+    lane.parser->Flush();
+    std::erase_if(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsMarker(); });
+}
+
 void AVPacketHub::SelectParser(Lane& lane, const AVStreamFormatRow& format) {
     if (lane.parser && lane.kind == format.formatIndex) return;
+    FlushParser(lane);
     const bool isMuted = playerFlags_ & (&lane == &video_ ? kPlayerNoVideo : kPlayerNoAudioFrames);
     lane.parser = AVParser::Create(format, {.client = isMuted ? nullptr : static_cast<AVFrameClient*>(this),
                                             .tracker = &tracker_,

@@ -52,6 +52,7 @@ private:
     void ParseRun(const AVStreamFormatRow& format, std::span<const AVFeedPacket> run);
     void PushVBIRun(std::span<const AVFeedPacket> run);
     void EndStreams(int32_t streamKinds);
+    void FlushParser(Lane& lane);
     void SelectParser(Lane& lane, const AVStreamFormatRow& format);
     std::optional<int32_t> TakeAnnouncement();
     void PassOn(std::unique_lock<std::mutex>& lock);

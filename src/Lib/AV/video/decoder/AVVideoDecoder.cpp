@@ -114,6 +114,7 @@ bool AVVideoDecoder::EnsureProcessor(const AVCodingInfo& coding) {
     if (processor_ && (isSameCoding ? Factory::IsStillPreferred(*processor_, coding)
                                     : Factory::CanHandle(*processor_, coding)))
         return true;
+    DrainChain();
     TearDownChain();
     BuildChain(coding);
     return processor_ != nullptr;
@@ -144,6 +145,16 @@ void AVVideoDecoder::BuildChain(const AVCodingInfo& coding) {
     thread_->Start();
 }
 
+/// Where the coding changes, the pictures before it are shown to the last. A seek ends the wait for them.
+void AVVideoDecoder::DrainChain() {
+    if (!thread_) return;
+    const int32_t generation = generation_;
+    emitter_.BeginDrain();
+    const auto end = AVFrameFactory::CreateFrame(kFrameMarker);
+    if (!Enqueue(end, generation)) return;
+    while (!emitter_.AwaitDrain(kRecheckInterval) && !isAborting_ && generation == generation_) continue;
+}
+
 void AVVideoDecoder::TearDownChain() {
     if (!thread_) return;
     {
@@ -152,6 +163,7 @@ void AVVideoDecoder::TearDownChain() {
         source_.Abort();
         thread_ = nullptr;
     }
+    emitter_.CancelDrain();
     dropper_->SetFineTuneDelegate(nullptr);
     source_.SetVideoProcessor(nullptr);
     TCounted<AVVideoProcessor> old;  // closes its decoder outside the lock

@@ -77,6 +77,7 @@ private:
 
     bool EnsureProcessor(const AVCodingInfo& coding);
     void BuildChain(const AVCodingInfo& coding);
+    void DrainChain();
     void TearDownChain();
     bool Enqueue(const TCounted<AVFrame>& frame, int32_t generation);
     void NoteFrame(const AVFrameVideo& frame);

@@ -71,7 +71,14 @@ void AVVideoEmitter::PictureDone(const TCounted<AVImageBuffer>& buffer, const MD
     timer_.AddExcluded(AVMicroseconds() - start);
 }
 
+/// Once the decoder's thread has ended.
+void AVVideoEmitter::CancelDrain() {
+    isDraining_ = false;
+    drained_.try_acquire();
+}
+
 void AVVideoEmitter::EmitEndMarker() {
+    if (isDraining_.exchange(false)) return drained_.release();
     consumer_.PushFrame(AVFrameFactory::CreateFrame(kFrameMarker));
 }
 

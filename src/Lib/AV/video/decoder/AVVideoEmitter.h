@@ -5,6 +5,8 @@
 #include "Lib/AV/core/frames/AVFrameSource.h"
 #include "Lib/AV/video/AVImageBufferPool.h"
 
+#include <semaphore>
+
 namespace av {
 
 class AVFrameDropper;
@@ -34,6 +36,11 @@ public:
         : pool_(pool), consumer_(consumer), dropper_(dropper), source_(source), timer_(timer) {}
 
     // Any thread.
+    /// The next end marker only tells that all pictures before it have come out.
+    void BeginDrain() { isDraining_ = true; }
+    /// False when the patience is over.
+    bool AwaitDrain(std::chrono::milliseconds patience) { return drained_.try_acquire_for(patience); }
+    void CancelDrain();
     void SetAspectOverride(AVAspectOverride aspect) { aspect_ = aspect; }
     /// Disabling aborts the consumer and waits for a delivery in progress.
     void SetOutputEnabled(bool isEnabled);
@@ -67,6 +74,8 @@ private:
     std::atomic<AVAspectOverride> aspect_ = kAspectAsCoded;
     std::atomic<bool> isEnabled_ = true;
     std::timed_mutex deliveryMutex_;
+    std::atomic<bool> isDraining_ = false;
+    std::binary_semaphore drained_{0};
 };
 
 }  // namespace av
