@@ -186,6 +186,7 @@ struct KavelSourceReport {
 
 struct KavelExportReport {
     TFSSpec output = {};                          // where the result is; invalid when there is none
+    bool couldNotReplace = false;                 // an earlier file, beside which the result now is
     std::vector<KavelSourceReport> sources = {};  // those that were read to their end, in order
     std::vector<TFSSpec> changedFiles = {};       // while they were read
     std::vector<TFSSpec> unreadableFiles = {};    // in places: their disks have faults

@@ -272,6 +272,7 @@ constexpr TextID kShortTitlesMany{4040, 50};
 constexpr TextID kShortTitlesAdvice{4040, 51};
 constexpr TextID kHasPartsInOtherFiles{4040, 52};
 constexpr TextID kHasPartsInOtherFilesAdvice{4040, 53};
+constexpr TextID kNotReplaced{4040, 70};
 
 // The video service
 constexpr TextID kDefaultUploadDescription{4008, 1};

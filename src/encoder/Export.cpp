@@ -464,10 +464,13 @@ void Export::WriteOutput() {
     }
     if (status_ != noErr) return;
     // An earlier result may be all that is left of what this one lacks.
-    if (written_ > 0)
-        report_.output = writer_->Finish(order_.replaces && report_.IsWhole());
-    else if (!finishEarly_)
-        Fail(kErrNoUsableStream);
+    if (written_ == 0) {
+        if (!finishEarly_) Fail(kErrNoUsableStream);
+        return;
+    }
+    const bool replaces = order_.replaces && report_.IsWhole();
+    report_.output = writer_->Finish(replaces);
+    report_.couldNotReplace = replaces && report_.output.GetName() != order_.output.GetName();
 }
 
 void Export::Write(Plan& plan) {

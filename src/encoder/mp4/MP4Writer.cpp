@@ -161,9 +161,11 @@ TFSSpec MP4Writer::Finish(bool replace) {
     const TFSSpec location(file_.GetPath());
     TFSSpec place = location;
     int error = file_.CommitAs(place.GetPOSIXPath(), replace);
-    for (int i = 0; i < kMaxTries && error == EEXIST; ++i) {
+    bool isTaken = replace ? platform::OutputFile::MayTakeOtherName(error) : error == EEXIST;
+    for (int i = 0; i < kMaxTries && isTaken; ++i) {
         place = location.MakeUniqueName();
         error = file_.CommitAs(place.GetPOSIXPath(), false);
+        isTaken = error == EEXIST;
     }
     Check(error);
     return place;

@@ -6,6 +6,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -127,8 +128,13 @@ std::string MakeTemporaryName() {
     return kTemporaryPrefix + std::to_string(++last);
 }
 
-/// What killed programs have left, mostly where files can't be nameless: it is hidden, and may be large.
-/// Whoever still writes does so every few seconds.
+/// Held while a file is written, for all to see who may delete it. The system takes it away with the program.
+bool Lock(int descriptor) {
+    return flock(descriptor, LOCK_EX | LOCK_NB) == 0;
+}
+
+/// What killed programs have left, mostly where files can't be nameless: it is hidden, and may be large. Its
+/// age alone says little: a writer may be halted, and a server's clock wrong.
 void DeleteLeftovers(const std::string& folder) {
     constexpr int64_t kDay = int64_t(86400) * 1'000'000'000;
     const int64_t now = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
@@ -140,8 +146,11 @@ void DeleteLeftovers(const std::string& folder) {
         const std::string path = folder + "/" + name;
         FileInfo info;
         if (isOurs && GetFileInfo(path, info, false) == 0 && info.kind == FileInfo::kFile &&
-            info.modified < now - kDay)
-            unlink(path.c_str());
+            info.modified < now - kDay) {
+            const int file = open(path.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+            if (file >= 0 && Lock(file)) unlink(path.c_str());
+            if (file >= 0) close(file);
+        }
     }
 }
 
@@ -398,13 +407,19 @@ int OutputFile::Create(const std::string& path) {
     folder_ = open(FolderOf(path).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
     if (folder_ < 0) return errno;
     descriptor_ = openat(folder_, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
-    if (descriptor_ >= 0 && access(PathOfDescriptor(descriptor_).c_str(), F_OK) == 0) return 0;
+    if (descriptor_ >= 0 && access(PathOfDescriptor(descriptor_).c_str(), F_OK) == 0) {
+        Lock(descriptor_);  // it has a name for a moment when it replaces another
+        return 0;
+    }
     if (descriptor_ >= 0) close(descriptor_);
     do {
         temporaryName_ = MakeTemporaryName();
         descriptor_ = openat(folder_, temporaryName_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     } while (descriptor_ < 0 && errno == EEXIST);
-    if (descriptor_ >= 0) return 0;
+    if (descriptor_ >= 0) {
+        Lock(descriptor_);
+        return 0;
+    }
     temporaryName_.clear();
     return errno;
 }
@@ -464,7 +479,7 @@ int OutputFile::TakeName(const std::string& path, bool replace) {
 int OutputFile::CommitAs(const std::string& path, bool replace) {
     if (descriptor_ < 0) return EBADF;
     const int error = fsync(descriptor_) == 0 ? TakeName(path, replace) : errno;
-    if (error == EEXIST) return error;
+    if (error == EEXIST || (replace && MayTakeOtherName(error))) return error;
     if (!error) temporaryName_.clear();
     Discard();
     if (error) return error;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <cerrno>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -87,10 +88,14 @@ public:
     int Write(std::span<const uint8_t> bytes);
     int WriteAt(std::span<const uint8_t> bytes, int64_t position);
     /// Makes sure that all is on the disk, then takes the name. Only a regular file is ever replaced, and
-    /// keeps
-    /// its permissions. Fails with EEXIST when what has the name must stay; another name may be tried then.
+    /// keeps its permissions. When what has the name must stay, another name may be tried.
     int Commit(bool replace = true) { return CommitAs(GetPath(), replace); }
     int CommitAs(const std::string& pathInSameFolder, bool replace);
+    /// After an attempt to replace a file: it is protected, another user's in a shared folder, or in use on a
+    /// server. If it is the folder that takes nothing, the next name fails, too.
+    static bool MayTakeOtherName(int error) {
+        return error == EEXIST || error == EPERM || error == EACCES || error == EBUSY;
+    }
     void Discard();
 
 private:

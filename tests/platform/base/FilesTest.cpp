@@ -3,7 +3,10 @@
 #include "support/FaultyDisk.h"
 #include "support/Tools.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <span>
@@ -96,4 +99,23 @@ TEST(InputFile, TellsAWornDiscFromOneThatIsGone) {
     ASSERT_EQ(file.Open(folder / "file"), 0);
     EXPECT_EQ(file.ReadAt(found.data(), kSize, 0, read), 0) << "of the film's last part nothing may be left";
     SetBadPlace(-1);
+}
+
+TEST(OutputFile, DeletesOldFilesThatNobodyWritesAnyMore) {
+    const ScratchFolder folder;
+    const std::string halted = folder / ".kavel-1", left = folder / ".kavel-2";
+    for (const std::string& file : {halted, left}) {
+        WriteWholeFile(file, {1});
+        std::filesystem::last_write_time(
+            file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(48));
+    }
+    const int writer = open(halted.c_str(), O_RDWR);
+    ASSERT_EQ(flock(writer, LOCK_EX), 0);
+    platform::OutputFile file;
+    ASSERT_EQ(file.Create(folder / "film.mp4"), 0);
+    EXPECT_TRUE(std::filesystem::exists(halted));
+    EXPECT_FALSE(std::filesystem::exists(left));
+    close(writer);
+    ASSERT_EQ(file.Create(folder / "film.mp4"), 0);
+    EXPECT_FALSE(std::filesystem::exists(halted));
 }
