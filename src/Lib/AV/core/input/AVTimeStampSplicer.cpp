@@ -25,6 +25,11 @@ void AVTimeStampSplicer::Lane::Add(int64_t time) {
     nextBefore = std::exchange(next, highest + longestStep);
 }
 
+/// B pictures go back by less than the step before them.
+int64_t AVTimeStampSplicer::Lane::GetMostBack() const {
+    return next == kNone ? 0 : next - last + std::max(longestStep, kTicksPerSecond / 2);
+}
+
 void AVTimeStampSplicer::Splice(AVFeedPacket& packet) {
     if (packet.pts <= 0) return;
     if (!std::exchange(hasBegun_, true)) timeline_.Begin(packet.pts, packet.pts);
@@ -36,8 +41,9 @@ void AVTimeStampSplicer::Splice(AVFeedPacket& packet) {
             return next != Lane::kNone && std::abs(timeline_.Find(packet.pts, next) - next) < kMaxUsualStep;
         };
         const bool wasDamaged = !goesOnFrom(lane.next) && goesOnFrom(lane.nextBefore);
+        constexpr int64_t kAllowedAnyway = kTicksPerSecond;  // by the time line
         time = timeline_.Map(packet.pts, {}, wasDamaged ? lane.nextBefore : lane.next, false, false,
-                             lane.longestStep);
+                             lane.GetMostBack() - kAllowedAnyway);
         lane.Add(time);
     } else {
         time = timeline_.MapSparse(packet.pts);

@@ -32,6 +32,8 @@ private:
         int64_t highest = 0, longestStep = 0, last = 0;
 
         void Add(int64_t time);
+        /// From where it goes on to the earliest time that doesn't begin a new recording.
+        int64_t GetMostBack() const;
     };
 
     StreamTimeline timeline_;
