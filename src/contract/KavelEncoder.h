@@ -44,6 +44,7 @@ struct KavelParams {
     int32_t surroundTrack;  // (program) -1: no second track with the source's AC-3
     int32_t subtitleTrack;  // (program) 1 on, -1 off, 0 as the item says
     int32_t uploadDestinationID;  // (program) 0: no upload
+    bool operator==(const KavelParams&) const = default;
 };
 static_assert(std::is_trivially_copyable_v<KavelParams>);
 

@@ -1,6 +1,7 @@
 #include "core/AppPreferences.h"
 
 #include "core/SystemInfo.h"
+#include "core/files/Alias.h"
 #include "platform/base/Locale.h"
 #include "platform/base/Preferences.h"
 
@@ -56,10 +57,14 @@ TCFString GetText(const char* key) {
     return text ? TCFString(*text) : TCFString();
 }
 
-TFSSpec GetFolder(const char* key) {
+platform::PropertyData GetAlias(const char* key) {
     const platform::PropertyValue value = GetAppPreference(key);
     const auto* alias = value.As<platform::PropertyData>();
-    const TFSSpec folder = alias ? TFSSpec::FromAlias(*alias) : TFSSpec();
+    return alias ? *alias : platform::PropertyData();
+}
+
+TFSSpec GetFolder(const char* key) {
+    const TFSSpec folder = TFSSpec::FromAlias(GetAlias(key));
     return folder.IsFolder() ? folder : GetMoviesFolder();
 }
 
@@ -96,6 +101,11 @@ void SetEncoderDestination(OSType destination) {
 
 TFSSpec GetEncoderCustomDestination() {
     return GetFolder(kEncoderCustomDestination);
+}
+
+TFSSpec GetMissingCustomDestination() {
+    const platform::PropertyData alias = GetAlias(kEncoderCustomDestination);
+    return TFSSpec::FromAlias(alias).IsFolder() ? TFSSpec() : GetPlaceOfAlias(alias);
 }
 
 void SetEncoderCustomDestination(const TFSSpec& folder) {

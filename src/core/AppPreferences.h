@@ -15,6 +15,8 @@ constexpr const char* kAppPreferencesDomain = "com.ostrev.Kavel";
 OSType GetEncoderDestination();
 void SetEncoderDestination(OSType destination);
 TFSSpec GetEncoderCustomDestination();
+/// Where that folder was, when it is missing now and the Movies folder stands in for it; else invalid.
+TFSSpec GetMissingCustomDestination();
 void SetEncoderCustomDestination(const TFSSpec& folder);
 TFSSpec GetLastAddFilesDestination();
 void SetLastAddFilesDestination(const TFSSpec& fileOrFolder);

@@ -138,7 +138,22 @@ protected:
     void Add(const std::vector<std::string>& names) {
         ASSERT_EQ(GetWindow().AddFiles(MakeFilms(names), -1, true), noErr);
     }
+    /// Half an hour.
+    void AddEndlessFilm() {
+        RunFFmpeg("-stream_loop 1000 -i " +
+                  Quoted(MakeClip(home / "piece.mp4", "-an -crf 51", 2, "640x480", "5")) + " -c copy " +
+                  Quoted(home / "endless.mp4"));
+        ASSERT_EQ(GetWindow().AddFiles({TFSSpec(home / "endless.mp4")}, -1, true), noErr);
+    }
+    /// Few disks have room for half an hour in this format.
+    void AskForTooMuchRoom(int row) const {
+        KavelAsset& item = *GetWindow().GetGroup(row)->GetAsset(0);
+        KavelSettings settings = item.GetSettings();
+        settings.params.videoBitRate = INT32_MAX;
+        item.SetSettings(settings);
+    }
     void Convert() {
+        ServeUntil([&] { return Main()["Star"].IsVisible(); });  // it comes back slowly
         Main().Click("Star");
         ServeUntil([&] { return !GetWindow().IsEncoding(); });
     }

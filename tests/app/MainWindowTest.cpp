@@ -76,59 +76,112 @@ TEST_F(MainWindow, EventsGatherAndPartAgain) {
     EXPECT_TRUE(!Row(3)["Sett"].IsVisible() && !Row(3)["ChnT"].IsVisible() && Row(3)["ChnB"].IsVisible());
 }
 
-TEST_F(MainWindow, AFailedRowStaysAndEndsTheRun) {
+TEST_F(MainWindow, AListLeftAloneConvertsWhatItCanAndReportsTheRestOnce) {
+    SetAppPreference(
+        "UploadDestinations",
+        platform::PropertyArray{platform::PropertyDictionary{{"Host", "127.0.0.1"}, {"Port", 1}}},
+        "com.ostrev.Kavel.encoder");
     Start();
-    Add({"a.mp4", "gone.mp4", "c.mp4"});
-    std::filesystem::remove(home / "gone.mp4");
-    ExpectDialog([&](const Form& alert) {
-        EXPECT_THAT(alert.AllTexts(), HasSubstr("no longer where it was"));
+    std::vector<std::string> names;
+    for (int film = 10; film < 50; ++film) names.push_back(std::to_string(film) + ".mp4");
+    Add(names);
+    std::filesystem::resize_file(home / "13.mp4", 1024);
+    std::filesystem::remove(home / "20.mp4");
+    const std::string folder = home / "elsewhere";
+    std::filesystem::create_directory(folder);
+    GetWindow().SetItemOutput(15, TFSSpec(folder), false);
+    std::filesystem::remove(folder);
+    KavelAsset& unsent = *GetWindow().GetGroup(30)->GetAsset(0);
+    KavelSettings settings = unsent.GetSettings();
+    settings.params.uploadDestinationID = 1;
+    unsent.SetSettings(settings);
+
+    ExpectDialog([&](const Form& report) {
+        EXPECT_THAT(report.AllTexts(), AllOf(HasSubstr("“13” holds no pictures"), HasSubstr("“20” could not"),
+                                             HasSubstr("“24” could not"), HasSubstr(folder),
+                                             HasSubstr("“39” is finished, but could not be sent"),
+                                             HasSubstr("Convert only sends it again")));
         // Whatever comes in under the alert finds the list busy.
-        EXPECT_EQ(GetWindow().AddFiles(MakeFilms({"d.mp4"}), -1, true), kErrBusy);
-        app->OpenDocument(TFSSpec(home / "d.mp4"));
+        EXPECT_EQ(GetWindow().AddFiles(MakeFilms({"late.mp4"}), -1, true), kErrBusy);
+        app->OpenDocument(TFSSpec(home / "late.mp4"));
         Command("eQue");
         Command("Cnv!");
-        alert.Press("OK");
+        report.Press("OK");
     });
     Convert();
-    EXPECT_EQ(GetWindow().GetLastError(), kErrNotFound);
-    EXPECT_TRUE(std::filesystem::exists(home / "Videos/a.mp4"));
-    ServeUntil([&] { return GetWindow().GetItemCount() == 3 && GetWindow().IsFreeForRequests(); });
-    EXPECT_THAT(GetRowNames(), ElementsAre("gone", "c", "d"));
-    ServeUntil([&] {
-        return Main()["Star"].IsVisible() && Main()["WRAP"].GetFrame() == HIRect{0, 96, 800, 351};
-    });
+    EXPECT_NE(GetWindow().GetLastError(), noErr);
+    const auto countResults = [&] {
+        return std::ranges::distance(std::filesystem::directory_iterator(home / "Videos"));
+    };
+    EXPECT_EQ(countResults(), 37);
+    ServeUntil([&] { return GetWindow().GetItemCount() == 5 && GetWindow().IsFreeForRequests(); });
+    EXPECT_THAT(GetRowNames(), ElementsAre("13", "20", "24", "39", "late"));
+
+    GetWindow().ClearList(3);
+    ExpectAlert("“39” is finished");
+    Convert();
+    EXPECT_EQ(countResults(), 38) << "the one that only has to be sent was converted again";
 }
 
-TEST_F(MainWindow, TheRowThatEndedARunIsInSightWhenThoseBeforeItAreGone) {
+TEST_F(MainWindow, TheFirstRowThatIsLeftIsInSight) {
+    SetClearItemListAfterEncoding(false);
     Start();
-    Add({"a.mp4", "b.mp4", "c.mp4", "gone.mp4"});
     for (int row = 0; row < 12; ++row) Add({std::to_string(row) + ".mp4"});
+    Add({"gone.mp4"});
     std::filesystem::remove(home / "gone.mp4");
     ExpectAlert("no longer where it was");
     Convert();
-    EXPECT_EQ(GetRowNames().front(), "gone");
-    EXPECT_EQ(GetTable().FirstSelectedRow(), 1);
-    ASSERT_NE(GetTable().GetCell(1), nullptr);
-    EXPECT_EQ(GetTable().GetCell(1)->GetView().GetVisibleRect().height, GetTable().GetRowHeight());
+    EXPECT_EQ(GetTable().FirstSelectedRow(), 13);
+    ASSERT_NE(GetTable().GetCell(13), nullptr);
+    EXPECT_EQ(GetTable().GetCell(13)->GetView().GetVisibleRect().height, GetTable().GetRowHeight());
 }
 
-TEST_F(MainWindow, WhoQuitsInARunStillHearsWhatEarlierResultsLack) {
+TEST_F(MainWindow, TheLineAboveTheListSaysWhereResultsAre) {
     Start();
-    const std::string cut = MakeClip(home / "cut.mp4", "-preset ultrafast -movflags faststart", 4);
-    RunFFmpeg("-stream_loop 1000 -i " +
-              Quoted(MakeClip(home / "piece.mp4", "-an -crf 51", 2, "640x480", "5")) + " -c copy " +
-              Quoted(home / "endless.mp4"));
-    std::filesystem::resize_file(cut, std::filesystem::file_size(cut) / 2);
-    std::filesystem::copy_file(cut, home / "torn.mp4");
-    GetWindow().AddFiles({TFSSpec(cut), TFSSpec(home / "torn.mp4"), TFSSpec(home / "endless.mp4")}, -1, true);
+    Add({"a.mp4"});
+    Convert();
+    EXPECT_EQ(Main().Text("Desc"), "The result is in “Videos”.");
+    Add({"b.mp4", "c.mp4"});
+    EXPECT_EQ(Main().Text("Desc"), "2 films, ready to convert.");
+    std::filesystem::create_directory(home / "Films");
+    SetEncoderDestination(OSType(-1));
+    SetEncoderCustomDestination(TFSSpec(home / "Films"));
+    std::filesystem::remove(home / "Films");
+    Convert();
+    EXPECT_EQ(Main().Text("Desc"), "The results are in “Videos”: “Films” is missing or locked.");
+}
+
+TEST_F(MainWindow, WhoQuitsInARunMeetsNoReport) {
+    Start();
+    Add({"gone.mp4"});
+    std::filesystem::remove(home / "gone.mp4");
+    AddEndlessFilm();
     Main().Click("Star");
-    ServeUntil([&] { return GetWindow().GetGroup(3)->IsConverting(); });
+    ServeUntil([&] { return GetWindow().GetGroup(2)->IsConverting(); });
     ExpectAlert("still being converted", "Stop and Quit");
-    ExpectDialog([](const Form& alert) {  // one for all of them
-        EXPECT_THAT(alert.AllTexts(), AllOf(HasSubstr("cut.mp4"), HasSubstr("torn.mp4")));
-        alert.Press("OK");
-    });
+    testing::internal::CaptureStderr();
     EXPECT_TRUE(GetWindow().MayQuit());
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("“gone” could not be converted"));
+}
+
+TEST_F(MainWindow, OnlyThePersonIsAskedAboutRoomAndAStopTakesTheQuestionAway) {
+    Start();
+    AddEndlessFilm();
+    AskForTooMuchRoom(1);
+    testing::internal::CaptureStderr();
+    GetWindow().StartEncoding(false, false);
+    ServeUntil([&] { return GetWindow().GetGroup(1)->IsConverting(); });
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("may have too little room"));
+    GetWindow().StopEncoding();
+    ServeUntil([&] { return !GetWindow().IsEncoding(); });
+
+    ExpectDialog([&](const Form& question) {
+        EXPECT_THAT(question.AllTexts(), HasSubstr("may have too little room"));
+        GetWindow().StopEncoding();
+    });
+    Convert();
+    EXPECT_EQ(GetWindow().GetLastError(), kErrCancelled);
+    EXPECT_EQ(GetWindow().GetItemCount(), 1);
 }
 
 TEST_F(MainWindow, AFileThatWasRefusedIsTakenOnceItIsWhole) {

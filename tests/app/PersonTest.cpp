@@ -161,7 +161,7 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     Press("Separate films");
     desktop.Find("push button", "Join into one");
     Press("Convert");
-    desktop.Find("label", "Add the films that you want to convert.");
+    desktop.Find("label", "The results are in “Videos”.");
     desktop.Keys("ctrl+q");
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
 
@@ -208,7 +208,7 @@ TEST_F(Person, MakesAFormatThatUploadsAndFindsItAfterARestart) {
     EXPECT_EQ(desktop.Launch(film).WaitForEnd(), 0);  // hands it to the running window
     ExpectRows({"film"});
     desktop.Keys("Return");
-    desktop.Find("label", "Add the films that you want to convert.");
+    desktop.Find("label", "The result is in “Videos”.");
     EXPECT_EQ(GetWidth(desktop / "Videos/film.mp4"), "160");
     EXPECT_EQ(ReadWholeFile(serverFolder / "served/my films/film.mp4"),
               ReadWholeFile(desktop / "Videos/film.mp4"));
@@ -298,7 +298,7 @@ TEST_F(Person, WorksTheListByKeyboardAndLosesNeitherFocusNorNames) {
 
     TabTo("Convert");
     desktop.Keys("space");
-    desktop.Find("label", "Add the films that you want to convert.");
+    desktop.Find("label", "The results are in “Videos”.");
     ExpectFocus("Films");
     desktop.Keys("ctrl+q");
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
@@ -348,6 +348,21 @@ TEST_F(Person, StaysWithTheRunAndSeesWhereARowWillGo) {
     ExpectFocus("Convert");
 }
 
+TEST_F(Person, LogsOutDuringARun) {
+    desktop.Agree("<key>KeepIncompleteFilesWhenEncodeIsCanceled</key><true/>");
+    const std::string torn = MakeFilm("torn.mp4", 4), endless = MakeEndlessFilm();
+    Process& kavel = desktop.Launch(Quoted(torn) + " " + Quoted(endless));
+    ExpectRows({"torn", "endless"});
+    std::filesystem::remove(torn);
+    Press("Convert");
+    desktop.Find("label", "Converting: 00:50:06 in all");
+    desktop.Find("label", "min left");
+    kill(kavel.GetID(), SIGTERM);
+    EXPECT_EQ(kavel.WaitForEnd(), 128 + SIGTERM);
+    EXPECT_THAT(kavel.GetOutput(), HasSubstr("“torn” could not be converted"));
+    EXPECT_THAT(ListResults(), ElementsAre("endless.mp4"));
+}
+
 TEST_F(Person, ConvertsByScript) {
     desktop.Agree();
     Process& kavel = desktop.Launch();
@@ -372,7 +387,8 @@ TEST_F(Person, ConvertsByScript) {
     EXPECT_EQ(desktop.AddFile(MakeEndlessFilm(), out, "H720"), "0");
     EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "0");
     for (const std::string& refused :
-         {desktop.Call("StartEncoding", "boolean:true"), desktop.Call("ClearList"), desktop.AddFile(film)})
+         {desktop.Call("StartEncoding", "boolean:true"), desktop.Call("ClearList"), desktop.AddFile(film),
+          desktop.Call("Quit")})
         EXPECT_EQ(refused, "-47");
     desktop.Find("label", "Converting: 00:50:04 in all");
     EXPECT_EQ(desktop.Call("StopEncoding"), "0");
@@ -381,10 +397,28 @@ TEST_F(Person, ConvertsByScript) {
     EXPECT_NEAR(GetDuration(out + "/film.mp4"), 2, 0.1);
     EXPECT_EQ(Probe(out + "/film.mp4", "-select_streams V -show_streams").at(0).at("profile"), "Main");
 
+    // Whoever keeps the properties' values is told of new ones.
+    Process& listener = desktop.Start("stdbuf -oL dbus-monitor");
+    ASSERT_TRUE(Eventually([&] {
+        desktop.Get("Version");
+        return listener.GetOutput().find("member=Get") != std::string::npos;
+    }));
     std::filesystem::remove(desktop / "endless.mp4");
     EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "0");
     ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
     EXPECT_EQ(desktop.Get("LastError"), "-43");
+    EXPECT_TRUE(listener.WaitForOutput("int32 -43")) << listener.GetOutput();
+    EXPECT_TRUE(listener.WaitForOutput("boolean false")) << listener.GetOutput();
+    EXPECT_EQ(desktop.Call("ClearList"), "0");
+
+    // Sound that nobody decodes is told on standard error, and no alert stands in the next call's way.
+    RunFFmpeg("-i " + Quoted(film) + " -c:v copy -c:a libopus " + Quoted(desktop / "opus.ts"));
+    EXPECT_EQ(desktop.AddFile(desktop / "opus.ts"), "0");
+    EXPECT_TRUE(kavel.WaitForOutput("opus.ts"));
+    EXPECT_EQ(desktop.AddFile(film, out), "0");
+    std::filesystem::remove_all(out);
+    EXPECT_EQ(desktop.Call("StartEncoding", "boolean:true"), "0");
+    ASSERT_TRUE(Eventually([&] { return desktop.Get("IsEncoding") == "false"; }));
     EXPECT_EQ(desktop.Call("ClearList"), "0");
     EXPECT_EQ(desktop.Call("Quit"), "0");
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();

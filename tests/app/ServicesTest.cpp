@@ -74,16 +74,16 @@ TEST_F(Services, UpdatesAreOfferedWhenTheyAreNewAndNothingIsConverted) {
     check(MakeFeed(GetBuildNumber()), "is the newest version", "OK");
     check("<rss><channel", "makes no sense", "OK");
 
-    // The automatic check is due once a week, and waits for a run: this one stands at its alert.
+    // The automatic check is due once a week, and waits for a run: this one stands at its question.
     Serve(MakeFeed(GetBuildNumber() + 1));
-    Add({"a.mp4"});
-    std::filesystem::remove(home / "a.mp4");
-    ExpectDialog([&](const Form& failure) {
+    AddEndlessFilm();
+    AskForTooMuchRoom(1);
+    ExpectDialog([&](const Form& question) {
         SetAppPreference("LastUpdateCheckTime", int64_t(GetCurrentAbsoluteTime()) - 8 * 86400);
         ExpectAlert("Kavel is converting a film");
         SetAutomaticUpdateChecks(true);
         WaitForDialogs();
-        failure.Press("OK");
+        question.Press("Cancel");
     });
     Convert();
 }

@@ -10,6 +10,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+using testing::ElementsAre;
+
 namespace {
 
 /// Notes what the run says.
@@ -17,25 +19,32 @@ struct Client : ConversionRunClient {
     std::vector<std::string> messages;
     std::vector<std::string> outputs;
     std::optional<OSStatus> ended;
-    size_t rowsDone = 0;
+    std::vector<bool> areRowsDone;
     bool goesOn = false;
-    int runEnds = 0;
-    std::optional<size_t> failedRow;
+    int questions = 0, runEnds = 0;
+    std::string lastReported;  // the file
 
-    void RowFailed(size_t row, const KavelAsset&) override { failedRow = row; }
-
-    void ShowMessage(const TCFString& message, const TCFString& explanation) override {
-        messages.push_back((message + explanation).GetUTF8CString());
-        for (int i = 0; i < 5; ++i) platform::RunMainLoopSlice(0.02);  // as a modal alert does
+    void Report(const ConversionReport& report) override {
+        lastReported = report.file.GetNameBytes();
+        Note(report.text.message + report.text.explanation);
     }
     bool AskWhetherToGoOn(const TCFString& message, const TCFString&) override {
-        ShowMessage(message, {});
+        ++questions;
+        Note(message);
         return goesOn;
     }
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         if (status == noErr) outputs.push_back(output.GetNameBytes());
     }
-    void RunEnded(OSStatus status, size_t rows) override { ended = status, rowsDone = rows, ++runEnds; }
+    void RunEnded(OSStatus status, const std::vector<bool>& areDone) override {
+        ended = status, areRowsDone = areDone, ++runEnds;
+    }
+
+private:
+    void Note(const TCFString& message) {
+        messages.push_back(message.GetUTF8CString());
+        for (int i = 0; i < 5; ++i) platform::RunMainLoopSlice(0.02);  // as a modal alert does
+    }
 };
 
 class ConversionRunTest : public testing::Test {
@@ -63,6 +72,8 @@ protected:
     }
 
     void Run(ConversionRun& run) {
+        client.ended.reset();
+        client.messages.clear();
         run.StartEncoding();
         while (!client.ended) platform::RunMainLoopSlice(0.01);
     }
@@ -81,12 +92,11 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
     ConversionRun run(rows, client, world);
     Run(run);
     EXPECT_EQ(*client.ended, noErr);
-    EXPECT_EQ(client.rowsDone, 3u);
+    EXPECT_THAT(client.areRowsDone, ElementsAre(true, true, true));
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a.mp4", "b.mp4", "c.mp4"}));
     EXPECT_TRUE(client.messages.empty());
 
     // Once more: what exists stays, unless it is to be replaced; a source never is.
-    client.ended.reset();
     client.outputs.clear();
     rows[1]->GetAsset(0)->SetReplaceOutput(true);
     rows[2]->GetAsset(0)->SetReplaceOutput(true);
@@ -102,7 +112,7 @@ TEST_F(ConversionRunTest, UploadsNothingWithoutAnAccount) {
     ASSERT_TRUE(rows[0]->GetAsset(0)->WantsYouTubeUpload());
     ConversionRun run(rows, client, world);
     Run(run);
-    EXPECT_EQ(client.rowsDone, 3u);
+    EXPECT_THAT(client.areRowsDone, ElementsAre(false, true, true));
     EXPECT_EQ(
         client.messages,
         (std::vector{
@@ -133,7 +143,7 @@ TEST_F(ConversionRunTest, AFilmThatChangesWhileItWaitsIsOpenedAnew) {
     ConversionRun run(rows, client, ConversionWorld());
     run.StartEncoding();
     while (!client.ended) platform::RunMainLoopSlice(0.01);
-    EXPECT_THAT(client.messages, testing::ElementsAre(testing::HasSubstr("the chosen tracks are gone")));
+    EXPECT_THAT(client.messages, ElementsAre(testing::HasSubstr("the chosen tracks are gone")));
     ASSERT_EQ(client.outputs.size(), 2u);
     EXPECT_EQ(Probe(folder / "out/b.mp4", "-select_streams v:0 -show_packets").size(), 50u);
 }
@@ -245,24 +255,85 @@ TEST_F(ConversionRunTest, TheCoverShowsTheFrameAtSecondTwoUnlessThatIsDark) {
     }
 }
 
-TEST_F(ConversionRunTest, AFailedRowStaysAndEndsTheRun) {
-    results = {noErr, kErrDiskFull};
-    ConversionRun run(rows, client, world);
-    Run(run);
-    EXPECT_EQ(*client.ended, kErrDiskFull);
-    EXPECT_EQ(client.rowsDone, 1u);
-    EXPECT_THAT(client.messages, testing::ElementsAre(testing::HasSubstr("“b” could not be converted")));
-    EXPECT_EQ(jobs.size(), 2u);
+TEST_F(ConversionRunTest, AFilmThatFailsKeepsNoOtherWaiting) {
+    GorimMarkers everything;
+    everything.Add({0, 5 * 90'000});
+    const auto break_ = [&](int step) {
+        KavelAsset& item = *rows[0]->GetAsset(0);
+        switch (step) {
+            case 0:
+                return results.push_back(kErrRead);
+            case 1:
+                return item.SetCutRanges(everything);
+            case 2:
+                std::filesystem::create_directory(folder / "gone");
+                item.SetCutRanges({});
+                item.SetOutputSpec(TFSSpec(folder / "gone"));
+                std::filesystem::remove(folder / "gone");
+                return;
+            case 3:
+                std::filesystem::remove(folder / "a.mp4");
+        }
+    };
+    const std::pair<const char*, OSStatus> expected[] = {
+        {"“a” could not be converted", kErrRead},
+        {"The cuts leave nothing of “a”", kErrNoUsableStream},
+        {"There is no folder", kErrNotFound},
+        {"no longer where it was", kErrNotFound}};
+    for (int step = 0; step < 4; ++step) {
+        break_(step);
+        ConversionRun run(rows, client, world);
+        Run(run);
+        EXPECT_THAT(client.messages, ElementsAre(testing::HasSubstr(expected[step].first)));
+        EXPECT_EQ(*client.ended, expected[step].second) << step;
+        EXPECT_THAT(client.areRowsDone, ElementsAre(false, true, true)) << step;
+    }
+}
 
-    // A vanished source is told like any other failure, and an earlier one is forgotten.
-    client.ended.reset();
-    std::filesystem::remove(folder / "a.mp4");
-    Run(run);
-    EXPECT_EQ(*client.ended, kErrNotFound);
-    EXPECT_EQ(client.rowsDone, 0u);
+TEST_F(ConversionRunTest, OnlyADiskWithoutAnyRoomEndsTheRun) {
+    for (const int64_t left : {0, 10'000'000}) {
+        results = {noErr, kErrDiskFull};
+        client.goesOn = true;
+        world.getFreeBytes = [left](const TFSSpec&) { return left; };
+        ConversionRun run(rows, client, world);
+        Run(run);
+        EXPECT_EQ(*client.ended, kErrDiskFull);
+        EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, left > 0));
+    }
+}
+
+// The row's server is one that nobody has set up.
+TEST_F(ConversionRunTest, WhatWasNotUploadedIsOnlySentAgainUntilSomethingChanges) {
+    KavelSettings settings = rows[0]->GetSettings();
+    settings.params.uploadDestinationID = 77;
+    rows[0]->GetAsset(0)->SetSettings(settings);
+    ConversionRun run(rows, client, world);
+    const auto countNewJobs = [&] {
+        const size_t before = jobs.size();
+        Run(run);
+        EXPECT_THAT(client.messages,
+                    ElementsAre(testing::HasSubstr("“a” is finished, but could not be sent")));
+        EXPECT_NE(*client.ended, noErr);
+        EXPECT_FALSE(client.areRowsDone[0]);
+        return jobs.size() - before;
+    };
+    EXPECT_EQ(countNewJobs(), 3u);
+    rows.resize(1);
+    EXPECT_EQ(countNewJobs(), 0u);
+    settings.params.uploadDestinationID = 78;
+    rows[0]->GetAsset(0)->SetSettings(settings);
+    EXPECT_EQ(countNewJobs(), 0u) << "another server gets the same film";
+    settings.params.width /= 2;
+    rows[0]->GetAsset(0)->SetSettings(settings);
+    EXPECT_EQ(countNewJobs(), 1u);
+    WriteWholeFile(folder / ("out/" + client.outputs.back()), {1});
+    EXPECT_EQ(countNewJobs(), 1u) << "the result isn't what it was";
+    RunCommand("printf x >>" + Quoted(folder / "a.mp4"));
+    EXPECT_EQ(countNewJobs(), 1u) << "the source isn't what it was";
 }
 
 TEST_F(ConversionRunTest, AFolderForResultsThatVanishesIsNamed) {
+    rows.resize(1);
     rows[0]->GetAsset(0)->SetOutputSpec({});
     results = {kErrWrite};
     world.startJob = [&, start = world.startJob](KavelEncoderJob job) {
@@ -280,13 +351,14 @@ TEST_F(ConversionRunTest, WithoutAFolderForResultsNothingBegins) {
     const std::string folders = "XDG_VIDEOS_DIR=\"/proc/none\"\n";
     WriteWholeFile(folder / "user-dirs.dirs", {folders.begin(), folders.end()});
     setenv("XDG_CONFIG_HOME", folder.GetPath().c_str(), 1);
+    rows.resize(1);
     rows[0]->GetAsset(0)->SetOutputSpec({});
     world.getOutputPreferences = [] { return OutputPreferences{FourCC("mdoc"), {}}; };
     ConversionRun run(rows, client, world);
     Run(run);
     unsetenv("XDG_CONFIG_HOME");
     EXPECT_TRUE(jobs.empty());
-    EXPECT_THAT(client.messages, testing::ElementsAre(testing::HasSubstr("There is no folder /proc/none")));
+    EXPECT_THAT(client.messages, ElementsAre(testing::HasSubstr("There is no folder /proc/none")));
 }
 
 TEST_F(ConversionRunTest, ARecordingThatACameraSplitIsOneRow) {
@@ -375,16 +447,16 @@ TEST_F(ConversionRunTest, JoinedRowsAreOneJob) {
     ConversionRun run(rows, client, world);
     run.joinMode = true;
     Run(run);
-    EXPECT_EQ(client.rowsDone, 3u);
+    EXPECT_THAT(client.areRowsDone, ElementsAre(true, true, true));
     ASSERT_EQ(jobs.size(), 1u);
     EXPECT_EQ(jobs[0].sources.size(), 3u);
 
-    client.ended.reset();
     std::filesystem::remove(folder / "c.mp4");
     Run(run);
     EXPECT_EQ(*client.ended, kErrNotFound);
-    EXPECT_EQ(client.failedRow, 2u);
-    EXPECT_EQ(client.rowsDone, 0u);
+    EXPECT_EQ(client.lastReported, "c.mp4");
+    EXPECT_THAT(client.areRowsDone, ElementsAre(false, false, false));
+    EXPECT_EQ(jobs.size(), 1u);
 }
 
 TEST_F(ConversionRunTest, TheJoinedSourceThatVanishesMeanwhileIsNamed) {
@@ -396,7 +468,7 @@ TEST_F(ConversionRunTest, TheJoinedSourceThatVanishesMeanwhileIsNamed) {
     ConversionRun run(rows, client, world);
     run.joinMode = true;
     Run(run);
-    EXPECT_EQ(client.failedRow, 1u);
+    EXPECT_EQ(client.lastReported, "b.mp4");
 }
 
 TEST_F(ConversionRunTest, JoinedRowsShowTheirOwnSubtitles) {
@@ -420,21 +492,22 @@ TEST_F(ConversionRunTest, JoinedRowsShowTheirOwnSubtitles) {
     }
 }
 
-TEST_F(ConversionRunTest, ThePersonDecidesWhetherAFilmMayFillTheVolume) {
-    world.getFreeBytes = [](const TFSSpec&) { return 1000; };
+TEST_F(ConversionRunTest, ThePersonDecidesBeforehandWhetherTheFilmsMayFillTheVolume) {
+    // Enough for each, but not for all.
+    world.getFreeBytes = [&](const TFSSpec&) {
+        return int64_t(rows[0]->GetAsset(0)->GetEstimatedSize() * 2);
+    };
     ConversionRun run(rows, client, world);
     Run(run);
-    EXPECT_EQ(client.rowsDone, 0u);
-    EXPECT_EQ(client.messages.size(), 1u);
+    EXPECT_EQ(*client.ended, kErrCancelled);
+    EXPECT_EQ(client.questions, 1);
     EXPECT_TRUE(jobs.empty());
-    EXPECT_TRUE(client.outputs.empty()) << "a tick inside the alert took the job for ended";
     EXPECT_EQ(client.runEnds, 1);
 
     client.goesOn = true;
-    client.ended.reset();
     Run(run);
-    EXPECT_EQ(client.rowsDone, 3u);
-    EXPECT_EQ(client.messages.size(), 1u + 3u);
+    EXPECT_THAT(client.areRowsDone, ElementsAre(true, true, true));
+    EXPECT_EQ(client.questions, 2);
 }
 
 TEST_F(ConversionRunTest, RoomIsNeededForTheFirstRowsPresetAndBesideWhatIsReplaced) {
@@ -447,7 +520,6 @@ TEST_F(ConversionRunTest, RoomIsNeededForTheFirstRowsPresetAndBesideWhatIsReplac
         world.getFreeBytes = [&](const TFSSpec&) { return int64_t(3 * first.GetEstimatedSize()) + margin; };
         ConversionRun run(rows, client, world);
         run.joinMode = true;
-        client.ended.reset();
         Run(run);
         EXPECT_EQ(jobs.size(), margin > 0 ? 1u : 0u);
     }
@@ -470,16 +542,6 @@ TEST_F(ConversionRunTest, ACutToTheEndTakesTheSoundBehindTheLastPicture) {
               (std::vector<GorimMarker>{{10'000, 20'000}, {45'000, GorimMarkers::kBehindAnyEnd}}));
 }
 
-TEST_F(ConversionRunTest, CutsThatLeaveNothingAreRefused) {
-    GorimMarkers cuts;
-    cuts.Add({0, 5 * 90'000});
-    rows[1]->GetAsset(0)->SetCutRanges(cuts);
-    ConversionRun run(rows, client, world);
-    Run(run);
-    EXPECT_EQ(client.rowsDone, 1u);
-    EXPECT_EQ(client.messages, std::vector<std::string>{"The cuts leave nothing of “b”"});
-}
-
 TEST_F(ConversionRunTest, CutsThatLeaveNoPicturesAreNoDamage) {
     GorimMarkers cuts;
     cuts.Add({0, 45'000});
@@ -491,25 +553,28 @@ TEST_F(ConversionRunTest, CutsThatLeaveNoPicturesAreNoDamage) {
               std::vector<std::string>{"Outside the cuts “a” holds no pictures that can be converted"});
 }
 
-TEST_F(ConversionRunTest, AStopIsNoFailure) {
-    ConversionWorld slow = world;
-    OSErr answer = 0;
+TEST_F(ConversionRunTest, AStopIsNoFailureUnlessItLosesWhatWasToBeKept) {
     std::optional<KavelEncoderJob> running;
-    slow.startJob = [&](KavelEncoderJob job) { running = std::move(job); };
-    ConversionRun run(rows, client, slow);
-    run.StartEncoding();
-    while (!running) platform::RunMainLoopSlice(0.01);
-    platform::RunMainLoopSlice(0.05);
-    EXPECT_FALSE(client.ended);
-    run.StopEncoding(true);
-    answer = running->progressProc(nullptr, movieProgressUpdatePercent, 0, 1, running->progressRefCon);
-    EXPECT_EQ(answer, kErrEndOfFile);
-    running->result->store(answer);
-    running->running->store(false);
-    while (!client.ended) platform::RunMainLoopSlice(0.01);
-    EXPECT_EQ(*client.ended, kErrCancelled);
-    EXPECT_EQ(client.rowsDone, 0u);
-    EXPECT_TRUE(client.messages.empty());
+    world.startJob = [&](KavelEncoderJob job) { running = std::move(job); };
+    for (const bool isLost : {false, true}) {
+        client.ended.reset();
+        running.reset();
+        ConversionRun run(rows, client, world);
+        run.StartEncoding();
+        while (!running) platform::RunMainLoopSlice(0.01);
+        platform::RunMainLoopSlice(0.05);
+        EXPECT_FALSE(client.ended);
+        run.StopEncoding(true);
+        const OSErr answer =
+            running->progressProc(nullptr, movieProgressUpdatePercent, 0, 1, running->progressRefCon);
+        EXPECT_EQ(answer, kErrEndOfFile);
+        running->result->store(isLost ? kErrWrite : answer);
+        running->running->store(false);
+        while (!client.ended) platform::RunMainLoopSlice(0.01);
+        EXPECT_EQ(*client.ended, kErrCancelled);
+        EXPECT_THAT(client.areRowsDone, ElementsAre(false, false, false));
+        EXPECT_EQ(client.messages.size(), isLost ? 1u : 0u);
+    }
 }
 
 TEST(EncodingSpeed, SaysNothingBeforeItKnows) {

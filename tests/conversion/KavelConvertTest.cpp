@@ -456,7 +456,8 @@ TEST(KavelConvert, AResultGoesAlongWithItsFolder) {
         until ! kill -STOP $! || ls -l /proc/$!/fd | grep -q /out/; do kill -CONT $!; sleep 0.02; done
         mv out moved; echo mine >moved/long.mp4; kill -CONT $!; wait $!)");
     EXPECT_EQ(outcome.output, (folder / "moved/long[1].mp4") + "\n");
-    EXPECT_EQ(outcome.errors, (folder / "a.mp4") + ": There is no folder " + (folder / "out") + ".\n");
+    EXPECT_EQ(outcome.errors, (folder / "a.mp4") + ": “a” could not be converted. There is no folder " +
+                                  (folder / "out") + ".\n");
 }
 
 TEST(KavelConvert, AnInterruptEndsAnAnalysis) {
@@ -466,7 +467,7 @@ TEST(KavelConvert, AnInterruptEndsAnAnalysis) {
         ff $V -live 1 a.mkv; truncate -s 4T a.mkv; kavel-convert --info a.mkv &
         until awk '/^rchar/ { exit $2 < 1e8 }' /proc/$!/io || ! kill -0 $!; do sleep 0.02; done
         kill -INT $!; timeout 60 tail -s 0.02 --pid $! -f /dev/null || kill -KILL $!; wait $!)");
-    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(outcome.status, 128 + SIGINT);  // so that a shell ends a loop around it
     EXPECT_EQ(outcome.output + outcome.errors, "");
 }
 
@@ -505,6 +506,8 @@ TEST(KavelConvert, StaysBesideAFileThatCannotBeReplaced) {
         unshare -rm bash -c 'mount --bind a.mp4 a.mp4 || exit 77; kavel-convert --replace a.avi | sed "s|.*/||"')");
     if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
     EXPECT_EQ(outcome.output, "a[1].mp4\n") << outcome.errors;
+    EXPECT_THAT(outcome.errors,
+                HasSubstr("“a.mp4” could not be replaced. The new film is called “a[1].mp4”"));
 }
 
 // Nobody knows beforehand which films a small volume holds.
@@ -518,9 +521,8 @@ TEST(KavelConvert, FillsAVolumeOnlyWithWhatFits) {
             kavel-convert --replace ../busy.avi ../calm.mp4; echo $?; ls -A; cat busy.mp4')");
     if (outcome.status == 77) GTEST_SKIP() << "this user may mount nothing";
     EXPECT_THAT(outcome.output, HasSubstr("/out/calm.mp4\n1\nbusy.mp4\ncalm.mp4\nmine\n")) << outcome.errors;
-    EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “out” may have too little room: “busy” needs"));
+    EXPECT_THAT(outcome.errors, testing::StartsWith("“out” may have too little room: the films need up to"));
     EXPECT_THAT(outcome.errors, HasSubstr("busy.avi: “busy” could not be converted. The disk is full"));
-    EXPECT_THAT(outcome.errors, HasSubstr("calm.mp4: “out” may have too little room"));
 }
 
 TEST(KavelConvert, WaitingFilesHoldNoDescriptors) {

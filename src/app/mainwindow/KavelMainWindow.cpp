@@ -120,6 +120,7 @@ void KavelMainWindow::FinishEncodingUI() {
 
 TCFString KavelMainWindow::DescribeList() const {
     const bool isAdding = table_->IsLocked() && !isConverting_;
+    if (!isAdding && !resultsDescription_.IsEmpty()) return resultsDescription_;
     const int count = GetItemCount();
     if (count > 1)
         return GetText(isAdding ? texts::kAddingMore : texts::kManyRows, TCFString::Format("%d", count));
@@ -134,6 +135,7 @@ void KavelMainWindow::ShowWaitingDocuments(const std::vector<TFSSpec>& documents
 }
 
 void KavelMainWindow::RowsChanged(int fitFlags) {
+    resultsDescription_ = {};
     table_->Reload();
     FitWindowToRows(fitFlags);
     FinishEncodingUI();

@@ -10,6 +10,9 @@
 #include "core/text/TCFString.h"
 #include "media/sources/CameraVolumeDiscover.h"
 
+/// Sent to the application whenever IsEncoding or GetLastError answers something else.
+constexpr OSType kCommandRunStateChanged = FourCC("RunC");
+
 class KavelFeedbackListener {
 public:
     /// Seconds of material that are converted in a second.
@@ -34,12 +37,13 @@ public:
     int GetItemCount() const { return int(rows_.size()); }
     KavelAssetGroup* GetGroup(int row) const { return table_->GetGroup(row); }
     bool IsEncoding() const { return isConverting_; }
+    bool IsRunByPerson() const { return isConverting_ && isRunByPerson_; }
     bool IsEditingRow() const { return isEditingRow_; }
     /// Not adding, converting, editing or asking: a script or a second start may change the rows.
     bool IsFreeForRequests() const;
     /// Those that will be added when it is free; a run says so.
     void ShowWaitingDocuments(const std::vector<TFSSpec>& documents);
-    /// What ended the last run; kErrCancelled after a stop or a refusal.
+    /// The last run's status, as ConversionRunClient::RunEnded has it.
     OSStatus GetLastError() const { return lastError_; }
     KavelFeedbackListener* GetFeedbackListener() const { return feedbackListener_; }
     void SetFeedbackListener(KavelFeedbackListener* listener) { feedbackListener_ = listener; }
@@ -58,9 +62,13 @@ public:
     void SetEventsMode(bool groups);
 
     // MainWindowRun.cpp
-    void StartEncoding(bool showsErrorDialogs);
+    /// Returns at once. Without error dialogs the person is asked nothing, and what an alert would say goes
+    /// to standard error.
+    void StartEncoding(bool showsErrorDialogs, bool isByPerson = true);
     /// True when what was written so far is kept.
     bool StopEncoding();
+    /// For an end that nobody attends: no alert will keep the program open.
+    void StopForQuitting();
     void SetShowPreviews(bool shows);
 
     // MainWindowCommands.cpp
@@ -73,7 +81,7 @@ private:
     static constexpr platform::Key<TFSSpec> kCameraVolume{FourCC("avcH")};  // on the items of the camera menu
 
     // KavelMainWindow.cpp
-    bool IsBusy() const { return isConverting_ || table_->IsLocked() || isEditingRow_; }
+    bool IsBusy() const { return isConverting_ || isReporting_ || table_->IsLocked() || isEditingRow_; }
     void CreateTitleBar();
     /// Locks the list. A long wait shows the busy indicator, if asked to.
     void SetBusy(bool busy, bool showsIndicator);
@@ -119,17 +127,18 @@ private:
     void LeaveRunLayout();
     TKavelTableCell* RevealCell(size_t index);
     void PointAtRow(int row);
-    void RowFailed(size_t index, const KavelAsset&) override { PointAtRow(int(index) + 1); }
-    void ShowMessage(const TCFString& message, const TCFString& explanation) override;
-    void ShowRefusal(const TCFString& message, const TCFString& explanation) override;
-    void ShowLoss(const TCFString& message, const TCFString& explanation) override;
-    void ShowLosses();
+    bool ShowsAlerts() const { return showsErrorDialogs_ && !isQuitting_; }
+    void ShowMessage(const TCFString& message, const TCFString& explanation);
+    void Report(const ConversionReport& report) override { reports_.push_back(report); }
+    void ShowReports();
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override;
+    bool MayUnlockKeyring() override;
     void JobStarted(size_t index, const TFSSpec&) override;
     void ProgressChanged(const ConversionProgress& progress) override;
-    void JobEnded(size_t, const TFSSpec&, OSStatus) override { table_->RefreshRows(); }
+    void JobEnded(size_t, const TFSSpec& output, OSStatus status) override;
     void UploadChanged(size_t index, const UploadProgress& progress) override;
-    void RunEnded(OSStatus status, size_t rowsDone) override;
+    void RunEnded(OSStatus status, const std::vector<bool>& areRowsDone) override;
+    TCFString DescribeResults() const;
 
     ConversionRun::Rows rows_;
     TKavelTable* table_ = nullptr;  // belongs to its view
@@ -145,10 +154,14 @@ private:
     TimerTask deviceTimer_{[this] { FinishEncodingUI(); }};
     bool isEventsMode_, isEditingRow_ = false, revealGuard_ = true;
 
-    std::unique_ptr<ConversionRun> run_;       // the present or the last one
-    std::optional<double> heightBeforeRun_;    // while the window has the layout of a run
-    std::vector<ConversionErrorText> losses_;  // told at the end, so that the run needn't wait for the person
+    std::unique_ptr<ConversionRun> run_;     // the present or the last one
+    std::optional<double> heightBeforeRun_;  // while the window has the layout of a run
+    std::vector<ConversionReport> reports_;  // shown at the end, so that the run needn't wait for the person
+    std::vector<TFSSpec> resultFolders_;     // of the run, each once
+    TCFString resultsDescription_;           // above the list, until something changes
+    int resultCount_ = 0;
     OSStatus lastError_ = noErr;
     double lastSpeedFactor_ = 0;
-    bool isConverting_ = false, showsErrorDialogs_ = true;
+    bool isReporting_ = false;  // after a run; nobody may start another one inside its alert
+    bool isConverting_ = false, isRunByPerson_ = true, showsErrorDialogs_ = true, isQuitting_ = false;
 };

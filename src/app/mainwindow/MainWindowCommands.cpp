@@ -142,8 +142,12 @@ bool KavelMainWindow::MayQuit() {
     }
     if (isConverting_ ? !ConfirmQuitDuringRun() : !ConfirmQuitWithEditedMarkers()) return false;
     if (isConverting_) {
-        StopEncoding();
-        while (isConverting_) RunEventLoopForSeconds(0.02);
+        // A disk that doesn't answer never lets go. One that does may take its time for a large file.
+        constexpr double kPatience = 5, kPatienceForKeptFile = 60;
+        isQuitting_ = true;
+        const double end =
+            platform::GetCurrentEventTime() + (StopEncoding() ? kPatienceForKeptFile : kPatience);
+        while (isConverting_ && platform::GetCurrentEventTime() < end) RunEventLoopForSeconds(0.02);
     }
     if (GetEncoderDeviceCount() > 0) SetExportComponentPower(0);
     return true;

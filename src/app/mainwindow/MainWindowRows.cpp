@@ -4,6 +4,7 @@
 #include "app/services/SupportLinks.h"
 #include "app/shell/Menus.h"
 #include "conversion/items/SourceAdder.h"
+#include "conversion/items/SourceDescriptions.h"
 #include "conversion/pictures/PreviewGenerator.h"
 #include "core/AppPreferences.h"
 #include "core/Errors.h"
@@ -16,6 +17,7 @@
 #include "ui/services/OpenPanels.h"
 #include "ui/services/StandardAlerts.h"
 
+#include <cstdio>
 #include <utility>
 
 namespace {
@@ -62,6 +64,7 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     SourceAdder adder;
     adder.eventsMode = isEventsMode_;
     adder.addingFromCamera = isFromCamera;
+    adder.mayAskPerson = showsMessages || isFromCamera;
     CheckUserCancel();  // a key from before was meant for something else
     bool isCancelled = false;
     adder.cancelled = [&] { return isCancelled |= CheckUserCancel(); };
@@ -84,8 +87,11 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     for (const AddingMessage& text : adder.ComposeMessages()) {
         if (showsMessages)
             ShowAddingMessage(text);
-        else if (text.reason == SourceNotAdded::kUndecodableAudio)  // a script doesn't wait for the person
+        else if (text.reason == SourceNotAdded::kUndecodableAudio && isFromCamera)
             COneShot::Post([text] { ShowAddingMessage(text); });
+        else if (text.reason == SourceNotAdded::kUndecodableAudio)  // no status tells a script of it
+            std::fprintf(stderr, "kavel: %s\n",
+                         MakePrintable(JoinSentences(text.message, text.explanation)).c_str());
     }
     return isCancelled ? kErrCancelled : result;
 }

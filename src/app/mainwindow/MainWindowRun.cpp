@@ -3,7 +3,9 @@
 #include "app/services/Sounds.h"
 #include "conversion/items/SourceDescriptions.h"
 #include "core/AppPreferences.h"
+#include "core/Holders.h"
 #include "core/Texts.h"
+#include "platform/ui/Application.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/StandardAlerts.h"
@@ -29,26 +31,69 @@ TCFString DescribeRun(int rowsToGo, double totalSeconds) {
     return GetText(rowsToGo == 1 ? texts::kRunOneMoreRow : texts::kRunLastRow, total);
 }
 
+TCFString GetHeadline(const std::vector<ConversionReport>& reports) {
+    const auto hasKind = [&](ConversionReport::Kind kind) {
+        return std::ranges::count(reports, kind, &ConversionReport::kind) > 0;
+    };
+    return GetText(hasKind(ConversionReport::kNotConverted)  ? texts::kManyNotConverted
+                   : hasKind(ConversionReport::kNotUploaded) ? texts::kManyNotUploaded
+                                                             : texts::kManyLosses);
+}
+
+/// Each advice once, below all that it is for.
+TCFString ListReports(const std::vector<ConversionReport>& reports) {
+    std::vector<ConversionErrorText> groups;
+    for (const ConversionReport& report : reports) {
+        auto group = std::ranges::find(groups, report.text.explanation, &ConversionErrorText::explanation);
+        if (group == groups.end()) group = groups.insert(group, {{}, report.text.explanation});
+        group->message += "• " + report.text.message + "\n";
+    }
+    TCFString list;
+    for (const auto& [messages, advice] : groups) {
+        if (!list.IsEmpty()) list += "\n";
+        list += messages;
+        if (!advice.IsEmpty()) list += advice + "\n";
+    }
+    return list;
+}
+
 }  // namespace
 
-void KavelMainWindow::StartEncoding(bool showsErrorDialogs) {
+void KavelMainWindow::StartEncoding(bool showsErrorDialogs, bool isByPerson) {
     if (IsBusy() || rows_.empty()) return;
+    std::vector<UnsentResult> unsentResults;
+    if (run_) unsentResults = std::move(run_->unsentResults);
     run_ = std::make_unique<ConversionRun>(rows_, static_cast<ConversionRunClient&>(*this));
+    run_->unsentResults = std::move(unsentResults);
     run_->joinMode = IsJoinMode();
     run_->showPreviews = GetShowPreviewsDuringEncoding();
     isConverting_ = true;
+    isRunByPerson_ = isByPerson;
     showsErrorDialogs_ = showsErrorDialogs;
     revealGuard_ = false;
     lastError_ = noErr;
+    resultFolders_.clear();
+    resultCount_ = 0;
+    resultsDescription_ = {};
     if (infoWindow_) infoWindow_->Close();
     SetBusy(true, false);
     run_->StartEncoding();
+    platform::ProcessCommand(kCommandRunStateChanged);
 }
 
 bool KavelMainWindow::StopEncoding() {
     const bool keeps = GetKeepIncompleteFilesWhenEncodeIsCanceled() != IsAlternativeKeyDown();
-    if (isConverting_) run_->StopEncoding(keeps);
+    if (isConverting_) {
+        run_->StopEncoding(keeps);
+        Find("PDes").SetText(GetText(texts::kStopping));  // a slow disk may take its time
+    }
     return keeps;
+}
+
+void KavelMainWindow::StopForQuitting() {
+    isQuitting_ = true;
+    if (isConverting_ && !run_->IsStopping())
+        run_->StopEncoding(GetKeepIncompleteFilesWhenEncodeIsCanceled());
 }
 
 void KavelMainWindow::SetShowPreviews(bool shows) {
@@ -56,6 +101,7 @@ void KavelMainWindow::SetShowPreviews(bool shows) {
 }
 
 void KavelMainWindow::EnterRunLayout() {
+    if (heightBeforeRun_) return;
     platform::Window& window = GetWindow();
     heightBeforeRun_ = window.GetContentBounds().height;
     window.SetSizeLimits({minimumSize_.width, kRunHeight}, window.GetMaximumSize());
@@ -83,7 +129,7 @@ TKavelTableCell* KavelMainWindow::RevealCell(size_t index) {
 void KavelMainWindow::JobStarted(size_t index, const TFSSpec&) {
     Find("PDes").SetText(
         DescribeRun(IsJoinMode() ? 0 : GetItemCount() - int(index) - 1, table_->GetTotalDuration()));
-    if (!heightBeforeRun_) EnterRunLayout();
+    EnterRunLayout();
     table_->RefreshRows();
     if (TKavelTableCell* const cell = RevealCell(index)) cell->SetProgress(0, true);
 }
@@ -118,54 +164,94 @@ void KavelMainWindow::PointAtRow(int row) {
     table_->SelectRow(row, false, false);
 }
 
+void KavelMainWindow::JobEnded(size_t, const TFSSpec& output, OSStatus status) {
+    table_->RefreshRows();
+    TFSSpec folder;
+    if (status != noErr || !output.TryGetParentFSRef(folder)) return;
+    ++resultCount_;
+    if (!std::ranges::count(resultFolders_, folder)) resultFolders_.push_back(folder);
+}
+
 void KavelMainWindow::ShowMessage(const TCFString& message, const TCFString& explanation) {
-    if (showsErrorDialogs_)
+    if (ShowsAlerts())
         RunStandardAlert(kAlertCritical, message, explanation);
-    else  // no status tells a script of a loss or a failed upload
+    else
         std::fprintf(stderr, "kavel: %s\n", MakePrintable(JoinSentences(message, explanation)).c_str());
 }
 
-void KavelMainWindow::ShowRefusal(const TCFString& message, const TCFString& explanation) {
-    RunStandardAlert(kAlertInformation, message, explanation);
-}
-
-void KavelMainWindow::ShowLoss(const TCFString& message, const TCFString& explanation) {
-    losses_.push_back({message, explanation});
-}
-
 /// One alert for all of a run's films.
-void KavelMainWindow::ShowLosses() {
-    const std::vector<ConversionErrorText> losses = std::exchange(losses_, {});
-    if (!showsErrorDialogs_ || losses.size() == 1) {
-        for (const ConversionErrorText& loss : losses) ShowMessage(loss.message, loss.explanation);
-    } else if (!losses.empty()) {
-        TCFString list = GetText(texts::kManyLossesAdvice) + "\n";
-        for (const ConversionErrorText& loss : losses) list += "\n• " + loss.message;
-        ShowMessage(GetText(texts::kManyLosses), list);
+void KavelMainWindow::ShowReports() {
+    std::vector<ConversionReport> reports = std::exchange(reports_, {});
+    for (ConversionReport& report : reports) {
+        if (report.kind == ConversionReport::kNotUploaded)
+            report.text.explanation =
+                JoinSentences(report.text.explanation, GetText(texts::kOnlyUploadAgain));
+    }
+    if (!ShowsAlerts() || reports.size() == 1) {
+        for (const ConversionReport& report : reports)
+            ShowMessage(report.text.message, report.text.explanation);
+    } else if (!reports.empty()) {
+        ShowMessage(GetHeadline(reports), ListReports(reports));
     }
 }
 
+/// A stop takes the question away.
 bool KavelMainWindow::AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) {
+    if (!ShowsAlerts()) {
+        ShowMessage(message, explanation);
+        return true;
+    }
+    struct StopFilter : OVStandardAlertsFilter {
+        explicit StopFilter(const ConversionRun& run) : run_(run) {}
+        int GetCode() override { return run_.IsStopping() ? 1000 : 0; }
+        const ConversionRun& run_;
+    } filter(*run_);
     return RunStandardAlertWithButtons({.message = message,
                                         .explanation = explanation,
                                         .okTitle = GetText(texts::kCancel),
-                                        .cancelTitle = GetText(texts::kConvertAnyway)}) == 2;
+                                        .cancelTitle = GetText(texts::kConvertAnyway),
+                                        .filter = &filter}) == 2;
 }
 
-void KavelMainWindow::RunEnded(OSStatus status, size_t rowsDone) {
-    lastError_ = status == noErr && rowsDone < rows_.size() ? kErrCancelled : status;
+bool KavelMainWindow::MayUnlockKeyring() {
+    if (!isRunByPerson_ || !ShowsAlerts()) return false;
+    EnterRunLayout();  // with the button that ends the wait
+    Find("PDes").SetText(GetText(texts::kWaitingForKeyring));
+    return true;
+}
+
+void KavelMainWindow::RunEnded(OSStatus status, const std::vector<bool>& areRowsDone) {
+    lastError_ = status;
     if (lastError_ == noErr) PlaySoundResource(kRunFinishedSound);
     if (feedbackListener_) feedbackListener_->SetFeedbackValue(0);
-    for (size_t index = 0; index < rowsDone; ++index) rows_[index]->EditsWereUsed();
-    if (rowsDone > 0 && GetClearItemListAfterEncoding()) {
-        rows_.erase(rows_.begin(), rows_.begin() + ptrdiff_t(rowsDone));
+    for (size_t row = 0; row < rows_.size(); ++row)
+        if (areRowsDone[row]) rows_[row]->EditsWereUsed();
+    size_t firstLeft = size_t(std::ranges::find(areRowsDone, false) - areRowsDone.begin());
+    if (GetClearItemListAfterEncoding()) {
+        size_t row = 0;
+        std::erase_if(rows_, [&](const auto&) { return areRowsDone[row++]; });
         table_->Reload();
-        if (!rows_.empty()) PointAtRow(1);  // the one that failed or was stopped
+        firstLeft = 0;
     }
+    if (firstLeft < rows_.size()) PointAtRow(int(firstLeft) + 1);
     revealGuard_ = true;
+    if (status == noErr || run_->GetMissedFolder().IsValid()) resultsDescription_ = DescribeResults();
     if (heightBeforeRun_) LeaveRunLayout();
-    // The run counts as going on meanwhile: nobody may start another one inside this call.
-    ShowLosses();
     isConverting_ = false;
-    SetBusy(false, false);
+    {
+        const StValueChanger reporting(isReporting_, true);
+        SetBusy(false, false);
+        platform::ProcessCommand(kCommandRunStateChanged);
+        ShowReports();
+    }
+    FinishEncodingUI();
+}
+
+TCFString KavelMainWindow::DescribeResults() const {
+    if (resultFolders_.empty()) return {};
+    const TCFString folder = resultFolders_.back().GetDisplayName();
+    if (const TFSSpec& missed = run_->GetMissedFolder(); missed.IsValid())
+        return GetText(texts::kResultsAreElsewhere, folder, missed.GetName());
+    if (resultFolders_.size() > 1) return GetText(texts::kResultsAreInMany, folder);
+    return GetText(resultCount_ == 1 ? texts::kResultIsIn : texts::kResultsAreIn, folder);
 }

@@ -10,12 +10,12 @@
 #include "core/Texts.h"
 #include "core/text/Languages.h"
 #include "platform/base/MainLoop.h"
+#include "platform/process/Termination.h"
 
 #include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <charconv>
 #include <cmath>
 #include <csignal>
@@ -50,26 +50,6 @@ constexpr struct {
     const char* name;
     OSType choice;
 } kEncoders[] = {{"MC", FourCC("TcMC")}, {"QT", FourCC("TcQT")}, {"HW", FourCC("TcHW")}};
-
-// ---- Signals ----
-
-std::atomic<bool> interrupted = false;
-
-/// A second interrupt ends the program, whatever it is busy with.
-void Interrupt(int signal) {
-    if (!interrupted.exchange(true) || signal != SIGINT) return;
-    std::signal(signal, SIG_DFL);
-    std::raise(signal);
-}
-
-void HandleSignals() {
-    std::signal(SIGINT, Interrupt);
-    std::signal(SIGTERM, Interrupt);
-    if (std::signal(SIGHUP, Interrupt) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);  // under nohup
-    // The write fails instead.
-    std::signal(SIGPIPE, SIG_IGN);
-    std::signal(SIGXFSZ, SIG_IGN);
-}
 
 // ---- Printing ----
 
@@ -319,19 +299,16 @@ class Terminal : public ConversionRunClient {
 public:
     explicit Terminal(const SourceAdder::Rows& rows) : rows_(rows) {}
 
-    size_t GetRowsDone() const { return rowsDone_; }
-    bool HasUploadFailed() const { return hasUploadFailed_; }
+    bool IsAllDone() const { return isAllDone_; }
 
-    void RowFailed(size_t, const KavelAsset& item) override { subject_ = item.GetSourceSpec(); }
-    void ShowMessage(const TCFString& message, const TCFString& explanation) override {
-        ClearLine();
-        const TCFString advice =
-            explanation.FindAndReplace(GetText(texts::kInPreferences), GetText(texts::kWithToOption));
-        PrintAbout(subject_, JoinSentences(message, advice));
-    }
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override {
-        ShowMessage(message, JoinSentences(explanation, GetText(texts::kGoesOn)));
+        Print(stderr, Compose({message, JoinSentences(explanation, GetText(texts::kGoesOn))}));
         return true;
+    }
+    bool MayUnlockKeyring() override { return isatty(STDIN_FILENO); }
+    void Report(const ConversionReport& report) override {
+        ClearLine();
+        PrintAbout(report.file, Compose(report.text));
     }
     void ProgressChanged(const ConversionProgress& progress) override {
         TCFString figures = TCFString::Format("  %d %%", int(progress.done * 100));
@@ -345,7 +322,6 @@ public:
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         ClearLine();
         if (status != noErr) return;
-        subject_ = output;
         // A script needs the bytes as they are.
         std::puts((isatty(STDOUT_FILENO) ? MakePrintable(output.GetPath()) : output.GetPOSIXPath()).c_str());
         std::fflush(stdout);
@@ -353,16 +329,16 @@ public:
     void UploadChanged(size_t, const UploadProgress& progress) override {
         ShowLine(GetText(texts::kUploading), TCFString::Format("  %d %%", int(progress.GetFraction() * 100)));
     }
-    void UploadFailed(const TCFString& message, const TCFString& explanation) override {
-        ShowMessage(message, explanation);
-        hasUploadFailed_ = true;
-    }
-    void RunEnded(OSStatus, size_t rowsDone) override {
+    void RunEnded(OSStatus status, const std::vector<bool>&) override {
         ClearLine();
-        rowsDone_ = rowsDone;
+        isAllDone_ = status == noErr;
     }
 
 private:
+    static TCFString Compose(const ConversionErrorText& text) {
+        return JoinSentences(text.message, text.explanation.FindAndReplace(GetText(texts::kInPreferences),
+                                                                           GetText(texts::kWithToOption)));
+    }
     /// A line that wrapped couldn't be taken back.
     void ShowLine(const TCFString& name, const TCFString& figures) {
         winsize size{};
@@ -381,32 +357,22 @@ private:
 
     const SourceAdder::Rows& rows_;
     TCFString shown_;
-    TFSSpec subject_;  // of the next messages
-    size_t rowsDone_ = 0;
-    bool hasUploadFailed_ = false;
+    bool isAllDone_ = false;
 };
 
-/// Runs until every row was tried; one that fails doesn't keep the others waiting. True when all are
-/// converted.
+/// True when all are converted, and uploaded if need be.
 bool Convert(SourceAdder::Rows& rows, const std::vector<TFSSpec>& sources, const Options& options) {
-    bool all = true;
     Terminal terminal(rows);
     ConversionRun run(rows, terminal);
     run.joinMode = options.join;
     run.showPreviews = false;
     for (const TFSSpec& source : sources) run.keptFiles.Add(source);
-    while (!rows.empty() && !interrupted) {
-        run.StartEncoding();
-        while (run.IsConverting()) {
-            platform::RunMainLoopSlice(0.02);
-            if (interrupted) run.StopEncoding(false);
-        }
-        if (terminal.GetRowsDone() == rows.size()) break;
-        all = false;
-        if (options.join) break;
-        rows.erase(rows.begin(), rows.begin() + long(terminal.GetRowsDone()) + 1);
+    run.StartEncoding();
+    while (run.IsConverting()) {
+        platform::RunMainLoopSlice(0.02);
+        if (platform::IsTerminationRequested()) run.StopEncoding(false);
     }
-    return all && !interrupted && !terminal.HasUploadFailed();
+    return terminal.IsAllDone();
 }
 
 int Main(const Options& options) {
@@ -429,9 +395,10 @@ int Main(const Options& options) {
             files.push_back(file);  // even if it can't be read: the adder tells why
     }
     SourceAdder adder;
-    adder.cancelled = [] { return interrupted.load(); };
+    adder.cancelled = platform::IsTerminationRequested;
     SourceAdder::Rows rows;
-    bool all = adder.AddFiles(files, rows) == noErr && files.size() == options.files.size() && !interrupted;
+    bool all = adder.AddFiles(files, rows) == noErr && files.size() == options.files.size() &&
+               !platform::IsTerminationRequested();
     for (const SourceNotAdded& entry : adder.GetNotAdded())
         PrintAbout(entry.source, SourceAdder::Describe(entry));
 
@@ -463,7 +430,10 @@ int Main(const Options& options) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    HandleSignals();
+    platform::CatchTerminationSignals();
+    // A full disk and a closed connection are errors of the write that meets them.
+    std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGXFSZ, SIG_IGN);
     LXThreadsInitialize();
     int status = kSomethingFailed;
     const OSStatus error = CatchStatus("kavel-convert", [&] {
@@ -481,5 +451,6 @@ int main(int count, char** arguments) {
     if (error != noErr) Print(stderr, DescribeConversionError(error, {}).explanation);
     COneShotMgr::DestroyInstance();
     LXThread::WaitForAll();
+    platform::EndBySignal();
     return status;
 }

@@ -1,8 +1,10 @@
 // The program with the window.
+#include "app/mainwindow/KavelMainWindow.h"
 #include "app/shell/KavelScripting.h"
 #include "core/Errors.h"
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
+#include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
 
 #include <csignal>
@@ -29,12 +31,16 @@ int Run(const std::vector<TFSSpec>& documents) {
     application.OpenDocuments(documents);
     const int status = application.Run();
     application.WillTerminate();
+    // Threads may tidy up. One that has held the main window up for long never will.
+    const KavelMainWindow* const window = application.GetMainWindow();
+    platform::EndWithin(window && window->IsEncoding() ? 1 : 6);
     return status;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
+    platform::CatchTerminationSignals();
     // A full disk and a closed connection are errors of the write that meets them.
     std::signal(SIGXFSZ, SIG_IGN);
     std::signal(SIGPIPE, SIG_IGN);
@@ -51,5 +57,6 @@ int main(int count, char** arguments) {
     int status = 1;
     CatchAndReport("main", [&] { status = Run(documents); });
     LXThread::WaitForAll();
+    platform::EndBySignal();
     return status;
 }

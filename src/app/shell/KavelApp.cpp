@@ -18,6 +18,7 @@
 #include "core/AppPreferences.h"
 #include "core/Errors.h"
 #include "platform/desktop/Desktop.h"
+#include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
 #include "ui/core/Utilities.h"
 #include "ui/draw/SkinImages.h"
@@ -94,6 +95,8 @@ void KavelApp::Initialize() {
     platform::SetApplicationIcon(GetCachedBundleImage("icon.fscaled.png").image);
     CheckCompatibility();
     TApplicationPlus::Initialize();
+    constexpr double kSignalInterval = 0.2;
+    endTimer_.Start(kSignalInterval, true);
 
     av::RegisterMPEGAudioDecoderComponent();
     av::RegisterAC3DecoderComponent();
@@ -150,8 +153,16 @@ OSStatus KavelApp::Quit() {
     return noErr;
 }
 
+/// By a signal, as at a log-out: nobody is there to be asked.
+void KavelApp::EndWhenAsked() {
+    if (!platform::IsTerminationRequested()) return;
+    if (mainWindow_) mainWindow_->StopForQuitting();
+    if (!mainWindow_ || !mainWindow_->IsEncoding()) QuitApplicationWithoutConfirmation();
+}
+
 void KavelApp::WillTerminate() {
     documentTimer_.Stop();
+    endTimer_.Stop();
     SaveRecentItems();
     TApplicationPlus::WillTerminate();
     CloseAboutWindows();

@@ -37,6 +37,7 @@ private:
     bool UpdateCommandStatus(const HICommand& command) override;
     bool ProcessCommand(const HICommand& command, TCarbonEvent& event) override;
     void AddWaitingDocuments();
+    void EndWhenAsked();
     void ShowPreferences();
     void WarnAboutSlowPorts();
 
@@ -49,6 +50,7 @@ private:
     std::unique_ptr<KavelPreferencesWindow> preferencesWindow_;
     std::vector<TFSSpec> waitingDocuments_;
     TimerTask documentTimer_{[this] { AddWaitingDocuments(); }};
+    TimerTask endTimer_{[this] { EndWhenAsked(); }};
     int32_t slowPortDeviceCount_ = 0;
     bool isStartupFinished_ = false, isQuitting_ = false, forcesUpdate_ = false;
 };

@@ -51,7 +51,7 @@ OSStatus ClearList(KavelMainWindow& window, const PropertyArray&) {
 
 OSStatus StartEncoding(KavelMainWindow& window, const PropertyArray& arguments) {
     if (!window.IsFreeForRequests()) return kErrBusy;
-    window.StartEncoding(!*arguments[0].As<bool>());
+    window.StartEncoding(!*arguments[0].As<bool>(), false);
     return noErr;
 }
 
@@ -75,7 +75,9 @@ PropertyValue GetVersion() {
 }  // namespace
 
 KavelScripting::KavelScripting(KavelApp& application)
-    : application_(application), service_(kApplicationID, ListMethods(), ListProperties()) {}
+    : application_(application), service_(kApplicationID, ListMethods(), ListProperties()) {
+    commandHandler_.InstallForEventType(platform::GetApplicationEventTarget(), kEventCommandProcess);
+}
 
 std::vector<platform::Service::Method> KavelScripting::ListMethods() {
     return {
@@ -138,9 +140,17 @@ OSStatus KavelScripting::OpenDocuments(const Arguments& arguments) {
 
 OSStatus KavelScripting::Quit() {
     const KavelMainWindow* const window = application_.GetMainWindow();
-    // What the person is typing or cutting would be lost.
-    if (window && (IsCocoaModalWindowUp() || window->IsEditingRow())) return kErrBusy;
+    // Only about a run of their own is the person asked. What they are typing or have cut would be lost.
+    if (window && (IsCocoaModalWindowUp() || window->IsEditingRow() ||
+                   (window->IsEncoding() ? !window->IsRunByPerson() : window->WouldQuittingLoseEdits())))
+        return kErrBusy;
     return application_.Quit();
+}
+
+OSStatus KavelScripting::HandleCommand(TCarbonEvent& event) {
+    const OSType command = event.Get(kParamCommand).commandID;
+    if (command == kCommandRunStateChanged || command == kCommandDevicesChanged) service_.NotifyChanges();
+    return kErrNotHandled;
 }
 
 bool KavelScripting::HandOver(const std::vector<TFSSpec>& documents) const {

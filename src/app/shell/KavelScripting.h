@@ -24,7 +24,9 @@ private:
     KavelMainWindow* GetWindow();
     OSStatus OpenDocuments(const Arguments& arguments);
     OSStatus Quit();
+    OSStatus HandleCommand(TCarbonEvent& event);
 
     KavelApp& application_;
     platform::Service service_;
+    ::TEventHandler<KavelScripting> commandHandler_{this, &KavelScripting::HandleCommand};
 };

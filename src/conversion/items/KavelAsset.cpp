@@ -143,9 +143,9 @@ void KavelAsset::SelectPreset(int32_t code, bool force, bool revalidate) {
     if (preset != presets.end()) SetSettings(*preset, revalidate);
 }
 
-void KavelAsset::RevalidatePreset() {
+void KavelAsset::RevalidatePreset(bool mayAskPerson) {
     if (!IsVideoSharingPreset(settings_) || HasYouTubeParameters()) return;
-    GetYouTubeParameters();
+    if (mayAskPerson) GetYouTubeParameters();
     if (!HasYouTubeParameters()) SetSettings(SelectDefaultPreset(false));
 }
 

@@ -123,7 +123,7 @@ public:
     void SelectPreset(int32_t code, bool force = false, bool revalidate = false);
     bool IsPSPPreset() const;  // or a custom one made from it
     /// A preset for the video-sharing service needs an account; without one the item gets another preset.
-    void RevalidatePreset();
+    void RevalidatePreset(bool mayAskPerson = true);
 
     bool WantsYouTubeUpload() const { return IsVideoSharingPreset(settings_) && !IsYouTubeUploading(); }
     bool HasYouTubeParameters() const;

@@ -298,7 +298,8 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
     isCancelled_ = false;
     const SourceList sources = RunInBackground([this] { return FindSources(); }, watch_);
     uploadAccount_ = RunInBackground(
-        [] {
+        [this] {
+            const platform::KeyringAccess access(mayAskPerson);
             YouTubeClient client;
             client.SetDefaultYouTubeAccount();
             return client.GetUploadParameters();
@@ -469,7 +470,7 @@ bool SourceAdder::IsSnippet(Film& film) {
 void SourceAdder::AddFilm(Film film, Rows& rows, int32_t& insertAt, bool goesOn) {
     KavelAsset& first = *film.front();
     films_.push_back(first.GetSourceSpec());
-    first.RevalidatePreset();
+    first.RevalidatePreset(mayAskPerson);
     if (first.WantsYouTubeUpload() && !first.IsWithinYouTubeLimits())
         notAdded_.push_back({first.GetSourceSpec(), SourceNotAdded::kBeyondUploadLimits});
     PlaceFilm(std::move(film), rows, insertAt, goesOn);

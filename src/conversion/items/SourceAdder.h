@@ -49,6 +49,7 @@ public:
 
     bool eventsMode = false;                                 // clips of one event share a row
     bool addingFromCamera = false;                           // whatever the volume says
+    bool mayAskPerson = true;                                // for an account, or to unlock the keyring
     std::function<bool()> cancelled = [] { return false; };  // on the main thread; one yes is enough
     /// After each item, so that rows appear one by one.
     std::function<void(const KavelAsset&)> itemAdded = [](const KavelAsset&) {};

@@ -2,7 +2,6 @@
 
 #include "core/Errors.h"
 #include "core/Texts.h"
-#include "core/text/ByteCount.h"
 #include "import/FormatNames.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "platform/base/Volumes.h"
@@ -14,6 +13,9 @@
 
 namespace {
 
+/// What a film needs that was too large has been given up again, and smaller ones may fit. With less than
+/// this none does.
+constexpr int64_t kLeastRoom = 100'000;
 constexpr double kTickInterval = 0.02, kPreviewInterval = 0.6, kStatisticsInterval = 1.0;
 
 /// An index ends with the last picture. The sound may go on behind it, and a cut up to there takes that, too.
@@ -164,13 +166,14 @@ double ConversionRun::SumDurations(size_t from, size_t to) const {
 void ConversionRun::StartEncoding() {
     if (IsConverting()) return;
     nextRow_ = firstJobRow_ = 0;
-    refused_ = false;
+    areRowsDone_.assign(rows_.size(), false);
+    missedFolder_ = {};
+    firstFailure_ = firstUploadFailure_ = noErr;
     cancelRequested_ = keepPartialOutput_ = false;
-    lastError_ = noErr;
     earlierJobsTime_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
     speed_.Reset();
+    state_ = State::kBeginning;  // whoever called waits for no answer of the person's
     StartTimerWithInterval(kTickInterval);
-    EncodeNext();
 }
 
 void ConversionRun::StopEncoding(bool keepPartialOutput) {
@@ -178,41 +181,90 @@ void ConversionRun::StopEncoding(bool keepPartialOutput) {
     cancelRequested_ = true;
 }
 
-void ConversionRun::EncodeNext() {
-    state_ = State::kBetweenJobs;
+std::vector<const KavelAsset*> ConversionRun::GetAssets(const JobItems& items) {
+    std::vector<const KavelAsset*> assets;
+    for (const JobItem& each : items) assets.push_back(each.item);
+    return assets;
+}
+
+ConversionRun::JobItems ConversionRun::ListItems(size_t firstRow, size_t endRow) const {
+    JobItems items;
+    for (size_t row = firstRow; row < endRow; ++row)
+        for (const auto& item : rows_[row]->GetAssets()) items.push_back({row, item.get()});
+    return items;
+}
+
+/// Whatever needs the person is asked now: later the run goes on alone.
+void ConversionRun::Begin() {
+    CatchAndReport("beginning a run", [&] {
+        for (const ConversionErrorText& lack : FindLackOfRoom(PlanResults(), world_)) {
+            if (!cancelRequested_ && !client_.AskWhetherToGoOn(lack.message, lack.explanation))
+                cancelRequested_ = true;
+        }
+        if (!cancelRequested_)
+            followUps_.FetchPasswords({rows_.data(), joinMode ? 1 : rows_.size()},
+                                      [this] { return client_.MayUnlockKeyring(); });
+    });
+    state_ = State::kFetchingPasswords;
+}
+
+std::vector<PlannedResult> ConversionRun::PlanResults() {
+    std::vector<PlannedResult> results;
+    for (size_t row = 0; row < rows_.size() && (row == 0 || !joinMode); ++row) {
+        const JobItems items = ListItems(row, joinMode ? rows_.size() : row + 1);
+        if (items.empty() || FindUnsentResult(items) != unsentResults.end()) continue;
+        const KavelParams params = MakeJobSettings(*items[0].item).params;
+        PlannedResult& result = results.emplace_back(items[0].item, 0);
+        for (const JobItem& each : items) result.size += each.item->GetEstimatedSize(params);
+    }
+    return results;
+}
+
+void ConversionRun::StartNextJob() {
     firstJobRow_ = nextRow_;
     if (nextRow_ >= rows_.size() || cancelRequested_) return EndRun();
     nextRow_ = joinMode ? rows_.size() : nextRow_ + 1;
-    if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); })) {
-        lastError_ = status;
-        if (!jobItems_.empty()) client_.RowFailed(firstJobRow_, *jobItems_[0].item);
-    }
-    if (state_ != State::kExporting) EndRun();
+    jobOutput_ = {};
+    report_ = {};
+    areRowsDone_.resize(rows_.size());  // more may have come
+    jobItems_ = ListItems(firstJobRow_, nextRow_);
+    if (jobItems_.empty()) return;
+    if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); })) ReportFailure(status);
+}
+
+std::vector<UnsentResult>::iterator ConversionRun::FindUnsentResult(const JobItems& items) {
+    if (unsentResults.empty() || !FollowUps::AreWantedFor(*items[0].item)) return unsentResults.end();
+    return std::ranges::find_if(
+        unsentResults, [assets = GetAssets(items)](const UnsentResult& each) { return each.IsOf(assets); });
+}
+
+/// True when the film was converted by an earlier run, and only its upload failed.
+bool ConversionRun::SendEarlierResult() {
+    const auto earlier = FindUnsentResult(jobItems_);
+    if (earlier == unsentResults.end()) return false;
+    jobOutput_ = earlier->GetFile();
+    unsentResults.erase(earlier);
+    client_.JobStarted(firstJobRow_, jobOutput_);
+    StartFollowUp();
+    return true;
 }
 
 void ConversionRun::PrepareJob() {
-    jobItems_.clear();
-    jobOutput_ = {};
-    for (size_t row = firstJobRow_; row < nextRow_; ++row) {
-        rows_[row]->RefreshSourceLocations();
-        for (const auto& item : rows_[row]->GetAssets()) jobItems_.push_back({row, item.get()});
-    }
-    if (jobItems_.empty()) ThrowLException(kErrNotFound);
+    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->RefreshSourceLocations();
     KeepSources();
-    if (!CheckSources()) return;
+    if (SendEarlierResult() || !CheckSources()) return;
     const KavelAsset& first = *jobItems_[0].item;
-    if (first.IsOutputFolderGone()) {
-        client_.RowFailed(firstJobRow_, first);
-        return Refuse(GetText(texts::kNoSuchFolder, first.GetOutputSpec().GetPath()));
-    }
-    if (first.IsOutputFolderLocked()) {
-        client_.RowFailed(firstJobRow_, first);
-        return Refuse(GetText(texts::kOutputFolderLocked, first.GetOutputSpec().GetPath()));
-    }
+    const TCFString folder = first.GetOutputSpec().GetPath(),
+                    message = GetText(texts::kNotConverted, first.GetDisplayName());
+    if (first.IsOutputFolderGone())
+        return ReportFailure(first, kErrNotFound, {message, GetText(texts::kNoSuchFolder, folder)});
+    if (first.IsOutputFolderLocked())
+        return ReportFailure(first, kErrAccessDenied, {message, GetText(texts::kOutputFolderLocked, folder)});
     const ChosenOutput chosen = ChooseOutput(first, keptFiles, world_.getOutputPreferences());
+    if (!chosen.location.IsValid()) ThrowLException(kErrWrite);
     jobOutput_ = chosen.location;
-    if (!jobOutput_.IsValid()) ThrowLException(kErrWrite);
-    if (CheckRoom() && !cancelRequested_) StartJob(chosen.replaces);
+    if (chosen.missedFolder.IsValid()) missedFolder_ = chosen.missedFolder;
+    StartJob(chosen.replaces);
 }
 
 /// Rows come and go while the run goes on. Those that wait are in danger only when something is replaced.
@@ -225,48 +277,19 @@ void ConversionRun::KeepSources() {
 bool ConversionRun::CheckSources() {
     constexpr double kOneFrame = 0.1;  // what bare streams are said to last; nobody knows their length
     for (const auto& [row, item] : jobItems_) {
-        const OSStatus status = item->GetSourceSpec().GetStatus();
+        if (const OSStatus status = item->GetSourceSpec().GetStatus()) {
+            ReportFailure(*item, status, DescribeFailure(*item, status));
+            return false;
+        }
         // Before that the length is a guess, and the job finds out.
         const bool isLengthKnown = item->IsSourceIndexed() && item->GetDuration() > kOneFrame;
-        if (status == noErr && (!isLengthKnown || item->GetEffectiveDuration() > 0)) continue;
-        client_.RowFailed(row, *item);
-        if (status == noErr)
-            Refuse(GetText(texts::kCutsLeaveNothing, item->GetDisplayName()));
-        else
-            lastError_ = status;
-        return false;
+        if (isLengthKnown && item->GetEffectiveDuration() <= 0) {
+            ReportFailure(*item, kErrNoUsableStream,
+                          {GetText(texts::kCutsLeaveNothing, item->GetDisplayName()), {}});
+            return false;
+        }
     }
     return true;
-}
-
-/// The preset's bit rate tells how much a film can need; calm ones take a fraction of it. So the person
-/// decides. A file that is replaced gives up its room only when the new one is complete.
-bool ConversionRun::CheckRoom() {
-    constexpr double kFileSizeLimit = 4294967296.0;
-    const KavelAsset& first = *jobItems_[0].item;
-    const KavelParams params = MakeJobSettings(first).params;
-    double needed = 0;
-    for (const JobItem& each : jobItems_) needed += each.item->GetEstimatedSize(params);
-    const int64_t available = world_.getFreeBytes(jobOutput_);
-    const bool hasRoom = double(available) >= needed;
-    if (hasRoom && (needed <= kFileSizeLimit || !world_.hasFileSizeLimit(jobOutput_))) return true;
-
-    client_.RowFailed(firstJobRow_, first);
-    const TCFString volume = GetVolumeDisplayName(jobOutput_), film = first.GetDisplayName();
-    const TCFString most = FormatByteCount(int64_t(std::min(needed, 1e18)));
-    const auto [message, explanation] =
-        hasRoom ? ConversionErrorText{GetText(texts::kTooLargeForVolume, volume, film),
-                                      GetText(texts::kTooLargeForVolumeAdvice)}
-                : ConversionErrorText{
-                      GetText(texts::kTooLittleRoom, volume, most, FormatByteCount(available), film),
-                      GetText(texts::kTooLittleRoomAdvice)};
-    refused_ = !client_.AskWhetherToGoOn(message, explanation);
-    return !refused_;
-}
-
-void ConversionRun::Refuse(const TCFString& message) {
-    refused_ = true;
-    client_.ShowRefusal(message, {});
 }
 
 void ConversionRun::StartJob(bool replacesOutput) {
@@ -329,19 +352,29 @@ void ConversionRun::PreviewCallback(const void* picture, OSType format, int32_t 
 }
 
 void ConversionRun::Tick() {
+    constexpr double kLongestTick = 0.05;
     switch (state_) {
         case State::kIdle:
-        case State::kBetweenJobs:  // an alert is open
-            return;
+        case State::kBetweenJobs:
+            break;
+        case State::kBeginning:
+            Begin();
+            break;
+        case State::kFetchingPasswords:
+            if (cancelRequested_ || !followUps_.IsFetchingPasswords()) state_ = State::kBetweenJobs;
+            break;
         case State::kExporting:
             if (jobRunning_.load(std::memory_order_acquire))
                 ShowProgress();
             else
                 JobHasEnded();
-            return;
+            break;
         case State::kFollowingUp:
-            return WatchFollowUp();
+            WatchFollowUp();
+            break;
     }
+    const double end = GetCurrentAbsoluteTime() + kLongestTick;  // hundreds may fail at once
+    while (state_ == State::kBetweenJobs && GetCurrentAbsoluteTime() < end) StartNextJob();
 }
 
 void ConversionRun::ShowProgress() {
@@ -381,55 +414,84 @@ void ConversionRun::JobHasEnded() {
     KavelAsset& first = *jobItems_[0].item;
     if (cover_->IsDone()) AddCoverArt(first, cover_->GetResult().get());
     cover_->Cancel();
+    const TCFString wantedName = jobOutput_.GetName();
     if (report_.output.IsValid()) jobOutput_ = report_.output;
     const OSStatus status = lastError_;
-    if (status == noErr || status == kErrEndOfFile) keptFiles.Add(jobOutput_);
+    const bool isKept = status == noErr || status == kErrEndOfFile;
+    if (isKept) keptFiles.Add(jobOutput_);
     client_.JobEnded(firstJobRow_, jobOutput_, status);
+    // Who stops a job and keeps what there is hears when that has failed.
+    if (!isKept && (!cancelRequested_ || (keepPartialOutput_ && status != kErrCancelled)))
+        ReportFailure(status);
     if (status == noErr) {
-        ShowLosses();
-    } else if (!cancelRequested_) {
-        const JobItem& failed = FindFailedItem(status);
-        client_.RowFailed(failed.row, *failed.item);
+        ReportLosses(wantedName);
+        StartFollowUp();
+    } else if (cancelRequested_ || (status == kErrDiskFull && world_.getFreeBytes(jobOutput_) < kLeastRoom)) {
+        EndRun();
     }
-    if (status != noErr || cancelRequested_) return EndRun();
-    followUps_.Start(first, jobOutput_, nextRow_ >= rows_.size());
-    state_ = State::kFollowingUp;
-    WatchFollowUp();
 }
 
-const ConversionRun::JobItem& ConversionRun::FindFailedItem(OSStatus status) const {
+const KavelAsset& ConversionRun::FindFailedItem(OSStatus status) const {
     // All are opened before the first is read, and pieces of one recording are read together.
     for (const JobItem& each : jobItems_)
-        if (each.item->GetSourceSpec().GetStatus() == status) return each;
+        if (each.item->GetSourceSpec().GetStatus() == status) return *each.item;
     size_t done = 0;
     for (const KavelSourceReport& source : report_.sources) done += source.pieces;
-    return jobItems_[done < jobItems_.size() ? done : 0];
+    return *jobItems_[done < jobItems_.size() ? done : 0].item;
 }
 
-void ConversionRun::ShowLosses() {
+void ConversionRun::ReportFailure(OSStatus status) {
+    const KavelAsset& item = FindFailedItem(status);
+    ReportFailure(item, status, DescribeFailure(item, status));
+}
+
+void ConversionRun::ReportFailure(const KavelAsset& item, OSStatus status, const ConversionErrorText& text) {
+    if (firstFailure_ == noErr) firstFailure_ = status;
+    client_.Report({ConversionReport::kNotConverted, item.GetSourceSpec(), text});
+}
+
+ConversionErrorText ConversionRun::DescribeFailure(const KavelAsset& item, OSStatus status) const {
+    const TCFString name = item.GetDisplayName();
+    if (status == kErrNoUsableStream && item.GetCutRanges().GetCount() > 0)
+        return {GetText(texts::kCutsLeaveNoPictures, name), {}};
+    ConversionErrorText text = DescribeConversionError(status, name);
+    if (status == kErrWrite) {
+        const std::string folder =
+            jobOutput_.IsValid() ? std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path().native()
+                                 : platform::GetUserFolder(platform::UserFolder::kVideos);
+        const bool isThere = TFSSpec(folder).MayBeFolder();
+        text.explanation =
+            GetText(isThere ? texts::kCannotWrite : texts::kNoSuchFolder, TCFString::FromDamagedUTF8(folder));
+    }
+    return text;
+}
+
+void ConversionRun::ReportLosses(const TCFString& wantedName) {
+    const auto report = [this](const ConversionErrorText& text) {
+        client_.Report({ConversionReport::kLoss, jobOutput_, text});
+    };
+    if (report_.couldNotReplace) report({GetText(texts::kNotReplaced, wantedName, jobOutput_.GetName()), {}});
     for (const TFSSpec& file : report_.changedFiles)
-        client_.ShowLoss(GetText(texts::kChangedMeanwhile, file.GetName()),
-                         GetText(texts::kChangedMeanwhileAdvice));
+        report({GetText(texts::kChangedMeanwhile, file.GetName()), GetText(texts::kChangedMeanwhileAdvice)});
     for (const TFSSpec& file : report_.unreadableFiles)
-        client_.ShowLoss(GetText(texts::kFileNotWhollyReadable, file.GetName()),
-                         GetText(texts::kUnreadablePlacesAdvice));
+        report({GetText(texts::kFileNotWhollyReadable, file.GetName()),
+                GetText(texts::kUnreadablePlacesAdvice)});
     for (const JobItem& each : jobItems_)
         if (const TCFString& file = each.item->GetMovieInfo().missingAudioFile; !file.IsEmpty())
-            client_.ShowLoss(GetText(texts::kCannotOpenOne, file), GetText(texts::kConvertedWithoutAudio));
+            report({GetText(texts::kCannotOpenOne, file), GetText(texts::kConvertedWithoutAudio)});
     for (const JobItem& each : jobItems_)
         if (each.item->GetMovieInfo().hasOtherVideo)
-            client_.ShowLoss(GetText(texts::kHasOtherVideo, each.item->GetSourceSpec().GetName()),
-                             GetText(texts::kHasOtherVideoAdvice));
+            report({GetText(texts::kHasOtherVideo, each.item->GetSourceSpec().GetName()),
+                    GetText(texts::kHasOtherVideoAdvice)});
     for (const JobItem& each : jobItems_)
         if (each.item->GetMovieInfo().hasPartsInOtherFiles)
-            client_.ShowLoss(GetText(texts::kHasPartsInOtherFiles, each.item->GetSourceSpec().GetName()),
-                             GetText(texts::kHasPartsInOtherFilesAdvice));
+            report({GetText(texts::kHasPartsInOtherFiles, each.item->GetSourceSpec().GetName()),
+                    GetText(texts::kHasPartsInOtherFilesAdvice)});
     for (const JobItem& each : jobItems_)
         if (const BasicMovieInfo& info = each.item->GetMovieInfo(); info.microphones > 0)
-            client_.ShowLoss(
-                GetText(texts::kHasOtherMicrophones, each.item->GetSourceSpec().GetName(),
-                        std::to_string(info.microphones), std::to_string(info.selectedAudio + 1)),
-                GetText(texts::kHasOtherMicrophonesAdvice));
+            report({GetText(texts::kHasOtherMicrophones, each.item->GetSourceSpec().GetName(),
+                            std::to_string(info.microphones), std::to_string(info.selectedAudio + 1)),
+                    GetText(texts::kHasOtherMicrophonesAdvice)});
     size_t first = 0;
     for (const KavelSourceReport& source : report_.sources) {
         const KavelAsset& item = *jobItems_[first].item;
@@ -439,53 +501,50 @@ void ConversionRun::ShowLosses() {
         const int32_t subtitle = item.GetSelectedSubtitle();
         const TCFString subtitleFile =
             subtitle < 0 ? TCFString() : item.GetMovieInfo().subtitles[size_t(subtitle)].damagedFile;
-        for (const ConversionErrorText& loss : DescribeLosses(source, name, subtitleFile))
-            client_.ShowLoss(loss.message, loss.explanation);
+        for (const ConversionErrorText& loss : DescribeLosses(source, name, subtitleFile)) report(loss);
         // Of a format without a decoder the person has heard when the item was added.
         const OSType codec = item.GetSelectedAudioCodec();
         if (!source.hasAudio && codec != 0 && !std::ranges::count(item.GetUndecodableAudioFormats(), codec)) {
-            client_.ShowLoss(GetText(texts::kNoAudioDecoderOne, name, CopyAudioFormatName(codec)),
-                             GetText(texts::kConvertedWithoutAudio));
+            report({GetText(texts::kNoAudioDecoderOne, name, CopyAudioFormatName(codec)),
+                    GetText(texts::kConvertedWithoutAudio)});
         }
     }
 }
 
+void ConversionRun::StartFollowUp() {
+    KavelAsset& first = *jobItems_[0].item;
+    if (cancelRequested_ && FollowUps::AreWantedFor(first)) return StopUpload();
+    followUps_.Start(first, jobOutput_, nextRow_ >= rows_.size());
+    state_ = State::kFollowingUp;
+    WatchFollowUp();
+}
+
 void ConversionRun::WatchFollowUp() {
-    if (cancelRequested_) {
-        followUps_.Cancel();
-        return EndRun();
-    }
     const UploadProgress& progress = followUps_.GetProgress();
     if (progress.totalBytes > 0) client_.UploadChanged(firstJobRow_, progress);
+    if (progress.isActive && cancelRequested_) return StopUpload();
     if (progress.isActive) return;
-    if (!progress.note.IsEmpty()) client_.ShowLoss(progress.note, {});
-    if (const auto failure = followUps_.GetFailure())
-        client_.UploadFailed(failure->message, failure->explanation);
-    EncodeNext();
+    state_ = State::kBetweenJobs;
+    if (!progress.note.IsEmpty()) client_.Report({ConversionReport::kLoss, jobOutput_, {progress.note, {}}});
+    const auto failure = followUps_.GetFailure();
+    for (size_t row = firstJobRow_; row < nextRow_ && !failure; ++row) areRowsDone_[row] = true;
+    if (!failure) return;
+    unsentResults.emplace_back(GetAssets(jobItems_), jobOutput_);
+    if (firstUploadFailure_ == noErr)
+        firstUploadFailure_ = progress.result != noErr ? progress.result : kErrBadParameter;
+    client_.Report({ConversionReport::kNotUploaded, jobOutput_, *failure});
+}
+
+void ConversionRun::StopUpload() {
+    followUps_.Cancel();
+    unsentResults.emplace_back(GetAssets(jobItems_), jobOutput_);
+    EndRun();
 }
 
 void ConversionRun::EndRun() {
     RemoveFromSecondList();  // also ends the timer
-    const OSStatus status = lastError_;
-    const bool failed = status != noErr || refused_ || cancelRequested_;
-    if (!cancelRequested_ && status != noErr && status != kErrCancelled) ShowConversionErrorAlert(status);
     state_ = State::kIdle;
-    client_.RunEnded(cancelRequested_ ? kErrCancelled : status, failed ? firstJobRow_ : rows_.size());
-}
-
-void ConversionRun::ShowConversionErrorAlert(OSStatus code) {
-    const KavelAsset* const failed = jobItems_.empty() ? nullptr : FindFailedItem(code).item;
-    const TCFString name = failed ? failed->GetDisplayName() : TCFString();
-    ConversionErrorText text = DescribeConversionError(code, name);
-    if (code == kErrNoUsableStream && failed && failed->GetCutRanges().GetCount() > 0)
-        text = {GetText(texts::kCutsLeaveNoPictures, name), {}};
-    if (code == kErrWrite) {
-        const std::string folder =
-            jobOutput_.IsValid() ? std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path().native()
-                                 : platform::GetUserFolder(platform::UserFolder::kVideos);
-        const bool isThere = TFSSpec(folder).MayBeFolder();
-        text.explanation =
-            GetText(isThere ? texts::kCannotWrite : texts::kNoSuchFolder, TCFString::FromDamagedUTF8(folder));
-    }
-    client_.ShowMessage(text.message, text.explanation);
+    const OSStatus failure = firstFailure_ != noErr ? firstFailure_ : firstUploadFailure_;
+    areRowsDone_.resize(rows_.size());
+    client_.RunEnded(cancelRequested_ ? kErrCancelled : failure, areRowsDone_);
 }

@@ -7,6 +7,8 @@
 #include "conversion/run/FollowUps.h"
 #include "conversion/run/KavelEncoderThread.h"
 #include "conversion/run/OutputLocation.h"
+#include "conversion/run/RoomCheck.h"
+#include "conversion/run/UnsentResult.h"
 #include "core/text/TCFString.h"
 #include "core/threads/MainThread.h"
 
@@ -23,38 +25,38 @@ struct ConversionProgress {
     TCGImage preview = {};                             // a new picture now and then
 };
 
+/// Something that the person should know. Each text names its film.
+struct ConversionReport {
+    enum Kind { kNotConverted, kLoss, kNotUploaded };
+    Kind kind;
+    TFSSpec file;  // the source, or the result that lacks something or wasn't uploaded
+    ConversionErrorText text;
+};
+
 /// What the run tells and asks: a window's part, or a terminal's. Called on the main thread.
 class ConversionRunClient {
 public:
     virtual ~ConversionRunClient() = default;
-    /// The run is about to end because of this item, or to ask about it; what is wrong follows.
-    virtual void RowFailed(size_t /*row*/, const KavelAsset& /*item*/) {}
-    /// An error has ended the run.
-    virtual void ShowMessage(const TCFString& message, const TCFString& explanation) = 0;
-    /// The row isn't begun, because there is no folder for it or nothing to convert.
-    virtual void ShowRefusal(const TCFString& message, const TCFString& explanation) {
-        ShowMessage(message, explanation);
-    }
-    /// The result may be too large for the volume; true converts all the same.
+
+    // Before the first film. Nobody is asked anything later.
+    /// A volume may have too little room; true converts all the same.
     virtual bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) = 0;
+    /// Passwords are needed for uploads. True when somebody is there who can unlock the keyring.
+    virtual bool MayUnlockKeyring() { return false; }
+
+    /// As soon as it is known; the run goes on with the next film.
+    virtual void Report(const ConversionReport& report) = 0;
     virtual void JobStarted(size_t /*row*/, const TFSSpec& /*output*/) {}
     virtual void ProgressChanged(const ConversionProgress&) {}
     /// With 0 the output is there, perhaps under another name than at the start; also after a stop that keeps
     /// what there is (kErrEndOfFile).
     virtual void JobEnded(size_t /*row*/, const TFSSpec& /*output*/, OSStatus /*status*/) {}
-    /// After a job: its result lacks something of a source. The run goes on.
-    virtual void ShowLoss(const TCFString& message, const TCFString& explanation) {
-        ShowMessage(message, explanation);
-    }
-
-    // A result's preset may send it on. The next job waits for the upload's end, and follows a failure too.
+    /// A result's preset may send it on. The next job waits for the upload's end.
     virtual void UploadChanged(size_t /*row*/, const UploadProgress&) {}
-    virtual void UploadFailed(const TCFString& message, const TCFString& explanation) {
-        ShowMessage(message, explanation);
-    }
 
-    /// The first rows are done; a failed or stopped one stays. 0, or what ended the run.
-    virtual void RunEnded(OSStatus status, size_t rowsDone) = 0;
+    /// 0 when all is done; kErrCancelled after a stop or a refusal; else why the first of the films wasn't
+    /// converted, or when all were, why the first of them wasn't uploaded. A row that isn't done stays.
+    virtual void RunEnded(OSStatus status, const std::vector<bool>& areRowsDone) = 0;
 };
 
 /// The outside world, for tests to replace.
@@ -78,34 +80,48 @@ public:
     bool joinMode = false;     // all rows into one file
     bool showPreviews = true;  // during the conversion
     KeptFiles keptFiles;       // the run adds the sources of all rows, and its results
+    /// Their rows are only sent on. The run takes off what it has sent, and adds what it couldn't send.
+    std::vector<UnsentResult> unsentResults;
 
     void StartEncoding();
     bool IsConverting() const { return state_ != State::kIdle; }
     /// Ends the run soon. What was written so far is thrown away, or becomes a complete file.
     void StopEncoding(bool keepPartialOutput);
+    bool IsStopping() const { return IsConverting() && cancelRequested_; }
+    /// The folder that the person chose, when results went elsewhere because it takes none; else invalid.
+    const TFSSpec& GetMissedFolder() const { return missedFolder_; }
 
 private:
-    enum class State { kIdle, kBetweenJobs, kExporting, kFollowingUp };
+    enum class State { kIdle, kBeginning, kFetchingPasswords, kBetweenJobs, kExporting, kFollowingUp };
     struct JobItem {
         size_t row;
         KavelAsset* item;
     };
+    using JobItems = std::vector<JobItem>;
+    static std::vector<const KavelAsset*> GetAssets(const JobItems& items);
 
     void Tick() override;
-    void EncodeNext();
+    void Begin();
+    std::vector<PlannedResult> PlanResults();
+    void StartNextJob();
     void PrepareJob();
+    JobItems ListItems(size_t firstRow, size_t endRow) const;
     void KeepSources();
     bool CheckSources();
-    bool CheckRoom();
-    void Refuse(const TCFString& message);
+    std::vector<UnsentResult>::iterator FindUnsentResult(const JobItems& items);
+    bool SendEarlierResult();
     void StartJob(bool replacesOutput);
     void ShowProgress();
     void JobHasEnded();
-    const JobItem& FindFailedItem(OSStatus status) const;
-    void ShowLosses();
+    const KavelAsset& FindFailedItem(OSStatus status) const;
+    void ReportFailure(OSStatus status);
+    void ReportFailure(const KavelAsset& item, OSStatus status, const ConversionErrorText& text);
+    ConversionErrorText DescribeFailure(const KavelAsset& item, OSStatus status) const;
+    void ReportLosses(const TCFString& wantedName);
+    void StartFollowUp();
     void WatchFollowUp();
+    void StopUpload();
     void EndRun();
-    void ShowConversionErrorAlert(OSStatus code);
     double SumDurations(size_t from, size_t to) const;  // of the rows, seconds
 
     static OSErr ExportProgressProc(Movie*, int16_t message, int16_t, int32_t percentDone, void* run);
@@ -118,11 +134,12 @@ private:
     State state_ = State::kIdle;
     size_t nextRow_ = 0;      // behind those of the current job
     size_t firstJobRow_ = 0;  // of the current job
-    std::vector<JobItem> jobItems_;
-    TFSSpec jobOutput_;
+    JobItems jobItems_;
+    TFSSpec jobOutput_, missedFolder_;
+    std::vector<bool> areRowsDone_;
     std::unique_ptr<CoverArtTask> cover_;
     FollowUps followUps_;
-    bool refused_ = false;  // the person was told why and the run ends
+    OSStatus firstFailure_ = noErr, firstUploadFailure_ = noErr;
     double earlierJobsTime_ = 0, jobBeginTime_ = 0, lastStatisticsTime_ = 0, lastPreviewTime_ = 0;
     EncodingSpeed speed_;
     ConversionProgress progress_;

@@ -2,7 +2,45 @@
 
 #include "contract/FTPAccount.h"
 #include "core/Texts.h"
-#include "core/threads/BackgroundWork.h"
+
+namespace {
+
+FTPAccount GetAccountOf(int32_t destinationID) {
+    return GetFTPAccount(GetUploadDestination(destinationID));
+}
+
+}  // namespace
+
+void FollowUps::FetchPasswords(std::span<const std::unique_ptr<KavelAssetGroup>> rows,
+                               const std::function<bool()>& mayUnlock) {
+    std::map<int32_t, FTPAccount> accounts;
+    for (const auto& row : rows) {
+        const int32_t destination = row->GetSettings().params.uploadDestinationID;
+        if (destination != 0 && !accounts.contains(destination))
+            accounts.emplace(destination, GetAccountOf(destination));
+    }
+    fetching_ = nullptr;
+    if (accounts.empty()) return;
+    fetchingStop_ = {};
+    const auto fetch = [accounts, unlocks = mayUnlock(),
+                        stop = fetchingStop_.get_token()](const IsCancelled&) {
+        Passwords passwords;
+        for (const auto& [destination, account] : accounts) {
+            const platform::KeyringAccess access(unlocks, stop);
+            const TCFString password = CopyFTPPassword(account.server, account.user);
+            passwords[destination] = {password, password.IsEmpty() && access.HasMetLock()};
+        }
+        return passwords;
+    };
+    fetching_ = std::make_unique<BackgroundTask<Passwords>>("keyring", fetch);
+}
+
+FollowUps::Password FollowUps::GetPassword(int32_t destinationID) const {
+    if (!fetching_) return {};
+    const Passwords& passwords = fetching_->GetResult().get();
+    const auto found = passwords.find(destinationID);
+    return found == passwords.end() ? Password() : found->second;
+}
 
 bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
     item_ = &item;
@@ -10,7 +48,11 @@ bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
     item.SetExportOnYouTubeDone(false);
     item.SetFTPUploadDone(false);
     byFTP_ = !item.WantsYouTubeUpload() || (!item.HasYouTubeParameters() && item.WantsFTPUpload());
-    if (!output.Exists()) return false;
+    if (!AreWantedFor(item)) return false;
+    if (!output.Exists()) {
+        progress_ = {.result = kErrNotFound, .errorMessage = GetText(texts::kResultUnreadable)};
+        return false;
+    }
     if (byFTP_) return UploadToFTP(output);
     if (item.HasYouTubeParameters()) return item.StartYouTubeUpload(output, last, progress_);
     progress_ = {.result = kErrBadParameter, .errorMessage = GetText(texts::kUploadSettingsMissing)};
@@ -18,15 +60,18 @@ bool FollowUps::Start(KavelAsset& item, const TFSSpec& output, bool last) {
 }
 
 bool FollowUps::UploadToFTP(const TFSSpec& output) {
-    if (!item_->WantsFTPUpload()) return false;
-    const KavelUploadDestination destination =
-        GetUploadDestination(item_->GetSettings().params.uploadDestinationID);
+    const int32_t destinationID = item_->GetSettings().params.uploadDestinationID;
+    const Password password = GetPassword(destinationID);
+    if (password.isLocked) {
+        progress_ = {.result = kErrAccessDenied, .errorMessage = GetText(texts::kKeyringLocked)};
+        return false;
+    }
+    const KavelUploadDestination destination = GetUploadDestination(destinationID);
     const FTPAccount account = GetFTPAccount(destination);
     const TCFString address = destination.kind == kMediaSharingDestination
                                   ? account.server
                                   : MakeFTPAddress(destination.host, destination.port, destination.folder);
-    const TCFString password = RunInBackground([&] { return CopyFTPPassword(account.server, account.user); });
-    if (item_->StartFTPUpload(output, address, account.user, password, item_->ShouldReplaceOutput(),
+    if (item_->StartFTPUpload(output, address, account.user, password.text, item_->ShouldReplaceOutput(),
                               progress_))
         return true;
     progress_ = {.result = kErrBadParameter, .errorMessage = GetText(texts::kServerNotFound)};
@@ -34,6 +79,7 @@ bool FollowUps::UploadToFTP(const TFSSpec& output) {
 }
 
 void FollowUps::Cancel() {
+    fetchingStop_.request_stop();  // takes the keyring's question away
     if (!IsActive()) return;
     item_->CancelYouTubeExport();
     item_->CancelFTPUpload();

@@ -2,8 +2,10 @@
 // an FTP server.
 #pragma once
 
-#include "conversion/items/KavelAsset.h"
+#include "conversion/items/KavelAssetGroup.h"
 #include "core/text/TCFString.h"
+
+#include <map>
 
 /// What to tell the person of a failure or a loss.
 struct ConversionErrorText {
@@ -13,6 +15,17 @@ struct ConversionErrorText {
 /// Main thread; one movie at a time, whose item must outlive the upload.
 class FollowUps {
 public:
+    ~FollowUps() { Cancel(); }
+
+    /// Begins to get the passwords for all uploads of these rows, if there are any. The keyring may have to
+    /// be unlocked, and nobody may be there any more when the first film is finished.
+    void FetchPasswords(std::span<const std::unique_ptr<KavelAssetGroup>> rows,
+                        const std::function<bool()>& mayUnlock);
+    bool IsFetchingPasswords() const { return fetching_ && !fetching_->IsDone(); }
+
+    static bool AreWantedFor(const KavelAsset& item) {
+        return item.WantsYouTubeUpload() || item.WantsFTPUpload();
+    }
     /// True when an upload has begun. The service's page is shown behind the last movie of a run.
     bool Start(KavelAsset& item, const TFSSpec& output, bool last);
     void Cancel();
@@ -22,8 +35,17 @@ public:
     std::optional<ConversionErrorText> GetFailure() const;
 
 private:
+    struct Password {
+        TCFString text = {};
+        bool isLocked = false;
+    };
+    using Passwords = std::map<int32_t, Password>;  // by the destination's ID
+
+    Password GetPassword(int32_t destinationID) const;
     bool UploadToFTP(const TFSSpec& output);
 
+    std::unique_ptr<BackgroundTask<Passwords>> fetching_;
+    std::stop_source fetchingStop_;
     KavelAsset* item_ = nullptr;
     bool byFTP_ = false;
     UploadProgress progress_;

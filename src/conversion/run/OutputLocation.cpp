@@ -75,7 +75,8 @@ std::string MakePathKey(const TFSSpec& file) {
 OutputPreferences OutputPreferences::Load() {
     const OSType destination = GetEncoderDestination();
     // Asked for without need, it would make the Movies folder.
-    return {destination, int32_t(destination) == -1 ? GetEncoderCustomDestination() : TFSSpec()};
+    if (int32_t(destination) != -1) return {destination, {}};
+    return {destination, GetEncoderCustomDestination(), GetMissingCustomDestination()};
 }
 
 void KeptFiles::Add(const TFSSpec& file) {
@@ -101,17 +102,28 @@ void KeptFiles::AddSources(const KavelAsset& item) {
     }
 }
 
+ChosenFolder ChooseOutputFolder(const KavelAsset& item, const OutputPreferences& preferences) {
+    const TFSSpec& own = item.GetOutputSpec();
+    TFSSpec folder;
+    if (own.IsFolder())
+        folder = own;
+    else if (!own.IsValid() || !own.TryGetParentFSRef(folder))
+        folder = ChooseFolder(item, preferences);
+    if (!folder.IsWritable()) return {GetMoviesFolder(), folder};
+    return {folder, own.IsValid() ? TFSSpec() : preferences.missingFolder};
+}
+
 ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
                           const OutputPreferences& preferences) {
     const TCFString extension = item.GetOutputExtension(), sourceName = item.GetSourceSpec().GetName();
     const TFSSpec& own = item.GetOutputSpec();
-    TFSSpec folder;
+    const auto [folder, missedFolder] = ChooseOutputFolder(item, preferences);
+    TFSSpec parent;
     TCFString name = sourceName.WithoutExtension();
     bool mayReplace = item.ShouldReplaceOutput();
-    if (own.IsValid() && !own.IsFolder() && own.TryGetParentFSRef(folder)) {
+    if (own.IsValid() && !own.IsFolder() && own.TryGetParentFSRef(parent)) {
         name = own.GetName().WithoutExtension();
     } else {
-        folder = own.IsFolder() ? own : ChooseFolder(item, preferences);
         bool typedByUser;
         const TCFString displayName = item.GetDisplayName(&typedByUser);
         if (!displayName.IsEmpty() && IsNamedByItem(item, sourceName, typedByUser)) {
@@ -119,7 +131,6 @@ ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
             name = displayName;
         }
     }
-    if (!folder.IsWritable()) folder = GetMoviesFolder();
 
     const std::string folderPath = folder.GetPOSIXPath();
     const size_t room = platform::GetMaxNameLength(folderPath) - extension.GetUTF8CString().size();
@@ -128,7 +139,7 @@ ChosenOutput ChooseOutput(const KavelAsset& item, const KeptFiles& kept,
     if (mayReplace && platform::GetFileInfo(output.GetPOSIXPath(), there, false) == 0 &&
         there.kind == platform::FileInfo::kFile && !IsLocked(output) && !kept.Contains(output) &&
         HasExactlyThatName(output)) {
-        return {output, true};
+        return {output, true, missedFolder};
     }
-    return {output.MakeUniqueName()};
+    return {output.MakeUniqueName(), false, missedFolder};
 }

@@ -8,8 +8,8 @@
 
 /// What the person chose in the preferences.
 struct OutputPreferences {
-    OSType destination;  // as GetEncoderDestination has it
-    TFSSpec customFolder;
+    OSType destination;                        // as GetEncoderDestination has it
+    TFSSpec customFolder, missingFolder = {};  // the second when another stands in for it
 
     static OutputPreferences Load();
 };
@@ -27,9 +27,16 @@ private:
     std::set<std::string> paths_;
 };
 
+struct ChosenFolder {
+    TFSSpec folder;
+    TFSSpec missed = {};  // the one that the person chose, when it is missing or takes no files
+};
+ChosenFolder ChooseOutputFolder(const KavelAsset& item, const OutputPreferences& preferences);
+
 struct ChosenOutput {
     TFSSpec location;
     bool replaces = false;  // else something that is there at the end stays, and the result gets a number
+    TFSSpec missedFolder = {};
 };
 
 /// The place of the row's result. Nothing is there, unless the item replaces its output; and even then only a

@@ -4,7 +4,7 @@
 // exist yet.
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
-#include "core/files/TFSSpec.h"
+#include "core/files/Alias.h"
 #include "platform/base/Files.h"
 
 #include <cstring>
@@ -76,14 +76,18 @@ OSStatus TFSSpec::MakeAlias(std::vector<uint8_t>& alias) const {
     return noErr;
 }
 
-TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
+TFSSpec GetPlaceOfAlias(std::span<const uint8_t> alias) {
     if (alias.size() < kHeaderSize || std::memcmp(alias.data(), kSignature, sizeof kSignature) != 0)
         return {};
     if (alias.size() - kHeaderSize != GetLE32(&alias[32])) return {};
     const std::string path(alias.begin() + kHeaderSize, alias.end());
-    if (!path.starts_with('/') || path.find('\0') != path.npos) return {};
+    return path.starts_with('/') && path.find('\0') == path.npos ? TFSSpec(path) : TFSSpec();
+}
 
-    const TFSSpec old(path);
+TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
+    const TFSSpec old = GetPlaceOfAlias(alias);
+    if (!old.IsValid()) return {};
+    const std::string path = old.GetPOSIXPath();
     FileInfo wanted{};
     wanted.device = GetLE64(&alias[8]);
     wanted.number = GetLE64(&alias[16]);

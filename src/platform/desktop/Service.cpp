@@ -7,6 +7,7 @@
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QDBusVirtualObject>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -96,6 +97,19 @@ public:
         bus_.unregisterObject(GetObjectPath(table_->name));
     }
 
+    void NotifyChanges() {
+        QVariantMap changes;
+        for (const Property& property : table_->properties) {
+            const QString name = QString::fromStdString(property.name);
+            const QVariant value = ToVariant(property.get());
+            if (value.isValid() && std::exchange(toldValues_[name], value) != value) changes[name] = value;
+        }
+        if (state != State::kOwner || changes.isEmpty()) return;
+        auto signal = QDBusMessage::createSignal(GetObjectPath(table_->name), kPropertiesInterface,
+                                                 "PropertiesChanged");
+        bus_.send(signal << table_->name << changes << QStringList());
+    }
+
     State state = State::kNoBus;
 
 private:
@@ -128,6 +142,7 @@ private:
     }
 
     std::shared_ptr<const Table> table_;
+    QVariantMap toldValues_;
     QDBusConnection bus_ = QDBusConnection::sessionBus();
 };
 
@@ -171,6 +186,10 @@ Service::~Service() = default;
 
 Service::State Service::GetState() const {
     return object_->state;
+}
+
+void Service::NotifyChanges() {
+    object_->NotifyChanges();
 }
 
 std::optional<int32_t> Service::Call(const std::string& name, const std::string& method,

@@ -37,6 +37,8 @@ public:
     Service(const std::string& name, std::vector<Method> methods, std::vector<Property> properties);
     ~Service();
     State GetState() const;
+    /// Tells those who keep the properties' values which are new since the last call.
+    void NotifyChanges();
 
     /// Calls a method of the process that has the name, and waits a few seconds at most. Nothing on an error.
     static std::optional<int32_t> Call(const std::string& name, const std::string& method,

@@ -19,6 +19,10 @@ struct Releaser {
 using Attributes = std::unique_ptr<GHashTable, Releaser<g_hash_table_unref>>;
 using Service = std::unique_ptr<SecretService, Releaser<g_object_unref>>;
 
+using Cancellable = std::unique_ptr<GCancellable, Releaser<g_object_unref>>;
+
+thread_local KeyringAccess* currentAccess = nullptr;
+
 Attributes MakeTable(const SecretAttributes& attributes) {
     Attributes table(g_hash_table_new_full(g_str_hash, g_str_equal, g_free, g_free));
     for (const auto& [name, value] : attributes)
@@ -41,17 +45,18 @@ SecretAttributes ReadTable(GHashTable* table) {
 }
 
 /// Null without a keyring.
-Service OpenKeyring() {
+Service OpenKeyring(GCancellable* cancellable = nullptr) {
     secret_service_disconnect();  // the library's last connection may lead to a keyring that has ended since
-    return Service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, nullptr));
+    return Service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancellable, nullptr));
 }
 
 std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> FindItems(
-    SecretService& keyring, const SecretAttributes& attributes) {
-    const auto flags =
-        SecretSearchFlags(SECRET_SEARCH_ALL | SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
-    GList* const list =
-        secret_service_search_sync(&keyring, nullptr, MakeTable(attributes).get(), flags, nullptr, nullptr);
+    SecretService& keyring, const SecretAttributes& attributes, bool mayUnlock = true,
+    GCancellable* cancellable = nullptr) {
+    const auto flags = SecretSearchFlags(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS |
+                                         (mayUnlock ? SECRET_SEARCH_UNLOCK : 0));
+    GList* const list = secret_service_search_sync(&keyring, nullptr, MakeTable(attributes).get(), flags,
+                                                   cancellable, nullptr);
     std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> items;
     for (GList* place = list; place; place = place->next) items.emplace_back(SECRET_ITEM(place->data));
     g_list_free(list);
@@ -74,6 +79,15 @@ struct Memory {
 
 }  // namespace
 
+KeyringAccess::KeyringAccess(bool mayUnlock, std::stop_token isCancelled)
+    : outer_(currentAccess), mayUnlock_(mayUnlock), isCancelled_(std::move(isCancelled)) {
+    currentAccess = this;
+}
+
+KeyringAccess::~KeyringAccess() {
+    currentAccess = outer_;
+}
+
 SecretStore StoreSecret(const Secret& secret) {
     if (const Service keyring = OpenKeyring()) {
         SecretValue* const value =
@@ -93,10 +107,18 @@ SecretStore StoreSecret(const Secret& secret) {
 
 std::vector<Secret> FindSecrets(const SecretAttributes& wanted) {
     std::vector<Secret> found;
-    if (const Service keyring = OpenKeyring()) {
-        for (const auto& item : FindItems(*keyring, wanted)) {
+    KeyringAccess* const access = currentAccess;
+    const Cancellable cancellable(g_cancellable_new());
+    const std::stop_callback cancelling(access ? access->isCancelled_ : std::stop_token(),
+                                        [&] { g_cancellable_cancel(cancellable.get()); });
+    if (const Service keyring = OpenKeyring(cancellable.get())) {
+        for (const auto& item :
+             FindItems(*keyring, wanted, !access || access->mayUnlock_, cancellable.get())) {
             SecretValue* const value = secret_item_get_secret(item.get());
-            if (!value) continue;  // still locked
+            if (!value) {
+                if (access) access->hasMetLock_ = true;
+                continue;
+            }
             gsize size = 0;
             const char* const bytes = secret_value_get(value, &size);
             const Attributes attributes(secret_item_get_attributes(item.get()));

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <map>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,27 @@ enum class SecretStore { kKeyring, kMemory, kRefused };
 SecretStore StoreSecret(const Secret& secret);
 /// Those that have at least these attributes.
 std::vector<Secret> FindSecrets(const SecretAttributes& attributes);
+/// How its thread looks for secrets while it lives. Elsewhere the person may be asked to unlock the keyring,
+/// and the search waits for the answer.
+class KeyringAccess {
+public:
+    /// Without `mayUnlock` nobody is asked. The token ends a wait, and takes the question away.
+    explicit KeyringAccess(bool mayUnlock, std::stop_token isCancelled = {});
+    ~KeyringAccess();
+    KeyringAccess(const KeyringAccess&) = delete;
+
+    /// Something that was looked for has stayed locked.
+    bool HasMetLock() const { return hasMetLock_; }
+
+private:
+    friend std::vector<Secret> FindSecrets(const SecretAttributes&);
+
+    KeyringAccess* const outer_;
+    const bool mayUnlock_;
+    const std::stop_token isCancelled_;
+    bool hasMetLock_ = false;
+};
+
 /// Forgets the one with exactly these attributes; false when it is still there or never was.
 bool DeleteSecret(const SecretAttributes& attributes);
 
