@@ -13,7 +13,9 @@ constexpr int kChannels = 2, kSampleRate = 48000;
 
 struct Playback {
     std::unique_ptr<FrameReader> reader;
-    platform::AudioOutput output{{.channels = kChannels, .sampleRate = kSampleRate}};
+    // Nobody waits for it.
+    platform::AudioOutput output{
+        {.channels = kChannels, .sampleRate = kSampleRate, .patience = std::chrono::seconds(5)}};
 
     void Play() {
         platform::Resampler resampler(

@@ -16,8 +16,7 @@ namespace {
 constexpr int64_t kStallMicroseconds = 1'000'000;
 constexpr int kWaitMilliseconds = 100;
 
-// How much longer than a healthy device one may take. By the second its buffer has run empty.
-constexpr PatientThread::Patience kOpeningPatience(300'000), kPatience(100'000), kDrainingPatience(2'000'000);
+constexpr PatientThread::Patience kDrainingPatience(2'000'000);
 
 void SleepUntil(int64_t time) {
     std::this_thread::sleep_for(std::chrono::microseconds(time - GetAudioHostTime()));
@@ -144,12 +143,12 @@ AudioOutput::AudioOutput(Settings settings)
 int32_t AudioOutput::Open() {
     const auto status = std::make_shared<int32_t>(kStatusOK);
     const bool isDone =
-        thread_.Do([device = device_, status] { *status = device->Open(); }, kOpeningPatience);
+        thread_.Do([device = device_, status] { *status = device->Open(); }, 3 * settings_.patience);
     return isDone ? *status : int32_t(kStatusAudioDeviceBusy);
 }
 
 void AudioOutput::Close() {
-    thread_.Do([device = device_] { device->Close(); }, kPatience);
+    thread_.Do([device = device_] { device->Close(); }, settings_.patience);
 }
 
 bool AudioOutput::IsOpen() const {
@@ -161,7 +160,7 @@ int64_t AudioOutput::WaitForRoom(size_t frames) {
     const auto heardAt = std::make_shared<int64_t>(0);
     const auto wait = [device = device_, frames, heardAt] { *heardAt = device->WaitForRoom(frames); };
     const PatientThread::Patience untilDue(std::max<int64_t>(due - GetAudioHostTime(), 0));
-    if (IsOpen() && thread_.Do(wait, untilDue + kPatience) && *heardAt > 0) {
+    if (IsOpen() && thread_.Do(wait, untilDue + settings_.patience) && *heardAt > 0) {
         heardUntil_ = *heardAt;
     } else {
         SleepUntil(due);
@@ -179,7 +178,7 @@ bool AudioOutput::Write(std::span<const std::byte> samples) {
     const auto write = [device = device_, copy = std::vector(samples.begin(), samples.end())] {
         device->Write(copy);
     };
-    return thread_.Do(write, PatientThread::Patience(duration) + kPatience) && device_->isOpen;
+    return thread_.Do(write, PatientThread::Patience(duration) + settings_.patience) && device_->isOpen;
 }
 
 void AudioOutput::Drain() {

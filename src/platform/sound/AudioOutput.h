@@ -30,6 +30,9 @@ public:
         bool isFloat = false;  // else 16 bits
         bool isExact = false;  // refuse a rate that would have to be converted
         int64_t bufferMicroseconds = 80'000;
+        /// How much longer than a healthy device one may take, whose buffer has run empty by then; three
+        /// times that to be opened.
+        PatientThread::Patience patience = std::chrono::milliseconds(100);
     };
 
     explicit AudioOutput(Settings settings);
