@@ -2,15 +2,36 @@
 #include "Lib/YouTube/FTPClient.h"
 #include "Lib/YouTube/YouTubeAccounts.h"
 #include "core/AppPreferences.h"
-#include "support/Tools.h"
+#include "support/Servers.h"
 
 #include <gmock/gmock.h>
+
+#include <thread>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
 namespace {
+
+/// Stands where desktops have the window that asks for a keyring's password.
+const char* const kSilentPrompter = R"py(
+from gi.repository import Gio, GLib
+node = Gio.DBusNodeInfo.new_for_xml("""<node><interface name='org.gnome.keyring.internal.Prompter'>
+  <method name='BeginPrompting'><arg type='o' direction='in'/></method>
+  <method name='PerformPrompt'><arg type='o' direction='in'/><arg type='s' direction='in'/>
+    <arg type='a{sv}' direction='in'/><arg type='s' direction='in'/></method>
+  <method name='StopPrompting'><arg type='o' direction='in'/></method></interface></node>""")
+def called(bus, sender, path, interface, method, arguments, call):
+    open('asked', 'w')
+    call.return_value(None)
+    if method == 'StopPrompting':
+        bus.call(sender, arguments[0], interface + '.Callback', 'PromptDone', None, None, 0, -1, None, None)
+bus = Gio.bus_get_sync(Gio.BusType.SESSION)
+bus.register_object('/org/gnome/keyring/Prompter', node.interfaces[0], called)
+Gio.bus_own_name_on_connection(bus, 'org.gnome.keyring.SystemPrompter', 0, lambda *_: print(1, flush=True), None)
+GLib.MainLoop().run()
+)py";
 
 /// An archive as older versions left it in the preferences: one account "old" with the channel "Old Films",
 /// and one without a password.
@@ -76,6 +97,23 @@ TEST(YouTubeAccounts, DISABLED_InsideTheSession) {
         "org.freedesktop.DBus.GetConnectionUnixProcessID string:org.freedesktop.secrets | tr -dc '[:digit:] "
         "' | "
         "awk '{print $NF}')");
+    {
+        // Somebody is asked, and doesn't answer before the search is given up.
+        const ScratchFolder folder;
+        const Server prompter(kSilentPrompter, folder);
+        std::stop_source stop;
+        std::thread person([&] {
+            while (!std::filesystem::exists(folder / "asked")) std::this_thread::yield();
+            stop.request_stop();
+        });
+        for (const bool mayUnlock : {false, true}) {
+            const platform::KeyringAccess access(mayUnlock, stop.get_token());
+            EXPECT_EQ(CopyFTPPassword("example.org", "anna"), "");
+            EXPECT_EQ(std::filesystem::exists(folder / "asked"), mayUnlock);
+            EXPECT_TRUE(access.HasMetLock() || mayUnlock);
+        }
+        person.join();
+    }
     EXPECT_NE(AddYouTubeAccountToKeychain({"bob"}, "lost?"), platform::SecretStore::kKeyring);
     RunCommand("printf secret | gnome-keyring-daemon --replace --unlock --components=secrets");
     EXPECT_EQ(GetYouTubeAccountPassword("bob"), "b");
