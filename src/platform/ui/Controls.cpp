@@ -235,14 +235,22 @@ EventStatus PopupButton::HandleByDefault(Event& event) {
 void PopupButton::Draw(Canvas& canvas) {
     const bool isOpen = GetHilite() == kPartMenu;
     DrawButtonFace(canvas, *this, isOpen ? kButtonPressed : kButton, kButtonEdge, isOpen);
-    Rect box = GetBounds();
-    const Point arrow{box.width - 16, box.height / 2};
+    const Point arrow{GetBounds().width - 16, GetBounds().height / 2};
     canvas.StrokePath(
         Path().MoveTo(arrow + Point{-4, -2}).LineTo(arrow + Point{0, 2}).LineTo(arrow + Point{4, -2}),
         GetColor(*this, IsEnabled() ? kSecondText : kDisabledText), 1.5);
+    DrawLabel(canvas, GetText(), GetFont(*this), GetTextColor(*this), GetTextBox());
+}
+
+Rect PopupButton::GetTextBox() const {
+    Rect box = GetBounds();
     box.x = kThemePopupInset;
     box.width -= kThemePopupInset + kPopupArrowRoom;
-    DrawLabel(canvas, GetText(), GetFont(*this), GetTextColor(*this), box);
+    return box;
+}
+
+std::string PopupButton::GetHiddenText() const {
+    return MeasureText(GetText(), GetFont(*this)) > GetTextBox().width ? GetText() : "";
 }
 
 void PopupButton::Open() {

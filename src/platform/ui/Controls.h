@@ -57,10 +57,13 @@ public:
     Menu& GetMenu() const { return *menu_; }
     void SetMenu(Ref<Menu> menu);
     std::string GetText() const override;  // of the current item
+    /// The same when it is cut, else nothing.
+    std::string GetHiddenText() const;
 
 private:
     PopupButton();
     EventStatus HandleByDefault(Event& event) override;
+    Rect GetTextBox() const;
     void Draw(Canvas& canvas);
     void Open();
     void Step(int direction);

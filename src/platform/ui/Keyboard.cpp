@@ -23,6 +23,10 @@ constexpr std::pair<int, char32_t> kSpecialKeys[] = {
 Modifiers currentModifiers = 0;
 std::set<char32_t> keysDown;
 std::optional<double> cancelTime;
+struct {
+    int key = 0;
+    quint64 time = 0;
+} lastReleased;
 
 /// 0 for modifiers, dead keys and the like.
 char32_t GetCharacter(const QKeyEvent& event) {
@@ -51,6 +55,13 @@ Modifiers GetModifierOfKey(int key) {
         default:
             return 0;
     }
+}
+
+/// X11 tells of a key that repeats as if it came up and went down at the same moment. Qt only sees that when
+/// both have arrived.
+bool IsRepeat(const QKeyEvent& press) {
+    return press.isAutoRepeat() ||
+           (press.key() == lastReleased.key && press.timestamp() == lastReleased.time);
 }
 
 EventStatus SendToUser(EventTarget& focus, Event& event) {
@@ -120,7 +131,10 @@ bool RouteKey(Window& window, QKeyEvent& native) {
     const Modifiers modifiers = FromQtModifiers(native.modifiers()), own = GetModifierOfKey(native.key());
     currentModifiers = isPress ? modifiers | own : modifiers & ~own;
     const char32_t character = GetCharacter(native);
-    if (!isPress) keysDown.erase(QChar::toLower(character));
+    if (!isPress) {
+        keysDown.erase(QChar::toLower(character));
+        lastReleased = {native.key(), native.timestamp()};
+    }
     if (!isPress || qobject_cast<QMenuBar*>(QApplication::focusWidget())) return false;
     if (native.key() == Qt::Key_Menu || (native.key() == Qt::Key_F10 && modifiers == kShiftKey)) {
         View* focus = window.GetFocus();
@@ -136,7 +150,7 @@ bool RouteKey(Window& window, QKeyEvent& native) {
     const QString text = native.text();
     const bool writes =
         !text.isEmpty() && text[0] >= u' ' && character != kKeyDelete && !(modifiers & kCommandKey);
-    Event event(native.isAutoRepeat() ? kEventRawKeyRepeat : kEventRawKeyDown);
+    Event event(IsRepeat(native) ? kEventRawKeyRepeat : kEventRawKeyDown);
     event.Set(kParamCharacter, character);
     event.Set(kParamText, writes ? text.toStdString() : "");
     event.Set(kParamModifiers, modifiers);

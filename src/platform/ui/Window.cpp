@@ -42,8 +42,10 @@ std::string FindHelpText(View& view, Point point) {
         if (!text.empty()) return text;
         if (view.GetSubviewHit(point, false) == subview) break;  // it covers the rest
     }
-    const StaticText* label = view.As<StaticText>();
-    return label && view.GetHelpText().empty() ? label->GetHiddenText() : view.GetHelpText();
+    if (!view.GetHelpText().empty()) return view.GetHelpText();
+    if (const auto* label = view.As<StaticText>()) return label->GetHiddenText();
+    const auto* popup = view.As<PopupButton>();
+    return popup ? popup->GetHiddenText() : "";
 }
 
 /// In lines that also break long words: Qt would stretch a name of a thousand letters across the screen.
