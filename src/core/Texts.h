@@ -212,6 +212,8 @@ constexpr TextID kBackwardRange{4041, 8};
 constexpr TextID kNoSuchEncoder{4041, 9};
 constexpr TextID kNoSuchPreset{4041, 10};
 constexpr TextID kNoSuchFolder{4041, 11};
+constexpr TextID kIsNoFolder{4041, 26};
+constexpr TextID kWindowUsage{4041, 27};
 constexpr TextID kNoSuchFile{4041, 12};
 constexpr TextID kFolderLocked{4041, 13};
 constexpr TextID kNoSuchAudio{4041, 14};
@@ -230,6 +232,8 @@ constexpr TextID kGoesOn{4041, 25};
 // Sources that are damaged or out of reach
 constexpr TextID kPartlyRead{4040, 1};
 constexpr TextID kPartlyReadAdvice{4040, 2};
+constexpr TextID kLengthInSeconds{4040, 71};
+constexpr TextID kLengthInHours{4040, 72};
 constexpr TextID kConvertedWithoutAudio{4040, 3};
 constexpr TextID kReadFailed{4040, 4};
 constexpr TextID kCutsLeaveNothing{4040, 5};

@@ -626,8 +626,8 @@ const Case kCases[] = {
      "is not a film"},
     {"NoFrameDecodes",
      kMP4 + R"sh(edit in.mp4 "d[d.index(b'avcC') + 12:d.index(b'avcC') + 40] = bytes(28)")sh", 1,
-     "holds no pictures|no decoder"},
-    {"NoAudioDecodes", "ff $V $A -c:a ac3 -bsf:a noise=1 in.mkv", 0, "no decoder for some of the sound"},
+     "holds no pictures|can’t read the pictures"},
+    {"NoAudioDecodes", "ff $V $A -c:a ac3 -bsf:a noise=1 in.mkv", 0, "has sound that Kavel can’t read"},
 
     {"HEVCInTransportStream", "ff $V $A -t 0.2 -c:v libx265 -x265-params log-level=none in.ts", 1,
      "pictures of .* \\(HEVC\\)"},

@@ -2,6 +2,7 @@
 
 #include "app/mainwindow/KavelMainWindow.h"
 #include "app/services/Updater.h"
+#include "conversion/run/MediaLibrary.h"
 #include "core/AppPreferences.h"
 #include "core/Texts.h"
 #include "platform/ui/Application.h"
@@ -12,6 +13,7 @@
 #include "ui/services/StandardAlerts.h"
 
 #include <algorithm>
+#include <span>
 
 namespace {
 
@@ -33,10 +35,23 @@ constexpr Destination kDestinations[] = {{kMediaLibrary, "place_film.png"},
                                          {kBesideSource},
                                          {kCustomFolder}};
 
-int ItemForDestination(OSType code) {
-    const auto found = std::ranges::find(kDestinations, code, &Destination::code);
-    if (code == 0 || found == std::end(kDestinations)) return ItemForDestination(kMoviesFolder);
-    return int(found - kDestinations) + 1;
+/// Those that the person has: the library stands first, with a separator behind it.
+std::span<const Destination> GetDestinations() {
+    return std::span(kDestinations).subspan(GetITunesLibraryFile().IsValid() ? 0 : 2);
+}
+
+/// What isn't offered means the Videos folder.
+OSType GetShownDestination() {
+    const OSType code = GetEncoderDestination();
+    const bool isOffered = code != 0 && std::ranges::count(GetDestinations(), code, &Destination::code) > 0;
+    return isOffered ? code : kMoviesFolder;
+}
+
+int FindShownItem() {
+    const std::span destinations = GetDestinations();
+    return int(std::ranges::find(destinations, GetShownDestination(), &Destination::code) -
+               destinations.begin()) +
+           1;
 }
 
 }  // namespace
@@ -49,8 +64,10 @@ KavelPreferencesWindow::KavelPreferencesWindow() {
     Attach<TWindowSaverAttachment>(GetWindowRef(), "OVKavelPreferencesWindowPosition",
                                    TWindowSaverAttachment::kPosition);
     TWindowSaverAttachment::RestoreWindowState(GetWindowRef(), false);
-    for (int item = 1; const Destination& destination : kDestinations) {
-        Find("LocP").GetMenuRef().ChangeItem(item++, [&](platform::MenuItem& entry) {
+    platform::Menu& places = Find("LocP").GetMenuRef();
+    places.DeleteItems(1, int(std::size(kDestinations) - GetDestinations().size()));
+    for (int item = 1; const Destination& destination : GetDestinations()) {
+        places.ChangeItem(item++, [&](platform::MenuItem& entry) {
             entry.icon = GetCachedBundleImage(destination.icon).image;
         });
     }
@@ -93,13 +110,13 @@ bool KavelPreferencesWindow::ProcessCommand(const HICommand& command, TCarbonEve
 
 void KavelPreferencesWindow::DestinationChanged() {
     if (KavelMainWindow::Get() && KavelMainWindow::Get()->IsEncoding()) {
-        Find("LocP").SetValue(ItemForDestination(GetEncoderDestination()));
+        Find("LocP").SetValue(FindShownItem());
         platform::Beep();
         RunStandardAlert(kAlertWarning, GetText(texts::kDestinationLocked),
                          GetText(texts::kDestinationLockedAdvice));
         return;
     }
-    SetEncoderDestination(kDestinations[Find("LocP").GetValue() - 1].code);
+    SetEncoderDestination(GetDestinations()[size_t(Find("LocP").GetValue() - 1)].code);
     UpdateDestinationUI();
     if (GetEncoderDestination() == kCustomFolder) ChooseCustomFolder();
 }
@@ -113,13 +130,13 @@ void KavelPreferencesWindow::ChooseCustomFolder() {
 }
 
 bool KavelPreferencesWindow::NeedsFolderRow() const {
-    return GetEncoderDestination() == kCustomFolder || GetEncoderDestination() == kMediaLibrary;
+    return GetShownDestination() == kCustomFolder || GetShownDestination() == kMediaLibrary;
 }
 
 /// The window grows before the row fades in, and shrinks after it has faded out.
 void KavelPreferencesWindow::UpdateDestinationUI() {
-    const OSType destination = GetEncoderDestination();
-    Find("LocP").SetValue(ItemForDestination(destination));
+    const OSType destination = GetShownDestination();
+    Find("LocP").SetValue(FindShownItem());
     if (destination == kCustomFolder) {
         const TFSSpec folder = GetEncoderCustomDestination();
         Find("Path").SetText(folder.Exists() ? folder.GetPath() : GetText(texts::kNoFolderChosen));

@@ -7,11 +7,13 @@
 #include "core/AppPreferences.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
+#include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "core/text/Languages.h"
 #include "platform/base/MainLoop.h"
 #include "platform/process/Termination.h"
 
+#include <getopt.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
@@ -38,9 +40,9 @@ struct Options {
     TCFString preset, audio, subtitle;
     OSType encoder = 0;
     GorimMarkers cuts;
-    bool help = false, listPresets = false, replace = false, join = false, info = false;
+    bool help = false, version = false, listPresets = false, replace = false, join = false, info = false;
 
-    bool Converts() const { return !help && !listPresets && !info; }
+    bool Converts() const { return !help && !version && !listPresets && !info; }
     bool WantsSubtitles() const {
         return !subtitle.IsEmpty() && subtitle.Compare("off", TCFString::kIgnoreCase) != 0;
     }
@@ -123,51 +125,93 @@ OSType FindEncoder(const TCFString& name) {
     throw UsageError{GetText(texts::kNoSuchEncoder)};
 }
 
+enum OptionName {
+    kTo = 256,
+    kPreset,
+    kPresets,
+    kReplace,
+    kJoin,
+    kAudio,
+    kSubtitle,
+    kCut,
+    kInfo,
+    kEncoder,
+    kVersion
+};
+
+constexpr option kOptions[] = {{"to", required_argument, nullptr, kTo},
+                               {"preset", required_argument, nullptr, kPreset},
+                               {"presets", no_argument, nullptr, kPresets},
+                               {"encoder", required_argument, nullptr, kEncoder},
+                               {"replace", no_argument, nullptr, kReplace},
+                               {"join", no_argument, nullptr, kJoin},
+                               {"audio", required_argument, nullptr, kAudio},
+                               {"subtitle", required_argument, nullptr, kSubtitle},
+                               {"cut", required_argument, nullptr, kCut},
+                               {"info", no_argument, nullptr, kInfo},
+                               {"version", no_argument, nullptr, kVersion},
+                               {"help", no_argument, nullptr, 'h'},
+                               {}};
+
+TFSSpec FindFolder(const std::string& path) {
+    const TFSSpec folder = Locate(path);
+    if (folder.MayBeFolder()) return folder;
+    throw UsageError{GetText(folder.Exists() ? texts::kIsNoFolder : texts::kNoSuchFolder, Shown(path))};
+}
+
 Options ParseOptions(int count, char** arguments) {
     Options options;
     std::string folder = ".";
-    bool onlyFiles = false;
-    for (int i = 1; i < count; ++i) {
-        const std::string argument = arguments[i];
-        const auto value = [&]() -> std::string {
-            if (++i >= count || !*arguments[i]) throw UsageError{GetText(texts::kOptionNeedsValue, argument)};
-            return arguments[i];
-        };
-        if (argument.empty())
-            throw UsageError{GetText(texts::kEmptyFileName)};
-        else if (onlyFiles || !argument.starts_with('-'))
-            options.files.push_back(argument);
-        else if (argument == "--")
-            onlyFiles = true;
-        else if (argument == "--to")
-            folder = value();
-        else if (argument == "--preset")
-            options.preset = Shown(value());
-        else if (argument == "--presets")
-            options.listPresets = true;
-        else if (argument == "--replace")
-            options.replace = true;
-        else if (argument == "--join")
-            options.join = true;
-        else if (argument == "--audio")
-            options.audio = Shown(value());
-        else if (argument == "--subtitle")
-            options.subtitle = Shown(value());
-        else if (argument == "--cut")
-            options.cuts.Add(ParseCut(value()));
-        else if (argument == "--info")
-            options.info = true;
-        else if (argument == "--help" || argument == "-h")
-            return (options.help = true), options;
-        else if (argument == "--encoder")
-            options.encoder = FindEncoder(value());
-        else
-            throw UsageError{GetText(texts::kNoSuchOption, Shown(argument))};
+    opterr = 0;  // the messages are ours
+    for (int name; (name = getopt_long(count, arguments, ":h", kOptions, nullptr)) != -1;) {
+        const std::string last = arguments[optind - 1];
+        if (name == ':' || (optarg && !*optarg))
+            throw UsageError{GetText(texts::kOptionNeedsValue, Shown(last))};
+        switch (name) {
+            case kTo:
+                folder = optarg;
+                break;
+            case kPreset:
+                options.preset = Shown(optarg);
+                break;
+            case kPresets:
+                options.listPresets = true;
+                break;
+            case kEncoder:
+                options.encoder = FindEncoder(optarg);
+                break;
+            case kReplace:
+                options.replace = true;
+                break;
+            case kJoin:
+                options.join = true;
+                break;
+            case kAudio:
+                options.audio = Shown(optarg);
+                break;
+            case kSubtitle:
+                options.subtitle = Shown(optarg);
+                break;
+            case kCut:
+                options.cuts.Add(ParseCut(optarg));
+                break;
+            case kInfo:
+                options.info = true;
+                break;
+            case kVersion:
+                return (options.version = true), options;
+            case 'h':
+                return (options.help = true), options;
+            default:
+                throw UsageError{GetText(texts::kNoSuchOption,
+                                         optopt ? Shown(std::string{'-', char(optopt)}) : Shown(last))};
+        }
     }
+    options.files.assign(arguments + optind, arguments + count);
+    if (std::ranges::count(options.files, "") > 0) throw UsageError{GetText(texts::kEmptyFileName)};
     options.cuts.Normalize();
     if (options.files.empty() && !options.listPresets) throw UsageError{GetText(texts::kWhichFiles)};
-    options.folder = Locate(folder);
-    if (!options.folder.MayBeFolder()) throw UsageError{GetText(texts::kNoSuchFolder, Shown(folder))};
+    options.folder = FindFolder(folder);
     if (options.Converts() && !options.folder.IsWritable())
         throw UsageError{GetText(texts::kFolderLocked, options.folder.GetPath())};
     return options;
@@ -378,6 +422,7 @@ bool Convert(SourceAdder::Rows& rows, const std::vector<TFSSpec>& sources, const
 int Main(const Options& options) {
     if (options.encoder) SetEncoderChoice(options.encoder);
     if (options.help) return PrintHelp(), kAllConverted;
+    if (options.version) return std::printf("Kavel %s\n", GetBundleVersionCString()), kAllConverted;
     if (options.listPresets) return ListPresets(), kAllConverted;
     // Without a preset not the window's last one: that may send the results to a server.
     const int32_t preset = options.preset.IsEmpty() ? GetDefaultPreset().code : FindPreset(options.preset);

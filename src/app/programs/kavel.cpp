@@ -13,12 +13,6 @@
 
 namespace {
 
-constexpr const char* kUsage = R"(Usage: kavel [FILE…]
-
-Opens Kavel's window and adds the films, folders and discs to its list.
-kavel-convert converts them without a window.
-)";
-
 int Run(const std::vector<TFSSpec>& documents) {
     if (!platform::StartApplication(GetApplicationName().GetUTF8CString(), kApplicationID)) {
         std::fprintf(stderr, "%s\n", GetText(texts::kNoDisplay).GetUTF8CString().c_str());
@@ -46,9 +40,14 @@ int main(int count, char** arguments) {
     std::signal(SIGPIPE, SIG_IGN);
     std::vector<TFSSpec> documents;
     for (const std::string argument : std::span(arguments + 1, size_t(count - 1))) {
+        if (argument == "--version") {
+            std::printf("Kavel %s\n", GetBundleVersionCString());
+            return 0;
+        }
         if (argument.empty() || argument.starts_with('-')) {
             const bool wasAsked = argument == "--help" || argument == "-h";
-            std::fputs(kUsage, wasAsked ? stdout : stderr);
+            std::fprintf(wasAsked ? stdout : stderr, "%s\n",
+                         GetText(texts::kWindowUsage).GetUTF8CString().c_str());
             return wasAsked ? 0 : 2;
         }
         documents.emplace_back(argument.starts_with("file:") ? argument

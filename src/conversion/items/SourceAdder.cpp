@@ -22,6 +22,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <filesystem>
 #include <utility>
 
 /// One source to add; title or program 0 for the first or only one.
@@ -177,17 +178,33 @@ bool IsOfDisc(const TFSSpec& source) {
 }
 
 /// The names of the formats, each once.
-TCFString JoinCodecNames(const std::vector<const SourceNotAdded*>& entries, TCFString (*nameOf)(OSType)) {
-    std::vector<OSType> codecs;
-    TCFString names;
+template <class NameOf>
+TCFString JoinCodecNames(const std::vector<const SourceNotAdded*>& entries, const NameOf& nameOf) {
+    std::vector<TCFString> names;
     for (const SourceNotAdded* entry : entries) {
         for (OSType codec : entry->codecs) {
-            if (std::find(codecs.begin(), codecs.end(), codec) != codecs.end()) continue;
-            codecs.push_back(codec);
-            names += (names.IsEmpty() ? "" : ", ") + nameOf(codec);
+            const TCFString name = nameOf(*entry, codec);
+            if (std::ranges::count(names, name) == 0) names.push_back(name);
         }
     }
-    return names;
+    TCFString joined;
+    for (const TCFString& name : names) joined += (joined.IsEmpty() ? "" : ", ") + name;
+    return joined;
+}
+
+TCFString JoinAudioFormatNames(const std::vector<const SourceNotAdded*>& entries) {
+    return JoinCodecNames(entries,
+                          [](const SourceNotAdded&, OSType codec) { return CopyAudioFormatName(codec); });
+}
+
+/// "VP9 in Matroska": in another kind of file the same pictures may be readable.
+TCFString NameRefusedPictures(const SourceNotAdded& entry, OSType codec) {
+    const std::string extension = std::filesystem::path(entry.source.GetNameBytes()).extension().string();
+    const TCFString ending =
+        TCFString::FromDamagedUTF8(extension.substr(std::min<size_t>(extension.size(), 1))).ToUpper();
+    const TCFString kind = ending == "MKV" ? "Matroska" : ending == "WEBM" ? "WebM" : ending;
+    const TCFString name = CopyVideoCodecName(codec);
+    return kind.IsEmpty() ? name : name + " in " + kind;
 }
 
 /// The text about one source takes its name, the text about several their number.
@@ -220,11 +237,11 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
             return needsComponent(texts::kASFDecoderName);
         case SourceNotAdded::kNoVideoDecoder:
             return {OneOrMany(entries, texts::kNoVideoDecoderOne, texts::kNoVideoDecoderMany,
-                              JoinCodecNames(entries, CopyVideoCodecName)),
+                              JoinCodecNames(entries, NameRefusedPictures)),
                     {}};
         case SourceNotAdded::kNoAudioDecoder:
             return {OneOrMany(entries, texts::kRefusedAudioOne, texts::kRefusedAudioMany,
-                              JoinCodecNames(entries, CopyAudioFormatName)),
+                              JoinAudioFormatNames(entries)),
                     {}};
         case SourceNotAdded::kCannotOpen: {
             const TCFString reason = ExplainOpeningError(entries[0]->status);
@@ -250,7 +267,7 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
                     GetText(texts::kTooManyFilmsAdvice)};
         case SourceNotAdded::kUndecodableAudio:
             return {OneOrMany(entries, texts::kNoAudioDecoderOne, texts::kNoAudioDecoderMany,
-                              JoinCodecNames(entries, CopyAudioFormatName)),
+                              JoinAudioFormatNames(entries)),
                     GetText(texts::kNoAudioDecoderAdvice)};
         case SourceNotAdded::kBeyondUploadLimits:
             return DescribeBeyondUploadLimits(entries.size());

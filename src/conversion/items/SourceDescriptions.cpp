@@ -3,6 +3,7 @@
 #include "core/Texts.h"
 #include "core/text/ControlCharacters.h"
 #include "core/text/Languages.h"
+#include "core/text/Numbers.h"
 #include "import/FormatNames.h"
 #include "media/discs/DiscTitles.h"
 
@@ -56,9 +57,8 @@ TCFString DescribeMovieInfo(const BasicMovieInfo& info, bool withAudio, bool wit
         }
         const long rate = std::lround(info.video.frameRate * 100);
         if (rate > 99) {
-            text += rate % 100 ? TCFString::Format(", %.2f ", info.video.frameRate)
-                               : TCFString::Format(", %d ", rate / 100);
-            text += GetText(texts::kFramesPerSecond);
+            text += ", " + FormatDecimal(info.video.frameRate, rate % 100 ? 2 : 0) + " " +
+                    GetText(texts::kFramesPerSecond);
         }
     }
     const auto appendLine = [&text](const TCFString& line) {

@@ -2,6 +2,7 @@
 
 #include "core/Errors.h"
 #include "core/Texts.h"
+#include "core/text/Numbers.h"
 #include "import/FormatNames.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "platform/base/Volumes.h"
@@ -54,33 +55,49 @@ void AddCoverArt(KavelAsset& item, const std::vector<uint8_t>& cover) {
     item.SetMetadataAtom(atom.GetAtom());
 }
 
+constexpr double kMinute = 60;
+
+/// A part of a length, in the length's unit: "0:50:00" of "1:30:00 hours", "2.5" of "8.0 seconds".
+TCFString FormatPart(double seconds, double length) {
+    if (length < kMinute) return FormatDecimal(std::max(seconds, 0.0), 1);
+    const long whole = std::lround(std::max(seconds, 0.0));
+    return TCFString::Format("%d:%02d:%02d", whole / 3600, whole % 3600 / 60, whole % 60);
+}
+
+TCFString FormatLength(double seconds) {
+    return GetText(seconds < kMinute ? texts::kLengthInSeconds : texts::kLengthInHours,
+                   FormatPart(seconds, seconds));
+}
+
 /// The sound has a sentence of its own only when more of it is missing than of the pictures.
 std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source, const TCFString& name,
                                                 const TCFString& damagedSubtitleFile) {
-    const auto format = [](double seconds) { return TCFString::Format("%.1f", std::max(seconds, 0.0)); };
     const auto describe = [&](TextID text, const KavelSourceReport::Stream& stream) {
         // A single frame is less than the last digit.
         const double read = stream.statedSeconds - std::max(stream.lostSeconds, 0.1);
-        return ConversionErrorText{GetText(text, name, format(read), format(stream.statedSeconds)),
-                                   GetText(texts::kPartlyReadAdvice)};
+        return ConversionErrorText{
+            GetText(text, name, FormatPart(read, stream.statedSeconds), FormatLength(stream.statedSeconds)),
+            GetText(texts::kPartlyReadAdvice)};
     };
     const auto& [video, audio] = std::pair(source.video, source.audio);
     std::vector<ConversionErrorText> messages;
     if (video.isShown)
         messages.push_back(
-            {GetText(texts::kShowsDamage, name, format(video.lostSeconds), format(video.statedSeconds)),
+            {GetText(texts::kShowsDamage, name, FormatPart(video.lostSeconds, video.statedSeconds),
+                     FormatLength(video.statedSeconds)),
              GetText(texts::kPartlyReadAdvice)});
     else if (video.lostSeconds > 0)
         messages.push_back(describe(texts::kPartlyRead, video));
     else if (source.gapSeconds > 0)
-        messages.push_back({GetText(texts::kLacksPiece, name, format(source.gapSeconds)),
+        messages.push_back({GetText(texts::kLacksPiece, name, FormatLength(source.gapSeconds)),
                             GetText(texts::kPartlyReadAdvice)});
     if (source.breakSeconds > 0)
-        messages.push_back({GetText(texts::kBreaksOff, name, format(source.breakSeconds)),
+        messages.push_back({GetText(texts::kBreaksOff, name, FormatLength(source.breakSeconds)),
                             GetText(texts::kBreaksOffAdvice)});
     if (source.pauseSeconds > 0)
-        messages.push_back({GetText(texts::kPausesLeftOut, name, format(source.pauseSeconds / 3600)),
-                            GetText(texts::kPausesLeftOutAdvice)});
+        messages.push_back(
+            {GetText(texts::kPausesLeftOut, name, FormatDecimal(source.pauseSeconds / 3600, 1)),
+             GetText(texts::kPausesLeftOutAdvice)});
     constexpr double kInterleaving = 1;
     const bool isAllLost = audio.lostSeconds >= audio.statedSeconds;
     if (audio.lostSeconds > (messages.empty() || isAllLost ? 0 : video.lostSeconds + kInterleaving))

@@ -1,10 +1,8 @@
 #include "ui/skin/TOdometerView.h"
 
-#include "platform/base/Locale.h"
+#include "core/text/Numbers.h"
 #include "ui/draw/SkinImages.h"
 #include "ui/draw/ThemeText.h"
-
-#include <unicode/dcfmtsym.h>
 
 using namespace platform;
 
@@ -16,18 +14,6 @@ constexpr TOdometerView::Place kPlaces[] = {TOdometerView::kDigitOne, TOdometerV
                                             TOdometerView::kDigitThree};
 
 }  // namespace
-
-const TCFString& GetLocaleDecimalSeparator() {
-    static const TCFString separator = [] {
-        UErrorCode status = U_ZERO_ERROR;
-        const icu::DecimalFormatSymbols symbols(icu::Locale(GetUserLocale().c_str()), status);
-        std::string text;
-        if (U_SUCCESS(status))
-            symbols.getSymbol(icu::DecimalFormatSymbols::kDecimalSeparatorSymbol).toUTF8String(text);
-        return TCFString(text.empty() ? "." : text);
-    }();
-    return separator;
-}
 
 void TOdometerView::Wheel::SetOffset(int32_t offset) {
     if (std::exchange(offset_, offset) != offset) view_.Invalidate();

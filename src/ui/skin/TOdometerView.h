@@ -51,6 +51,3 @@ private:
     TCGImage strip_, background_, overlay_;
     std::array<Wheel, 3> wheels_{*this, *this, *this};
 };
-
-/// Of the user's locale.
-const TCFString& GetLocaleDecimalSeparator();

@@ -1,4 +1,5 @@
 #include "core/AppPreferences.h"
+#include "core/text/Numbers.h"
 #include "platform/graphics/ImageFile.h"
 #include "support/TestTable.h"
 #include "support/WidgetTest.h"
