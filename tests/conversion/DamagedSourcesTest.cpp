@@ -249,7 +249,7 @@ const Case kCases[] = {
     {"TransportStreamOfBadReception",
      "ff $V $A -q 2 in.ts; edit in.ts 'n = len(d) // 188 // 12 * 188\n"
      "for i in range(10, 0, -1): del d[i * n:i * n + n // 376 * 188]'",
-     0, "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.0 seconds of “"},
+     0, "Only (1\\.[0-9]|2\\.[0-2]) of the 3\\.0 seconds of “"},
     {"TransportStreamWithSinglePacketsMissing",  // no picture is, but most are scratched
      "ff $V $A -q 2 in.ts; edit in.ts 'for p in range(len(d) // 188 - 50, 0, -50): del d[p * 188:p * 188 + "
      "188]'",

@@ -28,7 +28,7 @@ void Fuzz(std::span<const uint8_t> bytes) {
             std::array{av::AVFeedPacket{.payload = bytes.subspan(at, std::min(size, bytes.size() - at)),
                                         .remainingPESLength = isStamped,
                                         .pts = isStamped ? int64_t(1 + count) << bytes[at] % 24 : 0,
-                                        .continuityCounter = int32_t((count + count / 50) % 16)}});
+                                        .flags = count % 50 == 49 ? av::AVFeedPacket::kFollowsLoss : 0u}});
     }
     parser->Flush();
 }

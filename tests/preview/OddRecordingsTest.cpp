@@ -371,74 +371,51 @@ void AddParity(std::vector<uint8_t>& bytes) {
     bytes = wide;
 }
 
-const char* const kCounters = "the player begins anew at each unexpected counter";
-const char* const kStamps = "pictures without time stamps are dropped";
-const char* const kLostKeys = "the conversion shows pictures that lean on a lost key picture";
-const char* const kLosses = "the player waits for the next key picture behind a lost packet";
-
 INSTANTIATE_TEST_SUITE_P(
     All, OddRecordings,
     testing::Values(
         Oddity{.name = "healthy", .coding = kMPEG2}, Oddity{.name = "healthyH264", .coding = kH264},
         Oddity{.name = "countersAreZero",
                .coding = kMPEG2,
-               .change = [](Stream& stream) { SetCounters(stream, [](int, bool) { return 0; }); },
-               .difference = kCounters},
+               .change = [](Stream& stream) { SetCounters(stream, [](int, bool) { return 0; }); }},
         Oddity{.name = "countersAreRandom",
                .coding = kH264,
                .change =
                    [](Stream& stream) {
                        SetCounters(stream, [](int count, bool) { return count * count / 3; });
-                   },
-               .difference = kCounters},
-        Oddity{.name = "packetsAreSentTwice", .coding = kMPEG2, .change = SendTwice, .difference = kCounters},
-        Oddity{.name = "headersLieAcrossPackets",
+                   }},
+        Oddity{.name = "countersBeginWithEachPicture",
                .coding = kMPEG2,
-               .change = SplitHeaders,
-               .difference = "a PES header that isn't whole is thrown away"},
-        Oddity{.name = "aJumpIsAnnounced", .coding = kMPEG2, .change = AnnounceJump, .difference = kCounters},
-        Oddity{.name = "videoWithoutStamps",
-               .coding = kMPEG2,
-               .change = RemoveVideoStamps,
-               .difference = kStamps},
+               .change =
+                   [](Stream& stream) {
+                       SetCounters(stream, [place = 0](int, bool startsPES) mutable {
+                           return place = startsPES ? 0 : place + 1;
+                       });
+                   }},
+        Oddity{.name = "packetsAreSentTwice", .coding = kMPEG2, .change = SendTwice},
+        Oddity{.name = "headersLieAcrossPackets", .coding = kMPEG2, .change = SplitHeaders},
+        Oddity{.name = "aJumpIsAnnounced", .coding = kMPEG2, .change = AnnounceJump},
+        Oddity{.name = "videoWithoutStamps", .coding = kMPEG2, .change = RemoveVideoStamps},
         Oddity{.name = "programStreamWithoutStamps",
                .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2 -f dvd",
                .changeBytes = RemovePSVideoStamps,
-               .difference = kStamps,
+               .extension = "mpg"},
+        Oddity{.name = "healthyProgramStream",
+               .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a ac3 -f dvd",
                .extension = "mpg"},
         Oddity{.name = "plainAC3InAProgramStream",
                .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a ac3 -f dvd",
                .changeBytes = MakeAC3Plain,
-               .difference = "the player knows AC-3 only behind a sub-stream header",
                .extension = "mpg"},
-        Oddity{.name = "aPacketOfAKeyPictureIsLost",
-               .coding = kMPEG2,
-               .change = LosePackets(22, 1),
-               .difference = kLosses},
-        Oddity{.name = "aPacketOfAPredictedPictureIsLost",
-               .coding = kMPEG2,
-               .change = LosePackets(25, 1),
-               .difference = kLosses},
-        Oddity{.name = "aPacketOfABPictureIsLost",
-               .coding = kMPEG2,
-               .change = LosePackets(26, 1),
-               .difference = kLosses},
+        Oddity{.name = "aPacketOfAKeyPictureIsLost", .coding = kMPEG2, .change = LosePackets(22, 1)},
+        Oddity{.name = "aPacketOfAPredictedPictureIsLost", .coding = kMPEG2, .change = LosePackets(25, 1)},
+        Oddity{.name = "aPacketOfABPictureIsLost", .coding = kMPEG2, .change = LosePackets(26, 1)},
         Oddity{.name = "aPacketIsLostFarFromTheNextKeyPicture",
                .coding = kOneGroup,
-               .change = LosePackets(20, 1),
-               .difference = kLosses},
-        Oddity{.name = "aKeyPictureIsLost",
-               .coding = kMPEG2,
-               .change = LosePictures(22, 23),
-               .difference = kLostKeys},
-        Oddity{.name = "aGroupIsLost",
-               .coding = kMPEG2,
-               .change = LosePictures(20, 32),
-               .difference = kLostKeys},
-        Oddity{.name = "aGroupOfH264IsLost",
-               .coding = kH264,
-               .change = LosePictures(22, 34),
-               .difference = kLostKeys},
+               .change = LosePackets(20, 1)},
+        Oddity{.name = "aKeyPictureIsLost", .coding = kMPEG2, .change = LosePictures(22, 23)},
+        Oddity{.name = "aGroupIsLost", .coding = kMPEG2, .change = LosePictures(20, 32)},
+        Oddity{.name = "aGroupOfH264IsLost", .coding = kH264, .change = LosePictures(22, 34)},
         Oddity{.name = "videoIsStampedAMinuteLater", .coding = kMPEG2, .change = ShiftStamps(0x100, 70)},
         Oddity{.name = "soundIsStampedAnHourLater", .coding = kH264, .change = ShiftStamps(0x101, 3600)},
         Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels},

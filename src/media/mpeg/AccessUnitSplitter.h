@@ -33,9 +33,10 @@ struct CodedPictureInfo {
     bool hasColorDescription = false;
     uint8_t colorPrimaries = 0, transferCharacteristics = 0, matrixCoefficients = 0;
 
-    // H.264: the place in the order of showing, counted from the last picture that starts the count.
-    int32_t displayOrder = 0;
-    bool startsDisplayOrder = false;
+    /// The place in the order of showing, two for each frame. H.264 counts from the last picture that starts
+    /// the count, MPEG-2 from the start of the group.
+    std::optional<int32_t> displayOrder;
+    bool startsDisplayOrder = false;  // H.264 only
 };
 
 /// One access unit.

@@ -143,7 +143,7 @@ void AccessUnitTimestamper::FindStartDelay(const AccessUnit& stamped) {
     for (auto unit = held_.rbegin(); unit != held_.rend(); ++unit) {
         decodedEarlier += unit->duration;
         if (!unit->picture.startsDisplayOrder) continue;
-        const double shownEarlier = double(stamped.picture.displayOrder) / 2 * unit->duration;
+        const double shownEarlier = double(stamped.picture.displayOrder.value_or(0)) / 2 * unit->duration;
         startDelay_ = stamped.pts - stamped.dts + std::llround(decodedEarlier - shownEarlier);
         return;
     }

@@ -27,7 +27,7 @@ constexpr uint8_t kProgramEnd = 0xB9, kPackHeader = 0xBA, kSystemHeader = 0xBB, 
 
 }  // namespace
 
-CMPSDemuxer::CMPSDemuxer() : states_(kStreamIDs), mlpHeaderLength_(6) {}
+CMPSDemuxer::CMPSDemuxer() : states_(kStreamIDs) {}
 
 CMPSDemuxer::CMPSDemuxer(std::shared_ptr<CBigFile> openFile) : CMPSDemuxer() {
     if (const OSStatus status = Open({}, {}, std::move(openFile))) ThrowLException(status);
@@ -281,6 +281,7 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         return false;
     }
     const std::optional<PESPiece> piece = state.reader.Add(ref);
+    scrambledPackets_ += state.reader.IsScrambled();
     if (!piece) return false;
     static_cast<PESPiece&>(packet) = *piece;
     packet.streamID = GetStreamID(pid);
@@ -302,12 +303,6 @@ void CMPSDemuxer::NoteContent(int pid) {
 void CMPSDemuxer::WatchProgramTable(int counter, int64_t position) {
     const int last = std::exchange(tableCounter_, counter).value_or(counter);
     if (last != counter && (last + 1) % 16 != counter) tableBehindLoss_ = position;
-}
-
-int64_t CMPSDemuxer::GetScrambledPackets() const {
-    int64_t count = scrambledPackets_;
-    for (const PIDState& state : states_) count += state.reader.GetScrambledPackets();
-    return count;
 }
 
 bool CMPSDemuxer::EndsInGarbage(int32_t streamID) const {
@@ -377,21 +372,14 @@ bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& p
     WatchSound(streamID);
     if (streamID >= 0xC0 && streamID <= 0xDF) WatchAudio(streamID, bytes.size());
     if (streamID != kPrivateStream1 && !IsSelected(streamID)) return false;
-    const PESHeader header = ParsePESHeaderBytes(bytes);
-    if (header.payloadOffset < 6 || size_t(header.payloadOffset) >= bytes.size()) return false;
-    if (bytes[6] >> 6 == 2 && bytes[6] & 0x30) {
-        ++scrambledPackets_;
-        return false;
-    }
-    packet.startsUnit = true;
-    packet.pts = header.pts;
-    packet.dts = header.dts;
-    packet.pesStreamID = streamID;
-    packet.extensionID = GetPESExtendedStreamId(bytes);
-    packet.streamID = streamID;
-    packet.payload = bytes.subspan(size_t(header.payloadOffset));
-    if (streamID == kPrivateStream1 && !TakePrivateStream(packet.payload, packet)) return false;
-    packet.payloadLength = int32_t(packet.payload.size());
+    const std::optional<ProgramPacketReader::Piece> piece = packetReader_.Read(bytes);
+    scrambledPackets_ += packetReader_.IsScrambled();
+    if (!piece) return false;
+    const int32_t id = piece->streamID;
+    if (id >= 0x180 && id <= 0x1CF) WatchAudio(id, piece->payload.size());
+    if (!IsSelected(id)) return false;
+    static_cast<PESPiece&>(packet) = *piece;
+    packet.streamID = id;
     if (!packet.IsVideo()) packet.losses = passedRanges_;  // whose last pictures are whole
     return true;
 }
@@ -418,28 +406,6 @@ void CMPSDemuxer::WatchAudio(int32_t streamID, size_t length) {
 void CMPSDemuxer::PassAudio(size_t length) {
     passedAudio_ += int64_t(length);
     mostPassedAudio_ = std::max(mostPassedAudio_, passedAudio_);
-}
-
-/// The sub-stream id comes first, then for audio the number of frames that begin in the packet and the place
-/// of the first. Films that come from broadcasts may have plain AC-3 there.
-bool CMPSDemuxer::TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet) {
-    constexpr int kAC3Sync = 0x0B77;
-    hasPlainAC3_ |= payload.size() >= 2 && GetBE16(payload.data()) == kAC3Sync;
-    const uint8_t id = hasPlainAC3_ ? 0x80 : payload[0];
-    packet.streamID = 0x100 + id;
-    if (id >= 0x80 && id <= 0xCF) WatchAudio(packet.streamID, payload.size());
-    if (!IsSelected(packet.streamID)) return false;
-    if (hasPlainAC3_) return true;
-    size_t headerLength = id >= 0x80 && id <= 0xCF ? 4 : 1;
-    if (id >= 0xB0 && id <= 0xB7) {
-        // Some discs have one byte less in front of MLP: a unit's sync word at its usual place tells.
-        constexpr uint32_t kMajorSync = 0xF8726FBA;
-        if (payload.size() >= 13 && GetBE32(&payload[9]) == kMajorSync) mlpHeaderLength_ = 5;
-        headerLength = mlpHeaderLength_;
-    }
-    if (payload.size() <= headerLength) return false;
-    packet.payload = payload.subspan(headerLength);
-    return true;
 }
 
 // Elementary streams

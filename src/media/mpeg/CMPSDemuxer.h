@@ -4,8 +4,8 @@
 #include "core/files/CBigFile.h"
 #include "media/discs/CFileRangeList.h"
 #include "media/mpeg/ContainerDetection.h"
-#include "media/mpeg/PESReader.h"
 #include "media/mpeg/ProgramFollower.h"
+#include "media/mpeg/ProgramPacketReader.h"
 #include "media/mpeg/TimestampShifts.h"
 
 #include <algorithm>
@@ -77,7 +77,7 @@ public:
     /// Where the ranges begin that the source is put together from; one 0 without ranges.
     const std::vector<int64_t>& GetRangeStarts() const { return rangeStarts_; }
     /// How many packets were passed over so far because they are scrambled. Damage makes some look so.
-    int64_t GetScrambledPackets() const;
+    int64_t GetScrambledPackets() const { return scrambledPackets_; }
     /// How many bytes were passed over so far because they belong to no packet, or are scrambled packets of
     /// the chosen streams in a transport stream.
     int64_t GetUnreadableBytes() const { return unreadableBytes_; }
@@ -123,7 +123,6 @@ private:
     void WatchAudio(int32_t streamID, size_t length);
     void PassAudio(size_t length);
     bool TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet);
-    bool TakePrivateStream(std::span<const uint8_t> payload, MPSPacket& packet);
     bool ReadElementaryPacket(MPSPacket& packet);
 
     std::span<const uint8_t> FillWindow(size_t least);
@@ -143,6 +142,7 @@ private:
     int64_t windowPosition_ = 0;              // of the first of them in the stream
 
     std::vector<PIDState> states_;  // by stream id
+    ProgramPacketReader packetReader_;
     ProgramFollower follower_;
     TimestampShifts shifts_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
@@ -164,6 +164,4 @@ private:
     int64_t passedAudio_ = 0, mostPassedAudio_ = 0;  // since the chosen audio's last packet, of all others
     bool hasChosenAudio_ = false;
     bool isLastPacketCut_ = false;
-    size_t mlpHeaderLength_;
-    bool hasPlainAC3_ = false;  // the private stream has no sub-streams
 };

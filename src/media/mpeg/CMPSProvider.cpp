@@ -179,6 +179,9 @@ const MPSAccessUnit* CMPSProvider::ReadNextFrame() {
     answer.lacksKey = unit.lacksKey;
     answer.mayFollowGap = unit.picture.gap.isDoubtful;
     answer.missingTime = unit.picture.gap.missingTime;
+    answer.timeInGroup.reset();
+    if (unit.picture.displayOrder)
+        answer.timeInGroup = *unit.picture.displayOrder * unit.picture.sequenceDuration / 2;
     answer.width = unit.picture.width;
     answer.height = unit.picture.height;
     answer.pixelRatio = unit.picture.pixelRatio;

@@ -28,6 +28,8 @@ struct MPSAccessUnit {
     bool lacksReference = false, lacksKey = false;  // so are pictures that it leans on
     bool awaitedKey = false;                        // pictures came before it that lean on earlier ones
     bool mayFollowGap = false;                      // or an encoder has left out a few pictures
+    /// MPEG-2 and H.264 number the pictures of a group: the ticks from the group's start to this one.
+    std::optional<double> timeInGroup;
     /// Ticks that are missing since the last time code, where those tell it. An editor may have left them
     /// out.
     std::optional<double> missingTime;

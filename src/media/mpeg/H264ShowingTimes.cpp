@@ -12,8 +12,8 @@ constexpr int64_t kMaxOrderStep = 2 * 64;  // no decoder keeps frames for longer
 
 int64_t H264ShowingTimes::Add(const CodedPictureInfo& picture, int64_t decodeTime, int64_t statedTime) {
     constexpr size_t kMaxKnown = 64;
-    if (picture.startsDisplayOrder) firstOrder_ = lastOrder_ + 2 - picture.displayOrder;
-    const int64_t order = firstOrder_ + picture.displayOrder;
+    if (picture.startsDisplayOrder) firstOrder_ = lastOrder_ + 2 - picture.displayOrder.value_or(0);
+    const int64_t order = firstOrder_ + picture.displayOrder.value_or(0);
     lastOrder_ = picture.startsDisplayOrder ? order : std::max(lastOrder_, order);
     decodeTimes_.insert(decodeTime);
     if (decodeTimes_.size() > kMaxKnown) decodeTimes_.erase(decodeTimes_.begin());

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <utility>
 
-void PESReader::Jump() {
-    isInPacket_ = false;
+void PESReader::Jump(bool beginsWithin) {
+    isInPacket_ = beginsWithin;
     header_.clear();
     counter_.reset();
     lastPayload_.clear();
@@ -15,6 +15,7 @@ void PESReader::Jump() {
 }
 
 std::optional<PESPiece> PESReader::Add(const av::TSPacketRef& packet) {
+    isScrambled_ = false;
     if (packet.HasTransportError() || packet.IsScrambled()) return std::nullopt;
     const std::span<const uint8_t> payload = av::TSPacketGetPayload(packet);
     if (payload.empty() || IsRepeated(packet, payload)) return std::nullopt;
@@ -57,10 +58,8 @@ std::optional<PESPiece> PESReader::Start(std::span<const uint8_t> bytes) {
     }
     const PESHeader header = ParsePESHeaderBytes(bytes);
     if (header.payloadOffset < 6) return std::nullopt;
-    if (bytes[6] & 0x30) {
-        ++scrambledPackets_;
-        return std::nullopt;
-    }
+    isScrambled_ = bytes[6] & 0x30;
+    if (isScrambled_) return std::nullopt;
     isInPacket_ = true;
     const int32_t length = GetBE16(&bytes[4]);
     return PESPiece{.payload = bytes.subspan(size_t(header.payloadOffset)),

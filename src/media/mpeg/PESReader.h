@@ -34,15 +34,16 @@ public:
     /// header. The payload is valid as long as the packet's bytes, and until the next one is added.
     std::optional<PESPiece> Add(const av::TSPacketRef& packet);
 
-    /// Reading goes on elsewhere.
-    void Jump();
+    /// Reading goes on elsewhere: with the next PES packet, or also within one.
+    void Jump(bool beginsWithin = false);
     /// Behind a jump: the packet that came last before that place, so that what is missing in between shows.
     void Recall(const av::TSPacketRef& packet) { counter_ = packet.GetContinuityCounter(); }
 
     /// What came last in place of a PES packet is none.
     bool IsInGarbage() const { return isInGarbage_; }
-    /// How many PES packets so far said that they are scrambled. Damage makes some look so.
-    int64_t GetScrambledPackets() const { return scrambledPackets_; }
+    /// The packet that was added last began a PES packet that says it is scrambled. Damage makes some look
+    /// so.
+    bool IsScrambled() const { return isScrambled_; }
 
 private:
     bool IsRepeated(const av::TSPacketRef& packet, std::span<const uint8_t> payload);
@@ -51,7 +52,7 @@ private:
     bool isInPacket_ = false;  // a PES packet has begun
     bool isInGarbage_ = false;
     std::vector<uint8_t> header_;  // a PES header that goes on in the next packet
-    int64_t scrambledPackets_ = 0;
+    bool isScrambled_ = false;
 
     std::optional<int> counter_;        // of the last packet
     std::vector<uint8_t> lastPayload_;  // its contents

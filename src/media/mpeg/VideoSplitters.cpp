@@ -207,6 +207,7 @@ private:
             fields = !info_.progressive_sequence ? 3 : info_.top_field_first ? 6 : 4;
         next_.duration = next_.sequenceDuration * fields / 2;
         next_.gap = continuity_.AddFrame(info_, next_.duration);
+        next_.displayOrder = 2 * info_.temporal_reference;
         next_.isInterlaced = info_.isMPEG2 && !info_.progressive_sequence && !info_.progressive_frame;
         next_.topFieldFirst =
             info_.picture_structure == 3 ? info_.top_field_first : info_.picture_structure == 1;

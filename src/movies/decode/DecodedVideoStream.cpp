@@ -2,6 +2,7 @@
 
 #include "core/Status.h"
 #include "media/bitstream/DVHeaders.h"
+#include "media/mpeg/LostKeyPictures.h"
 #include "movies/SharedTimes.h"
 
 #include <algorithm>
@@ -65,7 +66,6 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
 /// But where that is far off, the pictures mend themselves bit by bit. Some streams number all pictures
 /// alike: what was lost when the next group was due is its key picture.
 void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
-    constexpr int64_t kLongest = kReaderTimeScale;
     constexpr int kReordering = 4;  // pictures that are shown before the key picture and come behind it
     const bool isGroupOver = lastGroupSize_ > 0 && groupSize_ + kReordering >= lastGroupSize_;
     if (packet.lacksKey || (packet.damaged && isGroupOver)) lostKeyTime_ = packet.dts;
@@ -76,7 +76,7 @@ void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
         packet.followsGap = true;
         lostKeyTime_.reset();
     } else {
-        packet.discard = packet.dts < *lostKeyTime_ + kLongest;
+        packet.discard = packet.dts < *lostKeyTime_ + kMaxSecondsWithoutKey * kReaderTimeScale;
         packet.damaged = true;
     }
 }

@@ -4,6 +4,7 @@
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/LostKeyPictures.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/StreamSplitter.h"
@@ -138,6 +139,7 @@ protected:
         else
             provider_.Seek(0);
         lastClock_.reset();
+        groupPlace_.reset();
         watch_->Begin(time);
     }
 
@@ -160,7 +162,7 @@ protected:
         packet.packet.key = unit->frameType == 1;
         packet.packet.followsGap = unit->frameType != 0 && FollowsJump(*unit);
         packet.packet.damaged = unit->lacksReference;
-        packet.packet.lacksKey = (unit->lacksKey && unit->codec == FourCC("h264")) ||
+        packet.packet.lacksKey = FollowsLostKey(*unit) || (unit->lacksKey && unit->codec == FourCC("h264")) ||
                                  (unit->frameType > 1 && unit->followsGap && packet.packet.followsGap);
         return true;
     }
@@ -182,6 +184,16 @@ private:
                       step = GetTimestampStep(std::exchange(lastClock_, clock).value_or(clock), clock);
         const bool doTimeCodesGoOn = unit.missingTime == 0.0;  // in a film that was split
         return !doTimeCodesGoOn && (step < 0 || double(step) > double(kMoment) + 4 * unit.duration);
+    }
+
+    bool FollowsLostKey(const MPSAccessUnit& unit) {
+        if (!unit.timeInGroup || unit.time == MPSAccessUnit::kNoTime || unit.frameType == 0) return false;
+        const GroupPlace place{double(unit.time), *unit.timeInGroup};
+        const GroupPlace last = std::exchange(groupPlace_, place).value_or(place);
+        const double expected = last.time + place.timeInGroup - last.timeInGroup;
+        const bool isTimed = provider_.GetLayout() != CMPSProvider::Layout::kElementaryStream;
+        return isTimed && unit.followsGap && unit.frameType > 1 &&
+               BelongsToLostGroup(place.time, expected, last.time, unit.duration);
     }
 
     void FollowCodec(size_t stream, OSType codec) {
@@ -326,8 +338,12 @@ private:
     CMPSProvider provider_;
     int64_t clipPackets_ = 0;  // by a disc's or card's table; 0 unknown
     std::optional<MPEGDamageWatch> watch_;
-    std::optional<int64_t> lastClock_;  // when the last picture was decoded, by the timestamps
-    int64_t clockOffset_ = 0;           // from times to timestamps
+    struct GroupPlace {
+        double time, timeInGroup;
+    };
+    std::optional<GroupPlace> groupPlace_;  // of the last picture
+    std::optional<int64_t> lastClock_;      // when the last picture was decoded, by the timestamps
+    int64_t clockOffset_ = 0;               // from times to timestamps
     std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
 };
 

@@ -4,6 +4,8 @@
 
 #include "core/threads/LXTime.h"
 
+#include <optional>
+
 namespace av {
 
 constexpr LXTime kAVTimeNow = kLXTimeNow;          // do not wait at all
@@ -19,7 +21,7 @@ int64_t AVMicroseconds();
 /// Notes the 90 kHz timestamps of a stream and tells steps that are plausible from jumps.
 class AVTimeStampTracker {
 public:
-    void Reset() { *this = AVTimeStampTracker(); }
+    void Reset();
     void SetBaseTime(int64_t time) { baseTime_ = time, baseSet_ = true; }
     void SetBaseSet(bool set) { baseSet_ = set; }
     void NoteTime(int64_t time);
@@ -29,11 +31,18 @@ public:
     int64_t GetLastTime() const { return lastTime_; }  // 0: none noted
     bool IsPlausibleStep(int64_t delta) const;
 
+    /// Pictures without timestamps are placed by the movie's index, on the line of the audio's timestamps.
+    /// Both begin together, so the first timestamp tells; it stays known across a reset.
+    void NoteAudioTime(int64_t time, int64_t indexTime);
+    int64_t GetTimeAt(int64_t indexTime) const { return indexTime + indexStart_.value_or(1); }
+
 private:
     int64_t baseTime_ = kAVTimeNone;
     bool baseSet_ = false;
     int64_t lastTime_ = 0;
     int64_t largestStep_ = -1;
+    std::optional<int64_t> indexStart_;  // the timestamp at index time 0
+    bool isStartKnown_ = false;          // else it is a guess from elsewhere
 };
 
 }  // namespace av

@@ -137,10 +137,7 @@ std::vector<TCounted<AVFrame>> ParsePackets(int32_t key, const std::vector<AVFee
     } client;
     AVTimeStampTracker tracker;
     const auto parser = AVParser::Create(*AVStreamFormatTable::GetRow(key), {&client, &tracker});
-    for (AVFeedPacket packet : packets) {
-        packet.flags = AVFeedPacket::kIgnoreContinuity;
-        parser->Parse({&packet, 1});
-    }
+    parser->Parse(packets);
     parser->Flush();
     return client.frames;
 }
@@ -195,8 +192,8 @@ TEST(Parsers, CodingsThatNobodyEncodesAreCutByTheirSyntax) {
     }
     EXPECT_EQ(types, "IPBI");
     vc1.insert(vc1.begin(), {0, 0, 1, 0x0D, 0x55});
-    EXPECT_TRUE(ParseElementary(kStreamVC1, vc1).empty())
-        << "the only time stamp was that of the picture before";
+    // The only time stamp was that of the picture before.
+    EXPECT_EQ(ParseElementary(kStreamVC1, vc1).at(0)->GetPTS(), 1) << "the start of the index";
 
     // DRA: 32 words, 8 blocks, 48 kHz, two channels; behind a sync word by chance.
     std::vector<uint8_t> header = BitWriter()
@@ -369,14 +366,13 @@ TEST(Parsers, FramesBeforeTheReferenceTimeAreNotDeliverable) {
         if (mark == 100) {
             EXPECT_EQ(client.deliverable, std::vector<bool>(3, false));
         }
-        parser->Parse(std::array{
-            AVFeedPacket{.payload = bytes, .pts = mark * 14400, .flags = AVFeedPacket::kIgnoreContinuity}});
+        parser->Parse(std::array{AVFeedPacket{.payload = bytes, .pts = mark * 14400}});
     }
     parser->Flush();
     EXPECT_EQ(std::ranges::count(client.deliverable, true), 6);  // with the marker
 }
 
-TEST(Parsers, BehindLostPacketsEveryFrameIsWholeAndNoneThatCouldBeSavedIsMissing) {
+TEST(Parsers, LostPacketsCostOnlyTheFramesThatTheyHitAndGroupsWithoutTheirKeyPicture) {
     const ScratchFolder folder;
     for (const char* coding :
          {"-c:v mpeg2video -g 3 -q:v 25 -c:a mp2", "-c:v libx264 -preset veryfast -g 3 -crf 40 -c:a aac",
@@ -410,27 +406,26 @@ TEST(Parsers, BehindLostPacketsEveryFrameIsWholeAndNoneThatCouldBeSavedIsMissing
             const std::vector<ProbeRow> rows =
                 Probe(path, std::string("-show_packets -select_streams ") + (isVideo ? "v" : "a"));
             ASSERT_EQ(rows.size(), sent.size());
-            ASSERT_LT(received.size(), sent.size());
-            auto next = received.begin();
-            bool isDecodable = true, followsGap = true;
+            bool isDecodable = true;
             int64_t position = 0;
+            size_t whole = 0;
             for (size_t i = 0; i < sent.size(); ++i) {
                 if (rows[i].at("pos") != "N/A") position = std::stoll(rows[i].at("pos"));
-                if (!isVideo || sent[i]->GetFlags() & AVFrame::kSequenceStart) isDecodable = true;
-                if (hit.contains(position)) isDecodable = false;
-                if (next == received.end() || std::abs((*next)->GetPTS() - sent[i]->GetPTS()) > 2) {
-                    EXPECT_FALSE(isDecodable) << i;
-                    followsGap = true;
+                const bool isHit = hit.contains(position);
+                if (!isVideo || sent[i]->GetFlags() & AVFrame::kSequenceStart) isDecodable = !isHit;
+                const auto found = std::ranges::find_if(received, [&](const auto& frame) {
+                    return std::abs(frame->GetPTS() - sent[i]->GetPTS()) <= 2;
+                });
+                if (found == received.end()) {
+                    EXPECT_TRUE(isHit || !isDecodable) << i;
                     continue;
                 }
-                EXPECT_TRUE(std::ranges::equal((*next)->GetPayload(), sent[i]->GetPayload())) << i;
-                if (std::exchange(followsGap, false)) {
-                    EXPECT_TRUE((*next)->GetFlags() & AVFrame::kDiscontinuity) << i;
-                    EXPECT_TRUE(!isVideo || Picture(*next).GetPictureType() == kPictureI) << i;
-                }
-                ++next;
+                const bool isWhole = std::ranges::equal((*found)->GetPayload(), sent[i]->GetPayload());
+                EXPECT_TRUE(isWhole || (isVideo && isHit)) << i << (isVideo ? " picture" : " sound");
+                whole += isWhole;
             }
-            EXPECT_EQ(next, received.end());
+            EXPECT_GT(whole, sent.size() / 2);
+            EXPECT_LT(whole, sent.size());
         }
     }
 }

@@ -61,13 +61,13 @@ size_t AVMoviePacketSourceDVBH::ReadPackets(const AVReadRequest& request, AVMovi
     bool haveStreamsChanged = false;
     for (const AVRTPOutput& piece : pieces) {
         using enum AVFeedPacket::Flags;
-        buffer.packets.push_back({.kind = piece.kind,
-                                  .payload = rest.first(piece.bytes.size()),
-                                  .position = request.position,
-                                  .pts = piece.time,
-                                  .indexTime = request.indexTime,
-                                  .flags = kIgnoreContinuity | kExactPTS | kStreamFlag |
-                                           (piece.isDiscontinuity ? kDiscontinuity : 0u)});
+        buffer.packets.push_back(
+            {.kind = piece.kind,
+             .payload = rest.first(piece.bytes.size()),
+             .position = request.position,
+             .pts = piece.time,
+             .indexTime = request.indexTime,
+             .flags = kExactPTS | kStreamFlag | (piece.isDiscontinuity ? kDiscontinuity : 0u)});
         rest = rest.subspan(piece.bytes.size());
         haveStreamsChanged |= streams_.NoteFeedKind(piece.kind);
     }

@@ -21,8 +21,8 @@ enum AVFeedKind : int32_t {
 struct AVFeedPacket {
     enum Flags : uint32_t {
         kPESStart = 1,
-        kIgnoreContinuity = 2,
-        kExactPTS = 4,  // audio takes the PTS as it is, however near its running time is
+        kFollowsLoss = 2,  // others of its stream are missing before it
+        kExactPTS = 4,     // audio takes the PTS as it is, however near its running time is
         kStreamFlag = 8,
         kDiscontinuity = 0x10,
         kSegmentStart = 0x20,  // the first of its kind after a step back in reverse play
@@ -37,7 +37,6 @@ struct AVFeedPacket {
     int64_t pts = 0;                     // 0: none
     int64_t indexTime = 0;               // the time of the movie's index at this place; -1 none
     uint32_t flags = 0;
-    int32_t continuityCounter = 0;
     int32_t streamID = -1, extensionStreamID = -1;
 };
 

@@ -13,7 +13,6 @@ namespace {
 enum StreamID : uint8_t {
     kPack = 0xBA,
     kMap = 0xBC,
-    kPrivateStream1 = 0xBD,
     kFirstAudio = 0xC0,
     kLastAudio = 0xCE,
     kFirstVideo = 0xE0,
@@ -23,7 +22,7 @@ enum StreamID : uint8_t {
 };
 constexpr size_t kPacketStart = 6, kPackHeaderSize = 14, kMaxPacketSize = kPacketStart + 0xFFFF;
 constexpr size_t kUsualPacketSize = 4096;
-constexpr size_t kAudioHeader = 4;  // of a sub-stream
+constexpr int32_t kFirstSubstream = 0x100;
 
 }  // namespace
 
@@ -93,46 +92,42 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
         if (ParseProgramStreamMap(packet, map) == noErr && map.videoKey >= 0) mappedVideoKey_ = map.videoKey;
         return;
     }
-    const PESHeader header = ParsePESHeaderBytes(packet);
-    if (header.payloadOffset < int32_t(kPacketStart) || size_t(header.payloadOffset) >= packet.size()) return;
-    const std::span<const uint8_t> payload = packet.subspan(size_t(header.payloadOffset));
-    const std::optional<Stream> stream = Identify(packet[3], payload);
-    if (!stream || payload.size() <= stream->headerLength) return;
+    const std::optional<ProgramPacketReader::Piece> piece = packetReader_.Read(packet);
+    const std::optional<Stream> stream = piece ? Identify(*piece) : std::nullopt;
+    if (!stream) return;
     const int32_t kind = stream->slot == kSlotVideo   ? kKindVideo
                          : stream->slot == kSlotAudio ? kKindAudio
                                                       : kKindVBI;
-    if (!(streamKinds_ & kind) || !streams_.Offer(stream->slot, stream->identifier, stream->key)) return;
+    if (!(streamKinds_ & kind) || !streams_.Offer(stream->slot, piece->streamID, stream->key)) return;
 
     const AVStreamFormatRow* row = AVStreamFormatTable::GetRow(stream->key);
     record.kind = row ? row->formatIndex : kFeedDVDSubpicture;
-    record.payload = payload.subspan(stream->headerLength);
-    record.remainingPESLength = int32_t(record.payload.size());
-    record.pts = header.pts;
-    record.indexTime = GetIndexTime(*stream, header.pts, request);
-    record.flags = header.pts != 0 ? AVFeedPacket::kPESStart : 0u;
-    const int32_t last = std::exchange(lastIdentifiers_[stream->slot], stream->identifier);
-    if (last != 0 && last != stream->identifier) record.flags |= AVFeedPacket::kDiscontinuity;
-    record.continuityCounter = counters_[stream->slot] = (counters_[stream->slot] + 1) % 16;
+    record.payload = piece->payload;
+    record.remainingPESLength = piece->payloadLength;
+    record.pts = piece->pts;
+    record.indexTime = GetIndexTime(stream->slot, piece->pts, request);
+    record.flags = piece->pts != 0 ? AVFeedPacket::kPESStart : 0u;
+    const int32_t last = std::exchange(lastIdentifiers_[stream->slot], piece->streamID);
+    if (last != 0 && last != piece->streamID) record.flags |= AVFeedPacket::kDiscontinuity;
     records.push_back(record);
 }
 
 /// An estimated index knows the time better from a time stamp than from a position.
-int64_t AVMoviePacketSourcePS::GetIndexTime(const Stream& stream, int64_t pts, const AVReadRequest& request) {
+int64_t AVMoviePacketSourcePS::GetIndexTime(AVStreamSlot slot, int64_t pts, const AVReadRequest& request) {
     if (!request.constraints || !request.constraints->IsEstimated()) return request.indexTime;
-    if (pts != 0 && (stream.slot == kSlotVideo || streams_.GetStream(kSlotVideo).pid <= 0)) {
+    if (pts != 0 && (slot == kSlotVideo || streams_.GetStream(kSlotVideo).pid <= 0)) {
         estimatedTime_ = std::max<int64_t>(request.constraints->Lookup(pts, kIndexPTS).entry.time, 0);
     }
     return estimatedTime_.value_or(request.indexTime);
 }
 
 std::optional<AVMoviePacketSourcePS::Stream> AVMoviePacketSourcePS::Identify(
-    uint8_t streamID, std::span<const uint8_t> payload) {
-    if (streamID == kPrivateStream1) return IdentifySubstream(payload);
-    if (streamID >= kFirstAudio && streamID <= kLastAudio)
-        return Stream{kSlotAudio, streamID, kStreamMPEGAudio};
-    if ((streamID >= kFirstVideo && streamID <= kLastVideo) || streamID == kExtendedStream) {
-        return Stream{kSlotVideo, streamID, GetVideoKey(streamID)};
-    }
+    const ProgramPacketReader::Piece& piece) {
+    const int32_t id = piece.streamID;
+    if (id >= kFirstSubstream) return IdentifySubstream(uint8_t(id), piece.payload);
+    if (id >= kFirstAudio && id <= kLastAudio) return Stream{kSlotAudio, kStreamMPEGAudio};
+    if ((id >= kFirstVideo && id <= kLastVideo) || id == kExtendedStream)
+        return Stream{kSlotVideo, GetVideoKey(uint8_t(id))};
     return std::nullopt;
 }
 
@@ -145,33 +140,26 @@ int32_t AVMoviePacketSourcePS::GetVideoKey(uint8_t streamID) {
 }
 
 std::optional<AVMoviePacketSourcePS::Stream> AVMoviePacketSourcePS::IdentifySubstream(
-    std::span<const uint8_t> payload) {
-    const uint8_t id = payload[0];
-    const auto audio = [&](int32_t key, size_t header = kAudioHeader) {
-        return Stream{kSlotAudio, 0x100 + id, key, header};
-    };
+    uint8_t id, std::span<const uint8_t> payload) {
     if (id >= 0xC0 && id <= 0xCF) {
         OSType& codec = probedCodecs_[id - 0xC0];
         if (codec == 0) codec = ProbeAC3Frame(payload).header.codec;
-        return codec != 0 ? std::optional(audio(AVStreamKindFromCodec(codec))) : std::nullopt;
+        return codec != 0 ? std::optional(Stream{kSlotAudio, AVStreamKindFromCodec(codec)}) : std::nullopt;
     }
     switch (const int32_t key = AVStreamKindFromCodec(GetSubstreamCodec(id, hasHighRate_))) {
         case kStreamDVDSubpicture:
-            return Stream{kSlotSubtitles, 0x100 + id, key, 1};
+            return Stream{kSlotSubtitles, key};
         case kStreamAC3:
         case kStreamDTS:
         case kStreamHDDVDLPCM:
-            return audio(key);
+        case kStreamMLP:
+            return Stream{kSlotAudio, key};
         case kStreamDVDLPCM: {
             // Away from a DVD only a host that has looked into the stream can tell.
             const AVStreamPIDEntry chosen = streams_.GetStream(kSlotAudio);
-            const bool isKnown = hasDVDRate_ || (chosen.pid == 0x100 + id && chosen.key == key);
-            return isKnown ? std::optional(audio(key)) : std::nullopt;
+            const bool isKnown = hasDVDRate_ || (chosen.pid == kFirstSubstream + id && chosen.key == key);
+            return isKnown ? std::optional(Stream{kSlotAudio, key}) : std::nullopt;
         }
-        case kStreamMLP:
-            // Some discs have one byte less in front of MLP: a unit's sync word at its usual place tells.
-            if (payload.size() >= 13 && GetBE32(&payload[9]) == 0xF8726FBA) mlpHeaderLength_ = 5;
-            return audio(key, mlpHeaderLength_);
         default:
             return std::nullopt;
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Lib/AV/core/input/AVPSPIDInterface.h"
+#include "media/mpeg/ProgramPacketReader.h"
 
 namespace av {
 
@@ -18,8 +19,7 @@ public:
 private:
     struct Stream {
         AVStreamSlot slot;
-        int32_t identifier, key;
-        size_t headerLength = 0;  // of a sub-stream
+        int32_t key;
     };
 
     size_t Walk(std::span<const uint8_t> bytes, const AVReadRequest& request,
@@ -27,20 +27,20 @@ private:
     void NotePackHeader(std::span<const uint8_t> bytes);
     void TakePacket(std::span<const uint8_t> packet, AVFeedPacket record, const AVReadRequest& request,
                     std::vector<AVFeedPacket>& records);
-    std::optional<Stream> Identify(uint8_t streamID, std::span<const uint8_t> payload);
-    std::optional<Stream> IdentifySubstream(std::span<const uint8_t> payload);
+    std::optional<Stream> Identify(const ProgramPacketReader::Piece& piece);
+    std::optional<Stream> IdentifySubstream(uint8_t id, std::span<const uint8_t> payload);
     int32_t GetVideoKey(uint8_t streamID);
-    int64_t GetIndexTime(const Stream& stream, int64_t pts, const AVReadRequest& request);
+    int64_t GetIndexTime(AVStreamSlot slot, int64_t pts, const AVReadRequest& request);
 
     AVInputOwner* const player_;
     const int32_t streamKinds_;
     AVPSPIDInterface streams_;
+    ProgramPacketReader packetReader_;
 
     std::optional<int32_t> mappedVideoKey_;
     bool hasDVDRate_ = false, hasHighRate_ = false;
-    size_t mlpHeaderLength_ = 6;
     std::array<OSType, 16> probedCodecs_{};  // of the sub-streams from 0xC0 on
-    std::array<int32_t, kSlotCount> counters_{}, lastIdentifiers_{};
+    std::array<int32_t, kSlotCount> lastIdentifiers_{};
     std::optional<int64_t> estimatedTime_;
 };
 

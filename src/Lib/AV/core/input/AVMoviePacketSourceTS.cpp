@@ -1,5 +1,7 @@
 #include "Lib/AV/core/input/AVMoviePacketSourceTS.h"
 
+#include <utility>
+
 namespace av {
 namespace {
 
@@ -37,6 +39,8 @@ size_t AVMoviePacketSourceTS::ReadPackets(const AVReadRequest& request, AVMovieP
     buffer.packets.clear();
     const auto [packets, consumed] =
         finder_.Read(dataSource_, request.position, request.length, buffer.bytes);
+    if (std::exchange(nextPosition_, request.position + int64_t(consumed)) != request.position)
+        filter_.Jump();
     filter_.Demux(packets, request, buffer);
     return consumed;
 }

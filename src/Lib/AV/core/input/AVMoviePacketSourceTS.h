@@ -35,6 +35,7 @@ public:
 private:
     AVTransportPacketFinder finder_;
     AVPIDFilter filter_;
+    int64_t nextPosition_ = -1;  // where a read goes on from the last
 };
 
 }  // namespace av

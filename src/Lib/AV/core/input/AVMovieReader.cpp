@@ -1,5 +1,6 @@
 #include "Lib/AV/core/input/AVMovieReader.h"
 
+#include "Lib/AV/core/frames/AVStreamFormatTable.h"
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
@@ -99,6 +100,7 @@ void AVMovieReader::Seek(int64_t position) {
     seekPosition_ = isReverse_ ? 0 : position;
     if (showsCaptions && position_ < seekPosition_) captions_.emplace();
     splicer_ = {};
+    lastSplice_ = {};
     kindsBeforeSegment_.reset();
     isAtStart_ = hasSentEnd_ = isAtEnd_ = false;
 }
@@ -218,7 +220,7 @@ void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
             packet.flags |= segmentFlags;
         }
         if (holdsToIndex) splicer_.SpliceReverse(packet);
-        if (!isReverse_) splicer_.Splice(packet);
+        if (!isReverse_) Splice(packet);
     }
     if (isSubtitlesOnly) return FeedSubtitles();
     if (captions_ && captions_->ScanToKeyPicture(buffer_.packets)) {
@@ -231,6 +233,21 @@ void AVMovieReader::Feed(size_t consumed, bool isSubtitlesOnly) {
     if (container_ == kContainerProgramStream || wholePackets == 0 || buffer_.bytes[0] != kTSSyncByte) return;
     params_.player->GetPublicInterface().GetSectionInterface().FeedPackets(
         std::span(buffer_.bytes).first(wholePackets), isReverse_);
+}
+
+/// Behind a loss another time line is another recording: its pictures have nothing to refer to.
+void AVMovieReader::Splice(AVFeedPacket& packet) {
+    const int64_t stamp = packet.pts;
+    splicer_.Splice(packet);
+    const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind);
+    if (!row || row->videoIndex == kVideoNone) return;
+    lastSplice_.isLossBehind |= bool(packet.flags & AVFeedPacket::kFollowsLoss);
+    if (stamp <= 0) return;
+    const int64_t offset = packet.pts - stamp,
+                  last = std::exchange(lastSplice_.offset, offset).value_or(offset);
+    if (std::exchange(lastSplice_.isLossBehind, false) &&
+        std::abs(PTSDifference(offset, last)) > kTicksPerSecond / 2)
+        packet.flags |= AVFeedPacket::kDiscontinuity;
 }
 
 void AVMovieReader::FeedSubtitles() {

@@ -74,6 +74,7 @@ private:
     std::optional<int64_t> FindBoundary(const AVIndexLookup& place) const;
     void PrefetchBeyond(AVMoviePacketSource& source, int32_t entryNumber) const;
     void Feed(size_t consumed, bool isSubtitlesOnly);
+    void Splice(AVFeedPacket& packet);
     void FeedSubtitles();
     void OnNothingRead(AVMoviePacketSource& source);
     void EndInput();
@@ -93,6 +94,10 @@ private:
     AVContainerKind container_;
     AVMoviePacketBuffer buffer_;
     AVTimeStampSplicer splicer_;
+    struct {
+        std::optional<int64_t> offset;  // of the last video stamp
+        bool isLossBehind = false;      // since then video packets were lost
+    } lastSplice_;
     int64_t position_ = 0, segmentStart_ = 0;
     int64_t seekPosition_ = 0;                   // before it only subtitles are fed
     std::optional<AVUserDataScanner> captions_;  // until the first picture that the player gets

@@ -1,7 +1,6 @@
 #include "Lib/AV/core/input/AVPESRouter.h"
 
 #include "Lib/AV/core/input/AVTimeStampSplicer.h"
-#include "media/mpeg/PESHeaders.h"
 
 #include <cstdlib>
 #include <utility>
@@ -28,13 +27,31 @@ void AVPESRouter::NotePCR(const TSPacketRef& packet) {
     if (const int64_t pcr = TSPacketGetPCR(packet); pcr > 0) lastPCR_ = pcr;
 }
 
+/// A key picture may begin within a PES packet, and so may reading.
+void AVPESRouter::Jump() {
+    for (Stream& stream : streams_) {
+        stream.reader.Jump(true);
+        stream.losses = 0;
+    }
+}
+
 bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacket& record) {
-    record.payload = TSPacketGetPayload(packet);
-    record.continuityCounter = packet.GetContinuityCounter();
-    if (record.payload.empty()) return false;
-    if (packet.StartsUnit()) {
-        if (!ReadPESHeader(record)) return false;
-        record.pts = shifts_.Apply(packet.GetPID(), record.pts);
+    Stream& stream = streams_[slot];
+    if (stream.pid != packet.GetPID()) {
+        stream = {packet.GetPID(), {}, 0};
+        stream.reader.Jump(true);
+    }
+    const std::optional<PESPiece> piece = stream.reader.Add(packet);
+    if (!piece) return false;
+    record.payload = piece->payload;
+    if (std::exchange(stream.losses, piece->losses) != piece->losses)
+        record.flags |= AVFeedPacket::kFollowsLoss;
+    if (piece->startsUnit) {
+        record.flags |= AVFeedPacket::kPESStart;
+        record.streamID = piece->pesStreamID;
+        record.extensionStreamID = piece->extensionID;
+        record.remainingPESLength = piece->payloadLength;
+        record.pts = shifts_.Apply(packet.GetPID(), piece->pts);
         if (slot == kSlotVBI) record.pts = RepairVBITime(record.pts);
         if (slot == kSlotVideo && record.pts > 0) {
             NotePCR(packet);
@@ -48,28 +65,6 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
     }
     if (IsStuffed(packet)) record.flags |= AVFeedPacket::kPESEnd;
     if (slot == kSlotVideo) videoBytes_ += int64_t(record.payload.size());
-    return true;
-}
-
-bool AVPESRouter::ReadPESHeader(AVFeedPacket& record) {
-    constexpr size_t kPacketStart = 6;
-    constexpr int32_t kExtendedStream = 0xFD, kPrivateStream2 = 0xBF;
-    const std::span<const uint8_t> bytes = record.payload;
-    if (bytes.size() < kPacketStart || GetBE24(bytes.data()) != 1) return false;
-    record.streamID = bytes[3];
-    CBitStream in(bytes);
-    in.SetBytePosition(kPacketStart);
-    const PESHeader header =
-        record.streamID == kPrivateStream2 ? PESHeader{kPacketStart} : ParsePESHeaderBits(in);
-    if (header.payloadOffset < int32_t(kPacketStart) || size_t(header.payloadOffset) > bytes.size())
-        return false;
-
-    if (record.streamID == kExtendedStream) record.extensionStreamID = GetPESExtendedStreamId(bytes);
-    record.flags = AVFeedPacket::kPESStart;
-    record.pts = header.pts;
-    record.remainingPESLength =
-        std::max(GetBE16(&bytes[4]) + int32_t(kPacketStart) - header.payloadOffset, 0);
-    record.payload = bytes.subspan(size_t(header.payloadOffset));
     return true;
 }
 

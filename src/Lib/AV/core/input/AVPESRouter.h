@@ -4,30 +4,38 @@
 #include "Lib/AV/core/input/AVDataRateMonitor.h"
 #include "Lib/AV/core/input/AVFeedPacket.h"
 #include "Lib/AV/core/input/AVPIDInterface.h"
-#include "Lib/AV/ts/TSPacket.h"
+#include "media/mpeg/PESReader.h"
 #include "media/mpeg/TimestampShifts.h"
 
+#include <array>
 #include <optional>
 
 namespace av {
 
 class AVPESRouter {
 public:
-    /// Fills in payload, counter, flags, ids and PTS. False for a packet that carries nothing.
+    /// Fills in payload, flags, ids and PTS. False for a packet that adds nothing.
     bool Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacket& record);
     /// By PID.
     void SetTimestampShifts(const TimestampShifts& shifts) { shifts_ = shifts; }
+    /// Reading goes on elsewhere.
+    void Jump();
     void NotePCR(const TSPacketRef& packet);
     int64_t GetVideoDataRate() const { return monitor_.GetRate(); }
     bool HasTimeJump() const { return hasTimeJump_; }
 
 private:
-    TimestampShifts shifts_;
-
-    static bool ReadPESHeader(AVFeedPacket& record);
     int64_t RepairVideoTime(int64_t pts);
     int64_t RepairVBITime(int64_t pts);
     void MeasureDataRate(int64_t pts);
+
+    struct Stream {
+        int pid = kNoPID;
+        PESReader reader;
+        uint32_t losses = 0;
+    };
+    std::array<Stream, kSlotCount> streams_;
+    TimestampShifts shifts_;
 
     int64_t lastVideoPTS_ = 0, lastAudioPTS_ = 0, lastVBIPTS_ = 0;
     std::optional<int64_t> lastPCR_;

@@ -384,6 +384,11 @@ void AVPIDFilter::GetStatus(AVPlayerStatus& status) {
     status.videoFormat = CodecOfContent(contentFlags_, current_[kSlotVideo].key).value_or(status.videoFormat);
 }
 
+void AVPIDFilter::Jump() {
+    Lock lock(mutex_);
+    router_.Jump();
+}
+
 void AVPIDFilter::Reset() {
     const double rate = player_.GetRate();
     Lock lock(mutex_);

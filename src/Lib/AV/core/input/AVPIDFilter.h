@@ -34,6 +34,8 @@ public:
     /// request's position.
     void Demux(std::span<const TSPacketRef> packets, const AVReadRequest& request,
                AVMoviePacketBuffer& buffer);
+    /// The next packets aren't those that follow.
+    void Jump();
     void GetStatus(AVPlayerStatus& status);
     /// The tables are collected anew; the streams stay until they say otherwise.
     void Reset();

@@ -3,6 +3,8 @@
 #include "Lib/AV/core/parsers/AVAudioParsers.h"
 #include "Lib/AV/core/parsers/AVVideoParsers.h"
 
+#include <algorithm>
+
 namespace av {
 
 std::unique_ptr<AVParser> AVParser::Create(const AVStreamFormatRow& format, const AVParserParams& params) {
@@ -41,7 +43,8 @@ AVParser::AVParser(const AVParserParams& params, size_t capacity)
 
 void AVParser::Parse(std::span<const AVFeedPacket> packets) {
     for (const AVFeedPacket& packet : packets) {
-        CheckContinuity(packet);
+        BeginElsewhere(packet);
+        if (packet.flags & AVFeedPacket::kFollowsLoss) NoteGap();
         if (packet.payload.empty() || !AcceptPacket(packet)) continue;
         if (GetBuffered().size() + packet.payload.size() > capacity_) Restart(Ending::kBrokenOff);
         AppendData(packet);
@@ -50,19 +53,29 @@ void AVParser::Parse(std::span<const AVFeedPacket> packets) {
     }
 }
 
-void AVParser::CheckContinuity(const AVFeedPacket& packet) {
+void AVParser::BeginElsewhere(const AVFeedPacket& packet) {
     const bool isBroken = packet.flags & AVFeedPacket::kDiscontinuity;
-    const bool isCounted = !(packet.flags & AVFeedPacket::kIgnoreContinuity);
     if (packet.flags & AVFeedPacket::kSegmentStart) {
         // Every segment begins with a key picture: the decoder needn't start anew.
         Finish(isBroken ? Ending::kBrokenOff : Ending::kComplete);
         const bool wasPending = isDiscontinuityPending_;
         Reset();
         isDiscontinuityPending_ = wasPending;
-    } else if (isBroken || (isCounted && expectedCounter_ && *expectedCounter_ != packet.continuityCounter)) {
+    } else if (isBroken) {
         Restart(lastPacketFlags_ & AVFeedPacket::kPESEnd ? Ending::kComplete : Ending::kBrokenOff);
     }
-    if (isCounted) expectedCounter_ = (packet.continuityCounter + 1) % 16;
+}
+
+void AVParser::NoteGap() {
+    constexpr size_t kMaxGaps = 64;  // of late
+    if (gaps_.size() == kMaxGaps) gaps_.pop_front();
+    gaps_.push_back(GetOffset() + int64_t(GetBuffered().size()));
+}
+
+std::optional<int64_t> AVParser::FindGap(int64_t from, int64_t to) const {
+    const auto behind = std::ranges::lower_bound(gaps_, to);
+    return behind != gaps_.begin() && *std::prev(behind) > from ? std::optional(*std::prev(behind))
+                                                                : std::nullopt;
 }
 
 void AVParser::AppendData(const AVFeedPacket& packet) {
@@ -87,7 +100,7 @@ void AVParser::Reset() {
     Consume(GetBuffered().size());
     timeStamps_ = {};
     indexTimes_ = {};
-    expectedCounter_.reset();
+    gaps_.clear();
     positionMark_ = -1;
     isDiscontinuityPending_ = true;
     isRestartRequested_ = false;

@@ -6,6 +6,7 @@
 #include "Lib/AV/core/parsers/AVTimingStack.h"
 #include "Lib/AV/runtime/AVTime.h"
 
+#include <deque>
 #include <memory>
 
 namespace av {
@@ -67,6 +68,8 @@ protected:
     void CutPayload(AVFrame& frame, size_t count);
     void Deliver(TCounted<AVFrame> frame);
 
+    /// The last place within these bytes where pieces are missing.
+    std::optional<int64_t> FindGap(int64_t from, int64_t to) const;
     int64_t GetIndexTime(int64_t offset) { return indexTimes_.Peek(offset).value_or(0); }
     uint32_t GetLastPacketFlags() const { return lastPacketFlags_; }
     /// Asks the feed callback; when that has had enough, the rest of the batch is dropped.
@@ -77,7 +80,8 @@ protected:
     AVTimingStack timeStamps_;
 
 private:
-    void CheckContinuity(const AVFeedPacket& packet);
+    void BeginElsewhere(const AVFeedPacket& packet);
+    void NoteGap();
     void Restart(Ending ending);
     void AppendData(const AVFeedPacket& packet);
 
@@ -89,9 +93,9 @@ private:
     size_t consumed_ = 0;
     int64_t bufferOffset_ = 0;
     AVTimingStack indexTimes_;
+    std::deque<int64_t> gaps_;  // pieces are missing before these offsets
     uint32_t lastPacketFlags_ = 0;
     int64_t lastPacketPosition_ = -1, positionMark_ = -1, referenceTime_ = -1;
-    std::optional<int32_t> expectedCounter_;
     bool isDiscontinuityPending_ = true, isRestartRequested_ = false;
 };
 

@@ -60,26 +60,37 @@ AVParserAudioBase::Header AVParserAudioBase::CheckFrame(std::span<const uint8_t>
         state_.bytesNeeded = size + kLookAhead;
         return isAtEnd && bytes.size() >= size ? Header::kValid : Header::kIncomplete;
     }
-    if (state_.isSynced) return Header::kValid;
+    if (state_.isSynced && !FindGap(GetOffset(), GetOffset() + format.frameSize)) return Header::kValid;
 
-    // Sync words also occur by chance: a real frame has another one of its kind behind it.
+    // Sync words also occur by chance, and a frame may lack packets: a whole one has another one of its kind
+    // behind it.
     AVAudioFormatInfo next;
     const Header following = ParseHeader(bytes.subspan(size), next);
     if (following == Header::kIncomplete) return isAtEnd ? Header::kValid : following;
-    return following == Header::kValid && AreAlike(frameType_, format, next) ? Header::kValid
-                                                                             : Header::kInvalid;
+    const bool isOfItsKind = following == Header::kValid && next.sampleRate == format.sampleRate &&
+                             AreAlike(frameType_, format, next);
+    return isOfItsKind ? Header::kValid : Header::kInvalid;
 }
 
 void AVParserAudioBase::EmitFrame(AVAudioFormatInfo format) {
     const double duration = double(format.samplesPerFrame) * kTicksPerSecond / format.sampleRate;
+    if (const auto gap = FindGap(state_.frameEnd - 1, GetOffset() + 1); gap && state_.pts) {
+        // The packets that are there tell how many frames were lost. What was stamped before went with them.
+        *state_.pts += std::ceil(double(GetOffset() - state_.frameEnd) / format.frameSize) * duration;
+        timeStamps_.Take(*gap - 1);
+    }
     const std::optional<int64_t> stamp = timeStamps_.Take(GetOffset());
-    if (stamp) TakePacketTime(*stamp, duration);
+    if (stamp) {
+        TakePacketTime(*stamp, duration);
+        tracker_.NoteAudioTime(*stamp, GetIndexTime(GetOffset()));
+    }
     if (!state_.pts) return Consume(size_t(format.frameSize));
     if (stamp || !state_.ctsOffset) UpdateCTS(GetIndexTime(GetOffset()), duration);
 
     const auto frame = MakeCounted<AVFrameAudio>(frameType_);
     frame->SetIndexTime(GetIndexTime(GetOffset()));
     CutPayload(*frame, size_t(format.frameSize));
+    state_.frameEnd = GetOffset();
     if (GetBitRateStep() > 0) format.bitRate = EstimateBitRate(format);
     frame->SetFormat(format);
     frame->SetTimes(std::llround(*state_.pts), 0, format.frameDuration);

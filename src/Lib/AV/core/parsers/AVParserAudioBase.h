@@ -44,6 +44,7 @@ private:
         bool isSynced = false;
         size_t bytesNeeded = 0;
         std::optional<double> pts;         // of the next frame
+        int64_t frameEnd = 0;              // the offset behind the last frame
         std::optional<int64_t> ctsOffset;  // CTS - PTS
         int64_t lastStamp = 0, lastIndexTime = 0;
         int64_t untrustedUntil = 0;

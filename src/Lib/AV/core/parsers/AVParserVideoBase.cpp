@@ -1,6 +1,8 @@
 #include "Lib/AV/core/parsers/AVParserVideoBase.h"
 
 #include "core/BitStream.h"
+#include "core/MediaTime.h"
+#include "media/mpeg/LostKeyPictures.h"
 
 #include <algorithm>
 
@@ -26,6 +28,7 @@ void AVParserVideoBase::ResetState() {
     scanOffset_ = GetOffset();
     unitOffset_.reset();
     current_ = {};
+    lostKeyTime_.reset();
     next_ = {};
 }
 
@@ -99,18 +102,35 @@ void AVParserVideoBase::AddUserData(std::span<const uint8_t> bytes) {
 void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> frame,
                                      const AVPictureOrder& order, double duration) {
     NoteHeader(offset);
+    const bool followsGap = FindGap(GetOffset(), offset + 1).has_value();
     EmitPicture(*next_.offset);
     SaveSequenceHeaders(offset);
-    const std::optional<int64_t> stamp = TakeStamp(offset, order, duration);
+    const std::optional<int64_t> predicted = timer_.Predict(order),
+                                 stamp = TakeStamp(offset, order, duration);
     Headers headers = std::exchange(next_, {});
 
-    if (frame && headers.sequenceOffset) isSynced_ = true;
+    const bool isKey = headers.sequenceOffset.has_value();
+    if (frame && isKey) isSynced_ = true;
     if (!frame || !isSynced_) return;
-    frame->SetFlags(headers.sequenceOffset ? AVFrame::kSequenceStart : 0u);
+    const bool lacksPictures =
+        followsGap && stamp && predicted &&
+        BelongsToLostGroup(double(*stamp), double(*predicted), double(tracker_.GetLastTime()), duration);
+    if (LeansOnLostKey(isKey, lacksPictures, stamp ? stamp : predicted)) return;
+    // The decoder begins anew where pictures are missing.
+    const bool wasKeyLost = isKey && std::exchange(lostKeyTime_, std::nullopt);
+    const bool beginsAnew = wasKeyLost || (isKey && lacksPictures);
+    frame->SetFlags((isKey ? AVFrame::kSequenceStart : 0u) | (beginsAnew ? AVFrame::kDiscontinuity : 0u));
     // Behind the zero that may precede the start code, in the packet before.
     frame->SetIndexTime(GetIndexTime(headers.sequenceOffset.value_or(*headers.offset) + 1));
     current_ = {std::move(frame), order, duration, stamp, std::move(headers.userData)};
     lacksHeaders_ = headers.areMissing;
+}
+
+/// The picture before the lost one stays up to the next key picture.
+bool AVParserVideoBase::LeansOnLostKey(bool isKey, bool isOfLostGroup, std::optional<int64_t> time) {
+    if (isKey || !time) return false;
+    if (isOfLostGroup && !lostKeyTime_) lostKeyTime_ = time;
+    return lostKeyTime_ && *time < *lostKeyTime_ + kMaxSecondsWithoutKey * kTicksPerSecond;
 }
 
 /// A packet that begins between a picture's first header and its picture code is stamped for that picture by
@@ -136,7 +156,7 @@ void AVParserVideoBase::EmitPicture(int64_t end) {
     if (!current_.frame) return Consume(size);
     CutPayload(*current_.frame, size);
     if (lacksHeaders_) current_.frame->PrependPayload(sequenceHeaders_);
-    isSynced_ = timer_.Add(std::exchange(current_, {}));
+    timer_.Add(std::exchange(current_, {}));
 }
 
 AVColorSpace AVParserVideoBase::ColorSpaceOf(int32_t matrixCoefficients, bool isFullRange, int32_t height) {

@@ -52,6 +52,7 @@ private:
     void HandleUnitUpTo(int64_t end);
     void SaveSequenceHeaders(int64_t end);
     void EmitPicture(int64_t end);
+    bool LeansOnLostKey(bool isKey, bool isOfLostGroup, std::optional<int64_t> time);
     std::optional<int64_t> TakeStamp(int64_t offset, const AVPictureOrder& order, double duration);
 
     AVPictureTimer timer_;
@@ -60,6 +61,7 @@ private:
     std::optional<int64_t> unitOffset_;  // of the unit whose end is searched
     AVCodedPicture current_;
     bool lacksHeaders_ = false;             // the current picture
+    std::optional<int64_t> lostKeyTime_;    // no other key picture has come since
     std::vector<uint8_t> sequenceHeaders_;  // the last ones, up to their picture
     struct Headers {
         std::optional<int64_t> offset, sequenceOffset;

@@ -26,16 +26,30 @@ std::optional<int64_t> AVPictureTimer::Predict(const AVPictureOrder& order) cons
     return state_.anchor->pts + std::llround(distance);
 }
 
-bool AVPictureTimer::Add(AVCodedPicture picture) {
-    if (picture.stamp) SetAnchor(picture);
-    state_.unstamped.push_back(std::move(picture));
-    if (state_.anchor) {
-        for (AVCodedPicture& waiting : state_.unstamped) Publish(waiting);
-    } else if (state_.unstamped.size() < kMaxUnstamped) {
-        return true;
+void AVPictureTimer::Add(AVCodedPicture picture) {
+    if (picture.stamp) {
+        SetAnchor(picture);
+        hasStamps_ = true;
     }
-    state_.unstamped.clear();
-    return state_.anchor.has_value();
+    state_.unstamped.push_back(std::move(picture));
+    if (state_.anchor || hasStamps_ == false || state_.unstamped.size() == kMaxUnstamped) PublishUnstamped();
+}
+
+/// Without any stamp the first picture, which is a key picture, takes the time that the index has for it.
+void AVPictureTimer::PublishUnstamped() {
+    if (state_.unstamped.empty()) return;
+    if (!state_.anchor) {
+        AVCodedPicture& first = state_.unstamped.front();
+        first.stamp = tracker_.GetTimeAt(first.frame->GetIndexTime());
+        SetAnchor(first);
+        hasStamps_ = false;
+    }
+    for (AVCodedPicture& waiting : std::exchange(state_.unstamped, {})) Publish(waiting);
+}
+
+void AVPictureTimer::ReleaseAll() {
+    if (hasStamps_ != true) PublishUnstamped();
+    ReleaseUpTo(INT64_MAX);
 }
 
 void AVPictureTimer::SetAnchor(const AVCodedPicture& picture) {
@@ -70,11 +84,11 @@ void AVPictureTimer::Publish(AVCodedPicture& picture) {
     state_.history.push_back(cts);
 
     ReleaseUpTo(cts);
-    if (isKey) ReleaseAll();
+    if (isKey) ReleaseUpTo(INT64_MAX);
     if (state_.held.size() == kMaxHeld) ReleaseOldest(INT64_MAX);
     frame.SetPreviousCTS(state_.previousCTS);
     state_.held.push_back(std::move(picture.frame));
-    if (!isForward_) ReleaseAll();
+    if (!isForward_) ReleaseUpTo(INT64_MAX);
 }
 
 int64_t AVPictureTimer::ComputeCTS(int64_t pts, int64_t indexTime, bool isKey) {

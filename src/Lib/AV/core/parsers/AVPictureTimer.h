@@ -35,11 +35,10 @@ public:
     AVPictureTimer(AVTimeStampTracker& tracker, bool clampsTimeJumps, Deliver deliver)
         : tracker_(tracker), clampsTimeJumps_(clampsTimeJumps), deliver_(std::move(deliver)) {}
 
-    /// In decoding order, which is also the order of delivery. False when pictures had to be dropped because
-    /// no time stamp came.
-    bool Add(AVCodedPicture picture);
+    /// In decoding order, which is also the order of delivery. The first ones wait for a time stamp.
+    void Add(AVCodedPicture picture);
     std::optional<int64_t> Predict(const AVPictureOrder& order) const;
-    void ReleaseAll() { ReleaseUpTo(INT64_MAX); }
+    void ReleaseAll();
     void Reset();
     /// In reverse no picture is held back.
     void SetForward(bool forward) { isForward_ = forward; }
@@ -53,6 +52,7 @@ private:
     };
 
     void SetAnchor(const AVCodedPicture& picture);
+    void PublishUnstamped();
     void Publish(AVCodedPicture& picture);
     int64_t ComputeCTS(int64_t pts, int64_t indexTime, bool isKey);
     void ReleaseUpTo(int64_t cts);
@@ -62,6 +62,7 @@ private:
     const bool clampsTimeJumps_;
     const Deliver deliver_;
     bool isForward_ = true;
+    std::optional<bool> hasStamps_;  // the stream
 
     struct State {
         std::optional<Anchor> anchor;
