@@ -296,6 +296,33 @@ for clip in b'00001', b'00002', b'00003': d += struct.pack('>H5s4s11x', 20, clip
     EXPECT_THAT(hdDVD.errors, testing::MatchesRegex("[^\n]*Only [34]\\.. of the 7\\.0[^\n]*\n"));
 }
 
+TEST(KavelConvert, CutsFallWhereADiscsTablesHaveThemBehindAMissingFile) {
+    const ScratchFolder folder;
+    // A picture's brightness is its time. The middle one of the title's three files is gone.
+    const Outcome outcome = RunScript(folder, R"(
+        ff -f lavfi -i "color=s=352x288:r=25:d=30,geq=lum='20+T*7':cb=128:cr=128" -f lavfi -i sine=d=30:r=48000 \
+            -target pal-dvd -s 352x288 -b:v 1M all.mpg
+        for i in 0 15; do ff -ss $i -t 15 -i all.mpg -target pal-dvd -s 352x288 -b:v 1M $i.mpg 2>log; done
+        brightness() { ff "$@" -frames:v 1 -vf scale=1:1 -pix_fmt gray -f rawvideo - | od -An -tu1; }
+        for pieces in '<vob file="all.mpg"/>' '<vob file="0.mpg"/><vob file="15.mpg"/>'; do
+            echo "<dvdauthor><vmgm/><titleset><titles><pgc>$pieces</pgc></titles></titleset></dvdauthor>" >dvd.xml
+            rm -rf DVD; VIDEO_FORMAT=PAL dvdauthor -o DVD -x dvd.xml 2>log || exit 99
+            cd DVD/VIDEO_TS; split -n 3 --numeric-suffixes=1 -a 1 --additional-suffix=.VOB VTS_01_1.VOB part
+            mv part1.VOB VTS_01_1.VOB; mv part3.VOB VTS_01_3.VOB; rm part2.VOB; cd ../..
+            kavel-convert --cut 0-25 DVD >log; mv DVD*.mp4 end.mp4; brightness -i end.mp4; brightness -ss 25 -i all.mpg
+            ffprobe -v error -show_entries format=duration -of csv=p=0 end.mp4
+            kavel-convert --cut 0-12 --cut 18- DVD >log; rm DVD*.mp4
+        done)");
+    std::istringstream numbers(outcome.output);
+    for (double brightness, expected, duration, pieces = 1; pieces <= 2; ++pieces) {
+        ASSERT_TRUE(numbers >> brightness >> expected >> duration) << outcome.errors;
+        EXPECT_NEAR(brightness, expected, 3) << pieces;
+        EXPECT_NEAR(duration, 5, 0.1) << pieces;
+    }
+    EXPECT_THAT(outcome.errors,
+                testing::ContainsRegex("Only 0\\.0 of the 6\\.0 seconds.*\n(.*\n)*.*Only 0\\.0 of the 6"));
+}
+
 TEST(KavelConvert, TakesAFolderOfShortClipsAndItsOwnResults) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

@@ -44,6 +44,7 @@ OSStatus CMPSDemuxer::Open(const TFSSpec& source, const CFileRangeList& ranges,
         rangeStarts_ = {0};
         for (const CFileRange& range : ranges) rangeStarts_.push_back(rangeStarts_.back() + range.length);
         if (!ranges.empty()) rangeStarts_.pop_back();
+        titleDuration_ = ranges.GetDuration();
         window_.resize(kWindowSize);
         CMPSDemuxer::Seek(0);
     } catch (const LException& error) {
@@ -181,12 +182,15 @@ void CMPSDemuxer::WatchSound(uint8_t pesStreamID) {
     ++soundPackets_;
 }
 
-/// Nobody may tell it while the pictures stand still: then sound goes on, or there is none in the source.
-/// Else a long step is a jump.
+/// Nobody may tell it while the pictures stand still: then sound goes on, or there is none in the source. And
+/// within a piece of a disc's title it goes on behind whatever is missing. Else a long step is a jump.
 void CMPSDemuxer::WatchClock(int64_t clock, bool isDiscontinuity) {
     const int64_t step = clock_.time < 0 ? 0 : (clock - clock_.time) & 0x1FFFFFFFF;  // wraps with 33 bits
     const bool mayPause = !hasSound_ || soundPackets_ * kTicksPerSecond > step;
-    const int64_t longest = (mayPause ? 3600 : 10) * kTicksPerSecond;
+    int64_t longest = (mayPause ? 3600 : 10) * kTicksPerSecond;
+    constexpr int64_t kFewPacks = 64 << 10;
+    const bool followsHole = unreadableBytes_ - std::exchange(lostBeforeClock_, unreadableBytes_) > kFewPacks;
+    if (followsHole) longest = std::max(longest, titleDuration_);
     if (isDiscontinuity || step > longest) ++clock_.breaks;
     clock_.time = clock;
     soundPackets_ = 0;

@@ -148,7 +148,9 @@ private:
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
     size_t nextRange_ = 0;
     uint32_t passedRanges_ = 0;  // since the last jump
+    int64_t titleDuration_ = 0;  // by a disc's tables; 0 unknown
     SourceClock clock_;
+    int64_t lostBeforeClock_ = 0;  // bytes that couldn't be read
     bool hasSound_ = false;
     int64_t soundPackets_ = 0;  // since the clock was read
     int64_t packPosition_ = 0;

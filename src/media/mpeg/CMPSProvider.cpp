@@ -40,6 +40,7 @@ struct CMPSProvider::Reader {
     void NotePlace(const MPSAccessUnit& unit);
     bool CanBegin(const Place& place, int64_t time);
     bool Fill();
+    void PassHole(int64_t position);
     bool IsElementary() const { return provider.GetLayout() == Layout::kElementaryStream; }
 
     CMPSProvider& provider;
@@ -59,7 +60,8 @@ struct CMPSProvider::Reader {
     TimedUnit current;
     MPSAccessUnit answer;
     bool isFinished = false;
-    int64_t lead = 0;  // when the first picture of an elementary stream is shown
+    int64_t lastPosition = 0, unreadableBytes = 0;  // of the last packet, and up to there
+    int64_t lead = 0;                               // when the first picture of an elementary stream is shown
 };
 
 CMPSProvider::CMPSProvider() : reader_(std::make_unique<Reader>(*this)) {}
@@ -214,6 +216,7 @@ int64_t CMPSProvider::GetReadPosition() const {
 void CMPSProvider::Reader::Restart(int64_t position) {
     ready.clear();
     isFinished = false;
+    lastPosition = INT64_MAX;
     const auto behind = std::ranges::upper_bound(places, position, {}, &Place::position);
     const Place* const place = behind == places.begin() ? nullptr : &*std::prev(behind);
     for (ChosenStream& stream : streams) {
@@ -303,6 +306,23 @@ bool CMPSProvider::GoesOnAt(int64_t time) {
     return reader_->scoutTime != INT64_MAX;
 }
 
+/// Of a title's pieces each may have a clock of its own. Where the beginning of one is missing, only the
+/// disc's tables tell how much time that is.
+void CMPSProvider::Reader::PassHole(int64_t position) {
+    constexpr int64_t kFewPacks = 64 << 10;
+    const int64_t last = std::exchange(lastPosition, position);
+    const int64_t lost = provider.GetUnreadableBytes() - unreadableBytes;
+    unreadableBytes += lost;
+    const std::vector<int64_t>& starts = provider.GetRangeStarts();
+    const auto piece = size_t(std::ranges::upper_bound(starts, position) - starts.begin()) - 1;
+    if (lost < kFewPacks || last >= starts[piece] || ranges.GetDuration() == 0) return;
+    // Discs' clocks count from zero in each piece, and its first picture comes a moment later.
+    int64_t time = firstTimestamp < kTicksPerSecond ? -firstTimestamp : 0;
+    for (size_t i = 0; i < piece; ++i) time += ranges[i].duration;
+    const double part = double(position - starts[piece]) / double(ranges[piece].length);
+    timeline.PassHole(time, int64_t(part * double(ranges[piece].duration)));
+}
+
 /// Reads until another unit may be ready; false at the end.
 bool CMPSProvider::Reader::Fill() {
     if (isFinished) return false;
@@ -314,6 +334,7 @@ bool CMPSProvider::Reader::Fill() {
     };
     MPSPacket packet;
     if (provider.ReadNextPacket(packet)) {
+        if (ranges.size() > 1) PassHole(packet.position);
         for (ChosenStream& stream : streams) {
             if (stream.streamID != packet.streamID && !IsElementary()) continue;
             stream.splitter.Add(packet);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -35,6 +36,7 @@ void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
     offsets_ = {time - timestamp};
     latest_ = time;
     steady_.reset();
+    hole_.reset();
 }
 
 bool StreamTimeline::IsAheadOfClock(int64_t timestamp, const SourceClock& clock) const {
@@ -73,8 +75,12 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
         goesOn = step >= -mostBack - reordering && (step <= mostAhead + reordering || isPause);
         if (!goesOn) {
             if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
-            offsets_.push_back(expected - timestamp);
             time = expected;
+            if (const std::optional<Hole> hole = std::exchange(hole_, std::nullopt)) {
+                const bool isFromZero = std::abs(timestamp - hole->timeInPiece) < hole->timeInPiece / 2;
+                time = std::max(time, hole->pieceStart + (isFromZero ? timestamp : hole->timeInPiece));
+            }
+            offsets_.push_back(time - timestamp);
         }
     }
     // A picture before a pause comes late: only the next one tells that it is whole.

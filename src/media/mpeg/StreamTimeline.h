@@ -22,6 +22,10 @@ public:
     /// From here on this timestamp means this time. Forgets all before.
     void Begin(int64_t timestamp, int64_t time);
 
+    /// What follows lies about so far in a piece whose clock was zero at this time, if it counts from zero.
+    /// There the next count begins.
+    void PassHole(int64_t pieceStart, int64_t timeInPiece) { hole_ = {pieceStart, timeInPiece}; }
+
     /// The time of a timestamp. `expected` is where its stream would go on, kNoTime when it has just begun; a
     /// timestamp far from it begins a new count. All streams share the counts, so that they stay together.
     /// In a slide show the next picture may be a minute away, and the clock stands still until then.
@@ -43,5 +47,9 @@ private:
         int64_t offset;
     };
     std::optional<SteadyCount> steady_;
-    int64_t latest_ = 0;  // how far the streams have come
+    struct Hole {
+        int64_t pieceStart, timeInPiece;
+    };
+    std::optional<Hole> hole_;  // that no count has passed yet
+    int64_t latest_ = 0;        // how far the streams have come
 };

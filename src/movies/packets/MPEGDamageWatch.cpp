@@ -145,7 +145,7 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
     const bool followsLoss = std::exchange(followsLoss_, false);
     if (followsLoss && now.time - last.time > kMoment) damage_.AddHole({last.time, now.time});
     if (IsBare()) CountBarePicture(unit, followsLoss);
-    FollowClock(now, followsLoss);
+    FollowClock(now, now.time - last.time, followsLoss);
     if (hole_) PassHole(now);
 }
 
@@ -184,9 +184,9 @@ void MPEGDamageWatch::MeasureGroup(const MPSAccessUnit& next) {
     unmeasuredGaps_ -= group_.gaps;
 }
 
-/// The provider takes a long jump of the timestamps out of the times. A single timestamp may be damaged: two
-/// must agree.
-void MPEGDamageWatch::FollowClock(const Stamp& now, bool followsLoss) {
+/// The provider takes a long jump of the timestamps out of the times, but for the step that a disc's tables
+/// know of. A single timestamp may be damaged: two must agree.
+void MPEGDamageWatch::FollowClock(const Stamp& now, int64_t step, bool followsLoss) {
     if (now.clockOffset == clockOffset_) return;
     if (now.clockOffset == jump_.clockOffset) {
         damage_.closedTime += jump_.closedTime;
@@ -194,7 +194,9 @@ void MPEGDamageWatch::FollowClock(const Stamp& now, bool followsLoss) {
         return;
     }
     const bool isLoss = (hole_ || followsLoss) && now.time >= startTime_;
-    jump_ = {now.clockOffset, isLoss ? MeasureClosedHole(now.clockOffset - clockOffset_, followsLoss) : 0};
+    const int64_t hole = isLoss ? MeasureClosedHole(now.clockOffset - clockOffset_, followsLoss) : 0;
+    const bool isOpen = isStated_ && step > kReaderTimeScale;
+    jump_ = {now.clockOffset, isOpen ? std::max<int64_t>(hole - step, 0) : hole};
 }
 
 /// A jump is as long as the hole, unless the clock has begun anew in there. Without a trace of the bytes,

@@ -51,7 +51,7 @@ private:
     void NoteLostStart();
     void CountBarePicture(const MPSAccessUnit& unit, bool followsLoss);
     void MeasureGroup(const MPSAccessUnit& next);
-    void FollowClock(const Stamp& now, bool followsLoss);
+    void FollowClock(const Stamp& now, int64_t step, bool followsLoss);
     int64_t MeasureClosedHole(int64_t jumpTicks, bool followsLoss) const;
     void PassHole(const Stamp& now);
 
