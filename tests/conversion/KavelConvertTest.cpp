@@ -323,6 +323,18 @@ TEST(KavelConvert, CutsFallWhereADiscsTablesHaveThemBehindAMissingFile) {
                 testing::ContainsRegex("Only 0\\.0 of the 6\\.0 seconds.*\n(.*\n)*.*Only 0\\.0 of the 6"));
 }
 
+TEST(KavelConvert, FilmsOfAFolderGoWithoutTheTracksThatTheyLack) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        mkdir films out; printf '1\n00:00:00,000 --> 00:00:03,000\nHallo\n' >de.srt
+        ff $V $A films/a.mkv; ff $V $A -i de.srt -map 0 -map 1 -map 2 -metadata:s:s:0 language=ger films/b.mkv
+        kavel-convert --to out --subtitle de films; echo $?; kavel-convert --to out --audio fr films/a.mkv; echo $?)");
+    const std::string out = folder / "out/";
+    EXPECT_EQ(outcome.output, out + "a.mp4\n" + out + "b.mp4\n1\n1\n");
+    EXPECT_THAT(outcome.errors,
+                testing::MatchesRegex("[^\n]*a.mkv: a[^\n]* “de”[^\n]*\n[^\n]*a.mkv[^\n]*“fr”[^\n]*\n"));
+}
+
 TEST(KavelConvert, TakesAFolderOfShortClipsAndItsOwnResults) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(

@@ -278,13 +278,22 @@ int32_t FindTrack(const Entries& entries, int32_t count, const TCFString& text) 
     return second;
 }
 
-/// False when a track that was asked for isn't there. A part of a joined film may have none of its kind.
+bool lacksTracks = false;  // that were asked for
+
+/// False when a track that was asked for isn't there, and the film is left out. What was found in a folder or
+/// disc goes without it, and a part of a joined film may have none of its kind.
 bool ChooseTracks(KavelAsset& item, const Options& options) {
     const BasicMovieInfo& info = item.GetMovieInfo();
     const auto mayGoOn = [&](int32_t index, int32_t count, TextID missing, const TCFString& wanted) {
         if (index >= 0) return true;
-        PrintAbout(item.GetSourceSpec(), GetText(missing, item.GetSourceSpec().GetName(), wanted));
-        return options.join && count == 0;
+        const auto isItem = [&](const std::string& path) { return Locate(path) == item.GetSourceSpec(); };
+        const bool wasNamed = std::ranges::any_of(options.files, isItem);
+        PrintAbout(
+            item.GetSourceSpec(),
+            GetText(missing, wasNamed ? item.GetSourceSpec().GetName() : item.GetDisplayName(), wanted));
+        if (options.join) return count == 0;
+        lacksTracks = true;
+        return !wasNamed;
     };
     if (!options.audio.IsEmpty()) {
         const int32_t index = FindTrack(info.audio, info.audioCount, options.audio);
@@ -457,6 +466,7 @@ int Main(const Options& options) {
         }
         return false;
     });
+    all &= !lacksTracks;
     if (options.info) {
         for (const auto& row : rows) {
             for (const auto& item : row->GetAssets()) PrintInfo(*item);
