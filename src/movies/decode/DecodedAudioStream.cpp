@@ -2,6 +2,7 @@
 
 #include "core/Errors.h"
 #include "core/Zeros.h"
+#include "media/bitstream/AC3Headers.h"
 #include "movies/TimeScale.h"
 
 #include <algorithm>
@@ -79,6 +80,17 @@ bool IsUnwritten(const platform::Packet& packet, std::string_view codec) {
            IsAllZero(packet.Data());
 }
 
+/// Behind a frame that is whole in itself, E-AC-3 may have another one with further channels.
+platform::Packet TakeMainFrame(const platform::Packet& packet) {
+    AC3FrameInfo main, further;
+    if (ParseAC3SyncFrame(packet.Data(), main) != noErr || size_t(main.frameSize) >= packet.Size())
+        return packet;
+    const bool isFollowed =
+        ParseAC3SyncFrame(packet.Data().subspan(size_t(main.frameSize)), further) == noErr &&
+        further.streamType == 1;
+    return isFollowed ? packet.Slice(0, size_t(main.frameSize)) : packet;
+}
+
 }  // namespace
 
 DecodedAudioStream::DecodedAudioStream(const PacketSource::Stream& stream, const ReaderOptions& options)
@@ -122,10 +134,19 @@ ReaderTimeRange DecodedAudioStream::GetRange(const platform::Packet& packet) con
 
 void DecodedAudioStream::SendToDecoder(const platform::Packet& packet) {
     if (IsUnwritten(packet, adapter_->GetParameters().codec)) return lossMeter_.AddDamage(GetRange(packet));
-    platform::Packet sent = packet;
+    platform::Packet sent = takesMainFrames_ ? TakeMainFrame(packet) : packet;
     if (sent.pts == platform::kNoTime) sent.pts = sent.dts;
     if (keepsPackets_) packets_.push_back(sent);
-    if (DecodePacket(sent)) {
+    const int64_t timeBefore = nextSourceTime_;
+    bool isRead = DecodePacket(sent);
+    if (!isRead && nextSourceTime_ == timeBefore && adapter_->GetParameters().codec == "eac3") {
+        const platform::Packet mainFrame = TakeMainFrame(sent);
+        if (mainFrame.Size() < sent.Size() && DecodePacket(mainFrame)) {
+            isRead = takesMainFrames_ = true;
+            if (keepsPackets_) packets_.back() = mainFrame;
+        }
+    }
+    if (isRead) {
         unreadBytes_ = 0;
     } else {
         lossMeter_.AddDamage(AddUnread(sent));

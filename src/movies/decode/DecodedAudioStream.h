@@ -33,6 +33,7 @@ private:
     const int64_t tolerance_;
     bool continues_ = false, hasSourceTime_ = false;  // the last packet; this segment
     size_t unreadBytes_ = 0;                          // since the last frame that could be read
+    bool takesMainFrames_ = false;                    // the decoder refuses those with further channels
     int64_t unreadStart_ = 0;
     std::deque<platform::Packet> packets_;  // whose frames haven't come out yet
 
