@@ -178,6 +178,7 @@ struct KavelSourceReport {
     double pauseSeconds = 0;  // in which nothing happens; they were left out, which is no loss
     bool hasAudio = false;
     bool lacksSubtitles = false;  // some of the chosen ones couldn't be read
+    bool hidesSubtitles = false;  // none of the chosen ones was shown
 
     bool IsWhole() const {
         return std::max({video.lostSeconds, audio.lostSeconds, breakSeconds, gapSeconds}) <= 0 &&

@@ -39,6 +39,9 @@ constexpr TextID kCommentary{1042, 10};
 constexpr TextID kOtherTrackKind{1042, 11};
 constexpr TextID kOriginalLanguage{1042, 12};
 constexpr TextID kAudioDescription{1042, 13};
+constexpr TextID kHearingImpaired{1042, 14};
+constexpr TextID kForced{1042, 15};
+constexpr TextID kWithoutSpeech{1042, 16};
 
 // Adding and converting
 constexpr TextID kNotConverted{4000, 7};
@@ -251,6 +254,8 @@ constexpr TextID kBreaksOff{4040, 16};
 constexpr TextID kBreaksOffAdvice{4040, 17};
 constexpr TextID kSubtitlesPartlyRead{4040, 18};
 constexpr TextID kSubtitlesPartlyReadAdvice{4040, 19};
+constexpr TextID kNoSubtitlesShown{4040, 80};
+constexpr TextID kNoSubtitlesShownAdvice{4040, 81};
 constexpr TextID kTooShortOne{4040, 20};
 constexpr TextID kTooShortMany{4040, 21};
 constexpr TextID kTooShortAdvice{4040, 22};

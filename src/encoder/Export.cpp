@@ -188,6 +188,7 @@ private:
     bool found_[kTrackCount] = {};     // what the sources have
     platform::CodedShape usualShape_;  // of their pictures; known before the first one
     SurroundTrack surround_;
+    std::optional<uint32_t> audioLanguage_;  // of the first source that has audio
 
     Thumbnail thumbnail_;
     std::unique_ptr<MP4Writer> writer_;
@@ -294,16 +295,19 @@ std::unique_ptr<FrameReader> Export::MakePlan() {
 int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     const ReaderInUse use(*this, reader);
     if (const ReaderStream* video = reader.GetVideo()) decodedPictures_.Push(SourceStart{*video, start});
-    if (const ReaderStream* audio = reader.GetAudio())
+    if (const ReaderStream* audio = reader.GetAudio()) {
+        if (!audioLanguage_) audioLanguage_ = audio->language;
         decodedAudio_.Push(SourceStart{*audio, start, start == 0 && reader.HasStereo()});
+    }
     int64_t end = start;
-    bool hasFrames = false;
+    bool hasFrames = false, hasSubtitles = false;
     while (!finishEarly_) {
         std::optional<ReaderItem> item = reader.Read();
         if (!item) break;
         if (frameProc_ && !frameProc_(reader.GetVideo(), &*item)) frameProc_ = nullptr;
         item->time += start;
         hasFrames |= item->kind == ReaderItem::Kind::kPicture;
+        hasSubtitles |= item->subtitle != nullptr;
         if (item->kind != ReaderItem::Kind::kSubtitle) end = std::max(end, item->time + item->duration);
         if (!Deliver(std::move(*item))) break;
     }
@@ -323,7 +327,8 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
          .gapSeconds = seconds(loss.gapTime),
          .pauseSeconds = seconds(loss.pauseTime),
          .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable,
-         .lacksSubtitles = loss.lacksSubtitles});
+         .lacksSubtitles = loss.lacksSubtitles,
+         .hidesSubtitles = reader.GetSubtitle() && !hasSubtitles});
     return end;
 }
 
@@ -340,7 +345,7 @@ bool Export::Deliver(ReaderItem item) {
     }
     if (!found_[kSurround]) return true;
     if (!surround_.IsStarted()) {
-        std::optional<MP4TrackInfo> info = surround_.Start(item.packet);
+        std::optional<MP4TrackInfo> info = surround_.Start(item.packet, audioLanguage_.value_or(0));
         if (!info) return true;
         messages_.Push(TrackStart{kSurround, std::move(*info)});
     }

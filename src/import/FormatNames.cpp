@@ -1,6 +1,7 @@
 #include "import/FormatNames.h"
 
 #include "core/Texts.h"
+#include "media/BasicMovieInfo.h"
 #include "media/bitstream/CodecCodes.h"
 #include "movies/decode/Components.h"
 
@@ -403,14 +404,29 @@ TCFString CopySampleRateLabel(int hertz) {
 }
 
 TCFString CopyTrackKindLabel(uint8_t kind, bool subtitle) {
-    if (subtitle)
-        return kind > 15    ? GetText(texts::kOtherTrackKind)
-               : kind >= 13 ? GetText(texts::kCommentary)
-                            : TCFString();
-    return kind > 4    ? GetText(texts::kOtherTrackKind)
-           : kind >= 3 ? GetText(texts::kCommentary)
-           : kind == 2 ? GetText(texts::kVisuallyImpaired)
-                       : TCFString();
+    if (subtitle) {
+        if (kind > kLastSubtitleCommentary) return GetText(texts::kOtherTrackKind);
+        if (kind >= kSubtitleCommentary) return GetText(texts::kCommentary);
+        if (kind == kForcedSubtitles) return GetText(texts::kForced);
+        const bool isForDeaf = kind >= kSubtitlesForDeaf && kind <= kChildrensSubtitlesForDeaf;
+        return isForDeaf ? GetText(texts::kHearingImpaired) : TCFString();
+    }
+    switch (kind) {
+        case 0:
+        case 1:
+            return {};
+        case kAudioDescription:
+            return GetText(texts::kVisuallyImpaired);
+        case kAudioCommentary:
+        case kSecondAudioCommentary:
+            return GetText(texts::kCommentary);
+        case kAudioForHardOfHearing:
+            return GetText(texts::kHearingImpaired);
+        case kAudioWithoutSpeech:
+            return GetText(texts::kWithoutSpeech);
+        default:
+            return GetText(texts::kOtherTrackKind);
+    }
 }
 
 TCFString CopyComponentName(OSType type, OSType subType, OSType manufacturer) {

@@ -1,6 +1,7 @@
 #include "import/Microphones.h"
 
 #include "core/Errors.h"
+#include "import/readers/MovieTracks.h"
 #include "movies/MovieOpening.h"
 #include "movies/decode/DescribedCodec.h"
 #include "movies/decode/FrameReader.h"
@@ -71,16 +72,20 @@ void ChooseMicrophone(const Movie& movie, BasicMovieInfo& info) {
 }
 
 void ChooseMicrophone(const TFSSpec& source, BasicMovieInfo& info) try {
-    const std::span audio = std::span(info.audio).first(size_t(info.audioCount));
+    const std::span<const BasicAudioInfo> audio = info.GetAudio();
     if (std::ranges::count(audio, 1, &BasicAudioInfo::channels) < 2) return;
     // Our own readers would index the whole file first.
     const std::unique_ptr<Movie> movie = NewMovieFromDataRef(DataReference::ForFile(source));
-    BasicMovieInfo found = info;
-    found.audioCount = 0;
-    for (size_t i = 0; i < movie->GetTrackCount() && found.audioCount < info.audioCount; ++i)
+    std::vector<int32_t> ids;
+    for (size_t i = 0; i < movie->GetTrackCount(); ++i)
         if (const Track& track = movie->GetTrack(i); track.GetMedia().GetType() == FourCC("soun"))
-            found.audio[size_t(found.audioCount++)].streamID = int32_t(track.GetID());
-    if (found.audioCount < info.audioCount) return;
+            ids.push_back(int32_t(track.GetID()));
+    BasicMovieInfo found = info;
+    for (BasicAudioInfo& track : std::span(found.audio).first(audio.size())) {
+        const auto place = size_t(track.streamID) - kFirstAudioTrackID;
+        if (place >= ids.size()) return;
+        track.streamID = ids[place];
+    }
     ChooseMicrophone(*movie, found);
     info.microphones = found.microphones;
     info.selectedAudio = found.selectedAudio;

@@ -2,11 +2,12 @@
 
 #include "core/text/Languages.h"
 #include "import/DVSource.h"
-#include "import/Microphones.h"
 #include "import/atoms/BuiltDescriptions.h"
+#include "media/TrackChoice.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/TrackKinds.h"
 #include "movies/decode/DescribedCodec.h"
+#include "platform/codecs/Decoders.h"
 
 #include <algorithm>
 #include <cmath>
@@ -147,6 +148,9 @@ BasicAudioInfo ReadAudioEntry(const Track& track) {
     BasicAudioInfo audio;
     audio.streamID = int32_t(track.GetID());
     audio.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
+    audio.kind = track.GetKind();
+    audio.name = TCFString::FromDamagedUTF8(track.GetTitle());
+    audio.isDefault = track.IsEnabled();
     if (media.GetType() == FourCC("musi")) {
         audio.codec = FourCC("musi");
         audio.sampleRate = 48000;
@@ -158,6 +162,7 @@ BasicAudioInfo ReadAudioEntry(const Track& track) {
     const SampleDescriptionReader description(bytes.GetBytes());
     audio.codec = description.GetFormat();
     const platform::CodecParameters codec = DescribeAudioCodec(bytes.GetBytes());
+    if (!platform::HasDecoder(codec.codec)) audio.streamID = kNoTrack;
     audio.sampleRate = RecoverSampleRate(codec.sampleRate, media.GetTimeScale());
     audio.channels = std::min(codec.channels, 64);
     if (description.Get16(AudioField::kVersion) == 2) {
@@ -181,6 +186,12 @@ BasicSubtitleInfo ReadSubtitleEntry(const Track& track) {
     subtitle.streamID = int32_t(track.GetID());
     subtitle.damagedFile = track.GetDamagedFile();
     subtitle.language = QuickTimeLanguageToISO639(media.GetLanguage()) & 0xFFFFFF;
+    subtitle.kind = track.GetKind();
+    subtitle.name = TCFString::FromDamagedUTF8(track.GetTitle());
+    subtitle.isDefault = track.IsEnabled();
+    if (subtitle.codec == FourCC("tx3g") &&
+        description.Get32(TextField::kDisplayFlags) & TextField::kAllAreForced)
+        subtitle.kind = kForcedSubtitles;
     if (media.GetType() == FourCC("vide")) {
         subtitle.width = description.Get16(ImageField::kWidth);
         subtitle.height = description.Get16(ImageField::kHeight);
@@ -225,6 +236,8 @@ public:
     bool HasVideo() const { return videoTracks_ > 0; }
 
     void Finish() {
+        for (size_t i = 0; i < starts_.size(); ++i)
+            info_.audio[i].beginsLate = BeginsLate(starts_[i], std::ranges::min(starts_));
         const Size natural = GetNaturalSize(movie_);
         if (natural.width < 1 || natural.height < 1) return;
         if (sizesDisagree_ || HasTransformedVideo(movie_)) {
@@ -272,30 +285,22 @@ private:
         ReadCodedPictureInfo(bytes.GetBytes(), movie_, video);
     }
 
-    /// Some writers enable all tracks, so the first one counts. But some are empty.
-    static bool IsPreferred(const Track& track, int& bestRank) {
-        const bool isEmpty = !track.GetMedia().GetDemuxedStream() && track.GetMedia().GetSampleCount() == 0;
-        const int rank = 2 * !isEmpty + track.IsEnabled();
-        if (rank <= bestRank) return false;
-        bestRank = rank;
-        return true;
-    }
-
-    /// What may not be there isn't offered. A conversion takes it when it comes.
+    /// What is or may be empty isn't offered. A conversion takes it when it comes.
     void AddAudio(const Track& track) {
         const std::optional<DemuxedStream>& demuxed = track.GetMedia().GetDemuxedStream();
-        if (demuxed && demuxed->mayBeEmpty) return;
+        if (demuxed ? demuxed->mayBeEmpty : track.GetMedia().GetSampleCount() == 0) return;
         if (info_.audioCount >= int32_t(info_.audio.size()) || heard_.contains(&track)) return;
         for (const Track* turn : FindTurns(movie_, track)) heard_.insert(turn);
         info_.audio[size_t(info_.audioCount)] = ReadAudioEntry(track);
-        if (IsPreferred(track, audioRank_)) info_.selectedAudio = info_.audioCount;
+        const std::vector<Edit>& edits = track.GetEdits();
+        const bool isDelayed = !edits.empty() && edits.front().IsEmpty();
+        starts_.push_back(isDelayed ? double(edits.front().duration) / movie_.GetTimeScale() : 0);
         ++info_.audioCount;
     }
 
     void AddSubtitle(const Track& track) {
         if (info_.subtitleCount >= int32_t(info_.subtitles.size())) return;
         info_.subtitles[size_t(info_.subtitleCount)] = ReadSubtitleEntry(track);
-        if (IsPreferred(track, subtitleRank_)) info_.selectedSubtitle = info_.subtitleCount;
         ++info_.subtitleCount;
     }
 
@@ -305,8 +310,8 @@ private:
     const Track* const main_;
     int videoTracks_ = 0, largestWidth_ = 0, largestHeight_ = 0;
     bool sizesDisagree_ = false, geometryChanged_ = false;
-    std::set<const Track*> heard_;            // with one of those that were listed
-    int audioRank_ = -1, subtitleRank_ = -1;  // of the selected one
+    std::set<const Track*> heard_;  // with one of those that were listed
+    std::vector<double> starts_;    // of the audio, in seconds
 };
 
 }  // namespace
@@ -328,6 +333,5 @@ OSStatus InspectMovie(const Movie& movie, BasicMovieInfo& info, bool videoRequir
     if (!inspection.HasVideo()) return videoRequired ? kErrNoUsableStream : noErr;
     inspection.Finish();
     info.hasOtherVideo = HasOtherVideo(movie);
-    ChooseMicrophone(movie, info);
     return noErr;
 }

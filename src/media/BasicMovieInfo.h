@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 struct BasicVideoInfo {
     OSType codec = 0;  // 0: no picture
@@ -23,6 +24,26 @@ struct BasicVideoInfo {
     uint8_t matrixCoefficients = 0;
 };
 
+/// What a track is for, as DVDs number it ('code extension'); from 16 on what those have no number for.
+enum AudioKind : uint8_t {
+    kAudioDescription = 2,  // for people who don't see
+    kAudioCommentary = 3,
+    kSecondAudioCommentary = 4,
+    kAudioForHardOfHearing = 16,
+    kAudioWithoutSpeech = 17,
+};
+enum SubtitleKind : uint8_t {
+    kSubtitlesForDeaf = 5,
+    kLargeSubtitlesForDeaf = 6,
+    kChildrensSubtitlesForDeaf = 7,
+    kForcedSubtitles = 9,  // only what a film in the person's own language leaves to be read
+    kSubtitleCommentary = 13,
+    kLastSubtitleCommentary = 15,
+};
+
+/// The id of audio that was found and can't be read.
+constexpr int32_t kNoTrack = -1;
+
 struct BasicAudioInfo {
     OSType codec = 0;
     OSType subCode = 0;  // the kind of LPCM
@@ -31,12 +52,13 @@ struct BasicAudioInfo {
     int32_t channels = 0;
     int32_t bitsPerSample = 0;
     uint32_t language = 0;  // three letters of ISO 639 in the low 24 bits; 0: none
-    uint8_t kind = 0;       // the stream's role, as DVDs have it
+    uint8_t kind = 0;       // AudioKind; 0 and 1 are ordinary
+    TCFString name = {};    // what the file calls it
+    bool isDefault = false;
+    bool beginsLate = false;  // long after the film's other audio
+
+    OSType GetFormat() const { return codec == FourCC("lpcm") && subCode ? subCode : codec; }
 };
-/// Descriptions for the visually impaired and comments, which nobody wants who doesn't ask for them.
-constexpr bool IsAudioForFew(int kind) {
-    return kind >= 2 && kind <= 4;
-}
 
 struct BasicSubtitleInfo {
     OSType codec = 0;
@@ -44,7 +66,9 @@ struct BasicSubtitleInfo {
     int32_t width = 0;  // of bitmap subtitles; 0 when not given
     int32_t height = 0;
     uint32_t language = 0;
-    uint8_t kind = 0;
+    uint8_t kind = 0;  // SubtitleKind; others are ordinary
+    TCFString name = {};
+    bool isDefault = false;
     TCFString damagedFile = {};  // the name of a file beside the source, if some of that can't be read
 };
 
@@ -64,4 +88,9 @@ struct BasicMovieInfo {
     int32_t subtitleCount = 0;
     int32_t selectedSubtitle = 0;
     std::array<BasicSubtitleInfo, 32> subtitles{};
+
+    std::span<const BasicAudioInfo> GetAudio() const { return std::span(audio).first(size_t(audioCount)); }
+    std::span<const BasicSubtitleInfo> GetSubtitles() const {
+        return std::span(subtitles).first(size_t(subtitleCount));
+    }
 };

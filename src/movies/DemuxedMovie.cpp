@@ -168,6 +168,7 @@ Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& 
     Track& track = movie.NewTrack(width, height, audio ? 1 : 0, id);
     track.SetMatrix(MatrixRecord::Turn(stream.rotation, false, width, height));
     track.SetName(stream.title);
+    track.SetTitle(stream.title);
     const bool text = format == FourCC("tx3g");
     Media& media = track.NewMedia(audio  ? FourCC("soun")
                                   : text ? FourCC("sbtl")

@@ -5,6 +5,7 @@
 #include "core/files/CBigFile.h"
 #include "media/ContentCompression.h"
 #include "media/mp4/SampleDescription.h"
+#include "media/mp4/TrackRoles.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceScanner.h"
 #include "movies/SampleTableAtoms.h"
@@ -199,11 +200,15 @@ void ReadTREF(Bytes body, Track& track) {
 }
 
 /// Some writers give it to the track, others to its handler.
+std::string ReadTitle(Bytes trak) {
+    const Bytes name = FindAtom(FindAtom(trak, FourCC("udta")), FourCC("name"));
+    return {name.begin(), name.end()};
+}
+
 std::string ReadName(Bytes trak) {
     constexpr size_t kHandlerName = 24;
-    const Bytes name = FindAtom(FindAtom(trak, FourCC("udta")), FourCC("name")),
-                handler = FindAtom(FindAtom(trak, FourCC("mdia")), FourCC("hdlr"));
-    std::string both(name.begin(), name.end());
+    const Bytes handler = FindAtom(FindAtom(trak, FourCC("mdia")), FourCC("hdlr"));
+    std::string both = ReadTitle(trak);
     if (handler.size() > kHandlerName) both.append(handler.begin() + kHandlerName, handler.end());
     return both;
 }
@@ -297,6 +302,9 @@ void ReadTRAK(Bytes trak, Movie& movie, int64_t statedDuration, const DataRefere
     track.SetAlternateGroup(alternateGroup);
     track.SetMatrix(type == FourCC("vide") ? BringIntoView(matrix, width, height) : matrix);
     track.SetName(ReadName(trak));
+    track.SetTitle(ReadTitle(trak));
+    const TrackRole role = ReadTrackRole(FindAtom(trak, FourCC("udta")));
+    track.SetKind(type == FourCC("soun") ? role.audioKind : role.subtitleKind);
     ReadTREF(FindAtom(trak, FourCC("tref")), track);
 
     const double statedSeconds = double(statedDuration) / movie.GetTimeScale();

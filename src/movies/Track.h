@@ -61,6 +61,13 @@ public:
     const std::string& GetName() const { return name_; }
     void SetName(std::string name) { name_ = std::move(name); }
 
+    /// What people call it; often empty.
+    const std::string& GetTitle() const { return title_; }
+    void SetTitle(std::string title) { title_ = std::move(title); }
+    /// AudioKind or SubtitleKind.
+    uint8_t GetKind() const { return kind_; }
+    void SetKind(uint8_t kind) { kind_ = kind; }
+
     /// The name of the subtitle file beside the movie that the track was made of, if some of that can't be
     /// read; else empty.
     const TCFString& GetDamagedFile() const { return damagedFile_; }
@@ -110,7 +117,8 @@ private:
         uint32_t trackID;
     };
     std::vector<Reference> references_;
-    std::string name_;
+    std::string name_, title_;
+    uint8_t kind_ = 0;
     TCFString damagedFile_;
     std::unique_ptr<Media> media_;
     std::vector<Edit> edits_;  // without gaps, from time 0

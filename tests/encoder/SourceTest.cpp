@@ -549,7 +549,8 @@ TEST(Sources, PassesSurroundOn) {
     for (const std::string start : {"0", "3"}) {
         SCOPED_TRACE("audio from " + start + " s on");
         RunFFmpeg("-f lavfi -i testsrc2=s=320x180:d=5 -itsoffset " + start +
-                  " -f lavfi -i \"sine=440:d=2,aformat=channel_layouts=5.1\" -c:v libx264 -c:a ac3 " +
+                  " -f lavfi -i \"sine=440:d=2,aformat=channel_layouts=5.1\" -c:v libx264 -c:a ac3 "
+                  "-metadata:s:a language=ger " +
                   Quoted(source));
         ExportJob job;
         job.params = GetPreset("ApTH");
@@ -560,6 +561,7 @@ TEST(Sources, PassesSurroundOn) {
         EXPECT_EQ(audio[0].at("channels"), "2");
         EXPECT_EQ(audio[1].at("codec_name"), "ac3");
         EXPECT_EQ(audio[1].at("channels"), "6");
+        for (const auto& track : audio) EXPECT_EQ(track.at("TAG:language"), "deu");
         EXPECT_NEAR(std::stod(audio[1].at("start_time")), std::stod(start), 0.02);
         const auto hashAudio = [](const std::string& path, const std::string& track) {
             return RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map " + track +

@@ -331,3 +331,36 @@ TEST(AVIReader, SoundOfVaryingBitRateIsNotTimedByItsBytes) {
         EXPECT_NEAR(double(movie->GetTrack(1).GetDuration()) / movie->GetTimeScale(), 4, 0.2);
     }
 }
+
+// Chunks of the eleventh stream are called "10wb", or "0Awb" by some writers.
+TEST(AVIReader, AFileMayHaveManyStreams) {
+    const ScratchFolder folder;
+    const std::string path = folder / "many.avi";
+    std::string maps = "-map 0";
+    for (int i = 0; i < 12; ++i) maps += " -map 1";
+    RunFFmpeg("-f lavfi -i testsrc2=s=64x48:d=1 -f lavfi -i sine=d=1 " + maps + " -c:v mpeg4 -c:a mp3 " +
+              path);
+    const std::vector<uint8_t> film = ReadWholeFile(path);
+    const auto rename = [&](const std::string& from, const std::string& to) {
+        std::vector<uint8_t> bytes = ReadWholeFile(path);
+        for (auto at = bytes.begin();
+             (at = std::search(at, bytes.end(), from.begin(), from.end())) != bytes.end();)
+            at = std::copy(to.begin(), to.end(), at);
+        WriteWholeFile(path, bytes);
+    };
+    for (const bool isHexadecimal : {false, true}) {
+        WriteWholeFile(path, film);
+        if (isHexadecimal)
+            for (const char* digit : {"0A", "1B", "2C"})
+                rename(std::string("1") + digit[0] + "wb", std::string("0") + digit[1] + "wb");
+        for (const bool hasIndex : {true, false}) {
+            if (!hasIndex) rename("idx1", "JUNK");
+            const std::unique_ptr<COwnReader> reader = COwnReader::ForSource(TFSSpec(path));
+            ASSERT_EQ(reader->Open(-1), noErr);
+            ImporterMovieInfo info;
+            ASSERT_EQ(reader->GetStreamInfo(info), noErr);
+            EXPECT_EQ(std::ranges::count(info.audio, 1, &ImporterAudioInfo::channels), 12)
+                << isHexadecimal << hasIndex;
+        }
+    }
+}

@@ -1,6 +1,7 @@
 #include "core/ByteWriter.h"
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
+#include "media/TrackChoice.h"
 #include "movies/decode/FrameReader.h"
 #include "support/Tools.h"
 
@@ -19,6 +20,7 @@ std::unique_ptr<Movie> OpenSource(const std::string& path) {
 BasicMovieInfo Inspect(const std::string& path) {
     BasicMovieInfo info;
     EXPECT_EQ(InspectMovie(*OpenSource(path), info, true), noErr);
+    ChooseTracks(info);
     return info;
 }
 
@@ -186,7 +188,7 @@ TEST(MovieInspection, TheMainAudioIsChosen) {
         if (atom != "soun") std::fill_n(at, atom == "stsz" ? 12 : 8, 0);
     }
     WriteWholeFile(folder / "empty.mp4", film);
-    EXPECT_EQ(Inspect(folder / "empty.mp4").selectedAudio, 1) << "the first has no samples";
+    EXPECT_EQ(Inspect(folder / "empty.mp4").audioCount, 1) << "the first has no samples";
 }
 
 TEST(MovieInspection, ALongTapeWithoutAudioOffersNone) {

@@ -140,8 +140,38 @@ TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
     for (const SubtitleTrackSource& file : SubtitleFileImporter::Import(TFSSpec(folder / "Film.mkv")))
         languages.push_back(file.language);
     EXPECT_EQ(languages, (std::vector<uint32_t>{Language("eng"), Language("fra"), Language("deu"), 0}));
+    for (const auto& [name, language] : {std::pair("F.fr-CA.srt", "fra"),
+                                         {"F.es-AR.srt", "spa"},
+                                         {"F_sv-SE.srt", "swe"},
+                                         {"F [zh-TW].srt", "zho"},
+                                         {"F.en_US.srt", "eng"},
+                                         {"F.pt-BR.srt", "por"},
+                                         {"F.zh-CN.srt", "zho"},
+                                         {"Dr.No-de.srt", "deu"},
+                                         {"F-xx-YY.srt", ""},
+                                         {"F.en.de.srt", "deu"}})
+        EXPECT_EQ(LanguageFromFileName(TFSSpec(name)), LanguageFromCode(language)) << name;
     EXPECT_EQ(LanguageFromCode("chs"), Language("zho"));
     EXPECT_EQ(LanguageFromCode("jp"), Language("jpn"));
+}
+
+TEST(SubtitleFiles, SRTNeedsNoNumbersAndNoWords) {
+    const ScratchFolder folder;
+    const std::string a = "00:00:01,000 --> 00:00:02,000\n", b = "00:00:03,000 --> 00:00:04,000\n";
+    struct Case {
+        std::string text;
+        const char* shown;
+    };
+    for (const Case& c :
+         {Case{a + "A\n\n" + b + "7\n", "1000-2000 A; 3000-4000 7; "},
+          Case{a + "\n" + b + "B\n", "3000-4000 B; "}, Case{"1\n" + a + "\n2\n" + b + "B\n", "3000-4000 B; "},
+          Case{"1\n\n" + a + "\nA\n\n2\n\n" + b + "\nB\n", "1000-2000 A; 3000-4000 B; "}}) {
+        Write(folder / "F.srt", c.text);
+        const auto files = SubtitleFileImporter::Import(TFSSpec(folder / "F.mkv"));
+        ASSERT_EQ(files.size(), 1u) << c.text;
+        EXPECT_EQ(Show(files[0].cues), c.shown) << c.text;
+        EXPECT_TRUE(files[0].GetDamagedFile().IsEmpty()) << c.text;
+    }
 }
 
 TEST(SubtitleFiles, BelongToTheFilmWithTheLongestName) {

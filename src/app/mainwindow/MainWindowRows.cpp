@@ -129,7 +129,7 @@ void KavelMainWindow::AddFromCamera(const HICommand& command) {
 
 void KavelMainWindow::SetItemPreset(int row, int32_t code) {
     if (!GetGroup(row)) return;
-    GetGroup(row)->SelectPreset(code);
+    for (const auto& item : GetGroup(row)->GetAssets()) item->BeginWithPreset(code);
     table_->RowChanged(row);
 }
 

@@ -10,6 +10,7 @@
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "core/text/Languages.h"
+#include "media/TrackChoice.h"
 #include "platform/base/MainLoop.h"
 #include "platform/process/Termination.h"
 
@@ -247,35 +248,28 @@ int32_t FindPreset(const TCFString& text) {
 
 // ---- Items ----
 
-bool IsSecondChoice(const BasicAudioInfo& audio) {
-    return IsAudioForFew(audio.kind);
-}
-
-bool IsSecondChoice(const BasicSubtitleInfo& subtitle) {
-    return !subtitle.damagedFile.IsEmpty();
-}
-
-/// The index of the track that a number (from 1), a language's code or its name means; -1 for none. Of those
-/// in one language it's the first that is whole and meant for all.
-template <class Entries>
-int32_t FindTrack(const Entries& entries, int32_t count, const TCFString& text) {
+/// The index of the track that a number (from 1), a language's code or its name means; -1 for none. Among
+/// those in one language the usual rule decides.
+template <class Track>
+int32_t FindTrack(std::span<const Track> tracks, const TCFString& text) {
     bool isNumber = false;
-    const int32_t number = text.ToLong(10, &isNumber);
+    const int32_t number = text.ToLong(10, &isNumber), count = int32_t(tracks.size());
     if (isNumber) return number >= 1 && number <= count ? number - 1 : -1;
     uint32_t code = 0;
     for (char c : text.GetUTF8CString()) code = code << 8 | uint8_t(std::tolower(uint8_t(c)));
     code = text.GetLength() == 2 ? ISO639TwoToThreeLetter(code) : text.GetLength() == 3 ? code : 0;
-    int32_t second = -1;
+    std::vector<Track> matches;
+    std::vector<int32_t> places;
     for (int32_t i = 0; i < count; ++i) {
-        const uint32_t language = entries[size_t(i)].language;
+        const uint32_t language = tracks[size_t(i)].language;
         if (language == 0) continue;
         if ((code == 0 || NormalizeLanguageCode(language) != NormalizeLanguageCode(code)) &&
             !IsSameName(CopyLanguageDisplayName(language), text))
             continue;
-        if (!IsSecondChoice(entries[size_t(i)])) return i;
-        if (second < 0) second = i;
+        matches.push_back(tracks[size_t(i)]);
+        places.push_back(i);
     }
-    return second;
+    return places.empty() ? -1 : places[size_t(ChooseTrack(std::span<const Track>(matches)))];
 }
 
 bool lacksTracks = false;  // that were asked for
@@ -296,14 +290,15 @@ bool ChooseTracks(KavelAsset& item, const Options& options) {
         return !wasNamed;
     };
     if (!options.audio.IsEmpty()) {
-        const int32_t index = FindTrack(info.audio, info.audioCount, options.audio);
+        const int32_t index = FindTrack(info.GetAudio(), options.audio);
         if (!mayGoOn(index, info.audioCount, texts::kNoSuchAudio, options.audio)) return false;
         item.SelectAudioTrack(index, false);
     }
     if (options.WantsSubtitles()) {
-        const int32_t index = FindTrack(info.subtitles, info.subtitleCount, options.subtitle);
+        const int32_t index = FindTrack(info.GetSubtitles(), options.subtitle);
         if (!mayGoOn(index, info.subtitleCount, texts::kNoSuchSubtitles, options.subtitle)) return false;
         item.SelectSubtitle(index, false);
+        item.LetSubtitlesPass();
     } else if (!options.subtitle.IsEmpty()) {
         item.SelectSubtitle(-1, false);
     }
@@ -458,8 +453,8 @@ int Main(const Options& options) {
 
     std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
         for (const auto& item : row->GetAssets()) {
+            item->BeginWithPreset(preset);
             if (!ChooseTracks(*item, options)) return !(all = false);
-            item->SelectPreset(preset);
             if (options.cuts.GetCount() > 0) item->SetCutRanges(options.cuts);
             item->SetOutputSpec(options.folder);
             item->SetReplaceOutput(options.replace);

@@ -55,6 +55,11 @@ TCFString FormatDuration(double seconds, bool withSeconds) {
 }
 
 KavelAsset::KavelAsset() : settings_(SelectDefaultPreset(true)) {
+    SwitchSubtitlesAsPreset();
+}
+
+void KavelAsset::SwitchSubtitlesAsPreset() {
+    if (areSubtitlesChosen_) return;
     subtitlesOn_ = settings_.params.presetKind == kCustomPreset && settings_.params.subtitleTrack == 1;
 }
 
@@ -141,6 +146,15 @@ void KavelAsset::SelectPreset(int32_t code, bool force, bool revalidate) {
     const auto preset =
         std::find_if(presets.begin(), presets.end(), [code](const auto& each) { return each.code == code; });
     if (preset != presets.end()) SetSettings(*preset, revalidate);
+}
+
+void KavelAsset::BeginWithPreset(int32_t code) {
+    SelectPreset(code);
+    SwitchSubtitlesAsPreset();
+}
+
+void KavelAsset::LetSubtitlesPass() {
+    settings_.params.subtitleTrack = 0;
 }
 
 void KavelAsset::RevalidatePreset(bool mayAskPerson) {

@@ -121,6 +121,10 @@ public:
     const TCFString& GetPresetName() const { return settings_.name; }
     /// Nothing for a code that no preset has, or the one it has unless forced.
     void SelectPreset(int32_t code, bool force = false, bool revalidate = false);
+    /// For a new item whose preset a script names: as if that had been the person's when it was made.
+    void BeginWithPreset(int32_t code);
+    /// The chosen subtitles count, whatever the preset says.
+    void LetSubtitlesPass();
     bool IsPSPPreset() const;  // or a custom one made from it
     /// A preset for the video-sharing service needs an account; without one the item gets another preset.
     void RevalidatePreset(bool mayAskPerson = true);
@@ -222,7 +226,8 @@ private:
     OSStatus Analyze();
     OSStatus AnalyzeMPEGSource();
     OSStatus AnalyzeAsMovie();
-    void FindUndecodableAudio();
+    void SettleTracks();
+    void SwitchSubtitlesAsPreset();
     void NameItem(int32_t askedTitleOrProgram);
     void TakeRecordingMetadata();
     void TakeRecordersCuts(const platform::PropertyArray& markers);
@@ -269,7 +274,7 @@ private:
     bool hasOutputFolder_ = false, replaceOutput_ = false;
     double customAspect_ = 0;
     bool wide_ = false;
-    bool subtitlesOn_ = false;
+    bool subtitlesOn_ = false, areSubtitlesChosen_ = false;
     bool converting_ = false;
     bool locked_ = false;
 

@@ -10,14 +10,17 @@
 #include "import/MovieInspection.h"
 #include "import/SourceOpening.h"
 #include "import/subtitles/SubtitleFiles.h"
+#include "media/TrackChoice.h"
 #include "media/bitstream/CodecCodes.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mp4/Atoms.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "media/mpeg/StreamKinds.h"
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
 #include "movies/Pauses.h"
 #include "movies/decode/Components.h"
+#include "movies/subtitles/Subtitles.h"
 #include "platform/base/FileWatch.h"
 
 #include <unicode/uchar.h>
@@ -28,65 +31,18 @@
 
 namespace {
 
-/// Codes of audio formats that one of our decoders takes on, whatever the container calls them.
-struct AudioFamily {
-    OSType codec, family;
-};
-constexpr AudioFamily kAudioFamilies[] = {
-    {FourCC("DTS "), FourCC("dts ")},  {FourCC("DTS1"), FourCC("dts ")},  {FourCC("DTS2"), FourCC("dts ")},
-    {FourCC("DTS3"), FourCC("dts ")},  {FourCC("DTS4"), FourCC("dts ")},  {FourCC("DTS5"), FourCC("dts ")},
-    {FourCC("DTS6"), FourCC("dts ")},  {FourCC("DTS7"), FourCC("dts ")},  {FourCC("dts "), FourCC("dts ")},
-    {FourCC("dtsc"), FourCC("dts ")},  {FourCC("dtsd"), FourCC("dts ")},  {FourCC("dtse"), FourCC("dts ")},
-    {FourCC("dtsh"), FourCC("dts ")},  {FourCC("dtsl"), FourCC("dts ")},  {WaveTag(0x2001), FourCC("dts ")},
-    {FourCC("ac-3"), FourCC("ac-3")},  {WaveTag(0x2000), FourCC("ac-3")}, {FourCC("ec-3"), FourCC("ec-3")},
-    {FourCC("dra1"), FourCC("dra1")},  {FourCC("loas"), FourCC("loas")},  {FourCC("mlp "), FourCC("mlp ")},
-    {FourCC("mlpa"), FourCC("mlp ")},  {FourCC("trhd"), FourCC("mlp ")},  {FourCC("mpa "), FourCC("mpa ")},
-    {WaveTag(0x0050), FourCC("mpa ")}, {FourCC(".mp1"), FourCC("mpa ")},  {FourCC(".mp2"), FourCC("mpa ")},
-    {FourCC(".mp3"), FourCC(".mp3")},  {WaveTag(0x0055), FourCC(".mp3")},
-};
+bool HasAudioDecoder(const BasicAudioInfo& audio, OSType container) {
+    if (audio.streamID == kNoTrack) return false;
+    if (container == FourCC("mpeg")) return platform::HasDecoder(GetDecoderName(audio.GetFormat()));
+    return FindNextComponent(nullptr, {FourCC("adec"), audio.codec, 0}) != nullptr;
+}
 
-/// Formats that any movie may have.
-constexpr OSType kCommonAudio[] = {0,
-                                   FourCC(".mp3"),
-                                   FourCC("fl32"),
-                                   FourCC("fl64"),
-                                   FourCC("in24"),
-                                   FourCC("in32"),
-                                   FourCC("23lf"),
-                                   FourCC("46lf"),
-                                   FourCC("42ni"),
-                                   FourCC("23ni"),
-                                   FourCC("MAC3"),
-                                   FourCC("MAC6"),
-                                   FourCC("NONE"),
-                                   FourCC("QDM2"),
-                                   FourCC("QDMC"),
-                                   FourCC("Qclp"),
-                                   FourCC("aac "),
-                                   FourCC("alac"),
-                                   FourCC("alaw"),
-                                   FourCC("dvca"),
-                                   FourCC("ima4"),
-                                   FourCC("lpcm"),
-                                   FourCC("mp4a"),
-                                   WaveTag(0x0002),
-                                   WaveTag(0x0011),
-                                   WaveTag(0x0031),
-                                   WaveTag(0x0055),
-                                   FourCC("raw "),
-                                   FourCC("sowt"),
-                                   FourCC("twos"),
-                                   FourCC("ulaw"),
-                                   FourCC("vdva")};
-
-bool HasAudioDecoder(OSType codec) {
-    const auto* const row =
-        std::find_if(std::begin(kAudioFamilies), std::end(kAudioFamilies),
-                     [codec](const AudioFamily& family) { return family.codec == codec; });
-    if (row != std::end(kAudioFamilies) && IsAudioDecoderAvailable(row->family)) return true;
-    return std::find(std::begin(kCommonAudio), std::end(kCommonAudio), codec) != std::end(kCommonAudio) ||
-           FindNextComponent(nullptr, {FourCC("adec"), codec, 0}) ||
-           FindNextComponent(nullptr, {FourCC("sdec"), codec, 0});
+/// Takes out the tracks for which the test says so, and leaves the others in their order.
+template <class Tracks, class Test>
+void EraseTracks(Tracks& tracks, int32_t& count, Test test) {
+    const auto end = std::remove_if(tracks.begin(), tracks.begin() + count, test);
+    std::fill(end, tracks.begin() + count, typename Tracks::value_type());
+    count = int32_t(end - tracks.begin());
 }
 
 bool HasVideoDecoder(const BasicMovieInfo& info) {
@@ -107,103 +63,18 @@ TCFString NameRecording(const TCFString& service, const TCFString& fileName, siz
     return service + " " + fileName;
 }
 
-/// Movie that was stretched to the rates of television is told by its own rate.
-double TakeOffPulldown(double frameRate, int32_t pulldown) {
-    return pulldown == 1 ? frameRate * 4 / 5 : pulldown == 2 ? frameRate * 24 / 25 : frameRate;
-}
-
-BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg) {
-    BasicMovieInfo info;
-    info.duration = double(mpeg.duration) / kTicksPerSecond;
-    info.pulldown = mpeg.pulldown;
-    info.container = FourCC("mpeg");
-    info.video = {.codec = mpeg.video.codec,
-                  .streamID = mpeg.video.streamID,
-                  .width = mpeg.video.width,
-                  .height = mpeg.video.height,
-                  .pixelRatio = mpeg.video.pixelRatio,
-                  .frameRate = TakeOffPulldown(mpeg.video.frameRate, mpeg.pulldown),
-                  .interlaced = mpeg.video.interlaced,
-                  .secondFlag = mpeg.video.topFieldFirst,
-                  .hasColorDescription = mpeg.video.hasColorDescription,
-                  .colorPrimaries = mpeg.video.colorPrimaries,
-                  .transferCharacteristics = mpeg.video.transferCharacteristics,
-                  .matrixCoefficients = mpeg.video.matrixCoefficients};
-    info.hasOtherVideo = mpeg.hasOtherVideo;
-    for (const MPSAudioInfo& audio : mpeg.audio) {
-        if (info.audioCount == int32_t(info.audio.size())) break;
-        info.audio[size_t(info.audioCount++)] = {
-            audio.codec,    audio.subCode,       audio.streamID,           audio.sampleRate,
-            audio.channels, audio.bitsPerSample, uint32_t(audio.language), uint8_t(audio.kind)};
-    }
-    for (const MPSSubtitleInfo& subtitle : mpeg.subtitles) {
-        if (info.subtitleCount == int32_t(info.subtitles.size())) break;
-        info.subtitles[size_t(info.subtitleCount++)] = {subtitle.codec,
-                                                        subtitle.streamID,
-                                                        subtitle.width,
-                                                        subtitle.height,
-                                                        uint32_t(subtitle.language),
-                                                        uint8_t(subtitle.kind),
-                                                        {}};
-    }
-    info.selectedAudio = ChooseDefaultAudioTrack(mpeg);
-    info.selectedSubtitle = std::max(0, ChooseDefaultSubtitleTrack(mpeg));
-    return info;
-}
-
 void AddSubtitleFiles(const TFSSpec& source, BasicMovieInfo& info) {
     int32_t id = kFirstSubtitleFileID;
     for (SubtitleTrackSource& file : SubtitleFileImporter::Import(source)) {
         if (info.subtitleCount == int32_t(info.subtitles.size())) break;
         file.CheckEnd(info.duration, info.video.frameRate);
-        info.subtitles[size_t(info.subtitleCount++)] = {
-            file.codec, id++, file.width, file.height, file.language, 0, file.GetDamagedFile()};
+        info.subtitles[size_t(info.subtitleCount++)] = {.codec = file.codec,
+                                                        .streamID = id++,
+                                                        .width = file.width,
+                                                        .height = file.height,
+                                                        .language = file.language,
+                                                        .damagedFile = file.GetDamagedFile()};
     }
-}
-
-/// The id of audio that the reader's movie has no track for.
-constexpr int32_t kNoTrack = -1;
-
-BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container) {
-    BasicMovieInfo info;
-    info.duration = record.duration;
-    info.container = container;
-    info.video.codec = record.video.codec;
-    info.video.streamID = 1;
-    info.video.width = record.video.width;
-    info.video.height = record.video.height;
-    info.video.pixelRatio = record.video.pixelRatio;
-    info.video.frameRate = record.video.frameRate;
-    info.video.interlaced = record.video.interlaced;
-    info.hasOtherVideo = record.hasOtherVideo;
-    info.hasPartsInOtherFiles = record.hasPartsInOtherFiles;
-    // Streams are known by the ids of the tracks that the reader's movie will have.
-    int32_t id = 2;
-    for (const ImporterAudioInfo& audio : record.audio) {
-        if (info.audioCount < int32_t(info.audio.size())) {
-            info.audio[size_t(info.audioCount++)] = {audio.codec ? audio.codec : audio.refusedCodec,
-                                                     0,
-                                                     audio.codec ? id : kNoTrack,
-                                                     audio.sampleRate,
-                                                     audio.channels,
-                                                     audio.bitsPerSample,
-                                                     audio.language,
-                                                     audio.kind};
-        }
-        ++id;
-    }
-    for (const ImporterSubtitleInfo& subtitle : record.subtitles) {
-        if (info.subtitleCount < int32_t(info.subtitles.size())) {
-            info.subtitles[size_t(info.subtitleCount++)] = {
-                subtitle.codec,    id, subtitle.width,      subtitle.height,
-                subtitle.language, 0,  subtitle.damagedFile};
-        }
-        ++id;
-    }
-    if (record.selectedAudio < record.audio.size()) info.selectedAudio = int32_t(record.selectedAudio);
-    if (record.selectedSubtitle < record.subtitles.size())
-        info.selectedSubtitle = int32_t(record.selectedSubtitle);
-    return info;
 }
 
 double StartOfYear(int32_t year) {
@@ -323,10 +194,7 @@ OSStatus KavelAsset::Analyze() {
     const bool asMPEG = isVideoCD || transport || isElementary || (program && GetExportComponentMpgOption());
     if (const OSStatus status = asMPEG ? AnalyzeMPEGSource() : AnalyzeAsMovie()) return status;
 
-    if (movieInfo_.container != FourCC("qtmg")) {
-        if (!HasVideoDecoder(movieInfo_)) return kErrNoVideoDecoder;
-        FindUndecodableAudio();
-    }
+    if (movieInfo_.container != FourCC("qtmg") && !HasVideoDecoder(movieInfo_)) return kErrNoVideoDecoder;
     descriptionText_ = DescribeMovieInfo(movieInfo_, false, false);
     NameItem(askedTitleOrProgram);
     TakeRecordingMetadata();
@@ -352,6 +220,7 @@ OSStatus KavelAsset::AnalyzeMPEGSource() {
     movieInfo_ = MakeMovieInfo(mpegInfo_);
     const bool isPlainFile = fileRanges_.empty() && !openFile_;
     if (isPlainFile) AddSubtitleFiles(source_, movieInfo_);
+    SettleTracks();
 
     TFSSpec folder;
     const bool inCardFolder = codec == FourCC("h264") && !openFile_ && source_.TryGetParentFSRef(folder) &&
@@ -379,6 +248,7 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
         if (status == kErrRead || status == kErrNoMemory) return status;
         if (status != noErr || record.video.codec == 0) return kErrNoUsableStream;
         movieInfo_ = MakeMovieInfo(record, reader->GetContainer());
+        SettleTracks();
         ChooseMicrophone(source_, movieInfo_);
         return noErr;
     }
@@ -389,6 +259,8 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
     if ((IsMovieProtected(*movie_) && !IsMovieAuthorized(*movie_)) || GetMovieNoSaveFlag(*movie_) != 0)
         return kErrSourceProtected;
     if (const OSStatus status = InspectMovie(*movie_, movieInfo_, true)) return status;
+    SettleTracks();
+    ChooseMicrophone(*movie_, movieInfo_);
     metadata_ = ReadMetaAtomOfFile(source_);
     if (!metadata_.empty()) displayName_ = MP4MetadataAtom(metadata_).GetTitle();
     if (CanBeOpenedAnew(*movie_)) {
@@ -398,12 +270,16 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
     return noErr;
 }
 
-void KavelAsset::FindUndecodableAudio() {
-    for (int32_t i = 0; i < movieInfo_.audioCount; ++i) {
-        const OSType codec = movieInfo_.audio[size_t(i)].codec;
-        const bool isRefused = movieInfo_.audio[size_t(i)].streamID == kNoTrack && codec != 0;
-        if (isRefused || !HasAudioDecoder(codec)) undecodableAudio_.push_back(codec);
-    }
+/// What nothing here decodes isn't offered, and one of the others is selected.
+void KavelAsset::SettleTracks() {
+    EraseTracks(movieInfo_.audio, movieInfo_.audioCount, [this](const BasicAudioInfo& audio) {
+        if (HasAudioDecoder(audio, movieInfo_.container)) return false;
+        undecodableAudio_.push_back(audio.codec);
+        return true;
+    });
+    EraseTracks(movieInfo_.subtitles, movieInfo_.subtitleCount,
+                [](const BasicSubtitleInfo& subtitle) { return !HasSubtitleDecoder(subtitle.codec); });
+    ChooseTracks(movieInfo_);
 }
 
 void KavelAsset::NameItem(int32_t askedTitleOrProgram) {

@@ -3,6 +3,7 @@
 #include "core/AppPreferences.h"
 #include "core/text/Languages.h"
 #include "import/SourceOpening.h"
+#include "import/subtitles/SubtitleFiles.h"
 #include "media/mpeg/StreamKinds.h"
 
 #include <utility>
@@ -17,10 +18,6 @@ int32_t FindByID(const Entries& entries, int32_t count, int32_t id) {
         if (entries[size_t(i)].streamID == id) return i;
     }
     return -1;
-}
-
-int32_t StreamKind(OSType codec, OSType subCode) {
-    return AVStreamKindFromCodec(codec == FourCC("lpcm") && subCode ? subCode : codec);
 }
 
 av::AVStreamPIDEntry MakeEntry(int32_t id, int32_t kind, uint32_t language) {
@@ -48,10 +45,10 @@ StreamPIDLists BuildStreamPIDLists(const BasicMovieInfo& info) {
     StreamPIDLists lists{kNoStream, {}, {}};
     if (info.video.streamID > 0)
         lists.video = {info.video.streamID, AVStreamKindFromCodec(info.video.codec), 0};
-    for (const BasicAudioInfo& audio : std::span(info.audio).first(size_t(info.audioCount)))
+    for (const BasicAudioInfo& audio : info.GetAudio())
         lists.audio.push_back(
-            MakeEntry(audio.streamID, StreamKind(audio.codec, audio.subCode), audio.language));
-    for (const BasicSubtitleInfo& subtitle : std::span(info.subtitles).first(size_t(info.subtitleCount)))
+            MakeEntry(audio.streamID, AVStreamKindFromCodec(audio.GetFormat()), audio.language));
+    for (const BasicSubtitleInfo& subtitle : info.GetSubtitles())
         lists.subtitles.push_back(
             MakeEntry(subtitle.streamID, AVStreamKindFromCodec(subtitle.codec), subtitle.language));
     return lists;
@@ -122,7 +119,9 @@ void KavelAsset::SelectSubtitleByID(int32_t id, bool remember) {
 }
 
 void KavelAsset::SelectSubtitle(int32_t index, bool remember) {
-    if (index >= movieInfo_.subtitleCount || (index >= 0 && index == GetSelectedSubtitle())) return;
+    if (index >= movieInfo_.subtitleCount) return;
+    areSubtitlesChosen_ = true;
+    if (index >= 0 && index == GetSelectedSubtitle()) return;
     subtitlesOn_ = index >= 0;
     if (subtitlesOn_) movieInfo_.selectedSubtitle = index;
     if (movie_) ApplyTrackChoice(*movie_);
@@ -143,17 +142,12 @@ av::AVStreamPIDEntry KavelAsset::GetVideoPIDEntry() const {
 }
 
 av::AVStreamPIDEntry KavelAsset::GetSelectedAudioPIDEntry() const {
-    const int32_t selected = movieInfo_.selectedAudio;
-    if (selected < 0 || selected >= int32_t(mpegInfo_.audio.size())) return kNoStream;
-    const MPSAudioInfo& audio = mpegInfo_.audio[size_t(selected)];
-    return MakeEntry(audio.streamID, StreamKind(audio.codec, audio.subCode), uint32_t(audio.language));
+    return IsMPEGAnalysed() ? ::GetSelectedAudioPIDEntry(movieInfo_) : kNoStream;
 }
 
 av::AVStreamPIDEntry KavelAsset::GetSelectedSubtitlePIDEntry() const {
-    const int32_t selected = GetSelectedSubtitle();
-    if (selected < 0 || selected >= int32_t(mpegInfo_.subtitles.size())) return kNoStream;
-    const MPSSubtitleInfo& subtitle = mpegInfo_.subtitles[size_t(selected)];
-    return MakeEntry(subtitle.streamID, AVStreamKindFromCodec(subtitle.codec), uint32_t(subtitle.language));
+    const bool isInFile = subtitlesOn_ && GetSelectedSubtitleID() < kFirstSubtitleFileID;
+    return IsMPEGAnalysed() && isInFile ? ::GetSelectedSubtitlePIDEntry(movieInfo_) : kNoStream;
 }
 
 std::vector<av::AVStreamPIDEntry> KavelAsset::GetProgramPIDs() const {

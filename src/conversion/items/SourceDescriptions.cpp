@@ -12,11 +12,21 @@
 
 namespace {
 
-TCFString LanguageAndKind(uint32_t language, uint8_t kind, bool subtitle) {
-    TCFString text = CopyLanguageDisplayName(language);
-    const TCFString kindLabel = CopyTrackKindLabel(kind, subtitle);
-    if (!kindLabel.IsEmpty()) text += " (" + kindLabel + ")";
-    return text.IsEmpty() ? text : text + ", ";
+/// "English (commentary), ": what tells a track from others of the same format.
+template <class Track>
+TCFString DescribeMarks(const Track& track, bool isSubtitle) {
+    constexpr int32_t kMaxNameLength = 60;
+    const TCFString language = CopyLanguageDisplayName(track.language);
+    const TCFString kind = CopyTrackKindLabel(track.kind, isSubtitle);
+    TCFString name = track.name;
+    if (name.GetLength() > kMaxNameLength) name = name.SubString(0, kMaxNameLength) + "…";
+    const bool repeatsLanguage = name.Compare(language, TCFString::kIgnoreCase) == 0;
+    const bool saysKind = name.Find(kind, TCFString::kIgnoreCase).length > 0;
+    TCFString details = repeatsLanguage || name.IsEmpty() ? kind
+                        : kind.IsEmpty() || saysKind      ? name
+                                                          : kind + ", " + name;
+    if (language.IsEmpty()) return details.IsEmpty() ? details : details + ", ";
+    return details.IsEmpty() ? language + ", " : language + " (" + details + "), ";
 }
 
 /// Folders whose names say nothing about the disc that was copied into them.
@@ -35,14 +45,12 @@ TCFString NumberedDiscName(const TFSSpec& disc, int32_t number) {
 TCFString DescribeAudioEntry(const BasicAudioInfo& audio) {
     const char* const beforeChannels =
         audio.channels == 6 || audio.channels == 8 ? " " : ", ";  // "5.1", "7.1"
-    return LanguageAndKind(audio.language, audio.kind, false) + CopyAudioFormatName(audio.codec) +
-           beforeChannels + CopyChannelCountLabel(audio.channels) + ", " +
-           CopySampleRateLabel(audio.sampleRate);
+    return DescribeMarks(audio, false) + CopyAudioFormatName(audio.codec) + beforeChannels +
+           CopyChannelCountLabel(audio.channels) + ", " + CopySampleRateLabel(audio.sampleRate);
 }
 
 TCFString DescribeSubtitleEntry(const BasicSubtitleInfo& subtitle) {
-    const TCFString text =
-        LanguageAndKind(subtitle.language, subtitle.kind, true) + CopySubtitleFormatName(subtitle.codec);
+    const TCFString text = DescribeMarks(subtitle, true) + CopySubtitleFormatName(subtitle.codec);
     return subtitle.damagedFile.IsEmpty()
                ? text
                : text + " (" + GetText(texts::kFileNotWhollyReadable, subtitle.damagedFile) + ")";

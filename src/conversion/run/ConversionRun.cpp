@@ -106,6 +106,8 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
     if (source.lacksSubtitles && (messages.empty() || !areInSource))
         messages.push_back({GetText(texts::kSubtitlesPartlyRead, areInSource ? name : damagedSubtitleFile),
                             GetText(texts::kSubtitlesPartlyReadAdvice)});
+    else if (source.hidesSubtitles && !source.lacksSubtitles)
+        messages.push_back({GetText(texts::kNoSubtitlesShown, name), GetText(texts::kNoSubtitlesShownAdvice)});
     return messages;
 }
 

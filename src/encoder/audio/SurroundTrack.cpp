@@ -27,7 +27,7 @@ std::vector<uint8_t> MakeDescription(std::span<const uint8_t> frame) {
 
 }  // namespace
 
-std::optional<MP4TrackInfo> SurroundTrack::Start(const platform::Packet& frame) {
+std::optional<MP4TrackInfo> SurroundTrack::Start(const platform::Packet& frame, uint32_t language) {
     const AC3HeaderInfo header = ParseAC3Header(CBitStream(frame.Data()), false);
     if (!header || header.codec != FourCC("ac-3")) return std::nullopt;
     sampleRate_ = header.sampleRate;
@@ -36,6 +36,7 @@ std::optional<MP4TrackInfo> SurroundTrack::Start(const platform::Packet& frame) 
     return MP4TrackInfo{.isAudio = true,
                         .timeScale = sampleRate_,
                         .sampleEntry = MakeAtom(FourCC("ac-3"), {entry.Get(), MakeDescription(frame.Data())}),
+                        .language = language,
                         .isExtra = true};
 }
 

@@ -12,7 +12,7 @@ public:
 
     bool IsStarted() const { return sampleRate_ > 0; }
     /// From the first frame; none when it's damaged.
-    std::optional<MP4TrackInfo> Start(const platform::Packet& frame);
+    std::optional<MP4TrackInfo> Start(const platform::Packet& frame, uint32_t language);
     /// Frames can't be cut: where a cut leaves parts of them, whole ones stay so that the audio is never half
     /// a frame out of step. None for a frame that is left out, also because the
     /// source has changed to other audio.

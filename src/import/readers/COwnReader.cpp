@@ -5,24 +5,14 @@
 #include "import/readers/avi/CAVIImporter.h"
 #include "import/readers/flv/CFLVImporter.h"
 #include "import/readers/mkv/CMKVImporter.h"
+#include "media/TrackChoice.h"
 #include "movies/Pauses.h"
 
 #include <algorithm>
 #include <chrono>
 #include <new>
-#include <tuple>
 
 namespace {
-
-// Of the streams that can be read: one in that language, of several the file's own choice, else the first.
-template <class Stream>
-size_t FindPreferred(const std::vector<Stream>& streams) {
-    constexpr uint32_t kEnglish = 'e' << 16 | 'n' << 8 | 'g';
-    const auto found = std::ranges::max_element(streams, {}, [](const Stream& stream) {
-        return std::tuple(stream.codec != 0, stream.language == kEnglish, stream.isDefault);
-    });
-    return size_t(found - streams.begin());
-}
 
 // A piece of a longer recording counts from that one's start. The movie begins with its first picture or
 // audio.
@@ -41,19 +31,22 @@ void BeginWithFirstSample(Movie& movie) {
 
 // One audio and one subtitle are switched on. Subtitles are alternatives to each other and end with the
 // video and audio.
-void SelectTracks(Movie& movie, const ImporterMovieInfo& info) {
-    const uint32_t firstSubtitle = kFirstAudioTrackID + uint32_t(info.audio.size());
+void SelectTracks(Movie& movie, const ImporterMovieInfo& record, OSType container) {
+    BasicMovieInfo info = MakeMovieInfo(record, container);
+    ChooseTracks(info);
+    const auto audio = uint32_t(info.audio[size_t(info.selectedAudio)].streamID);
+    const auto subtitle = uint32_t(info.subtitles[size_t(info.selectedSubtitle)].streamID);
+    const uint32_t firstSubtitle = kFirstAudioTrackID + uint32_t(record.audio.size());
     Track* head = nullptr;
     int64_t end = 0;
     for (size_t i = 0; i < movie.GetTrackCount(); ++i) {
         Track& track = movie.GetTrack(i);
         if (track.GetID() < firstSubtitle) {
             end = std::max(end, track.GetDuration());
-            if (track.GetID() >= kFirstAudioTrackID)
-                track.SetEnabled(track.GetID() - kFirstAudioTrackID == info.selectedAudio);
+            if (track.GetID() >= kFirstAudioTrackID) track.SetEnabled(track.GetID() == audio);
             continue;
         }
-        track.SetEnabled(track.GetID() - firstSubtitle == info.selectedSubtitle);
+        track.SetEnabled(track.GetID() == subtitle);
         track.DeleteSegment(end, track.GetDuration());
         if (head)
             track.MakeAlternateOf(*head);
@@ -108,15 +101,16 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
     return WithOpenFile([&]() -> OSStatus {
         info = DescribeStreams();
         info.duration = shortened_.value_or(info.duration);
-        info.selectedAudio = FindPreferred(info.audio);
-        info.selectedSubtitle = FindPreferred(info.subtitles);
         if (info.subtitles.size() + subtitleFiles_.size() > ImporterMovieInfo::kMaxSubtitles) {
             subtitleFiles_.resize(ImporterMovieInfo::kMaxSubtitles - info.subtitles.size());
         }
         for (SubtitleTrackSource& file : subtitleFiles_) {
             file.CheckEnd(info.duration, info.video.frameRate);
-            info.subtitles.push_back(
-                {file.codec, file.width, file.height, file.language, file.GetDamagedFile()});
+            info.subtitles.push_back({.codec = file.codec,
+                                      .width = file.width,
+                                      .height = file.height,
+                                      .language = file.language,
+                                      .damagedFile = file.GetDamagedFile()});
         }
         const bool usable = info.video.codec != 0 || (!info.audio.empty() && info.audio[0].codec != 0);
         return usable ? noErr : kErrBadParameter;
@@ -152,7 +146,7 @@ OSStatus COwnReader::BuildMovie(std::unique_ptr<Movie>& movie) {
         BuildTracks(*built);
         BeginWithFirstSample(*built);
         AddSubtitleFiles(*built, info);
-        SelectTracks(*built, info);
+        SelectTracks(*built, info, GetContainer());
         LeaveOutPauses(*built);
         constexpr double kOneHour = 3600;
         if (info.duration > built->GetSeconds() + kOneHour) shortened_ = built->GetSeconds();

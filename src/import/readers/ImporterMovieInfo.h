@@ -3,6 +3,7 @@
 
 #include "core/Status.h"
 #include "core/text/TCFString.h"
+#include "media/BasicMovieInfo.h"
 
 #include <cstdint>
 #include <vector>
@@ -25,16 +26,20 @@ struct ImporterAudioInfo {
     int32_t formatFlags = 0;  // of linear PCM
     int32_t samplesPerPacket = 0, bytesPerPacket = 0;
     uint32_t language = 0;  // three letters of ISO 639 in the low 24 bits; 0 unknown
-    uint8_t kind = 0;       // as BasicAudioInfo has it
+    uint8_t kind = 0;       // AudioKind
+    TCFString name = {};
     bool isDefault = false;
+    double start = 0;  // of its first frame, in seconds
 };
 
 struct ImporterSubtitleInfo {
     OSType codec = 0;
     int32_t width = 0, height = 0;  // of pictures; 0 when not known
     uint32_t language = 0;
-    TCFString damagedFile = {};  // as BasicSubtitleInfo has it
+    uint8_t kind = 0;  // SubtitleKind
+    TCFString name = {};
     bool isDefault = false;
+    TCFString damagedFile = {};  // as BasicSubtitleInfo has it
 };
 
 struct ImporterMovieInfo {
@@ -45,7 +50,9 @@ struct ImporterMovieInfo {
     bool hasOtherVideo = false;  // as BasicMovieInfo has it
     bool hasPartsInOtherFiles = false;
     std::vector<ImporterAudioInfo> audio;
-    size_t selectedAudio = 0;                     // what a player would start with
     std::vector<ImporterSubtitleInfo> subtitles;  // the file's own, then the files beside it
-    size_t selectedSubtitle = 0;
 };
+
+/// In the common layout. Tracks are known by the ids that they have in the reader's movie, and audio without
+/// a frame isn't there. None is chosen yet.
+BasicMovieInfo MakeMovieInfo(const ImporterMovieInfo& record, OSType container);

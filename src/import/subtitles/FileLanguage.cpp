@@ -27,6 +27,17 @@ bool Enclose(char left, char right, bool rightIsLast) {
     return (left == '-' || left == '_') && right == '.' && rightIsLast;
 }
 
+/// Of "fr" in "fr-CA", with the hyphen there; 0 where nothing like that stands. The letters' case tells it
+/// from two codes.
+uint32_t LanguageBeforeCountry(std::string_view name, size_t hyphen, size_t end) {
+    if (hyphen < 3 || end - hyphen != 3 || (name[hyphen] != '-' && name[hyphen] != '_')) return 0;
+    const auto has = [&](int (*isKind)(int), size_t place) { return isKind(uint8_t(name[place])) != 0; };
+    const bool isLanguage = has(std::islower, hyphen - 2) && has(std::islower, hyphen - 1),
+               isCountry = has(std::isupper, hyphen + 1) && has(std::isupper, hyphen + 2);
+    if (!isLanguage || !isCountry || has(std::isalpha, hyphen - 3)) return 0;
+    return LanguageFromTwoLetterCode(name.substr(hyphen - 2, 2));
+}
+
 }  // namespace
 
 uint32_t LanguageFromTwoLetterCode(std::string_view code) {
@@ -52,11 +63,11 @@ uint32_t LanguageFromFileName(const TFSSpec& file) {
     for (size_t i = name.size(); i-- > 0;) {
         if (std::isalpha(uint8_t(name[i]))) continue;
         if (last == std::string::npos) last = i;
-        if (right != std::string::npos && Enclose(name[i], name[right], right == last)) {
-            if (const uint32_t language =
-                    LanguageFromCode(std::string_view(name).substr(i + 1, right - i - 1)))
-                return language;
-        }
+        uint32_t language = 0;
+        if (right != std::string::npos) language = LanguageBeforeCountry(name, i, right);
+        if (!language && right != std::string::npos && Enclose(name[i], name[right], right == last))
+            language = LanguageFromCode(std::string_view(name).substr(i + 1, right - i - 1));
+        if (language) return language;
         right = i;
     }
     return 0;

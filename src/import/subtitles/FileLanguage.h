@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <string_view>
 
-/// "movie.en.srt", "movie_eng.srt", "movie [fr].srt".
+/// "movie.en.srt", "movie_eng.srt", "movie [fr].srt", "movie.fr-CA.srt".
 uint32_t LanguageFromFileName(const TFSSpec& file);
 /// Also understands what people write instead ("jp", "cz").
 uint32_t LanguageFromTwoLetterCode(std::string_view code);

@@ -30,6 +30,8 @@ public:
         return line;
     }
 
+    bool IsAtBlankLine() const { return rest_.starts_with('\n'); }
+
     /// Up to the next blank line, one newline included.
     std::string_view NextText() {
         rest_.remove_prefix(std::min(rest_.size(), rest_.find_first_not_of(kBlanks)));
@@ -55,6 +57,13 @@ std::optional<Span> ParseSRTTimes(std::string_view line) {
     std::string_view end = line.substr(arrow + 3);
     end.remove_prefix(std::min(end.size(), end.find_first_not_of(kBlanks)));
     return Span{ParseSSATime(line, 1000), ParseSSATime(end, 1000)};
+}
+
+/// The number before the times may be missing.
+bool IsAtSRTCue(Lines lines) {
+    auto line = lines.Next();
+    if (line && line->find_first_not_of("0123456789 \t") == std::string_view::npos) line = lines.Next();
+    return line && ParseSRTTimes(*line);
 }
 
 /// "00:00:01.00,00:00:02.00" and nothing but a blank behind it.
@@ -157,18 +166,18 @@ std::string ReadStart(const TFSSpec& file) {
 
 bool ReadSRTFile(std::string_view text, SubtitleCueList& cues) {
     Lines lines(text);
-    while (const auto index = lines.Next()) {
-        if (index->find_first_not_of("0123456789 \t") != std::string_view::npos) continue;
-        std::optional<Span> times;
-        std::string_view last;
-        for (auto line = lines.Next(); line && !(times = ParseSRTTimes(*line)); line = lines.Next())
-            last = *line;
-        if (!times) return last.empty() || !IsDigit(last[0]) || last.find(':') == last.npos;
+    std::string_view last;  // since the last cue
+    while (const auto line = lines.Next()) {
+        last = *line;
+        const std::optional<Span> times = ParseSRTTimes(*line);
+        if (!times) continue;
+        last = {};
+        if (lines.IsAtBlankLine() && IsAtSRTCue(lines)) continue;
         const std::string_view words = lines.NextText();
         if (words.empty() && times->end < times->start) return false;
         cues.AddCue(words, times->start, times->end);
     }
-    return true;
+    return last.empty() || !IsDigit(last[0]) || last.find(':') == last.npos;
 }
 
 void ReadSubViewerFile(std::string_view text, SubtitleCueList& cues) {

@@ -29,8 +29,10 @@ constexpr size_t kVersion = 16, kChannels = 24, kSampleSize = 26, kCompression =
 }
 /// The box that text stands in: top, left, bottom, right.
 namespace TextField {
+constexpr size_t kDisplayFlags = 16;                 // of 'tx3g'
 constexpr size_t kTimedTextBox = 26, kTextBox = 30;  // of 'tx3g' and of 'text'
-}
+constexpr uint32_t kAllAreForced = 0x80000000;       // a display flag
+}  // namespace TextField
 
 /// Reads a description in either byte order. Fields outside it read as 0.
 class SampleDescriptionReader {

@@ -2,7 +2,6 @@
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/ASCII.h"
-#include "core/AppPreferences.h"
 #include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "core/Errors.h"
@@ -289,8 +288,7 @@ void Analyzer::MeasureTime() {
     if (info_.video.codec != 0)
         streams.push_back(
             {info_.video.codec, info_.video.streamID, info_.video.frameRate, info_.video.falseDuration});
-    for (const MPSAudioInfo& audio : info_.audio)
-        streams.push_back({audio.codec == FourCC("lpcm") ? audio.subCode : audio.codec, audio.streamID});
+    for (const MPSAudioInfo& audio : info_.audio) streams.push_back({audio.GetFormat(), audio.streamID});
     if (streams.empty()) return;
     if (info_.video.codec == 0)
         info_.startTime = FindDescriber(streams.front().streamID)->GetFirstTimestamp();
@@ -465,36 +463,58 @@ int32_t ReadLanguageLetters(std::span<const uint8_t> letters) {
     return int32_t((hasTwoLetters ? ISO639TwoToThreeLetter(code >> 8) : code) & 0xFFFFFF);
 }
 
+/// What a descriptor of the program map says a stream is for; 0 for an ordinary one.
+uint8_t ReadStreamKind(const av::DescriptorView& descriptor) {
+    constexpr uint8_t kLanguage = 0x0A, kSubtitling = 0x59, kExtension = 0x7F, kSupplementaryAudio = 0x06;
+    ByteReader in(descriptor.data);
+    if (descriptor.tag == kLanguage) {
+        in.Skip(3);
+        constexpr uint8_t kAudioTypes[] = {0, kAudioWithoutSpeech, kAudioForHardOfHearing, kAudioDescription};
+        const uint8_t type = in.U8();
+        return type < std::size(kAudioTypes) ? kAudioTypes[type] : 0;
+    }
+    if (descriptor.tag == kSubtitling) {
+        in.Skip(3);
+        const uint8_t type = in.U8();
+        return type >= 0x20 && type <= 0x26 ? kSubtitlesForDeaf : 0;
+    }
+    if (descriptor.tag == kExtension && in.U8() == kSupplementaryAudio) {
+        constexpr uint8_t kClassifications[] = {0, kAudioDescription, kAudioForHardOfHearing,
+                                                kAudioDescription};
+        const uint8_t classification = in.U8() >> 2 & 31;
+        return classification < std::size(kClassifications) ? kClassifications[classification] : 0;
+    }
+    return 0;
+}
+
 /// Languages as the program map has them; for recordings without one as the recorder listed them, for clips
 /// as the disc's tables do.
 void Analyzer::ReadTransportLanguages(const TransportTables::Program& program) {
-    const auto setLanguage = [this](int32_t pid, int32_t language, int32_t audioKind) {
-        for (MPSAudioInfo& audio : info_.audio) {
-            if (audio.streamID != pid) continue;
-            if (language != 0) audio.language = language;
-            audio.kind = audioKind;
-        }
+    const auto forStream = [this](int32_t pid, auto change) {
+        for (MPSAudioInfo& audio : info_.audio)
+            if (audio.streamID == pid) change(audio);
         for (MPSSubtitleInfo& subtitle : info_.subtitles)
-            if (subtitle.streamID == pid && subtitle.codec != FourCC("c608") && language != 0)
-                subtitle.language = language;
+            if (subtitle.streamID == pid && subtitle.codec != FourCC("c608")) change(subtitle);
     };
-    for (const auto& [pid, language] : FindClipInformation(location_).languages)
-        setLanguage(pid, language, 0);
+    const auto setLanguage = [&](int32_t pid, int32_t language) {
+        if (language != 0) forStream(pid, [&](auto& stream) { stream.language = language; });
+    };
+    for (const auto& [pid, language] : FindClipInformation(location_).languages) setLanguage(pid, language);
     for (const av::AVStreamPIDEntry& stream : program.streams) {
         const uint32_t code = uint32_t(stream.language);
         const uint8_t letters[] = {uint8_t(code >> 16), uint8_t(code >> 8), uint8_t(code)};
-        if (code != 0) setLanguage(stream.pid, ReadLanguageLetters(letters), 0);
+        if (code != 0) setLanguage(stream.pid, ReadLanguageLetters(letters));
         for (MPSSubtitleInfo& subtitle : info_.subtitles)
             if (subtitle.streamID == stream.pid) subtitle.dataComponent = stream.dataComponent;
     }
-    constexpr uint8_t kLanguage = 0x0A, kSubtitling = 0x59, kVisuallyImpaired = 3;
+    constexpr uint8_t kLanguage = 0x0A, kSubtitling = 0x59;
     for (const av::PMTView::Stream& stream : av::PMTView(program.pmt).streams) {
         for (const av::DescriptorView& descriptor : stream.descriptors) {
-            if (descriptor.data.size() < 4) continue;
-            const int32_t language = ReadLanguageLetters(descriptor.data);
-            if (descriptor.tag == kLanguage)
-                setLanguage(stream.elementaryPID, language, descriptor.data[3] == kVisuallyImpaired ? 2 : 0);
-            if (descriptor.tag == kSubtitling) setLanguage(stream.elementaryPID, language, 0);
+            const bool hasLanguage = descriptor.tag == kLanguage || descriptor.tag == kSubtitling;
+            if (hasLanguage && descriptor.data.size() >= 4)
+                setLanguage(stream.elementaryPID, ReadLanguageLetters(descriptor.data));
+            if (const uint8_t kind = ReadStreamKind(descriptor))
+                forStream(stream.elementaryPID, [&](auto& entry) { entry.kind = kind; });
         }
     }
 }
@@ -590,19 +610,6 @@ void Analyzer::AnalyzeElementaryStream() {
     info_.duration = CountDuration(demuxer_.GetFile(), {codec, CMPSDemuxer::kElementaryStreamID});
 }
 
-template <class Entries>
-std::vector<av::AVStreamPIDEntry> MakeEntries(const Entries& entries) {
-    std::vector<av::AVStreamPIDEntry> result;
-    for (const auto& entry : entries) {
-        OSType codec = entry.codec;
-        if constexpr (requires { entry.subCode; })
-            if (codec == FourCC("lpcm") && entry.subCode != 0) codec = entry.subCode;
-        result.push_back({entry.streamID, AVStreamKindFromCodec(codec),
-                          int32_t(NormalizeLanguageCode(uint32_t(entry.language)))});
-    }
-    return result;
-}
-
 /// After its analysis a film is opened again for its pictures, the preview and the job. The last results are
 /// kept for that; they hold while the file stays as it is.
 class RecentAnalyses {
@@ -658,25 +665,4 @@ MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram, 
     } catch (const LException& error) {
         return {.status = error.GetCode()};
     }
-}
-
-int ChooseDefaultAudioTrack(const MPSFileInfo& info) {
-    std::vector<MPSAudioInfo> audio;
-    std::vector<int> places;
-    for (size_t i = 0; i < info.audio.size(); ++i) {
-        if (info.audio[i].beginsLate || IsAudioForFew(info.audio[i].kind)) continue;
-        audio.push_back(info.audio[i]);
-        places.push_back(int(i));
-    }
-    constexpr int32_t kKeys[] = {1, 6, 20, 7, 21, 34, 8, 22, 27, 29, 12, 32, 11};
-    const int choice = av::SelectPreferredStream(
-        MakeEntries(audio), {-2, GetPreferredAudioFormat(), GetPreferredAudioLanguage()}, kKeys);
-    return places.empty() ? 0 : places[size_t(std::max(choice, 0))];
-}
-
-int ChooseDefaultSubtitleTrack(const MPSFileInfo& info) {
-    constexpr int32_t kKeys[] = {14, 24, 30, 26, 35};
-    int32_t language = GetPreferredSubtitlesLanguage();
-    if (language == 0) language = GetPreferredAudioLanguage();
-    return av::SelectPreferredStream(MakeEntries(info.subtitles), {-2, 0, language}, kKeys);
 }

@@ -6,6 +6,7 @@
 #include "Lib/AV/ts/StreamEntry.h"
 #include "core/files/CBigFile.h"
 #include "core/text/TCFString.h"
+#include "media/BasicMovieInfo.h"
 #include "media/discs/CFileRangeList.h"
 
 #include <memory>
@@ -30,8 +31,10 @@ struct MPSAudioInfo {
     int32_t streamID = 0;
     int32_t sampleRate = 0, channels = 0, bitsPerSample = 0;
     int32_t language = 0;     // three lower-case letters (ISO 639-2); 0 none
-    int32_t kind = 0;         // code extension of DVDs: 2 for the visually impaired, 3 and 4 comments
+    int32_t kind = 0;         // AudioKind
     bool beginsLate = false;  // long after the film's other audio
+
+    OSType GetFormat() const { return codec == FourCC("lpcm") && subCode ? subCode : codec; }
 };
 
 struct MPSSubtitleInfo {
@@ -39,7 +42,7 @@ struct MPSSubtitleInfo {
     int32_t streamID = 0;
     int32_t width = 0, height = 0;  // 0 when not given
     int32_t language = 0;
-    int32_t kind = 0;           // code extension of DVDs: 13 to 15 comments
+    int32_t kind = 0;           // SubtitleKind
     int32_t dataComponent = 0;  // of 'arib', as AVStreamPIDEntry has it
 };
 
@@ -89,7 +92,5 @@ MPSAnalysis AnalyzeMPEGStreams(const TFSSpec& location, int32_t titleOrProgram =
                                const CFileRangeList& ranges = {},
                                std::shared_ptr<CBigFile> openFile = nullptr);
 
-/// The index of the audio or subtitle entry that suits the person's preferences. Without a match the first
-/// audio, but no subtitle (-1).
-int ChooseDefaultAudioTrack(const MPSFileInfo& info);
-int ChooseDefaultSubtitleTrack(const MPSFileInfo& info);
+/// In the common layout, with the tracks in the same order. None is chosen yet.
+BasicMovieInfo MakeMovieInfo(const MPSFileInfo& mpeg);

@@ -1,6 +1,7 @@
 // Packets of MPEG program, transport and elementary streams, as our own demuxer cuts them.
 #include "core/Errors.h"
 #include "core/MediaTime.h"
+#include "media/TrackChoice.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/CMPSProvider.h"
@@ -53,8 +54,7 @@ public:
 
         if (options.video > 0 && options.video != info_.video.streamID) ThrowLException(kErrNoSuchObject);
         if (options.video >= 0 && info_.video.codec) AddVideo();
-        if (const MPSAudioInfo* audio =
-                Choose(info_.audio, options.audio, std::max(ChooseDefaultAudioTrack(info_), 0)))
+        if (const MPSAudioInfo* audio = Choose(info_.audio, options.audio, FindUsualAudio()))
             AddAudio(*audio);
         if (const MPSSubtitleInfo* subtitle = Choose(info_.subtitles, options.subtitle, -1))
             AddSubtitle(*subtitle);
@@ -264,15 +264,20 @@ private:
         Add(StreamKind::Video, info, std::make_shared<PlainAdapter>(codec));
     }
 
+    int FindUsualAudio() const {
+        BasicMovieInfo info = MakeMovieInfo(info_);
+        ChooseTracks(info);
+        return info.selectedAudio;
+    }
+
     void AddAudio(const MPSAudioInfo& audio) {
-        const bool lpcm = audio.codec == FourCC("lpcm");
-        CodecParameters codec = DescribeCodec(StreamKind::Audio, lpcm ? audio.subCode : audio.codec);
+        CodecParameters codec = DescribeCodec(StreamKind::Audio, audio.GetFormat());
         codec.sampleRate = audio.sampleRate;
         codec.channels = audio.channels;
         ReaderStream info;
         info.id = audio.streamID;
         info.hasExactTimes = true;
-        info.format = lpcm ? audio.subCode : audio.codec;
+        info.format = audio.GetFormat();
         info.language = uint32_t(audio.language) & 0xFFFFFF;
         info.codec = codec;
         Add(StreamKind::Audio, info, std::make_shared<PlainAdapter>(codec));

@@ -1,10 +1,14 @@
 #include "movies/subtitles/Subtitles.h"
 
 #include "media/mp4/SampleDescription.h"
+#include "movies/decode/CodecTable.h"
 #include "movies/decode/DescribedCodec.h"
 #include "movies/decode/PackedSamples.h"
 #include "movies/subtitles/PictureSubtitles.h"
 #include "movies/subtitles/TextSubtitles.h"
+#include "platform/codecs/Decoders.h"
+
+#include <algorithm>
 
 using platform::CodecParameters;
 
@@ -29,6 +33,10 @@ const char* FindPictureCodec(OSType code) {
     return nullptr;
 }
 
+/// Texts of files and readers, whatever they were written as, become one of the first two.
+constexpr OSType kTextCodecs[] = {FourCC("tx3g"), FourCC("text"), FourCC("SRT "),
+                                  FourCC("SSA "), FourCC("ASS "), FourCC("USF ")};
+
 /// Undoes a container's packing first.
 class UnpackingDecoder : public SubtitleDecoder {
 public:
@@ -47,6 +55,12 @@ private:
 };
 
 }  // namespace
+
+bool HasSubtitleDecoder(OSType codec) {
+    if (std::ranges::count(kTextCodecs, codec) > 0) return true;
+    const char* const name = FindPictureCodec(codec);
+    return platform::HasDecoder(name ? name : FindVideoCodec(codec));
+}
 
 std::unique_ptr<SubtitleDecoder> SubtitleDecoder::Create(OSType mediaType,
                                                          std::span<const uint8_t> description,

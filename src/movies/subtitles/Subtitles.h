@@ -30,6 +30,9 @@ struct SubtitleEvent {
     std::shared_ptr<const SubtitleContent> content;
 };
 
+/// Whether subtitles with that code, as a track or stream states it, can be drawn at all.
+bool HasSubtitleDecoder(OSType codec);
+
 class SubtitleDecoder {
 public:
     /// For a track of a movie: media 'sbtl', 'text', 'clcp', or 'vide' with picture subtitles. The track's

@@ -36,7 +36,7 @@ void GorimMPEGParserBase::Begin(const TFSSpec& source, const MPSFileInfo& info, 
     if (stream.codec == 0) {
         if (!isTransportStream_ || info.audio.empty()) ThrowLException(kErrNoUsableStream);
         const MPSAudioInfo& audio = info.audio.front();
-        stream = {audio.codec == FourCC("lpcm") ? audio.subCode : audio.codec, audio.streamID};
+        stream = {audio.GetFormat(), audio.streamID};
     }
     if (const OSStatus status = provider_.OpenStreams(source, {stream}, ranges, std::move(openFile)))
         ThrowLException(status);

@@ -544,7 +544,6 @@ TEST(MPEGAnalysis, OffersASecondAudioThatBeginsLate) {
     ASSERT_EQ(info.audio.size(), 2u);
     EXPECT_EQ(info.audio[1].codec, FourCC("ac-3"));
     EXPECT_TRUE(info.audio[1].beginsLate);
-    EXPECT_EQ(ChooseDefaultAudioTrack(info), 0);
 }
 
 TEST(MPEGAnalysis, FollowsAFileThatChangesInItsPlace) {

@@ -76,18 +76,12 @@ bool IsMPEGVideoFourCC(OSType code) {
     return Contains(kMPEGVideo, UpperCaseFourCC(code));
 }
 
-OSType MakeAVIChunkID(std::string_view characters, int streamNumber) {
+OSType MakeAVIChunkID(std::string_view characters, int streamNumber, int base) {
     constexpr char kDigits[] = "0123456789ABCDEF";
     const auto byte = [](char c) { return uint32_t(uint8_t(c)); };
     const uint32_t low = byte(characters[0]) << 8 | byte(characters[1]);
-    if (streamNumber > 255) return 0xFFFF0000 | low;  // no chunk has it
-    return byte(kDigits[streamNumber >> 4]) << 24 | byte(kDigits[streamNumber & 15]) << 16 | low;
-}
-
-int AVIStreamNumberOfChunkID(OSType chunkID) {
-    const int first = int(chunkID >> 24) - '0', second = int(chunkID >> 16 & 255) - '0';
-    const bool isNumber = first >= 0 && first <= 9 && second >= 0 && second <= 9;
-    return isNumber ? first * 16 + second : -1;
+    if (streamNumber >= base * base) return 0xFFFF0000 | low;  // no chunk has it
+    return byte(kDigits[streamNumber / base]) << 24 | byte(kDigits[streamNumber % base]) << 16 | low;
 }
 
 uint32_t AVILanguageCode(uint16_t value) {

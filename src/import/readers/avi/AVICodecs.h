@@ -11,10 +11,8 @@
 /// MPEG-1 and MPEG-2 video, in any letter case.
 bool IsMPEGVideoFourCC(OSType code);
 
-/// '01wb' for the characters "wb" and stream 1, in hexadecimal digits.
-OSType MakeAVIChunkID(std::string_view characters, int streamNumber);
-/// -1 when the identifier doesn't begin with two digits from 0 to 9.
-int AVIStreamNumberOfChunkID(OSType chunkID);
+/// '01wb' for the characters "wb" and stream 1, in digits of that base.
+OSType MakeAVIChunkID(std::string_view characters, int streamNumber, int base = 10);
 
 /// Three letters in the low 24 bits; 0 for none.
 uint32_t AVILanguageCode(uint16_t value);

@@ -113,6 +113,7 @@ OSStatus AVIFile::ReadStreams() {
     status = ReadTopLevel();
     if (status != noErr) return status;
     if (!movieList_) return kErrNoUsableStream;
+    FindNumbering();
     CheckOpenDMLIndexes();
     ParseLegacyIndex();
     ScanMovieList();
@@ -189,6 +190,8 @@ OSStatus AVIFile::ParseStreamList(const Chunk& list) {
             } else {
                 return noErr;
             }
+        } else if (chunk->id == FourCC("strn")) {
+            stream.name.assign(data.begin(), std::ranges::find(data, 0));
         } else if (chunk->id == FourCC("vprp")) {
             stream.videoProperties.assign(data.begin(), data.end());
         } else if (chunk->id == FourCC("indx")) {

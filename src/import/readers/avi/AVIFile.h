@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 
 /// One chunk of a stream. A long movie has a million of these.
 struct AVIIndexEntry {
@@ -22,6 +23,7 @@ struct AVIStream {
     // The stream header
     OSType type = 0;
     uint16_t language = 0;
+    std::string name = {};
     uint32_t scale = 0, rate = 0;  // rate / scale units a second
     uint32_t start = 0;            // in units
     uint32_t length = 0;           // in units, by the header's word
@@ -98,6 +100,8 @@ private:
     void CorrectVideoSize(AVIStream& stream);
 
     // Indexes
+    void FindNumbering();
+    bool HasLettersInNumbers();
     OSStatus ParseIndex(AVIStream& stream, std::span<const uint8_t> index);
     // False for a damaged one. The chunks behind it are only found by looking at all.
     bool ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index);

@@ -58,10 +58,9 @@ bool IsPart(OSType listType) {
 
 // Among the streams that still need an index.
 AVIStream* FindStream(const std::vector<AVIStream*>& streams, OSType chunkID) {
-    const int number = AVIStreamNumberOfChunkID(chunkID);
-    const auto found = std::ranges::find_if(
-        streams, [&](const AVIStream* stream) { return stream && stream->number == number; });
-    return number < 0 || found == streams.end() || !IsChunkOf(**found, chunkID) ? nullptr : *found;
+    const auto found =
+        std::ranges::find_if(streams, [&](const AVIStream* stream) { return IsChunkOf(*stream, chunkID); });
+    return found == streams.end() ? nullptr : *found;
 }
 
 // Where the first bytes of a picture tell whether it is a key frame.
@@ -130,6 +129,37 @@ std::vector<AVIStream*> AVIFile::GetStreamsWithoutIndex() {
     std::vector<AVIStream*> streams = GetStreams();
     std::erase_if(streams, [](const AVIStream* stream) { return !stream->index.empty(); });
     return streams;
+}
+
+/// Whether some chunk is called "0Awb" or the like.
+bool AVIFile::HasLettersInNumbers() {
+    const auto hasLetter = [](OSType id) {
+        const uint32_t first = id >> 24, second = id >> 16 & 255;
+        return first >= '0' && first <= '9' && second >= 'A' && second <= 'F';
+    };
+    if (legacyIndex_) {
+        constexpr size_t kEntry = 16;
+        const auto index = window_.Read(legacyIndex_->data, legacyIndex_->size);
+        for (size_t i = 0; i + kEntry <= index.size(); i += kEntry)
+            if (hasLetter(GetBE32(&index[i]))) return true;
+        return false;
+    }
+    for (int64_t offset = movieList_->data + 4;;) {
+        const auto chunk = ReadChunk(offset);
+        if (!chunk || !IsText(chunk->id)) return false;
+        if (hasLetter(chunk->id)) return true;
+        offset = IsPart(chunk->listType) ? offset + kChunkHead : chunk->GetNext();
+    }
+}
+
+/// Writers number chunks in decimal digits, or in hexadecimal ones. It matters from the eleventh stream on.
+void AVIFile::FindNumbering() {
+    const std::vector<AVIStream*> streams = GetStreamsWithoutIndex();
+    if (streamCount_ <= 10 || streams.empty() || !HasLettersInNumbers()) return;
+    for (AVIStream* stream : streams) {
+        const char suffix[] = {char(stream->chunkID >> 8), char(stream->chunkID)};
+        stream->chunkID = MakeAVIChunkID({suffix, sizeof suffix}, stream->number, 16);
+    }
 }
 
 OSStatus AVIFile::ParseIndex(AVIStream& stream, std::span<const uint8_t> index) {

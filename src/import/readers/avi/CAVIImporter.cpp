@@ -120,6 +120,8 @@ ImporterAudioInfo CAVIImporter::GetAudioInfo(const AVIStream& stream) const {
     info.bitsPerSample = format.bitsPerSample > 0 ? format.bitsPerSample : format.tag == 3 ? 32 : 16;
     info.bytesPerPacket = stream.isHalfOfDV ? int32_t(stream.sampleSize) : std::max(format.blockAlign, 1);
     info.language = AVILanguageCode(stream.language);
+    info.name = TCFString::FromDamagedUTF8(stream.name);
+    info.start = stream.GetStartSeconds();
 
     double samples = 1;
     if (stream.isHalfOfDV || stream.IsTimedByChunk()) {
@@ -144,7 +146,11 @@ ImporterAudioInfo CAVIImporter::GetAudioInfo(const AVIStream& stream) const {
 ImporterSubtitleInfo CAVIImporter::GetSubtitleInfo(const AVIStream& stream) const {
     const AVIBitmapFormat format(stream.format);
     const auto pixels = [](int32_t size) { return std::clamp<int32_t>(size, 0, INT16_MAX); };
-    return {stream.codec, pixels(format.width), pixels(format.height), AVILanguageCode(stream.language)};
+    return {.codec = stream.codec,
+            .width = pixels(format.width),
+            .height = pixels(format.height),
+            .language = AVILanguageCode(stream.language),
+            .name = TCFString::FromDamagedUTF8(stream.name)};
 }
 
 ImporterMovieInfo CAVIImporter::DescribeStreams() {

@@ -86,12 +86,16 @@ CMKVImporter::Span CMKVImporter::MeasureStream(const MatroskaStream& stream) {
     if (!matroska_->IsIndexed()) {
         span.frames = std::max<int64_t>(span.frames - (lastBlock - 1), 0);
         span.duration = end - start;
+        span.start = start;
         return span;
     }
     const auto& samples = stream.samples;
     return samples.empty() ? Span()
-                           : Span{int64_t(samples.size()), samples.back().time - samples.front().time,
-                                  samples.front().position, samples.front().size};
+                           : Span{.frames = int64_t(samples.size()),
+                                  .duration = samples.back().time - samples.front().time,
+                                  .start = samples.front().time,
+                                  .firstPosition = samples.front().position,
+                                  .firstSize = samples.front().size};
 }
 
 double CMKVImporter::GetDuration() const {
@@ -193,8 +197,13 @@ ImporterAudioInfo CMKVImporter::GetAudioInfo(const MatroskaStream& stream) {
     info.codec = stream.codec;
     info.bytesPerPacket = 1;
     info.language = MatroskaLanguageCode(stream.entry.Language);
-    info.kind = stream.entry.FlagVisualImpaired ? 2 : stream.entry.FlagCommentary ? 3 : 0;
+    info.kind = stream.entry.FlagVisualImpaired    ? kAudioDescription
+                : stream.entry.FlagCommentary      ? kAudioCommentary
+                : stream.entry.FlagHearingImpaired ? kAudioForHardOfHearing
+                                                   : 0;
+    info.name = TCFString::FromDamagedUTF8(stream.entry.Name);
     info.isDefault = stream.entry.FlagDefault;
+    info.start = matroska_->GetClock().GetSeconds(double(span.start));
     return info;
 }
 
@@ -202,6 +211,11 @@ ImporterSubtitleInfo CMKVImporter::GetSubtitleInfo(const MatroskaStream& stream)
     ImporterSubtitleInfo info;
     info.codec = stream.codec;
     info.language = MatroskaLanguageCode(stream.entry.Language);
+    info.kind = stream.entry.FlagForced            ? kForcedSubtitles
+                : stream.entry.FlagCommentary      ? kSubtitleCommentary
+                : stream.entry.FlagHearingImpaired ? kSubtitlesForDeaf
+                                                   : 0;
+    info.name = TCFString::FromDamagedUTF8(stream.entry.Name);
     info.isDefault = stream.entry.FlagDefault;
     if (stream.entry.CodecID.starts_with("S_VOBSUB")) ReadVobSubSize(stream.entry.CodecPrivate, info);
     const MatroskaStream* video = matroska_->GetVideo();

@@ -27,6 +27,7 @@ protected:
 private:
     struct Span {
         int64_t frames = 0, duration = 0;  // time codes from the first frame to the last
+        int64_t start = 0;                 // time codes
         int64_t firstPosition = 0, firstSize = 0;
     };
     /// Of the whole stream when it is indexed, else of its first frames.

@@ -96,7 +96,9 @@ struct MatroskaTrackEntry {
     uint64_t DefaultDuration = 0;    // nanoseconds a frame
     uint64_t CodecDelay = 0;         // nanoseconds by which the frames' times are too late
     double TrackTimestampScale = 1;  // of the blocks' times, not of the clusters'
-    uint64_t FlagDefault = 1, FlagVisualImpaired = 0, FlagCommentary = 0;
+    uint64_t FlagDefault = 1, FlagForced = 0;
+    uint64_t FlagHearingImpaired = 0, FlagVisualImpaired = 0, FlagCommentary = 0;
+    std::string Name;
     std::string Language = "eng";
     std::string CodecID;
     std::vector<uint8_t> CodecPrivate;
