@@ -1,15 +1,16 @@
 // Which tracks a film begins with, whatever its container, and that each that is offered can be converted.
 #include "conversion/ConvertProgram.h"
 #include "conversion/items/KavelAsset.h"
+#include "conversion/items/SourceDescriptions.h"
 #include "core/AppPreferences.h"
 #include "core/text/Languages.h"
+#include "movies/decode/FrameReader.h"
+#include "movies/subtitles/Subtitles.h"
+#include "platform/codecs/Resampler.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-using testing::HasSubstr;
-using testing::Not;
 
 /// As the person chose them last.
 class ScopedPreferences {
@@ -81,4 +82,92 @@ d[a+14], d[b+14] = 7, 9"
             EXPECT_EQ(Describe(subtitle.language, subtitle.kind), c.expected);
         }
     }
+}
+
+// Nobody reads WebVTT here, nor Opus outside MP4.
+TEST(TrackChoice, OffersWhatIsHeardAndSeen) {
+    const ScratchFolder folder;
+    const Outcome made = RunScript(folder, R"sh(
+        V='-f lavfi -i testsrc2=s=176x144:r=25:d=2' A='-f lavfi -i sine=d=2:r=48000'
+        ff $V $A -target pal-dvd a.mpg; ff -f lavfi -i testsrc2=s=64x32 -frames:v 1 -pix_fmt monob box.png
+        echo '<subpictures format="PAL"><stream><spu start="00:00:00.20" image="box.png"/></stream></subpictures>' >s.xml
+        spumux -m dvd s.xml <a.mpg >film.mpg 2>log || exit 99
+        printf '1\n00:00:00,500 --> 00:00:01,500\nHello\n' >t.txt
+        make() {  # FILE "AUDIO CODECS" "SUBTITLE CODECS"
+            local codecs="-map 0 -c:v mpeg2video" i=0
+            for c in $2; do codecs+=" -map 1 -c:a:$i $c"; i=$((i+1)); done
+            i=0; for c in $3; do
+                case $c in dvdsub|dvbsub|xsub) codecs+=" -map 3:s";; *) codecs+=" -map 2";; esac
+                codecs+=" -c:s:$i $c"; i=$((i+1)); done
+            ff $V $A -f srt -i t.txt -canvas_size 720x576 -i film.mpg $codecs -strict -2 -ac 2 -t 2 $1
+        }
+        make film.mkv "aac mp3 mp2 ac3 eac3 dca libvorbis flac libopus pcm_s16le pcm_s24le pcm_f32le wavpack tta truehd" \
+            "srt ass webvtt dvdsub"
+        make film.avi "pcm_s16le mp3 mp2 ac3 adpcm_ms adpcm_ima_wav pcm_alaw wmav2 pcm_s24le" xsub
+        make film.mov "aac alac mp3 ac3 adpcm_ima_qt pcm_mulaw pcm_s24be pcm_f64le" mov_text
+        make film.ts "mp2 aac ac3 eac3 dca s302m truehd libopus" dvbsub)sh");
+    ASSERT_EQ(made.status, 0) << made.errors;
+    struct Case {
+        const char* name;
+        int audioCount, subtitleCount;
+    };
+    for (const Case& c : {Case{"film.mkv", 14, 3}, Case{"film.avi", 9, 1}, Case{"film.mov", 8, 1},
+                          Case{"film.ts", 7, 1}, Case{"film.mpg", 1, 1}}) {
+        KavelAsset item;
+        const TFSSpec source(folder / c.name);
+        ASSERT_EQ(item.AnalyzeSource(source), noErr) << c.name;
+        const BasicMovieInfo& info = item.GetMovieInfo();
+        EXPECT_EQ(info.audioCount, c.audioCount) << c.name;
+        EXPECT_EQ(info.subtitleCount, c.subtitleCount) << c.name;
+        const auto isThere = [&](const ReaderOptions& options, auto test) {
+            const std::unique_ptr<Movie> movie = item.CopyMovie();
+            const auto reader = movie ? FrameReader::Open(*movie, options)
+                                      : FrameReader::Open(MPEGSource{source, 0, {}, {}}, options);
+            while (const std::optional<ReaderItem> read = reader->Read())
+                if (test(*read)) return true;
+            return false;
+        };
+        for (const BasicAudioInfo& audio : info.GetAudio()) {
+            platform::Resampler resampler({.channels = 1});
+            EXPECT_TRUE(isThere({.video = -1, .audio = audio.streamID, .subtitle = -1},
+                                [&](const auto& read) {
+                                    const auto frame = resampler.Convert(read.audioFrame);
+                                    const auto* const samples =
+                                        frame ? reinterpret_cast<const float*>(frame.Plane()) : nullptr;
+                                    return samples && std::any_of(samples, samples + frame.samples,
+                                                                  [](float s) { return s > 0.05F; });
+                                }))
+                << c.name << " " << DescribeAudioEntry(audio).GetUTF8CString();
+        }
+        for (const BasicSubtitleInfo& subtitle : info.GetSubtitles())
+            EXPECT_TRUE(isThere(
+                {.audio = -1, .subtitle = subtitle.streamID},
+                [](const auto& read) { return read.subtitle && !read.subtitle->Draw(720, 576).empty(); }))
+                << c.name << " " << DescribeSubtitleEntry(subtitle).GetUTF8CString();
+    }
+}
+
+// The first custom format, which the window used last, turns subtitles on; the second never shows any.
+TEST(TrackChoice, TheNamedFormatDecidesOnSubtitles) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+        preset() { echo "<dict><key>Name</key><string>$1</string><key>Number</key><integer>$2</integer>
+            <key>BaseCode</key><integer>1232102466</integer><key>SubtitleTrack</key><integer>$3</integer></dict>"; }
+        mkdir Kavel; export XDG_CONFIG_HOME=$PWD
+        echo "<plist><dict><key>CustomPresets</key><array>$(preset On 1 1)$(preset Never 2 -1)</array>
+            <key>PreferredPreset</key><integer>1131770740</integer></dict></plist>" >Kavel/com.ostrev.Kavel.encoder.plist
+        printf '1\n00:00:00,000 --> 00:00:01,000\n████\n' >film.de.srt
+        printf '1\n00:00:09,000 --> 00:00:10,000\nlate\n' >film.fr.srt
+        ff -f lavfi -i color=s=320x240:r=10:d=1 -c:v libx264 film.mp4
+        show() {
+            kavel-convert --encoder QT --to out --replace "$@" film.mp4 >/dev/null
+            ffprobe -v error -f lavfi movie=out/film.mp4,signalstats -show_entries frame_tags=lavfi.signalstats.YMAX \
+                -of csv=p=0 | sort -n | tail -1 | awk '{print ($1 > 150) ? "subtitles" : "none"}'
+        }
+        mkdir out; show --preset IpdB; show --preset On; show --preset On --subtitle off; show --preset Never
+        show --preset Never --subtitle de; show --subtitle fr)sh");
+    EXPECT_EQ(outcome.output, "none\nsubtitles\nnone\nnone\nsubtitles\nnone\n");
+    EXPECT_THAT(outcome.errors,
+                testing::EndsWith("The chosen subtitles of “film.mp4” never appear. They hold "
+                                  "nothing, or nothing for the part that was converted.\n"));
 }
