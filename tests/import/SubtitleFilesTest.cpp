@@ -150,7 +150,7 @@ TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
                                          {"Dr.No-de.srt", "deu"},
                                          {"F-xx-YY.srt", ""},
                                          {"F.en.de.srt", "deu"}})
-        EXPECT_EQ(LanguageFromFileName(TFSSpec(name)), LanguageFromCode(language)) << name;
+        EXPECT_EQ(LanguageFromFileName(TFSSpec(folder / name)), LanguageFromCode(language)) << name;
     EXPECT_EQ(LanguageFromCode("chs"), Language("zho"));
     EXPECT_EQ(LanguageFromCode("jp"), Language("jpn"));
 }
