@@ -408,7 +408,7 @@ TEST(MatroskaReader, TextSubtitlesOfAllKinds) {
     for (uint32_t id : {3, 4, 5}) {
         const Track* track = movie->FindTrack(id);
         ASSERT_TRUE(track);
-        EXPECT_EQ(track->IsEnabled(), id == 4) << "English is chosen";
+        EXPECT_EQ(track->IsEnabled(), id == 3) << "the first, as all are marked";
         EXPECT_NE(track->GetAlternateGroup(), 0);
         EXPECT_THAT(GetShownTexts(*track), testing::ElementsAre("0.5-1.5 Grüße", "2-3 two"));
     }

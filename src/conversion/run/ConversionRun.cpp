@@ -107,7 +107,8 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
         messages.push_back({GetText(texts::kSubtitlesPartlyRead, areInSource ? name : damagedSubtitleFile),
                             GetText(texts::kSubtitlesPartlyReadAdvice)});
     else if (source.hidesSubtitles && !source.lacksSubtitles)
-        messages.push_back({GetText(texts::kNoSubtitlesShown, name), GetText(texts::kNoSubtitlesShownAdvice)});
+        messages.push_back(
+            {GetText(texts::kNoSubtitlesShown, name), GetText(texts::kNoSubtitlesShownAdvice)});
     return messages;
 }
 
