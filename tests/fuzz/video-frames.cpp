@@ -58,7 +58,7 @@ void Fuzz(std::span<const uint8_t> bytes) {
     if (bytes.empty()) return;
     const auto [stream, kind] = kCodings[bytes[0] % std::size(kCodings)];
     const auto splitter = AccessUnitSplitter::Create(stream);
-    splitter->Add({.payload = bytes.subspan(1)});
+    splitter->Add({{.payload = bytes.subspan(1)}});
     splitter->Finish();
     std::unique_ptr<CodecBackEnd> decoder;
     while (splitter->HasUnit()) {
