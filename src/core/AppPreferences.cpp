@@ -6,6 +6,7 @@
 #include "platform/base/Preferences.h"
 
 #include <atomic>
+#include <filesystem>
 
 namespace {
 
@@ -105,7 +106,12 @@ TFSSpec GetEncoderCustomDestination() {
 
 TFSSpec GetMissingCustomDestination() {
     const platform::PropertyData alias = GetAlias(kEncoderCustomDestination);
-    return TFSSpec::FromAlias(alias).IsFolder() ? TFSSpec() : GetPlaceOfAlias(alias);
+    const std::string path = GetPathOfAlias(alias);
+    if (path.empty() || TFSSpec::FromAlias(alias).IsFolder()) return {};
+    // The folders above may be missing as well, as on a disk that was unplugged.
+    TFSSpec place("/");
+    for (const auto& name : std::filesystem::path(path).relative_path()) place = place.Child(name.native());
+    return place;
 }
 
 void SetEncoderCustomDestination(const TFSSpec& folder) {

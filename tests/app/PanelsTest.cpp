@@ -168,13 +168,27 @@ TEST_F(Panels, AnFTPPasswordIsKeptAsLongAsAFormatNeedsIt) {
     EXPECT_EQ(password(), "");
 }
 
+TEST_F(Panels, PreferencesOfferALibraryOnlyWhereThereIsOne) {
+    Start();
+    Command("pref");
+    const WindowRef window = FindWindow("Preferences");
+    const Form preferences(window);
+    EXPECT_EQ(window->GetContentBounds().height, 262);
+    EXPECT_EQ(preferences.Text("LocP"), "Videos");
+    preferences.Choose("LocP", "Desktop");
+    EXPECT_EQ(preferences.Text("LocP"), "Desktop");
+}
+
 TEST_F(Panels, PreferencesHoldAtOnceButNotTheFolderDuringARun) {
+    std::filesystem::create_directories(home / "Music/iTunes");
+    std::ofstream(home / "Music/iTunes/iTunes Music Library.xml") << "<plist><dict/></plist>";
     Start();
     Add({"a.mp4"});
     Command("pref");
     const WindowRef window = FindWindow("Preferences");
     const Form preferences(window);
     EXPECT_EQ(window->GetContentBounds().height, 298);
+    EXPECT_EQ(preferences.Text("LocP"), "Media library");
     preferences.Choose("LocP", "Beside each film");
     ServeUntil([&] { return window->GetContentBounds().height == 262 && !preferences["PSPi"].IsVisible(); });
     preferences.Click("CiaE");

@@ -21,7 +21,7 @@ const std::string kPlayList =
 constexpr const char* kAboutAThird = "Only (0\\.[5-9]|1\\.[0-4]) of the 3\\.[01] seconds";
 constexpr const char* kAboutTwoThirds = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of “";
 constexpr const char* kAboutTwoThirdsOfAudio = "Only (1\\.[5-9]|2\\.[0-2]) of the 3\\.[01] seconds of sound";
-constexpr const char* kAFewOfManySeconds = "Only (1\\.[5-9]|2\\.[0-2]) of the [1-9][0-9]+\\.. seconds of “";
+constexpr const char* kAFewOfManySeconds = "Only 0:00:02 of the 0:0[1-9]:.. hours of “";
 constexpr const char* kShowsDamage = "Up to [1-3]\\.[0-9] of the 3\\.[01] seconds of “.*” show damaged";
 constexpr const char* kBreaksOff = "breaks off after (0\\.[5-9]|1\\.[0-4]) seconds";
 const std::string kOgg = "-c:v libtheora -q:v 10 -c:a libvorbis";
@@ -630,14 +630,14 @@ const Case kCases[] = {
     {"NoAudioDecodes", "ff $V $A -c:a ac3 -bsf:a noise=1 in.mkv", 0, "has sound that Kavel can’t read"},
 
     {"HEVCInTransportStream", "ff $V $A -t 0.2 -c:v libx265 -x265-params log-level=none in.ts", 1,
-     "pictures of .* \\(HEVC\\)"},
+     "pictures of .* \\(HEVC in TS\\)"},
     {"OpusInMatroska", "ff $V $A -c:a libopus in.mkv", 1, "sound of .* \\(Opus\\)"},
     {"OpusAsSecondAudio",
      "ff $V $A -map 0 -map 1 -map 1 -c:a:0 aac -c:a:1 libopus -metadata:s:a:1 language=eng in.mkv", 0,
      "\\(Opus\\)"},
-    {"OpusInTransportStream", "ff $V $A -c:a libopus in.ts", 0, "some of the sound .* \\(Opus\\)"},
-    {"NoiseAsAudioInTransportStream", "ff $V $A -bsf:a noise=1 in.ts", 0, "some of the sound"},
-    {"G711InFLV", "ff $V $A -c:a pcm_mulaw -ar 8000 in.flv", 0, "without that sound"},
+    {"OpusInTransportStream", "ff $V $A -c:a libopus in.ts", 0, "sound that Kavel can’t read \\(Opus\\)"},
+    {"NoiseAsAudioInTransportStream", "ff $V $A -bsf:a noise=1 in.ts", 0, "sound that Kavel can’t read"},
+    {"G711InFLV", "ff $V $A -c:a pcm_mulaw -ar 8000 in.flv", 0, "the result is silent"},
     {"EncryptedFragments",
      "K=$(printf %032d 7); ff $V -movflags frag_keyframe+empty_moov -encryption_scheme cenc-aes-ctr "
      "-encryption_key $K -encryption_kid $K in.mp4",
@@ -673,7 +673,7 @@ d[p + 8:p + 8] = struct.pack('>I4sI4s', 16, b'mvex', 8, b'free')")sh",
     {"GigahertzAudio",
      "ff $V $A -c:a libvorbis in.avi; "
      R"sh(edit in.avi "struct.pack_into('<I', d, d.index(b'\1vorbis') + 12, 1744838464)")sh",
-     0, "some of the sound"},
+     0, "sound that Kavel can’t read"},
     {"EditOf49Days",
      kMP4 + R"sh(edit in.mp4 "struct.pack_into('>I', d, d.index(b'elst') + 12, 0xFFFFFFF0)")sh", 0, ""},
     {"GapOfHours", "ff $V -vf \"setpts='PTS+gte(N,12)*30000/TB'\" -fps_mode passthrough in.mkv", 0, ""},

@@ -257,7 +257,7 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
         kavel-convert DVD2/VIDEO_TS/VTS_01_1.VOB)sh");
     EXPECT_EQ(emptied.status, 1);
     EXPECT_THAT(emptied.errors,
-                testing::ContainsRegex("VTS_01_1.VOB” could not.*\n.*Only [23]\\.. of the 6[34]"));
+                testing::ContainsRegex("VTS_01_1.VOB” could not.*\n.*Only 0:00:0[23] of the 0:01:0[34]"));
 
     // More of the beginning is empty than is usually read to find the first pictures.
     const Outcome late = RunScript(folder, R"sh(
@@ -267,7 +267,7 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
         kavel-convert DVD3; kavel-convert --cut 0-40 DVD3)sh");
     EXPECT_THAT(
         late.errors,
-        testing::ContainsRegex("Only 2[0-9]\\.. of the 6[01]\\.. seconds of “.*\n.*Only 0\\.. of the 2[01]"));
+        testing::ContainsRegex("Only 0:00:2[0-9] of the 0:01:0[01] hours of “.*\n.*Only 0\\.. of the 2[01]"));
 
     // A Blu-ray title of three clips: one is gone and one, by its table, was more than the snippet that is
     // left.
@@ -386,9 +386,10 @@ TEST(KavelConvert, WhatIsClosedToThePersonIsNotCalledMissing) {
         $AS kavel-convert closed/c.avi closed/inner/d.avi films; $AS kavel-convert --to closed/inner a.avi
         chmod 700 closed films/names)");
     EXPECT_EQ(outcome.output, (folder / "b.mp4") + "\n");
-    for (const char* words : {"“c.avi” could not be opened. You have no permission to read it",
-                              "“d.avi” could not be opened. You have no permission to read it",
-                              "“names”, or the folder may not be read", "closed/inner takes no new files"})
+    for (const char* words :
+         {"“c.avi” could not be opened. You have no permission to read it",
+          "“d.avi” could not be opened. You have no permission to read it",
+          "“names”, or you have no permission to read the folder", "closed/inner takes no new files"})
         EXPECT_THAT(outcome.errors, HasSubstr(words));
 }
 
@@ -469,8 +470,8 @@ TEST(KavelConvert, WhateverEndsItLeavesNothingBehind) {
         EXPECT_TRUE(std::filesystem::is_empty(folder / "out")) << command;
         return outcome;
     };
-    EXPECT_EQ(endWith("kill -INT $!").status, 1);
-    EXPECT_EQ(endWith("kill -HUP $!").status, 1);
+    EXPECT_EQ(endWith("kill -INT $!").status, 128 + SIGINT);
+    EXPECT_EQ(endWith("kill -HUP $!").status, 128 + SIGHUP);
     EXPECT_EQ(endWith("kill -KILL $!").status, 128 + SIGKILL);
     const Outcome shortened = endWith("truncate -s 1000000 b.mp4");
     EXPECT_EQ(shortened.status, 1);

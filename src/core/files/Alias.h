@@ -1,7 +1,9 @@
 // What an alias tells without looking for its item.
 #pragma once
 
-#include "core/files/TFSSpec.h"
+#include <cstdint>
+#include <span>
+#include <string>
 
-/// The location that it was made of, whatever is there now; invalid when the bytes are no alias.
-TFSSpec GetPlaceOfAlias(std::span<const uint8_t> alias);
+/// Of the item that it was made of, whatever is there now; empty when the bytes are no alias.
+std::string GetPathOfAlias(std::span<const uint8_t> alias);

@@ -5,6 +5,7 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "core/files/Alias.h"
+#include "core/files/TFSSpec.h"
 #include "platform/base/Files.h"
 
 #include <cstring>
@@ -76,18 +77,18 @@ OSStatus TFSSpec::MakeAlias(std::vector<uint8_t>& alias) const {
     return noErr;
 }
 
-TFSSpec GetPlaceOfAlias(std::span<const uint8_t> alias) {
+std::string GetPathOfAlias(std::span<const uint8_t> alias) {
     if (alias.size() < kHeaderSize || std::memcmp(alias.data(), kSignature, sizeof kSignature) != 0)
         return {};
     if (alias.size() - kHeaderSize != GetLE32(&alias[32])) return {};
     const std::string path(alias.begin() + kHeaderSize, alias.end());
-    return path.starts_with('/') && path.find('\0') == path.npos ? TFSSpec(path) : TFSSpec();
+    return path.starts_with('/') && path.find('\0') == path.npos ? path : std::string();
 }
 
 TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
-    const TFSSpec old = GetPlaceOfAlias(alias);
-    if (!old.IsValid()) return {};
-    const std::string path = old.GetPOSIXPath();
+    const std::string path = GetPathOfAlias(alias);
+    if (path.empty()) return {};
+    const TFSSpec old(path);
     FileInfo wanted{};
     wanted.device = GetLE64(&alias[8]);
     wanted.number = GetLE64(&alias[16]);

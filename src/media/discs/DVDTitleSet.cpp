@@ -85,12 +85,13 @@ public:
 
 private:
     static constexpr int64_t kMaxRepeats = 4;
-    static constexpr int64_t kFewestSectorsPerSecond = 10;              // a still with quiet audio
+    static constexpr int64_t kFewestSectorsPerSecond = 10;  // a still with quiet audio
+    static constexpr int64_t kAlwaysAllowed = 60 * kTicksPerSecond;
     static constexpr int64_t kMaxTicks = 100 * 3600 * kTicksPerSecond;  // what fits into a playing time
 
     const int64_t sectorsThere_;
     int64_t sectorsLeft_ = kMaxRepeats * sectorsThere_;
-    int64_t ticksLeft_ = sectorsLeft_ * kTicksPerSecond / kFewestSectorsPerSecond;
+    int64_t ticksLeft_ = kAlwaysAllowed + sectorsLeft_ * kTicksPerSecond / kFewestSectorsPerSecond;
     int64_t missingTicksLeft_ = kMaxTicks;
 };
 
