@@ -141,6 +141,7 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     desktop.Drag(rows[2].frame.GetOrigin() + gap, rows[0].frame.GetOrigin() + Point{400, 10});
     ExpectRows({"three", "first", "two ü 100%"});
     desktop.Click(List("push button", "Remove from List").at(1));
+    Press("Discard");  // its new name
     ExpectRows({"three", "two ü 100%"});
     ChooseFormat(0, "iPod Standard");
 
@@ -161,7 +162,7 @@ TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     Press("Separate films");
     desktop.Find("push button", "Join into one");
     Press("Convert");
-    desktop.Find("label", "The results are in “Videos”.");
+    desktop.Find("label", "The result is in “Videos”.");
     desktop.Keys("ctrl+q");
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
 
@@ -298,7 +299,7 @@ TEST_F(Person, WorksTheListByKeyboardAndLosesNeitherFocusNorNames) {
 
     TabTo("Convert");
     desktop.Keys("space");
-    desktop.Find("label", "The results are in “Videos”.");
+    desktop.Find("label", "The result is in “Videos”.");
     ExpectFocus("Films");
     desktop.Keys("ctrl+q");
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();

@@ -108,7 +108,7 @@ TEST_P(Trimming, CutsExactlyTheFramesThatWereShown) {
     desktop.Find("label", "Discard your changes?");
     desktop.Click(desktop.Find("push button", "Cancel"));
     desktop.Click(desktop.Find("push button", "Convert"));
-    desktop.Find("label", "Add the films that you want to convert.");
+    desktop.Find("label", "The result is in “Videos”.");
     desktop.Keys("ctrl+q");
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();
 
