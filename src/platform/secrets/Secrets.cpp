@@ -50,13 +50,53 @@ Service OpenKeyring(GCancellable* cancellable = nullptr) {
     return Service(secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, cancellable, nullptr));
 }
 
+/// The library's own waiting search never returns when it is cancelled just as the keyring begins to ask for
+/// a password: then the keyring forgets to say that the question is gone.
+GList* Search(SecretService& keyring, GHashTable* attributes, SecretSearchFlags flags,
+              GCancellable* cancellable) {
+    constexpr guint kPatience = 1000;  // milliseconds for the keyring to confirm
+    struct Wait {
+        GMainLoop* loop;
+        GList* found = nullptr;
+    };
+    const std::unique_ptr<GMainContext, Releaser<g_main_context_unref>> context(g_main_context_new());
+    const std::unique_ptr<GMainLoop, Releaser<g_main_loop_unref>> loop(g_main_loop_new(context.get(), FALSE));
+    const std::unique_ptr<GSource, Releaser<g_source_unref>> onCancel(g_cancellable_source_new(cancellable));
+    Wait wait{loop.get()};
+    g_main_context_push_thread_default(context.get());
+    const auto giveUpSoon = +[](GCancellable*, gpointer data) -> gboolean {
+        GSource* const timer = g_timeout_source_new(kPatience);
+        g_source_set_callback(
+            timer,
+            [](gpointer waiting) -> gboolean {
+                g_main_loop_quit(static_cast<GMainLoop*>(waiting));
+                return G_SOURCE_REMOVE;
+            },
+            data, nullptr);
+        g_source_attach(timer, g_main_context_get_thread_default());
+        g_source_unref(timer);
+        return G_SOURCE_REMOVE;
+    };
+    g_source_set_callback(onCancel.get(), G_SOURCE_FUNC(giveUpSoon), loop.get(), nullptr);
+    g_source_attach(onCancel.get(), context.get());
+    const auto finish = [](GObject* service, GAsyncResult* result, gpointer data) {
+        auto& waiting = *static_cast<Wait*>(data);
+        waiting.found = secret_service_search_finish(SECRET_SERVICE(service), result, nullptr);
+        g_main_loop_quit(waiting.loop);
+    };
+    secret_service_search(&keyring, nullptr, attributes, flags, cancellable, finish, &wait);
+    g_main_loop_run(loop.get());
+    g_source_destroy(onCancel.get());
+    g_main_context_pop_thread_default(context.get());
+    return wait.found;
+}
+
 std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> FindItems(
     SecretService& keyring, const SecretAttributes& attributes, bool mayUnlock = true,
     GCancellable* cancellable = nullptr) {
     const auto flags = SecretSearchFlags(SECRET_SEARCH_ALL | SECRET_SEARCH_LOAD_SECRETS |
                                          (mayUnlock ? SECRET_SEARCH_UNLOCK : 0));
-    GList* const list = secret_service_search_sync(&keyring, nullptr, MakeTable(attributes).get(), flags,
-                                                   cancellable, nullptr);
+    GList* const list = Search(keyring, MakeTable(attributes).get(), flags, cancellable);
     std::vector<std::unique_ptr<SecretItem, Releaser<g_object_unref>>> items;
     for (GList* place = list; place; place = place->next) items.emplace_back(SECRET_ITEM(place->data));
     g_list_free(list);
