@@ -1,18 +1,21 @@
-// Sets a manual in Markdown as a PDF file: make-manual SOURCE RESULT. A rule ends a page.
+// Sets a manual in Markdown as a PDF file: make-manual SOURCE RESULT.
+#include <QAbstractTextDocumentLayout>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QGuiApplication>
+#include <QPainter>
 #include <QPdfWriter>
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
 #include <QTextTable>
+#include <cmath>
 
 namespace {
 
 // Lengths are in the pixels of a screen with 96 to the inch.
-constexpr double kPictureWidth = 340, kIndent = 24;
+constexpr double kMargin = 75, kPictureWidth = 340, kIndent = 24;
 const QColor kLine(0xE0DED9), kPaper(0xF7F6F3);
 
 void StyleText(const QTextBlock& block) {
@@ -40,10 +43,6 @@ void StyleParagraph(const QTextBlock& block) {
     format.setBottomMargin(isTight ? 0 : block.textList() ? 4 : 8);
     format.setLineHeight(isTight ? 0 : 2, QTextBlockFormat::LineDistanceHeight);
     if (isCode) format.setBackground(kPaper);
-    if (format.hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth)) {
-        format = {};
-        format.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysAfter);
-    }
     cursor.setBlockFormat(format);
 }
 
@@ -52,6 +51,7 @@ void StyleTable(QTextTable& table) {
     format.setBorder(0);
     format.setCellSpacing(0);
     format.setCellPadding(4);
+    format.setTopMargin(4);
     format.setHeaderRowCount(1);
     format.setColumnWidthConstraints(
         {QTextLength(QTextLength::PercentageLength, 40), QTextLength(QTextLength::PercentageLength, 60)});
@@ -62,6 +62,43 @@ void StyleTable(QTextTable& table) {
             if (row % 2 == 0) cell.setBackground(row == 0 ? kLine : kPaper);
             table.cellAt(row, column).setFormat(cell);
         }
+    }
+}
+
+/// No page ends within a paragraph or a table, nor between either and the words that announce it.
+void KeepTogether(const QTextDocument& manual) {
+    const QAbstractTextDocumentLayout& layout = *manual.documentLayout();
+    const auto getPage = [&](double y) { return int(y / manual.pageSize().height()); };
+    const auto getPageOfLine = [&](const QTextBlock& block, int line) {
+        return getPage(layout.blockBoundingRect(block).top() + block.layout()->lineAt(line).y());
+    };
+    for (QTextBlock block = manual.begin(); block.isValid(); block = block.next()) {
+        if (QTextCursor(block).currentTable()) continue;
+        QTextBlock last = block;
+        while (last.next().isValid() && (last.blockFormat().headingLevel() > 0 || last.text().endsWith(':')))
+            last = last.next();
+        QTextTable* const table = QTextCursor(last).currentTable();
+        if (getPageOfLine(block, 0) == (table ? getPage(layout.frameBoundingRect(table).bottom())
+                                              : getPageOfLine(last, last.layout()->lineCount() - 1)))
+            continue;
+        QTextBlockFormat format = block.blockFormat();
+        format.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
+        QTextCursor(block).setBlockFormat(format);
+    }
+}
+
+void Print(QTextDocument& manual, QPdfWriter& writer) {
+    QPainter painter(&writer);
+    painter.setFont(manual.defaultFont());
+    const QSizeF page = manual.pageSize();
+    for (int number = 1; number <= manual.pageCount(); ++number) {
+        if (number > 1) writer.newPage();
+        painter.save();
+        painter.translate(0, -(number - 1) * page.height());
+        manual.drawContents(&painter, {{0, (number - 1) * page.height()}, page});
+        painter.restore();
+        painter.drawText(QRectF({0, page.height() - kMargin}, QSizeF(page.width() - kMargin, kMargin / 2)),
+                         Qt::AlignRight | Qt::AlignBottom, QString::number(number));
     }
 }
 
@@ -90,5 +127,13 @@ int main(int count, char** arguments) {
     QPdfWriter writer(&result);
     writer.setTitle("Kavel");
     writer.setPageSize(QPageSize::A4);
-    manual.print(&writer);
+    writer.setPageMargins({});
+    writer.setResolution(96);
+    manual.documentLayout()->setPaintDevice(&writer);
+    manual.setPageSize(QSizeF(writer.width(), writer.height()));
+    QTextFrameFormat sheet = manual.rootFrame()->frameFormat();
+    sheet.setMargin(kMargin);
+    manual.rootFrame()->setFrameFormat(sheet);
+    KeepTogether(manual);
+    Print(manual, writer);
 }
