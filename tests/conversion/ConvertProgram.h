@@ -17,7 +17,8 @@ inline std::string ReadText(const std::string& path) {
 }
 
 /// Shell commands in the folder. Besides `kavel-convert` they know `ff` (ffmpeg), the inputs $V and $A of
-/// three seconds, and `edit FILE CODE`: Python that changes the file's bytes, `d`.
+/// three seconds, and `edit FILE CODE`: Python that changes the file's bytes, `d`, where `remap(OLD, NEW)`
+/// changes all program maps of a transport stream.
 inline Outcome RunScript(const ScratchFolder& folder, const std::string& script) {
     const std::string programs = CBundle::GetMain()->GetFolder().GetPOSIXPath() + "/Contents/Linux";
     const std::string command = "cd " + Quoted(folder.GetPath()) + "; PATH=" + Quoted(programs) + R"sh(:$PATH
@@ -26,6 +27,16 @@ inline Outcome RunScript(const ScratchFolder& folder, const std::string& script)
         edit() { )sh" + kPython +
                                 R"sh( -c "import struct
 d = bytearray(open('$1', 'rb').read())
+def remap(old, new):
+    for p in range(0, len(d), 188):
+        if d[p + 1:p + 3] != b'\x50\0': continue
+        end = p + 4 + d[p + 7]
+        d[p:end] = d[p:end].replace(old, new)
+        crc = 0xFFFFFFFF
+        for byte in d[p + 5:end]:
+            crc ^= byte << 24
+            for _ in range(8): crc = (crc << 1 ^ (0x104C11DB7 if crc >> 31 else 0))
+        struct.pack_into('>I', d, end, crc)
 $2
 open('$1', 'wb').write(d)" || exit 99; }
         { )sh" + script + "\n} >stdout 2>stderr";

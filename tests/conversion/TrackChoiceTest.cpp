@@ -105,14 +105,24 @@ TEST(TrackChoice, OffersWhatIsHeardAndSeen) {
             "srt ass webvtt dvdsub"
         make film.avi "pcm_s16le mp3 mp2 ac3 adpcm_ms adpcm_ima_wav pcm_alaw wmav2 pcm_s24le" xsub
         make film.mov "aac alac mp3 ac3 adpcm_ima_qt pcm_mulaw pcm_s24be pcm_f64le" mov_text
-        make film.ts "mp2 aac ac3 eac3 dca s302m truehd libopus" dvbsub)sh");
+        make film.ts "mp2 aac ac3 eac3 dca s302m truehd libopus" dvbsub
+
+        # A Japanese caption in place of a subtitle that was none.
+        printf '1\n00:00:00,500 --> 00:00:01,500\n%021d\n' 0 >t.txt
+        ff $V $A -f srt -i t.txt -c:v mpeg2video -c:a mp2 -c:s srt c.mkv
+        edit c.mkv "d = d.replace(b'S_TEXT/UTF8', b'S_DVBSUB\0\0\0')"
+        ff -i c.mkv -map 0 -c copy caption.ts
+        edit caption.ts "
+remap(b'\x59\x08\x75\x6e', b'\xFD\x08\0\x08')
+d = d.replace(b'\x20\0' + b'0' * 21,
+    bytes.fromhex('80FFF0 04000000 0D 00 000009 1F20000004 467C4B5C 0000'))")sh");
     ASSERT_EQ(made.status, 0) << made.errors;
     struct Case {
         const char* name;
         int audioCount, subtitleCount;
     };
     for (const Case& c : {Case{"film.mkv", 14, 3}, Case{"film.avi", 9, 1}, Case{"film.mov", 8, 1},
-                          Case{"film.ts", 7, 1}, Case{"film.mpg", 1, 1}}) {
+                          Case{"film.ts", 7, 1}, Case{"film.mpg", 1, 1}, Case{"caption.ts", 1, 1}}) {
         KavelAsset item;
         const TFSSpec source(folder / c.name);
         ASSERT_EQ(item.AnalyzeSource(source), noErr) << c.name;

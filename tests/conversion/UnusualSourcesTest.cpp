@@ -33,18 +33,8 @@ const std::string kStill = "ff $V -f lavfi -i sine=d=3 -vsync vfr -c:v mjpeg -c:
 
 /// Another stream type in every program map.
 std::string Retyped(const std::string& from, const std::string& to) {
-    return "ff $V $A -c:v libx264 -c:a aac good.ts; cp good.ts in.ts; edit in.ts \""
-           R"(
-for p in range(0, len(d), 188):
-    if d[p + 1:p + 3] != b'\x50\0': continue
-    end = p + 4 + d[p + 7]
-    d[p:end] = d[p:end].replace(bytes.fromhex(')" +
-           from + "'), bytes.fromhex('" + to + R"sh('))
-    crc = 0xFFFFFFFF
-    for byte in d[p + 5:end]:
-        crc ^= byte << 24
-        for _ in range(8): crc = (crc << 1 ^ (0x104C11DB7 if crc >> 31 else 0))
-    struct.pack_into('>I', d, end, crc)")sh";
+    return "ff $V $A -c:v libx264 -c:a aac good.ts; cp good.ts in.ts; edit in.ts \"remap(bytes.fromhex('" +
+           from + "'), bytes.fromhex('" + to + "'))\"";
 }
 
 std::string WithPCMConfig(const std::string& codec, const std::string& form,

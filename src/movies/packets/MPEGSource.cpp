@@ -13,6 +13,7 @@
 #include "movies/TimeScale.h"
 #include "movies/packets/MPEGDamageWatch.h"
 #include "movies/packets/OnePassSource.h"
+#include "movies/subtitles/ARIBCaptions.h"
 
 #include <algorithm>
 #include <cmath>
@@ -294,19 +295,25 @@ private:
         return {text.begin(), text.end()};
     }
 
-    void AddSubtitle(const MPSSubtitleInfo& subtitle) {
+    std::unique_ptr<SubtitleDecoder> MakeSubtitleDecoder(const MPSSubtitleInfo& subtitle) const {
+        if (subtitle.codec == FourCC("arib"))
+            return MakeARIBCaptionDecoder(subtitle.dataComponent, int(kReaderTimeScale));
         const bool hasSize = subtitle.width > 0 && subtitle.height > 0;
         const auto [width, height] = hasSize ? std::pair(subtitle.width, subtitle.height)
                                              : GetSubtitleCanvasSize(info_.video.width, info_.video.height);
         OSStatus status = noErr;
-        std::shared_ptr<SubtitleDecoder> decoder = SubtitleDecoder::CreateForStream(
+        std::unique_ptr<SubtitleDecoder> decoder = SubtitleDecoder::CreateForStream(
             subtitle.codec, MakePaletteText(), width, height, int(kReaderTimeScale), &status);
         if (!decoder) ThrowLException(status ? status : kErrNoVideoDecoder);
+        return decoder;
+    }
+
+    void AddSubtitle(const MPSSubtitleInfo& subtitle) {
         ReaderStream info;
         info.id = subtitle.streamID;
         info.format = subtitle.codec;
         info.language = uint32_t(subtitle.language) & 0xFFFFFF;
-        Add(StreamKind::Subtitle, info, nullptr, decoder);
+        Add(StreamKind::Subtitle, info, nullptr, MakeSubtitleDecoder(subtitle));
     }
 
     /// VC-1 wants its sequence header before the first packet; it stands before the first picture.

@@ -12,6 +12,45 @@ constexpr int kTimeSize = 5;
 constexpr int kRealTime = 1, kOffsetTime = 2;  // TMD
 constexpr size_t kMaxCharacters = 1000;        // far more than a picture has room for
 
+class CaptionContent : public SubtitleContent {
+public:
+    explicit CaptionContent(ARIBCaption caption) : caption_(std::move(caption)) {}
+
+    std::vector<SubtitlePicture> Draw(int width, int height) const override {
+        if (width < 1 || height < 1) return {};
+        platform::Canvas canvas(width, height);
+        const platform::Rect box = caption_.Draw(canvas, {0, 0, double(width), double(height)});
+        if (box.IsEmpty()) return {};
+        const int x = int(std::floor(box.x)), y = std::max(int(std::floor(box.y)), 0);
+        const platform::Image picture = canvas.TakeImage();
+        return {
+            {x, y,
+             picture.Cropped(x, y, int(std::ceil(box.GetRight())) - x, int(std::ceil(box.GetBottom())) - y)}};
+    }
+
+private:
+    const ARIBCaption caption_;
+};
+
+class CaptionDecoder : public SubtitleDecoder {
+public:
+    CaptionDecoder(int32_t dataComponent, int timeScale) : reader_(dataComponent), timeScale_(timeScale) {}
+
+    std::vector<SubtitleEvent> Decode(const platform::Packet& packet) override {
+        ByteReader in(packet.Data());
+        if (in.BE24() != kARIBCaptionPacket) return {};
+        std::optional<ARIBCaption> caption = reader_.Read(in.Rest());
+        if (!caption) return {};
+        const int64_t end = packet.pts + ARIBCaption::kMostSeconds * int64_t(timeScale_);
+        if (caption->IsEmpty()) return {{packet.pts, end, nullptr}};
+        return {{packet.pts, end, std::make_shared<CaptionContent>(std::move(*caption))}};
+    }
+
+private:
+    ARIBCaptionReader reader_;
+    const int timeScale_;
+};
+
 }  // namespace
 
 std::optional<ARIBCaption> ARIBCaptionReader::Read(std::span<const uint8_t> dataGroup) {
@@ -57,8 +96,8 @@ bool ARIBCaption::IsEmpty() const {
     return std::ranges::all_of(texts, &std::u16string::empty, &av::ARIBText::text);
 }
 
-bool ARIBCaption::Draw(platform::Canvas& canvas, const platform::Rect& video) const {
-    if (IsEmpty() || std::min(video.width, video.height) < 64) return false;
+platform::Rect ARIBCaption::Draw(platform::Canvas& canvas, const platform::Rect& video) const {
+    if (IsEmpty() || std::min(video.width, video.height) < 64) return {};
     const platform::Font font = {
         .family = isJapanese ? "VL PGothic" : "", .size = std::floor(video.height / 18), .bold = !isJapanese};
     std::vector<platform::TextRun> runs;
@@ -74,5 +113,9 @@ bool ARIBCaption::Draw(platform::Canvas& canvas, const platform::Rect& video) co
     box.y = video.GetBottom() - font.size - box.height;
     canvas.FillRect(box, platform::Color::FromGray(0.2, 0.5));
     canvas.DrawText(text, box.x, box.GetCenter().y - text.GetHeight() / 2);
-    return true;
+    return box;
+}
+
+std::unique_ptr<SubtitleDecoder> MakeARIBCaptionDecoder(int32_t dataComponent, int timeScale) {
+    return std::make_unique<CaptionDecoder>(dataComponent, timeScale);
 }

@@ -7,6 +7,7 @@
 
 #include "Lib/AV/ts/AVARIBTextDecoder.h"
 #include "core/ByteReader.h"
+#include "movies/subtitles/Subtitles.h"
 #include "platform/graphics/Geometry.h"
 
 #include <optional>
@@ -14,6 +15,9 @@
 namespace platform {
 class Canvas;
 }
+
+/// How their PES packets begin; a data group follows.
+constexpr uint32_t kARIBCaptionPacket = 0x80FFF0;
 
 /// What is shown until the next one comes, but for some seconds at most.
 struct ARIBCaption {
@@ -23,8 +27,8 @@ struct ARIBCaption {
     bool isJapanese = false;
 
     bool IsEmpty() const;  // it only takes away what is shown
-    /// False when there is nothing.
-    bool Draw(platform::Canvas& canvas, const platform::Rect& video) const;
+    /// What it covers; empty when there is nothing.
+    platform::Rect Draw(platform::Canvas& canvas, const platform::Rect& video) const;
 };
 
 class ARIBCaptionReader {
@@ -43,3 +47,6 @@ private:
     const av::ARIBCodeType japaneseType_;
     std::optional<av::ARIBCodeType> languageType_;  // once it is told
 };
+
+/// For a stream of PES packets, whose times have that scale.
+std::unique_ptr<SubtitleDecoder> MakeARIBCaptionDecoder(int32_t dataComponent, int timeScale);

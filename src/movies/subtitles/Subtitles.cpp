@@ -57,7 +57,7 @@ private:
 }  // namespace
 
 bool HasSubtitleDecoder(OSType codec) {
-    if (std::ranges::count(kTextCodecs, codec) > 0) return true;
+    if (codec == FourCC("arib") || std::ranges::count(kTextCodecs, codec) > 0) return true;
     const char* const name = FindPictureCodec(codec);
     return platform::HasDecoder(name ? name : FindVideoCodec(codec));
 }

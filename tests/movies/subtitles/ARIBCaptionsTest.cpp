@@ -1,5 +1,6 @@
 #include "core/ByteWriter.h"
 #include "movies/subtitles/ARIBCaptions.h"
+#include "platform/base/MainLoop.h"
 
 #include <gtest/gtest.h>
 
@@ -47,6 +48,29 @@ TEST(ARIBCaptions, BeginWithTheCharacterSetsOfTheirBroadcast) {
         EXPECT_EQ(caption->texts.at(0).text, text) << component << language;
         EXPECT_EQ(caption->isJapanese, body != latin);
     }
+}
+
+TEST(ARIBCaptions, AreShownInConversionsWhereAndWhenTheyShould) {
+    platform::EnsureApplication();
+    const auto decoder = MakeARIBCaptionDecoder(av::kARIBCaptionComponent, 1000);
+    const auto decode = [&](const Bytes& group) {
+        platform::Packet packet(ByteWriter().BE24(kARIBCaptionPacket).Bytes(group).Get());
+        packet.pts = 3000;
+        return decoder->Decode(packet);
+    };
+    EXPECT_TRUE(decode(MakeManagement("jpn")).empty());
+    const std::vector<SubtitleEvent> shown = decode(MakeStatement({0x0C, 0x46, 0x7C, 0x4B, 0x5C}));
+    ASSERT_TRUE(shown.size() == 1 && shown[0].content);
+    EXPECT_EQ(shown[0].start, 3000);
+    EXPECT_EQ(shown[0].end, 8000);
+    const std::vector<SubtitlePicture> pictures = shown[0].content->Draw(720, 480);
+    ASSERT_EQ(pictures.size(), 1u);
+    EXPECT_EQ(pictures[0].x, 60);
+    EXPECT_EQ(pictures[0].image.GetWidth(), 600);
+    EXPECT_EQ(pictures[0].y + pictures[0].image.GetHeight(), 480 - 26);
+    const std::vector<SubtitleEvent> cleared = decode(MakeStatement({0x0C}));
+    ASSERT_EQ(cleared.size(), 1u);
+    EXPECT_FALSE(cleared[0].content);
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ public:
     bool Parse(std::span<const uint8_t> unit) override;
     int64_t GetDuration() const override;
     bool Draw(platform::Canvas& canvas, const platform::Rect& video) const override {
-        return caption_.Draw(canvas, video);
+        return !caption_.Draw(canvas, video).IsEmpty();
     }
 
 private:

@@ -4,6 +4,7 @@
 #include "Lib/AV/captions/vbi/AVVBISlicer.h"
 #include "core/BitStream.h"
 #include "core/ReverseBits.h"
+#include "movies/subtitles/ARIBCaptions.h"
 
 #include <algorithm>
 #include <array>
@@ -88,7 +89,7 @@ void CVBIParser::AddDataField(const Piece& piece) {
 void CVBIParser::AddSubtitleData(Input input, const Piece& piece) {
     ByteReader in(piece.bytes);
     if (!piece.isUnitStart && collected_.empty() && expectedLength_ == 0) return Reset();
-    if (piece.isUnitStart && input == Input::kARIBCaption && in.BE24() != 0x80FFF0) return Reset();
+    if (piece.isUnitStart && input == Input::kARIBCaption && in.BE24() != kARIBCaptionPacket) return Reset();
     if (collected_.size() + in.GetLeft() > kMaxSubtitleUnit) return Reset();
     const Bytes bytes = in.Rest();
     collected_.insert(collected_.end(), bytes.begin(), bytes.end());
