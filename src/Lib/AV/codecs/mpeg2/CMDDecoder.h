@@ -44,6 +44,8 @@ public:
     /// The picture that Decode answered last.
     const Picture* PeekPicture() const { return output_.empty() ? nullptr : &output_.front(); }
     const Picture* PeekOutput() const { return PeekPicture(); }
+    /// From the next picture on.
+    void SetThreadCount(int32_t count) { engine_->SetThreadCount(count); }
     /// Forgets the stream.
     void Reset();
 

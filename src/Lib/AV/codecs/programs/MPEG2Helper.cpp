@@ -2,8 +2,12 @@
 #include "Lib/AV/codecs/helper/HelperServer.h"
 #include "Lib/AV/codecs/mpeg2/CMDDecoder.h"
 
+#include <chrono>
+
 namespace av {
 namespace {
+
+constexpr int32_t kMaxThreads = 32;  // the engine takes fewer
 
 class MPEG2Session : public HelperSession {
 public:
@@ -16,14 +20,22 @@ public:
                    std::move(allocator)) {}
 
     Planes Decode(const HelperRequest& request, std::span<const uint8_t> input, HelperReply& reply) override {
+        decoder_.SetThreadCount(IsAwaited() ? kMaxThreads : 1);
         const CMDDecoder::Picture* picture =
             decoder_.Decode(input, new MDUserData(request.mpeg2.inputNumber));
+        lastAnswer_ = Clock::now();
         if (!picture) return {};
         Describe(*picture, reply.mpeg2.picture);
         return {picture->layout.planes[0], picture->layout.planes[1], picture->layout.planes[2]};
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
+    /// Seeks and players that are late ask for the next picture at once. While a film plays there is time,
+    /// and one thread does it for three quarters of the work.
+    bool IsAwaited() const { return Clock::now() - lastAnswer_ < std::chrono::milliseconds(5); }
+
     void Describe(const CMDDecoder::Picture& picture, HelperReply::MPEG2& out) const {
         const MDPlaneLayout& layout = picture.layout;
         out.format = format_;
@@ -53,6 +65,7 @@ private:
 
     const OSType format_;
     CMDDecoder decoder_;
+    Clock::time_point lastAnswer_ = Clock::now();
 };
 
 std::unique_ptr<HelperSession> MakeSession(const HelperRequest& checkIn, HelperAllocator allocator) {
