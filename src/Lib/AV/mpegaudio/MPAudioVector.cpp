@@ -11,13 +11,6 @@ namespace av {
 
 namespace {
 
-using Vec = float __attribute__((vector_size(16)));
-using Block = std::array<float, 32>;
-
-const Vec* Vectors(const float* values) {
-    return reinterpret_cast<const Vec*>(values);
-}
-
 /// Reads fields of up to 25 bits; bits behind the data are zeros.
 class BitWindow {
 public:
@@ -74,78 +67,15 @@ void StoreSample(uint8_t*& out, float value, MPAudioOutputVariant variant) {
 }  // namespace
 
 /// What one frame has on its way from bits to samples.
-class MPAudioVectorState::Frame {
-public:
-    Frame(MPAudioVectorState& state, CBitSource& reader, void* output, MPAudioOutputVariant variant)
-        : bits(reader.data, reader.bitPosition, reader.bitsAvailable),
-          state_(state),
-          out_(static_cast<uint8_t*>(output)),
-          variant_(variant) {}
-
+struct MPAudioVectorState::Frame {
     BitWindow bits;
-    alignas(16) Block scale[3][2] = {};     // [part][channel]
-    alignas(16) Block fraction[3][2] = {};  // [block][channel]
+    MPAudioSubbands subbands;
 
-    /// 32 samples of each channel through the filter bank and out.
-    template <int channels>
-    void WriteBlock(int part, int block) {
-        alignas(16) Block samples[2];
-        for (int channel = 0; channel < channels; ++channel) {
-            alignas(16) Block subbands;
-            for (size_t k = 0; k < 32; ++k)
-                subbands[k] = scale[part][channel][k] * fraction[block][channel][k];
-            state_.Synthesize(channel, subbands.data(), samples[channel].data());
-        }
-        const bool twoOut = channels == 2 || state_.duplicateMono;
-        const Block& right = samples[channels - 1];
-        if (variant_ == kMPAudioOutF32 && twoOut) {
-            for (size_t j = 0; j < 32; ++j) Store(out_, std::array{samples[0][j], right[j]});
-            return;
-        }
-        for (size_t j = 0; j < 32; ++j) {
-            StoreSample(out_, samples[0][j], variant_);
-            if (twoOut) StoreSample(out_, right[j], variant_);
-        }
+    void SetQuantiser(size_t subband, int channel, size_t part, float scale, double factor, double offset) {
+        subbands.factors[subband][part][channel] = float(factor * double(scale));
+        subbands.offsets[subband][part][channel] = float(offset * double(scale));
     }
-
-private:
-    MPAudioVectorState& state_;
-    uint8_t* out_;
-    MPAudioOutputVariant variant_;
 };
-
-void MPAudioVectorState::Synthesize(int channel, const float* subbands, float* samples) {
-    const MPAudioSharedTables& tables = GetMPAudioSharedTables();
-    phase_[size_t(channel)] = (phase_[size_t(channel)] + 240) & 255;
-    const int newest = 4 * phase_[size_t(channel)];
-    float* const ring = ring_[size_t(channel)].data();
-
-    for (int group = 0; group < 4; ++group) {
-        Vec a = {}, b = {}, c = {}, d = {};
-        const Vec* row = Vectors(&tables.matrix[size_t(512 * group)]);
-        for (int k = 0; k < 32; ++k, row += 4) {
-            const float s = subbands[k];
-            a += s * row[0];
-            b += s * row[1];
-            c += s * row[2];
-            d += s * row[3];
-        }
-        Vec* const out = reinterpret_cast<Vec*>(ring + newest + 16 * group);
-        out[0] = a;
-        out[1] = b;
-        out[2] = c;
-        out[3] = d;
-    }
-
-    // Alternately the first half of a block and the second half of the next, from the newest to the oldest.
-    Vec sums[8] = {};
-    for (int t = 0; t < 16; ++t) {
-        const Vec* const d = Vectors(&tables.window[size_t(32 * t)]);
-        const Vec* const v = Vectors(ring + ((newest + 128 * (t >> 1) + 96 * (t & 1)) & 1023));
-        for (int j = 0; j < 8; ++j) sums[j] += d[j] * v[j];
-    }
-    std::memcpy(samples, sums, sizeof sums);
-}
 
 template <int channels>
 bool MPAudioVectorState::DecodeLayer1Frame(Frame& frame) {
@@ -163,25 +93,24 @@ bool MPAudioVectorState::DecodeLayer1Frame(Frame& frame) {
     }
     for (size_t sb = 0; sb < 32; ++sb) {
         for (int channel = 0; channel < channels; ++channel) {
-            if (allocation[channel][sb]) frame.scale[0][channel][sb] = tables.scaleFactors[bits.Read(6)];
+            const unsigned a = allocation[channel][sb];
+            if (!a) continue;
+            const double step = 2.0 / ((2 << a) - 1);
+            frame.SetQuantiser(sb, channel, 0, tables.scaleFactors[bits.Read(6)], step, step);
         }
     }
-    for (int block = 0; block < 12; ++block) {
+    for (size_t block = 0; block < 12; ++block) {
         for (size_t sb = 0; sb < 32; ++sb) {
             for (int channel = 0; channel < channels; ++channel) {
-                float& value = frame.fraction[0][channel][sb];
-                if (channel == 1 && int(sb) >= bound) {
-                    value = frame.fraction[0][0][sb];
-                } else if (const unsigned a = allocation[channel][sb]) {
-                    const int code = int(bits.Read(a + 1)) - (1 << a);
-                    value = float(code + 1) * (2.0f / float((2 << a) - 1));
-                }
+                int32_t(&codes)[2] = frame.subbands.codes[sb][block];
+                if (channel == 1 && int(sb) >= bound)
+                    codes[1] = codes[0];
+                else if (const unsigned a = allocation[channel][sb])
+                    codes[channel] = int32_t(bits.Read(a + 1)) - (1 << a);
             }
         }
-        if (bits.IsPastEnd()) return false;
-        frame.WriteBlock<channels>(0, 0);
     }
-    return true;
+    return !bits.IsPastEnd();
 }
 
 template <int channels>
@@ -197,6 +126,9 @@ bool MPAudioVectorState::DecodeLayer2Frame(Frame& frame) {
     BitWindow& bits = frame.bits;
 
     uint8_t allocation[2][32], selection[2][32];
+    const auto getQuantiser = [&](int channel, size_t sb) -> const MPAudioQuantClass& {
+        return kMPAudioQuantClasses[selector.rows[sb]->classes[allocation[channel][sb]]];
+    };
     for (int sb = 0; sb < sblimit; ++sb) {
         for (int channel = 0; channel < channels; ++channel) {
             allocation[channel][sb] =
@@ -216,58 +148,73 @@ bool MPAudioVectorState::DecodeLayer2Frame(Frame& frame) {
             const float first = tables.scaleFactors[bits.Read(6)];
             const float second = s == 0 || s == 3 ? tables.scaleFactors[bits.Read(6)] : first;
             const float third = s == 0 || s == 1 ? tables.scaleFactors[bits.Read(6)] : second;
-            frame.scale[0][channel][sb] = first;
-            frame.scale[1][channel][sb] = second;
-            frame.scale[2][channel][sb] = third;
+            const MPAudioQuantClass& quant = getQuantiser(channel, sb);
+            for (size_t part = 0; const float scale : {first, second, third})
+                frame.SetQuantiser(sb, channel, part++, scale, quant.factor, quant.offset);
         }
     }
 
-    for (int granule = 0; granule < 12; ++granule) {
+    for (size_t block = 0; block < MPAudioSubbands::kMaxBlocks; block += 3) {
         for (size_t sb = 0; sb < size_t(sblimit); ++sb) {
+            int32_t(*const codes)[2] = &frame.subbands.codes[sb][block];
             for (int channel = 0; channel < channels; ++channel) {
                 if (!allocation[channel][sb]) continue;
                 if (channel == 1 && int(sb) >= bound) {
-                    for (auto& block : frame.fraction) block[1][sb] = block[0][sb];
+                    for (int i = 0; i < 3; ++i) codes[i][1] = codes[i][0];
                     continue;
                 }
-                const MPAudioQuantClass& quant =
-                    kMPAudioQuantClasses[selector.rows[sb]->classes[allocation[channel][sb]]];
-                uint32_t codes[3];
+                const MPAudioQuantClass& quant = getQuantiser(channel, sb);
+                const int32_t middle = 1 << (quant.sampleBits - 1);
                 if (quant.IsGrouped()) {
-                    const uint32_t code = bits.Read(quant.codeBits);
-                    codes[0] = code % quant.levels;
-                    codes[1] = code / quant.levels % quant.levels;
-                    codes[2] = code / quant.levels / quant.levels;
-                    if (codes[2] >= quant.levels) return false;
+                    uint32_t code = bits.Read(quant.codeBits);
+                    for (int i = 0; i < 3; ++i, code /= quant.levels)
+                        codes[i][channel] = int32_t(code % quant.levels) - middle;
+                    if (code > 0) return false;
                 } else {
-                    for (uint32_t& code : codes) code = bits.Read(quant.codeBits);
-                }
-                for (int block = 0; block < 3; ++block) {
-                    const int value = int(codes[block]) - (1 << (quant.sampleBits - 1));
-                    frame.fraction[block][channel][sb] = float(value * quant.factor + quant.offset);
+                    for (int i = 0; i < 3; ++i)
+                        codes[i][channel] = int32_t(bits.Read(quant.codeBits)) - middle;
                 }
             }
         }
-        if (bits.IsPastEnd()) return false;
-        for (int block = 0; block < 3; ++block) frame.WriteBlock<channels>(granule / 4, block);
+    }
+    return !bits.IsPastEnd();
+}
+
+template <class Decode>
+bool MPAudioVectorState::DecodeFrame(CBitSource& reader, int blocks, void* output,
+                                     MPAudioOutputVariant variant, Decode decode) {
+    Frame frame{.bits = {reader.data, reader.bitPosition, reader.bitsAvailable}, .subbands = {}};
+    if (!decode(frame)) return false;
+    reader.bitPosition = frame.bits.GetPosition();
+
+    const size_t count = size_t(blocks) * 32;
+    const bool isStereo = header_.channels > 1;
+    if (variant == kMPAudioOutF32 && isStereo) {
+        synthesis_.Run(frame.subbands, blocks, static_cast<float*>(output));
+        return true;
+    }
+    float pairs[MPAudioSubbands::kMaxBlocks * 32][2];
+    synthesis_.Run(frame.subbands, blocks, pairs[0]);
+    auto* out = static_cast<uint8_t*>(output);
+    for (size_t i = 0; i < count; ++i) {
+        StoreSample(out, pairs[i][0], variant);
+        if (isStereo || duplicateMono) StoreSample(out, pairs[i][isStereo], variant);
     }
     return true;
 }
 
 bool MPAudioVectorState::DecodeLayer1(CBitSource& reader, void* output, MPAudioOutputVariant variant) {
     if (header_.layerCode != header_.kLayer1 || header_.version == header_.kMPEG25) return false;
-    Frame frame(*this, reader, output, variant);
-    const bool decoded = header_.channels > 1 ? DecodeLayer1Frame<2>(frame) : DecodeLayer1Frame<1>(frame);
-    if (decoded) reader.bitPosition = frame.bits.GetPosition();
-    return decoded;
+    return DecodeFrame(reader, MPAudioSubbands::kBlocksPerPart, output, variant, [this](Frame& frame) {
+        return header_.channels > 1 ? DecodeLayer1Frame<2>(frame) : DecodeLayer1Frame<1>(frame);
+    });
 }
 
 bool MPAudioVectorState::DecodeLayer2(CBitSource& reader, void* output, MPAudioOutputVariant variant) {
     if (header_.layerCode != header_.kLayer2 || header_.version == header_.kMPEG25) return false;
-    Frame frame(*this, reader, output, variant);
-    const bool decoded = header_.channels > 1 ? DecodeLayer2Frame<2>(frame) : DecodeLayer2Frame<1>(frame);
-    if (decoded) reader.bitPosition = frame.bits.GetPosition();
-    return decoded;
+    return DecodeFrame(reader, MPAudioSubbands::kMaxBlocks, output, variant, [this](Frame& frame) {
+        return header_.channels > 1 ? DecodeLayer2Frame<2>(frame) : DecodeLayer2Frame<1>(frame);
+    });
 }
 
 }  // namespace av

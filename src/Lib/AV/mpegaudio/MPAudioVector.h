@@ -3,9 +3,8 @@
 #pragma once
 
 #include "Lib/AV/mpegaudio/MPAudioHeader.h"
+#include "Lib/AV/mpegaudio/MPAudioSynthesis.h"
 #include "Lib/AV/runtime/CBitSource.h"
-
-#include <array>
 
 namespace av {
 
@@ -29,22 +28,23 @@ public:
     bool duplicateMono = false;
 
     /// The reader stands behind the header and its CRC word, and is left behind the samples. True when the
-    /// whole frame was written: 384 or 1152 samples for each output channel, interleaved. On false the output
-    /// may hold a part, and the reader hasn't moved; the caller puts silence there.
+    /// whole frame was written: 384 or 1152 samples for each output channel, interleaved. On false
+    /// nothing was written and the reader hasn't moved; the caller puts silence there.
     bool DecodeLayer1(CBitSource& reader, void* output, MPAudioOutputVariant variant);
     bool DecodeLayer2(CBitSource& reader, void* output, MPAudioOutputVariant variant);
 
 private:
-    class Frame;
+    struct Frame;
+    template <class Decode>
+    bool DecodeFrame(CBitSource& reader, int blocks, void* output, MPAudioOutputVariant variant,
+                     Decode decode);
     template <int channels>
     bool DecodeLayer1Frame(Frame& frame);
     template <int channels>
     bool DecodeLayer2Frame(Frame& frame);
-    void Synthesize(int channel, const float* subbands, float* samples);
 
     const MPAudioVectorHeader& header_;
-    std::array<int32_t, 2> phase_ = {};  // of the newest block in each ring, in units of four values
-    alignas(64) std::array<std::array<float, 1024>, 2> ring_ = {};
+    MPAudioSynthesis synthesis_;
 };
 
 inline bool MPAudioVectorDecodeLayer1(MPAudioVectorState& state, CBitSource& reader, void* output,
