@@ -168,6 +168,13 @@ public:
 
 }  // namespace
 
+bool MPAudioIsIntact(std::span<const uint8_t> bytes) {
+    MPAudioHeaderInfo info;
+    if (MPAudioParseLayer12Header(bytes.data(), bytes.size(), info) != noErr) return false;
+    const bool hasCRC = !(bytes[1] & 1);
+    return !hasCRC || Frame(bytes, info).ReadSideInformation();
+}
+
 int32_t MPAudioDecoderState::DecodeFrame(std::span<const uint8_t> bytes, bool floatOutput, void* out) {
     const int pairBytes = 2 * (floatOutput ? 4 : 2);
     MPAudioHeaderInfo info;

@@ -25,6 +25,9 @@ private:
     alignas(16) std::array<std::array<float, 1024>, 2> ring_ = {};
 };
 
+/// False when the frame of Layer I or II has a CRC word that tells of damage.
+bool MPAudioIsIntact(std::span<const uint8_t> frame);
+
 inline int32_t MPAudioDecodeFrame(MPAudioDecoderState& state, std::span<const uint8_t> frame,
                                   bool floatOutput, void* out) {
     return state.DecodeFrame(frame, floatOutput, out);

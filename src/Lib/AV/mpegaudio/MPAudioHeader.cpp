@@ -74,11 +74,6 @@ bool MPAudioVectorParseHeader(MPAudioVectorHeader& h, uint32_t word) {
     h.sampleRate = int32_t(kSampleRates[h.sampleRateIndex]) >> (h.version == h.kMPEG1   ? 0
                                                                 : h.version == h.kMPEG2 ? 1
                                                                                         : 2);
-    if (layer == 2 && !low) {
-        // Of these rates the standard allows each only with one or only with two channels.
-        const bool onlyMono = h.bitRate < 96000 && h.bitRate != 64000, onlyStereo = h.bitRate > 192000;
-        if (h.mode == h.kSingleChannel ? onlyStereo : onlyMono) return false;
-    }
     if (layer == 3) {
         h.intensityStereo = word >> 4 & 1;
         h.middleSideStereo = word >> 5 & 1;
@@ -89,7 +84,9 @@ bool MPAudioVectorParseHeader(MPAudioVectorHeader& h, uint32_t word) {
     h.frameLength = layer == 1 ? 4 * (12 * h.bitRate / h.sampleRate + h.padding)
                                : h.samplesPerFrame / 8 * h.bitRate / h.sampleRate + h.padding;
     h.channels = h.mode == h.kSingleChannel ? 1 : 2;
-    return true;
+    // Of these rates the standard allows each only with one or only with two channels.
+    const bool onlyMono = h.bitRate < 96000 && h.bitRate != 64000, onlyStereo = h.bitRate > 192000;
+    return layer != 2 || low || !(h.channels == 1 ? onlyStereo : onlyMono);
 }
 
 }  // namespace av

@@ -46,7 +46,8 @@ struct MPAudioVectorHeader {
 };
 
 /// The word is the frame's first four bytes, big-endian. False for a header that the standard doesn't allow;
-/// the fields behind the fault keep their older values then.
+/// the fields behind the fault keep their older values then. A Layer II rate that isn't meant for so many
+/// channels is found last: the record is whole, and such frames can be decoded.
 bool MPAudioVectorParseHeader(MPAudioVectorHeader& header, uint32_t word);
 
 }  // namespace av

@@ -2,6 +2,8 @@
 #include "Lib/AV/codecs/library/MPEG4Library.h"
 #include "Lib/AV/codecs/library/VC1Decoders.h"
 #include "Lib/AV/mpegaudio/MPAudioDecoder.h"
+#include "Lib/AV/mpegaudio/MPAudioVector.h"
+#include "core/BitStream.h"
 #include "core/Errors.h"
 #include "media/bitstream/MPEG4VideoHeaders.h"
 #include "platform/codecs/Resampler.h"
@@ -97,9 +99,16 @@ public:
 private:
     const int16_t* Decode(const MPAudioHeaderInfo& header, std::span<const uint8_t> frame) {
         if (header.layer == 3) return DecodeLayer3(header, frame);
-        MPAudioDecodeFrame(layers12_, frame, false, samples_.data());
-        for (size_t i = 0; i < header.samplesPerFrame && header.channels == 1; ++i)
-            samples_[i] = samples_[2 * i];
+        samples_.fill(0);
+        if (!MPAudioIsIntact(frame)) return samples_.data();
+        MPAudioVectorParseHeader(header_, GetBE32(frame.data()));
+        CBitSource reader(
+            new CBitSourceInlineManager(const_cast<uint8_t*>(frame.data()), int32_t(frame.size())));
+        reader.Prefetch(int32_t(frame.size()) * 8);
+        reader.bitPosition = header_.crcPresent ? 48 : 32;
+        const auto decode =
+            header.layer == 1 ? &MPAudioVectorState::DecodeLayer1 : &MPAudioVectorState::DecodeLayer2;
+        (layers12_.*decode)(reader, samples_.data(), kMPAudioOutS16);
         return samples_.data();
     }
 
@@ -123,7 +132,8 @@ private:
         return samples_.data();
     }
 
-    MPAudioDecoderState layers12_;
+    MPAudioVectorHeader header_;
+    MPAudioVectorState layers12_{header_};
     std::unique_ptr<platform::AudioDecoder> layer3_;
     std::optional<platform::Resampler> interleaver_;
     std::array<int16_t, 2 * 1152> samples_;
