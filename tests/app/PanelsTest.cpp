@@ -194,7 +194,7 @@ TEST_F(Panels, PreferencesHoldAtOnceButNotTheFolderDuringARun) {
     preferences.Click("CiaE");
 
     Main().Click("Star");
-    ExpectAlert("cannot be changed now");
+    ExpectAlert("can’t be changed now");
     preferences.Choose("LocP", "Desktop");
     EXPECT_EQ(preferences.Text("LocP"), "Beside each film");
     ServeUntil([&] { return !GetWindow().IsEncoding(); });

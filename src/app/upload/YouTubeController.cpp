@@ -96,7 +96,9 @@ YouTubeController::YouTubeController(const YouTubeParameters& parameters) : para
         Attach<HIViewTextChangeAttachment>(field, FourCC("Term"), false, false);
 
     const TCFString link = GetText(texts::kTermsLink), address = GetText(texts::kTermsAddress);
-    Find("Term", 1).SetText(GetText(texts::kTermsBeforeLink) + link + GetText(texts::kTermsBehindLink));
+    const TCFString terms = GetText(texts::kTermsBeforeLink) + link + GetText(texts::kTermsBehindLink);
+    Find("Term", 1).SetText(terms);
+    Find("Term")->SetAccessibleName(terms.GetUTF8CString());
     if (!address.IsEmpty()) SetHyperlink(Find("Term", 1), link, address);
 
     ReadCategoriesOfLayout();

@@ -14,8 +14,9 @@ constexpr double kTallestText = 320;  // a longer explanation scrolls
 constexpr double kPollSeconds = 0.2;
 
 void DrawSign(Canvas& canvas, bool isInformation) {
-    const Color ground = GetThemeColor(ThemeColor::kMainButton, Appearance::kPaper);
-    const Color ink = GetThemeColor(ThemeColor::kMainButtonText, Appearance::kPaper);
+    const auto color = [](ThemeColor which) { return GetThemeColor(which, Appearance::kPaper); };
+    const Color ground = color(isInformation ? ThemeColor::kSelection : ThemeColor::kMainButton);
+    const Color ink = color(isInformation ? ThemeColor::kLink : ThemeColor::kMainButtonText);
     if (isInformation) {
         canvas.FillPath(Path().AddEllipse({2, 2, 36, 36}), ground);
     } else {

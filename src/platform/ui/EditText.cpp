@@ -82,6 +82,7 @@ class AreaWidget : public QTextEdit {
 public:
     AreaWidget() {
         setFrameStyle(QFrame::NoFrame);
+        viewport()->setFocusProxy(nullptr);  // screen readers would find the focus on both
         setAcceptRichText(false);
         setContentsMargins(2, 2, 2, 2);
         SetIsForReading(false);

@@ -166,8 +166,17 @@ private:
     void ShowHelp(const QHelpEvent& event) {
         const QString text = FoldHelpText(FindHelpText(owner->GetRootView(), FromQt(QPointF(event.pos()))));
         if (text.isEmpty()) return QToolTip::hideText();
+        const auto color = [this](ThemeColor which) {
+            return ToQt(GetThemeColor(which, owner->GetAppearance()));
+        };
+        QPalette palette = QToolTip::palette();
+        palette.setColor(QPalette::ToolTipBase, color(ThemeColor::kMenu));
+        palette.setColor(QPalette::ToolTipText, color(ThemeColor::kDisabledEdge));  // which draws the frame
+        QToolTip::setPalette(palette);
         // Qt would take a file name with brackets for markup.
-        QToolTip::showText(event.globalPos(), "<p style='white-space:pre'>" + text.toHtmlEscaped() + "</p>",
+        QToolTip::showText(event.globalPos(),
+                           "<p style='white-space:pre; margin:3px 5px; color:" +
+                               color(ThemeColor::kText).name() + "'>" + text.toHtmlEscaped() + "</p>",
                            this, QRect(event.pos(), QSize()).adjusted(-16, -16, 16, 16));
     }
 };
