@@ -100,7 +100,7 @@ TEST_F(MainWindow, AListLeftAloneConvertsWhatItCanAndReportsTheRestOnce) {
         EXPECT_THAT(report.AllTexts(), AllOf(HasSubstr("“13” holds no pictures"), HasSubstr("“20” could not"),
                                              HasSubstr("“24” could not"), HasSubstr(folder),
                                              HasSubstr("“39” is finished, but could not be sent"),
-                                             HasSubstr("just sends it again")));
+                                             HasSubstr("just sends them again")));
         // Whatever comes in under the alert finds the list busy.
         EXPECT_EQ(GetWindow().AddFiles(MakeFilms({"late.mp4"}), -1, true), kErrBusy);
         app->OpenDocument(TFSSpec(home / "late.mp4"));
