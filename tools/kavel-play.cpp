@@ -63,5 +63,6 @@ int main(int count, char** arguments) {
         count == 4 ? HISize{std::atof(arguments[2]), std::atof(arguments[3])} : HISize{960, 540};
     const bool hasPlayed = CatchAndReport("kavel-play", [&] { Play(arguments[1], size); });
     COneShotMgr::DestroyInstance();
+    LXThread::WaitForAll();  // the closed player ends on a thread of its own
     return hasPlayed ? 0 : 1;
 }
