@@ -1,6 +1,8 @@
 // Reads the fields of foreign bytes in order, and checks every one against the end.
 #pragma once
 
+#include "core/BitStream.h"
+
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -26,14 +28,17 @@ public:
     }
     void Skip(uint64_t count) { Bytes(count); }
 
-    uint8_t U8() { return uint8_t(BigEndian(1)); }
-    uint16_t BE16() { return uint16_t(BigEndian(2)); }
-    uint32_t BE24() { return uint32_t(BigEndian(3)); }
-    uint32_t BE32() { return uint32_t(BigEndian(4)); }
-    uint64_t BE64() { return BigEndian(8); }
-    uint16_t LE16() { return uint16_t(LittleEndian(2)); }
-    uint32_t LE32() { return uint32_t(LittleEndian(4)); }
-    uint64_t LE64() { return LittleEndian(8); }
+    uint8_t U8() {
+        const std::span<const uint8_t> byte = Bytes(1);
+        return byte.empty() ? 0 : byte[0];
+    }
+    uint16_t BE16() { return Number<2>(GetBE16); }
+    uint32_t BE24() { return Number<3>(GetBE24); }
+    uint32_t BE32() { return Number<4>(GetBE32); }
+    uint64_t BE64() { return Number<8>(GetBE64); }
+    uint16_t LE16() { return Number<2>(GetLE16); }
+    uint32_t LE32() { return Number<4>(GetLE32); }
+    uint64_t LE64() { return Number<8>(GetLE64); }
 
     std::span<const uint8_t> Bytes(uint64_t count) {
         if (count > GetLeft()) {
@@ -62,18 +67,10 @@ public:
     }
 
 private:
-    uint64_t BigEndian(size_t count) {
-        uint64_t value = 0;
-        for (const uint8_t byte : Bytes(count)) value = value << 8 | byte;
-        return value;
-    }
-    uint64_t LittleEndian(size_t count) {
-        uint64_t value = 0;
-        for (int shift = 0; const uint8_t byte : Bytes(count)) {
-            value |= uint64_t(byte) << shift;
-            shift += 8;
-        }
-        return value;
+    template <size_t size, class Value>
+    Value Number(Value (*get)(const uint8_t*)) {
+        const std::span<const uint8_t> bytes = Bytes(size);
+        return bytes.empty() ? 0 : get(bytes.data());
     }
 
     std::span<const uint8_t> bytes_;
