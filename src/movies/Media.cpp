@@ -1,6 +1,6 @@
 #include "movies/Media.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "platform/codecs/Demuxer.h"
 
@@ -131,8 +131,9 @@ std::optional<TimeCode> Media::GetTimeCode(int64_t mediaTime) const {
     if (code.timeScale < 1 || code.frameDuration < 1) return std::nullopt;
     try {
         const std::vector<uint8_t> sample = ReadSample(mediaTime);
-        if (sample.size() < (wide ? 8u : 4u)) return std::nullopt;
-        code.frameNumber = wide ? int64_t(GetBE64(sample.data())) : GetBE32(sample.data());
+        ByteReader in(sample);
+        code.frameNumber = wide ? int64_t(in.BE64()) : in.BE32();
+        if (!in.IsGood()) return std::nullopt;
     } catch (const LException&) {
         return std::nullopt;
     }

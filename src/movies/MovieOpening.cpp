@@ -1,6 +1,6 @@
 #include "movies/MovieOpening.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "movies/DemuxedMovie.h"
 #include "movies/MovieHeader.h"
@@ -29,7 +29,8 @@ std::unique_ptr<Movie> NewMovieFromDataRef(const DataReference& source) {
 }
 
 std::unique_ptr<Movie> NewMovieForDataRefFromHandle(const Handle& header, const DataReference& source) {
-    const std::span<const uint8_t> bytes = header.GetBytes();
-    if (bytes.size() < 8 || GetBE32(bytes.data() + 4) != FourCC("moov")) ThrowLException(kErrNoUsableStream);
-    return ParseMovieHeader(bytes.subspan(8), source);
+    ByteReader in(header.GetBytes());
+    in.Skip(4);  // size
+    if (in.BE32() != FourCC("moov")) ThrowLException(kErrNoUsableStream);
+    return ParseMovieHeader(in.Rest(), source);
 }

@@ -24,9 +24,11 @@ class Table {
 public:
     Table() = default;
     Table(Bytes body, size_t rowSize, size_t countAt = 4) : rowSize_(rowSize) {
-        if (body.size() < countAt + 4) return;
-        rows_ = body.subspan(countAt + 4);
-        count_ = std::min<size_t>(GetBE32(body.data() + countAt), rows_.size() / rowSize);
+        ByteReader in(body);
+        in.Skip(countAt);
+        const uint32_t stated = in.BE32();
+        rows_ = in.Rest();
+        count_ = std::min<size_t>(stated, rows_.size() / rowSize);
     }
     size_t GetCount() const { return count_; }
     uint32_t Get32(size_t row, size_t field = 0) const {
@@ -64,20 +66,22 @@ class SampleSizes {
 public:
     static SampleSizes FromSTSZ(Bytes body) {
         SampleSizes sizes;
-        if (body.size() < 12) return sizes;
-        sizes.constant_ = GetBE32(body.data() + 4);
-        sizes.count_ = GetBE32(body.data() + 8);
-        const Bytes rows = body.subspan(12);
+        ByteReader in(body);
+        in.Skip(4);  // version and flags
+        sizes.constant_ = in.BE32();
+        sizes.count_ = in.BE32();
+        const Bytes rows = in.Rest();
         if (sizes.count_ > 0 && rows.size() == 4 * sizes.count_) sizes.constant_ = 0;  // it was damaged
         if (!sizes.constant_) sizes.SetRows(rows, 32);
         return sizes;
     }
     static SampleSizes FromSTZ2(Bytes body) {
         SampleSizes sizes;
-        if (body.size() < 12) return sizes;
-        sizes.count_ = GetBE32(body.data() + 8);
-        const int bits = body[7];
-        sizes.SetRows(body.subspan(12), bits == 4 || bits == 8 || bits == 16 ? bits : 32);
+        ByteReader in(body);
+        in.Skip(7);  // version, flags, reserved
+        const int bits = in.U8();
+        sizes.count_ = in.BE32();
+        sizes.SetRows(in.Rest(), bits == 4 || bits == 8 || bits == 16 ? bits : 32);
         return sizes;
     }
 
@@ -140,15 +144,16 @@ bool CanBeTrue(const std::vector<int64_t>& displayOffsets, const SampleTable& sa
 
 std::vector<Handle> ReadSampleDescriptions(Bytes stsd, uint32_t handlerType) {
     std::vector<Handle> descriptions;
-    while (stsd.size() >= 16) {  // the first 8 bytes are version, flags and count, then what was read before
-        const Bytes rest = stsd.subspan(8);
-        const uint32_t size = rest.size() >= 16 ? GetBE32(rest.data()) : 0;
-        if (size < 16 || size > rest.size()) break;
+    ByteReader in(stsd);
+    in.Skip(8);  // version, flags and count
+    while (in.GetLeft() >= 16) {
+        const uint32_t size = ByteReader(in).BE32();
+        const Bytes entry = in.Bytes(size);
+        if (entry.size() < 16) break;
         // Every entry keeps its number, since the chunks name it.
         descriptions.push_back(size <= kMaxDescriptionLength
-                                   ? Handle(MakeHostOrderDescription(rest.first(size), handlerType))
+                                   ? Handle(MakeHostOrderDescription(entry, handlerType))
                                    : Handle(std::vector<uint8_t>()));
-        stsd = stsd.subspan(size);
     }
     return descriptions;
 }

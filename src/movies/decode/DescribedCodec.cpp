@@ -182,7 +182,7 @@ constexpr size_t kBitmapHeaderSize = 40;
 /// A Windows bitmap header with the codec's own data behind it.
 void TakeBitmapHeader(CodecParameters& codec, OSType format, Bytes header) {
     if (header.size() < kBitmapHeaderSize) return;
-    const uint32_t compression = GetLE32(&header[16]);
+    const uint32_t compression = ByteReader(header).At(16).LE32();
     // Its code is the file's own; that of the description may lump several together.
     if (compression > 0xFF && codec.codec != "dvvideo" && codec.codec != "theora") {
         const std::string exact = FindVideoCodec(SwapBytes(compression));
@@ -196,7 +196,7 @@ void TakeBitmapHeader(CodecParameters& codec, OSType format, Bytes header) {
 /// Rows stand from the bottom up unless the header's height is negative.
 bool IsBottomUp(OSType format, Bytes bitmapHeader) {
     if (bitmapHeader.size() < kBitmapHeaderSize) return format == FourCC("WRAW");
-    return int32_t(GetLE32(&bitmapHeader[8])) >= 0;
+    return int32_t(ByteReader(bitmapHeader).At(8).LE32()) >= 0;
 }
 
 void TakeRawLayout(CodecParameters& codec, OSType format, Bytes bitmapHeader) {
@@ -240,8 +240,8 @@ void TakeMaskedLayout(CodecParameters& codec, Bytes bitmapHeader) {
 /// RealVideo's private data may stand behind the stream's own header, as Matroska stores it.
 Bytes StripRealHeader(Bytes data) {
     constexpr size_t kHeaderSize = 26;
-    return data.size() > kHeaderSize && GetBE32(&data[4]) == FourCC("VIDO") ? data.subspan(kHeaderSize)
-                                                                            : data;
+    const bool hasHeader = data.size() > kHeaderSize && ByteReader(data).At(4).BE32() == FourCC("VIDO");
+    return hasHeader ? data.subspan(kHeaderSize) : data;
 }
 
 /// VideoPropHeader of OpenDML. Codecs that know the shape of their pixels go by their own.
@@ -300,7 +300,7 @@ std::string MakePCMName(int bits, bool isFloat, bool isSigned, bool bigEndian) {
 /// True when 'enda' in the description turns the byte order round.
 bool HasLittleEndianMark(const SampleDescriptionReader& description) {
     const Bytes enda = FindAtom(FindAtom(description.GetAudioAtoms(), FourCC("wave")), FourCC("enda"));
-    return enda.size() >= 2 && GetBE16(enda.data()) != 0;
+    return ByteReader(enda).BE16() != 0;
 }
 
 /// What the code alone leaves open about uncompressed audio.
@@ -351,15 +351,17 @@ void TakePCMForm(CodecParameters& codec, const SampleDescriptionReader& descript
 
 void TakeWaveFormat(CodecParameters& codec, Bytes format) {
     if (format.size() < 16) return;
-    uint32_t tag = GetLE16(&format[0]);
+    ByteReader in(format);
+    uint32_t tag = in.LE16();
+    in.Skip(6);  // nChannels, nSamplesPerSec
+    codec.bitRate = int64_t(in.LE32()) * 8;
+    codec.blockAlign = in.LE16();
+    codec.bitsPerSample = in.LE16();
     Bytes extra = From(format, 18);
     if (tag == 0xFFFE && format.size() >= 40) {
-        tag = GetLE16(&format[24]);
+        tag = in.At(24).LE16();
         extra = From(format, 40);
     }
-    codec.bitsPerSample = GetLE16(&format[14]);
-    codec.blockAlign = GetLE16(&format[12]);
-    codec.bitRate = int64_t(GetLE32(&format[8])) * 8;
     codec.tag = tag;
     const std::string exact = tag ? platform::FindRIFFAudioCodec(tag, codec.bitsPerSample) : std::string();
     if (codec.codec.empty() || codec.codec.starts_with("pcm_")) codec.codec = exact;
@@ -391,7 +393,8 @@ void MendAACConfig(std::vector<uint8_t>& config) {
 
 /// Decoders want Apple's record with its atom header.
 std::vector<uint8_t> MakeALACHeader(Bytes record) {
-    if (record.size() >= 28 && GetBE32(record.data()) == 0) record = record.subspan(4);  // version and flags
+    if (record.size() >= 28 && ByteReader(record).BE32() == 0)
+        record = record.subspan(4);  // version and flags
     if (record.size() < 24) return {};
     ByteWriter atom;
     atom.BE32(36).BE32(FourCC("alac")).BE32(0).Bytes(record.first(24));
@@ -401,9 +404,11 @@ std::vector<uint8_t> MakeALACHeader(Bytes record) {
 /// The header that Ogg streams begin with, out of the 'dOps' atom: the same fields, the other byte order.
 std::vector<uint8_t> MakeOpusHeader(Bytes dOps) {
     if (dOps.size() < 11) return {};
+    ByteReader in(dOps);
+    in.Skip(1);  // version
     ByteWriter header;
-    header.Text("OpusHead").U8(1).U8(dOps[1]);
-    header.LE16(GetBE16(&dOps[2])).LE32(GetBE32(&dOps[4])).LE16(GetBE16(&dOps[8])).Bytes(dOps.subspan(10));
+    header.Text("OpusHead").U8(1).U8(in.U8());
+    header.LE16(in.BE16()).LE32(in.BE32()).LE16(in.BE16()).Bytes(in.Rest());
     return header.Take();
 }
 
@@ -481,7 +486,8 @@ uint64_t FindChannelLayout(const CodecParameters& codec, Bytes bytes) {
         return layout;
     if (isFLAC) return FindFLACLayout(FindAtom(atoms, FourCC("wave")), codec.channels);
     const Bytes format = FindWaveFormat(bytes);
-    return format.size() >= kExtensibleSize && GetLE16(format.data()) == 0xFFFE ? GetLE32(&format[kMask]) : 0;
+    ByteReader in(format);
+    return format.size() >= kExtensibleSize && in.LE16() == 0xFFFE ? in.At(kMask).LE32() : 0;
 }
 
 /// Bytes of one packet in codings of constant packets, which description fields tell unreliably.

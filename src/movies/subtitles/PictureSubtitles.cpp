@@ -1,6 +1,6 @@
 #include "movies/subtitles/PictureSubtitles.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "media/mp4/SampleDescription.h"
 #include "movies/decode/SampleAdapter.h"
 #include "movies/subtitles/TextSubtitles.h"
@@ -76,31 +76,24 @@ std::vector<SubtitleTextRun> ReadEventText(const std::string& event) {
     return runs;
 }
 
-/// A DVD subpicture out of the packs of a program stream, as ".sub" files hold them: the first such stream's
-/// bytes. The last pack may end with its packet.
+/// A DVD subpicture out of packs: the first such stream's bytes. The last pack may end with its packet.
 std::vector<uint8_t> ReadPackedSubpicture(std::span<const uint8_t> packs) {
-    constexpr size_t kSector = 2048, kHeaders = 32;
+    constexpr size_t kSector = 2048;
     std::vector<uint8_t> unit;
     int wanted = -1;
-    while (packs.size() >= kHeaders) {
-        const auto pack = packs.first(std::min(packs.size(), kSector));
-        packs = packs.subspan(pack.size());
-        const size_t packet = 14 + (pack[13] & 7);
-        if (GetBE32(pack.data()) != 0x1BA || GetBE32(&pack[packet]) != 0x1BD) continue;
-        const size_t length = GetBE16(&pack[packet + 4]), headerLength = pack[packet + 8];
-        if (packet + 6 + length > pack.size() || headerLength + 4 > length) continue;
-        const int stream = pack[packet + 9 + headerLength];
-        if (stream < 0x20 || stream > 0x3F || (wanted >= 0 && stream != wanted)) continue;
-        wanted = stream;
-        const auto payload = pack.subspan(packet + 10 + headerLength, length - headerLength - 4);
-        unit.insert(unit.end(), payload.begin(), payload.end());
-        if (unit.size() >= 2 && unit.size() >= GetBE16(unit.data()) && GetBE16(unit.data())) break;
+    for (ByteReader in(packs); in.GetLeft() > 0;) {
+        const auto packet = ParseSubpicturePack(in.Bytes(std::min(in.GetLeft(), kSector)));
+        if (!packet || (wanted >= 0 && packet->stream != wanted)) continue;
+        wanted = packet->stream;
+        unit.insert(unit.end(), packet->payload.begin(), packet->payload.end());
+        const uint16_t size = ByteReader(unit).BE16();
+        if (size != 0 && unit.size() >= size) break;
     }
     return unit;
 }
 
 bool IsPack(std::span<const uint8_t> bytes) {
-    return bytes.size() >= 4 && GetBE32(bytes.data()) == 0x1BA;
+    return ByteReader(bytes).BE32() == 0x1BA;
 }
 
 /// Captions of a 'clcp' sample as the decoder takes them: three bytes for each pair.
@@ -259,6 +252,20 @@ private:
 };
 
 }  // namespace
+
+std::optional<SubpicturePacket> ParseSubpicturePack(std::span<const uint8_t> pack) {
+    ByteReader in(pack);
+    if (in.BE32() != 0x1BA) return std::nullopt;
+    in.Skip(9);            // system_clock_reference, program_mux_rate
+    in.Skip(in.U8() & 7);  // stuffing
+    if (in.BE32() != 0x1BD) return std::nullopt;
+    ByteReader packet = in.Take(in.BE16());
+    packet.Skip(2);            // flags
+    packet.Skip(packet.U8());  // timestamps
+    const uint8_t subStream = packet.U8();
+    if ((subStream & 0xE0) != 0x20) return std::nullopt;
+    return SubpicturePacket{subStream & 0x1F, packet.Rest(), in.GetPosition()};
+}
 
 std::unique_ptr<SubtitleDecoder> MakePictureSubtitleDecoder(platform::CodecParameters codec,
                                                             SubtitleTimes times, OSStatus* status) {

@@ -4,6 +4,17 @@
 #include "movies/subtitles/Subtitles.h"
 #include "platform/codecs/CodecParameters.h"
 
+#include <optional>
+#include <span>
+
+/// What a pack of a program stream holds of a DVD subpicture. Files beside films consist of such packs.
+struct SubpicturePacket {
+    int stream;
+    std::span<const uint8_t> payload;
+    size_t end;  // of the packet, in the pack
+};
+std::optional<SubpicturePacket> ParseSubpicturePack(std::span<const uint8_t> pack);
+
 /// Where the times of a subtitle stand.
 enum class SubtitleTimes {
     InSamples,  // a movie's: the sample lasts as long as its picture is shown

@@ -1,6 +1,6 @@
 #include "movies/subtitles/TextSubtitles.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/text/TCFString.h"
 #include "media/mp4/SampleDescription.h"
 #include "platform/graphics/Canvas.h"
@@ -131,9 +131,10 @@ size_t ReadOverrideBlock(std::string_view text, SubtitleStyle& faces) {
 /// The text in its own encoding: UTF-8, UTF-16 with its mark, in old movies also Mac Roman.
 std::string ReadText(std::span<const uint8_t> bytes) {
     constexpr uint32_t kUTF16 = TCFString::kUTF16;
-    if (bytes.size() >= 2 && (GetBE16(bytes.data()) == 0xFEFF || GetBE16(bytes.data()) == 0xFFFE)) {
+    const uint16_t mark = ByteReader(bytes).BE16();
+    if (mark == 0xFEFF || mark == 0xFFFE) {
         std::vector<uint8_t> units(bytes.begin() + 2, bytes.begin() + ptrdiff_t(bytes.size() / 2 * 2));
-        if (bytes[0] == 0xFE) {
+        if (mark == 0xFEFF) {
             for (size_t i = 0; i < units.size(); i += 2) std::swap(units[i], units[i + 1]);
         }
         return TCFString::FromBytes(units.data(), units.size(), kUTF16).GetUTF8CString();
@@ -165,14 +166,17 @@ private:
     // Single bytes stand as they are in either byte order.
     void ReadTimedText(const SampleDescriptionReader& description, std::span<const uint8_t> bytes) {
         if (bytes.size() < 46) return;
-        box_.horizontal = int8_t(bytes[20]);
-        box_.vertical = int8_t(bytes[21]);
-        box_.background = GetBE32(&bytes[22]);
+        ByteReader in(bytes);
+        in.Seek(20);
+        box_.horizontal = int8_t(in.U8());
+        box_.vertical = int8_t(in.U8());
+        box_.background = in.BE32();
         box_.top = int16_t(description.Get16(26));
         box_.left = int16_t(description.Get16(28));
         box_.bottom = int16_t(description.Get16(30));
         box_.right = int16_t(description.Get16(32));
-        style_ = ReadStyle(&bytes[40]);
+        in.Seek(40);
+        style_ = ReadStyle(in);
         readsStyles_ = true;
     }
 
@@ -186,37 +190,49 @@ private:
     }
 
     /// Face, size and color, as in 'styl' records.
-    static SubtitleStyle ReadStyle(const uint8_t* p) {
-        return {(p[0] & 1) != 0, (p[0] & 2) != 0, (p[0] & 4) != 0, double(p[1]), GetBE32(p + 2)};
+    static SubtitleStyle ReadStyle(ByteReader& in) {
+        const uint8_t faces = in.U8(), size = in.U8();
+        return {(faces & 1) != 0, (faces & 2) != 0, (faces & 4) != 0, double(size), in.BE32()};
     }
+    struct StyleRecord {
+        size_t start, end;  // in characters
+        SubtitleStyle style;
+    };
 
     std::shared_ptr<const SubtitleContent> MakeContent(std::span<const uint8_t> sample) const {
         if (sample.size() < 3) return nullptr;
-        const size_t length = std::min<size_t>(GetBE16(sample.data()), sample.size() - 2);
-        const std::vector<uint8_t> records =
-            readsStyles_ ? FindStyles(sample.subspan(2 + length)) : std::vector<uint8_t>();
-        std::vector<SubtitleTextRun> runs = SplitRuns(ReadText(sample.subspan(2, length)), records);
+        ByteReader in(sample);
+        const size_t length = in.BE16();
+        const auto text = in.Bytes(std::min(length, in.GetLeft()));
+        const auto records = readsStyles_ ? FindStyles(in.Rest()) : std::vector<StyleRecord>();
+        std::vector<SubtitleTextRun> runs = SplitRuns(ReadText(text), records);
         const bool isBlank = std::ranges::all_of(runs, [](const SubtitleTextRun& run) {
             return run.text.find_first_not_of(" \t\r\n") == std::string::npos;
         });
         return isBlank ? nullptr : MakeTextContent(std::move(runs), box_);
     }
 
-    static std::vector<uint8_t> FindStyles(std::span<const uint8_t> atoms) {
-        AtomWalker walker(atoms);
-        while (std::optional<Atom> atom = walker.Next()) {
-            if (atom->type == FourCC("styl") && atom->body.size() >= 2)
-                return {atom->body.begin() + 2, atom->body.end()};
+    static std::vector<StyleRecord> FindStyles(std::span<const uint8_t> atoms) {
+        constexpr size_t kRecordSize = 12;
+        std::vector<StyleRecord> records;
+        ByteReader in(FindAtom(atoms, FourCC("styl")));
+        in.Skip(2);  // their number
+        while (in.GetLeft() >= kRecordSize) {
+            StyleRecord& record = records.emplace_back();
+            record.start = in.BE16();
+            record.end = in.BE16();
+            in.Skip(2);  // font
+            record.style = ReadStyle(in);
         }
-        return {};
+        return records;
     }
 
     std::vector<SubtitleTextRun> SplitRuns(const std::string& text,
-                                           const std::vector<uint8_t>& records) const {
-        constexpr size_t kRecordSize = 12;
+                                           const std::vector<StyleRecord>& records) const {
         std::vector<SubtitleTextRun> runs;
         SubtitleStyle overrides;
-        size_t record = 0, blockEnd = 0;
+        size_t blockEnd = 0;
+        auto record = records.begin();
         for (size_t at = 0, index = 0; at < text.size(); index++) {
             const size_t length = CharacterLength(text, at);
             if (at >= blockEnd)
@@ -225,12 +241,9 @@ private:
                 at += length;
                 continue;
             }
-            while (record + kRecordSize <= records.size() && index >= GetBE16(&records[record + 2]))
-                record += kRecordSize;
-            SubtitleStyle style = style_;
-            if (record + kRecordSize <= records.size() && index >= GetBE16(&records[record])) {
-                style = ReadStyle(&records[record + 6]);
-            }
+            while (record != records.end() && index >= record->end) ++record;
+            const bool hasOwn = record != records.end() && index >= record->start;
+            SubtitleStyle style = hasOwn ? record->style : style_;
             style.bold |= overrides.bold;
             style.italic |= overrides.italic;
             style.underline |= overrides.underline;
