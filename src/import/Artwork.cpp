@@ -1,6 +1,6 @@
 #include "import/Artwork.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "import/atoms/BuiltDescriptions.h"
@@ -43,19 +43,17 @@ std::optional<ArtworkImage> FindArtworkImage(const TFSSpec& file) {
     data.OpenDataFork();
     data.ReadAt(start, sizeof start, 0);
 
-    const uint32_t header = GetBE32(start);
-    if (header < kLeastHeader || header + kLeastItemHeader > kStart || GetBE32(start + 4) != FourCC("itch") ||
-        GetBE32(start + 24) != FourCC("artw")) {
+    ByteReader in(start);
+    const int64_t header = in.BE32();
+    if (header < kLeastHeader || in.BE32() != FourCC("itch") || in.At(24).BE32() != FourCC("artw")) return {};
+    in.Seek(uint64_t(header));
+    const int64_t itemSize = in.BE32();
+    if (in.BE32() != FourCC("item")) return {};
+    const int64_t itemHeader = in.BE32();
+    if (itemHeader < kLeastItemHeader || header + itemHeader + kLeastImage > kStart ||
+        itemSize < itemHeader + kLeastImage || header + itemSize > fileSize)
         return {};
-    }
-    const uint8_t* const item = start + header;
-    const int64_t itemSize = GetBE32(item), itemHeader = GetBE32(item + 8);
-    if (GetBE32(item + 4) != FourCC("item") || itemHeader < kLeastItemHeader ||
-        header + itemHeader + kLeastImage > kStart || itemSize < itemHeader + kLeastImage ||
-        header + itemSize > fileSize) {
-        return {};
-    }
-    const OSType kind = FindImageKind(GetBE32(item + itemHeader));
+    const OSType kind = FindImageKind(in.At(uint64_t(header + itemHeader)).BE32());
     if (kind == 0) return {};
     return ArtworkImage{header + itemHeader, itemSize - itemHeader, kind};
 }

@@ -1,6 +1,6 @@
 #include "import/DVSource.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 
 #include <algorithm>
@@ -64,13 +64,14 @@ bool IsDVFile(const TFSSpec& source) {
     } catch (const LException&) {
         return false;
     }
-    const uint32_t type = GetBE32(start + 4);
+    ByteReader in(start);
+    const OSType type = in.At(4).BE32();
     for (OSType atom :
          {FourCC("free"), FourCC("ftyp"), FourCC("mdat"), FourCC("moov"), FourCC("skip"), FourCC("wide")}) {
         if (type == atom) return false;
     }
     // A header block and two of subcode.
-    return GetBE24(start) == 0x1F0700 && GetBE24(start + 80) == 0x3F0700 && GetBE24(start + 160) == 0x3F0701;
+    return in.BE24() == 0x1F0700 && in.At(80).BE24() == 0x3F0700 && in.At(160).BE24() == 0x3F0701;
 }
 
 std::optional<DVFrameInfo> ParseDVFrameInfo(std::span<const uint8_t> frame) {

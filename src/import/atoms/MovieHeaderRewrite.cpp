@@ -1,6 +1,7 @@
 #include "import/atoms/MovieHeaderRewrite.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "import/atoms/SubpictureDescription.h"
@@ -43,17 +44,18 @@ private:
     /// Version 1 becomes version 0, whose times have 32 bits. What lies between the times and the duration
     /// (a time scale or a track's number) has `between` bytes.
     void NarrowHeader(int64_t atom, size_t between, size_t newSize) {
-        const std::span<const uint8_t> old = tree_.GetAtom(atom);
-        if (old.size() < newSize + 12 || old[8] != 1) return;
-        const uint8_t* const duration = &old[28 + between];
-        const auto high = int32_t(GetBE32(duration));
-        const uint32_t low = GetBE32(duration + 4);
-        const bool isTooLong = high > 0 || (high == 0 && low > INT32_MAX);
+        ByteReader in(tree_.GetAtom(atom));
         ByteWriter out;
-        out.BE32(uint32_t(newSize)).BE32(GetBE32(&old[4])).BE32(GetBE32(&old[8]) & 0xFFFFFF);
-        out.BE32(GetBE32(&old[16])).BE32(GetBE32(&old[24]));
-        out.Bytes(old.subspan(28, between)).BE32(isTooLong ? INT32_MAX : low);
-        out.Bytes(old.subspan(36 + between, newSize - out.GetSize()));
+        if (in.GetLeft() < newSize + 12) return;
+        in.Skip(4);  // size
+        out.BE32(uint32_t(newSize)).BE32(in.BE32());
+        const uint32_t versionAndFlags = in.BE32();
+        if (versionAndFlags >> 24 != 1) return;
+        out.BE32(versionAndFlags & 0xFFFFFF);
+        for (int i = 0; i < 2; ++i) out.BE32(uint32_t(in.BE64()));  // creation and modification time
+        out.Bytes(in.Bytes(between));
+        out.BE32(uint32_t(std::min(int64_t(in.BE64()), int64_t(INT32_MAX))));
+        out.Bytes(in.Bytes(newSize - out.GetSize()));
         tree_.ReplaceAtom(atom, out.Get());
     }
 

@@ -1,6 +1,6 @@
 #include "import/atoms/SubpictureDescription.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
@@ -35,10 +35,10 @@ std::optional<Palette> ReadIndexPalette(std::span<const uint8_t> body) {
 std::optional<Palette> ReadStreamPalette(std::span<const uint8_t> body) {
     const auto stream = ParseElementaryStreamDescriptor(body);
     if (!stream || stream->objectType != ElementaryStreamDescriptor::kSubpicture) return std::nullopt;
-    if (stream->config.size() < 64) return std::nullopt;
     Palette palette;
-    for (size_t i = 0; i < palette.size(); ++i) palette[i] = GetBE32(&stream->config[4 * i]) & 0xFFFFFF;
-    return palette;
+    ByteReader in(stream->config);
+    for (uint32_t& color : palette) color = in.BE32() & 0xFFFFFF;
+    return in.IsGood() ? std::optional(palette) : std::nullopt;
 }
 
 // The atoms behind the general part of 'mp4s' entries, or behind the fields of a picture's description.

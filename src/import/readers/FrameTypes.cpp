@@ -1,5 +1,6 @@
 #include "import/readers/FrameTypes.h"
 
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "media/bitstream/CodecCodes.h"
 
@@ -23,20 +24,18 @@ FrameType TypeOfSlice(int sliceType) {
 }
 
 bool BeginsWithStartCode(std::span<const uint8_t> bytes, uint8_t code) {
-    return bytes.size() >= 4 && GetBE32(bytes.data()) == (0x100u | code);
+    return ByteReader(bytes).BE32() == (0x100u | code);
 }
 
 }  // namespace
 
 FrameType ClassifyAVCFrame(std::span<const uint8_t> bytes, int lengthSize, const H264StreamInfo& info) {
     const size_t prefix = lengthSize < 1 || lengthSize > 4 ? 4 : size_t(lengthSize);
-    while (bytes.size() > prefix) {
+    for (ByteReader in(bytes); in.GetLeft() > prefix;) {
         uint32_t length = 0;
-        for (size_t i = 0; i < prefix; ++i) length = length << 8 | bytes[i];
-        bytes = bytes.subspan(prefix);
+        for (size_t i = 0; i < prefix; ++i) length = length << 8 | in.U8();
         // The window often ends inside the unit.
-        const auto unit = bytes.first(length < 1 ? bytes.size() : std::min<size_t>(length, bytes.size()));
-        bytes = bytes.subspan(unit.size());
+        const auto unit = in.Bytes(length < 1 ? in.GetLeft() : std::min<size_t>(length, in.GetLeft()));
 
         const int header = unit[0];
         switch (header & 0x9F) {

@@ -1,6 +1,6 @@
 #include "import/readers/XiphHeaders.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "media/mp4/SampleDescription.h"
 
 #include <algorithm>
@@ -38,40 +38,22 @@ int AppendHeaders(ByteWriter& cookie, const PacketList& packets, std::span<const
     return count;
 }
 
-// The sum of all bytes up to the first one below 255; -1 when it doesn't end.
-struct XiphSize {
-    int64_t size = -1;
-    size_t bytesUsed = 0;
-};
-XiphSize ReadXiphSize(std::span<const uint8_t> bytes) {
-    int64_t size = 0;
-    for (size_t i = 0; i < bytes.size(); ++i) {
-        size += bytes[i];
-        if (bytes[i] < 255) return {size, i + 1};
-    }
-    return {};
-}
-
 }  // namespace
 
 PacketList SplitXiphPackets(std::span<const uint8_t> bytes) {
-    if (bytes.empty()) return {};
-    std::vector<size_t> sizes(bytes[0]);
-    auto rest = bytes.subspan(1);
-    for (size_t& size : sizes) {
-        const XiphSize read = ReadXiphSize(rest);
-        if (read.size < 0) return {};
-        size = size_t(read.size);
-        rest = rest.subspan(read.bytesUsed);
+    ByteReader in(bytes);
+    std::vector<uint64_t> sizes(in.U8());
+    for (uint64_t& size : sizes) {
+        uint8_t part = 255;  // the last one is below
+        while (part == 255) {
+            part = in.U8();
+            size += part;
+        }
     }
     PacketList packets;
-    for (const size_t size : sizes) {
-        if (size > rest.size()) return {};
-        packets.push_back(rest.first(size));
-        rest = rest.subspan(size);
-    }
-    packets.push_back(rest);
-    return packets;
+    for (const uint64_t size : sizes) packets.push_back(in.Bytes(size));
+    packets.push_back(in.Rest());
+    return in.IsGood() ? packets : PacketList();
 }
 
 std::vector<uint8_t> MakeTheoraCookie(const PacketList& packets, uint32_t serial) {
@@ -95,24 +77,23 @@ std::vector<uint8_t> MakeSpeexCookie(const PacketList& packets, uint32_t serial)
 }
 
 std::vector<uint8_t> MakeFLACCookie(std::span<const uint8_t> header, uint32_t serial) {
-    constexpr uint32_t kStreamInfo = 0, kApplication = 2, kComments = 4, kPicture = 6;
+    constexpr uint8_t kStreamInfo = 0, kApplication = 2, kComments = 4, kPicture = 6;
     constexpr int kMaxBlocks = 256;
-    if (header.size() <= 41 || GetBE32(header.data()) != FourCC("fLaC") || GetBE32(header.data() + 4) != 34) {
-        return {};
-    }
+    ByteReader in(header);
+    if (header.size() <= 41 || in.BE32() != FourCC("fLaC") || in.At(4).BE32() != 34) return {};
     ByteWriter cookie = BeginCookie(serial);
-    auto rest = header.subspan(4);
-    for (int i = 0; i < kMaxBlocks && rest.size() >= 4; ++i) {
-        const uint32_t type = rest[0] & 0x7F;
-        const size_t size = 4 + GetBE24(rest.data() + 1);
-        if (size > rest.size()) break;
+    for (int i = 0; i < kMaxBlocks && in.GetLeft() >= 4; ++i) {
+        ByteReader block = in;
+        const uint8_t head = in.U8(), type = head & 0x7F;
+        in.Skip(in.BE24());
+        if (!in.IsGood()) break;
+        const auto bytes = block.Bytes(in.GetPosition() - block.GetPosition());
         if (type == kStreamInfo) {
-            AppendAtom(cookie, FourCC("fCtS"), rest.first(size));
+            AppendAtom(cookie, FourCC("fCtS"), bytes);
         } else if (type == kApplication || type == kComments || type == kPicture) {
-            AppendAtom(cookie, FourCC("fCtM"), rest.first(size));
+            AppendAtom(cookie, FourCC("fCtM"), bytes);
         }
-        if (rest[0] & 0x80) break;  // the last one
-        rest = rest.subspan(size);
+        if (head & 0x80) break;  // the last one
     }
     return EndCookie(cookie);
 }

@@ -1,12 +1,13 @@
 #include "import/subtitles/VobSubIndex.h"
 
 #include "core/ASCII.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "import/subtitles/SSAScript.h"
 #include "import/subtitles/SubtitleFolder.h"
 #include "import/subtitles/TimedText.h"
+#include "movies/subtitles/PictureSubtitles.h"
 
 #include <algorithm>
 #include <charconv>
@@ -25,28 +26,12 @@ struct SubpictureUnit {
 
     /// The size that the unit gives itself; a short one has it in 16 bits.
     size_t GetSize() const {
-        const size_t size = GetBE16(bytes.data());
-        return size != 0 ? size : GetBE32(&bytes[2]);
+        ByteReader in(bytes);
+        const size_t size = in.BE16();
+        return size != 0 ? size : in.BE32();
     }
     bool IsWhole() const { return bytes.size() > 5 && bytes.size() >= GetSize(); }
 };
-
-/// The subpicture payload of a 2,048-byte pack and where its packet ends; of the given stream, or of the
-/// first found.
-struct SubpicturePacket {
-    int stream;
-    std::span<const uint8_t> payload;
-    size_t end;
-};
-std::optional<SubpicturePacket> ParsePack(std::span<const uint8_t> sector) {
-    if (GetBE32(sector.data()) != 0x1BA) return std::nullopt;
-    const size_t packet = 14 + (sector[13] & 7);
-    if (GetBE32(&sector[packet]) != 0x1BD) return std::nullopt;
-    const size_t end = packet + 6 + GetBE16(&sector[packet + 4]), subStream = packet + 9 + sector[packet + 8];
-    if (end > sector.size() || subStream >= end || (sector[subStream] & 0xE0) != 0x20) return std::nullopt;
-    return SubpicturePacket{sector[subStream] & 0x1F, sector.subspan(subStream + 1, end - subStream - 1),
-                            end};
-}
 
 /// As far as it can be read.
 SubpictureUnit ReadUnit(CBigFile& file, int64_t position, int64_t span) {
@@ -58,7 +43,7 @@ SubpictureUnit ReadUnit(CBigFile& file, int64_t position, int64_t span) {
         if (CatchStatus("subtitles", [&] { size = file.ReadAtMost(sector, kSectorSize, position + done); }) ||
             size < kSectorSize)
             break;
-        const std::optional<SubpicturePacket> packet = ParsePack(sector);
+        const std::optional<SubpicturePacket> packet = ParseSubpicturePack(sector);
         unit.fileBytes = done + kSectorSize;
         if (!packet || (stream >= 0 && packet->stream != stream)) continue;
         stream = packet->stream;
@@ -76,46 +61,46 @@ struct DisplayTimes {
     int64_t start = 0, stop = 0;
 };
 std::optional<DisplayTimes> ParseSubpictureControl(std::span<const uint8_t> unit) {
-    const bool isLong = GetBE16(unit.data()) == 0;
-    const size_t linkSize = isLong ? 4 : 2;
     if (unit.size() < 16) return std::nullopt;
+    ByteReader in(unit);
+    const bool isLong = in.BE16() == 0;
+    const auto readPlace = [&] { return isLong ? in.BE32() : in.BE16(); };
+    if (isLong) in.Skip(4);  // its size
     DisplayTimes times;
-    size_t sequence = isLong ? GetBE32(&unit[6]) : GetBE16(&unit[2]);
-    while (sequence + 6 <= unit.size()) {
-        const int64_t delay = int64_t(GetBE16(&unit[sequence])) * 1024 / 90;
-        const size_t next = isLong ? GetBE32(&unit[sequence + 2]) : GetBE16(&unit[sequence + 2]);
-        size_t place = sequence + 2 + linkSize;
-        for (bool goesOn = true; goesOn && place < unit.size();) {
-            switch (unit[place]) {
+    for (uint32_t sequence = readPlace(), next; in.IsGood(); sequence = next) {
+        in.Seek(sequence);
+        const int64_t delay = int64_t(in.BE16()) * 1024 / 90;
+        next = readPlace();
+        ByteReader commands = in;
+        for (bool goesOn = true; goesOn && commands.GetLeft() > 0;) {
+            switch (commands.U8()) {
                 case 0x00:
-                    place += 1;
                     break;
                 case 0x01:
                     times.start = delay;
-                    place += 1;
                     break;
                 case 0x02:
                     times.stop = delay;
                     return times;
                 case 0x03:
                 case 0x04:
-                    place += 3;
+                    commands.Skip(2);
                     break;
                 case 0x05:
                 case 0x85:
-                    place += 7;
+                    commands.Skip(6);
                     break;
                 case 0x06:
-                    place += 5;
+                    commands.Skip(4);
                     break;
                 case 0x83:
-                    place += 769;
+                    commands.Skip(768);
                     break;
                 case 0x84:
-                    place += 257;
+                    commands.Skip(256);
                     break;
                 case 0x86:
-                    place += 9;
+                    commands.Skip(8);
                     break;
                 case 0xFF:
                     goesOn = false;
@@ -125,7 +110,6 @@ std::optional<DisplayTimes> ParseSubpictureControl(std::span<const uint8_t> unit
             }
         }
         if (next <= sequence) break;  // links that go back would never end
-        sequence = next;
     }
     return std::nullopt;
 }

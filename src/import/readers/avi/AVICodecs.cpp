@@ -1,6 +1,6 @@
 #include "import/readers/avi/AVICodecs.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "media/bitstream/CodecCodes.h"
 
 #include <algorithm>
@@ -90,35 +90,45 @@ uint32_t AVILanguageCode(uint16_t value) {
     return uint32_t(letters[0]) << 16 | uint32_t(letters[1]) << 8 | uint32_t(letters[2]);
 }
 
-AVIBitmapFormat::AVIBitmapFormat(std::span<const uint8_t> format)
-    : width(int32_t(GetLE32(&format[4]))),
-      height(int32_t(GetLE32(&format[8]))),
-      bitsPerPixel(GetLE16(&format[14])),
-      compression(GetBE32(&format[16])),
-      colorsUsed(GetLE32(&format[32])),
-      extraData(format.subspan(kSize)) {}
+AVIBitmapFormat::AVIBitmapFormat(std::span<const uint8_t> format) {
+    ByteReader in(format);
+    in.Skip(4);  // biSize
+    width = int32_t(in.LE32());
+    height = int32_t(in.LE32());
+    in.Skip(2);  // biPlanes
+    bitsPerPixel = in.LE16();
+    compression = in.BE32();
+    in.Skip(12);  // biSizeImage, biXPelsPerMeter, biYPelsPerMeter
+    colorsUsed = in.LE32();
+    in.Skip(4);  // biClrImportant
+    extraData = in.Rest();
+}
 
 bool IsAVISubtitle(OSType compression) {
     const OSType code = UpperCaseFourCC(compression);
     return code == FourCC("XSUB") || code == FourCC("DXSA") || code == FourCC("DXSB");
 }
 
-AVIWaveFormat::AVIWaveFormat(std::span<const uint8_t> format)
-    : tag(GetLE16(&format[0])),
-      channels(GetLE16(&format[2])),
-      sampleRate(int(std::min<uint32_t>(GetLE32(&format[4]), INT32_MAX))),
-      bytesPerSecond(int(std::min<uint32_t>(GetLE32(&format[8]), INT32_MAX))),
-      blockAlign(GetLE16(&format[12])),
-      bitsPerSample(GetLE16(&format[14])),
-      mpegLayer(0),
-      extraData(format.subspan(kSize)) {
+AVIWaveFormat::AVIWaveFormat(std::span<const uint8_t> format) {
     constexpr int kExtensible = 0xFFFE, kMPEG = 0x50;
     constexpr size_t kExtensibleSize = 40, kMPEGSize = 40;
+    ByteReader in(format);
+    tag = in.LE16();
+    channels = in.LE16();
+    sampleRate = int(std::min<uint32_t>(in.LE32(), INT32_MAX));
+    bytesPerSecond = int(std::min<uint32_t>(in.LE32(), INT32_MAX));
+    blockAlign = in.LE16();
+    bitsPerSample = in.LE16();
+    in.Skip(2);  // cbSize
+    const auto extension = extraData = in.Rest();
     if (tag == kExtensible && format.size() >= kExtensibleSize) {
-        tag = GetLE16(&format[24]);
-        extraData = format.subspan(kExtensibleSize);
+        ByteReader extensible(extension);
+        extensible.Skip(6);  // wValidBitsPerSample, dwChannelMask
+        tag = extensible.LE16();
+        extensible.Skip(14);  // the same in all GUIDs of formats
+        extraData = extensible.Rest();
     }
-    if (tag == kMPEG && format.size() == kMPEGSize) mpegLayer = GetLE16(&format[18]);
+    if (tag == kMPEG && format.size() == kMPEGSize) mpegLayer = ByteReader(extension).LE16();
 }
 
 bool AVIWaveFormat::IsVorbis() const {

@@ -40,7 +40,7 @@ struct AVIWaveFormat {
 
     int tag;  // of the extension when there is one
     int channels, sampleRate, bytesPerSecond, blockAlign, bitsPerSample;
-    int mpegLayer;  // as flags: 1, 2 and 4 for the layers; 0 unless the format says
+    int mpegLayer = 0;  // as flags: 1, 2 and 4 for the layers; 0 unless the format says
     std::span<const uint8_t> extraData;
 };
 

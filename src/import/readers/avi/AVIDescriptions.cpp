@@ -1,6 +1,6 @@
 #include "import/readers/avi/AVIDescriptions.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "import/readers/CodecDescriptions.h"
 #include "import/readers/XiphHeaders.h"
 #include "import/readers/avi/AVICodecs.h"
@@ -48,9 +48,8 @@ OSType PixelFormatOfMasks(const AVIBitmapFormat& format) {
         {16, 0xF800, 0x07E0, 0x001F, FourCC("L565")},
         {16, 0x007C, 0xE003, 0x1F00, 16},
     };
-    if (format.extraData.size() < 12) return 0;
-    const uint32_t red = GetLE32(&format.extraData[0]), green = GetLE32(&format.extraData[4]),
-                   blue = GetLE32(&format.extraData[8]);
+    ByteReader masks(format.extraData);
+    const uint32_t red = masks.LE32(), green = masks.LE32(), blue = masks.LE32();
     for (const auto& row : kFormats) {
         if (row.bits == format.bitsPerPixel && row.red == red && row.green == green && row.blue == blue) {
             return row.pixelFormat;

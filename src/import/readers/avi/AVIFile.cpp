@@ -1,6 +1,5 @@
 #include "import/readers/avi/AVIFile.h"
 
-#include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "import/readers/avi/AVICodecs.h"
@@ -30,21 +29,19 @@ struct InnerChunk {
 
 class InnerWalker {
 public:
-    explicit InnerWalker(std::span<const uint8_t> list) : rest_(list) {}
-    bool IsDamaged() const { return damaged_; }
+    explicit InnerWalker(std::span<const uint8_t> list) : in_(list) {}
+    bool IsDamaged() const { return !in_.IsGood(); }
     std::optional<InnerChunk> Next() {
-        if (rest_.size() < 8) return std::nullopt;
-        const size_t size = GetLE32(&rest_[4]);
-        damaged_ = size > rest_.size() - 8;
-        if (damaged_) return std::nullopt;
-        const InnerChunk chunk = {GetBE32(rest_.data()), rest_.subspan(8, size)};
-        rest_ = rest_.subspan(std::min(rest_.size(), 8 + (size + 1) / 2 * 2));
-        return chunk;
+        if (in_.GetLeft() < 8) return std::nullopt;
+        const OSType id = in_.BE32();
+        const uint32_t size = in_.LE32();
+        const InnerChunk chunk = {id, in_.Bytes(size)};
+        if (size % 2 == 1 && in_.GetLeft() > 0) in_.Skip(1);
+        return in_.IsGood() ? std::optional(chunk) : std::nullopt;
     }
 
 private:
-    std::span<const uint8_t> rest_;
-    bool damaged_ = false;
+    ByteReader in_;
 };
 
 }  // namespace
@@ -70,16 +67,21 @@ double AVIStream::GetBytesPerSecond() const {
 }
 
 bool AVIFile::ReadHeader() {
-    const auto head = window_.Read(0, kFileHeader);
-    if (int64_t(head.size()) < kFileHeader) return false;
-    const auto codeAt = [&](size_t offset) { return GetBE32(&head[offset]); };
-    if (codeAt(0) != FourCC("RIFF") || codeAt(8) != FourCC("AVI ") || codeAt(12) != FourCC("LIST") ||
-        codeAt(20) != FourCC("hdrl") || codeAt(24) != FourCC("avih")) {
-        return false;
-    }
-    const int64_t mainHeaderSize = GetLE32(&head[28]);
-    int64_t listSize = GetLE32(&head[16]);
-    header_ = {GetLE32(&head[32]), GetLE32(&head[48]), GetLE32(&head[64]), GetLE32(&head[68])};
+    ByteReader in(window_.Read(0, kFileHeader));
+    if (in.BE32() != FourCC("RIFF")) return false;
+    in.Skip(4);  // size
+    if (in.BE32() != FourCC("AVI ") || in.BE32() != FourCC("LIST")) return false;
+    int64_t listSize = in.LE32();
+    if (in.BE32() != FourCC("hdrl") || in.BE32() != FourCC("avih")) return false;
+    const int64_t mainHeaderSize = in.LE32();
+    header_.microsecondsPerFrame = in.LE32();
+    in.Skip(12);  // dwMaxBytesPerSec, dwPaddingGranularity, dwFlags
+    header_.totalFrames = in.LE32();
+    in.Skip(12);  // dwInitialFrames, dwStreams, dwSuggestedBufferSize
+    header_.width = in.LE32();
+    header_.height = in.LE32();
+    in.Skip(16);  // dwReserved
+    if (!in.IsGood()) return false;
     if (listSize == 0) listSize = MeasureHeaderList();
     headerListEnd_ = kHeaderList + (listSize + 1) / 2 * 2;
     return listSize >= 64 && listSize + kHeaderList <= window_.GetFileSize() && mainHeaderSize >= 56 &&
@@ -87,10 +89,12 @@ bool AVIFile::ReadHeader() {
 }
 
 std::optional<AVIFile::Chunk> AVIFile::ReadChunk(int64_t offset) {
-    const auto head = window_.Read(offset, kChunkHead);
-    if (int64_t(head.size()) < kChunkHead) return std::nullopt;
-    const OSType id = GetBE32(&head[0]);
-    return Chunk{id, IsList(id) ? GetBE32(&head[8]) : 0, offset + 8, GetLE32(&head[4])};
+    ByteReader in(window_.Read(offset, kChunkHead));
+    const OSType id = in.BE32();
+    const uint32_t size = in.LE32();
+    const OSType listType = in.BE32();
+    if (!in.IsGood()) return std::nullopt;
+    return Chunk{id, IsList(id) ? listType : 0, offset + 8, size};
 }
 
 // Some writers leave the list's size at 0.
@@ -146,14 +150,13 @@ OSStatus AVIFile::ReadHeaderList() {
 OSStatus AVIFile::ParseOpenDMLList(const Chunk& list) {
     InnerWalker chunks(window_.Read(list.data + 4, list.size - 4));
     while (const auto chunk = chunks.Next()) {
-        if (chunk->id == FourCC("dmlh") && chunk->data.size() >= 4)
-            openDMLFrames_ = GetLE32(chunk->data.data());
+        if (chunk->id == FourCC("dmlh")) openDMLFrames_ = ByteReader(chunk->data).LE32();
     }
     return chunks.IsDamaged() ? kErrNoUsableStream : noErr;
 }
 
 OSStatus AVIFile::ParseStreamList(const Chunk& list) {
-    constexpr size_t kStreamHeader = 48, kWaveFormat = 16, kDVFormat = 32;
+    constexpr size_t kWaveFormat = 16, kDVFormat = 32;
     AVIStream stream;
     stream.number = streamCount_++;
     // Its indexes lie elsewhere in the file, so the window can't keep it.
@@ -163,14 +166,18 @@ OSStatus AVIFile::ParseStreamList(const Chunk& list) {
     while (const auto chunk = chunks.Next()) {
         const auto data = chunk->data;
         if (chunk->id == FourCC("strh")) {
-            if (data.size() < kStreamHeader) return kErrNoUsableStream;
-            stream.type = GetBE32(&data[0]);
-            stream.language = GetLE16(&data[14]);
-            stream.scale = GetLE32(&data[20]);
-            stream.rate = GetLE32(&data[24]);
-            stream.start = GetLE32(&data[28]);
-            stream.length = GetLE32(&data[32]);
-            stream.sampleSize = GetLE32(&data[44]);
+            ByteReader in(data);
+            stream.type = in.BE32();
+            in.Skip(10);  // fccHandler, dwFlags, wPriority
+            stream.language = in.LE16();
+            in.Skip(4);  // dwInitialFrames
+            stream.scale = in.LE32();
+            stream.rate = in.LE32();
+            stream.start = in.LE32();
+            stream.length = in.LE32();
+            in.Skip(8);  // dwSuggestedBufferSize, dwQuality
+            stream.sampleSize = in.LE32();
+            if (!in.IsGood()) return kErrNoUsableStream;
         } else if (chunk->id == FourCC("strf")) {
             stream.format.assign(data.begin(), data.end());
             if (stream.type == FourCC("auds")) {
@@ -178,8 +185,7 @@ OSStatus AVIFile::ParseStreamList(const Chunk& list) {
                 if (data.size() < AVIWaveFormat::kSize) stream.format.resize(AVIWaveFormat::kSize);
                 stream.chunkID = MakeAVIChunkID("wb", stream.number);
             } else if (stream.type == FourCC("vids")) {
-                if (data.size() < AVIBitmapFormat::kSize) return kErrNoUsableStream;
-                const uint32_t headerSize = GetLE32(&data[0]);
+                const uint32_t headerSize = ByteReader(data).LE32();
                 if (headerSize < AVIBitmapFormat::kSize || headerSize > data.size())
                     return kErrNoUsableStream;
                 const bool isSubtitle = IsAVISubtitle(AVIBitmapFormat(data).compression);

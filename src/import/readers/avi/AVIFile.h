@@ -104,8 +104,8 @@ private:
     bool HasLettersInNumbers();
     OSStatus ParseIndex(AVIStream& stream, std::span<const uint8_t> index);
     // False for a damaged one. The chunks behind it are only found by looking at all.
-    bool ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index);
-    bool ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index);
+    bool ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> bytes);
+    bool ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> bytes);
     void CheckOpenDMLIndexes();
     void ParseLegacyIndex();
     bool FindsChunks(const std::vector<Chunk>& listed, int64_t shift = 0);

@@ -1,6 +1,7 @@
 // Where the chunks of each stream lie: by the OpenDML indexes, else by the index at the file's end, else by
 // looking at every chunk.
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "import/readers/FrameTypes.h"
 #include "import/readers/avi/AVICodecs.h"
 #include "import/readers/avi/AVIFile.h"
@@ -11,32 +12,31 @@
 
 namespace {
 
-constexpr int64_t kPlainHead = 8;  // of a chunk that is no list
+constexpr int64_t kPlainHead = 8;    // of a chunk that is no list
+constexpr size_t kLegacyEntry = 16;  // of 'idx1'
 
-// The head of an OpenDML index, behind the chunk's own.
-struct IndexHead {
-    static constexpr size_t kSize = 24;
+// An OpenDML index, behind the chunk's own head.
+struct OpenDMLIndex {
+    static constexpr size_t kHead = 24;
     enum Type { kOfIndexes = 0, kOfChunks = 1 };
 
-    explicit IndexHead(std::span<const uint8_t> index)
-        : entrySize(size_t(GetLE16(&index[0])) * 4),
-          type(index[3]),
-          count(GetLE32(&index[4])),
-          chunkID(GetBE32(&index[8])),
-          base(int64_t(GetLE64(&index[12]))) {}
+    explicit OpenDMLIndex(std::span<const uint8_t> bytes) {
+        ByteReader in(bytes);
+        entrySize = in.LE16() * 4u;
+        in.Skip(1);  // bIndexSubType
+        type = in.U8();
+        const uint64_t count = in.LE32();
+        chunkID = in.BE32();
+        base = int64_t(in.LE64());
+        in.Skip(4);  // dwReserved
+        entries = in.Take(count * entrySize);
+    }
 
     size_t entrySize;
     int type;
-    size_t count;
     OSType chunkID;
     int64_t base;
-
-    /// The entries; none when they don't fit.
-    std::span<const uint8_t> GetEntries(std::span<const uint8_t> index) const {
-        const auto entries = index.subspan(kSize);
-        return count <= entries.size() / std::max<size_t>(entrySize, 1) ? entries.first(count * entrySize)
-                                                                        : std::span<const uint8_t>();
-    }
+    ByteReader entries;  // has failed when they don't fit
 };
 
 // Pictures may be called "db" or "dc".
@@ -138,10 +138,9 @@ bool AVIFile::HasLettersInNumbers() {
         return first >= '0' && first <= '9' && second >= 'A' && second <= 'F';
     };
     if (legacyIndex_) {
-        constexpr size_t kEntry = 16;
-        const auto index = window_.Read(legacyIndex_->data, legacyIndex_->size);
-        for (size_t i = 0; i + kEntry <= index.size(); i += kEntry)
-            if (hasLetter(GetBE32(&index[i]))) return true;
+        ByteReader index(window_.Read(legacyIndex_->data, legacyIndex_->size));
+        for (; index.GetLeft() >= kLegacyEntry; index.Skip(kLegacyEntry - 4))
+            if (hasLetter(index.BE32())) return true;
         return false;
     }
     for (int64_t offset = movieList_->data + 4;;) {
@@ -163,49 +162,48 @@ void AVIFile::FindNumbering() {
 }
 
 OSStatus AVIFile::ParseIndex(AVIStream& stream, std::span<const uint8_t> index) {
-    if (index.size() < IndexHead::kSize) return kErrNoUsableStream;
-    const IndexHead head(index);
+    if (index.size() < OpenDMLIndex::kHead) return kErrNoUsableStream;
+    const OpenDMLIndex head(index);
     if ((head.chunkID & 0xFFFF) == 0x7063) return noErr;  // "pc": changes of a palette
     stream.chunkID = head.chunkID;
-    const bool isOfIndexes = head.type == IndexHead::kOfIndexes;
+    const bool isOfIndexes = head.type == OpenDMLIndex::kOfIndexes;
     if (!(isOfIndexes ? ParseSuperIndex(stream, index) : ParseStandardIndex(stream, index)))
         stream.ForgetIndex();
     return noErr;
 }
 
-bool AVIFile::ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> index) {
+bool AVIFile::ParseStandardIndex(AVIStream& stream, std::span<const uint8_t> bytes) {
     constexpr size_t kLeastEntry = 8;
     constexpr uint32_t kNoKeyFrame = 0x80000000;
-    const IndexHead head(index);
-    if (head.type != IndexHead::kOfChunks || head.chunkID != stream.chunkID || head.entrySize < kLeastEntry)
+    OpenDMLIndex index(bytes);
+    if (index.type != OpenDMLIndex::kOfChunks || index.chunkID != stream.chunkID ||
+        index.entrySize < kLeastEntry || index.base < 0 || index.base > window_.GetFileSize())
         return false;
-    const auto entries = head.GetEntries(index);
-    if (head.base < 0 || head.base > window_.GetFileSize()) return false;
-    for (size_t i = 0; i < entries.size(); i += head.entrySize) {
-        const uint32_t size = GetLE32(&entries[i + 4]);
-        const int64_t offset = head.base + GetLE32(&entries[i]);
-        if (GetLE32(&entries[i]) == 0 && size == 0) return false;  // the file was never wholly written
-        if (!AddEntry(stream, offset, size & ~kNoKeyFrame, !(size & kNoKeyFrame))) return false;
+    while (index.entries.GetLeft() > 0) {
+        const uint32_t offset = index.entries.LE32(), size = index.entries.LE32();
+        index.entries.Skip(index.entrySize - kLeastEntry);
+        if (offset == 0 && size == 0) return false;  // the file was never wholly written
+        if (!AddEntry(stream, index.base + offset, size & ~kNoKeyFrame, !(size & kNoKeyFrame))) return false;
     }
-    return entries.size() == head.count * head.entrySize;
+    return index.entries.IsGood();
 }
 
-bool AVIFile::ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> index) {
+bool AVIFile::ParseSuperIndex(AVIStream& stream, std::span<const uint8_t> bytes) {
     constexpr size_t kEntry = 16;
-    const IndexHead head(index);
-    if (head.entrySize != kEntry) return false;
-    const auto entries = head.GetEntries(index);
+    OpenDMLIndex index(bytes);
+    if (index.entrySize != kEntry) return false;
     int64_t end = 0;  // of the last index: they follow each other in the file
-    for (size_t i = 0; i < entries.size(); i += kEntry) {
-        const auto offset = int64_t(GetLE64(&entries[i]));
+    while (index.entries.GetLeft() > 0) {
+        const auto offset = int64_t(index.entries.LE64());
+        index.entries.Skip(8);  // dwSize, dwDuration
         if (offset < std::max<int64_t>(end, 1) || offset > window_.GetFileSize() - 32) return false;
         const auto chunk = ReadChunk(offset);
-        if (!chunk || chunk->size < int64_t(IndexHead::kSize)) return false;
-        const auto bytes = window_.Read(chunk->data, chunk->size);
-        if (int64_t(bytes.size()) < chunk->size || !ParseStandardIndex(stream, bytes)) return false;
+        if (!chunk || chunk->size < int64_t(OpenDMLIndex::kHead)) return false;
+        const auto part = window_.Read(chunk->data, chunk->size);
+        if (int64_t(part.size()) < chunk->size || !ParseStandardIndex(stream, part)) return false;
         end = chunk->data + chunk->size;
     }
-    return entries.size() == head.count * kEntry;
+    return index.entries.IsGood();
 }
 
 /// Whether the chunks stand where an index says; a few may be damaged.
@@ -237,17 +235,18 @@ void AVIFile::CheckOpenDMLIndexes() {
 
 // 'idx1' knows all streams or none: it isn't asked when one has entries already.
 void AVIFile::ParseLegacyIndex() {
-    constexpr size_t kEntry = 16;
     constexpr uint32_t kKeyFrame = 0x10;
     const auto streams = GetStreamsWithoutIndex();
     if (!legacyIndex_ || streams.size() < GetStreams().size()) return;
-    const auto read = window_.Read(legacyIndex_->data, legacyIndex_->size);
-    const std::vector<uint8_t> index(read.begin(), read.end());
     std::vector<Chunk> listed;
-    for (size_t i = 0; i + kEntry <= index.size(); i += kEntry)
-        listed.push_back({.id = GetBE32(&index[i]),
-                          .data = GetLE32(&index[i + 8]) + kPlainHead,
-                          .size = GetLE32(&index[i + 12])});
+    std::vector<bool> areKeyFrames;
+    for (ByteReader in(window_.Read(legacyIndex_->data, legacyIndex_->size)); in.GetLeft() >= kLegacyEntry;) {
+        Chunk& chunk = listed.emplace_back();
+        chunk.id = in.BE32();
+        areKeyFrames.push_back(in.LE32() & kKeyFrame);
+        chunk.data = in.LE32() + kPlainHead;
+        chunk.size = in.LE32();
+    }
     if (listed.empty()) return;
     // Offsets count from the list's type or from the file's start. Tools that move the chunks forget to
     // change them, so the first may also stand for the first chunk.
@@ -258,8 +257,7 @@ void AVIFile::ParseLegacyIndex() {
         Chunk& chunk = listed[i];
         chunk.data += *base;
         AVIStream* const stream = FindStream(streams, chunk.id);
-        const bool isKeyFrame = GetLE32(&index[i * kEntry + 4]) & kKeyFrame;
-        isUsable = stream ? AddEntry(*stream, chunk.data, chunk.size, isKeyFrame) : IsText(chunk.id);
+        isUsable = stream ? AddEntry(*stream, chunk.data, chunk.size, areKeyFrames[i]) : IsText(chunk.id);
     }
     if (!isUsable || LacksChunks(listed, streams)) std::ranges::for_each(streams, &AVIStream::ForgetIndex);
 }

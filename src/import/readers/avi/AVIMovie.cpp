@@ -1,3 +1,4 @@
+#include "core/ByteReader.h"
 #include "core/text/Languages.h"
 #include "import/readers/MovieTracks.h"
 #include "import/readers/avi/AVICodecs.h"
@@ -122,9 +123,10 @@ int64_t GetLongestSample(const AVIWaveFormat& format, const ImporterAudioInfo& i
 }
 
 bool IsBPicture(OSType codec, std::span<const uint8_t> bytes) {
-    if (bytes.size() < 6 || GetBE24(bytes.data()) != 1) return false;
-    return IsMPEG4ASPFourCC(codec) ? bytes[3] == 0xB6 && bytes[4] >> 6 == 2
-                                   : bytes[3] == 0 && (bytes[5] >> 3 & 7) == 3;
+    ByteReader in(bytes);
+    if (in.BE24() != 1) return false;
+    const uint8_t code = in.U8(), first = in.U8(), second = in.U8();
+    return IsMPEG4ASPFourCC(codec) ? code == 0xB6 && first >> 6 == 2 : code == 0 && (second >> 3 & 7) == 3;
 }
 
 // When pictures are shown, counted in chunks.

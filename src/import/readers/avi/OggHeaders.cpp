@@ -1,6 +1,6 @@
 #include "import/readers/avi/OggHeaders.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Status.h"
 #include "media/bitstream/OggPages.h"
 
@@ -32,12 +32,10 @@ std::vector<uint8_t> MakeCookieFromPages(std::span<const uint8_t> bytes) {
 // Three packets, each behind its length.
 PacketList SplitBehindLengths(std::span<const uint8_t> bytes) {
     PacketList packets;
+    ByteReader in(bytes);
     for (int i = 0; i < 3; ++i) {
-        if (bytes.size() < 2) return {};
-        const size_t size = GetBE16(bytes.data());
-        if (size == 0 || size > bytes.size() - 2) return {};
-        packets.push_back(bytes.subspan(2, size));
-        bytes = bytes.subspan(2 + size);
+        packets.push_back(in.Bytes(in.BE16()));
+        if (packets.back().empty()) return {};
     }
     return packets;
 }
@@ -45,12 +43,10 @@ PacketList SplitBehindLengths(std::span<const uint8_t> bytes) {
 // Three lengths, then the packets.
 PacketList SplitBehindTable(std::span<const uint8_t> bytes) {
     PacketList packets;
-    auto rest = bytes.subspan(12);
-    for (size_t i = 0; i < 3; ++i) {
-        const size_t size = GetLE32(&bytes[4 * i]);
-        if (size == 0 || size > rest.size()) return {};
-        packets.push_back(rest.first(size));
-        rest = rest.subspan(size);
+    ByteReader lengths(bytes), in = lengths.At(12);
+    for (int i = 0; i < 3; ++i) {
+        packets.push_back(in.Bytes(lengths.LE32()));
+        if (packets.back().empty()) return {};
     }
     return packets;
 }
@@ -58,7 +54,7 @@ PacketList SplitBehindTable(std::span<const uint8_t> bytes) {
 }  // namespace
 
 std::optional<uint32_t> GetOggSerial(std::span<const uint8_t> bytes) {
-    return IsOggPage(bytes) ? std::optional(GetLE32(&bytes[14])) : std::nullopt;
+    return IsOggPage(bytes) ? std::optional(ByteReader(bytes).At(14).LE32()) : std::nullopt;
 }
 
 std::vector<uint8_t> MakeVorbisCookieOfAnyForm(std::span<const uint8_t> bytes, uint32_t serial) {

@@ -1,6 +1,5 @@
 #include "import/readers/flv/CFLVImporter.h"
 
-#include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "import/readers/flv/CAMFObject.h"
 #include "media/bitstream/H264AnnexB.h"
@@ -23,6 +22,21 @@ bool IsTagType(uint8_t type) {
     return type == kAudio || type == kVideo || type == kScript;
 }
 
+struct TagHeader {
+    uint8_t type;
+    uint32_t bodySize;
+    int32_t timestamp;  // milliseconds; the high byte comes last in the file
+    uint32_t streamID;  // always 0, but for some recorders
+
+    explicit TagHeader(ByteReader& in) {
+        type = in.U8();
+        bodySize = in.BE24();
+        const uint32_t low = in.BE24();
+        timestamp = int32_t(uint32_t(in.U8()) << 24 | low);
+        streamID = in.BE24();
+    }
+};
+
 /// What to count from: 0, but for clocks that begin before it or may run over, as after 24 days. The other
 /// stream may begin a little before the first frame.
 uint32_t FindClockStart(int32_t firstTimestamp) {
@@ -32,7 +46,11 @@ uint32_t FindClockStart(int32_t firstTimestamp) {
 }
 
 bool IsFileHeader(std::span<const uint8_t> bytes) {
-    return bytes.size() == kFileHeader && GetBE32(bytes.data()) == 0x464C5601 && GetBE32(&bytes[5]) == 9;
+    constexpr uint32_t kVersion1 = 0x464C5601, kHeaderSize = 9;
+    ByteReader in(bytes);
+    if (in.BE32() != kVersion1) return false;
+    in.Skip(1);  // flags
+    return in.BE32() == kHeaderSize && in.GetLeft() == 4;
 }
 
 }  // namespace
@@ -74,14 +92,14 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
         nextTag_ = 0;
         const auto read = window_->Read(offset, kTagHeader + 5);
         const std::vector<uint8_t> bytes(read.begin(), read.end());
-        const std::span<const uint8_t> tag(bytes);
-        isEndDamaged_ = !tag.empty();
-        if (tag.size() < kTagHeader + 5) return;
-        const uint32_t bodySize = GetBE24(&tag[1]);
-        const int64_t end = offset + kTagHeader + bodySize;
-        // Damage can look like a tag. The stream's number is 0, but for some recorders.
-        const bool isLikely = IsTagType(tag[0]) && end <= window_->GetFileSize() &&
-                              (GetBE24(&tag[8]) == 0 || IsSizeBehind(offset, kTagHeader + bodySize));
+        isEndDamaged_ = !bytes.empty();
+        if (bytes.size() < kTagHeader + 5) return;
+        ByteReader in(bytes);
+        const TagHeader tag(in);
+        const int64_t end = offset + kTagHeader + tag.bodySize;
+        // Damage can look like a tag.
+        const bool isLikely = IsTagType(tag.type) && end <= window_->GetFileSize() &&
+                              (tag.streamID == 0 || IsSizeBehind(offset, kTagHeader + tag.bodySize));
         if (!isLikely) {
             if (!video_.empty()) timestampBeforeHole_ = video_.back().timestamp;
             offset = FindTag(offset + 1);
@@ -89,11 +107,9 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
             continue;
         }
 
-        // The high byte of the timestamp comes last.
-        FLVFrame frame = {.offset = offset + kTagHeader,
-                          .size = int32_t(bodySize),
-                          .timestamp = int32_t(uint32_t(tag[7]) << 24 | GetBE24(&tag[4]))};
-        const bool isFrame = AddTag(tag[0], frame, tag.subspan(kTagHeader));
+        FLVFrame frame = {
+            .offset = offset + kTagHeader, .size = int32_t(tag.bodySize), .timestamp = tag.timestamp};
+        const bool isFrame = AddTag(tag.type, frame, in.Rest());
         offset = end + 4;  // behind the tag stands its size
         if (isFrame) {
             if (!firstTimestamp_) firstTimestamp_ = frame.timestamp;
@@ -112,8 +128,7 @@ void CFLVImporter::ScanTags(int64_t milliseconds) {
 }
 
 bool CFLVImporter::IsSizeBehind(int64_t tag, int64_t size) {
-    const auto behind = window_->Read(tag + size, 4);
-    return behind.size() == 4 && GetBE32(behind.data()) == size;
+    return ByteReader(window_->Read(tag + size, 4)).BE32() == size;
 }
 
 // The first tag behind damaged bytes, known by its size, which stands behind it again; -1 when there is none.
@@ -124,10 +139,11 @@ int64_t CFLVImporter::FindTag(int64_t offset) {
         const std::vector<uint8_t> block(read.begin(), read.end());
         if (block.size() < size_t(kTagHeader)) return -1;
         for (size_t i = 0; i + kTagHeader <= block.size(); ++i) {
-            const uint8_t* const tag = &block[i];
-            if (!IsTagType(tag[0]) || GetBE24(tag + 8) != 0) continue;  // the stream's number is always 0
-            const uint32_t size = uint32_t(kTagHeader) + GetBE24(tag + 1);
-            if (IsSizeBehind(offset + int64_t(i), size)) return offset + int64_t(i);
+            if (!IsTagType(block[i])) continue;
+            ByteReader in = ByteReader(block).At(i);
+            const TagHeader tag(in);
+            if (tag.streamID != 0) continue;
+            if (IsSizeBehind(offset + int64_t(i), kTagHeader + tag.bodySize)) return offset + int64_t(i);
         }
         offset += int64_t(block.size()) - kTagHeader + 1;
     }
@@ -164,19 +180,20 @@ bool CFLVImporter::AddTag(int type, FLVFrame& frame, std::span<const uint8_t> bo
     if (type == kScript && !script_) script_ = frame;
     if (type != kAudio && type != kVideo) return false;
 
-    frame.flags = body[0];
+    ByteReader in(body);
+    frame.flags = in.U8();
     skip(1);
     constexpr int kHeader = 0, kFrames = 1;
     int packetType = kFrames;
     if (type == kAudio) {
         if (frame.GetAudioFormat() == FLVAudioCodecID::kAAC) {
-            packetType = body[1];
+            packetType = in.U8();
             skip(1);
             if (packetType == kHeader) AddHeader(aacHeaders_, frame, audio_.size());
         }
     } else if (frame.GetVideoCodec() == FLVVideoCodec::kAVC) {
-        packetType = body[1];
-        frame.compositionOffset = int32_t(GetBE24(&body[2]) << 8) >> 8;
+        packetType = in.U8();
+        frame.compositionOffset = int32_t(in.BE24() << 8) >> 8;
         skip(4);
         if (packetType == kHeader && frame.size >= kLeastAVCRecord)
             AddHeader(avcHeaders_, frame, video_.size());

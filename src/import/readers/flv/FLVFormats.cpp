@@ -1,6 +1,7 @@
 #include "import/readers/flv/FLVFormats.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "core/MediaTime.h"
 #include "media/bitstream/AACHeaders.h"
@@ -33,8 +34,9 @@ Size ReadH263Size(std::span<const uint8_t> bytes) {
 }
 
 Size ReadScreenSize(std::span<const uint8_t> bytes) {
-    if (bytes.size() < 6) return {};
-    return {uint32_t(GetBE16(&bytes[0]) & 0xFFF), uint32_t(GetBE16(&bytes[2]) & 0xFFF)};
+    ByteReader in(bytes);
+    const uint32_t width = in.BE16() & 0xFFF;
+    return {width, in.BE16() & 0xFFFu};
 }
 
 void SetSize(FLVVideoFormat& format, OSType codec, Size size) {

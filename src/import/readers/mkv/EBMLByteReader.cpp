@@ -1,6 +1,6 @@
 #include "import/readers/mkv/EBMLByteReader.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 #include <algorithm>
 #include <bit>
@@ -91,10 +91,8 @@ double EBMLByteReader::ReadFloat(int64_t size) {
         Fail(kErrBadParameter);
         return 0;
     }
-    const auto bytes = Take(size);
-    if (bytes.empty()) return 0;
-    return size == 4 ? double(std::bit_cast<float>(GetBE32(bytes.data())))
-                     : std::bit_cast<double>(GetBE64(bytes.data()));
+    ByteReader in(Take(size));
+    return size == 4 ? double(std::bit_cast<float>(in.BE32())) : std::bit_cast<double>(in.BE64());
 }
 
 std::vector<uint8_t> EBMLByteReader::ReadBinary(int64_t size) {

@@ -1,6 +1,7 @@
 #include "import/readers/mkv/MatroskaCodecs.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/CodecCodes.h"
 #include "media/bitstream/MLPHeaders.h"
@@ -93,12 +94,12 @@ OSType FindCodec(std::span<const CodecRow> rows, std::string_view id) {
 // The format of a QuickTime description, which may lack its size field.
 OSType FormatOfDescription(std::span<const uint8_t> description, size_t leastSize) {
     if (description.size() < leastSize) return 0;
-    return GetBE32(&description[description[0] == 0 ? 4 : 0]);
+    return ByteReader(description).At(description[0] == 0 ? 4 : 0).BE32();
 }
 
 OSType VideoCodec(const MatroskaTrackEntry& track) {
     const std::span<const uint8_t> data = track.CodecPrivate;
-    if (track.CodecID == "V_MS/VFW/FOURCC") return data.size() >= 40 ? GetBE32(&data[16]) : 0;
+    if (track.CodecID == "V_MS/VFW/FOURCC") return data.size() >= 40 ? ByteReader(data).At(16).BE32() : 0;
     if (track.CodecID == "V_QUICKTIME") return FormatOfDescription(data, 86);
     // The color space tells planar pictures from RGB.
     if (track.CodecID == "V_UNCOMPRESSED" && track.Video.ColorSpace != 0) return 0;
@@ -108,8 +109,9 @@ OSType VideoCodec(const MatroskaTrackEntry& track) {
 /// The tag of a WAVE format; the extensible one has it behind its other fields.
 uint16_t GetWaveTag(std::span<const uint8_t> format) {
     constexpr uint16_t kExtensible = 0xFFFE;
-    const uint16_t tag = GetLE16(&format[0]);
-    return tag == kExtensible && format.size() >= 40 ? GetLE16(&format[24]) : tag;
+    ByteReader in(format);
+    const uint16_t tag = in.LE16();
+    return tag == kExtensible && format.size() >= 40 ? in.At(24).LE16() : tag;
 }
 
 OSType AudioCodec(const MatroskaTrackEntry& track) {

@@ -1,6 +1,6 @@
 #include "import/readers/mkv/MatroskaDescriptions.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "import/readers/CodecDescriptions.h"
 #include "import/readers/XiphHeaders.h"
 #include "media/mp4/SampleDescription.h"
@@ -36,7 +36,7 @@ std::vector<uint8_t> TakeQuickTimeSoundDescription(const MatroskaTrackEntry& tra
     constexpr size_t kFixedSizes[] = {36, 52, 72};
     const auto& data = track.CodecPrivate;
     if (data.size() < kFixedSizes[0]) return {};
-    const uint16_t version = GetBE16(&data[data[0] == 0 ? 16 : 12]);
+    const uint16_t version = ByteReader(data).At(data[0] == 0 ? 16 : 12).BE16();
     return version < std::size(kFixedSizes)
                ? TakeQuickTimeDescription(track, FourCC("soun"), kFixedSizes[version])
                : std::vector<uint8_t>();
