@@ -56,6 +56,7 @@ int TSDemux::Feed(std::span<const uint8_t> packets, int argument) {
         std::vector<TSPacketRef> packets;
     };
     const StLXLock lock(mutex_);
+    if (registrations_.empty()) return 0;
     std::vector<Batch> batches;
     for (; packets.size() >= kTSPacketSize; packets = packets.subspan(kTSPacketSize)) {
         const TSPacketRef packet{packets.data()};
