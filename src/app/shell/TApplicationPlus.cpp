@@ -39,8 +39,8 @@ void TApplicationPlus::Initialize() {
     constexpr double kIdlePeriod = 0.1;
     TApplication::Initialize();
     application = this;
-    lastLaunchedVersion_ = int32_t(GetAppPreferenceInteger(kLastLaunchedVersion));
-    if (lastLaunchedVersion_ != GetBuildNumber()) SetAppPreference(kLastLaunchedVersion, GetBuildNumber());
+    if (GetAppPreferenceInteger(kLastLaunchedVersion) != GetBuildNumber())
+        SetAppPreference(kLastLaunchedVersion, GetBuildNumber());
     idleTimer_ = std::make_unique<CPeriodicalIdleTimer>(kIdlePeriod);
     COneShotMgr::CreateInstance();
     COneShot::Post([] {

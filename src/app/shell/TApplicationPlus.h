@@ -37,13 +37,9 @@ public:
     void OpenDocument(const TFSSpec& document) { OpenDocuments({document}); }
     virtual void WillTerminate();
 
-    /// The build that ran before this start; 0 at the first.
-    int32_t GetLastLaunchedVersion() const { return lastLaunchedVersion_; }
-
 protected:
     using TApplication::TApplication;
 
 private:
     std::unique_ptr<CPeriodicalIdleTimer> idleTimer_;
-    int32_t lastLaunchedVersion_ = 0;
 };

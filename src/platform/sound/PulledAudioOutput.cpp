@@ -205,9 +205,6 @@ void PulledAudioOutput::SetFormat(int sampleRate, int channels) {
 void PulledAudioOutput::SetVolume(float volume) {
     implementation_->volume = std::clamp(volume, 0.0f, 1.0f);
 }
-float PulledAudioOutput::GetVolume() const {
-    return implementation_->volume;
-}
 void PulledAudioOutput::Start() {
     implementation_->SetRunning(true);
 }

@@ -29,7 +29,6 @@ public:
     void SetFormat(int sampleRate, int channels);
     /// A factor, 0 to 1.
     void SetVolume(float volume);
-    float GetVolume() const;
 
     void Start();
     /// No call of Render runs after this returns, so don't hold a lock that Render waits for. What was

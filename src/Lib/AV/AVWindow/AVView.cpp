@@ -290,11 +290,6 @@ void AVView::SetNeedsDisplay(bool now) {
         RequestRedraw();
 }
 
-void AVView::InvalidateBackingSize() {
-    const TreeLock lock = LockTree();
-    needsNewBacking_ = true;
-}
-
 void AVView::RequestRedraw() {
     const auto window = GetWindow();
     if (!window) return;

@@ -123,8 +123,6 @@ protected:
     virtual void PrepareContext(platform::Canvas& /*canvas*/, const platform::Rect& /*bounds*/) {}
     /// A view may draw at a size of its own, in pixels, which is then stretched over its frame.
     virtual void AdjustBackingSize(platform::Size& /*size*/) {}
-    /// Has AdjustBackingSize asked again at the next redraw.
-    void InvalidateBackingSize();
     virtual bool UsesWindowScale() const { return true; }
     virtual bool AlignsToPixels() const { return false; }
     virtual bool HasContent() const { return true; }

@@ -52,11 +52,6 @@ void AVCCSingleLineView::SetRun(const CaptionRun& run) {
     Layout();
 }
 
-CaptionRun AVCCSingleLineView::GetRun() const {
-    const TreeLock lock = LockTree();
-    return run_;
-}
-
 void AVCCSingleLineView::PrepareContext(platform::Canvas& canvas, const Rect& bounds) {
     canvas.ClearRect(bounds);
 }

@@ -12,7 +12,6 @@ public:
 
     /// A run that has only moved isn't drawn again.
     void SetRun(const CaptionRun& run);
-    CaptionRun GetRun() const;
 
 protected:
     void PrepareContext(platform::Canvas& canvas, const platform::Rect& bounds) override;
