@@ -1,5 +1,7 @@
 #include "Lib/AV/ts/IPDatagram.h"
 
+#include "core/ByteReader.h"
+
 #include <algorithm>
 #include <cstdio>
 
@@ -16,11 +18,9 @@ std::string FormatAddress(std::span<const uint8_t> address) {
     std::string text;
     char part[8];
     const bool isV4 = address.size() <= 4;
-    for (size_t i = 0; i + (isV4 ? 0 : 1) < address.size(); i += isV4 ? 1 : 2) {
-        if (isV4)
-            std::snprintf(part, sizeof part, i ? ".%d" : "%d", address[i]);
-        else
-            std::snprintf(part, sizeof part, i ? ":%X" : "%X", GetBE16(&address[i]));
+    for (ByteReader in(address); in.GetLeft() >= (isV4 ? 1 : 2);) {
+        if (!text.empty()) text += isV4 ? '.' : ':';
+        std::snprintf(part, sizeof part, isV4 ? "%d" : "%X", isV4 ? in.U8() : in.BE16());
         text += part;
     }
     return text;

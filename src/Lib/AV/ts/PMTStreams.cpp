@@ -1,6 +1,6 @@
 #include "Lib/AV/ts/PMTStreams.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Status.h"
 #include "core/text/Languages.h"
 
@@ -17,33 +17,36 @@ std::vector<DescriptorView> ReadDescriptorLoop(std::span<const uint8_t> bytes, s
 }
 
 uint32_t GetFormatIdentifier(std::span<const DescriptorView> descriptors) {
-    for (const DescriptorView& descriptor : descriptors)
-        if (descriptor.tag == 0x05 && descriptor.data.size() >= 4) return GetBE32(descriptor.data.data());
+    for (const DescriptorView& descriptor : descriptors) {
+        const uint32_t identifier = descriptor.tag == 0x05 ? ByteReader(descriptor.data).BE32() : 0;
+        if (identifier != 0) return identifier;
+    }
     return 0;
 }
 
 PMTView::PMTView(std::span<const uint8_t> section) {
-    constexpr size_t kLongHeader = 8, kCRC = 4;
-    if (section.size() < kLongHeader + 4) return;
-    programNumber = GetBE16(&section[3]);
-    sectionNumber = section[6];
-    lastSectionNumber = section[7];
-    // What section_length counts, without the CRC at its end.
-    size_t end = std::min<size_t>((GetBE16(&section[1]) & 0xFFF) + 3u, section.size());
-    end -= std::min(end, kCRC);
-    if (end < kLongHeader + 4) return;
+    constexpr size_t kCRC = 4;
+    ByteReader in(section);
+    in.Skip(1);  // table_id
+    const size_t sectionLength = std::min<size_t>(in.BE16() & 0xFFF, in.GetLeft());
+    in = in.Take(sectionLength - std::min(sectionLength, kCRC));
+    programNumber = in.BE16();
+    in.Skip(1);  // version_number
+    sectionNumber = in.U8();
+    lastSectionNumber = in.U8();
+    pcrPID = in.BE16() & 0x1FFF;
 
-    pcrPID = GetBE16(&section[8]) & 0x1FFF;
-    auto readLoop = [&](size_t start, size_t length) {
-        return ReadDescriptorLoop(section.first(end).subspan(start), length);
+    const auto readLoop = [&] {
+        const size_t length = in.BE16() & 0xFFF;
+        ByteReader loop = in;
+        in.Skip(length);
+        return ReadDescriptorLoop(loop.Rest(), length);
     };
-    const size_t programInfoLength = GetBE16(&section[10]) & 0xFFF;
-    programDescriptors = readLoop(12, programInfoLength);
-    for (size_t at = 12 + programInfoLength; at + 5 <= end;) {
-        const size_t infoLength = GetBE16(&section[at + 3]) & 0xFFF;
-        streams.push_back(
-            {section[at], uint16_t(GetBE16(&section[at + 1]) & 0x1FFF), readLoop(at + 5, infoLength)});
-        at += 5 + infoLength;
+    programDescriptors = readLoop();
+    while (in.GetLeft() >= 5) {
+        const uint8_t streamType = in.U8();
+        const uint16_t elementaryPID = in.BE16() & 0x1FFF;
+        streams.push_back({streamType, elementaryPID, readLoop()});
     }
 }
 
@@ -136,10 +139,11 @@ static int32_t KeyFromRegistration(uint32_t identifier, uint8_t type, int32_t ke
 
 /// The language of the last entry for an initial or a subtitle page.
 static int32_t TeletextLanguage(std::span<const uint8_t> data, int32_t language) {
-    for (; data.size() >= 5; data = data.subspan(5)) {
-        const int teletextType = data[3] >> 3;
-        if (teletextType == 1 || teletextType == 2)
-            language = int32_t(NormalizeLanguageCode(GetBE24(data.data())));
+    for (ByteReader in(data); in.GetLeft() >= 5;) {
+        const uint32_t code = in.BE24();
+        const int teletextType = in.U8() >> 3;
+        in.Skip(1);  // page
+        if (teletextType == 1 || teletextType == 2) language = int32_t(NormalizeLanguageCode(code));
     }
     return language;
 }
@@ -148,12 +152,13 @@ static int32_t TeletextLanguage(std::span<const uint8_t> data, int32_t language)
 static void ApplyDescriptor(const DescriptorView& descriptor, uint8_t type, bool hdmv,
                             AVStreamPIDEntry& entry) {
     const std::span<const uint8_t> data = descriptor.data;
+    ByteReader in(data);
     switch (descriptor.tag) {
         case 0x05:
-            if (data.size() >= 4) entry.key = KeyFromRegistration(GetBE32(data.data()), type, entry.key);
+            entry.key = KeyFromRegistration(in.BE32(), type, entry.key);
             break;
         case 0x0A:
-            if (data.size() >= 4) entry.language = int32_t(NormalizeLanguageCode(GetBE24(data.data())));
+            if (data.size() >= 4) entry.language = int32_t(NormalizeLanguageCode(in.BE24()));
             break;
         case 0x45:
             entry.key = kStreamVBI;
@@ -170,7 +175,7 @@ static void ApplyDescriptor(const DescriptorView& descriptor, uint8_t type, bool
             if (entry.key != kStreamUnspecified) break;
             entry.key = kStreamDVBSubtitles;
             if (entry.language == 0 && data.size() >= 3)
-                entry.language = int32_t(NormalizeLanguageCode(GetBE24(data.data())));
+                entry.language = int32_t(NormalizeLanguageCode(in.BE24()));
             break;
         case 0x6A:
             if (type == 0x81 || type == 0x06) entry.key = kStreamAC3;
@@ -186,8 +191,8 @@ static void ApplyDescriptor(const DescriptorView& descriptor, uint8_t type, bool
             if (type == 0x87) entry.key = kStreamEAC3;
             break;
         case 0xFD:
-            if (entry.key != kStreamUnspecified || type != 0x06 || data.size() < 2) break;
-            if (const int32_t component = GetBE16(data.data());
+            if (entry.key != kStreamUnspecified || type != 0x06) break;
+            if (const int32_t component = in.BE16();
                 component == kARIBCaptionComponent || component == kARIBMobileCaptionComponent) {
                 entry.key = kStreamARIBCaption;
                 entry.dataComponent = component;
@@ -210,8 +215,7 @@ std::vector<AVStreamPIDEntry> BuildPMTStreamList(std::span<const uint8_t> sectio
             AVStreamPIDEntry{stream.elementaryPID, KeyFromStreamType(stream.streamType, hdmv), 0});
         for (const DescriptorView& descriptor : stream.descriptors) {
             ApplyDescriptor(descriptor, stream.streamType, hdmv, entry);
-            if (descriptor.tag == 0x5F && descriptor.data.size() >= 4)
-                privateDataSpecifier = GetBE32(descriptor.data.data());
+            if (descriptor.tag == 0x5F) privateDataSpecifier = ByteReader(descriptor.data).BE32();
         }
         if (entry.key == kStreamUnspecified && privateVideoFallback && stream.streamType == 0x80)
             fallback = &entry;

@@ -1,7 +1,7 @@
 #include "Lib/AV/ts/SINames.h"
 
 #include "Lib/AV/ts/TSDebugEntry.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Status.h"
 
 #include <algorithm>
@@ -447,8 +447,7 @@ const char* DescribeByDescriptor(const DescriptorView& descriptor, int type) {
     const bool isPrivate = type == 0x06;
     switch (descriptor.tag) {
         case 0x05:
-            if (descriptor.data.size() < 4) return nullptr;
-            switch (GetBE32(descriptor.data.data())) {
+            switch (ByteReader(descriptor.data).BE32()) {
                 case FourCC("AC-3"):
                     if (isPrivate || type == 0x81) return "AC-3 audio stream";
                     return type == 0x84 || type == 0x87 ? "Enhanced AC-3 stream" : nullptr;
@@ -466,8 +465,7 @@ const char* DescribeByDescriptor(const DescriptorView& descriptor, int type) {
                     return nullptr;
             }
         case 0x66:
-            return (type == 0x05 || type == 0x0D) && descriptor.data.size() >= 2 &&
-                           GetBE16(descriptor.data.data()) == 0x000B
+            return (type == 0x05 || type == 0x0D) && ByteReader(descriptor.data).BE16() == 0x000B
                        ? "IP/MAC Notification Table"
                        : nullptr;
         case 0x6A:

@@ -3,6 +3,7 @@
 #include "Lib/AV/ts/ATSCTextTrees.h"
 #include "Lib/AV/ts/AVARIBTextDecoder.h"
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 #include <iconv.h>
 
@@ -84,11 +85,12 @@ std::vector<uint8_t> TakeOutControls(std::span<const uint8_t> text, Form form) {
                 kept.push_back(c);
         }
     } else if (form == Form::kSixteenBit) {
-        for (size_t i = 0; i + 2 <= text.size(); i += 2) {
-            const uint16_t unit = GetBE16(&text[i]);
+        for (ByteReader in(text); in.GetLeft() >= 2;) {
+            uint16_t unit = in.BE16();
             if (unit >= 0xE080 && unit <= 0xE09F && unit != 0xE08A) continue;
-            kept.push_back(unit == 0xE08A ? 0 : text[i]);
-            kept.push_back(unit == 0xE08A ? '\n' : text[i + 1]);
+            if (unit == 0xE08A) unit = '\n';
+            kept.push_back(uint8_t(unit >> 8));
+            kept.push_back(uint8_t(unit));
         }
     } else {
         kept.assign(text.begin(), text.end());
@@ -109,11 +111,11 @@ std::string DecodeDVB(std::span<const uint8_t> text, uint32_t languageHint) {
         text = text.subspan(1);
         table = TableForSelector(selector);
         if (selector == 0x10) {
-            if (text.size() < 2) return {};
-            const uint16_t part = GetBE16(text.data());
+            ByteReader in(text);
+            const uint16_t part = in.BE16();
             if (part >= 1 && part <= 9) numberedPart[9] = char('0' + part);
             table.name = numberedPart;
-            text = text.subspan(2);
+            text = in.Rest();
         }
     }
     return ConvertToUTF8(table.name, TakeOutControls(text, table.form));

@@ -1,6 +1,7 @@
 #include "Lib/AV/ts/SectionCollector.h"
 
 #include "Lib/AV/ts/SectionFields.h"
+#include "core/ByteReader.h"
 
 #include <algorithm>
 
@@ -24,15 +25,16 @@ void SectionCollector::Append(std::span<const uint8_t> bytes,
                               const std::function<void(std::span<const uint8_t> section)>& take) {
     constexpr uint8_t kStuffing = 0xFF;
     bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
-    size_t start = 0;
-    while (bytes_.size() - start >= 3 && bytes_[start] != kStuffing) {
-        const size_t length = 3u + (GetBE16(&bytes_[start + 1]) & 0xFFF);
-        if (bytes_.size() - start < length) break;
-        const std::span<const uint8_t> section(&bytes_[start], length);
-        if (!GetSectionKind(section[0]).hasCRC || CalcMPEGCRC32(section) == 0) take(section);
-        start += length;
+    ByteReader in(bytes_);
+    while (in.GetLeft() >= 3) {
+        ByteReader header = in;
+        const uint8_t tableID = header.U8();
+        const size_t length = 3u + (header.BE16() & 0xFFF);
+        if (tableID == kStuffing || length > in.GetLeft()) break;
+        const std::span<const uint8_t> section = in.Bytes(length);
+        if (!GetSectionKind(tableID).hasCRC || CalcMPEGCRC32(section) == 0) take(section);
     }
-    bytes_.erase(bytes_.begin(), bytes_.begin() + ptrdiff_t(start));
+    bytes_.erase(bytes_.begin(), bytes_.begin() + ptrdiff_t(in.GetPosition()));
     if (!bytes_.empty() && bytes_[0] == kStuffing) {  // up to the next unit
         bytes_.clear();
         isInSection_ = false;

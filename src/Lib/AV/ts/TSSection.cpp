@@ -2,6 +2,7 @@
 
 #include "Lib/AV/ts/SINames.h"
 #include "Lib/AV/ts/SectionFields.h"
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "core/text/Languages.h"
 #include "core/threads/LXTime.h"
@@ -25,8 +26,8 @@ std::span<const uint8_t> From(std::span<const uint8_t> bytes, size_t start) {
 
 /// The header, the body and no CRC.
 std::span<const uint8_t> WithoutCRC(std::span<const uint8_t> section) {
-    if (section.size() < kShortHeader) return {};
-    const size_t end = std::min<size_t>((GetBE16(&section[1]) & 0xFFF) + kShortHeader, section.size());
+    const size_t length = ByteReader(section).At(1).BE16() & 0xFFF;
+    const size_t end = std::min(kShortHeader + length, section.size());
     return section.first(end - std::min(end, kCRC));
 }
 
@@ -138,8 +139,10 @@ TSDebugEntry TSSection::Describe() const {
 
 std::vector<PATProgram> ReadPAT(std::span<const uint8_t> section) {
     std::vector<PATProgram> programs;
-    for (auto body = From(WithoutCRC(section), kLongHeader); body.size() >= 4; body = body.subspan(4))
-        programs.push_back({GetBE16(&body[0]), GetBE16(&body[2]) & 0x1FFF});
+    for (ByteReader in(From(WithoutCRC(section), kLongHeader)); in.GetLeft() >= 4;) {
+        const uint16_t programNumber = in.BE16();
+        programs.push_back({programNumber, in.BE16() & 0x1FFF});
+    }
     return programs;
 }
 

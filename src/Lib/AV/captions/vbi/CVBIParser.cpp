@@ -2,7 +2,7 @@
 
 #include "Lib/AV/captions/eia608/CaptionPairParser.h"
 #include "Lib/AV/captions/vbi/AVVBISlicer.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/ReverseBits.h"
 #include "movies/subtitles/ARIBCaptions.h"
 
@@ -189,7 +189,7 @@ void CVBIParser::HandleSlicedWideScreen(Bytes data, VBIUnit unit) {
     constexpr uint8_t kZero = 0b000111, kOne = 0b111000;
     uint16_t word = 0;
     if (data.size() == 2) {
-        word = GetBE16(data.data()) >> 2;
+        word = ByteReader(data).BE16() >> 2;
     } else if (data.size() == 14 && std::ranges::count(data, kZero) + std::ranges::count(data, kOne) == 14) {
         for (size_t bit = 0; bit < data.size(); ++bit) word |= uint16_t((data[bit] == kOne) << bit);
     } else {

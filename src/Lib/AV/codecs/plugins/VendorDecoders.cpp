@@ -1,6 +1,7 @@
 #include "Lib/AV/codecs/plugins/VendorDecoders.h"
 
 #include "Lib/AV/codecs/CodecBundle.h"
+#include "core/ByteReader.h"
 #include "core/SystemInfo.h"
 #include "media/bitstream/H264Headers.h"
 #include "media/bitstream/MPEG2VideoHeaders.h"
@@ -41,7 +42,7 @@ std::optional<bool> ReadProgressiveSequence(std::span<const uint8_t> input) {
     MPEG2SequenceInfo info;
     if (in.GetBits(32) != kSequenceHeader || !ParseMPEG2SequenceHeader(in, info)) return {};
     for (size_t at = 0; (at = FastFindStartCodePrefix(input, at + 4)) + 12 <= input.size();) {
-        if (GetBE32(&input[at]) != kExtension) return true;  // MPEG-1
+        if (ByteReader(input).At(at).BE32() != kExtension) return true;  // MPEG-1
         CBitStream extension(&input[at + 4], input.size() - at - 4);
         ParseMPEG2Extension(extension, info);
         if (info.isMPEG2) return info.progressive_sequence;
@@ -149,7 +150,7 @@ void CMCH264Decoder::Configure() {
 }
 
 bool CMCH264Decoder::BeginsPicture(std::span<const uint8_t> accessUnit, size_t offset) const {
-    const uint32_t code = GetBE32(&accessUnit[offset - 4]), type = code & 0x1F;
+    const uint32_t code = ByteReader(accessUnit).At(offset - 4).BE32(), type = code & 0x1F;
     if (code >> 8 != 1 || (type != 1 && type != 2 && type != 5)) return false;
     const H264SliceType slice = GetH264SliceType(accessUnit.subspan(offset), {});
     return slice.type >= 0 && slice.first_mb_in_slice == 0;
@@ -177,7 +178,7 @@ std::optional<DecodedPicture> CMCMPEG2Decoder::Decode(std::span<const uint8_t> i
 }
 
 bool CMCMPEG2Decoder::BeginsPicture(std::span<const uint8_t> accessUnit, size_t offset) const {
-    return GetBE32(&accessUnit[offset - 4]) == 0x100;
+    return ByteReader(accessUnit).At(offset - 4).BE32() == 0x100;
 }
 
 CodecFieldOrder CMCMPEG2Decoder::GetFieldOrder(const VendorPictureInfo& info) const {

@@ -3,6 +3,7 @@
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/frames/AVStreamFormatTable.h"
 #include "Lib/AV/core/input/AVMovieMetaData.h"
+#include "core/ByteReader.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 #include "media/mpeg/PESHeaders.h"
 #include "media/mpeg/StreamKinds.h"
@@ -64,7 +65,7 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
             isInChain = false;
             continue;
         }
-        const size_t size = kPacketStart + GetBE16(&rest[4]);
+        const size_t size = kPacketStart + ByteReader(rest).At(4).BE16();
         if (size > rest.size()) return start;
         // What only looks like a packet, or has lost its tail, isn't followed by a start code or by filling.
         if (!isInChain && size < rest.size() && rest[size] != 0 && rest[size] != 0xFF) {
@@ -80,7 +81,7 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
 
 void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
     if (bytes.size() < kPackHeaderSize || bytes[4] >> 6 != 1) return;
-    const uint32_t muxRate = GetBE24(&bytes[10]) >> 2;
+    const uint32_t muxRate = ByteReader(bytes).At(10).BE24() >> 2;
     hasDVDRate_ |= muxRate == kDVDMuxRate;
     hasHighRate_ |= muxRate == kHDDVDMuxRate;
 }

@@ -1,6 +1,7 @@
 #include "Lib/AV/core/input/AVParserERT.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 #include <utility>
 
@@ -26,7 +27,7 @@ std::optional<RecordingInformation> AVParserERT::Push(const TSPacketRef& packet,
     if (bytes_.size() < kMinSection) return std::nullopt;
 
     // The recorder's section_length is one short, and its CRC isn't checked.
-    const size_t size = (GetBE16(&bytes_[1]) & 0xFFF) + 4;
+    const size_t size = (ByteReader(bytes_).At(1).BE16() & 0xFFF) + 4;
     if (bytes_.size() < size) return std::nullopt;
     const std::vector<uint8_t> section = std::exchange(bytes_, {});
     return TakeSection(std::span(section).first(size));

@@ -1,5 +1,6 @@
 #include "Lib/AV/core/parsers/AVAudioParsers.h"
 
+#include "core/ByteReader.h"
 #include "media/bitstream/DRAHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
@@ -15,7 +16,7 @@ AVParserAudioBase::Header AVParserAudioMPEG::ParseHeader(std::span<const uint8_t
 
 AVParserAudioBase::Header AVParserAudioAC3::ParseHeader(std::span<const uint8_t> bytes,
                                                         AVAudioFormatInfo& format) {
-    const uint16_t sync = GetBE16(bytes.data());
+    const uint16_t sync = ByteReader(bytes).BE16();
     if (sync != 0x0B77 && sync != 0x770B) return Header::kInvalid;
     const AC3HeaderInfo header = ParseAC3Header(CBitStream(bytes), false);
     format.SetFromHeader(header);
@@ -26,8 +27,9 @@ AVParserAudioBase::Header AVParserAudioAAC::ParseHeader(std::span<const uint8_t>
                                                         AVAudioFormatInfo& format) {
     AACFrameInfo info;
     if (audioIndex_ == kAudioLATM) {
-        if (GetBE16(bytes.data()) >> 5 != 0x2B7) return Header::kInvalid;
-        const size_t size = 3 + (GetBE16(&bytes[1]) & 0x1FFF);
+        const uint32_t header = ByteReader(bytes).BE24();
+        if (header >> 13 != 0x2B7) return Header::kInvalid;
+        const size_t size = 3 + (header & 0x1FFF);
         if (bytes.size() < size) return Header::kIncomplete;
         if (ParseLOASFrameInfo(bytes.first(size), info, latm_) != noErr) return Header::kInvalid;
     } else if (ParseADTSFrameInfo(bytes, info) != noErr) {

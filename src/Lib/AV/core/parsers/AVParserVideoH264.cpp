@@ -17,7 +17,7 @@ bool CarriesCaptions(size_t payloadType, std::span<const uint8_t> payload) {
     };
     if (payload.size() > kMaxSize) return false;
     if (payloadType == kRegistered && payload.size() >= 9) {
-        const uint32_t countryAndProvider = GetBE24(payload.data());
+        const uint32_t countryAndProvider = ByteReader(payload).BE24();
         return countryAndProvider == 0xB50031 || countryAndProvider == 0xB5002F;
     }
     return payloadType == kUnregistered && payload.size() >= 21 &&
