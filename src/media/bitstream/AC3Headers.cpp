@@ -1,6 +1,7 @@
 // AC-3 and E-AC-3 (ETSI TS 102 366).
 #include "media/bitstream/AC3Headers.h"
 
+#include "core/ByteReader.h"
 #include "core/MediaTime.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
@@ -107,10 +108,10 @@ SyncFrame ReadSyncFrame(std::span<const uint8_t> bytes) {
     uint8_t start[kLongHeaderBytes] = {};
     const size_t length = std::min(bytes.size(), kLongHeaderBytes) & ~size_t(1);
     std::copy_n(bytes.begin(), length, start);
-    if (GetBE16(start) == 0x770B) {  // each pair of bytes swapped
+    if (ByteReader(start).BE16() == 0x770B) {  // each pair of bytes swapped
         for (size_t i = 0; i < length; i += 2) std::swap(start[i], start[i + 1]);
     }
-    if (GetBE16(start) != 0x0B77) return {};
+    if (ByteReader(start).BE16() != 0x0B77) return {};
     const int bsid = start[5] >> 3;
     const CBitStream in(start, length);
     return bsid <= 10 ? ReadAC3(in) : bsid <= 16 ? ReadEAC3(in) : SyncFrame{};
@@ -143,7 +144,7 @@ AC3HeaderInfo ReadHeader(std::span<const uint8_t> bytes) {
 OSStatus ParseAC3SyncFrame(std::span<const uint8_t> bytes, AC3FrameInfo& info) {
     if (bytes.size() < kHeaderBytes) return kErrBadParameter;
     const int bsid = bytes[5] >> 3;
-    if (GetBE16(bytes.data()) != 0x0B77 || (bsid > 10 && bsid != 16)) return kErrNoUsableStream;
+    if (ByteReader(bytes).BE16() != 0x0B77 || (bsid > 10 && bsid != 16)) return kErrNoUsableStream;
     const SyncFrame frame = ReadSyncFrame(bytes);
     const AC3HeaderInfo& header = frame.header;
     if (header.codec == 0 || header.frameLength < header.samplesPerFrame / 16) return kErrNoUsableStream;

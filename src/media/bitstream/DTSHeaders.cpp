@@ -1,6 +1,6 @@
 #include "media/bitstream/DTSHeaders.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 #include <algorithm>
 
@@ -32,7 +32,9 @@ struct SubstreamSizes {
     size_t header, whole;
 
     explicit SubstreamSizes(std::span<const uint8_t> bytes) {
-        const uint32_t second = GetBE32(&bytes[4]), third = GetBE32(&bytes[8]);
+        ByteReader in(bytes);
+        in.Skip(4);  // sync
+        const uint32_t second = in.BE32(), third = in.BE32();
         if (second & 1 << 21) {
             header = (second >> 9 & 0xFFF) + 1;
             whole = ((second & 0x1FF) << 11 | third >> 21) + 1;
@@ -49,7 +51,9 @@ int32_t RateFactor(int32_t sampleRate) {
 }
 
 OSStatus ReadCoreHeader(std::span<const uint8_t> bytes, DTSFrameInfo& info) {
-    const uint32_t w1 = GetBE32(&bytes[4]), w2 = GetBE32(&bytes[8]);
+    ByteReader in(bytes);
+    in.Skip(4);  // sync
+    const uint32_t w1 = in.BE32(), w2 = in.BE32();
     const int32_t NBLKS = int32_t(w1 >> 18 & 0x7F);
     const int32_t FSIZE = int32_t(w1 >> 4 & 0x3FFF);
     const int32_t AMODE = int32_t((w1 & 15) << 2 | w2 >> 30);
@@ -72,7 +76,7 @@ OSStatus ReadCoreHeader(std::span<const uint8_t> bytes, DTSFrameInfo& info) {
 
 size_t SizeOfSubstreams(std::span<const uint8_t> bytes) {
     size_t size = 0;
-    while (size + kHeaderBytes <= bytes.size() && GetBE32(&bytes[size]) == kSubstreamSync) {
+    while (size + kHeaderBytes <= bytes.size() && ByteReader(bytes).At(size).BE32() == kSubstreamSync) {
         size += SubstreamSizes(bytes.subspan(size)).whole;
     }
     return size;
@@ -84,11 +88,12 @@ OSStatus ParseDTSFrameHeader(std::span<const uint8_t> bytes, DTSFrameInfo& info,
                              DTSSubstreamLBRInfo& lbr) {
     info = {};
     if (bytes.size() < kHeaderBytes) return kErrNeedMoreBytes;
-    const uint32_t sync = GetBE32(bytes.data());
+    ByteReader in(bytes);
+    const uint32_t sync = in.BE32();
     if (sync == kSubstreamSync) {
         const size_t header = SubstreamSizes(bytes).header;
         if (bytes.size() < header + 16) return kErrNeedMoreBytes;
-        return GetBE32(&bytes[header]) == kLBRSync ? ParseDTSLBRHeader(bytes, info, lbr) : kErrNoUsableStream;
+        return in.At(header).BE32() == kLBRSync ? ParseDTSLBRHeader(bytes, info, lbr) : kErrNoUsableStream;
     }
     if (sync != kCoreSync) return kErrNoUsableStream;
     const OSStatus status = ReadCoreHeader(bytes, info);
@@ -103,16 +108,19 @@ OSStatus ParseDTSLBRHeader(std::span<const uint8_t> bytes, DTSFrameInfo& info, D
     if (bytes.size() < kHeaderBytes) return kErrNeedMoreBytes;
     const SubstreamSizes sizes(bytes);
     if (bytes.size() < sizes.header + 16) return kErrNeedMoreBytes;
-    const uint8_t* const header = &bytes[sizes.header + 4];
-    if (header[0] > 2) return kErrNoUsableStream;
-    if (header[0] == 2) {
+    ByteReader in(bytes);
+    in.Seek(sizes.header + 4);
+    const uint8_t headerType = in.U8();
+    if (headerType > 2) return kErrNoUsableStream;
+    if (headerType == 2) {
         lbr.headerType = 2;
-        lbr.sampleRateCode = header[1];
-        lbr.speakerMask = GetLE16(header + 2);
-        lbr.version = GetLE16(header + 4);
-        lbr.options = header[6];
-        lbr.bitRate = uint32_t(header[7] & 15) << 16 | GetLE16(header + 8);
-        lbr.secondRate = uint32_t(header[7] >> 4) << 16 | GetLE16(header + 10);
+        lbr.sampleRateCode = in.U8();
+        lbr.speakerMask = in.LE16();
+        lbr.version = in.LE16();
+        lbr.options = in.U8();
+        const uint32_t highBits = in.U8();
+        lbr.bitRate = (highBits & 15) << 16 | in.LE16();
+        lbr.secondRate = highBits >> 4 << 16 | in.LE16();
     }
     const uint32_t speakers = lbr.speakerMask & kKnownSpeakers;
     if (lbr.headerType != 2 || lbr.sampleRateCode >= std::size(kLBRSampleRates) || speakers == 0 ||

@@ -1,5 +1,6 @@
 #include "media/bitstream/H264AnnexB.h"
 
+#include "core/ByteReader.h"
 #include "media/bitstream/StartCodes.h"
 
 #include <algorithm>
@@ -165,5 +166,5 @@ std::vector<uint8_t> BuildAVCCFromStreamInfo(const H264StreamInfo& info) {
 bool PrepareJvt2Frame(std::span<uint8_t> bytes) {
     // A length can look like a start code, but not all lengths to the end.
     if (ConvertLength4NALsInPlace(bytes) > 0) return true;
-    return bytes.size() >= 4 && (GetBE24(bytes.data()) == 1 || GetBE32(bytes.data()) == 1);
+    return bytes.size() >= 4 && (ByteReader(bytes).BE24() == 1 || ByteReader(bytes).BE32() == 1);
 }

@@ -1,4 +1,5 @@
 // The headers that discs and transport streams put before linear PCM.
+#include "core/ByteReader.h"
 #include "core/MediaTime.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
@@ -44,7 +45,7 @@ MPEGAudioHeaderInfo ReadHeader(const CBitStream& in, Parser parse, int32_t heade
     header.lpcmKind = info.kind;
     header.bitRate = info.bitRate / 1000;
     header.channels = header.codedChannels = info.channels;
-    if (info.kind == FourCC("pcmv") && GetBE32(bytes.data()) != kSixChannelHeader) {
+    if (info.kind == FourCC("pcmv") && ByteReader(bytes).BE32() != kSixChannelHeader) {
         header.channels = kHeardChannels[bytes[2] >> 4];
     }
     header.bitsPerSample = info.bitsPerSample;
@@ -65,7 +66,7 @@ OSStatus ParseSMPTE302MHeader(std::span<const uint8_t> bytes, LPCMFrameInfo& inf
     const int32_t quantization = bytes[3] >> 4 & 3;
     if (quantization == 3 || bytes[3] & 0x0F) return kErrNoUsableStream;
     const int32_t bits = 16 + quantization * 4;
-    info = MakeInfo(FourCC("pcms"), bits, bits + 4, channels, 48000, GetBE16(bytes.data()), 4);
+    info = MakeInfo(FourCC("pcms"), bits, bits + 4, channels, 48000, ByteReader(bytes).BE16(), 4);
     return noErr;
 }
 
@@ -76,9 +77,9 @@ OSStatus ParseBluRayLPCMHeader(std::span<const uint8_t> bytes, LPCMFrameInfo& in
     const int32_t sampleRate = BluRaySampleRate(bytes[2] & 15);
     const int32_t bitsCode = bytes[3] >> 6;
     if (assignment < 1 || assignment > 11 || sampleRate == 0 || bitsCode == 0) return kErrNoUsableStream;
-    const int32_t channels = GetBE32(bytes.data()) == kSixChannelHeader ? 6 : kStoredChannels[assignment];
+    const int32_t channels = ByteReader(bytes).BE32() == kSixChannelHeader ? 6 : kStoredChannels[assignment];
     info = MakeInfo(FourCC("pcmv"), bitsCode * 4 + 12, bitsCode == 1 ? 16 : 24, channels, sampleRate,
-                    GetBE16(bytes.data()), 4);
+                    ByteReader(bytes).BE16(), 4);
     return noErr;
 }
 

@@ -1,6 +1,6 @@
 #include "media/bitstream/MLPHeaders.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 #include <array>
 #include <bit>
@@ -46,12 +46,14 @@ bool HasValidCheckNibble(std::span<const uint8_t> unit, size_t substreams, size_
 OSStatus ReadMajorSync(std::span<const uint8_t> bytes, int32_t length, MLPSyncState& state) {
     if (length < int32_t(kMajorSyncBytes)) return kErrNoUsableStream;
     if (bytes.size() < kMajorSyncBytes) return kErrNeedMoreBytes;
-    if (CRC16Poly2D(bytes.subspan(4, 26)) != GetBE16(&bytes[30])) return kErrNoUsableStream;
-    state.syncWord = GetBE32(&bytes[4]);
-    state.formatInfo = GetBE32(&bytes[8]);
-    state.signatureAndFlags = GetBE32(&bytes[12]);
-    state.peakDataRate = GetBE32(&bytes[16]);
-    state.substreams = GetBE16(&bytes[20]);
+    ByteReader in(bytes);
+    if (CRC16Poly2D(bytes.subspan(4, 26)) != in.At(30).BE16()) return kErrNoUsableStream;
+    in.Skip(4);  // of the access unit
+    state.syncWord = in.BE32();
+    state.formatInfo = in.BE32();
+    state.signatureAndFlags = in.BE32();
+    state.peakDataRate = in.BE32();
+    state.substreams = in.BE16();
     return noErr;
 }
 
@@ -82,8 +84,10 @@ uint16_t CRC16Poly2D(std::span<const uint8_t> bytes, uint16_t crc) {
 OSStatus ParseMLPFrameInfo(std::span<const uint8_t> bytes, MLPFrameInfo& info, MLPSyncState& state) {
     info = {};
     if (bytes.size() < 8) return kErrBadParameter;
-    const int32_t length = (GetBE16(bytes.data()) & 0xFFF) * 2;
-    const uint32_t word = GetBE32(&bytes[4]);
+    ByteReader in(bytes);
+    const int32_t length = (in.BE16() & 0xFFF) * 2;
+    in.Skip(2);  // input_timing
+    const uint32_t word = in.BE32();
     const bool hasMajorSync = word == kSyncTrueHD || word == kSyncMLP;
     if (hasMajorSync) {
         if (const OSStatus status = ReadMajorSync(bytes, length, state)) return status;

@@ -1,5 +1,6 @@
 #include "media/bitstream/VC1Headers.h"
 
+#include "core/ByteReader.h"
 #include "core/MediaTime.h"
 #include "media/bitstream/StartCodes.h"
 
@@ -259,7 +260,7 @@ OSStatus ParseVC1Stream(std::span<const uint8_t> bytes, VC1StreamInfo& info) {
 }
 
 int32_t GetVC1FrameType(std::span<const uint8_t> bytes, const VC1StreamInfo& info) {
-    if (bytes.size() >= 4 && GetBE32(bytes.data()) == (0x100 | kFrameCode)) bytes = bytes.subspan(4);
+    if (ByteReader(bytes).BE32() == (0x100 | kFrameCode)) bytes = bytes.subspan(4);
     VC1StreamInfo frame;
     frame.profile = info.profile;
     frame.interlace = info.interlace;

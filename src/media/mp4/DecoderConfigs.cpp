@@ -1,6 +1,5 @@
 #include "media/mp4/DecoderConfigs.h"
 
-#include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "media/bitstream/H264AnnexB.h"
 #include "media/mp4/SampleDescription.h"
@@ -79,7 +78,7 @@ std::vector<uint8_t> GetVC1DecoderConfig(Bytes description) {
     while (const auto atom = atoms.Next()) {
         const Bytes body = atom->body;
         if (atom->type == FourCC("WMVE") && body.size() == kExtension) {
-            const uint32_t code = GetBE32(&body[kExtensionData + 4]);
+            const uint32_t code = ByteReader(body).At(kExtensionData + 4).BE32();
             if (code != FourCC("WMV3") && code != FourCC("3VMW")) continue;
             config.assign(body.begin() + kExtensionData, body.begin() + kExtensionData + 4);
         } else if (atom->type == FourCC("strf") && body.size() > kBitmapHeader) {

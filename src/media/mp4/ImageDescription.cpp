@@ -1,6 +1,6 @@
 #include "media/mp4/ImageDescription.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "media/bitstream/H264AnnexB.h"
 #include "media/mp4/SampleDescription.h"
@@ -60,9 +60,12 @@ std::vector<uint8_t> MakeVC1ImageDescription(const VC1StreamInfo& info, OSType c
 
 std::vector<uint8_t> MakeStrfImageDescription(std::span<const uint8_t> bitmapHeader, OSType manufacturer) {
     if (bitmapHeader.size() < kBitmapHeaderBytes) return {};
-    const int32_t width = int32_t(GetLE32(&bitmapHeader[4]));
-    const int64_t height = int32_t(GetLE32(&bitmapHeader[8]));  // negative for pictures from the top down
+    ByteReader in(bitmapHeader);
+    in.Skip(4);  // biSize
+    const int32_t width = int32_t(in.LE32());
+    const int64_t height = int32_t(in.LE32());  // negative for pictures from the top down
     if (std::abs(height) > 0xFFFF) return {};
-    return MakeDescription(GetBE32(&bitmapHeader[16]), manufacturer, {}, width, int32_t(std::abs(height)),
-                           FourCC("strf"), bitmapHeader);
+    in.Skip(4);  // biPlanes, biBitCount
+    return MakeDescription(in.BE32(), manufacturer, {}, width, int32_t(std::abs(height)), FourCC("strf"),
+                           bitmapHeader);
 }

@@ -1,6 +1,7 @@
 #include "media/mp4/MP4MetadataAtom.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "core/Errors.h"
 #include "media/mp4/Atoms.h"
@@ -87,10 +88,10 @@ std::span<const uint8_t> AsBytes(std::string_view text) {
 }  // namespace
 
 bool IsValidMetaAtom(std::span<const uint8_t> bytes) {
-    if (bytes.size() < 12) return false;
-    const size_t size = GetBE32(bytes.data());
-    return size >= 52 && size <= kMaxAtomSize && size <= bytes.size() && TypeAt(bytes, 0) == FourCC("meta") &&
-           GetBE32(&bytes[8]) == 0 && FindItemList(bytes.first(size)) &&
+    ByteReader in(bytes);
+    const size_t size = in.BE32();
+    if (in.BE32() != FourCC("meta") || in.BE32() != 0) return false;  // version and flags
+    return size >= 52 && size <= kMaxAtomSize && size <= bytes.size() && FindItemList(bytes.first(size)) &&
            !FindChildOfType(bytes, 12, size, FourCC("keys"));
 }
 
@@ -150,7 +151,7 @@ TCFString MP4MetadataAtom::GetItemText(std::string_view key, std::string_view na
         return TCFString::FromBytes(value->bytes.data(), value->bytes.size(), TCFString::kUTF8);
     if (!value || value->dataClass != kUTF16) return {};
     std::u16string units;
-    for (size_t i = 0; i + 1 < value->bytes.size(); i += 2) units += char16_t(GetBE16(&value->bytes[i]));
+    for (ByteReader in(value->bytes); in.GetLeft() >= 2;) units += char16_t(in.BE16());
     return TCFString(std::move(units));
 }
 

@@ -1,6 +1,7 @@
 #include "media/mp4/SampleDescription.h"
 
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "media/bitstream/CodecCodes.h"
 
 #include <algorithm>
@@ -76,8 +77,8 @@ void SwapColorTable(std::vector<uint8_t>& bytes) {
 /// Many QuickTime files have the description of timed text under the name of QuickTime's own text.
 bool IsMisnamedTimedText(std::span<const uint8_t> description) {
     constexpr size_t kFontTable = 50;
-    return description.size() >= kFontTable + 4 && GetBE32(&description[4]) == FourCC("text") &&
-           GetBE32(&description[kFontTable]) == FourCC("ftab");
+    const ByteReader in(description);
+    return in.At(4).BE32() == FourCC("text") && in.At(kFontTable).BE32() == FourCC("ftab");
 }
 
 }  // namespace
@@ -86,8 +87,8 @@ std::vector<uint8_t> MakeHostOrderDescription(std::span<const uint8_t> stored, O
     std::vector<uint8_t> bytes(stored.begin(), stored.end());
     if (bytes.size() < 16) return bytes;
     if (IsMisnamedTimedText(bytes)) std::ranges::copy(std::string_view("tx3g"), &bytes[4]);
-    const int version = bytes.size() >= 18 ? GetBE16(&bytes[16]) : 0;
-    const int* field = FieldsOf(mediaType, GetBE32(&bytes[4]), version);
+    const ByteReader in(bytes);
+    const int* field = FieldsOf(mediaType, in.At(4).BE32(), in.At(16).BE16());
     const auto swapAt = [&](size_t position, int width) {
         const auto place = bytes.begin() + ptrdiff_t(position);
         if (position + size_t(width) <= bytes.size()) std::reverse(place, place + width);

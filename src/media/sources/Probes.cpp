@@ -2,7 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/ASCII.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "media/mp4/Atoms.h"
 #include "media/mpeg/CMPSDemuxer.h"
@@ -62,7 +62,8 @@ bool HasRecorderSection(std::span<const uint8_t> bytes, size_t first, size_t pac
         if (packet.GetPID() != kRecordingPID || !packet.StartsUnit()) continue;
         const std::span<const uint8_t> payload = av::TSPacketGetPayload(packet);
         // Behind the pointer field: the table id, and after 8 bytes of header the magic.
-        if (payload.size() > 13 && payload[1] == 0xFE && GetBE32(&payload[9]) == FourCC("Gorm")) return true;
+        const ByteReader in(payload);
+        if (in.At(1).U8() == 0xFE && in.At(9).BE32() == FourCC("Gorm")) return true;
     }
     return false;
 }
@@ -176,13 +177,14 @@ bool ProbeQuickTimeFile(const TFSSpec& location) {
     return Guarded([&] {
         const ProbedFile file(location, nullptr);
         const std::vector<uint8_t> bytes = ReadBeginning(*file, 16);
-        if (bytes.size() < 8) return false;
-        int64_t size = GetBE32(bytes.data());
-        if (size == 1 && bytes.size() == 16) size = int64_t(GetBE64(&bytes[8]));
+        ByteReader in(bytes);
+        int64_t size = in.BE32();
+        const OSType type = in.BE32();
+        if (size == 1 && in.GetLeft() == 8) size = int64_t(in.BE64());
         if (size != 0 && (size < 8 || size > (*file).GetLength())) return false;  // 0: up to the end
         constexpr OSType kAtoms[] = {FourCC("ftyp"), FourCC("moov"), FourCC("mdat"), FourCC("wide"),
                                      FourCC("free"), FourCC("skip"), FourCC("pnot")};
-        return std::find(std::begin(kAtoms), std::end(kAtoms), GetBE32(&bytes[4])) != std::end(kAtoms);
+        return std::find(std::begin(kAtoms), std::end(kAtoms), type) != std::end(kAtoms);
     });
 }
 

@@ -1,7 +1,7 @@
 #include "media/sources/SourceFiles.h"
 
 #include "Lib/AV/ts/TSPacket.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "media/mpeg/ContainerDetection.h"
 
@@ -18,8 +18,8 @@ int64_t CVCDFile::FindSectors(CBigFile& file) {
     constexpr uint8_t kSync[12] = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
     constexpr size_t kRIFFHeader = 44;
     const std::vector<uint8_t> bytes = ReadBeginning(file, kRIFFHeader + kSectorSize + sizeof kSync);
-    const bool isRIFF =
-        bytes.size() >= 12 && GetBE32(&bytes[0]) == FourCC("RIFF") && GetBE32(&bytes[8]) == FourCC("CDXA");
+    const ByteReader in(bytes);
+    const bool isRIFF = in.At(0).BE32() == FourCC("RIFF") && in.At(8).BE32() == FourCC("CDXA");
     const size_t first = isRIFF ? kRIFFHeader : 0;
     for (size_t sector = first; sector == first || sector + sizeof kSync <= bytes.size();
          sector += kSectorSize)
@@ -116,8 +116,8 @@ bool LooksScrambled(const av::TSPacketRef& packet) {
     if (!packet.StartsUnit() || payload.size() < 9) return false;
     const bool isVideo = payload[3] >> 4 == 0xE;
     const size_t header = 9u + payload[8];
-    return GetBE24(payload.data()) != 1 ||
-           (isVideo && payload.size() > header + 1 && GetBE16(&payload[header]) != 0);
+    const ByteReader in(payload);
+    return in.At(0).BE24() != 1 || (isVideo && in.At(header).BE16() != 0);
 }
 
 /// Some receivers leave the packets that they have descrambled marked as scrambled. The false marks are taken

@@ -1,7 +1,7 @@
 #include "media/sources/SourceScanner.h"
 
 #include "core/ASCII.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/files/CBigFile.h"
 #include "media/discs/ClipTables.h"
@@ -153,9 +153,10 @@ bool HasKnownBeginning(const TFSSpec& location) {
         file.OpenDataFork();
         const std::vector<uint8_t> bytes = ReadBeginning(file, 12);
         if (bytes.size() < 12) return false;
-        const uint32_t first = GetBE32(&bytes[0]);
+        ByteReader in(bytes);
+        const uint32_t first = in.BE32();
         return first == 0x1A45DFA3 || first >> 8 == 0x464C56 ||  // EBML, "FLV"
-               (first == FourCC("RIFF") && GetBE32(&bytes[8]) == FourCC("AVI "));
+               (first == FourCC("RIFF") && in.At(8).BE32() == FourCC("AVI "));
     } catch (const LException&) {
         return false;
     }
