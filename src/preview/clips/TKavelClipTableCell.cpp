@@ -4,6 +4,7 @@
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/core/TWindow.h"
+#include "ui/draw/ImageUtilities.h"
 #include "ui/draw/SkinImages.h"
 #include "ui/skin/T6Picture.h"
 
@@ -75,6 +76,13 @@ void TKavelClipTableCell::DrawBackground(platform::Canvas& canvas) {
                         IsSelected() ? platform::kWhite : platform::kBlack);
     }
     canvas.DrawImage(GetT6PictureFromView(Find("Pict"))->GetImage().image, thumbnail);
+}
+
+/// At both sides of the picture the line stays visible that shows where the clip will go.
+TCGImage TKavelClipTableCell::CreateDragImage() const {
+    StCGBitmapContext bitmap(int(Bounds().width), int(Bounds().height));
+    bitmap.GetContext().DrawImage(GetT6PictureFromView(Find("Pict"))->GetImage().image, GetThumbnailRect());
+    return bitmap.CopyImage(true);
 }
 
 void TKavelClipTableCell::MouseEntered(TCarbonEvent&, int32_t) {

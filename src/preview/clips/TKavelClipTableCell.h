@@ -15,6 +15,7 @@ class TKavelClipTableCell : public THugeMultiColumnTableViewCell {
     void Refresh() override;
     void SetThumbnail(const TCGImage& image);
     void DrawBackground(platform::Canvas& canvas) override;
+    TCGImage CreateDragImage() const override;
     void MouseEntered(TCarbonEvent&, int32_t) override;
     void MouseExited(TCarbonEvent&, int32_t) override;
     TCFString GetAccessibilityTitle() const override;
