@@ -82,7 +82,7 @@ private:
     double pictureRatio_ = 0;  // height / width
     OSStatus reportedStatus_ = noErr;
     double wheelRest_ = 0;
-    double firstStep_ = 0, lastStep_ = 0;  // of the key that is held
+    double firstStep_ = 0, lastStep_ = 0, lastArrow_ = 0;  // of the arrow key that is held
 
     struct Progress {
         int64_t current, clock;

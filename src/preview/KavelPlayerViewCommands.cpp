@@ -168,9 +168,14 @@ bool KavelPlayerView::HandleKey(char32_t key, bool isHeld) {
         case kKeyDelete:
             return DoCommand(kCommandClear);
         case kKeyLeft:
-        case kKeyRight:
-            isHeld ? StepWithHeldKey(key == kKeyRight) : Step(key == kKeyRight);
+        case kKeyRight: {
+            // Somebody else may have had the key when it went down.
+            constexpr double kLongestRepeatDelay = 2;
+            const double now = platform::GetCurrentEventTime(), before = std::exchange(lastArrow_, now);
+            const bool goesOn = isHeld && now - before < kLongestRepeatDelay;
+            goesOn ? StepWithHeldKey(key == kKeyRight) : Step(key == kKeyRight);
             return true;
+        }
         case ' ': {
             // A button that Tab has reached is pressed by it.
             platform::View* const focus = GetOwner()->GetFocus();
@@ -220,11 +225,14 @@ void KavelPlayerView::Step(bool forward) {
     if (const std::optional<int64_t> time = player_->GetStepTime(forward)) timeLine_->MovePlayhead(*time);
 }
 
-/// Twice as fast as the film plays, and faster with every second.
+/// Twice as fast as the film plays, and faster with every second, until the whole film would take 20 of them.
 void KavelPlayerView::StepWithHeldKey(bool forward) {
     if (!player_) return;
-    const double now = platform::GetCurrentEventTime(), speed = 2 + (now - firstStep_);
+    constexpr double kShortestPass = 20;
+    const double now = platform::GetCurrentEventTime(), held = now - firstStep_;
     const PlayerTimes times = player_->GetTimes();
+    const double length = double(times.end - times.start) / kTicksPerSecond;
+    const double speed = 2 + std::min(held * held, length / kShortestPass);
     const auto distance = int64_t((now - lastStep_) * speed * kTicksPerSecond);
     const int64_t position = times.current - times.start + (forward ? distance : -distance);
     const int64_t time = std::min(GetFrameTime(std::max<int64_t>(position, 0)), times.end);

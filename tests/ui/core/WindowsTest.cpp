@@ -148,6 +148,13 @@ TEST_F(Windows, AVeryLongHelpTextIsFoldedAndShortened) {
     EXPECT_LT(size.height, 400);
 }
 
+TEST_F(Windows, TheHelpTextOfAPopupIsWhatItHasNoRoomFor) {
+    const auto popup = Add(PopupButton::Create({0, 50, 60, 30}));
+    popup->GetMenu().AppendItem({.text = "German (for the visually impaired)"});
+    const double width = user::SeeHelp(*popup).width;
+    EXPECT_TRUE(width > 150 && width < 300) << width;
+}
+
 TEST_F(Windows, TheSaverKeepsPlaceSizeAndVisibility) {
     using Saver = TWindowSaverAttachment;
     const auto reopen = [] {
