@@ -37,6 +37,7 @@ AVMoviePlayer::~AVMoviePlayer() {
 
 void AVMoviePlayer::LeaveMainThread() {
     Stop();
+    SetPort(nullptr);
     settling_.Stop();
     DetachAudioProcessors();
     player_->GetAudio().StopOutput();

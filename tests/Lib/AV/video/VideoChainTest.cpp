@@ -1,5 +1,6 @@
 // Decoder, display and timing together, judged by the numbers that are burnt into the pictures shown.
 #include "Lib/AV/core/host/AVChunks.h"
+#include "Lib/AV/mpegvideo/headers/MDHeaderParsers.h"
 #include "Lib/AV/video/decoder/AVVideoProcessorFactory.h"
 #include "movies/decode/Components.h"
 #include "support/VC1Clips.h"
@@ -392,6 +393,8 @@ TEST_F(VideoChainTest, ThePlatformsDecoderTakesOverWhatOurMPEG2EngineRefuses) {
         chain.Finish();
         EXPECT_EQ(TakeNumbers(), Count(0, 50)) << first;
     }
+    EXPECT_TRUE(MDHeaderWatch().Accepts(clip[0]->GetPayload()));
+    EXPECT_FALSE(MDHeaderWatch().Accepts(MakeClip(kMPEG2, 0.1, 0, "64x2816")[0]->GetPayload()));
 }
 
 TEST_F(VideoChainTest, WithoutADecoderTheStreamIsUnsupportedAndStillEnds) {

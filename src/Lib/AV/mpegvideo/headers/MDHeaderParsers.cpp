@@ -299,6 +299,7 @@ bool MDParseSliceHeader(MDSliceHeader& slice, const MDPictureHeader& picture, CB
 bool MDHeaderWatch::Accepts(std::span<const uint8_t> accessUnit) {
     constexpr int32_t kPicture = 0x100, kSequenceHeader = 0x1B3, kSequenceExtension = 0x201,
                       kPictureCodingExtension = 0x208;
+    constexpr int32_t kMaxHeight = 2800;  // slices of taller frames tell their row in another way
     CBitSource in(new CBitSourceInlineManager(const_cast<uint8_t*>(accessUnit.data()),  // it only reads them
                                               int32_t(accessUnit.size())));
     MDPictureHeader picture;
@@ -310,7 +311,7 @@ bool MDHeaderWatch::Accepts(std::span<const uint8_t> accessUnit) {
                 isAccepted = MDParseSequenceHeader(sequence_, in);
                 break;
             case kSequenceExtension:
-                isAccepted = MDParseSequenceExtension(sequence_, in);
+                isAccepted = MDParseSequenceExtension(sequence_, in) && sequence_.height <= kMaxHeight;
                 break;
             case kPicture:
                 isAccepted = MDParsePictureHeader(picture, in, 0);
