@@ -299,7 +299,7 @@ TEST_F(Person, WorksTheListByKeyboardAndLosesNeitherFocusNorNames) {
 
     TabTo("Convert");
     desktop.Keys("space");
-    desktop.Find("label", "The result is in “Videos”.");
+    desktop.Find("label", "The results are in “Videos”.");
     ExpectFocus("Films");
     desktop.Keys("ctrl+q");
     EXPECT_EQ(kavel.WaitForEnd(), 0) << kavel.GetOutput();

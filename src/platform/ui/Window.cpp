@@ -6,7 +6,7 @@
 #include "platform/ui/Internals.h"
 #include "platform/ui/QtView.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QHelpEvent>
 #include <QMenuBar>
 #include <QScreen>
@@ -178,6 +178,11 @@ private:
                            "<p style='white-space:pre; margin:3px 5px; color:" +
                                color(ThemeColor::kText).name() + "'>" + text.toHtmlEscaped() + "</p>",
                            this, QRect(event.pos(), QSize()).adjusted(-16, -16, 16, 16));
+        // Else it would take the click on what lies below it.
+        for (const QWidget* widget : QApplication::topLevelWidgets()) {
+            if (widget->inherits("QTipLabel") && widget->windowHandle())
+                widget->windowHandle()->setFlag(Qt::WindowTransparentForInput);
+        }
     }
 };
 
