@@ -55,7 +55,7 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     EXPECT_NE(info.output.find("audio 2: German (commentary)"), std::string::npos) << info.output;
 
     const Outcome cut =
-        Convert(folder, "--encoder qt --preset h720 --audio german --cut 0:01-2 --cut 3.5- two.mkv");
+        Convert(folder, "--encoder qt --preset h720 --audio german --cut 0:01-2 --cut 3,5- two.mkv");
     ASSERT_EQ(cut.status, 0) << cut.errors;
     const std::vector<uint8_t> file = ReadWholeFile(folder / "two.mp4");
     constexpr std::string_view kFast = "subme=2";  // the encoder notes its settings in the movie

@@ -90,8 +90,9 @@ TFSSpec Locate(const std::string& path) {
     return TFSSpec(path.starts_with("file://") ? path : std::filesystem::absolute(path, error).native());
 }
 
-/// "90.5", "1:30" or "1:02:03" in ticks of 90 kHz.
-int64_t ParseTime(std::string_view text) {
+/// "90.5", "90,5", "1:30" or "1:02:03" in ticks of 90 kHz.
+int64_t ParseTime(std::string text) {
+    std::ranges::replace(text, ',', '.');
     double seconds = 0;
     for (size_t start = 0; start <= text.size();) {
         const size_t end = std::min(text.find(':', start), text.size());
@@ -109,8 +110,8 @@ GorimMarker ParseCut(std::string_view text) {
     const size_t dash = text.find('-');
     if (dash == text.npos || dash == 0) throw UsageError{GetText(texts::kNoRange)};
     const std::string_view end = text.substr(dash + 1);
-    const GorimMarker cut = {ParseTime(text.substr(0, dash)),
-                             end.empty() ? GorimMarkers::kBehindAnyEnd : ParseTime(end)};
+    const GorimMarker cut = {ParseTime(std::string(text.substr(0, dash))),
+                             end.empty() ? GorimMarkers::kBehindAnyEnd : ParseTime(std::string(end))};
     if (cut.end <= cut.start) throw UsageError{GetText(texts::kBackwardRange, Shown(text))};
     return cut;
 }

@@ -118,6 +118,12 @@ TEST(Desktop, TheMouseMovesTheWindowOpensMenusAndBringsTooltips) {
     desktop.Run("xdotool mouseup 1");
 
     const Rect save = desktop.Find("push button", "Save").frame;
+    desktop.MoveMouse({save.x + 8, desktop.Find("image", "Well").frame.GetBottom() - 4});
+    const Rect tip = desktop.Find("tool tip", "Drop <i>here").frame;
+    ASSERT_TRUE(save.Contains(tip.GetCenter()));
+    desktop.Click(tip.GetCenter());
+    EXPECT_TRUE(show.Says("saved [] [] [Film] [] 0")) << "the tooltip took the click";
+
     desktop.Run("xdotool getactivewindow windowsize 520 560");
     ASSERT_TRUE(
         Eventually([&] { return desktop.Find("push button", "Save").frame == save.Offset(100, 100); }));
