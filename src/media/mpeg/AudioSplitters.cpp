@@ -1,5 +1,6 @@
 // Frames of audio, and subtitles.
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/MediaTime.h"
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/DRAHeaders.h"
@@ -115,7 +116,7 @@ class AC3Splitter : public FrameSplitter {
 
     static bool IsExtension(std::span<const uint8_t> bytes) {
         const int bsid = bytes[5] >> 3, strmtyp = bytes[2] >> 6, substreamid = bytes[2] >> 3 & 7;
-        return GetBE16(bytes.data()) == 0x0B77 && bsid > 10 && bsid <= 16 &&
+        return ByteReader(bytes).BE16() == 0x0B77 && bsid > 10 && bsid <= 16 &&
                (strmtyp == 1 || substreamid != 0);
     }
 };
@@ -132,8 +133,9 @@ class LOASSplitter : public FrameSplitter {
     Frame Measure(std::span<const uint8_t> bytes, bool) override {
         constexpr size_t kHeader = 3;
         if (bytes.size() < kHeader) return {Frame::kNeedsMore};
-        if (GetBE16(bytes.data()) >> 5 != 0x2B7) return {};
-        const int32_t length = int32_t(kHeader) + (GetBE16(&bytes[1]) & 0x1FFF);
+        const uint32_t header = ByteReader(bytes).BE24();
+        if (header >> 13 != 0x2B7) return {};
+        const int32_t length = int32_t(kHeader + (header & 0x1FFF));
         if (size_t(length) > bytes.size()) return {Frame::kNeedsMore};
         // A frame may rely on the configuration of one before it.
         AACFrameInfo info;
@@ -219,7 +221,8 @@ private:
         constexpr uint8_t kSync = 0x0F;
         const size_t start = bytes.size() > 2 && bytes[2] == kSync ? 2 : 0;
         size_t end = start;
-        while (end + 6 <= bytes.size() && bytes[end] == kSync) end += 6u + GetBE16(&bytes[end + 4]);
+        while (end + 6 <= bytes.size() && bytes[end] == kSync)
+            end += 6u + ByteReader(bytes).At(end + 4).BE16();
         bytes.resize(std::min(end, bytes.size()));
         bytes.erase(bytes.begin(), bytes.begin() + ptrdiff_t(std::min(start, bytes.size())));
     }
@@ -231,8 +234,9 @@ class SubpictureSplitter : public AccessUnitSplitter {
     void Cut(bool) override {
         constexpr size_t kMaxValue = 4 << 20;
         while (GetData().size() >= 6) {
-            const uint8_t* data = GetData().data();
-            const size_t length = GetBE16(data) != 0 ? GetBE16(data) : GetBE32(data + 2);
+            ByteReader in(GetData());
+            size_t length = in.BE16();
+            if (length == 0) length = in.BE32();
             if (length < 4 || length > kMaxValue) {
                 Drop(FindNextPacket());  // broken: the next packet may begin a new one
             } else if (length > GetData().size()) {

@@ -2,6 +2,7 @@
 
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Zeros.h"
 #include "media/bitstream/H264Headers.h"
 #include "media/bitstream/MPEG2VideoHeaders.h"
@@ -54,8 +55,9 @@ bool BeginsWithTables(CBigFile& file) {
     if (HasTransportPackets(bytes, 0, av::kTSPacketSize))
         return av::TSPacketRef{bytes.data()}.GetPID() <= kLastTablePID;
     const size_t packHeaderLength = GetPackHeaderLength(bytes);
-    return packHeaderLength > 0 && packHeaderLength + 4 <= bytes.size() &&
-           GetBE32(bytes.data()) == kPackHeader && GetBE32(&bytes[packHeaderLength]) == kSystemHeader;
+    ByteReader in(bytes);
+    return packHeaderLength > 0 && in.BE32() == kPackHeader &&
+           in.At(packHeaderLength).BE32() == kSystemHeader;
 }
 
 /// Packs and packets that follow each other without a gap, up to four of them or to the end.
@@ -64,11 +66,11 @@ static bool HasPackets(std::span<const uint8_t> bytes) {
     size_t at = 0;
     int found = 0;
     for (; found < kEnough && at + 14 <= bytes.size(); ++found) {
-        if (GetBE24(&bytes[at]) != 1) return false;
-        const uint8_t id = bytes[at + 3];
+        ByteReader in(bytes.subspan(at));
+        if (in.BE24() != 1) return false;
+        const uint8_t id = in.U8();
         if (id < 0xBA) return id == 0xB9 && found >= 2;
-        const size_t length =
-            id == 0xBA ? GetPackHeaderLength(bytes.subspan(at)) : 6u + GetBE16(&bytes[at + 4]);
+        const size_t length = id == 0xBA ? GetPackHeaderLength(bytes.subspan(at)) : 6u + in.BE16();
         if (length == 0) return false;
         at += length;
     }

@@ -2,7 +2,6 @@
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/ASCII.h"
-#include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/text/Languages.h"
@@ -334,7 +333,7 @@ void AddUnnamedAudio(CBigFile& file, TransportTables::Program& program) {
         const av::TSPacketRef packet{&bytes[at]};
         const std::span<const uint8_t> payload = av::TSPacketGetPayload(packet);
         if (bytes[at] != av::kTSSyncByte || !packet.StartsUnit() || payload.size() < 4) continue;
-        const bool isAudio = GetBE24(payload.data()) == 1 && (payload[3] == 0xBD || payload[3] >> 5 == 6);
+        const bool isAudio = ByteReader(payload).BE24() == 1 && (payload[3] == 0xBD || payload[3] >> 5 == 6);
         if (isAudio && std::ranges::count(program.streams, packet.GetPID(), &av::AVStreamPIDEntry::pid) == 0)
             program.streams.push_back({packet.GetPID(), av::kStreamUnspecified, 0});
     }

@@ -1,6 +1,6 @@
 #include "media/mpeg/MPEGStreamInfo.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "core/Errors.h"
 #include "platform/base/Files.h"
@@ -14,16 +14,16 @@ constexpr size_t kEntrySize = 40;
 constexpr size_t kMoreEntries = 20000;
 constexpr size_t kMaxFileSize = 8 << 20;  // days of recording; the main thread waits for it
 
-MPEGStreamInfoEntry ReadEntry(const uint8_t* bytes) {
+MPEGStreamInfoEntry ReadEntry(ByteReader& in) {
     MPEGStreamInfoEntry entry;
-    std::copy_n(bytes, 2, entry.tag.begin());
-    entry.kind = bytes[2];
-    entry.reserved = bytes[3];
-    entry.byteOffset = int64_t(GetBE64(bytes + 4));
-    entry.time = int64_t(GetBE64(bytes + 12));
-    entry.firstPictureSize = int32_t(GetBE32(bytes + 20));
-    entry.flags = int32_t(GetBE32(bytes + 24));
-    std::copy_n(bytes + 28, 12, entry.reserved2.begin());
+    std::ranges::copy(in.Bytes(entry.tag.size()), entry.tag.begin());
+    entry.kind = in.U8();
+    entry.reserved = in.U8();
+    entry.byteOffset = int64_t(in.BE64());
+    entry.time = int64_t(in.BE64());
+    entry.firstPictureSize = int32_t(in.BE32());
+    entry.flags = int32_t(in.BE32());
+    std::ranges::copy(in.Bytes(entry.reserved2.size()), entry.reserved2.begin());
     return entry;
 }
 
@@ -54,8 +54,7 @@ OSStatus MPEGStreamInfo::Load() {
     if (const int error = platform::ReadWholeFile(file_.GetPOSIXPath(), bytes, kMaxFileSize))
         return StatusFromErrno(error);
     entries_.reserve(bytes.size() / kEntrySize);
-    for (size_t at = 0; at + kEntrySize <= bytes.size(); at += kEntrySize)
-        entries_.push_back(ReadEntry(&bytes[at]));
+    for (ByteReader in(bytes); in.GetLeft() >= kEntrySize;) entries_.push_back(ReadEntry(in));
     std::stable_sort(entries_.begin(), entries_.end(), IsEarlier);
     TakeBaseTime();
     return noErr;

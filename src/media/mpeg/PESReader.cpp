@@ -1,5 +1,6 @@
 #include "media/mpeg/PESReader.h"
 
+#include "core/ByteReader.h"
 #include "media/mpeg/PESHeaders.h"
 
 #include <algorithm>
@@ -61,7 +62,7 @@ std::optional<PESPiece> PESReader::Start(std::span<const uint8_t> bytes) {
     isScrambled_ = bytes[6] & 0x30;
     if (isScrambled_) return std::nullopt;
     isInPacket_ = true;
-    const int32_t length = GetBE16(&bytes[4]);
+    const int32_t length = ByteReader(bytes).At(4).BE16();
     return PESPiece{.payload = bytes.subspan(size_t(header.payloadOffset)),
                     .startsUnit = true,
                     .pts = header.pts,

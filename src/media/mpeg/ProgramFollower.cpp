@@ -2,7 +2,7 @@
 
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSSection.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 #include <algorithm>
 #include <utility>
@@ -111,7 +111,7 @@ bool ProgramFollower::TakePMT(std::span<const uint8_t> section, const FirstProgr
     if (std::ranges::equal(lastMap_, section)) return false;
     const TransportTables::Program& home = GetHome(readFirst);
     const std::vector<av::AVStreamPIDEntry> map = av::BuildPMTStreamList(section);
-    const bool isFollowed = Follows(GetBE16(&section[3]), home.number);
+    const bool isFollowed = Follows(ByteReader(section).At(3).BE16(), home.number);
     for (const av::AVStreamPIDEntry& entry : map)
         isOfOtherProgram_.set(size_t(entry.pid & 0x1FFF), !isFollowed);
     if (!isFollowed) return false;

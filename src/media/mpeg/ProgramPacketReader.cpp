@@ -1,5 +1,6 @@
 #include "media/mpeg/ProgramPacketReader.h"
 
+#include "core/ByteReader.h"
 #include "media/mpeg/PESHeaders.h"
 
 std::optional<ProgramPacketReader::Piece> ProgramPacketReader::Read(std::span<const uint8_t> packet) {
@@ -27,7 +28,7 @@ std::optional<ProgramPacketReader::Piece> ProgramPacketReader::Read(std::span<co
 bool ProgramPacketReader::TakeSubstream(Piece& piece) {
     constexpr int kAC3Sync = 0x0B77;
     const std::span<const uint8_t> payload = piece.payload;
-    hasPlainAC3_ |= payload.size() >= 2 && GetBE16(payload.data()) == kAC3Sync;
+    hasPlainAC3_ |= ByteReader(payload).BE16() == kAC3Sync;
     const uint8_t id = hasPlainAC3_ ? 0x80 : payload[0];
     piece.streamID = 0x100 + id;
     if (hasPlainAC3_) return true;
@@ -35,7 +36,7 @@ bool ProgramPacketReader::TakeSubstream(Piece& piece) {
     if (id >= 0xB0 && id <= 0xB7) {
         // Some discs have one byte less in front of MLP: a unit's sync word at its usual place tells.
         constexpr uint32_t kMajorSync = 0xF8726FBA;
-        if (payload.size() >= 13 && GetBE32(&payload[9]) == kMajorSync) mlpHeaderLength_ = 5;
+        if (ByteReader(payload).At(9).BE32() == kMajorSync) mlpHeaderLength_ = 5;
         headerLength = mlpHeaderLength_;
     }
     if (payload.size() <= headerLength) return false;

@@ -3,7 +3,7 @@
 #include "Lib/AV/ts/SIText.h"
 #include "Lib/AV/ts/SectionCollector.h"
 #include "Lib/AV/ts/TSSection.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 #include <algorithm>
 #include <span>
@@ -83,7 +83,7 @@ private:
     }
 
     void TakePMT(int pid, Bytes section) {
-        TransportTables::Program* program = FindProgram(GetBE16(&section[3]));
+        TransportTables::Program* program = FindProgram(ByteReader(section).At(3).BE16());
         if (!program || program->pmtPID != pid || !program->pmt.empty()) return;
         program->pmt.assign(section.begin(), section.end());
         program->streams = av::BuildPMTStreamList(section);
@@ -95,37 +95,40 @@ private:
 
     /// EN 300 468, 5.2.3 and the service descriptor.
     void ReadSDT(Bytes body) {
-        if (body.size() < 3) return;
-        body = body.subspan(3);
-        while (body.size() >= 5) {
-            const int32_t service = GetBE16(&body[0]);
-            const size_t length = std::min<size_t>(GetBE16(&body[3]) & 0xFFF, body.size() - 5);
-            for (const av::DescriptorView& descriptor : av::ReadDescriptorLoop(body.subspan(5), length)) {
-                if (descriptor.tag != 0x48 || descriptor.data.size() < 3) continue;
-                const size_t name = 2u + descriptor.data[1];  // behind the provider's
-                if (name >= descriptor.data.size()) continue;
-                const size_t nameLength =
-                    std::min<size_t>(descriptor.data[name], descriptor.data.size() - name - 1);
+        ByteReader in(body);
+        in.Skip(3);  // original_network_id
+        while (in.GetLeft() >= 5) {
+            const int32_t service = in.BE16();
+            in.Skip(1);  // EIT flags
+            const size_t length = in.BE16() & 0xFFF;
+            ByteReader descriptors = in;
+            in.Skip(length);
+            for (const av::DescriptorView& descriptor : av::ReadDescriptorLoop(descriptors.Rest(), length)) {
+                if (descriptor.tag != 0x48) continue;
+                ByteReader data(descriptor.data);
+                data.Skip(1);          // service_type
+                data.Skip(data.U8());  // the provider's name
+                const size_t nameLength = data.U8();
                 std::string text;
-                av::DVBTextDecoder(descriptor.data.subspan(name + 1, nameLength), 0, 0, text);
+                av::DVBTextDecoder(data.Bytes(std::min(nameLength, data.GetLeft())), 0, 0, text);
                 AddName(service, TCFString(text));
             }
-            body = body.subspan(5 + length);
         }
     }
 
     /// A/65, 6.3: the short names are seven UTF-16 units.
     void ReadVCT(Bytes body) {
-        if (body.size() < 2) return;
-        const int channels = body[1];
-        body = body.subspan(2);
-        for (int i = 0; i < channels && body.size() >= 32; ++i) {
+        ByteReader in(body);
+        in.Skip(1);  // protocol_version
+        const int channels = in.U8();
+        for (int i = 0; i < channels && in.GetLeft() >= 32; ++i) {
             std::u16string name;
-            for (size_t unit = 0; unit < 7; ++unit)
-                if (const char16_t c = char16_t(GetBE16(&body[unit * 2]))) name += c;
-            AddName(GetBE16(&body[24]), TCFString(name));
-            const size_t descriptors = GetBE16(&body[30]) & 0x3FF;
-            body = body.subspan(std::min(32 + descriptors, body.size()));
+            for (int unit = 0; unit < 7; ++unit)
+                if (const char16_t c = in.BE16()) name += c;
+            in.Skip(10);  // numbers, modulation, carrier, channel_TSID
+            AddName(in.BE16(), TCFString(name));
+            in.Skip(4);  // flags, source_id
+            in.Skip(in.BE16() & 0x3FF);
         }
     }
 
