@@ -82,10 +82,3 @@ BENCHMARK_RATIO("mpeg-video-1080i-4-threads") {
     GetHDClip();
     return CompareSpeed([] { DecodeOurs({.threadCount = 4}); }, [] { DecodeTheirs(4); });
 }
-
-/// Pictures for the screen, written while they are decoded, against decoding alone.
-BENCHMARK_RATIO("mpeg-video-1080i-packed") {
-    GetHDClip();
-    return CompareSpeed([] { DecodeOurs({.outputFormat = kMDFormatPacked422}); }, [] { DecodeOurs({}); },
-                        GetProcessorSeconds);
-}

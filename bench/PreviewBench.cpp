@@ -55,6 +55,7 @@ public:
 
     void Send(const std::string& command) const {
         const std::string line = (command == "play"             ? "set pause no"
+                                  : command == "pause"          ? "set pause yes"
                                   : command.starts_with("seek") ? command + " absolute+exact"
                                                                 : command) +
                                  "\n";
@@ -82,6 +83,25 @@ double MeasureSeeks(Player& player, const Clip& clip) {
         if (GetWallSeconds() - start >= 5) throw std::runtime_error("a seek has missed its frame");
         times.push_back(GetWallSeconds() - start);
         usleep(150'000);
+    }
+    std::ranges::sort(times);
+    return times[times.size() / 2];
+}
+
+/// From the command until the picture moves: the median, in seconds.
+template <class Player>
+double MeasureStarts(Player& player, const Clip& clip) {
+    constexpr int kFrames = 3;
+    std::vector<double> times;
+    for (int i = 0; i < 15; ++i) {
+        player.Send("pause");
+        player.Send("seek " + std::to_string(i % 2 ? 7 : 3));
+        usleep(700'000);
+        const int first = player.screen->Get();
+        const double start = GetWallSeconds();
+        player.Send("play");
+        player.screen->WatchUntil(first + kFrames);
+        times.push_back(GetWallSeconds() - start - double(kFrames) / clip.rate);
     }
     std::ranges::sort(times);
     return times[times.size() / 2];
@@ -115,6 +135,9 @@ double Compare(const Clip& clip, const char* unit, const auto& measure) {
 double CompareSeeks(const Clip& clip) {
     return Compare(clip, "s", [](auto& player, const Clip& played) { return MeasureSeeks(player, played); });
 }
+double CompareStarts(const Clip& clip) {
+    return Compare(clip, "s", [](auto& player, const Clip& played) { return MeasureStarts(player, played); });
+}
 double ComparePlaying(const Clip& clip) {
     return Compare(clip, "cores",
                    [](auto& player, const Clip& played) { return MeasurePlaying(player, played); });
@@ -130,6 +153,12 @@ BENCHMARK_RATIO("preview-seek-ts-h264") {
 }
 BENCHMARK_RATIO("preview-seek-ts-1080i") {
     return CompareSeeks(kBroadcast);
+}
+BENCHMARK_RATIO("preview-start-mp4") {
+    return CompareStarts(kMovie);
+}
+BENCHMARK_RATIO("preview-start-ts-1080i") {
+    return CompareStarts(kBroadcast);
 }
 BENCHMARK_RATIO("preview-play-mp4") {
     return ComparePlaying(kMovie);
