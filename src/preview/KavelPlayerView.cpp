@@ -41,6 +41,8 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
     const bool hadFocus = timeLine_ && timeLine_->HasFocus();
     CloseItem();
     item_ = &item;
+    cutsBefore_ = item.GetCutRanges();
+    wereCutsEdited_ = item.AreMarkersEdited();
     player_ = MakePlayer(item);
     const MPEGStreamInfo& index = item.GetStreamInfo();
     timeLineClient_ = std::make_unique<CGorimEditorTimeLineClientKavel>(
@@ -88,7 +90,7 @@ void KavelPlayerView::CloseItem() {
 void KavelPlayerView::CutRangesChanged(const GorimMarkers& ranges) {
     if (ranges == item_->GetCutRanges()) return;
     item_->SetCutRanges(ranges);
-    item_->SetMarkersEdited(true);
+    item_->SetMarkersEdited(wereCutsEdited_ || ranges != cutsBefore_);
     if (!clipList_) return;
     if (TTableViewCell* const cell = clipList_->CellForRow(clipList_->GetStorage()->IndexOfRow(item_)))
         cell->Refresh();

@@ -79,6 +79,8 @@ private:
     std::unique_ptr<CKavelPlayer> player_;  // null for a source that nothing plays
     std::unique_ptr<CGorimEditorTimeLineClientKavel> timeLineClient_;
     std::unique_ptr<CGorimEditorTimeLine> timeLine_;
+    GorimMarkers cutsBefore_;  // when the item was opened
+    bool wereCutsEdited_ = false;
     double pictureRatio_ = 0;  // height / width
     OSStatus reportedStatus_ = noErr;
     double wheelRest_ = 0;

@@ -110,6 +110,14 @@ TEST_F(PreviewTest, StepsWidenACutThatTheItemKeeps) {
     }
 }
 
+TEST_F(PreviewTest, ACutThatIsTakenBackIsNoChangeToAskAbout) {
+    KavelAsset& item = Add("a.mp4", kMovie);
+    user::Do({Open(), Sees(50), Press("MrkB"), user::Release(), user::Key(kKeyRight), Sees(51),
+              user::Key(kKeyDelete), user::Key(kKeyEscape)});
+    EXPECT_EQ(item.GetCutRanges().GetCount(), 0);
+    EXPECT_FALSE(item.AreMarkersEdited());
+}
+
 TEST_F(PreviewTest, AHeldKeyIsFasterThanPlayingAndTheFocusHasAName) {
     for (const auto& [name, coding] : {std::pair{"a.mp4", kMovie}, {"a.ts", kBroadcast}}) {
         group.RemoveAllAssets();
