@@ -161,7 +161,7 @@ def switch(side):
 
 
 def draw_buttons():
-    plate_button("button_convert", 128, [("arrow", 90)], main=True)
+    plate_button("button_convert", 128, main=True)
     plate_button("button_done", 96, main=True)
     plate_button("button_stop", 128, [("stop", 36)])
     plate_button("button_add", 120, [("plus", 12)])
