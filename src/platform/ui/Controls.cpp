@@ -322,14 +322,15 @@ double StaticText::GetHeightForWidth(double width) const {
 TextLayout StaticText::LayOut(const std::string& text, double width) const {
     const Font font = GetFont(*this);
     const Color color = GetTextColor(*this);
+    const TextAlign align = width < TextLayout::kUnlimited ? GetFontStyle().align : TextAlign::Left;
     const size_t link = linkWords_.empty() ? text.npos : text.find(linkWords_);
-    if (link == text.npos) return TextLayout({{text, font, color}}, width, GetFontStyle().align);
+    if (link == text.npos) return TextLayout({{text, font, color}}, width, align);
     Font underlined = font;
     underlined.underline = true;
     return TextLayout({{text.substr(0, link), font, color},
                        {linkWords_, underlined, GetColor(*this, kLink)},
                        {text.substr(link + linkWords_.size()), font, color}},
-                      width, GetFontStyle().align);
+                      width, align);
 }
 
 void StaticText::Draw(Canvas& canvas) const {
