@@ -224,6 +224,7 @@ void MoviePlayer::Take(PlaybackReader::Batch batch) {
     readTime_ = std::max(readTime_, batch.time);
     isVideoRead_ = batch.isVideoOver;
     isAllRead_ = batch.isLast;
+    breaksOff_ = batch.breaksOff;
     for (PlaybackFrame& frame : batch.frames) {
         // More would take gigabytes: of huge frames, or a thousand a second, only some are shown.
         constexpr int64_t kMaxWaitingPixels = int64_t(32) * 3840 * 2160;
@@ -263,6 +264,7 @@ void MoviePlayer::Present() {
         } else if (isPlaying && frames_.empty() && isAllRead_ && due <= position) {
             isPaused_ = true;
             StandAt(due);
+            if (breaksOff_ && status_ == noErr) status_ = kErrNoUsableStream;
         } else if (isPlaying && clockOffset_ && due > position) {
             constexpr int64_t kShortestWait = 500;
             changed_.wait_for(

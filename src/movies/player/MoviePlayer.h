@@ -38,7 +38,7 @@ public:
     int64_t GetTime() const;
     /// The frame on show, once the last seek has reached it; waits that long for it.
     std::optional<Span> WaitForFrame(std::chrono::milliseconds patience) const;
-    /// Why the movie can't be read; else 0. The next seek tries again.
+    /// Why the movie can't be read, or has stopped long before its end; else 0. The next seek tries again.
     OSStatus GetStatus() const;
 
     void SetGain(float gain) { audio_.SetVolume(gain); }
@@ -80,7 +80,7 @@ private:
     std::deque<float> samples_;
     int64_t firstSample_ = 0;  // the number of the first of them, counted from time 0
     int64_t readTime_ = 0;
-    bool isVideoRead_ = false, isAllRead_ = false;
+    bool isVideoRead_ = false, isAllRead_ = false, breaksOff_ = false;
 
     // What is seen and heard.
     std::optional<Span> shown_;

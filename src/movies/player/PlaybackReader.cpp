@@ -86,6 +86,8 @@ PlaybackReader::Batch PlaybackReader::Read() {
     batch.time = batch.isLast      ? std::max(video_.time, audio_.time)
                  : isVideoBehind() ? video_.time
                                    : audio_.time;
+    constexpr int64_t kMostMissing = 2 * kReaderTimeScale;  // some files state a little too much
+    batch.breaksOff = batch.isLast && batch.time < lastVideoTime_ - kMostMissing;
     return batch;
 }
 

@@ -27,6 +27,7 @@ public:
         std::vector<PlaybackFrame> frames;
         std::vector<float> samples;  // interleaved; without gaps from the time of the last seek on
         bool isVideoOver = false, isLast = false;
+        bool breaksOff = false;  // the last, long before the video should end
     };
 
     /// Reads the movie's enabled tracks. Audio and subtitles that can't be decoded are left out; else it

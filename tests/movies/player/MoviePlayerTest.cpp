@@ -221,6 +221,24 @@ TEST(MoviePlayer, SurvivesAnyOrderOfCallsAndASourceThatVanishes) {
         Eventually([&] { return watched.player.GetStatus() == kErrNotFound && watched.player.IsPaused(); }));
 }
 
+TEST(MoviePlayer, TellsWhenItStopsLongBeforeTheEnd) {
+    const ScratchFolder folder;
+    const std::string path = MakeNumberedClip(
+        folder / "a.mp4", "-c:v libx264 -g 25 -c:a aac -movflags +faststart", 4, "25", "160x96");
+    for (const OSStatus expected : {OSStatus(noErr), OSStatus(kErrNoUsableStream)}) {
+        const auto movie = Open(path);
+        Watched watched(*movie);
+        watched.Seek(expected ? 0 : 75 * kFrame);
+        watched.player.SetPaused(false);
+        EXPECT_TRUE(Eventually([&] { return watched.player.IsPaused(); }));
+        EXPECT_EQ(watched.player.GetStatus(), expected);
+
+        std::vector<uint8_t> bytes = ReadWholeFile(path);  // as a download that broke off leaves it
+        std::fill(bytes.begin() + std::ssize(bytes) / 2, bytes.end(), 0);
+        WriteWholeFile(path, bytes);
+    }
+}
+
 TEST(FrameTimes, AreThoseThatFFprobeFinds) {
     const ScratchFolder folder;
     const std::string path =
