@@ -2,6 +2,10 @@
 #include "platform/base/Status.h"
 #include "platform/net/CurlTransfer.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -9,6 +13,7 @@
 #include <fstream>
 #include <set>
 #include <thread>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -55,6 +60,30 @@ bool MayComeFromTLS(CURLcode code, int32_t serverStatus, bool isAnonymous) {
     }
 }
 
+/// Held from the look for a free name until the server has made the file. Two programs of this user that
+/// upload at the same time would else choose the same name, and mix their films in one file.
+class NamingLock {
+public:
+    explicit NamingLock(const CurlTransfer::GoOn& goOn)
+        : file_(open((GetConfigurationFolder() + "/Kavel/uploads.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC,
+                     0600)) {
+        constexpr std::chrono::seconds kLongest(10);  // the other one's server may hang
+        const Clock::time_point end = Clock::now() + kLongest;
+        while (file_ >= 0 && flock(file_, LOCK_EX | LOCK_NB) != 0 && Clock::now() < end &&
+               (!goOn || goOn(0, 0)))
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    ~NamingLock() { Release(); }
+    NamingLock(const NamingLock&) = delete;
+
+    void Release() {
+        if (file_ >= 0) close(std::exchange(file_, -1));
+    }
+
+private:
+    int file_;
+};
+
 /// Stores one file under a name that is free, or in place of the one of its name. What doesn't become whole
 /// is deleted again.
 class FTPUpload {
@@ -76,7 +105,7 @@ private:
     TransferResult Store(const std::string& name);
     TransferResult StoreUnderFreeName(const std::string& name, int firstNumber);
     bool Delete(const std::string& name);
-    static int WatchStoring(CURL*, curl_infotype type, char* text, size_t length, void* storing);
+    static int WatchStoring(CURL*, curl_infotype type, char* text, size_t length, void* upload);
 
     TransferRequest request_;
     UploadBytes& bytes_;
@@ -86,6 +115,7 @@ private:
     long encryption_ = CURLUSESSL_TRY;
     std::set<std::string> names_;  // in the folder
     Storing storing_ = Storing::kNotAsked;
+    NamingLock naming_{goOn_};
 };
 
 template <class Prepare>
@@ -148,13 +178,14 @@ bool FTPUpload::Command(std::initializer_list<std::string> commands) {
     return result.error == TransferError::kNone;
 }
 
-int FTPUpload::WatchStoring(CURL*, curl_infotype type, char* text, size_t length, void* storing) {
-    auto& state = *static_cast<Storing*>(storing);
+int FTPUpload::WatchStoring(CURL*, curl_infotype type, char* text, size_t length, void* upload) {
+    Storing& state = static_cast<FTPUpload*>(upload)->storing_;
     const std::string_view line(text, length);
     if (type == CURLINFO_HEADER_OUT && line.starts_with("STOR "))
         state = Storing::kAsked;
     else if (type == CURLINFO_HEADER_IN && state == Storing::kAsked)
         state = line.starts_with('1') ? Storing::kAccepted : Storing::kRefused;
+    if (state == Storing::kAccepted) static_cast<FTPUpload*>(upload)->naming_.Release();
     return 0;
 }
 
@@ -166,7 +197,7 @@ TransferResult FTPUpload::Store(const std::string& name) {
         connection.Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(bytes_.GetSize()));
         connection.Set(CURLOPT_VERBOSE, 1L);
         connection.Set(CURLOPT_DEBUGFUNCTION, &FTPUpload::WatchStoring);
-        connection.Set(CURLOPT_DEBUGDATA, static_cast<void*>(&storing_));
+        connection.Set(CURLOPT_DEBUGDATA, static_cast<void*>(this));
     });
     const bool mayBeThere = storing_ == Storing::kAsked || storing_ == Storing::kAccepted;
     if (result.error == TransferError::kNone)
@@ -176,19 +207,20 @@ TransferResult FTPUpload::Store(const std::string& name) {
     return result;
 }
 
-/// The server may still be writing what it has received, or hold the file for a moment.
+/// The server may still be writing what it has received, or hold the file for a moment. Some delete such
+/// files themselves: then the name may soon be another film's, and nothing more is deleted.
 bool FTPUpload::Delete(const std::string& name) {
     constexpr std::chrono::milliseconds kLongest(5000), kPause(300);
     const Clock::time_point end = Clock::now() + kLongest;
     goOn_ = nullptr;
     connection_ = std::make_unique<CurlTransfer>();
-    for (bool isFirst = true;; isFirst = false) {
+    // A server that hasn't answered yet may make the file a moment later.
+    for (bool mayStillCome = storing_ == Storing::kAsked;; mayStillCome = false) {
         const std::chrono::duration<double> left = end - Clock::now();
         if (left.count() <= 0.1) return false;
         request_.longestTime = left.count();
         if (Command({"DELE " + name})) return true;
-        // Some delete such files themselves.
-        if (!isFirst && ListNames().error == TransferError::kNone && !IsTaken(name)) return true;
+        if (!mayStillCome && ListNames().error == TransferError::kNone && !IsTaken(name)) return true;
         std::this_thread::sleep_for(kPause);
     }
 }
