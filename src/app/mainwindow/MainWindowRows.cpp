@@ -68,8 +68,16 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     CheckUserCancel();  // a key from before was meant for something else
     bool isCancelled = false;
     adder.cancelled = [&] { return isCancelled |= CheckUserCancel(); };
-    adder.itemAdded = [this](const KavelAsset& item) {
-        RowsChanged(0);
+    double shownAt = 0;
+    bool areAllShown = true;
+    adder.itemAdded = [&](const KavelAsset& item) {
+        constexpr double kShortestGap = 0.05;  // to show each of thousands would take longer than to find it
+        const double now = platform::GetCurrentEventTime();
+        areAllShown = now >= shownAt + kShortestGap;
+        if (areAllShown) {
+            RowsChanged(0);
+            shownAt = now;
+        }
         AddRecentItem(GetShownLocation(item));
     };
 
@@ -79,6 +87,7 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     OSStatus result = noErr;
     const OSStatus thrown =
         CatchStatus("adding", [&] { result = adder.AddFiles(locations, rows_, row < 1 ? -1 : row - 1); });
+    if (!areAllShown) RowsChanged(0);
     SetBusy(false, true);
     previews.SetImmediateMode(false);
     FitWindowToRows(kMayGrow);

@@ -314,14 +314,17 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
 
     isCancelled_ = false;
     const SourceList sources = RunInBackground([this] { return FindSources(); }, watch_);
+    std::stop_source keyringStop;
     uploadAccount_ = RunInBackground(
-        [this] {
-            const platform::KeyringAccess access(mayAskPerson);
+        [this, stop = keyringStop.get_token()] {
+            const platform::KeyringAccess access(mayAskPerson, stop);
             YouTubeClient client;
             client.SetDefaultYouTubeAccount();
             return client.GetUploadParameters();
         },
-        watch_);
+        [&] {
+            if (IsCancelled()) keyringStop.request_stop();
+        });
 
     // Further titles and programs of a source come right behind it.
     std::vector<Entry> pending;
