@@ -22,7 +22,8 @@ struct Client : ConversionRunClient {
     std::vector<bool> areRowsDone;
     bool goesOn = false;
     int questions = 0, runEnds = 0;
-    std::string lastReported;  // the file
+    std::string lastReported;                    // the file
+    std::function<void()> whileWaiting = [] {};  // for a disk
 
     void Report(const ConversionReport& report) override {
         lastReported = report.file.GetNameBytes();
@@ -36,6 +37,7 @@ struct Client : ConversionRunClient {
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         if (status == noErr) outputs.push_back(output.GetNameBytes());
     }
+    void WaitingForDisk() override { whileWaiting(); }
     void RunEnded(OSStatus status, const std::vector<bool>& areDone) override {
         ended = status, areRowsDone = areDone, ++runEnds;
     }
@@ -300,6 +302,23 @@ TEST_F(ConversionRunTest, OnlyADiskWithoutAnyRoomEndsTheRun) {
         EXPECT_EQ(*client.ended, kErrDiskFull);
         EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, left > 0));
     }
+}
+
+TEST_F(ConversionRunTest, ADiskThatDoesNotAnswerHoldsNeitherTheOtherFilmsNorAStop) {
+    std::optional<StalledDisk> disk(std::in_place, folder / "b.mp4", false);
+    world.diskPatience = 0.2;
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_THAT(client.messages, ElementsAre(testing::HasSubstr("“b” could not be converted")));
+    EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, true));
+
+    world.diskPatience = 1e9;
+    ConversionRun endless(rows, client, world);
+    client.whileWaiting = [&] { endless.StopEncoding(false); };
+    Run(endless);
+    EXPECT_EQ(*client.ended, kErrCancelled);
+    disk.reset();
+    LXThread::WaitForAll();
 }
 
 // The row's server is one that nobody has set up.

@@ -1,5 +1,5 @@
-// Disks that stand still or have bad places. A test program that includes this has its own `pread`, which
-// stands before the system's.
+// Disks that stand still or have bad places. A test program that includes this has its own `pread` and
+// `statx`, which stand before the system's.
 #pragma once
 
 #include "platform/base/Threads.h"
@@ -35,8 +35,11 @@ inline void SetBadPlace(int64_t position, int failures = INT_MAX, int64_t length
 /// Whoever reads its files waits until it goes on.
 class StalledDisk {
 public:
-    /// From now on and for as long as this lives, for all that lies in the folder.
-    explicit StalledDisk(std::string folder) : folder_(std::move(folder)) { Set(this); }
+    /// From now on and for as long as this lives, for all whose path begins so. It may answer what is there.
+    explicit StalledDisk(std::string place, bool tellsWhatIsThere = true)
+        : place_(std::move(place)), tellsWhatIsThere_(tellsWhatIsThere) {
+        Set(this);
+    }
     ~StalledDisk() { Set(nullptr); }
     StalledDisk(const StalledDisk&) = delete;
 
@@ -47,20 +50,13 @@ public:
 
     static void Read(int file) {
         std::unique_lock lock(GetState().mutex);
-        StalledDisk* const disk = GetState().disk;
-        if (!disk) return;
+        if (!GetState().disk) return;
         std::error_code error;
-        const std::string path =
-            std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error);
-        if (!path.starts_with(disk->folder_)) return;
-        if (platform::IsMainThread()) {
-            ADD_FAILURE() << "the main thread reads " << path;
-            return;
-        }
-        ++disk->readers_;
-        // So that a main thread which waits for a reader ends up with a failure.
-        if (!GetState().changed.wait_for(lock, kPatience, [&] { return GetState().disk != disk; }))
-            ADD_FAILURE() << "the main thread waits for a reader of " << path;
+        Wait(lock, std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error));
+    }
+    static void Look(const std::string& path) {
+        std::unique_lock lock(GetState().mutex);
+        if (GetState().disk && !GetState().disk->tellsWhatIsThere_) Wait(lock, path);
     }
 
 private:
@@ -73,13 +69,26 @@ private:
         static auto* const state = new State;  // threads may read while the process ends
         return *state;
     }
+    static void Wait(std::unique_lock<std::mutex>& lock, const std::string& path) {
+        StalledDisk* const disk = GetState().disk;
+        if (!path.starts_with(disk->place_)) return;
+        if (platform::IsMainThread()) {
+            ADD_FAILURE() << "the main thread reads " << path;
+            return;
+        }
+        ++disk->readers_;
+        // So that a main thread which waits for a reader ends up with a failure.
+        if (!GetState().changed.wait_for(lock, kPatience, [&] { return GetState().disk != disk; }))
+            ADD_FAILURE() << "the main thread waits for a reader of " << path;
+    }
     static void Set(StalledDisk* disk) {
         const std::lock_guard lock(GetState().mutex);
         GetState().disk = disk;
         GetState().changed.notify_all();
     }
 
-    const std::string folder_;
+    const std::string place_;
+    const bool tellsWhatIsThere_;
     int readers_ = 0;
 };
 
@@ -95,4 +104,10 @@ extern "C" __attribute__((weak)) ssize_t pread(int file, void* buffer, size_t co
         count = std::min(count, size_t(badPlace.position - position));
     }
     return syscall(SYS_pread64, file, buffer, count, position);
+}
+
+extern "C" __attribute__((weak)) int statx(int folder, const char* path, int flags, unsigned mask,
+                                           struct statx* status) {
+    StalledDisk::Look(path);
+    return int(syscall(SYS_statx, folder, path, flags, mask, status));
 }

@@ -501,7 +501,10 @@ int main(int count, char** arguments) {
     });
     if (error != noErr) Print(stderr, DescribeConversionError(error, {}).explanation);
     COneShotMgr::DestroyInstance();
-    LXThread::WaitForAll();
+    // One that waits for a disk which doesn't answer never ends.
+    constexpr LXTime kPatience = 8'000'000'000;  // a stopped upload tidies up for up to 6 s
+    const bool haveAllEnded = LXThread::WaitForAll(GetCurrentLXTime() + kPatience);
     platform::EndBySignal();
+    if (!haveAllEnded) std::_Exit(status);
     return status;
 }

@@ -27,7 +27,7 @@ int Run(const std::vector<TFSSpec>& documents) {
     application.WillTerminate();
     // Threads may tidy up. One that has held the main window up for long never will.
     const KavelMainWindow* const window = application.GetMainWindow();
-    platform::EndWithin(window && window->IsEncoding() ? 1 : 6);
+    platform::EndWithin(window && window->IsEncoding() ? 1 : 8);
     return status;
 }
 

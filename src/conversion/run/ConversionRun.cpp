@@ -112,6 +112,15 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
     return messages;
 }
 
+/// A disk that doesn't answer holds whoever looks for its files, maybe for ever.
+std::unique_ptr<BackgroundTask<bool>> LookForFiles(std::vector<TFSSpec> files,
+                                                   std::function<OutputPreferences()> getPreferences = {}) {
+    return std::make_unique<BackgroundTask<bool>>("files", [=](const IsCancelled&) {
+        for (const TFSSpec& file : files) file.Exists();
+        return !getPreferences || getPreferences().customFolder.Exists();
+    });
+}
+
 void StartOnThread(KavelEncoderJob job) {
     LXThreadRunner::Start(std::make_unique<KavelEncoderThread>(std::move(job)));
 }
@@ -192,6 +201,8 @@ void ConversionRun::StartEncoding() {
     cancelRequested_ = keepPartialOutput_ = false;
     earlierJobsTime_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
     speed_.Reset();
+    diskPatience_ = world_.diskPatience;
+    outputLook_ = nullptr;
     state_ = State::kBeginning;  // whoever called waits for no answer of the person's
     StartTimerWithInterval(kTickInterval);
 }
@@ -249,7 +260,45 @@ void ConversionRun::StartNextJob() {
     areRowsDone_.resize(rows_.size());  // more may have come
     jobItems_ = ListItems(firstJobRow_, nextRow_);
     if (jobItems_.empty()) return;
-    if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); })) ReportFailure(status);
+    if (const OSStatus status = CatchStatus("starting a job", [&] { LookForDisks(); }))
+        return ReportFailure(status);
+    WaitForDisks();
+}
+
+void ConversionRun::LookForDisks() {
+    std::vector<TFSSpec> sources;
+    for (const JobItem& each : jobItems_) sources.push_back(each.item->GetSourceSpec());
+    sourceLook_ = LookForFiles(std::move(sources));
+    outputLook_ = LookForFiles({jobItems_[0].item->GetOutputSpec()}, world_.getOutputPreferences);
+    diskWaitBegan_ = world_.now();
+    state_ = State::kWaitingForDisks;
+    const auto moment = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);  // most are quicker
+    for (const auto& look : {&sourceLook_, &outputLook_}) (*look)->GetResult().wait_until(moment);
+}
+
+/// The run passes over films whose disk doesn't answer.
+void ConversionRun::WaitForDisks() {
+    constexpr double kPatienceForNeighbours = 15;
+    if (cancelRequested_) return EndRun();
+    if (sourceLook_->IsDone() && outputLook_->IsDone()) {
+        state_ = State::kBetweenJobs;
+        diskPatience_ = world_.diskPatience;
+        if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); }))
+            ReportFailure(status);
+    } else if (!sourceLook_->IsDone() && world_.now() > diskWaitBegan_ + diskPatience_) {
+        state_ = State::kBetweenJobs;
+        diskPatience_ = std::min(diskPatience_, kPatienceForNeighbours);
+        const KavelAsset& first = *jobItems_[0].item;
+        ReportFailure(first, kErrNoSuchVolume,
+                      DescribeConversionError(kErrNoSuchVolume, first.GetDisplayName()));
+    } else {
+        TellOfDisks();
+    }
+}
+
+void ConversionRun::TellOfDisks() {
+    constexpr double kUsual = 0.5;
+    if (world_.now() > diskWaitBegan_ + kUsual) client_.WaitingForDisk();
 }
 
 std::vector<UnsentResult>::iterator ConversionRun::FindUnsentResult(const JobItems& items) {
@@ -378,10 +427,25 @@ void ConversionRun::Tick() {
         case State::kBetweenJobs:
             break;
         case State::kBeginning:
-            Begin();
+            if (cancelRequested_) {
+                state_ = State::kBetweenJobs;
+            } else if (!outputLook_) {
+                std::vector<TFSSpec> folders;
+                for (const JobItem& each : ListItems(0, rows_.size()))
+                    folders.push_back(each.item->GetOutputSpec());
+                outputLook_ = LookForFiles(std::move(folders), world_.getOutputPreferences);
+                diskWaitBegan_ = world_.now();
+            } else if (outputLook_->IsDone()) {
+                Begin();
+            } else {
+                TellOfDisks();
+            }
             break;
         case State::kFetchingPasswords:
             if (cancelRequested_ || !followUps_.IsFetchingPasswords()) state_ = State::kBetweenJobs;
+            break;
+        case State::kWaitingForDisks:
+            WaitForDisks();
             break;
         case State::kExporting:
             if (jobRunning_.load(std::memory_order_acquire))

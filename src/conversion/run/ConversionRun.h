@@ -10,6 +10,7 @@
 #include "conversion/run/RoomCheck.h"
 #include "conversion/run/UnsentResult.h"
 #include "core/text/TCFString.h"
+#include "core/threads/BackgroundTask.h"
 #include "core/threads/MainThread.h"
 
 #include <mutex>
@@ -46,6 +47,8 @@ public:
 
     /// As soon as it is known; the run goes on with the next film.
     virtual void Report(const ConversionReport& report) = 0;
+    /// Again and again while it waits for one that doesn't answer.
+    virtual void WaitingForDisk() {}
     virtual void JobStarted(size_t /*row*/, const TFSSpec& /*output*/) {}
     virtual void ProgressChanged(const ConversionProgress&) {}
     /// With 0 the output is there, perhaps under another name than at the start; also after a stop that keeps
@@ -67,6 +70,7 @@ struct ConversionWorld {
     std::function<int64_t(const TFSSpec&)> getFreeBytes = GetVolumeFreeBytes;
     std::function<bool(const TFSSpec&)> hasFileSizeLimit = VolumeHasFileSizeLimit;
     std::function<void(KavelEncoderJob)> startJob;  // by default a thread of its own
+    double diskPatience = 60;                       // seconds; a disk may have to wake up
 };
 
 /// Main thread. The rows stay as they are while it runs. The client may run a loop inside any call.
@@ -92,7 +96,15 @@ public:
     const TFSSpec& GetMissedFolder() const { return missedFolder_; }
 
 private:
-    enum class State { kIdle, kBeginning, kFetchingPasswords, kBetweenJobs, kExporting, kFollowingUp };
+    enum class State {
+        kIdle,
+        kBeginning,
+        kFetchingPasswords,
+        kBetweenJobs,
+        kWaitingForDisks,
+        kExporting,
+        kFollowingUp
+    };
     struct JobItem {
         size_t row;
         KavelAsset* item;
@@ -104,6 +116,9 @@ private:
     void Begin();
     std::vector<PlannedResult> PlanResults();
     void StartNextJob();
+    void LookForDisks();
+    void WaitForDisks();
+    void TellOfDisks();
     void PrepareJob();
     JobItems ListItems(size_t firstRow, size_t endRow) const;
     void KeepSources();
@@ -135,6 +150,9 @@ private:
     size_t nextRow_ = 0;      // behind those of the current job
     size_t firstJobRow_ = 0;  // of the current job
     JobItems jobItems_;
+    /// Done when the disks of the job's sources and results have answered.
+    std::unique_ptr<BackgroundTask<bool>> sourceLook_, outputLook_;
+    double diskWaitBegan_ = 0, diskPatience_ = 0;
     TFSSpec jobOutput_, missedFolder_;
     std::vector<bool> areRowsDone_;
     std::unique_ptr<CoverArtTask> cover_;

@@ -1,5 +1,6 @@
 #include "platform/process/Termination.h"
 
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -23,6 +24,10 @@ void NoteSignal(int signal) {
 }
 
 void EndNow(int) {
+    // A thread that a dead disk holds in the kernel keeps the process, and with it the window on the screen
+    // and the name on the bus, unless those connections end.
+    constexpr int kFiles = 1024;
+    for (int file = 0; file < kFiles; ++file) shutdown(file, SHUT_RDWR);
     EndBySignal();
     _exit(EXIT_SUCCESS);
 }
