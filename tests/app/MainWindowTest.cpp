@@ -148,7 +148,14 @@ TEST_F(MainWindow, TheLineAboveTheListSaysWhereResultsAre) {
     SetEncoderCustomDestination(TFSSpec(home / "Films"));
     std::filesystem::remove(home / "Films");
     Convert();
-    EXPECT_EQ(Main().Text("Desc"), "The results are in “Videos”: “Films” is missing or locked.");
+    EXPECT_EQ(Main().Text("Desc"), "The results are in “Videos”.");
+    EXPECT_EQ(Main().Text("Note"), "“Films” is missing or locked.");
+    SetClearItemListAfterEncoding(false);
+    Add({"d.mp4", "e.mp4"});
+    EXPECT_EQ(Main().Text("Note"), "");
+    Convert();
+    EXPECT_EQ(Main().Text("Des2"), "2 films, ready to convert.");
+    EXPECT_EQ(Main().Text("Note"), "The results are in “Videos”. “Films” is missing or locked.");
 }
 
 TEST_F(MainWindow, WhoQuitsInARunMeetsNoReport) {

@@ -3,6 +3,7 @@
 
 #include "app/services/Devices.h"
 #include "app/shell/Menus.h"
+#include "conversion/items/SourceDescriptions.h"
 #include "conversion/items/SourceVolumeNames.h"
 #include "conversion/pictures/PreviewGenerator.h"
 #include "core/AppPreferences.h"
@@ -101,8 +102,13 @@ void KavelMainWindow::FinishEncodingUI() {
     const TCFString description = DescribeList();
     Find("Desc").SetText(description);
     Find("Des2").SetText(description);
+    const bool isAdding = table_->IsLocked() && !isConverting_;
+    Find("Note").SetText(isAdding
+                             ? TCFString()
+                             : JoinSentences(count > 1 ? resultsDescription_ : "", missedFolderDescription_));
     const bool showsRun = heightBeforeRun_.has_value();
     Find("PDes").SetVisible(showsRun);
+    Find("Note").SetVisible(!showsRun);
     Find("Desc").SetVisible(!showsRun && count <= 1);
     Find("SwtB").SetVisible(!showsRun && count > 1);
     Find("EvtB").SetVisible(!showsRun);
@@ -120,8 +126,9 @@ void KavelMainWindow::FinishEncodingUI() {
 
 TCFString KavelMainWindow::DescribeList() const {
     const bool isAdding = table_->IsLocked() && !isConverting_;
-    if (!isAdding && !resultsDescription_.IsEmpty()) return resultsDescription_;
     const int count = GetItemCount();
+    // Beside the switch there is no room for the names of folders.
+    if (!isAdding && count <= 1 && !resultsDescription_.IsEmpty()) return resultsDescription_;
     if (count > 1)
         return GetText(isAdding ? texts::kAddingMore : texts::kManyRows, TCFString::Format("%d", count));
     return GetText(isAdding ? texts::kAddingFirst : count == 1 ? texts::kOneRow : texts::kNoRows);
@@ -135,7 +142,7 @@ void KavelMainWindow::ShowWaitingDocuments(const std::vector<TFSSpec>& documents
 }
 
 void KavelMainWindow::RowsChanged(int fitFlags) {
-    resultsDescription_ = {};
+    resultsDescription_ = missedFolderDescription_ = {};
     table_->Reload();
     FitWindowToRows(fitFlags);
     FinishEncodingUI();

@@ -10,6 +10,8 @@
 #include "core/text/TCFString.h"
 #include "media/sources/CameraVolumeDiscover.h"
 
+struct TextID;
+
 /// Sent to the application whenever IsEncoding or GetLastError answers something else.
 constexpr OSType kCommandRunStateChanged = FourCC("RunC");
 
@@ -78,6 +80,7 @@ public:
 
 private:
     enum FitFlags { kMayGrow = 1, kMayShrink = 2 };
+    static constexpr int kPatienceForKeptFile = 60;  // seconds; a large one on a slow disk takes its time
     static constexpr platform::Key<TFSSpec> kCameraVolume{FourCC("avcH")};  // on the items of the camera menu
 
     // KavelMainWindow.cpp
@@ -125,6 +128,7 @@ private:
     // MainWindowRun.cpp
     void EnterRunLayout();
     void LeaveRunLayout();
+    void ShowWait(const TextID& reason);
     TKavelTableCell* RevealCell(size_t index);
     void PointAtRow(int row);
     bool ShowsAlerts() const { return showsErrorDialogs_ && !isQuitting_; }
@@ -133,6 +137,7 @@ private:
     void ShowReports();
     bool AskWhetherToGoOn(const TCFString& message, const TCFString& explanation) override;
     bool MayUnlockKeyring() override;
+    void WaitingForDisk() override;
     void JobStarted(size_t index, const TFSSpec&) override;
     void ProgressChanged(const ConversionProgress& progress) override;
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override;
@@ -158,7 +163,8 @@ private:
     std::optional<double> heightBeforeRun_;  // while the window has the layout of a run
     std::vector<ConversionReport> reports_;  // shown at the end, so that the run needn't wait for the person
     std::vector<TFSSpec> resultFolders_;     // of the run, each once
-    TCFString resultsDescription_;           // above the list, until something changes
+    // Above the list, until something changes.
+    TCFString resultsDescription_, missedFolderDescription_;
     int resultCount_ = 0;
     OSStatus lastError_ = noErr;
     double lastSpeedFactor_ = 0;

@@ -143,7 +143,7 @@ bool KavelMainWindow::MayQuit() {
     if (isConverting_ ? !ConfirmQuitDuringRun() : !ConfirmQuitWithEditedMarkers()) return false;
     if (isConverting_) {
         // A disk that doesn't answer never lets go. One that does may take its time for a large file.
-        constexpr double kPatience = 5, kPatienceForKeptFile = 60;
+        constexpr double kPatience = 5;
         isQuitting_ = true;
         const double end =
             platform::GetCurrentEventTime() + (StopEncoding() ? kPatienceForKeptFile : kPatience);

@@ -5,6 +5,7 @@
 #include "core/AppPreferences.h"
 #include "core/Holders.h"
 #include "core/Texts.h"
+#include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/core/Utilities.h"
@@ -74,7 +75,7 @@ void KavelMainWindow::StartEncoding(bool showsErrorDialogs, bool isByPerson) {
     lastError_ = noErr;
     resultFolders_.clear();
     resultCount_ = 0;
-    resultsDescription_ = {};
+    resultsDescription_ = missedFolderDescription_ = {};
     if (infoWindow_) infoWindow_->Close();
     SetBusy(true, false);
     run_->StartEncoding();
@@ -92,8 +93,10 @@ bool KavelMainWindow::StopEncoding() {
 
 void KavelMainWindow::StopForQuitting() {
     isQuitting_ = true;
-    if (isConverting_ && !run_->IsStopping())
-        run_->StopEncoding(GetKeepIncompleteFilesWhenEncodeIsCanceled());
+    if (!isConverting_ || run_->IsStopping()) return;
+    const bool keeps = GetKeepIncompleteFilesWhenEncodeIsCanceled();
+    if (keeps) platform::EndWithin(kPatienceForKeptFile);
+    run_->StopEncoding(keeps);
 }
 
 void KavelMainWindow::SetShowPreviews(bool shows) {
@@ -213,11 +216,20 @@ bool KavelMainWindow::AskWhetherToGoOn(const TCFString& message, const TCFString
                                         .filter = &filter}) == 2;
 }
 
+/// With the button that ends the wait.
+void KavelMainWindow::ShowWait(const TextID& reason) {
+    EnterRunLayout();
+    if (!run_->IsStopping()) Find("PDes").SetText(GetText(reason));
+}
+
 bool KavelMainWindow::MayUnlockKeyring() {
     if (!isRunByPerson_ || !ShowsAlerts()) return false;
-    EnterRunLayout();  // with the button that ends the wait
-    Find("PDes").SetText(GetText(texts::kWaitingForKeyring));
+    ShowWait(texts::kWaitingForKeyring);
     return true;
+}
+
+void KavelMainWindow::WaitingForDisk() {
+    ShowWait(texts::kWaitingForDisk);
 }
 
 void KavelMainWindow::RunEnded(OSStatus status, const std::vector<bool>& areRowsDone) {
@@ -235,7 +247,9 @@ void KavelMainWindow::RunEnded(OSStatus status, const std::vector<bool>& areRows
     }
     if (firstLeft < rows_.size()) PointAtRow(int(firstLeft) + 1);
     revealGuard_ = true;
-    if (status == noErr || run_->GetMissedFolder().IsValid()) resultsDescription_ = DescribeResults();
+    const TFSSpec& missed = run_->GetMissedFolder();
+    if (missed.IsValid()) missedFolderDescription_ = GetText(texts::kFolderMissed, missed.GetName());
+    if (status == noErr || missed.IsValid()) resultsDescription_ = DescribeResults();
     if (heightBeforeRun_) LeaveRunLayout();
     isConverting_ = false;
     {
@@ -250,8 +264,6 @@ void KavelMainWindow::RunEnded(OSStatus status, const std::vector<bool>& areRows
 TCFString KavelMainWindow::DescribeResults() const {
     if (resultFolders_.empty()) return {};
     const TCFString folder = resultFolders_.back().GetDisplayName();
-    if (const TFSSpec& missed = run_->GetMissedFolder(); missed.IsValid())
-        return GetText(texts::kResultsAreElsewhere, folder, missed.GetName());
     if (resultFolders_.size() > 1) return GetText(texts::kResultsAreInMany, folder);
     return GetText(resultCount_ == 1 ? texts::kResultIsIn : texts::kResultsAreIn, folder);
 }

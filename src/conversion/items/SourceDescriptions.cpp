@@ -107,7 +107,7 @@ TCFString MakeSourceDisplayName(const TFSSpec& source, bool fromCameraVolume) {
 }
 
 TCFString JoinSentences(const TCFString& message, const TCFString& explanation) {
-    if (explanation.IsEmpty()) return message;
+    if (message.IsEmpty() || explanation.IsEmpty()) return message + explanation;
     return message + (message.EndsWithNoCase(".") || message.EndsWithNoCase("?") ? " " : ". ") + explanation;
 }
 
