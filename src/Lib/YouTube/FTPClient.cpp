@@ -4,6 +4,8 @@
 #include "core/Texts.h"
 #include "platform/secrets/Secrets.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr std::string_view kScheme = "ftp://";
@@ -112,11 +114,11 @@ TCFString MakeFTPAddress(const TCFString& server, int32_t port, const TCFString&
 
 TCFString CopyFTPPassword(const TCFString& server, const TCFString& user) {
     if (server.IsEmpty() || user.IsEmpty()) return {};
-    for (const auto& attributes : {MakeOwnAttributes(server, user), MakeAttributes(server, user)}) {
-        const std::vector<platform::Secret> found = platform::FindSecrets(attributes);
-        if (!found.empty()) return found[0].password;
-    }
-    return {};
+    // One search: a person who doesn't want to unlock the keyring is asked only once.
+    const std::vector<platform::Secret> found = platform::FindSecrets(MakeAttributes(server, user));
+    const auto own = std::ranges::find(found, MakeOwnAttributes(server, user), &platform::Secret::attributes);
+    if (own != found.end()) return own->password;
+    return found.empty() ? TCFString() : found[0].password;
 }
 
 platform::SecretStore StoreFTPPassword(const TCFString& server, const TCFString& user,

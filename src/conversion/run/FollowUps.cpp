@@ -22,13 +22,15 @@ void FollowUps::FetchPasswords(std::span<const std::unique_ptr<KavelAssetGroup>>
     fetching_ = nullptr;
     if (accounts.empty()) return;
     fetchingStop_ = {};
-    const auto fetch = [accounts, unlocks = mayUnlock(),
+    const auto fetch = [accounts, mayAsk = mayUnlock(),
                         stop = fetchingStop_.get_token()](const IsCancelled&) {
         Passwords passwords;
+        bool unlocks = mayAsk;
         for (const auto& [destination, account] : accounts) {
             const platform::KeyringAccess access(unlocks, stop);
             const TCFString password = CopyFTPPassword(account.server, account.user);
             passwords[destination] = {password, password.IsEmpty() && access.HasMetLock()};
+            unlocks &= !passwords[destination].isLocked;  // who has refused once isn't asked for every server
         }
         return passwords;
     };
