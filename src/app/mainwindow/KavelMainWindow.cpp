@@ -12,6 +12,7 @@
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/attachments/TWindowSaverAttachment.h"
+#include "ui/draw/ThemeText.h"
 #include "ui/skin/T6Button.h"
 
 #include <cmath>
@@ -135,9 +136,13 @@ TCFString KavelMainWindow::DescribeList() const {
 }
 
 void KavelMainWindow::ShowWaitingDocuments(const std::vector<TFSSpec>& documents) {
+    constexpr double kRoomForName = 210;  // beside the sentence
+    const auto shorten = [](const TCFString& name) {
+        return TruncatedThemeText(name, {}, platform::Truncation::Middle, kRoomForName);
+    };
     const size_t count = documents.size();
     Find("Wait").SetText(count == 0   ? TCFString()
-                         : count == 1 ? GetText(texts::kWaitingOne, documents[0].GetDisplayName())
+                         : count == 1 ? GetText(texts::kWaitingOne, shorten(documents[0].GetDisplayName()))
                                       : GetText(texts::kWaitingMany, TCFString::Format("%d", int(count))));
 }
 

@@ -155,7 +155,8 @@ private:
     HISize minimumSize_;           // of the content, outside a run
     double heightBesideList_ = 0;  // likewise
     double busySince_ = 0;
-    int32_t deviceCount_;  // at the last change
+    std::optional<double> addingCancelledAt_;  // until it has ended
+    int32_t deviceCount_;                      // at the last change
     TimerTask deviceTimer_{[this] { FinishEncodingUI(); }};
     bool isEventsMode_, isEditingRow_ = false, revealGuard_ = true;
 

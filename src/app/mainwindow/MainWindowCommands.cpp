@@ -4,6 +4,7 @@
 #include "app/services/SupportLinks.h"
 #include "app/shell/KavelApp.h"
 #include "core/Texts.h"
+#include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
 #include "preview/ItemPreparation.h"
 #include "ui/attachments/TWindowSaverAttachment.h"
@@ -136,7 +137,10 @@ void KavelMainWindow::Close() {
 
 bool KavelMainWindow::MayQuit() {
     TWindowSaverAttachment::SaveWindowState(GetWindowRef());
-    if (IsBusy() && !isConverting_) {
+    constexpr double kUsualEnd = 3;  // seconds; later it waits for a disk that doesn't answer
+    const bool isAddingHeld =
+        addingCancelledAt_ && platform::GetCurrentEventTime() > *addingCancelledAt_ + kUsualEnd;
+    if (IsBusy() && !isConverting_ && !isAddingHeld) {
         platform::Beep();
         return false;
     }
@@ -150,6 +154,7 @@ bool KavelMainWindow::MayQuit() {
         while (isConverting_ && platform::GetCurrentEventTime() < end) RunEventLoopForSeconds(0.02);
     }
     if (GetEncoderDeviceCount() > 0) SetExportComponentPower(0);
+    if (isAddingHeld) platform::EndWithin(1);  // the adding never returns to the main loop
     return true;
 }
 

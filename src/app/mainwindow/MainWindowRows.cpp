@@ -67,7 +67,13 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     adder.mayAskPerson = showsMessages || isFromCamera;
     CheckUserCancel();  // a key from before was meant for something else
     bool isCancelled = false;
-    adder.cancelled = [&] { return isCancelled |= CheckUserCancel(); };
+    adder.cancelled = [&] {
+        if (!isCancelled && CheckUserCancel()) {
+            isCancelled = true;
+            addingCancelledAt_ = platform::GetCurrentEventTime();
+        }
+        return isCancelled;
+    };
     double shownAt = 0;
     bool areAllShown = true;
     adder.itemAdded = [&](const KavelAsset& item) {
@@ -87,6 +93,7 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     OSStatus result = noErr;
     const OSStatus thrown =
         CatchStatus("adding", [&] { result = adder.AddFiles(locations, rows_, row < 1 ? -1 : row - 1); });
+    addingCancelledAt_ = {};
     if (!areAllShown) RowsChanged(0);
     SetBusy(false, true);
     previews.SetImmediateMode(false);
