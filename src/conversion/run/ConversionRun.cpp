@@ -278,11 +278,10 @@ void ConversionRun::LookForDisks() {
 
 /// The run passes over films whose disk doesn't answer.
 void ConversionRun::WaitForDisks() {
-    constexpr double kPatienceForNeighbours = 15;
+    constexpr double kPatienceForNeighbours = 15;  // hundreds may lie on the same disk
     if (cancelRequested_) return EndRun();
     if (sourceLook_->IsDone() && outputLook_->IsDone()) {
         state_ = State::kBetweenJobs;
-        diskPatience_ = world_.diskPatience;
         if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); }))
             ReportFailure(status);
     } else if (!sourceLook_->IsDone() && world_.now() > diskWaitBegan_ + diskPatience_) {

@@ -9,6 +9,7 @@
 
 #include <map>
 #include <random>
+#include <set>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -125,6 +126,32 @@ TEST(FTPUpload, LosesNothingThatIsOnTheServer) {
         });
         EXPECT_TRUE(served == c.served);
     }
+}
+
+TEST(FTPUpload, FilmsOfOneNameThatAreSentAtOnceStayApart) {
+    const ScratchFolder folder;
+    for (const char* name : {"served", "Kavel"}) std::filesystem::create_directories(folder / name);
+    const Server server(kFTPServer, folder);
+    setenv("XDG_CONFIG_HOME", folder.GetPath().c_str(), 1);
+    constexpr size_t kCount = 6;
+    FTPClient clients[kCount];
+    UploadProgress progress[kCount];
+    std::set<std::vector<uint8_t>> films, served;
+    for (size_t i = 0; i < kCount; ++i) {
+        const std::string film = folder / (std::to_string(i) + "/film.mp4");
+        std::filesystem::create_directories(folder / std::to_string(i));
+        WriteWholeFile(film, *films.insert(MakeBytes(1'000'000 + i)).first);
+        ASSERT_TRUE(clients[i].StartFTPUpload(TFSSpec(film), MakeFTPAddress("127.0.0.1", server.port, ""), "",
+                                              "", false, progress[i]));
+    }
+    for (const UploadProgress& each : progress) {
+        WaitFor([&] { return !each.isActive; });
+        EXPECT_EQ(each.result, 0);
+    }
+    for (const auto& entry : std::filesystem::directory_iterator(folder / "served"))
+        served.insert(ReadWholeFile(entry.path()));
+    EXPECT_TRUE(served == films) << served.size();
+    unsetenv("XDG_CONFIG_HOME");
 }
 
 TEST(FTPUpload, SendsThePasswordEncryptedWhereTheServerCan) {
