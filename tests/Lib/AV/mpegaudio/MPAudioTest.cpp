@@ -214,6 +214,7 @@ TEST(MPAudio, Headers) {
         return MPAudioVectorParseHeader(header, Format{low, 2, rate, 0, mode, 0}.Word());
     };
     EXPECT_FALSE(accepts(false, 5, 0));
+    EXPECT_EQ(header.channels, 2);  // some encoders write such frames, and they are decoded all the same
     EXPECT_TRUE(accepts(false, 5, 3));
     EXPECT_TRUE(accepts(false, 4, 0));
     EXPECT_FALSE(accepts(false, 11, 3));
