@@ -1,5 +1,6 @@
 #include "movies/decode/DecodedAudioStream.h"
 
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/Zeros.h"
 #include "media/bitstream/AC3Headers.h"
@@ -82,12 +83,13 @@ bool IsUnwritten(const platform::Packet& packet, std::string_view codec) {
 
 /// Behind a frame that is whole in itself, E-AC-3 may have another one with further channels.
 platform::Packet TakeMainFrame(const platform::Packet& packet) {
-    AC3FrameInfo main, further;
+    constexpr uint16_t kSync = 0x0B77;
+    constexpr int kDependent = 1;  // strmtyp
+    AC3FrameInfo main;
     if (ParseAC3SyncFrame(packet.Data(), main) != noErr || size_t(main.frameSize) >= packet.Size())
         return packet;
-    const bool isFollowed =
-        ParseAC3SyncFrame(packet.Data().subspan(size_t(main.frameSize)), further) == noErr &&
-        further.streamType == 1;
+    ByteReader further(packet.Data().subspan(size_t(main.frameSize)));
+    const bool isFollowed = further.BE16() == kSync && further.U8() >> 6 == kDependent;
     return isFollowed ? packet.Slice(0, size_t(main.frameSize)) : packet;
 }
 
