@@ -6,6 +6,7 @@
 #include "import/subtitles/SubtitleFiles.h"
 #include "import/subtitles/TextEncoding.h"
 #include "import/subtitles/TimedText.h"
+#include "media/BasicMovieInfo.h"
 #include "movies/decode/FrameReader.h"
 #include "support/Tools.h"
 
@@ -151,6 +152,12 @@ TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
                                          {"F-xx-YY.srt", ""},
                                          {"F.en.de.srt", "deu"}})
         EXPECT_EQ(LanguageFromFileName(TFSSpec(folder / name)), LanguageFromCode(language)) << name;
+    const TFSSpec film(folder / "The Forced March.mkv");
+    for (const auto& [name, kind] : {std::pair("The Forced March.en.srt", 0),
+                                     {"the forced march.en.forced.srt", kForcedSubtitles},
+                                     {"The Forced March [SDH].srt", kSubtitlesForDeaf},
+                                     {"The Forced March-en-cc.srt", kSubtitlesForDeaf}})
+        EXPECT_EQ(SubtitleKindFromFileName(TFSSpec(folder / name), film), kind) << name;
     EXPECT_EQ(LanguageFromCode("chs"), Language("zho"));
     EXPECT_EQ(LanguageFromCode("jp"), Language("jpn"));
 }

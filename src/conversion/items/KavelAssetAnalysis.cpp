@@ -73,6 +73,7 @@ void AddSubtitleFiles(const TFSSpec& source, BasicMovieInfo& info) {
                                                         .width = file.width,
                                                         .height = file.height,
                                                         .language = file.language,
+                                                        .kind = file.kind,
                                                         .damagedFile = file.GetDamagedFile()};
     }
 }

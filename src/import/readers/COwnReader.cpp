@@ -110,6 +110,7 @@ OSStatus COwnReader::GetStreamInfo(ImporterMovieInfo& info) {
                                       .width = file.width,
                                       .height = file.height,
                                       .language = file.language,
+                                      .kind = file.kind,
                                       .damagedFile = file.GetDamagedFile()});
         }
         const bool usable = info.video.codec != 0 || (!info.audio.empty() && info.audio[0].codec != 0);

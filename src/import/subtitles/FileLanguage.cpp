@@ -1,8 +1,12 @@
 #include "import/subtitles/FileLanguage.h"
 
+#include "core/ASCII.h"
 #include "core/text/Languages.h"
+#include "media/BasicMovieInfo.h"
 
+#include <algorithm>
 #include <cctype>
+#include <utility>
 
 namespace {
 
@@ -69,6 +73,26 @@ uint32_t LanguageFromFileName(const TFSSpec& file) {
             language = LanguageFromCode(std::string_view(name).substr(i + 1, right - i - 1));
         if (language) return language;
         right = i;
+    }
+    return 0;
+}
+
+uint8_t SubtitleKindFromFileName(const TFSSpec& file, const TFSSpec& movie) {
+    constexpr std::pair<std::string_view, SubtitleKind> kWords[] = {{"FORCED", kForcedSubtitles},
+                                                                    {"SDH", kSubtitlesForDeaf},
+                                                                    {"CC", kSubtitlesForDeaf},
+                                                                    {"COMMENTARY", kSubtitleCommentary}};
+    const std::string &name = file.GetNameBytes(), &film = movie.GetNameBytes();
+    std::string word;
+    for (char c : name.substr(std::min(film.rfind('.'), name.size()))) {
+        if (std::isalpha(uint8_t(c))) {
+            word += UpperCase(c);
+            continue;
+        }
+        const auto* const row =
+            std::ranges::find(kWords, word, &std::pair<std::string_view, SubtitleKind>::first);
+        if (row != std::end(kWords)) return row->second;
+        word.clear();
     }
     return 0;
 }

@@ -157,6 +157,7 @@ void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSo
 std::vector<SubtitleTrackSource> SubtitleFileImporter::Import(const TFSSpec& movie, SubtitleMode mode) {
     std::vector<SubtitleTrackSource> sources;
     for (const TFSSpec& file : FindSubtitleFilesBeside(movie)) AddFile(file, mode, sources);
+    for (SubtitleTrackSource& source : sources) source.kind = SubtitleKindFromFileName(source.file, movie);
     return sources;
 }
 

@@ -14,6 +14,7 @@ struct SubtitleTrackSource {
     OSType codec = 0;          // 'SSA ', 'ASS ', 'SRT ', 'c608', 'c708' or 'SPU '
     int32_t timeScale = 1000;  // 1: times are frame numbers
     uint32_t language = 0;     // three letters in the low 24 bits; 0 unknown
+    uint8_t kind = 0;          // SubtitleKind
     SubtitleCueList cues;
     bool breaksOff = false;  // as TextFile has it
     std::vector<SCCCaption> captions;

@@ -220,6 +220,8 @@ std::unique_ptr<Movie> OpenSubtitleFile(const TFSSpec& film, const MPSFileInfo& 
 
 Track* BuildSubtitleTrack(Movie& movie, SubtitleTrackSource source, uint32_t id) {
     Track* const track = BuildTrack(movie, source, id);
-    if (track) track->SetDamagedFile(source.GetDamagedFile());
+    if (!track) return nullptr;
+    track->SetKind(source.kind);
+    track->SetDamagedFile(source.GetDamagedFile());
     return track;
 }
