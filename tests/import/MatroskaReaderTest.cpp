@@ -16,6 +16,18 @@ TEST(MatroskaReader, SamplesAreThePacketsThatFFprobeFinds) {
                                 {"-c:v rawvideo -pix_fmt yuv420p -c:a mp2", FourCC("I420"), FourCC(".mp2")}});
 }
 
+// What is copied from a QuickTime movie comes without its table of colors.
+TEST(MatroskaReader, PicturesOfIndexedColorsHaveTheStandardOnes) {
+    const ScratchFolder folder;
+    const auto movie = BuildMovie(MakeClip(folder / "clip.mkv", "-c:v smc -an"));
+    ASSERT_TRUE(movie);
+    const Handle description = movie->GetTrack(0).GetMedia().GetSampleDescription();
+    const SampleDescriptionReader fields(description.GetBytes());
+    EXPECT_EQ(fields.Get16(ImageField::kWidth), 320);
+    EXPECT_EQ(fields.Get16(ImageField::kDepth), 8);
+    EXPECT_EQ(fields.Get16(ImageField::kColorTable), 0xFFFF);
+}
+
 TEST(MatroskaReader, EveryWayToStoreBlocks) {
     ScratchFolder folder;
     const std::string source = MakeClip(folder / "source.mkv", "-c:v libx264 -bf 2 -g 12 -c:a libmp3lame");

@@ -132,6 +132,10 @@ std::vector<uint8_t> MakeMatroskaImageDescription(const ImporterVideoInfo& info,
             if (SampleDescriptionReader(description).Get16(ImageField::kWidth) == 0) {
                 SetDescription16(description, ImageField::kWidth, uint16_t(info.width));
                 SetDescription16(description, ImageField::kHeight, uint16_t(info.height));
+                if (info.codec == FourCC("smc ")) {  // has only indexes of colors: the standard ones
+                    SetDescription16(description, ImageField::kDepth, 8);
+                    SetDescription16(description, ImageField::kColorTable, uint16_t(-1));
+                }
             }
         }
     } else {
