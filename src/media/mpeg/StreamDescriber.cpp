@@ -1,6 +1,8 @@
 #include "media/mpeg/StreamDescriber.h"
 
+#include "Lib/AV/ts/ARIBCaptionData.h"
 #include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/MediaTime.h"
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/ClosedCaptions.h"
@@ -236,6 +238,11 @@ void StreamDescriber::TakeAudio(const AccessUnit& unit) {
 
 void StreamDescriber::TakeSubtitle(const AccessUnit& unit) {
     const std::vector<uint8_t>& bytes = unit.bytes;
+    if (ByteReader in(bytes); codec_ == FourCC("arib") && in.BE24() == av::kARIBCaptionPacket) {
+        for (const char letter : av::ARIBDataGroup::Read(in.Rest()).GetLanguage())
+            subtitle_.language = (subtitle_.language << 8 | letter) & 0xFFFFFF;
+        return;
+    }
     // The presentation composition segment of a Blu-ray begins with the size of the video.
     constexpr uint8_t kPresentationComposition = 0x16;
     if (codec_ != FourCC("bdpg") || bytes.size() < 7 || bytes[0] != kPresentationComposition) return;

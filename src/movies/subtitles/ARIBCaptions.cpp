@@ -1,5 +1,6 @@
 #include "movies/subtitles/ARIBCaptions.h"
 
+#include "Lib/AV/ts/ARIBCaptionData.h"
 #include "core/text/TCFString.h"
 #include "platform/graphics/Canvas.h"
 
@@ -38,7 +39,7 @@ public:
 
     std::vector<SubtitleEvent> Decode(const platform::Packet& packet) override {
         ByteReader in(packet.Data());
-        if (in.BE24() != kARIBCaptionPacket) return {};
+        if (in.BE24() != av::kARIBCaptionPacket) return {};
         std::optional<ARIBCaption> caption = reader_.Read(in.Rest());
         if (!caption) return {};
         const int64_t end = packet.pts + ARIBCaption::kMostSeconds * int64_t(timeScale_);
@@ -54,24 +55,11 @@ private:
 }  // namespace
 
 std::optional<ARIBCaption> ARIBCaptionReader::Read(std::span<const uint8_t> dataGroup) {
-    ByteReader in(dataGroup);
-    const int groupID = in.U8() >> 2 & 0x1F;  // the sets A and B take turns
-    in.Skip(2);                               // link numbers
-    const ByteReader data = in.Take(in.BE16());
-    in.Skip(2);  // CRC
-    if (in.IsGood() && groupID == 0) ReadManagement(data);
-    return in.IsGood() && groupID == 1 ? ReadStatement(data) : std::nullopt;
-}
-
-void ARIBCaptionReader::ReadManagement(ByteReader in) {
-    if (in.U8() >> 6 == kOffsetTime) in.Skip(kTimeSize);
-    if (const int languageCount = in.U8(); languageCount == 0) return;
-    if (const int displayMode = in.U8() & 15; displayMode >= 12 && displayMode <= 14)
-        in.Skip(1);  // condition
-    const std::string_view language = in.Text(3);
-    if (in.IsGood() &&
-        std::ranges::all_of(language, [](char letter) { return letter >= 'a' && letter <= 'z'; }))
+    const av::ARIBDataGroup group = av::ARIBDataGroup::Read(dataGroup);
+    if (const std::string_view language = group.GetLanguage(); !language.empty())
         languageType_ = language == "jpn" ? japaneseType_ : av::kARIBLatin;
+    return group.id == av::ARIBDataGroup::kFirstLanguage ? ReadStatement(ByteReader(group.data))
+                                                         : std::nullopt;
 }
 
 std::optional<ARIBCaption> ARIBCaptionReader::ReadStatement(ByteReader in) const {

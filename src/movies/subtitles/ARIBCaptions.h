@@ -16,9 +16,6 @@ namespace platform {
 class Canvas;
 }
 
-/// How their PES packets begin; a data group follows.
-constexpr uint32_t kARIBCaptionPacket = 0x80FFF0;
-
 /// What is shown until the next one comes, but for some seconds at most.
 struct ARIBCaption {
     static constexpr int kMostSeconds = 5;
@@ -41,7 +38,6 @@ public:
     std::optional<ARIBCaption> Read(std::span<const uint8_t> dataGroup);
 
 private:
-    void ReadManagement(ByteReader in);
     std::optional<ARIBCaption> ReadStatement(ByteReader in) const;
 
     const av::ARIBCodeType japaneseType_;

@@ -1,3 +1,4 @@
+#include "Lib/AV/ts/ARIBCaptionData.h"
 #include "core/ByteWriter.h"
 #include "movies/subtitles/ARIBCaptions.h"
 #include "platform/base/MainLoop.h"
@@ -54,7 +55,7 @@ TEST(ARIBCaptions, AreShownInConversionsWhereAndWhenTheyShould) {
     platform::EnsureApplication();
     const auto decoder = MakeARIBCaptionDecoder(av::kARIBCaptionComponent, 1000);
     const auto decode = [&](const Bytes& group) {
-        platform::Packet packet(ByteWriter().BE24(kARIBCaptionPacket).Bytes(group).Get());
+        platform::Packet packet(ByteWriter().BE24(av::kARIBCaptionPacket).Bytes(group).Get());
         packet.pts = 3000;
         return decoder->Decode(packet);
     };

@@ -2,9 +2,9 @@
 
 #include "Lib/AV/captions/eia608/CaptionPairParser.h"
 #include "Lib/AV/captions/vbi/AVVBISlicer.h"
+#include "Lib/AV/ts/ARIBCaptionData.h"
 #include "core/ByteReader.h"
 #include "core/ReverseBits.h"
-#include "movies/subtitles/ARIBCaptions.h"
 
 #include <algorithm>
 #include <array>
