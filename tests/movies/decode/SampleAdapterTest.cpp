@@ -222,7 +222,7 @@ INSTANTIATE_TEST_SUITE_P(
         Clip{"raw-float.mkv", "-c:v rawvideo -c:a pcm_f32le"},
         Clip{"snow-truehd.mkv", "-c:v snow -c:a truehd -strict -2"},
         Clip{"cinepak-pcm64.mkv", "-c:v cinepak -c:a pcm_s64le"},
-        Clip{"rpza-pcm24.mkv", "-c:v rpza -c:a pcm_s24le"},
+        Clip{"svq1-pcm24.mkv", "-c:v svq1 -c:a pcm_s24le"},
         Clip{"mpeg4-pcm64.avi", "-c:v mpeg4 -c:a pcm_s64le"},
         Clip{"xvid-mp3.avi", "-c:v mpeg4 -vtag XVID -c:a mp3"},
         Clip{"div3-pcm.avi", "-c:v msmpeg4v3 -c:a pcm_s16le"},
