@@ -8,7 +8,7 @@
 
 namespace {
 
-std::atomic<OSType> encoderChoice = FourCC("TcMC");
+std::atomic<OSType> encoderChoice = kThoroughEncoder;
 
 void* FindEntryPoint(const char* name) {
     const std::shared_ptr<CBundle> bundle = GetEncoderComponentBundle();

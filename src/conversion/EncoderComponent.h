@@ -22,6 +22,8 @@ void SetPreferredPresetCode(int32_t presetKind);
 int32_t GetPreferredCustomPresetCode();  // 0: any
 void SetPreferredCustomPresetCode(int32_t code);
 KavelSettings GetDefaultPreset();
+/// Stands in for a preset that is gone.
+constexpr int32_t kFallbackPreset = FourCC("IpdB");
 QTAtomContainer GetExportSettingsAtomContainer(const KavelSettings& settings);
 /// Of the whole output in bit/s, as the exports will keep it.
 int32_t GetPresetBitRate(const KavelParams& params, int32_t deviceKind, const BasicMovieInfo& info);
@@ -51,6 +53,8 @@ void SetExportComponentVerbose(bool verbose);
 void SetExportComponentOverlay(int32_t overlay);
 void SetExportComponentPower(int32_t power);
 
-/// 'TcHW' the USB encoder, 'TcQT' and 'TcMC' the two software encoders. Any thread.
+/// The last two are software. Any thread.
+constexpr OSType kHardwareEncoder = FourCC("TcHW"), kFastEncoder = FourCC("TcQT"),
+                 kThoroughEncoder = FourCC("TcMC");
 OSType GetEncoderChoice();
 void SetEncoderChoice(OSType choice);

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr OSType kMoviesFolder = FourCC("iTun");
-
 constexpr const char* kEncoderDestination = "EncoderDestination";
 constexpr const char* kEncoderCustomDestination = "EncoderDestinationCustomDestination";
 constexpr const char* kLastAddFilesDestination = "LastAddFilesDestination";
@@ -87,13 +85,12 @@ void ExchangeAccount(const char* key, TCFString& account) {
 }  // namespace
 
 OSType GetEncoderDestination() {
-    constexpr int32_t kCustomFolder = -1, kBesideTheSource = -2;
-    const int32_t stored = GetInteger(kEncoderDestination, int32_t(kMoviesFolder));
-    for (const int32_t known : {int32_t(FourCC("mdoc")), int32_t(FourCC("docs")), int32_t(FourCC("desk")),
-                                kCustomFolder, kBesideTheSource}) {
-        if (stored == known) return OSType(stored);
+    const auto stored = OSType(GetInteger(kEncoderDestination, int32_t(kToMediaLibrary)));
+    for (const OSType known :
+         {kToVideosFolder, kToDocumentsFolder, kToDesktop, kToCustomFolder, kBesideSource}) {
+        if (stored == known) return stored;
     }
-    return kMoviesFolder;
+    return kToMediaLibrary;
 }
 
 void SetEncoderDestination(OSType destination) {

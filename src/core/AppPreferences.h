@@ -10,8 +10,10 @@
 
 constexpr const char* kAppPreferencesDomain = "com.ostrev.Kavel";
 
-/// Where results go: 'iTun' and any unknown value the Movies folder, 'mdoc', 'docs', 'desk', -1 the custom
-/// folder, -2 beside the source.
+/// Where results go. Without a media library its code means the Videos folder.
+constexpr OSType kToMediaLibrary = FourCC("iTun"), kToVideosFolder = FourCC("mdoc"),
+                 kToDocumentsFolder = FourCC("docs"), kToDesktop = FourCC("desk"),
+                 kToCustomFolder = OSType(-1), kBesideSource = OSType(-2);
 OSType GetEncoderDestination();
 void SetEncoderDestination(OSType destination);
 TFSSpec GetEncoderCustomDestination();

@@ -6,6 +6,7 @@
 #include "core/SystemInfo.h"
 #include "core/Texts.h"
 #include "platform/ui/Application.h"
+#include "preview/MainLayout.h"
 #include "preview/index/KavelParsingDelegate.h"
 #include "preview/players/CKavelAVPlayer.h"
 #include "preview/players/CKavelQTPlayer.h"
@@ -53,8 +54,8 @@ bool NeedsIndexing(KavelAsset& item) {
 }
 
 void RunIndexingModal(KavelAsset& item, WindowRef window) {
-    const CHIView overlay = CHIView::GetContentView(window).FindSubview(MakeViewID("IdxO"));
-    const CHIView bar = overlay.FindSubview(MakeViewID("IdxP"));
+    const CHIView overlay = CHIView::GetContentView(window).FindSubview({ids::kIndexingPanel});
+    const CHIView bar = overlay.FindSubview({ids::kIndexingProgress});
     if (!HIViewAttachment::Find(bar, HIProgressbarCustomDrawAttachment::kKey))
         Attach<HIProgressbarCustomDrawAttachment>(bar);
     overlay.BringToFront();
@@ -86,5 +87,5 @@ void PostQuitCommand() {
 }
 
 CHIView GetPreviewTitle(WindowRef window) {
-    return CHIView::GetRoot(window).FindSubview(MakeViewID("wTit", 1));
+    return CHIView::GetRoot(window).FindSubview({ids::kWindowTitle, 1});
 }

@@ -16,7 +16,6 @@ void RunIndexingModal(KavelAsset& item, WindowRef window);
 /// Null for a source that nothing plays.
 std::unique_ptr<CKavelPlayer> MakePlayer(KavelAsset& item);
 
-constexpr OSType kCommandQuit = FourCC("quit");
 /// The application gets the command once the present modal loop has ended.
 void PostQuitCommand();
 

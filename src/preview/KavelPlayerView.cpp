@@ -4,6 +4,7 @@
 #include "core/MediaTime.h"
 #include "core/Texts.h"
 #include "preview/ItemPreparation.h"
+#include "preview/MainLayout.h"
 #include "preview/OpenPlayerWindow.h"
 #include "preview/clips/TKavelClipTable.h"
 #include "ui/table/TTableViewCell.h"
@@ -23,13 +24,13 @@ KavelPlayerView::~KavelPlayerView() {
 void KavelPlayerView::FinishNibSetup(KavelAssetGroup& group) {
     group_ = &group;
     if (group.GetCount() > 1) {
-        clipList_ = &CreateClipListScrollView(Find("CLCT"), group);
+        clipList_ = &CreateClipListScrollView(Find(ids::kClipList), group);
     } else {
-        Find("CLCT").Hide();
-        Find("RSha").Hide();
-        Find("PLAY").OffsetFrameEdges(0, -kClipListWidth, 0, 0);
+        Find(ids::kClipList).Hide();
+        Find(ids::kClipListShadow).Hide();
+        Find(ids::kStage).OffsetFrameEdges(0, -kClipListWidth, 0, 0);
     }
-    stageWatcher_ = {*Find("PLAY"), {kEventControlBoundsChanged}, [this](TCarbonEvent&) {
+    stageWatcher_ = {*Find(ids::kStage), {kEventControlBoundsChanged}, [this](TCarbonEvent&) {
                          LayoutVideo();
                          return kEventNotHandled;
                      }};
@@ -47,7 +48,7 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
     const MPEGStreamInfo& index = item.GetStreamInfo();
     timeLineClient_ = std::make_unique<CGorimEditorTimeLineClientKavel>(
         player_.get(), index.GetEntryCount() ? &index : nullptr, this);
-    const CHIView area = Find("EDIT");
+    const CHIView area = Find(ids::kTimeLine);
     timeLine_ = std::make_unique<CGorimEditorTimeLine>(nullptr, area.GetBounds(), *timeLineClient_);
     (*timeLine_)->SetAnchors(platform::kAnchorAll);
     timeLine_->SetCutRanges(item.GetCutRanges());
@@ -55,7 +56,7 @@ void KavelPlayerView::OpenItem(KavelAsset& item) {
     if (hadFocus) timeLine_->SetFocus();
     if (!player_) return;
 
-    player_->SetPort(Find("PLAY"));
+    player_->SetPort(Find(ids::kStage));
     player_->ResetAudio();
     player_->SetVisible(IsVisible());
     PollPlayer();
@@ -138,7 +139,7 @@ void KavelPlayerView::ReportUnreadableSource() {
 /// As large as it fits, in the middle of the stage.
 void KavelPlayerView::LayoutVideo() {
     if (!player_ || pictureRatio_ <= 0) return;
-    const HIRect stage = Find("PLAY").GetBounds();
+    const HIRect stage = Find(ids::kStage).GetBounds();
     const double width = std::min(stage.width, std::trunc(stage.height / pictureRatio_));
     const double height = width < stage.width ? stage.height : std::trunc(width * pictureRatio_);
     player_->SetVideoRect(
@@ -148,7 +149,7 @@ void KavelPlayerView::LayoutVideo() {
 
 void KavelPlayerView::UpdatePlayButton() {
     const bool isPaused = !player_ || player_->IsPaused();
-    const CHIView button = Find("PlyB");
+    const CHIView button = Find(ids::kPlayButton);
     const TCFString picture = isPaused ? "play_button" : "pause_button";
     if (button.GetTitle() == picture) return;
     button.SetTitle(picture);

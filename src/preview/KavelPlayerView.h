@@ -38,7 +38,7 @@ class KavelPlayerView : public TContainerView, public LPeriodical, public CKavel
     OSStatus ProcessCommand(const HICommand& command) override;
 
 private:
-    CHIView Find(const char (&signature)[5]) const { return GetView().FindSubview(MakeViewID(signature)); }
+    CHIView Find(OSType signature) const { return GetView().FindSubview({signature}); }
 
     // The player.
     void CloseItem();

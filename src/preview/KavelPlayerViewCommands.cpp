@@ -5,6 +5,7 @@
 #include "platform/ui/Application.h"
 #include "preview/ItemPreparation.h"
 #include "preview/KavelPlayerView.h"
+#include "preview/MainLayout.h"
 #include "preview/OpenPlayerWindow.h"
 #include "preview/clips/TKavelClipTable.h"
 #include "preview/clips/TKavelClipTableCell.h"
@@ -12,18 +13,6 @@
 #include <cmath>
 
 namespace {
-
-enum : OSType {
-    kCommandLouder = FourCC("Mvo+"),
-    kCommandSofter = FourCC("Mvo-"),
-    kCommandMute = FourCC("Mvom"),
-    kCommandSubtitlesOff = FourCC("SbOf"),
-    kCommandPreviousEdge = FourCC("Edg-"),
-    kCommandNextEdge = FourCC("Edg+"),
-    kCommandPlayButton = FourCC("PlyB"),
-    kCommandMarkButton = FourCC("MrkB"),
-    kCommandCloseButton = FourCC("ClsB"),
-};
 
 constexpr double kVolumeStep = 0.0625;
 
@@ -44,17 +33,17 @@ bool IsPlayerCommand(OSType command) {
 OSStatus KavelPlayerView::ProcessCommand(const HICommand& command) {
     if (command.menu) return kErrNotHandled;
     switch (command.commandID) {
-        case kCommandCloseButton:
+        case ids::kDoneButton:
             Close();
             return noErr;
-        case kCommandMarkButton:
+        case ids::kCutButton:
             PollPlayer();
             if (timeLine_) timeLine_->AddCutRangeAtPlayhead();
             return noErr;
-        case kCommandPlayButton:
+        case ids::kPlayButton:
             TogglePlaying();
             return noErr;
-        case kCommandRemoveClip:
+        case ids::kRemoveButton:
             if (command.view) AskToRemoveClips(int(command.view->GetReference()));
             return noErr;
         case kTableSelectionChanged:
@@ -192,7 +181,8 @@ bool KavelPlayerView::HandleWheel(const TCarbonEvent& event) {
     const auto isOver = [&](const CHIView& view) {
         return view.GetBounds().Contains(view->ConvertFromGlobal(event.Get(kParamGlobalMouse)));
     };
-    if (!player_ || !player_->IsPaused() || isIndexing_ || !(isOver(Find("PLAY")) || isOver(Find("EFOT"))))
+    if (!player_ || !player_->IsPaused() || isIndexing_ ||
+        !(isOver(Find(ids::kStage)) || isOver(Find(ids::kPlayerFooter))))
         return false;
     constexpr double kPointsPerStep = 20;  // a touch pad sends many small moves
     wheelRest_ += event.Get(kParamWheelLines).y + event.Get(kParamWheelPoints).y / kPointsPerStep;

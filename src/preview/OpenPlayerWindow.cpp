@@ -6,6 +6,7 @@
 #include "platform/gl/GLContext.h"
 #include "preview/ItemPreparation.h"
 #include "preview/KavelPlayerView.h"
+#include "preview/MainLayout.h"
 #include "ui/Transitions.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/core/TWindow.h"
@@ -90,7 +91,7 @@ public:
             preview.OpenItem(item);  // the first frame is decoded while the picture grows
             SlideIn(view);
             if (!isDismissed_) preview.RunModal();
-            SlideOut(view.FindSubview(MakeViewID("EFOT")));
+            SlideOut(view.FindSubview({ids::kPlayerFooter}));
         });
         preview.ReleaseGroup();
         zoomsBack_ = preview.ZoomsBack();
@@ -124,7 +125,7 @@ private:
         table_.ScrollRowIntoView(row_);
         const TTableViewCell* const cell = table_.CellForRow(row_);
         if (!cell) return ToGlobal(content_, GetStage());
-        const CHIView picture = cell->GetView().FindSubview(MakeViewID("Pict"), false);
+        const CHIView picture = cell->GetView().FindSubview({ids::kPicture}, false);
         const CHIView view = picture ? picture : cell->GetView();
         return ToGlobal(view, view.GetBounds());
     }
@@ -156,7 +157,7 @@ private:
     }
 
     void SlideIn(const CHIView& view) {
-        const CHIView bar = view.FindSubview(MakeViewID("EFOT"));
+        const CHIView bar = view.FindSubview({ids::kPlayerFooter});
         const Transition slide = StartViewZoomTransition(
             {.view = bar, .start = GetBottomEdge(bar), .end = bar.GetFrame(), .closesItself = false});
         WaitForTransitionWindowAnimation(slide);
@@ -171,8 +172,8 @@ private:
     KavelAssetGroup& group_;
     const platform::Ref<platform::Window> window_;
     const CHIView content_, dashboard_, tableView_;
-    const CHIView list_{content_, MakeViewID("WRAP")}, footer_{content_, MakeViewID("Foot")};
-    const CHIView backdrop_{content_, MakeViewID("BTHB")}, title_ = GetPreviewTitle(window_.get());
+    const CHIView list_{content_, {ids::kListArea}}, footer_{content_, {ids::kFooter}};
+    const CHIView backdrop_{content_, {ids::kBackdrop}}, title_ = GetPreviewTitle(window_.get());
     const TCFString oldTitle_ = title_.GetText();
     const bool wasTitleVisible_ = title_.IsLatentlyVisible();
     TTableView& table_;

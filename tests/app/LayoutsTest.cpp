@@ -70,8 +70,8 @@ TEST_F(Layouts, HoldWhatTheCodeAsksForAndTheirTextsFit) {
             }
         }
     }
-    const auto askedIDs =
-        FindInSources(std::regex(R"re(\b(?:Find|Field|FindInWindow|MakeViewID)\("(....)")re"));
+    std::set<std::string> askedIDs = FindInSources(std::regex(R"re(\b(?:Field|MakeViewID)\("(....)")re"));
+    askedIDs.merge(FindInSources(std::regex(R"re(\n    k(?!Command)\w+ = FourCC\("(....)"\))re")));
     EXPECT_GT(askedIDs.size(), 80u);
     for (const std::string& id : askedIDs) EXPECT_TRUE(ids.contains(toCode(id))) << id;
 

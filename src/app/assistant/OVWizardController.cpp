@@ -1,12 +1,13 @@
 #include "app/assistant/OVWizardController.h"
 
+#include "app/assistant/AssistantLayout.h"
 #include "ui/core/Utilities.h"
 
 #include <algorithm>
 
 void OVWizardController::LoadPanels(const TCFString& nibName, std::vector<Panel> panels) {
     Create(nibName, nibName);
-    tabView_ = OVWizardTabView::FromHIView(Find("Tabs"));
+    tabView_ = OVWizardTabView::FromHIView(Find(ids::kPanels));
     panels_ = std::move(panels);
     for (const Panel& panel : panels_) {
         const CHIView view = platform::View::Create();
@@ -43,7 +44,7 @@ void OVWizardController::SwitchToPanel(std::string name, bool advancing, bool an
 }
 
 void OVWizardController::PanelChanged() {
-    Find("Head").SetText(panelTitles_[tabView_->GetSelectedIndex()]);
+    Find(ids::kPanelTitle).SetText(panelTitles_[tabView_->GetSelectedIndex()]);
     UpdateButtons();
 }
 
@@ -65,16 +66,16 @@ void OVWizardController::DoPrevious() {
 
 bool OVWizardController::ProcessCommand(const HICommand& command, TCarbonEvent&) {
     switch (command.commandID) {
-        case FourCC("Next"):
+        case ids::kNextButton:
             if (!tabView_->IsAnimating()) DoNext(true);
             return true;
-        case FourCC("Prev"):
+        case ids::kPreviousButton:
             if (!tabView_->IsAnimating()) DoPrevious();
             return true;
-        case FourCC("Cncl"):
+        case ids::kCancelButton:
             DoCancel();
             return true;
-        case FourCC("Fini"):
+        case ids::kFinishButton:
             DoFinish();
             return true;
     }

@@ -1,6 +1,7 @@
 // An assistant: a window that shows its panels one at a time, and knows the way back.
 #pragma once
 
+#include "app/assistant/AssistantLayout.h"
 #include "app/assistant/WizardViews.h"
 #include "app/shell/OVCarbonSafeWindow.h"
 #include "core/text/TCFString.h"
@@ -32,10 +33,10 @@ protected:
     bool MayLeavePanel(bool advancing);
     OVWizardTabView& GetTabView() const { return *tabView_; }
 
-    CHIView GetNextButton() const { return Find("Next"); }
-    CHIView GetPreviousButton() const { return Find("Prev"); }
-    CHIView GetCancelButton() const { return Find("Cncl"); }
-    CHIView GetFinishButton() const { return Find("Fini"); }
+    CHIView GetNextButton() const { return Find(ids::kNextButton); }
+    CHIView GetPreviousButton() const { return Find(ids::kPreviousButton); }
+    CHIView GetCancelButton() const { return Find(ids::kCancelButton); }
+    CHIView GetFinishButton() const { return Find(ids::kFinishButton); }
 
     bool ProcessCommand(const HICommand& command, TCarbonEvent&) override;
     void Close() override { DoCancel(); }

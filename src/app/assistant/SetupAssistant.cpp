@@ -1,11 +1,13 @@
 #include "app/assistant/SetupAssistant.h"
 
+#include "app/assistant/AssistantLayout.h"
 #include "app/assistant/OVWizardController.h"
 #include "app/services/LocalizedFiles.h"
 #include "core/AppPreferences.h"
 #include "core/Holders.h"
 #include "platform/ui/Application.h"
 #include "platform/ui/Controls.h"
+#include "preview/MainLayout.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/StandardAlerts.h"
 
@@ -39,9 +41,10 @@ public:
               .entering = [this] { GetTabView().SetBackgroundAlpha(0.9); },
               .leaving = [this](bool advancing) { return !advancing || hasAgreed || AskForAgreement(); }},
              {.name = "done"}});
-        Find("EULA")->As<platform::EditText>()->SetStyledText(ReadAgreement());
-        Find("Welc").SetText(
-            TCFString::Format(GetText(texts::kWelcomeText), GetApplicationName(), GetApplicationName()));
+        Find(ids::kAgreement)->As<platform::EditText>()->SetStyledText(ReadAgreement());
+        Find(ids::kWelcome)
+            .SetText(
+                TCFString::Format(GetText(texts::kWelcomeText), GetApplicationName(), GetApplicationName()));
         SwitchToPanel("eula", true, false);
         GetNextButton().SetFocus();
     }
@@ -80,5 +83,5 @@ void RunSetupAssistant() {
     if (isRunning) return;
     const StValueChanger running(isRunning, true);
     OVKavelSetupAssistantController().Run();
-    if (!hasAgreed && !IsEULAAcceptedForCurrentBuild()) platform::ProcessCommand(FourCC("quit"));
+    if (!hasAgreed && !IsEULAAcceptedForCurrentBuild()) platform::ProcessCommand(kCommandQuit);
 }

@@ -9,6 +9,7 @@
 #include "core/AppPreferences.h"
 #include "core/Holders.h"
 #include "core/Texts.h"
+#include "preview/MainLayout.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/attachments/TWindowSaverAttachment.h"
@@ -30,15 +31,16 @@ KavelMainWindow* KavelMainWindow::Get() {
 KavelMainWindow::KavelMainWindow() : deviceCount_(GetEncoderDeviceCount()), isEventsMode_(GetEventsMode()) {
     Create("MainWindow", "main");
     minimumSize_ = GetWindow().GetMinimumSize();
-    heightBesideList_ = GetWindow().GetContentBounds().height - Find("WRAP").GetFrame().height;
+    heightBesideList_ = GetWindow().GetContentBounds().height - Find(ids::kListArea).GetFrame().height;
     CreateTitleBar();
-    for (const CHIView& view : {Find("Dash"), Find("oQz5"), Find("OdoB"), Find("OdoC"), Find("Foot")})
+    for (const CHIView& view : {Find(ids::kTopPanel), Find(ids::kTopPanelGround), Find(ids::kRunBarGround),
+                                Find(ids::kRunBarFigures), Find(ids::kFooter)})
         Attach<HIViewDragWindowAttachment>(view);
-    T6Button::FromHIView(Find("AddP"))->SetActsOnMouseDown(true);
-    if (!GetText(texts::kGaugeAddress).IsEmpty()) Find("TPoi")->SetCommandID(FourCC("TPoi"));
-    gauges_.emplace(Find("TPoi"));
+    T6Button::FromHIView(Find(ids::kAddFromCamerasButton))->SetActsOnMouseDown(true);
+    if (!GetText(texts::kGaugeAddress).IsEmpty()) Find(ids::kGauges)->SetCommandID(ids::kGauges);
+    gauges_.emplace(Find(ids::kGauges));
     odometers_.emplace(&GetWindow().GetContentView());
-    table_ = &TKavelTable::CreateInScrollView(Find("Cont"), rows_, *this);
+    table_ = &TKavelTable::CreateInScrollView(Find(ids::kList), rows_, *this);
     table_->GetView().SetFocus();
     GetWindow().SetMainView(&*table_->GetView());
 
@@ -81,10 +83,11 @@ void KavelMainWindow::SetBusy(bool busy, bool showsIndicator) {
     table_->SetLocked(busy);
     if (showsIndicator && busy) {
         busySince_ = platform::GetCurrentEventTime();
-        HIViewFadeAttachment::FadeView(Find("BUSY"), HIViewFadeAttachment::kFadeIn, kFadeTime, 0, kDelay);
+        HIViewFadeAttachment::FadeView(Find(ids::kBusyIndicator), HIViewFadeAttachment::kFadeIn, kFadeTime, 0,
+                                       kDelay);
     } else if (showsIndicator) {
         const double shown = platform::GetCurrentEventTime() - busySince_ - kDelay;
-        HIViewFadeAttachment::FadeView(Find("BUSY"), HIViewFadeAttachment::kFadeOut,
+        HIViewFadeAttachment::FadeView(Find(ids::kBusyIndicator), HIViewFadeAttachment::kFadeOut,
                                        shown > 0 ? kFadeTime : 0, 0,
                                        shown > 0 ? std::max(kMinShownTime - shown, 0.0) : 0);
     }
@@ -93,27 +96,27 @@ void KavelMainWindow::SetBusy(bool busy, bool showsIndicator) {
 
 void KavelMainWindow::FinishEncodingUI() {
     const int count = GetItemCount();
-    Find("Star").SetEnabled(count > 0 && !IsBusy());
-    Find("AddB").SetEnabled(!IsBusy());
-    Find("Foot").FindSubview(MakeViewID("INFo")).SetEnabled(count > 0 && !IsBusy());
-    Find("EvtB").SetEnabled(!IsBusy());
+    Find(ids::kConvertButton).SetEnabled(count > 0 && !IsBusy());
+    Find(ids::kAddButton).SetEnabled(!IsBusy());
+    Find(ids::kFooter).FindSubview({ids::kInfoButton}).SetEnabled(count > 0 && !IsBusy());
+    Find(ids::kEventsPanel).SetEnabled(!IsBusy());
     gauges_->SetHasDevice(GetEncoderDeviceCount() > 0);
     gauges_->RotatePointer(GetEncoderDeviceCount() > 0 || isConverting_ ? kGaugeSweep : -kGaugeSweep);
 
     const TCFString description = DescribeList();
-    Find("Desc").SetText(description);
-    Find("Des2").SetText(description);
+    Find(ids::kListDescription).SetText(description);
+    Find(ids::kJoinPanelDescription).SetText(description);
     const bool isAdding = table_->IsLocked() && !isConverting_;
-    Find("Note").SetText(isAdding
-                             ? TCFString()
-                             : JoinSentences(count > 1 ? resultsDescription_ : "", missedFolderDescription_));
+    Find(ids::kListNote)
+        .SetText(isAdding ? TCFString()
+                          : JoinSentences(count > 1 ? resultsDescription_ : "", missedFolderDescription_));
     const bool showsRun = heightBeforeRun_.has_value();
-    Find("PDes").SetVisible(showsRun);
-    Find("Note").SetVisible(!showsRun);
-    Find("Desc").SetVisible(!showsRun && count <= 1);
-    Find("SwtB").SetVisible(!showsRun && count > 1);
-    Find("EvtB").SetVisible(!showsRun);
-    Find("Wait").SetVisible(showsRun);
+    Find(ids::kRunDescription).SetVisible(showsRun);
+    Find(ids::kListNote).SetVisible(!showsRun);
+    Find(ids::kListDescription).SetVisible(!showsRun && count <= 1);
+    Find(ids::kJoinPanel).SetVisible(!showsRun && count > 1);
+    Find(ids::kEventsPanel).SetVisible(!showsRun);
+    Find(ids::kWaitingFilms).SetVisible(showsRun);
 
     const auto setSwitch = [](const CHIView& button, bool isRight, const CHIView& left,
                               const CHIView& right) {
@@ -121,8 +124,8 @@ void KavelMainWindow::FinishEncodingUI() {
         if (button.GetTitle() != skin) button.SetTitle(skin);
         button->SetAccessibleName((isRight ? right : left)->GetText());
     };
-    setSwitch(Find("Swtc"), table_->IsJoinMode(), Find("Swtl"), Find("Swtr"));
-    setSwitch(Find("Evts"), !isEventsMode_, Find("EvtL"), Find("EvtR"));
+    setSwitch(Find(ids::kJoinSwitch), table_->IsJoinMode(), Find(ids::kSeparateLabel), Find(ids::kJoinLabel));
+    setSwitch(Find(ids::kEventsSwitch), !isEventsMode_, Find(ids::kByEventLabel), Find(ids::kByClipLabel));
 }
 
 TCFString KavelMainWindow::DescribeList() const {
@@ -141,9 +144,10 @@ void KavelMainWindow::ShowWaitingDocuments(const std::vector<TFSSpec>& documents
         return TruncatedThemeText(name, {}, platform::Truncation::Middle, kRoomForName);
     };
     const size_t count = documents.size();
-    Find("Wait").SetText(count == 0   ? TCFString()
-                         : count == 1 ? GetText(texts::kWaitingOne, shorten(documents[0].GetDisplayName()))
-                                      : GetText(texts::kWaitingMany, TCFString::Format("%d", int(count))));
+    Find(ids::kWaitingFilms)
+        .SetText(count == 0   ? TCFString()
+                 : count == 1 ? GetText(texts::kWaitingOne, shorten(documents[0].GetDisplayName()))
+                              : GetText(texts::kWaitingMany, TCFString::Format("%d", int(count))));
 }
 
 void KavelMainWindow::RowsChanged(int fitFlags) {
@@ -199,7 +203,7 @@ void KavelMainWindow::RebuildCameraMenu() {
     if (volumes.empty())
         menu.AppendItem({.text = GetText(texts::kNoCamera).GetUTF8CString(), .isEnabled = false});
     for (size_t i = 0; i < volumes.size(); ++i) {
-        platform::MenuItem item{.text = names[i].GetUTF8CString(), .commandID = FourCC("AvcI")};
+        platform::MenuItem item{.text = names[i].GetUTF8CString(), .commandID = kCommandAddFromCamera};
         item.data.Set(kCameraVolume, volumes[i]);
         menu.AppendItem(std::move(item));
     }

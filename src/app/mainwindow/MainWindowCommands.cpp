@@ -3,10 +3,12 @@
 #include "app/services/Devices.h"
 #include "app/services/SupportLinks.h"
 #include "app/shell/KavelApp.h"
+#include "app/shell/Menus.h"
 #include "core/Texts.h"
 #include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
 #include "preview/ItemPreparation.h"
+#include "preview/MainLayout.h"
 #include "ui/attachments/TWindowSaverAttachment.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/StandardAlerts.h"
@@ -14,38 +16,44 @@
 #include <algorithm>
 #include <utility>
 
+namespace {
+
+constexpr OSType kCommandHideFooter = FourCC("hFOT");
+
+}  // namespace
+
 /// None for a command that isn't this window's.
 std::optional<bool> KavelMainWindow::IsCommandEnabled(OSType command) const {
     const auto selected = [this] { return GetGroup(table_->FirstSelectedRow()); };
     switch (command) {
-        case FourCC("Add!"):
-        case FourCC("AddB"):
-        case FourCC("AddF"):
-        case FourCC("AddA"):
-        case FourCC("AddP"):
-        case FourCC("AvcI"):
-        case FourCC("Evts"):
-        case FourCC("EvtL"):
-        case FourCC("EvtR"):
+        case kCommandAddFilms:
+        case ids::kAddButton:
+        case kCommandAddFolder:
+        case ids::kAddFromCameraButton:
+        case ids::kAddFromCamerasButton:
+        case kCommandAddFromCamera:
+        case ids::kEventsSwitch:
+        case ids::kByEventLabel:
+        case ids::kByClipLabel:
             return !IsBusy();
-        case FourCC("Swtc"):
-        case FourCC("Swtl"):
-        case FourCC("Swtr"):
+        case ids::kJoinSwitch:
+        case ids::kSeparateLabel:
+        case ids::kJoinLabel:
             return !isConverting_;
-        case FourCC("Star"):
-        case FourCC("Cnv!"):
-        case FourCC("INFo"):
+        case ids::kConvertButton:
+        case kCommandConvert:
+        case kCommandShowInfo:
             return !IsBusy() && !rows_.empty();
-        case FourCC("eQue"):
+        case kCommandClearList:
             return CanClearList();
-        case FourCC("not!"):
+        case kCommandStop:
             return isConverting_;
-        case FourCC("KiLL"):
+        case kCommandRemove:
             return !IsBusy() && selected();
-        case FourCC("EDIt"):
+        case kCommandEdit:
             return !IsBusy() && selected() && CanBeEdited(*selected());
-        case FourCC("TPoi"):
-        case FourCC("hFOT"):
+        case ids::kGauges:
+        case kCommandHideFooter:
         case kTableSelectionChanged:
             return true;
     }
@@ -71,53 +79,53 @@ bool KavelMainWindow::ProcessCommand(const HICommand& command, TCarbonEvent&) {
 
 void KavelMainWindow::PerformCommand(const HICommand& command) {
     switch (command.commandID) {
-        case FourCC("Add!"):
-        case FourCC("AddB"):
+        case kCommandAddFilms:
+        case ids::kAddButton:
             return ChooseAndAddFiles();
-        case FourCC("AddF"):
+        case kCommandAddFolder:
             return ChooseAndAddFolder();
-        case FourCC("AddA"):
-        case FourCC("AddP"):
-        case FourCC("AvcI"):
+        case ids::kAddFromCameraButton:
+        case ids::kAddFromCamerasButton:
+        case kCommandAddFromCamera:
             return AddFromCamera(command);
-        case FourCC("Star"):
-        case FourCC("Cnv!"):
+        case ids::kConvertButton:
+        case kCommandConvert:
             return StartEncoding(true);
-        case FourCC("not!"):
+        case kCommandStop:
             StopEncoding();
             return;
-        case FourCC("KiLL"):
+        case kCommandRemove:
             return command.view && IsAlternativeKeyDown() ? AskAndClearList()
                                                           : AskAndRemoveRow(table_->FirstSelectedRow());
-        case FourCC("eQue"):
+        case kCommandClearList:
             return AskAndClearList();
-        case FourCC("EDIt"):
+        case kCommandEdit:
             return EditSelectedRow();
-        case FourCC("INFo"):
+        case kCommandShowInfo:
             return ShowInfoSheet();
         case kTableSelectionChanged:
             return FollowSelection();
-        case FourCC("Swtc"):
+        case ids::kJoinSwitch:
             return SetJoinMode(!table_->IsJoinMode());
-        case FourCC("Swtl"):
-        case FourCC("Swtr"):
-            return SetJoinMode(command.commandID == FourCC("Swtr"));
-        case FourCC("Evts"):
+        case ids::kSeparateLabel:
+        case ids::kJoinLabel:
+            return SetJoinMode(command.commandID == ids::kJoinLabel);
+        case ids::kEventsSwitch:
             return SetEventsMode(!isEventsMode_);
-        case FourCC("EvtL"):
-        case FourCC("EvtR"):
-            return SetEventsMode(command.commandID == FourCC("EvtL"));
-        case FourCC("TPoi"):
+        case ids::kByEventLabel:
+        case ids::kByClipLabel:
+            return SetEventsMode(command.commandID == ids::kByEventLabel);
+        case ids::kGauges:
             OpenURLString(GetText(texts::kGaugeAddress));
             return;
-        case FourCC("hFOT"):
-            return Find("Foot").Hide();
+        case kCommandHideFooter:
+            return Find(ids::kFooter).Hide();
     }
 }
 
 OSStatus KavelMainWindow::HandleApplicationCommand(TCarbonEvent& event) {
     const OSType command = event.Get(kParamCommand).commandID;
-    if (command == FourCC("pref") && infoWindow_) infoWindow_->Close();
+    if (command == kCommandPreferences && infoWindow_) infoWindow_->Close();
     if (command == kCommandDevicesChanged) EncoderDevicesChanged();
     return kErrNotHandled;
 }

@@ -12,6 +12,7 @@
 #include "core/Texts.h"
 #include "media/sources/SourceScanner.h"
 #include "preview/ItemPreparation.h"
+#include "preview/MainLayout.h"
 #include "preview/OpenPlayerWindow.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/OpenPanels.h"
@@ -133,8 +134,8 @@ void KavelMainWindow::ChooseAndAddFolder() {
 void KavelMainWindow::AddFromCamera(const HICommand& command) {
     platform::Menu& menu = *platform::GetMenuBar().FindMenu(kCameraMenuID);
     int item = command.menu ? command.menuItem : 1;
-    if (command.commandID == FourCC("AddP") && command.view) {
-        platform::EnableMenuCommand(FourCC("AvcI"));
+    if (command.commandID == ids::kAddFromCamerasButton && command.view) {
+        platform::EnableMenuCommand(kCommandAddFromCamera);
         item = menu.Choose(*command.view, {}).value_or(HICommand()).menuItem;
     }
     if (const TFSSpec volume = menu.GetItem(item).data.Get(kCameraVolume); volume.IsValid())
@@ -213,7 +214,7 @@ void KavelMainWindow::EditSelectedRow() {
     if (infoWindow_) infoWindow_->Close();
     {
         const StValueChanger editing(isEditingRow_, true);
-        OpenPlayerWindow(group, GetWindowRef(), Find("Dash"), row, *table_);
+        OpenPlayerWindow(group, GetWindowRef(), Find(ids::kTopPanel), row, *table_);
     }
     table_->HideEditButtons();
     if (group.GetCount() == 0) return RemoveRow(row);

@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
+#include "preview/MainLayout.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/core/Utilities.h"
 #include "ui/services/StandardAlerts.h"
@@ -86,7 +87,7 @@ bool KavelMainWindow::StopEncoding() {
     const bool keeps = GetKeepIncompleteFilesWhenEncodeIsCanceled() != IsAlternativeKeyDown();
     if (isConverting_) {
         run_->StopEncoding(keeps);
-        Find("PDes").SetText(GetText(texts::kStopping));  // a slow disk may take its time
+        Find(ids::kRunDescription).SetText(GetText(texts::kStopping));  // a slow disk may take its time
     }
     return keeps;
 }
@@ -109,7 +110,7 @@ void KavelMainWindow::EnterRunLayout() {
     heightBeforeRun_ = window.GetContentBounds().height;
     window.SetSizeLimits({minimumSize_.width, kRunHeight}, window.GetMaximumSize());
     if (!window.IsZoomed()) SetHeight(GetStructureBounds().height + kRunHeight - *heightBeforeRun_, true);
-    CrossFade(Find("Star"), Find("not!"));
+    CrossFade(Find(ids::kConvertButton), Find(ids::kStopButton));
     odometers_->SlideOut();
     FinishEncodingUI();
 }
@@ -118,7 +119,7 @@ void KavelMainWindow::LeaveRunLayout() {
     const double height = *std::exchange(heightBeforeRun_, std::nullopt);
     GetWindow().SetSizeLimits(minimumSize_, GetWindow().GetMaximumSize());
     FitWindowToRows(kMayGrow | kMayShrink, height);
-    CrossFade(Find("not!"), Find("Star"));
+    CrossFade(Find(ids::kStopButton), Find(ids::kConvertButton));
     odometers_->SlideBack();
     gauges_->ShowProgress(std::nullopt);
     FinishEncodingUI();
@@ -130,8 +131,8 @@ TKavelTableCell* KavelMainWindow::RevealCell(size_t index) {
 }
 
 void KavelMainWindow::JobStarted(size_t index, const TFSSpec&) {
-    Find("PDes").SetText(
-        DescribeRun(IsJoinMode() ? 0 : GetItemCount() - int(index) - 1, table_->GetTotalDuration()));
+    Find(ids::kRunDescription)
+        .SetText(DescribeRun(IsJoinMode() ? 0 : GetItemCount() - int(index) - 1, table_->GetTotalDuration()));
     EnterRunLayout();
     table_->RefreshRows();
     if (TKavelTableCell* const cell = RevealCell(index)) cell->SetProgress(0, true);
@@ -219,7 +220,7 @@ bool KavelMainWindow::AskWhetherToGoOn(const TCFString& message, const TCFString
 /// With the button that ends the wait.
 void KavelMainWindow::ShowWait(const TextID& reason) {
     EnterRunLayout();
-    if (!run_->IsStopping()) Find("PDes").SetText(GetText(reason));
+    if (!run_->IsStopping()) Find(ids::kRunDescription).SetText(GetText(reason));
 }
 
 bool KavelMainWindow::MayUnlockKeyring() {

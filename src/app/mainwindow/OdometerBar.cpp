@@ -1,6 +1,7 @@
 #include "app/mainwindow/OdometerBar.h"
 
 #include "core/Texts.h"
+#include "preview/MainLayout.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 
 #include <utility>
@@ -19,33 +20,34 @@ TextID GetUnitText(const TimeLeft& time) {
 void OdometerBar::SlideOut() {
     frameRate_ = {};
     showsTimeLeft_ = false;
-    Find("Spee").SetValue(0);
-    Find("Real").Hide();
-    Find("RtLa").Hide();
-    Find("OdoC").Show();
-    slideTimer_.Start(int32_t(Find("OdoA").GetFrame().height), kSlideTime);
+    Find(ids::kSpeed).SetValue(0);
+    Find(ids::kTimeLeft).Hide();
+    Find(ids::kTimeLeftUnit).Hide();
+    Find(ids::kRunBarFigures).Show();
+    slideTimer_.Start(int32_t(Find(ids::kRunBar).GetFrame().height), kSlideTime);
 }
 
 void OdometerBar::SlideBack() {
-    Find("OdoC").Hide();
+    Find(ids::kRunBarFigures).Hide();
     slideTimer_.Start(0, kSlideTime);
 }
 
 void OdometerBar::SetOffset(int32_t offset) {
     const int32_t step = offset - std::exchange(offset_, offset);
-    Find("OdoA").MoveBy(0, step);
-    Find("WRAP").OffsetFrameEdges(step, 0, 0, 0);
+    Find(ids::kRunBar).MoveBy(0, step);
+    Find(ids::kListArea).OffsetFrameEdges(step, 0, 0, 0);
 }
 
 void OdometerBar::ShowProgress(const ConversionProgress& progress) {
     if (progress.framesPerSecond > 0)
-        Find("Spee").SetValue(frameRate_.Update(progress.framesPerSecond, platform::GetCurrentEventTime()));
+        Find(ids::kSpeed)
+            .SetValue(frameRate_.Update(progress.framesPerSecond, platform::GetCurrentEventTime()));
     if (!progress.secondsLeft) return;
     const TimeLeft time = TimeLeft::FromSeconds(*progress.secondsLeft);
-    Find("Real").SetValue(time.count);
-    if (const TCFString unit = GetText(GetUnitText(time)); unit != Find("RtLa").GetText())
-        Find("RtLa").SetText(unit);
+    Find(ids::kTimeLeft).SetValue(time.count);
+    if (const TCFString unit = GetText(GetUnitText(time)); unit != Find(ids::kTimeLeftUnit).GetText())
+        Find(ids::kTimeLeftUnit).SetText(unit);
     if (std::exchange(showsTimeLeft_, true)) return;
-    for (const CHIView& view : {Find("Real"), Find("RtLa")})
+    for (const CHIView& view : {Find(ids::kTimeLeft), Find(ids::kTimeLeftUnit)})
         HIViewFadeAttachment::FadeView(view, HIViewFadeAttachment::kFadeIn, kFadeTime);
 }

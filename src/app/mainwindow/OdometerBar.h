@@ -15,7 +15,7 @@ public:
     void ShowProgress(const ConversionProgress& progress);
 
 private:
-    CHIView Find(const char (&signature)[5]) const { return {content_, MakeViewID(signature)}; }
+    CHIView Find(OSType signature) const { return {content_, {signature}}; }
     int32_t GetOffset() const { return offset_; }
     void SetOffset(int32_t offset);
 

@@ -5,6 +5,7 @@
 #include "core/Texts.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/SourceScanner.h"
+#include "preview/MainLayout.h"
 #include "ui/core/Utilities.h"
 #include "ui/draw/SkinImages.h"
 #include "ui/services/Pasteboard.h"
@@ -121,15 +122,14 @@ void TKavelTable::HideEditButtons() {
     for (const TTableViewCell* cell : GetCells()) GetCell(cell->GetRow())->HideEditButton();
 }
 
-CHIView TKavelTable::FindInWindow(const char (&signature)[5]) const {
-    return GetOwner() ? CHIView::GetContentView(GetOwner()).FindSubview(MakeViewID(signature), false)
-                      : CHIView();
+CHIView TKavelTable::FindInWindow(OSType signature) const {
+    return GetOwner() ? CHIView::GetContentView(GetOwner()).FindSubview({signature}, false) : CHIView();
 }
 
 void TKavelTable::UpdateEmptyHints() {
     const size_t cameras = CountRows() == 0 && !isLocked_ ? CountCameraVolumes() : 0;
-    FindInWindow("AddA").SetVisible(cameras == 1);
-    FindInWindow("AddP").SetVisible(cameras > 1);
+    FindInWindow(ids::kAddFromCameraButton).SetVisible(cameras == 1);
+    FindInWindow(ids::kAddFromCamerasButton).SetVisible(cameras > 1);
     if (CountRows() == 0) BackgroundChanged();
 }
 
@@ -157,7 +157,7 @@ OSStatus TKavelTable::Click(TCarbonEvent& event) {
     if (cell && !isLocked_ && CanBeEdited(*cell->GetGroup()) && event.Get(kParamModifiers) == 0 &&
         event.Get(kParamButton) == MouseButton::kPrimary && event.Get(kParamClickCount) == 1 &&
         std::hypot(moved.x, moved.y) < kNoDrag && cell->GetThumbnailGlobalRect().Contains(mouse))
-        SendCommand(FourCC("EDIt"));
+        SendCommand(kCommandEdit);
     return status;
 }
 
@@ -169,21 +169,21 @@ OSStatus TKavelTable::ProcessCommand(const HICommand& command) {
 
 OSStatus TKavelTable::ProcessRowCommand(OSType command, int row, const CHIView& control) {
     switch (command) {
-        case FourCC("ChFN"):
-            control.SendCommand(FourCC("INFo"));
+        case kCommandNameClicked:
+            control.SendCommand(kCommandShowInfo);
             return noErr;
-        case FourCC("EDIt"):
-        case FourCC("INFo"):
-        case FourCC("KiLL"):
+        case kCommandEdit:
+        case kCommandShowInfo:
+        case kCommandRemove:
             SelectRow(row, false, true);
             return kErrNotHandled;  // the window does these for the selected row
-        case FourCC("Sett"):
+        case ids::kFormatPopup:
             PresetPopupChanged(row, control);
             return noErr;
-        case FourCC("Wide"):
+        case ids::kWideBox:
             WideSwitchChanged(row, control.GetValue() == 1);
             return noErr;
-        case FourCC("Yout"):
+        case ids::kUploadButton:
             GetGroup(row)->GetYouTubeParameters();
             return noErr;
     }
@@ -223,7 +223,7 @@ std::optional<int32_t> TKavelTable::AskForCustomPreset(int row) {
     KavelSettings settings = GetGroup(row)->GetSettings();
     if (!RunCustomPresetDialog(GetOwner(), settings, codes)) return std::nullopt;
 
-    const int32_t chosen = IsEncoderPresetCode(settings.code) ? settings.code : int32_t(FourCC("IpdB"));
+    const int32_t chosen = IsEncoderPresetCode(settings.code) ? settings.code : kFallbackPreset;
     // Any row's preset may have changed or gone.
     for (int each = 1; each <= CountRows(); ++each) {
         const int32_t code = codes[size_t(each - 1)];
@@ -279,7 +279,8 @@ void TKavelTable::DrawBackground(const platform::Region& dirty, platform::Canvas
 void TKavelTable::DrawEmptyTable(const platform::Region&, platform::Canvas& canvas, const HIRect& rect) {
     constexpr double kLineHeight = 18, kGap = 20;
     const TCGImage well = GetCachedBundleImage("DropWellImage.png");
-    const double raised = CountCameraVolumes() > 0 ? FindInWindow("AddA").GetFrame().height * 3 / 4 : 0;
+    const double raised =
+        CountCameraVolumes() > 0 ? FindInWindow(ids::kAddFromCameraButton).GetFrame().height * 3 / 4 : 0;
     const HIRect place = HIRect::At({std::trunc((rect.width - well.GetWidth()) / 2),
                                      std::trunc((rect.height - well.GetHeight() - kLineHeight) / 2 - raised)},
                                     well.GetSize());

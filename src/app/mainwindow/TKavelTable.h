@@ -67,7 +67,7 @@ private:
     void DrawBackground(const platform::Region& dirty, platform::Canvas& canvas, const HIRect& rect) override;
     void DrawEmptyTable(const platform::Region&, platform::Canvas& canvas, const HIRect& rect) override;
     void DrawDropFeedback(const platform::Region& dirty, platform::Canvas& canvas) override;
-    CHIView FindInWindow(const char (&signature)[5]) const;
+    CHIView FindInWindow(OSType signature) const;
 
     KavelTableOwner* owner_ = nullptr;
     bool isLocked_ = false, isJoinMode_ = false;

@@ -3,6 +3,7 @@
 #include "app/mainwindow/RowDisplay.h"
 #include "app/mainwindow/TKavelTable.h"
 #include "conversion/items/SourceDescriptions.h"
+#include "preview/MainLayout.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/core/TWindow.h"
@@ -51,15 +52,15 @@ CHIView TKavelTableCell::CreateFromNib() {
     Attach<HIPopupButtonCustomDrawAttachment>(cell.GetPresetPopup(), HIPopupButtonCustomDrawAttachment::kKey,
                                               "popupleft", "popupmiddle", "popupright")
         .SetTextColor(platform::Color::FromGray(0.8));
-    Attach<HIProgressbarCustomDrawAttachment>(cell.Find("Prog"));
+    Attach<HIProgressbarCustomDrawAttachment>(cell.Find(ids::kProgress));
     SetUpPresetPopup(cell.GetPresetPopup(), true);
     return view;
 }
 
 void TKavelTableCell::CellAttached() {
-    pictureArea_ = Find("Pict").GetFrame();
-    Attach<HIMouseTrackingAttachment>(Find("Pict"), this);
-    T6Button::FromHIView(Find("EDIt"))->SetStretchImage(true);
+    pictureArea_ = Find(ids::kPicture).GetFrame();
+    Attach<HIMouseTrackingAttachment>(Find(ids::kPicture), this);
+    T6Button::FromHIView(Find(ids::kEditButton))->SetStretchImage(true);
 }
 
 /// The scroll bar lies in the right margin, so that nothing moves when it comes.
@@ -83,16 +84,17 @@ void TKavelTableCell::Refresh() {
     KavelAssetGroup* const group = GetGroup();
     if (!group) return;  // the spare cell behind the last row is hidden
     const bool isJoining = GetTable().IsJoinMode() && IsPrimary() && group->IsConverting();
-    Find("File").SetText(MakePrintable(group->GetDisplayName()));
+    Find(ids::kName).SetText(MakePrintable(group->GetDisplayName()));
     SetDescription(
         DescribeRowLength(*group, isJoining ? GetTable().GetTotalDuration() : group->GetTotalDuration()));
-    Find("SetT").SetText(group->GetPresetName());
+    Find(ids::kFormatName).SetText(group->GetPresetName());
     SelectPresetInPopup(GetPresetPopup(), group->GetPresetCode());
-    Find("Wide").SetValue(group->GetCustomAspect() > 0);
+    Find(ids::kWideBox).SetValue(group->GetCustomAspect() > 0);
     SetThumbnail(GetRowPicture(*group));
     ShowControls(*group);
     for (const CHIView& control :
-         {Find("Sett"), Find("KiLL"), Find("INFo"), Find("File"), Find("EDIt"), Find("Yout"), Find("Wide")})
+         {Find(ids::kFormatPopup), Find(ids::kRemoveButton), Find(ids::kInfoButton), Find(ids::kName),
+          Find(ids::kEditButton), Find(ids::kUploadButton), Find(ids::kWideBox)})
         control->SetReference(GetRow());
 }
 
@@ -100,22 +102,22 @@ void TKavelTableCell::ShowControls(const KavelAssetGroup& group) {
     const bool isOpen = !IsLocked(), hasSettings = isOpen && IsPrimary();
     const bool showsProgress = group.IsConverting() && IsPrimary();
     if (!isOpen) HideEditButton();
-    Find("KiLL").SetVisible(isOpen);
-    Find("INFo").SetVisible(isOpen);
-    Find("Yout").SetVisible(hasSettings && group.WantsYouTubeUpload());
-    Find("ForL").SetVisible(IsPrimary());
-    Find("PopB").SetVisible(hasSettings);
-    Find("SetT").SetVisible(!isOpen && IsPrimary());
-    Find("Wide").SetVisible(hasSettings && group.HasCustomAspect());
-    Find("WidT").SetVisible(hasSettings && group.HasCustomAspect());
-    Find("Prog").SetVisible(showsProgress);
+    Find(ids::kRemoveButton).SetVisible(isOpen);
+    Find(ids::kInfoButton).SetVisible(isOpen);
+    Find(ids::kUploadButton).SetVisible(hasSettings && group.WantsYouTubeUpload());
+    Find(ids::kFormatLabel).SetVisible(IsPrimary());
+    Find(ids::kFormatPanel).SetVisible(hasSettings);
+    Find(ids::kFormatName).SetVisible(!isOpen && IsPrimary());
+    Find(ids::kWideBox).SetVisible(hasSettings && group.HasCustomAspect());
+    Find(ids::kWideLabel).SetVisible(hasSettings && group.HasCustomAspect());
+    Find(ids::kProgress).SetVisible(showsProgress);
     const bool isChained = GetTable().IsJoinMode() && !group.IsConverting();
-    Find("ChnB").SetVisible(isChained && GetRow() > 1);
-    Find("ChnT").SetVisible(isChained && GetRow() < GetTable().CountRows());
+    Find(ids::kLinkToPrevious).SetVisible(isChained && GetRow() > 1);
+    Find(ids::kLinkToNext).SetVisible(isChained && GetRow() < GetTable().CountRows());
 }
 
 void TKavelTableCell::SetThumbnail(const TCGImage& image) {
-    T6Picture& picture = *T6Picture::FromHIView(Find("Pict"));
+    T6Picture& picture = *T6Picture::FromHIView(Find(ids::kPicture));
     if (picture.GetImage().image == image.image && picture.GetImage().scale == image.scale) return;
     picture.SetImage(image, true, false, false);
     LayoutThumbnail(FitSizeWithin(image.GetSize(), pictureArea_.GetSize(), true));
@@ -124,27 +126,27 @@ void TKavelTableCell::SetThumbnail(const TCGImage& image) {
 void TKavelTableCell::LayoutThumbnail(HISize size) {
     constexpr double kFrameMargin = 8;
     const HIRect frame = CenterOnWholePoints(size, pictureArea_);
-    const CHIView disc = Find("EDIt", 1);
-    Find("Pict").SetFrame(frame);
-    Find("EDIt").SetFrame(frame);
-    Find("PicB").SetFrame(frame.Inset(-kFrameMargin, -kFrameMargin));
+    const CHIView disc = Find(ids::kEditButton, 1);
+    Find(ids::kPicture).SetFrame(frame);
+    Find(ids::kEditButton).SetFrame(frame);
+    Find(ids::kPictureFrame).SetFrame(frame.Inset(-kFrameMargin, -kFrameMargin));
     disc.SetFrame(CenterOnWholePoints(disc.GetFrame().GetSize(), HIRect::At({}, size)));
 }
 
 HIRect TKavelTableCell::GetThumbnailGlobalRect() const {
-    const HIRect frame = Find("Pict").GetFrame();
+    const HIRect frame = Find(ids::kPicture).GetFrame();
     return HIRect::At(GetView()->ConvertToGlobal(frame.GetOrigin()), frame.GetSize());
 }
 
 void TKavelTableCell::SetProgress(int percent, bool isIndeterminate) {
-    const CHIView bar = Find("Prog");
+    const CHIView bar = Find(ids::kProgress);
     bar.Show();
     bar.SetValue(percent);
     bar->As<platform::ProgressBar>()->SetIndeterminate(isIndeterminate);
 }
 
 void TKavelTableCell::SetDescription(const TCFString& text) {
-    if (Find("Desc").GetText() != text) Find("Desc").SetText(text);
+    if (Find(ids::kLength).GetText() != text) Find(ids::kLength).SetText(text);
 }
 
 void TKavelTableCell::DrawBackground(platform::Canvas& canvas) {
@@ -161,7 +163,7 @@ void TKavelTableCell::DrawBackground(platform::Canvas& canvas) {
 /// Only what names the row: beside it the line stays visible that shows where the row will go.
 TCGImage TKavelTableCell::CreateDragImage() const {
     constexpr double kMaxNameWidth = 240;
-    const CHIView picture = Find("Pict"), name = Find("File");
+    const CHIView picture = Find(ids::kPicture), name = Find(ids::kName);
     const platform::Font font =
         name->GetFontStyle().font.value_or(platform::GetThemeFont(platform::kThemeSystemFont));
     const platform::TextLayout text(
@@ -180,32 +182,35 @@ TCGImage TKavelTableCell::CreateDragImage() const {
 
 /// Without the labels and controls, which are read by themselves.
 TCFString TKavelTableCell::GetAccessibilityTitle() const {
-    const TCFString title = Find("File").GetText() + ", " + Find("Desc").GetText();
+    const TCFString title = Find(ids::kName).GetText() + ", " + Find(ids::kLength).GetText();
     return GetGroup() && IsPrimary() ? title + ", " + GetGroup()->GetPresetName() : title;
 }
 
 void TKavelTableCell::MouseEntered(TCarbonEvent&, int32_t) {
     if (IsLocked() || !CanBeEdited(*GetGroup())) return HideEditButton();
-    HIViewFadeAttachment::FadeView(Find("EDIt"), HIViewFadeAttachment::kFadeIn, kEditButtonFadeTime);
+    HIViewFadeAttachment::FadeView(Find(ids::kEditButton), HIViewFadeAttachment::kFadeIn,
+                                   kEditButtonFadeTime);
 }
 
 void TKavelTableCell::MouseExited(TCarbonEvent&, int32_t) {
-    HIViewFadeAttachment::FadeView(Find("EDIt"), HIViewFadeAttachment::kFadeOut, kEditButtonFadeTime);
+    HIViewFadeAttachment::FadeView(Find(ids::kEditButton), HIViewFadeAttachment::kFadeOut,
+                                   kEditButtonFadeTime);
 }
 
 OSStatus TKavelTableCell::DoubleClick(TCarbonEvent& event) {
-    const bool isOnName = Find("File").GetFrame().Contains(GlobalPointToView(event.Get(kParamGlobalMouse)));
+    const bool isOnName =
+        Find(ids::kName).GetFrame().Contains(GlobalPointToView(event.Get(kParamGlobalMouse)));
     return isOnName ? BeginEditing() : kErrNotHandled;
 }
 
 OSStatus TKavelTableCell::BeginEditing() {
     if (IsLocked()) return kErrNotHandled;
-    BeginEdit(FourCC("File"), Find("File").GetFrame().Inset(-8, -4), GetGroup()->GetDisplayName());
+    BeginEdit(ids::kName, Find(ids::kName).GetFrame().Inset(-8, -4), GetGroup()->GetDisplayName());
     return noErr;
 }
 
 void TKavelTableCell::ColumnEditCommitted(const TCFString& text, OSType) {
     if (text.IsEmpty() || text == GetGroup()->GetDisplayName()) return;
     GetGroup()->SetDisplayName(text, true);
-    Find("File").SetText(text);
+    Find(ids::kName).SetText(text);
 }

@@ -3,6 +3,7 @@
 
 #include "conversion/items/KavelAssetGroup.h"
 #include "core/text/TCFString.h"
+#include "preview/MainLayout.h"
 #include "ui/table/TMultiColumnTableViewCell.h"
 
 class TKavelTable;
@@ -13,7 +14,7 @@ class TKavelTableCell : public THugeMultiColumnTableViewCell {
     static CHIView CreateFromNib();
 
     KavelAssetGroup* GetGroup() const { return static_cast<KavelAssetGroup*>(GetRowValue()); }
-    CHIView GetPresetPopup() const { return Find("Sett"); }
+    CHIView GetPresetPopup() const { return Find(ids::kFormatPopup); }
     void Refresh() override;
 
     // During a run; they hold until the next Refresh.
@@ -22,12 +23,10 @@ class TKavelTableCell : public THugeMultiColumnTableViewCell {
     void SetDescription(const TCFString& text);
 
     HIRect GetThumbnailGlobalRect() const;
-    void HideEditButton() const { Find("EDIt").Hide(); }
+    void HideEditButton() const { Find(ids::kEditButton).Hide(); }
 
 private:
-    CHIView Find(const char (&signature)[5], int32_t id = 0) const {
-        return {GetView(), MakeViewID(signature, id)};
-    }
+    CHIView Find(OSType signature, int32_t id = 0) const { return {GetView(), {signature, id}}; }
     TKavelTable& GetTable() const;
     /// In join mode only the first row has settings.
     bool IsPrimary() const;

@@ -3,6 +3,7 @@
 #include "app/mainwindow/KavelMainWindow.h"
 #include "app/services/Sounds.h"
 #include "core/Texts.h"
+#include "preview/MainLayout.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/skin/T6Picture.h"
 
@@ -60,13 +61,13 @@ class KavelAboutWindow : public OVCarbonSafeWindow, private KavelFeedbackListene
 public:
     explicit KavelAboutWindow(bool secondWindow) {
         Create(secondWindow ? "About2" : "About", "main");
-        Find("TVrs").SetText(GetBundleVersionCString());
-        speed_.emplace(secondWindow ? Find("SPD1") : Find("SPDO"), !secondWindow);
+        Find(ids::kVersion).SetText(GetBundleVersionCString());
+        speed_.emplace(secondWindow ? Find(ids::kPlainSpeedGauge) : Find(ids::kSpeedGauge), !secondWindow);
         if (!secondWindow) speed_->MoveTo(1, 1);
-        load_.emplace(Find("SPD2"), !secondWindow);
+        load_.emplace(Find(ids::kProcessorGauge), !secondWindow);
         std::istringstream credits(GetText(texts::kCredits).GetUTF8CString());
         for (std::string name; std::getline(credits, name);) credits_.push_back(name);
-        if (!credits_.empty()) Find("aNAM").SetText(credits_.front());
+        if (!credits_.empty()) Find(ids::kCredit).SetText(credits_.front());
         if (KavelMainWindow* const window = KavelMainWindow::Get()) window->SetFeedbackListener(this);
         timer_.Start(kIntro[0].time);
     }
@@ -101,9 +102,9 @@ private:
     /// Each name shows for a tick, and fades out in the next.
     void ShowNextCredit() {
         const bool shows = ++creditTick_ % 2 == 0;
-        if (shows) Find("aNAM").SetText(credits_[creditTick_ / 2 % credits_.size()]);
+        if (shows) Find(ids::kCredit).SetText(credits_[creditTick_ / 2 % credits_.size()]);
         HIViewFadeAttachment::FadeView(
-            Find("aNAM"), shows ? HIViewFadeAttachment::kFadeIn : HIViewFadeAttachment::kFadeOut, 0.5);
+            Find(ids::kCredit), shows ? HIViewFadeAttachment::kFadeIn : HIViewFadeAttachment::kFadeOut, 0.5);
     }
 
     std::optional<Gauge> speed_, load_;

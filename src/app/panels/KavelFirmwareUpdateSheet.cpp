@@ -3,6 +3,7 @@
 #include "app/services/Devices.h"
 #include "app/shell/OVCarbonSafeWindow.h"
 #include "core/AppPreferences.h"
+#include "preview/MainLayout.h"
 #include "ui/core/Utilities.h"
 
 namespace {
@@ -13,7 +14,7 @@ public:
 
 private:
     bool ProcessCommand(const HICommand& command, TCarbonEvent&) override {
-        if (command.commandID == FourCC("ok  ") || command.commandID == FourCC("not!")) {
+        if (command.commandID == ids::kFirmwareOKButton || command.commandID == kCommandStop) {
             GetWindow().QuitModalLoop();
             return true;
         }

@@ -7,6 +7,7 @@
 #include "core/threads/BackgroundWork.h"
 #include "media/mp4/MP4MetadataAtom.h"
 #include "platform/graphics/ImageFile.h"
+#include "preview/MainLayout.h"
 #include "ui/attachments/TextFilters.h"
 #include "ui/services/OpenPanels.h"
 #include "ui/services/Pasteboard.h"
@@ -18,7 +19,7 @@ namespace {
 
 constexpr int32_t kMovieKind = 0, kTVShowKind = 10;
 constexpr int kMovieItem = 1, kTVShowItem = 2;
-constexpr OSType kCommandTextChanged = FourCC("TITL");
+constexpr OSType kCommandTextChanged = ids::kTitle;
 
 TCFString ReadDescription(const MP4MetadataAtom& atom) {
     for (const TCFString& text : {atom.GetDescription(), atom.GetLongDescription()}) {
@@ -42,16 +43,16 @@ TCFString NumberOrNothing(int32_t number) {
 KavelInfoWindow::KavelInfoWindow(KavelInfoWindowOwner& owner) : owner_(owner) {
     Create("InfoSheet", "main");
     fullHeight_ = GetStructureBounds().height;
-    for (const CHIView& field : {Find("SEAN"), Find("EPIN")}) {
+    for (const CHIView& field : {Find(ids::kSeason), Find(ids::kEpisodeNumber)}) {
         constexpr int32_t kMaxDigits = 6;
         auto filter = std::make_unique<CIntegerEditTextFilter>();
         filter->SetRequirements(false, kMaxDigits);
         Attach<CEditTextFilterAttachment>(field, std::move(filter));
         Attach<HIViewTextChangeAttachment>(field, kCommandTextChanged, false, true);  // no minus sign either
     }
-    for (const CHIView& field : {Find("TITL"), Find("EPTI"), Find("DESC")})
+    for (const CHIView& field : {Find(ids::kTitle), Find(ids::kEpisodeTitle), Find(ids::kDescription)})
         Attach<HIViewTextChangeAttachment>(field, kCommandTextChanged, false, false);
-    T6Picture& picture = *T6Picture::FromHIView(Find("Thmb"));
+    T6Picture& picture = *T6Picture::FromHIView(Find(ids::kCover));
     picture.SetShadow(true);
     picture.AcceptImageDrops();
     picture.SetFocusable(true);
@@ -75,60 +76,61 @@ void KavelInfoWindow::GroupDetached(KavelAssetGroup& group) {
 }
 
 void KavelInfoWindow::FocusTitle() {
-    Find("TITL").SetFocus();
-    Find("TITL").SelectAllText();
+    Find(ids::kTitle).SetFocus();
+    Find(ids::kTitle).SelectAllText();
 }
 
 void KavelInfoWindow::ShowSource() {
     const KavelAsset& item = GetItem();
-    Find("LOCA").SetText(GetShownLocation(item).GetPath());
-    Find("VIDE").SetText(item.GetDescriptionText());
-    Find("DURA").SetText(DescribeRowLength(*group_, group_->GetTotalDuration()));
-    FillAudioMenu(item, Find("AUDP"));
-    FillSubtitleMenu(item, Find("SUBP"));
+    Find(ids::kLocation).SetText(GetShownLocation(item).GetPath());
+    Find(ids::kVideoFormat).SetText(item.GetDescriptionText());
+    Find(ids::kTotalLength).SetText(DescribeRowLength(*group_, group_->GetTotalDuration()));
+    FillAudioMenu(item, Find(ids::kAudioPopup));
+    FillSubtitleMenu(item, Find(ids::kSubtitlePopup));
     // Where there is nothing to choose, a text stands in the popup's place.
     const auto offer = [](const CHIView& popup, const CHIView& text, bool hasChoice) {
         text.SetText(popup.GetText());
         text.SetVisible(!hasChoice);
         popup.SetVisible(hasChoice);
     };
-    offer(Find("AUDP"), Find("AUDI"), item.GetAudioTrackCount() > 1);
-    offer(Find("SUBP"), Find("SUBI"), item.GetSubtitleCount() > 0);
+    offer(Find(ids::kAudioPopup), Find(ids::kAudioName), item.GetAudioTrackCount() > 1);
+    offer(Find(ids::kSubtitlePopup), Find(ids::kSubtitleName), item.GetSubtitleCount() > 0);
 }
 
 void KavelInfoWindow::ShowMetadata() {
     MP4MetadataAtom atom(GetItem().GetMetadataAtom());
     const bool isTVShow = GetItem().IsTVShow();
     atom.SetMediaKind(isTVShow ? kTVShowKind : kMovieKind);  // or a music video's title would be its artist
-    Find("TYPE").SetValue(isTVShow ? kTVShowItem : kMovieItem);
-    Find("TITL").SetText(atom.GetShowName().IsEmpty() ? GetItem().GetDisplayName() : atom.GetShowName());
-    Find("EPTI").SetText(atom.GetEpisodeID());
-    Find("SEAN").SetText(NumberOrNothing(atom.GetSeason()));
-    Find("EPIN").SetText(NumberOrNothing(atom.GetEpisodeNumber()));
-    Find("DESC").SetText(ReadDescription(atom));
+    Find(ids::kKindPopup).SetValue(isTVShow ? kTVShowItem : kMovieItem);
+    Find(ids::kTitle).SetText(atom.GetShowName().IsEmpty() ? GetItem().GetDisplayName() : atom.GetShowName());
+    Find(ids::kEpisodeTitle).SetText(atom.GetEpisodeID());
+    Find(ids::kSeason).SetText(NumberOrNothing(atom.GetSeason()));
+    Find(ids::kEpisodeNumber).SetText(NumberOrNothing(atom.GetEpisodeNumber()));
+    Find(ids::kDescription).SetText(ReadDescription(atom));
     metadata_ = ReadFields();
 }
 
 bool KavelInfoWindow::IsTVShow() const {
-    return Find("TYPE").GetValue() == kTVShowItem;
+    return Find(ids::kKindPopup).GetValue() == kTVShowItem;
 }
 
 void KavelInfoWindow::UpdateKindLayout(bool animate) {
     const TCFString label = GetText(IsTVShow() ? texts::kSeriesLabel : texts::kTitleLabel);
-    Find("EPWR").SetVisible(IsTVShow());
-    Find("EPTL").SetText(label);
-    Find("TITL")->SetAccessibleName(label.GetUTF8CString());
-    SetHeight(fullHeight_ - (IsTVShow() ? 0 : Find("EPWR").GetFrame().height), animate);
+    Find(ids::kEpisodePanel).SetVisible(IsTVShow());
+    Find(ids::kTitleLabel).SetText(label);
+    Find(ids::kTitle)->SetAccessibleName(label.GetUTF8CString());
+    SetHeight(fullHeight_ - (IsTVShow() ? 0 : Find(ids::kEpisodePanel).GetFrame().height), animate);
 }
 
 KavelInfoMetadata KavelInfoWindow::ReadFields() const {
-    if (!IsTVShow()) return {.showName = Find("TITL").GetText(), .description = Find("DESC").GetText()};
+    if (!IsTVShow())
+        return {.showName = Find(ids::kTitle).GetText(), .description = Find(ids::kDescription).GetText()};
     return {.isTVShow = true,
-            .showName = Find("TITL").GetText(),
-            .episodeID = Find("EPTI").GetText(),
-            .season = Find("SEAN").GetValue(),
-            .episodeNumber = Find("EPIN").GetValue(),
-            .description = Find("DESC").GetText()};
+            .showName = Find(ids::kTitle).GetText(),
+            .episodeID = Find(ids::kEpisodeTitle).GetText(),
+            .season = Find(ids::kSeason).GetValue(),
+            .episodeNumber = Find(ids::kEpisodeNumber).GetValue(),
+            .description = Find(ids::kDescription).GetText()};
 }
 
 /// Only what has changed: one field stands for several tags, and the source may have had its own in them.
@@ -160,27 +162,27 @@ void KavelInfoWindow::StoreMetadata() {
 bool KavelInfoWindow::ProcessCommand(const HICommand& command, TCarbonEvent& event) {
     if (!group_) return false;
     switch (command.commandID) {
-        case FourCC("AUDP"):
-            GetItem().SelectAudioTrack(Find("AUDP").GetValue() - kFirstAudioItem);
+        case ids::kAudioPopup:
+            GetItem().SelectAudioTrack(Find(ids::kAudioPopup).GetValue() - kFirstAudioItem);
             group_->ShareTracks(GetItem());
             owner_.GroupSettingsChanged(*group_);
             return true;
-        case FourCC("SUBP"):
-            GetItem().SelectSubtitle(Find("SUBP").GetValue() - kFirstSubtitleItem);
+        case ids::kSubtitlePopup:
+            GetItem().SelectSubtitle(Find(ids::kSubtitlePopup).GetValue() - kFirstSubtitleItem);
             group_->ShareTracks(GetItem());
             owner_.GroupSettingsChanged(*group_);
             return true;
-        case FourCC("TYPE"):
+        case ids::kKindPopup:
             // A series that was renamed in the list keeps that name as a film.
             if (const TCFString name = GetItem().GetDisplayName();
                 !IsTVShow() && metadata_.isTVShow && name != ComposeName(metadata_))
-                Find("TITL").SetText(name);
+                Find(ids::kTitle).SetText(name);
             UpdateKindLayout(true);
             [[fallthrough]];
         case kCommandTextChanged:
             StoreMetadata();
             return true;
-        case FourCC("Chos"):
+        case ids::kChooseCoverButton:
             ChooseArtwork();
             return true;
         case kCommandDeletePicture:
@@ -192,7 +194,7 @@ bool KavelInfoWindow::ProcessCommand(const HICommand& command, TCarbonEvent& eve
             });
             return true;
     }
-    return Find("Thmb").HasFocus() && ProcessEditCommand(command.commandID);
+    return Find(ids::kCover).HasFocus() && ProcessEditCommand(command.commandID);
 }
 
 bool KavelInfoWindow::ProcessEditCommand(OSType command) {
@@ -208,7 +210,7 @@ bool KavelInfoWindow::ProcessEditCommand(OSType command) {
 }
 
 bool KavelInfoWindow::UpdateCommandStatus(const HICommand& command) {
-    if (group_ && Find("Thmb").HasFocus()) {
+    if (group_ && Find(ids::kCover).HasFocus()) {
         switch (command.commandID) {
             case kCommandClear:
             case kCommandCopy:
@@ -251,5 +253,6 @@ void KavelInfoWindow::SetArtwork(const TCGImage& image) {
 void KavelInfoWindow::ShowArtwork() {
     if (!group_) return;
     const TCGImage& cover = GetItem().GetCustomThumbnail();
-    T6Picture::FromHIView(Find("Thmb"))->SetImage(cover ? cover : GetRowPicture(*group_), true, true, false);
+    T6Picture::FromHIView(Find(ids::kCover))
+        ->SetImage(cover ? cover : GetRowPicture(*group_), true, true, false);
 }

@@ -1,6 +1,7 @@
 #include "app/panels/KavelPreferencesWindow.h"
 
 #include "app/mainwindow/KavelMainWindow.h"
+#include "app/panels/PreferencesLayout.h"
 #include "app/services/Updater.h"
 #include "conversion/run/MediaLibrary.h"
 #include "core/AppPreferences.h"
@@ -17,8 +18,6 @@
 
 namespace {
 
-constexpr OSType kMediaLibrary = FourCC("iTun"), kMoviesFolder = FourCC("mdoc"), kCustomFolder = OSType(-1),
-                 kBesideSource = OSType(-2);
 constexpr OSType kCommandShrink = FourCC("MwSm");
 
 /// The items of the popup; 0 is a separator.
@@ -26,14 +25,14 @@ struct Destination {
     OSType code;
     const char* icon = "";
 };
-constexpr Destination kDestinations[] = {{kMediaLibrary, "place_film.png"},
+constexpr Destination kDestinations[] = {{kToMediaLibrary, "place_film.png"},
                                          {0},
-                                         {kMoviesFolder, "place_folder.png"},
-                                         {FourCC("docs"), "place_folder.png"},
-                                         {FourCC("desk"), "place_folder.png"},
+                                         {kToVideosFolder, "place_folder.png"},
+                                         {kToDocumentsFolder, "place_folder.png"},
+                                         {kToDesktop, "place_folder.png"},
                                          {0},
                                          {kBesideSource},
-                                         {kCustomFolder}};
+                                         {kToCustomFolder}};
 
 /// Those that the person has: the library stands first, with a separator behind it.
 std::span<const Destination> GetDestinations() {
@@ -44,7 +43,7 @@ std::span<const Destination> GetDestinations() {
 OSType GetShownDestination() {
     const OSType code = GetEncoderDestination();
     const bool isOffered = code != 0 && std::ranges::count(GetDestinations(), code, &Destination::code) > 0;
-    return isOffered ? code : kMoviesFolder;
+    return isOffered ? code : kToVideosFolder;
 }
 
 int FindShownItem() {
@@ -59,12 +58,12 @@ int FindShownItem() {
 KavelPreferencesWindow::KavelPreferencesWindow() {
     Create("Preferences", "Preferences");
     fullHeight_ = GetStructureBounds().height;
-    collapsedHeight_ =
-        fullHeight_ - (Find("Path").GetFrame().GetBottom() - Find("LocP").GetFrame().GetBottom());
+    collapsedHeight_ = fullHeight_ - (Find(ids::kFolderPath).GetFrame().GetBottom() -
+                                      Find(ids::kDestinationPopup).GetFrame().GetBottom());
     Attach<TWindowSaverAttachment>(GetWindowRef(), "OVKavelPreferencesWindowPosition",
                                    TWindowSaverAttachment::kPosition);
     TWindowSaverAttachment::RestoreWindowState(GetWindowRef(), false);
-    platform::Menu& places = Find("LocP").GetMenuRef();
+    platform::Menu& places = Find(ids::kDestinationPopup).GetMenuRef();
     places.DeleteItems(1, int(std::size(kDestinations) - GetDestinations().size()));
     for (int item = 1; const Destination& destination : GetDestinations()) {
         places.ChangeItem(item++, [&](platform::MenuItem& entry) {
@@ -72,34 +71,34 @@ KavelPreferencesWindow::KavelPreferencesWindow() {
         });
     }
     UpdateDestinationUI();
-    Find("Upda").SetValue(GetAutomaticallyCheckForUpdates());
-    Find("SPdE").SetValue(GetShowPreviewsDuringEncoding());
-    Find("CiaE").SetValue(GetClearItemListAfterEncoding());
-    Find("KiFi").SetValue(GetKeepIncompleteFilesWhenEncodeIsCanceled());
+    Find(ids::kUpdatesBox).SetValue(GetAutomaticallyCheckForUpdates());
+    Find(ids::kPreviewsBox).SetValue(GetShowPreviewsDuringEncoding());
+    Find(ids::kClearListBox).SetValue(GetClearItemListAfterEncoding());
+    Find(ids::kKeepIncompleteBox).SetValue(GetKeepIncompleteFilesWhenEncodeIsCanceled());
 }
 
 bool KavelPreferencesWindow::ProcessCommand(const HICommand& command, TCarbonEvent&) {
     const bool isOn = command.view && command.view->GetValue() == 1;
     switch (command.commandID) {
-        case FourCC("LocP"):
+        case ids::kDestinationPopup:
             DestinationChanged();
             return true;
-        case FourCC("Upda"):
+        case ids::kUpdatesBox:
             SetAutomaticallyCheckForUpdates(isOn);
             SetAutomaticUpdateChecks(isOn);
             return true;
-        case FourCC("SPdE"):
+        case ids::kPreviewsBox:
             SetShowPreviewsDuringEncoding(isOn);
             if (KavelMainWindow* const window = KavelMainWindow::Get()) window->SetShowPreviews(isOn);
             return true;
-        case FourCC("CiaE"):
+        case ids::kClearListBox:
             SetClearItemListAfterEncoding(isOn);
             return true;
-        case FourCC("KiFi"):
+        case ids::kKeepIncompleteBox:
             SetKeepIncompleteFilesWhenEncodeIsCanceled(isOn);
             return true;
-        case FourCC("ChUB"):
-            Find("Upda").SetValue(GetAutomaticallyCheckForUpdates());
+        case kCommandUpdateChecksChanged:
+            Find(ids::kUpdatesBox).SetValue(GetAutomaticallyCheckForUpdates());
             return true;
         case kCommandShrink:
             if (!NeedsFolderRow()) SetHeight(collapsedHeight_, IsVisible());
@@ -110,15 +109,15 @@ bool KavelPreferencesWindow::ProcessCommand(const HICommand& command, TCarbonEve
 
 void KavelPreferencesWindow::DestinationChanged() {
     if (KavelMainWindow::Get() && KavelMainWindow::Get()->IsEncoding()) {
-        Find("LocP").SetValue(FindShownItem());
+        Find(ids::kDestinationPopup).SetValue(FindShownItem());
         platform::Beep();
         RunStandardAlert(kAlertWarning, GetText(texts::kDestinationLocked),
                          GetText(texts::kDestinationLockedAdvice));
         return;
     }
-    SetEncoderDestination(GetDestinations()[size_t(Find("LocP").GetValue() - 1)].code);
+    SetEncoderDestination(GetDestinations()[size_t(Find(ids::kDestinationPopup).GetValue() - 1)].code);
     UpdateDestinationUI();
-    if (GetEncoderDestination() == kCustomFolder) ChooseCustomFolder();
+    if (GetEncoderDestination() == kToCustomFolder) ChooseCustomFolder();
 }
 
 void KavelPreferencesWindow::ChooseCustomFolder() {
@@ -130,22 +129,23 @@ void KavelPreferencesWindow::ChooseCustomFolder() {
 }
 
 bool KavelPreferencesWindow::NeedsFolderRow() const {
-    return GetShownDestination() == kCustomFolder || GetShownDestination() == kMediaLibrary;
+    return GetShownDestination() == kToCustomFolder || GetShownDestination() == kToMediaLibrary;
 }
 
 /// The window grows before the row fades in, and shrinks after it has faded out.
 void KavelPreferencesWindow::UpdateDestinationUI() {
     const OSType destination = GetShownDestination();
-    Find("LocP").SetValue(FindShownItem());
-    if (destination == kCustomFolder) {
+    Find(ids::kDestinationPopup).SetValue(FindShownItem());
+    if (destination == kToCustomFolder) {
         const TFSSpec folder = GetEncoderCustomDestination();
-        Find("Path").SetText(folder.Exists() ? folder.GetPath() : GetText(texts::kNoFolderChosen));
+        Find(ids::kFolderPath).SetText(folder.Exists() ? folder.GetPath() : GetText(texts::kNoFolderChosen));
     }
-    const bool hadFolderRow = Find("Path").IsLatentlyVisible() || Find("PSPi").IsLatentlyVisible();
+    const bool hadFolderRow =
+        Find(ids::kFolderPath).IsLatentlyVisible() || Find(ids::kLibraryNote).IsLatentlyVisible();
     if (NeedsFolderRow() || !hadFolderRow)
         SetHeight(NeedsFolderRow() ? fullHeight_ : collapsedHeight_, IsVisible());
-    FadeFolderRow(Find("Path"), destination == kCustomFolder);
-    FadeFolderRow(Find("PSPi"), destination == kMediaLibrary);
+    FadeFolderRow(Find(ids::kFolderPath), destination == kToCustomFolder);
+    FadeFolderRow(Find(ids::kLibraryNote), destination == kToMediaLibrary);
 }
 
 void KavelPreferencesWindow::FadeFolderRow(const CHIView& view, bool shows) {

@@ -3,6 +3,9 @@
 
 #include "app/shell/OVCarbonSafeWindow.h"
 
+/// Another window has changed whether to look for new versions.
+constexpr OSType kCommandUpdateChecksChanged = FourCC("ChUB");
+
 class KavelPreferencesWindow : public OVCarbonSafeWindow {
 public:
     KavelPreferencesWindow();

@@ -52,7 +52,7 @@ struct Options {
 constexpr struct {
     const char* name;
     OSType choice;
-} kEncoders[] = {{"MC", FourCC("TcMC")}, {"QT", FourCC("TcQT")}, {"HW", FourCC("TcHW")}};
+} kEncoders[] = {{"MC", kThoroughEncoder}, {"QT", kFastEncoder}, {"HW", kHardwareEncoder}};
 
 // ---- Printing ----
 
@@ -473,7 +473,7 @@ int Main(const Options& options) {
         Print(stderr, GetText(texts::kNothingJoined));
         return kSomethingFailed;
     }
-    if (options.encoder == FourCC("TcHW") && !rows.empty())
+    if (options.encoder == kHardwareEncoder && !rows.empty())
         Print(stderr, GetText(texts::kEncodesWithoutDevice));
     return Convert(rows, adder.GetSeenFiles(), options) && all ? kAllConverted : kSomethingFailed;
 }

@@ -20,6 +20,7 @@
 #include "platform/desktop/Desktop.h"
 #include "platform/process/Termination.h"
 #include "platform/ui/Application.h"
+#include "preview/MainLayout.h"
 #include "ui/core/Utilities.h"
 #include "ui/draw/SkinImages.h"
 #include "ui/services/StandardAlerts.h"
@@ -105,7 +106,7 @@ void KavelApp::Initialize() {
     InstallPlayerMenus();
     InstallRecentItemsMenu();
     devices_ = StartUSBDeviceNotifications();
-    if (GetEncoderDeviceCount() > 0) SetEncoderChoice(FourCC("TcHW"));
+    if (GetEncoderDeviceCount() > 0) SetEncoderChoice(kHardwareEncoder);
     InitEncoderComponentLibrary();
     av::StartAudioDeviceListListener();
     SetYouTubeSettingsWindow(RunYouTubeSettingsWindow);
@@ -176,23 +177,23 @@ bool KavelApp::UpdateCommandStatus(const HICommand& command) {
         return true;
     };
     switch (command.commandID) {
-        case FourCC("TcHW"):
-        case FourCC("TcMC"):
-        case FourCC("TcQT"):
+        case kHardwareEncoder:
+        case kThoroughEncoder:
+        case kFastEncoder:
             platform::CheckMenuCommand(command.commandID, command.commandID == GetEncoderChoice());
-            return enable(command.commandID != FourCC("TcHW") || GetEncoderDeviceCount() > 0);
-        case FourCC("CmpI"):
+            return enable(command.commandID != kHardwareEncoder || GetEncoderDeviceCount() > 0);
+        case kCommandUpdateFirmware:
             return enable(GetEncoderDeviceCounts().inFirmwareMode > 0);
-        case FourCC("ChkU"):
-        case FourCC("ClRI"):
-        case FourCC("Helg"):
-        case FourCC("Help"):
-        case FourCC("Hsup"):
-        case FourCC("OpRI"):
-        case FourCC("SpAt"):
-        case FourCC("abou"):
-        case FourCC("pref"):
-        case FourCC("quit"):
+        case kCommandCheckForUpdates:
+        case kCommandClearRecent:
+        case kCommandOpenHomepage:
+        case kCommandOpenManual:
+        case kCommandOpenSupport:
+        case kCommandOpenRecent:
+        case kCommandLicence:
+        case kCommandAbout:
+        case kCommandPreferences:
+        case kCommandQuit:
             return enable(true);
         default:  // no view or window on the way here has claimed it
             return enable(false);
@@ -201,44 +202,44 @@ bool KavelApp::UpdateCommandStatus(const HICommand& command) {
 
 bool KavelApp::ProcessCommand(const HICommand& command, TCarbonEvent& event) {
     switch (command.commandID) {
-        case FourCC("TcHW"):
-        case FourCC("TcMC"):
-        case FourCC("TcQT"):
+        case kHardwareEncoder:
+        case kThoroughEncoder:
+        case kFastEncoder:
             SetEncoderChoice(command.commandID);
             return true;
-        case FourCC("ChUB"):
+        case kCommandUpdateChecksChanged:
             return preferencesWindow_ && preferencesWindow_->ProcessCommand(command, event);
-        case FourCC("ChkU"):
+        case kCommandCheckForUpdates:
             CheckForUpdates(false);
             return true;
-        case FourCC("ClRI"):
+        case kCommandClearRecent:
             ClearRecentItems();
             return true;
-        case FourCC("OpRI"):
+        case kCommandOpenRecent:
             OpenRecentItem(command.menuItem);
             return true;
-        case FourCC("CmpI"):
+        case kCommandUpdateFirmware:
             ShowFirmwareUpdateSheetIfNeeded();
             return true;
-        case FourCC("Helg"):
+        case kCommandOpenHomepage:
             OpenSupportLink("qz51_ostrev_homepage");
             return true;
-        case FourCC("Hsup"):
+        case kCommandOpenSupport:
             OpenSupportLink("qz51_support");
             return true;
-        case FourCC("Help"):
+        case kCommandOpenManual:
             OpenManual();
             return true;
-        case FourCC("SpAt"):
+        case kCommandLicence:
             RunSetupAssistant();
             return true;
-        case FourCC("abou"):
+        case kCommandAbout:
             ShowAboutWindow(IsAlternativeKeyDown());
             return true;
-        case FourCC("pref"):
+        case kCommandPreferences:
             ShowPreferences();
             return true;
-        case FourCC("quit"):
+        case kCommandQuit:
             Quit();
             return true;
         case kCommandDevicesChanged:

@@ -17,11 +17,10 @@ const std::string& Text(const PropertyValue& argument) {
 
 /// None for a text that is no preset's code.
 std::optional<int32_t> FindPreset(const std::string& text, const TCFString& customName) {
-    constexpr int32_t kDefaultPreset = FourCC("IpdB");
-    if (text.empty()) return kDefaultPreset;
+    if (text.empty()) return kFallbackPreset;
     if (text == "Cust") {
         const int32_t number = FindCustomPresetByName(customName);
-        return number > 0 && IsCustomPresetNumber(number) ? number : kDefaultPreset;
+        return number > 0 && IsCustomPresetNumber(number) ? number : kFallbackPreset;
     }
     if (text.size() != 4) return std::nullopt;
     const auto code = int32_t(FourCC({text[0], text[1], text[2], text[3], 0}));
@@ -103,7 +102,7 @@ std::vector<platform::Service::Property> KavelScripting::ListProperties() {
         {"IsEncoding", "b",
          WithWindow([](const KavelMainWindow& window) { return PropertyValue(window.IsEncoding()); })},
         {"HasEncoder", "b",
-         [] { return PropertyValue(GetEncoderDeviceCount() > 0 || GetEncoderChoice() != FourCC("TcHW")); }},
+         [] { return PropertyValue(GetEncoderDeviceCount() > 0 || GetEncoderChoice() != kHardwareEncoder); }},
         {"Version", "s", GetVersion},
     };
 }

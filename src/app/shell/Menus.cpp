@@ -29,15 +29,16 @@ void RebuildRecentItemsMenu() {
     for (const TFSSpec& item : recentItems) {
         const bool isAmbiguous = std::ranges::count(recentItems, item.GetName(), &TFSSpec::GetName) > 1;
         menu->AppendItem({.text = (isAmbiguous ? item.GetPath() : item.GetDisplayName()).GetUTF8CString(),
-                          .commandID = FourCC("OpRI")});
+                          .commandID = kCommandOpenRecent});
     }
     if (!recentItems.empty()) menu->AppendItem(MenuItem::Separator());
-    menu->AppendItem({.text = GetText(texts::kClearRecent).GetUTF8CString(), .commandID = FourCC("ClRI")});
+    menu->AppendItem(
+        {.text = GetText(texts::kClearRecent).GetUTF8CString(), .commandID = kCommandClearRecent});
 }
 
-MenuItem MakeDisabledItem(TextID text, const char (&command)[5], char32_t key = 0) {
+MenuItem MakeDisabledItem(TextID text, OSType command, char32_t key = 0) {
     return {.text = GetText(text).GetUTF8CString(),
-            .commandID = FourCC(command),
+            .commandID = command,
             .shortcut = {key, key ? Modifiers(kCommandKey) : 0},
             .isEnabled = false};
 }
@@ -47,10 +48,10 @@ MenuItem MakeDisabledItem(TextID text, const char (&command)[5], char32_t key = 
 void InstallPlayerMenus() {
     constexpr int kEditMenuPosition = 3;
     const auto subtitles = Menu::Create(kSubtitleMenuID), audio = Menu::Create(kAudioMenuID);
-    subtitles->AppendItem(MakeDisabledItem(texts::kNoTrack, "SbOf"));
-    audio->AppendItem(MakeDisabledItem(texts::kLouder, "Mvo+", kKeyUp));
-    audio->AppendItem(MakeDisabledItem(texts::kQuieter, "Mvo-", kKeyDown));
-    audio->AppendItem(MakeDisabledItem(texts::kMute, "Mvom", U'k'));
+    subtitles->AppendItem(MakeDisabledItem(texts::kNoTrack, kCommandSubtitlesOff));
+    audio->AppendItem(MakeDisabledItem(texts::kLouder, kCommandLouder, kKeyUp));
+    audio->AppendItem(MakeDisabledItem(texts::kQuieter, kCommandSofter, kKeyDown));
+    audio->AppendItem(MakeDisabledItem(texts::kMute, kCommandMute, U'k'));
     Menu& bar = platform::GetMenuBar();
     bar.InsertItem({.text = GetText(texts::kAudioMenu).GetUTF8CString(), .submenu = audio},
                    kEditMenuPosition);

@@ -4,6 +4,8 @@
 #include "core/files/TFSSpec.h"
 
 constexpr int kFileMenuID = 129, kCameraMenuID = 132, kRecentItemsMenuID = 136;
+constexpr OSType kCommandAddFromCamera = FourCC("AvcI"), kCommandOpenRecent = FourCC("OpRI"),
+                 kCommandClearRecent = FourCC("ClRI");
 
 /// With disabled items; the preview fills and enables them.
 void InstallPlayerMenus();

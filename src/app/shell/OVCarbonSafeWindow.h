@@ -12,8 +12,6 @@ class OVCarbonSafeWindow : public TWindowPlus {
 protected:
     /// CreateFromNib and FinishCreate; throws when the layout is at fault.
     void Create(const TCFString& windowName, const TCFString& nibName);
-    CHIView Find(const char (&signature)[5], int32_t id = 0) const {
-        return FindSubview(MakeViewID(signature, id));
-    }
+    CHIView Find(OSType signature, int32_t id = 0) const { return FindSubview({signature, id}); }
     OSStatus HandleEvent(TCarbonEvent& event) override;
 };

@@ -1,6 +1,7 @@
 #include "app/upload/YouTubeController.h"
 
 #include "app/services/SupportLinks.h"
+#include "app/upload/YouTubeLayout.h"
 #include "core/AppPreferences.h"
 #include "core/Texts.h"
 #include "ui/attachments/TextFilters.h"
@@ -87,23 +88,24 @@ YouTubeController::YouTubeController(const YouTubeParameters& parameters) : para
         field.SetText(SanitizeUploadText(text.IsEmpty() ? GetText(standIn) : text, maxLength));
         Attach<YouTubeTextFormatter>(field, maxLength);
     };
-    setUp(Find("Titl"), parameters.title, texts::kDefaultUploadTitle, kMaxUploadTitleLength);
-    setUp(Find("Desc"), parameters.description, texts::kDefaultUploadDescription,
+    setUp(Find(ids::kUploadTitle), parameters.title, texts::kDefaultUploadTitle, kMaxUploadTitleLength);
+    setUp(Find(ids::kUploadDescription), parameters.description, texts::kDefaultUploadDescription,
           kMaxUploadDescriptionLength);
-    setUp(Find("Keyw"), parameters.keywords, texts::kDefaultUploadKeywords, kMaxUploadKeywordsLength);
+    setUp(Find(ids::kUploadKeywords), parameters.keywords, texts::kDefaultUploadKeywords,
+          kMaxUploadKeywordsLength);
     SetMakeVideoPrivate(parameters.isPrivate);
-    for (const CHIView& field : {Find("User"), Find("Pass")})
-        Attach<HIViewTextChangeAttachment>(field, FourCC("Term"), false, false);
+    for (const CHIView& field : {Find(ids::kUserName), Find(ids::kPassword)})
+        Attach<HIViewTextChangeAttachment>(field, ids::kTermsBox, false, false);
 
     const TCFString link = GetText(texts::kTermsLink), address = GetText(texts::kTermsAddress);
     const TCFString terms = GetText(texts::kTermsBeforeLink) + link + GetText(texts::kTermsBehindLink);
-    Find("Term", 1).SetText(terms);
-    Find("Term")->SetAccessibleName(terms.GetUTF8CString());
-    if (!address.IsEmpty()) SetHyperlink(Find("Term", 1), link, address);
+    Find(ids::kTermsBox, 1).SetText(terms);
+    Find(ids::kTermsBox)->SetAccessibleName(terms.GetUTF8CString());
+    if (!address.IsEmpty()) SetHyperlink(Find(ids::kTermsBox, 1), link, address);
 
     ReadCategoriesOfLayout();
     categoryFetcher_ = FetchStandardCategories([this](const std::vector<YouTubeCategory>& categories) {
-        if (Find("Catg").GetValue() > 1) parameters_.category = GetChosenCategory();
+        if (Find(ids::kCategoryPopup).GetValue() > 1) parameters_.category = GetChosenCategory();
         if (!categories.empty()) ShowCategories(categories);
     });
 }
@@ -121,37 +123,37 @@ std::optional<YouTubeParameters> YouTubeController::ShowWindow() {
 }
 
 void YouTubeController::SetMakeVideoPrivate(bool isPrivate) {
-    Find("Priv").SetValue(isPrivate);
+    Find(ids::kPrivateBox).SetValue(isPrivate);
     if (isPrivate) addsVideoToPlaylist = false;
 }
 
 bool YouTubeController::ProcessCommand(const HICommand& command, TCarbonEvent&) {
     switch (command.commandID) {
-        case FourCC("ok  "):
+        case ids::kUploadOKButton:
             Confirm();
             return true;
-        case FourCC("not!"):
+        case ids::kUploadCancelButton:
             Close();
             return true;
-        case FourCC("Priv"):
+        case ids::kPrivateBox:
             SetMakeVideoPrivate(GetMakeVideoPrivate());
             return true;
-        case FourCC("NewA"):
+        case ids::kNewAccountButton:
             AddNewAccount();
             return true;
-        case FourCC("RemA"):
+        case ids::kRemoveAccountButton:
             RemoveAccount();
             return true;
-        case FourCC("Term"):
+        case ids::kTermsBox:
             UpdateAddButton();
             return true;
-        case FourCC("AddA"):
+        case ids::kAddAccountButton:
             DoAddAccount();
             return true;
-        case FourCC("Sign"):
+        case ids::kSignUpButton:
             if (RequireHost(kYouTubeWebHostKey)) OpenYouTubeSignUpPage();
             return true;
-        case FourCC("Back"):
+        case ids::kBackButton:
             accounts_.empty() ? Close() : SelectTab(kSettingsTab);
             return true;
     }
@@ -160,17 +162,18 @@ bool YouTubeController::ProcessCommand(const HICommand& command, TCarbonEvent&) 
 
 void YouTubeController::SelectTab(Tab tab) {
     const bool isSettings = tab == kSettingsTab;
-    Find("Tabs", kSettingsTab).SetVisible(isSettings);
-    Find("Tabs", kNewAccountTab).SetVisible(!isSettings);
-    SetHeight(Find("Tabs", tab).GetFrame().height, IsVisible());
-    GetWindow().SetDefaultButton((isSettings ? Find("ok  ") : Find("AddA")).Get());
-    GetWindow().SetCancelButton((isSettings ? Find("not!") : Find("Back")).Get());
-    FocusAndSelect(isSettings ? Find("Titl") : Find("User"));
+    Find(ids::kUploadTabs, kSettingsTab).SetVisible(isSettings);
+    Find(ids::kUploadTabs, kNewAccountTab).SetVisible(!isSettings);
+    SetHeight(Find(ids::kUploadTabs, tab).GetFrame().height, IsVisible());
+    GetWindow().SetDefaultButton(
+        (isSettings ? Find(ids::kUploadOKButton) : Find(ids::kAddAccountButton)).Get());
+    GetWindow().SetCancelButton((isSettings ? Find(ids::kUploadCancelButton) : Find(ids::kBackButton)).Get());
+    FocusAndSelect(isSettings ? Find(ids::kUploadTitle) : Find(ids::kUserName));
 }
 
 void YouTubeController::ReadCategoriesOfLayout() {
-    const CHIView popup = Find("Catg");
-    std::istringstream terms(popup->GetProperty(FourCC("TERM")).value());
+    const CHIView popup = Find(ids::kCategoryPopup);
+    std::istringstream terms(popup->GetProperty(kCategoryTerms).value());
     std::vector<YouTubeCategory> categories;
     for (std::string term; terms >> term;)
         categories.push_back({term, popup.GetMenuRef().GetItem(int(categories.size()) + 1).text});
@@ -179,7 +182,7 @@ void YouTubeController::ReadCategoriesOfLayout() {
 
 void YouTubeController::ShowCategories(const std::vector<YouTubeCategory>& categories) {
     categories_ = categories;
-    const CHIView popup = Find("Catg");
+    const CHIView popup = Find(ids::kCategoryPopup);
     popup.GetMenuRef().DeleteItems();
     int selected = 1;
     for (const YouTubeCategory& category : categories_) {
@@ -190,16 +193,16 @@ void YouTubeController::ShowCategories(const std::vector<YouTubeCategory>& categ
 }
 
 void YouTubeController::Confirm() {
-    const YouTubeAccount account = accounts_.at(size_t(Find("Acct").GetValue() - 1));
-    const TCFString title = Find("Titl").GetText();
+    const YouTubeAccount account = accounts_.at(size_t(Find(ids::kAccountPopup).GetValue() - 1));
+    const TCFString title = Find(ids::kUploadTitle).GetText();
     parameters_ = {
         .accountName = account.userName,
         .linkedName = account.linkedName,
         .password = AskKeyring(GetWindow(), [&] { return GetYouTubeAccountPassword(account.userName); }),
         .category = GetChosenCategory(),
         .title = title.IsEmpty() ? GetText(texts::kDefaultUploadTitle) : title,
-        .description = Find("Desc").GetText(),
-        .keywords = CleanUploadKeywords(Find("Keyw").GetText()),
+        .description = Find(ids::kUploadDescription).GetText(),
+        .keywords = CleanUploadKeywords(Find(ids::kUploadKeywords).GetText()),
         .isPrivate = GetMakeVideoPrivate()};
     isConfirmed_ = true;
     Close();
@@ -208,7 +211,7 @@ void YouTubeController::Confirm() {
 // ---- Accounts ----
 
 void YouTubeController::UpdateYouTubeAccountsUI(const TCFString& selectedName) {
-    const CHIView popup = Find("Acct");
+    const CHIView popup = Find(ids::kAccountPopup);
     popup.GetMenuRef().DeleteItems();
     int selected = 1;
     for (const YouTubeAccount& account : accounts_) {
@@ -216,25 +219,27 @@ void YouTubeController::UpdateYouTubeAccountsUI(const TCFString& selectedName) {
         if (account.userName == selectedName) selected = item;
     }
     popup.SetValue(selected);
-    for (const CHIView& view : {popup, Find("RemA"), Find("ok  ")}) view.SetEnabled(!accounts_.empty());
+    for (const CHIView& view : {popup, Find(ids::kRemoveAccountButton), Find(ids::kUploadOKButton)})
+        view.SetEnabled(!accounts_.empty());
 }
 
 void YouTubeController::AddNewAccount() {
-    Find("User").SetText({});
-    Find("Pass").SetText({});
-    Find("Term").SetValue(0);
+    Find(ids::kUserName).SetText({});
+    Find(ids::kPassword).SetText({});
+    Find(ids::kTermsBox).SetValue(0);
     UpdateAddButton();
     SelectTab(kNewAccountTab);
 }
 
 void YouTubeController::UpdateAddButton() {
-    Find("AddA").SetEnabled(!Find("User").GetText().IsEmpty() && !Find("Pass").GetText().IsEmpty() &&
-                            Find("Term").GetValue() != 0);
+    Find(ids::kAddAccountButton)
+        .SetEnabled(!Find(ids::kUserName).GetText().IsEmpty() && !Find(ids::kPassword).GetText().IsEmpty() &&
+                    Find(ids::kTermsBox).GetValue() != 0);
 }
 
 void YouTubeController::DoAddAccount() {
     if (!RequireHost(kYouTubeLoginHostKey)) return;
-    authentication_.CheckAccount(Find("User").GetText(), Find("Pass").GetText(),
+    authentication_.CheckAccount(Find(ids::kUserName).GetText(), Find(ids::kPassword).GetText(),
                                  [this](const auto& outcome) { AccountWasChecked(outcome); });
     verifySheet_ = std::make_unique<VerifyAccountSheet>(GetWindowRef(), authentication_);
     verifySheet_->Show();
@@ -249,10 +254,10 @@ void YouTubeController::AccountWasChecked(const YouTubeAccountAuthentication::Ou
                                      .explanation = advice == message ? TCFString() : advice,
                                      .okTitle = GetText(texts::kAccountOK),
                                      .parent = GetWindowRef()});
-        return FocusAndSelect(Find("Pass"));
+        return FocusAndSelect(Find(ids::kPassword));
     }
-    const YouTubeAccount account{Find("User").GetText(), outcome.linkedName};
-    const TCFString password = Find("Pass").GetText();
+    const YouTubeAccount account{Find(ids::kUserName).GetText(), outcome.linkedName};
+    const TCFString password = Find(ids::kPassword).GetText();
     ReportPasswordStore(
         AskKeyring(GetWindow(), [&] { return AddYouTubeAccountToKeychain(account, password); }));
     std::erase_if(accounts_, [&](const YouTubeAccount& other) { return other.userName == account.userName; });
@@ -262,7 +267,7 @@ void YouTubeController::AccountWasChecked(const YouTubeAccountAuthentication::Ou
 }
 
 void YouTubeController::RemoveAccount() {
-    const size_t index = size_t(Find("Acct").GetValue() - 1);
+    const size_t index = size_t(Find(ids::kAccountPopup).GetValue() - 1);
     AskKeyring(GetWindow(),
                [name = accounts_.at(index).userName] { return DeleteYouTubeAccountFromKeychain(name); });
     accounts_.erase(accounts_.begin() + ptrdiff_t(index));

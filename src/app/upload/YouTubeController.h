@@ -4,6 +4,7 @@
 #include "Lib/YouTube/YouTubeAccounts.h"
 #include "Lib/YouTube/YouTubeService.h"
 #include "app/shell/OVCarbonSafeWindow.h"
+#include "app/upload/YouTubeLayout.h"
 #include "core/text/TCFString.h"
 
 /// What the person has confirmed; none when they cancel, or have been told that the service isn't set up.
@@ -14,7 +15,7 @@ public:
     explicit YouTubeController(const YouTubeParameters& parameters);
     std::optional<YouTubeParameters> ShowWindow();
 
-    bool GetMakeVideoPrivate() const { return Find("Priv").GetValue() != 0; }
+    bool GetMakeVideoPrivate() const { return Find(ids::kPrivateBox).GetValue() != 0; }
     /// A private film goes into no playlist.
     void SetMakeVideoPrivate(bool isPrivate);
     // The layout has no box for these two, and the service isn't told of them.
@@ -30,7 +31,7 @@ private:
     void ReadCategoriesOfLayout();
     void ShowCategories(const std::vector<YouTubeCategory>& categories);
     const TCFString& GetChosenCategory() const {
-        return categories_[size_t(Find("Catg").GetValue() - 1)].term;
+        return categories_[size_t(Find(ids::kCategoryPopup).GetValue() - 1)].term;
     }
     void Confirm();
 

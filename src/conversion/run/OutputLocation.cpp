@@ -25,16 +25,16 @@ TFSSpec FolderBesideSource(const KavelAsset& item) {
 }
 
 TFSSpec ChooseFolder(const KavelAsset& item, const OutputPreferences& preferences) {
-    switch (int32_t(preferences.destination)) {
-        case int32_t(FourCC("desk")):
+    switch (preferences.destination) {
+        case kToDesktop:
             return GetDesktopFolder();
-        case int32_t(FourCC("docs")):
+        case kToDocumentsFolder:
             return GetDocumentsFolder();
-        case int32_t(FourCC("iTun")):
+        case kToMediaLibrary:
             return item.IsPSPPreset() ? GetMoviesFolder() : GetITunesMoviesFolder(true);
-        case -1:
+        case kToCustomFolder:
             return preferences.customFolder;
-        case -2:
+        case kBesideSource:
             return FolderBesideSource(item);
         default:
             return GetMoviesFolder();

@@ -1,6 +1,7 @@
 #include "preview/clips/TKavelClipTableCell.h"
 
 #include "conversion/items/KavelAsset.h"
+#include "preview/MainLayout.h"
 #include "ui/attachments/HIViewFadeAttachment.h"
 #include "ui/attachments/MouseAttachments.h"
 #include "ui/core/TWindow.h"
@@ -43,13 +44,13 @@ void TKavelClipTableCell::Refresh() {
             GetCachedBundleImage(isComing ? "PlaceholderThumbnail_loading.png" : "PlaceholderThumbnail.png");
     }
     SetThumbnail(thumbnail);
-    Find("Desc").SetText(item ? FormatDuration(item->GetEffectiveDuration(), true) : TCFString());
-    Find("KiLL")->SetReference(GetRow());
+    Find(ids::kLength).SetText(item ? FormatDuration(item->GetEffectiveDuration(), true) : TCFString());
+    Find(ids::kRemoveButton)->SetReference(GetRow());
 }
 
 void TKavelClipTableCell::SetThumbnail(const TCGImage& image) {
-    GetT6PictureFromView(Find("Pict"))->SetImage(image, true, true, false);
-    const CHIView button = Find("KiLL");
+    GetT6PictureFromView(Find(ids::kPicture))->SetImage(image, true, true, false);
+    const CHIView button = Find(ids::kRemoveButton);
     const HIRect thumbnail = GetThumbnailRect();
     const HIPoint center = button.GetFrame().GetCenter();
     button.MoveBy(thumbnail.GetRight() - center.x, thumbnail.y - center.y);
@@ -57,7 +58,7 @@ void TKavelClipTableCell::SetThumbnail(const TCGImage& image) {
 }
 
 HIRect TKavelClipTableCell::GetThumbnailRect() const {
-    const CHIView picture = Find("Pict");
+    const CHIView picture = Find(ids::kPicture);
     const HIRect image = GetT6PictureFromView(picture)->GetImageRect(), frame = picture.GetFrame();
     return {frame.x + std::round(image.x), frame.y + std::round(image.y), std::round(image.width),
             std::round(image.height)};
@@ -75,25 +76,26 @@ void TKavelClipTableCell::DrawBackground(platform::Canvas& canvas) {
         canvas.FillRect(IsSelected() ? thumbnail.Inset(-2, -2) : thumbnail,
                         IsSelected() ? platform::kWhite : platform::kBlack);
     }
-    canvas.DrawImage(GetT6PictureFromView(Find("Pict"))->GetImage().image, thumbnail);
+    canvas.DrawImage(GetT6PictureFromView(Find(ids::kPicture))->GetImage().image, thumbnail);
 }
 
 /// At both sides of the picture the line stays visible that shows where the clip will go.
 TCGImage TKavelClipTableCell::CreateDragImage() const {
     StCGBitmapContext bitmap(int(Bounds().width), int(Bounds().height));
-    bitmap.GetContext().DrawImage(GetT6PictureFromView(Find("Pict"))->GetImage().image, GetThumbnailRect());
+    bitmap.GetContext().DrawImage(GetT6PictureFromView(Find(ids::kPicture))->GetImage().image,
+                                  GetThumbnailRect());
     return bitmap.CopyImage(true);
 }
 
 void TKavelClipTableCell::MouseEntered(TCarbonEvent&, int32_t) {
-    HIViewFadeAttachment::FadeView(Find("KiLL"), HIViewFadeAttachment::kFadeIn, kFadeSeconds);
+    HIViewFadeAttachment::FadeView(Find(ids::kRemoveButton), HIViewFadeAttachment::kFadeIn, kFadeSeconds);
 }
 
 void TKavelClipTableCell::MouseExited(TCarbonEvent&, int32_t) {
-    HIViewFadeAttachment::FadeView(Find("KiLL"), HIViewFadeAttachment::kFadeOut, kFadeSeconds);
+    HIViewFadeAttachment::FadeView(Find(ids::kRemoveButton), HIViewFadeAttachment::kFadeOut, kFadeSeconds);
 }
 
 TCFString TKavelClipTableCell::GetAccessibilityTitle() const {
     const auto* const item = static_cast<const KavelAsset*>(GetRowValue());
-    return item ? item->GetDisplayName() + ", " + Find("Desc").GetText() : TCFString();
+    return item ? item->GetDisplayName() + ", " + Find(ids::kLength).GetText() : TCFString();
 }

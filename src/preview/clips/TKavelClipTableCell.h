@@ -4,9 +4,6 @@
 #include "core/text/TCFString.h"
 #include "ui/table/TMultiColumnTableViewCell.h"
 
-/// From the remove button, whose reference is the row.
-constexpr OSType kCommandRemoveClip = FourCC("KiLL");
-
 class TKavelClipTableCell : public THugeMultiColumnTableViewCell {
     VIEW_CLASS(TKavelClipTableCell, "com.ostrev.Kavel.TKavelClipTableCell", "OsVk", "KaCC")
     explicit TKavelClipTableCell(platform::View& view) : THugeMultiColumnTableViewCell(view) {}
@@ -21,7 +18,7 @@ class TKavelClipTableCell : public THugeMultiColumnTableViewCell {
     TCFString GetAccessibilityTitle() const override;
 
 private:
-    CHIView Find(const char (&signature)[5]) const { return GetView().FindSubview(MakeViewID(signature)); }
+    CHIView Find(OSType signature) const { return GetView().FindSubview({signature}); }
     HIRect GetThumbnailRect() const;
 };
 

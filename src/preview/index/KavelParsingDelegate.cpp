@@ -4,6 +4,7 @@
 #include "core/Errors.h"
 #include "platform/ui/Window.h"
 #include "preview/ItemPreparation.h"
+#include "preview/MainLayout.h"
 
 namespace {
 
@@ -57,7 +58,7 @@ OSStatus KavelParsingDelegate::HandleCommand(TCarbonEvent& event) {
     const OSType command = event.Get(kParamCommand).commandID;
     if (command == kCommandQuit)
         PostQuitCommand();
-    else if (command != kCommandCancel && event.Get(kParamCharacter) != kKeyEscape)
+    else if (command != ids::kCancelIndexingButton && event.Get(kParamCharacter) != kKeyEscape)
         return kErrNotHandled;
     Cancel();
     return noErr;

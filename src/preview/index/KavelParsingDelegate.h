@@ -8,8 +8,6 @@
 /// when it can't get one, and when the person cancels or quits.
 class KavelParsingDelegate : public LPeriodical {
 public:
-    static constexpr OSType kCommandCancel = FourCC("IdxC");
-
     explicit KavelParsingDelegate(const CHIView& progressBar);
     /// Throws kErrNoUsableStream for a source that nothing plays.
     void Start(KavelAsset& item);
