@@ -121,6 +121,12 @@ std::unique_ptr<BackgroundTask<bool>> LookForFiles(std::vector<TFSSpec> files,
     });
 }
 
+// Besides the program's own codes: what an encoder device answers, and a volume or a file server.
+constexpr uint32_t kDeviceIsGone = 0xE00002C0, kDeviceHasNoFrames = 0xE00002E0,
+                   kDeviceDoesNotRespond = 0xE00002ED;
+constexpr OSStatus kVolumeNotFound = -35, kFolderNotFound = -120, kVolumeGone = -124, kOpenedForReading = -61,
+                   kFolderFull = -33, kServerDiskFull = -5008;
+
 void StartOnThread(KavelEncoderJob job) {
     LXThreadRunner::Start(std::make_unique<KavelEncoderThread>(std::move(job)));
 }
@@ -132,24 +138,23 @@ ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film
                                  ? TCFString::Format("%d", code)
                                  : TCFString::Format("0x%X", uint32_t(code));
     switch (uint32_t(code)) {
-        case 0xE00002C0:
-            return {GetText(texts::kDeviceGone),
-                    GetText(texts::kDeviceGoneAdvice)};  // the encoder device is gone
-        case 0xE00002E0:
+        case kDeviceIsGone:
+            return {GetText(texts::kDeviceGone), GetText(texts::kDeviceGoneAdvice)};
+        case kDeviceHasNoFrames:
             return {GetText(texts::kNoPictures, film), GetText(texts::kNoPicturesAdvice)};
-        case 0xE00002ED:
+        case kDeviceDoesNotRespond:
             return {GetText(texts::kDeviceSilent), GetText(texts::kDeviceSilentAdvice)};
     }
     switch (code) {
-        case -35:
+        case kVolumeNotFound:
         case kErrNotFound:
         case kErrNoSuchVolume:
-        case -120:
-        case -124:
+        case kFolderNotFound:
+        case kVolumeGone:
             return {GetText(texts::kNotConverted, film), GetText(texts::kSourceGone)};
         case kErrVolumeLocked:
         case kErrNoWritePermission:
-        case -61:
+        case kOpenedForReading:
         case kErrAccessDenied:
             return {GetText(texts::kNotConverted, film), GetText(texts::kNoPermission)};
         case kErrNoVideoDecoder:
@@ -162,9 +167,9 @@ ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film
             return {GetText(texts::kNotConverted, film), GetText(texts::kTooLittleMemory)};
         case kErrNoUsableStream:
             return {GetText(texts::kNoPictures, film), GetText(texts::kNoPicturesAdvice)};
-        case -33:
+        case kFolderFull:
         case kErrDiskFull:
-        case -5008:
+        case kServerDiskFull:
             return {GetText(texts::kNotConverted, film), GetText(texts::kDiskFull)};
         case kErrFileTooLarge:
             return {GetText(texts::kNotConverted, film), GetText(texts::kFileTooLarge)};
