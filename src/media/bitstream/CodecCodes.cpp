@@ -1,7 +1,8 @@
 #include "media/bitstream/CodecCodes.h"
 
+#include "platform/codecs/Decoders.h"
+
 #include <algorithm>
-#include <atomic>
 #include <iterator>
 
 OSType UpperCaseFourCC(OSType code) {
@@ -37,8 +38,6 @@ template <size_t N>
 bool Contains(const OSType (&codes)[N], OSType code) {
     return std::find(std::begin(codes), std::end(codes), UpperCaseFourCC(code)) != std::end(codes);
 }
-
-std::atomic<bool (*)(OSType)> hasOptionalDecoder = nullptr;
 
 }  // namespace
 
@@ -78,17 +77,12 @@ bool IsAudioDecoderAvailable(OSType family) {
         case FourCC("ec-3"):
             return true;
         case FourCC("dts "):
-        case FourCC("mlp "): {
-            const auto test = hasOptionalDecoder.load(std::memory_order_acquire);
-            return test && test(family);
-        }
+            return platform::HasDecoder("dts");
+        case FourCC("mlp "):
+            return platform::HasDecoder("mlp");
         default:
             return false;
     }
-}
-
-void SetAudioDecoderTest(bool (*hasDecoder)(OSType family)) {
-    hasOptionalDecoder.store(hasDecoder, std::memory_order_release);
 }
 
 MPEG4DescriptorLength ReadMPEG4DescriptorLength(std::span<const uint8_t> bytes) {

@@ -24,9 +24,6 @@ bool IsVC1FourCC(OSType code);
 
 /// Whether audio of a family ('.mp3', 'ac-3', 'dts ' …) can be decoded here.
 bool IsAudioDecoderAvailable(OSType family);
-/// The codec registry lies above this folder and tells here which optional families ('dts ', 'mlp ') it
-/// decodes.
-void SetAudioDecoderTest(bool (*hasDecoder)(OSType family));
 
 /// The expandable size of an MPEG-4 descriptor: up to four bytes of 7 bits; -1 when it doesn't end in the
 /// bytes.

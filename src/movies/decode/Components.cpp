@@ -87,12 +87,6 @@ private:
     std::vector<std::unique_ptr<ComponentRecord>> own_, platform_;
 };
 
-bool HasAudioDecoder(OSType family) {
-    return FindNextComponent(nullptr, {kAudioCodec, family, 0}) != nullptr;
-}
-
-[[maybe_unused]] const bool kToldMedia = (SetAudioDecoderTest(HasAudioDecoder), true);
-
 }  // namespace
 
 Component RegisterComponent(ComponentRecord record) {
