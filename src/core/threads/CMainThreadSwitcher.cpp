@@ -1,3 +1,4 @@
+// Other threads have work done on the main thread, and wait for it. MainThread.h has the class.
 #include "core/Errors.h"
 #include "core/threads/MainThread.h"
 

@@ -1,3 +1,4 @@
+// Work that the main thread does once, later. MainThread.h has the class.
 #include "core/Errors.h"
 #include "core/threads/MainThread.h"
 

@@ -1,3 +1,4 @@
+// Objects that the main thread serves again and again. MainThread.h has the class.
 #include "core/Errors.h"
 #include "core/threads/MainThread.h"
 

@@ -1,3 +1,4 @@
+// What FFmpeg calls its codecs, by the codes that files have for them. Decoders.h has the functions.
 #include "platform/codecs/Decoders.h"
 
 extern "C" {

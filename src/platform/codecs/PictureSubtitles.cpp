@@ -1,3 +1,4 @@
+// Subtitles that are pictures; Decoders.h has the class.
 #include "platform/codecs/Decoders.h"
 #include "platform/codecs/FFmpegFrame.h"
 

@@ -1,3 +1,4 @@
+// Opens an address in the person's browser; Transfer.h has the function.
 #include "platform/base/MainLoop.h"
 #include "platform/net/Transfer.h"
 

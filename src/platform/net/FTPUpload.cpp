@@ -1,3 +1,4 @@
+// Uploads by FTP, for Transfer.cpp; CurlTransfer.h has the function.
 #include "platform/base/Preferences.h"
 #include "platform/base/Status.h"
 #include "platform/net/CurlTransfer.h"

@@ -1,3 +1,4 @@
+// The window of an alert; Dialogs.h has the class.
 #include "platform/base/MainLoop.h"
 #include "platform/ui/Application.h"
 #include "platform/ui/Controls.h"

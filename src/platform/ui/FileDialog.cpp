@@ -1,3 +1,4 @@
+// The system's dialogs for files; Dialogs.h has the class.
 #include "platform/ui/Dialogs.h"
 #include "platform/ui/Internals.h"
 #include "platform/ui/QtView.h"

@@ -1,3 +1,4 @@
+// Scroll bars and scroll views; Controls.h has the classes.
 #include "platform/ui/Controls.h"
 #include "platform/ui/Internals.h"
 #include "platform/ui/QtView.h"

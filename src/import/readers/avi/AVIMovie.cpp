@@ -1,3 +1,4 @@
+// CAVIImporter makes a movie of what its indexes list.
 #include "core/ByteReader.h"
 #include "core/text/Languages.h"
 #include "import/readers/MovieTracks.h"

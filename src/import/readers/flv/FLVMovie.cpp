@@ -1,3 +1,4 @@
+// CFLVImporter finds out the formats of its streams, and makes a movie of them.
 #include "import/readers/FrameTypes.h"
 #include "import/readers/MovieTracks.h"
 #include "import/readers/flv/CFLVImporter.h"

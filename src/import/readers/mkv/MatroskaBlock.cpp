@@ -1,3 +1,4 @@
+// One block, and the frames that are laced in it; MatroskaSyntax.h has the record.
 #include "import/readers/mkv/MatroskaSyntax.h"
 
 namespace {

@@ -1,3 +1,4 @@
+// CMKVImporter makes a movie of the tracks and their samples.
 #include "core/Errors.h"
 #include "core/text/Languages.h"
 #include "import/readers/MovieTracks.h"

@@ -1,3 +1,4 @@
+// Pictures and captions of H.264 streams; AVVideoParsers.h has the class.
 #include "Lib/AV/core/parsers/AVVideoParsers.h"
 #include "core/ByteReader.h"
 #include "media/bitstream/StartCodes.h"

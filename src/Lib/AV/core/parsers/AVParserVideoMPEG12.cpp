@@ -1,3 +1,4 @@
+// Pictures of MPEG-1 and MPEG-2 streams; AVVideoParsers.h has the class.
 #include "Lib/AV/core/parsers/AVVideoParsers.h"
 
 namespace av {
