@@ -177,6 +177,7 @@ struct KavelSourceReport {
     double gapSeconds = 0;    // where a piece is missing and nothing tells how long it was; else 0
     double pauseSeconds = 0;  // in which nothing happens; they were left out, which is no loss
     bool hasAudio = false;
+    bool hidesAudio = false;      // nothing of it is heard
     bool lacksSubtitles = false;  // some of the chosen ones couldn't be read
     bool hidesSubtitles = false;  // none of the chosen ones was shown
 

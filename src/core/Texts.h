@@ -257,6 +257,8 @@ constexpr TextID kSubtitlesPartlyRead{4040, 18};
 constexpr TextID kSubtitlesPartlyReadAdvice{4040, 19};
 constexpr TextID kNoSubtitlesShown{4040, 80};
 constexpr TextID kNoSubtitlesShownAdvice{4040, 81};
+constexpr TextID kNoAudioHeard{4040, 82};
+constexpr TextID kNoAudioHeardAdvice{4040, 83};
 constexpr TextID kTooShortOne{4040, 20};
 constexpr TextID kTooShortMany{4040, 21};
 constexpr TextID kTooShortAdvice{4040, 22};

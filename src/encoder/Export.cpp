@@ -300,13 +300,14 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
         decodedAudio_.Push(SourceStart{*audio, start, start == 0 && reader.HasStereo()});
     }
     int64_t end = start;
-    bool hasFrames = false, hasSubtitles = false;
+    bool hasFrames = false, isHeard = false, hasSubtitles = false;
     while (!finishEarly_) {
         std::optional<ReaderItem> item = reader.Read();
         if (!item) break;
         if (frameProc_ && !frameProc_(reader.GetVideo(), &*item)) frameProc_ = nullptr;
         item->time += start;
         hasFrames |= item->kind == ReaderItem::Kind::kPicture;
+        isHeard |= item->kind == ReaderItem::Kind::kAudio;
         hasSubtitles |= item->subtitle != nullptr;
         if (item->kind != ReaderItem::Kind::kSubtitle) end = std::max(end, item->time + item->duration);
         if (!Deliver(std::move(*item))) break;
@@ -315,6 +316,7 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     if (reader.GetStatus() != noErr) ThrowLException(reader.GetStatus());
     if (reader.GetVideo() && !hasFrames && reader.GetDuration() > 0) ThrowLException(kErrNoUsableStream);
     const ReaderLoss loss = reader.GetLoss();
+    const bool isLongEnough = reader.GetDuration() > kReaderTimeScale;  // to miss its sound
     const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
     platform::Log("lost ", seconds(loss.video.lostTime), " of ", seconds(loss.video.statedTime),
                   " s of video, ", seconds(loss.audio.lostTime), " of ", seconds(loss.audio.statedTime),
@@ -327,6 +329,7 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
          .gapSeconds = seconds(loss.gapTime),
          .pauseSeconds = seconds(loss.pauseTime),
          .hasAudio = reader.GetAudio() && !loss.isAudioUndecodable,
+         .hidesAudio = reader.GetAudio() && !loss.isAudioUndecodable && !isHeard && isLongEnough,
          .lacksSubtitles = loss.lacksSubtitles,
          .hidesSubtitles = reader.GetSubtitle() && !hasSubtitles});
     return end;

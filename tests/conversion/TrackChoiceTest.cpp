@@ -107,15 +107,17 @@ TEST(TrackChoice, OffersWhatIsHeardAndSeen) {
         make film.mov "aac alac mp3 ac3 adpcm_ima_qt pcm_mulaw pcm_s24be pcm_f64le" mov_text
         make film.ts "mp2 aac ac3 eac3 dca s302m truehd libopus" dvbsub
 
-        # A Japanese caption in place of a subtitle that was none.
-        printf '1\n00:00:00,500 --> 00:00:01,500\n%021d\n' 0 >t.txt
+        # A Japanese caption, and its language, in place of subtitles that were none.
+        printf '1\n00:00:00,500 --> 00:00:01,500\n%021d\n\n2\n00:00:01,600 --> 00:00:02,000\nabcdefghijklmnopqrstu\n' 0 >t.txt
         ff $V $A -f srt -i t.txt -c:v mpeg2video -c:a mp2 -c:s srt c.mkv
         edit c.mkv "d = d.replace(b'S_TEXT/UTF8', b'S_DVBSUB\0\0\0')"
         ff -i c.mkv -map 0 -c copy caption.ts
         edit caption.ts "
 remap(b'\x59\x08\x75\x6e', b'\xFD\x08\0\x08')
 d = d.replace(b'\x20\0' + b'0' * 21,
-    bytes.fromhex('80FFF0 04000000 0D 00 000009 1F20000004 467C4B5C 0000'))")sh");
+    bytes.fromhex('80FFF0 04000000 0D 00 000009 1F20000004 467C4B5C 0000'))
+d = d.replace(b'\x20\0abcdefghijklmnopqrstu',
+    bytes.fromhex('80FFF0 00000000 0D 00 01 00 6A706E 00000000000000 0000'))")sh");
     ASSERT_EQ(made.status, 0) << made.errors;
     struct Case {
         const char* name;
@@ -154,6 +156,9 @@ d = d.replace(b'\x20\0' + b'0' * 21,
                 {.audio = -1, .subtitle = subtitle.streamID},
                 [](const auto& read) { return read.subtitle && !read.subtitle->Draw(720, 576).empty(); }))
                 << c.name << " " << DescribeSubtitleEntry(subtitle).GetUTF8CString();
+        if (c.name == std::string("caption.ts")) {
+            EXPECT_EQ(Describe(info.subtitles[0].language, 0), "ja");
+        }
     }
 }
 
@@ -180,4 +185,17 @@ TEST(TrackChoice, TheNamedFormatDecidesOnSubtitles) {
     EXPECT_THAT(outcome.errors,
                 testing::EndsWith("The chosen subtitles of “film.mp4” never appear. They hold "
                                   "nothing, or nothing for the part that was converted.\n"));
+}
+
+TEST(TrackChoice, SoundThatIsNeverHeardIsTold) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"sh(
+        ff -f lavfi -i sine=d=0.5:r=48000 short.wav; mkdir out
+        for f in film.avi film.mkv film.mp4 film.ts; do
+            ff $V $A -i short.wav -map 0 -map 1 -map 2 -c:v mpeg4 -c:a ac3 $f
+            kavel-convert --encoder QT --preset H720 --to out --audio 2 --cut 0-1 $f 2>&1 >/dev/null | grep -c 'sound of .* is never heard'
+        done
+        kavel-convert --encoder QT --preset H720 --to out --audio 2 film.mp4 >/dev/null)sh");
+    EXPECT_EQ(outcome.output, "1\n1\n1\n1\n");
+    EXPECT_EQ(outcome.errors, "");
 }

@@ -276,16 +276,16 @@ int32_t FindTrack(std::span<const Track> tracks, const TCFString& text) {
 bool lacksTracks = false;  // that were asked for
 
 /// False when a track that was asked for isn't there, and the film is left out. What was found in a folder or
-/// disc goes without it, and a part of a joined film may have none of its kind.
-bool ChooseTracks(KavelAsset& item, const Options& options) {
+/// disc goes without it, and a part of a joined film may have none of its kind. Of a title's clips the first
+/// one tells.
+bool ChooseTracks(KavelAsset& item, bool isFirstClip, const Options& options) {
     const BasicMovieInfo& info = item.GetMovieInfo();
     const auto mayGoOn = [&](int32_t index, int32_t count, TextID missing, const TCFString& wanted) {
         if (index >= 0) return true;
         const auto isItem = [&](const std::string& path) { return Locate(path) == item.GetSourceSpec(); };
         const bool wasNamed = std::ranges::any_of(options.files, isItem);
-        PrintAbout(
-            item.GetSourceSpec(),
-            GetText(missing, wasNamed ? item.GetSourceSpec().GetName() : item.GetDisplayName(), wanted));
+        const TCFString name = wasNamed ? item.GetSourceSpec().GetName() : item.GetDisplayName();
+        if (isFirstClip || wasNamed) PrintAbout(item.GetSourceSpec(), GetText(missing, name, wanted));
         if (options.join) return count == 0;
         lacksTracks = true;
         return !wasNamed;
@@ -455,7 +455,8 @@ int Main(const Options& options) {
     std::erase_if(rows, [&](const std::unique_ptr<KavelAssetGroup>& row) {
         for (const auto& item : row->GetAssets()) {
             item->BeginWithPreset(preset);
-            if (!ChooseTracks(*item, options)) return !(all = false);
+            const bool isFirstClip = item == row->GetAssets().front();
+            if (!ChooseTracks(*item, isFirstClip, options)) return !(all = false);
             if (options.cuts.GetCount() > 0) item->SetCutRanges(options.cuts);
             item->SetOutputSpec(options.folder);
             item->SetReplaceOutput(options.replace);

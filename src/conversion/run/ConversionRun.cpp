@@ -596,6 +596,8 @@ void ConversionRun::ReportLosses(const TCFString& wantedName) {
             report({GetText(texts::kNoAudioDecoderOne, name, CopyAudioFormatName(codec)),
                     GetText(texts::kConvertedWithoutAudio)});
         }
+        if (source.hidesAudio && codec != 0 && source.audio.lostSeconds <= 0)
+            report({GetText(texts::kNoAudioHeard, name), GetText(texts::kNoAudioHeardAdvice)});
     }
 }
 
