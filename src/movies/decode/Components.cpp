@@ -97,12 +97,6 @@ Component FindNextComponent(Component after, const ComponentDescription& wanted)
     return Registry::Get().FindNext(after, wanted);
 }
 
-int CountComponents(const ComponentDescription& wanted) {
-    int count = 0;
-    for (Component component = nullptr; (component = FindNextComponent(component, wanted));) count++;
-    return count;
-}
-
 std::optional<ImageCodecVersion> GetImageCodecVersion(Component component) {
     const OSType type = component ? component->description.type : 0;
     if (type != FourCC("imdc") && type != FourCC("imco")) return std::nullopt;

@@ -38,7 +38,6 @@ using Component = const ComponentRecord*;
 Component RegisterComponent(ComponentRecord record);
 /// The next match after a component; the first one after null. Null when there is no more.
 Component FindNextComponent(Component after, const ComponentDescription& wanted);
-int CountComponents(const ComponentDescription& wanted);
 
 struct ImageCodecVersion {
     OSType vendor;

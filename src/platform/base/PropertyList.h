@@ -64,6 +64,5 @@ private:
 std::optional<PropertyValue> ParsePropertyList(std::span<const uint8_t> bytes);
 // Empty values are left out. XML keeps whole seconds of dates, and shows control characters as U+FFFD.
 std::vector<uint8_t> WritePropertyListXML(const PropertyValue& value);
-std::vector<uint8_t> WritePropertyListBinary(const PropertyValue& value);
 
 }  // namespace platform

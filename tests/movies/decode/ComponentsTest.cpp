@@ -124,7 +124,6 @@ TEST(Components, TheProgramsOwnWinForTheirCodes) {
     ASSERT_TRUE(platforms);
     EXPECT_EQ(platforms->codec, "mace6");
     EXPECT_FALSE(FindNextComponent(platforms, wanted));
-    EXPECT_EQ(CountComponents(wanted), 2);
 
     const auto description =
         MakeSoundDescription({.format = FourCC("MAC6"), .channels = 2, .sampleRate = 44100});

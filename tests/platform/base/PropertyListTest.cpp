@@ -1,5 +1,5 @@
 #include "platform/base/PropertyList.h"
-#include "support/Tools.h"
+#include "support/PropertyLists.h"
 
 #include <gtest/gtest.h>
 
@@ -11,10 +11,6 @@ namespace {
 
 std::vector<uint8_t> Bytes(std::string_view text) {
     return {text.begin(), text.end()};
-}
-
-std::vector<uint8_t> Write(const PropertyValue& value, bool binary) {
-    return binary ? WritePropertyListBinary(value) : WritePropertyListXML(value);
 }
 
 PropertyValue EveryType() {
@@ -39,31 +35,28 @@ PropertyValue EveryType() {
 
 TEST(PropertyList, PythonReadsWhatWeWrite) {
     ScratchFolder scratch;
-    for (const bool binary : {false, true}) {
-        const std::string path = scratch / "list.plist";
-        WriteWholeFile(path, Write(EveryType(), binary));
-        EXPECT_EQ(RunCommand("python3 -c \"\n"
-                             "import plistlib, sys\n"
-                             "v = plistlib.load(open(sys.argv[1], 'rb'))\n"
-                             "m = v.pop('many')\n"
-                             "print(m[299], len(m))\n"
-                             "for k in sorted(v): print(ascii(k), ascii(v[k]))\" " +
-                             path),
-                  "{'Zahl': 299000897, 'number': 299} 300\n"
-                  "'' ''\n"
-                  "'Schl\\xfcssel' 'x'\n"
-                  "'data' b'\\x00\\xff\\x80\\x07'\n"
-                  "'date' datetime.datetime(2000, 12, 31, 23, 0)\n"
-                  "'distant' datetime.datetime(4001, 1, 1, 0, 0)\n"
-                  "'empty' [{}, [], b'']\n"
-                  "'false' False\n"
-                  "'huge' 1e+300\n"
-                  "'integers' [0, -1, 255, 256, 65536, 9223372036854775807, -9223372036854775808]\n"
-                  "'real' 0.1\n"
-                  "'text' 'a <b> & \"c\"\\n\\r\\t \\U0001f3ac \\xfc'\n"
-                  "'true' True\n")
-            << binary;
-    }
+    const std::string path = scratch / "list.plist";
+    WriteWholeFile(path, WritePropertyListXML(EveryType()));
+    EXPECT_EQ(RunCommand("python3 -c \"\n"
+                         "import plistlib, sys\n"
+                         "v = plistlib.load(open(sys.argv[1], 'rb'))\n"
+                         "m = v.pop('many')\n"
+                         "print(m[299], len(m))\n"
+                         "for k in sorted(v): print(ascii(k), ascii(v[k]))\" " +
+                         path),
+              "{'Zahl': 299000897, 'number': 299} 300\n"
+              "'' ''\n"
+              "'Schl\\xfcssel' 'x'\n"
+              "'data' b'\\x00\\xff\\x80\\x07'\n"
+              "'date' datetime.datetime(2000, 12, 31, 23, 0)\n"
+              "'distant' datetime.datetime(4001, 1, 1, 0, 0)\n"
+              "'empty' [{}, [], b'']\n"
+              "'false' False\n"
+              "'huge' 1e+300\n"
+              "'integers' [0, -1, 255, 256, 65536, 9223372036854775807, -9223372036854775808]\n"
+              "'real' 0.1\n"
+              "'text' 'a <b> & \"c\"\\n\\r\\t \\U0001f3ac \\xfc'\n"
+              "'true' True\n");
 }
 
 TEST(PropertyList, ReadsWhatPythonWrites) {
@@ -138,8 +131,7 @@ TEST(PropertyList, EndlessTreesEnd) {
 
 TEST(PropertyList, DamagedFilesDoNoHarm) {
     std::mt19937 random(1);
-    for (const bool binary : {false, true}) {
-        const std::vector<uint8_t> whole = Write(EveryType(), binary);
+    for (const auto& whole : {WritePropertyListXML(EveryType()), WriteBinaryPropertyList(EveryType())}) {
         for (int round = 0; round < 2000; ++round) {
             std::vector<uint8_t> damaged = whole;
             for (int i = 0; i < 3; ++i) damaged[random() % damaged.size()] = uint8_t(random());

@@ -125,8 +125,7 @@ TEST(Pasteboard, AnItemsFileIsItsOwnOrItsFirstRecording) {
     ASSERT_EQ(TFSSpec(folder / "show.mpg").MakeAlias(alias), noErr);
     const auto find = [](const PropertyValue& recordings) {
         PasteboardItem item;
-        item.flavors[FourCC("Gorv")] =
-            WritePropertyListBinary(PropertyDictionary{{"recordings", recordings}});
+        item.flavors[FourCC("Gorv")] = WritePropertyListXML(PropertyDictionary{{"recordings", recordings}});
         return GetPasteboardItemSourceFile(item);
     };
     const auto listOf = [](const PropertyValue& file) {

@@ -9,6 +9,7 @@
 #include "Lib/AV/codecs/plugins/CCoreAVCDecoder.h"
 #include "Lib/AV/codecs/plugins/CVSSHDecoder.h"
 #include "Lib/AV/codecs/plugins/VendorDecoders.h"
+#include "support/PropertyLists.h"
 #include "support/VC1Clips.h"
 
 #include <random>
@@ -407,10 +408,9 @@ TEST(CodecRegistry, ReadsSettingsOnlyFromDictionariesOfASensibleSize) {
     };
     const platform::PropertyDictionary settings = {{"h264 decoder", "MC"}};
     EXPECT_TRUE(reads(platform::WritePropertyListXML(settings)));
-    EXPECT_TRUE(reads(platform::WritePropertyListBinary(settings)));
+    EXPECT_TRUE(reads(WriteBinaryPropertyList(settings)));
     EXPECT_FALSE(reads(platform::WritePropertyListXML(platform::PropertyArray{1})));
-    EXPECT_FALSE(
-        reads(platform::WritePropertyListBinary(platform::PropertyDictionary{{"a", Bytes(1 << 20)}})));
+    EXPECT_FALSE(reads(WriteBinaryPropertyList(platform::PropertyDictionary{{"a", Bytes(1 << 20)}})));
 }
 
 TEST(DecompressorVersions, PreferTheOldestThatIsNewEnough) {
