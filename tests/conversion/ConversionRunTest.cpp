@@ -1,5 +1,6 @@
 #include "conversion/items/SourceAdder.h"
 #include "conversion/run/ConversionRun.h"
+#include "core/AppPreferences.h"
 #include "core/ByteWriter.h"
 #include "core/Texts.h"
 #include "platform/base/MainLoop.h"
@@ -24,6 +25,7 @@ struct Client : ConversionRunClient {
     int questions = 0, runEnds = 0;
     std::string lastReported;                    // the file
     std::function<void()> whileWaiting = [] {};  // for a disk
+    std::function<void(const ConversionProgress&)> progressChanged = [](const auto&) {};
 
     void Report(const ConversionReport& report) override {
         lastReported = report.file.GetNameBytes();
@@ -34,6 +36,7 @@ struct Client : ConversionRunClient {
         Note(message);
         return goesOn;
     }
+    void ProgressChanged(const ConversionProgress& progress) override { progressChanged(progress); }
     void JobEnded(size_t, const TFSSpec& output, OSStatus status) override {
         if (status == noErr) outputs.push_back(output.GetNameBytes());
     }
@@ -106,6 +109,29 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
     ConversionRun again(rows, client, world);
     Run(again);
     EXPECT_EQ(client.outputs, (std::vector<std::string>{"a[1].mp4", "b.mp4", "c[1].mp4"}));
+}
+
+TEST_F(ConversionRunTest, TheTimeLeftIsThatOfAllRowsInEveryRun) {
+    double now = 1000;
+    world.now = [&] { return now; };
+    world.startJob = [&](KavelEncoderJob job) {
+        job.progressProc(nullptr, movieProgressUpdatePercent, 0, kMovieProgressDone / 2, job.progressRefCon);
+        now += 10;
+        jobs.push_back(std::move(job));
+    };
+    std::vector<long> secondsLeft;
+    client.progressChanged = [&](const ConversionProgress& progress) {
+        secondsLeft.push_back(std::lround(progress.secondsLeft.value_or(-1)));
+        now += 10;
+        WriteWholeFile(jobs.back().output.GetPOSIXPath(), {1, 2, 3});
+        jobs.back().result->store(noErr);
+        jobs.back().running->store(false);
+    };
+    ConversionRun run(rows, client, world);
+    Run(run);
+    now += 1000;
+    Run(run);
+    EXPECT_THAT(secondsLeft, ElementsAre(50, 30, 10, 50, 30, 10));
 }
 
 TEST_F(ConversionRunTest, UploadsNothingWithoutAnAccount) {
@@ -433,6 +459,8 @@ TEST_F(ConversionRunTest, ATitleOfSeveralClipsIsOneRow) {
     rows.clear();
     ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(bdmv + "STREAM/00002.m2ts")}, rows), noErr);
     EXPECT_EQ(rows[0]->GetCount(), 1);
+    EXPECT_EQ(ChooseOutputFolder(*rows[0]->GetAsset(0), {kBesideSource, {}}).folder,
+              TFSSpec(folder / "Disc"));
 }
 
 TEST_F(ConversionRunTest, WhatAFileWasCutIntoIsOneRow) {

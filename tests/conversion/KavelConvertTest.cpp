@@ -61,6 +61,7 @@ TEST(KavelConvert, CutsJoinsAndChoosesTracks) {
     constexpr std::string_view kFast = "subme=2";  // the encoder notes its settings in the movie
     EXPECT_FALSE(std::ranges::search(file, kFast).empty()) << "the thorough encoder was at work";
     EXPECT_NEAR(Duration(folder / "two.mp4"), 2.5, 0.06);
+    EXPECT_EQ(Probe(folder / "two.mp4", "-select_streams a -show_streams")[0].at("TAG:language"), "deu");
     // The German track, not the commentary, is the high tone: nothing is left of it below 1 kHz.
     const std::string volume =
         RunCommand("ffmpeg -hide_banner -i " + (folder / "two.mp4") +

@@ -118,6 +118,36 @@ TEST_F(PreviewTest, ACutThatIsTakenBackIsNoChangeToAskAbout) {
     EXPECT_FALSE(item.AreMarkersEdited());
 }
 
+TEST_F(PreviewTest, StepsGoBackAndPlayingBeginsAnewAtTheEnd) {
+    for (const auto& [name, coding, steps] :
+         {std::tuple("a.mp4", kMovie, std::array{50, 49, 48}), {"a.ts", kBroadcast, {48, 39, 30}}}) {
+        SCOPED_TRACE(name);
+        group.RemoveAllAssets();
+        Add(name, coding);
+        const user::Step toEnd = [] { platform::ProcessCommand(FourCC("Edg+")); };
+        const auto playsFromStart = [this] { return GetShownNumber() < 30; };
+        user::Do({Open(), Sees(steps[0]), user::Key(kKeyLeft), Sees(steps[1]), user::Key(kKeyLeft),
+                  Sees(steps[2]), toEnd, Sees(99), user::Key(' '), user::Await(playsFromStart),
+                  user::Key(kKeyEscape)});
+    }
+}
+
+TEST_F(PreviewTest, WhiteIsWhiteAlsoInFilmsForHDRScreens) {
+    Add("a.mp4",
+        "-vf drawbox=color=white:t=fill,scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,"
+        "setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv,"
+        "zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=bt2020,"
+        "zscale=t=smpte2084:m=bt2020nc:r=tv:npl=203:agamma=0,format=yuv420p10le "
+        "-c:v libx265 -x265-params log-level=none -tag:v hvc1 -color_primaries bt2020 "
+        "-color_trc smpte2084 -colorspace bt2020nc");
+    const auto isWhite = [this] {
+        const CHIView stage = Find("PLAY");
+        const HIPoint center = stage->ConvertTo(nullptr, stage.GetBounds().GetCenter());
+        return TakeScreenshot(*window).GetPixel(int(center.x), int(center.y)).green > 220;
+    };
+    user::Do({Open(), user::Await(isWhite), user::Key(kKeyEscape)});
+}
+
 TEST_F(PreviewTest, AHeldKeyIsFasterThanPlayingAndTheFocusHasAName) {
     for (const auto& [name, coding] : {std::pair{"a.mp4", kMovie}, {"a.ts", kBroadcast}}) {
         group.RemoveAllAssets();

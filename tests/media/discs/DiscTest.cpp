@@ -2,6 +2,7 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "media/discs/ClipTables.h"
+#include "media/discs/DVDTitleSet.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/MPSFileInfo.h"
@@ -150,6 +151,47 @@ TEST(Disc, TitlesThatRepeatTheirCellsStaySmall) {
         const double minutes = double(titles[0].ranges.GetDuration()) / (60 * 90000);
         EXPECT_GE(minutes, 2) << sectors;
         EXPECT_LE(minutes, 8) << sectors;
+    }
+}
+
+TEST(Disc, ADVDsTablesTellTheFirstAngleAndEachTrack) {
+    constexpr size_t kSector = 2048;
+    const ScratchFolder folder;
+    WriteText(folder / "VTS_01_1.VOB", std::string(400 * kSector, 'a'));
+    for (const bool isWide : {false, true}) {
+        ByteWriter out;
+        out.Text("DVDVIDEO-VTS").Zeros(0xC8 - 12).BE32(1).BE32(2).Zeros(0x200 - 0xD0);
+        constexpr uint32_t kPCM = 4 << 13, kDTS = 6 << 13, kNoText = 0;
+        out.U8(isWide ? 0x0C : 0).U8(0);
+        out.BE16(2).BE16(kPCM).Text("de").Zeros(4).BE16(kDTS).Text("en").Zeros(4).Zeros(0x254 - 0x214);
+        out.BE16(1).BE16(kNoText).Text("fr").Zeros(2).Zeros(kSector - 0x25C);
+        out.BE16(1).BE16(0).BE32(15).BE32(12).BE16(1).BE16(1).Zeros(kSector - 16);  // one title, one chapter
+        out.BE16(1).Zeros(6).BE32(0).BE32(16);                                      // in one chain
+        const size_t chain = out.GetSize();
+        out.Zeros(3).U8(4).Zeros(8).BE16(0x8100).BE16(0x8200).Zeros(12);  // streams 1 and 2
+        out.U8(0x80).U8(0x81).Zeros(0xE8 - 0x1E).BE16(0xEA);  // subtitles 0, and 1 for wide pictures
+        ASSERT_EQ(out.GetSize() - chain, 0xEAu);
+        constexpr uint32_t kOneSecond = 0x00000140;
+        uint32_t sector = 0;
+        for (const uint32_t angle : {0x00, 0x50, 0xD0, 0x00}) {  // none, the first of two, the second, none
+            out.U8(angle).Zeros(3).BE32(kOneSecond).BE32(sector).Zeros(8).BE32(sector + 99);
+            sector += 100;
+        }
+        WriteWholeFile(folder / "VTS_01_0.IFO", out.Take());
+
+        const std::optional<DVDTitleSet> set = DVDTitleSet::Read(TFSSpec(folder / "VTS_01_1.VOB"));
+        ASSERT_TRUE(set && set->titles.size() == 1);
+        const DVDTitleSet::Title& title = set->titles[0];
+        ASSERT_EQ(title.pieces.size(), 2u);
+        EXPECT_EQ(title.pieces[0].lastSector, 199u);
+        EXPECT_EQ(title.pieces[1].firstSector, 300u);
+        ASSERT_EQ(title.audio.size(), 2u);
+        EXPECT_EQ(title.audio[0].streamID, 0x1A1);
+        EXPECT_EQ(title.audio[0].language, 0x646575);  // "deu"
+        EXPECT_EQ(title.audio[1].streamID, 0x18A);
+        EXPECT_EQ(title.audio[1].language, 0x656E67);  // "eng"
+        ASSERT_EQ(title.subpictures.size(), 1u);
+        EXPECT_EQ(title.subpictures[0].streamID, isWide ? 0x121 : 0x120);
     }
 }
 

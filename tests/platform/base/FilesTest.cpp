@@ -103,7 +103,8 @@ TEST(InputFile, TellsAWornDiscFromOneThatIsGone) {
 
 TEST(OutputFile, DeletesOldFilesThatNobodyWritesAnyMore) {
     const ScratchFolder folder;
-    const std::string halted = folder / ".kavel-1", left = folder / ".kavel-2";
+    const std::string halted = folder / ".kavel-1", left = folder / ".kavel-2", fresh = folder / ".kavel-3";
+    WriteWholeFile(fresh, {1});  // a volume without locks
     for (const std::string& file : {halted, left}) {
         WriteWholeFile(file, {1});
         std::filesystem::last_write_time(
@@ -118,4 +119,5 @@ TEST(OutputFile, DeletesOldFilesThatNobodyWritesAnyMore) {
     close(writer);
     ASSERT_EQ(file.Create(folder / "film.mp4"), 0);
     EXPECT_FALSE(std::filesystem::exists(halted));
+    EXPECT_TRUE(std::filesystem::exists(fresh));
 }

@@ -35,6 +35,7 @@ TEST_F(Alerts, EveryButtonHasItsKey) {
     EXPECT_EQ(Answer(three, {user::Key('d', kCommandKey)}), 3);
     EXPECT_EQ(Answer(named, {user::Key(kKeyEscape)}), 2);
     EXPECT_EQ(Answer(named, {close}), 2);
+    EXPECT_EQ(Answer(plain, {close}), 2);
     EXPECT_EQ(Answer({.otherTitle = "Help", .parent = window.get()}, {user::Answer("Help")}), 2);
     EXPECT_FALSE(IsCocoaModalWindowUp());
 }
