@@ -3,6 +3,7 @@
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
 #include "movies/decode/FrameReader.h"
+#include "platform/codecs/Resampler.h"
 #include "support/PlayerRig.h"
 #include "support/SoundServer.h"
 
@@ -145,24 +146,41 @@ void DamagePacket(Stream& stream) {
     std::fill(stream[at].begin() + 30, stream[at].end(), uint8_t(0x55));
 }
 
-/// Of one stream, in seconds.
-auto ShiftStamps(int pid, int64_t seconds) {
-    return [=](Stream& stream) {
-        for (TSPacket& packet : stream) {
-            if (packet.Ref().GetPID() != pid || !packet.StartsPES()) continue;
-            uint8_t* const pes = packet.GetPES();
-            for (uint8_t* stamp = pes + 9; stamp < pes + 9 + (pes[7] >> 6 == 3 ? 10 : 5); stamp += 5) {
-                int64_t time = int64_t(stamp[0] >> 1 & 7) << 30 | (GetBE16(stamp + 1) >> 1) << 15 |
-                               GetBE16(stamp + 3) >> 1;
-                time += seconds * kTicksPerSecond;
-                stamp[0] = uint8_t((stamp[0] & 0xF1) | (time >> 30 & 7) << 1);
-                for (const int shift : {15, 0}) {
-                    stamp[shift ? 1 : 3] = uint8_t(time >> (shift + 7));
-                    stamp[shift ? 2 : 4] = uint8_t(time >> shift << 1 | 1);
-                }
-            }
+using ChangeStamp = std::function<int64_t(int number, int64_t stamp)>;
+
+/// The number is that of the PES packet in its stream.
+void ChangeStampsOf(uint8_t* pes, int number, const ChangeStamp& change) {
+    if (pes[7] >> 6 == 0) return;
+    for (uint8_t* stamp = pes + 9; stamp < pes + 9 + (pes[7] >> 6 == 3 ? 10 : 5); stamp += 5) {
+        const int64_t time = change(number, int64_t(stamp[0] >> 1 & 7) << 30 |
+                                                (GetBE16(stamp + 1) >> 1) << 15 | GetBE16(stamp + 3) >> 1);
+        stamp[0] = uint8_t((stamp[0] & 0xF1) | (time >> 30 & 7) << 1);
+        for (const int shift : {15, 0}) {
+            stamp[shift ? 1 : 3] = uint8_t(time >> (shift + 7));
+            stamp[shift ? 2 : 4] = uint8_t(time >> shift << 1 | 1);
         }
+    }
+}
+
+auto ChangeStamps(int pid, const ChangeStamp& change) {
+    return [=](Stream& stream) {
+        int number = 0;
+        for (TSPacket& packet : stream)
+            if (packet.Ref().GetPID() == pid && packet.StartsPES())
+                ChangeStampsOf(packet.GetPES(), number++, change);
     };
+}
+
+auto ShiftStamps(int pid, int64_t seconds) {
+    return ChangeStamps(pid, [=](int, int64_t stamp) { return stamp + seconds * kTicksPerSecond; });
+}
+
+/// But for every `trueOne`th.
+auto FalsifyStamps(int pid, int trueOne = INT_MAX) {
+    return ChangeStamps(pid, [=](int number, int64_t stamp) {
+        const uint64_t random = uint64_t(number + 1) * 0x9E3779B97F4A7C15;
+        return (number + 1) % trueOne == 0 ? stamp : int64_t(random >> 31);
+    });
 }
 
 TSPacket MakeTable(int pid, ByteWriter section) {
@@ -247,6 +265,16 @@ void RemovePSVideoStamps(std::vector<uint8_t>& bytes) {
     });
 }
 
+auto ShiftPSStamps(int streamID, int64_t seconds) {
+    return [=](std::vector<uint8_t>& bytes) {
+        ForEachPacket(bytes, [&](std::span<uint8_t> pes) {
+            if (pes[3] == streamID)
+                ChangeStampsOf(pes.data(), 0,
+                               [=](int, int64_t stamp) { return stamp + seconds * kTicksPerSecond; });
+        });
+    };
+}
+
 /// Some tools put AC-3 into private stream 1 without the four bytes in front that discs have.
 void MakeAC3Plain(std::vector<uint8_t>& bytes) {
     ForEachPacket(bytes, [](std::span<uint8_t> pes) {
@@ -264,6 +292,7 @@ struct Oddity {
     /// Why the preview shows something else.
     const char* difference = nullptr;
     const char* extension = "ts";
+    av::AVContainerKind container = av::kContainerNone;  // that the preview is told
 };
 
 void PrintTo(const Oddity& oddity, std::ostream* out) {
@@ -271,6 +300,8 @@ void PrintTo(const Oddity& oddity, std::ostream* out) {
 }
 
 const char* const kMPEG2 = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2";
+const char* const kProgramStream =
+    "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2 -f dvd";
 const char* const kH264 =
     "-c:v libx264 -preset veryfast -g 12 -bf 2 -sc_threshold 0 -x264-params b-adapt=0:b-pyramid=none -crf 30 "
     "-pix_fmt yuv420p -c:a mp2";
@@ -280,13 +311,20 @@ const char* const kOneGroup =
 struct Shown {
     std::vector<std::pair<int, int>> pictures;  // number and time in frames
     double sound = 0;                           // seconds
+    std::vector<double> beeps;
 };
 
 Shown Convert(const std::string& path) {
     const auto reader = FrameReader::Open(MPEGSource{.location = TFSSpec(path), .ranges = {}, .openFile = {}},
                                           {.fromFirstPicture = true});
     Shown shown;
+    platform::Resampler resampler({.channels = 1});
+    BeepFinder finder;
     while (const std::optional<ReaderItem> item = reader->Read()) {
+        if (item->kind == ReaderItem::Kind::kAudio)
+            if (const platform::AudioFrame audio = resampler.Convert(item->audioFrame))
+                finder.Add(double(item->time) / kReaderTimeScale,
+                           {reinterpret_cast<const float*>(audio.Plane()), size_t(audio.samples)}, 48000);
         if (item->kind != ReaderItem::Kind::kPicture) continue;
         const platform::VideoFrame& frame = item->picture;
         const uint8_t* const row = frame.planes[0] + ptrdiff_t(frame.height / 2) * frame.rowBytes[0];
@@ -297,11 +335,14 @@ Shown Convert(const std::string& path) {
     }
     const StreamLoss loss = reader->GetLoss().audio;
     if (reader->GetAudio()) shown.sound = double(loss.statedTime - loss.lostTime) / kReaderTimeScale;
+    shown.beeps = finder.beeps;
     return shown;
 }
 
-Shown Preview(const std::string& path) {
-    PlayerRig player((IndexedClip(path)));
+Shown Preview(const std::string& path, av::AVContainerKind container) {
+    PlayerRig player(IndexedClip(path), [&](PlayerRig::Movie& movie) {
+        if (container != av::kContainerNone) movie.containerKind = container;
+    });
     player.Seek(0);
     player.PlayToEnd();
     Shown shown;
@@ -312,6 +353,8 @@ Shown Preview(const std::string& path) {
         if (shown.pictures.empty() || shown.pictures.back() != entry) shown.pictures.push_back(entry);
     }
     shown.sound = double(player.screen->audioTime) / kTicksPerSecond;
+    for (const double beep : player.screen->GetBeeps())
+        shown.beeps.push_back(beep - double(pictures[0].cts) / kTicksPerSecond);
     return shown;
 }
 
@@ -327,6 +370,11 @@ std::string Compare(Shown converted, Shown previewed) {
     if (previewed.sound < converted.sound - 0.3)
         return std::to_string(converted.sound) + " s of sound, but in the preview " +
                std::to_string(previewed.sound);
+    const bool areBeepsAlike = std::ranges::equal(converted.beeps, previewed.beeps,
+                                                  [](double a, double b) { return std::abs(a - b) < 0.1; });
+    if (!areBeepsAlike)
+        return "beeps at " + testing::PrintToString(converted.beeps) + ", but in the preview at " +
+               testing::PrintToString(previewed.beeps);
     return "";
 }
 
@@ -356,9 +404,10 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
     EXPECT_GE(converted.pictures.size(), size_t(kFrames) / 2);
     EXPECT_GE(converted.sound, kFrames / 25.0 - 0.5);
     if (oddity.difference)
-        EXPECT_NE(Compare(converted, Preview(path)), "") << "no longer: " << oddity.difference;
+        EXPECT_NE(Compare(converted, Preview(path, oddity.container)), "")
+            << "no longer: " << oddity.difference;
     else
-        ExpectOneGoodAttempt([&] { return Compare(converted, Preview(path)); });
+        ExpectOneGoodAttempt([&] { return Compare(converted, Preview(path, oddity.container)); });
 }
 
 /// Broadcasters send 16 more bytes with each packet, which mend errors.
@@ -397,7 +446,7 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "aJumpIsAnnounced", .coding = kMPEG2, .change = AnnounceJump},
         Oddity{.name = "videoWithoutStamps", .coding = kMPEG2, .change = RemoveVideoStamps},
         Oddity{.name = "programStreamWithoutStamps",
-               .coding = "-c:v mpeg2video -g 12 -bf 2 -q:v 8 -sc_threshold 1000000000 -c:a mp2 -f dvd",
+               .coding = kProgramStream,
                .changeBytes = RemovePSVideoStamps,
                .extension = "mpg"},
         Oddity{.name = "healthyProgramStream",
@@ -418,6 +467,38 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "aGroupOfH264IsLost", .coding = kH264, .change = LosePictures(22, 34)},
         Oddity{.name = "videoIsStampedAMinuteLater", .coding = kMPEG2, .change = ShiftStamps(0x100, 70)},
         Oddity{.name = "soundIsStampedAnHourLater", .coding = kH264, .change = ShiftStamps(0x101, 3600)},
+        Oddity{.name = "aRecorderKnowsTheStreamsOfStampsThatLieApart",
+               .coding = kMPEG2,
+               .change = ShiftStamps(0x101, 3600),
+               .container = av::kContainerRecording},
+        Oddity{.name = "soundOfAProgramStreamIsStampedAnHourLater",
+               .coding = kProgramStream,
+               .changeBytes = ShiftPSStamps(0xC0, 3600),
+               .extension = "mpg"},
+        Oddity{.name = "videoOfAProgramStreamIsStampedAMinuteLater",
+               .coding = kProgramStream,
+               .changeBytes = ShiftPSStamps(0xE0, 70),
+               .extension = "mpg"},
+        Oddity{.name = "halfOfTheSoundHasFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x101, 2)},
+        Oddity{.name = "allSoundHasFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x101)},
+        Oddity{.name = "soundStampsStandStill",
+               .coding = kMPEG2,
+               .change = ChangeStamps(0x101, [](int, int64_t) { return 123'456; })},
+        Oddity{.name = "someSoundIsStampedSecondsLater",
+               .coding = kMPEG2,
+               .change = ChangeStamps(0x101,
+                                      [](int number, int64_t stamp) {
+                                          return number % 8 == 5 ? stamp + 3 * kTicksPerSecond : stamp;
+                                      })},
+        Oddity{.name = "somePicturesHaveFalseStamps",
+               .coding = kMPEG2,
+               .change = ChangeStamps(0x100,
+                                      [](int number, int64_t stamp) {
+                                          return number % 7 == 3 ? stamp + (int64_t(number) << 25) : stamp;
+                                      })},
+        Oddity{
+            .name = "halfOfThePicturesHaveFalseStamps", .coding = kH264, .change = FalsifyStamps(0x100, 2)},
+        Oddity{.name = "allPicturesHaveFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x100)},
         Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels},
         Oddity{.name = "aReservedAspectRatio", .coding = kMPEG2, .changeBytes = SetReservedAspect},
         Oddity{.name = "highProfile", .coding = kMPEG2, .changeBytes = SetHighProfile},

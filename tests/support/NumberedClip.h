@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <span>
 
 constexpr int kNumberBits = 10;
 
@@ -46,6 +47,24 @@ inline std::vector<int> ReadNumbers(const std::string& path, const std::string& 
     return numbers;
 }
 
+/// Notes when the beeps begin, in seconds.
+class BeepFinder {
+public:
+    /// Samples of one channel, or those of several side by side. They may leave gaps.
+    void Add(double time, std::span<const float> samples, double samplesPerSecond) {
+        for (size_t i = 0; i < samples.size(); ++i) {
+            if (std::abs(samples[i]) < 0.1f) continue;
+            const double now = time + double(i) / samplesPerSecond;
+            if (beeps.empty() || std::abs(now - lastLoud_) > 0.1) beeps.push_back(now);
+            lastLoud_ = now;
+        }
+    }
+    std::vector<double> beeps;
+
+private:
+    double lastLoud_ = 0;
+};
+
 /// When the beeps begin, in seconds.
 inline std::vector<double> ReadBeeps(const std::string& path) {
     constexpr int kRate = 48000;
@@ -53,14 +72,9 @@ inline std::vector<double> ReadBeeps(const std::string& path) {
         RunCommand("ffmpeg -v error -nostdin -i " + Quoted(path) + " -map 0:a:0 -ac 1 -ar 48000 -f f32le -");
     std::vector<float> audio(bytes.size() / sizeof(float));
     std::memcpy(audio.data(), bytes.data(), audio.size() * sizeof(float));
-    std::vector<double> beeps;
-    size_t quietFrom = 0;
-    for (size_t i = 0; i < audio.size(); ++i) {
-        if (std::abs(audio[i]) < 0.1f) continue;
-        if (beeps.empty() || i - quietFrom > kRate / 10) beeps.push_back(double(i) / kRate);
-        quietFrom = i;
-    }
-    return beeps;
+    BeepFinder finder;
+    finder.Add(0, audio, kRate);
+    return finder.beeps;
 }
 
 /// first, first + step, … below end.

@@ -6,6 +6,7 @@
 #include "Lib/AV/player/AVPublicInterfaceKavel.h"
 #include "Lib/AV/runtime/AVTime.h"
 #include "Lib/AV/video/AVImageBuffer.h"
+#include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "core/threads/BackgroundWork.h"
 #include "media/mpeg/StreamKinds.h"
@@ -58,6 +59,11 @@ public:
         const std::lock_guard lock(mutex_);
         pictures_.clear();
     }
+    /// In seconds of the same time as the pictures.
+    std::vector<double> GetBeeps() {
+        const std::lock_guard lock(mutex_);
+        return beeps_.beeps;
+    }
     std::atomic<int> audioCodec = 0, audioFrames = 0;
     std::atomic<int64_t> audioTime = 0;  // of all frames together
 
@@ -72,10 +78,14 @@ private:
         audioCodec = chunk.frame->GetCodecId();
         ++audioFrames;
         audioTime += chunk.frame->GetDuration();
+        const std::lock_guard lock(mutex_);
+        beeps_.Add(double(chunk.frame->GetCTS()) / kTicksPerSecond, chunk.frame->GetPCM(),
+                   2.0 * chunk.frame->GetFormat().sampleRate);
     }
 
     std::mutex mutex_;
     std::vector<Picture> pictures_;
+    BeepFinder beeps_;
 };
 
 /// A file that can be held up, and of which only a part may exist yet.

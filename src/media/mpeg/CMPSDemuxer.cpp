@@ -66,6 +66,7 @@ void CMPSDemuxer::Seek(int64_t position) {
     passedRanges_ = 0;
     tableCounter_.reset();
     for (PIDState& state : states_) state.reader.Jump();
+    repair_.Jump();
     if (layout_ != Layout::kProgramStream) return;
     // What lies before the next pack belongs to packets whose beginning is not read.
     while (windowPosition_ < end_) {
@@ -132,8 +133,7 @@ int32_t CMPSDemuxer::GetStreamID(int pid) const {
 bool CMPSDemuxer::ReadNextPacket(MPSPacket& packet) {
     packet = {};
     if (!ReadAnyPacket(packet)) return false;
-    packet.pts = shifts_.Apply(packet.streamID, packet.pts);
-    packet.dts = shifts_.Apply(packet.streamID, packet.dts);
+    repair_.Repair(packet.streamID, packet);
     return true;
 }
 
@@ -193,6 +193,7 @@ void CMPSDemuxer::WatchClock(int64_t clock, bool isDiscontinuity) {
     if (followsHole) longest = std::max(longest, titleDuration_);
     if (isDiscontinuity || step > longest) ++clock_.breaks;
     clock_.time = clock;
+    repair_.NoteClock(clock);
     soundPackets_ = 0;
 }
 
@@ -274,7 +275,12 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
         PassAudio(payload.size());
     else if (startsPES && state.selected && payload[3] >> 4 != 0xE)
         passedAudio_ = 0;
-    if (!state.selected || ref.HasTransportError()) return false;
+    if (ref.HasTransportError()) return false;
+    if (!state.selected) {
+        if (pid != repair_.GetClockPID()) return false;
+        if (const int64_t clock = av::TSPacketGetPCR(ref); clock >= 0) repair_.NoteClock(clock);
+        return false;
+    }
     bool isDiscontinuity = false;
     if (const int64_t clock = av::TSPacketGetPCR(ref, &isDiscontinuity); clock >= 0)
         WatchClock(clock, isDiscontinuity);
@@ -356,17 +362,8 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     packPosition_ = windowPosition_;
     WatchRanges();
     if (bytes.size() < 14) return;
-    const bool isMPEG2 = bytes[4] >> 6 == 1;
-    // system_clock_reference_base, with marker bits at the places of each form.
-    CBitStream reader(bytes.subspan(4, 8));
-    reader.SkipBits(isMPEG2 ? 2 : 4);
-    int64_t clock = reader.GetBits(3);
-    reader.SkipBits(1);
-    clock = clock << 15 | reader.GetBits(15);
-    reader.SkipBits(1);
-    clock = clock << 15 | reader.GetBits(15);
-    WatchClock(clock, false);
-    if (isMPEG2) isHighRate_ = GetBE24(&bytes[10]) >> 2 == kHDDVDMuxRate;
+    WatchClock(ReadPackClock(bytes), false);
+    if (bytes[4] >> 6 == 1) isHighRate_ = GetBE24(&bytes[10]) >> 2 == kHDDVDMuxRate;
 }
 
 bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet) {

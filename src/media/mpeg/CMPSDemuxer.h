@@ -6,7 +6,7 @@
 #include "media/mpeg/ContainerDetection.h"
 #include "media/mpeg/ProgramFollower.h"
 #include "media/mpeg/ProgramPacketReader.h"
-#include "media/mpeg/TimestampShifts.h"
+#include "media/mpeg/TimestampRepair.h"
 
 #include <algorithm>
 #include <functional>
@@ -63,7 +63,7 @@ public:
     /// broken packets are passed over; a read error is thrown.
     bool ReadNextPacket(MPSPacket& packet);
     /// Of all packets that it delivers.
-    void ShiftTimestamps(const TimestampShifts& shifts) { shifts_ = shifts; }
+    void RepairTimestamps(const TimestampRepair& repair) { repair_ = repair; }
     /// Reading ends here, also where no packet comes; seeking looks for a pack no farther. For probes, which
     /// must not walk through a whole file.
     void SetEnd(int64_t position) { end_ = position; }
@@ -144,7 +144,7 @@ private:
     std::vector<PIDState> states_;  // by stream id
     ProgramPacketReader packetReader_;
     ProgramFollower follower_;
-    TimestampShifts shifts_;
+    TimestampRepair repair_;
     std::vector<int64_t> rangeStarts_;  // in the presented stream, ascending
     size_t nextRange_ = 0;
     uint32_t passedRanges_ = 0;  // since the last jump

@@ -50,7 +50,7 @@ struct CMPSProvider::Reader {
     std::vector<Stream> wanted;
     std::deque<ChosenStream> streams;
     StreamTimeline timeline;
-    TimestampShifts shifts;
+    TimestampRepair repair;
     int64_t firstTimestamp = -1;          // not looked for yet
     std::vector<Place> places;            // ascending
     std::unique_ptr<CMPSProvider> scout;  // finds them
@@ -144,8 +144,8 @@ OSStatus CMPSProvider::Reader::Choose() {
     // An elementary stream is the one that was asked for, whatever its number.
     if (IsElementary()) ids = {kElementaryStreamID};
     provider.SelectStreams(ids);
-    shifts = IsElementary() ? TimestampShifts() : TimestampShifts(provider.GetFile(), ids);
-    provider.ShiftTimestamps(shifts);
+    repair = IsElementary() ? TimestampRepair() : MeasureTimestamps(provider.GetFile(), wanted);
+    provider.RepairTimestamps(repair);
     return noErr;
 }
 
@@ -229,7 +229,7 @@ void CMPSProvider::Reader::Restart(int64_t position) {
             stream.timer.RestartAt(double(lead));
     }
     if (IsElementary()) return;
-    if (firstTimestamp < 0) firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted, shifts);
+    if (firstTimestamp < 0) firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted, repair);
     if (place)
         timeline.Begin(place->timestamp, place->decodeTime);
     else

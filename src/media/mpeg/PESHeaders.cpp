@@ -140,6 +140,19 @@ OSStatus ParseProgramStreamMap(std::span<const uint8_t> bytes, ProgramStreamMap&
     return noErr;
 }
 
+int64_t ReadPackClock(std::span<const uint8_t> bytes) {
+    if (bytes.size() < 12) return -1;
+    const bool isMPEG2 = bytes[4] >> 6 == 1;
+    // Marker bits lie at the places of each form.
+    CBitStream reader(bytes.subspan(4, 8));
+    reader.SkipBits(isMPEG2 ? 2 : 4);
+    int64_t clock = reader.GetBits(3);
+    reader.SkipBits(1);
+    clock = clock << 15 | reader.GetBits(15);
+    reader.SkipBits(1);
+    return clock << 15 | reader.GetBits(15);
+}
+
 int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes) {
     constexpr uint32_t kPackHeader = 0x1BA;
     if (bytes.size() < 4 || GetBE32(bytes.data()) != kPackHeader) return 0;

@@ -36,6 +36,9 @@ struct ProgramStreamMap {
 /// From the start code 00 00 01 BC on.
 OSStatus ParseProgramStreamMap(std::span<const uint8_t> bytes, ProgramStreamMap& map);
 
+/// The system_clock_reference_base of a pack header, from its start code on; -1 for too few bytes.
+int64_t ReadPackClock(std::span<const uint8_t> bytes);
+
 /// The distance of the packs when the bytes begin with a pack header: 2,048, 2,324, 2,352, 4,096, or 0.
 int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes);
 

@@ -31,8 +31,8 @@ public:
     DurationMeter(const std::shared_ptr<CBigFile>& file, const std::vector<CMPSProvider::Stream>& streams)
         : demuxer_(file), mainStream_(streams.front()) {
         for (const CMPSProvider::Stream& stream : streams) streamIDs_.push_back(stream.streamID);
-        shifts_ = TimestampShifts(demuxer_.GetFile(), streamIDs_);
-        demuxer_.ShiftTimestamps(shifts_);
+        repair_ = MeasureTimestamps(demuxer_.GetFile(), streams);
+        demuxer_.RepairTimestamps(repair_);
     }
 
     int64_t Measure() {
@@ -41,7 +41,7 @@ public:
         const End end = FindEnd();
         if (!end.from) return 0;
         // The first picture may be shown before the first one that has a timestamp.
-        const int64_t start = FindStartTimestamp(demuxer_.GetFile(), {mainStream_}, shifts_);
+        const int64_t start = FindStartTimestamp(demuxer_.GetFile(), {mainStream_}, repair_);
         int64_t length = GetTimestampStep(start, first->timestamp) + end.length;
         // Everything may lie in the last piece that was read.
         if (end.from->position <= first->position)
@@ -127,7 +127,7 @@ private:
         if (IsVideoCodec(mainStream_.codec))
             end.length =
                 std::max(end.length, MeasureFromTimestamp(demuxer_.GetFile(), end.from->position,
-                                                          end.from->timestamp, mainStream_, shifts_));
+                                                          end.from->timestamp, mainStream_, repair_));
         return end;
     }
 
@@ -232,7 +232,7 @@ private:
     CMPSDemuxer demuxer_;
     const CMPSProvider::Stream mainStream_;
     std::vector<int32_t> streamIDs_;
-    TimestampShifts shifts_;
+    TimestampRepair repair_;
     bool startsAgain_ = false;
     double ticksPerByte_ = 0;
     int looks_ = 200;

@@ -25,14 +25,14 @@ constexpr int64_t kMostSoundBeforePictures = 3 * kTicksPerSecond;
 
 FirstTimestamps FindTimestamps(const std::shared_ptr<CBigFile>& file, int64_t position,
                                const std::vector<CMPSProvider::Stream>& chosen,
-                               const TimestampShifts& shifts) {
+                               const TimestampRepair& repair) {
     constexpr int64_t kFarthest = 8 << 20;
     const bool isVideoChosen = std::any_of(chosen.begin(), chosen.end(), [](const auto& stream) {
         return IsVideoCodec(stream.codec) || stream.codec == FourCC("c608");
     });
     FirstTimestamps timestamps;
     CMPSDemuxer demuxer(file);
-    demuxer.ShiftTimestamps(shifts);
+    demuxer.RepairTimestamps(repair);
     demuxer.SetEnd(position + kFarthest);
     demuxer.Seek(position);
     int64_t firstSound = 0, soundPackets = 0;
@@ -108,14 +108,25 @@ int64_t FindLead(CMPSDemuxer& demuxer, const CMPSProvider::Stream& video, int64_
 
 }  // namespace
 
+TimestampRepair MeasureTimestamps(const std::shared_ptr<CBigFile>& file,
+                                  const std::vector<CMPSProvider::Stream>& streams) {
+    using enum TimestampRepair::Kind;
+    std::vector<TimestampRepair::Stream> measured;
+    for (const auto& [codec, id, frameRate, falseDuration] : streams) {
+        const bool hasPictures = IsVideoCodec(codec) || codec == FourCC("c608");
+        measured.push_back({id, hasPictures ? kPictures : IsSubtitleCodec(codec) ? kSubtitles : kSound});
+    }
+    return {file, measured};
+}
+
 int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
-                           const std::vector<CMPSProvider::Stream>& chosen, const TimestampShifts& shifts) {
+                           const std::vector<CMPSProvider::Stream>& chosen, const TimestampRepair& repair) {
     const int64_t position = FindContent(*file);
-    const FirstTimestamps timestamps = FindTimestamps(file, position, chosen, shifts);
+    const FirstTimestamps timestamps = FindTimestamps(file, position, chosen, repair);
     if (timestamps.video == 0) return timestamps.chosen;
     if (timestamps.earlySound != 0) return timestamps.earlySound;
     CMPSDemuxer demuxer(file);
-    demuxer.ShiftTimestamps(shifts);
+    demuxer.RepairTimestamps(repair);
     demuxer.SelectStreams({&timestamps.videoID, 1});
     demuxer.SetEnd(position + kFarthestKeyPicture);
     demuxer.Seek(position);
@@ -129,7 +140,7 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
     const int64_t lead = FindLead(demuxer, {codec, timestamps.videoID}, timestamps.video);
     if (lead > kMostSoundBeforePictures) {  // no key picture came in all that time
         CMPSDemuxer whole(file);
-        whole.ShiftTimestamps(shifts);
+        whole.RepairTimestamps(repair);
         whole.SetEnd(position + kFarthestKeyPicture);
         whole.Seek(position);
         const int64_t sound = FindSound(whole);
@@ -139,9 +150,9 @@ int64_t FindStartTimestamp(const std::shared_ptr<CBigFile>& file,
 }
 
 int64_t MeasureFromTimestamp(const std::shared_ptr<CBigFile>& file, int64_t position, int64_t timestamp,
-                             const CMPSProvider::Stream& video, const TimestampShifts& shifts) {
+                             const CMPSProvider::Stream& video, const TimestampRepair& repair) {
     CMPSDemuxer demuxer(file);
-    demuxer.ShiftTimestamps(shifts);
+    demuxer.RepairTimestamps(repair);
     demuxer.SelectStreams({&video.streamID, 1});
     demuxer.Seek(position);
     int64_t end = 0;

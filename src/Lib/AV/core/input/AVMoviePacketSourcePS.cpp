@@ -3,6 +3,7 @@
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/frames/AVStreamFormatTable.h"
 #include "Lib/AV/core/input/AVMovieMetaData.h"
+#include "Lib/AV/core/input/AVSourceFile.h"
 #include "core/ByteReader.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 #include "media/mpeg/PESHeaders.h"
@@ -36,6 +37,8 @@ AVMoviePacketSourcePS::AVMoviePacketSourcePS(AVMovieDataSource& dataSource, AVIn
 
 size_t AVMoviePacketSourcePS::ReadPackets(const AVReadRequest& request, AVMoviePacketBuffer& buffer) {
     buffer.packets.clear();
+    if (!repair_) MeasureTimestamps();
+    if (nextPosition_ != request.position) repair_->Jump();
     size_t consumed = 0;
     for (const size_t slack : {kUsualPacketSize, kMaxPacketSize}) {
         const size_t wanted = request.length + slack;
@@ -44,8 +47,23 @@ size_t AVMoviePacketSourcePS::ReadPackets(const AVReadRequest& request, AVMovieP
         consumed = Walk(std::span(buffer.bytes).first(count), request, buffer.packets);
         if (consumed > 0 || count < wanted) break;
     }
+    nextPosition_ = request.position + int64_t(consumed);
     if (streams_.TakeChange() && player_) player_->OnStreamsChanged();
     return consumed;
+}
+
+/// Any of the audio may be chosen later.
+void AVMoviePacketSourcePS::MeasureTimestamps() {
+    repair_.emplace();
+    if (!player_) return;
+    using enum TimestampRepair::Kind;
+    std::vector<TimestampRepair::Stream> streams;
+    if (const int32_t video = streams_.GetStream(kSlotVideo).pid; video > 0)
+        streams.push_back({video, kPictures});
+    for (int32_t id = kFirstAudio; id <= kLastAudio; ++id) streams.push_back({id, kSound});
+    for (int32_t id = kFirstSubstream + 0x80; id <= kFirstSubstream + 0xCF; ++id)
+        streams.push_back({id, kSound});
+    repair_.emplace(std::make_shared<AVSourceFile>(dataSource_), streams);
 }
 
 size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadRequest& request,
@@ -80,6 +98,7 @@ size_t AVMoviePacketSourcePS::Walk(std::span<const uint8_t> bytes, const AVReadR
 }
 
 void AVMoviePacketSourcePS::NotePackHeader(std::span<const uint8_t> bytes) {
+    if (const int64_t clock = ReadPackClock(bytes); clock >= 0) repair_->NoteClock(clock);
     if (bytes.size() < kPackHeaderSize || bytes[4] >> 6 != 1) return;
     const uint32_t muxRate = ByteReader(bytes).At(10).BE24() >> 2;
     hasDVDRate_ |= muxRate == kDVDMuxRate;
@@ -93,7 +112,7 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
         if (ParseProgramStreamMap(packet, map) == noErr && map.videoKey >= 0) mappedVideoKey_ = map.videoKey;
         return;
     }
-    const std::optional<ProgramPacketReader::Piece> piece = packetReader_.Read(packet);
+    std::optional<ProgramPacketReader::Piece> piece = packetReader_.Read(packet);
     const std::optional<Stream> stream = piece ? Identify(*piece) : std::nullopt;
     if (!stream) return;
     const int32_t kind = stream->slot == kSlotVideo   ? kKindVideo
@@ -105,9 +124,10 @@ void AVMoviePacketSourcePS::TakePacket(std::span<const uint8_t> packet, AVFeedPa
     record.kind = row ? row->formatIndex : kFeedDVDSubpicture;
     record.payload = piece->payload;
     record.remainingPESLength = piece->payloadLength;
-    record.pts = piece->pts;
     record.indexTime = GetIndexTime(stream->slot, piece->pts, request);
     record.flags = piece->pts != 0 ? AVFeedPacket::kPESStart : 0u;
+    repair_->Repair(piece->streamID, *piece);
+    record.pts = piece->pts;
     const int32_t last = std::exchange(lastIdentifiers_[stream->slot], piece->streamID);
     if (last != 0 && last != piece->streamID) record.flags |= AVFeedPacket::kDiscontinuity;
     records.push_back(record);

@@ -3,6 +3,7 @@
 
 #include "Lib/AV/core/input/AVPSPIDInterface.h"
 #include "media/mpeg/ProgramPacketReader.h"
+#include "media/mpeg/TimestampRepair.h"
 
 namespace av {
 
@@ -22,6 +23,7 @@ private:
         int32_t key;
     };
 
+    void MeasureTimestamps();
     size_t Walk(std::span<const uint8_t> bytes, const AVReadRequest& request,
                 std::vector<AVFeedPacket>& records);
     void NotePackHeader(std::span<const uint8_t> bytes);
@@ -42,6 +44,8 @@ private:
     std::array<OSType, 16> probedCodecs_{};  // of the sub-streams from 0xC0 on
     std::array<int32_t, kSlotCount> lastIdentifiers_{};
     std::optional<int64_t> estimatedTime_;
+    std::optional<TimestampRepair> repair_;
+    int64_t nextPosition_ = -1;  // where a read goes on from the last
 };
 
 }  // namespace av

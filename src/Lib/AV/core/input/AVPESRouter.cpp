@@ -24,11 +24,15 @@ constexpr int64_t kMaxAudioDistance = 60 * kTicksPerSecond;
 }  // namespace
 
 void AVPESRouter::NotePCR(const TSPacketRef& packet) {
-    if (const int64_t pcr = TSPacketGetPCR(packet); pcr > 0) lastPCR_ = pcr;
+    const int64_t pcr = TSPacketGetPCR(packet);
+    if (pcr <= 0) return;
+    lastPCR_ = pcr;
+    repair_.NoteClock(pcr);
 }
 
 /// A key picture may begin within a PES packet, and so may reading.
 void AVPESRouter::Jump() {
+    repair_.Jump();
     for (Stream& stream : streams_) {
         stream.reader.Jump(true);
         stream.losses = 0;
@@ -41,8 +45,9 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
         stream = {packet.GetPID(), {}, 0};
         stream.reader.Jump(true);
     }
-    const std::optional<PESPiece> piece = stream.reader.Add(packet);
+    std::optional<PESPiece> piece = stream.reader.Add(packet);
     if (!piece) return false;
+    repair_.Repair(packet.GetPID(), *piece);
     record.payload = piece->payload;
     if (std::exchange(stream.losses, piece->losses) != piece->losses)
         record.flags |= AVFeedPacket::kFollowsLoss;
@@ -51,7 +56,7 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
         record.streamID = piece->pesStreamID;
         record.extensionStreamID = piece->extensionID;
         record.remainingPESLength = piece->payloadLength;
-        record.pts = shifts_.Apply(packet.GetPID(), piece->pts);
+        record.pts = piece->pts;
         if (slot == kSlotVBI) record.pts = RepairVBITime(record.pts);
         if (slot == kSlotVideo && record.pts > 0) {
             NotePCR(packet);

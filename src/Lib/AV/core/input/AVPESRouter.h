@@ -5,7 +5,7 @@
 #include "Lib/AV/core/input/AVFeedPacket.h"
 #include "Lib/AV/core/input/AVPIDInterface.h"
 #include "media/mpeg/PESReader.h"
-#include "media/mpeg/TimestampShifts.h"
+#include "media/mpeg/TimestampRepair.h"
 
 #include <array>
 #include <optional>
@@ -17,7 +17,7 @@ public:
     /// Fills in payload, flags, ids and PTS. False for a packet that adds nothing.
     bool Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacket& record);
     /// By PID.
-    void SetTimestampShifts(const TimestampShifts& shifts) { shifts_ = shifts; }
+    void RepairTimestamps(const TimestampRepair& repair) { repair_ = repair; }
     /// Reading goes on elsewhere.
     void Jump();
     void NotePCR(const TSPacketRef& packet);
@@ -35,7 +35,7 @@ private:
         uint32_t losses = 0;
     };
     std::array<Stream, kSlotCount> streams_;
-    TimestampShifts shifts_;
+    TimestampRepair repair_;
 
     int64_t lastVideoPTS_ = 0, lastAudioPTS_ = 0, lastVBIPTS_ = 0;
     std::optional<int64_t> lastPCR_;

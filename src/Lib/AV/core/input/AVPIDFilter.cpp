@@ -2,6 +2,7 @@
 
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/core/frames/AVStreamFormatTable.h"
+#include "Lib/AV/core/input/AVSourceFile.h"
 #include "Lib/AV/ts/PMTStreams.h"
 #include "core/text/Languages.h"
 
@@ -13,19 +14,6 @@ constexpr uint8_t kPATTable = 0, kPMTTable = 2;
 constexpr int32_t kAnyProgram = -1, kNoProgram = 0;
 constexpr AVStreamPIDEntry kUnchosen{kNoPID, kStreamUnspecified, 0};
 constexpr AVStreamSlot kDeliveredSlots[] = {kSlotVideo, kSlotAudio, kSlotVBI, kSlotSubtitles};
-
-class SourceFile : public CBigFile {
-public:
-    explicit SourceFile(AVMovieDataSource& source) : source_(source) {}
-    bool IsOpen() const override { return true; }
-    int64_t GetLength() override { return source_.GetEnd(); }
-    size_t ReadAtMost(void* buffer, size_t count, int64_t position) override {
-        return source_.Read(position, {static_cast<uint8_t*>(buffer), count});
-    }
-
-private:
-    AVMovieDataSource& source_;
-};
 
 bool IsVideo(const AVStreamPIDEntry& entry) {
     const AVStreamFormatRow* row = AVStreamFormatTable::GetRow(entry.key);
@@ -262,7 +250,7 @@ int32_t AVPIDFilter::GetProgramListGeneration() {
 
 void AVPIDFilter::Demux(std::span<const TSPacketRef> packets, const AVReadRequest& request,
                         AVMoviePacketBuffer& buffer) {
-    if (followsProgramMap_ && !firstPrograms_ && player_.GetStreamSelector() == kNoProgram) ReadStart();
+    if (!firstPrograms_ && player_.GetStreamSelector() == kNoProgram) ReadStart();
     Lock lock(mutex_);
     for (const TSPacketRef& packet : packets) {
         FollowProgram(packet);
@@ -275,26 +263,30 @@ void AVPIDFilter::Demux(std::span<const TSPacketRef> packets, const AVReadReques
 
 /// A disk may stand still, so the lock must wait.
 void AVPIDFilter::ReadStart() {
-    const auto file = std::make_shared<SourceFile>(source_);
+    const auto file = std::make_shared<AVSourceFile>(source_);
     firstPrograms_ = ReadPrograms(*file);
     Lock lock(mutex_);
-    const int32_t video = hostChoice_[kSlotVideo].pid;
+    const int32_t video = hostChoice_[kSlotVideo].pid, audio = hostChoice_[kSlotAudio].pid;
+    std::vector<AVStreamPIDEntry> entries = streams_;  // a recording's
     lock.unlock();
-    std::vector<int32_t> streams = {video};
-    for (const Program& program : *firstPrograms_) {
-        if (std::ranges::count(program.streams, video, &AVStreamPIDEntry::pid) == 0) continue;
-        for (const AVStreamPIDEntry& entry : program.streams)
-            if (IsAudioStreamKey(entry.key)) streams.push_back(entry.pid);
-    }
-    const TimestampShifts shifts(file, streams);
+    for (const Program& program : *firstPrograms_)
+        if (std::ranges::count(program.streams, std::max(video, audio), &AVStreamPIDEntry::pid))
+            entries.insert(entries.end(), program.streams.begin(), program.streams.end());
+    using enum TimestampRepair::Kind;
+    std::vector<TimestampRepair::Stream> streams;
+    if (video > 0) streams.push_back({video, kPictures});
+    if (audio > 0) streams.push_back({audio, kSound});
+    for (const AVStreamPIDEntry& entry : entries)
+        if (IsAudioStreamKey(entry.key)) streams.push_back({entry.pid, kSound});
+    const TimestampRepair repair(file, streams);
     lock.lock();
-    shifts_ = shifts;
-    router_.SetTimestampShifts(shifts_);
+    repair_ = repair;
+    router_.RepairTimestamps(repair_);
 }
 
 void AVPIDFilter::Route(const TSPacketRef& packet, AVFeedPacket record, std::vector<AVFeedPacket>& records) {
     const int pid = packet.GetPID();
-    if (pid == current_[kSlotPCR].pid) router_.NotePCR(packet);
+    if (pid == current_[kSlotPCR].pid || pid == repair_.GetClockPID()) router_.NotePCR(packet);
     for (AVStreamSlot slot : kDeliveredSlots) {
         if (current_[slot].pid != pid) continue;
         const bool isSilent = rate_ == 0 || IsTrickPlayRate(rate_);
@@ -394,7 +386,7 @@ void AVPIDFilter::Reset() {
     Lock lock(mutex_);
     rate_ = rate;
     router_ = {};
-    router_.SetTimestampShifts(shifts_);
+    router_.RepairTimestamps(repair_);
     const int32_t program = programInUse_;
     RestartTables();
     programInUse_ = program;

@@ -76,7 +76,7 @@ private:
     ProgramFollower follower_;              // of those
     using Program = TransportTables::Program;
     std::optional<std::vector<Program>> firstPrograms_;  // only the reader uses them
-    TimestampShifts shifts_;
+    TimestampRepair repair_;                             // as it was measured
     PerSlot<int32_t> feedKinds_{};
     PerSlot<bool> isSwitched_{};  // the next record begins another stream
     std::vector<AVStreamPIDEntry> streams_, programStreams_;
