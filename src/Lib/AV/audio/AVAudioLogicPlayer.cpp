@@ -59,10 +59,7 @@ bool AVAudioLogicPlayer::PrepareOutput(const AVFrameAudio& frame) {
     const AVAudioOutput::Format format = {frame.GetFormat().sampleRate, frame.GetFormat().outputChannels,
                                           AVStreamFormatTable::AudioIndexOfFrameType(frame.GetType())};
     const std::lock_guard lock(outputMutex_);
-    if (output_ && !output_->IsFormat(format)) {
-        queue_.Flush();
-        output_->SetFormat(format);
-    }
+    if (output_ && !output_->IsFormat(format)) output_->SetFormat(format);
     return output_ != nullptr;
 }
 

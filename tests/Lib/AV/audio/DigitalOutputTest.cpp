@@ -125,6 +125,36 @@ TEST_F(DigitalOutput, OtherCodingsLeaveAsPCM) {
     });
 }
 
+TEST_F(DigitalOutput, ChangesOfTheFormatLoseNothing) {
+    const std::string pcm = "-c s302m -sample_fmt s16 -f mpegts";
+    const CodedAudio first("-c ac3 -f ac3", "stereo", 2, 48000, 0.6), samples(pcm, "stereo", 2, 48000, 0.6),
+        last("-c ac3 -f ac3", "stereo", 2, 44100, 0.6);
+    ExpectOneGoodAttempt([&]() -> std::string {
+        AudioChain chain;
+        chain.Open(MakeCounted<AVDigitalAudioOutput>(chain.config, device));
+        AVDigitalAudioDecoder decoder(chain.display, nullptr);
+        int64_t pts = kTicksPerSecond;
+        const auto add = [&](const CodedAudio& audio, AVFrameType type, AVAudioCodec codec, int rate,
+                             int samples) {
+            for (const Bytes& frame : audio.frames)
+                decoder.DecodeFrame(
+                    MakeFrame(type, codec, frame, rate, samples, pts += samples * kTicksPerSecond / rate));
+        };
+        add(first, kFrameAC3, kAudioCodecAC3, 48000, 1536);
+        add(samples, kFramePCM, kAudioCodecS302M, 48000, 1024);
+        add(last, kFrameAC3, kAudioCodecAC3, 44100, 1536);
+        ServeUntil([&] { return device.GetHogOwner() == getpid(); });
+        chain.synchronizer->Start();
+        ServeUntil([&] { return chain.logic->GetLastTime() == pts; });
+        platform::RunMainLoopSlice(0.1);
+        chain.output->Pause();
+        if (CodedAudio::ReadPackets(folder / "6-2", "-f spdif") != first.frames) return "the first part";
+        if (CodedAudio::ReadPackets(folder / "6-0", "-f spdif") != last.frames) return "the last part";
+        const std::string expected = RunCommand("ffmpeg -v error -i " + samples.path + " -f s16le -");
+        return RunCommand("cat " + folder / "4-2").find(expected) != std::string::npos ? "" : "the samples";
+    });
+}
+
 TEST_F(DigitalOutput, ADeviceThatRefusesIsToldOnceAndTheMoviePlaysOn) {
     UseCard("type hw card 99");
     AudioChain chain;

@@ -1,6 +1,5 @@
 #include "Lib/AV/audio/digital/AVDigitalAudioOutput.h"
 
-#include "Lib/AV/audio/decode/CAACDecoder.h"
 #include "Lib/AV/runtime/AVTime.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
@@ -68,16 +67,16 @@ void AVDigitalAudioOutput::SetProvider(AVAudioProvider* provider) {
     RebuildPad();
 }
 
+/// While it runs it follows the frames by itself. And being asked for every frame mustn't cost a burst.
 bool AVDigitalAudioOutput::IsFormat(const Format& format) const {
-    const std::lock_guard lock(formatMutex_);
-    return format.sampleRate == format_.sampleRate && format.decoderID == format_.decoderID;
+    if (isRunning_) return true;
+    const std::lock_guard lock(mutex_);
+    return GetPassThroughFormat(format.decoderID, format.sampleRate) == format_;
 }
 
 void AVDigitalAudioOutput::SetFormat(const Format& format) {
-    const std::scoped_lock lock(mutex_, formatMutex_);
-    StopIO();
-    format_ = format;
-    RebuildPad();
+    const std::lock_guard lock(mutex_);
+    if (!isRunning_) format_ = GetPassThroughFormat(format.decoderID, format.sampleRate);
 }
 
 bool AVDigitalAudioOutput::IsConsuming(bool isDeviceGivenUp) const {
@@ -102,14 +101,17 @@ void AVDigitalAudioOutput::HogRevoked(AVAudioHogClient* holder, bool close) {
 
 void AVDigitalAudioOutput::Tick() {
     const bool hasStalled = isRunning_ && AVMicroseconds() - lastIOTime_ > kStallMicroseconds << failures_;
-    if (hasFailed_ || (isRunning_ && !hasStalled)) return;
+    const bool isOtherFormatDue = formatEnd_ != 0 && AVMicroseconds() >= formatEnd_;
+    if (hasFailed_ || (isRunning_ && !hasStalled && !isOtherFormatDue)) return;
 
     std::unique_lock lock(mutex_);
     if (hasStalled) {
         StopIO();
         ++failures_;
     }
+    if (isOtherFormatDue) FollowFormat();
     const OSStatus status = IsStartPending() && failures_ < kMaxFailures ? StartIO() : noErr;
+    if (!isRunning_ && !sucker_) StartSucker();
     lock.unlock();
     if (status != noErr) ++failures_;
     hasFailed_ = failures_ >= kMaxFailures;
@@ -120,15 +122,13 @@ void AVDigitalAudioOutput::Tick() {
 
 /// At rates that IEC 60958 doesn't have, the movie plays without sound.
 bool AVDigitalAudioOutput::IsStartPending() const {
-    const int32_t rate = GetHardwareRate();
+    const int32_t rate = format_.sampleRate;
     return isClaimed_ && isPlayWanted_ && !gActiveOutput && (rate == 32000 || rate == 44100 || rate == 48000);
 }
 
 OSStatus AVDigitalAudioOutput::StartIO() {
     hasIORun_ = false;
-    if (const OSStatus status =
-            stream_->Start(GetHardwareRate(), PassThroughFormatForDecoderID(format_.decoderID), *this))
-        return status;
+    if (const OSStatus status = stream_->Start(format_.sampleRate, format_.id, *this)) return status;
     sucker_.reset();
     lastIOTime_ = AVMicroseconds();
     gActiveOutput = this;
@@ -137,26 +137,35 @@ OSStatus AVDigitalAudioOutput::StartIO() {
 }
 
 void AVDigitalAudioOutput::StopIO() {
-    if (!isRunning_.exchange(false)) return;
+    if (DetachHardware()) StartSucker();
+}
+
+bool AVDigitalAudioOutput::DetachHardware() {
+    if (!isRunning_.exchange(false)) return false;
     stream_->DetachClient(*this);
     gActiveOutput = nullptr;
-    StartSucker();
+    return true;
+}
+
+/// Nobody takes the frames until the hardware runs again.
+void AVDigitalAudioOutput::FollowFormat() {
+    formatEnd_ = 0;
+    if (!isRunning_ || !pad_) return;
+    const std::optional<PassThroughFormat> next = pad_->GetNextFormat();
+    if (!next || *next == format_) return;
+    DetachHardware();
+    format_ = *next;
 }
 
 void AVDigitalAudioOutput::RebuildPad() {
     sucker_.reset();
     pad_.reset();
-    if (provider_ && format_.sampleRate > 0) pad_.emplace(*provider_, GetHardwareRate());
+    if (provider_) pad_.emplace(*provider_);
     if (!isRunning_) StartSucker();
 }
 
 void AVDigitalAudioOutput::StartSucker() {
     if (pad_ && !isStopped_) sucker_.emplace(*pad_, GetSynchronizer(), group_);
-}
-
-int32_t AVDigitalAudioOutput::GetHardwareRate() const {
-    const bool isAAC = format_.decoderID == kAudioADTS || format_.decoderID == kAudioLATM;
-    return format_.sampleRate * (isAAC && IsImplicitSBRRate(format_.sampleRate) ? 2 : 1);
 }
 
 void AVDigitalAudioOutput::IOCallback(std::span<int16_t> words, int64_t heardAt) {
@@ -165,8 +174,13 @@ void AVDigitalAudioOutput::IOCallback(std::span<int16_t> words, int64_t heardAt)
     lastIOTime_ = AVMicroseconds();
     const std::unique_lock lock(mutex_, std::try_to_lock);
     if (!lock || isHeld_ || !isRunning_ || !pad_) return;
+    const std::optional<PassThroughFormat> next = pad_->GetNextFormat();
+    if (!next) return;
+    if (*next != format_) {
+        if (formatEnd_ == 0) formatEnd_ = heardAt;
+        return;
+    }
     const TCounted<AVFrameAudio> block = pad_->PullFrame();
-    if (!block) return;
     std::memcpy(words.data(), block->GetData(), words.size_bytes());
     currentTime_ = block->GetPTS();
     if (const TCounted<AVSynchronizer> synchronizer = GetSynchronizer()) {

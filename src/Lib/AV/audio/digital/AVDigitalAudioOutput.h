@@ -13,7 +13,8 @@
 namespace av {
 
 /// The main loop starts the hardware, and starts it again when it stalls. The fourth failure in a row is told
-/// to the host and is final.
+/// to the host and is final. It also changes the hardware's format when the first frame of another one is
+/// due; the movie's clock waits for that.
 class AVDigitalAudioOutput : public AVAudioOutput,
                              private AVPeriodical,
                              public AVAudioHogClient,
@@ -47,9 +48,10 @@ private:
     bool IsStartPending() const;
     OSStatus StartIO();
     void StopIO();
+    bool DetachHardware();
+    void FollowFormat();
     void RebuildPad();
     void StartSucker();
-    int32_t GetHardwareRate() const;
 
     AVErrorInterface& errors_;
     AVThreadGroup* const group_;
@@ -58,10 +60,10 @@ private:
     std::atomic<int64_t> currentTime_ = 0, lastIOTime_ = 0;
     std::atomic<int> failures_ = 0;  // in a row
     std::atomic<bool> isRunning_ = false, hasIORun_ = false, hasFailed_ = false;
+    std::atomic<int64_t> formatEnd_ = 0;  // when the last words were heard before those of another format
 
-    mutable std::mutex mutex_;        // the hardware's thread only tries it
-    mutable std::mutex formatMutex_;  // asked for every frame, which mustn't cost a burst
-    Format format_;                   // changed under both
+    mutable std::mutex mutex_;  // the hardware's thread only tries it
+    PassThroughFormat format_;
     AVAudioProvider* provider_ = nullptr;
     bool isClaimed_ = false, isPlayWanted_ = false, isHeld_ = false, isStopped_ = false;
     std::optional<AVDigitalAudioPad> pad_;

@@ -1,6 +1,7 @@
 #include "Lib/AV/audio/digital/AVDigitalAudioPad.h"
 
 #include "Lib/AV/audio/AVAudioDevice.h"
+#include "Lib/AV/audio/decode/CAACDecoder.h"
 #include "Lib/AV/codecs/audio/AC3DecoderContext.h"
 #include "Lib/AV/core/clock/AVSynchronizer.h"
 #include "Lib/AV/runtime/AVTime.h"
@@ -35,28 +36,51 @@ OSType PassThroughFormatForDecoderID(AVAudioIndex id) {
     return isBurst ? kCompressedAudioFormat : kLinearPCMFormat;
 }
 
-AVDigitalAudioPad::AVDigitalAudioPad(AVAudioProvider& provider, int32_t sampleRate)
-    : provider_(provider), sampleRate_(sampleRate) {
+PassThroughFormat GetPassThroughFormat(AVAudioIndex id, int32_t sampleRate) {
+    const bool isDoubled = (id == kAudioADTS || id == kAudioLATM) && IsImplicitSBRRate(sampleRate);
+    return {sampleRate * (isDoubled ? 2 : 1), PassThroughFormatForDecoderID(id)};
+}
+
+AVDigitalAudioPad::AVDigitalAudioPad(AVAudioProvider& provider) : provider_(provider) {
     decoder_.SetImplicitSBR(true);
 }
 
 AVDigitalAudioPad::~AVDigitalAudioPad() = default;
 
-TCounted<AVFrameAudio> AVDigitalAudioPad::PullFrame() {
+/// Makes a block ready. Silence follows the last words of a format.
+bool AVDigitalAudioPad::Fill() {
     while (words_.size() < kBlockWords) {
-        const TCounted<AVFrameAudio> frame = provider_.PullFrame();
-        if (!frame) {
-            if (limiter_.GetHeldSamples() == 0) return nullptr;
-            AppendLimited(limiter_.Exchange({}));
+        const TCounted<AVFrameAudio> frame = other_ ? std::exchange(other_, nullptr) : provider_.PullFrame();
+        const PassThroughFormat format =
+            frame ? GetPassThroughFormat(GetAudioIndex(*frame), frame->GetFormat().sampleRate) : format_;
+        if (frame && format == format_) {
+            if (!IsLate(*frame)) Append(*frame);
+            endPTS_ = frame->GetPTS() + frame->GetDuration();
+            endCTS_ = frame->GetCTS() + frame->GetDuration();
             continue;
         }
-        if (!IsLate(*frame)) Append(*frame);
-        endPTS_ = frame->GetPTS() + frame->GetDuration();
-        endCTS_ = frame->GetCTS() + frame->GetDuration();
+        other_ = frame;
+        if (limiter_.GetHeldSamples() > 0) {
+            AppendLimited(limiter_.Exchange({}));
+        } else if (!frame || !words_.empty()) {
+            return frame != nullptr;
+        } else {
+            format_ = format;
+        }
     }
+    return true;
+}
+
+std::optional<PassThroughFormat> AVDigitalAudioPad::GetNextFormat() {
+    return Fill() ? std::optional(format_) : std::nullopt;
+}
+
+TCounted<AVFrameAudio> AVDigitalAudioPad::PullFrame() {
+    if (!Fill()) return nullptr;
+    const int64_t waiting = ToTicks(words_.size() + 2 * size_t(limiter_.GetHeldSamples()));
+    words_.resize(std::max(words_.size(), kBlockWords));
     auto block = MakeCounted<AVFrameAudio>(kFramePCM);
     block->SetPayload({reinterpret_cast<const uint8_t*>(words_.data()), kBlockWords * sizeof(int16_t)});
-    const int64_t waiting = ToTicks(words_.size() + 2 * size_t(limiter_.GetHeldSamples()));
     block->SetTimes(endPTS_ - waiting, endCTS_ - waiting, ToTicks(kBlockWords));
     words_.erase(words_.begin(), words_.begin() + kBlockWords);
     return block;
@@ -117,7 +141,7 @@ void AVDigitalAudioPad::AppendPCM(const AVFrameAudio& frame) {
     }
     const std::span<const float> pcm = decoder_.DecodeToFloat(GetAudioIndex(frame), frame.GetPayload());
     platform::AudioFrame stereo = platform::AudioFrame::Allocate(platform::SampleFormat::F32, false,
-                                                                 sampleRate_, 2, int(pcm.size() / 2));
+                                                                 format_.sampleRate, 2, int(pcm.size() / 2));
     if (pcm.empty() || !stereo) return;
     std::ranges::copy(pcm, reinterpret_cast<float*>(stereo.Plane()));
     AppendLimited(limiter_.Exchange(std::move(stereo)));
@@ -138,7 +162,7 @@ std::span<int16_t> AVDigitalAudioPad::Extend(DataType type, size_t words) {
 }
 
 int64_t AVDigitalAudioPad::ToTicks(size_t words) const {
-    return int64_t(words / 2) * kTicksPerSecond / sampleRate_;
+    return int64_t(words / 2) * kTicksPerSecond / std::max(format_.sampleRate, 1);
 }
 
 }  // namespace av

@@ -14,14 +14,24 @@ class AC3DecoderContext;
 /// kCompressedAudioFormat or kLinearPCMFormat.
 OSType PassThroughFormatForDecoderID(AVAudioIndex id);
 
+/// What the hardware is set to.
+struct PassThroughFormat {
+    int32_t sampleRate = 0;
+    OSType id = 0;
+    bool operator==(const PassThroughFormat&) const = default;
+};
+/// For frames of this coding and rate.
+PassThroughFormat GetPassThroughFormat(AVAudioIndex id, int32_t sampleRate);
+
 /// Its frames carry one block of the hardware as their payload, and the times of that block's beginning. For
 /// one thread at a time.
 class AVDigitalAudioPad : public AVAudioProvider {
 public:
-    /// The rate is that of the hardware.
-    AVDigitalAudioPad(AVAudioProvider& provider, int32_t sampleRate);
+    explicit AVDigitalAudioPad(AVAudioProvider& provider);
     ~AVDigitalAudioPad() override;
 
+    /// That of the next frame, if there is one. No frame has words of two formats.
+    std::optional<PassThroughFormat> GetNextFormat();
     TCounted<AVFrameAudio> PullFrame() override;
     int64_t GetBufferedDuration() const override { return provider_.GetBufferedDuration(); }
     bool HasFrameBefore(int64_t pts) const override { return provider_.HasFrameBefore(pts); }
@@ -29,6 +39,7 @@ public:
 private:
     enum DataType : uint16_t { kPCM = 0, kAC3 = 1, kDTS512 = 11, kDTS1024 = 12, kDTS2048 = 13 };
 
+    bool Fill();
     void Append(const AVFrameAudio& frame);
     void AppendAC3(const AVFrameAudio& frame);
     bool AppendDTSBurst(const AVFrameAudio& frame);
@@ -39,7 +50,8 @@ private:
     int64_t ToTicks(size_t words) const;
 
     AVAudioProvider& provider_;
-    const int32_t sampleRate_;
+    PassThroughFormat format_;      // of the words that wait
+    TCounted<AVFrameAudio> other_;  // the next frame, which has another one
     PCMDecoder decoder_;
     platform::AudioLimiter limiter_;
     std::unique_ptr<AC3DecoderContext> converter_;

@@ -32,8 +32,8 @@ public:
 
     /// The old provider gets no call after it. Not owned; may be null.
     virtual void SetProvider(AVAudioProvider* provider) = 0;
-    /// Whether it takes such frames behind those that wait. Else SetFormat sets it up anew, and those are
-    /// dropped.
+    /// Whether it is ready for such frames; else SetFormat tells it what is coming. Those that wait keep
+    /// their own format, and the output changes when the first other one is due.
     virtual bool IsFormat(const Format&) const { return true; }
     virtual void SetFormat(const Format&) {}
     virtual int64_t GetCurrentTime() const = 0;
