@@ -1,11 +1,11 @@
 #include "platform/codecs/Demuxer.h"
 
 #include "platform/base/Files.h"
-#include "platform/codecs/ASFRecordings.h"
-#include "platform/codecs/DVFrames.h"
 #include "platform/codecs/FFmpegFrame.h"
-#include "platform/codecs/MXFIndex.h"
-#include "platform/codecs/PacketTimes.h"
+#include "platform/codecs/containers/ASFRecordings.h"
+#include "platform/codecs/containers/DVFrames.h"
+#include "platform/codecs/containers/MXFIndex.h"
+#include "platform/codecs/containers/PacketTimes.h"
 
 extern "C" {
 #include <libavformat/avformat.h>

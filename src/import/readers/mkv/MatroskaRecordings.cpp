@@ -1,7 +1,7 @@
 // Recordings that were written behind the first one without headers of their own, as where a stream broke off
 // and came back.
 #include "import/readers/mkv/MatroskaFile.h"
-#include "platform/codecs/ClockSetback.h"
+#include "platform/codecs/containers/ClockSetback.h"
 
 #include <algorithm>
 #include <cmath>

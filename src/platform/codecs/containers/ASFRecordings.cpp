@@ -1,7 +1,7 @@
-#include "platform/codecs/ASFRecordings.h"
+#include "platform/codecs/containers/ASFRecordings.h"
 
-#include "platform/codecs/ASFPackets.h"
-#include "platform/codecs/ClockSetback.h"
+#include "platform/codecs/containers/ASFPackets.h"
+#include "platform/codecs/containers/ClockSetback.h"
 
 #include <algorithm>
 #include <array>

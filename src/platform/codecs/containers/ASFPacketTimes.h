@@ -2,7 +2,7 @@
 // decoded.
 #pragma once
 
-#include "platform/codecs/PacketTimes.h"
+#include "platform/codecs/containers/PacketTimes.h"
 
 #include <deque>
 #include <map>

@@ -1,4 +1,4 @@
-#include "platform/codecs/OggPacketTimes.h"
+#include "platform/codecs/containers/OggPacketTimes.h"
 
 extern "C" {
 #include <libavcodec/vorbis_parser.h>

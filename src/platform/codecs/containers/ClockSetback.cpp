@@ -1,4 +1,4 @@
-#include "platform/codecs/ClockSetback.h"
+#include "platform/codecs/containers/ClockSetback.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "platform/codecs/DVFrames.h"
+#include "platform/codecs/containers/DVFrames.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,4 +1,4 @@
-#include "platform/codecs/MXFIndex.h"
+#include "platform/codecs/containers/MXFIndex.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,6 @@
-#include "platform/codecs/ASFPacketTimes.h"
+#include "platform/codecs/containers/ASFPacketTimes.h"
 
-#include "platform/codecs/ASFPackets.h"
+#include "platform/codecs/containers/ASFPackets.h"
 
 #include <algorithm>
 #include <utility>

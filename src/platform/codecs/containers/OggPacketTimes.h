@@ -1,7 +1,7 @@
 // The times of Ogg films that were cut or joined without coding them anew.
 #pragma once
 
-#include "platform/codecs/PacketTimes.h"
+#include "platform/codecs/containers/PacketTimes.h"
 
 #include <map>
 

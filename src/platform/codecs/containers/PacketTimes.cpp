@@ -1,7 +1,7 @@
-#include "platform/codecs/PacketTimes.h"
+#include "platform/codecs/containers/PacketTimes.h"
 
-#include "platform/codecs/ASFPacketTimes.h"
-#include "platform/codecs/OggPacketTimes.h"
+#include "platform/codecs/containers/ASFPacketTimes.h"
+#include "platform/codecs/containers/OggPacketTimes.h"
 
 #include <algorithm>
 #include <deque>

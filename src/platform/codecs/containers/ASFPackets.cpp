@@ -1,4 +1,4 @@
-#include "platform/codecs/ASFPackets.h"
+#include "platform/codecs/containers/ASFPackets.h"
 
 namespace platform {
 namespace {
