@@ -336,7 +336,7 @@ TCFString FindName(std::span<const NamedCode> names, OSType code) {
 /// The code itself, when nobody has a name for it.
 TCFString CodeAsText(OSType code) {
     if (code == 0) return {};
-    std::string text = {char(code >> 24), char(code >> 16), char(code >> 8), char(code)};
+    std::string text = GetFourCCText(code);
     if (text.back() == ' ') text.pop_back();
     return TCFString(text).ToUpper();
 }

@@ -221,7 +221,7 @@ Options ParseOptions(int count, char** arguments) {
 
 std::string CodeText(int32_t code) {
     if (IsCustomPresetNumber(code)) return "";
-    return {char(code >> 24), char(code >> 16), char(code >> 8), char(code)};
+    return GetFourCCText(code);
 }
 
 void PrintHelp() {

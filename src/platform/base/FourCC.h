@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 using OSType = uint32_t;
@@ -16,4 +17,9 @@ constexpr OSType FourCCOfText(std::string_view text) {
 /// First character highest: FourCC("avc1").
 constexpr OSType FourCC(const char (&text)[5]) {
     return FourCCOfText({text, 4});
+}
+
+/// The code's four characters, whatever they are.
+inline std::string GetFourCCText(OSType code) {
+    return {char(code >> 24), char(code >> 16), char(code >> 8), char(code)};
 }

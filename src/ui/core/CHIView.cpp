@@ -12,9 +12,8 @@ namespace {
 
 CHIView Found(View* view, HIViewID id, bool mustExist) {
     if (view || !mustExist) return view;
-    const OSType code = id.signature;
-    const char signature[] = {char(code >> 24), char(code >> 16), char(code >> 8), char(code), 0};
-    throw LException(kErrUnknownControl, TCFString::Format("no view '%s' %d", signature, id.id));
+    throw LException(kErrUnknownControl,
+                     TCFString::Format("no view '%s' %d", GetFourCCText(id.signature).c_str(), id.id));
 }
 
 template <class Control>

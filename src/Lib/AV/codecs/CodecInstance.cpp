@@ -20,7 +20,7 @@ namespace {
 /// Null for what the MPEG-4 library serves.
 std::unique_ptr<CodecBackEnd> MakeDecoder(CodecBackEndID id) {
     if (!IsCodecBackEndAvailable(id)) return nullptr;
-    platform::Log("codec back-end ", char(id >> 24), char(id >> 16), char(id >> 8), char(id));
+    platform::Log("codec back-end ", GetFourCCText(id));
     switch (id) {
         case FourCC("M2DX"):
             if (UseDecoderHelperProcesses() && EnsureMPEG2HelperRunning())
