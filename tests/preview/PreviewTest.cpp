@@ -1,6 +1,7 @@
 // The preview in the main window's layout, without a display: the video is drawn in software.
 #include "conversion/items/KavelAssetGroup.h"
 #include "core/AppPreferences.h"
+#include "core/threads/LXThread.h"
 #include "platform/ui/Application.h"
 #include "platform/ui/Layout.h"
 #include "preview/KavelPlayerView.h"
@@ -34,6 +35,10 @@ protected:
         LoadNibWindowContentIntoView(titleBar, "main", "KavelTitleBar");
         Root().AddSubview(titleBar);
         Present(*window);
+    }
+    ~PreviewTest() override {
+        // Closed players end on threads of their own. The program waits for them, too, before it ends.
+        EXPECT_TRUE(LXThread::WaitForAll(GetCurrentLXTime() + std::chrono::nanoseconds(kPatience).count()));
     }
 
     /// Each clip's numbers begin a hundred further on.
