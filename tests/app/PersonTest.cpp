@@ -85,11 +85,17 @@ protected:
     void ExpectFocus(const std::string& name) {
         EXPECT_TRUE(Eventually([&] { return GetFocus() == name; })) << GetFocus() << ", not " << name;
     }
+    /// One stop after the other: a Tab that the program hasn't taken yet would lead on from the one looked
+    /// for.
     void TabTo(const std::string& name) {
-        for (int stops = 0; GetFocus() != name; ++stops) {
+        std::string focus = GetFocus();
+        for (int stops = 0; focus != name; ++stops) {
             ASSERT_LT(stops, 20) << name;
-            ASSERT_THAT(GetFocus(), testing::Not(testing::AnyOf("", "nothing")));
+            ASSERT_THAT(focus, testing::Not(testing::AnyOf("", "nothing")));
             desktop.Keys("Tab");
+            const std::string last = focus;
+            ASSERT_TRUE(Eventually([&] { return (focus = GetFocus()) != last && focus != "nothing"; }))
+                << last;
         }
     }
 
