@@ -437,8 +437,11 @@ void ConversionRun::Tick() {
                 std::vector<TFSSpec> folders;
                 for (const JobItem& each : ListItems(0, rows_.size()))
                     folders.push_back(each.item->GetOutputSpec());
-                outputLook_ = LookForFiles(std::move(folders), world_.getOutputPreferences);
                 diskWaitBegan_ = world_.now();
+                const OSStatus status = CatchStatus("looking for folders", [&] {
+                    outputLook_ = LookForFiles(std::move(folders), world_.getOutputPreferences);
+                });
+                if (status != noErr) Begin();  // each film's report will say why it fails
             } else if (outputLook_->IsDone()) {
                 Begin();
             } else {
