@@ -300,11 +300,15 @@ bool DropFiles(View& view, const std::vector<std::string>& paths, std::optional<
     QMimeData data;
     data.setData("text/uri-list", list);
     mouse.GoTo(view, point);
-    QDragEnterEvent enter(mouse.place.toPoint(), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    // Shift asks for a move, after which a file manager deletes its files.
+    constexpr Qt::DropActions kOffered = Qt::CopyAction | Qt::MoveAction;
+    QDragEnterEvent enter(mouse.place.toPoint(), kOffered, &data, Qt::LeftButton, Qt::ShiftModifier);
     QCoreApplication::sendEvent(mouse.window, &enter);
     if (whileOver) whileOver();
-    QDropEvent drop(mouse.place, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QDropEvent drop(mouse.place, kOffered, &data, Qt::LeftButton, Qt::ShiftModifier);
+    drop.setDropAction(Qt::MoveAction);
     QCoreApplication::sendEvent(mouse.window, &drop);
+    EXPECT_NE(drop.dropAction(), Qt::MoveAction);
     return drop.isAccepted();
 }
 
