@@ -47,7 +47,7 @@ std::vector<TFSSpec> GetFiles(Sources pieces) {
     return files;
 }
 
-/// The last piece of a bare stream isn't known as such: it looks like a movie of its own, with times that
+/// The last piece of a raw stream isn't known as such: it looks like a movie of its own, with times that
 /// nobody else knows. So there must be no cuts.
 bool GoesOnWithinPicture(Sources pieces) {
     return pieces.back().movie && std::ranges::all_of(pieces, HasNoCuts) && GoesOnInPicture(GetFiles(pieces));

@@ -191,7 +191,7 @@ Track* AddTrack(Movie& movie, const DemuxerStream& stream, const DataReference& 
     demuxed.duration = stream.duration > 0 ? MultiplyDivide(stream.duration, demuxed.timeFactor, 1)
                                            : std::llround(std::max(fileLength - trackStart, 0.0) * timeScale);
     const double rate = stream.frameRate.AsDouble();
-    // Nobody knows how long a bare stream is; it is read to its end all the same.
+    // Nobody knows how long a raw stream is; it is read to its end all the same.
     demuxed.duration = std::max<int64_t>(demuxed.duration, std::llround(timeScale / std::max(rate, 1.0)));
     demuxed.duration = std::min(demuxed.duration, kMaxSeconds * timeScale);
     demuxed.sampleCount = stream.frameCount > 0 ? stream.frameCount

@@ -109,7 +109,7 @@ TEST(KavelConvert, KeepsTheSoundBeforeALateKeyPicture) {
     EXPECT_NEAR(Duration(folder / "a.mp4"), 8.3, 0.5) << "4 s behind the key picture";
 }
 
-TEST(KavelConvert, CutsABareStreamWhoseLengthNobodyKnows) {
+TEST(KavelConvert, CutsARawStreamWhoseLengthNobodyKnows) {
     const ScratchFolder folder;
     const Outcome outcome =
         RunScript(folder,
@@ -129,7 +129,7 @@ TEST(KavelConvert, CutsFilmsThatHaveTheirHeadersOnlyOnce) {
     EXPECT_NEAR(Duration(folder / "a.mp4"), 2, 0.05);
 }
 
-TEST(KavelConvert, LosesNothingBetweenThePiecesOfABareStream) {
+TEST(KavelConvert, LosesNothingBetweenThePiecesOfARawStream) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"sh(
 ff $V -q 2 a.m2v; ff $V -c:v libx264 -bf 2 b.h264

@@ -51,7 +51,7 @@ TEST(MovieInspection, ShapesAreThoseThatOthersShow) {
         {"wide dv.mov", "-s 720x576 -aspect 16:9 -pix_fmt yuv420p -c:v dvvideo", 0.703125, true},
         {"dv.mov", "-s 720x480 -aspect 4:3 -r 30000/1001 -pix_fmt yuv411p -c:v dvvideo", 1.125, true},
         {"dv.mxf", "-s 720x576 -aspect 16:9 -pix_fmt yuv420p -c:v dvvideo -an", 0.703125, true},
-        {"bare.dv", "-s 720x576 -aspect 16:9 -pix_fmt yuv420p -ar 48000 -ac 2", 0.703125, true},
+        {"raw.dv", "-s 720x576 -aspect 16:9 -pix_fmt yuv420p -ar 48000 -ac 2", 0.703125, true},
     };
     ScratchFolder folder;
     for (const auto& row : cases) {

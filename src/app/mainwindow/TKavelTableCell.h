@@ -51,5 +51,5 @@ private:
     HIRect pictureArea_;  // the thumbnail is fitted into it
 };
 
-/// The preview takes every source but a bare elementary stream.
+/// The preview takes every source but a raw stream.
 bool CanBeEdited(const KavelAssetGroup& group);

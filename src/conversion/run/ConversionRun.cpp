@@ -348,7 +348,7 @@ void ConversionRun::KeepSources() {
 }
 
 bool ConversionRun::CheckSources() {
-    constexpr double kOneFrame = 0.1;  // what bare streams are said to last; nobody knows their length
+    constexpr double kOneFrame = 0.1;  // what raw streams are said to last; nobody knows their length
     for (const auto& [row, item] : jobItems_) {
         if (const OSStatus status = item->GetSourceSpec().GetStatus()) {
             ReportFailure(*item, status, DescribeFailure(*item, status));

@@ -48,7 +48,7 @@ H264Numbers::Place H264Numbers::Add(const platform::Packet& picture) {
     const H264SliceHeader& slice = info_.slice;
     const int32_t order = info_.pictureOrderCount;
     if (slice.IsIDR() || slice.clearsReferences) last_.reset();
-    if (slice.slice_type == kB && order < pieceStart_) return Place::kLeansOnOtherPiece;
+    if (slice.slice_type == kB && order < pieceStart_) return Place::kRefersToOtherPiece;
     if (!slice.IsReference() || info_.isSecondField) return Place::kGoesOn;
 
     // Where pictures are renewed piece by piece, a decoder that began anew would wait for the last piece.

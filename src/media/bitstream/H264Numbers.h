@@ -16,8 +16,8 @@ public:
 
     enum class Place {
         kGoesOn,
-        kBeginsPiece,        // a key picture that belongs to another piece than those before it
-        kLeansOnOtherPiece,  // shown before that one, and coded with pictures that were cut away
+        kBeginsPiece,         // a key picture that belongs to another piece than those before it
+        kRefersToOtherPiece,  // shown before that one, and coded with pictures that were cut away
     };
     /// Takes the pictures in the order of decoding.
     Place Add(const platform::Packet& picture);

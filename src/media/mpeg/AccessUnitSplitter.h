@@ -49,9 +49,9 @@ struct AccessUnit {
     int64_t position = 0;
     SourceClock clock;        // when its packet came
     bool followsGap = false;  // pieces of the stream are missing before it
-    /// With packets, pictures were lost that it leans on.
+    /// With packets, pictures were lost that it refers to.
     bool lacksReference = false, lacksKey = false;
-    bool awaitedKey = false;  // pictures came before it that lean on earlier ones
+    bool awaitedKey = false;  // pictures came before it that refer to earlier ones
     double duration = 0;      // ticks; 0 unknown
     CodedPictureInfo picture;
 

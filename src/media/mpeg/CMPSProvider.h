@@ -25,8 +25,8 @@ struct MPSAccessUnit {
     int frameType = 0;                              // 1 key, 2 predicted, 3 bidirectional; 0 no video
     bool canStart = false;                          // a decoder may begin with this picture
     bool followsGap = false;                        // pieces of the stream are missing before it
-    bool lacksReference = false, lacksKey = false;  // so are pictures that it leans on
-    bool awaitedKey = false;                        // pictures came before it that lean on earlier ones
+    bool lacksReference = false, lacksKey = false;  // so are pictures that it refers to
+    bool awaitedKey = false;                        // pictures came before it that refer to earlier ones
     bool mayFollowGap = false;                      // or an encoder has left out a few pictures
     /// MPEG-2 and H.264 number the pictures of a group: the ticks from the group's start to this one.
     std::optional<double> timeInGroup;

@@ -22,7 +22,7 @@ int64_t ReadToKeyPicture(CMPSProvider& provider, int64_t position) {
     return unit ? unit->time : MPSAccessUnit::kNoTime;
 }
 
-/// The last picture that begins before a position of a bare stream, behind those that it may need: a key
+/// The last picture that begins before a position of a raw stream, behind those that it may need: a key
 /// picture, and as many others as a decoder remembers. None when the next one doesn't follow it.
 std::vector<platform::Packet> ReadLastPictures(const std::shared_ptr<CBigFile>& file, OSType codec,
                                                int64_t position) {

@@ -8,10 +8,10 @@
 #include <vector>
 
 /// The next file goes on where this one ends: the pictures' timestamps do, and no packet is missing between.
-/// False for bare streams, which have neither. Whoever makes a stream of each piece numbers its packets anew.
+/// False for raw streams, which have neither. Whoever makes a stream of each piece numbers its packets anew.
 bool IsContinuedBy(const TFSSpec& piece, const TFSSpec& next);
 
-/// The last of these files does that in a bare stream: the others end within a picture that is whole only
+/// The last of these files does that in a raw stream: the others end within a picture that is whole only
 /// together with it.
 bool GoesOnInPicture(std::span<const TFSSpec> pieces);
 

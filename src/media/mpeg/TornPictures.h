@@ -1,4 +1,4 @@
-// Where a piece of a bare stream is missing, the remains of two pictures became one. Only a decoder sees
+// Where a piece of a raw stream is missing, the remains of two pictures became one. Only a decoder sees
 // that.
 #pragma once
 
@@ -16,7 +16,7 @@ bool IsLastWhole(std::span<const platform::Packet> pictures, const std::string& 
 /// picture only if it lacks some.
 bool IsCutOff(platform::Packet key, platform::Packet last, const std::string& codec);
 
-/// Follows the pictures of a bare H.264 stream. Their numbers are so small that they often fit behind a
+/// Follows the pictures of a raw H.264 stream. Their numbers are so small that they often fit behind a
 /// missing piece by chance. So it looks at the key pictures, which are the largest, and at the picture before
 /// any place that is unusual.
 class TornPictures {

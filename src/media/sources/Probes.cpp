@@ -135,7 +135,7 @@ std::optional<TransportStreamProbe> ProbeTransportStream(const TFSSpec& location
 std::optional<ElementaryStreamProbe> ProbeElementaryStream(const TFSSpec& location, CBigFile* openFile) {
     return Guarded([&]() -> std::optional<ElementaryStreamProbe> {
         const ProbedFile file(location, openFile);
-        // Containers hold such streams, too, but only a bare one begins with a start code.
+        // Containers hold such streams, too, but only a raw one begins with a start code.
         std::vector<uint8_t> bytes = ReadBeginning(*file, kFirstPackets);
         const auto start = std::find_if(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte != 0; });
         if (bytes.end() - start < 3 || *start != 1 || start - bytes.begin() < 2) return {};

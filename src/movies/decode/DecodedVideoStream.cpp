@@ -62,7 +62,7 @@ bool DecodedVideoStream::IsUnwanted(int64_t time) {
     return time < latestEarly_ - kLeastShown;
 }
 
-/// What leans on a lost key picture isn't worth to be seen: the picture before it stays up to the next one.
+/// What refers to a lost key picture isn't worth to be seen: the picture before it stays up to the next one.
 /// But where that is far off, the pictures mend themselves bit by bit. Some streams number all pictures
 /// alike: what was lost when the next group was due is its key picture.
 void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
@@ -82,7 +82,7 @@ void DecodedVideoStream::FollowLostKey(platform::Packet& packet) {
 }
 
 /// Behind a gap a decoder may take the new pictures for older ones and never deliver them. One that begins
-/// with the key picture gives all but those that lean on what is missing.
+/// with the key picture gives all but those that refer to what is missing.
 void DecodedVideoStream::Send(const platform::Packet& fetched) {
     using Place = H264Numbers::Place;
     platform::Packet packet = fetched;
@@ -90,7 +90,7 @@ void DecodedVideoStream::Send(const platform::Packet& fetched) {
     const Place place = h264Numbers_                      ? h264Numbers_->Add(packet)
                         : packet.key && packet.followsGap ? Place::kBeginsPiece
                                                           : Place::kGoesOn;
-    if (place == Place::kLeansOnOtherPiece) return;
+    if (place == Place::kRefersToOtherPiece) return;
     if (place == Place::kBeginsPiece) {
         Drain();
         restart_ = packet.pts;
@@ -134,7 +134,7 @@ void DecodedVideoStream::SendToDecoder(const platform::Packet& packet) {
 /// Some decoders pass over what they can't read without a word. Pictures come out in their order, so what was
 /// sent for the time between two of them is lost.
 void DecodedVideoStream::NoteUnanswered(int64_t time) {
-    // Behind a cut between open groups some pictures lean on what was cut away, and others come out late.
+    // Behind a cut between open groups some pictures refer to what was cut away, and others come out late.
     constexpr int64_t kAfterCut = kReaderTimeScale / 3;
     // The second field of a frame may have a packet of its own, half a step behind the first one's.
     const int64_t from = lastTime_ + usualStep_ * 5 / 8, to = std::max(time - usualStep_ / 2, from);
@@ -145,7 +145,7 @@ void DecodedVideoStream::NoteUnanswered(int64_t time) {
     sent_.erase(sent_.begin(), sent_.upper_bound(time));
 }
 
-/// What is damaged spoils all that leans on it, up to the next key picture. Before the first one, and around
+/// What is damaged spoils all that refers to it, up to the next key picture. Before the first one, and around
 /// cuts between open groups, pictures lack others that the file needn't have. But 'I' pictures need none.
 /// Some streams have none of those and mend themselves bit by bit, from one entry point to the next.
 void DecodedVideoStream::NoteSpoiled(const platform::VideoFrame& frame, int64_t time) {

@@ -58,7 +58,7 @@ private:
     int64_t lastTaken_ = 0;  // its time as the file tells it
     int misorderings_ = 0;   // in a row: B pictures that are said to be later than the next other one
     bool hasWholeKey_ = false;
-    std::optional<int64_t> spoiledSince_;  // the pictures that the next ones lean on
+    std::optional<int64_t> spoiledSince_;  // the pictures that the next ones refer to
     std::set<int64_t> keys_;               // the times of key packets whose pictures haven't come out yet
     std::ptrdiff_t keysSinceDamage_ = 0;
 

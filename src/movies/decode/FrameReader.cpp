@@ -21,7 +21,7 @@ constexpr int64_t kMaxWait = 10 * kReaderTimeScale;
 
 /// Many sources only guess their length: without a cut at the end they are read as long as something comes.
 constexpr int64_t kOpenEnd = kMaxReaderTime;
-/// Of bare streams nobody knows the length, and they are said to last for a frame. Cuts may lie anywhere.
+/// Of raw streams nobody knows the length, and they are said to last for a frame. Cuts may lie anywhere.
 constexpr int64_t kOneFrame = kReaderTimeScale / 10, kAnyLength = kReaderTimeScale * 10'000'000;
 
 /// What the cuts leave of the source.
@@ -68,7 +68,7 @@ int64_t GetRefreshTime(const SourcePacket& packet, double frameRate) {
 }
 
 /// A stream with the packets that were read while another one was wanted.
-struct Lane {
+struct StreamQueue {
     std::unique_ptr<DecodedStream> decoded;
     std::deque<SourcePacket> waiting;
     bool isRead = false;      // no more packets for this piece
@@ -86,7 +86,7 @@ struct FrameReader::Implementation {
     int64_t sourceDuration;
     std::vector<Piece> pieces;
     size_t nextPiece = 0;
-    std::vector<Lane> lanes;
+    std::vector<StreamQueue> queues;
     size_t waitingBytes = 0;
     int64_t subtitleEnd = 0;  // of the one that came last
     bool isClosed = false;
@@ -102,7 +102,7 @@ struct FrameReader::Implementation {
               sourceDuration > kOneFrame ? std::max(sourceDuration, source->GetDamage().statedEnd)
                                          : kAnyLength)) {
         for (const PacketSource::Stream& stream : source->GetStreams())
-            lanes.push_back({DecodedStream::Create(stream, options), {}});
+            queues.push_back({DecodedStream::Create(stream, options), {}});
     }
 
     /// The stated one, unless a cut lies behind it and more follows there.
@@ -136,8 +136,8 @@ struct FrameReader::Implementation {
 
     std::optional<ReaderItem> Read() {
         while (!isCancelled) {
-            Lane* awaited = FindAwaited();
-            Lane* first = FindFirstItem();
+            StreamQueue* awaited = FindAwaited();
+            StreamQueue* first = FindFirstItem();
             if (first && (!awaited || IsHopeless(*awaited))) {
                 if (!AwaitsSubtitle()) return TakeItem(*first);
                 ReadPacket();
@@ -146,7 +146,7 @@ struct FrameReader::Implementation {
             else if (nextPiece < pieces.size())
                 Begin(nextPiece, pieces[nextPiece].range.start);
             else if (!std::exchange(isClosed, true))
-                for (Lane& lane : lanes) lane.decoded->Close();
+                for (StreamQueue& queue : queues) queue.decoded->Close();
             else
                 return std::nullopt;
         }
@@ -157,8 +157,8 @@ struct FrameReader::Implementation {
         const Piece& place = pieces[piece];
         nextPiece = piece + 1;
         StartSource({start, place.range.end});
-        for (Lane& lane : lanes)
-            lane.decoded->Begin({{start, place.range.end}, place.removed, place.range.start});
+        for (StreamQueue& queue : queues)
+            queue.decoded->Begin({{start, place.range.end}, place.removed, place.range.start});
         if (const int64_t refreshTime = start > 0 ? FindRefreshTime() : 0)
             StartSource({std::max<int64_t>(start - refreshTime, 0), place.range.end});
     }
@@ -166,16 +166,16 @@ struct FrameReader::Implementation {
     void StartSource(const ReaderTimeRange& range) {
         source->Start(range);
         waitingBytes = 0;
-        for (Lane& lane : lanes) {
-            lane.waiting.clear();
-            lane.isRead = lane.isFinished = false;
+        for (StreamQueue& queue : queues) {
+            queue.waiting.clear();
+            queue.isRead = queue.isFinished = false;
         }
     }
 
     int64_t FindRefreshTime() {
-        const auto video = std::ranges::find(lanes, StreamKind::Video,
-                                             [](const Lane& lane) { return lane.decoded->GetKind(); });
-        if (video == lanes.end()) return 0;
+        const auto video = std::ranges::find(
+            queues, StreamKind::Video, [](const StreamQueue& queue) { return queue.decoded->GetKind(); });
+        if (video == queues.end()) return 0;
         while (video->waiting.empty() && !video->isRead && !IsHopeless(*video)) ReadPacket();
         return video->waiting.empty()
                    ? 0
@@ -190,7 +190,7 @@ struct FrameReader::Implementation {
     }
 
     void Seek(int64_t time) {
-        for (Lane& lane : lanes) lane.decoded->Reset();
+        for (StreamQueue& queue : queues) queue.decoded->Reset();
         subtitleEnd = 0;
         if (pieces.empty()) return;
         const size_t piece = FindPiece(time);
@@ -258,58 +258,58 @@ struct FrameReader::Implementation {
 
     ReaderLoss GetLoss() const {
         std::vector<DecodedStream*> streams;
-        for (const Lane& lane : lanes) streams.push_back(lane.decoded.get());
+        for (const StreamQueue& queue : queues) streams.push_back(queue.decoded.get());
         const bool readsStart = !pieces.empty() && pieces.front().range.start == 0;
         const int64_t end = pieces.empty() ? 0 : pieces.back().range.end;
         return JudgeLoss(source->GetDamage(), streams, {readsStart, end});
     }
 
 private:
-    Lane* FindAwaited() {
-        const auto lane = std::ranges::find_if(lanes, &Lane::IsAwaited);
-        return lane == lanes.end() || nextPiece == 0 ? nullptr : &*lane;
+    StreamQueue* FindAwaited() {
+        const auto queue = std::ranges::find_if(queues, &StreamQueue::IsAwaited);
+        return queue == queues.end() || nextPiece == 0 ? nullptr : &*queue;
     }
 
     /// Movies in fragments have them behind the pictures that they lie on.
     bool AwaitsSubtitle() const {
         constexpr int64_t kMostBehind = 2 * kReaderTimeScale;
-        const auto lane = std::ranges::find_if(lanes, &Lane::IsSubtitle);
-        return lane != lanes.end() && !lane->isRead && !lane->decoded->HasItem() &&
-               !IsHopeless(*lane, kMostBehind);
+        const auto queue = std::ranges::find_if(queues, &StreamQueue::IsSubtitle);
+        return queue != queues.end() && !queue->isRead && !queue->decoded->HasItem() &&
+               !IsHopeless(*queue, kMostBehind);
     }
 
-    Lane* FindFirstItem() {
-        const bool awaitsPicture = !isClosed && std::ranges::any_of(lanes, [](const Lane& lane) {
-            return lane.decoded->GetKind() == StreamKind::Video && !lane.decoded->HasItem();
+    StreamQueue* FindFirstItem() {
+        const bool awaitsPicture = !isClosed && std::ranges::any_of(queues, [](const StreamQueue& queue) {
+            return queue.decoded->GetKind() == StreamKind::Video && !queue.decoded->HasItem();
         });
-        Lane* first = nullptr;
-        for (Lane& lane : lanes) {
-            if (!lane.decoded->HasItem()) continue;
-            if (lane.IsSubtitle() && awaitsPicture) continue;  // it may lie on that one
+        StreamQueue* first = nullptr;
+        for (StreamQueue& queue : queues) {
+            if (!queue.decoded->HasItem()) continue;
+            if (queue.IsSubtitle() && awaitsPicture) continue;  // it may lie on that one
             // Of one moment subtitles come first, so that the picture can show them.
-            const bool earlier = !first || lane.decoded->GetItemTime() < first->decoded->GetItemTime();
+            const bool earlier = !first || queue.decoded->GetItemTime() < first->decoded->GetItemTime();
             const bool goesFirst =
-                first && lane.IsSubtitle() && lane.decoded->GetItemTime() == first->decoded->GetItemTime();
-            if (earlier || goesFirst) first = &lane;
+                first && queue.IsSubtitle() && queue.decoded->GetItemTime() == first->decoded->GetItemTime();
+            if (earlier || goesFirst) first = &queue;
         }
         return first;
     }
 
-    ReaderItem TakeItem(Lane& lane) {
-        if (lane.decoded->GetKind() == StreamKind::Video) {
-            SplitWhereSubtitlesChange(lane);
+    ReaderItem TakeItem(StreamQueue& queue) {
+        if (queue.decoded->GetKind() == StreamKind::Video) {
+            SplitWhereSubtitlesChange(queue);
             // Files have 32 bits for the length of a picture, which some clocks fill in half a day.
             constexpr int64_t kLongest = 3600 * kReaderTimeScale;
-            const int64_t start = lane.decoded->GetItemTime(), end = lane.decoded->GetItemEnd();
-            if (end - start > kLongest) lane.decoded->SplitItem(start + kLongest, end);
+            const int64_t start = queue.decoded->GetItemTime(), end = queue.decoded->GetItemEnd();
+            if (end - start > kLongest) queue.decoded->SplitItem(start + kLongest, end);
         }
-        ReaderItem item = lane.decoded->TakeItem();
-        if (lane.IsSubtitle()) subtitleEnd = item.time + item.duration;
+        ReaderItem item = queue.decoded->TakeItem();
+        if (queue.IsSubtitle()) subtitleEnd = item.time + item.duration;
         return item;
     }
 
     /// Players hold the last picture while there is audio.
-    int64_t GetHeldUntil(const Lane& video) const {
+    int64_t GetHeldUntil(const StreamQueue& video) const {
         const int64_t end = video.decoded->GetItemEnd();
         if (!video.isFinished || !video.decoded->HasOneItem() || nextPiece < pieces.size()) return end;
         const Piece& last = pieces.back();
@@ -317,12 +317,12 @@ private:
     }
 
     /// Subtitles are drawn on pictures, and many may come and go under one that is shown for long.
-    void SplitWhereSubtitlesChange(const Lane& video) {
+    void SplitWhereSubtitlesChange(const StreamQueue& video) {
         constexpr int64_t kShortest = kReaderTimeScale / 10;
-        const auto subtitles = std::ranges::find_if(lanes, &Lane::IsSubtitle);
+        const auto subtitles = std::ranges::find_if(queues, &StreamQueue::IsSubtitle);
         DecodedStream& pictures = *video.decoded;
         const int64_t start = pictures.GetItemTime(), heldUntil = GetHeldUntil(video);
-        if (subtitles == lanes.end() || heldUntil - start < 2 * kShortest) return;
+        if (subtitles == queues.end() || heldUntil - start < 2 * kShortest) return;
         const DecodedStream& next = *subtitles->decoded;
         while (!next.HasItem() && !subtitles->isRead && !IsHopeless(*subtitles)) ReadPacket();
         int64_t change = next.HasItem()      ? next.GetItemTime()
@@ -334,25 +334,25 @@ private:
             pictures.SplitItem(change, std::max(pictures.GetItemEnd(), change + kShortest));
     }
 
-    bool IsHopeless(const Lane& awaited, int64_t maxWait = kMaxWait) const {
+    bool IsHopeless(const StreamQueue& awaited, int64_t maxWait = kMaxWait) const {
         if (!awaited.waiting.empty() || awaited.isRead) return false;
         if (waitingBytes > kMaxWaitingBytes) return true;
-        return std::ranges::any_of(lanes, [maxWait](const Lane& lane) {
-            if (lane.waiting.empty() || lane.waiting.front().packet.dts == platform::kNoTime) return false;
-            return lane.waiting.back().packet.dts > lane.waiting.front().packet.dts + maxWait;
+        return std::ranges::any_of(queues, [maxWait](const StreamQueue& queue) {
+            if (queue.waiting.empty() || queue.waiting.front().packet.dts == platform::kNoTime) return false;
+            return queue.waiting.back().packet.dts > queue.waiting.front().packet.dts + maxWait;
         });
     }
 
-    /// One step towards the lane's next item.
-    void Advance(Lane& lane) {
-        if (!lane.waiting.empty()) {
-            const SourcePacket packet = std::move(lane.waiting.front());
-            lane.waiting.pop_front();
+    /// One step towards the queue's next item.
+    void Advance(StreamQueue& queue) {
+        if (!queue.waiting.empty()) {
+            const SourcePacket packet = std::move(queue.waiting.front());
+            queue.waiting.pop_front();
             waitingBytes -= packet.packet.Size();
-            lane.decoded->Decode(packet);
-        } else if (lane.isRead) {
-            lane.decoded->Finish();
-            lane.isFinished = true;
+            queue.decoded->Decode(packet);
+        } else if (queue.isRead) {
+            queue.decoded->Finish();
+            queue.isFinished = true;
         } else {
             ReadPacket();
         }
@@ -361,18 +361,18 @@ private:
     void ReadPacket() {
         SourcePacket packet;
         if (!source->Read(packet)) {
-            for (Lane& lane : lanes) lane.isRead = true;
+            for (StreamQueue& queue : queues) queue.isRead = true;
             return;
         }
-        Lane& lane = lanes[packet.stream];
+        StreamQueue& queue = queues[packet.stream];
         if (packet.isEnd) {
-            lane.isRead = true;
-            if (packet.packet.pts != platform::kNoTime) lane.decoded->SetNext(packet.packet.pts);
-        } else if (lane.IsSubtitle()) {
-            lane.decoded->Decode(packet);
+            queue.isRead = true;
+            if (packet.packet.pts != platform::kNoTime) queue.decoded->SetNext(packet.packet.pts);
+        } else if (queue.IsSubtitle()) {
+            queue.decoded->Decode(packet);
         } else {
             waitingBytes += packet.packet.Size();
-            lane.waiting.push_back(std::move(packet));
+            queue.waiting.push_back(std::move(packet));
         }
     }
 };

@@ -4,7 +4,7 @@
 
 namespace {
 
-/// Streams begin and end with a few frames that lean on what was cut away before the file was made.
+/// Streams begin and end with a few frames that refer to what was cut away before the file was made.
 int64_t GetTolerance(int64_t duration) {
     return std::min(kReaderTimeScale / 5, duration / 4);
 }
@@ -110,7 +110,7 @@ private:
         briefPlaces.insert(briefPlaces.end(), places.begin(), places.end());
 
         // Errors of reception are brief, and only many of them are worth a word. So are patched pictures, but
-        // behind an edit they may lean on what was left out.
+        // behind an edit they may refer to what was left out.
         const int64_t statedEnd = FindStatedEnd(stream), spoiledTime = meter.MeasureSpoiled(edits);
         StreamLoss loss = meter.Measure(briefPlaces, statedEnd);
         if (loss.lostTime < kMany) loss = meter.Measure(places, statedEnd);

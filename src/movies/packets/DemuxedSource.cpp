@@ -125,7 +125,7 @@ bool DemuxedSource::IsCutByZeros(const platform::Packet& packet) const {
     const std::string& codec = GetStreams().at(size_t(packet.stream)).codec.codec;
     if (codec.starts_with("pcm")) return progress_.isCutByZeros;  // tells nothing
     if (frame.size() < kLeast || !IsAllZero(frame.last(kLeast))) return false;
-    return !IsBare() || codec == "dvvideo";  // else the packet holds all up to the file's end
+    return !IsRawStream() || codec == "dvvideo";  // else the packet holds all up to the file's end
 }
 
 /// In a file of audio alone nothing but its missing footer tells this from silence.
@@ -272,13 +272,13 @@ void DemuxedSource::NoteEndOfFile() {
     constexpr int64_t kMaxTrailer = 64 << 10;  // of whole files
     const int64_t size = file_->GetLength();
     NoteEarlyEndOfAudio();
-    damage_.hasTail =
-        LacksContainer() || (progress_.position >= 0 &&
-                             size - (progress_.position - progress_.bare.CountForeignBytes()) > kMaxTrailer);
+    damage_.hasTail = LacksContainer() ||
+                      (progress_.position >= 0 &&
+                       size - (progress_.position - progress_.rawStream.CountForeignBytes()) > kMaxTrailer);
     const bool growsWhenRead = demuxer_->GetFormatName() == "rm";  // frames get a table of their slices
     const bool passesEnd = progress_.packetEnd > size && !growsWhenRead;
     damage_.breaksOff = passesEnd || progress_.isLastPacketCut || demuxer_->EndedInPacket() ||
-                        progress_.bare.EndsTorn() || (damage_.hasTail && progress_.isCutByZeros) ||
+                        progress_.rawStream.EndsTorn() || (damage_.hasTail && progress_.isCutByZeros) ||
                         HasMoreBlocks() || IsFollowedByFile();
     if (IsOgg()) {
         damage_.breaksOff |=
@@ -357,9 +357,9 @@ bool DemuxedSource::Fetch(SourcePacket& packet) {
         if (time > std::max(progress_.time, duration_) + kMaxStepBehindEnd) return true;
         // Pictures before the wanted place are only there for others to refer to.
         SourceDamage ignored;
-        if (IsBare())
-            progress_.bare.AddPicture(read, demuxer_->GetStreams()[size_t(read.stream)].codec.codec, time,
-                                      time >= progress_.time ? damage_ : ignored);
+        if (IsRawStream())
+            progress_.rawStream.AddPicture(read, demuxer_->GetStreams()[size_t(read.stream)].codec.codec,
+                                           time, time >= progress_.time ? damage_ : ignored);
         WatchStream(packet.stream, read.followsGap, time);
         if (!IsOgg() && time > progress_.time + kReaderTimeScale / 4) {
             progress_.lastSilence = {progress_.time, time};

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "media/mp4/FragmentedFile.h"
-#include "movies/packets/BareStreamWatch.h"
 #include "movies/packets/OggChain.h"
 #include "movies/packets/OnePassSource.h"
+#include "movies/packets/RawStreamWatch.h"
 #include "movies/packets/TableSource.h"
 #include "platform/codecs/Demuxer.h"
 
@@ -25,9 +25,9 @@ protected:
 private:
     void CountBytes(const platform::Packet& packet);
     /// A stream of pictures without a container.
-    bool IsBare() const { return demuxer_->GetStartMicroseconds() == platform::kNoTime; }
+    bool IsRawStream() const { return demuxer_->GetStartMicroseconds() == platform::kNoTime; }
     bool IsOgg() const { return demuxer_->GetFormatName() == "ogg"; }
-    bool LacksContainer() const { return IsBare() || demuxer_->GetFormatName() == "m4v"; }
+    bool LacksContainer() const { return IsRawStream() || demuxer_->GetFormatName() == "m4v"; }
     const std::vector<platform::DemuxerStream>& GetStreams() const;
     bool IsCutByZeros(const platform::Packet& packet) const;
     bool WasNeverWritten(const platform::Packet& packet) const;
@@ -60,7 +60,7 @@ private:
         std::vector<PlacedBytes> packets = {};         // from `place` on
         bool isLastPacketCut = false, isFromStart = false;
         bool isCutByZeros = false;  // the last packet
-        BareStreamWatch bare = {};
+        RawStreamWatch rawStream = {};
         size_t link = 0;                            // of a chain
         ReaderTimeRange lastSilence = {};           // when no stream had anything
         std::map<size_t, int64_t> streamEnds = {};  // when the last packet of each begins

@@ -43,7 +43,7 @@ void MPEGDamageWatch::Add(size_t stream, const MPSAccessUnit& unit) {
     // Recorders and editors go on with a key picture, damage with any.
     followsLoss_ |= stream == 0 && unit.followsGap && (unit.frameType > 1 || LacksPiece(unit));
     NoteGap(stream, unit);
-    if (stream == 0 && unit.time != MPSAccessUnit::kNoTime && (unit.pts != 0 || IsBare())) Follow(unit);
+    if (stream == 0 && unit.time != MPSAccessUnit::kNoTime && (unit.pts != 0 || IsRawStream())) Follow(unit);
     NoteEnd(unit);
 }
 
@@ -126,9 +126,9 @@ void MPEGDamageWatch::NoteEnd(const MPSAccessUnit& unit) {
 void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
     // No picture takes more room than its pixels: what follows it was taken for a part of it.
     const auto size = int64_t(unit.bytes.size());
-    if (IsBare() && largestUnit_ > 0 && size > int64_t(unit.width) * unit.height * 3 / 2)
+    if (IsRawStream() && largestUnit_ > 0 && size > int64_t(unit.width) * unit.height * 3 / 2)
         swallowedBytes_ += std::max<int64_t>(size - largestUnit_, 0);
-    const Stamp now{ToReaderTime(unit.time), IsBare() ? 0 : unit.pts - unit.time, unit.position};
+    const Stamp now{ToReaderTime(unit.time), IsRawStream() ? 0 : unit.pts - unit.time, unit.position};
     if (!last_) clockOffset_ = now.clockOffset;
     if (!last_) NoteLostStart();
     // Jumps lead anywhere, also into the middle of a packet.
@@ -141,17 +141,17 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
         hole_->behind = provider_.GetPosition();
     }
     constexpr int64_t kMoment = kReaderTimeScale / 2;
-    followsLoss_ |= IsBare() && tornPictures_.Precede(unit);
+    followsLoss_ |= IsRawStream() && tornPictures_.Precede(unit);
     const bool followsLoss = std::exchange(followsLoss_, false);
     if (followsLoss && now.time - last.time > kMoment) damage_.AddHole({last.time, now.time});
-    if (IsBare()) CountBarePicture(unit, followsLoss);
+    if (IsRawStream()) CountRawStreamPicture(unit, followsLoss);
     FollowClock(now, now.time - last.time, followsLoss);
     if (hole_) PassHole(now);
 }
 
 /// The times begin behind what can't be read there. Only a disc's tables count it in the length.
 void MPEGDamageWatch::NoteLostStart() {
-    if (startTime_ > 0 || IsBare()) return;
+    if (startTime_ > 0 || IsRawStream()) return;
     const int64_t lost = startPosition_ + CountUnreadableBytes() - unreadableBytes_;
     damage_.AddCountedHole(provider_.GetFile()->GetEmptyStart() + lost,
                            provider_.GetFileSize() - (isStated_ ? 0 : lost), duration_);
@@ -159,7 +159,7 @@ void MPEGDamageWatch::NoteLostStart() {
 
 /// H.264 only has numbers of pictures, and others may do without time codes. Some encoders don't count
 /// properly; that shows again and again.
-void MPEGDamageWatch::CountBarePicture(const MPSAccessUnit& unit, bool followsLoss) {
+void MPEGDamageWatch::CountRawStreamPicture(const MPSAccessUnit& unit, bool followsLoss) {
     constexpr int64_t kMinPictures = 25;  // for each gap
     ++pictures_;
     if (unit.frameType == 1) {
@@ -213,7 +213,7 @@ int64_t MPEGDamageWatch::MeasureClosedHole(int64_t jumpTicks, bool followsLoss) 
 void MPEGDamageWatch::PassHole(const Stamp& now) {
     if (now.position >= provider_.GetUnreadableEnd()) damage_.AddHole({hole_->time, now.time});
     if (now.position < hole_->behind) return;
-    if (IsBare() && now.time >= startTime_)
+    if (IsRawStream() && now.time >= startTime_)
         damage_.AddCountedHole(hole_->bytes, hole_->position, hole_->time);
     hole_.reset();
 }
@@ -243,5 +243,5 @@ void MPEGDamageWatch::Finish() {
     const int64_t unusedEnd = provider_.GetContentEnd() - lastEnd_;
     damage_.breaksOff |=
         provider_.IsLastPacketCut() || unusedEnd > std::max(kSmall, provider_.GetFileSize() / 20);
-    damage_.hasTail = unreadable > kSmall || IsBare();
+    damage_.hasTail = unreadable > kSmall || IsRawStream();
 }

@@ -38,7 +38,7 @@ private:
         int64_t bytes = 0, behind = 0;  // a position
     };
 
-    bool IsBare() const { return provider_.GetLayout() == CMPSProvider::Layout::kElementaryStream; }
+    bool IsRawStream() const { return provider_.GetLayout() == CMPSProvider::Layout::kElementaryStream; }
     int64_t CountPassedBytes(size_t stream) const;
     int64_t CountUnreadableBytes() const { return provider_.GetUnreadableBytes() + swallowedBytes_; }
 
@@ -49,7 +49,7 @@ private:
     void NoteEnd(const MPSAccessUnit& unit);
     void Follow(const MPSAccessUnit& unit);
     void NoteLostStart();
-    void CountBarePicture(const MPSAccessUnit& unit, bool followsLoss);
+    void CountRawStreamPicture(const MPSAccessUnit& unit, bool followsLoss);
     void MeasureGroup(const MPSAccessUnit& next);
     void FollowClock(const Stamp& now, int64_t step, bool followsLoss);
     int64_t MeasureClosedHole(int64_t jumpTicks, bool followsLoss) const;
@@ -76,7 +76,7 @@ private:
         int64_t clockOffset = 0, closedTime = 0;  // the new one, and what was lost there
     } jump_;
 
-    // Of bare pictures:
+    // Of raw streams:
     TornPictures tornPictures_;
     int64_t swallowedBytes_ = 0;  // by units that are larger than their pictures
     int64_t pictures_ = 0, gaps_ = 0, latestTime_ = 0;

@@ -308,7 +308,7 @@ private:
 };
 
 /// The one whose turn it is.
-TableSource::Cursor* TableSource::Lane::FindNext() const {
+TableSource::Cursor* TableSource::CursorGroup::FindNext() const {
     Cursor* next = nullptr;
     for (const auto& cursor : cursors)
         if (!cursor->IsOver() && (!next || cursor->GetShownStart() < next->GetShownStart()))
@@ -318,11 +318,11 @@ TableSource::Cursor* TableSource::Lane::FindNext() const {
 
 TableSource::TableSource(const std::vector<ChosenTrack>& tracks) {
     for (const ChosenTrack& chosen : tracks) {
-        Lane& lane = lanes_.emplace_back();
-        lane.cursors.push_back(std::make_unique<Cursor>(*chosen.track, chosen.kind));
+        CursorGroup& group = groups_.emplace_back();
+        group.cursors.push_back(std::make_unique<Cursor>(*chosen.track, chosen.kind));
         for (const Track* track : chosen.others)
-            lane.cursors.push_back(std::make_unique<Cursor>(*track, chosen.kind));
-        streams_.push_back({chosen.kind, chosen.info, lane.cursors.front()->GetAdapter()});
+            group.cursors.push_back(std::make_unique<Cursor>(*track, chosen.kind));
+        streams_.push_back({chosen.kind, chosen.info, group.cursors.front()->GetAdapter()});
         if (streams_.back().adapter) streams_.back().info.codec = streams_.back().adapter->GetParameters();
     }
 }
@@ -331,23 +331,23 @@ TableSource::~TableSource() = default;
 
 int64_t TableSource::GetDuration() const {
     int64_t duration = 0;
-    for (const Lane& lane : lanes_)
-        for (const auto& cursor : lane.cursors) duration = std::max(duration, cursor->GetEnd());
+    for (const CursorGroup& group : groups_)
+        for (const auto& cursor : group.cursors) duration = std::max(duration, cursor->GetEnd());
     return duration;
 }
 
 void TableSource::Start(const ReaderTimeRange& range) {
-    for (const Lane& lane : lanes_)
-        for (const auto& cursor : lane.cursors) cursor->Start(range);
-    ended_.assign(lanes_.size(), false);
+    for (const CursorGroup& group : groups_)
+        for (const auto& cursor : group.cursors) cursor->Start(range);
+    ended_.assign(groups_.size(), false);
 }
 
 bool TableSource::Read(SourcePacket& packet) {
     for (;;) {
         Cursor* next = nullptr;
         packet = {};
-        for (size_t i = 0; i < lanes_.size(); ++i) {
-            if (Cursor* const cursor = lanes_[i].FindNext()) {
+        for (size_t i = 0; i < groups_.size(); ++i) {
+            if (Cursor* const cursor = groups_[i].FindNext()) {
                 if (next && cursor->GetNextTime() >= next->GetNextTime()) continue;
                 next = cursor;
                 packet.stream = i;
@@ -374,11 +374,11 @@ bool TableSource::Read(SourcePacket& packet) {
 std::vector<SourcePacket> TableSource::ReadNear(double part, StreamKind kind) {
     const auto start = int64_t(double(GetDuration()) * part);
     std::vector<SourcePacket> found;
-    for (size_t i = 0; i < lanes_.size(); ++i) {
+    for (size_t i = 0; i < groups_.size(); ++i) {
         if (streams_[i].kind != kind) continue;
-        for (const auto& cursor : lanes_[i].cursors) cursor->Start({start, start + kReaderTimeScale});
+        for (const auto& cursor : groups_[i].cursors) cursor->Start({start, start + kReaderTimeScale});
         for (size_t size = 0; size < kEnoughAudio;) {
-            Cursor* const next = lanes_[i].FindNext();
+            Cursor* const next = groups_[i].FindNext();
             if (!next) break;
             SourcePacket packet;
             packet.stream = i;

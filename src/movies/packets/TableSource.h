@@ -38,10 +38,10 @@ public:
 private:
     class Cursor;
     /// The tracks of one stream, which take turns.
-    struct Lane {
+    struct CursorGroup {
         std::vector<std::unique_ptr<Cursor>> cursors;
         Cursor* FindNext() const;  // null at the end
     };
-    std::vector<Lane> lanes_;
+    std::vector<CursorGroup> groups_;
     std::vector<bool> ended_;  // told the reader
 };

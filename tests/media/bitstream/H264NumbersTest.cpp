@@ -10,7 +10,7 @@ struct Picture {
     uint32_t frame_num, pic_order_cnt_lsb;
 };
 
-/// G goes on, N begins a new piece, L leans on another one.
+/// G goes on, N begins a new piece, R refers to another one.
 std::string FindPlaces(const std::vector<Picture>& pictures) {
     H264SequenceParameterSet sps;
     sps.profile_idc = 77;
@@ -28,7 +28,7 @@ std::string FindPlaces(const std::vector<Picture>& pictures) {
         AppendUnit(unit, type == 'K' ? 0x65 : type == 'b' ? 0x01 : 0x61, slice);
         platform::Packet packet(unit);
         packet.key = type == 'K' || type == 'k';
-        places += "GNL"[int(numbers.Add(packet))];
+        places += "GNR"[int(numbers.Add(packet))];
     }
     return places;
 }
@@ -44,8 +44,8 @@ TEST(H264Numbers, TellWherePiecesWereJoined) {
         {"open groups", {{'K', 0, 0}, {'P', 1, 8}, {'b', 2, 4}, {'k', 2, 16}, {'b', 3, 12}}, "GGGGG"},
         {"on to a later piece",
          {{'K', 0, 0}, {'k', 1, 8}, {'k', 7, 40}, {'b', 8, 36}, {'P', 8, 48}, {'b', 9, 44}},
-         "GGNLGG"},
-        {"back to an earlier piece", {{'K', 0, 0}, {'P', 1, 88}, {'k', 2, 40}, {'b', 3, 36}}, "GGNL"},
+         "GGNRGG"},
+        {"back to an earlier piece", {{'K', 0, 0}, {'P', 1, 88}, {'k', 2, 40}, {'b', 3, 36}}, "GGNR"},
         {"on to a closed group", {{'K', 0, 0}, {'P', 1, 8}, {'K', 0, 0}, {'P', 1, 8}, {'b', 2, 4}}, "GGGGG"},
         {"numbers that begin anew with each key picture",
          {{'K', 0, 0}, {'P', 1, 8}, {'k', 0, 16}, {'b', 1, 12}, {'P', 1, 24}, {'k', 0, 32}, {'b', 1, 28}},

@@ -35,7 +35,7 @@ TEST(StreamPieces, PiecesThatAreStreamsOfTheirOwnGoOn) {
     EXPECT_FALSE(IsContinuedBy(first, third));
 }
 
-TEST(StreamPieces, BareStreamsGoOnWithinAPicture) {
+TEST(StreamPieces, RawStreamsGoOnWithinAPicture) {
     const ScratchFolder folder;
     for (const std::string type : {".m2v", ".h264"}) {
         const std::string film = folder / ("film" + type);

@@ -311,7 +311,7 @@ TEST(FrameReader, CutsKeepTheAudioThatLiesFarBehindItsPictures) {
 
 TEST(FrameReader, CutsInHealthyFilmsAreNoLoss) {
     const char* const kPauses = "-vf \"select='gt(mod(n,7),2)'\" -fps_mode vfr -c:v libx264 -bf 2 -g 999 -an";
-    const char* const kFilms[][2] = {{"pauses.mkv", kPauses}, {"bare.hevc", "-map 0 -c:v libx265 -g 50"}};
+    const char* const kFilms[][2] = {{"pauses.mkv", kPauses}, {"raw.hevc", "-map 0 -c:v libx265 -g 50"}};
     for (const auto& [name, coding] : kFilms) {
         SCOPED_TRACE(name);
         ScratchFolder scratch;

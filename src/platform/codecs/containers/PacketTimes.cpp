@@ -143,7 +143,7 @@ std::unique_ptr<PacketTimes> PacketTimes::Make(const AVFormatContext& format, co
 void PacketTimes::Correct(AVPacket& packet) {
     for (int64_t* time : {&packet.pts, &packet.dts}) *time = Unwrap(*time);
     Mend(packet);
-    // The library leaves bare H.264 and H.265 without any times.
+    // The library leaves raw H.264 and H.265 without any times.
     const bool hasTime = packet.pts != AV_NOPTS_VALUE || packet.dts != AV_NOPTS_VALUE;
     if (hasTime || format_.start_time != AV_NOPTS_VALUE) return;
     packet.dts = counted_;

@@ -1,4 +1,4 @@
-// Mends the times that FFmpeg gives to packets of ASF, DV, MXF and Ogg files and of bare streams.
+// Mends the times that FFmpeg gives to packets of ASF, DV, MXF and Ogg files and of raw streams.
 #pragma once
 
 #include "platform/codecs/Demuxer.h"

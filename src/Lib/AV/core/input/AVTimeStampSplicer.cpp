@@ -15,7 +15,7 @@ constexpr int64_t kMaxUsualStep = 2 * kTicksPerSecond;
 }  // namespace
 
 /// Not every frame has a stamp, so the next one may be a longest step away.
-void AVTimeStampSplicer::Lane::Add(int64_t time) {
+void AVTimeStampSplicer::StreamStamps::Add(int64_t time) {
     const int64_t step = time - std::exchange(last, time);
     if (next == kNone || highest - time > kMaxUsualStep)
         highest = time;
@@ -26,7 +26,7 @@ void AVTimeStampSplicer::Lane::Add(int64_t time) {
 }
 
 /// B pictures go back by less than the step before them.
-int64_t AVTimeStampSplicer::Lane::GetMostBack() const {
+int64_t AVTimeStampSplicer::StreamStamps::GetMostBack() const {
     return next == kNone ? 0 : next - last + std::max(longestStep, kTicksPerSecond / 2);
 }
 
@@ -35,16 +35,17 @@ void AVTimeStampSplicer::Splice(AVFeedPacket& packet) {
     if (!std::exchange(hasBegun_, true)) timeline_.Begin(packet.pts, packet.pts);
     int64_t time;
     if (const AVStreamFormatRow* row = AVStreamFormatTable::GetRowOfFormatIndex(packet.kind)) {
-        Lane& lane = row->videoIndex != kVideoNone ? video_ : audio_;
+        StreamStamps& stream = row->videoIndex != kVideoNone ? video_ : audio_;
         // The last stamp may have been damaged. Then the one before it goes on.
         const auto goesOnFrom = [&](int64_t next) {
-            return next != Lane::kNone && std::abs(timeline_.Find(packet.pts, next) - next) < kMaxUsualStep;
+            return next != StreamStamps::kNone &&
+                   std::abs(timeline_.Find(packet.pts, next) - next) < kMaxUsualStep;
         };
-        const bool wasDamaged = !goesOnFrom(lane.next) && goesOnFrom(lane.nextBefore);
+        const bool wasDamaged = !goesOnFrom(stream.next) && goesOnFrom(stream.nextBefore);
         constexpr int64_t kAllowedAnyway = kTicksPerSecond;  // by the time line
-        time = timeline_.Map(packet.pts, {}, wasDamaged ? lane.nextBefore : lane.next, false, false,
-                             lane.GetMostBack() - kAllowedAnyway);
-        lane.Add(time);
+        time = timeline_.Map(packet.pts, {}, wasDamaged ? stream.nextBefore : stream.next, false, false,
+                             stream.GetMostBack() - kAllowedAnyway);
+        stream.Add(time);
     } else {
         time = timeline_.MapSparse(packet.pts);
     }

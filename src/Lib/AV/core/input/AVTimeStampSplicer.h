@@ -25,7 +25,7 @@ public:
     void SpliceReverse(AVFeedPacket& packet);
 
 private:
-    struct Lane {
+    struct StreamStamps {
         static constexpr int64_t kNone = StreamTimeline::kNoTime;
         int64_t next = kNone,
                 nextBefore = kNone;  // where it goes on behind the last stamp, and behind that before
@@ -38,7 +38,7 @@ private:
 
     StreamTimeline timeline_;
     bool hasBegun_ = false;
-    Lane video_, audio_;
+    StreamStamps video_, audio_;
 
     // In reverse
     struct Stamp {

@@ -32,11 +32,11 @@ void AVPacketHub::Push(std::span<const AVFeedPacket> packets) {
 void AVPacketHub::ParseRun(const AVStreamFormatRow& format, std::span<const AVFeedPacket> run) {
     const bool isVideo = format.videoIndex != kVideoNone;
     std::unique_lock lock(mutex_);
-    Lane& lane = isVideo ? video_ : audio_;
-    lane.packetCount += int64_t(run.size());
+    ParsedStream& stream = isVideo ? video_ : audio_;
+    stream.packetCount += int64_t(run.size());
     if (isVideo || isAudioEnabled_) {
-        SelectParser(lane, format);
-        lane.parser->Parse(run);
+        SelectParser(stream, format);
+        stream.parser->Parse(run);
     }
     std::optional<int32_t> kinds = TakeAnnouncement();
     PassOn(lock);
@@ -62,24 +62,24 @@ void AVPacketHub::EndStreams(int32_t streamKinds) {
 }
 
 /// What it holds comes out, without the marker behind it.
-void AVPacketHub::FlushParser(Lane& lane) {
-    if (!lane.parser) return;
-    lane.parser->Flush();
+void AVPacketHub::FlushParser(ParsedStream& stream) {
+    if (!stream.parser) return;
+    stream.parser->Flush();
     std::erase_if(parsed_, [](const TCounted<AVFrame>& frame) { return frame->IsMarker(); });
 }
 
-void AVPacketHub::SelectParser(Lane& lane, const AVStreamFormatRow& format) {
-    if (lane.parser && lane.kind == format.formatIndex) return;
-    FlushParser(lane);
-    const bool isMuted = playerFlags_ & (&lane == &video_ ? kPlayerNoVideo : kPlayerNoAudioFrames);
-    lane.parser = AVParser::Create(format, {.client = isMuted ? nullptr : static_cast<AVFrameClient*>(this),
-                                            .tracker = &tracker_,
-                                            .clampsTimeJumps = !(playerFlags_ & kPlayerNoTimeClamp)});
-    lane.kind = format.formatIndex;
-    lane.parser->SetFeedCallback(this);
-    lane.parser->SetForward(isForward_);
-    lane.parser->SetReferenceTime(referenceTime_);
-    lane.parser->SetPresentationMode(audioMode_);
+void AVPacketHub::SelectParser(ParsedStream& stream, const AVStreamFormatRow& format) {
+    if (stream.parser && stream.kind == format.formatIndex) return;
+    FlushParser(stream);
+    const bool isMuted = playerFlags_ & (&stream == &video_ ? kPlayerNoVideo : kPlayerNoAudioFrames);
+    stream.parser = AVParser::Create(format, {.client = isMuted ? nullptr : static_cast<AVFrameClient*>(this),
+                                              .tracker = &tracker_,
+                                              .clampsTimeJumps = !(playerFlags_ & kPlayerNoTimeClamp)});
+    stream.kind = format.formatIndex;
+    stream.parser->SetFeedCallback(this);
+    stream.parser->SetForward(isForward_);
+    stream.parser->SetReferenceTime(referenceTime_);
+    stream.parser->SetPresentationMode(audioMode_);
 }
 
 std::optional<int32_t> AVPacketHub::TakeAnnouncement() {
@@ -112,9 +112,9 @@ bool AVPacketHub::OnFrameParsed() {
 
 void AVPacketHub::Reset() {
     std::lock_guard lock(mutex_);
-    for (Lane* lane : {&video_, &audio_}) {
-        if (lane->parser) lane->parser->Reset();
-        lane->packetCount = 0;
+    for (ParsedStream* stream : {&video_, &audio_}) {
+        if (stream->parser) stream->parser->Reset();
+        stream->packetCount = 0;
     }
     tracker_.Reset();
     hasAnnounced_ = false;
@@ -135,8 +135,8 @@ void AVPacketHub::SetAudioMode(int32_t streamKinds) {
 void AVPacketHub::SetReferenceTime(int64_t time) {
     std::lock_guard lock(mutex_);
     referenceTime_ = time;
-    for (Lane* lane : {&video_, &audio_}) {
-        if (lane->parser) lane->parser->SetReferenceTime(time);
+    for (ParsedStream* stream : {&video_, &audio_}) {
+        if (stream->parser) stream->parser->SetReferenceTime(time);
     }
 }
 

@@ -43,7 +43,7 @@ public:
     void SetFeedCallback(AVFeedPacketCallback* callback) { feedCallback_ = callback; }
 
 private:
-    struct Lane {
+    struct ParsedStream {
         std::unique_ptr<AVParser> parser;
         int32_t kind = 0;
         int64_t packetCount = 0;
@@ -52,8 +52,8 @@ private:
     void ParseRun(const AVStreamFormatRow& format, std::span<const AVFeedPacket> run);
     void PushVBIRun(std::span<const AVFeedPacket> run);
     void EndStreams(int32_t streamKinds);
-    void FlushParser(Lane& lane);
-    void SelectParser(Lane& lane, const AVStreamFormatRow& format);
+    void FlushParser(ParsedStream& stream);
+    void SelectParser(ParsedStream& stream, const AVStreamFormatRow& format);
     std::optional<int32_t> TakeAnnouncement();
     void PassOn(std::unique_lock<std::mutex>& lock);
     void ReceiveFrame(TCounted<AVFrame> frame) override;
@@ -66,7 +66,7 @@ private:
 
     std::mutex mutex_;
     AVTimeStampTracker tracker_;
-    Lane video_, audio_;
+    ParsedStream video_, audio_;
     std::vector<TCounted<AVFrame>> parsed_;
     int32_t audioMode_ = 0;
     int64_t referenceTime_ = -1;

@@ -10,11 +10,11 @@
 
 class CBigFile;
 
-/// Of a container that lacks its beginning only the pictures are found, and taken for a bare stream. In
+/// Of a container that lacks its beginning only the pictures are found, and taken for a raw stream. In
 /// between lie its marks, which no such stream holds.
 bool HoldsPiecesOfContainer(CBigFile& file);
 
-class BareStreamWatch {
+class RawStreamWatch {
 public:
     /// Without timestamps a packet holds all that comes up to the next picture.
     void AddPicture(const platform::Packet& packet, std::string_view codec, int64_t time,

@@ -1,4 +1,4 @@
-#include "movies/packets/BareStreamWatch.h"
+#include "movies/packets/RawStreamWatch.h"
 
 #include "core/Zeros.h"
 #include "core/files/CBigFile.h"
@@ -46,8 +46,8 @@ static int64_t CountEmptyPieces(std::span<const uint8_t> bytes) {
     return count;
 }
 
-void BareStreamWatch::AddPicture(const platform::Packet& packet, std::string_view codec, int64_t time,
-                                 SourceDamage& damage) {
+void RawStreamWatch::AddPicture(const platform::Packet& packet, std::string_view codec, int64_t time,
+                                SourceDamage& damage) {
     // What lies behind the last picture may be anything.
     if (last_.isTorn)
         damage.closedTime +=
@@ -72,6 +72,6 @@ void BareStreamWatch::AddPicture(const platform::Packet& packet, std::string_vie
     if (lacksReference && damage.gapTime == 0) damage.gapTime = std::max<int64_t>(time, 1);
 }
 
-bool BareStreamWatch::EndsTorn() const {
+bool RawStreamWatch::EndsTorn() const {
     return last_.isTorn || (key_ && IsCutOff(*key_, last_.picture, "hevc"));
 }
