@@ -1,7 +1,7 @@
 // Taking MPEG streams apart into access units, against ffmpeg's copying of the same file.
 #include "Bench.h"
 #include "media/mpeg/CMPSProvider.h"
-#include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "support/Tools.h"
 
 namespace {

@@ -1,6 +1,7 @@
 // The preview's players against mpv: the same clip at the same size on the same display, with software GL. A
 // seek counts from the command until the screen shows its frame.
 #include "Bench.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "preview/index/GorimMPEGParserBase.h"
 #include "support/WatchedPlayer.h"
 

@@ -3,6 +3,7 @@
 #include "core/Errors.h"
 #include "import/SourceOpening.h"
 #include "import/subtitles/SubtitleFiles.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/StreamPieces.h"
 #include "media/sources/Probes.h"
 #include "media/sources/SourceFiles.h"

@@ -15,6 +15,7 @@
 #include "fuzz/support/Fuzz.h"
 #include "fuzz/support/Reading.h"
 #include "fuzz/support/Sections.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/sources/Probes.h"
 #include "preview/index/GorimMPEGParserBase.h"
 

@@ -9,6 +9,7 @@
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
 #include "core/threads/BackgroundWork.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/sources/SourceFiles.h"
 #include "preview/index/GorimMPEGParserBase.h"

@@ -10,7 +10,7 @@
 #include "core/Errors.h"
 #include "core/Holders.h"
 #include "core/Texts.h"
-#include "media/sources/SourceScanner.h"
+#include "media/sources/SourceNames.h"
 #include "preview/ItemPreparation.h"
 #include "preview/MainLayout.h"
 #include "preview/OpenPlayerWindow.h"

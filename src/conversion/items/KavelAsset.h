@@ -12,9 +12,10 @@
 #include "core/text/TCFString.h"
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPEGStreamInfo.h"
 #include "media/mpeg/MPSFileInfo.h"
-#include "media/sources/SourceFiles.h"
+#include "media/sources/FileIdentity.h"
 #include "movies/Movie.h"
 
 #include <atomic>

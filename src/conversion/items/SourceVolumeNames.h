@@ -3,7 +3,7 @@
 
 #include "core/files/TFSSpec.h"
 #include "core/text/TCFString.h"
-#include "media/sources/SourceFiles.h"
+#include "media/sources/FileIdentity.h"
 
 #include <vector>
 

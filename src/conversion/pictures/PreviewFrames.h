@@ -6,6 +6,7 @@
 #include "core/threads/BackgroundTask.h"
 #include "import/readers/COwnReader.h"
 #include "media/BasicMovieInfo.h"
+#include "media/discs/CFileRangeList.h"
 #include "media/mpeg/MPSFileInfo.h"
 
 struct PreviewFrame {

@@ -1,7 +1,7 @@
 #include "import/subtitles/SubtitleFolder.h"
 
 #include "core/ASCII.h"
-#include "media/sources/SourceScanner.h"
+#include "media/sources/SourceNames.h"
 #include "platform/base/Files.h"
 
 #include <unicode/normalizer2.h>

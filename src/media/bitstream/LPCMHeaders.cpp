@@ -1,7 +1,7 @@
-// The headers that discs and transport streams put before linear PCM.
+#include "media/bitstream/LPCMHeaders.h"
+
 #include "core/ByteReader.h"
 #include "core/MediaTime.h"
-#include "media/bitstream/MPEGAudioHeaders.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "core/Errors.h"
 #include "core/text/Xml.h"
 #include "media/discs/DiscFolders.h"
-#include "media/sources/SourceScanner.h"
+#include "media/sources/SourceNames.h"
 #include "platform/base/Files.h"
 
 #include <ranges>

@@ -4,6 +4,7 @@
 #include "core/ByteReader.h"
 #include "media/discs/DiscTitles.h"
 #include "media/sources/CameraVolumeDiscover.h"
+#include "media/sources/SourceNames.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/Files.h"
 

@@ -1,4 +1,5 @@
-// What is in an MPEG source: the streams are described by their own data, and by the tables beside it.
+#include "media/mpeg/MPEGAnalysis.h"
+
 #include "Lib/AV/ts/PMTStreams.h"
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/ASCII.h"
@@ -10,13 +11,11 @@
 #include "media/discs/DiscFolders.h"
 #include "media/mpeg/CMPSDemuxer.h"
 #include "media/mpeg/ContainerDetection.h"
-#include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamDescriber.h"
 #include "media/mpeg/StreamDuration.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/TransportTables.h"
 #include "media/sources/Recordings.h"
-#include "media/sources/SourceFiles.h"
 #include "platform/base/Files.h"
 #include "platform/base/ReadCancellation.h"
 

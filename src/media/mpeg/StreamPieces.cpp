@@ -4,6 +4,7 @@
 #include "core/MediaTime.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/ContainerDetection.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/TornPictures.h"

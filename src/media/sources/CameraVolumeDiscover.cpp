@@ -2,6 +2,7 @@
 
 #include "core/threads/LXThread.h"
 #include "media/discs/DiscFolders.h"
+#include "media/sources/SourceNames.h"
 #include "media/sources/SourceScanner.h"
 #include "platform/base/Files.h"
 #include "platform/base/MainLoop.h"

@@ -1,5 +1,5 @@
-// How files, their volumes and the devices behind them are known again.
-#include "media/sources/SourceFiles.h"
+#include "media/sources/FileIdentity.h"
+
 #include "platform/base/Files.h"
 #include "platform/base/Volumes.h"
 #include "platform/devices/Disks.h"

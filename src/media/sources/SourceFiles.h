@@ -1,14 +1,11 @@
-// The files behind a source: how they are opened, and how they are known again.
+// How the files behind a source are opened.
 #pragma once
 
 #include "core/files/CBigFile.h"
-#include "core/text/TCFString.h"
 #include "media/discs/CFileRangeList.h"
 
 #include <memory>
 #include <span>
-#include <string>
-#include <vector>
 
 /// A Video CD's track as a stream of 2,324-byte packs. Anything else is passed on as it is.
 class CVCDFile : public CBigFile {
@@ -35,25 +32,3 @@ std::shared_ptr<CBigFile> OpenMPEGFile(const TFSSpec& location, const CFileRange
 
 /// The same for the pieces of a file that was split.
 std::shared_ptr<CBigFile> OpenMPEGPieces(std::span<const TFSSpec> pieces);
-
-/// What a file was when it was last looked at. Empty for a folder or a missing file.
-struct TFileCache {
-    std::string path;
-    int64_t size = 0;
-    double modificationTime = 0;
-
-    bool operator==(const TFileCache&) const = default;
-};
-TFileCache MakeFileIdentity(const TFSSpec& location);
-inline bool FileIdentityEquals(const TFileCache& a, const TFileCache& b) {
-    return a == b;
-}
-/// The current number of the volume that a remembered number belonged to; unchanged when none is known.
-uint64_t UpdateVolumeRefNum(uint64_t number);
-
-struct SourceDeviceNames {
-    TCFString vendor, product;  // of the USB device that holds the volume
-    TCFString media;            // the whole disk
-    TCFString volume;           // its label
-};
-SourceDeviceNames GetSourceDeviceNames(const TFSSpec& location);

@@ -1,5 +1,4 @@
-// What names alone tell about files.
-#include "media/sources/SourceScanner.h"
+#include "media/sources/SourceNames.h"
 
 #include <algorithm>
 #include <cctype>

@@ -10,6 +10,7 @@
 #include "media/mpeg/ContainerDetection.h"
 #include "media/sources/Probes.h"
 #include "media/sources/Recordings.h"
+#include "media/sources/SourceNames.h"
 #include "platform/base/Files.h"
 #include "platform/codecs/Demuxer.h"
 

@@ -18,13 +18,6 @@ TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside,
                             const std::function<bool()>& cancelled = {});
 void MergeSplitFileParts(SourceList& sources);  // parts of one split file become one entry
 
-/// True for names that are never media, such as ".txt".
-bool IsNonMediaFileName(const TFSSpec& location);
-// By name alone.
-bool IsStillImageFileName(const TFSSpec& location);
-bool IsAudioOnlyFileName(const TFSSpec& location);
-bool IsMovieFileName(const TFSSpec& location);
-std::vector<std::string> GetMovieFileEndings();  // "mp4"
 /// By its headers alone: a file with video, not one picture or a text.
 bool HoldsMovie(const TFSSpec& location);
 /// Would the program take this file or folder? Asked for every file on show, so it opens only what the name

@@ -1,7 +1,7 @@
 #include "movies/decode/LPCMDecoder.h"
 
 #include "core/ByteWriter.h"
-#include "media/bitstream/MPEGAudioHeaders.h"
+#include "media/bitstream/LPCMHeaders.h"
 
 #include <algorithm>
 #include <string_view>

@@ -6,6 +6,7 @@
 #include "media/discs/DiscTitles.h"
 #include "media/mpeg/CMPSProvider.h"
 #include "media/mpeg/LostKeyPictures.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/mpeg/StreamSplitter.h"

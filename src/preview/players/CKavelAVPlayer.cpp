@@ -10,6 +10,7 @@
 #include "core/MediaTime.h"
 #include "core/threads/BackgroundWork.h"
 #include "media/mpeg/StreamKinds.h"
+#include "media/sources/SourceFiles.h"
 #include "ui/services/StandardAlerts.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include "media/bitstream/AACHeaders.h"
 #include "media/bitstream/DRAHeaders.h"
 #include "media/bitstream/DTSHeaders.h"
+#include "media/bitstream/LPCMHeaders.h"
 #include "media/bitstream/MLPHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 #include "support/BitWriter.h"

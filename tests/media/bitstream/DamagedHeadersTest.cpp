@@ -6,6 +6,7 @@
 #include "media/bitstream/DRAHeaders.h"
 #include "media/bitstream/DTSHeaders.h"
 #include "media/bitstream/H264AnnexB.h"
+#include "media/bitstream/LPCMHeaders.h"
 #include "media/bitstream/MLPHeaders.h"
 #include "media/bitstream/MPEG2VideoHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"

@@ -5,6 +5,7 @@
 #include "media/discs/DVDTitleSet.h"
 #include "media/discs/DiscFolders.h"
 #include "media/discs/DiscTitles.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/SourceFiles.h"
 #include "media/sources/SourceScanner.h"

@@ -2,6 +2,7 @@
 #include "core/ByteWriter.h"
 #include "core/Errors.h"
 #include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
 #include "support/DecodingTimes.h"

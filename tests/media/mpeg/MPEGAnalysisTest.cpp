@@ -1,6 +1,7 @@
 // What the analysis says of a source is what ffprobe says of it.
 #include "core/BitStream.h"
 #include "core/ByteWriter.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/sources/Probes.h"
 #include "support/Tools.h"

@@ -3,10 +3,10 @@
 #include "media/discs/BluRayTables.h"
 #include "media/discs/DVDTitleSet.h"
 #include "media/mpeg/CMPSProvider.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "media/mpeg/MPSFileInfo.h"
 #include "media/mpeg/StreamKinds.h"
 #include "media/sources/Probes.h"
-#include "media/sources/SourceFiles.h"
 #include "support/Tools.h"
 
 #include <random>

@@ -2,7 +2,7 @@
 #include "core/ByteWriter.h"
 #include "import/SourceOpening.h"
 #include "media/mp4/SampleDescription.h"
-#include "media/mpeg/MPSFileInfo.h"
+#include "media/mpeg/MPEGAnalysis.h"
 #include "movies/TrackKinds.h"
 #include "movies/decode/FrameReader.h"
 #include "movies/subtitles/Subtitles.h"

@@ -2,6 +2,7 @@
 
 #include "core/ByteReader.h"
 #include "media/bitstream/DRAHeaders.h"
+#include "media/bitstream/LPCMHeaders.h"
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 namespace av {
