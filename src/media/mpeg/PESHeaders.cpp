@@ -1,5 +1,7 @@
 #include "media/mpeg/PESHeaders.h"
 
+#include "core/ByteReader.h"
+
 #include <algorithm>
 
 namespace {
@@ -120,21 +122,25 @@ int32_t GetPESExtendedStreamId(std::span<const uint8_t> packet) {
 }
 
 OSStatus ParseProgramStreamMap(std::span<const uint8_t> bytes, ProgramStreamMap& map) {
-    if (bytes.size() < 16) return kErrNeedMoreBytes;
-    if (GetBE32(bytes.data()) != 0x1BC) return kErrNoUsableStream;
-    const size_t end = kPacketStart + GetBE16(&bytes[4]);
-    if (end > bytes.size()) return kErrNeedMoreBytes;
-    const size_t infoLength = GetBE16(&bytes[8]);
-    if (end < 16 || 12 + infoLength + 4 > end) return kErrNoUsableStream;
-    size_t place = 10 + infoLength;
-    const size_t entriesEnd = place + 2 + GetBE16(&bytes[place]);
-    if (entriesEnd + 4 > end) return kErrNoUsableStream;  // the CRC stands behind
+    constexpr size_t kLeast = 10, kCRC = 4;
+    if (bytes.size() < kPacketStart + kLeast) return kErrNeedMoreBytes;
+    ByteReader in(bytes);
+    if (in.BE32() != 0x1BC) return kErrNoUsableStream;
+    const size_t length = in.BE16();
+    if (length > in.GetLeft()) return kErrNeedMoreBytes;
+    if (length < kLeast) return kErrNoUsableStream;
+    ByteReader section = in.Take(length - kCRC);
+    section.Skip(2);  // version
+    section.Skip(section.BE16());
+    ByteReader entries = section.Take(section.BE16());
+    if (!entries.IsGood()) return kErrNoUsableStream;
 
     ProgramStreamMap result;
-    for (place += 2; place + 4 <= entriesEnd; place += 4 + GetBE16(&bytes[place + 2])) {
-        const ProgramStreamMap::Stream stream{bytes[place], bytes[place + 1]};
-        result.streams.push_back(stream);
-        if (result.videoKey < 0) result.videoKey = StreamFormatKey(stream.streamType);
+    while (entries.GetLeft() >= 4) {
+        const uint8_t type = entries.U8();
+        result.streams.push_back({type, entries.U8()});
+        entries.Skip(entries.BE16());
+        if (result.videoKey < 0) result.videoKey = StreamFormatKey(type);
     }
     map = std::move(result);
     return noErr;

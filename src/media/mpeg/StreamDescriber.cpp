@@ -246,8 +246,12 @@ void StreamDescriber::TakeSubtitle(const AccessUnit& unit) {
     }
     // The presentation composition segment of a Blu-ray begins with the size of the video.
     constexpr uint8_t kPresentationComposition = 0x16;
-    if (codec_ != FourCC("bdpg") || bytes.size() < 7 || bytes[0] != kPresentationComposition) return;
-    subtitle_.width = GetBE16(&bytes[3]);
-    subtitle_.height = GetBE16(&bytes[5]);
+    ByteReader in(bytes);
+    if (codec_ != FourCC("bdpg") || in.U8() != kPresentationComposition) return;
+    in.Skip(2);  // the segment's length
+    const int32_t width = in.BE16(), height = in.BE16();
+    if (!in.IsGood()) return;
+    subtitle_.width = width;
+    subtitle_.height = height;
     isDone_ = true;
 }
