@@ -11,7 +11,7 @@
 
 /// One sample, or a run of samples of one size and duration that lie in one piece (uncompressed audio).
 struct SampleReference {
-    /// Video that leans on other frames; audio that has no time of its own, but follows the sample before it.
+    /// Video that refers to others; audio that has no time of its own, but follows the sample before it.
     static constexpr int16_t kNotSync = 1;
 
     int64_t offset = 0;

@@ -20,7 +20,7 @@ struct Packet {
     bool continues = false;  // audio whose time is a guess: it follows the packet before it without a gap
     bool damaged = false;
     bool followsGap = false;  // others of its stream are missing before it
-    bool lacksKey = false;    // a key picture was lost there, and it leans on that
+    bool lacksKey = false;    // a key picture was lost there, and it refers to that
     bool discard = false;     // decode it, but don't show what comes out
 
     Packet() = default;
