@@ -1,3 +1,4 @@
+// The index of MXF files, and their pictures where it is missing.
 #pragma once
 
 #include "platform/codecs/Demuxer.h"
