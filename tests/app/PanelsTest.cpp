@@ -50,9 +50,11 @@ TEST_F(Panels, TheInfoWindowChangesOnlyWhatIsTypedAndFollowsItsRow) {
     info.Type("TITL", "Hills");
     info.Type("EPTI", "The pass");
     info.Type("SEAN", "3");
+    info.Type("EPIN", "7");
     EXPECT_EQ(Row(1).Text("File"), "Hills - The pass");
     const MP4MetadataAtom atom(item.GetMetadataAtom());
-    EXPECT_TRUE(atom.GetTVShow() == "Hills" && atom.GetSeason() == 3 && atom.GetMediaKind() == 10);
+    EXPECT_TRUE(atom.GetTVShow() == "Hills" && atom.GetMediaKind() == 10);
+    EXPECT_TRUE(atom.GetSeason() == 3 && atom.GetEpisodeNumber() == 7);
 
     // A series keeps its names when its row is renamed, until it becomes a film.
     GetWindow().GetGroup(1)->SetDisplayName("Alps", true);

@@ -285,7 +285,7 @@ const Case kCases[] = {
      0, ""},
     {"ProgramStreamWithPacksMissing",
      "ff $V $A -q 2 in.mpg; edit in.mpg 'a = len(d) // 6144 * 2048; del d[a:2 * a]'", 0, kAboutTwoThirds},
-    {"RubbishBetweenBarePictures",
+    {"RubbishBetweenPicturesOfRawStream",
      "ff $V -c:v libx264 -g 5 in.h264; edit in.h264 \"import random; random.seed(1); k = b'\\0\\0\\1\\x67'\n"
      "a = d.index(k, len(d) // 3) - 1; b = d.index(k, 2 * a) - 1; d[a:b] = random.randbytes(b - a)\"",
      0, "Only 1\\.[5-9] of the (2\\.9|3\\.0) seconds"},

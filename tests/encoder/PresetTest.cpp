@@ -60,9 +60,20 @@ TEST_F(EncoderComponent, KeepsCustomPresetsAndChoices) {
     EXPECT_EQ(Find(kGetPreferredPresetCode)(), Find(kGetDefaultPreset)().code);
     EXPECT_EQ(Find(kFindCustomPresetByName)("Grandma's tablet"), 0);
 
-    KavelParams params = GetStandardPreset().params;
-    params.width = 800;
-    params.aspectRatio = 0.5625;
+    KavelParams params{.presetKind = Code("Cust"),
+                       .baseCode = Code("H720"),
+                       .width = 800,
+                       .height = 450,
+                       .aspectRatio = 0.5625,
+                       .sourceAspect = 0.75,
+                       .frameRate = 24,
+                       .videoBitRate = 1700,
+                       .videoBuffer = 2300,
+                       .profile = 77,
+                       .audioBitRate = 112,
+                       .surroundTrack = -1,
+                       .subtitleTrack = 1,
+                       .uploadDestinationID = 5};
     const int32_t number = StoreCustomPreset("Grandma's tablet", params).code;
     EXPECT_EQ(StoreCustomPreset("Another", params).code, number + 1);
     params.width = 1024;
@@ -73,10 +84,12 @@ TEST_F(EncoderComponent, KeepsCustomPresetsAndChoices) {
     const std::vector<KavelSettings> presets = Find(kGetEncoderPresets)();
     const auto stored = std::ranges::find(presets, number, &KavelSettings::code);
     ASSERT_NE(stored, presets.end());
-    EXPECT_EQ(stored->params.presetKind, Code("Cust"));
-    EXPECT_EQ(stored->params.baseCode, GetStandardPreset().code);
-    EXPECT_EQ(stored->params.width, 1024);
-    EXPECT_EQ(stored->params.aspectRatio, 0.5625);
+    const auto fields = [](const KavelParams& p) {
+        return std::tuple(p.presetKind, p.baseCode, p.width, p.height, p.aspectRatio, p.sourceAspect,
+                          p.frameRate, p.videoBitRate, p.videoBuffer, p.profile, p.audioBitRate,
+                          p.surroundTrack, p.subtitleTrack, p.uploadDestinationID);
+    };
+    EXPECT_EQ(fields(stored->params), fields(params));
 
     // The program tells every choice to both, whatever kind of preset it was.
     Find(kSetPreferredPresetCode)(Code("Cust"));

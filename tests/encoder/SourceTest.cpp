@@ -260,12 +260,28 @@ TEST(Sources, DrawsTheChosenSubtitle) {
     EXPECT_EQ(ReadBrightness(output), std::vector<bool>(30, false));
 }
 
+/// How wide the bright text in the lower third is at that time.
+int ReadTextWidth(const std::string& film, double seconds) {
+    constexpr int kWidth = 640;
+    const std::string pixels =
+        RunCommand("ffmpeg -v error -nostdin -i " + Quoted(film) +
+                   " -vf fps=10,crop=iw:ih/3:0:ih*2/3,scale=" + std::to_string(kWidth) + ":120 -ss " +
+                   std::to_string(seconds) + " -frames:v 1 -pix_fmt gray -f rawvideo -");
+    size_t first = kWidth, last = 0;
+    for (size_t i = 0; i < pixels.size(); ++i) {
+        if (uint8_t(pixels[i]) <= 180) continue;
+        first = std::min(first, i % kWidth);
+        last = std::max(last, i % kWidth);
+    }
+    return int(last) - int(first);
+}
+
 TEST(Sources, DrawsAllSubtitlesUnderOneSlideAndBehindTheLastPicture) {
     platform::EnsureApplication();
     ScratchFolder folder;
-    std::ofstream(folder / "a.srt") << "1\n00:00:01,000 --> 00:00:02,000\nONE\n\n"
-                                       "2\n00:00:12,000 --> 00:00:13,000\nTWO\n\n"
-                                       "3\n00:00:32,000 --> 00:00:33,000\nTHREE\n";
+    std::ofstream(folder / "a.srt") << "1\n00:00:01,000 --> 00:00:02,000\nI\n\n"
+                                       "2\n00:00:12,000 --> 00:00:13,000\nMMMM\n\n"
+                                       "3\n00:00:32,000 --> 00:00:33,000\nMMMMMMMM\n";
     const std::string movie = folder / "source.mkv", output = folder / "output.mp4";
     std::vector<bool> expected(400, false);
     for (const int second : {1, 12, 32}) std::fill_n(expected.begin() + second * 10, 10, true);
@@ -278,6 +294,10 @@ TEST(Sources, DrawsAllSubtitlesUnderOneSlideAndBehindTheLastPicture) {
         std::vector<bool> shown = ReadBrightness(output, "fps=10,");
         shown.resize(expected.size());  // ffmpeg doesn't always repeat the last picture
         EXPECT_EQ(shown, expected) << pictures;
+        // Each at its own time: the texts are told apart by their widths.
+        const int width = ReadTextWidth(output, 12.5);
+        EXPECT_LT(ReadTextWidth(output, 1.5), width / 2) << pictures;
+        EXPECT_NEAR(ReadTextWidth(output, 32.5), 2 * width, width / 4) << pictures;
     }
 }
 

@@ -420,6 +420,20 @@ TEST(SubtitleFiles, VobSubPicturesStayInTheirFile) {
     EXPECT_EQ(track->GetEdits().size(), 2u);  // nothing, then the pictures
 }
 
+TEST(SubtitleFiles, FramesAreCountedAtTheFilmsRate) {
+    const ScratchFolder folder;
+    MakeClip(folder / "film.mkv", "-c:v libx264 -preset ultrafast", 4, "320x240", "24");
+    Write(folder / "film.sub", "{48}{72}Hello\n");
+    std::unique_ptr<Movie> movie;
+    ASSERT_EQ(OpenMovieFromSource(TFSSpec(folder / "film.mkv"), movie), noErr);
+    const auto reader = FrameReader::Open(*movie, {.subtitle = int32_t(movie->GetTrackCount())});
+    std::vector<double> times;
+    while (const std::optional<ReaderItem> item = reader->Read())
+        if (item->subtitle) times.push_back(double(item->time) / kReaderTimeScale);
+    ASSERT_FALSE(times.empty());
+    EXPECT_NEAR(times[0], 2, 0.01);
+}
+
 TEST(SubtitleFiles, PicturesThatTheFileLacksAreNoticed) {
     const ScratchFolder folder;
     MakeClip(folder / "film.mkv", "-c:v libx264 -preset ultrafast", 4);

@@ -271,6 +271,7 @@ TEST_F(VideoService, TakesTheFilmOrSaysWhyNot) {
             .accountName = "anna", .linkedName = "My Channel", .password = "geheim&ß"};
         parameters.category = "Film";
         parameters.title = title;
+        parameters.isPrivate = std::string_view(title) == "busy";
         client.SetUploadParameters(parameters);
         ASSERT_TRUE(client.StartYouTubeUpload(TFSSpec(folder_ / "film.mp4"), false, progress));
     };
@@ -283,6 +284,7 @@ TEST_F(VideoService, TakesTheFilmOrSaysWhyNot) {
                       headers = Read("_feeds_users_My%20Channel_uploads.headers");
     EXPECT_NE(body.find(std::string(film_.begin(), film_.end())), std::string::npos);
     EXPECT_THAT(body.substr(0, 2000), HasSubstr("A &#38; B</media:title>"));
+    EXPECT_THAT(body.substr(0, 2000), Not(HasSubstr("<yt:private/>")));
     EXPECT_THAT(headers, HasSubstr("X-Developer-Key: key-of-the-program"));
     EXPECT_THAT(headers, HasSubstr("Authorization: Basic"));
 
@@ -292,6 +294,7 @@ TEST_F(VideoService, TakesTheFilmOrSaysWhyNot) {
         EXPECT_EQ(progress.errorMessage, TCFString::Format(GetLocalizedString(4008, item), 502));
         EXPECT_TRUE(client.GetUploadedVideoID().IsEmpty() && client.IsExportOnYouTubeDone());
     }
+    EXPECT_THAT(Read("_feeds_users_My%20Channel_uploads.body").substr(0, 2000), HasSubstr("<yt:private/>"));
     upload("stall");
     WaitFor([&] { return progress.bytesSent > int64_t(film_.size()); });
     client.CancelYouTubeExport();

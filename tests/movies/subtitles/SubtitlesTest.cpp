@@ -117,12 +117,14 @@ TEST(Subtitles, PicturesStandWhereAndWhenTheyShould) {
     RunFFmpeg(source + "-c:v mpeg4 -c:s xsub " + (folder / "box.avi"));
     RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "box.ts"));
     RunFFmpeg(source + "-c:v copy -c:s dvbsub " + (folder / "dvb.mkv"));
+    RunFFmpeg("-i " + (folder / "box.ts") + " -map 0 -c copy " +
+              (folder / "copied.mkv"));  // each stays until the next
     RunCommand("mkvmerge -q --compression 1:zlib -o " + (folder / "packed.mkv") + " " + (folder / "box.mkv"));
     RunCommand("mkvextract " + Quoted(folder / "box.mkv") + " tracks 1:" + Quoted(folder / "pair.idx"));
     RunFFmpeg("-i " + (folder / "box.mkv") + " -map 0:v -c copy " + (folder / "pair.mp4"));
 
     for (const char* name : {"box.mpg", "box.mkv", "packed.mkv", "box.mp4", "fragments.mp4", "box.avi",
-                             "box.ts", "dvb.mkv", "pair.mp4"}) {
+                             "box.ts", "dvb.mkv", "copied.mkv", "pair.mp4"}) {
         SCOPED_TRACE(name);
         const std::vector<Shown> shown = ReadSubtitles(folder / name);
         ASSERT_EQ(shown.size(), 2u);
