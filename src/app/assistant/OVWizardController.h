@@ -35,8 +35,6 @@ protected:
 
     CHIView GetNextButton() const { return Find(ids::kNextButton); }
     CHIView GetPreviousButton() const { return Find(ids::kPreviousButton); }
-    CHIView GetCancelButton() const { return Find(ids::kCancelButton); }
-    CHIView GetFinishButton() const { return Find(ids::kFinishButton); }
 
     bool ProcessCommand(const HICommand& command, TCarbonEvent&) override;
     void Close() override { DoCancel(); }

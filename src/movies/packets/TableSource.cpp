@@ -168,7 +168,7 @@ private:
             LoadKeyPictureFor(start);
             if (HasDisplayTimes()) return;
             mediaEnd_ = GetTimeBeside(mediaEnd_, kMostReordered);
-            if (LeansOnGroupBefore()) LoadKeyPictureFor(GetTimeBeside(start, -kMostReordered));
+            if (RefersToGroupBefore()) LoadKeyPictureFor(GetTimeBeside(start, -kMostReordered));
             return;
         }
         const auto beforeStart = [&](int64_t preroll) {
@@ -218,7 +218,7 @@ private:
     }
 
     /// Pictures that follow this key picture may be shown before it, and need those before it.
-    bool LeansOnGroupBefore() {
+    bool RefersToGroupBefore() {
         if (index_ == 0 || index_ + 1 >= samples_.GetEntryCount()) return false;
         if (samples_.GetEntry(index_ + 1).IsSync()) return false;
         const std::optional<platform::Packet> next = ReadPicture(index_ + 1);

@@ -16,7 +16,6 @@ class AVMoviePlayer;
 
 class AVSectionInterfaceKavel : public AVSectionInterface {
 public:
-    TSDemux& GetDemux() { return demux_; }
     void FeedPackets(std::span<const uint8_t> packets, bool isReverse) override {
         demux_.Feed(packets, isReverse);
     }

@@ -115,7 +115,7 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
     const bool lacksPictures =
         followsGap && stamp && predicted &&
         BelongsToLostGroup(double(*stamp), double(*predicted), double(tracker_.GetLastTime()), duration);
-    if (LeansOnLostKey(isKey, lacksPictures, stamp ? stamp : predicted)) return;
+    if (RefersToLostKey(isKey, lacksPictures, stamp ? stamp : predicted)) return;
     // The decoder begins anew where pictures are missing.
     const bool wasKeyLost = isKey && std::exchange(lostKeyTime_, std::nullopt);
     const bool beginsAnew = wasKeyLost || (isKey && lacksPictures);
@@ -127,7 +127,7 @@ void AVParserVideoBase::BeginPicture(int64_t offset, TCounted<AVFrameVideo> fram
 }
 
 /// The picture before the lost one stays up to the next key picture.
-bool AVParserVideoBase::LeansOnLostKey(bool isKey, bool isOfLostGroup, std::optional<int64_t> time) {
+bool AVParserVideoBase::RefersToLostKey(bool isKey, bool isOfLostGroup, std::optional<int64_t> time) {
     if (isKey || !time) return false;
     if (isOfLostGroup && !lostKeyTime_) lostKeyTime_ = time;
     return lostKeyTime_ && *time < *lostKeyTime_ + kMaxSecondsWithoutKey * kTicksPerSecond;

@@ -52,7 +52,7 @@ private:
     void HandleUnitUpTo(int64_t end);
     void SaveSequenceHeaders(int64_t end);
     void EmitPicture(int64_t end);
-    bool LeansOnLostKey(bool isKey, bool isOfLostGroup, std::optional<int64_t> time);
+    bool RefersToLostKey(bool isKey, bool isOfLostGroup, std::optional<int64_t> time);
     std::optional<int64_t> TakeStamp(int64_t offset, const AVPictureOrder& order, double duration);
 
     AVPictureTimer timer_;
