@@ -1,6 +1,6 @@
 #include "import/SourceOpening.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/files/CBigFile.h"
@@ -211,5 +211,5 @@ bool IsMovieAuthorized(const Movie& movie) {
 
 uint32_t GetMovieNoSaveFlag(const Movie& movie) {
     const Handle flag = movie.GetUserData(FourCC("nsav"));
-    return flag.GetSize() == 4 ? GetBE32(flag.GetData()) : 0;
+    return flag.GetSize() == 4 ? ByteReader(flag.GetBytes()).BE32() : 0;
 }

@@ -1,6 +1,6 @@
 #include "movies/Matrix.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -33,11 +33,10 @@ MatrixRecord MatrixRecord::Turn(int rotation, bool mirrored, double width, doubl
 }
 
 MatrixRecord MatrixRecord::FromHeader(const uint8_t* words) {
-    const auto fixed = [&](int index, int fractionBits) {
-        return int32_t(GetBE32(words + 4 * index)) / double(1 << fractionBits);
-    };
-    return {fixed(0, 16), fixed(1, 16), fixed(2, 30), fixed(3, 16), fixed(4, 16),
-            fixed(5, 30), fixed(6, 16), fixed(7, 16), fixed(8, 30)};
+    ByteReader in({words, 36});
+    const auto fixed = [&in](int fractionBits) { return int32_t(in.BE32()) / double(1 << fractionBits); };
+    return {fixed(16), fixed(16), fixed(30), fixed(16), fixed(16),
+            fixed(30), fixed(16), fixed(16), fixed(30)};  // in this order, as braces promise it
 }
 
 MatrixRecord::Type MatrixRecord::GetType() const {

@@ -1,6 +1,5 @@
 #include "movies/SampleTableAtoms.h"
 
-#include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/files/CBigFile.h"
@@ -32,9 +31,9 @@ public:
     }
     size_t GetCount() const { return count_; }
     uint32_t Get32(size_t row, size_t field = 0) const {
-        return GetBE32(rows_.data() + row * rowSize_ + field);
+        return ByteReader(rows_).At(row * rowSize_ + field).BE32();
     }
-    uint64_t Get64(size_t row) const { return GetBE64(rows_.data() + row * rowSize_); }
+    uint64_t Get64(size_t row) const { return ByteReader(rows_).At(row * rowSize_).BE64(); }
 
 private:
     size_t rowSize_ = 1, count_ = 0;
@@ -95,9 +94,9 @@ public:
             case 8:
                 return rows_[sample];
             case 16:
-                return GetBE16(rows_.data() + 2 * sample);
+                return ByteReader(rows_).At(2 * sample).BE16();
             default:
-                return GetBE32(rows_.data() + 4 * sample);
+                return ByteReader(rows_).At(4 * sample).BE32();
         }
     }
 

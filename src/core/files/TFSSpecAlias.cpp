@@ -2,13 +2,13 @@
 // "KvAl", uint16 version, uint16 0, uint64 device, uint64 file number, int64 time of creation (nanoseconds
 // since 1970, 0 unknown), uint32 path length, path. Device and file number are 0 for an item that didn't
 // exist yet.
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "core/files/Alias.h"
 #include "core/files/TFSSpec.h"
 #include "platform/base/Files.h"
 
-#include <cstring>
+#include <algorithm>
 #include <utility>
 
 using platform::FileInfo;
@@ -16,7 +16,7 @@ using platform::FileInfo;
 namespace {
 
 constexpr uint8_t kSignature[] = {'K', 'v', 'A', 'l', 1, 0, 0, 0};
-constexpr size_t kHeaderSize = 36;
+constexpr size_t kFileBytes = 24;  // device, number and time of creation
 constexpr size_t kMaxEntries = 5000;
 
 /// Looks for an item by its identity, in one folder after the other, until enough entries were seen.
@@ -78,11 +78,11 @@ OSStatus TFSSpec::MakeAlias(std::vector<uint8_t>& alias) const {
 }
 
 std::string GetPathOfAlias(std::span<const uint8_t> alias) {
-    if (alias.size() < kHeaderSize || std::memcmp(alias.data(), kSignature, sizeof kSignature) != 0)
-        return {};
-    if (alias.size() - kHeaderSize != GetLE32(&alias[32])) return {};
-    const std::string path(alias.begin() + kHeaderSize, alias.end());
-    return path.starts_with('/') && path.find('\0') == path.npos ? path : std::string();
+    ByteReader in(alias);
+    if (!std::ranges::equal(in.Bytes(sizeof kSignature), kSignature)) return {};
+    in.Skip(kFileBytes);
+    const std::string path(in.Text(in.LE32()));
+    return in.GetLeft() == 0 && path.starts_with('/') && path.find('\0') == path.npos ? path : std::string();
 }
 
 TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
@@ -90,9 +90,10 @@ TFSSpec TFSSpec::FromAlias(std::span<const uint8_t> alias) {
     if (path.empty()) return {};
     const TFSSpec old(path);
     FileInfo wanted{};
-    wanted.device = GetLE64(&alias[8]);
-    wanted.number = GetLE64(&alias[16]);
-    wanted.created = int64_t(GetLE64(&alias[24]));
+    ByteReader in(alias.subspan(sizeof kSignature));
+    wanted.device = in.LE64();
+    wanted.number = in.LE64();
+    wanted.created = int64_t(in.LE64());
     FileInfo there;
     if (!wanted.number || platform::GetFileInfo(path, there, false) == 0) return old;
     // On memory cards and servers another file may have the number by now.

@@ -1,6 +1,6 @@
 #include "import/atoms/CAtomTree.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "media/mp4/Atoms.h"
 
@@ -40,13 +40,14 @@ void PutBE(uint8_t* place, size_t value, size_t size) {
 
 CAtomTree::CAtomTree(std::vector<uint8_t> bytes) : bytes_(std::move(bytes)) {
     if (bytes_.size() < kHeaderSize || bytes_.size() > kMaxTreeSize ||
-        GetBE32(bytes_.data()) != bytes_.size())
+        ByteReader(bytes_).BE32() != bytes_.size())
         ThrowLException(kErrBadParameter);
 }
 
 uint32_t CAtomTree::GetSize(int64_t atom) const {
     if (atom < 0 || size_t(atom) + kHeaderSize > bytes_.size()) return 0;
-    return uint32_t(std::min<size_t>(GetBE32(&bytes_[size_t(atom)]), bytes_.size() - size_t(atom)));
+    const size_t stated = ByteReader(bytes_).At(size_t(atom)).BE32();
+    return uint32_t(std::min(stated, bytes_.size() - size_t(atom)));
 }
 
 std::span<const uint8_t> CAtomTree::GetAtom(int64_t atom) const {
@@ -55,11 +56,11 @@ std::span<const uint8_t> CAtomTree::GetAtom(int64_t atom) const {
 }
 
 uint32_t CAtomTree::Get32(int64_t atom, size_t field) const {
-    return field + 4 <= GetSize(atom) ? GetBE32(&bytes_[size_t(atom) + field]) : 0;
+    return ByteReader(GetAtom(atom)).At(field).BE32();
 }
 
 uint16_t CAtomTree::Get16(int64_t atom, size_t field) const {
-    return field + 2 <= GetSize(atom) ? uint16_t(GetBE16(&bytes_[size_t(atom) + field])) : uint16_t(0);
+    return ByteReader(GetAtom(atom)).At(field).BE16();
 }
 
 void CAtomTree::Set(int64_t atom, size_t field, uint32_t value, size_t size) {
@@ -75,8 +76,7 @@ CAtomTree::Range CAtomTree::GetChildren(int64_t parent) const {
 
 int64_t CAtomTree::GetNextChild(int64_t parent, int64_t previous) const {
     const Range children = GetChildren(parent);
-    const size_t place =
-        previous == kNone ? children.begin : size_t(previous) + GetBE32(&bytes_[size_t(previous)]);
+    const size_t place = previous == kNone ? children.begin : size_t(previous) + Get32(previous, 0);
     if (place > children.end) return kNone;
     const auto child = AtomWalker(std::span(bytes_).subspan(place, children.end - place)).Next();
     return child && child->headerSize == kHeaderSize ? int64_t(place) : kNone;  // sizes are edited in place
@@ -109,12 +109,14 @@ std::vector<size_t> CAtomTree::FindParents(size_t target) const {
 
 OSStatus CAtomTree::ReplaceAtom(int64_t offset, std::span<const uint8_t> atom) {
     const size_t oldSize = GetSize(offset);
-    if (oldSize < kHeaderSize || atom.size() < kHeaderSize || GetBE32(atom.data()) != atom.size() ||
-        GetBE32(atom.data() + 4) == 0 || bytes_.size() - oldSize + atom.size() > kMaxTreeSize)
+    ByteReader in(atom);
+    if (oldSize < kHeaderSize || atom.size() < kHeaderSize || in.BE32() != atom.size() || in.BE32() == 0 ||
+        bytes_.size() - oldSize + atom.size() > kMaxTreeSize)
         return kErrBadParameter;
     const std::vector<size_t> parents = FindParents(size_t(offset));
     if (offset != 0 && parents.empty()) return kErrBadParameter;
-    for (size_t parent : parents) PutBE(&bytes_[parent], GetBE32(&bytes_[parent]) + atom.size() - oldSize, 4);
+    for (size_t parent : parents)
+        PutBE(&bytes_[parent], Get32(int64_t(parent), 0) + atom.size() - oldSize, 4);
     const auto place = bytes_.begin() + offset;
     if (atom.size() > oldSize)
         bytes_.insert(place + int64_t(oldSize), atom.size() - oldSize, 0);

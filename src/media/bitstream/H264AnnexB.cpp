@@ -112,7 +112,7 @@ std::vector<uint8_t> ConvertAVCCToAnnexB(Bytes avcC) {
 int64_t ConvertLength4NALsInPlace(std::span<uint8_t> bytes) {
     if (!HasValidLengths(bytes, 4)) return 0;
     for (size_t place = 0; place < bytes.size();) {
-        const size_t length = GetBE32(&bytes[place]);
+        const size_t length = ByteReader(bytes).At(place).BE32();
         std::copy(kStartCode.begin(), kStartCode.end(), bytes.begin() + ptrdiff_t(place));
         place += 4 + length;
     }

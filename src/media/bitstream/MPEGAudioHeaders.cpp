@@ -1,6 +1,7 @@
 #include "media/bitstream/MPEGAudioHeaders.h"
 
 #include "Lib/AV/mpegaudio/MPAudioHeader.h"
+#include "core/ByteReader.h"
 #include "core/MediaTime.h"
 
 namespace {
@@ -29,8 +30,7 @@ MPEGAudioHeaderInfo ReadHeader(std::span<const uint8_t> bytes) {
                           int32_t(plain.frameBytes));
     }
     av::MPAudioVectorHeader lowest;  // the quarter sample rates, an extension of MPEG-2
-    if (bytes.size() < kHeaderBytes || !av::MPAudioVectorParseHeader(lowest, GetBE32(bytes.data())))
-        return {};
+    if (!av::MPAudioVectorParseHeader(lowest, ByteReader(bytes).BE32())) return {};
     return MakeHeader(false, 4 - lowest.layerCode, lowest.bitRate, lowest.sampleRate, lowest.samplesPerFrame,
                       lowest.channels, lowest.frameLength);
 }

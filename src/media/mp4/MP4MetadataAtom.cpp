@@ -1,6 +1,5 @@
 #include "media/mp4/MP4MetadataAtom.h"
 
-#include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "core/ByteWriter.h"
 #include "core/Errors.h"
@@ -25,7 +24,7 @@ struct Child {
 };
 
 uint32_t TypeAt(std::span<const uint8_t> bytes, size_t offset) {
-    return GetBE32(&bytes[offset + 4]);
+    return ByteReader(bytes).At(offset + 4).BE32();
 }
 
 /// Calls action(child) for each child between the offsets until it answers true; a malformed one ends the
@@ -104,7 +103,7 @@ MP4MetadataAtom::MP4MetadataAtom() {
 }
 
 MP4MetadataAtom::MP4MetadataAtom(std::span<const uint8_t> atom) : MP4MetadataAtom() {
-    if (IsValidMetaAtom(atom)) atom_.assign(atom.begin(), atom.begin() + long(GetBE32(atom.data())));
+    if (IsValidMetaAtom(atom)) atom_.assign(atom.begin(), atom.begin() + long(ByteReader(atom).BE32()));
 }
 
 void MP4MetadataAtom::SetItem(std::string_view key, std::string_view name, uint32_t dataClass,
@@ -142,7 +141,8 @@ std::optional<MP4MetadataAtom::Value> MP4MetadataAtom::FindItemData(std::string_
         return TypeAt(atom, child.offset) == FourCC("data") && child.size >= 16;
     });
     if (!data) return std::nullopt;
-    return Value{GetBE32(&atom[data->offset + 8]), atom.subspan(data->offset + 16, data->size - 16)};
+    return Value{ByteReader(atom).At(data->offset + 8).BE32(),
+                 atom.subspan(data->offset + 16, data->size - 16)};
 }
 
 TCFString MP4MetadataAtom::GetItemText(std::string_view key, std::string_view name) const {

@@ -1,6 +1,5 @@
 #include "media/mp4/SampleDescription.h"
 
-#include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "media/bitstream/CodecCodes.h"
 
@@ -68,8 +67,9 @@ const int* FieldsOf(OSType mediaType, OSType format, int version) {
 /// The color table that stands behind the fields of an image description when its id is 0.
 void SwapColorTable(std::vector<uint8_t>& bytes) {
     constexpr size_t kTable = ImageField::kAtoms, kEntries = kTable + 8;
-    if (bytes.size() < kEntries || GetBE16(&bytes[ImageField::kColorTable]) != 0) return;
-    const size_t end = std::min(kEntries + 8 * (GetBE16(&bytes[kTable + 6]) + size_t(1)), bytes.size());
+    const ByteReader in(bytes);
+    if (bytes.size() < kEntries || in.At(ImageField::kColorTable).BE16() != 0) return;
+    const size_t end = std::min(kEntries + 8 * (in.At(kTable + 6).BE16() + size_t(1)), bytes.size());
     std::reverse(&bytes[kTable], &bytes[kTable + 4]);
     for (size_t i = kTable + 4; i + 2 <= end; i += 2) std::swap(bytes[i], bytes[i + 1]);
 }
@@ -111,21 +111,18 @@ SampleDescriptionReader::SampleDescriptionReader(std::span<const uint8_t> descri
 }
 
 uint16_t SampleDescriptionReader::Get16(size_t offset) const {
-    const auto field = From(offset);
-    if (field.size() < 2) return 0;
-    return bigEndian_ ? GetBE16(field.data()) : GetLE16(field.data());
+    ByteReader field = ByteReader(bytes_).At(offset);
+    return bigEndian_ ? field.BE16() : field.LE16();
 }
 
 uint32_t SampleDescriptionReader::Get32(size_t offset) const {
-    const auto field = From(offset);
-    if (field.size() < 4) return 0;
-    return bigEndian_ ? GetBE32(field.data()) : GetLE32(field.data());
+    ByteReader field = ByteReader(bytes_).At(offset);
+    return bigEndian_ ? field.BE32() : field.LE32();
 }
 
 double SampleDescriptionReader::GetDouble(size_t offset) const {
-    const auto field = From(offset);
-    if (field.size() < 8) return 0;
-    return std::bit_cast<double>(bigEndian_ ? GetBE64(field.data()) : GetLE64(field.data()));
+    ByteReader field = ByteReader(bytes_).At(offset);
+    return std::bit_cast<double>(bigEndian_ ? field.BE64() : field.LE64());
 }
 
 std::span<const uint8_t> SampleDescriptionReader::From(size_t offset) const {

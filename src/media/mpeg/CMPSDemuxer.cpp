@@ -1,7 +1,7 @@
 #include "media/mpeg/CMPSDemuxer.h"
 
 #include "Lib/AV/ts/TSPacket.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
 #include "core/Zeros.h"
@@ -267,8 +267,8 @@ bool CMPSDemuxer::TakeTransportPacket(const uint8_t* bytes, int64_t position, MP
     PIDState& state = states_[size_t(pid)];
     if (pid == 0) WatchProgramTable(ref.GetContinuityCounter(), position);
     const std::span<const uint8_t> payload = av::TSPacketGetPayload(ref);
-    const bool startsPES =
-        ref.StartsUnit() && payload.size() >= 4 && GetBE24(payload.data()) == 1 && HasPESHeader(payload[3]);
+    const bool startsPES = ref.StartsUnit() && payload.size() >= 4 && ByteReader(payload).BE24() == 1 &&
+                           HasPESHeader(payload[3]);
     if (startsPES || (state.selected && ref.IsScrambled())) NoteContent(pid);
     if (startsPES) WatchSound(payload[3]);
     if (follower_.IsOtherAudio(pid))
@@ -344,8 +344,8 @@ bool CMPSDemuxer::ReadProgramPacket(MPSPacket& packet) {
             continue;
         }
         if (bytes.size() < 6) return false;
-        const size_t length = std::min<size_t>(6u + GetBE16(&bytes[4]), bytes.size());
-        isLastPacketCut_ = length < 6u + GetBE16(&bytes[4]);
+        const size_t stated = 6u + ByteReader(bytes).At(4).BE16(), length = std::min(stated, bytes.size());
+        isLastPacketCut_ = length < stated;
         const int64_t position = windowPosition_;
         Consume(length);
         if (TakeProgramPacket(bytes.first(length), packet)) {
@@ -363,7 +363,7 @@ void CMPSDemuxer::ReadPackHeader(std::span<const uint8_t> bytes) {
     WatchRanges();
     if (bytes.size() < 14) return;
     WatchClock(ReadPackClock(bytes), false);
-    if (bytes[4] >> 6 == 1) isHighRate_ = GetBE24(&bytes[10]) >> 2 == kHDDVDMuxRate;
+    if (bytes[4] >> 6 == 1) isHighRate_ = ByteReader(bytes).At(10).BE24() >> 2 == kHDDVDMuxRate;
 }
 
 bool CMPSDemuxer::TakeProgramPacket(std::span<const uint8_t> bytes, MPSPacket& packet) {

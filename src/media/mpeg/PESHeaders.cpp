@@ -85,7 +85,8 @@ PESHeader ParsePESHeaderBits(CBitStream& in) {
 }
 
 PESHeader ParsePESHeaderBytes(std::span<const uint8_t> packet) {
-    if (packet.size() <= kPacketStart || GetBE24(packet.data()) != 1 || !HasPESHeader(packet[3])) return {};
+    if (packet.size() <= kPacketStart || ByteReader(packet).BE24() != 1 || !HasPESHeader(packet[3]))
+        return {};
     CBitStream in(packet);
     in.SetBytePosition(kPacketStart);
     return ParsePESHeaderBits(in);
@@ -161,9 +162,10 @@ int64_t ReadPackClock(std::span<const uint8_t> bytes) {
 
 int32_t DetectProgramStreamPackSize(std::span<const uint8_t> bytes) {
     constexpr uint32_t kPackHeader = 0x1BA;
-    if (bytes.size() < 4 || GetBE32(bytes.data()) != kPackHeader) return 0;
+    const ByteReader in(bytes);
+    if (in.At(0).BE32() != kPackHeader) return 0;
     for (size_t size : {2048, 2324, 2352, 4096}) {
-        if (size + 4 <= bytes.size() && GetBE32(&bytes[size]) == kPackHeader) return int32_t(size);
+        if (in.At(size).BE32() == kPackHeader) return int32_t(size);
     }
     return 0;
 }

@@ -1,6 +1,6 @@
 #include "Lib/AV/mpegaudio/MPAudioHeader.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 
 namespace av {
 
@@ -21,9 +21,10 @@ constexpr uint32_t SamplesPerFrame(bool low, unsigned layer) {
 }
 
 OSStatus Parse(const uint8_t* bytes, size_t length, bool layer3Too, MPAudioHeaderInfo& info) {
-    if (length < 4) return kErrBadParameter;
+    ByteReader in({bytes, length});
+    const uint32_t word = in.BE32();
+    if (!in.IsGood()) return kErrBadParameter;
     info = {};
-    const uint32_t word = GetBE32(bytes);
     const unsigned layerField = word >> 17 & 3, rateIndex = word >> 12 & 15, sampleIndex = word >> 10 & 3;
     const bool synced = word >> 20 == 0xFFF && (layer3Too || layerField >= 2);
     if (!synced || layerField == 0 || rateIndex == 0 || rateIndex == 15 || sampleIndex == 3)

@@ -180,7 +180,7 @@ char16_t MapISO6937(uint8_t c) {
 /// The next character of the tree that belongs to the prior one; -1 when the bits run out or the tree is
 /// left.
 int DecodeCharacter(std::span<const uint8_t> table, int prior, CBitStream& reader) {
-    const size_t tree = GetBE16(&table[size_t(prior) * 2]);
+    const size_t tree = ByteReader(table).At(size_t(prior) * 2).BE16();
     uint8_t node = 0;
     while (reader.BitsLeft() > 0) {
         const size_t place = tree + node * 2u + reader.GetBit();

@@ -1,6 +1,5 @@
 // Where the chunks of each stream lie: by the OpenDML indexes, else by the index at the file's end, else by
 // looking at every chunk.
-#include "core/BitStream.h"
 #include "core/ByteReader.h"
 #include "import/readers/FrameTypes.h"
 #include "import/readers/avi/AVICodecs.h"
@@ -67,31 +66,38 @@ AVIStream* FindStream(const std::vector<AVIStream*>& streams, OSType chunkID) {
 struct KeyFrameRule {
     OSType codec;
     size_t bytes;
-    bool (*isKeyFrame)(const uint8_t* frame);
+    bool (*isKeyFrame)(ByteReader frame);
 };
 constexpr KeyFrameRule kKeyFrameRules[] = {
-    {FourCC("CVID"), 4, [](const uint8_t* p) { return !(p[0] & 1); }},
-    {FourCC("IV20"), 20, [](const uint8_t* p) { return (p[18] & 4) != 0; }},
-    {FourCC("IV31"), 20, [](const uint8_t* p) { return (p[18] & 4) != 0; }},
-    {FourCC("IV32"), 20, [](const uint8_t* p) { return (p[18] & 4) != 0; }},
-    {FourCC("RT21"), 20, [](const uint8_t* p) { return (p[18] & 4) != 0; }},
+    {FourCC("CVID"), 4, [](ByteReader in) { return !(in.U8() & 1); }},
+    {FourCC("IV20"), 20, [](ByteReader in) { return (in.At(18).U8() & 4) != 0; }},
+    {FourCC("IV31"), 20, [](ByteReader in) { return (in.At(18).U8() & 4) != 0; }},
+    {FourCC("IV32"), 20, [](ByteReader in) { return (in.At(18).U8() & 4) != 0; }},
+    {FourCC("RT21"), 20, [](ByteReader in) { return (in.At(18).U8() & 4) != 0; }},
     {FourCC("IV41"), 3,
-     [](const uint8_t* p) { return p[0] != 0xF8 || p[1] != 0xFF || (p[2] & 3) != 3 || !(p[2] & 0x1C); }},
-    {FourCC("IV50"), 2, [](const uint8_t* p) { return (p[0] & 0x1F) != 0x1F || !(p[0] & 0xE0); }},
-    {FourCC("MPG4"), 5, [](const uint8_t* p) { return GetBE32(p) != 0x100 || !(p[4] & 6); }},
-    {FourCC("DIV2"), 1, [](const uint8_t* p) { return p[0] < 0x40; }},
-    {FourCC("DIV3"), 1, [](const uint8_t* p) { return p[0] < 0x40; }},
-    {FourCC("WMV1"), 1, [](const uint8_t* p) { return p[0] < 0x40; }},
-    {FourCC("WMV2"), 1, [](const uint8_t* p) { return !(p[0] & 0x80); }},
-    {FourCC("VP30"), 1, [](const uint8_t* p) { return !(p[0] & 0x80); }},
-    {FourCC("VP31"), 1, [](const uint8_t* p) { return !(p[0] & 0x80); }},
+     [](ByteReader in) {
+         const uint32_t head = in.BE24();
+         return head >> 8 != 0xF8FF || (head & 3) != 3 || !(head & 0x1C);
+     }},
+    {FourCC("IV50"), 2,
+     [](ByteReader in) {
+         const uint8_t head = in.U8();
+         return (head & 0x1F) != 0x1F || !(head & 0xE0);
+     }},
+    {FourCC("MPG4"), 5, [](ByteReader in) { return in.BE32() != 0x100 || !(in.U8() & 6); }},
+    {FourCC("DIV2"), 1, [](ByteReader in) { return in.U8() < 0x40; }},
+    {FourCC("DIV3"), 1, [](ByteReader in) { return in.U8() < 0x40; }},
+    {FourCC("WMV1"), 1, [](ByteReader in) { return in.U8() < 0x40; }},
+    {FourCC("WMV2"), 1, [](ByteReader in) { return !(in.U8() & 0x80); }},
+    {FourCC("VP30"), 1, [](ByteReader in) { return !(in.U8() & 0x80); }},
+    {FourCC("VP31"), 1, [](ByteReader in) { return !(in.U8() & 0x80); }},
 };
 
 bool IsKeyPicture(const AVIStream& stream, int64_t size, std::span<const uint8_t> start) {
     const OSType codec = UpperCaseFourCC(stream.codec);
     for (const KeyFrameRule& rule : kKeyFrameRules) {
         if (rule.codec != codec) continue;
-        return size < int64_t(rule.bytes) || start.size() < rule.bytes || rule.isKeyFrame(start.data());
+        return size < int64_t(rule.bytes) || start.size() < rule.bytes || rule.isKeyFrame(ByteReader(start));
     }
     // The others follow a start code, and only key frames have more headers than fit here.
     for (; start.size() >= 6; start = start.subspan(1)) {

@@ -1,6 +1,6 @@
 #include "Lib/AV/codecs/audio/MPEGAudioDecoders.h"
 
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "import/AudioConversion.h"
 
 namespace av {
@@ -39,7 +39,7 @@ bool MPEGAudioLibraryDecoder::Decode(const MPAudioHeaderInfo& header, std::span<
 
 bool MPEGAudioVectorDecoder::Decode(const MPAudioHeaderInfo& header, std::span<const uint8_t> frame,
                                     bool floatOutput, void* output) {
-    if (header.layer == 3 || frame.size() < 8 || !MPAudioVectorParseHeader(header_, GetBE32(frame.data())))
+    if (header.layer == 3 || frame.size() < 8 || !MPAudioVectorParseHeader(header_, ByteReader(frame).BE32()))
         return false;
     payload_.assign(frame.begin() + (header_.crcPresent ? 6 : 4), frame.end());
     CBitSource reader(new CBitSourceInlineManager(payload_.data(), int32_t(payload_.size())));

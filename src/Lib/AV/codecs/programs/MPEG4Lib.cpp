@@ -3,7 +3,7 @@
 #include "Lib/AV/codecs/library/VC1Decoders.h"
 #include "Lib/AV/mpegaudio/MPAudioDecoder.h"
 #include "Lib/AV/mpegaudio/MPAudioVector.h"
-#include "core/BitStream.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "media/bitstream/MPEG4VideoHeaders.h"
 #include "platform/codecs/Resampler.h"
@@ -101,7 +101,7 @@ private:
         if (header.layer == 3) return DecodeLayer3(header, frame);
         samples_.fill(0);
         if (!MPAudioIsIntact(frame)) return samples_.data();
-        MPAudioVectorParseHeader(header_, GetBE32(frame.data()));
+        MPAudioVectorParseHeader(header_, ByteReader(frame).BE32());
         CBitSource reader(
             new CBitSourceInlineManager(const_cast<uint8_t*>(frame.data()), int32_t(frame.size())));
         reader.Prefetch(int32_t(frame.size()) * 8);
