@@ -1,5 +1,6 @@
 #include "conversion/items/SourceAdder.h"
 #include "conversion/run/ConversionRun.h"
+#include "conversion/run/RoomCheck.h"
 #include "core/AppPreferences.h"
 #include "core/ByteWriter.h"
 #include "core/Texts.h"
@@ -392,6 +393,20 @@ TEST_F(ConversionRunTest, AFolderForResultsThatVanishesIsNamed) {
     EXPECT_THAT(client.messages[0], testing::HasSubstr("There is no folder " + (folder / "out")));
 }
 
+TEST_F(ConversionRunTest, AFilmIsNamedAndCutAsItsRowSays) {
+    rows.clear();
+    MakeClip(folder / "wide.mpg", "-c:v mpeg2video", 1, "640x360");
+    ASSERT_EQ(SourceAdder().AddFiles({TFSSpec(folder / "wide.mpg")}, rows), noErr);
+    rows[0]->GetAsset(0)->SetOutputSpec(TFSSpec(folder / "out"));
+    rows[0]->SetDisplayName("The sea", true);
+    rows[0]->SetCustomAspect(0.4);
+    ConversionRun run(rows, client, world);
+    Run(run);
+    ASSERT_EQ(jobs.size(), 1u);
+    EXPECT_EQ(jobs[0].settings.params.aspectRatio, 0.4);
+    EXPECT_THAT(client.outputs, ElementsAre("The sea.mp4"));
+}
+
 TEST_F(ConversionRunTest, WithoutAFolderForResultsNothingBegins) {
     const std::string folders = "XDG_VIDEOS_DIR=\"/proc/none\"\n";
     WriteWholeFile(folder / "user-dirs.dirs", {folders.begin(), folders.end()});
@@ -555,6 +570,13 @@ TEST_F(ConversionRunTest, ThePersonDecidesBeforehandWhetherTheFilmsMayFillTheVol
     Run(run);
     EXPECT_THAT(client.areRowsDone, ElementsAre(true, true, true));
     EXPECT_EQ(client.questions, 2);
+
+    // Volumes of memory cards take no file of 4 GiB.
+    world.getFreeBytes = [](const TFSSpec&) { return int64_t(1) << 40; };
+    for (const bool isCard : {false, true}) {
+        world.hasFileSizeLimit = [&](const TFSSpec&) { return isCard; };
+        EXPECT_EQ(FindLackOfRoom({{rows[0]->GetAsset(0), 5e9}}, world).size(), isCard ? 1u : 0u);
+    }
 }
 
 TEST_F(ConversionRunTest, RoomIsNeededForTheFirstRowsPresetAndBesideWhatIsReplaced) {

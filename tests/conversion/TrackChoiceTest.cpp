@@ -4,6 +4,7 @@
 #include "conversion/items/SourceDescriptions.h"
 #include "core/AppPreferences.h"
 #include "core/text/Languages.h"
+#include "media/TrackChoice.h"
 #include "movies/decode/FrameReader.h"
 #include "movies/subtitles/Subtitles.h"
 #include "platform/codecs/Resampler.h"
@@ -81,6 +82,19 @@ d[a+14], d[b+14] = 7, 9"
             EXPECT_EQ(Describe(audio.language, audio.kind), c.expected);
             EXPECT_EQ(Describe(subtitle.language, subtitle.kind), c.expected);
         }
+    }
+}
+
+TEST(TrackChoice, TheFilesOwnChoiceCountsBehindThePersonsLanguage) {
+    const ScratchFolder folder;
+    const ScopedPreferences preferences(folder);
+    const auto german = uint32_t(Language("de")), english = uint32_t(Language("en"));
+    const std::vector<BasicAudioInfo> audio{{.language = german}, {.language = english, .isDefault = true}};
+    const std::vector<BasicSubtitleInfo> text{{.language = german}, {.language = english, .isDefault = true}};
+    for (const auto& [preferred, chosen] : {std::pair("", 1), std::pair("de", 0)}) {
+        SetPreferredAudioLanguage(Language(preferred));
+        EXPECT_EQ(ChooseTrack(audio), chosen) << preferred;
+        EXPECT_EQ(ChooseTrack(text), chosen) << preferred;
     }
 }
 

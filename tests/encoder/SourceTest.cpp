@@ -588,6 +588,9 @@ TEST(Sources, PassesSurroundOn) {
                               " -c copy -f md5 -");
         };
         EXPECT_EQ(hashAudio(output, "0:a:1"), hashAudio(source, "0:a:0"));
+        job.params.surroundTrack = -1;
+        ASSERT_EQ(job.ExportMovie(source, output), noErr);
+        EXPECT_EQ(Probe(output, "-select_streams a -show_streams").size(), 1u);
     }
 }
 
