@@ -1,6 +1,8 @@
+#include "core/ByteWriter.h"
 #include "core/Errors.h"
 #include "core/files/TFSSpec.h"
 #include "platform/base/Volumes.h"
+#include "support/FaultyDisk.h"
 #include "support/Tools.h"
 
 #include <gtest/gtest.h>
@@ -159,6 +161,13 @@ TEST(TFSSpec, AliasFindsARenamedItem) {
     std::filesystem::remove(renamed.GetPOSIXPath());
     Touch(renamed);
     EXPECT_FALSE(TFSSpec::FromAlias(alias).IsValid()) << "another file with the number of the old one";
+
+    // What is mounted beside it is no part of its disk, and may not answer.
+    const StalledDisk mounted("/proc", false);
+    constexpr std::string_view kLost = "/lost film";
+    const auto file = std::span(alias).first(32);
+    EXPECT_FALSE(
+        TFSSpec::FromAlias(ByteWriter().Bytes(file).LE32(kLost.size()).Text(kLost).Take()).IsValid());
 
     // Something that doesn't exist yet, as a job hands over its output.
     const TFSSpec output = folder.Child(std::string_view("output"));

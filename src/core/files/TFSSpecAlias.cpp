@@ -7,8 +7,10 @@
 #include "core/files/Alias.h"
 #include "core/files/TFSSpec.h"
 #include "platform/base/Files.h"
+#include "platform/base/Volumes.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 using platform::FileInfo;
@@ -22,7 +24,10 @@ constexpr size_t kMaxEntries = 5000;
 /// Looks for an item by its identity, in one folder after the other, until enough entries were seen.
 class ItemSearch {
 public:
-    explicit ItemSearch(const FileInfo& wanted) : wanted_(wanted) {}
+    explicit ItemSearch(const FileInfo& wanted) : wanted_(wanted) {
+        for (platform::Volume& volume : platform::ListVolumes())
+            mountPoints_.insert(std::move(volume.mountPoint));
+    }
 
     /// The item's path when it stands in this folder; else notes the folders inside.
     std::string LookIn(const std::string& folder) {
@@ -32,6 +37,7 @@ public:
         const std::string prefix = folder == "/" ? folder : folder + "/";
         for (const std::string& name : names) {
             FileInfo info;
+            if (mountPoints_.contains(prefix + name)) continue;  // another disk, which may not answer
             if (platform::GetFileInfo(prefix + name, info, false) != 0) continue;
             if (info.IsSameItem(wanted_)) return prefix + name;
             if (info.kind == FileInfo::kFolder) inside_.push_back(prefix + name);
@@ -43,6 +49,7 @@ public:
 
 private:
     const FileInfo& wanted_;
+    std::set<std::string> mountPoints_;
     size_t left_ = kMaxEntries;
     std::vector<std::string> inside_;
 };
