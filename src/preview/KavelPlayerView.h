@@ -58,6 +58,7 @@ private:
     bool DoCommand(OSType command);
     bool DoPlayerCommand(OSType command);
     bool HandleKey(char32_t key, bool isHeld);
+    void DeleteByKey(bool isHeld);
     bool HandleWheel(const TCarbonEvent& event);
     void TogglePlaying();
     void Pause();

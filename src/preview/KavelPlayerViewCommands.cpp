@@ -84,6 +84,8 @@ bool KavelPlayerView::IsCommandEnabled(OSType command) const {
             return player_ && item_->GetSubtitleCount() > 0;
         case kCommandClear:
             return timeLine_ && timeLine_->GetSelectedRange();
+        case kCommandRemove:
+            return clipList_ && !isIndexing_;
         case kCommandPreviousEdge:
         case kCommandNextEdge:
             return timeLine_ && !isIndexing_;
@@ -101,6 +103,9 @@ bool KavelPlayerView::DoCommand(OSType command) {
     switch (command) {
         case kCommandClear:
             if (timeLine_) timeLine_->DeleteSelectedRange();
+            return true;
+        case kCommandRemove:
+            if (clipList_) AskToRemoveClips(clipList_->FirstSelectedRow());
             return true;
         case kCommandPreviousEdge:
         case kCommandNextEdge:
@@ -155,7 +160,8 @@ bool KavelPlayerView::HandleKey(char32_t key, bool isHeld) {
             return true;
         case kKeyBackspace:
         case kKeyDelete:
-            return DoCommand(kCommandClear);
+            DeleteByKey(isHeld);
+            return true;
         case kKeyLeft:
         case kKeyRight: {
             // Somebody else may have had the key when it went down.
@@ -174,6 +180,17 @@ bool KavelPlayerView::HandleKey(char32_t key, bool isHeld) {
         }
         default:
             return false;
+    }
+}
+
+/// The selected cut, else the clips that are selected in a list with the focus. The focus goes where the cut
+/// was, so that one more press takes no clip away.
+void KavelPlayerView::DeleteByKey(bool isHeld) {
+    if (IsCommandEnabled(kCommandClear)) {
+        DoCommand(kCommandClear);
+        timeLine_->SetFocus();
+    } else if (!isHeld && clipList_ && clipList_->GetView().HasFocus()) {
+        DoCommand(kCommandRemove);
     }
 }
 

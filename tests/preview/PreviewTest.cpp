@@ -256,10 +256,20 @@ TEST_F(PreviewTest, ClipsAreSwitchedReorderedAndRemovedWhileOnePlays) {
     };
     user::Do({Open(), Sees(50), user::Key(' '), playsOn(50), user::Key(kKeyDown), Sees(148), user::Key(' '),
               playsOn(148), user::Key(kKeyUp, kCommandKey | kShiftKey),
-              user::Await([&] { return group.GetAsset(0) == second; }), remove(1), Sees(50),
+              user::Await([&] { return group.GetAsset(0) == second; }), user::Key(kKeyDelete), Sees(50),
               [&] { EXPECT_EQ(group.GetAsset(0), first); }, user::Key(kKeyDown), Sees(250), user::Key(' '),
               [] { platform::ProcessCommand(kCommandSelectAll); }, remove(1), user::Answer("Remove")});
     EXPECT_EQ(group.GetCount(), 0);
+}
+
+TEST_F(PreviewTest, TheDeleteKeyThatTakesACutBackLeavesTheClips) {
+    KavelAsset& item = Add("a.mp4", kMovie);
+    Add("b.mp4", kMovie);
+    user::Do({Open(), Sees(50), Press("MrkB"), user::Release(), user::Key(kKeyRight), Sees(51),
+              [&] { EXPECT_EQ(item.GetCutRanges().GetCount(), 1); }, user::Key(kKeyDelete),
+              user::Key(kKeyDelete), user::Key(kKeyEscape)});
+    EXPECT_EQ(item.GetCutRanges().GetCount(), 0);
+    EXPECT_EQ(group.GetCount(), 2);
 }
 
 TEST_F(PreviewTest, AMissingSourceIsToldAndTheOpenClipStays) {
