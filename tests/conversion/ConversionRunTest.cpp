@@ -114,8 +114,13 @@ TEST_F(ConversionRunTest, ConvertsRowAfterRow) {
 
 TEST_F(ConversionRunTest, TheTimeLeftIsThatOfAllRowsInEveryRun) {
     double now = 1000;
+    bool isFirstMissing = false;
     world.now = [&] { return now; };
     world.startJob = [&](KavelEncoderJob job) {
+        if (std::exchange(isFirstMissing, false)) {
+            job.result->store(kErrNotFound);
+            return job.running->store(false);
+        }
         job.progressProc(nullptr, movieProgressUpdatePercent, 0, kMovieProgressDone / 2, job.progressRefCon);
         now += 10;
         jobs.push_back(std::move(job));
@@ -132,7 +137,10 @@ TEST_F(ConversionRunTest, TheTimeLeftIsThatOfAllRowsInEveryRun) {
     Run(run);
     now += 1000;
     Run(run);
-    EXPECT_THAT(secondsLeft, ElementsAre(50, 30, 10, 50, 30, 10));
+    now += 1000;
+    isFirstMissing = true;
+    Run(run);
+    EXPECT_THAT(secondsLeft, ElementsAre(50, 30, 10, 50, 30, 10, 30, 10));
 }
 
 TEST_F(ConversionRunTest, UploadsNothingWithoutAnAccount) {

@@ -204,7 +204,7 @@ void ConversionRun::StartEncoding() {
     missedFolder_ = {};
     firstFailure_ = firstUploadFailure_ = noErr;
     cancelRequested_ = keepPartialOutput_ = false;
-    earlierJobsTime_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
+    earlierJobsTime_ = earlierJobsDone_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
     speed_.Reset();
     diskPatience_ = world_.diskPatience;
     outputLook_ = nullptr;
@@ -492,8 +492,10 @@ void ConversionRun::ShowProgress() {
         progress_.framesPerSecond = speed_.GetFramesPerSecond();
         // The first moments of a run say nothing about its speed.
         const double elapsed = earlierJobsTime_ + now - jobBeginTime_;
-        progress_.speedFactor = elapsed > 2 ? runDone / elapsed : 0;
-        progress_.secondsLeft = elapsed > 2 ? EstimateTimeLeft(runDone, total, elapsed) : std::nullopt;
+        const double converted = earlierJobsDone_ + done * jobTotal;  // without films that failed at once
+        progress_.speedFactor = elapsed > 2 ? converted / elapsed : 0;
+        progress_.secondsLeft =
+            elapsed > 2 ? EstimateTimeLeft(converted, converted + total - runDone, elapsed) : std::nullopt;
     }
     client_.ProgressChanged(progress_);
 }
@@ -501,6 +503,7 @@ void ConversionRun::ShowProgress() {
 void ConversionRun::JobHasEnded() {
     state_ = State::kBetweenJobs;
     earlierJobsTime_ += world_.now() - jobBeginTime_;
+    earlierJobsDone_ += (lastError_ == noErr ? 1 : fraction_.load()) * SumDurations(firstJobRow_, nextRow_);
     for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(false);
     KavelAsset& first = *jobItems_[0].item;
     if (cover_->IsDone()) AddCoverArt(first, cover_->GetResult().get());

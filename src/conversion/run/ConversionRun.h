@@ -158,7 +158,8 @@ private:
     std::unique_ptr<CoverArtTask> cover_;
     FollowUps followUps_;
     OSStatus firstFailure_ = noErr, firstUploadFailure_ = noErr;
-    double earlierJobsTime_ = 0, jobBeginTime_ = 0, lastStatisticsTime_ = 0, lastPreviewTime_ = 0;
+    double earlierJobsTime_ = 0, earlierJobsDone_ = 0;  // both in seconds, the latter of films
+    double jobBeginTime_ = 0, lastStatisticsTime_ = 0, lastPreviewTime_ = 0;
     EncodingSpeed speed_;
     ConversionProgress progress_;
 
