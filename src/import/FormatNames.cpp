@@ -1,6 +1,7 @@
 #include "import/FormatNames.h"
 
 #include "core/Texts.h"
+#include "core/text/Numbers.h"
 #include "media/BasicMovieInfo.h"
 #include "media/bitstream/CodecCodes.h"
 #include "movies/decode/Components.h"
@@ -400,7 +401,9 @@ TCFString CopyChannelCountLabel(int channels) {
 }
 
 TCFString CopySampleRateLabel(int hertz) {
-    return GetText(texts::kSampleRate, TCFString::Format("%d", hertz));
+    int decimals = 3;  // of the kilohertz
+    for (int rest = hertz; decimals > 0 && rest % 10 == 0; rest /= 10) --decimals;
+    return GetText(texts::kSampleRate, FormatDecimal(hertz / 1000.0, decimals));
 }
 
 TCFString CopyTrackKindLabel(uint8_t kind, bool subtitle) {

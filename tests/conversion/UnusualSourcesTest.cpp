@@ -108,7 +108,7 @@ const Case kCases[] = {
     {"AMRIn3GP",
      R"sh(touch s.amr; edit s.amr "import random; random.seed(1); d += b'#!AMR\n' + (b'\x3c' + random.randbytes(31)) * 150"
         ff $V -i s.amr -c:v h263 -c:a copy in.3gp)sh",
-     "Mono, 8000 Hz"},
+     "Mono, 8 kHz"},
     {"SecondsOfPCMInAVI",
      "ff -f lavfi -i testsrc2=s=176x144:d=2.8 -f lavfi -i sine=d=2.81 -af asetnsamples=44100:p=0 -c:v mjpeg "
      "-c:a pcm_s16le in.avi"},
@@ -337,7 +337,7 @@ d += chunk(b'DATA', struct.pack('>II', 6, 0) + b''.join(struct.pack('>2xH2xIxB',
      "for rate in 48000 32000; do "
      "ff $V $A -t 1 -s 720x576 -pix_fmt yuv420p -ac 2 -ar $rate part.dv; cat part.dv >>in.dv; done; "
      "ff ${long}7 -f lavfi -i sine=d=7 -af \"volume=0:enable='lt(t,5)'\" good.mov",
-     "Stereo, 48000 Hz", "good.mov"},
+     "Stereo, 48 kHz", "good.mov"},
     {"OnePackHeader", R"sh(ff $V $A -b:v 1M -f vob good.mpg; cp good.mpg in.mpg
         edit in.mpg "import re; d[14:] = re.sub(rb'(?s)\x00\x00\x01\xBA.{10}', b'', d[14:])")sh",
      "", "good.mpg"},
@@ -372,9 +372,9 @@ while at < len(d):
         struct.pack_into('<I', d, at + 22, crc)
     at = end")sh",
      "", "good.mov"},
-    {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96000 Hz"},
+    {"HighRateInOgg", "ff $V $A -c:v libtheora -c:a flac -ar 96000 in.ogv", "96 kHz"},
     {"OggWithoutAverageRate", "ff $V $A -c:v libtheora -c:a flac in.ogv", " 25 fps"},
-    {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96000 Hz"},
+    {"HighRateInMP4", "ff $V $A -ar 96000 in.mp4", "Mono, 96 kHz"},
     {"P2Card",  // the sound in a file of its own
      "card=in.card/CONTENTS; mkdir -p $card/VIDEO $card/AUDIO; ff $V $A -ar 48000 -s 720x576 -pix_fmt "
      "yuv420p "

@@ -1,3 +1,4 @@
+#include "core/text/Numbers.h"
 #include "import/FormatNames.h"
 
 #include <gtest/gtest.h>
@@ -32,7 +33,8 @@ TEST(FormatNames, CodesAreNamedForPeople) {
     EXPECT_NE(CopyAudioFormatName(FourCC("23lf")), CopyAudioFormatName(FourCC("23ni")))
         << "floats are marked";
     EXPECT_NE(CopyChannelCountLabel(4).GetUTF8CString().find('4'), std::string::npos);
-    EXPECT_NE(CopySampleRateLabel(44100).GetUTF8CString().find("44100"), std::string::npos);
+    EXPECT_EQ(CopySampleRateLabel(48000), "48 kHz");
+    EXPECT_EQ(CopySampleRateLabel(22050), TCFString("22") + GetLocaleDecimalSeparator() + "05 kHz");
     EXPECT_FALSE(CopyTrackKindLabel(2, false).IsEmpty());
 }
 
