@@ -123,6 +123,12 @@ void Button::Draw(Canvas& canvas) {
               GetBounds().Inset(4, 0), TextAlign::Center);
 }
 
+void DrawCheckMark(Canvas& canvas, Point corner, Color color) {
+    canvas.StrokePath(
+        Path().MoveTo(corner + Point{4, 8.3}).LineTo(corner + Point{6.9, 11}).LineTo(corner + Point{12, 5.2}),
+        color, 1.8);
+}
+
 CheckBox::CheckBox() : View(std::make_unique<ViewPeer>(), kKindCheckBox) {
     SetRole(Role::kCheckBox);
     AddFeatures(kFeatureTracking);
@@ -161,12 +167,7 @@ void CheckBox::Draw(Canvas& canvas) {
     if (GetValue()) {
         const Color fill = GetColor(*this, !IsEnabled() ? kDisabledText : isPressed ? kSecondText : kText);
         canvas.FillPath(Path().AddRoundedRect(box, 4), fill);
-        const Point corner = box.GetOrigin();
-        canvas.StrokePath(Path()
-                              .MoveTo(corner + Point{4, 8.3})
-                              .LineTo(corner + Point{6.9, 11})
-                              .LineTo(corner + Point{12, 5.2}),
-                          GetColor(*this, kField), 1.8);
+        DrawCheckMark(canvas, box.GetOrigin(), GetColor(*this, kField));
     } else {
         if (IsEnabled()) canvas.FillPath(outline, GetColor(*this, isPressed ? kButtonPressed : kField));
         canvas.StrokePath(outline, GetColor(*this, IsEnabled() ? kFieldEdge : kDisabledEdge));

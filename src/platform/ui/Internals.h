@@ -67,6 +67,8 @@ void UpdateCommandStatus(Menu& menu, EventTarget& target);
 /// Sends the item's command to the user focus if that leaves the item enabled.
 bool ChooseMenuBarItem(Menu& menu, int item);
 Ref<View> CreateMenuBarView(Appearance appearance);
+/// Of check boxes and menus, in the square of 16 points that begins at the corner.
+void DrawCheckMark(Canvas& canvas, Point corner, Color color);
 constexpr EventType kEventMenuBarOpen = MakeEventType("menu", 101);  // to that view: F10
 
 /// A drag while it is over a window: tells the views.

@@ -6,6 +6,7 @@
 #include "platform/ui/Controls.h"
 #include "platform/ui/Internals.h"
 #include "platform/ui/QtView.h"
+#include "platform/ui/Theme.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -35,8 +36,12 @@ QString WithoutMarks(const std::string& text) {
 /// Keys are only shown here: the keyboard's own way fires them, in every window.
 class MenuMirror : public QMenu {
 public:
-    MenuMirror(Menu& menu, ChoiceFunction chosen, bool asksForStatus, QWidget* parent)
-        : QMenu(parent), menu_(&menu), chosen_(std::move(chosen)), asksForStatus_(asksForStatus) {
+    MenuMirror(Menu& menu, Appearance appearance, ChoiceFunction chosen, bool asksForStatus, QWidget* parent)
+        : QMenu(parent),
+          menu_(&menu),
+          appearance_(appearance),
+          chosen_(std::move(chosen)),
+          asksForStatus_(asksForStatus) {
         watcher_ = EventHandler(menu, {kEventMenuChanged}, [this](Event&) {
             Mirror();
             return kEventNotHandled;
@@ -48,6 +53,16 @@ public:
     }
 
     const Menu& GetMenu() const { return *menu_; }
+
+    /// The mark is a picture, since the style's own is made of few pixels. It takes the place of the item's
+    /// icon.
+    void Mark(QAction& action) const {
+        Canvas canvas({16, 16}, GetScreenDensity());
+        DrawCheckMark(canvas, {}, GetThemeColor(ThemeColor::kText, appearance_));
+        SetIcon(action, canvas.TakeImage());
+        action.setCheckable(true);
+        action.setChecked(true);
+    }
 
 private:
     void keyPressEvent(QKeyEvent* event) override {
@@ -87,23 +102,31 @@ private:
         action.setShortcutVisibleInContextMenu(true);
         action.setSeparator(item.isSeparator);
         action.setEnabled(item.isEnabled);
-        action.setCheckable(item.isChecked);
-        action.setChecked(item.isChecked);
-        if (item.icon || !action.icon().isNull()) {
-            action.setIcon(item.icon ? QIcon(QPixmap::fromImage(ShareAsQImage(item.icon).copy())) : QIcon());
-            action.setIconVisibleInMenu(true);
+        if (item.isChecked) {
+            Mark(action);
+        } else {
+            action.setCheckable(false);
+            SetIcon(action, item.icon);
         }
         SetSubmenu(action, item.submenu.get());
+    }
+
+    static void SetIcon(QAction& action, const Image& icon) {
+        if (!icon && action.icon().isNull()) return;
+        action.setIcon(icon ? QIcon(QPixmap::fromImage(ShareAsQImage(icon).copy())) : QIcon());
+        action.setIconVisibleInMenu(true);
     }
 
     void SetSubmenu(QAction& action, Menu* submenu) {
         auto* shown = static_cast<MenuMirror*>(action.menu());
         if ((shown ? &shown->GetMenu() : nullptr) == submenu) return;
-        action.setMenu<QMenu*>(submenu ? new MenuMirror(*submenu, chosen_, asksForStatus_, this) : nullptr);
+        action.setMenu<QMenu*>(submenu ? new MenuMirror(*submenu, appearance_, chosen_, asksForStatus_, this)
+                                       : nullptr);
         if (shown) shown->deleteLater();
     }
 
     Ref<Menu> menu_;
+    Appearance appearance_;
     ChoiceFunction chosen_;
     bool asksForStatus_;
     EventHandler watcher_;
@@ -145,7 +168,7 @@ public:
 
 private:
     explicit MenuBarView(Appearance appearance)
-        : View(std::make_unique<ViewPeer>(new QMenuBar), kKindMenuBar) {
+        : View(std::make_unique<ViewPeer>(new QMenuBar), kKindMenuBar), appearance_(appearance) {
         GetBar().setNativeMenuBar(false);
         GetBar().setStyle(new MenuBarStyle(GetBar()));
         GetBar().setStyleSheet(MakeMenuStyleSheet(appearance));
@@ -175,7 +198,7 @@ private:
         for (int number = 1; number <= GetMenuBar().CountItems(); ++number) {
             const MenuItem& item = GetMenuBar().GetItem(number);
             if (!item.submenu) continue;
-            QMenu* menu = new MenuMirror(*item.submenu, chosen, true, &GetBar());
+            QMenu* menu = new MenuMirror(*item.submenu, appearance_, chosen, true, &GetBar());
             menu->setTitle(WithoutMarks(item.text).replace('_', '&'));
             GetBar().addMenu(menu)->setEnabled(item.isEnabled);
         }
@@ -183,6 +206,7 @@ private:
         SetFrame(Rect::At(GetFrame().GetOrigin(), {double(GetBar().sizeHint().width()), kHeight}));
     }
 
+    Appearance appearance_;
     EventHandler watcher_;
 };
 
@@ -199,15 +223,17 @@ std::optional<Command> Menu::Choose(View& view, Point point, int item, double mi
     Ref<Menu> chosenMenu;
     int chosenItem = 0;
     MenuMirror mirror(
-        *this, [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false,
-        GetWidget(view));
+        *this, window->GetAppearance(),
+        [&](Menu& menu, int number) { chosenMenu = &menu, chosenItem = number; }, false, GetWidget(view));
     mirror.setStyleSheet(MakeMenuStyleSheet(window->GetAppearance()));
     mirror.setMinimumWidth(int(minimumWidth));
     QAction* current = mirror.actions().value(item - 1);
     if (current) {
-        current->setCheckable(true);
-        current->setChecked(true);
+        mirror.Mark(*current);
         mirror.setActiveAction(current);
+        // Qt forgets the menu's edge when it puts the item there.
+        mirror.ensurePolished();
+        point.y -= mirror.actionGeometry(mirror.actions().first()).top();
     }
     CancelClick();  // the menu takes the release
     mirror.exec(GetWidget(*window)->mapToGlobal(ToQt(view.ConvertTo(nullptr, point)).toPoint()), current);
