@@ -155,7 +155,13 @@ public:
         else
             Get().SetIsForReading(readOnly);
     }
-    void SelectAll() override { Get().selectAll(); }
+    /// The caret stands at the start, so that of a long line the beginning is seen.
+    void SelectAll() override {
+        if constexpr (kIsLine)
+            Get().setSelection(int(Get().text().size()), -int(Get().text().size()));
+        else
+            Get().selectAll();
+    }
     void SelectAllIfSingleLine() override {
         if (kIsLine) SelectAll();
     }
