@@ -248,10 +248,10 @@ void YouTubeController::DoAddAccount() {
 void YouTubeController::AccountWasChecked(const YouTubeAccountAuthentication::Outcome& outcome) {
     verifySheet_ = nullptr;
     if (!outcome.isAccepted) {
-        const TCFString message = SpaceOutErrorCode(outcome.error),
-                        advice = GetText(ExplainLoginError(outcome.error));
-        RunStandardAlertWithButtons({.message = message,
-                                     .explanation = advice == message ? TCFString() : advice,
+        // Whole sentences already say what to do.
+        const bool isCode = outcome.error.Find(" ").length == 0;
+        RunStandardAlertWithButtons({.message = SpaceOutErrorCode(outcome.error),
+                                     .explanation = isCode ? GetText(ExplainLoginError(outcome.error)) : "",
                                      .okTitle = GetText(texts::kAccountOK),
                                      .parent = GetWindowRef()});
         return FocusAndSelect(Find(ids::kPassword));
