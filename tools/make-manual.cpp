@@ -34,10 +34,15 @@ void StyleText(const QTextBlock& block) {
     }
 }
 
+/// Each line of code is a paragraph.
+bool IsCode(const QTextBlock& block) {
+    return block.blockFormat().hasProperty(QTextFormat::BlockCodeFence);
+}
+
 void StyleParagraph(const QTextBlock& block) {
     QTextCursor cursor(block);
     QTextBlockFormat format = block.blockFormat();
-    const bool isCode = format.hasProperty(QTextFormat::BlockCodeFence);
+    const bool isCode = IsCode(block);
     const bool isTight = isCode || cursor.currentTable();
     format.setTopMargin(format.headingLevel() > 1 ? 22 : isTight ? 0 : block.textList() ? 4 : 8);
     format.setBottomMargin(isTight ? 0 : block.textList() ? 4 : 8);
@@ -65,7 +70,7 @@ void StyleTable(QTextTable& table) {
     }
 }
 
-/// No page ends within a paragraph or a table, nor between either and the words that announce it.
+/// No page ends within a paragraph, a table or code, nor between either and the words that announce it.
 void KeepTogether(const QTextDocument& manual) {
     const QAbstractTextDocumentLayout& layout = *manual.documentLayout();
     const auto getPage = [&](double y) { return int(y / manual.pageSize().height()); };
@@ -74,9 +79,12 @@ void KeepTogether(const QTextDocument& manual) {
     };
     for (QTextBlock block = manual.begin(); block.isValid(); block = block.next()) {
         if (QTextCursor(block).currentTable()) continue;
+        const auto goesOn = [](const QTextBlock& paragraph) {
+            return paragraph.blockFormat().headingLevel() > 0 || paragraph.text().endsWith(':') ||
+                   (IsCode(paragraph) && IsCode(paragraph.next()));
+        };
         QTextBlock last = block;
-        while (last.next().isValid() && (last.blockFormat().headingLevel() > 0 || last.text().endsWith(':')))
-            last = last.next();
+        while (last.next().isValid() && goesOn(last)) last = last.next();
         QTextTable* const table = QTextCursor(last).currentTable();
         if (getPageOfLine(block, 0) == (table ? getPage(layout.frameBoundingRect(table).bottom())
                                               : getPageOfLine(last, last.layout()->lineCount() - 1)))
