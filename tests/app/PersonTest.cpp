@@ -128,6 +128,12 @@ protected:
 
 TEST_F(Person, StartsDropsArrangesDescribesAndJoins) {
     Process& kavel = desktop.Launch();
+    for (const char* key : {"Escape", "alt+F4"}) {
+        Press("Continue");
+        ExpectFocus("Accept");
+        desktop.Keys(key);
+        WaitUntilGone("push button", "Accept");
+    }
     Press("Continue");
     Press("Accept");
     std::ofstream(desktop / "notes.txt") << "no film";
@@ -275,8 +281,15 @@ TEST_F(Person, WorksTheListByKeyboardAndLosesNeitherFocusNorNames) {
     ExpectFocus("Films");
     desktop.Keys("Tab");
     ExpectFocus("Add Films…");  // without a selection no row is in the way
+    desktop.Keys("space");
+    desktop.Find("push button", "Cancel");
+    desktop.Keys("Escape");
+    ExpectFocus("Add Films…");
     desktop.Keys("shift+Tab");
     desktop.Keys("Down");
+    for (const char* control : {"Format", "Info", "Remove from List"}) TabTo(control);
+    desktop.Keys("shift+Tab shift+Tab shift+Tab");
+    ExpectFocus("Films");
     desktop.Keys("F2");
     desktop.Type("Renamed");
     desktop.Keys("Return");
