@@ -30,8 +30,11 @@ TEST_F(MainWindow, WhatIsLeftOutGetsOneReport) {
     std::vector<TFSSpec> files = MakeFilms({"a \"b\"\nc.mp4"});
     std::filesystem::create_directory(home / "empty");
     WriteWholeFile(home / "notes.txt", {'h', 'i'});
-    files.insert(files.end(), {TFSSpec(home / "empty"), TFSSpec(home / "notes.txt")});
-    ExpectAlert("• empty\n• notes.txt\n2 files are not films");
+    RunFFmpeg("-f lavfi -i testsrc2=size=64x48:rate=5:duration=4 -c:v libvpx-vp9 " +
+              Quoted(home / "new.webm"));
+    files.insert(files.end(),
+                 {TFSSpec(home / "empty"), TFSSpec(home / "notes.txt"), TFSSpec(home / "new.webm")});
+    ExpectAlert("• empty\n• notes.txt\n• new.webm (VP9 in WebM)\n3 files are not films");
     EXPECT_EQ(GetWindow().AddFiles(files, 2, true), kErrNoUsableStream);
     EXPECT_THAT(GetRowNames(), ElementsAre("first", "a \"b\"\nc", "last"));
     EXPECT_EQ(Main().Text("Des2"), "3 films, ready to convert.");

@@ -209,6 +209,12 @@ TCFString NameRefusedPictures(const SourceNotAdded& entry, OSType codec) {
     return kind.IsEmpty() ? name : name + " in " + kind;
 }
 
+/// Where the message can't say it, since others were left out for other reasons.
+TCFString NameRefusedFormats(const SourceNotAdded& entry) {
+    if (entry.reason == SourceNotAdded::kNoVideoDecoder) return JoinCodecNames({&entry}, NameRefusedPictures);
+    return entry.reason == SourceNotAdded::kNoAudioDecoder ? JoinAudioFormatNames({&entry}) : TCFString();
+}
+
 /// The text about one source takes its name, the text about several their number.
 TCFString OneOrMany(const std::vector<const SourceNotAdded*>& entries, TextID oneText, TextID manyText,
                     const TCFString& more = {}) {
@@ -603,8 +609,11 @@ std::vector<AddingMessage> SourceAdder::ComposeMessages() const {
         if (entries.size() < 2) return;
         TCFString& explanation = messages.back().explanation;
         if (!explanation.IsEmpty()) explanation += "\n";
-        for (const SourceNotAdded* entry : entries)
+        for (const SourceNotAdded* entry : entries) {
             explanation += (explanation.IsEmpty() ? "• " : "\n• ") + entry->source.GetDisplayName();
+            const TCFString formats = entry->reason == reason ? TCFString() : NameRefusedFormats(*entry);
+            if (!formats.IsEmpty()) explanation += " (" + formats + ")";
+        }
     };
     // Whatever was left out gets one message, which gives the reason when all have the same.
     std::vector<const SourceNotAdded*> leftOut = Find(SourceNotAdded::kSetAside);
