@@ -60,6 +60,10 @@ void RunIndexingModal(KavelAsset& item, WindowRef window) {
         Attach<HIProgressbarCustomDrawAttachment>(bar);
     overlay.BringToFront();
     overlay.Show();
+    // Screen readers tell how far it is; on the button, a space that is meant to play the film would cancel.
+    bar->SetFocusable(true);
+    bar->SetDrawsOwnFocus(true);
+    bar.SetFocus();
     const OSStatus status = CatchStatus("indexing", [&] {
         KavelParsingDelegate delegate(bar);
         delegate.Start(item);

@@ -336,7 +336,8 @@ TEST_F(PreviewTest, EscapeClosesItWhileItIsStillOpening) {
 TEST_F(PreviewTest, IndexingCanBeCancelled) {
     KavelAsset& item = Add("a.ts", kBroadcast);
     const StSuspendPeriodicals takesForEver;
-    user::Do({Open(), user::Await([&] { return Find("IdxO").IsVisible(); }), Press("IdxC"), user::Release()});
+    user::Do({Open(), user::Await([&] { return Find("IdxO").IsVisible() && Find("IdxP").HasFocus(); }),
+              Press("IdxC"), user::Release()});
     EXPECT_FALSE(item.IsSourceIndexed());
     EXPECT_TRUE(Find("WRAP").IsVisible());
 }
