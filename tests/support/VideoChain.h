@@ -152,7 +152,7 @@ private:
     AVPublicInterface& GetPublicInterface() override { return *this; }
     AVPrefsInterface& GetPrefsInterface() override { return *this; }
     AVVideoSettings GetVideoSettings() override { return settings_; }
-    bool OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) override {
+    bool OnVideoFrameDecoded(AVFrameVideo& frame, bool hasStarted) override {
         return onDecoded(frame), hasStarted;
     }
     bool HasTransferTarget() const override { return transferMode_.has_value(); }

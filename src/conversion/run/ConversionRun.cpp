@@ -19,7 +19,8 @@ namespace {
 constexpr int64_t kLeastRoom = 100'000;
 constexpr double kTickInterval = 0.02, kPreviewInterval = 0.6, kStatisticsInterval = 1.0;
 
-/// An index ends with the last picture. The sound may go on behind it, and a cut up to there takes that, too.
+/// An index ends with the film that was previewed. Other sound may go on behind it, and a cut up to there
+/// takes that, too.
 std::vector<GorimMarker> MakeCutRanges(KavelAsset& item) {
     const MPEGStreamInfo& index = item.GetStreamInfo();
     std::vector<GorimMarker> ranges = item.GetCutRanges().GetRanges();

@@ -11,6 +11,22 @@ constexpr int32_t kFramePeriods[] = {0, 1126125, 1125000, 1080000, 900900, 90000
 constexpr double kPelAspectRatios[] = {1.0,    1.0,    0.6735, 0.7031, 0.7615, 0.8055, 0.8437, 0.8935,
                                        0.9157, 0.9815, 1.0255, 1.0695, 1.0950, 1.1575, 1.2015, 1.0};
 
+// Height divided by width.
+constexpr double kStandardShape = 3. / 4, kWideShape = 9. / 16, kCinemaShape = 1 / 2.21;
+
+/// The table's values are rounded, and encoders choose the nearest one: what comes out near a usual shape is
+/// meant to have it. Some encoders write the codes 2 and 3 of MPEG-2, which stand for the picture's shape.
+double GetMPEG1PixelAspect(const MPEG2SequenceInfo& info) {
+    constexpr double kRounding = 0.03;
+    const double aspect = kPelAspectRatios[info.aspect_ratio_information & 15];
+    const double squareShape = double(info.height) / info.width;
+    for (const double shape : {kStandardShape, kWideShape})
+        if (std::abs(squareShape * aspect / shape - 1) <= kRounding) return shape / squareShape;
+    if (info.aspect_ratio_information == 2) return kStandardShape / squareShape;
+    if (info.aspect_ratio_information == 3) return kWideShape / squareShape;
+    return aspect;
+}
+
 void SetFramePeriod(MPEG2SequenceInfo& info, int64_t units) {
     info.framePeriod27MHz = int32_t(units);
     info.framePeriod = int32_t((units + 299) / 300);
@@ -109,22 +125,22 @@ int32_t ParseMPEG2Extension(CBitStream& in, MPEG2SequenceInfo& info) {
 
 double GetMPEG2PixelAspect(const MPEG2SequenceInfo& info) {
     if (info.width <= 0 || info.height <= 0) return 1.0;
+    if (info.aspect_ratio_information == 1) return 1.0;
+    if (!info.isMPEG2) return GetMPEG1PixelAspect(info);
     const double width = info.width, height = info.height;
     double displayAspect = 0;  // height divided by width
     switch (info.aspect_ratio_information) {
-        case 1:
-            return 1.0;
         case 8:
         case 12:  // the two shapes of MPEG-1 that stand for 4:3
-            return width * 0.75 / height;
+            return width * kStandardShape / height;
         case 2:
-            displayAspect = 0.75;
+            displayAspect = kStandardShape;
             break;
         case 3:
-            displayAspect = 0.5625;
+            displayAspect = kWideShape;
             break;
         case 4:
-            displayAspect = 1 / 2.21;
+            displayAspect = kCinemaShape;
             break;
         default:
             return kPelAspectRatios[info.aspect_ratio_information & 15];
@@ -134,7 +150,7 @@ double GetMPEG2PixelAspect(const MPEG2SequenceInfo& info) {
     const double displayWidth = info.display_horizontal_size, displayHeight = info.display_vertical_size;
     if (displayWidth >= 16 && displayWidth <= width && displayHeight >= 16 && displayHeight <= height) {
         const double aspect = displayAspect * displayWidth / displayHeight;
-        if (std::abs(height / width * aspect - 0.5625) <= 0.05) return aspect;
+        if (std::abs(height / width * aspect - kWideShape) <= 0.05) return aspect;
     }
     return width * displayAspect / height;
 }

@@ -4,6 +4,7 @@
 #include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/MediaTime.h"
+#include "media/mpeg/AccessUnitSplitter.h"
 
 #include <cmath>
 
@@ -29,16 +30,23 @@ bool HasCredibleTime(const MPSAccessUnit& unit) {
 }  // namespace
 
 void GorimMPEGParserBase::Begin(const TFSSpec& source, const MPSFileInfo& info, const CFileRangeList& ranges,
-                                std::shared_ptr<CBigFile> openFile) {
+                                std::shared_ptr<CBigFile> openFile, int32_t audioID) {
     isTransportStream_ = info.IsTransportStream();
-    CMPSProvider::Stream stream{info.video.codec, info.video.streamID, info.video.frameRate,
-                                info.video.falseDuration};
-    if (stream.codec == 0) {
-        if (!isTransportStream_ || info.audio.empty()) ThrowLException(kErrNoUsableStream);
-        const MPSAudioInfo& audio = info.audio.front();
-        stream = {audio.GetFormat(), audio.streamID};
+    hasVideo_ = info.video.codec != 0;
+    std::vector<CMPSProvider::Stream> streams;
+    if (hasVideo_)
+        streams.push_back(
+            {info.video.codec, info.video.streamID, info.video.frameRate, info.video.falseDuration});
+    else if (!isTransportStream_ || info.audio.empty())
+        ThrowLException(kErrNoUsableStream);
+    if (!info.audio.empty()) {
+        const auto chosen = std::ranges::find(info.audio, audioID, &MPSAudioInfo::streamID);
+        const MPSAudioInfo& audio = chosen != info.audio.end() ? *chosen : info.audio.front();
+        // What can't be cut into frames isn't heard, either.
+        if (!hasVideo_ || AccessUnitSplitter::Create(audio.GetFormat()))
+            streams.push_back({audio.GetFormat(), audio.streamID});
     }
-    if (const OSStatus status = provider_.OpenStreams(source, {stream}, ranges, std::move(openFile)))
+    if (const OSStatus status = provider_.OpenStreams(source, streams, ranges, std::move(openFile)))
         ThrowLException(status);
     index_ = std::make_unique<MPEGStreamInfo>();
 }
@@ -58,7 +66,10 @@ double GorimMPEGParserBase::GetProgress() const {
 }
 
 void GorimMPEGParserBase::Add(const MPSAccessUnit& unit) {
-    endTime_ = std::max<int64_t>(endTime_, unit.time + std::llround(unit.duration));
+    const bool isBehindPictures = hasVideo_ && unit.frameType == 0;
+    int64_t& end = isBehindPictures ? audioEndTime_ : endTime_;
+    end = std::max<int64_t>(end, unit.time + std::llround(unit.duration));
+    if (isBehindPictures) return;
     if (pending_ && pending_->firstPictureSize == 0 && unit.frameType != 0)
         pending_->firstPictureSize =
             int32_t(std::min<int64_t>(unit.position - pending_->byteOffset, INT32_MAX));
@@ -93,8 +104,22 @@ int64_t GorimMPEGParserBase::ChooseAccessPointOffset(int64_t unitPosition) const
     return unitPosition;
 }
 
+/// Films keep it, and a cut may begin there.
+void GorimMPEGParserBase::AddAudioBehindPictures() {
+    constexpr int64_t kShortest = kTicksPerSecond / 10;  // else it only fills up its last frames
+    if (!pending_ || audioEndTime_ < endTime_ + kShortest) return;
+    for (; endTime_ < audioEndTime_; endTime_ += kAudioAccessPointDistance)
+        index_->AddEntry({.byteOffset = provider_.GetFileSize(),
+                          .time = endTime_,
+                          .flags = MPEGStreamInfoEntry::kAccessPoint});
+    index_->AddEntry({.byteOffset = provider_.GetFileSize(),
+                      .time = audioEndTime_,
+                      .flags = MPEGStreamInfoEntry::kAccessPoint});
+}
+
 std::unique_ptr<MPEGStreamInfo> GorimMPEGParserBase::Finish() {
     if (pending_) index_->AddEntry(*pending_);
+    AddAudioBehindPictures();
     index_->FinishIndex();
     index_->SetEnd(provider_.GetFileSize(), endTime_);
     return std::move(index_);

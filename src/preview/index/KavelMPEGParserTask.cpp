@@ -9,12 +9,13 @@ KavelMPEGParserTask::KavelMPEGParserTask(const KavelAsset& item) {
     if (kind != KavelAsset::kProgramStream && kind != KavelAsset::kTransportStream)
         ThrowLException(kErrNoUsableStream);
     task_.emplace("indexing", [work = work_, source = item.GetSourceSpec(), info = item.GetMPSFileInfo(),
-                               ranges = item.GetFileRanges(), file = item.GetOpenFile()](const IsCancelled&) {
+                               ranges = item.GetFileRanges(), file = item.GetOpenFile(),
+                               audioID = item.GetSelectedAudioID()](const IsCancelled&) {
         const platform::FileWatch watch;  // passes over bad places
         return CatchStatus("indexing", [&] {
             GorimMPEGParserBase parser;
             parser.SetStopToken(work->stop.get_token());
-            parser.Begin(source, info, ranges, file);
+            parser.Begin(source, info, ranges, file, audioID);
             parser.SetProgressObserver([&] { work->progress = parser.GetProgress(); });
             while (parser.ParseNextBlock()) continue;
             work->index = parser.Finish();

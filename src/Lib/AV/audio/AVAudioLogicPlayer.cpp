@@ -10,8 +10,8 @@ constexpr int64_t kMaxQueuedTicks = 60'000;
 constexpr size_t kMaxQueuedFrames = 256;
 constexpr int64_t kMaxStampJitter = kTicksPerSecond / 20;
 
-AVAudioLogicPlayer::AVAudioLogicPlayer(TCounted<AVSynchronizer> synchronizer)
-    : queue_(kMaxQueuedTicks, kMaxQueuedFrames) {
+AVAudioLogicPlayer::AVAudioLogicPlayer(TCounted<AVSynchronizer> synchronizer, int64_t lastPictures)
+    : lastPictures_(lastPictures), queue_(kMaxQueuedTicks, kMaxQueuedFrames) {
     SetSynchronizer(std::move(synchronizer));
 }
 
@@ -50,9 +50,14 @@ bool AVAudioLogicPlayer::IsClockRunning() const {
 
 void AVAudioLogicPlayer::PushFrame(const TCounted<AVFrameAudio>& frame) {
     if (!PrepareOutput(*frame)) return;
-    // A seek must get through to its picture, however much audio lies before it.
     const TCounted<AVSynchronizer> synchronizer = GetSynchronizer();
-    queue_.Push(frame, !(isSeeking_ && synchronizer && synchronizer->HasVideo()));
+    const bool hasVideo = synchronizer && synchronizer->HasVideo();
+    // The last pictures only come out with the end of the data, however much audio lies behind them.
+    constexpr int64_t kMostCollected = 600 * kTicksPerSecond;
+    if (hasVideo && frame->GetIndexTime() >= lastPictures_ && queue_.GetQueuedDuration() < kMostCollected)
+        queue_.Collect(frame);
+    else  // A seek must get through to its picture, however much audio lies before it.
+        queue_.Push(frame, !(isSeeking_ && hasVideo));
 }
 
 bool AVAudioLogicPlayer::PrepareOutput(const AVFrameAudio& frame) {

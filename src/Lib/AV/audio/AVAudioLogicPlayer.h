@@ -8,7 +8,8 @@ namespace av {
 
 class AVAudioLogicPlayer : public AVAudioLogic, public AVAudioProvider {
 public:
-    explicit AVAudioLogicPlayer(TCounted<AVSynchronizer> synchronizer);
+    /// From the index time of the last pictures on, audio never holds up the reader.
+    explicit AVAudioLogicPlayer(TCounted<AVSynchronizer> synchronizer, int64_t lastPictures = INT64_MAX);
     ~AVAudioLogicPlayer() override;
 
     void SetOutput(TCounted<AVAudioOutput> output) override;
@@ -52,6 +53,7 @@ private:
     bool WaitsOutGap(const AVFrame& next) const;
     FrameTimes GetLastFrame() const;
 
+    const int64_t lastPictures_;
     AVFrameQueue queue_;
     std::atomic<bool> isSuspended_ = false, isSeeking_ = false;
 

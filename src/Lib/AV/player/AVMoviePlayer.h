@@ -169,7 +169,7 @@ private:
     // From the pipelines
     int32_t GetTransferMode() const override;
     AVSeekRole FindSeekRole(const AVFrameVideo& frame) override;
-    bool OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) override;
+    bool OnVideoFrameDecoded(AVFrameVideo& frame, bool hasStarted) override;
     void OnVideoFramePresented(const AVFrameVideo& frame) override;
     void OnVideoEnded() override;
     void NoteAudioLayout(const AVAudioLayout& layout) override;

@@ -180,7 +180,7 @@ AVSeekRole AVMoviePlayer::FindSeekRole(const AVFrameVideo& frame) {
     return setTime && !IsExportMode() ? setTime->FindRole(frame) : AVSeekRole::None;
 }
 
-bool AVMoviePlayer::OnVideoFrameDecoded(const AVFrameVideo& frame, bool hasStarted) {
+bool AVMoviePlayer::OnVideoFrameDecoded(AVFrameVideo& frame, bool hasStarted) {
     const auto setTime = GetSetTime();
     return setTime ? setTime->CheckFrame(frame, hasStarted) : hasStarted;
 }
@@ -272,8 +272,8 @@ int64_t AVMoviePlayer::GetCurrentTime() {
     const bool isSought = nextRequest_ || (setTime && !setTime->IsFinished());
     const int64_t presented = isSought ? -1 : player_->GetPresentedTime();
     if (presented != -1) currentTime_ = presented;
-    if (hasVideoEnded_ && rate_ > 0 && constraints_ && !isPaused_)
-        currentTime_ = constraints_->GetEnd(kIndexTime);
+    const bool isOver = hasVideoEnded_ && player_->GetAudio().GetFirstQueuedTime() <= 0;
+    if (isOver && rate_ > 0 && constraints_ && !isPaused_) currentTime_ = constraints_->GetEnd(kIndexTime);
     if (constraints_ && !IsTransferLive())
         currentTime_ = std::min(currentTime_, constraints_->GetEnd(kIndexTime));
     return currentTime_ = std::max(currentTime_, GetStartTime());

@@ -17,6 +17,14 @@ constexpr int64_t kReadMargin = 5 * kTicksPerSecond;
 
 }  // namespace
 
+std::optional<AVLastPictures> FindPicturesBeforeAudio(AVMovieConstraints& constraints) {
+    if (constraints.IsEstimated() || constraints.IsGrowing()) return std::nullopt;
+    const AVIndexLookup last = constraints.Lookup(constraints.GetEnd(kIndexPosition) - 1, kIndexPosition);
+    const auto behind = constraints.GetEntry(last.number + 1);
+    if (last.number < 0 || !behind || behind->time >= constraints.GetEnd(kIndexTime)) return std::nullopt;
+    return AVLastPictures{last.entry.time, behind->time};
+}
+
 AVMovieSetTime::AVMovieSetTime(const AVMovieSetTimeRequest& request, AVPlayer& player,
                                AVMovieDataSource& dataSource, AVMovieConstraints* constraints, bool isReverse)
     : player_(player), constraints_(constraints), isReverse_(isReverse) {
@@ -39,15 +47,19 @@ bool AVMovieSetTime::IsWoven(const AVFrameVideo& frame) const {
 }
 
 void AVMovieSetTime::Plan(const AVMovieSetTimeRequest& request, int64_t dataEnd) {
-    const int64_t start = constraints_->GetStart(kIndexTime), end = constraints_->GetEnd(kIndexTime);
+    const int64_t start = constraints_->GetStart(kIndexTime);
+    int64_t end = constraints_->GetEnd(kIndexTime);
     if (request.time >= end && end > start && constraints_->IsGrowing()) {
         position_ = dataEnd;
         return;
     }
     // An entry at the end of the data tells where the last picture ends; nothing can be read there.
     const bool endsWithData = constraints_->GetEnd(kIndexPosition) >= dataEnd;
+    if (const auto pictures = FindPicturesBeforeAudio(*constraints_)) end = pictures->end;
     if (endsWithData) endOfLastPicture_ = end;
     if (endsWithData && end <= start) return;
+    if (endsWithData && request.time >= end && !isReverse_)
+        timeBehindPictures_ = std::min(request.time, constraints_->GetEnd(kIndexTime));
     const int64_t target = std::clamp(request.time, start, std::max(start, endsWithData ? end - 1 : end));
 
     const AVIndexLookup place = constraints_->Lookup(target, kIndexTime);
@@ -117,7 +129,7 @@ AVSeekRole AVMovieSetTime::FindRole(const AVFrameVideo& frame) {
     return isWoven && isNextDue ? AVSeekRole::Primer : AVSeekRole::PassedOver;
 }
 
-bool AVMovieSetTime::CheckFrame(const AVFrameVideo& frame, bool hasStarted) {
+bool AVMovieSetTime::CheckFrame(AVFrameVideo& frame, bool hasStarted) {
     Lock lock(mutex_);
     if (isFinished_ || hasAccepted_) return hasStarted;
     if (wantsRetry_) return false;
@@ -133,6 +145,8 @@ bool AVMovieSetTime::CheckFrame(const AVFrameVideo& frame, bool hasStarted) {
         return false;
     }
     hasAccepted_ = hasStarted;
+    if (const int64_t held = timeBehindPictures_.value_or(0) - frame.GetCTS(); hasStarted && held > 0)
+        frame.SetTimes(frame.GetPTS() + held, frame.GetCTS() + held, frame.GetDuration());
     return hasStarted;
 }
 

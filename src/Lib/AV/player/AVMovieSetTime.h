@@ -22,9 +22,16 @@ struct AVMovieSetTimeRequest {
     int32_t mode = 0;
 };
 
+/// An index has several entries at the end of the data where audio goes on behind the last picture.
+struct AVLastPictures {
+    int64_t lastEntry;  // the time from which they are read
+    int64_t end;
+};
+std::optional<AVLastPictures> FindPicturesBeforeAudio(AVMovieConstraints& constraints);
+
 /// From its construction until it finishes, the player is seeking: pictures are decoded without regard for
 /// the clock, and those before the target are passed over. The first that is shown stays, with the clock at
-/// its time.
+/// its time. Where audio goes on behind the last picture, that one is held for the target's audio.
 class AVMovieSetTime : private LListener {
 public:
     AVMovieSetTime(const AVMovieSetTimeRequest& request, AVPlayer& player, AVMovieDataSource& dataSource,
@@ -53,7 +60,7 @@ public:
 
     // From the player's threads
     AVSeekRole FindRole(const AVFrameVideo& frame);  // before it is decoded
-    bool CheckFrame(const AVFrameVideo& frame, bool hasStarted);
+    bool CheckFrame(AVFrameVideo& frame, bool hasStarted);
     void OnFrameShown(const AVFrameVideo& frame);
     void FinishWithoutFrame();
 
@@ -73,7 +80,7 @@ private:
     const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
     int64_t position_ = 0;
     std::optional<int64_t> threshold_;  // none: any picture will do
-    std::optional<int64_t> endOfLastPicture_, readLimit_;
+    std::optional<int64_t> endOfLastPicture_, timeBehindPictures_, readLimit_;
 
     mutable std::mutex mutex_;
     std::condition_variable changed_;

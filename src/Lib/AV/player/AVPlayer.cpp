@@ -3,6 +3,7 @@
 #include "Lib/AV/audio/AVAudioLogicPlayer.h"
 #include "Lib/AV/core/input/AVStreamSource.h"
 #include "Lib/AV/player/AVExportLogics.h"
+#include "Lib/AV/player/AVMovieSetTime.h"
 #include "Lib/AV/player/pipelines/AVTransferPipelines.h"
 #include "Lib/AV/player/pipelines/AVVideoPipelineWithDecoder.h"
 #include "core/Errors.h"
@@ -76,7 +77,10 @@ void AVPlayer::AttachLogics() {
         if (video_)
             video_->SetVideoLogic(MakeCounted<AVVideoLogicExporter>(config_.owner, config_.exportClient));
     } else {
-        audio_->SetLogic(MakeCounted<AVAudioLogicPlayer>(config_.synchronizer));
+        AVMovieConstraints* const constraints = config_.owner->GetPublicInterface().GetConstraints();
+        const auto pictures = constraints ? FindPicturesBeforeAudio(*constraints) : std::nullopt;
+        audio_->SetLogic(MakeCounted<AVAudioLogicPlayer>(config_.synchronizer,
+                                                         pictures ? pictures->lastEntry : INT64_MAX));
         if (video_) video_->SetVideoLogic(MakeCounted<AVVideoLogicPlayer>(config_.owner));
     }
 }
@@ -239,7 +243,10 @@ void AVPlayer::CheckUnderrun() {
 
 int64_t AVPlayer::GetPresentedTime() const {
     const AVVideoDisplay::Times picture = video_ ? video_->GetDisplayTimes() : AVVideoDisplay::Times();
-    if (picture.cts == -1) return audio_->GetLastTime();
+    // Where no other picture follows, only the audio goes on.
+    constexpr int64_t kStandstill = kTicksPerSecond / 2;
+    if (const int64_t heard = audio_->GetLastTime(); picture.cts == -1 || heard > picture.cts + kStandstill)
+        return heard;
     return config_.clock->IsRunning() ? audio_->AdjustTime(picture.cts, picture.pts) : picture.cts;
 }
 

@@ -54,7 +54,7 @@ bool AVVideoLogic::IsRunning() const {
     return (player_ && player_->HasTransferTarget()) || (clock && clock->IsRunning());
 }
 
-bool AVVideoLogicPlayer::AcceptFrame(const AVFrameVideo& frame, bool hasStarted) {
+bool AVVideoLogicPlayer::AcceptFrame(AVFrameVideo& frame, bool hasStarted) {
     if (const auto clock = GetClock())
         clock->AddSample(CTimeBase::kVideoSamples, frame.GetPTS() + CTimeBase::kSampleLead);
     return player_ ? player_->OnVideoFrameDecoded(frame, hasStarted) : hasStarted;

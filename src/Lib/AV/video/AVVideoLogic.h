@@ -18,7 +18,7 @@ public:
     ~AVVideoLogic() override;
 
     // On the thread that delivers frames.
-    virtual bool AcceptFrame(const AVFrameVideo& /*frame*/, bool /*hasStarted*/) { return false; }
+    virtual bool AcceptFrame(AVFrameVideo& /*frame*/, bool /*hasStarted*/) { return false; }
 
     // On the display's thread, in this order.
     virtual int64_t GetClockGeneration() const { return 0; }
@@ -78,7 +78,7 @@ class AVVideoLogicPlayer : public AVVideoLogic {
 public:
     using AVVideoLogic::AVVideoLogic;
 
-    bool AcceptFrame(const AVFrameVideo& frame, bool hasStarted) override;
+    bool AcceptFrame(AVFrameVideo& frame, bool hasStarted) override;
     int64_t GetClockGeneration() const override;
     bool WaitForFrameTime(const AVFrameVideo& frame, int64_t generation) override;
     void DrawFrame(const TCounted<AVFrameVideo>& frame, bool isRedraw) override;

@@ -423,6 +423,26 @@ TEST_F(Playback, AudioWithoutVideoPlaysToItsEnd) {
     EXPECT_FALSE(player->GetStatus().videoPresent);
 }
 
+TEST_F(Playback, AudioBehindTheLastPictureIsHeardAndSought) {
+    const std::string firstSecond = " -vf trim=end_frame=25 ";
+    for (const auto& [name, coding] : {std::pair("a.ts", kH264 + firstSecond + "-c:a mp2"),
+                                       {"a.mpg", kMPEG2 + firstSecond + "-c:a ac3 -f dvd"}}) {
+        SCOPED_TRACE(name);
+        const IndexedClip clip(Make(name, coding, 3));
+        EXPECT_EQ(std::ranges::count(clip.entries, kTicksPerSecond, &AVMovieIndexEntry::time), 1);
+        EXPECT_NEAR(double(clip.entries.back().time), 3 * kTicksPerSecond, 3000);
+        ExpectPlaysAll(clip, Count(0, 25));
+
+        PlayerRig player(clip);
+        EXPECT_EQ(player.Seek(2 * kTicksPerSecond), 24);
+        EXPECT_EQ(player->GetCurrentTime(), 2 * kTicksPerSecond);
+        const int64_t start = AVMicroseconds();
+        player->SetPaused(false);
+        EXPECT_TRUE(RunUntil([&] { return player->GetCurrentTime() > 2.7 * kTicksPerSecond; }));
+        EXPECT_GT(AVMicroseconds() - start, 500'000);
+    }
+}
+
 TEST_F(Playback, AGrowingFilePlaysOn) {
     for (const IndexedClip& clip : {IndexedClip(Make("a.ts", kMPEG2 + " -c:a mp2", 3)),
                                     IndexedClip(Make("a.vob", kMPEG2 + " -c:a mp2 -f dvd", 3))}) {

@@ -10,10 +10,7 @@ bool AVFrameQueue::HasRoomFor(int64_t duration) const {
 
 bool AVFrameQueue::Push(TCounted<AVFrame> frame, bool wait) {
     if (frame->GetDuration() < 0) return true;
-    const int64_t duration =
-        frame->GetDuration() < durationLimit_ ? frame->GetDuration() : durationLimit_ / 2;
-    const int64_t bytes = frame->GetMemorySize();
-
+    const int64_t duration = GetCountedDuration(*frame);
     std::vector<TCounted<AVFrame>> displaced;
     Guard lock(mutex_);
     if (wait) {
@@ -24,11 +21,26 @@ bool AVFrameQueue::Push(TCounted<AVFrame> frame, bool wait) {
         if (generation_ != generation) return false;
     }
     while (!HasRoomFor(duration)) displaced.push_back(RemoveHead());
+    Append(std::move(frame));
+    return true;
+}
+
+void AVFrameQueue::Collect(TCounted<AVFrame> frame) {
+    if (frame->GetDuration() < 0) return;
+    const Guard lock(mutex_);
+    Append(std::move(frame));
+}
+
+int64_t AVFrameQueue::GetCountedDuration(const AVFrame& frame) const {
+    return frame.GetDuration() < durationLimit_ ? frame.GetDuration() : durationLimit_ / 2;
+}
+
+void AVFrameQueue::Append(TCounted<AVFrame> frame) {
+    const int64_t duration = GetCountedDuration(*frame), bytes = frame->GetMemorySize();
     entries_.push_back({std::move(frame), duration, bytes});
     duration_ += duration;
     bytes_ += bytes;
     frameAdded_.Broadcast();
-    return true;
 }
 
 bool AVFrameQueue::AwaitFrame(bool wait) {

@@ -19,6 +19,8 @@ public:
     /// A full queue makes the caller wait, or gives up its oldest frames. False when it was aborted
     /// meanwhile. A frame with a negative duration is dropped.
     bool Push(TCounted<AVFrame> frame, bool wait);
+    /// Beyond the queue's limits.
+    void Collect(TCounted<AVFrame> frame);
     // None when the queue is empty and the caller doesn't wait, and once after every Abort.
     TCounted<AVFrame> Pop(bool wait);
     TCounted<AVFrame> Peek(bool wait);
@@ -51,6 +53,8 @@ private:
     };
     using Guard = std::unique_lock<AVRecursiveMutex>;
 
+    int64_t GetCountedDuration(const AVFrame& frame) const;
+    void Append(TCounted<AVFrame> frame);
     bool HasRoomFor(int64_t duration) const;
     bool AwaitFrame(bool wait);
     TCounted<AVFrame> RemoveHead();

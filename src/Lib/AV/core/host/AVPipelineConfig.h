@@ -24,7 +24,7 @@ public:
     virtual AVSeekRole FindSeekRole(const AVFrameVideo&) { return AVSeekRole::None; }
     /// Whether a decoded picture is to be shown: not while a seek is short of its target. hasStarted says
     /// that the display has had its key picture.
-    virtual bool OnVideoFrameDecoded(const AVFrameVideo& /*frame*/, bool hasStarted) { return hasStarted; }
+    virtual bool OnVideoFrameDecoded(AVFrameVideo& /*frame*/, bool hasStarted) { return hasStarted; }
     virtual void OnVideoFramePresented(const AVFrameVideo&) {}
     /// The end marker has reached the display's thread, behind the last picture.
     virtual void OnVideoEnded() {}
