@@ -228,12 +228,28 @@ TEST(VideoHeaders, MPEG2PixelShapeBelongsToTheDisplaySize) {
     };
     for (const auto& [width, height, aspect, displayWidth, displayHeight, expected] : cases) {
         MPEG2SequenceInfo info;
+        info.isMPEG2 = true;
         info.width = width;
         info.height = height;
         info.aspect_ratio_information = aspect;
         info.display_horizontal_size = displayWidth;
         info.display_vertical_size = displayHeight;
         EXPECT_DOUBLE_EQ(GetMPEG2PixelAspect(info), expected);
+    }
+}
+
+TEST(VideoHeaders, MPEG1HasPixelShapesOfItsOwn) {
+    const std::tuple<int, int, int, double> cases[] = {
+        {352, 288, 1, 1},      {352, 288, 2, 11 / 16.},  // what encoders take for 16:9
+        {640, 480, 4, 3 / 4.}, {352, 288, 8, 11 / 12.}, {352, 240, 12, 11 / 10.},
+        {640, 352, 8, 0.9157}, {352, 240, 2, 11 / 10.},  // the code of MPEG-2 for 4:3
+    };
+    for (const auto& [width, height, aspect, expected] : cases) {
+        MPEG2SequenceInfo info;
+        info.width = width;
+        info.height = height;
+        info.aspect_ratio_information = aspect;
+        EXPECT_DOUBLE_EQ(GetMPEG2PixelAspect(info), expected) << width << " " << aspect;
     }
 }
 
