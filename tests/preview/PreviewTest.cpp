@@ -138,19 +138,25 @@ TEST_F(PreviewTest, StepsGoBackAndPlayingBeginsAnewAtTheEnd) {
 }
 
 TEST_F(PreviewTest, WhiteIsWhiteAlsoInFilmsForHDRScreens) {
-    Add("a.mp4",
+    const std::string coding =
         "-vf drawbox=color=white:t=fill,scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,"
         "setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv,"
         "zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=bt2020,"
         "zscale=t=smpte2084:m=bt2020nc:r=tv:npl=203:agamma=0,format=yuv420p10le "
-        "-c:v libx265 -x265-params log-level=none -tag:v hvc1 -color_primaries bt2020 "
-        "-color_trc smpte2084 -colorspace bt2020nc");
+        "-color_primaries bt2020 -color_trc smpte2084 -colorspace bt2020nc ";
     const auto isWhite = [this] {
         const CHIView stage = Find("PLAY");
         const HIPoint center = stage->ConvertTo(nullptr, stage.GetBounds().GetCenter());
         return TakeScreenshot(*window).GetPixel(int(center.x), int(center.y)).green > 220;
     };
-    user::Do({Open(), user::Await(isWhite), user::Key(kKeyEscape)});
+    for (const auto& [name, codec] :
+         {std::pair("a.mp4", "-c:v libx265 -x265-params log-level=none -tag:v hvc1"),
+          {"a.ts", "-c:v libx264 -preset veryfast"}}) {
+        SCOPED_TRACE(name);
+        group.RemoveAllAssets();
+        Add(name, coding + codec);
+        user::Do({Open(), user::Await(isWhite), user::Key(kKeyEscape)});
+    }
 }
 
 TEST_F(PreviewTest, AHeldKeyIsFasterThanPlayingAndTheFocusHasAName) {

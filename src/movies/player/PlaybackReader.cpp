@@ -113,15 +113,9 @@ void PlaybackReader::ReadAudio(Batch& batch) {
 }
 
 void PlaybackReader::AddFrames(std::vector<platform::VideoFrame> pictures, Batch& batch) {
-    constexpr int kMaxToneMappedSide = 960;  // more than this can't be mapped at the speed of playing
     for (platform::VideoFrame& picture : pictures) {
         const int64_t time = picture.pts, duration = picture.duration;
-        if (platform::IsHighDynamicRange(picture.color)) {
-            const double scale =
-                std::min(1.0, double(kMaxToneMappedSide) / std::max(picture.width, picture.height));
-            const auto even = [&](int side) { return std::max(2, int(side * scale / 2) * 2); };
-            picture = toneMapper_.Convert(picture, even(picture.width), even(picture.height));
-        }
+        if (platform::IsHighDynamicRange(picture.color)) picture = toneMapper_.ConvertQuickly(picture);
         batch.frames.push_back({time, duration, std::move(picture), subtitles_.GetShown(time)});
         video_.time = time + duration;
         hasFrame_ = true;

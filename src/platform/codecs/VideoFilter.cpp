@@ -7,6 +7,7 @@ extern "C" {
 #include <libavfilter/buffersrc.h>
 }
 
+#include <algorithm>
 #include <stdexcept>
 
 namespace platform {
@@ -136,6 +137,13 @@ VideoFrame ToneMapper::Convert(const VideoFrame& frame, int width, int height) {
     std::vector<VideoFrame> ready;
     graph_->Run(frame, ready);
     return ready.at(0);
+}
+
+VideoFrame ToneMapper::ConvertQuickly(const VideoFrame& frame) {
+    constexpr int kMostSide = 960;
+    const double scale = std::min(1.0, double(kMostSide) / std::max(frame.width, frame.height));
+    const auto even = [&](int side) { return std::max(2, int(side * scale / 2) * 2); };
+    return Convert(frame, even(frame.width), even(frame.height));
 }
 
 }  // namespace platform

@@ -43,6 +43,8 @@ public:
 
     /// In 4:2:0 and at that size. Throws when there is no memory.
     VideoFrame Convert(const VideoFrame& frame, int width, int height);
+    /// The same for players, at the speed of playing: large frames come out smaller.
+    VideoFrame ConvertQuickly(const VideoFrame& frame);
 
 private:
     int width_ = 0, height_ = 0;

@@ -75,7 +75,10 @@ std::optional<DecodedPicture> PlatformDecoder::TakePicture() {
 }
 
 std::optional<DecodedPicture> PlanarConverter::Convert(platform::VideoFrame frame) {
-    if (frame && frame.format != platform::PixelFormat::YUV420P)
+    const int64_t input = frame.pts;
+    if (frame && platform::IsHighDynamicRange(frame.color))
+        frame = toneMapper_.ConvertQuickly(frame);
+    else if (frame && frame.format != platform::PixelFormat::YUV420P)
         frame = scaler_.Convert(frame, platform::PixelFormat::YUV420P, frame.width, frame.height);
     if (!frame) return {};
     converted_ = frame;
@@ -84,7 +87,7 @@ std::optional<DecodedPicture> PlanarConverter::Convert(platform::VideoFrame fram
         .width = frame.width,
         .height = frame.height,
         .fields = {frame.interlaced, frame.topFieldFirst, frame.repeatFields},
-        .input = frame.pts,
+        .input = input,
     };
 }
 

@@ -5,6 +5,7 @@
 #include "Lib/AV/codecs/VideoBackEnd.h"
 #include "platform/codecs/Decoders.h"
 #include "platform/codecs/Scaler.h"
+#include "platform/codecs/VideoFilter.h"
 
 #include <deque>
 
@@ -17,6 +18,7 @@ public:
 
 private:
     platform::Scaler scaler_{platform::ScaleQuality::Fast};
+    platform::ToneMapper toneMapper_;
     platform::VideoFrame converted_;
 };
 

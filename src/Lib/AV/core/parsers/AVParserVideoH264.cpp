@@ -2,6 +2,7 @@
 #include "Lib/AV/core/parsers/AVVideoParsers.h"
 #include "core/ByteReader.h"
 #include "media/bitstream/StartCodes.h"
+#include "platform/codecs/VideoFilter.h"
 
 #include <algorithm>
 
@@ -91,7 +92,10 @@ void AVParserVideoH264::HandleSlice(const Unit& unit, int64_t offset) {
     frame->SetStreamInfo(info_);
     frame->SetCodingInfo(
         {kVideoH264, info_.slice.field_pic_flag, H264ProfileHasChromaFormat(sps.profile_idc)});
-    frame->SetColorSpace(ColorSpaceOf(sps.matrix_coefficients, sps.video_full_range_flag, info_.height));
+    const bool isToneMapped = platform::IsHighDynamicRange({.transfer = sps.transfer_characteristics});
+    frame->SetColorSpace(
+        isToneMapped ? kColorBT709
+                     : ColorSpaceOf(sps.matrix_coefficients, sps.video_full_range_flag, info_.height));
 
     constexpr int64_t kCountsPerFrame = 2;
     if (info_.slice.IsIDR() || info_.slice.clearsReferences) counter_.BeginGroup(kCountsPerFrame);
