@@ -316,6 +316,9 @@ int64_t Export::ReadSource(FrameReader& reader, int64_t start, size_t pieces) {
     if (reader.GetStatus() != noErr) ThrowLException(reader.GetStatus());
     if (reader.GetVideo() && !hasFrames && reader.GetDuration() > 0) ThrowLException(kErrNoUsableStream);
     const ReaderLoss loss = reader.GetLoss();
+    // A picture from before a hole, which is held, is no film.
+    if (loss.video.statedTime > 0 && loss.video.lostTime >= loss.video.statedTime && !loss.video.isShown)
+        ThrowLException(kErrNoUsableStream);
     const bool isLongEnough = reader.GetDuration() > kReaderTimeScale;  // to miss its sound
     const auto seconds = [](int64_t time) { return double(time) / kReaderTimeScale; };
     platform::Log("lost ", seconds(loss.video.lostTime), " of ", seconds(loss.video.statedTime),

@@ -904,5 +904,7 @@ for a in reversed(p[n:2 * n]): del d[a:a + 188]'
         kavel-convert --encoder QT --cut 0-6.2 --cut 8.6- a.vob
         for film in b.mpg c.ts; do kavel-convert --encoder QT --cut 0-7.2 --cut 7.7- $film; done)sh");
     EXPECT_THAT(run.errors,
-                testing::MatchesRegex("([^\n]*: Only 0\\.[0-6] of the (0\\.5|2\\.4) seconds[^\n]*\n){3}"));
+                testing::MatchesRegex(
+                    "[^\n]*: Only 0\\.[0-6] of the 2\\.4 seconds[^\n]*\n[^\n]*holds no pictures[^\n]*\n"
+                    "[^\n]*: Only 0\\.[0-6] of the 0\\.5 seconds[^\n]*\n"));
 }

@@ -225,9 +225,10 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
         for i in 1 2 3; do mv part$i.VOB VTS_01_$i.VOB; done; cd ../..
         mv DVD/VIDEO_TS/VTS_01_2.VOB .; kavel-convert DVD
         mv VTS_01_2.VOB DVD/VIDEO_TS; rm DVD/VIDEO_TS/VTS_01_[13].VOB; kavel-convert DVD)");
-    EXPECT_EQ(dvd.status, 1);
-    EXPECT_THAT(dvd.errors, testing::ContainsRegex(
-                                "Only (1\\.[5-9]|2\\..) of the 3\\.. seconds.*\n.*VTS_01_2.VOB” could not"));
+    EXPECT_EQ(dvd.status, 0);
+    EXPECT_THAT(dvd.errors,
+                testing::ContainsRegex(
+                    "Only (1\\.[5-9]|2\\..) of the 3\\.. seconds.*\n.*Only [01]\\.. of the 3\\.. seconds"));
 
     // A title may leave out the end of a film.
     const Outcome shortened = RunScript(folder, R"sh(
@@ -266,9 +267,9 @@ TEST(KavelConvert, SaysWhatADiscLacks) {
         VIDEO_FORMAT=PAL dvdauthor -o DVD3 -x c.xml 2>log || exit 99
         edit DVD3/VIDEO_TS/VTS_01_1.VOB "d[:9 << 20] = bytes(9 << 20)"
         kavel-convert DVD3; kavel-convert --cut 0-40 DVD3)sh");
-    EXPECT_THAT(
-        late.errors,
-        testing::ContainsRegex("Only 0:00:2[0-9] of the 0:01:0[01] hours of “.*\n.*Only 0\\.. of the 2[01]"));
+    EXPECT_THAT(late.errors,
+                testing::MatchesRegex("[^\n]*Only 0:00:2[0-9] of the 0:01:0[01] hours of [^\n]*\n"))
+        << "behind the cut nothing is missing";
 
     // A Blu-ray title of three clips: one is gone and one, by its table, was more than the snippet that is
     // left.
@@ -308,20 +309,33 @@ TEST(KavelConvert, CutsFallWhereADiscsTablesHaveThemBehindAMissingFile) {
         for pieces in '<vob file="all.mpg"/>' '<vob file="0.mpg"/><vob file="15.mpg"/>'; do
             echo "<dvdauthor><vmgm/><titleset><titles><pgc>$pieces</pgc></titles></titleset></dvdauthor>" >dvd.xml
             rm -rf DVD; VIDEO_FORMAT=PAL dvdauthor -o DVD -x dvd.xml 2>log || exit 99
-            cd DVD/VIDEO_TS; split -n 3 --numeric-suffixes=1 -a 1 --additional-suffix=.VOB VTS_01_1.VOB part
+            cd DVD/VIDEO_TS; size=$(($(stat -c %s VTS_01_1.VOB) / 2048 / 3 * 2048 + 2048))
+            split -b $size --numeric-suffixes=1 -a 1 --additional-suffix=.VOB VTS_01_1.VOB part
             mv part1.VOB VTS_01_1.VOB; mv part3.VOB VTS_01_3.VOB; rm part2.VOB; cd ../..
             kavel-convert --cut 0-25 DVD >log; mv DVD*.mp4 end.mp4; brightness -i end.mp4; brightness -ss 25 -i all.mpg
             ffprobe -v error -show_entries format=duration -of csv=p=0 end.mp4
-            kavel-convert --cut 0-12 --cut 18- DVD >log; rm DVD*.mp4
+            kavel-convert --cut 0-12 --cut 18- DVD; rm DVD/VIDEO_TS/VTS_01_1.VOB; touch DVD/VIDEO_TS/VTS_01_1.VOB
+            kavel-convert --cut 0-25 DVD >log; brightness -i DVD*.mp4; rm DVD*.mp4; brightness -ss 25 -i all.mpg; echo 5
         done)");
     std::istringstream numbers(outcome.output);
-    for (double brightness, expected, duration, pieces = 1; pieces <= 2; ++pieces) {
+    for (double brightness, expected, duration, film = 0; film < 4; ++film) {
         ASSERT_TRUE(numbers >> brightness >> expected >> duration) << outcome.errors;
-        EXPECT_NEAR(brightness, expected, 3) << pieces;
-        EXPECT_NEAR(duration, 5, 0.1) << pieces;
+        EXPECT_NEAR(brightness, expected, 5) << film;
+        EXPECT_NEAR(duration, 5, 0.1) << film;
     }
-    EXPECT_THAT(outcome.errors,
-                testing::ContainsRegex("Only 0\\.0 of the 6\\.0 seconds.*\n(.*\n)*.*Only 0\\.0 of the 6"));
+    EXPECT_THAT(outcome.errors, testing::ContainsRegex("holds no pictures.*\n(.*\n)*.*holds no pictures"));
+}
+
+TEST(KavelConvert, SaysWhichFilmOfADVDIsGone) {
+    const ScratchFolder folder;
+    const Outcome outcome = RunScript(folder, R"(
+        ff -f lavfi -i testsrc2=s=352x288:r=25:d=61 -target pal-dvd -s 352x288 a.mpg
+        title='<titleset><titles><pgc><vob file="a.mpg"/></pgc></titles></titleset>'
+        echo "<dvdauthor><vmgm/>$title$title</dvdauthor>" >dvd.xml
+        VIDEO_FORMAT=PAL dvdauthor -o DVD -x dvd.xml 2>log || exit 99
+        rm DVD/VIDEO_TS/VTS_02_1.VOB; kavel-convert --info DVD | grep -c ^name)");
+    EXPECT_EQ(outcome.output, "1\n");
+    EXPECT_THAT(outcome.errors, HasSubstr("“VTS_02_1.VOB” could not be opened"));
 }
 
 TEST(KavelConvert, FilmsOfAFolderGoWithoutTheTracksThatTheyLack) {

@@ -126,14 +126,12 @@ TEST(CVOBFile, JoinsThePartsOfASet) {
     std::vector<uint8_t> whole;
     for (int part = 0; part <= 5; ++part) {
         auto bytes = RandomBytes(part == 2 ? 0 : 60'000 + size_t(part), unsigned(part));
-        // One that is gone reads as zeros, as many as the first has bytes.
-        if (part == 4)
-            bytes.assign(60'001, 0);
-        else
-            WriteWholeFile(scratch / ("VTS_01_" + std::to_string(part) + ".VOB"), bytes);
+        if (part != 4) WriteWholeFile(scratch / ("VTS_01_" + std::to_string(part) + ".VOB"), bytes);
+        // One that is gone or empty reads as zeros, as many as the first has bytes.
+        if (part == 2 || part == 4) bytes.assign(60'001, 0);
         if (part >= 1) whole.insert(whole.end(), bytes.begin(), bytes.end());
     }
-    CVOBFile file(TFSSpec(scratch / "VTS_01_3.VOB"), 1'073'709'056);
+    CVOBFile file(TFSSpec(scratch / "VTS_01_1.VOB"), 1'073'709'056);
     file.OpenDataFork();
     ExpectContents(file, whole, 9);
     CVOBFile rest(TFSSpec(scratch / "VTS_01_5.VOB"), 0);
@@ -144,9 +142,9 @@ TEST(CVOBFile, JoinsThePartsOfASet) {
     std::filesystem::resize_file(scratch / "VTS_01_3.VOB", 1000);
     std::vector<uint8_t> padded(4 * 60'001);
     std::copy_n(whole.begin(), 60'001, padded.begin());
-    std::copy_n(whole.begin() + 60'001, 1000, padded.begin() + 2 * 60'001);
+    std::copy_n(whole.begin() + 2 * 60'001, 1000, padded.begin() + 2 * 60'001);
     padded.insert(padded.end(), whole.end() - 60'005, whole.end());
-    CVOBFile full(TFSSpec(scratch / "VTS_01_3.VOB"), 60'000);
+    CVOBFile full(TFSSpec(scratch / "VTS_01_1.VOB"), 60'000);
     full.OpenDataFork();
     ExpectContents(full, padded, 9);
 

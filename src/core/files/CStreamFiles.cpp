@@ -1,5 +1,6 @@
 // Several places presented as one stream: stripped transport streams, title sets in parts, lists of pieces.
 #include "core/ASCII.h"
+#include "core/ByteReader.h"
 #include "core/Errors.h"
 #include "core/Zeros.h"
 #include "core/files/CBigFile.h"
@@ -9,10 +10,12 @@
 #include <cctype>
 #include <cstring>
 #include <span>
+#include <utility>
 
 namespace {
 
 constexpr int64_t kPacketSize = 188;
+constexpr int64_t kMostInPart = 1 << 30;  // of a title set
 
 /// Five sync bytes in a row, or those of a shorter file.
 bool HasPackets(std::span<const uint8_t> bytes, size_t first, size_t packetSize) {
@@ -76,13 +79,33 @@ bool IsPart(const TFSSpec& file) {
     constexpr uint8_t kPackStart[] = {0, 0, 1, 0xBA};
     const std::string path = file.GetPOSIXPath();
     platform::FileInfo info;
-    if (platform::GetFileInfo(path, info) != 0 || info.kind != platform::FileInfo::kFile) return false;
+    if (platform::GetFileInfo(path, info) != 0 || info.kind != platform::FileInfo::kFile || info.size == 0)
+        return false;
     if (platform::GetFileInfo(path, info, false) == 0 && info.kind != platform::FileInfo::kLink) return true;
     platform::InputFile part;
     uint8_t start[sizeof kPackStart];
     size_t read = 0;
     return part.Open(path) == 0 && part.ReadAt(start, sizeof start, 0, read) == 0 && read == sizeof start &&
            std::ranges::equal(start, kPackStart);
+}
+
+/// Where a part of a DVD-Video title set begins in the whole set, by the first of its navigation packs.
+std::optional<int64_t> FindPlaceInSet(CBigFile& part) {
+    constexpr size_t kSectorSize = 2048, kLongestUnit = 2 << 20;  // one pack begins each half a second or so
+    constexpr size_t kControlPacket = 0x26, kSearchPacket = 0x400;
+    constexpr uint32_t kPrivateStream2 = 0x1BF;
+    std::vector<uint8_t> bytes(kLongestUnit);
+    bytes.resize(part.ReadAtMost(bytes.data(), bytes.size(), 0));
+    for (size_t at = 0; at + kSectorSize <= bytes.size(); at += kSectorSize) {
+        const ByteReader pack(std::span<const uint8_t>(bytes).subspan(at, kSectorSize));
+        if (pack.At(kControlPacket).BE32() != kPrivateStream2 ||
+            pack.At(kSearchPacket).BE32() != kPrivateStream2)
+            continue;
+        const uint32_t sector = pack.At(kControlPacket + 7).BE32();
+        if (sector == pack.At(kSearchPacket + 11).BE32())
+            return int64_t(sector) * int64_t(kSectorSize) - int64_t(at);
+    }
+    return {};
 }
 
 }  // namespace
@@ -206,28 +229,40 @@ void CVOBFile::OpenDataFork(int permission) {
     if (name.number < 0 || !GetLocation().TryGetParentFSRef(folder)) ThrowLException(kErrNotFound);
     const auto part = [&](int number) { return folder.Child(std::string_view(name.WithNumber(number))); };
 
-    int number = name.number;
-    while (number > 1 && IsPart(part(number - 1))) --number;
-    if (!IsPart(part(number))) ThrowLException(kErrNotFound);
-    // All parts of a DVD but the last are as long as the first, so the film goes on behind one that is gone
-    // or was cut off.
+    // Sectors count from part 1, whether it's there or not. Others may stand alone.
+    int first = name.number;
+    while (first > 1 && IsPart(part(first - 1))) --first;
+    // The parts of a DVD are as long as the first, but for the last. So the film goes on behind one that is
+    // gone or was cut off, and the navigation packs tell where.
     const bool mayHaveGaps = name.digits == 1;
-    int last = number;
-    for (int i = number + 1; i <= name.Last() && (mayHaveGaps || i == last + 1); ++i)
-        if (IsPart(part(i))) last = i;
     std::vector<Part> parts;
-    for (int64_t start = 0; number <= last; ++number) {
-        std::unique_ptr<CBigFile> file;
-        int64_t length = parts.empty() ? 0 : parts.front().length;
-        if (IsPart(part(number))) {
-            file = std::make_unique<CBigFile>(part(number));
-            file->OpenDataFork(permission);
-            const bool mustBeFull = mayHaveGaps && number < last && length >= partSize_;
-            length = mustBeFull ? std::max(length, file->GetLength()) : file->GetLength();
+    bool isWhole = true;  // so far
+    int64_t end = 0, usual = 0, missing = 0;
+    for (int number = first; number <= name.Last(); ++number) {
+        if (!IsPart(part(number))) {
+            if (!mayHaveGaps) break;
+            isWhole = false;
+            ++missing;
+            continue;
         }
+        auto file = std::make_unique<CBigFile>(part(number));
+        file->OpenDataFork(permission);
+        int64_t start = end;
+        if (mayHaveGaps && !parts.empty() && usual >= partSize_)
+            start = std::max(start, parts.back().start + usual);
+        start += std::exchange(missing, 0) * usual;
+        if (first == 1 && !isWhole) {
+            const int64_t place = FindPlaceInSet(*file).value_or(-1);
+            if (place >= end && place <= int64_t(number - 1) * kMostInPart) start = place;
+        }
+        const int64_t length = file->GetLength();
+        isWhole = isWhole && length >= partSize_;
+        if (parts.empty()) usual = length;
+        if (start > end) parts.push_back({nullptr, end, start - end});
         parts.push_back({std::move(file), start, length});
-        start += length;
+        end = start + length;
     }
+    if (parts.empty()) ThrowLException(kErrNotFound);
     parts_ = std::move(parts);
 }
 

@@ -250,6 +250,12 @@ Tables ReadTables(const TFSSpec& vobFile, const char* extension) {
 
 }  // namespace
 
+TFSSpec DVDTitleSet::GetFirstFile(const TFSSpec& vobFile) {
+    std::string name = vobFile.GetNameBytes();
+    name[7] = '1';
+    return vobFile.GetParentFSRef().Child(std::string_view(name));
+}
+
 std::optional<DVDTitleSet> DVDTitleSet::Read(const TFSSpec& vobFile) {
     if (DVDTitleSetFromVOBName(vobFile.GetName()) == 0) return {};
     Tables tables = ReadTables(vobFile, ".IFO"), copy = ReadTables(vobFile, ".BUP");
@@ -257,9 +263,12 @@ std::optional<DVDTitleSet> DVDTitleSet::Read(const TFSSpec& vobFile) {
     if (!tables.unreadableFile.empty() && isCopyWhole) tables = copy;
     if (!tables.unreadableFile.empty()) platform::FileWatch::NoteUnreadable(tables.unreadableFile);
     if (tables.bytes.empty() && copy.bytes.empty()) return {};
-    CVOBFile video(vobFile, 1073709056);
+    CVOBFile video(GetFirstFile(vobFile), 1073709056);
     try {
         video.OpenDataFork();
+    } catch (const LException&) {  // the tables tell what is gone
+    }
+    try {
         DVDTitleSet set = TableReader(tables.bytes, video).Read();
         if (copy.bytes.empty() || copy.bytes == tables.bytes) return set;
         // Damage takes titles away.

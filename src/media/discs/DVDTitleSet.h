@@ -31,4 +31,6 @@ struct DVDTitleSet {
 
     /// The set that a VOB file belongs to; none when its tables are missing or broken.
     static std::optional<DVDTitleSet> Read(const TFSSpec& vobFile);
+    /// VTS_nn_1.VOB, from where sectors are counted also when it's gone.
+    static TFSSpec GetFirstFile(const TFSSpec& vobFile);
 };

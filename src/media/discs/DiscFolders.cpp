@@ -2,6 +2,8 @@
 
 #include "core/ASCII.h"
 #include "core/ByteReader.h"
+#include "core/MediaTime.h"
+#include "media/discs/DVDTitleSet.h"
 #include "media/discs/DiscTitles.h"
 #include "media/sources/CameraVolumeDiscover.h"
 #include "media/sources/SourceNames.h"
@@ -11,6 +13,8 @@
 #include <algorithm>
 #include <cctype>
 #include <functional>
+#include <map>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -34,15 +38,45 @@ std::vector<TFSSpec> ListFiles(const TFSSpec& folder,
 
 /// The first part that is there of each title set.
 std::vector<TFSSpec> ListTitleSets(const TFSSpec& folder, int32_t (*getSet)(const TCFString&)) {
-    std::set<int32_t> sets;
-    std::vector<TFSSpec> files =
-        ListFiles(folder, [&](const std::string& name) { return getSet(TCFString(name)) > 0; });
-    std::erase_if(files, [&](const TFSSpec& file) { return !sets.insert(getSet(file.GetName())).second; });
+    std::map<int32_t, TFSSpec> sets;
+    for (const TFSSpec& file :
+         ListFiles(folder, [&](const std::string& name) { return getSet(TCFString(name)) > 0; })) {
+        const auto [set, isNew] = sets.try_emplace(getSet(file.GetName()), file);
+        if (!isNew && set->second.GetForkSize() == 0 && file.GetForkSize() > 0) set->second = file;
+    }
+    std::vector<TFSSpec> files;
+    for (const auto& [number, file] : sets) files.push_back(file);
     return files;
 }
 
+/// Whether a title set's tables name a film, or only what people don't miss.
+bool HasFilm(const TFSSpec& vobFile) {
+    constexpr int64_t kShortest = 60 * kTicksPerSecond;
+    const std::optional<DVDTitleSet> set = DVDTitleSet::Read(vobFile);
+    return set && std::ranges::any_of(set->titles, [](const DVDTitleSet::Title& title) {
+               int64_t duration = 0;
+               for (const DVDTitleSet::Piece& piece : title.pieces) duration += piece.duration;
+               return duration >= kShortest;
+           });
+}
+
+/// With the title sets come those of whose films only the tables are left: the person has to hear of it.
 std::vector<TFSSpec> ListDVDVideo(const TFSSpec& folder) {
-    return ListTitleSets(folder, DVDTitleSetFromVOBName);
+    std::vector<TFSSpec> files = ListTitleSets(folder, DVDTitleSetFromVOBName);
+    const auto isTables = [](const std::string& name) {
+        return name.starts_with("VTS_") && name.ends_with("_0.IFO");
+    };
+    for (const TFSSpec& tables : ListFiles(folder, isTables)) {
+        std::string name = tables.GetNameBytes();
+        name.replace(name.size() - 5, 5, name.ends_with("ifo") ? "1.vob" : "1.VOB");
+        const TFSSpec film = folder.Child(std::string_view(name));
+        const int32_t number = DVDTitleSetFromVOBName(film.GetName());
+        const auto isOfSet = [&](const TFSSpec& file) {
+            return DVDTitleSetFromVOBName(file.GetName()) == number;
+        };
+        if (number > 0 && std::ranges::none_of(files, isOfSet) && HasFilm(film)) files.push_back(film);
+    }
+    return files;
 }
 
 std::vector<TFSSpec> ListHDDVD(const TFSSpec& folder) {

@@ -41,11 +41,7 @@ int32_t HDDVDTitleSetFromEVOName(const TCFString& name, bool allowM) {
 std::vector<DiscTitle> ScanDVDVideoTitleSet(const TFSSpec& location, int32_t titleNumber) {
     const std::optional<DVDTitleSet> set = DVDTitleSet::Read(location);
     if (!set) return {};
-    TFSSpec folder;
-    if (!location.TryGetParentFSRef(folder)) return {};
-    std::string firstPart = location.GetNameBytes();
-    firstPart[7] = '1';
-    const TFSSpec file = folder.Child(std::string_view(firstPart));
+    const TFSSpec file = DVDTitleSet::GetFirstFile(location);
 
     std::vector<DiscTitle> titles;
     for (size_t i = 0; i < set->titles.size(); ++i) {

@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr int64_t kFewPacks = 64 << 10;
+
 struct ChosenStream {
     OSType codec;  // as it was asked for
     int32_t streamID;
@@ -40,7 +42,14 @@ struct CMPSProvider::Reader {
     void NotePlace(const MPSAccessUnit& unit);
     bool CanBegin(const Place& place, int64_t time);
     bool Fill();
+    /// Where a position lies in a disc's title, by its tables: which piece begins where and when, and how far
+    /// inside of it.
+    struct RangePlace {
+        int64_t position, start, timeInside;
+    };
+    RangePlace FindInRanges(int64_t position) const;
     void PassHole(int64_t position);
+    int64_t MeasureMissingStart() const;
     bool IsElementary() const { return provider.GetLayout() == Layout::kElementaryStream; }
 
     CMPSProvider& provider;
@@ -52,6 +61,7 @@ struct CMPSProvider::Reader {
     StreamTimeline timeline;
     TimestampRepair repair;
     int64_t firstTimestamp = -1;          // not looked for yet
+    int64_t startTime = 0;                // of that
     std::vector<Place> places;            // ascending
     std::unique_ptr<CMPSProvider> scout;  // finds them
     int64_t scoutTime = 0, scoutSoundTime = 0;
@@ -229,11 +239,14 @@ void CMPSProvider::Reader::Restart(int64_t position) {
             stream.timer.RestartAt(double(lead));
     }
     if (IsElementary()) return;
-    if (firstTimestamp < 0) firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted, repair);
+    if (firstTimestamp < 0) {
+        firstTimestamp = FindStartTimestamp(provider.GetFile(), wanted, repair);
+        startTime = MeasureMissingStart();
+    }
     if (place)
         timeline.Begin(place->timestamp, place->decodeTime);
     else
-        timeline.Begin(firstTimestamp, 0);
+        timeline.Begin(firstTimestamp, startTime);
 }
 
 /// A picture; without video any unit.
@@ -306,21 +319,38 @@ bool CMPSProvider::GoesOnAt(int64_t time) {
     return reader_->scoutTime != INT64_MAX;
 }
 
+CMPSProvider::Reader::RangePlace CMPSProvider::Reader::FindInRanges(int64_t position) const {
+    const std::vector<int64_t>& starts = provider.GetRangeStarts();
+    const auto piece = size_t(std::ranges::upper_bound(starts, position) - starts.begin()) - 1;
+    int64_t start = 0;
+    for (size_t i = 0; i < piece; ++i) start += ranges[i].duration;
+    const double part = double(position - starts[piece]) / double(ranges[piece].length);
+    return {starts[piece], start, int64_t(part * double(ranges[piece].duration))};
+}
+
+/// When a disc's title goes on whose beginning is missing, by the disc's tables. When the clock showed its
+/// first picture is lost, too: usually so long after zero.
+int64_t CMPSProvider::Reader::MeasureMissingStart() const {
+    constexpr int64_t kUsualLead = kTicksPerSecond * 4 / 10;
+    if (ranges.GetDuration() == 0) return 0;
+    const int64_t position = FindContent(*provider.GetFile());
+    if (position < kFewPacks || position >= provider.GetFileSize()) return 0;
+    const RangePlace place = FindInRanges(position);
+    return place.start + std::max<int64_t>(GetTimeInPiece(firstTimestamp, place.timeInside) - kUsualLead, 0);
+}
+
 /// Of a title's pieces each may have a clock of its own. Where the beginning of one is missing, only the
 /// disc's tables tell how much time that is.
 void CMPSProvider::Reader::PassHole(int64_t position) {
-    constexpr int64_t kFewPacks = 64 << 10;
     const int64_t last = std::exchange(lastPosition, position);
     const int64_t lost = provider.GetUnreadableBytes() - unreadableBytes;
     unreadableBytes += lost;
-    const std::vector<int64_t>& starts = provider.GetRangeStarts();
-    const auto piece = size_t(std::ranges::upper_bound(starts, position) - starts.begin()) - 1;
-    if (lost < kFewPacks || last >= starts[piece] || ranges.GetDuration() == 0) return;
+    if (lost < kFewPacks || ranges.GetDuration() == 0) return;
+    const RangePlace place = FindInRanges(position);
+    if (last >= place.position) return;
     // Discs' clocks count from zero in each piece, and its first picture comes a moment later.
-    int64_t time = firstTimestamp < kTicksPerSecond ? -firstTimestamp : 0;
-    for (size_t i = 0; i < piece; ++i) time += ranges[i].duration;
-    const double part = double(position - starts[piece]) / double(ranges[piece].length);
-    timeline.PassHole(time, int64_t(part * double(ranges[piece].duration)));
+    const int64_t lead = startTime == 0 && firstTimestamp < kTicksPerSecond ? firstTimestamp : 0;
+    timeline.PassHole(place.start - lead, place.timeInside);
 }
 
 /// Reads until another unit may be ready; false at the end.

@@ -32,6 +32,10 @@ bool KeepsStep(int64_t timestamp, const SourceClock& clock) {
     return clock.time >= 0 && lead >= -kTicksPerSecond && lead <= kMostAhead;
 }
 
+int64_t GetTimeInPiece(int64_t timestamp, int64_t estimate) {
+    return std::abs(timestamp - estimate) < estimate / 2 ? timestamp : estimate;
+}
+
 void StreamTimeline::Begin(int64_t timestamp, int64_t time) {
     offsets_ = {time - timestamp};
     latest_ = time;
@@ -77,8 +81,7 @@ int64_t StreamTimeline::Map(int64_t timestamp, const SourceClock& clock, int64_t
             if (offsets_.size() == kMaxCounts) offsets_.erase(offsets_.begin());
             time = expected;
             if (const std::optional<Hole> hole = std::exchange(hole_, std::nullopt)) {
-                const bool isFromZero = std::abs(timestamp - hole->timeInPiece) < hole->timeInPiece / 2;
-                time = std::max(time, hole->pieceStart + (isFromZero ? timestamp : hole->timeInPiece));
+                time = std::max(time, hole->pieceStart + GetTimeInPiece(timestamp, hole->timeInPiece));
             }
             offsets_.push_back(time - timestamp);
         }

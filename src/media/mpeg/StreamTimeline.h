@@ -15,6 +15,10 @@ int64_t GetTimestampStep(int64_t from, int64_t to);
 /// damaged.
 bool KeepsStep(int64_t timestamp, const SourceClock& clock);
 
+/// How far inside a piece a timestamp lies whose clock may count from the piece's beginning, as on most
+/// discs.
+int64_t GetTimeInPiece(int64_t timestamp, int64_t estimate);
+
 class StreamTimeline {
 public:
     static constexpr int64_t kNoTime = INT64_MIN;

@@ -165,6 +165,13 @@ private:
 
 /// As disc tables count its bytes.
 std::shared_ptr<CBigFile> OpenWhole(std::span<const TFSSpec> pieces) {
+    const bool isSetPart = CVOBFile::IsSetPartFile(pieces.front());
+    const auto openSet = [&] {
+        auto set = std::make_shared<CVOBFile>(pieces.front(), 1073709056);
+        set->OpenDataFork();
+        return set;
+    };
+    if (isSetPart && pieces.front().GetForkSize() == 0) return openSet();  // its further parts may be there
     auto plain = std::make_shared<CBigFile>(pieces);
     plain->OpenDataFork();
     std::shared_ptr<CBigFile> file;
@@ -172,8 +179,8 @@ std::shared_ptr<CBigFile> OpenWhole(std::span<const TFSSpec> pieces) {
         file = std::make_shared<CDescrambledFile>(pieces);
     else if (CVCDFile::FindSectors(*plain) >= 0)
         file = std::make_shared<CVCDFile>(pieces);
-    else if (CVOBFile::IsSetPartFile(pieces.front()))
-        file = std::make_shared<CVOBFile>(pieces.front(), 1073709056);
+    else if (isSetPart)
+        return openSet();
     else
         return plain;
     file->OpenDataFork();

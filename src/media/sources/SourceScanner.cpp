@@ -18,6 +18,7 @@
 #include <cctype>
 #include <map>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -206,20 +207,21 @@ TFSSpec ExpandSourceFolders(SourceList& sources, SourceList& setAside,
 
 void MergeSplitFileParts(SourceList& sources) {
     struct Set {
-        size_t place;  // in the result
-        int part;
+        size_t place;               // in the result
+        std::pair<bool, int> part;  // the first one that isn't empty stands for all
     };
     std::map<std::string, Set> sets;
     SourceList result;
     for (const TFSSpec& source : sources) {
-        int part = 0;
-        if (!CVOBFile::IsSetPartFile(source, &part)) {
+        int number = 0;
+        if (!CVOBFile::IsSetPartFile(source, &number)) {
             result.push_back(source);
             continue;
         }
         std::string set = source.GetPOSIXPath();
         const size_t digits = source.GetName().EndsWithNoCase(".EVO") ? 2 : 1;
         set.erase(set.size() - 4 - digits, digits);
+        const std::pair part(source.GetForkSize() == 0, number);
         const auto [known, isNew] = sets.try_emplace(set, Set{result.size(), part});
         if (isNew) {
             result.push_back(source);

@@ -43,10 +43,14 @@ std::vector<Piece> MakePieces(const std::vector<ReaderTimeRange>& cuts, int64_t 
     return pieces;
 }
 
-/// With what stands before the first picture, when that is about one picture's length at most.
-std::vector<ReaderTimeRange> AddCutBeforePictures(std::vector<ReaderTimeRange> cuts, int64_t start) {
+/// With what stands before the first picture, when that is about one picture's length at most, and with the
+/// film's beginning when it's missing.
+std::vector<ReaderTimeRange> AddCutBeforePictures(std::vector<ReaderTimeRange> cuts, int64_t start,
+                                                  int64_t missingStart) {
     constexpr int64_t kMaxLength = kReaderTimeScale / 10;
-    if (start <= 0 || start > kMaxLength) return cuts;
+    if (start > kMaxLength) start = 0;
+    start = std::max(start, missingStart);
+    if (start <= 0) return cuts;
     if (cuts.empty() || cuts[0].start > start) cuts.insert(cuts.begin(), {0, start});
     cuts[0].start = 0;
     cuts[0].end = std::max(cuts[0].end, start);
@@ -84,6 +88,7 @@ struct StreamQueue {
 struct FrameReader::Implementation {
     std::unique_ptr<PacketSource> source;
     int64_t sourceDuration;
+    int64_t missingStart = 0;  // of what the cuts leave
     std::vector<Piece> pieces;
     size_t nextPiece = 0;
     std::vector<StreamQueue> queues;
@@ -97,12 +102,18 @@ struct FrameReader::Implementation {
         : source(std::move(packets)),
           sourceDuration(FindDuration(options.cuts)),
           pieces(MakePieces(
-              options.fromFirstPicture ? AddCutBeforePictures(options.cuts, GetPictureStart()) : options.cuts,
+              options.fromFirstPicture
+                  ? AddCutBeforePictures(options.cuts, GetPictureStart(), source->GetMissingStart())
+                  : options.cuts,
               // What a damaged file has lost is wanted, too: its cuts may lie behind what is left.
               sourceDuration > kOneFrame ? std::max(sourceDuration, source->GetDamage().statedEnd)
                                          : kAnyLength)) {
         for (const PacketSource::Stream& stream : source->GetStreams())
             queues.push_back({DecodedStream::Create(stream, options), {}});
+        if (!options.fromFirstPicture) return;
+        for (const Piece& piece : MakePieces(options.cuts, kOpenEnd))
+            missingStart += std::max<int64_t>(
+                std::min(piece.range.end, source->GetMissingStart()) - piece.range.start, 0);
     }
 
     /// The stated one, unless a cut lies behind it and more follows there.
@@ -261,7 +272,13 @@ struct FrameReader::Implementation {
         for (const StreamQueue& queue : queues) streams.push_back(queue.decoded.get());
         const bool readsStart = !pieces.empty() && pieces.front().range.start == 0;
         const int64_t end = pieces.empty() ? 0 : pieces.back().range.end;
-        return JudgeLoss(source->GetDamage(), streams, {readsStart, end});
+        ReaderLoss loss = JudgeLoss(source->GetDamage(), streams, {readsStart, end});
+        for (StreamLoss* stream : {&loss.video, &loss.audio}) {
+            if (stream->statedTime == 0) continue;
+            stream->statedTime += missingStart;
+            stream->lostTime += missingStart;
+        }
+        return loss;
     }
 
 private:

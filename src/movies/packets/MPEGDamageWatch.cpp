@@ -130,7 +130,7 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
         swallowedBytes_ += std::max<int64_t>(size - largestUnit_, 0);
     const Stamp now{ToReaderTime(unit.time), IsRawStream() ? 0 : unit.pts - unit.time, unit.position};
     if (!last_) clockOffset_ = now.clockOffset;
-    if (!last_) NoteLostStart();
+    if (!last_) NoteLostStart(now.time);
     // Jumps lead anywhere, also into the middle of a packet.
     if (!last_ && provider_.GetUnreadableEnd() <= now.position) unreadableBytes_ = CountUnreadableBytes();
     const Stamp last = last_.value_or(now);
@@ -149,12 +149,15 @@ void MPEGDamageWatch::Follow(const MPSAccessUnit& unit) {
     if (hole_) PassHole(now);
 }
 
-/// The times begin behind what can't be read there. Only a disc's tables count it in the length.
-void MPEGDamageWatch::NoteLostStart() {
+/// The times begin behind what can't be read there, but for those of a disc's title.
+void MPEGDamageWatch::NoteLostStart(int64_t firstTime) {
     if (startTime_ > 0 || IsRawStream()) return;
     const int64_t lost = startPosition_ + CountUnreadableBytes() - unreadableBytes_;
-    damage_.AddCountedHole(provider_.GetFile()->GetEmptyStart() + lost,
-                           provider_.GetFileSize() - (isStated_ ? 0 : lost), duration_);
+    if (!isStated_)
+        damage_.AddCountedHole(provider_.GetFile()->GetEmptyStart() + lost, provider_.GetFileSize() - lost,
+                               duration_);
+    else if (lost > 0)
+        damage_.AddHole({0, firstTime});
 }
 
 /// H.264 only has numbers of pictures, and others may do without time codes. Some encoders don't count

@@ -48,7 +48,7 @@ private:
     bool IsLeftOut(const Place& last, const MPSAccessUnit& next) const;
     void NoteEnd(const MPSAccessUnit& unit);
     void Follow(const MPSAccessUnit& unit);
-    void NoteLostStart();
+    void NoteLostStart(int64_t firstTime);
     void CountRawStreamPicture(const MPSAccessUnit& unit, bool followsLoss);
     void MeasureGroup(const MPSAccessUnit& next);
     void FollowClock(const Stamp& now, int64_t step, bool followsLoss);

@@ -70,11 +70,13 @@ public:
             provider_.OpenStreams(source_.location, wanted, source_.ranges, source_.openFile);
         if (status) ThrowLException(status);
         NoteMissingParts();
+        FindMissingStart();
         GiveHeaders();
         watch_.emplace(provider_, streams_, GetDuration(), source_.ranges.GetDuration() > 0, damage_);
     }
 
     int64_t GetDuration() const override { return info_.duration * kReaderTimePerTick; }
+    int64_t GetMissingStart() const override { return missingStart_; }
     bool GoesOnAt(int64_t time) override {
         const bool isStated = source_.ranges.GetDuration() > 0;  // by a disc's tables
         return !isStated && provider_.GoesOnAt(time / kReaderTimePerTick);
@@ -217,6 +219,15 @@ private:
         damage_.breaksOff = damage_.statedEnd == 0;
     }
 
+    /// The provider's times count it where a disc's tables tell how long it is.
+    void FindMissingStart() {
+        if (source_.ranges.GetDuration() == 0 || FindContent(*provider_.GetFile()) == 0) return;
+        const MPSAccessUnit* unit = provider_.ReadNextFrame();
+        while (unit && unit->time == MPSAccessUnit::kNoTime) unit = provider_.ReadNextFrame();
+        if (unit) missingStart_ = std::max<int64_t>(unit->time, 0) * kReaderTimePerTick;
+        provider_.Seek(0);
+    }
+
     /// The tables know nothing of holes that the clock passes over, nor of a beginning that can't be read.
     /// And discs and cards leave no room behind a clip.
     void NoteStatedEnd() {
@@ -355,8 +366,9 @@ private:
         double time, timeInGroup;
     };
     std::optional<GroupPlace> groupPlace_;  // of the last picture
-    std::optional<int64_t> lastClock_;      // when the last picture was decoded, by the timestamps
-    int64_t clockOffset_ = 0;               // from times to timestamps
+    int64_t missingStart_ = 0;
+    std::optional<int64_t> lastClock_;  // when the last picture was decoded, by the timestamps
+    int64_t clockOffset_ = 0;           // from times to timestamps
     std::vector<std::shared_ptr<const SourceSegment>> segments_;  // of each stream
 };
 

@@ -47,6 +47,9 @@ public:
     /// Whether the video goes on at this time, for cuts that lie behind a duration that may be a guess.
     virtual bool GoesOnAt(int64_t) { return false; }
 
+    /// How much is missing before the first packet, when the times count it.
+    virtual int64_t GetMissingStart() const { return 0; }
+
     /// Goes where everything that is shown in this range can be decoded from. Comes before the first Read.
     virtual void Start(const ReaderTimeRange& range) = 0;
     /// The next packet, roughly in order of time; false when the range is over. Throws read errors.
