@@ -26,6 +26,14 @@ TEST(MatroskaReader, PicturesOfIndexedColorsHaveTheStandardOnes) {
     EXPECT_EQ(fields.Get16(ImageField::kWidth), 320);
     EXPECT_EQ(fields.Get16(ImageField::kDepth), 8);
     EXPECT_EQ(fields.Get16(ImageField::kColorTable), 0xFFFF);
+
+    // Nor does it say how deep the colors are, which nothing else tells of these.
+    CMKVImporter animation(TFSSpec(MakeClip(folder / "rle.mkv", "-c:v qtrle -an")));
+    ASSERT_EQ(animation.Open(1), noErr);
+    ImporterMovieInfo info;
+    animation.GetStreamInfo(info);
+    EXPECT_EQ(info.video.codec, 0u);
+    EXPECT_EQ(animation.GetRefusedVideoCodec(), FourCC("rle "));
 }
 
 TEST(MatroskaReader, EveryWayToStoreBlocks) {

@@ -247,7 +247,10 @@ OSStatus KavelAsset::AnalyzeAsMovie() {
             if (status == noErr) status = reader->GetStreamInfo(record);
         }
         if (status == kErrRead || status == kErrNoMemory) return status;
-        if (status != noErr || record.video.codec == 0) return kErrNoUsableStream;
+        if (status != noErr || record.video.codec == 0) {
+            movieInfo_.video.codec = reader->GetRefusedVideoCodec();
+            return kErrNoUsableStream;
+        }
         movieInfo_ = MakeMovieInfo(record, reader->GetContainer());
         SettleTracks();
         ChooseMicrophone(source_, movieInfo_);

@@ -2,6 +2,7 @@
 
 #include "import/readers/mkv/MatroskaCodecs.h"
 #include "import/readers/mkv/MatroskaDescriptions.h"
+#include "media/mp4/SampleDescription.h"
 #include "movies/Track.h"
 
 #include <algorithm>
@@ -22,6 +23,13 @@ void ReadVobSubSize(const std::vector<uint8_t>& index, ImporterSubtitleInfo& inf
     info.height = height;
 }
 
+/// Some programs store none of the description that these pictures can't be read without.
+bool LacksDepth(const MatroskaStream& video) {
+    if (video.codec != FourCC("rle ") && video.codec != FourCC("8BPS")) return false;
+    const auto description = MakeMatroskaImageDescription({.codec = video.codec}, video.entry);
+    return SampleDescriptionReader(description).Get16(ImageField::kDepth) == 0;
+}
+
 }  // namespace
 
 bool CMKVImporter::IsMatroskaFile(const TFSSpec& source) {
@@ -30,6 +38,7 @@ bool CMKVImporter::IsMatroskaFile(const TFSSpec& source) {
 
 OSType CMKVImporter::GetRefusedVideoCodec() const {
     const MatroskaStream* video = matroska_ ? matroska_->GetVideo() : nullptr;
+    if (video && LacksDepth(*video)) return video->codec;
     return video && video->codec == 0 ? NameUnknownMatroskaCodec(video->entry.CodecID) : 0;
 }
 
@@ -138,7 +147,7 @@ CodedPictureSize CMKVImporter::ReadVideoSize(const Span& span) {
 ImporterVideoInfo CMKVImporter::GetVideoInfo() {
     constexpr double kUsualRate = 30;
     const MatroskaStream* stream = matroska_->GetVideo();
-    if (!stream || stream->codec == 0) return {};
+    if (!stream || stream->codec == 0 || LacksDepth(*stream)) return {};
     MatroskaVideo video = stream->entry.Video;
     const auto isSize = [](uint64_t pixels) { return pixels > 0 && pixels <= INT16_MAX; };
     const Span span = MeasureStream(*stream);
