@@ -280,7 +280,7 @@ TEST(AudioLogic, WaitsForTheClockAndTheFirstPicture) {
         chain.display->PushFrame(MakeFrame(kFrameAAC, kAudioCodecADTS, {}, rate, 1024, pts));
     };
     chain.synchronizer->SetMode(kKindAudio | kKindVideo);
-    chain.synchronizer->NoteVideoTime(209'000);
+    chain.synchronizer->NoteVideoTime(200'000);
     for (const int64_t pts : {100'000, 199'999, 200'000, 201'920}) push(pts);
     EXPECT_FALSE(chain.logic->PullFrame());
     chain.display->DropEarlyFrames();

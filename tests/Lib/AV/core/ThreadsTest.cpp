@@ -207,8 +207,8 @@ TEST(Synchronizer, TheFirstPicturePlacesTheClockAndThenTheAudio) {
     EXPECT_TRUE(synchronizer.NoteVideoTime(100'000));
     EXPECT_FALSE(synchronizer.NoteVideoTime(103'600));
     EXPECT_EQ(clock->GetTime(), 100'000);
-    EXPECT_TRUE(synchronizer.IsBeforeFirstVideo(90'999));
-    EXPECT_FALSE(synchronizer.IsBeforeFirstVideo(91'000));
+    EXPECT_TRUE(synchronizer.IsBeforeFirstVideo(99'999));
+    EXPECT_FALSE(synchronizer.IsBeforeFirstVideo(100'000));
 
     synchronizer.NoteAudioTime(102'699, 2700);
     EXPECT_EQ(clock->GetTime(), 100'000);

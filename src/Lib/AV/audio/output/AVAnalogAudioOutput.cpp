@@ -11,8 +11,9 @@
 
 namespace av {
 
-constexpr int64_t kIdleMicroseconds = 1'000'000;
+constexpr int64_t kIdleMicroseconds = 100'000;
 constexpr int64_t kRemnantMicroseconds = 500'000;
+constexpr auto kWaitForClock = std::chrono::milliseconds(20);
 
 namespace {
 
@@ -34,7 +35,7 @@ AVAnalogAudioOutput::AVAnalogAudioOutput(const AVPipelineConfig& config, const A
       bufferTime_(GetAudioBufferTimeForDevice(device)) {
     if (!device_.IsPresent()) ThrowLException(kErrBadParameter);
     if (!device_.isSystemDefault) RegisterAudioHogClient(*this, device_.GetDeviceID());
-    AVPeriodical::Start(1);
+    AVPeriodical::Start(0.1);
 }
 
 AVAnalogAudioOutput::~AVAnalogAudioOutput() {
@@ -137,7 +138,9 @@ void AVAnalogAudioOutput::StartUnit() {
     }
     wantsSucker_ = false;
     sucker_.reset();
-    if (!std::exchange(isRunning_, true)) unit_->Start();
+    if (std::exchange(isRunning_, true)) return;
+    hasJustStarted_ = true;
+    unit_->Start();
 }
 
 void AVAnalogAudioOutput::StopUnit() {
@@ -179,6 +182,10 @@ void AVAnalogAudioOutput::FallSilent() {
 
 size_t AVAnalogAudioOutput::RenderCallback(std::span<float> samples, int64_t heardAt) {
     [[maybe_unused]] thread_local const int priority = AVSetThreadPriority(AVRealTimePriority());
+    // A device that is still empty would take silence for its whole buffer at once, which then comes first.
+    if (hasJustStarted_.exchange(false))
+        if (const TCounted<AVSynchronizer> synchronizer = GetSynchronizer())
+            synchronizer->WaitForClock(kWaitForClock);
     const std::unique_lock lock(mutex_, std::try_to_lock);
     size_t filled = 0;
     if (lock && provider_) CatchAndReport("audio output", [&] { filled = Render(samples, heardAt); });

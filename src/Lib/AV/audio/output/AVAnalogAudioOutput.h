@@ -24,7 +24,8 @@ public:
     ~AVAnalogAudioOutput() override;
 
     void Play() override;
-    /// The device runs on with silence for a second or two, so that playing starts again at once.
+    /// The device runs on for a moment, so that a seek while playing needn't open it again. Later it begins
+    /// anew, for what it has got of the silence would keep the first pictures waiting.
     void Pause() override;
     void Stop() override;
     void Flush() override;
@@ -71,7 +72,7 @@ private:
     AVThreadGroup* const group_;
     const bool isTransferMode_;  // live input: frames carry the time at which they are to be heard
     const int64_t bufferTime_;   // needed to start; under half of it the output runs short
-    std::atomic<bool> isUnderrun_ = false;
+    std::atomic<bool> isUnderrun_ = false, hasJustStarted_ = false;
 
     mutable std::mutex mutex_;                              // the device's thread only tries it
     std::mutex unitMutex_;                                  // around changes of the unit, too, for the volume

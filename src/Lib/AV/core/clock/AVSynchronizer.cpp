@@ -149,10 +149,14 @@ int64_t AVSynchronizer::NoteAudioTime(int64_t time, int64_t tolerance) {
     return time;
 }
 
+void AVSynchronizer::WaitForClock(std::chrono::milliseconds patience) {
+    Lock lock(mutex_);
+    changed_.wait_for(lock, patience, [this] { return clock_->IsRunning() || isStopRequested_; });
+}
+
 bool AVSynchronizer::IsBeforeFirstVideo(int64_t time) const {
     Lock lock(mutex_);
-    return HasVideo() && times_.hasVideoTime && !clock_->IsRunning() &&
-           times_.firstVideoTime - time > kTicksPerSecond / 10;
+    return HasVideo() && times_.hasVideoTime && !clock_->IsRunning() && times_.firstVideoTime > time;
 }
 
 bool AVSynchronizer::WouldSkipPictures(int64_t time) const {

@@ -76,8 +76,10 @@ public:
     /// The time that is being heard. It moves a clock that is off by the tolerance or more; the answer is the
     /// time with the audio offset.
     int64_t NoteAudioTime(int64_t time, int64_t tolerance = 0);
+    /// Returns at once while the clock runs.
+    void WaitForClock(std::chrono::milliseconds patience);
     void SetVideoResyncDisabled(bool disabled) { isVideoResyncDisabled_ = disabled; }
-    /// While the clock stands: more than 0.1 s before the first picture.
+    /// While the clock stands. Played, such audio would hold the pictures back.
     bool IsBeforeFirstVideo(int64_t time) const;
     /// Audio of this time would make the clock leap over pictures that are about to be shown.
     bool WouldSkipPictures(int64_t time) const;
