@@ -2,6 +2,7 @@
 
 #include "platform/base/Log.h"
 #include "platform/codecs/FFmpegFrame.h"
+#include "platform/codecs/PictureMemory.h"
 
 extern "C" {
 #include <libavutil/cpu.h>
@@ -167,6 +168,16 @@ public:
         if (codedOrder_) {
             context_->thread_count = 1;
             context_->get_buffer2 = NoteBuffer;
+        } else if (type == AVMEDIA_TYPE_VIDEO) {
+            context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
+                return static_cast<CodecContext*>(context->opaque)->memory_.Fill(context, frame, flags);
+            };
+#if FF_API_THREAD_SAFE_CALLBACKS
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+            context_->thread_safe_callbacks = 1;
+#pragma GCC diagnostic pop
+#endif
         }
         [[maybe_unused]] static const bool kListens = (av_log_set_callback(ReadLog), true);
         if (options.hardware && GetDecodingDevice())
@@ -205,7 +216,9 @@ public:
         return result;
     }
 
-    void Finish() { finishing_ = true; }
+    void Finish() {
+        finishing_ = true;
+    }
 
     std::shared_ptr<NativeFrame> Receive(DecodeResult& result) {
         result = DecodeResult::Damaged;
@@ -243,7 +256,9 @@ public:
         damagedPackets_.clear();
     }
 
-    AVCodecContext* get() const { return context_; }
+    AVCodecContext* get() const {
+        return context_;
+    }
 
 private:
     static DecodeResult ToResult(int error, DecodeResult again) {
@@ -305,6 +320,7 @@ private:
         if (bytes) std::memcpy(bytes, palette_.data(), AVPALETTE_SIZE);
     }
 
+    PictureMemory memory_;
     AVCodecContext* context_ = nullptr;
     std::shared_ptr<NativeFrame> newest_;
     std::vector<uint32_t> palette_;
