@@ -18,6 +18,7 @@ namespace {
 /// this none does.
 constexpr int64_t kLeastRoom = 100'000;
 constexpr double kTickInterval = 0.02, kPreviewInterval = 0.6, kStatisticsInterval = 1.0;
+constexpr auto kUsualLook = std::chrono::milliseconds(50);  // most disks answer sooner
 
 /// An index ends with the film that was previewed. Other sound may go on behind it, and a cut up to there
 /// takes that, too.
@@ -242,7 +243,18 @@ void ConversionRun::Begin() {
             followUps_.FetchPasswords({rows_.data(), joinMode ? 1 : rows_.size()},
                                       [this] { return client_.MayUnlockKeyring(); });
     });
-    state_ = State::kFetchingPasswords;
+    state_ = followUps_.IsFetchingPasswords() ? State::kFetchingPasswords : State::kBetweenJobs;
+}
+
+bool ConversionRun::LookForFolders() {
+    std::vector<TFSSpec> folders;
+    for (const JobItem& each : ListItems(0, rows_.size())) folders.push_back(each.item->GetOutputSpec());
+    diskWaitBegan_ = world_.now();
+    const OSStatus status = CatchStatus("looking for folders", [&] {
+        outputLook_ = LookForFiles(std::move(folders), world_.getOutputPreferences);
+        outputLook_->GetResult().wait_for(kUsualLook);
+    });
+    return status == noErr;
 }
 
 std::vector<PlannedResult> ConversionRun::PlanResults() {
@@ -278,7 +290,7 @@ void ConversionRun::LookForDisks() {
     outputLook_ = LookForFiles({jobItems_[0].item->GetOutputSpec()}, world_.getOutputPreferences);
     diskWaitBegan_ = world_.now();
     state_ = State::kWaitingForDisks;
-    const auto moment = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);  // most are quicker
+    const auto moment = std::chrono::steady_clock::now() + kUsualLook;
     for (const auto& look : {&sourceLook_, &outputLook_}) (*look)->GetResult().wait_until(moment);
 }
 
@@ -434,15 +446,8 @@ void ConversionRun::Tick() {
         case State::kBeginning:
             if (cancelRequested_) {
                 state_ = State::kBetweenJobs;
-            } else if (!outputLook_) {
-                std::vector<TFSSpec> folders;
-                for (const JobItem& each : ListItems(0, rows_.size()))
-                    folders.push_back(each.item->GetOutputSpec());
-                diskWaitBegan_ = world_.now();
-                const OSStatus status = CatchStatus("looking for folders", [&] {
-                    outputLook_ = LookForFiles(std::move(folders), world_.getOutputPreferences);
-                });
-                if (status != noErr) Begin();  // each film's report will say why it fails
+            } else if (!outputLook_ && !LookForFolders()) {
+                Begin();  // each film's report will say why it fails
             } else if (outputLook_->IsDone()) {
                 Begin();
             } else {

@@ -116,6 +116,7 @@ private:
     void Begin();
     std::vector<PlannedResult> PlanResults();
     void StartNextJob();
+    bool LookForFolders();
     void LookForDisks();
     void WaitForDisks();
     void TellOfDisks();
