@@ -81,7 +81,9 @@ double MeasureSeeks(Player& player, const Clip& clip) {
         const double start = GetWallSeconds();
         player.Send("seek " + std::to_string(double(frame) / clip.rate));
         while (std::abs(player.screen->Get() - frame) > 1 && GetWallSeconds() - start < 5) usleep(300);
-        if (GetWallSeconds() - start >= 5) throw std::runtime_error("a seek has missed its frame");
+        if (GetWallSeconds() - start >= 5)
+            throw std::runtime_error("a seek to frame " + std::to_string(frame) + " shows " +
+                                     std::to_string(player.screen->Get()));
         times.push_back(GetWallSeconds() - start);
         usleep(150'000);
     }

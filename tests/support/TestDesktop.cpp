@@ -100,10 +100,17 @@ std::optional<int> Process::WaitForEnd() {
 }
 
 double Process::GetProcessorSeconds() const {
-    clockid_t clock;
-    timespec time{};
-    Require(clock_getcpuclockid(id_, &clock) == 0 && clock_gettime(clock, &time) == 0, "the process is gone");
-    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+    double sum = 0;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+        const pid_t id = std::atoi(entry.path().filename().c_str());
+        clockid_t clock;
+        timespec time{};
+        if (id > 0 && getpgid(id) == id_ && clock_getcpuclockid(id, &clock) == 0 &&
+            clock_gettime(clock, &time) == 0)
+            sum += double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+    }
+    Require(sum > 0, "the process is gone");
+    return sum;
 }
 
 TestDesktop::TestDesktop(Options options) : options_(options) {

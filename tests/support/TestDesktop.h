@@ -25,6 +25,7 @@ public:
     /// Its exit status, or 128 and the signal; nothing while it runs.
     std::optional<int> GetStatus();
     std::optional<int> WaitForEnd();
+    /// With all that it has started and that still runs.
     double GetProcessorSeconds() const;
 
 private:
