@@ -19,15 +19,11 @@ bool IsStuffed(const TSPacketRef& packet) {
     return bytes[3] & 0x20 && (length == 0 || bytes[5] == 0 || bytes[4 + length] == 0xFF);
 }
 
-constexpr int64_t kMaxAudioDistance = 60 * kTicksPerSecond;
-
 }  // namespace
 
 void AVPESRouter::NotePCR(const TSPacketRef& packet) {
     const int64_t pcr = TSPacketGetPCR(packet);
-    if (pcr <= 0) return;
-    lastPCR_ = pcr;
-    repair_.NoteClock(pcr);
+    if (pcr > 0) repair_.NoteClock(pcr);
 }
 
 /// A key picture may begin within a PES packet, and so may reading.
@@ -59,26 +55,13 @@ bool AVPESRouter::Read(const TSPacketRef& packet, AVStreamSlot slot, AVFeedPacke
         record.pts = piece->pts;
         if (slot == kSlotVBI) record.pts = RepairVBITime(record.pts);
         if (slot == kSlotVideo && record.pts > 0) {
-            NotePCR(packet);
             MeasureDataRate(record.pts);
-            record.pts = RepairVideoTime(record.pts);
-        }
-        if (slot == kSlotAudio && record.pts > 0) {
-            lastAudioPTS_ = record.pts;
-            isAudioApart_ = AreApart(lastAudioPTS_, lastVideoPTS_, kMaxAudioDistance);
+            lastVideoPTS_ = record.pts;
         }
     }
     if (IsStuffed(packet)) record.flags |= AVFeedPacket::kPESEnd;
     if (slot == kSlotVideo) videoBytes_ += int64_t(record.payload.size());
     return true;
-}
-
-/// Video whose stamps have nothing to do with the audio's follows the program clock. At a splice the two are
-/// apart too, but only until both have passed it.
-int64_t AVPESRouter::RepairVideoTime(int64_t pts) {
-    lastVideoPTS_ = pts;
-    const bool isApart = isAudioApart_ && AreApart(pts, lastAudioPTS_, kMaxAudioDistance);
-    return isApart ? lastPCR_.value_or(pts) : pts;
 }
 
 int64_t AVPESRouter::RepairVBITime(int64_t pts) {

@@ -25,7 +25,6 @@ public:
     bool HasTimeJump() const { return hasTimeJump_; }
 
 private:
-    int64_t RepairVideoTime(int64_t pts);
     int64_t RepairVBITime(int64_t pts);
     void MeasureDataRate(int64_t pts);
 
@@ -37,9 +36,8 @@ private:
     std::array<Stream, kSlotCount> streams_;
     TimestampRepair repair_;
 
-    int64_t lastVideoPTS_ = 0, lastAudioPTS_ = 0, lastVBIPTS_ = 0;
-    std::optional<int64_t> lastPCR_;
-    bool isAudioApart_ = false, isVBIClockOff_ = false;
+    int64_t lastVideoPTS_ = 0, lastVBIPTS_ = 0;
+    bool isVBIClockOff_ = false;
 
     AVDataRateMonitor monitor_;
     int64_t videoBytes_ = 0, lastSamplePTS_ = 0;
