@@ -172,12 +172,7 @@ public:
             context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
                 return static_cast<CodecContext*>(context->opaque)->memory_.Fill(context, frame, flags);
             };
-#if FF_API_THREAD_SAFE_CALLBACKS
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
-            context_->thread_safe_callbacks = 1;
-#pragma GCC diagnostic pop
-#endif
+            PictureMemory::AllowAnyThread(*context_);
         }
         [[maybe_unused]] static const bool kListens = (av_log_set_callback(ReadLog), true);
         if (options.hardware && GetDecodingDevice())
@@ -216,9 +211,7 @@ public:
         return result;
     }
 
-    void Finish() {
-        finishing_ = true;
-    }
+    void Finish() { finishing_ = true; }
 
     std::shared_ptr<NativeFrame> Receive(DecodeResult& result) {
         result = DecodeResult::Damaged;
@@ -256,9 +249,7 @@ public:
         damagedPackets_.clear();
     }
 
-    AVCodecContext* get() const {
-        return context_;
-    }
+    AVCodecContext* get() const { return context_; }
 
 private:
     static DecodeResult ToResult(int error, DecodeResult again) {

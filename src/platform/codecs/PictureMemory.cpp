@@ -57,6 +57,15 @@ int PictureMemory::Fill(AVCodecContext* context, AVFrame* frame, int flags) {
     return 0;
 }
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+void PictureMemory::AllowAnyThread([[maybe_unused]] AVCodecContext& context) {
+#if FF_API_THREAD_SAFE_CALLBACKS
+    context.thread_safe_callbacks = 1;
+#endif
+}
+#pragma GCC diagnostic pop
+
 AVBufferRef* PictureMemory::GetBlock(size_t size) {
     const std::lock_guard lock(mutex_);
     if (size != size_) {

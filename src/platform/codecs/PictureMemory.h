@@ -19,6 +19,8 @@ public:
 
     /// What AVCodecContext::get_buffer2 is to do. Any thread.
     int Fill(AVCodecContext* context, AVFrame* frame, int flags);
+    /// Older versions of FFmpeg must be told that, or their threads wait for each other.
+    static void AllowAnyThread(AVCodecContext& context);
 
 private:
     AVBufferRef* GetBlock(size_t size);
