@@ -143,6 +143,23 @@ TEST_F(ConversionRunTest, TheTimeLeftIsThatOfAllRowsInEveryRun) {
     EXPECT_THAT(secondsLeft, ElementsAre(50, 30, 10, 50, 30, 10, 30, 10));
 }
 
+TEST_F(ConversionRunTest, ARowNeverShowsThePictureOfTheOneBefore) {
+    world.startJob = [&](KavelEncoderJob job) { jobs.push_back(std::move(job)); };
+    client.progressChanged = [&](const ConversionProgress& progress) {
+        EXPECT_FALSE(progress.preview);
+        // The film's last picture comes when nobody asks for it any more.
+        const uint32_t pixel = 0;
+        const KavelPreviewProc& preview = jobs.back().previewProc;
+        preview.callback(&pixel, 32, 1, 1, sizeof pixel, 1, preview.refCon, 0, 1);
+        WriteWholeFile(jobs.back().output.GetPOSIXPath(), {1, 2, 3});
+        jobs.back().result->store(noErr);
+        jobs.back().running->store(false);
+    };
+    ConversionRun run(rows, client, world);
+    Run(run);
+    EXPECT_EQ(jobs.size(), 3u);
+}
+
 TEST_F(ConversionRunTest, UploadsNothingWithoutAnAccount) {
     for (const KavelSettings& preset : GetEncoderPresets())
         if (IsVideoSharingPreset(preset)) rows[0]->GetAsset(0)->SetSettings(preset, false);

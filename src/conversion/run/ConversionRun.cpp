@@ -404,6 +404,7 @@ void ConversionRun::StartJob(bool replacesOutput) {
     frames_ = 0;
     firstFrameTime_ = 0;
     speed_.Reset();
+    preview_ = {};  // the last one of the film before may still wait
     wantsPreview_ = showPreviews;
     jobBeginTime_ = world_.now();
     client_.JobStarted(firstJobRow_, jobOutput_);
