@@ -326,15 +326,20 @@ TEST(KavelConvert, CutsFallWhereADiscsTablesHaveThemBehindAMissingFile) {
     EXPECT_THAT(outcome.errors, testing::ContainsRegex("holds no pictures.*\n(.*\n)*.*holds no pictures"));
 }
 
-TEST(KavelConvert, SaysWhichFilmOfADVDIsGone) {
+TEST(KavelConvert, SaysWhichFilmsOfADVDAreGone) {
     const ScratchFolder folder;
     const Outcome outcome = RunScript(folder, R"(
         ff -f lavfi -i testsrc2=s=352x288:r=25:d=61 -target pal-dvd -s 352x288 a.mpg
-        title='<titleset><titles><pgc><vob file="a.mpg"/></pgc></titles></titleset>'
-        echo "<dvdauthor><vmgm/>$title$title</dvdauthor>" >dvd.xml
+        cp a.mpg b.mpg; title='<pgc><vob file="a.mpg"/></pgc>'
+        echo "<dvdauthor><vmgm/><titleset><titles>$title${title/a./b.}</titles></titleset>
+            <titleset><titles>$title</titles></titleset></dvdauthor>" >dvd.xml
         VIDEO_FORMAT=PAL dvdauthor -o DVD -x dvd.xml 2>log || exit 99
-        rm DVD/VIDEO_TS/VTS_02_1.VOB; kavel-convert --info DVD | grep -c ^name)");
+        # The first file of the first set holds its first title and a bit of the second.
+        cd DVD/VIDEO_TS; rm VTS_02_1.VOB
+        tail -c +$(($(stat -c %s VTS_01_1.VOB) / 4096 * 2048 + 81921)) VTS_01_1.VOB >VTS_01_2.VOB; rm VTS_01_1.VOB
+        kavel-convert --info .. | grep -c ^name)");
     EXPECT_EQ(outcome.output, "1\n");
+    EXPECT_THAT(outcome.errors, HasSubstr("“VTS_01_1.VOB” could not be opened"));
     EXPECT_THAT(outcome.errors, HasSubstr("“VTS_02_1.VOB” could not be opened"));
 }
 

@@ -122,6 +122,13 @@ bool IsMissed(const TFSSpec& source, const CFileRangeList& title) {
     }
 }
 
+/// The file that the person has to hear of when a title can't be read; invalid when nobody misses that.
+TFSSpec FindMissedFile(const TFSSpec& source, const CFileRangeList& title) {
+    if (!IsMissed(source, title)) return {};
+    const bool isFirstGone = !title.empty() && title[0].file.GetForkSize() == 0;
+    return isFirstGone ? title[0].file : source;
+}
+
 /// A clip of a disc or card that was cut off is no snippet: its table says how long it was.
 double GetWholeDuration(const KavelAsset& item) {
     constexpr double kPacketSize = 192;
@@ -440,10 +447,15 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     if (isCancelled_) return;  // the analysis may have seen only a part
     if (status != noErr) {
         // Further titles and programs may be menus and data.
-        const bool isMissed = entry.titleOrProgram != 0 &&
-                              RunInBackground([&] { return IsMissed(source, entry.ranges); }, watch_);
-        if (entry.titleOrProgram == 0 || isMissed)
-            NoteFailure(source, isMissed ? kErrNotFound : status, item.get());
+        const bool isFurther = entry.titleOrProgram != 0;
+        const bool holdsNothing = status == kErrNoUsableStream && item->GetVideoCodec() == 0;
+        TFSSpec missed;
+        if (isFurther || (holdsNothing && !ranges.empty()))
+            missed = RunInBackground([&] { return FindMissedFile(source, ranges); }, watch_);
+        if (missed.IsValid())
+            NoteFailure(missed, kErrNotFound, item.get());
+        else if (!isFurther)
+            NoteFailure(source, status, item.get());
         return;
     }
     if (transport && !item->IsRecording() && titleOrProgram == 0) {
