@@ -86,7 +86,6 @@ Resampler::Resampler(const AudioFormat& output) : implementation_(std::make_uniq
     implementation_->output = output;
 }
 Resampler::~Resampler() = default;
-Resampler::Resampler(Resampler&&) noexcept = default;
 
 AudioFrame Resampler::Convert(const AudioFrame& frame) {
     const AVFrame* native = GetAVFrame(frame);

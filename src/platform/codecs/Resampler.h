@@ -20,7 +20,6 @@ class Resampler {
 public:
     explicit Resampler(const AudioFormat& output);
     ~Resampler();
-    Resampler(Resampler&&) noexcept;
 
     /// Empty while all samples are still inside, or when a conversion isn't possible.
     AudioFrame Convert(const AudioFrame& frame);

@@ -89,7 +89,6 @@ Scaler::Scaler(ScaleQuality quality, int threads) : implementation_(std::make_un
 }
 
 Scaler::~Scaler() = default;
-Scaler::Scaler(Scaler&&) noexcept = default;
 
 bool Scaler::Convert(const VideoFrame& source, VideoFrame& target) {
     const AVFrame* from = GetAVFrame(source);

@@ -15,7 +15,6 @@ class Scaler {
 public:
     explicit Scaler(ScaleQuality quality = ScaleQuality::Good, int threads = 1);
     ~Scaler();
-    Scaler(Scaler&&) noexcept;
 
     /// Fills the whole target; times and flags are not touched. False when no conversion is possible.
     bool Convert(const VideoFrame& source, VideoFrame& target);

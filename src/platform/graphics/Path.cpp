@@ -11,7 +11,6 @@ Path::Path() : outline_(std::make_unique<Outline>()) {
 }
 Path::~Path() = default;
 Path::Path(Path&&) noexcept = default;
-Path& Path::operator=(Path&&) noexcept = default;
 
 Path& Path::MoveTo(Point point) {
     outline_->path.moveTo(ToQt(point));

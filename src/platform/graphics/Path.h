@@ -12,7 +12,6 @@ public:
     Path();
     ~Path();
     Path(Path&&) noexcept;
-    Path& operator=(Path&&) noexcept;
 
     Path& MoveTo(Point point);
     Path& LineTo(Point point);

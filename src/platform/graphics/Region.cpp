@@ -73,9 +73,6 @@ bool Region::Contains(Point point) const {
     return GetBounds().Contains(point) &&
            shape_->region.contains(QPoint(int(std::floor(point.x)), int(std::floor(point.y))));
 }
-bool Region::Intersects(const Rect& rect) const {
-    return ToQt(*this).intersects(Covering(rect));
-}
 Rect Region::GetBounds() const {
     return FromQt(QRectF(ToQt(*this).boundingRect()));
 }

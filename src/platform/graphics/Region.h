@@ -20,7 +20,6 @@ public:
     bool operator==(const Region& other) const;
     bool IsEmpty() const;
     bool Contains(Point point) const;
-    bool Intersects(const Rect& rect) const;
     Rect GetBounds() const;
     /// Rectangles that cover it without overlapping, from the top down.
     std::vector<Rect> GetRects() const;

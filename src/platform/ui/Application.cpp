@@ -105,10 +105,6 @@ EventTarget& GetEventDispatcherTarget() {
     return *target;
 }
 
-bool IsApplicationActive() {
-    return QGuiApplication::focusWindow() != nullptr;
-}
-
 void Beep() {
     QApplication::beep();
 }

@@ -9,8 +9,6 @@ namespace platform {
 /// of the program's desktop file. False, and nothing is made, when the environment names no display.
 bool StartApplication(const std::string& name, const std::string& id);
 
-/// One of our windows has the keyboard.
-bool IsApplicationActive();
 void Beep();
 
 /// Where keys and menu commands begin to climb: the front window's focus, else that window, else the

@@ -13,10 +13,6 @@ int modalWindows[2];  // by kind
 
 }  // namespace
 
-bool IsFrontProcess() {
-    return platform::IsApplicationActive();
-}
-
 bool CheckUserCancel() {
     return platform::TakeUserCancel();
 }

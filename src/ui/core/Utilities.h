@@ -5,9 +5,6 @@
 #include "platform/ui/Input.h"
 #include "ui/core/CHIView.h"
 
-/// One of the program's windows has the keyboard.
-bool IsFrontProcess();
-
 /// True once after Escape or Ctrl+period. The main loop must have run for the key to be seen.
 bool CheckUserCancel();
 /// The event's, or without one those that are down now.
