@@ -136,7 +136,8 @@ void KavelMainWindow::AddFromCamera(const HICommand& command) {
     int item = command.menu ? command.menuItem : 1;
     if (command.commandID == ids::kAddFromCamerasButton && command.view) {
         platform::EnableMenuCommand(kCommandAddFromCamera);
-        item = menu.Choose(*command.view, {}).value_or(HICommand()).menuItem;
+        const double width = command.view->GetBounds().width;
+        item = menu.Choose(*command.view, {}, 0, width).value_or(HICommand()).menuItem;
     }
     if (const TFSSpec volume = menu.GetItem(item).data.Get(kCameraVolume); volume.IsValid())
         AddSources({volume}, -1, false, true);

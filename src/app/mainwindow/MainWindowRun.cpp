@@ -48,13 +48,13 @@ TCFString ListReports(const std::vector<ConversionReport>& reports) {
     for (const ConversionReport& report : reports) {
         auto group = std::ranges::find(groups, report.text.explanation, &ConversionErrorText::explanation);
         if (group == groups.end()) group = groups.insert(group, {{}, report.text.explanation});
-        group->message += "• " + report.text.message + "\n";
+        group->message += (group->message.IsEmpty() ? "• " : "\n• ") + report.text.message;
     }
     TCFString list;
     for (const auto& [messages, advice] : groups) {
-        if (!list.IsEmpty()) list += "\n";
+        if (!list.IsEmpty()) list += "\n\n";
         list += messages;
-        if (!advice.IsEmpty()) list += advice + "\n";
+        if (!advice.IsEmpty()) list += "\n" + advice;
     }
     return list;
 }

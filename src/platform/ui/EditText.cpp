@@ -87,7 +87,7 @@ public:
         setContentsMargins(2, 2, 2, 2);
         SetIsForReading(false);
         verticalScrollBar()->setStyleSheet(R"(
-            QScrollBar { background: transparent; width: 11px; }
+            QScrollBar { background: transparent; width: 14px; margin: 3px 3px 3px 0; }
             QScrollBar::handle { background: #888C94; border-radius: 3px; margin: 2px; min-height: 24px; }
             QScrollBar::add-line, QScrollBar::sub-line { height: 0; }
             QScrollBar::add-page, QScrollBar::sub-page { background: none; })");
@@ -95,7 +95,7 @@ public:
 
     /// A text to read has a page's margins; one to write lines up with the fields around it.
     void SetIsForReading(bool isForReading) {
-        setViewportMargins(isForReading ? 10 : 7, isForReading ? 8 : 2, 2, isForReading ? 8 : 1);
+        setViewportMargins(isForReading ? 10 : 8, isForReading ? 8 : 3, 2, isForReading ? 8 : 1);
         setReadOnly(isForReading);
         if (isForReading) setTextInteractionFlags(Qt::TextSelectableByMouse);
     }

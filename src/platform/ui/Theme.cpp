@@ -121,6 +121,7 @@ QPalette MakePalette(Appearance appearance) {
     return palette;
 }
 
+// Items and separators have even heights, so that at a scale of 1.5 all lines come out equally thick.
 QString MakeMenuStyleSheet(Appearance appearance) {
     const auto color = [appearance](ThemeColor name) { return ToQt(GetThemeColor(name, appearance)).name(); };
     return QString(R"(
@@ -132,7 +133,7 @@ QString MakeMenuStyleSheet(Appearance appearance) {
         QMenu::item:selected { background: %4; border-color: %5; }
         QMenu::item:disabled { color: %3; background: transparent; border-color: transparent; }
         QMenu::indicator, QMenu::icon { left: 8px; }
-        QMenu::separator { height: 1px; background: %6; margin: 4px 8px; })")
+        QMenu::separator { height: 1px; background: %6; margin: 4px 8px 5px; })")
         .arg(color(kMenu), color(kText), color(kDisabledText), color(kSelection), color(kSelectionEdge),
              color(kDisabledEdge), color(kSecondText), color(kButtonRollover),
              QString::number(appearance == Appearance::kDark ? 5 : 6));
