@@ -351,9 +351,10 @@ def draw_list():
 # ---- The preview ----
 
 def hatching(ground, stripes, rim, rim_height):
-    return [rect(0, 0, 9, 27, ground),
-            path("".join(f"M-9 {y + 9}L18 {y - 18}" for y in range(0, 45, 9)), "none", stroke=stripes, stroke_width=1.5),
-            rect(0, 0, 9, rim_height, rim), rect(0, 27 - rim_height, 9, rim_height, rim)]
+    """Two stripes wide, so that a tile is whole pixels at a scale of 1.5, too."""
+    return [rect(0, 0, 18, 27, ground),
+            path("".join(f"M-9 {y + 9}L27 {y - 27}" for y in range(0, 54, 9)), "none", stroke=stripes, stroke_width=1.5),
+            rect(0, 0, 18, rim_height, rim), rect(0, 27 - rim_height, 18, rim_height, rim)]
 
 
 def draw_preview():
@@ -361,15 +362,16 @@ def draw_preview():
     for part, x, width in (("Left", 0, 4), ("Middle", 4, 1), ("Right", 5, 4)):
         save(f"TL_Slider_{part}", width, 27, *slider, x=x)
     save("TL_Slider_Selected", 1, 27, rect(0, 11, 1, 5, APRICOT))
-    save("TL_Slider_MarkerAreaCutOut", 9, 27, *hatching("#33252A", "#A85653", CORAL, 1))
-    save("TL_Slider_MarkerArea_SelectedCutOut", 9, 27, *hatching("#63302F", CORAL, WHITE, 2))
+    save("TL_Slider_MarkerAreaCutOut", 18, 27, *hatching("#33252A", "#A85653", CORAL, 1))
+    save("TL_Slider_MarkerArea_SelectedCutOut", 18, 27, *hatching("#63302F", CORAL, WHITE, 2))
     handle = "M9 0H4a4 4 0 0 0-4 4v9a4 4 0 0 0 4 4h5z"
     for name, transform in (("Begin", None), ("End", "matrix(-1 0 0 1 9 0)")):
         save(f"TLDMarker{name}", 9, 17, group(transform, path(handle, CORAL), stroke("M4.5 5.5v6", "#33252A")))
         save(f"TLDMarker{name}CutOut_Selected", 9, 17,
              group(transform, path(handle, WHITE), stroke("M6 5.5l-3 3 3 3", LIST)))
+    # The stem lies on whole points, beside the picture's middle, so that it is sharp.
     save("TLDPlayhead", 27, 39,
-         path("M9.5 0h8A1.5 1.5 0 0 1 19 1.5V6l-4.5 4.5V38a1 1 0 0 1-2 0V10.5L8 6V1.5A1.5 1.5 0 0 1 9.5 0z", WHITE))
+         path("M9.5 0h9A1.5 1.5 0 0 1 20 1.5V6l-5 4.5V38a1 1 0 0 1-2 0V10.5L8 6V1.5A1.5 1.5 0 0 1 9.5 0z", WHITE))
     save("shadow_top.scaled", 4, 6, gradient("fade", ("#000000", 0.35), ("#000000", 0)), rect(0, 0, 4, 6, "url(#fade)"))
     save("shadow_right.scaled", 6, 4, gradient("fade", ("#000000", 0), ("#000000", 0.35), across=True),
          rect(0, 0, 6, 4, "url(#fade)"))
