@@ -347,6 +347,7 @@ d += chunk(b'DATA', struct.pack('>II', 6, 0) + b''.join(struct.pack('>2xH2xIxB',
     {"DNxHDInMXF",
      "ff $V $A -s 256x144 -c:v dnxhd -profile:v dnxhr_sq -pix_fmt yuv422p -c:a pcm_s16le -ar 48000 in.mxf",
      "VC3/DNxHD"},
+    {"AvidMeridien", "ff $V $A -s 720x576 -strict -2 -c:v avui in.mov", "Avid Meridien"},
     {"OggThatWasCut",
      "ff $V -f lavfi -i \"sine=d=3,volume=0:enable='gt(mod(t,2),0.5)'\" -c:v libtheora -c:a libvorbis a.ogv; "
      "ff -ss 2.04 -i a.ogv -c copy in.ogv 2>log; ff -i a.ogv -ss 2.04 good.mov",

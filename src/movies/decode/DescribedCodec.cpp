@@ -283,6 +283,10 @@ void TakePictureAtom(CodecParameters& codec, OSType format, const Atom& atom) {
         case FourCC("XdxT"):
             codec.extradata = JoinXiphHeaders(atom.body);
             break;
+        case FourCC("APRG"):
+        case FourCC("ARES"):  // Avid's decoder wants them as they stand there
+            codec.extradata.insert(codec.extradata.end(), atom.GetWhole().begin(), atom.GetWhole().end());
+            break;
         default:
             break;
     }
