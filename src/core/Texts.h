@@ -106,6 +106,8 @@ constexpr TextID kFolderMissed{4040, 63};
 constexpr TextID kStopping{4040, 64};
 constexpr TextID kWaitingForKeyring{4040, 65};
 constexpr TextID kWaitingForDisk{4040, 66};
+constexpr TextID kDiskSilent{4040, 84};
+constexpr TextID kFolderSilent{4040, 85};
 constexpr TextID kClipCount{4000, 116};
 constexpr TextID kSecondsLeft{4000, 33};
 constexpr TextID kMinutesLeft{4000, 34};

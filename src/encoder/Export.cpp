@@ -9,6 +9,7 @@
 #include "encoder/video/Thumbnail.h"
 #include "encoder/video/VideoEncoder.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "platform/base/FileCalls.h"
 #include "platform/base/FileWatch.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadCancellation.h"
@@ -208,6 +209,7 @@ OSStatus Export::Run() {
         WriteOutput();
     });
     if (status != noErr) Fail(status);
+    if (status_ != noErr) writer_ = nullptr;  // a dead disk may hold the reading thread for ever
     for (std::thread& thread : threads_) thread.join();
     if (status_ != noErr) return status_;
     if (report_.output.IsValid()) thumbnail_.WriteBeside(report_.output);
@@ -216,10 +218,12 @@ OSStatus Export::Run() {
 }
 
 void Export::Start(void (Export::*work)()) {
-    threads_.emplace_back([this, work, film = platform::LogSubject::Get()] {
-        const platform::LogSubject subject(film);
-        if (const OSStatus status = CatchStatus("export", [&] { (this->*work)(); })) Fail(status);
-    });
+    threads_.emplace_back(
+        [this, work, film = platform::LogSubject::Get(), calls = platform::FileCalls::Get()] {
+            const platform::LogSubject subject(film);
+            const platform::FileCalls::Scope scope(calls);
+            if (const OSStatus status = CatchStatus("export", [&] { (this->*work)(); })) Fail(status);
+        });
 }
 
 /// The first failure counts; all threads end as soon as they can.

@@ -4,6 +4,8 @@
 #include "core/AppPreferences.h"
 #include "core/ByteWriter.h"
 #include "core/Texts.h"
+#include "platform/base/FileCalls.h"
+#include "platform/base/Files.h"
 #include "platform/base/MainLoop.h"
 #include "support/FaultyDisk.h"
 #include "support/OwnAudioDecoders.h"
@@ -371,6 +373,63 @@ TEST_F(ConversionRunTest, ADiskThatDoesNotAnswerHoldsNeitherTheOtherFilmsNorASto
     EXPECT_EQ(*client.ended, kErrCancelled);
     disk.reset();
     LXThread::WaitForAll();
+}
+
+TEST_F(ConversionRunTest, ADiskThatDiesUnderAFilmFailsThatFilmAlone) {
+    for (const bool isSource : {true, false}) {
+        std::optional<StalledDisk> disk;
+        int count = 0;
+        world.diskPatience = 0.2;
+        ConversionWorld dying = world;
+        dying.startJob = [&](KavelEncoderJob job) {
+            if (++count != 2) return world.startJob(std::move(job));
+            const std::string file = isSource ? folder / "b.mp4" : job.output.GetPOSIXPath();
+            disk.emplace(file, false);
+            const BackgroundTask<bool> held("held", [job, file](const IsCancelled&) {
+                platform::FileInfo info;
+                platform::GetFileInfo(file, info);
+                job.result->store(
+                    job.progressProc(nullptr, movieProgressUpdatePercent, 0, 0, job.progressRefCon));
+                job.running->store(false);
+                return true;
+            });
+        };
+        ConversionRun run(rows, client, dying);
+        Run(run);
+        EXPECT_THAT(client.messages, ElementsAre(AllOf(testing::HasSubstr("“b” could not be converted"),
+                                                       testing::HasSubstr(isSource ? "Its disk doesn’t answer"
+                                                                                   : folder / "out doesn"))));
+        EXPECT_THAT(client.areRowsDone, ElementsAre(true, false, true));
+        disk.reset();
+        LXThread::WaitForAll();  // the thread that was left behind finds all that it needs
+    }
+}
+
+TEST_F(ConversionRunTest, FilmsOfADeadDiskAreNotAddedAndHoldNoOthers) {
+    const std::string disk = folder / "disk";
+    std::filesystem::create_directory(disk);
+    for (const char* name : {"x.mp4", "y.mp4"}) std::filesystem::copy(folder / "a.mp4", disk + "/" + name);
+    const std::vector<TFSSpec> files = {TFSSpec(disk + "/x.mp4"), TFSSpec(folder / "a.mp4"),
+                                        TFSSpec(disk + "/y.mp4")};
+    platform::SetOtherDisk(disk);
+    std::optional<StalledDisk> stalled(std::in_place, disk, false);
+    EXPECT_EQ(platform::FindOtherDisk(files[0].GetPOSIXPath()), disk);
+    EXPECT_EQ(platform::FindOtherDisk(files[1].GetPOSIXPath()), "");
+    SourceAdder adder;
+    adder.diskPatience = 2;
+    SourceAdder::Rows added;
+    EXPECT_NE(adder.AddFiles(adder.FindReachable(files), added), noErr);
+    EXPECT_EQ(added.size(), 1u) << adder.ComposeMessages()[0].explanation.GetUTF8CString();
+    ASSERT_EQ(adder.ComposeMessages().size(), 1u);
+    EXPECT_THAT(adder.ComposeMessages()[0].explanation.GetUTF8CString(),
+                testing::HasSubstr("disk doesn’t answer"));
+
+    // The main thread gets an answer all the same, and a right one as soon as there is one.
+    EXPECT_FALSE(files[0].Exists());
+    stalled.reset();
+    while (!files[0].Exists()) LXThread::SleepMilliseconds(10);
+    LXThread::WaitForAll();
+    platform::SetOtherDisk("");
 }
 
 // The row's server is one that nobody has set up.

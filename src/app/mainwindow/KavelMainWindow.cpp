@@ -108,8 +108,9 @@ void KavelMainWindow::FinishEncodingUI() {
     Find(ids::kJoinPanelDescription).SetText(description);
     const bool isAdding = table_->IsLocked() && !isConverting_;
     Find(ids::kListNote)
-        .SetText(isAdding ? TCFString()
-                          : JoinSentences(count > 1 ? resultsDescription_ : "", missedFolderDescription_));
+        .SetText(isAddingHeld_ ? GetText(texts::kWaitingForDisk)
+                 : isAdding    ? TCFString()
+                            : JoinSentences(count > 1 ? resultsDescription_ : "", missedFolderDescription_));
     const bool showsRun = heightBeforeRun_.has_value();
     Find(ids::kRunDescription).SetVisible(showsRun);
     Find(ids::kListNote).SetVisible(!showsRun);

@@ -129,6 +129,7 @@ private:
     void EnterRunLayout();
     void LeaveRunLayout();
     void ShowWait(const TextID& reason);
+    void DescribeJob(size_t index);
     TKavelTableCell* RevealCell(size_t index);
     void PointAtRow(int row);
     bool ShowsAlerts() const { return showsErrorDialogs_ && !isQuitting_; }
@@ -155,8 +156,7 @@ private:
     HISize minimumSize_;           // of the content, outside a run
     double heightBesideList_ = 0;  // likewise
     double busySince_ = 0;
-    std::optional<double> addingCancelledAt_;  // until it has ended
-    int32_t deviceCount_;                      // at the last change
+    int32_t deviceCount_;  // at the last change
     TimerTask deviceTimer_{[this] { FinishEncodingUI(); }};
     bool isEventsMode_, isEditingRow_ = false, revealGuard_ = true;
 
@@ -171,4 +171,5 @@ private:
     double lastSpeedFactor_ = 0;
     bool isReporting_ = false;  // after a run; nobody may start another one inside its alert
     bool isConverting_ = false, isRunByPerson_ = true, showsErrorDialogs_ = true, isQuitting_ = false;
+    bool isWaitingForDisk_ = false, isAddingHeld_ = false;  // by a disk, and the window says so
 };

@@ -145,10 +145,7 @@ void KavelMainWindow::Close() {
 
 bool KavelMainWindow::MayQuit() {
     TWindowSaverAttachment::SaveWindowState(GetWindowRef());
-    constexpr double kUsualEnd = 3;  // seconds; later it waits for a disk that doesn't answer
-    const bool isAddingHeld =
-        addingCancelledAt_ && platform::GetCurrentEventTime() > *addingCancelledAt_ + kUsualEnd;
-    if (IsBusy() && !isConverting_ && !isAddingHeld) {
+    if (IsBusy() && !isConverting_ && !isAddingHeld_) {
         platform::Beep();
         return false;
     }
@@ -162,7 +159,7 @@ bool KavelMainWindow::MayQuit() {
         while (isConverting_ && platform::GetCurrentEventTime() < end) RunEventLoopForSeconds(0.02);
     }
     if (GetEncoderDeviceCount() > 0) SetExportComponentPower(0);
-    if (isAddingHeld) platform::EndWithin(1);  // the adding never returns to the main loop
+    isQuitting_ = true;
     return true;
 }
 

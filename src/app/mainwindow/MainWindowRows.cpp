@@ -3,6 +3,7 @@
 #include "app/mainwindow/RowDisplay.h"
 #include "app/services/SupportLinks.h"
 #include "app/shell/Menus.h"
+#include "app/shell/TApplicationPlus.h"
 #include "conversion/items/SourceAdder.h"
 #include "conversion/items/SourceDescriptions.h"
 #include "conversion/pictures/PreviewGenerator.h"
@@ -61,20 +62,32 @@ OSStatus KavelMainWindow::AddFiles(const std::vector<TFSSpec>& locations, int ro
 OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int row, bool showsMessages,
                                      bool isFromCamera) {
     if (IsBusy()) return kErrBusy;
-    const StSuspendRecentItemsMenuUpdates suspension;
     SourceAdder adder;
     adder.eventsMode = isEventsMode_;
     adder.addingFromCamera = isFromCamera;
     adder.mayAskPerson = showsMessages || isFromCamera;
+    constexpr double kPatienceOfScripts = 20;  // calls on the bus end after 25 s
+    if (!adder.mayAskPerson) adder.diskPatience = kPatienceOfScripts;
     CheckUserCancel();  // a key from before was meant for something else
     bool isCancelled = false;
-    adder.cancelled = [&] {
-        if (!isCancelled && CheckUserCancel()) {
-            isCancelled = true;
-            addingCancelledAt_ = platform::GetCurrentEventTime();
-        }
-        return isCancelled;
+    adder.cancelled = [&] { return isCancelled = isCancelled || isQuitting_ || CheckUserCancel(); };
+    // While a disk keeps this waiting, other films can be added and converted.
+    bool isLocked = true;
+    table_->SetLocked(true);
+    const auto unlock = [&] {
+        if (std::exchange(isLocked, false)) table_->SetLocked(false);
     };
+    adder.waitingForDisk = [&](bool isWaiting) {
+        if (std::exchange(isAddingHeld_, isWaiting) == isWaiting) return;
+        unlock();
+        FinishEncodingUI();
+    };
+    const std::vector<TFSSpec> reachable = adder.FindReachable(locations);
+    unlock();
+    if (isCancelled) return kErrCancelled;
+    if (IsBusy() && showsMessages) return TApplicationPlus::GetApplication()->OpenDocuments(locations), noErr;
+    if (IsBusy()) return kErrBusy;
+    const StSuspendRecentItemsMenuUpdates suspension;
     double shownAt = 0;
     bool areAllShown = true;
     adder.itemAdded = [&](const KavelAsset& item) {
@@ -93,8 +106,7 @@ OSStatus KavelMainWindow::AddSources(const std::vector<TFSSpec>& locations, int 
     SetBusy(true, true);
     OSStatus result = noErr;
     const OSStatus thrown =
-        CatchStatus("adding", [&] { result = adder.AddFiles(locations, rows_, row < 1 ? -1 : row - 1); });
-    addingCancelledAt_ = {};
+        CatchStatus("adding", [&] { result = adder.AddFiles(reachable, rows_, row < 1 ? -1 : row - 1); });
     if (!areAllShown) RowsChanged(0);
     SetBusy(false, true);
     previews.SetImmediateMode(false);

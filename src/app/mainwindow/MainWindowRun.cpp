@@ -130,15 +130,22 @@ TKavelTableCell* KavelMainWindow::RevealCell(size_t index) {
     return table_->GetCell(int(index) + 1);
 }
 
-void KavelMainWindow::JobStarted(size_t index, const TFSSpec&) {
+void KavelMainWindow::DescribeJob(size_t index) {
+    isWaitingForDisk_ = false;
+    if (run_->IsStopping()) return;
     Find(ids::kRunDescription)
         .SetText(DescribeRun(IsJoinMode() ? 0 : GetItemCount() - int(index) - 1, table_->GetTotalDuration()));
+}
+
+void KavelMainWindow::JobStarted(size_t index, const TFSSpec&) {
+    DescribeJob(index);
     EnterRunLayout();
     table_->RefreshRows();
     if (TKavelTableCell* const cell = RevealCell(index)) cell->SetProgress(0, true);
 }
 
 void KavelMainWindow::ProgressChanged(const ConversionProgress& progress) {
+    if (isWaitingForDisk_) DescribeJob(progress.row);
     if (TKavelTableCell* const cell = RevealCell(progress.row)) {
         cell->SetProgress(int(std::lround(progress.done * 100)), progress.done <= 0);
         cell->SetDescription(FormatDuration(progress.secondsDone, true));
@@ -230,6 +237,7 @@ bool KavelMainWindow::MayUnlockKeyring() {
 }
 
 void KavelMainWindow::WaitingForDisk() {
+    isWaitingForDisk_ = true;
     ShowWait(texts::kWaitingForDisk);
 }
 

@@ -359,6 +359,7 @@ public:
         ClearLine();
         PrintAbout(report.file, Compose(report.text));
     }
+    void WaitingForDisk() override { ShowLine(GetText(texts::kWaitingForDisk), {}); }
     void ProgressChanged(const ConversionProgress& progress) override {
         TCFString figures = TCFString::Format("  %d %%", int(progress.done * 100));
         if (progress.framesPerSecond > 0)
@@ -447,8 +448,8 @@ int Main(const Options& options) {
     SourceAdder adder;
     adder.cancelled = platform::IsTerminationRequested;
     SourceAdder::Rows rows;
-    bool all = adder.AddFiles(files, rows) == noErr && files.size() == options.files.size() &&
-               !platform::IsTerminationRequested();
+    bool all = adder.AddFiles(adder.FindReachable(files), rows) == noErr &&
+               files.size() == options.files.size() && !platform::IsTerminationRequested();
     for (const SourceNotAdded& entry : adder.GetNotAdded())
         PrintAbout(entry.source, SourceAdder::Describe(entry));
 

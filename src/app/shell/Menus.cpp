@@ -68,7 +68,8 @@ void InstallRecentItemsMenu() {
         kLastAddItem);
     recentItems.clear();
     for (const TCFString& path : GetRecentItems()) {
-        if (const TFSSpec item(path.GetUTF8CString()); item.Exists()) recentItems.push_back(item);
+        const TFSSpec item(path.GetUTF8CString());
+        if (item.GetStatus() != kErrNotFound) recentItems.push_back(item);  // its disk may answer later
     }
     RebuildRecentItemsMenu();
 }

@@ -51,40 +51,6 @@ struct SourceAdder::Event {
 
 namespace {
 
-class KavelAssetInitializerThread : public LXThreadRunner {
-public:
-    KavelAssetInitializerThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
-                                CFileRangeList ranges, bool fromCamera, const std::atomic<bool>& isCancelled)
-        : LXThreadRunner("analysis"),
-          item_(item),
-          source_(source),
-          titleOrProgram_(titleOrProgram),
-          ranges_(std::move(ranges)),
-          fromCamera_(fromCamera),
-          isCancelled_(isCancelled) {}
-    void Run() override {
-        const platform::ReadCancellation cancellation(isCancelled_);
-        item_.AnalyzeSource(source_, titleOrProgram_, ranges_, fromCamera_);
-    }
-
-private:
-    KavelAsset& item_;
-    TFSSpec source_;
-    int32_t titleOrProgram_;
-    CFileRangeList ranges_;
-    bool fromCamera_;
-    const std::atomic<bool>& isCancelled_;
-};
-
-OSStatus AnalyzeOnItsThread(KavelAsset& item, const TFSSpec& source, int32_t titleOrProgram,
-                            const CFileRangeList& ranges, bool fromCamera,
-                            const std::atomic<bool>& isCancelled, const std::function<void()>& watch) {
-    const auto thread = LXThreadRunner::Start(std::make_unique<KavelAssetInitializerThread>(
-        item, source, titleOrProgram, ranges, fromCamera, isCancelled));
-    ServeMainLoopUntilEnded(*thread, watch);
-    return item.GetAnalysisStatus();
-}
-
 // A look at a source passes over its disk's bad places; the conversion tells of them.
 auto ProbeSource(const TFSSpec& source) {
     const platform::FileWatch watch;
@@ -130,11 +96,15 @@ TFSSpec FindMissedFile(const TFSSpec& source, const CFileRangeList& title) {
 }
 
 /// A clip of a disc or card that was cut off is no snippet: its table says how long it was.
-double GetWholeDuration(const KavelAsset& item) {
+double SumUpWholeDurations(const std::vector<std::pair<TFSSpec, double>>& clips) {
     constexpr double kPacketSize = 192;
-    const double size = double(item.GetSourceSpec().GetForkSize());
-    const double whole = kPacketSize * double(FindClipInformation(item.GetSourceSpec()).packetCount);
-    return item.GetDuration() * (size > 0 ? std::max(whole / size, 1.0) : 1);
+    double sum = 0;
+    for (const auto& [source, duration] : clips) {
+        const double size = double(source.GetForkSize());
+        const double whole = kPacketSize * double(FindClipInformation(source).packetCount);
+        sum += duration * (size > 0 ? std::max(whole / size, 1.0) : 1);
+    }
+    return sum;
 }
 
 /// Names that count on: film.009.ts and film.010.ts, a.mpg and b.mpg.
@@ -302,8 +272,9 @@ TCFString ExplainOpeningError(OSStatus status) {
         case kErrAccessDenied:
             return GetText(texts::kMayNotRead);
         case kErrNotFound:
-        case kErrNoSuchVolume:
             return GetText(texts::kSourceGone);
+        case kErrNoSuchVolume:
+            return GetText(texts::kDiskSilent);
         case kErrRead:
             return GetText(texts::kReadFailed);
         case kErrNoMemory:
@@ -319,16 +290,73 @@ AddingMessage DescribeBeyondUploadLimits(size_t count) {
             GetText(texts::kBeyondServiceLimitsAdvice)};
 }
 
+template <class Work>
+auto SourceAdder::RunOnDisk(Work work) {
+    const auto calls = std::make_shared<platform::FileCalls>();
+    return RunInBackground(
+        [calls, isCancelled = isCancelled_, work = std::move(work)]() mutable {
+            const platform::FileCalls::Scope scope(calls);
+            const platform::ReadCancellation cancellation(*isCancelled);
+            return work();
+        },
+        [&] { WatchDisk(*calls); });
+}
+
+/// For every wait, also since a key that asks to cancel is forgotten before a slow source is through.
+void SourceAdder::WatchDisk(platform::FileCalls& calls) {
+    constexpr double kUsual = 1, kPatienceAfterCancelling = 1, kPatienceForNeighbours = 15;
+    const double held = calls.GetLongest().seconds;
+    const bool isGivenUp = held > (IsCancelled() ? kPatienceAfterCancelling : diskPatience);
+    const bool isWaiting = held > kUsual && !isGivenUp;
+    if (std::exchange(isWaitingForDisk_, isWaiting) || isWaiting) waitingForDisk(isWaiting);
+    if (!isGivenUp) return;
+    diskPatience = std::min(diskPatience, kPatienceForNeighbours);
+    ThrowLException(kErrNoSuchVolume);
+}
+
+std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) {
+    unreachable_.clear();
+    *isCancelled_ = false;
+    for (size_t next = 0; next < locations.size() && !*isCancelled_;) {
+        const auto answered = std::make_shared<std::atomic<size_t>>(next);
+        try {
+            RunOnDisk([answered, locations] {
+                for (; *answered < locations.size(); ++*answered) locations[*answered].Exists();
+            });
+            break;
+        } catch (const LException&) {
+            next = *answered;
+        }
+        const TFSSpec dead = locations[next];
+        const std::string disk = platform::FindOtherDisk(dead.GetPOSIXPath());
+        const auto answers = [&](const TFSSpec& each) {
+            return each != dead && (disk.empty() || platform::FindOtherDisk(each.GetPOSIXPath()) != disk);
+        };
+        const auto silent =
+            std::stable_partition(locations.begin() + ptrdiff_t(next), locations.end(), answers);
+        for (auto each = silent; each != locations.end(); ++each)
+            unreachable_.push_back({*each, SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
+        locations.erase(silent, locations.end());
+    }
+    return locations;
+}
+
 OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows, int32_t insertAt) {
-    notAdded_.clear();
+    notAdded_ = std::exchange(unreachable_, {});
     films_.clear();
     event_ = nullptr;
     const size_t rowsBefore = rows.size();
     asked_ = locations;
     if (insertAt < 0 || size_t(insertAt) > rows.size()) insertAt = int32_t(rows.size());
 
-    isCancelled_ = false;
-    const SourceList sources = RunInBackground([this] { return FindSources(); }, watch_);
+    *isCancelled_ = false;
+    SourceList sources;
+    try {
+        sources = FindSources();
+    } catch (const LException& exception) {
+        if (exception.GetCode() != kErrNoSuchVolume) throw;
+        for (const TFSSpec& location : locations) NoteFailure(location, kErrNoSuchVolume, nullptr);
+    }
     std::stop_source keyringStop;
     uploadAccount_ = RunInBackground(
         [this, stop = keyringStop.get_token()] {
@@ -356,7 +384,8 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
         } catch (const LException& exception) {
             if (exception.GetCode() == kErrMissingEntryPoint)
                 throw;  // nothing can be added without the encoder
-            if (entry.titleOrProgram == 0) NoteFailure(entry.source, exception.GetCode(), nullptr);
+            if (entry.titleOrProgram == 0 && !*isCancelled_)
+                NoteFailure(entry.source, exception.GetCode(), nullptr);
         }
     }
     // A folder or disc that holds nothing but snippets: they are what the person wants. But menus are nothing
@@ -389,20 +418,38 @@ OSStatus SourceAdder::AddFiles(const std::vector<TFSSpec>& locations, Rows& rows
 }
 
 bool SourceAdder::IsCancelled() {
-    if (cancelled()) isCancelled_ = true;
-    return isCancelled_;
+    if (cancelled()) *isCancelled_ = true;
+    return *isCancelled_;
 }
 
-SourceList SourceAdder::FindSources() {
-    SourceList sources = asked_, setAside;
-    ScanDiscStructures(sources);
-    ScanDVDProjects(sources);
-    const TFSSpec unfinished = ExpandSourceFolders(sources, setAside, [this] { return isCancelled_.load(); });
-    if (unfinished.IsValid()) notAdded_.push_back({unfinished, SourceNotAdded::kTooMany});
-    seen_ = sources;
-    MergeSplitFileParts(sources);
-    for (const TFSSpec& folder : setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
-    return sources;
+std::vector<TFSSpec> SourceAdder::FindSources() {
+    struct Found {
+        SourceList sources, seen, setAside;
+        TFSSpec unfinished;
+    };
+    Found found = RunOnDisk([asked = asked_, isCancelled = isCancelled_] {
+        Found all{.sources = asked, .seen = {}, .setAside = {}, .unfinished = {}};
+        ScanDiscStructures(all.sources);
+        ScanDVDProjects(all.sources);
+        all.unfinished = ExpandSourceFolders(all.sources, all.setAside, [&] { return isCancelled->load(); });
+        all.seen = all.sources;
+        MergeSplitFileParts(all.sources);
+        return all;
+    });
+    if (found.unfinished.IsValid()) notAdded_.push_back({found.unfinished, SourceNotAdded::kTooMany});
+    seen_ = std::move(found.seen);
+    for (const TFSSpec& folder : found.setAside) notAdded_.push_back({folder, SourceNotAdded::kSetAside});
+    return std::move(found.sources);
+}
+
+OSStatus SourceAdder::AnalyzeOnItsThread(std::unique_ptr<KavelAsset>& item, const TFSSpec& source,
+                                         int32_t titleOrProgram, const CFileRangeList& ranges,
+                                         bool fromCamera) {
+    item = RunOnDisk([item = std::move(item), source, titleOrProgram, ranges, fromCamera]() mutable {
+        CatchAndReport("analysis", [&] { item->AnalyzeSource(source, titleOrProgram, ranges, fromCamera); });
+        return std::move(item);
+    });
+    return item->GetAnalysisStatus();
 }
 
 void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending) {
@@ -416,7 +463,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     const bool wasAsked = std::ranges::count(asked_, source) > 0;
     if (!wasAsked && IsBluRayClip(source)) return AddBluRayFilms(source, rows, insertAt);
     const auto [videoCD, program, transport, elementary] =
-        RunInBackground([&] { return ProbeSource(source); }, watch_);
+        RunOnDisk([source] { return ProbeSource(source); });
     if (program && program->isMPEG2 && !GetExportComponentMpgOption()) {
         notAdded_.push_back({source, SourceNotAdded::kNeedsMPEG2});
         return;
@@ -431,7 +478,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     int32_t titleOrProgram = entry.titleOrProgram;
     CFileRangeList ranges = entry.ranges;
     if (titleOrProgram == 0 && program) {
-        std::vector<DiscTitle> titles = RunInBackground([&] { return ScanTitleSet(source); }, watch_);
+        std::vector<DiscTitle> titles = RunOnDisk([source] { return ScanTitleSet(source); });
         for (size_t i = 0; i < titles.size(); ++i) {
             if (i == 0)
                 titleOrProgram = titles[0].number, ranges = std::move(titles[0].ranges);
@@ -441,17 +488,16 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
     }
     auto item = std::make_unique<KavelAsset>();
     item->SetUploadParameters(uploadAccount_);
-    const OSStatus status =
-        AnalyzeOnItsThread(*item, source, titleOrProgram, ranges,
-                           addingFromCamera || IsOnCameraVolume(source), isCancelled_, watch_);
-    if (isCancelled_) return;  // the analysis may have seen only a part
+    const OSStatus status = AnalyzeOnItsThread(item, source, titleOrProgram, ranges,
+                                               addingFromCamera || IsOnCameraVolume(source));
+    if (*isCancelled_) return;  // the analysis may have seen only a part
     if (status != noErr) {
         // Further titles and programs may be menus and data.
         const bool isFurther = entry.titleOrProgram != 0;
         const bool holdsNothing = status == kErrNoUsableStream && item->GetVideoCodec() == 0;
         TFSSpec missed;
         if (isFurther || (holdsNothing && !ranges.empty()))
-            missed = RunInBackground([&] { return FindMissedFile(source, ranges); }, watch_);
+            missed = RunOnDisk([source, ranges] { return FindMissedFile(source, ranges); });
         if (missed.IsValid())
             NoteFailure(missed, kErrNotFound, item.get());
         else if (!isFurther)
@@ -472,7 +518,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
 
 /// A clip may begin several films.
 void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& insertAt) {
-    const auto films = RunInBackground([&] { return ListBluRayFilms(firstClip); }, watch_);
+    const auto films = RunOnDisk([firstClip] { return ListBluRayFilms(firstClip); });
     for (const std::vector<TFSSpec>& clips : films) {
         if (clips.front() != firstClip) continue;
         Film film;
@@ -480,8 +526,8 @@ void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& 
             auto item = std::make_unique<KavelAsset>();
             item->SetUploadParameters(uploadAccount_);
             OSStatus status = clip.GetStatus();
-            if (status == noErr) status = AnalyzeOnItsThread(*item, clip, 0, {}, false, isCancelled_, watch_);
-            if (isCancelled_) return;
+            if (status == noErr) status = AnalyzeOnItsThread(item, clip, 0, {}, false);
+            if (*isCancelled_) return;
             if (status == noErr)
                 film.push_back(std::move(item));
             else if (!std::ranges::count(notAdded_, clip, &SourceNotAdded::source))
@@ -495,13 +541,13 @@ void SourceAdder::AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& 
 bool SourceAdder::IsSnippet(Film& film) {
     const bool isDiscTitle = IsDiscTitle(film.front()->GetSourceSpec());
     const double shortest = isDiscTitle ? kShortestDiscTitle : 3;
-    const auto sumUp = [&](const auto& getDuration) {
-        double sum = 0;
-        for (const auto& item : film) sum += getDuration(*item);
-        return sum;
-    };
-    const double duration = sumUp(std::mem_fn(&KavelAsset::GetDuration));
-    if (duration >= shortest || RunInBackground([&] { return sumUp(GetWholeDuration); }, watch_) >= shortest)
+    double duration = 0;
+    std::vector<std::pair<TFSSpec, double>> clips;
+    for (const auto& item : film) {
+        clips.emplace_back(item->GetSourceSpec(), item->GetDuration());
+        duration += item->GetDuration();
+    }
+    if (duration >= shortest || RunOnDisk([clips] { return SumUpWholeDurations(clips); }) >= shortest)
         return false;
     if (!isDiscTitle || duration >= 3) snippets_.push_back(std::move(film));
     return true;
@@ -530,7 +576,9 @@ bool SourceAdder::GoesOnWith(const KavelAsset& item) {
     const KavelAsset& last = *event_->row->GetAssets().back();
     return MayBePieces(last, item) && HaveSameTracks(last, item) &&
            MayBeContinuedBy(last.GetMPSFileInfo(), item.GetMPSFileInfo()) &&
-           RunInBackground([&] { return IsContinuedBy(last.GetSourceSpec(), item.GetSourceSpec()); }, watch_);
+           RunOnDisk([piece = last.GetSourceSpec(), next = item.GetSourceSpec()] {
+               return IsContinuedBy(piece, next);
+           });
 }
 
 void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt, bool goesOn) {
@@ -578,9 +626,9 @@ void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const Kave
     } else if (item && !item->GetUndecodableAudioFormats().empty()) {
         entry.reason = SourceNotAdded::kNoAudioDecoder;
         entry.codecs = item->GetUndecodableAudioFormats();
-    } else if (ProbeASFFile(source)) {
+    } else if (RunOnDisk([source] { return ProbeASFFile(source); })) {
         entry.reason = SourceNotAdded::kNeedsASF;
-    } else if (ProbeHeaderlessQuickTimeFile(source)) {
+    } else if (RunOnDisk([source] { return ProbeHeaderlessQuickTimeFile(source); })) {
         entry.reason = SourceNotAdded::kIncomplete;
     }
     notAdded_.push_back(std::move(entry));

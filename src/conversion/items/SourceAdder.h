@@ -4,6 +4,7 @@
 
 #include "conversion/items/KavelAssetGroup.h"
 #include "core/text/TCFString.h"
+#include "platform/base/FileCalls.h"
 
 #include <functional>
 
@@ -53,6 +54,13 @@ public:
     std::function<bool()> cancelled = [] { return false; };  // on the main thread; one yes is enough
     /// After each item, so that rows appear one by one.
     std::function<void(const KavelAsset&)> itemAdded = [](const KavelAsset&) {};
+    /// Again and again while a disk doesn't answer, and once when it does, or is given up.
+    std::function<void(bool)> waitingForDisk = [](bool) {};
+    double diskPatience = 60;  // seconds; a disk may have to wake up
+
+    /// Those whose disks answer; of the others AddFiles will say that they can't be opened. Serves the main
+    /// loop meanwhile, and needs no rows: others may be added. Main thread.
+    std::vector<TFSSpec> FindReachable(std::vector<TFSSpec> locations);
 
     /// Adds rows at the index (-1: at the end) and serves the main loop meanwhile. 0 when everything was
     /// added, else what the messages are about: kErrBadParameter several kinds, kErrNoWritePermission
@@ -73,6 +81,13 @@ private:
     using Film = std::vector<std::unique_ptr<KavelAsset>>;  // the pieces that share a row
 
     bool IsCancelled();
+    /// Runs work on files, which owns all that it uses, and serves the main loop. A thread that a dead disk
+    /// holds is left behind, and kErrNoSuchVolume thrown.
+    template <class Work>
+    auto RunOnDisk(Work work);
+    void WatchDisk(platform::FileCalls& calls);
+    OSStatus AnalyzeOnItsThread(std::unique_ptr<KavelAsset>& item, const TFSSpec& source,
+                                int32_t titleOrProgram, const CFileRangeList& ranges, bool fromCamera);
     std::vector<TFSSpec> FindSources();
     void AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, std::vector<Entry>& pending);
     void AddBluRayFilms(const TFSSpec& firstClip, Rows& rows, int32_t& insertAt);
@@ -85,12 +100,11 @@ private:
     std::vector<const SourceNotAdded*> Find(SourceNotAdded::Reason reason) const;
     OSStatus GetResult() const;
 
-    std::atomic<bool> isCancelled_ = false;
-    /// For every wait: a key that asks to cancel is forgotten before a slow source is through.
-    const std::function<void()> watch_ = [this] { IsCancelled(); };
+    std::shared_ptr<std::atomic<bool>> isCancelled_ = std::make_shared<std::atomic<bool>>(false);
+    bool isWaitingForDisk_ = false;
     YouTubeParameters uploadAccount_;
     std::vector<TFSSpec> asked_, seen_;
-    std::vector<SourceNotAdded> notAdded_;
+    std::vector<SourceNotAdded> notAdded_, unreachable_;
     std::vector<TFSSpec> films_;    // the sources of the items that aren't snippets
     std::vector<Film> snippets_;    // short titles, wanted only when there is nothing else
     std::shared_ptr<Event> event_;  // of the previous item

@@ -57,6 +57,7 @@ void KavelAssetPreviewGenerator::StartTicking() {
 void KavelAssetPreviewGenerator::Watch(KavelAsset* item) {
     {
         std::lock_guard lock(mutex_);
+        lastBegin_ = GetCurrentAbsoluteTime();
         RemoveLocked(item);
         if (std::ranges::find(underWay_, item) == underWay_.end()) underWay_.push_back(item);
     }
@@ -75,14 +76,15 @@ KavelAsset* KavelAssetPreviewGenerator::TakeFinished() {
 
 /// Stops the ticks when there is nothing to wait for and nothing to begin.
 KavelAsset* KavelAssetPreviewGenerator::TakeNext() {
+    constexpr double kPatience = 5;  // a dead disk may hold one for ever
     std::lock_guard lock(mutex_);
-    if (!underWay_.empty()) return nullptr;
+    if (!underWay_.empty() && GetCurrentAbsoluteTime() < lastBegin_ + kPatience) return nullptr;
     if (!urgent_.empty()) return urgent_.front();
     if (!background_.empty() && !immediateMode_ && countdown_ > 0) {
         --countdown_;
         return background_.front();
     }
-    RemoveFromSecondList();
+    if (underWay_.empty()) RemoveFromSecondList();
     return nullptr;
 }
 

@@ -37,6 +37,7 @@ private:
 
     std::mutex mutex_;
     std::deque<KavelAsset*> urgent_, background_, underWay_;
+    double lastBegin_ = 0;    // of a picture
     int32_t countdown_ = 20;  // background pictures still to be made
     bool immediateMode_ = true;
 };

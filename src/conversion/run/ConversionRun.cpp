@@ -31,13 +31,17 @@ std::vector<GorimMarker> MakeCutRanges(KavelAsset& item) {
     return ranges;
 }
 
-KavelEncoderSource MakeEncoderSource(KavelAsset& item) {
+KavelEncoderSource MakeEncoderSource(KavelAsset& item, std::span<const uint8_t> metadata) {
     // The movie leads to places in the file as it was. Without one the job opens the file as it is.
-    return {item.GetSourceSpec(),      item.HasSourceChanged() ? nullptr : item.GetMovie(),
-            item.GetDisplayName(),     item.GetProgramNumber(),
-            item.GetSelectedAudioID(), item.GetSelectedSubtitleID(),
-            MakeCutRanges(item),       item.GetMarkers().GetRanges(),
-            item.GetMetadataAtom()};
+    return {item.GetSourceSpec(),
+            item.HasSourceChanged() ? nullptr : item.GetMovie(),
+            item.GetDisplayName(),
+            item.GetProgramNumber(),
+            item.GetSelectedAudioID(),
+            item.GetSelectedSubtitleID(),
+            MakeCutRanges(item),
+            item.GetMarkers().GetRanges(),
+            metadata};
 }
 
 /// The preset with the row's own shape. Subtitles are each source's own choice.
@@ -114,14 +118,8 @@ std::vector<ConversionErrorText> DescribeLosses(const KavelSourceReport& source,
     return messages;
 }
 
-/// A disk that doesn't answer holds whoever looks for its files, maybe for ever.
-std::unique_ptr<BackgroundTask<bool>> LookForFiles(std::vector<TFSSpec> files,
-                                                   std::function<OutputPreferences()> getPreferences = {}) {
-    return std::make_unique<BackgroundTask<bool>>("files", [=](const IsCancelled&) {
-        for (const TFSSpec& file : files) file.Exists();
-        return !getPreferences || getPreferences().customFolder.Exists();
-    });
-}
+/// For what may end soon, unless a dead disk holds it.
+constexpr double kPatienceAfterStop = 3;
 
 // Besides the program's own codes: what an encoder device answers, and a volume or a file server.
 constexpr uint32_t kDeviceIsGone = 0xE00002C0, kDeviceHasNoFrames = 0xE00002E0,
@@ -134,6 +132,14 @@ void StartOnThread(KavelEncoderJob job) {
 }
 
 }  // namespace
+
+DiskLook::DiskLook(std::vector<TFSSpec> files, std::function<OutputPreferences()> getPreferences) {
+    const platform::FileCalls::Scope scope(calls_);
+    look_ = std::make_unique<BackgroundTask<bool>>("files", [=](const IsCancelled&) {
+        for (const TFSSpec& file : files) file.Exists();
+        return !getPreferences || getPreferences().customFolder.Exists();
+    });
+}
 
 ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film) {
     const TCFString number = code >= INT16_MIN && code <= INT16_MAX
@@ -150,10 +156,11 @@ ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film
     switch (code) {
         case kVolumeNotFound:
         case kErrNotFound:
-        case kErrNoSuchVolume:
         case kFolderNotFound:
         case kVolumeGone:
             return {GetText(texts::kNotConverted, film), GetText(texts::kSourceGone)};
+        case kErrNoSuchVolume:
+            return {GetText(texts::kNotConverted, film), GetText(texts::kDiskSilent)};
         case kErrVolumeLocked:
         case kErrNoWritePermission:
         case kOpenedForReading:
@@ -185,12 +192,12 @@ ConversionRun::ConversionRun(Rows& rows, ConversionRunClient& client, Conversion
 }
 
 ConversionRun::~ConversionRun() {
-    cancelRequested_ = true;
-    while (jobRunning_.load(std::memory_order_acquire)) LXThread::SleepMilliseconds(10);
+    StopEncoding(false);
     followUps_.Cancel();
-    if (!cover_) return;
-    cover_->Cancel();
-    cover_->GetResult().wait();
+    if (cover_) cover_->Cancel();
+    while (job_ && (job_->isRunning.load(std::memory_order_acquire) || (cover_ && !cover_->IsDone())) &&
+           job_->calls->GetLongest().seconds < kPatienceAfterStop)
+        LXThread::SleepMilliseconds(10);
 }
 
 double ConversionRun::SumDurations(size_t from, size_t to) const {
@@ -209,7 +216,7 @@ void ConversionRun::StartEncoding() {
     earlierJobsTime_ = earlierJobsDone_ = lastStatisticsTime_ = lastPreviewTime_ = 0;
     speed_.Reset();
     diskPatience_ = world_.diskPatience;
-    outputLook_ = nullptr;
+    outputLook_.reset();
     state_ = State::kBeginning;  // whoever called waits for no answer of the person's
     StartTimerWithInterval(kTickInterval);
 }
@@ -217,6 +224,7 @@ void ConversionRun::StartEncoding() {
 void ConversionRun::StopEncoding(bool keepPartialOutput) {
     keepPartialOutput_ = keepPartialOutput;
     cancelRequested_ = true;
+    if (job_) job_->stop = keepPartialOutput ? kErrEndOfFile : kErrCancelled;
 }
 
 std::vector<const KavelAsset*> ConversionRun::GetAssets(const JobItems& items) {
@@ -249,10 +257,9 @@ void ConversionRun::Begin() {
 bool ConversionRun::LookForFolders() {
     std::vector<TFSSpec> folders;
     for (const JobItem& each : ListItems(0, rows_.size())) folders.push_back(each.item->GetOutputSpec());
-    diskWaitBegan_ = world_.now();
     const OSStatus status = CatchStatus("looking for folders", [&] {
-        outputLook_ = LookForFiles(std::move(folders), world_.getOutputPreferences);
-        outputLook_->GetResult().wait_for(kUsualLook);
+        outputLook_.emplace(std::move(folders), world_.getOutputPreferences);
+        outputLook_->WaitUntil(std::chrono::steady_clock::now() + kUsualLook);
     });
     return status == noErr;
 }
@@ -286,36 +293,53 @@ void ConversionRun::StartNextJob() {
 void ConversionRun::LookForDisks() {
     std::vector<TFSSpec> sources;
     for (const JobItem& each : jobItems_) sources.push_back(each.item->GetSourceSpec());
-    sourceLook_ = LookForFiles(std::move(sources));
-    outputLook_ = LookForFiles({jobItems_[0].item->GetOutputSpec()}, world_.getOutputPreferences);
-    diskWaitBegan_ = world_.now();
+    sourceLook_.emplace(std::move(sources));
+    if (const TFSSpec& own = jobItems_[0].item->GetOutputSpec(); own.IsValid())
+        outputLook_.emplace(std::vector{own});
+    else
+        outputLook_.emplace(std::vector<TFSSpec>(), world_.getOutputPreferences);
     state_ = State::kWaitingForDisks;
     const auto moment = std::chrono::steady_clock::now() + kUsualLook;
-    for (const auto& look : {&sourceLook_, &outputLook_}) (*look)->GetResult().wait_until(moment);
+    for (const auto& look : {&sourceLook_, &outputLook_}) (*look)->WaitUntil(moment);
 }
 
-/// The run passes over films whose disk doesn't answer.
+/// The run passes over films whose disk doesn't answer, or that of their own folder. Without the folder for
+/// all results they go where they do when it is missing.
 void ConversionRun::WaitForDisks() {
-    constexpr double kPatienceForNeighbours = 15;  // hundreds may lie on the same disk
     if (cancelRequested_) return EndRun();
-    if (sourceLook_->IsDone() && outputLook_->IsDone()) {
+    const KavelAsset& first = *jobItems_[0].item;
+    const TFSSpec& folder = first.GetOutputSpec();
+    const double sourceWait = sourceLook_->GetHeldSeconds(), outputWait = outputLook_->GetHeldSeconds();
+    const bool isSourceDead = sourceWait > diskPatience_, isOutputDead = outputWait > diskPatience_;
+    if (isSourceDead || (isOutputDead && folder.IsValid())) {
         state_ = State::kBetweenJobs;
+        ReportDeadDisk(first, isSourceDead ? std::string() : folder.GetPOSIXPath());
+    } else if (sourceLook_->IsDone() && (outputLook_->IsDone() || isOutputDead)) {
+        state_ = State::kBetweenJobs;
+        if (isOutputDead) LosePatience();
         if (const OSStatus status = CatchStatus("starting a job", [&] { PrepareJob(); }))
             ReportFailure(status);
-    } else if (!sourceLook_->IsDone() && world_.now() > diskWaitBegan_ + diskPatience_) {
-        state_ = State::kBetweenJobs;
-        diskPatience_ = std::min(diskPatience_, kPatienceForNeighbours);
-        const KavelAsset& first = *jobItems_[0].item;
-        ReportFailure(first, kErrNoSuchVolume,
-                      DescribeConversionError(kErrNoSuchVolume, first.GetDisplayName()));
     } else {
-        TellOfDisks();
+        TellOfDisks(std::max(sourceWait, outputWait));
     }
 }
 
-void ConversionRun::TellOfDisks() {
+void ConversionRun::TellOfDisks(double heldSeconds) {
     constexpr double kUsual = 0.5;
-    if (world_.now() > diskWaitBegan_ + kUsual) client_.WaitingForDisk();
+    if (heldSeconds > kUsual) client_.WaitingForDisk();
+}
+
+void ConversionRun::LosePatience() {
+    constexpr double kPatienceForNeighbours = 15;  // hundreds may lie on the same disk, or go there
+    diskPatience_ = std::min(diskPatience_, kPatienceForNeighbours);
+}
+
+/// Of the film, or of the folder for its result.
+void ConversionRun::ReportDeadDisk(const KavelAsset& item, const std::string& folder) {
+    LosePatience();
+    ConversionErrorText text = DescribeConversionError(kErrNoSuchVolume, item.GetDisplayName());
+    if (!folder.empty()) text.explanation = GetText(texts::kFolderSilent, TCFString::FromDamagedUTF8(folder));
+    ReportFailure(item, kErrNoSuchVolume, text);
 }
 
 std::vector<UnsentResult>::iterator ConversionRun::FindUnsentResult(const JobItems& items) {
@@ -380,62 +404,66 @@ bool ConversionRun::CheckSources() {
 
 void ConversionRun::StartJob(bool replacesOutput) {
     const KavelAsset& first = *jobItems_[0].item;
-    report_ = {};
+    job_ = std::make_shared<Job>();
+    job_->now = world_.now;
+    job_->wantsPreview = showPreviews;
 
     KavelEncoderJob job;
-    for (const JobItem& each : jobItems_) job.sources.push_back(MakeEncoderSource(*each.item));
+    for (const JobItem& each : jobItems_) job_->metadata.push_back(each.item->GetMetadataAtom());
+    for (size_t i = 0; i < jobItems_.size(); ++i)
+        job.sources.push_back(MakeEncoderSource(*jobItems_[i].item, job_->metadata[i]));
     job.name = first.GetDisplayName();
     job.output = jobOutput_;
     job.replacesOutput = replacesOutput;
-    const bool isCut = !job.sources[0].cutRanges.empty() || !job.sources[0].cutByteRanges.empty();
-    cover_ = ComposeCoverArt(first, isCut ? nullptr : &job.frameProc);
+    {
+        const platform::FileCalls::Scope scope(job_->calls);
+        const bool isCut = !job.sources[0].cutRanges.empty() || !job.sources[0].cutByteRanges.empty();
+        cover_ = ComposeCoverArt(first, isCut ? nullptr : &job.frameProc);
+    }
     job.coverArt = cover_->GetResult();
-    job.report = &report_;
+    job.report = &job_->report;
     job.settings = MakeJobSettings(first);
-    job.running = &jobRunning_;
-    job.result = &lastError_;
+    job.running = &job_->isRunning;
+    job.result = &job_->result;
     job.progressProc = ExportProgressProc;
-    job.progressRefCon = this;
-    job.previewProc = {PreviewCallback, this};
+    job.progressRefCon = job_.get();
+    job.previewProc = {PreviewCallback, job_.get()};
+    job.owner = job_;
 
     for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(true);
     progress_ = {.row = firstJobRow_};
-    fraction_ = 0;
-    frames_ = 0;
-    firstFrameTime_ = 0;
     speed_.Reset();
-    preview_ = {};  // the last one of the film before may still wait
-    wantsPreview_ = showPreviews;
     jobBeginTime_ = world_.now();
     client_.JobStarted(firstJobRow_, jobOutput_);
-    jobRunning_ = true;
+    job_->isRunning = true;
     state_ = State::kExporting;
+    const platform::FileCalls::Scope scope(job_->calls);
     if (const OSStatus status = CatchStatus("starting a job", [&] { world_.startJob(std::move(job)); })) {
-        lastError_ = status;
-        jobRunning_ = false;
+        job_->result = status;
+        job_->isRunning = false;
     }
 }
 
 OSErr ConversionRun::ExportProgressProc(Movie*, int16_t message, int16_t, int32_t percentDone, void* refCon) {
-    auto& run = *static_cast<ConversionRun*>(refCon);
-    if (run.cancelRequested_) return run.keepPartialOutput_ ? kErrEndOfFile : kErrCancelled;
-    if (message == movieProgressUpdatePercent) run.fraction_ = float(percentDone) / kMovieProgressDone;
-    if (message == movieProgressClose) run.fraction_ = 1;
+    auto& job = *static_cast<Job*>(refCon);
+    if (const OSErr stop = job.stop) return stop;
+    if (message == movieProgressUpdatePercent) job.fraction = float(percentDone) / kMovieProgressDone;
+    if (message == movieProgressClose) job.fraction = 1;
     return noErr;
 }
 
 void ConversionRun::PreviewCallback(const void* picture, OSType format, int32_t width, int32_t height,
                                     int32_t rowBytes, double pixelRatio, void* refCon, int32_t,
                                     int32_t frames) {
-    auto& run = *static_cast<ConversionRun*>(refCon);
-    if (frames != 0 && run.firstFrameTime_ == 0) run.firstFrameTime_ = run.world_.now();
-    run.frames_ = frames;
-    if (!picture || format != 32 || !run.wantsPreview_.exchange(false)) return;
+    auto& job = *static_cast<Job*>(refCon);
+    if (frames != 0 && job.firstFrameTime == 0) job.firstFrameTime = job.now();
+    job.frames = frames;
+    if (!picture || format != 32 || !job.wantsPreview.exchange(false)) return;
     TCGImage image(platform::Image::Copy(static_cast<const uint8_t*>(picture), platform::PixelLayout::XRGB,
                                          width, height, rowBytes),
                    pixelRatio);
-    std::lock_guard lock(run.previewMutex_);
-    run.preview_ = std::move(image);
+    std::lock_guard lock(job.previewMutex);
+    job.preview = std::move(image);
 }
 
 void ConversionRun::Tick() {
@@ -449,10 +477,12 @@ void ConversionRun::Tick() {
                 state_ = State::kBetweenJobs;
             } else if (!outputLook_ && !LookForFolders()) {
                 Begin();  // each film's report will say why it fails
-            } else if (outputLook_->IsDone()) {
+            } else if (const double wait = outputLook_->GetHeldSeconds();
+                       outputLook_->IsDone() || wait > diskPatience_) {
+                if (wait > diskPatience_) LosePatience();
                 Begin();
             } else {
-                TellOfDisks();
+                TellOfDisks(wait);
             }
             break;
         case State::kFetchingPasswords:
@@ -462,10 +492,7 @@ void ConversionRun::Tick() {
             WaitForDisks();
             break;
         case State::kExporting:
-            if (jobRunning_.load(std::memory_order_acquire))
-                ShowProgress();
-            else
-                JobHasEnded();
+            WatchJob();
             break;
         case State::kFollowingUp:
             WatchFollowUp();
@@ -475,27 +502,41 @@ void ConversionRun::Tick() {
     while (state_ == State::kBetweenJobs && GetCurrentAbsoluteTime() < end) StartNextJob();
 }
 
+/// A slow film never fails for it: what counts is whether its disks answer.
+void ConversionRun::WatchJob() {
+    constexpr double kUsual = 3;  // a busy disk may take a second
+    if (!job_->isRunning.load(std::memory_order_acquire)) return JobHasEnded();
+    const auto [seconds, path] = job_->calls->GetLongest();
+    const bool isWanted = !cancelRequested_ || keepPartialOutput_;
+    if (seconds > (isWanted ? world_.diskPatience : kPatienceAfterStop))
+        LeaveJob(path);
+    else if (seconds > kUsual)
+        client_.WaitingForDisk();
+    else
+        ShowProgress();
+}
+
 void ConversionRun::ShowProgress() {
     const double now = world_.now();
     const double jobTotal = SumDurations(firstJobRow_, nextRow_), total = SumDurations(0, rows_.size());
-    const double done = std::clamp(double(fraction_.load()), 0.0, 1.0);
+    const double done = std::clamp(double(job_->fraction.load()), 0.0, 1.0);
     const double runDone = SumDurations(0, firstJobRow_) + done * jobTotal;
     progress_.done = done;
     progress_.secondsDone = done * jobTotal;
     progress_.runDone = total > 0 ? std::min(1.0, runDone / total) : 0;
     progress_.preview = {};
     if (now - lastPreviewTime_ >= kPreviewInterval) {
-        std::lock_guard lock(previewMutex_);
-        if (preview_) {
-            progress_.preview = std::exchange(preview_, {});
+        std::lock_guard lock(job_->previewMutex);
+        if (job_->preview) {
+            progress_.preview = std::exchange(job_->preview, {});
             lastPreviewTime_ = now;
         }
-        wantsPreview_ = showPreviews;
+        job_->wantsPreview = showPreviews;
     }
     if (now > lastStatisticsTime_ + kStatisticsInterval) {
         lastStatisticsTime_ = now;
-        const double firstFrame = firstFrameTime_;
-        if (firstFrame > 0) speed_.Note(now - firstFrame, frames_);
+        const double firstFrame = job_->firstFrameTime;
+        if (firstFrame > 0) speed_.Note(now - firstFrame, job_->frames);
         progress_.framesPerSecond = speed_.GetFramesPerSecond();
         // The first moments of a run say nothing about its speed.
         const double elapsed = earlierJobsTime_ + now - jobBeginTime_;
@@ -507,20 +548,30 @@ void ConversionRun::ShowProgress() {
     client_.ProgressChanged(progress_);
 }
 
+/// The thread stays behind, since nothing takes a call back that a dead disk holds.
+void ConversionRun::LeaveJob(const std::string& heldPath) {
+    job_->stop = kErrCancelled;  // should the disk ever answer
+    const auto held = std::ranges::find(
+        jobItems_, heldPath, [](const JobItem& each) { return each.item->GetSourceSpec().GetPOSIXPath(); });
+    const std::string folder = std::filesystem::path(jobOutput_.GetPOSIXPath()).parent_path();
+    const bool isInFolder = held == jobItems_.end() && heldPath.starts_with(folder);
+    EndJob(kErrNoSuchVolume);
+    if (!cancelRequested_ || keepPartialOutput_)
+        ReportDeadDisk(held == jobItems_.end() ? *jobItems_[0].item : *held->item,
+                       isInFolder ? folder : std::string());
+    if (cancelRequested_) EndRun();
+}
+
 void ConversionRun::JobHasEnded() {
-    state_ = State::kBetweenJobs;
-    earlierJobsTime_ += world_.now() - jobBeginTime_;
-    earlierJobsDone_ += (lastError_ == noErr ? 1 : fraction_.load()) * SumDurations(firstJobRow_, nextRow_);
-    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(false);
+    report_ = std::move(job_->report);
     KavelAsset& first = *jobItems_[0].item;
     if (cover_->IsDone()) AddCoverArt(first, cover_->GetResult().get());
-    cover_->Cancel();
     const TCFString wantedName = jobOutput_.GetName();
     if (report_.output.IsValid()) jobOutput_ = report_.output;
-    const OSStatus status = lastError_;
+    const OSStatus status = job_->result;
     const bool isKept = status == noErr || status == kErrEndOfFile;
     if (isKept) keptFiles.Add(jobOutput_);
-    client_.JobEnded(firstJobRow_, jobOutput_, status);
+    EndJob(status);
     // Who stops a job and keeps what there is hears when that has failed.
     if (!isKept && (!cancelRequested_ || (keepPartialOutput_ && status != kErrCancelled)))
         ReportFailure(status);
@@ -530,6 +581,15 @@ void ConversionRun::JobHasEnded() {
     } else if (cancelRequested_ || (status == kErrDiskFull && world_.getFreeBytes(jobOutput_) < kLeastRoom)) {
         EndRun();
     }
+}
+
+void ConversionRun::EndJob(OSStatus status) {
+    state_ = State::kBetweenJobs;
+    earlierJobsTime_ += world_.now() - jobBeginTime_;
+    earlierJobsDone_ += (status == noErr ? 1 : job_->fraction.load()) * SumDurations(firstJobRow_, nextRow_);
+    for (size_t row = firstJobRow_; row < nextRow_; ++row) rows_[row]->SetConverting(false);
+    cover_->Cancel();
+    client_.JobEnded(firstJobRow_, jobOutput_, status);
 }
 
 const KavelAsset& ConversionRun::FindFailedItem(OSStatus status) const {
@@ -617,12 +677,18 @@ void ConversionRun::ReportLosses(const TCFString& wantedName) {
 void ConversionRun::StartFollowUp() {
     KavelAsset& first = *jobItems_[0].item;
     if (cancelRequested_ && FollowUps::AreWantedFor(first)) return StopUpload();
-    followUps_.Start(first, jobOutput_, nextRow_ >= rows_.size());
+    uploadCalls_ = std::make_shared<platform::FileCalls>();
+    {
+        const platform::FileCalls::Scope scope(uploadCalls_);
+        followUps_.Start(first, jobOutput_, nextRow_ >= rows_.size());
+    }
     state_ = State::kFollowingUp;
     WatchFollowUp();
 }
 
 void ConversionRun::WatchFollowUp() {
+    if (followUps_.IsActive() && uploadCalls_->GetLongest().seconds > world_.diskPatience)
+        followUps_.GiveUp();
     const UploadProgress& progress = followUps_.GetProgress();
     if (progress.totalBytes > 0) client_.UploadChanged(firstJobRow_, progress);
     if (progress.isActive && cancelRequested_) return StopUpload();

@@ -12,6 +12,7 @@
 #include "core/text/TCFString.h"
 #include "core/threads/BackgroundTask.h"
 #include "core/threads/MainThread.h"
+#include "platform/base/FileCalls.h"
 
 #include <mutex>
 
@@ -73,6 +74,21 @@ struct ConversionWorld {
     double diskPatience = 60;                       // seconds; a disk may have to wake up
 };
 
+/// Looks for files on a thread of its own, which a dead disk may hold for ever.
+class DiskLook {
+public:
+    explicit DiskLook(std::vector<TFSSpec> files, std::function<OutputPreferences()> getPreferences = {});
+    bool IsDone() const { return look_->IsDone(); }
+    void WaitUntil(std::chrono::steady_clock::time_point moment) const {
+        look_->GetResult().wait_until(moment);
+    }
+    double GetHeldSeconds() const { return IsDone() ? 0 : calls_->GetLongest().seconds; }
+
+private:
+    std::shared_ptr<platform::FileCalls> calls_ = std::make_shared<platform::FileCalls>();
+    std::unique_ptr<BackgroundTask<bool>> look_;
+};
+
 /// Main thread. The rows stay as they are while it runs. The client may run a loop inside any call.
 class ConversionRun : private LPeriodical {
 public:
@@ -119,7 +135,9 @@ private:
     bool LookForFolders();
     void LookForDisks();
     void WaitForDisks();
-    void TellOfDisks();
+    void TellOfDisks(double heldSeconds);
+    void LosePatience();
+    void ReportDeadDisk(const KavelAsset& item, const std::string& folder);
     void PrepareJob();
     JobItems ListItems(size_t firstRow, size_t endRow) const;
     void KeepSources();
@@ -127,8 +145,11 @@ private:
     std::vector<UnsentResult>::iterator FindUnsentResult(const JobItems& items);
     bool SendEarlierResult();
     void StartJob(bool replacesOutput);
+    void WatchJob();
     void ShowProgress();
+    void LeaveJob(const std::string& heldPath);
     void JobHasEnded();
+    void EndJob(OSStatus status);
     const KavelAsset& FindFailedItem(OSStatus status) const;
     void ReportFailure(OSStatus status);
     void ReportFailure(const KavelAsset& item, OSStatus status, const ConversionErrorText& text);
@@ -140,9 +161,9 @@ private:
     void EndRun();
     double SumDurations(size_t from, size_t to) const;  // of the rows, seconds
 
-    static OSErr ExportProgressProc(Movie*, int16_t message, int16_t, int32_t percentDone, void* run);
+    static OSErr ExportProgressProc(Movie*, int16_t message, int16_t, int32_t percentDone, void* job);
     static void PreviewCallback(const void* picture, OSType format, int32_t width, int32_t height,
-                                int32_t rowBytes, double pixelRatio, void* run, int32_t, int32_t frames);
+                                int32_t rowBytes, double pixelRatio, void* job, int32_t, int32_t frames);
 
     Rows& rows_;
     ConversionRunClient& client_;
@@ -151,29 +172,40 @@ private:
     size_t nextRow_ = 0;      // behind those of the current job
     size_t firstJobRow_ = 0;  // of the current job
     JobItems jobItems_;
-    /// Done when the disks of the job's sources and results have answered.
-    std::unique_ptr<BackgroundTask<bool>> sourceLook_, outputLook_;
-    double diskWaitBegan_ = 0, diskPatience_ = 0;
+    /// Whether the disks of the job's sources and results have answered.
+    std::optional<DiskLook> sourceLook_, outputLook_;
+    double diskPatience_ = 0;
     TFSSpec jobOutput_, missedFolder_;
     std::vector<bool> areRowsDone_;
     std::unique_ptr<CoverArtTask> cover_;
     FollowUps followUps_;
+    std::shared_ptr<platform::FileCalls> uploadCalls_;
     OSStatus firstFailure_ = noErr, firstUploadFailure_ = noErr;
     double earlierJobsTime_ = 0, earlierJobsDone_ = 0;  // both in seconds, the latter of films
     double jobBeginTime_ = 0, lastStatisticsTime_ = 0, lastPreviewTime_ = 0;
     EncodingSpeed speed_;
     ConversionProgress progress_;
 
-    // What the job's thread writes, and reads.
-    KavelExportReport report_;
-    std::atomic<bool> jobRunning_ = false;
-    std::atomic<OSStatus> lastError_ = noErr;
-    std::atomic<float> fraction_ = 0;
-    std::atomic<int32_t> frames_ = 0;
-    std::atomic<double> firstFrameTime_ = 0;
-    std::atomic<bool> cancelRequested_ = false, keepPartialOutput_ = false, wantsPreview_ = false;
-    std::mutex previewMutex_;
-    TCGImage preview_;  // one picture; the job never waits for it to be taken
+    bool cancelRequested_ = false, keepPartialOutput_ = false;
+
+    /// What the job's thread writes, and reads. Both own it, for a dead disk may hold the thread for ever.
+    struct Job {
+        KavelExportReport report = {};
+        std::vector<std::vector<uint8_t>> metadata = {};  // of the sources
+        std::function<double()> now;
+        std::shared_ptr<platform::FileCalls> calls = std::make_shared<platform::FileCalls>();
+        std::atomic<bool> isRunning = false;
+        std::atomic<OSStatus> result = noErr;
+        std::atomic<OSErr> stop = noErr;  // what it answers to the question whether to go on
+        std::atomic<float> fraction = 0;
+        std::atomic<int32_t> frames = 0;
+        std::atomic<double> firstFrameTime = 0;
+        std::atomic<bool> wantsPreview = false;
+        std::mutex previewMutex = {};
+        TCGImage preview = {};  // one picture; the job never waits for it to be taken
+    };
+    std::shared_ptr<Job> job_;  // the present or the last one
+    KavelExportReport report_;  // of the last one
 };
 
 ConversionErrorText DescribeConversionError(OSStatus code, const TCFString& film);

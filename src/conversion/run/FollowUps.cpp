@@ -87,6 +87,11 @@ void FollowUps::Cancel() {
     item_->CancelFTPUpload();
 }
 
+void FollowUps::GiveUp() {
+    Cancel();
+    progress_ = {.result = kErrNoSuchVolume, .errorMessage = GetText(texts::kResultUnreadable)};
+}
+
 std::optional<ConversionErrorText> FollowUps::GetFailure() const {
     if (progress_.isActive || (progress_.result == 0 && progress_.errorMessage.IsEmpty())) return {};
     return ConversionErrorText{

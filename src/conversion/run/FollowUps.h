@@ -29,6 +29,8 @@ public:
     /// True when an upload has begun. The service's page is shown behind the last movie of a run.
     bool Start(KavelAsset& item, const TFSSpec& output, bool last);
     void Cancel();
+    /// The disk with the movie doesn't answer any more.
+    void GiveUp();
     bool IsActive() const { return progress_.isActive; }
     const UploadProgress& GetProgress() const { return progress_; }
     /// Why the last movie isn't where it should be; none when it is, or when nothing was to be done.

@@ -21,6 +21,7 @@ struct KavelEncoderJob {
     MovieProgressProc progressProc = nullptr;
     void* progressRefCon = nullptr;
     KavelPreviewProc previewProc;
+    std::shared_ptr<const void> owner;  // of all that these lead to
 };
 
 class KavelEncoderThread : public LXThreadRunner {

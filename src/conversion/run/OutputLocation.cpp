@@ -3,6 +3,7 @@
 #include "conversion/run/MediaLibrary.h"
 #include "core/AppPreferences.h"
 #include "media/sources/CameraVolumeDiscover.h"
+#include "platform/base/FileCalls.h"
 #include "platform/base/Files.h"
 #include "platform/base/Volumes.h"
 
@@ -51,8 +52,11 @@ bool IsNamedByItem(const KavelAsset& item, const TCFString& sourceName, bool typ
 /// Nobody may write to it, though whoever may write to the folder could replace it.
 bool IsLocked(const TFSSpec& file) {
     using std::filesystem::perms;
-    std::error_code error;
-    const perms permissions = std::filesystem::status(file.GetPOSIXPath(), error).permissions();
+    const auto ask = [path = file.GetPOSIXPath()] {
+        std::error_code error;
+        return std::filesystem::status(path, error).permissions();
+    };
+    const perms permissions = platform::AskDisk(file.GetPOSIXPath(), ask).value_or(perms::none);
     return (permissions & (perms::owner_write | perms::group_write | perms::others_write)) == perms::none;
 }
 

@@ -4,6 +4,7 @@
 #include "core/Errors.h"
 #include "core/threads/LXTime.h"
 #include "platform/base/DiscImage.h"
+#include "platform/base/FileCalls.h"
 #include "platform/base/Files.h"
 #include "platform/base/Volumes.h"
 
@@ -54,9 +55,13 @@ std::string CleanPath(const std::string& path) {
             clean += "/" + part;
             continue;
         }
-        std::error_code error;
-        if (std::filesystem::is_symlink(clean, error))
-            clean = std::filesystem::canonical(clean, error).native();
+        const auto followLink = [clean] {
+            std::error_code error;
+            return std::filesystem::is_symlink(clean, error)
+                       ? std::filesystem::canonical(clean, error).native()
+                       : clean;
+        };
+        clean = platform::AskDisk(clean, followLink).value_or(clean);
         clean.resize(clean.empty() ? 0 : clean.rfind('/'));
     }
     return clean.empty() ? "/" : clean;
@@ -135,9 +140,12 @@ bool TFSSpec::MayBeFolder() const {
 }
 
 bool TFSSpec::IsVolumeRoot() const {
-    std::error_code error;
-    const std::string path = std::filesystem::canonical(GetPOSIXPath(), error);
-    if (error || !IsFolder()) return false;
+    const auto resolve = [path = GetPOSIXPath()] {
+        std::error_code error;
+        return std::filesystem::canonical(path, error).native();
+    };
+    const std::string path = platform::AskDisk(GetPOSIXPath(), resolve).value_or("");
+    if (path.empty() || !IsFolder()) return false;
     return platform::FindVolume(path).mountPoint == path;
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/Errors.h"
 #include "core/threads/MainThread.h"
+#include "platform/base/FileCalls.h"
 #include "platform/base/Threads.h"
 
 #include <pthread.h>
@@ -82,7 +83,8 @@ std::shared_ptr<LXThread> LXThreadRunner::Start(std::unique_ptr<LXThreadRunner> 
     thread->runner_ = runner.get();
     Runners::Get().Add(1);
     try {
-        std::thread([thread, runner = std::move(runner)]() mutable {
+        std::thread([thread, runner = std::move(runner), calls = platform::FileCalls::Get()]() mutable {
+            const platform::FileCalls::Scope scope(std::move(calls));
             currentThread = thread;
             thread->RunAndEnd(std::move(runner));
         }).detach();

@@ -1,5 +1,6 @@
 #include "platform/base/DiscImage.h"
 
+#include "platform/base/FileCalls.h"
 #include "platform/base/Files.h"
 
 #include <strings.h>
@@ -114,7 +115,9 @@ std::shared_ptr<const Tree> ReadTree(const std::string& path) {
     static std::mutex mutex;
     static std::map<std::string, Kept> trees;
     struct stat status;
+    std::optional<FileCall> call(path);
     if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
+    call.reset();
     {
         const std::lock_guard lock(mutex);
         const auto kept = trees.find(path);

@@ -1,6 +1,7 @@
 #include "platform/base/Files.h"
 
 #include "platform/base/DiscImage.h"
+#include "platform/base/FileCalls.h"
 #include "platform/base/FileWatch.h"
 #include "platform/base/ReadCancellation.h"
 
@@ -28,6 +29,7 @@ namespace platform {
 namespace {
 
 constexpr int64_t kBlockSize = 32 * 1024;  // of a disc: it can be read as a whole or not at all
+constexpr int64_t kLongestCall = 1 << 20;  // a slow disk doesn't look like a dead one
 
 int64_t Nanoseconds(const struct statx_timestamp& time) {
     return time.tv_sec * 1'000'000'000 + time.tv_nsec;
@@ -42,6 +44,7 @@ FileInfo::Kind KindOf(uint32_t mode) {
 }
 
 int GetFileInfoAt(int folder, const char* name, int flags, FileInfo& info) {
+    const FileCall call(name);
     struct statx status;
     if (statx(folder, name, flags | AT_NO_AUTOMOUNT, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
         return errno;
@@ -159,6 +162,7 @@ std::string PathOfDescriptor(int descriptor) {
 }
 
 bool CanRead(int file, int64_t position) {
+    const FileCall call(PathOfDescriptor(file));
     char byte;
     return pread(file, &byte, 1, position) == 1;
 }
@@ -211,9 +215,7 @@ int CopyContents(const InputFile& in, OutputFile& out) {
     }
 }
 
-}  // namespace
-
-int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks) {
+int LookAt(const std::string& path, FileInfo& info, bool followLinks) {
     const int error = GetFileInfoAt(AT_FDCWD, path.c_str(), followLinks ? 0 : AT_SYMLINK_NOFOLLOW, info);
     if (error ? error != ENOTDIR : info.kind != FileInfo::kFile) return error;
     const std::optional<DiscImageItem> item = FindInDiscImage(path);
@@ -225,14 +227,18 @@ int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks) {
     return 0;
 }
 
-int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit) {
+int List(const std::string& path, std::vector<std::string>& names, size_t limit) {
+    std::optional<FileCall> call(path);
     const Folder folder(opendir(path.c_str()));
     int error = folder ? 0 : errno;
+    call.reset();
     if (error == ENOTDIR) return ListDiscImageFolder(path, names, limit);
+    call.emplace(path);
     if (!error && faccessat(dirfd(folder.get()), ".", X_OK, AT_EACCESS) != 0) error = errno;
     if (error) return error;
     names.clear();
     while (names.size() < limit) {
+        call.emplace(path);
         errno = 0;
         const dirent* entry = readdir(folder.get());
         error = errno;
@@ -243,20 +249,56 @@ int ListFolder(const std::string& path, std::vector<std::string>& names, size_t 
     return error;
 }
 
+int Make(const std::string& path) {
+    const auto make = [&] {
+        const FileCall call(path);
+        return mkdir(path.c_str(), 0777) == 0 ? 0 : errno;
+    };
+    int error = make();
+    if (error == ENOENT && path.find('/', 1) != std::string::npos) {
+        if (int above = Make(FolderOf(path))) return above;
+        error = make();
+    }
+    FileInfo info;
+    if (error && LookAt(path, info, true) == 0 && info.kind == FileInfo::kFolder) return 0;
+    return error;
+}
+
+constexpr int kNoAnswer = ENODEV;
+
+}  // namespace
+
+int GetFileInfo(const std::string& path, FileInfo& info, bool followLinks) {
+    const auto answer = AskDisk(path, [=] {
+        FileInfo found{};
+        const int error = LookAt(path, found, followLinks);
+        return std::pair(error, found);
+    });
+    if (answer && answer->first == 0) info = answer->second;
+    return answer ? answer->first : kNoAnswer;
+}
+
+int ListFolder(const std::string& path, std::vector<std::string>& names, size_t limit) {
+    auto answer = AskDisk(path, [=] {
+        std::vector<std::string> found;
+        const int error = List(path, found, limit);
+        return std::pair(error, std::move(found));
+    });
+    if (answer) names = std::move(answer->second);
+    return answer ? answer->first : kNoAnswer;
+}
+
 bool AcceptsNewFiles(const std::string& folder) {
-    return faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
+    return AskDisk(folder,
+                   [=] {
+                       const FileCall call(folder);
+                       return faccessat(AT_FDCWD, folder.c_str(), W_OK | X_OK, AT_EACCESS) == 0;
+                   })
+        .value_or(false);
 }
 
 int MakeFolder(const std::string& path) {
-    if (mkdir(path.c_str(), 0777) == 0) return 0;
-    int error = errno;
-    if (error == ENOENT && path.find('/', 1) != std::string::npos) {
-        if (int above = MakeFolder(FolderOf(path))) return above;
-        error = mkdir(path.c_str(), 0777) == 0 ? 0 : errno;
-    }
-    FileInfo info;
-    if (error && GetFileInfo(path, info) == 0 && info.kind == FileInfo::kFolder) return 0;
-    return error;
+    return AskDisk(path, [=] { return Make(path); }).value_or(kNoAnswer);
 }
 
 int DeleteTree(const std::string& path) {
@@ -293,13 +335,18 @@ int InputFile::Open(const std::string& path) {
     Close();
     // Without O_NONBLOCK a pipe that nobody writes to would never open.
     constexpr int kFlags = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
-    int descriptor = open(path.c_str(), kFlags);
+    const auto openAt = [](const std::string& place) {
+        const FileCall call(place);
+        return open(place.c_str(), kFlags);
+    };
+    int descriptor = openAt(path);
     std::optional<DiscImageItem> item;
     if (descriptor < 0 && errno == ENOTDIR && (item = FindInDiscImage(path))) {
         if (item->isFolder) return EISDIR;
-        descriptor = open(item->image.c_str(), kFlags);
+        descriptor = openAt(item->image);
     }
     if (descriptor < 0) return errno;
+    const FileCall call(path);
     struct stat status;
     int error = fstat(descriptor, &status) == 0 ? 0 : errno;
     if (!error && S_ISDIR(status.st_mode)) error = EISDIR;
@@ -321,6 +368,7 @@ int InputFile::Open(const std::string& path) {
 
 void InputFile::Close() {
     if (descriptor_ < 0) return;
+    const FileCall call(path_);
     FileWatch::Look(path_, descriptor_);
     close(descriptor_);
     descriptor_ = -1;
@@ -342,13 +390,16 @@ int InputFile::ReadAt(void* buffer, size_t count, int64_t position, size_t& read
         const int64_t at = position + int64_t(read);
         const FileWatch::BadPlace bad = FileWatch::FindBadPlace(path_, at);
         const int64_t end = bad.start > at ? bad.start : bad.end;
-        const size_t wanted = size_t(std::min({int64_t(count - read), end - at, int64_t(1) << 30}));
+        const size_t wanted = size_t(std::min({int64_t(count - read), end - at, kLongestCall}));
         if (bad.start <= at) {
             std::memset(static_cast<char*>(buffer) + read, 0, wanted);
             read += wanted;
             continue;
         }
-        const ssize_t got = pread(descriptor_, static_cast<char*>(buffer) + read, wanted, start_ + at);
+        const ssize_t got = [&] {
+            const FileCall call(path_);
+            return pread(descriptor_, static_cast<char*>(buffer) + read, wanted, start_ + at);
+        }();
         if (got == 0) return GetLength() < lengthWhenOpened_ ? EIO : 0;
         if (got > 0) {
             read += size_t(got);
@@ -401,6 +452,7 @@ int OutputFile::Create(const std::string& path) {
     DeleteLeftovers(FolderOf(path));
     path_ = path;
     position_ = sentToDisk_ = 0;
+    const FileCall call(path);
     // Whoever may not read the old file must not read the new one while it is written.
     struct stat old;
     const mode_t mode = lstat(path.c_str(), &old) == 0 && S_ISREG(old.st_mode) ? old.st_mode & 0777 : 0666;
@@ -425,6 +477,7 @@ int OutputFile::Create(const std::string& path) {
 }
 
 std::string OutputFile::GetPath() const {
+    const FileCall call(path_);
     if (access(FolderOf(path_).c_str(), F_OK) == 0) return path_;
     std::error_code error;
     const std::string moved = std::filesystem::read_symlink(PathOfDescriptor(folder_), error);
@@ -437,6 +490,7 @@ int OutputFile::Write(std::span<const uint8_t> bytes) {
     // Large files go to the disk while they grow, so that Commit doesn't have to wait for gigabytes.
     constexpr int64_t kStep = 16 << 20;
     if (position_ - sentToDisk_ >= kStep) {
+        const FileCall call(path_);
         sync_file_range(descriptor_, sentToDisk_, position_ - sentToDisk_, SYNC_FILE_RANGE_WRITE);
         sentToDisk_ = position_;
     }
@@ -445,8 +499,9 @@ int OutputFile::Write(std::span<const uint8_t> bytes) {
 
 int OutputFile::WriteAt(std::span<const uint8_t> bytes, int64_t position) {
     for (size_t written = 0; written < bytes.size();) {
+        const FileCall call(path_);
         const ssize_t count =
-            pwrite(descriptor_, &bytes[written], std::min<size_t>(bytes.size() - written, 1 << 30),
+            pwrite(descriptor_, &bytes[written], std::min(bytes.size() - written, size_t(kLongestCall)),
                    position + int64_t(written));
         if (count > 0)
             written += size_t(count);
@@ -478,13 +533,17 @@ int OutputFile::TakeName(const std::string& path, bool replace) {
 
 int OutputFile::CommitAs(const std::string& path, bool replace) {
     if (descriptor_ < 0) return EBADF;
-    const int error = fsync(descriptor_) == 0 ? TakeName(path, replace) : errno;
+    const int error = [&] {
+        const FileCall call(path, FileCall::kFlush);
+        return fsync(descriptor_) == 0 ? TakeName(path, replace) : errno;
+    }();
     if (error == EEXIST || (replace && MayTakeOtherName(error))) return error;
     if (!error) temporaryName_.clear();
     Discard();
     if (error) return error;
     const int folder = open(FolderOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder >= 0) {
+        const FileCall call(path, FileCall::kFlush);
         fsync(folder);
         close(folder);
     }
@@ -492,6 +551,7 @@ int OutputFile::CommitAs(const std::string& path, bool replace) {
 }
 
 void OutputFile::Discard() {
+    const FileCall call(path_);
     if (!temporaryName_.empty()) unlinkat(folder_, temporaryName_.c_str(), 0);
     temporaryName_.clear();
     for (int* const descriptor : {&descriptor_, &folder_})

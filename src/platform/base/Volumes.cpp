@@ -1,5 +1,7 @@
 #include "platform/base/Volumes.h"
 
+#include "platform/base/FileCalls.h"
+
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -107,7 +109,7 @@ std::vector<Volume> ParseMountTable(std::istream& table) {
 }
 
 Volume FindVolume(const std::string& path) {
-    const std::string existing = ExistingPart(path);
+    const std::string existing = AskDisk(path, [path] { return ExistingPart(path); }).value_or(path);
     Volume found{"/", "", "", false};
     // Of two volumes at one place the later one hides the other.
     for (Volume& volume : ListVolumes())
@@ -118,15 +120,21 @@ Volume FindVolume(const std::string& path) {
 
 size_t GetMaxNameLength(const std::string& folder) {
     constexpr long kUsual = 255, kLeast = _POSIX_NAME_MAX;
-    const long length = pathconf(folder.c_str(), _PC_NAME_MAX);
+    const long length =
+        AskDisk(folder, [folder] { return pathconf(folder.c_str(), _PC_NAME_MAX); }).value_or(kUsual);
     return size_t(length >= kLeast && length < kUsual ? length : kUsual);
 }
 
 int64_t GetFreeBytes(const std::string& path) {
-    struct statvfs info;
-    if (statvfs(ExistingPart(path).c_str(), &info) != 0 || info.f_blocks == 0) return INT64_MAX;
-    const uint64_t unit = info.f_frsize ? info.f_frsize : info.f_bsize;
-    return int64_t(std::min<uint64_t>(info.f_bavail, uint64_t(INT64_MAX) / std::max<uint64_t>(unit, 1)) *
+    const auto ask = [path] {
+        struct statvfs found;
+        if (statvfs(ExistingPart(path).c_str(), &found) != 0) found.f_blocks = 0;
+        return found;
+    };
+    const auto info = AskDisk(path, ask);
+    if (!info || info->f_blocks == 0) return INT64_MAX;
+    const uint64_t unit = info->f_frsize ? info->f_frsize : info->f_bsize;
+    return int64_t(std::min<uint64_t>(info->f_bavail, uint64_t(INT64_MAX) / std::max<uint64_t>(unit, 1)) *
                    unit);
 }
 

@@ -1,5 +1,6 @@
 #include "platform/net/CurlTransfer.h"
 
+#include "platform/base/PatientThread.h"
 #include "platform/base/Status.h"
 
 #include <gio/gio.h>
@@ -33,12 +34,20 @@ int AskWhetherToGoOn(void* goOn, curl_off_t, curl_off_t, curl_off_t total, curl_
     return !function || function(sent, total) ? 0 : 1;
 }
 
-/// The proxy that the desktop's settings name for the address; empty for none.
+/// The proxy that the desktop's settings name for the address; empty for none, or when the desktop doesn't
+/// answer: it may ask other programs, and they a server.
 std::string FindDesktopProxy(const std::string& address) {
-    const std::unique_ptr<char*, void (*)(char**)> proxies(
-        g_proxy_resolver_lookup(g_proxy_resolver_get_default(), address.c_str(), nullptr, nullptr),
-        g_strfreev);
-    const std::string first = proxies && *proxies ? *proxies : "";
+    constexpr auto kPatience = std::chrono::seconds(5);
+    const auto found = std::make_shared<std::string>();
+    PatientThread asker("proxy", [] {});
+    const auto ask = [found, address] {
+        const std::unique_ptr<char*, void (*)(char**)> proxies(
+            g_proxy_resolver_lookup(g_proxy_resolver_get_default(), address.c_str(), nullptr, nullptr),
+            g_strfreev);
+        if (proxies && *proxies) *found = *proxies;
+    };
+    if (!asker.Do(ask, kPatience)) return {};
+    const std::string first = *found;
     if (first.starts_with("socks://")) return "socks5h" + first.substr(5);
     if (first.starts_with("ftp://")) return "http" + first.substr(3);  // GNOME's name for a proxy for FTP
     return first.starts_with("direct:") ? "" : first;

@@ -1,7 +1,7 @@
 // An audio device that is written to, and that knows when its samples are heard.
 #pragma once
 
-#include "platform/sound/PatientThread.h"
+#include "platform/base/PatientThread.h"
 
 #include <cstdint>
 #include <span>

@@ -1,4 +1,4 @@
-#include "platform/sound/PatientThread.h"
+#include "platform/base/PatientThread.h"
 
 #include "platform/base/Threads.h"
 

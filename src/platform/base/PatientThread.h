@@ -1,4 +1,4 @@
-// Calls of libraries that may hang, as those of sound servers do.
+// Calls that may hang, as those of sound servers and dead disks do.
 #pragma once
 
 #include <chrono>

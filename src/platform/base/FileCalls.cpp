@@ -1,0 +1,118 @@
+#include "platform/base/FileCalls.h"
+
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstdlib>
+#include <list>
+
+namespace platform {
+namespace {
+
+thread_local std::shared_ptr<FileCalls> current;
+
+std::string otherDisk;  // of a test
+
+bool Contains(const std::string& folder, const std::string& path) {
+    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
+}
+
+/// Also what isn't there is looked for on that disk only.
+bool IsOnDiskOf(int folder, const char* path) {
+    open_how how{};
+    how.flags = O_PATH | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_XDEV;
+    const auto file = int(syscall(SYS_openat2, folder, path, &how, sizeof how));
+    if (file >= 0) close(file);
+    return file >= 0 || errno == ENOENT || errno == ENOTDIR || errno == EACCES;
+}
+
+/// The program can't do without the system's disk, nor without that of the person's own folder.
+bool IsOnOwnDisk(const std::string& path) {
+    static const std::string home = [] {
+        const char* const folder = std::getenv("HOME");
+        return std::string(folder ? folder : "/");
+    }();
+    static const int homeFolder = open(home.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    return IsOnDiskOf(AT_FDCWD, path.c_str()) || Contains(path, home) ||
+           (Contains(home, path) && IsOnDiskOf(homeFolder, &path[home.size() + 1]));
+}
+
+}  // namespace
+
+FileCalls::Held FileCalls::GetLongest() {
+    constexpr double kLongestStep = 0.5, kFlushFactor = 0.1;
+    const double now =
+        std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    const std::lock_guard lock(mutex_);
+    const double step = std::min(now - std::exchange(askedAt_, now), kLongestStep);
+    if (calls_.empty()) return {};
+    const auto& [number, call] = *calls_.begin();
+    const bool isNew = std::exchange(longest_, number) != number;
+    seconds_ = isNew ? 0 : seconds_ + step * (call.isFlush ? kFlushFactor : 1);
+    return {seconds_, call.path};
+}
+
+FileCalls::Scope::Scope(std::shared_ptr<FileCalls> calls)
+    : outer_(std::exchange(current, std::move(calls))) {}
+
+FileCalls::Scope::~Scope() {
+    current = std::move(outer_);
+}
+
+std::shared_ptr<FileCalls> FileCalls::Get() {
+    return current;
+}
+
+FileCall::FileCall(const std::string& path, Kind kind) : calls_(current) {
+    if (!calls_) return;
+    const std::lock_guard lock(calls_->mutex_);
+    number_ = ++calls_->last_;
+    calls_->calls_[number_] = {path, kind == kFlush};
+}
+
+FileCall::~FileCall() {
+    if (!calls_) return;
+    const int error = errno;  // of the call, which is looked at later
+    const std::lock_guard lock(calls_->mutex_);
+    calls_->calls_.erase(number_);
+    errno = error;
+}
+
+std::string FindOtherDisk(const std::string& path) {
+    if (!otherDisk.empty() && Contains(otherDisk, path)) return otherDisk;
+    if (IsOnOwnDisk(path)) return {};
+    for (size_t end = path.find('/', 1); end != path.npos; end = path.find('/', end + 1))
+        if (const std::string above = path.substr(0, end); !IsOnOwnDisk(above)) return above;
+    return path;
+}
+
+void SetOtherDisk(const std::string& folder) {
+    otherDisk = folder;
+}
+
+bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work) {
+    struct Asker {
+        PatientThread thread{"disk", [] {}};
+        std::string disk;  // that it asked last
+    };
+    static auto* const askers = new std::list<Asker>;  // some may never end
+    constexpr auto kPatience = std::chrono::seconds(2);
+    Asker* idle = nullptr;
+    for (Asker& asker : *askers) {
+        if (asker.thread.IsIdle())
+            idle = &asker;
+        else if (asker.disk == disk)
+            return false;
+    }
+    if (!idle) idle = &askers->emplace_back();
+    idle->disk = disk;
+    return idle->thread.Do(std::move(work), kPatience);
+}
+
+}  // namespace platform

@@ -1,0 +1,90 @@
+// Calls for files that don't return: a dead disk holds them, maybe for ever, and nothing can take them back.
+#pragma once
+
+#include "platform/base/PatientThread.h"
+#include "platform/base/Threads.h"
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+namespace platform {
+
+/// The calls of all threads that work on one thing.
+class FileCalls {
+public:
+    struct Held {
+        double seconds = 0;  // 0 when no call is under way
+        std::string path = {};
+    };
+    /// The call that has been under way longest. To be asked several times a second: what passes between two
+    /// questions counts half a second at most, for the computer may have slept, or the program stood still.
+    Held GetLongest();
+
+    /// While it lives, its thread's calls are among these.
+    class Scope {
+    public:
+        explicit Scope(std::shared_ptr<FileCalls> calls);
+        ~Scope();
+        Scope(const Scope&) = delete;
+
+    private:
+        std::shared_ptr<FileCalls> outer_;
+    };
+    /// Those of the calling thread, for the threads that it starts; null when nobody asks.
+    static std::shared_ptr<FileCalls> Get();
+
+private:
+    friend class FileCall;
+    struct Call {
+        std::string path;
+        bool isFlush;
+    };
+
+    std::mutex mutex_;
+    std::map<uint64_t, Call> calls_;  // by the order in which they began
+    uint64_t last_ = 0, longest_ = 0;
+    double seconds_ = 0, askedAt_ = 0;
+};
+
+/// Around one call of the system, or a few short ones.
+class FileCall {
+public:
+    /// A flush may have to write gigabytes, so its time counts a tenth.
+    enum Kind { kShort, kFlush };
+    explicit FileCall(const std::string& path, Kind kind = kShort);
+    ~FileCall();
+    FileCall(const FileCall&) = delete;
+
+private:
+    const std::shared_ptr<FileCalls> calls_;
+    uint64_t number_ = 0;
+};
+
+/// For a path that leads away from the system's disk and that of the person's own folder: the place where it
+/// does; else nothing.
+std::string FindOtherDisk(const std::string& path);
+/// For tests: this folder counts as another disk; an empty one ends that.
+void SetOtherDisk(const std::string& folder);
+/// Main thread. False when the disk doesn't answer within two seconds, and at once for as long as it still
+/// owes an answer.
+bool DoOnOtherDisk(const std::string& disk, PatientThread::Work work);
+
+/// What the function answers; none when the disk is dead and would hold the main thread for ever. Other
+/// threads wait. The function owns all that it uses.
+template <class Function>
+std::optional<std::invoke_result_t<Function&>> AskDisk(const std::string& path, Function ask) {
+    const std::string disk = IsMainThread() ? FindOtherDisk(path) : std::string();
+    if (disk.empty()) return ask();
+    const auto answer = std::make_shared<std::optional<std::invoke_result_t<Function&>>>();
+    if (!DoOnOtherDisk(disk, [answer, ask = std::move(ask)]() mutable { *answer = ask(); })) return {};
+    return std::move(*answer);
+}
+
+}  // namespace platform
