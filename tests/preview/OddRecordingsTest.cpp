@@ -139,6 +139,12 @@ void RemoveVideoStamps(Stream& stream) {
         if (packet.IsVideo() && packet.StartsPES()) RemoveStamps({packet.GetPES(), packet.end()});
 }
 
+void RemoveSoundStamps(Stream& stream) {
+    for (TSPacket& packet : stream)
+        if (packet.Ref().GetPID() == 0x101 && packet.StartsPES())
+            RemoveStamps({packet.GetPES(), packet.end()});
+}
+
 void DamagePacket(Stream& stream) {
     size_t at = stream.size() / 2;
     while (!stream[at].IsVideo() || stream[at].StartsPES()) ++at;
@@ -180,6 +186,14 @@ auto FalsifyStamps(int pid, int trueOne = INT_MAX) {
     return ChangeStamps(pid, [=](int number, int64_t stamp) {
         const uint64_t random = uint64_t(number + 1) * 0x9E3779B97F4A7C15;
         return (number + 1) % trueOne == 0 ? stamp : int64_t(random >> 31);
+    });
+}
+
+/// In a fifth of the timestamps.
+auto FlipBits(int pid) {
+    return ChangeStamps(pid, [](int number, int64_t stamp) {
+        const uint64_t random = uint64_t(number + 7) * uint64_t(stamp | 1) * 0x9E3779B97F4A7C15 >> 32;
+        return random % 5 == 0 ? stamp ^ int64_t(1) << random / 5 % 33 : stamp;
     });
 }
 
@@ -293,6 +307,7 @@ struct Oddity {
     const char* difference = nullptr;
     const char* extension = "ts";
     av::AVContainerKind container = av::kContainerNone;  // that the preview is told
+    bool isWhole = false;                                // every picture comes at its time
 };
 
 void PrintTo(const Oddity& oddity, std::ostream* out) {
@@ -403,6 +418,8 @@ TEST_P(OddRecordings, ThePreviewShowsWhatTheConversionHolds) {
     const Shown converted = Convert(path);
     EXPECT_GE(converted.pictures.size(), size_t(kFrames) / 2);
     EXPECT_GE(converted.sound, kFrames / 25.0 - 0.5);
+    for (int i = 0; oddity.isWhole && i < kFrames; ++i)
+        ASSERT_EQ(converted.pictures.at(size_t(i)), std::pair(i, i));
     if (oddity.difference)
         EXPECT_NE(Compare(converted, Preview(path, oddity.container)), "")
             << "no longer: " << oddity.difference;
@@ -445,6 +462,7 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{.name = "headersLieAcrossPackets", .coding = kMPEG2, .change = SplitHeaders},
         Oddity{.name = "aJumpIsAnnounced", .coding = kMPEG2, .change = AnnounceJump},
         Oddity{.name = "videoWithoutStamps", .coding = kMPEG2, .change = RemoveVideoStamps},
+        Oddity{.name = "soundWithoutStamps", .coding = kH264, .change = RemoveSoundStamps},
         Oddity{.name = "programStreamWithoutStamps",
                .coding = kProgramStream,
                .changeBytes = RemovePSVideoStamps,
@@ -499,6 +517,11 @@ INSTANTIATE_TEST_SUITE_P(
         Oddity{
             .name = "halfOfThePicturesHaveFalseStamps", .coding = kH264, .change = FalsifyStamps(0x100, 2)},
         Oddity{.name = "allPicturesHaveFalseStamps", .coding = kMPEG2, .change = FalsifyStamps(0x100)},
+        Oddity{.name = "someStampsOfPicturesHaveAWrongBit",
+               .coding = kH264,
+               .change = FlipBits(0x100),
+               .isWhole = true},
+        Oddity{.name = "someStampsOfSoundHaveAWrongBit", .coding = kMPEG2, .change = FlipBits(0x101)},
         Oddity{.name = "anotherChannelFollows", .coding = kMPEG2, .change = JoinChannels},
         Oddity{.name = "aReservedAspectRatio", .coding = kMPEG2, .changeBytes = SetReservedAspect},
         Oddity{.name = "highProfile", .coding = kMPEG2, .changeBytes = SetHighProfile},

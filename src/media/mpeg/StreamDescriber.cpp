@@ -144,19 +144,25 @@ void StreamDescriber::MeasureFrameRate(const AccessUnit& unit) {
     } else if (++picturesSinceTimestamp_, timestamp > lastDecodeTimestamp_) {
         const double step = double(timestamp - lastDecodeTimestamp_) /
                             double(picturesSinceTimestamp_ - picturesAtLastTimestamp_);
+        steps_.insert(std::ranges::upper_bound(steps_, step), step);
         leastStep_ = leastStep_ > 0 ? std::min(leastStep_, step) : step;
         lastDecodeTimestamp_ = timestamp;
         picturesAtLastTimestamp_ = picturesSinceTimestamp_;
     }
+    // Behind a false timestamp that is far ahead.
+    if (const int64_t before = std::exchange(timestampBefore_, timestamp); before != 0 && timestamp > before)
+        leastStep_ = std::min(leastStep_, double(timestamp - before));
     const bool isClock =
         picture.mayBeClock && leastStep_ > 1.6 * std::max(picture.sequenceDuration, picture.duration);
     constexpr int kEnough = 12, kMostReordered = 16;
     hasEarlierClock_ |= timestamp != 0 &&
                         double(lastDecodeTimestamp_ - timestamp) > kMostReordered * picture.sequenceDuration;
     const double way = double(lastDecodeTimestamp_ - firstDecodeTimestamp_);
+    // A few false timestamps can shorten the way, but not most of the steps.
+    const double shortStep = 0.7 * picture.sequenceDuration;
     const bool isTooSlow = codec_ == FourCC("h264") && picturesAtLastTimestamp_ >= kEnough &&
-                           !hasEarlierClock_ &&
-                           way < 0.7 * picture.sequenceDuration * double(picturesAtLastTimestamp_);
+                           !hasEarlierClock_ && way < shortStep * double(picturesAtLastTimestamp_) &&
+                           steps_[steps_.size() / 2] < shortStep;
     video_.falseDuration = isTooSlow ? picture.sequenceDuration : 0;
     if (picture.sequenceDuration > 0 && !isClock && !isTooSlow) {
         video_.frameRate = kTicksPerSecond / picture.sequenceDuration;

@@ -64,6 +64,8 @@ private:
     int pictures_ = 0, interlacedPictures_ = 0;
     double shownTime_ = 0, plainTime_ = 0;  // with and without repeated fields
     double leastStep_ = 0;                  // from one picture's timestamp to the next; 0 not seen yet
+    std::vector<double> steps_;             // the same to ever later ones, ascending
+    int64_t timestampBefore_ = 0;           // of the last picture
     int64_t lastDecodeTimestamp_ = 0, picturesAtLastTimestamp_ = 0;
     int64_t firstDecodeTimestamp_ = 0, picturesSinceTimestamp_ = 0;
     bool hasEarlierClock_ = false;  // a joined recording begins, and repeats times

@@ -3,11 +3,13 @@
 #pragma once
 
 #include "core/files/CBigFile.h"
+#include "media/mpeg/FrameSteps.h"
 #include "media/mpeg/PESReader.h"
 
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 
 /// Conversion and preview both send all that they read through one.
@@ -28,7 +30,9 @@ public:
     /// Of the packets that carry a transport stream's clock; -1 unknown.
     int32_t GetClockPID() const { return clockPID_; }
     /// What the source's clock says, 33 bits; before the packets behind it.
-    void NoteClock(int64_t time) { clock_ = time; }
+    void NoteClock(int64_t time) {
+        if (isClockTrue_) clock_ = time;
+    }
     /// Reading goes on elsewhere.
     void Jump();
     /// Moves the timestamps, or takes false ones out.
@@ -39,19 +43,26 @@ private:
     struct State {
         Kind kind;
         int64_t shift = 0;
-        int64_t leastLead = 0, mostLead = 0;  // ahead of the clock, as timestamps usually are
+        int64_t leastLead = 0, mostLead = 0;  // ahead of the clock, as true timestamps usually are
         bool hasTrue = true, hasFalse = false;
         bool isAhead = false;          // the last picture seems to come long before a pause
         uint32_t losses = 0;           // up to the last one
         int64_t last = 0;              // the last timestamp, as it came
         int64_t lastClock = kNoClock;  // when that was
+        bool hasDecodingTimes = true;  // that may be true
+        bool areDelaysWhole = false;   // frames, from decoding to showing
+        FrameSteps frames;
+        int64_t believed = 0, doubted = 0;  // the last ones; nothing is doubted where it went on
+        int doubts = 0, agreeing = 0;       // timestamps in a row: that are doubted, that follow each other
     };
 
     bool IsTrue(State& stream, const PESPiece& piece) const;
+    std::optional<bool> JudgeByFrames(State& stream, int64_t timestamp, bool followsLoss) const;
+    bool IsUsual(const State& stream, int64_t timestamp) const;
     int64_t PlaceByClock(State& stream) const;
 
     std::map<int32_t, State> streams_;
-    int64_t lead_ = 0;  // of the stream that the others follow
     int32_t clockPID_ = -1;
+    bool isClockTrue_ = true;
     int64_t clock_ = kNoClock;
 };
