@@ -5,7 +5,6 @@
 #include "movies/TrackKinds.h"
 
 #include <algorithm>
-#include <thread>
 
 namespace {
 
@@ -17,20 +16,9 @@ std::unique_ptr<FrameReader> TryToOpen(const Movie& movie, const ReaderOptions& 
     return nullptr;
 }
 
-/// Each thread adds a picture that has to be decoded before the sought one comes out. So many play any HD
-/// film.
-int ChooseThreads(const Movie& movie) {
-    constexpr int kEnough = 6, kAll = 0;
-    const Rect box = movie.GetBox();
-    const bool isHD = int64_t(box.GetWidth()) * box.GetHeight() <= 1920 * 1088;
-    return isHD ? std::min(kEnough, int(std::thread::hardware_concurrency()) + 1) : kAll;
-}
-
 std::unique_ptr<FrameReader> OpenVideo(const Movie& movie) {
-    ReaderOptions options{.audio = -1, .decoder = {.threads = ChooseThreads(movie)}};
-    std::unique_ptr<FrameReader> reader = TryToOpen(movie, options);
-    options.subtitle = -1;
-    if (!reader) reader = FrameReader::Open(movie, options);
+    std::unique_ptr<FrameReader> reader = TryToOpen(movie, {.audio = -1});
+    if (!reader) reader = FrameReader::Open(movie, {.audio = -1, .subtitle = -1});
     if (!reader->GetVideo()) ThrowLException(kErrNoUsableStream);
     return reader;
 }

@@ -2,7 +2,6 @@
 
 #include "platform/base/Log.h"
 #include "platform/codecs/FFmpegFrame.h"
-#include "platform/codecs/PictureMemory.h"
 
 extern "C" {
 #include <libavutil/cpu.h>
@@ -168,11 +167,6 @@ public:
         if (codedOrder_) {
             context_->thread_count = 1;
             context_->get_buffer2 = NoteBuffer;
-        } else if (type == AVMEDIA_TYPE_VIDEO) {
-            context_->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
-                return static_cast<CodecContext*>(context->opaque)->memory_.Fill(context, frame, flags);
-            };
-            PictureMemory::AllowAnyThread(*context_);
         }
         [[maybe_unused]] static const bool kListens = (av_log_set_callback(ReadLog), true);
         if (options.hardware && GetDecodingDevice())
@@ -311,7 +305,6 @@ private:
         if (bytes) std::memcpy(bytes, palette_.data(), AVPALETTE_SIZE);
     }
 
-    PictureMemory memory_;
     AVCodecContext* context_ = nullptr;
     std::shared_ptr<NativeFrame> newest_;
     std::vector<uint32_t> palette_;
