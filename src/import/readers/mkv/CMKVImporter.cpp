@@ -24,8 +24,9 @@ void ReadVobSubSize(const std::vector<uint8_t>& index, ImporterSubtitleInfo& inf
 }
 
 /// Some programs store none of the description that these pictures can't be read without.
-bool LacksDepth(const MatroskaStream& video) {
-    if (video.codec != FourCC("rle ") && video.codec != FourCC("8BPS")) return false;
+bool LacksDescription(const MatroskaStream& video) {
+    constexpr OSType kDescribed[] = {FourCC("rle "), FourCC("8BPS"), FourCC("AVUI")};
+    if (!std::ranges::count(kDescribed, video.codec)) return false;
     const auto description = MakeMatroskaImageDescription({.codec = video.codec}, video.entry);
     return SampleDescriptionReader(description).Get16(ImageField::kDepth) == 0;
 }
@@ -38,7 +39,7 @@ bool CMKVImporter::IsMatroskaFile(const TFSSpec& source) {
 
 OSType CMKVImporter::GetRefusedVideoCodec() const {
     const MatroskaStream* video = matroska_ ? matroska_->GetVideo() : nullptr;
-    if (video && LacksDepth(*video)) return video->codec;
+    if (video && LacksDescription(*video)) return video->codec;
     return video && video->codec == 0 ? NameUnknownMatroskaCodec(video->entry.CodecID) : 0;
 }
 
@@ -147,7 +148,7 @@ CodedPictureSize CMKVImporter::ReadVideoSize(const Span& span) {
 ImporterVideoInfo CMKVImporter::GetVideoInfo() {
     constexpr double kUsualRate = 30;
     const MatroskaStream* stream = matroska_->GetVideo();
-    if (!stream || stream->codec == 0 || LacksDepth(*stream)) return {};
+    if (!stream || stream->codec == 0 || LacksDescription(*stream)) return {};
     MatroskaVideo video = stream->entry.Video;
     const auto isSize = [](uint64_t pixels) { return pixels > 0 && pixels <= INT16_MAX; };
     const Span span = MeasureStream(*stream);
