@@ -245,6 +245,7 @@ struct.pack_into('<H', d, d.index(b'strf', d.index(b'auds')) + 8, 0x55))"),
      "ff $V -aspect 4:3 -c:v mpeg2video a.ts; ff $V -aspect 16:9 -c:v mpeg2video b.ts; cat a.ts b.ts >in.ts; "
      "ff -stream_loop 1 -i a.ts good.mov",
      "", "good.mov"},
+    {"ProResInASF", "ff $V good.mov; ff $V -c:v prores in.wmv", "ProRes", "good.mov"},
     {"MPEG2InASF", "ff $V good.mov; ff $V -c:v mpeg2video in.wmv", "", "good.mov"},
     {"SlideShowInASF", "ff -f lavfi -i testsrc2=s=176x144:r=1/5:d=25 in.wmv"},
     {"SlideShowInNUTWithoutIndex", "ff -f lavfi -i testsrc2=s=176x144:r=1/60:d=1200 -write_index 0 in.nut"},

@@ -1,6 +1,7 @@
 #include "platform/codecs/CodecParameters.h"
 
 #include "platform/base/Status.h"
+#include "platform/codecs/Decoders.h"
 #include "platform/codecs/FFmpegFrame.h"
 
 extern "C" {
@@ -98,7 +99,10 @@ CodecParameters FromAVCodecParameters(const AVCodecParameters& source) {
     CodecParameters target;
     auto kind = std::ranges::find(kKinds, source.codec_type, &KindRow::native);
     if (kind != std::end(kKinds)) target.kind = kind->own;
-    if (source.codec_id != AV_CODEC_ID_NONE) target.codec = avcodec_get_name(source.codec_id);
+    if (source.codec_id != AV_CODEC_ID_NONE)
+        target.codec = avcodec_get_name(source.codec_id);
+    else if (target.kind == StreamKind::Video)  // ProRes in ASF has the code of QuickTime files
+        target.codec = FindQuickTimeVideoCodec(__builtin_bswap32(source.codec_tag));
     target.tag = source.codec_tag;
     if (source.extradata_size > 0) {
         target.extradata.assign(source.extradata, source.extradata + source.extradata_size);
