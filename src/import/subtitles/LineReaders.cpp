@@ -193,13 +193,18 @@ void ReadSubViewerFile(std::string_view text, SubtitleCueList& cues) {
     }
 }
 
-void ReadMicroDVDFile(std::string_view text, SubtitleCueList& cues) {
+bool ReadMicroDVDFile(std::string_view text, SubtitleCueList& cues) {
     Lines lines(text);
+    bool hasEnded = false;
     while (auto line = lines.Next()) {
         const auto start = TakeFrame(*line), end = start ? TakeFrame(*line) : std::nullopt;
-        if (!end) return;
-        cues.AddCue(MicroDVDToMarkup(*line), *start, *end);
+        if (end && hasEnded) return false;
+        if (end)
+            cues.AddCue(MicroDVDToMarkup(*line), *start, *end);
+        else
+            hasEnded = true;
     }
+    return true;
 }
 
 void ReadMPSubFile(std::string_view text, SubtitleCueList& cues) {

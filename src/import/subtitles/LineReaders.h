@@ -9,8 +9,9 @@
 /// Milliseconds. False when the text ends within a cue's times.
 bool ReadSRTFile(std::string_view text, SubtitleCueList& cues);
 void ReadSubViewerFile(std::string_view text, SubtitleCueList& cues);  // hundredths of a second
-void ReadMicroDVDFile(std::string_view text, SubtitleCueList& cues);   // frames
 void ReadMPSubFile(std::string_view text, SubtitleCueList& cues);      // milliseconds
+/// Frames. Any other line ends the texts; false when more of them follow it.
+bool ReadMicroDVDFile(std::string_view text, SubtitleCueList& cues);
 
 // By the first 4 KB; the pictures of a VobSub pair are none of them.
 bool IsSubViewerFile(const TFSSpec& file);

@@ -136,7 +136,7 @@ void AddFile(const TFSSpec& file, const TFSSpec& movie, SubtitleMode mode,
             break;
         case Kind::kMicroDVD:
             source.timeScale = 1;
-            ReadMicroDVDFile(text.text, streams[0]);
+            if (!ReadMicroDVDFile(text.text, streams[0])) streams[0].damageStart = streams[0].GetEnd();
             break;
         case Kind::kMPSub:
             ReadMPSubFile(text.text, streams[0]);
