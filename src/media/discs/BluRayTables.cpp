@@ -110,7 +110,6 @@ std::vector<std::vector<std::string>> ReadPlaylists(const TFSSpec& bdmvFolder) {
     const TFSSpec folder = FindChild(bdmvFolder, "PLAYLIST");
     std::vector<std::string> names;
     if (folder.IsValid()) platform::ListFolder(folder.GetPOSIXPath(), names);
-    std::sort(names.begin(), names.end());
 
     // Titles first, then all others by their numbers. Each is read once, however many titles play it.
     const std::vector<int32_t> played =

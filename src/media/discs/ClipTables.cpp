@@ -63,7 +63,6 @@ TFSSpec FindBeside(const TFSSpec& folder, std::string_view parentName, std::stri
 std::vector<TFSSpec> ListMovies(const TFSSpec& folder) {
     std::vector<std::string> names;
     if (folder.IsValid()) platform::ListFolder(folder.GetPOSIXPath(), names);
-    std::ranges::sort(names);
     std::vector<TFSSpec> movies;
     for (const std::string& name : names)
         if (const TFSSpec file = folder.Child(name); name[0] != '.' && IsMovieFileName(file))

@@ -263,7 +263,7 @@ std::optional<DVDTitleSet> DVDTitleSet::Read(const TFSSpec& vobFile) {
     if (!tables.unreadableFile.empty() && isCopyWhole) tables = copy;
     if (!tables.unreadableFile.empty()) platform::FileWatch::NoteUnreadable(tables.unreadableFile);
     if (tables.bytes.empty() && copy.bytes.empty()) return {};
-    CVOBFile video(GetFirstFile(vobFile), 1073709056);
+    CVOBFile video(GetFirstFile(vobFile), kFullPartSize);
     try {
         video.OpenDataFork();
     } catch (const LException&) {  // the tables tell what is gone

@@ -28,6 +28,7 @@ struct DVDTitleSet {
     bool hasClosedCaptions = false;
 
     static constexpr int64_t kSectorSize = 2048;
+    static constexpr int64_t kFullPartSize = ((1 << 19) - 16) * kSectorSize;  // of all VOB files but the last
 
     /// The set that a VOB file belongs to; none when its tables are missing or broken.
     static std::optional<DVDTitleSet> Read(const TFSSpec& vobFile);

@@ -13,10 +13,14 @@ constexpr const char* kGuideFile = ".gorimp";
 constexpr int64_t kLeastSize = 17;
 constexpr size_t kMaxNameLength = 4095;  // UTF-8 bytes, as of the titles in MP4 files
 
+TFSSpec WithExtension(const TFSSpec& location, const char* extension) {
+    return location.SetName(location.GetName().WithoutExtension() + extension);
+}
+
 /// The recording file beside a source of the same name, or inside a folder; invalid when there is none.
 TFSSpec FindRecordingFile(const TFSSpec& location) {
     if (!location.IsFolder()) {
-        const TFSSpec file = location.SetName(location.GetName().WithoutExtension() + kRecordingFile);
+        const TFSSpec file = WithExtension(location, kRecordingFile);
         return file.Exists() ? file : TFSSpec();
     }
     std::vector<std::string> names;
@@ -25,10 +29,6 @@ TFSSpec FindRecordingFile(const TFSSpec& location) {
         return name.ends_with(kRecordingFile) && name[0] != '.';
     });
     return name == names.end() ? TFSSpec() : location.Child(std::string_view(*name));
-}
-
-TFSSpec WithExtension(const TFSSpec& location, const char* extension) {
-    return location.SetName(location.GetName().WithoutExtension() + extension);
 }
 
 bool HoldsTransportStream(const TFSSpec& location) {

@@ -3,6 +3,7 @@
 #include "Lib/AV/ts/TSPacket.h"
 #include "core/ByteReader.h"
 #include "core/Errors.h"
+#include "media/discs/DVDTitleSet.h"
 #include "media/mpeg/ContainerDetection.h"
 
 #include <algorithm>
@@ -167,7 +168,7 @@ private:
 std::shared_ptr<CBigFile> OpenWhole(std::span<const TFSSpec> pieces) {
     const bool isSetPart = CVOBFile::IsSetPartFile(pieces.front());
     const auto openSet = [&] {
-        auto set = std::make_shared<CVOBFile>(pieces.front(), 1073709056);
+        auto set = std::make_shared<CVOBFile>(pieces.front(), DVDTitleSet::kFullPartSize);
         set->OpenDataFork();
         return set;
     };
