@@ -150,6 +150,8 @@ constexpr TextID kSubtitlesOff{4000, 111};
 constexpr TextID kSeriesLabel{4000, 119};
 constexpr TextID kTitleLabel{4000, 120};
 constexpr TextID kChoosePicture{4000, 128};
+constexpr TextID kPictureUnreadable{4000, 138};
+constexpr TextID kPictureUnreadableAdvice{4000, 139};
 constexpr TextID kNoFolderChosen{4000, 36};
 constexpr TextID kChooseOutputFolder{4000, 37};
 constexpr TextID kDestinationLocked{4000, 62};

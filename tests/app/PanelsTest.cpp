@@ -2,6 +2,7 @@
 #include "app/AppTest.h"
 #include "app/assistant/TabTransitions.h"
 #include "media/mp4/MP4MetadataAtom.h"
+#include "platform/graphics/ImageFile.h"
 #include "ui/Transitions.h"
 #include "ui/services/Pasteboard.h"
 
@@ -72,6 +73,12 @@ TEST_F(Panels, TheInfoWindowChangesOnlyWhatIsTypedAndFollowsItsRow) {
     EXPECT_EQ(item.GetCustomThumbnail().image.GetPixel(5, 5), kRed);
     info["Thmb"].SendCommand(kCommandCut);
     EXPECT_FALSE(item.GetCustomThumbnail());
+    std::vector<uint8_t> torn = platform::WritePNG(MakePlainImage(kRed));
+    torn.resize(45);
+    WriteWholeFile(home / "torn.png", torn);
+    ExpectAlert("can’t read this picture");
+    EXPECT_TRUE(user::DropFiles(*info["Thmb"].Get(), {home / "torn.png"}));
+    WaitForDialogs();
 
     ExpectAlert("covers are lost", "Discard");
     Row(1).Click("KiLL");

@@ -11,6 +11,7 @@
 #include "ui/attachments/TextFilters.h"
 #include "ui/services/OpenPanels.h"
 #include "ui/services/Pasteboard.h"
+#include "ui/services/StandardAlerts.h"
 #include "ui/skin/T6Picture.h"
 
 #include <utility>
@@ -189,7 +190,7 @@ bool KavelInfoWindow::ProcessCommand(const HICommand& command, TCarbonEvent& eve
             SetArtwork({});
             return true;
         case kCommandDrop:
-            LoadArtwork([dropped = event.Get(kParamDropData)->pasteboard] {
+            TakeArtwork([dropped = event.Get(kParamDropData)->pasteboard] {
                 return CopyImageFromPasteboard(dropped);
             });
             return true;
@@ -233,15 +234,20 @@ void KavelInfoWindow::ChooseArtwork() {
                                  .startFolder = lastFolder.IsFolder() ? lastFolder : GetPicturesFolder()});
     if (!file || !group_) return;
     SetArtworkFolder(file->GetParentFSRef().GetPath());
-    LoadArtwork([path = file->GetPOSIXPath()] { return TCGImage(platform::ReadImageFile(path)); });
+    TakeArtwork([path = file->GetPOSIXPath()] { return TCGImage(platform::ReadImageFile(path)); });
 }
 
 bool KavelInfoWindow::LoadArtwork(const std::function<TCGImage()>& read) {
     const KavelAssetGroup* const row = group_;
     const TCGImage image = RunInBackground(read);
-    if (!image || group_ != row) return false;
-    SetArtwork(image);
-    return true;
+    if (image && group_ == row) SetArtwork(image);
+    return bool(image);
+}
+
+void KavelInfoWindow::TakeArtwork(const std::function<TCGImage()>& read) {
+    if (!LoadArtwork(read))
+        RunStandardAlert(kAlertWarning, GetText(texts::kPictureUnreadable),
+                         GetText(texts::kPictureUnreadableAdvice));
 }
 
 void KavelInfoWindow::SetArtwork(const TCGImage& image) {

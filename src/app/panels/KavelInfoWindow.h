@@ -49,8 +49,10 @@ private:
     KavelInfoMetadata ReadFields() const;
     void StoreMetadata();
     void ChooseArtwork();
-    /// Decodes off the main thread. False without a picture, or when the row has changed meanwhile.
+    /// Decodes off the main thread, and changes nothing when the row has changed meanwhile. False without a
+    /// picture.
     bool LoadArtwork(const std::function<TCGImage()>& read);
+    void TakeArtwork(const std::function<TCGImage()>& read);  // tells the person when there is none
     void SetArtwork(const TCGImage& image);
 
     KavelInfoWindowOwner& owner_;
