@@ -116,12 +116,14 @@ TEST_F(Services, TheUploadSettingsAddAnAccountAndReachTheService) {
             [&] { return settings["Acct"].IsVisible() && settings["Catg"].GetMenuRef().CountItems() == 2; });
         settings.Choose("Catg", "Sailing");
         settings.Type("Keyw", "a, bb, " + std::string(31, 'c') + ", sea");
+        settings.Click("Priv");
         settings.Click("ok  ");
     });
     Row(1).Choose("Sett", "YouTube HD");
     Convert();
     EXPECT_THAT(Read("posted"),
-                testing::AllOf(HasSubstr(">Sea</media:category>"), HasSubstr(">bb,sea</media:keywords>")));
+                testing::AllOf(HasSubstr(">Sea</media:category>"), HasSubstr(">bb,sea</media:keywords>"),
+                               HasSubstr("<yt:private/>")));
 
     Add({"b.mp4"});
     ExpectDialog([](const Form& settings) {
