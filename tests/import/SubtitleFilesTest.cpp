@@ -141,24 +141,17 @@ TEST(SubtitleFiles, AreFoundByNameInTheSameOrderEveryTime) {
     for (const SubtitleTrackSource& file : SubtitleFileImporter::Import(TFSSpec(folder / "Film.mkv")))
         languages.push_back(file.language);
     EXPECT_EQ(languages, (std::vector<uint32_t>{Language("eng"), Language("fra"), Language("deu"), 0}));
-    for (const auto& [title, ending, language] : {std::tuple("F", ".fr-CA.srt", "fra"),
-                                                  {"F", ".es-AR.srt", "spa"},
-                                                  {"F", "_sv-SE.srt", "swe"},
-                                                  {"F", " [zh-TW].srt", "zho"},
-                                                  {"F", ".en_US.srt", "eng"},
-                                                  {"F", ".pt-BR.srt", "por"},
-                                                  {"F", ".zh-CN.srt", "zho"},
-                                                  {"Dr.No", "-de.srt", "deu"},
-                                                  {"F", "-xx-YY.srt", ""},
-                                                  {"F", ".en.de.srt", "deu"},
-                                                  {"Lost.in.Translation", ".srt", ""},
-                                                  {"Lost.in.Translation", ".forced.srt", ""},
-                                                  {"F [fr] 720p", ".srt", "fra"},
-                                                  {"F.en", ".srt", "eng"}}) {
-        const TFSSpec film(folder / (title + std::string(".mkv"))),
-            file(folder / (title + std::string(ending)));
-        EXPECT_EQ(LanguageFromFileName(file, film), LanguageFromCode(language)) << title << ending;
-    }
+    for (const auto& [name, language] : {std::pair("F.fr-CA.srt", "fra"),
+                                         {"F.es-AR.srt", "spa"},
+                                         {"F_sv-SE.srt", "swe"},
+                                         {"F [zh-TW].srt", "zho"},
+                                         {"F.en_US.srt", "eng"},
+                                         {"F.pt-BR.srt", "por"},
+                                         {"F.zh-CN.srt", "zho"},
+                                         {"Dr.No-de.srt", "deu"},
+                                         {"F-xx-YY.srt", ""},
+                                         {"F.en.de.srt", "deu"}})
+        EXPECT_EQ(LanguageFromFileName(TFSSpec(folder / name)), LanguageFromCode(language)) << name;
     const TFSSpec film(folder / "The Forced March.mkv");
     for (const auto& [name, kind] : {std::pair("The Forced March.en.srt", 0),
                                      {"the forced march.en.forced.srt", kForcedSubtitles},

@@ -22,19 +22,13 @@ struct Habit {
 constexpr Habit kHabits[] = {{"br", "por"}, {"cn", "zho"}, {"cz", "ces"}, {"gr", "ell"},
                              {"jp", "jpn"}, {"ua", "ukr"}, {"vf", "fra"}, {"vo", "qaa"}};
 
-/// The characters that a code may stand between; in a title only brackets.
-bool Enclose(char left, char right, bool rightIsLast, bool isInTitle) {
-    constexpr std::string_view kBrackets[] = {"()", "[]", "{}", "<>"};
-    for (std::string_view pair : kBrackets) {
+/// The characters that a code may stand between.
+bool Enclose(char left, char right, bool rightIsLast) {
+    constexpr std::string_view kPairs[] = {"()", "[]", "{}", "<>", "..", "--", "__"};
+    for (std::string_view pair : kPairs) {
         if (left == pair[0] && right == pair[1]) return true;
     }
-    const bool isSeparator = left == '.' || left == '-' || left == '_';
-    return isSeparator && !isInTitle && (left == right || (right == '.' && rightIsLast));
-}
-
-size_t GetTitleLength(const TFSSpec& movie) {
-    const std::string& name = movie.GetNameBytes();
-    return std::min(name.rfind('.'), name.size());
+    return (left == '-' || left == '_') && right == '.' && rightIsLast;
 }
 
 /// Of "fr" in "fr-CA", with the hyphen there; 0 where nothing like that stands. The letters' case tells it
@@ -67,17 +61,15 @@ uint32_t LanguageFromCode(std::string_view code) {
     return ISO639CanonicalThreeLetter(letters) & 0xFFFFFF;
 }
 
-uint32_t LanguageFromFileName(const TFSSpec& file, const TFSSpec& movie) {
+uint32_t LanguageFromFileName(const TFSSpec& file) {
     const std::string& name = file.GetNameBytes();
-    const size_t titleLength = GetTitleLength(movie);
     size_t right = std::string::npos, last = right;
     for (size_t i = name.size(); i-- > 0;) {
         if (std::isalpha(uint8_t(name[i]))) continue;
         if (last == std::string::npos) last = i;
         uint32_t language = 0;
         if (right != std::string::npos) language = LanguageBeforeCountry(name, i, right);
-        if (!language && right != std::string::npos &&
-            Enclose(name[i], name[right], right == last, right < titleLength))
+        if (!language && right != std::string::npos && Enclose(name[i], name[right], right == last))
             language = LanguageFromCode(std::string_view(name).substr(i + 1, right - i - 1));
         if (language) return language;
         right = i;
@@ -90,9 +82,9 @@ uint8_t SubtitleKindFromFileName(const TFSSpec& file, const TFSSpec& movie) {
                                                                     {"SDH", kSubtitlesForDeaf},
                                                                     {"CC", kSubtitlesForDeaf},
                                                                     {"COMMENTARY", kSubtitleCommentary}};
-    const std::string& name = file.GetNameBytes();
+    const std::string &name = file.GetNameBytes(), &film = movie.GetNameBytes();
     std::string word;
-    for (char c : name.substr(std::min(GetTitleLength(movie), name.size()))) {
+    for (char c : name.substr(std::min(film.rfind('.'), name.size()))) {
         if (std::isalpha(uint8_t(c))) {
             word += UpperCase(c);
             continue;

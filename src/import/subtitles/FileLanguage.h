@@ -7,9 +7,8 @@
 #include <cstdint>
 #include <string_view>
 
-/// "movie.en.srt", "movie_eng.srt", "movie [fr].srt", "movie.fr-CA.srt". Inside of the movie's own name short
-/// words aren't codes: "Lost.in.Translation.srt".
-uint32_t LanguageFromFileName(const TFSSpec& file, const TFSSpec& movie);
+/// "movie.en.srt", "movie_eng.srt", "movie [fr].srt", "movie.fr-CA.srt".
+uint32_t LanguageFromFileName(const TFSSpec& file);
 /// What "movie.en.forced.srt" says behind the movie's name, a SubtitleKind; 0 for ordinary ones.
 uint8_t SubtitleKindFromFileName(const TFSSpec& file, const TFSSpec& movie);
 /// Also understands what people write instead ("jp", "cz").

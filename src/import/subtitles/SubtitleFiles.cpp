@@ -91,8 +91,7 @@ bool EndsLastSAMIText(std::string_view text) {
     return text.find("</") != text.npos || text.find("&nbsp") != text.npos;
 }
 
-void AddFile(const TFSSpec& file, const TFSSpec& movie, SubtitleMode mode,
-             std::vector<SubtitleTrackSource>& sources) {
+void AddFile(const TFSSpec& file, SubtitleMode mode, std::vector<SubtitleTrackSource>& sources) {
     const Kind kind = KindOf(file);
     if (kind == Kind::kNone) return;
     const TextFile text = kind == Kind::kUnreadable ? TextFile{"", true} : LoadTextLines(file);
@@ -147,7 +146,7 @@ void AddFile(const TFSSpec& file, const TFSSpec& movie, SubtitleMode mode,
         const bool isFirst = &cues == &streams[0];
         if (isDamaged) cues.damageStart = 0;
         if (cues.IsEmpty() && !(isFirst && cues.damageStart)) continue;
-        source.language = cues.language ? cues.language : LanguageFromFileName(file, movie);
+        source.language = cues.language ? cues.language : LanguageFromFileName(file);
         source.cues = std::move(cues);
         sources.push_back(source);
     }
@@ -157,7 +156,7 @@ void AddFile(const TFSSpec& file, const TFSSpec& movie, SubtitleMode mode,
 
 std::vector<SubtitleTrackSource> SubtitleFileImporter::Import(const TFSSpec& movie, SubtitleMode mode) {
     std::vector<SubtitleTrackSource> sources;
-    for (const TFSSpec& file : FindSubtitleFilesBeside(movie)) AddFile(file, movie, mode, sources);
+    for (const TFSSpec& file : FindSubtitleFilesBeside(movie)) AddFile(file, mode, sources);
     for (SubtitleTrackSource& source : sources) source.kind = SubtitleKindFromFileName(source.file, movie);
     return sources;
 }
