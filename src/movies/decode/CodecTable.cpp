@@ -162,7 +162,7 @@ constexpr CodecTableRow kAudio[] = {
     {FourCC("NELL"), "nellymoser", "Nellymoser"},
     {FourCC("QDM2"), "qdm2", "QDesign Music 2"},
     {FourCC("QDMC"), "qdmc", "QDesign Music"},
-    // Audio inside DV frames, see DVSound.h.
+    // Audio inside DV frames, see DVAudio.h.
     {FourCC("dvca"), "pcm_s16le", "DV Audio"},
     {FourCC("vdva"), "pcm_s16le", "DV Audio"},
 };

@@ -1,4 +1,4 @@
-// The one road from packets to pictures, audio and subtitles: for movies and for MPEG sources.
+// The one pipeline from packets to frames, audio and subtitles: for movies and for MPEG sources.
 #pragma once
 
 #include "core/MediaTime.h"
