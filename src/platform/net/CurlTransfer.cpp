@@ -6,6 +6,7 @@
 #include <gio/gio.h>
 
 #include <algorithm>
+#include <mutex>
 #include <new>
 
 namespace platform {
@@ -35,18 +36,22 @@ int AskWhetherToGoOn(void* goOn, curl_off_t, curl_off_t, curl_off_t total, curl_
 }
 
 /// The proxy that the desktop's settings name for the address; empty for none, or when the desktop doesn't
-/// answer: it may ask other programs, and they a server.
+/// answer: it may ask other programs, and they a server. Each upload asks several times, and waits once.
 std::string FindDesktopProxy(const std::string& address) {
-    constexpr auto kPatience = std::chrono::seconds(5);
+    constexpr PatientThread::Patience kPatience(5'000'000), kPatienceAfterSilence(200'000);
+    static std::mutex mutex;
+    static auto* const asker = new PatientThread("proxy", [] {});  // it may never end
+    static bool wasSilent = false;
     const auto found = std::make_shared<std::string>();
-    PatientThread asker("proxy", [] {});
     const auto ask = [found, address] {
         const std::unique_ptr<char*, void (*)(char**)> proxies(
             g_proxy_resolver_lookup(g_proxy_resolver_get_default(), address.c_str(), nullptr, nullptr),
             g_strfreev);
         if (proxies && *proxies) *found = *proxies;
     };
-    if (!asker.Do(ask, kPatience)) return {};
+    const std::lock_guard lock(mutex);
+    wasSilent = !asker->Do(ask, wasSilent ? kPatienceAfterSilence : kPatience);
+    if (wasSilent) return {};
     const std::string first = *found;
     if (first.starts_with("socks://")) return "socks5h" + first.substr(5);
     if (first.starts_with("ftp://")) return "http" + first.substr(3);  // GNOME's name for a proxy for FTP
