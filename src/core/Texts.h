@@ -299,6 +299,9 @@ constexpr TextID kShortTitlesMany{4040, 50};
 constexpr TextID kShortTitlesAdvice{4040, 51};
 constexpr TextID kHasPartsInOtherFiles{4040, 52};
 constexpr TextID kHasPartsInOtherFilesAdvice{4040, 53};
+constexpr TextID kUnreadableTitlesOne{4040, 86};
+constexpr TextID kUnreadableTitlesMany{4040, 87};
+constexpr TextID kUnreadableTitlesAdvice{4040, 88};
 constexpr TextID kNotReplaced{4040, 70};
 
 // The video service

@@ -337,8 +337,15 @@ TEST(KavelConvert, SaysWhichFilmsOfADVDAreGone) {
         # The first file of the first set holds its first title and a bit of the second.
         cd DVD/VIDEO_TS; rm VTS_02_1.VOB
         tail -c +$(($(stat -c %s VTS_01_1.VOB) / 4096 * 2048 + 81921)) VTS_01_1.VOB >VTS_01_2.VOB; rm VTS_01_1.VOB
-        kavel-convert --info .. | grep -c ^name)");
-    EXPECT_EQ(outcome.output, "1\n");
+        kavel-convert --info .. | grep -c ^name
+        # A copy that breaks off in the first of three titles.
+        cd ../..; cp a.mpg c.mpg; echo "<dvdauthor><vmgm/><titleset><titles>
+            $title${title/a./b.}${title/a./c.}</titles></titleset></dvdauthor>" >dvd.xml
+        VIDEO_FORMAT=PAL dvdauthor -o short -x dvd.xml 2>log || exit 99
+        truncate -s 1M short/VIDEO_TS/VTS_01_1.VOB
+        kavel-convert --info short >log 2>&1; grep Titles log)");
+    EXPECT_THAT(outcome.output,
+                testing::MatchesRegex("1\n[^\n]*“VTS_01_1.VOB” that can’t be read: 2\\. [^\n]*\n"));
     EXPECT_THAT(outcome.errors, HasSubstr("“VTS_01_1.VOB” could not be opened"));
     EXPECT_THAT(outcome.errors, HasSubstr("“VTS_02_1.VOB” could not be opened"));
 }

@@ -25,6 +25,8 @@
 #include <charconv>
 #include <cmath>
 #include <filesystem>
+#include <limits>
+#include <set>
 #include <utility>
 
 /// One source to add; title or program 0 for the first or only one.
@@ -238,6 +240,10 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
         case SourceNotAdded::kForeignData:
             return {OneOrMany(entries, texts::kForeignDataOne, texts::kForeignDataMany),
                     GetText(texts::kForeignDataAdvice)};
+        case SourceNotAdded::kUnreadableTitles:
+            return {OneOrMany(entries, texts::kUnreadableTitlesOne, texts::kUnreadableTitlesMany,
+                              TCFString::Format("%d", entries[0]->titles)),
+                    GetText(texts::kUnreadableTitlesAdvice)};
         case SourceNotAdded::kSetAside:
             return {GetText(texts::kNoFilmsFound),
                     OneOrMany(entries, texts::kNoFilmsInFolderOne, texts::kNoFilmsInFolderMany)};
@@ -261,9 +267,10 @@ AddingMessage ComposeMessage(SourceNotAdded::Reason reason,
 }
 
 constexpr SourceNotAdded::Reason kFailures[] = {
-    SourceNotAdded::kUnrecognised, SourceNotAdded::kRefused,        SourceNotAdded::kNeedsMPEG2,
-    SourceNotAdded::kNeedsASF,     SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kNoAudioDecoder,
-    SourceNotAdded::kCannotOpen,   SourceNotAdded::kForeignData,    SourceNotAdded::kIncomplete};
+    SourceNotAdded::kUnrecognised,    SourceNotAdded::kRefused,        SourceNotAdded::kNeedsMPEG2,
+    SourceNotAdded::kNeedsASF,        SourceNotAdded::kNoVideoDecoder, SourceNotAdded::kNoAudioDecoder,
+    SourceNotAdded::kCannotOpen,      SourceNotAdded::kForeignData,    SourceNotAdded::kIncomplete,
+    SourceNotAdded::kUnreadableTitles};
 
 }  // namespace
 
@@ -290,6 +297,8 @@ AddingMessage DescribeBeyondUploadLimits(size_t count) {
             GetText(texts::kBeyondServiceLimitsAdvice)};
 }
 
+constexpr double kPatienceForNeighbours = 15;  // of a disk that was given up; seconds
+
 template <class Work>
 auto SourceAdder::RunOnDisk(Work work) {
     const auto calls = std::make_shared<platform::FileCalls>();
@@ -304,7 +313,7 @@ auto SourceAdder::RunOnDisk(Work work) {
 
 /// For every wait, also since a key that asks to cancel is forgotten before a slow source is through.
 void SourceAdder::WatchDisk(platform::FileCalls& calls) {
-    constexpr double kUsual = 1, kPatienceAfterCancelling = 1, kPatienceForNeighbours = 15;
+    constexpr double kUsual = 1, kPatienceAfterCancelling = 1;
     const double held = calls.GetLongest().seconds;
     const bool isGivenUp = held > (IsCancelled() ? kPatienceAfterCancelling : diskPatience);
     const bool isWaiting = held > kUsual && !isGivenUp;
@@ -315,29 +324,37 @@ void SourceAdder::WatchDisk(platform::FileCalls& calls) {
 }
 
 std::vector<TFSSpec> SourceAdder::FindReachable(std::vector<TFSSpec> locations) {
+    using Disks = std::set<std::string>;
     unreachable_.clear();
     *isCancelled_ = false;
-    for (size_t next = 0; next < locations.size() && !*isCancelled_;) {
-        const auto answered = std::make_shared<std::atomic<size_t>>(next);
-        try {
-            RunOnDisk([answered, locations] {
-                for (; *answered < locations.size(); ++*answered) locations[*answered].Exists();
-            });
-            break;
-        } catch (const LException&) {
-            next = *answered;
+    const auto findSilent = [locations, isCancelled = isCancelled_, patience = diskPatience] {
+        Disks silent;
+        for (const TFSSpec& location : locations) {
+            const std::string disk = platform::FindOtherDisk(location.GetPOSIXPath());
+            if (disk.empty() || silent.contains(disk) || *isCancelled) continue;
+            const platform::FileCall call(disk);
+            const std::chrono::duration<double> wait(
+                silent.empty() ? patience : std::min(patience, kPatienceForNeighbours));
+            if (!platform::DoOnOtherDisk(
+                    disk, [location] { location.Exists(); },
+                    std::chrono::duration_cast<platform::PatientThread::Patience>(wait)))
+                silent.insert(disk);
         }
-        const TFSSpec dead = locations[next];
-        const std::string disk = platform::FindOtherDisk(dead.GetPOSIXPath());
-        const auto answers = [&](const TFSSpec& each) {
-            return each != dead && (disk.empty() || platform::FindOtherDisk(each.GetPOSIXPath()) != disk);
-        };
-        const auto silent =
-            std::stable_partition(locations.begin() + ptrdiff_t(next), locations.end(), answers);
-        for (auto each = silent; each != locations.end(); ++each)
-            unreachable_.push_back({*each, SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
-        locations.erase(silent, locations.end());
+        return silent;
+    };
+    Disks silent;
+    const double patience = std::exchange(diskPatience, std::numeric_limits<double>::infinity());
+    try {
+        silent = RunOnDisk(findSilent);
+    } catch (const LException&) {  // cancelled
     }
+    if (std::exchange(isWaitingForDisk_, false)) waitingForDisk(false);
+    diskPatience = silent.empty() ? patience : std::min(patience, kPatienceForNeighbours);
+    std::erase_if(locations, [&](const TFSSpec& each) {
+        const bool isSilent = silent.contains(platform::FindOtherDisk(each.GetPOSIXPath()));
+        if (isSilent) unreachable_.push_back({each, SourceNotAdded::kCannotOpen, kErrNoSuchVolume});
+        return isSilent;
+    });
     return locations;
 }
 
@@ -499,7 +516,7 @@ void SourceAdder::AddSource(const Entry& entry, Rows& rows, int32_t& insertAt, s
         if (isFurther || (holdsNothing && !ranges.empty()))
             missed = RunOnDisk([source, ranges] { return FindMissedFile(source, ranges); });
         if (missed.IsValid())
-            NoteFailure(missed, kErrNotFound, item.get());
+            NoteMissedTitle(source, missed);
         else if (!isFurther)
             NoteFailure(source, status, item.get());
         return;
@@ -606,6 +623,18 @@ void SourceAdder::PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_
     }
     event_ = std::make_shared<Event>(event);
     itemAdded(*event.row->GetAssets().back());
+}
+
+/// A disc may have a hundred in one file, so each file is told of once.
+void SourceAdder::NoteMissedTitle(const TFSSpec& titles, const TFSSpec& missed) {
+    const auto known = std::ranges::find(notAdded_, missed, &SourceNotAdded::source);
+    if (missed != titles) {
+        if (known == notAdded_.end()) NoteFailure(missed, kErrNotFound, nullptr);
+    } else if (known == notAdded_.end()) {
+        notAdded_.push_back({missed, SourceNotAdded::kUnreadableTitles, kErrRead, {}, 1});
+    } else {
+        ++known->titles;
+    }
 }
 
 void SourceAdder::NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item) {

@@ -20,6 +20,7 @@ struct SourceNotAdded {
         kNoAudioDecoder,      // of the first audio, which the reader can't do without
         kCannotOpen,          // `status` tells why
         kForeignData,         // its samples lie in a file that it may not open
+        kUnreadableTitles,    // of a disc's file, `titles` many
         kSetAside,            // a folder without movies
         kTooShort,            // found in a folder beside longer ones
         kShortTitles,         // of a disc, beside longer ones
@@ -31,6 +32,7 @@ struct SourceNotAdded {
     Reason reason;
     OSStatus status = noErr;
     std::vector<OSType> codecs = {};
+    int titles = 0;
 };
 
 /// A message for the person, and what explains it.
@@ -97,6 +99,7 @@ private:
     bool GoesOnWith(const KavelAsset& item);
     void PlaceItem(std::unique_ptr<KavelAsset> item, Rows& rows, int32_t& insertAt, bool goesOn = false);
     void NoteFailure(const TFSSpec& source, OSStatus status, const KavelAsset* item);
+    void NoteMissedTitle(const TFSSpec& titles, const TFSSpec& missed);
     std::vector<const SourceNotAdded*> Find(SourceNotAdded::Reason reason) const;
     OSStatus GetResult() const;
 
